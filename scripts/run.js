@@ -1,0 +1,86 @@
+/**
+ * Carries out the npm commands. It runs on whatever Node the machine has, so it is plain JavaScript without
+ * dependencies: it installs what is missing, then hands over to the Node that the project brings along.
+ */
+import { spawn } from 'node:child_process'
+import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..')
+const installed = join(root, 'node_modules', '.package-lock.json')
+
+/** Starts a program in the project's folder and gives its exit code; the user's signals reach it too. */
+function run(program, args, env = {}) {
+  const child = spawn(program, args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env } })
+  const forward = (signal) => child.kill(signal)
+  process.on('SIGINT', forward).on('SIGTERM', forward)
+  return new Promise((resolve, reject) => {
+    child.on('error', reject)
+    child.on('exit', (code, signal) => {
+      process.off('SIGINT', forward).off('SIGTERM', forward)
+      resolve(code ?? (signal === 'SIGINT' ? 130 : 1))
+    })
+  })
+}
+
+async function install() {
+  const lock = join(root, 'package-lock.json')
+  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs) return
+  console.log('Installing what the project needs (a minute at the first start) ...')
+  const npm = process.env.npm_execpath
+  const code = npm
+    ? await run(process.execPath, [npm, 'install', '--no-audit', '--no-fund'])
+    : await run('npm', ['install', '--no-audit', '--no-fund'])
+  if (code !== 0) process.exit(code)
+  utimesSync(installed, new Date(), new Date())
+}
+
+/** The Node that the project brings along; on a platform without one, the machine's own. */
+function runtime() {
+  const file = process.platform === 'win32' ? 'node.exe' : 'node'
+  const packages = readdirSync(join(root, 'node_modules')).filter((name) =>
+    /^node-(bin-)?(linux|win|darwin)-/.test(name),
+  )
+  const own = packages.map((name) => join(root, 'node_modules', name, 'bin', file)).find(existsSync)
+  return own ?? process.execPath
+}
+
+/** The script behind a command of an installed package. */
+function command(name, bin) {
+  const manifest = createRequire(import.meta.url)(join(root, 'node_modules', name, 'package.json'))
+  return join(root, 'node_modules', name, manifest.bin[bin])
+}
+
+async function inOrder(...steps) {
+  for (const step of steps) {
+    const code = await step()
+    if (code !== 0) return code
+  }
+  return 0
+}
+
+const [task = 'start', ...args] = process.argv.slice(2)
+await install()
+const node = runtime()
+const build = () => run(node, ['scripts/build.ts'])
+
+const tasks = {
+  start: () => inOrder(build, () => run(node, ['src/server.ts', ...args])),
+  dev: () => run(node, ['scripts/dev.ts', ...args], { NODE_ENV: 'development' }),
+  bench: () => run(node, ['--expose-gc', 'scripts/bench.ts', ...args]),
+  test: () =>
+    inOrder(
+      build,
+      () => run(node, [command('typescript', 'tsc'), '--noEmit']),
+      () => run(node, [command('@biomejs/biome', 'biome'), 'check', '--error-on-warnings']),
+      () => run(node, ['scripts/test.ts', ...args]),
+    ),
+}
+
+if (!Object.hasOwn(tasks, task)) {
+  console.error(`Unknown command "${task}". There are: ${Object.keys(tasks).join(', ')}.`)
+  process.exit(2)
+}
+process.exit(await tasks[task]())

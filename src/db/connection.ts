@@ -1,0 +1,197 @@
+import Database from 'better-sqlite3'
+
+/** What a statement takes as a parameter; undefined is stored as NULL, true and false as 1 and 0. */
+export type Value = string | number | bigint | boolean | Uint8Array | null | undefined
+
+/** A row whose shape the caller does not name. */
+export type AnyRow = Record<string, unknown>
+
+export interface RunResult {
+  changes: number
+  lastInsertRowid: number | bigint
+}
+
+export interface Statement {
+  get<Row = AnyRow>(...params: Value[]): Row | undefined
+  all<Row = AnyRow>(...params: Value[]): Row[]
+  run(...params: Value[]): RunResult
+}
+
+interface Transaction {
+  /** Work to do if what is written now is undone. */
+  onUndo: (() => void)[]
+  /** Work of pieces that have been undone already. */
+  undone: (() => void)[]
+}
+
+/** Lists of ids make texts without end; beyond this many statements the memory starts afresh. */
+const KEPT_STATEMENTS = 2000
+
+/**
+ * One open database file. What is known about a file (prepared statements, an open transaction, finished
+ * repairs) is kept here or by this object as the key, so that closing the file forgets it.
+ */
+export class Connection {
+  readonly path: string
+  readonly #file: Database.Database
+  readonly #statements = new Map<string, Database.Statement>()
+  #transaction: Transaction | undefined
+
+  constructor(path: string, pragmas: readonly string[]) {
+    this.path = path
+    this.#file = new Database(path)
+    try {
+      for (const pragma of pragmas) this.#file.exec(`PRAGMA ${pragma};`)
+    } catch (error) {
+      this.#file.close()
+      throw error
+    }
+  }
+
+  /** Also true inside a transaction that was begun by a statement of its own. */
+  get inTransaction(): boolean {
+    return this.#file.inTransaction
+  }
+
+  get<Row = AnyRow>(sql: string, ...params: Value[]): Row | undefined {
+    return this.#statement(sql).get(...bindable(params)) as Row | undefined
+  }
+
+  all<Row = AnyRow>(sql: string, ...params: Value[]): Row[] {
+    return this.#statement(sql).all(...bindable(params)) as Row[]
+  }
+
+  run(sql: string, ...params: Value[]): RunResult {
+    this.#assertWhole()
+    return this.#statement(sql).run(...bindable(params))
+  }
+
+  /** Runs one or more statements without parameters. */
+  exec(sql: string): void {
+    this.#assertWhole()
+    this.#file.exec(sql)
+  }
+
+  prepare(sql: string): Statement {
+    this.#statement(sql)
+    return {
+      get: (...params) => this.get(sql, ...params),
+      all: (...params) => this.all(sql, ...params),
+      run: (...params) => this.run(sql, ...params),
+    }
+  }
+
+  /**
+   * Everything that `work` writes is kept, or nothing is. Inside another transaction it becomes part of that
+   * one: an error must then reach the outermost caller, which undoes the whole.
+   */
+  transaction<T>(work: (connection: Connection) => T): T {
+    if (this.inTransaction || this.#transaction) return this.#finished(work)
+
+    this.#statement('BEGIN IMMEDIATE TRANSACTION;').run()
+    const transaction: Transaction = { onUndo: [], undone: [] }
+    this.#transaction = transaction
+    try {
+      const result = this.#finished(work)
+      this.#assertWhole()
+      this.#statement('COMMIT;').run()
+      transaction.onUndo = []
+      return result
+    } catch (error) {
+      this.#rollBack()
+      throw error
+    } finally {
+      this.#transaction = undefined
+      for (const undo of [...transaction.undone, ...transaction.onUndo]) runAfterwards(undo)
+    }
+  }
+
+  /** A piece of a transaction that may fail alone: its writes are undone, and the caller may catch the error. */
+  savepoint<T>(work: (connection: Connection) => T): T {
+    if (!this.inTransaction) return this.transaction(work)
+
+    const registered = this.#transaction?.onUndo.length ?? 0
+    this.exec('SAVEPOINT piece;')
+    try {
+      const result = this.#finished(work)
+      this.exec('RELEASE piece;')
+      return result
+    } catch (error) {
+      if (this.inTransaction) this.exec('ROLLBACK TO piece; RELEASE piece;')
+      this.#transaction?.undone.push(...this.#transaction.onUndo.splice(registered))
+      throw error
+    }
+  }
+
+  /**
+   * Does `work` once the open transaction has ended, if what was written so far has been undone. For what must
+   * be remembered all the same, such as a failed attempt. Outside a transaction nothing can be undone.
+   */
+  afterRollback(work: () => void): void {
+    this.#transaction?.onUndo.push(work)
+  }
+
+  /** Moves what the write-ahead log holds into the file itself, so that the file can be copied. */
+  checkpoint(): void {
+    this.#file.exec('PRAGMA wal_checkpoint(TRUNCATE);')
+  }
+
+  close(): void {
+    this.#statements.clear()
+    this.#file.close()
+  }
+
+  #statement(sql: string): Database.Statement {
+    let statement = this.#statements.get(sql)
+    if (!statement) {
+      if (this.#statements.size >= KEPT_STATEMENTS) this.#statements.clear()
+      statement = this.#file.prepare(sql)
+      this.#statements.set(sql, statement)
+    }
+    return statement
+  }
+
+  #rollBack(): void {
+    try {
+      if (this.inTransaction) this.#statement('ROLLBACK;').run()
+    } catch {
+      // The caller gets the error that led here; the engine undoes the rest when the file is closed.
+    }
+  }
+
+  /** The work must be done when it returns, since the commit follows at once. */
+  #finished<T>(work: (connection: Connection) => T): T {
+    const result = work(this)
+    if (result instanceof Promise) {
+      result.catch(() => {})
+      throw new TypeError('A transaction cannot wait: its work must be done when it returns.')
+    }
+    return result
+  }
+
+  /**
+   * On a full disk the engine itself ends a transaction. Whatever were written after that would stand alone, so
+   * nothing more is written until the outermost caller has learned of it.
+   */
+  #assertWhole(): void {
+    if (this.#transaction && !this.inTransaction)
+      throw new Error('The database has undone this transaction; nothing more can be written in it.')
+  }
+}
+
+function bindable(params: Value[]): Value[] {
+  for (let i = 0; i < params.length; i++) {
+    const value = params[i]
+    if (value === undefined) params[i] = null
+    else if (typeof value === 'boolean') params[i] = value ? 1 : 0
+  }
+  return params
+}
+
+function runAfterwards(work: () => void): void {
+  try {
+    work()
+  } catch (error) {
+    console.warn('[Database] Work after a rollback failed:', error)
+  }
+}

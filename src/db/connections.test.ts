@@ -1,0 +1,137 @@
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { after, describe, it } from 'node:test'
+import { Connection } from './connection.ts'
+import { MOVED_NOTICE } from './dataLocation.ts'
+
+const root = mkdtempSync(join(tmpdir(), 'qorvelium-connections-'))
+after(() => rmSync(root, { recursive: true, force: true }))
+let count = 0
+
+/** Runs a script against the database module in a process with a home of its own. */
+function inNewProcess(script: string, env: Record<string, string>): { stdout: string; stderr: string } {
+  const source = `const { db, centralDb, onBothFiles } = await import(${JSON.stringify(join(import.meta.dirname, 'connections.ts'))})\n`
+  const { stdout, stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', source + script], {
+    env: { ...process.env, QORVELIUM_DATA_DIR: '', ...env },
+    encoding: 'utf8',
+  })
+  return { stdout: stdout.trim(), stderr }
+}
+
+function place(): { home: string; chosen: string } {
+  const home = join(root, String(++count))
+  mkdirSync(join(home, 'data'), { recursive: true })
+  return { home, chosen: join(home, 'chosen') }
+}
+
+function makeDatabase(file: string): void {
+  mkdirSync(dirname(file), { recursive: true })
+  new Connection(file, ['user_version = 1']).close()
+}
+
+function configure(home: string, dataPath: string): void {
+  writeFileSync(join(home, 'data', 'config.json'), JSON.stringify({ isConfigured: true, dataPath }))
+}
+
+describe('the active database', () => {
+  const find = (env: Record<string, string>) => inNewProcess('console.log(db.getActivePath())', env)
+
+  it('is the one in the folder that the environment names', () => {
+    const { home, chosen } = place()
+    const env = { QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: chosen }
+    assert.equal(find(env).stdout, join(chosen, 'qorvelium.db'))
+    mkdirSync(join(chosen, 'database'), { recursive: true })
+    assert.equal(find(env).stdout, join(chosen, 'database', 'qorvelium.db'))
+  })
+
+  it('is the one in the configured folder, or else the platform file', () => {
+    const { home, chosen } = place()
+    configure(home, chosen)
+    assert.equal(find({ QORVELIUM_HOME: home }).stdout, join(home, 'data', 'qorvelium.db'))
+    makeDatabase(join(chosen, 'qorvelium.db'))
+    assert.equal(find({ QORVELIUM_HOME: home }).stdout, join(chosen, 'qorvelium.db'))
+    makeDatabase(join(chosen, 'database', 'qorvelium.db'))
+    assert.equal(find({ QORVELIUM_HOME: home }).stdout, join(chosen, 'database', 'qorvelium.db'))
+  })
+
+  it('is another one, with a warning, when the configured file cannot be opened', () => {
+    const { home, chosen } = place()
+    configure(home, chosen)
+    mkdirSync(join(chosen, 'qorvelium.db'), { recursive: true })
+    const { stdout, stderr } = find({ QORVELIUM_HOME: home })
+    assert.equal(stdout, join(home, 'data', 'qorvelium.db'))
+    assert.match(stderr, /Configured data path ".*" cannot be opened \(SQLITE_CANTOPEN.*\), falling back/)
+  })
+
+  it('is never one that the data was moved out of', () => {
+    const { home, chosen } = place()
+    const old = join(home, 'old')
+    makeDatabase(join(old, 'database', 'qorvelium.db'))
+    writeFileSync(join(old, MOVED_NOTICE), '')
+    configure(home, chosen)
+    const env = { QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: old }
+
+    const refused = find(env)
+    assert.equal(refused.stdout, '')
+    assert.ok(refused.stderr.includes(`was moved from "${old}" to "${chosen}", which cannot be opened`))
+
+    makeDatabase(join(chosen, 'database', 'qorvelium.db'))
+    assert.equal(find(env).stdout, join(chosen, 'database', 'qorvelium.db'))
+
+    configure(home, old)
+    assert.equal(find(env).stdout, join(old, 'database', 'qorvelium.db'))
+  })
+})
+
+describe('company and platform handles', () => {
+  const script = `
+    const tryIt = (work) => { try { work() } catch {} }
+    onBothFiles((file) => file.exec('CREATE TABLE IF NOT EXISTS notes (text TEXT)'))
+    tryIt(() => db.transaction(() => {
+      db.run("INSERT INTO notes VALUES ('company')")
+      centralDb.transaction(() => centralDb.run("INSERT INTO notes VALUES ('platform')"))
+      throw new Error('stop')
+    }))
+    const texts = (file) => file.all('SELECT text FROM notes').map((row) => row.text)
+    console.log(JSON.stringify({ company: texts(db), platform: texts(centralDb) }))`
+
+  it('share one transaction while they share one file', () => {
+    const { stdout } = inNewProcess(script, { QORVELIUM_HOME: place().home })
+    assert.deepEqual(JSON.parse(stdout), { company: [], platform: [] })
+  })
+
+  it('have transactions of their own on two files', () => {
+    const { home, chosen } = place()
+    const { stdout } = inNewProcess(script, { QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: chosen })
+    assert.deepEqual(JSON.parse(stdout), { company: [], platform: ['platform'] })
+  })
+
+  it('let the company work on when the platform file cannot be opened', () => {
+    const { home, chosen } = place()
+    mkdirSync(join(home, 'data', 'qorvelium.db'))
+    const { stdout, stderr } = inNewProcess(
+      `onBothFiles((file) => file.exec('CREATE TABLE notes (text TEXT)'))
+       console.log(db.all('SELECT * FROM notes').length)`,
+      { QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: chosen },
+    )
+    assert.equal(stdout, '0')
+    assert.match(stderr, /Platform file not updated/)
+  })
+
+  it('follow a switch to another file and reopen after closing', () => {
+    const { home, chosen } = place()
+    const { stdout } = inNewProcess(
+      `db.exec('CREATE TABLE notes (text TEXT)')
+       db.switchPath(${JSON.stringify(join(chosen, 'new.db'))})
+       const inNew = db.all('SELECT name FROM sqlite_schema').length
+       db.switchPath(db.DEFAULT_DB_PATH)
+       db.close()
+       console.log(inNew, db.all('SELECT name FROM sqlite_schema').length)`,
+      { QORVELIUM_HOME: home },
+    )
+    assert.equal(stdout, '0 1')
+  })
+})

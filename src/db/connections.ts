@@ -1,0 +1,202 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
+import { type AnyRow, Connection, type RunResult, type Statement, type Value } from './connection.ts'
+import { companyDbFile, dataConfigService, MOVED_NOTICE } from './dataLocation.ts'
+import { appPaths } from './paths.ts'
+
+/** The platform database: the maker's administrators, and the company's data until a place for it is chosen. */
+export const DEFAULT_DB_PATH = appPaths().platformDb
+export const DEFAULT_DB_DIR = dirname(DEFAULT_DB_PATH)
+
+const PRAGMAS = ['journal_mode = WAL', 'busy_timeout = 10000', 'foreign_keys = ON', 'synchronous = NORMAL']
+
+let activePath: string | undefined
+let companyConnection: Connection | undefined
+let platformConnection: Connection | undefined
+
+mkdirSync(DEFAULT_DB_DIR, { recursive: true })
+
+/** The file that holds the company's data; found once, then kept until `switchDatabase`. */
+export function getActiveDbPath(): string {
+  activePath ??= findActiveDbPath()
+  return activePath
+}
+
+/** Whether company and platform live in two files. */
+export function hasOwnPlatformFile(): boolean {
+  return getActiveDbPath() !== DEFAULT_DB_PATH
+}
+
+export function getDatabase(): Connection {
+  const path = getActiveDbPath()
+  if (path === DEFAULT_DB_PATH) return getCentralDatabase()
+  companyConnection ??= open(path, [...PRAGMAS, 'temp_store = MEMORY'])
+  return companyConnection
+}
+
+export function getCentralDatabase(): Connection {
+  platformConnection ??= open(DEFAULT_DB_PATH, PRAGMAS)
+  return platformConnection
+}
+
+export function switchDatabase(newPath: string): Connection {
+  closeDatabase()
+  activePath = newPath
+  return getDatabase()
+}
+
+/** Closes both files; the next call on a handle opens them again. */
+export function closeDatabase(): void {
+  const open = { Database: companyConnection, CentralDatabase: platformConnection }
+  companyConnection = undefined
+  platformConnection = undefined
+  for (const [name, connection] of Object.entries(open)) {
+    try {
+      try {
+        connection?.checkpoint()
+      } finally {
+        connection?.close()
+      }
+    } catch (error) {
+      console.warn(`[${name}] Close warning:`, (error as Error).message)
+    }
+  }
+}
+
+export function checkpointWal(): void {
+  checkpoint(hasOwnPlatformFile() ? companyConnection : platformConnection, 'Database')
+}
+
+function checkpoint(connection: Connection | undefined, name: string): void {
+  try {
+    connection?.checkpoint()
+  } catch (error) {
+    console.warn(`[${name}] WAL checkpoint warning:`, (error as Error).message)
+  }
+}
+
+function open(path: string, pragmas: readonly string[]): Connection {
+  mkdirSync(dirname(path), { recursive: true })
+  return new Connection(path, pragmas)
+}
+
+function findActiveDbPath(): string {
+  const found = namedByEnvironment() ?? namedByConfig() ?? inDefaultFolder() ?? DEFAULT_DB_PATH
+  return movedFrom(found) ?? found
+}
+
+function namedByEnvironment(): string | undefined {
+  const named = process.env.QORVELIUM_DATA_DIR
+  if (!named) return undefined
+  const folder = resolve(named)
+  return join(existsSync(join(folder, 'database')) ? join(folder, 'database') : folder, 'qorvelium.db')
+}
+
+function namedByConfig(): string | undefined {
+  const { isConfigured, dataPath } = dataConfigService.config
+  const file = isConfigured && dataPath ? companyDbFile(dataPath) : undefined
+  const failure = file && openingFailure(file)
+  if (!failure) return file
+  console.warn(
+    `[Database] Configured data path "${file}" cannot be opened (${failure}), falling back to default data directory.`,
+  )
+  return undefined
+}
+
+function inDefaultFolder(): string | undefined {
+  const file = companyDbFile(dataConfigService.getDefaultDataDir())
+  return file && !openingFailure(file) ? file : undefined
+}
+
+/**
+ * A folder that the data was moved out of keeps a complete, old database. Work entered there would be lost to
+ * the company, so its new place is opened instead, or nothing at all.
+ */
+function movedFrom(file: string): string | undefined {
+  const folder = basename(dirname(file)) === 'database' ? dirname(dirname(file)) : dirname(file)
+  const newPlace = dataConfigService.config.dataPath
+  if (!newPlace || resolve(newPlace) === folder || !existsSync(join(folder, MOVED_NOTICE))) return undefined
+  const newFile = companyDbFile(newPlace)
+  const failure = newFile ? openingFailure(newFile) : 'no database there'
+  if (!newFile || failure) {
+    throw new Error(
+      `The company's data was moved from "${folder}" to "${newPlace}", which cannot be opened (${failure}). ` +
+        'Connect that drive or folder and start again.',
+    )
+  }
+  return newFile
+}
+
+function openingFailure(file: string): string | undefined {
+  try {
+    const test = new Connection(file, [])
+    test.get('SELECT 1;')
+    test.close()
+    return undefined
+  } catch (error) {
+    const { code, message } = error as Error & { code?: string }
+    return code ?? message
+  }
+}
+
+/** What every service reads and writes through. The members find the file anew, so a handle follows a switch. */
+export interface Db {
+  get<Row = AnyRow>(sql: string, ...params: Value[]): Row | undefined
+  all<Row = AnyRow>(sql: string, ...params: Value[]): Row[]
+  run(sql: string, ...params: Value[]): RunResult
+  exec(sql: string): void
+  prepare(sql: string): Statement
+  transaction<T>(work: (connection: Connection) => T): T
+  savepoint<T>(work: (connection: Connection) => T): T
+  afterRollback(work: () => void): void
+  getDatabase(): Connection
+}
+
+function makeDb(connection: () => Connection): Db {
+  return {
+    get: (sql, ...params) => connection().get(sql, ...params),
+    all: (sql, ...params) => connection().all(sql, ...params),
+    run: (sql, ...params) => connection().run(sql, ...params),
+    exec: (sql) => connection().exec(sql),
+    prepare: (sql) => connection().prepare(sql),
+    transaction: (work) => connection().transaction(work),
+    savepoint: (work) => connection().savepoint(work),
+    afterRollback: (work) => connection().afterRollback(work),
+    getDatabase: connection,
+  }
+}
+
+/** The platform database, whichever file is active. */
+export const centralDb = {
+  ...makeDb(getCentralDatabase),
+  getActivePath: () => DEFAULT_DB_PATH,
+  checkpointWal: () => checkpoint(platformConnection, 'CentralDatabase'),
+}
+
+/** The company database. While it is the platform file, both handles share one connection and one transaction. */
+export const db = {
+  ...makeDb(getDatabase),
+  switchPath: switchDatabase,
+  getActivePath: getActiveDbPath,
+  checkpointWal,
+  getCentralDatabase,
+  central: centralDb,
+  DEFAULT_DB_PATH,
+  close: closeDatabase,
+}
+
+/**
+ * Writes to the company file and, where it is another one, to the platform file as well. The answer is that of
+ * the company file; a platform file that cannot be written is reported and stops nobody's work.
+ */
+export function onBothFiles<T>(work: (file: Db) => T): T {
+  const result = work(db)
+  if (hasOwnPlatformFile()) {
+    try {
+      work(centralDb)
+    } catch (error) {
+      console.warn('[Database] Platform file not updated:', (error as Error).message)
+    }
+  }
+  return result
+}

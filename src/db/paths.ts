@@ -1,0 +1,34 @@
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
+
+export interface AppPaths {
+  /** The program's own folder, or the one that `QORVELIUM_HOME` names. */
+  home: string
+  /** The program's own data folder, which holds the platform database. */
+  dataDir: string
+  platformDb: string
+  /** The record of where the company's data lies. */
+  configFile: string
+  /** Pages, styles and images; they come with the program and do not move with its home. */
+  publicDir: string
+  /** Where company data goes on a machine that offers no better place. */
+  fallbackDataDir: string
+}
+
+const PROGRAM = resolve(import.meta.dirname, '..', '..')
+
+/** All places that derive from the program's folder. `QORVELIUM_HOME` moves them, so servers run side by side. */
+export function appPaths(): AppPaths {
+  const moved = process.env.QORVELIUM_HOME
+  const home = moved ? resolve(moved) : PROGRAM
+  const dataDir = join(home, 'data')
+  const perUser = moved ? undefined : process.env.APPDATA
+  return {
+    home,
+    dataDir,
+    platformDb: join(dataDir, 'qorvelium.db'),
+    configFile: join(perUser ? join(perUser, 'QorveliumERP') : dataDir, 'config.json'),
+    publicDir: join(PROGRAM, 'public'),
+    fallbackDataDir: join(moved ? home : homedir(), 'QorveliumERP_Data'),
+  }
+}
