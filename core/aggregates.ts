@@ -1,0 +1,203 @@
+import { numberOrZero, readNumber, round, safeDivide } from './numbers.ts'
+
+/** Lists that come from outside may be missing; that counts as an empty one. */
+export type List<Item> = readonly Item[] | null | undefined
+
+/** How a value is taken from an item: by a function, or by the name or index of a member. */
+export type Selector<Item> = ((item: Item) => unknown) | keyof Item
+
+export type Predicate<Item> = (item: Item) => unknown
+
+/** What a selector takes from an item. */
+type Selected<Item, By> = By extends (item: never) => infer Value
+  ? Value
+  : By extends keyof Item
+    ? Item[By]
+    : never
+
+export function sum<Item>(list: List<Item>, selector: Selector<Item> = itself, decimals = 2): number {
+  return round(total(numbersOf(list, selector)), decimals)
+}
+
+export function sumIf<Item>(
+  list: List<Item>,
+  predicate: Predicate<Item>,
+  selector: Selector<Item> = itself,
+  decimals = 2,
+): number {
+  return typeof predicate === 'function' ? sum(passing(list, [predicate]), selector, decimals) : 0
+}
+
+/** The total of the items that meet every criterion. */
+export function sumIfs<Item>(
+  list: List<Item>,
+  criteria: List<Predicate<Item>>,
+  selector: Selector<Item> = itself,
+): number {
+  return Array.isArray(criteria) ? sum(passing(list, criteria), selector) : 0
+}
+
+/** The total of what the filters leave over; without filters, of all. */
+export function subtotal<Item>(
+  list: List<Item>,
+  filters: List<Predicate<Item>> = [],
+  selector: Selector<Item> = itself,
+): number {
+  return sum(passing(list, filters), selector)
+}
+
+export function count<Item>(list: List<Item>, predicate?: Predicate<Item>): number {
+  return passing(list, typeof predicate === 'function' ? [predicate] : []).length
+}
+
+export const countIf = count
+
+export function countIfs<Item>(list: List<Item>, criteria: List<Predicate<Item>>): number {
+  return Array.isArray(criteria) ? passing(list, criteria).length : 0
+}
+
+/** The mean of the items that have a number, taken from their total as it is shown. */
+export function average<Item>(list: List<Item>, selector: Selector<Item> = itself): number {
+  const numbers = numbersOf(list, selector)
+  return round(safeDivide(sum(numbers), numbers.length))
+}
+
+// Without any number an infinity remains, which rounds to 0.
+export function min<Item>(list: List<Item>, selector: Selector<Item> = itself): number {
+  return round(numbersOf(list, selector).reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY))
+}
+
+export function max<Item>(list: List<Item>, selector: Selector<Item> = itself): number {
+  return round(numbersOf(list, selector).reduce((a, b) => Math.max(a, b), Number.NEGATIVE_INFINITY))
+}
+
+/** The total of one value times another over all items, such as quantity times price. */
+export function sumProduct<Item>(list: List<Item>, a: Selector<Item>, b: Selector<Item>): number {
+  return round(total(itemsOf(list).map((item) => numberOrZero(pick(item, a)) * numberOrZero(pick(item, b)))))
+}
+
+/** The mean of the values, each counting as much as its weight. Items without a positive weight stay out. */
+export function weightedAverage<Item>(
+  list: List<Item>,
+  weightSelector: Selector<Item>,
+  valueSelector: Selector<Item>,
+): number {
+  let totalWeight = 0
+  let weightedSum = 0
+  for (const item of itemsOf(list)) {
+    const weight = numberOrZero(pick(item, weightSelector))
+    if (weight <= 0) continue
+    totalWeight += weight
+    weightedSum += weight * numberOrZero(pick(item, valueSelector))
+  }
+  return round(safeDivide(weightedSum, totalWeight), 4)
+}
+
+/** A value, or what a function gives; the fallback where that fails or comes to nothing. */
+export function ifError<Value, Fallback>(
+  value: Value | (() => Value),
+  fallback: Fallback,
+): NonNullable<Value> | Fallback {
+  try {
+    const result = evaluate(value)
+    return result === undefined || result === null || Number.isNaN(result) ? fallback : result
+  } catch {
+    return fallback
+  }
+}
+
+/** One of two values by a condition. Whatever is given as a function runs only when it is needed. */
+export function ifCondition<Yes, No>(
+  condition: unknown,
+  trueValue: Yes | (() => Yes),
+  falseValue: No | (() => No),
+): Yes | No {
+  return evaluate(condition) ? evaluate(trueValue) : evaluate(falseValue)
+}
+
+export function andCondition(...conditions: unknown[]): boolean {
+  return conditions.every((condition) => evaluate(condition))
+}
+
+export function orCondition(...conditions: unknown[]): boolean {
+  return conditions.some((condition) => evaluate(condition))
+}
+
+/** Finds the row by one column and gives another, or null. Case and blanks around a text make no difference. */
+export function vlookup<Row, By extends Selector<Row>>(
+  lookupValue: unknown,
+  table: List<Row>,
+  lookupColumn: Selector<Row>,
+  returnColumn: By,
+): Selected<Row, By> | null {
+  const index = positionOf(lookupValue, table, lookupColumn)
+  return index < 0 ? null : pick(itemsOf(table)[index] as Row, returnColumn)
+}
+
+/** Finds a value in one list and gives what stands at its place in another, or what a function makes of it. */
+export function xlookup<Value, Missing = null>(
+  lookupValue: unknown,
+  lookupList: List<unknown>,
+  returns: List<Value> | ((index: number) => Value),
+  valueIfNotFound: Missing = null as Missing,
+): Value | Missing {
+  const index = positionOf(lookupValue, lookupList, itself)
+  if (index < 0) return valueIfNotFound
+  if (typeof returns === 'function') return returns(index)
+  return itemsOf(returns)[index] ?? valueIfNotFound
+}
+
+/** The first item that passes, or the value that `returnKey` takes from it; null when there is none. */
+export function indexMatch<Item>(list: List<Item>, predicate: Predicate<Item>): Item | null
+export function indexMatch<Item, By extends Selector<Item>>(
+  list: List<Item>,
+  predicate: Predicate<Item>,
+  returnKey: By,
+): Selected<Item, By> | null
+export function indexMatch<Item>(
+  list: List<Item>,
+  predicate: Predicate<Item>,
+  returnKey?: Selector<Item>,
+): unknown {
+  const match = typeof predicate === 'function' && itemsOf(list).find((item) => predicate(item))
+  if (!match) return null
+  return returnKey ? pick(match, returnKey) : match
+}
+
+const itself = (item: unknown): unknown => item
+
+function itemsOf<Item>(list: List<Item>): readonly Item[] {
+  return Array.isArray(list) ? list : []
+}
+
+function pick<Item, By extends Selector<Item>>(item: Item, selector: By): Selected<Item, By> {
+  const value = typeof selector === 'function' ? selector(item) : item?.[selector as keyof Item]
+  return value as Selected<Item, By>
+}
+
+/** The selected values that are numbers; all others are left out. */
+function numbersOf<Item>(list: List<Item>, selector: Selector<Item>): number[] {
+  return itemsOf(list)
+    .map((item) => readNumber(pick(item, selector)))
+    .filter((number) => !Number.isNaN(number))
+}
+
+const total = (numbers: readonly number[]): number => numbers.reduce((a, b) => a + b, 0)
+
+function passing<Item>(list: List<Item>, tests: List<Predicate<Item>>): readonly Item[] {
+  return itemsOf(list).filter((item) => itemsOf(tests).every((test) => test(item)))
+}
+
+/** Conditions and values may be given as functions that make them. */
+function evaluate<Value>(value: Value | (() => Value)): Value {
+  return typeof value === 'function' ? (value as () => Value)() : (value as Value)
+}
+
+/** The place of the first item whose selected value reads the same, or -1. */
+function positionOf<Item>(lookupValue: unknown, list: List<Item>, selector: Selector<Item>): number {
+  if (lookupValue === undefined || lookupValue === null) return -1
+  const key = textKey(lookupValue)
+  return itemsOf(list).findIndex((item) => textKey(pick(item, selector)) === key)
+}
+
+const textKey = (value: unknown): string => String(value).trim().toLowerCase()

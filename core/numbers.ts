@@ -1,0 +1,110 @@
+import { textOf } from './text.ts'
+
+const amountFormats = new Map<number, Intl.NumberFormat>()
+
+/**
+ * What a value from a request or a row is worth as a number, or NaN. A text counts when all of it is a decimal
+ * number; an empty one is 0, and so is null. What is not finite is no number.
+ */
+export function readNumber(value: unknown): number {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : Number.NaN
+  // The platform would also read "0x1F" and "Infinity", which nobody means as an amount.
+  if (typeof value === 'string') return /[^\d\s.e+-]/i.test(value) ? Number.NaN : readNumber(Number(value))
+  return value === null || typeof value === 'boolean' ? Number(value) : Number.NaN
+}
+
+/** The number that a value is worth, 0 where it is none. */
+export function numberOrZero(value: unknown): number {
+  return readNumber(value) || 0
+}
+
+/**
+ * The one rounding of money and quantities, halves up. The nudge lifts values such as 1.005, which are kept a
+ * little below their half. Stored amounts depend on each step and on their order.
+ */
+export function round(value: unknown, decimals = 2): number {
+  return roundWith(Math.round, Number.EPSILON, value, decimals)
+}
+
+/** Rounds toward positive infinity. */
+export function roundUp(value: unknown, decimals = 2): number {
+  return roundWith(Math.ceil, -Number.EPSILON, value, decimals)
+}
+
+/** Rounds toward negative infinity. */
+export function roundDown(value: unknown, decimals = 2): number {
+  return roundWith(Math.floor, Number.EPSILON, value, decimals)
+}
+
+/** The plain quotient, or the fallback where a number is missing or the denominator is next to nothing. */
+export function safeDivide(numerator: unknown, denominator: unknown): number
+export function safeDivide<T>(numerator: unknown, denominator: unknown, fallback: T): number | T
+export function safeDivide(numerator: unknown, denominator: unknown, fallback: unknown = 0): unknown {
+  const dividend = readNumber(numerator)
+  const divisor = readNumber(denominator)
+  if (Number.isNaN(dividend) || Number.isNaN(divisor) || Math.abs(divisor) < 1e-9) return fallback
+  return dividend / divisor
+}
+
+/** The total of those values that are numbers. */
+export function safeAdd(...values: unknown[]): number {
+  const total = values.map(numberOrZero).reduce((a, b) => a + b, 0)
+  return round(total, 4)
+}
+
+export function safeSubtract(a: unknown, b: unknown): number {
+  return round(numberOrZero(a) - numberOrZero(b), 4)
+}
+
+/** The product, 0 as soon as one of the values is no number. */
+export function safeMultiply(...values: unknown[]): number {
+  const product = values.map(readNumber).reduce((a, b) => a * b, 1)
+  return values.length > 0 ? round(product, 4) : 0
+}
+
+/** So many per cent of a value. */
+export function percentage(value: unknown, rate: unknown): number {
+  return round((numberOrZero(value) * numberOrZero(rate)) / 100)
+}
+
+/** A part in per cent of the whole. */
+export function ratio(part: unknown, whole: unknown): number {
+  return round(safeDivide(part, whole) * 100)
+}
+
+/** The longest decimal number with which a text begins, such as 12.5 in "12.5 kg", or null. */
+export function leadingNumber(value: unknown): number | null {
+  const number = Number.parseFloat(textOf(value))
+  return Number.isFinite(number) ? number : null
+}
+
+/** The number with which a text begins, its fraction cut off, or null. */
+export function wholeNumber(value: unknown): number | null {
+  const number = leadingNumber(value)
+  return number === null ? null : Math.trunc(number)
+}
+
+/** An amount for readers, such as 1,234.50. */
+export function groupDigits(value: unknown, places: number): string {
+  let format = amountFormats.get(places)
+  if (!format) {
+    format = new Intl.NumberFormat('en-US', {
+      minimumFractionDigits: places,
+      maximumFractionDigits: places,
+      signDisplay: 'negative',
+    })
+    amountFormats.set(places, format)
+  }
+  return format.format(numberOrZero(value))
+}
+
+function roundWith(
+  toWhole: (scaled: number) => number,
+  nudge: number,
+  value: unknown,
+  decimals: number,
+): number {
+  const scale = 10 ** decimals
+  // What is no number becomes 0, and so does a negative zero.
+  return toWhole((readNumber(value) + nudge) * scale) / scale || 0
+}

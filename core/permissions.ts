@@ -1,0 +1,16 @@
+/** As much of a signed-in user as the tests of rights look at. */
+export interface Rights {
+  user: { is_super_admin?: unknown }
+  roles: readonly { code: string }[]
+  permissions: readonly string[]
+}
+
+/** Platform administrators, and whoever holds the company's administrator role. They pass every test of keys. */
+export function isCompanyAdmin(user: Rights['user'], roles: Rights['roles']): boolean {
+  return Boolean(user.is_super_admin) || roles.some((role) => role.code === 'COMPANY_ADMIN')
+}
+
+/** Whether somebody may do what any one of the keys allows. */
+export function hasAnyKey({ user, roles, permissions }: Rights, keys: readonly string[]): boolean {
+  return isCompanyAdmin(user, roles) || keys.some((key) => permissions.includes(key))
+}

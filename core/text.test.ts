@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { escapeHtml, normalizeArabic, normalizeLogin, safeFileName, textOf } from './text.ts'
+
+test('markup characters are escaped, and only absent values are empty', () => {
+  assert.equal(
+    escapeHtml(`<a href="x" title='y'>&amp;</a>`),
+    '&lt;a href=&quot;x&quot; title=&#39;y&#39;&gt;&amp;amp;&lt;/a&gt;',
+  )
+  assert.deepEqual([null, undefined, '', 0, false].map(escapeHtml), ['', '', '', '0', 'false'])
+})
+
+test('spellings of an Arabic word are compared in one form', () => {
+  for (const [written, compared] of [
+    ['إدارة', 'اداره'],
+    ['  أحمد آل مصطفى ', 'احمد ال مصطفي'],
+    ['مُحَمَّدٌ', 'محمد'],
+    ['مؤسسة Nile ئـ ٱ', 'مؤسسه nile ئـ ٱ'],
+    [null, ''],
+    [0, '0'],
+  ])
+    assert.equal(normalizeArabic(written), compared)
+})
+
+test('request fields become texts', () => {
+  assert.deepEqual([' a b ', 12.5, 0, null, undefined, true, ['a'], { a: 1 }, Number.NaN].map(textOf), [
+    'a b',
+    '12.5',
+    '0',
+    ...Array(6).fill(''),
+  ])
+  assert.equal(normalizeLogin('  Admin@Example.COM '), 'admin@example.com')
+})
+
+test('file names lose what a file system refuses', () => {
+  assert.equal(safeFileName('a/b\\c?d%e*f:g|h"i<j>k فاتورة.xlsx'), 'a_b_c_d_e_f_g_h_i_j_k فاتورة.xlsx')
+})

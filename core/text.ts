@@ -1,0 +1,39 @@
+const ENTITIES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
+
+/** A value as text that is safe inside markup, between tags and in quoted attributes alike. */
+export function escapeHtml(value: unknown): string {
+  return String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character] as string)
+}
+
+/** The form in which Arabic texts are compared, so that a search finds a word however its letters are typed. */
+export function normalizeArabic(value: unknown): string {
+  return String(value ?? '')
+    .toLowerCase()
+    .replace(/[إأآ]/g, 'ا')
+    .replace(/ى/g, 'ي')
+    .replace(/ة/g, 'ه')
+    .replace(/[\u064B-\u065F]/g, '')
+    .trim()
+}
+
+/** A login name or mail address as it is stored and compared. */
+export function normalizeLogin(value: unknown): string {
+  return textOf(value).toLowerCase()
+}
+
+/** A text without the characters that one system or another refuses in the name of a file. */
+export function safeFileName(text: string): string {
+  return text.replace(/[/\\?%*:|"<>]/g, '_')
+}
+
+/** A field of a request as text. Whatever is neither text nor a number was not meant as one and is empty. */
+export function textOf(value: unknown): string {
+  if (typeof value === 'string') return value.trim()
+  return Number.isFinite(value) ? String(value) : ''
+}
