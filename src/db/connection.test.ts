@@ -28,7 +28,10 @@ const fail = () => {
 describe('a connection', () => {
   it('stores absent values as NULL and truth values as 1 and 0', () => {
     file.run('INSERT INTO notes VALUES (?, ?)', undefined, true)
-    assert.deepEqual({ ...file.get('SELECT * FROM notes WHERE flag = ?', true) }, { text: null, flag: 1 })
+    assert.equal(
+      JSON.stringify(file.get('SELECT * FROM notes WHERE flag = ?', true)),
+      '{"text":null,"flag":1}',
+    )
   })
 
   it('sees columns that were added after a statement was first used', () => {

@@ -1,0 +1,11 @@
+/** Runs the benchmarks, files `*.bench.ts` beside the code: all of them, or the files named. */
+import { globSync } from 'node:fs'
+import { join } from 'node:path'
+import { runPrepared } from './prepared.ts'
+
+const named = process.argv.slice(2)
+const files =
+  named.length > 0
+    ? named
+    : globSync('{core,src,web}/**/*.bench.ts', { cwd: join(import.meta.dirname, '..') })
+process.exit(runPrepared(...files.sort().map((file) => [file])))

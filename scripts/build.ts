@@ -1,0 +1,39 @@
+/** Bundles the pages' scripts into public/js and puts the fonts where pages find them. */
+import { copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { type BuildOptions, build } from 'esbuild'
+
+const root = join(import.meta.dirname, '..')
+const pages = join(root, 'web/pages')
+const scripts = join(root, 'public/js')
+
+export function buildOptions(): BuildOptions {
+  return {
+    absWorkingDir: root,
+    entryPoints: readdirSync(pages)
+      .filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+      .map((name) => join(pages, name)),
+    outdir: scripts,
+    bundle: true,
+    format: 'esm',
+    target: 'chrome120',
+    charset: 'utf8',
+    minify: process.env.NODE_ENV !== 'development',
+    sourcemap: process.env.NODE_ENV === 'development' ? 'inline' : false,
+    logLevel: 'warning',
+  }
+}
+
+export function copyFonts(): void {
+  const source = join(root, 'node_modules/@fontsource-variable/cairo/files')
+  const target = join(root, 'public/fonts')
+  mkdirSync(target, { recursive: true })
+  for (const name of readdirSync(source).filter((file) => file.endsWith('-wght-normal.woff2')))
+    copyFileSync(join(source, name), join(target, name))
+}
+
+if (import.meta.main) {
+  rmSync(scripts, { recursive: true, force: true })
+  copyFonts()
+  await build(buildOptions())
+}

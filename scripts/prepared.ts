@@ -1,0 +1,28 @@
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+const cwd = join(import.meta.dirname, '..')
+
+function run(args: string[], env: Record<string, string>): number {
+  return (
+    spawnSync(process.execPath, args, { cwd, stdio: 'inherit', env: { ...process.env, ...env } }).status ?? 1
+  )
+}
+
+/**
+ * Runs Node once for each list of arguments, with homes of their own in which a prepared company stands. That
+ * company is made once; every process starts with a copy of it. Gives the worst exit code.
+ */
+export function runPrepared(...calls: string[][]): number {
+  const folder = mkdtempSync(join(tmpdir(), 'qorvelium-template-'))
+  try {
+    const prepared = run(['tests/prepare.ts'], { QORVELIUM_HOME: folder })
+    if (prepared !== 0) return prepared
+    const env = { QORVELIUM_TEST_TEMPLATE: join(folder, 'data', 'qorvelium.db') }
+    return Math.max(0, ...calls.map((args) => run(['--import', './tests/home.ts', ...args], env)))
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
+  }
+}

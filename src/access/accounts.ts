@@ -1,0 +1,33 @@
+import { existsSync } from 'node:fs'
+import { centralDb, type Db, DEFAULT_DB_PATH, db, hasOwnPlatformFile } from '../db/connections.ts'
+
+/** A row of an account and the file that it stands in. */
+export interface Account<Row> {
+  file: Db
+  row: Row
+}
+
+/**
+ * Looks for an account, or for something of its own, in the company file and then in the platform file. Copies
+ * may stand in both: the platform file decides on the platform's administrators, the company file on others.
+ */
+export function findAccount<Row extends { is_super_admin: number }>(
+  look: (file: Db) => Row | undefined,
+): Account<Row> | undefined {
+  const own = look(db)
+  if (own && !own.is_super_admin) return { file: db, row: own }
+  const known = inPlatformFile(look)
+  if (known) return { file: centralDb, row: known }
+  return own && { file: db, row: own }
+}
+
+/** What the platform file knows, where it is a file of its own. One that cannot be read knows nothing. */
+export function inPlatformFile<T>(look: (file: Db) => T | undefined): T | undefined {
+  if (!hasOwnPlatformFile() || !existsSync(DEFAULT_DB_PATH)) return undefined
+  try {
+    return look(centralDb)
+  } catch (error) {
+    console.warn('[Database] Platform file not readable:', (error as Error).message)
+    return undefined
+  }
+}

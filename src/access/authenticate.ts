@@ -1,0 +1,47 @@
+import type { IncomingMessage } from 'node:http'
+import type { Ctx } from '../http/context.ts'
+import { ADMIN_SESSION_COOKIE, getSession, SESSION_COOKIE } from './sessions.ts'
+
+/** What a browser opens by itself, without being able to set a header. */
+const OPENED_BY_BROWSER = /^\/api\/events|\/(export|download|print)/
+
+/** Finds out who is calling. It answers nothing: a request without a valid session goes on without a user. */
+export function authenticate(ctx: Ctx): void {
+  try {
+    const token = extractToken(ctx.req, ctx.path, ctx.query)
+    const session = getSession(token)
+    if (!token || !session) return
+    if ('disabled' in session) {
+      ctx.authError = { statusCode: 403, code: 'USER_DISABLED', message: session.message }
+      return
+    }
+    ctx.token = token
+    ctx.session = session
+  } catch (error) {
+    console.error('Session authentication error:', (error as Error).message)
+  }
+}
+
+/** The token of a request: from its header, else from a cookie, else from the query where that is allowed. */
+export function extractToken(
+  { headers }: IncomingMessage,
+  path: string,
+  query: Record<string, string | undefined>,
+): string | undefined {
+  const { authorization = '', cookie = '' } = headers
+  // Node has cut the blank off a header that ends with it.
+  if (/^Bearer( |$)/.test(authorization)) return authorization.slice(7).trim() || undefined
+  return (
+    cookieValue(cookie, ADMIN_SESSION_COOKIE) ??
+    cookieValue(cookie, SESSION_COOKIE) ??
+    (OPENED_BY_BROWSER.test(path) ? query.token : undefined)
+  )
+}
+
+function cookieValue(cookies: string, name: string): string | undefined {
+  const found = cookies
+    .split(';')
+    .map((part) => part.trim())
+    .find((part) => part.startsWith(`${name}=`))
+  return found && decodeURIComponent(found.slice(name.length + 1))
+}

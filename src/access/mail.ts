@@ -1,0 +1,44 @@
+import { escapeHtml } from '../../core/text.ts'
+
+/**
+ * Sends the link with which a forgotten password is replaced. Without a mail server in the settings nothing is
+ * sent: then the company's administrator sets a new password.
+ */
+export async function sendResetLink(to: { name: string; email: string }, token: string): Promise<void> {
+  const { QORVELIUM_SMTP_URL: server, QORVELIUM_MAIL_FROM: from } = process.env
+  if (!server || !from) return
+  // Few servers ever send a mail; the others start faster without the library.
+  const { createTransport } = await import('nodemailer')
+  await createTransport(server).sendMail({
+    from,
+    to: { name: to.name, address: to.email },
+    ...letter(to.name, `${publicUrl()}/forgot-password?token=${token}`),
+  })
+}
+
+/** Where people reach this server. A request's own word for it may be a stranger's. */
+function publicUrl(): string {
+  const { QORVELIUM_PUBLIC_URL: address, PORT: port } = process.env
+  return (address || `http://localhost:${port || 3000}`).replace(/\/+$/, '')
+}
+
+function letter(name: string, link: string) {
+  const subject = 'إعادة تعيين كلمة المرور'
+  const greeting = `مرحباً ${name}،`
+  const request =
+    'وصلنا طلب لإعادة تعيين كلمة مرور حسابك. لاختيار كلمة مرور جديدة افتح الرابط التالي خلال 15 دقيقة:'
+  const notice = 'إذا لم تطلب ذلك فتجاهل هذه الرسالة؛ كلمة مرورك الحالية لم تتغير.'
+  return {
+    subject,
+    text: [greeting, request, link, notice].join('\n\n'),
+    html: `<!doctype html>
+<html lang="ar" dir="rtl">
+<body style="margin: 0; padding: 24px; font: 16px/1.8 Tahoma, Arial, sans-serif; color: #1f2937">
+<p>${escapeHtml(greeting)}</p>
+<p>${request}</p>
+<p><a href="${escapeHtml(link)}">${subject}</a></p>
+<p>${notice}</p>
+</body>
+</html>`,
+  }
+}

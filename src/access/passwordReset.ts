@@ -1,0 +1,108 @@
+import { normalizeLogin, textOf } from '../../core/text.ts'
+import { logAudit } from '../audit/recorder.ts'
+import { db, onBothFiles } from '../db/connections.ts'
+import { Refusal } from '../http/refusal.ts'
+import { sendResetLink } from './mail.ts'
+import { generateId, generateToken, hashPassword, sha256 } from './passwords.ts'
+import { endSessions } from './sessions.ts'
+
+const WINDOW_MS = 15 * 60_000
+const MOST_REQUESTS = 3
+const SHORTEST_PASSWORD = 8
+/** No mail address is longer. */
+const LONGEST_ADDRESS = 254
+
+/** When each client last asked for an address, the longest silent one first. */
+const requests = new Map<string, number[]>()
+
+/** Sends a link to the owner of a mail address. The answer never tells whether there is one. */
+export function requestPasswordReset(email: unknown, { ip }: { ip?: string } = {}): { success: true } {
+  const address = normalizeLogin(email)
+  if (address && address.length <= LONGEST_ADDRESS) {
+    if (mayAsk(`${ip || 'global'}_${address}`)) issueLink(address)
+    else console.warn(`[Security] Password reset rate limit exceeded for: ${address}`)
+  }
+  return { success: true }
+}
+
+function mayAsk(key: string): boolean {
+  const now = Date.now()
+  const isRecent = (instant: number) => instant > now - WINDOW_MS
+  for (const [silent, instants] of requests) {
+    if (instants.some(isRecent)) break
+    requests.delete(silent)
+  }
+  const recent = (requests.get(key) ?? []).filter(isRecent)
+  if (recent.length >= MOST_REQUESTS) return false
+  requests.delete(key)
+  requests.set(key, [...recent, now])
+  return true
+}
+
+function issueLink(address: string): void {
+  const user = db.get<{ id: string; name: string; email: string }>(
+    'SELECT id, name, email FROM users WHERE email = ? COLLATE NOCASE',
+    address,
+  )
+  if (!user) return
+  const token = generateToken()
+  db.transaction(() => {
+    db.run(
+      `UPDATE password_resets SET used_at = datetime('now') WHERE user_id = ? AND used_at IS NULL`,
+      user.id,
+    )
+    db.run(
+      'INSERT INTO password_resets (id, user_id, token, expires_at) VALUES (?, ?, ?, ?)',
+      generateId(),
+      user.id,
+      sha256(token),
+      new Date(Date.now() + WINDOW_MS).toISOString(),
+    )
+  })
+  // After the answer has left, so that its time does not tell who has an account. An error of the mail server
+  // may quote the address; its code says enough.
+  setImmediate(() => {
+    sendResetLink(user, token).catch(({ code }: { code?: string }) =>
+      console.warn('[Security] Password reset mail could not be sent:', code ?? 'unknown error'),
+    )
+  })
+}
+
+/** Sets a new password for whoever holds a valid link, and signs the account out everywhere. */
+export function resetPassword(token: unknown, newPassword: unknown): { success: true } {
+  const given = textOf(token)
+  if (!given || typeof newPassword !== 'string' || newPassword.length < SHORTEST_PASSWORD)
+    throw new Refusal('Token and a password of at least 8 characters are required.')
+
+  const reset = db.get<{ id: string; user_id: string; company_id: string | null; name: string }>(
+    `SELECT r.id, r.user_id, u.company_id, u.name FROM password_resets r JOIN users u ON u.id = r.user_id
+     WHERE r.token = ? AND r.used_at IS NULL AND datetime(r.expires_at) > datetime('now')`,
+    sha256(given),
+  )
+  if (!reset) throw new Refusal('Invalid or expired password reset link. Please request a new one.')
+
+  const hash = hashPassword(newPassword)
+  db.transaction(() => {
+    onBothFiles((file) =>
+      file.run(
+        `UPDATE users SET password_hash = ?, failed_login_attempts = 0, locked_until = NULL,
+           updated_at = datetime('now')
+         WHERE id = ?`,
+        hash,
+        reset.user_id,
+      ),
+    )
+    db.run(`UPDATE password_resets SET used_at = datetime('now') WHERE id = ?`, reset.id)
+    endSessions({ userId: reset.user_id })
+  })
+  logAudit({
+    companyId: reset.company_id,
+    userId: reset.user_id,
+    userName: reset.name,
+    action: 'PASSWORD_RESET',
+    module: 'AUTH',
+    entityType: 'User',
+    entityId: reset.user_id,
+  })
+  return { success: true }
+}

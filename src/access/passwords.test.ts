@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import {
+  generateId,
+  generateSecureTemporaryPassword,
+  generateToken,
+  hashPassword,
+  sha256,
+  verifyPassword,
+} from './passwords.ts'
+
+describe('a stored password', () => {
+  const stored = hashPassword('Nile-2026')
+  const [salt, key] = stored.split(':')
+  // Made with another tool, so that a change of the derivation is noticed: existing accounts depend on it.
+  const known =
+    '000102030405060708090a0b0c0d0e0f:cccffb27de05f71596ac4dc6c37261d2918f276a1beba5095c09d0feb2269526c6fce83e6cf5582650e674c689a25d51bebf92f588e6b1ae70c8b43b865ae35e'
+
+  const cases: [string, unknown, unknown, boolean][] = [
+    ['its own', 'Nile-2026', stored, true],
+    ['its own, hashed elsewhere', 'كلمة السر', known, true],
+    ['another case', 'nile-2026', stored, false],
+    ['surrounding blanks', ' Nile-2026', stored, false],
+    ['none', '', stored, false],
+    ['something that is no text', ['Nile-2026'], stored, false],
+    ['no stored hash', 'Nile-2026', null, false],
+    ['a key that is too long', 'Nile-2026', `${stored}00`, false],
+    ['a key that is cut off', 'Nile-2026', stored.slice(0, -2), false],
+    ['a third field', 'Nile-2026', `${salt}:${key}:`, false],
+    ['the early form', 'Nile-2026', sha256('Nile-2026'), true],
+    ['the early form in capitals', 'Nile-2026', sha256('Nile-2026').toUpperCase(), false],
+  ]
+  for (const [name, password, hash, expected] of cases)
+    it(`${expected ? 'accepts' : 'refuses'} ${name}`, () =>
+      assert.equal(verifyPassword(password, hash), expected))
+
+  it('is salted anew each time, and never empty', () => {
+    assert.match(stored, /^[0-9a-f]{32}:[0-9a-f]{128}$/)
+    assert.notEqual(hashPassword('Nile-2026'), stored)
+    assert.throws(() => hashPassword(''), /^TypeError: Password must be a non-empty string$/)
+  })
+})
+
+it('draws tokens and ids of their forms', () => {
+  assert.match(generateToken(), /^[0-9a-f]{64}$/)
+  assert.match(generateToken(16), /^[0-9a-f]{32}$/)
+  assert.match(generateId(), /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/)
+})
+
+it('makes temporary passwords with every kind of character and none that looks like another', () => {
+  for (let i = 0; i < 200; i++) {
+    const password = generateSecureTemporaryPassword()
+    assert.match(password, /^(?=.*[A-Z])(?=.*[a-z])(?=.*\d)(?=.*[!@#$%&*])[^IOlo01]{12}$/)
+  }
+  assert.equal(generateSecureTemporaryPassword(2).length, 4)
+})

@@ -1,0 +1,170 @@
+import assert from 'node:assert/strict'
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { before, describe, it } from 'node:test'
+import { ADMIN, CLERK, COMPANY, PASSWORD, PLATFORM_ADMIN } from '../../tests/company.ts'
+import { centralDb, closeDatabase, type Db, DEFAULT_DB_PATH, db } from '../db/connections.ts'
+import { appPaths } from '../db/paths.ts'
+import { ensureColumns, ensureTable } from '../db/schema.ts'
+import { endSessions, getSession, getUserSessionDetails, openSession, sessionCookie } from './sessions.ts'
+import { login, logout } from './signIn.ts'
+import type { SessionDetails } from './types.ts'
+
+/** Moves the company's data into a file of its own; the platform file keeps its copies. */
+function separateFiles(): void {
+  const companyFile = join(appPaths().home, 'company', 'qorvelium.db')
+  mkdirSync(dirname(companyFile), { recursive: true })
+  closeDatabase()
+  copyFileSync(DEFAULT_DB_PATH, companyFile)
+  db.switchPath(companyFile)
+}
+
+function open(id: string): string {
+  return openSession({ user: { id, company_id: COMPANY }, days: 1, inBothFiles: true }).token
+}
+
+const userOf = (token: string) => (getSession(token) as SessionDetails | null)?.user.id
+const setStatus = (table: 'users' | 'companies', id: string, status: string, file: Db = db) =>
+  file.run(`UPDATE ${table} SET status = ? WHERE id = ?`, status, id)
+
+for (const files of ['one file', 'two files']) {
+  describe(`sessions in ${files}`, () => {
+    before(() => {
+      if (files === 'two files') separateFiles()
+    })
+
+    it('last until they expire', () => {
+      const token = open(CLERK)
+      assert.equal(userOf(token), CLERK)
+      for (const file of [db, centralDb])
+        file.run("UPDATE sessions SET expires_at = datetime('now', '-1 second') WHERE token = ?", token)
+      assert.equal(getSession(token), null)
+      assert.equal(getSession('unknown'), null)
+    })
+
+    it('end everywhere at sign-out', () => {
+      const [token, other] = [open(CLERK), open(CLERK)]
+      logout(token)
+      assert.equal(getSession(token), null)
+      assert.equal(centralDb.get('SELECT 1 FROM sessions WHERE token = ?', token), undefined)
+      assert.equal(db.get("SELECT user_id FROM audit_logs WHERE action = 'LOGOUT'")?.user_id, CLERK)
+      assert.equal(userOf(other), CLERK)
+      logout(token)
+    })
+
+    it('end together for a user and for a company', () => {
+      const [clerk, admin] = [open(CLERK), open(ADMIN)]
+      endSessions({ userId: CLERK })
+      assert.deepEqual([userOf(clerk), userOf(admin)], [undefined, ADMIN])
+      endSessions({ companyId: COMPANY })
+      assert.equal(userOf(admin), undefined)
+      assert.equal(centralDb.get('SELECT 1 FROM sessions WHERE company_id = ?', COMPANY), undefined)
+    })
+
+    it('end at the first request after the account was disabled', () => {
+      const token = open(CLERK)
+      setStatus('users', CLERK, 'DISABLED')
+      assert.ok('disabled' in (getSession(token) ?? {}))
+      assert.equal(getSession(token), null)
+      setStatus('users', CLERK, 'ACTIVE')
+      assert.equal(getSession(token), null)
+    })
+
+    it('rest while the company is suspended', () => {
+      const token = open(CLERK)
+      setStatus('companies', COMPANY, 'SUSPENDED')
+      assert.equal(getSession(token), null)
+      setStatus('companies', COMPANY, 'ACTIVE')
+      assert.equal(userOf(token), CLERK)
+    })
+
+    it('of platform administrators end when they are away too long', () => {
+      const file = files === 'two files' ? centralDb : db
+      ensureTable(file.getDatabase(), {
+        name: 'superadmin_settings',
+        columns: 'id TEXT PRIMARY KEY, user_id TEXT, setting_key TEXT, setting_value TEXT',
+      })
+      ensureColumns(file.getDatabase(), 'sessions', { last_active_at: 'TEXT' })
+      const set = (key: string, value: string) =>
+        file.run(
+          'INSERT OR REPLACE INTO superadmin_settings (id, user_id, setting_key, setting_value) VALUES (?, ?, ?, ?)',
+          `saset_${key}`,
+          PLATFORM_ADMIN,
+          key,
+          value,
+        )
+      const { token } = openSession({ user: { id: PLATFORM_ADMIN, company_id: null }, days: 1 })
+      const awayFor = (minutes: number) => {
+        const instant = new Date(Date.now() - minutes * 60_000).toISOString()
+        file.run('UPDATE sessions SET last_active_at = ? WHERE token = ?', instant, token)
+        return userOf(token)
+      }
+      set('inactivity_logout_enabled', '0')
+      assert.equal(awayFor(600), PLATFORM_ADMIN)
+      set('inactivity_logout_enabled', '1')
+      set('inactivity_timeout_minutes', '0')
+      assert.equal(awayFor(600), PLATFORM_ADMIN)
+      set('inactivity_timeout_minutes', '')
+      assert.equal(awayFor(29), PLATFORM_ADMIN)
+      assert.equal(userOf(token), PLATFORM_ADMIN)
+      assert.equal(awayFor(31), undefined)
+      assert.equal(file.get('SELECT 1 FROM sessions WHERE token = ?', token), undefined)
+    })
+  })
+}
+
+describe('an account in two files', () => {
+  it('of a company is decided by the company file', () => {
+    const token = open(CLERK)
+    db.run('DELETE FROM sessions WHERE token = ?', token)
+    assert.equal(getSession(token), null)
+
+    db.run('DELETE FROM users WHERE id = ?', CLERK)
+    assert.equal(userOf(token), CLERK)
+  })
+
+  it('of a platform administrator is decided by the platform file', () => {
+    db.run('UPDATE users SET password_hash = NULL WHERE id = ?', PLATFORM_ADMIN)
+    const { token } = login({ username: 'superadmin', password: PASSWORD })
+    assert.equal(db.get('SELECT 1 FROM sessions WHERE token = ?', token), undefined)
+    setStatus('users', PLATFORM_ADMIN, 'DISABLED', centralDb)
+    assert.ok('disabled' in (getSession(token) ?? {}))
+    setStatus('users', PLATFORM_ADMIN, 'ACTIVE', centralDb)
+
+    centralDb.run(`INSERT INTO users (id, name, email, status, is_super_admin, company_access_scope)
+      VALUES ('user_delegate', 'منى شريف', 'mona@example.com', 'ACTIVE', 1, 'SELECTED')`)
+    centralDb.run(
+      `INSERT INTO admin_permissions (admin_id, permission_key) VALUES ('user_delegate', 'companies:edit')`,
+    )
+    centralDb.run(
+      `INSERT INTO admin_company_assignments (admin_id, company_id) VALUES ('user_delegate', ?)`,
+      COMPANY,
+    )
+    const delegate = getUserSessionDetails('user_delegate')?.user
+    assert.deepEqual(
+      [delegate?.admin_permissions, delegate?.assigned_company_ids, delegate?.company_access_scope],
+      [['companies:edit'], [COMPANY], 'SELECTED'],
+    )
+  })
+
+  it('stays usable when the platform file cannot be read', () => {
+    closeDatabase()
+    writeFileSync(DEFAULT_DB_PATH, 'no database')
+    const { token } = login({ username: `admin@${COMPANY}.example.com`, password: PASSWORD })
+    assert.equal(userOf(token), ADMIN)
+    assert.equal(getSession('unknown'), null)
+    logout(token)
+    assert.equal(getSession(token), null)
+  })
+})
+
+it('writes the cookies that browsers keep and drop', () => {
+  assert.equal(
+    sessionCookie('reduveroz_oveva', 'ab12', { maxAge: 86400, secure: true }),
+    'reduveroz_oveva=ab12; Path=/; Max-Age=86400; HttpOnly; SameSite=Lax; Secure',
+  )
+  assert.equal(
+    sessionCookie('reduveroz_oveva', '', { maxAge: 0 }),
+    'reduveroz_oveva=; Path=/; Max-Age=0; HttpOnly; SameSite=Lax',
+  )
+})

@@ -1,0 +1,154 @@
+import type { IncomingMessage } from 'node:http'
+import { type Db, db, onBothFiles } from '../db/connections.ts'
+import { type Account, findAccount } from './accounts.ts'
+import { generateId, generateToken } from './passwords.ts'
+import { backOfficeRights, permissionsOf, rolesOf } from './rights.ts'
+import type { Company, DisabledSession, SessionDetails, SessionUser } from './types.ts'
+
+/** Names of the cookies that carry a session's token: in the application and in the back office. */
+export const SESSION_COOKIE = 'reduveroz_oveva'
+export const ADMIN_SESSION_COOKIE = 'qorvelium_superadmin_session'
+
+export const ACCOUNT_DISABLED = 'تم تعطيل هذا الحساب من قبل إدارة المنصة المركزية. يرجى مراجعة المسؤول العام.'
+
+const CLOSED_COMPANY = ['SUSPENDED', 'DISABLED', 'ARCHIVED']
+
+export interface NewSession {
+  user: Pick<SessionUser, 'id' | 'company_id'>
+  /** How long it lives: 30 days for whoever asked to be remembered. */
+  days: 1 | 30
+  ipAddress?: string | null
+  userAgent?: string | null
+  /** Also writes it into the platform file, for a company's user who has just been copied there. */
+  inBothFiles?: boolean
+}
+
+/** Opens a session in the file that decides on its user. The token is the whole credential. */
+export function openSession({ user, days, ipAddress, userAgent, inBothFiles }: NewSession) {
+  const id = generateId()
+  const token = generateToken()
+  const expiresAt = new Date(Date.now() + days * 86_400_000).toISOString()
+  const write = (file: Db) =>
+    file.run(
+      `INSERT INTO sessions (id, user_id, company_id, token, ip_address, user_agent, expires_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      id,
+      user.id,
+      user.company_id,
+      token,
+      ipAddress,
+      userAgent,
+      expiresAt,
+    )
+  if (inBothFiles) onBothFiles(write)
+  else write(findUser(user.id)?.file ?? db)
+  return { token, expiresAt }
+}
+
+const OWNER_COLUMNS = { token: 'token', userId: 'user_id', companyId: 'company_id' }
+
+/** Ends one session, or all sessions of a user or a company, wherever they are kept. */
+export function endSessions(whose: { token: string } | { userId: string } | { companyId: string }): void {
+  const [owner, value] = Object.entries(whose)[0] as [keyof typeof OWNER_COLUMNS, string]
+  onBothFiles((file) => file.run(`DELETE FROM sessions WHERE ${OWNER_COLUMNS[owner]} = ?`, value))
+}
+
+/** Who a token stands for: nobody, somebody whose account has been switched off, or the signed-in user. */
+export function getSession(token: string | null | undefined): SessionDetails | DisabledSession | null {
+  if (!token) return null
+  const session = findAccount((file) =>
+    file.get<{ user_id: string; is_super_admin: number }>(
+      `SELECT user_id, (SELECT is_super_admin FROM users WHERE id = user_id) AS is_super_admin
+       FROM sessions WHERE token = ? AND datetime(expires_at) > datetime('now')`,
+      token,
+    ),
+  )
+  const account = session && findUser(session.row.user_id)
+  // A copy that outlived its session in the file that decides on the user opens nothing.
+  if (!account || account.file !== session?.file) return null
+
+  const { file, row: user } = account
+  if (user.status !== 'ACTIVE') {
+    endSessions({ token })
+    return { disabled: true, message: ACCOUNT_DISABLED }
+  }
+  if (user.is_super_admin && endIfIdle(file, user.id, token)) return null
+  const details = detailsOf(account)
+  const closed = !user.is_super_admin && CLOSED_COMPANY.includes(details.company?.status ?? '')
+  return closed ? null : details
+}
+
+export function getUserSessionDetails(userId: string): SessionDetails | null {
+  const account = findUser(userId)
+  return account ? detailsOf(account) : null
+}
+
+function findUser(id: string): Account<SessionUser> | undefined {
+  return findAccount((file) =>
+    file.get<SessionUser>(
+      `SELECT id, company_id, name, username, email, phone, avatar, status, is_super_admin,
+         is_primary_super_admin, company_access_scope, last_login_at, created_at
+       FROM users WHERE id = ?`,
+      id,
+    ),
+  )
+}
+
+function detailsOf({ file, row: user }: Account<SessionUser>): SessionDetails {
+  const company = user.company_id
+    ? file.get<Company>('SELECT * FROM companies WHERE id = ?', user.company_id)
+    : undefined
+  const roles = rolesOf(file, user.id)
+  const permissions = permissionsOf(file, user, roles)
+  Object.assign(user, user.is_super_admin ? backOfficeRights(file, user) : {}, { roles, permissions })
+  return { user, company: company ?? null, roles, permissions }
+}
+
+/** Ends the session of a platform administrator who has been away too long, else notes that he is at work. */
+function endIfIdle(file: Db, userId: string, token: string): boolean {
+  try {
+    const idle = file.get<{ minutes: number | null }>(
+      `SELECT (julianday('now') - julianday(COALESCE(NULLIF(last_active_at, ''), created_at))) * 1440 AS minutes
+       FROM sessions WHERE token = ?`,
+      token,
+    )
+    if ((idle?.minutes ?? 0) > idleLimit(file, userId)) {
+      endSessions({ token })
+      return true
+    }
+    file.run(`UPDATE sessions SET last_active_at = datetime('now') WHERE token = ?`, token)
+  } catch {
+    // Whatever fails here must not shut the administrators out of the platform.
+  }
+  return false
+}
+
+/** After how many minutes without a request a platform administrator is signed out. */
+function idleLimit(file: Db, userId: string): number {
+  const setting = (key: string) =>
+    file.get<{ setting_value: string | null }>(
+      `SELECT setting_value FROM superadmin_settings
+       WHERE setting_key = ? AND user_id IN (?, 'user_superadmin') ORDER BY user_id = ? DESC LIMIT 1`,
+      key,
+      userId,
+      userId,
+    )?.setting_value
+  if (setting('inactivity_logout_enabled') !== '1') return Infinity
+  const minutes = Number.parseInt(setting('inactivity_timeout_minutes') || '30', 10)
+  return minutes > 0 ? minutes : Infinity
+}
+
+/** The Set-Cookie text that hands a token to the browser; with an empty token and no age left it takes it back. */
+export function sessionCookie(
+  name: string,
+  token: string,
+  { maxAge, secure }: { maxAge?: number; secure?: boolean } = {},
+): string {
+  const age = maxAge === undefined ? '' : `; Max-Age=${maxAge}`
+  return `${name}=${encodeURIComponent(token)}; Path=/${age}; HttpOnly; SameSite=Lax${secure ? '; Secure' : ''}`
+}
+
+/** Whether the browser may be told to send the cookie over encrypted connections only. */
+export function isSecure(req: IncomingMessage): boolean {
+  return process.env.NODE_ENV === 'production' || req.headers['x-forwarded-proto'] === 'https'
+}

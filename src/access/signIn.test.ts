@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { ADMIN, CLERK, COMPANY, OTHER_ADMIN, PASSWORD, PLATFORM_ADMIN } from '../../tests/company.ts'
+import { db } from '../db/connections.ts'
+import { hashPassword } from './passwords.ts'
+import { login, type SignInRequest, validateSavedIdentity } from './signIn.ts'
+
+const WRONG = 'Invalid email or password.'
+const CLERK_EMAIL = `clerk@${COMPANY}.example.com`
+
+const attempt = (password: string, email = CLERK_EMAIL) => login({ email, password })
+const counter = (id = CLERK) => db.get('SELECT failed_login_attempts AS n FROM users WHERE id = ?', id)?.n
+
+describe('sign-in', () => {
+  it('opens a session for the right password', () => {
+    const { token, expiresAt, user, company, roles } = login({
+      username: '',
+      email: ` ${CLERK_EMAIL.toUpperCase()} `,
+      password: PASSWORD,
+      ipAddress: '10.0.0.7',
+    })
+    assert.deepEqual([user.id, company?.id, roles.map((role) => role.code)], [CLERK, COMPANY, ['SALES']])
+    assert.ok(!JSON.stringify(user).includes('password'))
+    assert.ok(Math.abs(Date.parse(expiresAt) - Date.now() - 86_400_000) < 60_000)
+    assert.equal(db.get('SELECT ip_address FROM sessions WHERE token = ?', token)?.ip_address, '10.0.0.7')
+    assert.equal(db.get("SELECT user_id FROM audit_logs WHERE action = 'LOGIN'")?.user_id, CLERK)
+
+    const remembered = login({ identifier: 'clerk', password: PASSWORD, rememberMe: true })
+    assert.ok(Date.parse(remembered.expiresAt) - Date.now() > 29 * 86_400_000)
+    assert.equal(login({ username: 'SuperAdmin', password: PASSWORD }).user.id, PLATFORM_ADMIN)
+  })
+
+  const refused: [string, SignInRequest, string][] = [
+    [
+      'without a name',
+      { username: '  ', password: PASSWORD },
+      'Email or username and password are required.',
+    ],
+    ['without a password', { email: 'a@b.c', password: {} }, 'Email or username and password are required.'],
+    ['of a stranger', { email: 'a@b.c', password: PASSWORD }, WRONG],
+  ]
+  for (const [name, request, message] of refused)
+    it(`is refused ${name}`, () => {
+      assert.throws(() => login(request), { name: 'Refusal', message })
+    })
+
+  it('locks an account for 15 minutes after five wrong passwords', () => {
+    for (let i = 0; i < 4; i++) assert.throws(() => attempt('wrong'), { message: WRONG })
+    const locked = { message: 'تم قفل الحساب مؤقتاً لمدة 15 دقيقة بعد 5 محاولات دخول خاطئة.' }
+    assert.throws(() => attempt('wrong'), locked)
+    assert.throws(() => attempt(PASSWORD), { message: /يرجى المحاولة بعد 15 دقيقة\.$/ })
+    assert.equal(counter(), 5)
+
+    const letLockRunOut = () =>
+      db.run("UPDATE users SET locked_until = '2020-01-01T00:00:00.000Z' WHERE id = ?", CLERK)
+    letLockRunOut()
+    assert.throws(() => attempt('wrong'), locked)
+    letLockRunOut()
+    attempt(PASSWORD)
+    assert.equal(counter(), 0)
+  })
+
+  it('tells people of one company from those of another with the same user name', () => {
+    db.run('UPDATE users SET password_hash = ? WHERE id = ?', hashPassword('Delta-2026'), OTHER_ADMIN)
+    assert.equal(attempt(PASSWORD, 'admin').user.id, ADMIN)
+    assert.equal(attempt('Delta-2026', 'admin').user.id, OTHER_ADMIN)
+    assert.throws(() => attempt('wrong', 'admin'), { message: WRONG })
+    assert.deepEqual([counter(ADMIN), counter(OTHER_ADMIN)], [0, 0])
+  })
+
+  it('turns away people whose account or company is closed', () => {
+    db.run('UPDATE users SET failed_login_attempts = 3 WHERE id = ?', CLERK)
+    const companies: [string, RegExp][] = [
+      ['SUSPENDED', /suspended by the platform administrator/],
+      ['ARCHIVED', /inactive/],
+    ]
+    for (const [status, message] of companies) {
+      db.run('UPDATE companies SET status = ? WHERE id = ?', status, COMPANY)
+      assert.throws(() => attempt(PASSWORD), { message })
+    }
+    assert.equal(counter(), 3)
+    db.run("UPDATE companies SET status = 'ACTIVE' WHERE id = ?", COMPANY)
+    db.run("UPDATE users SET status = 'SUSPENDED' WHERE id = ?", CLERK)
+    assert.throws(() => attempt(PASSWORD), { code: 'USER_DISABLED' })
+    db.run("UPDATE users SET status = 'ACTIVE' WHERE id = ?", CLERK)
+  })
+})
+
+it('knows whether a remembered company and user still exist', () => {
+  const email = 'info@nile.example.com'
+  const reason = (companyEmail: unknown, username: unknown) => {
+    const identity = validateSavedIdentity({ companyEmail, username })
+    return identity.valid ? identity.username : identity.reason
+  }
+  assert.equal(reason(' INFO@nile.example.com', 'CLERK'), 'clerk')
+  assert.equal(reason('nile', CLERK_EMAIL), 'clerk')
+  assert.equal(reason(email, null), 'MISSING_PARAMS')
+  assert.equal(reason('info@nil.example.com', 'clerk'), 'COMPANY_NOT_FOUND')
+  assert.equal(reason(email, 'nobody'), 'USER_NOT_FOUND')
+  db.run("UPDATE users SET status = 'DISABLED' WHERE id = ?", CLERK)
+  assert.equal(reason(email, 'clerk'), 'USER_NOT_FOUND')
+  db.run("UPDATE companies SET email = 'starter_01@starter.invalid' WHERE id = ?", COMPANY)
+  assert.equal(reason('nile', 'admin'), 'COMPANY_NOT_FOUND')
+})

@@ -1,0 +1,202 @@
+import { normalizeLogin, textOf } from '../../core/text.ts'
+import { logAudit } from '../audit/recorder.ts'
+import { type Db, db } from '../db/connections.ts'
+import { Refusal } from '../http/refusal.ts'
+import { type Account, findAccount, inPlatformFile } from './accounts.ts'
+import { afterFailure, minutesLeft } from './lockout.ts'
+import { verifyPassword } from './passwords.ts'
+import { ACCOUNT_DISABLED, endSessions, getUserSessionDetails, openSession } from './sessions.ts'
+import type { SessionDetails } from './types.ts'
+
+const WRONG_PASSWORD = 'Invalid email or password.'
+
+/** Each namesake costs a key derivation, during which the server does nothing else. */
+const MOST_NAMESAKES = 10
+
+/** What somebody typed, as it came with the request, and where it came from. */
+export interface SignInRequest {
+  username?: unknown
+  email?: unknown
+  identifier?: unknown
+  password?: unknown
+  rememberMe?: unknown
+  ipAddress?: string | null
+  userAgent?: string | null
+}
+
+export interface SignInResult extends SessionDetails {
+  token: string
+  expiresAt: string
+}
+
+interface UserRow {
+  id: string
+  company_id: string | null
+  name: string
+  status: string
+  is_super_admin: number
+  password_hash: string | null
+  failed_login_attempts: number
+  locked_until: string | null
+}
+
+export function login(request: SignInRequest): SignInResult {
+  const { password, ipAddress, userAgent } = request
+  const name = textOf(request.username || request.email || request.identifier)
+  if (!name || typeof password !== 'string' || !password)
+    throw new Refusal('Email or username and password are required.')
+
+  const account = verifiedAccount(accountsNamed(name), password)
+  const { file, row: user } = account
+  assertCompanyOpen(account)
+  file.run(
+    `UPDATE users SET last_login_at = datetime('now'), updated_at = datetime('now'),
+       failed_login_attempts = 0, locked_until = NULL
+     WHERE id = ?`,
+    user.id,
+  )
+  const session = openSession({ user, days: request.rememberMe === true ? 30 : 1, ipAddress, userAgent })
+  logAudit({
+    companyId: user.company_id,
+    userId: user.id,
+    userName: user.name,
+    action: 'LOGIN',
+    module: 'AUTH',
+    entityType: 'User',
+    entityId: user.id,
+    ipAddress,
+    userAgent,
+  })
+  return { ...session, ...(getUserSessionDetails(user.id) as SessionDetails) }
+}
+
+/**
+ * The accounts that a sign-in name may mean. A mail address means its owner; user names are unique within a
+ * company only, so several people may be called "admin". Where they are many, the address is the way in.
+ */
+function accountsNamed(name: string): Account<UserRow>[] {
+  const named = (file: Db) => {
+    const rows = file.all<{ id: string; by_email: number }>(
+      `SELECT id, email = ? COLLATE NOCASE AS by_email FROM users
+       WHERE email = ? COLLATE NOCASE OR username = ? COLLATE NOCASE OR (id = 'user_superadmin' AND ?)`,
+      name,
+      name,
+      name,
+      name.toLowerCase() === 'superadmin',
+    )
+    return rows.length > 0 ? rows : undefined
+  }
+  const rows = named(db) ?? inPlatformFile(named) ?? []
+  const byEmail = rows.filter((row) => row.by_email)
+  const meant = byEmail.length > 0 ? byEmail : rows.slice(0, MOST_NAMESAKES)
+  return meant.flatMap(({ id }) => findUserRow(id) ?? [])
+}
+
+function findUserRow(id: string): Account<UserRow> | undefined {
+  return findAccount((file) =>
+    file.get<UserRow>(
+      `SELECT id, company_id, name, status, is_super_admin, password_hash, failed_login_attempts, locked_until
+       FROM users WHERE id = ?`,
+      id,
+    ),
+  )
+}
+
+/**
+ * The account that the password opens. A failure counts only against an account that is meant beyond doubt:
+ * otherwise one company's people would lock out those of another.
+ */
+function verifiedAccount(accounts: Account<UserRow>[], password: string): Account<UserRow> {
+  const opens = ({ row }: Account<UserRow>) => verifyPassword(password, row.password_hash)
+  const several = accounts.length > 1
+  const account = several ? accounts.find(opens) : accounts[0]
+  if (!account) throw new Refusal(WRONG_PASSWORD)
+
+  const { status, locked_until } = account.row
+  if (status === 'SUSPENDED' || status === 'DISABLED')
+    throw new Refusal(ACCOUNT_DISABLED, { code: 'USER_DISABLED' })
+  const minutes = minutesLeft(locked_until, Date.now())
+  if (minutes > 0)
+    throw new Refusal(`تم قفل الحساب مؤقتاً لكثرة المحاولات الخاطئة. يرجى المحاولة بعد ${minutes} دقيقة.`)
+  if (!several && !opens(account)) throw countedFailure(account)
+  return account
+}
+
+function countedFailure({ file, row }: Account<UserRow>): Refusal {
+  const { count, lockedUntil } = afterFailure(row.failed_login_attempts, Date.now())
+  file.run(
+    `UPDATE users SET failed_login_attempts = ?, locked_until = COALESCE(?, locked_until),
+       updated_at = datetime('now')
+     WHERE id = ?`,
+    count,
+    lockedUntil,
+    row.id,
+  )
+  return new Refusal(
+    lockedUntil ? 'تم قفل الحساب مؤقتاً لمدة 15 دقيقة بعد 5 محاولات دخول خاطئة.' : WRONG_PASSWORD,
+  )
+}
+
+function assertCompanyOpen({ file, row: { company_id } }: Account<UserRow>): void {
+  if (!company_id) return
+  const company = file.get<{ status: string }>('SELECT status FROM companies WHERE id = ?', company_id)
+  if (!company) throw new Refusal('Associated company not found.')
+  if (company.status === 'SUSPENDED')
+    throw new Refusal('Your organization account has been suspended by the platform administrator.')
+  if (company.status === 'DISABLED' || company.status === 'ARCHIVED')
+    throw new Refusal('Your organization account is inactive.')
+}
+
+/** Ends a session. A token that stands for none is no mistake. */
+export function logout(token: string | null): void {
+  if (!token) return
+  const session = findAccount((file) =>
+    file.get<{ user_id: string; company_id: string | null; name: string; is_super_admin: number }>(
+      `SELECT s.user_id, s.company_id, u.name, u.is_super_admin
+       FROM sessions s JOIN users u ON u.id = s.user_id WHERE s.token = ?`,
+      token,
+    ),
+  )?.row
+  if (!session) return
+  endSessions({ token })
+  logAudit({
+    companyId: session.company_id,
+    userId: session.user_id,
+    userName: session.name,
+    action: 'LOGOUT',
+    module: 'AUTH',
+    entityType: 'User',
+    entityId: session.user_id,
+  })
+}
+
+/** Leaves out companies that only hold a place until the real one is set up. The companies row is named c. */
+export const REAL_COMPANY = `c.id <> 'system' AND c.status = 'ACTIVE' AND c.name <> 'Starter Shop'
+  AND COALESCE(c.email, '') NOT LIKE 'starter_%@starter.invalid'`
+
+export type SavedIdentity =
+  | { valid: false; reason: 'MISSING_PARAMS' | 'COMPANY_NOT_FOUND' | 'USER_NOT_FOUND' }
+  | { valid: true; company: { id: string; name: string; email: string | null }; username: string | null }
+
+/** Whether the company and the user that a sign-in page remembers still exist. */
+export function validateSavedIdentity(saved: { companyEmail?: unknown; username?: unknown }): SavedIdentity {
+  const companyName = normalizeLogin(saved.companyEmail)
+  const userName = normalizeLogin(saved.username)
+  if (!companyName || !userName) return { valid: false, reason: 'MISSING_PARAMS' }
+
+  const company = db.get<{ id: string; name: string; email: string | null }>(
+    `SELECT c.id, c.name, c.email FROM companies c
+     WHERE (c.email = ? COLLATE NOCASE OR c.slug = ?) AND ${REAL_COMPANY}`,
+    companyName,
+    companyName,
+  )
+  if (!company) return { valid: false, reason: 'COMPANY_NOT_FOUND' }
+  const user = db.get<{ username: string | null }>(
+    `SELECT username FROM users
+     WHERE company_id = ? AND status = 'ACTIVE' AND (username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE)`,
+    company.id,
+    userName,
+    userName,
+  )
+  return user ? { valid: true, company, username: user.username } : { valid: false, reason: 'USER_NOT_FOUND' }
+}

@@ -1,0 +1,49 @@
+import { randomUUID } from 'node:crypto'
+import { db } from '../db/connections.ts'
+
+export interface AuditRecord {
+  companyId?: string | null
+  userId?: string | null
+  userName?: string | null
+  /** What was done, in upper snake case. */
+  action: string
+  /** The part of the business it was done in, in upper snake case. */
+  module: string
+  entityType: string
+  entityId?: string | null
+  oldValues?: unknown
+  newValues?: unknown
+  ipAddress?: string | null
+  userAgent?: string | null
+}
+
+/** Writes one row for one change and gives its id. It never raises: a record that fails must not undo the act. */
+export function logAudit(record: AuditRecord): string | null {
+  try {
+    const id = randomUUID()
+    const user = record.userId && db.get('SELECT id FROM users WHERE id = ?', record.userId)
+    db.run(
+      `INSERT INTO audit_logs (id, company_id, user_id, user_name, action, module, entity_type, entity_id,
+         old_values, new_values, ip_address, user_agent)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      id,
+      record.companyId,
+      user ? record.userId : null,
+      record.userName ?? 'System',
+      record.action,
+      record.module,
+      record.entityType,
+      record.entityId,
+      asJson(record.oldValues),
+      asJson(record.newValues),
+      record.ipAddress,
+      record.userAgent,
+    )
+    return id
+  } catch (error) {
+    console.warn('Audit logging error:', (error as Error).message)
+    return null
+  }
+}
+
+const asJson = (value: unknown): string | null => (value === undefined ? null : JSON.stringify(value))

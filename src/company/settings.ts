@@ -1,0 +1,41 @@
+import { db } from '../db/connections.ts'
+
+type Settings<Key extends string> = Record<Key, string | null>
+
+/** One setting of a company, or several by their names; null where nothing has been set. */
+function read(companyId: string, key: string): string | null
+function read<Key extends string>(companyId: string, keys: readonly Key[]): Settings<Key>
+function read(companyId: string, keys: string | readonly string[]): string | null | Settings<string> {
+  const named = typeof keys === 'string' ? [keys] : keys
+  const rows = db.all<{ setting_key: string; setting_value: string | null }>(
+    `SELECT setting_key, setting_value FROM company_settings
+     WHERE company_id = ? AND setting_key IN (SELECT value FROM json_each(?))`,
+    companyId,
+    JSON.stringify(named),
+  )
+  const found = new Map(rows.map((row) => [row.setting_key, row.setting_value]))
+  if (typeof keys === 'string') return found.get(keys) ?? null
+  return Object.fromEntries(named.map((key) => [key, found.get(key) ?? null]))
+}
+
+/** Sets or changes a setting. One that exists stays in its group. */
+function write(companyId: string, key: string, value: string | null, group: string): void {
+  db.run(
+    `INSERT INTO company_settings (id, company_id, setting_key, setting_value, setting_group)
+     VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT (company_id, setting_key)
+     DO UPDATE SET setting_value = excluded.setting_value, updated_at = datetime('now')`,
+    `${companyId}_${key}`,
+    companyId,
+    key,
+    value,
+    group,
+  )
+}
+
+function remove(companyId: string, key: string): void {
+  db.run('DELETE FROM company_settings WHERE company_id = ? AND setting_key = ?', companyId, key)
+}
+
+/** The settings of each company, kept as texts by their names. */
+export const settings = { read, write, remove }

@@ -1,0 +1,294 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, beforeEach, describe, it } from 'node:test'
+
+const home = mkdtempSync(join(tmpdir(), 'qorvelium-bootstrap-'))
+process.env.QORVELIUM_HOME = home
+delete process.env.QORVELIUM_DATA_DIR
+const { initDatabase } = await import('./bootstrap.ts')
+const { fillUserNames } = await import('./backfills.ts')
+const { centralDb, db } = await import('./connections.ts')
+const { ensureRolesAndPermissions } = await import('./permissions.ts')
+
+let count = 0
+beforeEach(() => {
+  process.env.QORVELIUM_SUPERADMIN_EMAIL = 'platform@example.com'
+  process.env.QORVELIUM_SUPERADMIN_PASSWORD = 'Secret-1'
+  db.switchPath(join(home, `${++count}.db`))
+})
+after(() => {
+  db.close()
+  rmSync(home, { recursive: true, force: true })
+})
+
+const column = (sql: string) => db.all(sql).map((row) => Object.values(row)[0])
+
+/** Everything that the file holds: its schema and all rows. */
+function contents(): Record<string, unknown> {
+  const tables = db.all<{ name: string; sql: string }>(
+    "SELECT name, sql FROM sqlite_schema WHERE sql <> '' ORDER BY name",
+  )
+  const rows = tables.filter(({ sql }) => sql.startsWith('CREATE TABLE'))
+  return { tables, ...Object.fromEntries(rows.map(({ name }) => [name, db.all(`SELECT * FROM ${name}`)])) }
+}
+
+/** Adds companies `a` and `b`, and users given as id, company and any other values. */
+function addUsers(
+  ...users: [id: string, company: string | null, values?: Record<string, string | number>][]
+) {
+  db.exec("INSERT OR IGNORE INTO companies (id, name) VALUES ('a', 'A'), ('b', 'B')")
+  for (const [index, [id, company, values = {}]] of users.entries()) {
+    const row = { id, company_id: company, created_at: `2026-01-0${index + 1}`, ...values }
+    const places = Object.keys(row).map(() => '?')
+    db.run(`INSERT INTO users (${Object.keys(row)}) VALUES (${places})`, ...Object.values(row))
+  }
+}
+
+describe('a new file', () => {
+  it('gets the whole schema, the system roles and the primary administrator, and keeps them', () => {
+    initDatabase()
+    const admin = db.get('SELECT * FROM users')
+    assert.deepEqual(
+      [admin?.id, admin?.company_id, admin?.username, admin?.email, admin?.is_primary_super_admin],
+      ['user_superadmin', null, 'superadmin', 'platform@example.com', 1],
+    )
+    assert.equal(db.get("SELECT 1 FROM permissions WHERE id = 'company.settings'") !== undefined, true)
+    const grants = db.all<{ role_id: string; granted: number }>(
+      `SELECT role_id, COUNT(*) AS granted FROM role_permissions
+       WHERE role_id IN ('role_company_admin', 'role_general_manager', 'role_hr') GROUP BY role_id`,
+    )
+    const all = column('SELECT COUNT(*) FROM permissions')[0] as number
+    const hr = column("SELECT COUNT(*) FROM permissions WHERE module = 'hr'")[0] as number
+    assert.deepEqual(
+      grants.map(({ granted }) => granted),
+      [all, all - 4, hr],
+    )
+
+    const before = contents()
+    db.close()
+    initDatabase()
+    assert.deepEqual(contents(), before)
+  })
+
+  it('takes employees although the table of shifts does not exist yet, and refers to it later', () => {
+    initDatabase()
+    addUsers()
+    db.exec("INSERT INTO employees (id, company_id, code) VALUES ('e', 'a', 'EMP-0001')")
+    db.exec("CREATE TABLE work_shifts (id TEXT PRIMARY KEY); INSERT INTO work_shifts VALUES ('day')")
+    initDatabase()
+    db.exec("UPDATE employees SET shift_id = 'day'; DELETE FROM work_shifts")
+    assert.deepEqual(column('SELECT shift_id FROM employees'), [null])
+  })
+})
+
+describe('an old file', () => {
+  /** Tables as early versions made them, with the traces that those versions left. */
+  const OLD = `
+    CREATE TABLE companies (id TEXT PRIMARY KEY, name TEXT);
+    CREATE TABLE users (id TEXT PRIMARY KEY, company_id TEXT, name TEXT, email TEXT, password_hash TEXT,
+      status TEXT, is_super_admin INTEGER, created_at TEXT);
+    CREATE TABLE accounts (id TEXT PRIMARY KEY, company_id TEXT, code TEXT, name_ar TEXT, balance REAL);
+    CREATE TABLE role_permissions (id TEXT PRIMARY KEY, role_id TEXT, permission_id TEXT);
+    CREATE TABLE employees (id TEXT PRIMARY KEY, company_id TEXT, code TEXT, name TEXT);
+    CREATE TABLE fiscal_years (id TEXT PRIMARY KEY, company_id TEXT, start_date TEXT, end_date TEXT,
+      is_active INTEGER);
+    CREATE TABLE sales_invoices (id TEXT PRIMARY KEY, company_id TEXT, invoice_number TEXT, invoice_date TEXT,
+      customer_id TEXT);
+    CREATE TABLE journal_entries (id TEXT PRIMARY KEY, company_id TEXT, entry_number TEXT, date TEXT,
+      reference_id TEXT);
+    CREATE TABLE stock_moves (id TEXT PRIMARY KEY, company_id TEXT, move_number TEXT, product_id TEXT,
+      warehouse_id TEXT, reference_type TEXT, reference_id TEXT, created_at TEXT);
+    INSERT INTO companies VALUES ('a', 'A');
+    INSERT INTO users (id, company_id, email, status, created_at) VALUES
+      ('u1', 'a', 'Info@one.example', 'ACTIVE', '2020'), ('u2', 'a', 'info@two.example', 'ACTIVE', '2021'),
+      ('u3', 'a', 'nobody', 'ACTIVE', '2022'), ('u4', NULL, 'info@three.example', 'ACTIVE', '2023');
+    INSERT INTO accounts VALUES ('x', 'a', '1010', 'الصندوق', 12.5), ('y', 'a', '1010', 'الصندوق', 0);
+    INSERT INTO employees VALUES ('e1', 'a', 'EMP-1', 'سلمى'), ('e2', 'a', 'EMP-1', 'كريم');
+    INSERT INTO role_permissions VALUES ('g1', 'r', 'p'), ('g2', 'r', 'p');
+    INSERT INTO fiscal_years VALUES ('f25', 'a', '2025-01-01', '2025-12-31', 0),
+      ('f26', 'a', '2025-07-01', '2026-06-30', 1), ('f27', 'a', '2025-09-01', '2026-12-31', 0);
+    INSERT INTO sales_invoices VALUES ('i', 'a', 'INV-1', '2025-03-04', NULL);
+    INSERT INTO journal_entries VALUES ('j', 'a', 'JE-1', '2025-08-09', NULL);
+    INSERT INTO stock_moves (id, company_id, reference_type, reference_id, created_at) VALUES
+      ('m1', 'a', 'SALES_INVOICE', 'i', '2026-01-01 08:00:00'), ('m2', 'a', 'OPENING', 'j', '2026-01-01 08:00:00'),
+      ('m3', 'a', 'SALES_INVOICE', 'gone', '2026-08-01 08:00:00'), ('m4', 'a', NULL, NULL, '2030-01-01 08:00:00');`
+
+  it('keeps its rows, gains what it lacks, and fills in what can be known', () => {
+    db.exec(OLD)
+    initDatabase()
+    assert.deepEqual(db.all('SELECT id, balance, is_posting FROM accounts'), [
+      { id: 'x', balance: 12.5, is_posting: 1 },
+      { id: 'y', balance: 0, is_posting: 1 },
+    ])
+    assert.deepEqual(column("SELECT username FROM users WHERE id LIKE 'u_'"), ['info', 'info2', null, 'info'])
+    assert.deepEqual(column("SELECT id FROM role_permissions WHERE role_id = 'r'"), ['g1'])
+    assert.deepEqual(
+      db
+        .all('SELECT move_date, fiscal_year_id FROM stock_moves ORDER BY id')
+        .map((row) => Object.values(row)),
+      [
+        ['2025-03-04', 'f25'],
+        ['2025-08-09', 'f26'],
+        ['2026-08-01', 'f27'],
+        ['2030-01-01', null],
+      ],
+    )
+    db.exec("INSERT INTO departments (id, company_id, code, name) VALUES ('d', 'a', 'DEP-001', 'الإدارة')")
+
+    const before = contents()
+    initDatabase()
+    assert.deepEqual(contents(), before)
+  })
+})
+
+describe('user names', () => {
+  it('come from the name where no address helps, and never meet another of the company', () => {
+    initDatabase()
+    addUsers(
+      ['u1', 'a', { username: 'Mona_Ali' }],
+      ['u2', 'a', { username: ' ', email: '@x', name: ' Mona Ali ' }],
+      ['u3', 'b', { name: 'Mona Ali' }],
+    )
+    fillUserNames(db.getDatabase(), { orName: true })
+    assert.deepEqual(column("SELECT username FROM users WHERE id LIKE 'u_'"), [
+      'Mona_Ali',
+      'mona_ali2',
+      'mona_ali',
+    ])
+  })
+})
+
+describe('the primary administrator', () => {
+  const status = () => db.all('SELECT id, is_primary_super_admin AS marked, status FROM users')
+
+  it('is made active again with its password, and no company user is taken for it', () => {
+    initDatabase()
+    addUsers(['u1', 'a', { username: 'superadmin', email: 'platform@example.com', status: 'SUSPENDED' }])
+    db.exec("UPDATE users SET status = 'SUSPENDED', is_primary_super_admin = 0")
+    const hash = column('SELECT password_hash FROM users')
+    process.env.QORVELIUM_SUPERADMIN_PASSWORD = 'Another-1'
+    initDatabase()
+    assert.deepEqual(status(), [
+      { id: 'user_superadmin', marked: 1, status: 'ACTIVE' },
+      { id: 'u1', marked: 0, status: 'SUSPENDED' },
+    ])
+    assert.deepEqual(column('SELECT password_hash FROM users'), hash)
+  })
+
+  it('is not created without its settings, and an empty address marks nobody', (test) => {
+    const warn = test.mock.method(console, 'warn', () => {})
+    process.env.QORVELIUM_SUPERADMIN_EMAIL = ''
+    process.env.QORVELIUM_SUPERADMIN_PASSWORD = ''
+    initDatabase()
+    addUsers(['u1', null, { email: '' }])
+    initDatabase()
+    assert.deepEqual(status(), [{ id: 'u1', marked: 0, status: 'ACTIVE' }])
+    assert.deepEqual(warn.mock.calls[0]?.arguments, [
+      '[Database] Super Admin verification warning:',
+      'Password must be a non-empty string',
+    ])
+    assert.equal(column('SELECT COUNT(*) FROM roles')[0], 10)
+  })
+})
+
+describe('rights', () => {
+  it('that were taken from a system role stay taken; new ones reach the roles that they are for', () => {
+    initDatabase()
+    db.exec(`DELETE FROM role_permissions WHERE role_id = 'role_sales' AND permission_id = 'sales.invoice.post';
+      DELETE FROM permissions WHERE id = 'sales.order.view'`)
+    initDatabase()
+    const granted =
+      "SELECT permission_id FROM role_permissions WHERE role_id = 'role_sales' AND permission_id"
+    assert.deepEqual(column(`${granted} IN ('sales.invoice.post', 'sales.order.view')`), ['sales.order.view'])
+  })
+
+  it('of their roles are copied to users who have none of their own, except to administrators', () => {
+    initDatabase()
+    addUsers(['admin', 'a'], ['clerk', 'a'], ['chosen', 'a'])
+    db.exec(`INSERT INTO user_roles (user_id, role_id) VALUES ('admin', 'role_company_admin'),
+        ('clerk', 'role_sales'), ('clerk', 'role_purchasing'), ('chosen', 'role_sales');
+      INSERT INTO user_permissions (id, user_id, permission_id) VALUES ('own', 'chosen', 'hr.leave.view')`)
+    initDatabase()
+    const [copied] = column(`SELECT COUNT(DISTINCT permission_id) FROM role_permissions
+      WHERE role_id IN ('role_sales', 'role_purchasing')`)
+    assert.deepEqual(
+      db.all(
+        'SELECT user_id, COUNT(*) AS n, MIN(id) GLOB ? AS named FROM user_permissions GROUP BY 1',
+        'up_*',
+      ),
+      [
+        { user_id: 'chosen', n: 1, named: 0 },
+        { user_id: 'clerk', n: copied, named: 1 },
+      ],
+    )
+  })
+
+  /** Users without any right, and who of them manages a company after the next start. */
+  const appointments: [string, () => void, string[]][] = [
+    [
+      'the oldest active user of each company',
+      () => addUsers(['u1', 'a', { status: 'SUSPENDED' }], ['u2', 'a'], ['u3', 'a'], ['u4', 'b']),
+      ['u2', 'u4'],
+    ],
+    [
+      'nobody where somebody does already, even if suspended',
+      () => {
+        addUsers(['u1', 'a', { status: 'SUSPENDED' }], ['u2', 'a'])
+        db.exec("INSERT INTO user_roles (user_id, role_id) VALUES ('u1', 'role_company_admin')")
+      },
+      ['u1'],
+    ],
+    [
+      'no platform administrator and nobody with a right of his own',
+      () => {
+        addUsers(['u1', 'a', { is_super_admin: 1 }], ['u2', 'a'], ['u3', null])
+        db.exec(
+          "INSERT INTO user_permissions (id, user_id, permission_id) VALUES ('x', 'u2', 'hr.leave.view')",
+        )
+      },
+      [],
+    ],
+  ]
+  for (const [name, prepare, expected] of appointments) {
+    it(`put in charge of a company: ${name}`, () => {
+      initDatabase()
+      prepare()
+      initDatabase()
+      assert.deepEqual(
+        column("SELECT user_id FROM user_roles WHERE role_id = 'role_company_admin' ORDER BY 1"),
+        expected,
+      )
+    })
+  }
+
+  it('are added within a transaction and go with it', () => {
+    initDatabase()
+    db.exec('DELETE FROM roles')
+    assert.throws(() =>
+      db.transaction(() => {
+        ensureRolesAndPermissions(db)
+        assert.equal(column('SELECT COUNT(*) FROM roles')[0], 10)
+        throw new Error('stop')
+      }),
+    )
+    assert.equal(column('SELECT COUNT(*) FROM roles')[0], 0)
+  })
+})
+
+describe('the platform file', () => {
+  it('is brought up to date beside the company file, and does not stop the start when it cannot be', (test) => {
+    initDatabase()
+    assert.equal(centralDb.get('SELECT id FROM users')?.id, 'user_superadmin')
+
+    const warn = test.mock.method(console, 'warn', () => {})
+    db.close()
+    rmSync(db.DEFAULT_DB_PATH)
+    mkdirSync(db.DEFAULT_DB_PATH)
+    initDatabase()
+    assert.equal(warn.mock.calls[0]?.arguments[0], '[Database] Platform file not brought up to date:')
+    db.close()
+    rmSync(db.DEFAULT_DB_PATH, { recursive: true })
+  })
+})

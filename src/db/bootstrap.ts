@@ -1,0 +1,76 @@
+import { copyRoleGrants, dropRepeatedGrants, fillUserNames, placeStockMoves } from './backfills.ts'
+import { BASE_TABLES } from './baseSchema.ts'
+import { BACK_OFFICE_TABLES, BUILT_IN_TABLES, LATER_INDEXES } from './builtInTables.ts'
+import { COLUMN_REPAIRS } from './columnRepairs.ts'
+import type { Connection } from './connection.ts'
+import { getCentralDatabase, getDatabase, hasOwnPlatformFile } from './connections.ts'
+import { migrationEngine } from './migrations/engine.ts'
+import { ensureRolesAndPermissions } from './permissions.ts'
+import { ensurePrimaryAdmin, markPrimaryAdmins } from './primaryAdmin.ts'
+import { ensureColumns, ensureIndexes, ensureTable } from './schema.ts'
+
+/**
+ * Brings the database to its current state, whatever its age: the active file, whose connection it gives back,
+ * and the platform file where that is another one. It runs at every start and does only what is missing. Call
+ * it outside a transaction, since each migration has its own.
+ */
+export function initDatabase(): Connection {
+  const connection = getDatabase()
+  bringUpToDate(connection)
+  if (hasOwnPlatformFile()) {
+    orWarn('[Database] Platform file not brought up to date:', () => bringUpToDate(getCentralDatabase()))
+  }
+  return connection
+}
+
+function bringUpToDate(connection: Connection): void {
+  connection.transaction(ensureSchema)
+  orWarn('[Database] Versioned migration warning:', () =>
+    migrationEngine.runMigrations(connection, { autoBackup: false }),
+  )
+  // The migrations may have made tables that lack repaired columns, or that such a column refers to.
+  connection.transaction(repairColumns)
+  orWarn('[Database] Super Admin verification warning:', () => ensurePrimaryAdmin(connection))
+  orWarn('[Database] Roles and permissions verification note:', () => ensureRolesAndPermissions(connection))
+}
+
+function ensureSchema(connection: Connection): void {
+  // Tables of old files get their columns first, since indexes of the base schema may name them.
+  repairColumns(connection)
+  for (const table of BASE_TABLES) ensureTable(connection, table)
+  repairColumns(connection)
+
+  for (const table of BUILT_IN_TABLES) ifPossible(() => ensureTable(connection, table))
+  ifPossible(() => dropRepeatedGrants(connection))
+  for (const indexes of LATER_INDEXES) ifPossible(() => ensureIndexes(connection, indexes))
+  ifPossible(() => placeStockMoves(connection))
+  ifPossible(() => fillUserNames(connection))
+  ifPossible(() => copyRoleGrants(connection))
+  orWarn('[Database] Delegated admin schema migration note:', () => {
+    markPrimaryAdmins(connection)
+    for (const table of BACK_OFFICE_TABLES) ensureTable(connection, table)
+  })
+}
+
+function repairColumns(connection: Connection): void {
+  for (const [table, columns] of Object.entries(COLUMN_REPAIRS)) {
+    ensureColumns(connection, table, columns, 'ignore')
+  }
+}
+
+/** A step that old data may stand in the way of; what it would have done is tried again at the next start. */
+function ifPossible(step: () => void): void {
+  try {
+    step()
+  } catch {
+    // The engine has undone the failing statement; the other steps do not depend on it.
+  }
+}
+
+function orWarn(warning: string, step: () => void): void {
+  try {
+    step()
+  } catch (error) {
+    console.warn(warning, (error as Error).message)
+  }
+}

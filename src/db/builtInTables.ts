@@ -1,0 +1,167 @@
+import { COMPANY, type Indexes, NOW, type Table } from './schema.ts'
+
+const USER = 'TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE'
+const PRODUCT = 'product_id TEXT NOT NULL REFERENCES products(id) ON DELETE CASCADE'
+const WAREHOUSE = 'warehouse_id TEXT NOT NULL REFERENCES warehouses(id) ON DELETE CASCADE'
+
+/** Tables that came after the base schema and are made at every start where they are missing. */
+export const BUILT_IN_TABLES: readonly Table[] = [
+  {
+    // The quantity on hand of a product in a warehouse.
+    name: 'warehouse_stock',
+    columns: `id TEXT PRIMARY KEY,
+      ${COMPANY},
+      ${WAREHOUSE},
+      ${PRODUCT},
+      quantity REAL NOT NULL DEFAULT 0.0,
+      updated_at ${NOW},
+      UNIQUE (company_id, warehouse_id, product_id)`,
+    indexes: ['idx_wh_stock_wh (warehouse_id)', 'idx_wh_stock_prod (product_id)'],
+  },
+  {
+    // Rights that a user holds besides those of the roles.
+    name: 'user_permissions',
+    columns: `id TEXT PRIMARY KEY,
+      company_id TEXT REFERENCES companies(id) ON DELETE CASCADE,
+      user_id ${USER},
+      permission_id TEXT NOT NULL REFERENCES permissions(id) ON DELETE CASCADE,
+      assigned_at ${NOW},
+      UNIQUE (user_id, permission_id)`,
+    indexes: ['idx_user_perms_user (user_id)', 'idx_user_perms_company (company_id)'],
+  },
+  {
+    // What a user has hidden from the sidebar, as a JSON array.
+    name: 'user_menu_preferences',
+    columns: `id TEXT PRIMARY KEY,
+      user_id ${USER},
+      ${COMPANY},
+      hidden_items TEXT NOT NULL DEFAULT '[]',
+      updated_at ${NOW},
+      UNIQUE (user_id, company_id)`,
+    indexes: ['idx_user_menu_pref (user_id, company_id)'],
+  },
+  {
+    name: 'product_warehouses',
+    columns: `id TEXT PRIMARY KEY,
+      ${COMPANY},
+      ${PRODUCT},
+      ${WAREHOUSE},
+      assigned_at ${NOW},
+      UNIQUE (product_id, warehouse_id)`,
+    indexes: [
+      'idx_prod_wh_prod (product_id)',
+      'idx_prod_wh_wh (warehouse_id)',
+      'idx_prod_wh_company (company_id)',
+    ],
+  },
+  {
+    name: 'departments',
+    columns: `id TEXT PRIMARY KEY,
+      ${COMPANY},
+      code TEXT NOT NULL,
+      name TEXT NOT NULL,
+      name_en TEXT,
+      description TEXT,
+      manager_id TEXT REFERENCES employees(id) ON DELETE SET NULL,
+      manager_name TEXT,
+      is_active INTEGER NOT NULL DEFAULT 1,
+      created_at ${NOW},
+      updated_at ${NOW},
+      UNIQUE (company_id, code)`,
+    indexes: ['idx_departments_company (company_id)', 'idx_departments_code (company_id, code)'],
+    uniqueIndexes: ['idx_departments_unique_code (company_id, code)'],
+  },
+  {
+    name: 'positions',
+    columns: `id TEXT PRIMARY KEY,
+      ${COMPANY},
+      department_id TEXT REFERENCES departments(id) ON DELETE SET NULL,
+      code TEXT NOT NULL,
+      title TEXT NOT NULL,
+      title_en TEXT,
+      description TEXT,
+      basic_salary_min REAL DEFAULT 0.0,
+      basic_salary_max REAL DEFAULT 0.0,
+      is_active INTEGER NOT NULL DEFAULT 1,
+      created_at ${NOW},
+      updated_at ${NOW},
+      UNIQUE (company_id, code)`,
+    indexes: [
+      'idx_positions_company (company_id)',
+      'idx_positions_dept (department_id)',
+      'idx_positions_code (company_id, code)',
+    ],
+    uniqueIndexes: ['idx_positions_unique_code (company_id, code)'],
+  },
+]
+
+/** Tables of the back office. */
+export const BACK_OFFICE_TABLES: readonly Table[] = [
+  {
+    // What a delegated administrator may do.
+    name: 'admin_permissions',
+    columns: `admin_id ${USER},
+      permission_key TEXT NOT NULL,
+      granted_by TEXT,
+      created_at TEXT DEFAULT (datetime('now')),
+      PRIMARY KEY (admin_id, permission_key)`,
+    indexes: ['idx_admin_permissions_admin (admin_id)'],
+  },
+  {
+    // The companies of a delegated administrator whose scope is "SELECTED".
+    name: 'admin_company_assignments',
+    columns: `admin_id ${USER},
+      ${COMPANY},
+      assigned_by TEXT,
+      created_at TEXT DEFAULT (datetime('now')),
+      PRIMARY KEY (admin_id, company_id)`,
+    indexes: [
+      'idx_admin_company_assignments_admin (admin_id)',
+      'idx_admin_company_assignments_company (company_id)',
+    ],
+  },
+  {
+    name: 'superadmin_audit_logs',
+    columns: `id TEXT PRIMARY KEY,
+      company_id TEXT REFERENCES companies(id) ON DELETE SET NULL,
+      user_id TEXT REFERENCES users(id) ON DELETE SET NULL,
+      user_name TEXT,
+      action TEXT NOT NULL,
+      module TEXT NOT NULL DEFAULT 'SUPER_ADMIN',
+      entity_type TEXT NOT NULL,
+      entity_id TEXT,
+      old_values TEXT,
+      new_values TEXT,
+      ip_address TEXT,
+      user_agent TEXT,
+      created_at ${NOW},
+      actor_timezone TEXT,
+      status TEXT NOT NULL DEFAULT 'SUCCESS',
+      details TEXT`,
+    indexes: [
+      'idx_sa_audit_created (created_at)',
+      'idx_sa_audit_action (action)',
+      'idx_sa_audit_module (module)',
+      'idx_sa_audit_user (user_id)',
+      'idx_sa_audit_company (company_id)',
+    ],
+  },
+]
+
+/** Indexes of base tables on columns that only the repairs add, or on values that old files may hold twice. */
+export const LATER_INDEXES: readonly Indexes[] = [
+  { name: 'products', indexes: ['idx_products_barcode (barcode)'] },
+  {
+    name: 'stock_moves',
+    indexes: [
+      'idx_stock_moves_prod_date (company_id, product_id, created_at)',
+      'idx_stock_moves_fy_date (company_id, fiscal_year_id, move_date)',
+      "idx_stock_moves_undated (id) WHERE COALESCE(move_date, '') = ''",
+    ],
+  },
+  // Without these, deleting a row would read the whole table to see whether another one refers to it.
+  { name: 'accounts', indexes: ['idx_accounts_parent (parent_id)'] },
+  { name: 'journal_entries', indexes: ['idx_journal_entries_reversal (reversal_entry_id)'] },
+  { name: 'employees', uniqueIndexes: ['idx_employees_unique_code (company_id, code)'] },
+  { name: 'role_permissions', uniqueIndexes: ['idx_role_permissions_pair (role_id, permission_id)'] },
+]

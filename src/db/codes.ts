@@ -1,0 +1,75 @@
+import { randomBytes } from 'node:crypto'
+import { db } from './connections.ts'
+import { identifier } from './sql.ts'
+
+/** A short random id, such as `cust_5f0c9a1b7e42`, that no row of the table has. */
+export function newRowId(prefix: string, table: string): string {
+  const taken = `SELECT 1 FROM ${identifier(table)} WHERE id = ?`
+  let id: string
+  do id = prefix + randomBytes(6).toString('hex')
+  while (db.get(taken, id))
+  return id
+}
+
+/** How the running codes of a company's rows are formed: `CUST-0007` has the prefix `CUST-` and four digits. */
+export interface CodeSequence {
+  table: string
+  column?: string
+  companyId: string
+  prefix: string
+  /** Shorter numbers are filled up with zeros, longer ones stand as they are. */
+  digits: number
+  first?: number
+  /** Takes the lowest free number. Otherwise a number below the highest one is never given again. */
+  fillGaps?: boolean
+  /** Codes that count as used although no row has them. */
+  blocked?: readonly string[]
+}
+
+/** The next code of a sequence. All rows of the company count, whatever their state. */
+export function nextFreeCode(sequence: CodeSequence): string {
+  const { prefix, digits, first = 1, fillGaps = false } = sequence
+  const codeOf = (number: number) => prefix + String(number).padStart(digits, '0')
+  if (!fillGaps) return codeOf(Math.max(first, highestNumber(sequence) + 1))
+
+  const used = usedCodes(sequence)
+  let number = first
+  while (used.has(codeOf(number))) number++
+  return codeOf(number)
+}
+
+/** Numbers with more digits are not exact; a code that has them is no running one. */
+const MOST_DIGITS = 15
+
+/**
+ * As text, "9" comes after "10". So the last code of each length is asked for, which the indexes made by
+ * `codeIndexes` answer at once, however many codes there are.
+ */
+function highestNumber({ table, column = 'code', companyId, prefix, blocked = [] }: CodeSequence): number {
+  const code = identifier(column)
+  const codes = `SELECT ${code} AS code FROM ${identifier(table)} WHERE company_id = ?`
+  const lastOfLength = `${codes} AND LENGTH(${code}) = ? AND ${code} BETWEEN ? AND ?
+    AND SUBSTR(${code}, ?) NOT GLOB '*[^0-9]*' ORDER BY ${code} DESC LIMIT 1`
+
+  const found = blocked.filter((blockedCode) => blockedCode.startsWith(prefix))
+  const longest = db.get<{ code: string | null }>(`${codes} ORDER BY LENGTH(${code}) DESC LIMIT 1`, companyId)
+  const mostDigits = Math.min((longest?.code?.length ?? 0) - prefix.length, MOST_DIGITS)
+  for (let digits = 1; digits <= mostDigits; digits++) {
+    const [length, lowest, highest] = [prefix.length + digits, `${prefix}0`, prefix + '9'.repeat(digits)]
+    const last = db.get<{ code: string }>(lastOfLength, companyId, length, lowest, highest, prefix.length + 1)
+    if (last) found.push(last.code)
+  }
+  const numbers = found.map((used) => used.slice(prefix.length)).filter((rest) => /^\d{1,15}$/.test(rest))
+  return Math.max(0, ...numbers.map(Number))
+}
+
+function usedCodes({ table, column = 'code', companyId, prefix, blocked = [] }: CodeSequence): Set<string> {
+  const name = identifier(column)
+  const rows = db.all<{ code: string }>(
+    `SELECT ${name} AS code FROM ${identifier(table)} WHERE company_id = ? AND ${name} >= ? AND ${name} < ?`,
+    companyId,
+    `${prefix}0`,
+    `${prefix}:`,
+  )
+  return new Set([...blocked, ...rows.map(({ code }) => code)])
+}

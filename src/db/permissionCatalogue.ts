@@ -1,0 +1,160 @@
+/** Every right by its module and resource, with its actions. A key joins the three parts with points. */
+const ACTIONS: Readonly<Record<string, string>> = {
+  'accounting.journal': 'view create edit delete approve post cancel export print',
+  'accounting.account': 'view create edit delete export',
+  'accounting.report': 'view export print',
+  'accounting.entries': 'view',
+  'sales.customer': 'view create edit delete export',
+  'sales.quotation': 'view create edit delete approve export print',
+  'sales.order': 'view create edit delete approve export print',
+  'sales.invoice': 'view create edit delete approve post cancel export print',
+  'sales.collection': 'view create edit delete post export',
+  'sales.report': 'view',
+  'purchasing.supplier': 'view create edit delete export',
+  'purchasing.request': 'view create edit delete approve export',
+  'purchasing.order': 'view create edit delete approve export print',
+  'purchasing.invoice': 'view create edit delete approve post cancel export print',
+  'purchasing.bill': 'view',
+  inventory: 'view',
+  'inventory.product': 'view create edit delete export',
+  'inventory.warehouse': 'view create edit delete manage',
+  'inventory.receipt': 'view create edit approve post',
+  'inventory.transfer': 'view create edit approve post',
+  'inventory.count': 'view create edit post',
+  'inventory.movement': 'view',
+  'inventory.report': 'view',
+  'warehouse.document': 'view create',
+  'manufacturing.bom': 'view create edit delete approve export print print_list print_details',
+  'manufacturing.order': 'view create edit delete approve post cancel export print',
+  'manufacturing.production': 'view',
+  'manufacturing.consumption': 'view create post',
+  'manufacturing.scrap': 'view create post',
+  'hr.employee': 'view create edit delete export print',
+  'hr.department': 'view create edit delete',
+  'hr.position': 'view create edit delete',
+  'hr.shift': 'view create edit delete',
+  'hr.attendance': 'view create edit post delete export print',
+  'hr.leave': 'view create edit approve delete export print',
+  'hr.payroll': 'view create edit approve post print settle reverse',
+  'hr.reports': 'view',
+  'projects.project': 'view create edit delete',
+  'projects.budget': 'view create edit approve',
+  company: 'settings',
+  'settings.company': 'view edit',
+  'settings.users': 'view create edit delete',
+  'settings.roles': 'view create edit delete',
+}
+
+export interface Permission {
+  /** The key that guards name. */
+  id: string
+  module: string
+  resource: string
+  action: string
+}
+
+export const PERMISSIONS: readonly Permission[] = Object.entries(ACTIONS).flatMap(([path, actions]) => {
+  const [module = '', resource = module] = path.split('.')
+  return actions.split(' ').map((action) => ({ id: `${path}.${action}`, module, resource, action }))
+})
+
+export interface SystemRole {
+  code: string
+  name: string
+  description: string
+  /** Marks the ids of the role's grants. */
+  tag: string
+  /** The keys that the role holds from the beginning; a star stands for any ending. */
+  keys: readonly string[]
+  except?: string
+}
+
+export const SYSTEM_ROLES: readonly SystemRole[] = [
+  {
+    code: 'COMPANY_ADMIN',
+    name: 'مدير الشركة (Company Admin)',
+    description: 'صلاحيات كاملة لإدارة كافة العمليات وإعدادات الشركة والمستخدمين.',
+    tag: 'admin',
+    keys: ['*'],
+  },
+  {
+    code: 'GENERAL_MANAGER',
+    name: 'المدير العام (General Manager)',
+    description: 'صلاحيات تشغيلية وإشرافية كاملة على كافة الأقسام والعمليات.',
+    tag: 'gm',
+    keys: ['*'],
+    except: 'settings.roles*',
+  },
+  {
+    code: 'ACCOUNTANT',
+    name: 'المحاسب (Accountant)',
+    description: 'إدارة دليل الحسابات وقيود اليومية والتحصيلات والمدفوعات والتقارير المالية.',
+    tag: 'acc',
+    keys: [
+      'accounting.*',
+      'sales.customer*',
+      'sales.invoice.view*',
+      'sales.collection*',
+      'purchasing.supplier*',
+      'inventory.product.view*',
+    ],
+  },
+  {
+    code: 'HR',
+    name: 'الموارد البشرية (HR)',
+    description: 'إدارة ملفات الموظفين والأقسام والوظائف والإجازات والحضور ومسيرات الرواتب.',
+    tag: 'hr',
+    keys: ['hr.*'],
+  },
+  {
+    code: 'SALES',
+    name: 'المبيعات (Sales)',
+    description: 'إدارة العملاء وعروض الأسعار وأوامر البيع وفواتير المبيعات ومتابعة التحصيلات.',
+    tag: 'sales',
+    keys: ['sales.*', 'inventory.product.view'],
+  },
+  {
+    code: 'PURCHASING',
+    name: 'المشتريات (Purchasing)',
+    description: 'إدارة الموردين وطلبات وعروض الشراء وأوامر الشراء وفواتير المشتريات.',
+    tag: 'purch',
+    keys: ['purchasing.*', 'inventory.product.view'],
+  },
+  {
+    code: 'WAREHOUSE',
+    name: 'المستودعات (Warehouse)',
+    description: 'إدارة أرصدة المخزون وحركات الإضافة والصرف والتحويلات والجرد الدوري.',
+    tag: 'wh',
+    keys: ['inventory.*', 'warehouse.*', 'purchasing.order.view', 'manufacturing.order.view'],
+  },
+  {
+    code: 'PRODUCTION',
+    name: 'الإنتاج والتصنيع (Production)',
+    description: 'إدارة قوائم المواد (BOM) والوصفات وأوامر الإنتاج واستهلاك الخامات والهالك.',
+    tag: 'prod',
+    keys: ['manufacturing.*', 'inventory.product.view'],
+  },
+  {
+    code: 'PROJECT_MANAGER',
+    name: 'مدير المشروعات (Project Manager)',
+    description: 'إدارة المشروعات والميزانيات التقديرية والتكاليف والربحية ومتابعة الإنجاز.',
+    tag: 'pm',
+    keys: ['projects.*', 'purchasing.*', 'hr.employee.view*'],
+  },
+  {
+    code: 'AUDITOR',
+    name: 'المراجع الداخلي (Auditor)',
+    description: 'مراجعة قيود اليومية وميزان المراجعة والتدقيق والرقابة المالية وسجلات العمليات.',
+    tag: 'audit',
+    keys: ['accounting.*', 'reports.*', 'settings.company.view*'],
+  },
+]
+
+/** Whether a system role holds a key from the beginning. Keys that migrations add count as well. */
+export function holdsKey({ keys, except }: SystemRole, key: string): boolean {
+  return keys.some((pattern) => fits(pattern, key)) && !(except && fits(except, key))
+}
+
+function fits(pattern: string, key: string): boolean {
+  return pattern.endsWith('*') ? key.startsWith(pattern.slice(0, -1)) : key === pattern
+}

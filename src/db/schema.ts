@@ -1,0 +1,121 @@
+import type { Connection, Value } from './connection.ts'
+
+/** A table as data. Bootstrap and migrations make what is missing of it and leave alone what is there. */
+export interface Table extends Indexes {
+  /** Columns and constraints, as they stand between the brackets of CREATE TABLE. */
+  columns: string
+}
+
+/** Indexes of a table, each as its name and its columns: `idx_products_sku (sku)`. */
+export interface Indexes {
+  /** The table's name. */
+  name: string
+  indexes?: readonly string[]
+  uniqueIndexes?: readonly string[]
+}
+
+/** Columns to add: the name, and the type with its default and reference. */
+export type Columns = Readonly<Record<string, string>>
+
+/** What becomes of a column that cannot be added. */
+export type OnError = 'raise' | 'log' | 'ignore'
+
+/** The column of every row that belongs to a company and goes with it. */
+export const COMPANY = 'company_id TEXT NOT NULL REFERENCES companies(id) ON DELETE CASCADE'
+
+/** The type of an instant that is noted when the row is made, in UTC. */
+export const NOW = "TEXT NOT NULL DEFAULT (datetime('now'))"
+
+/** What a column of running codes needs: one index finds a code, the other the last one that was given. */
+export const codeIndexes = (table: string, column = 'code'): string[] => [
+  `idx_${table}_company_${column} (company_id, ${column})`,
+  `idx_${table}_last_${column} (company_id, LENGTH(${column}), ${column})`,
+]
+
+export function ensureTable(connection: Connection, table: Table): void {
+  connection.exec(`CREATE TABLE IF NOT EXISTS ${table.name} (${table.columns});`)
+  ensureIndexes(connection, table)
+}
+
+export function ensureIndexes(
+  connection: Connection,
+  { name, indexes = [], uniqueIndexes = [] }: Indexes,
+): void {
+  const create = (kind: string) => (index: string) =>
+    `CREATE ${kind} IF NOT EXISTS ${index.replace(' (', ` ON ${name} (`)};`
+  connection.exec([...indexes.map(create('INDEX')), ...uniqueIndexes.map(create('UNIQUE INDEX'))].join('\n'))
+}
+
+/**
+ * Adds the columns that a table lacks. A table that does not exist is passed over. So is a column that refers
+ * to such a table, since nothing could be inserted any more: a later call adds it.
+ */
+export function ensureColumns(
+  connection: Connection,
+  table: string,
+  columns: Columns,
+  onError: OnError = 'raise',
+): void {
+  const existing = columnsOf(connection, table)
+  if (existing.size === 0) return
+  for (const [column, type] of Object.entries(columns)) {
+    if (existing.has(column) || !canRefer(connection, type)) continue
+    try {
+      connection.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${type};`)
+    } catch (error) {
+      if (onError === 'raise') throw error
+      if (onError === 'log') {
+        console.warn(`[Database] Column ${table}.${column} not added:`, (error as Error).message)
+      }
+    }
+  }
+}
+
+export function hasTable(connection: Connection, table: string): boolean {
+  return Boolean(connection.get("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?", table))
+}
+
+function columnsOf(connection: Connection, table: string): Set<string> {
+  const rows = connection.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', table)
+  return new Set(rows.map(({ name }) => name))
+}
+
+function canRefer(connection: Connection, type: string): boolean {
+  const target = /\bREFERENCES\s+(\w+)/i.exec(type)?.[1]
+  return !target || hasTable(connection, target)
+}
+
+/** Inserts a row unless its id or another unique value is taken. Tells whether it did. */
+export function insertIfMissing(
+  connection: Pick<Connection, 'run'>,
+  table: string,
+  row: Readonly<Record<string, Value>>,
+): boolean {
+  const columns = Object.keys(row)
+  const { changes } = connection.run(
+    `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})
+     ON CONFLICT DO NOTHING`,
+    ...Object.values(row),
+  )
+  return changes > 0
+}
+
+/** Whether any row of any table still refers to a row. Tables named in `except` do not count. */
+export function isReferenced(
+  connection: Pick<Connection, 'all' | 'get'>,
+  table: string,
+  id: string,
+  except: readonly string[] = [],
+): boolean {
+  const references = connection.all<{ child: string; column: string }>(
+    `SELECT child.name AS child, reference."from" AS column
+     FROM sqlite_schema child JOIN pragma_foreign_key_list(child.name) reference
+     WHERE child.type = 'table' AND reference."table" = ?`,
+    table,
+  )
+  return references.some(
+    ({ child, column }) =>
+      !except.includes(child) &&
+      connection.get(`SELECT 1 FROM "${child}" WHERE "${column}" = ?`, id) !== undefined,
+  )
+}

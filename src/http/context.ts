@@ -1,0 +1,89 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Company, Role, SessionDetails, SessionUser } from '../access/types.ts'
+import { type Approval, extractManagerApproval } from './approval.ts'
+import { Refusal } from './refusal.ts'
+
+export interface CtxFacts {
+  req: IncomingMessage
+  res: ServerResponse
+  path: string
+  query?: URLSearchParams
+  /** The parsed JSON body; anything but a record counts as an empty one. */
+  body?: unknown
+}
+
+/**
+ * One request on its way through the server: what it asks, who asks it and what day it is there. Services take
+ * it as their first argument. `user` and `companyId` can be relied on: without them the request is refused.
+ */
+export class Ctx {
+  readonly req: IncomingMessage
+  readonly res: ServerResponse
+  readonly method: string
+  readonly path: string
+  readonly query: Record<string, string | undefined>
+  readonly body: Record<string, unknown>
+  /** The parts of the path that the matched row names, as they arrived. */
+  params: Record<string, string> = {}
+
+  session: SessionDetails | null = null
+  token: string | null = null
+  /** Why a session that exists does not count. */
+  authError: { statusCode: number; code: string; message: string } | null = null
+
+  /** The zone in which this request's local times are read and written. */
+  clientTimezone = 'Africa/Cairo'
+  clientDeviceTime: string | null = null
+  /** The day that counts as today for this request, `YYYY-MM-DD`. */
+  clientLocalDate = ''
+
+  #approval: Approval | undefined
+
+  constructor({ req, res, path, query, body }: CtxFacts) {
+    this.req = req
+    this.res = res
+    this.method = req.method ?? 'GET'
+    this.path = path
+    this.query = query ? Object.fromEntries([...query].reverse()) : {}
+    this.body = body && typeof body === 'object' && !Array.isArray(body) ? { ...body } : {}
+  }
+
+  get user(): SessionUser {
+    if (!this.session) throw new Refusal('يرجى تسجيل الدخول أولاً.', { status: 401, code: 'UNAUTHORIZED' })
+    return this.session.user
+  }
+
+  /** The company whose books this request works on. Platform administrators have none. */
+  get companyId(): string {
+    const id = this.user.company_id
+    if (!id) throw new Refusal('هذا الإجراء متاح لحسابات الشركات فقط.', { status: 403, code: 'NO_COMPANY' })
+    return id
+  }
+
+  get company(): Company | null {
+    return this.session?.company ?? null
+  }
+
+  get roles(): Role[] {
+    return this.session?.roles ?? []
+  }
+
+  get permissions(): string[] {
+    return this.session?.permissions ?? []
+  }
+
+  /** A manager's consent, as far as the request carries one. */
+  get approval(): Approval {
+    this.#approval ??= extractManagerApproval(this.body, this.req.headers)
+    return this.#approval
+  }
+
+  /** The address of the peer, for the audit trail. */
+  get ipAddress(): string {
+    return this.req.socket.remoteAddress ?? '127.0.0.1'
+  }
+
+  get userAgent(): string {
+    return this.req.headers['user-agent'] ?? 'Browser'
+  }
+}

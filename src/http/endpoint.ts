@@ -1,0 +1,46 @@
+import type { Ctx } from './context.ts'
+import { sendError, sendNotFound, sendSuccess } from './envelope.ts'
+import { Refusal } from './refusal.ts'
+import type { Run } from './routes.ts'
+
+export interface EndpointOptions<T> {
+  /** The status of a success; 200 unless something is created. */
+  status?: number
+  /** What a success says, if the result itself does not say it. */
+  message?: string | ((result: T) => string)
+  /** What is answered, with status 404, when the service finds nothing. */
+  missing?: string
+}
+
+/**
+ * Makes a route's work of a service call: sends its result in the envelope and turns an error into its answer.
+ */
+export function endpoint<T>(
+  call: (ctx: Ctx) => T | Promise<T>,
+  { status = 200, message, missing }: EndpointOptions<T> = {},
+): Run {
+  return async (ctx) => {
+    try {
+      const result = await call(ctx)
+      if (missing !== undefined && (result === undefined || result === null)) {
+        sendNotFound(ctx.res, missing)
+        return
+      }
+      const text = typeof message === 'function' ? message(result) : message
+      sendSuccess(ctx.res, result ?? undefined, text, status)
+    } catch (error) {
+      sendFailure(ctx, error)
+    }
+  }
+}
+
+/** Tells the user of a refusal; a defect is logged, and its wording stays here. */
+export function sendFailure(ctx: Ctx, error: unknown): void {
+  if (error instanceof Refusal) {
+    const { message, status, code, details } = error
+    sendError(ctx.res, message, status, code || details ? { ...details, ...(code ? { code } : {}) } : null)
+    return
+  }
+  console.error(`[Server] ${ctx.method} ${ctx.path} failed:`, error)
+  sendError(ctx.res, 'حدث خطأ غير متوقع في الخادم. لم يتم حفظ أي تغيير.', 500, 'INTERNAL_ERROR')
+}

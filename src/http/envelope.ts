@@ -1,0 +1,68 @@
+import type { OutgoingHttpHeaders, ServerResponse } from 'node:http'
+
+/** What a refusal carries besides its text: a code, or a record with further facts. */
+export type ErrorDetails = string | Record<string, unknown> | null
+
+export function sendJson(
+  res: ServerResponse,
+  status: number,
+  value: unknown,
+  headers: OutgoingHttpHeaders = {},
+): void {
+  const text = JSON.stringify(value)
+  res.writeHead(status, {
+    'Content-Type': 'application/json; charset=utf-8',
+    'Content-Length': Buffer.byteLength(text),
+    ...headers,
+  })
+  res.end(text)
+}
+
+export function sendSuccess(
+  res: ServerResponse,
+  data: unknown = {},
+  message: string | null = 'Success',
+  status = 200,
+): void {
+  sendJson(res, status, { success: true, message, data })
+}
+
+export function sendError(
+  res: ServerResponse,
+  message: string | null = 'Something went wrong. Please try again.',
+  status = 500,
+  details: ErrorDetails = null,
+): void {
+  const code = typeof details === 'string' ? details : details?.code
+  sendJson(res, status, {
+    success: false,
+    message,
+    error: message,
+    ...(code ? { code } : {}),
+    ...(details && process.env.NODE_ENV === 'development' ? { details } : {}),
+  })
+}
+
+export function sendForbidden(
+  res: ServerResponse,
+  message: string | null = 'Access Denied: You do not have permission to perform this action.',
+  details: ErrorDetails = null,
+): void {
+  sendError(res, message, 403, details)
+}
+
+export function sendUnauthorized(
+  res: ServerResponse,
+  message: string | null = 'Authentication required or session expired.',
+  details: ErrorDetails = null,
+): void {
+  sendError(res, message, 401, details)
+}
+
+export function sendNotFound(
+  res: ServerResponse,
+  message: string | null = 'Requested resource not found.',
+  details: ErrorDetails = null,
+): void {
+  sendError(res, message, 404, details)
+}

@@ -1,0 +1,107 @@
+import { open } from 'node:fs/promises'
+import type { OutgoingHttpHeaders, ServerResponse } from 'node:http'
+import { extname, join, resolve, sep } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { appPaths } from '../db/paths.ts'
+import { notFoundPage } from './notFoundPage.ts'
+
+export const MIME_TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.js': 'application/javascript; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.svg': 'image/svg+xml',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+  '.ttf': 'font/ttf',
+  '.zip': 'application/zip',
+  '.xml': 'application/xml; charset=utf-8',
+  '.txt': 'text/plain; charset=utf-8',
+}
+
+const NEVER_CACHED = ['.html', '.js', '.css', '.json']
+const NO_CACHE = {
+  'Cache-Control': 'no-store, no-cache, must-revalidate, proxy-revalidate',
+  Pragma: 'no-cache',
+  Expires: '0',
+}
+
+/** The paths of the pages that stand by themselves. */
+const PAGES: Record<string, string> = {
+  '/': 'index.html',
+  '/index.html': 'index.html',
+  '/login': 'desktop-login.html',
+  '/login.html': 'desktop-login.html',
+  '/desktop-login': 'desktop-login.html',
+  '/desktop-login.html': 'desktop-login.html',
+  '/first-run': 'first-run.html',
+  '/first-run.html': 'first-run.html',
+  '/register': 'register.html',
+  '/register.html': 'register.html',
+  '/forgot-password': 'forgot-password.html',
+  '/upload-installer': 'upload-installer.html',
+  '/upload-installer.html': 'upload-installer.html',
+}
+
+/** Answers whatever is no API request: a page, a file of the public folder, or the not-found page. */
+export async function servePage(res: ServerResponse, path: string): Promise<void> {
+  const file = pageFile(path) ?? publicFile(path)
+  if (file && (await sendFile(res, file))) return
+  res.writeHead(404, { 'Content-Type': 'text/html; charset=utf-8' })
+  res.end(notFoundPage)
+}
+
+function pageFile(path: string): string | undefined {
+  const { publicDir } = appPaths()
+  // The reference page of the page kit lies outside the public folder: customers never see it.
+  if (path === '/kit' && process.env.NODE_ENV === 'development')
+    return join(publicDir, '../web/pages/kit.html')
+  const page = PAGES[path] ?? pageBelow(path)
+  return page && join(publicDir, page)
+}
+
+function pageBelow(path: string): string | undefined {
+  if (path.startsWith('/super-admin')) return 'superadmin.html'
+  if (path.startsWith('/app')) return 'app.html'
+  return undefined
+}
+
+/** The file that a path means, as long as it lies inside the public folder. */
+function publicFile(path: string): string | undefined {
+  const { publicDir } = appPaths()
+  try {
+    const file = resolve(publicDir, `.${decodeURIComponent(path)}`)
+    return file.startsWith(publicDir + sep) && !file.includes('\0') ? file : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Streams a file. False when there is none; a file that breaks off half-way ends this one answer only. */
+export async function sendFile(
+  res: ServerResponse,
+  file: string,
+  headers: OutgoingHttpHeaders = {},
+): Promise<boolean> {
+  const handle = await open(file).catch(() => undefined)
+  if (!handle) return false
+  try {
+    const stat = await handle.stat()
+    if (!stat.isFile()) return false
+    const type = extname(file).toLowerCase()
+    res.writeHead(200, {
+      'Content-Type': MIME_TYPES[type] ?? 'application/octet-stream',
+      'Content-Length': stat.size,
+      ...(NEVER_CACHED.includes(type) ? NO_CACHE : {}),
+      ...headers,
+    })
+    await pipeline(handle.createReadStream({ autoClose: false }), res).catch(() => res.destroy())
+    return true
+  } finally {
+    await handle.close()
+  }
+}

@@ -1,0 +1,68 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { Agent, createServer, request } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { report } from '../../tests/bench.ts'
+import { CLERK } from '../../tests/company.ts'
+import { tokenOf } from '../../tests/users.ts'
+import { endpoint } from './endpoint.ts'
+import { createFront } from './front.ts'
+import { can } from './guards.ts'
+import { row } from './routes.ts'
+
+/** From the arrival of a request to the end of its answer, while the server does nothing else. */
+async function requestTimes(): Promise<number[]> {
+  const nothing = row(
+    'GET',
+    'nothing',
+    can('sales.invoice.view'),
+    endpoint(() => ({})),
+  )
+  const front = createFront([{ prefix: '/api/tenant/', rows: [nothing] }])
+  const times: number[] = []
+  const server = createServer((req, res) => {
+    const start = performance.now()
+    res.on('finish', () => times.push(performance.now() - start))
+    front(req, res)
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+
+  const agent = new Agent({ keepAlive: true })
+  const { port } = server.address() as AddressInfo
+  const headers = { Authorization: `Bearer ${tokenOf(CLERK)}`, 'X-Client-Timezone': 'Africa/Cairo' }
+  for (let i = 0; i < 3000; i++) {
+    const [response] = await once(
+      request({ port, path: '/api/tenant/nothing', agent, headers }).end(),
+      'response',
+    )
+    if (response.statusCode !== 200) throw new Error(`The request was answered with ${response.statusCode}.`)
+    await once(response.resume(), 'end')
+  }
+  agent.destroy()
+  server.close()
+  return times.slice(1000)
+}
+
+/** From the start of the program to its first answer, on a home that has been used before. */
+async function startTime(): Promise<number> {
+  const port = 20_000 + Math.floor(Math.random() * 20_000)
+  const start = performance.now()
+  const server = spawn(process.execPath, ['src/server.ts'], { env: { ...process.env, PORT: String(port) } })
+  while (true) {
+    const answer = await fetch(`http://127.0.0.1:${port}/api/health`).catch(() => undefined)
+    if (answer?.ok) break
+    await new Promise((resolve) => setTimeout(resolve, 2))
+  }
+  const time = performance.now() - start
+  server.kill()
+  await once(server, 'exit')
+  return time
+}
+
+report('a request through front, session and guards', await requestTimes(), 0.3)
+await startTime()
+report(
+  'a warm start until /api/health answers',
+  [await startTime(), await startTime(), await startTime()],
+  1000,
+)

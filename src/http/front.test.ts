@@ -1,0 +1,166 @@
+import assert from 'node:assert/strict'
+import { request } from 'node:http'
+import { connect } from 'node:net'
+import { before, describe, it } from 'node:test'
+import { CLERK, OTHER_ADMIN, startServer, type TestServer, tokenOf } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+
+let server: TestServer
+before(async () => {
+  server = await startServer()
+})
+
+/** A request with its target sent as written: fetch would tidy it up. */
+function send(
+  path: string,
+  headers = {},
+  method = 'GET',
+): Promise<{ status?: number; headers: Headers; text: string }> {
+  return new Promise((resolve, reject) => {
+    const { hostname, port } = new URL(server.url)
+    request({ hostname, port, path, method, headers }, (response) => {
+      let text = ''
+      response.setEncoding('utf8')
+      response.on('data', (chunk) => {
+        text += chunk
+      })
+      response.on('end', () =>
+        resolve({
+          status: response.statusCode,
+          headers: new Headers(response.headers as Record<string, string>),
+          text,
+        }),
+      )
+    })
+      .on('error', reject)
+      .end()
+  })
+}
+
+describe('headers', () => {
+  it('let other origins ask, but only our own pages act with the user’s cookie', async () => {
+    const own = await send('/api/health', { Origin: server.url })
+    assert.equal(own.headers.get('access-control-allow-origin'), server.url)
+    assert.equal(own.headers.get('access-control-allow-credentials'), 'true')
+
+    const neighbour = 'http://127.0.0.1:5999'
+    const other = await send('/api/health', { Origin: neighbour })
+    assert.equal(other.headers.get('access-control-allow-origin'), neighbour)
+    assert.equal(other.headers.get('access-control-allow-credentials'), null)
+    assert.equal((await send('/api/health')).headers.get('access-control-allow-origin'), '*')
+  })
+
+  it('answer OPTIONS at once and demand encryption only where there is some', async () => {
+    const options = await send('/api/anything', {}, 'OPTIONS')
+    assert.deepEqual([options.status, options.text], [204, ''])
+    assert.match(options.headers.get('access-control-allow-headers') ?? '', /^Content-Type, Authorization, /)
+    assert.equal(options.headers.get('strict-transport-security'), null)
+    const encrypted = await send('/', { 'X-Forwarded-Proto': 'https' })
+    assert.equal(encrypted.headers.get('strict-transport-security'), 'max-age=31536000; includeSubDomains')
+  })
+})
+
+describe('pages and files', () => {
+  it('serves pages uncached and fonts with their type', async () => {
+    const page = await send('/')
+    assert.equal(page.headers.get('content-type'), 'text/html; charset=utf-8')
+    assert.match(page.headers.get('cache-control') ?? '', /^no-store/)
+    const font = await send('/fonts/cairo-arabic-wght-normal.woff2')
+    assert.deepEqual([font.status, font.headers.get('content-type')], [200, 'font/woff2'])
+    assert.equal(font.headers.get('cache-control'), null)
+  })
+
+  const missing = [
+    '/nothing-here',
+    '/api',
+    '/kit',
+    '/css',
+    '/../package.json',
+    '/%2e%2e/package.json',
+    '/css/..%2f..%2fpackage.json',
+    '/%00',
+    '/%E0%A4%A',
+    '//package.json',
+  ]
+  for (const path of missing) {
+    it(`shows the not-found page for ${path}`, async () => {
+      const { status, headers, text } = await send(path)
+      assert.deepEqual([status, headers.get('content-type')], [404, 'text/html; charset=utf-8'])
+      assert.ok(text.includes('<title>404 Not Found - VUVIDAZUR AZE</title>'))
+    })
+  }
+})
+
+describe('request bodies', () => {
+  it('drops the connection beyond 10 MiB and goes on serving', async () => {
+    const body = { text: 'x'.repeat(10 * 1024 * 1024) }
+    await assert.rejects(server.api('POST', 'public/time', body))
+    assert.equal((await server.api('GET', 'health')).status, 200)
+  })
+
+  it('answers nothing to half a request', async () => {
+    const { hostname, port } = new URL(server.url)
+    const socket = connect(Number(port), hostname)
+    socket.end('POST /api/health HTTP/1.1\r\nHost: x\r\nContent-Length: 50\r\n\r\n{"half":')
+    let answer = ''
+    for await (const chunk of socket) answer += chunk
+    assert.ok(!answer.includes('API route'))
+    assert.equal((await server.api('GET', 'health')).status, 200)
+  })
+})
+
+describe('the API', () => {
+  it('names the route that it does not have', async () => {
+    const { status, message, code } = await server.api('POST', 'nothing-here')
+    assert.deepEqual(
+      [status, message, code],
+      [404, 'API route [POST /api/nothing-here] not found.', undefined],
+    )
+    const tenant = await server.api('GET', 'tenant/nothing-here')
+    assert.deepEqual([tenant.status, tenant.message], [404, 'Tenant API endpoint not found.'])
+  })
+
+  it('knows who is calling', async () => {
+    type Me = {
+      user: { id: string; password_hash?: string }
+      company: { name: string }
+      permissions: string[]
+    }
+    const { data } = await server.api<Me>('GET', 'auth/me', undefined, CLERK)
+    assert.equal(data.user.id, CLERK)
+    assert.equal(data.user.password_hash, undefined)
+    assert.equal(data.company.name, 'شركة النيل للتجارة والتوزيع')
+    assert.ok(data.permissions.includes('sales.invoice.create'))
+    assert.ok(!data.permissions.includes('accounting.journal.post'))
+    assert.equal((await server.api('GET', 'auth/me', undefined, null)).status, 401)
+  })
+})
+
+describe('the time of a request', () => {
+  type Time = { clientTimezone: string; drift: { isDriftExceeded: boolean; warning: string } | null }
+  const time = async (headers: Record<string, string>): Promise<Time> =>
+    JSON.parse((await send('/api/public/time', headers)).text).data
+
+  it('is told in the client’s zone, or in the company’s for its users', async () => {
+    db.run("UPDATE companies SET timezone = 'Arab Standard Time' WHERE id = 'comp_delta'")
+    const user = { Authorization: `Bearer ${tokenOf(OTHER_ADMIN)}` }
+    assert.equal((await time({})).clientTimezone, 'Africa/Cairo')
+    assert.equal((await time({ 'X-Client-Timezone': 'Tokyo Standard Time' })).clientTimezone, 'Asia/Tokyo')
+    assert.equal((await time({ 'X-Client-Timezone': 'Asia/Tokyo', ...user })).clientTimezone, 'Asia/Riyadh')
+  })
+
+  it('reveals a clock that is wrong', async () => {
+    assert.equal((await time({})).drift, null)
+    const ahead = new Date(Date.now() + 600_000).toISOString()
+    const { drift } = await time({ 'X-Client-Device-Time': ahead })
+    assert.equal(drift?.isDriftExceeded, true)
+    assert.match(drift?.warning ?? '', / 10 /)
+  })
+})
+
+describe('a second server on the same port', () => {
+  it('says so and ends', async () => {
+    const PORT = new URL(server.url).port
+    await assert.rejects(startServer({ PORT }), /ended with 1:[\s\S]*\[FATAL\] Port \d+ is already occupied/)
+  })
+})

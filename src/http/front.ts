@@ -1,0 +1,95 @@
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
+import { parseRequestBody } from './body.ts'
+import { Ctx } from './context.ts'
+import { sendJson } from './envelope.ts'
+import { servePage } from './files.ts'
+import { handleApiRequest } from './pipeline.ts'
+import type { Section } from './routes.ts'
+
+const CROSS_ORIGIN = {
+  'Access-Control-Allow-Methods': 'GET, POST, PUT, DELETE, OPTIONS',
+  'Access-Control-Allow-Headers': [
+    'Content-Type',
+    'Authorization',
+    'X-Requested-With',
+    'X-Manager-Password',
+    'X-Transaction-Password',
+    'X-Client-Timezone',
+    'X-Client-Device-Time',
+    'X-Client-Local-Date',
+  ].join(', '),
+}
+
+const SECURITY = {
+  'X-Content-Type-Options': 'nosniff',
+  'X-Frame-Options': 'SAMEORIGIN',
+  'Referrer-Policy': 'strict-origin-when-cross-origin',
+  'Permissions-Policy': 'camera=(), microphone=(), geolocation=()',
+  'Content-Security-Policy': [
+    "default-src 'self';",
+    "script-src 'self' 'unsafe-inline' 'unsafe-eval';",
+    "style-src 'self' 'unsafe-inline';",
+    "font-src 'self' data:;",
+    "img-src 'self' data: https:;",
+    "connect-src 'self' http://localhost:* https:;",
+    "frame-ancestors 'self';",
+  ].join(' '),
+}
+
+const WITH_BODY = ['POST', 'PUT', 'PATCH', 'DELETE']
+
+/** The one road into the server, for API requests, pages and files alike. */
+export function createFront(sections: readonly Section[]): RequestListener {
+  return async (req, res) => {
+    setHeaders(req, res)
+    if (req.method === 'OPTIONS') {
+      res.writeHead(204).end()
+      return
+    }
+    try {
+      await answer(sections, req, res)
+    } catch (error) {
+      console.error('Server error handling request:', error)
+      if (res.headersSent) res.destroy()
+      else
+        sendJson(
+          res,
+          500,
+          { success: false, message: 'Internal server error occurred.' },
+          { 'Content-Type': 'application/json' },
+        )
+    }
+  }
+}
+
+async function answer(
+  sections: readonly Section[],
+  req: IncomingMessage,
+  res: ServerResponse,
+): Promise<void> {
+  const target = req.url ?? '/'
+  const mark = target.indexOf('?')
+  const path = mark < 0 ? target : target.slice(0, mark)
+  if (!path.startsWith('/api/')) {
+    await servePage(res, path)
+    return
+  }
+  const body = WITH_BODY.includes(req.method ?? '') ? await parseRequestBody(req) : {}
+  if (body === undefined) return
+  const query = new URLSearchParams(mark < 0 ? '' : target.slice(mark + 1))
+  await handleApiRequest(sections, new Ctx({ req, res, path, query, body }))
+}
+
+function setHeaders(req: IncomingMessage, res: ServerResponse): void {
+  const { origin, host } = req.headers
+  const encrypted = req.headers['x-forwarded-proto'] === 'https'
+  res.setHeader('Access-Control-Allow-Origin', origin ?? '*')
+  // Other pages on this machine are the same site to a browser: only our own may act with the user's cookie.
+  if (origin && origin === `${encrypted ? 'https' : 'http'}://${host}`)
+    res.setHeader('Access-Control-Allow-Credentials', 'true')
+  for (const [name, value] of STANDING_HEADERS) res.setHeader(name, value)
+  if (encrypted || process.env.NODE_ENV === 'production')
+    res.setHeader('Strict-Transport-Security', 'max-age=31536000; includeSubDomains')
+}
+
+const STANDING_HEADERS = Object.entries({ ...CROSS_ORIGIN, ...SECURITY })

@@ -1,0 +1,48 @@
+import { spawn } from 'node:child_process'
+import { createServer, type RequestListener, type Server } from 'node:http'
+import { type LanAddress, lanAddresses } from './lan.ts'
+
+const RULE = '='.repeat(64)
+
+/** Opens the port. Without one the program is of no use, so a failure ends it. */
+export function listen(front: RequestListener): Server {
+  const port = Number.parseInt(process.env.PORT || '3000', 10)
+  const server = createServer(front)
+  server.on('error', (error: NodeJS.ErrnoException) => {
+    if (error.code === 'EADDRINUSE') {
+      console.error(`\n${RULE}\n[FATAL] Port ${port} is already occupied by another process.`)
+      console.error(`Free the port with the maintenance script or "start.bat", then start again.\n${RULE}\n`)
+    } else {
+      console.error('[FATAL] Server error:', error)
+    }
+    process.exit(1)
+  })
+  server.listen(port, process.env.HOST || '0.0.0.0', () => {
+    const address = server.address()
+    const open = typeof address === 'object' && address ? address.port : port
+    console.log(banner(open, lanAddresses()))
+    if (process.env.OPEN_BROWSER === '1' || process.argv.includes('--open'))
+      openBrowser(`http://localhost:${open}/`)
+  })
+  return server
+}
+
+function banner(port: number, addresses: LanAddress[]): string {
+  return [
+    RULE,
+    '       VUVIDAZUR AZE — Complete Business Management Engine       ',
+    `   Local Workstation: http://localhost:${port}/`,
+    ...addresses.map(({ address, name }) => `   LAN Network Access: http://${address}:${port}/ (${name})`),
+    RULE,
+  ].join('\n')
+}
+
+function openBrowser(url: string): void {
+  const [program = '', ...args] = {
+    win32: ['cmd', '/c', 'start', '""', url],
+    darwin: ['open', url],
+  }[process.platform as string] ?? ['xdg-open', url]
+  spawn(program, args, { stdio: 'ignore', detached: true })
+    .on('error', () => console.warn(`[Server] No browser could be opened; the start page is ${url}`))
+    .unref()
+}

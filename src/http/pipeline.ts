@@ -1,0 +1,60 @@
+import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
+import { textOf } from '../../core/text.ts'
+import { authenticate } from '../access/authenticate.ts'
+import { db } from '../db/connections.ts'
+import type { Ctx } from './context.ts'
+import { sendNotFound } from './envelope.ts'
+import { dispatch, type Section } from './routes.ts'
+
+/** What the client said of its own clock and place; texts, empty where it said nothing. */
+interface ClientTime {
+  zone: string
+  deviceTime: string
+  date: string
+}
+
+/** Answers one API request: settles when and who, then lets the first matching row answer. */
+export async function handleApiRequest(sections: readonly Section[], ctx: Ctx): Promise<void> {
+  const sent: ClientTime = {
+    zone: sentValue(ctx, 'X-Client-Timezone', 'clientTimezone'),
+    deviceTime: sentValue(ctx, 'X-Client-Device-Time', 'clientDeviceTime'),
+    date: sentValue(ctx, 'X-Client-Local-Date', 'clientLocalDate'),
+  }
+  if (!/^\d{4}-\d{2}-\d{2}$/.test(sent.date)) sent.date = ''
+  useClientTime(ctx, sent)
+  authenticate(ctx)
+  useCompanyTime(ctx, sent)
+
+  if (await dispatch(sections, ctx)) return
+  sendNotFound(ctx.res, `API route [${ctx.method} ${ctx.path}] not found.`)
+}
+
+/** A header cannot be set everywhere, so query and body may carry the same facts. */
+function sentValue({ req, query, body }: Ctx, header: string, member: string): string {
+  return [req.headers[header.toLowerCase()], query[member], body[member]].map(textOf).find(Boolean) ?? ''
+}
+
+function useClientTime(ctx: Ctx, sent: ClientTime): void {
+  if (sent.zone) ctx.clientTimezone = mapToIanaTimezone(sent.zone) ?? sent.zone
+  ctx.clientDeviceTime = sent.deviceTime || null
+  ctx.clientLocalDate =
+    sent.date || getLocalDateString(new Date(), sent.zone ? ctx.clientTimezone : undefined)
+}
+
+/** For a company's users the company's zone decides what day it is. */
+function useCompanyTime(ctx: Ctx, sent: ClientTime): void {
+  const { session } = ctx
+  if (!session?.user.company_id) return
+  const local = db.get<{ timezone: string | null; currency: string | null; country: string | null }>(
+    'SELECT timezone, currency, country FROM companies WHERE id = ?',
+    session.user.company_id,
+  )
+  if (!local) return
+  if (session.company) Object.assign(session.company, local)
+  if (!local.timezone) return
+
+  const clientZone = sent.zone && ctx.clientTimezone
+  ctx.clientTimezone = mapToIanaTimezone(local.timezone) ?? local.timezone
+  if (sent.date && clientZone === ctx.clientTimezone) return
+  ctx.clientLocalDate = getLocalDateString(new Date(), ctx.clientTimezone)
+}

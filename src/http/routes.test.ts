@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { CLERK, ctxOf, OTHER_COMPANY, PLATFORM_ADMIN } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import type { Ctx } from './context.ts'
+import { endpoint } from './endpoint.ts'
+import { can, requireAuth, requireCompanyAdmin, requireSuperAdmin } from './guards.ts'
+import { Refusal } from './refusal.ts'
+import { dispatch, findRow, row } from './routes.ts'
+
+/** Lets a row or a guard answer, and reads what it wrote. */
+async function answerOf(ctx: Ctx, act: (ctx: Ctx) => unknown) {
+  let text = ''
+  ctx.res.end = ((chunk?: string) => {
+    text = chunk ?? ''
+    return ctx.res
+  }) as typeof ctx.res.end
+  const result = await act(ctx)
+  return { result, status: ctx.res.statusCode, body: text ? JSON.parse(text) : undefined }
+}
+
+describe('routes', () => {
+  const nothing = () => {}
+  const fixed = row('GET', ['entries/summary', 'journal/summary'], [], nothing)
+  const one = row(['GET', 'DELETE'], 'entries/:id', [], nothing)
+  const act = row('POST', '(entries|journal)/:id/(post|void)', [], nothing)
+  const sections = [{ prefix: '/api/tenant/', rows: [fixed, one, act], missing: 'nothing there' }]
+
+  const cases: [string, string, unknown, Record<string, string>][] = [
+    ['GET', '/api/tenant/journal/summary', fixed, {}],
+    ['GET', '/api/tenant/entries/summary', fixed, {}],
+    ['DELETE', '/api/tenant/entries/summary', one, { id: 'summary' }],
+    ['GET', '/api/tenant/entries/a%2Fb', one, { id: 'a%2Fb' }],
+    ['POST', '/api/tenant/journal/7/void', act, { id: '7' }],
+    ['POST', '/api/tenant/journal/7/voided', undefined, {}],
+    ['GET', '/api/tenant/entries/7/', undefined, {}],
+  ]
+  for (const [method, path, expected, params] of cases) {
+    it(`finds the first row for ${method} ${path}`, () => {
+      const match = findRow(sections, method, path)
+      assert.equal(match?.row, expected)
+      assert.deepEqual(match?.params, params)
+    })
+  }
+
+  it('leaves paths outside every section to others', async () => {
+    assert.equal(findRow(sections, 'GET', '/api/other'), undefined)
+    assert.equal(await dispatch(sections, ctxOf()), false)
+  })
+})
+
+describe('an endpoint', () => {
+  const run = (call: () => unknown, options = {}) => answerOf(ctxOf(), endpoint(call, options))
+
+  it('sends the result in the envelope', async () => {
+    const { status, body } = await run(() => ({ id: 7 }), { status: 201, message: 'تم الحفظ.' })
+    assert.deepEqual([status, body], [201, { success: true, message: 'تم الحفظ.', data: { id: 7 } }])
+    assert.deepEqual((await run(() => undefined)).body, { success: true, message: 'Success', data: {} })
+    assert.equal((await run(() => null, { missing: 'غير موجود.' })).status, 404)
+  })
+
+  it('tells a refusal, with its facts in development only', async () => {
+    const refuse = () => {
+      throw new Refusal('لا يمكن.', { status: 409, code: 'TAKEN', details: { by: 'x' } })
+    }
+    const told = { success: false, message: 'لا يمكن.', error: 'لا يمكن.', code: 'TAKEN' }
+    assert.deepEqual(await run(refuse), { result: undefined, status: 409, body: told })
+    process.env.NODE_ENV = 'development'
+    assert.deepEqual((await run(refuse)).body, { ...told, details: { by: 'x', code: 'TAKEN' } })
+    delete process.env.NODE_ENV
+  })
+
+  it('keeps the wording of a defect to itself', async () => {
+    const { status, body } = await run(() => db.get('SELECT * FROM no_such_table'))
+    assert.equal(status, 500)
+    assert.ok(!JSON.stringify(body).includes('no_such_table'))
+  })
+})
+
+describe('guards', () => {
+  it('let in whoever holds one of the keys and record who does not', async () => {
+    assert.equal((await answerOf(ctxOf(CLERK), can('hr.x.view', 'sales.invoice.view'))).result, true)
+    assert.equal((await answerOf(ctxOf(), can())).result, true)
+
+    const refused = await answerOf(ctxOf(CLERK), can('accounting.journal.post'))
+    assert.deepEqual([refused.result, refused.status, refused.body.code], [false, 403, 'FORBIDDEN'])
+    const audit = db.get('SELECT * FROM audit_logs WHERE user_id = ? ORDER BY created_at DESC', CLERK)
+    assert.equal(audit?.action, 'UNAUTHORIZED_ATTEMPT')
+    assert.equal(audit?.entity_id, 'accounting.journal.post')
+    assert.equal(JSON.parse(String(audit?.new_values)).endpoint, '/')
+  })
+
+  it('tell a disabled account from a missing session', async () => {
+    const stranger = () => Object.assign(ctxOf(), { session: null })
+    const authError = { statusCode: 403, code: 'USER_DISABLED', message: 'معطل' }
+    const disabled = () => Object.assign(stranger(), { authError })
+
+    assert.equal((await answerOf(stranger(), requireAuth)).body.code, 'UNAUTHORIZED_SESSION')
+    const { status, body } = await answerOf(disabled(), requireAuth)
+    assert.deepEqual([status, body], [403, { success: false, code: 'USER_DISABLED', message: 'معطل' }])
+    assert.equal((await answerOf(disabled(), can('a.b.c'))).status, 401)
+  })
+
+  it('know administrators of the company and of the platform', async () => {
+    const passes = async (userId: string | undefined, guard: typeof requireAuth) =>
+      (await answerOf(ctxOf(userId), guard)).result
+    assert.deepEqual(
+      await Promise.all([
+        passes(undefined, requireCompanyAdmin),
+        passes(CLERK, requireCompanyAdmin),
+        passes(undefined, requireSuperAdmin),
+        passes(PLATFORM_ADMIN, requireSuperAdmin),
+      ]),
+      [true, false, false, true],
+    )
+  })
+})
+
+describe('a request', () => {
+  it('has a user and a company, or is refused', () => {
+    const platform = ctxOf(PLATFORM_ADMIN)
+    assert.throws(() => platform.companyId, { status: 403 })
+    platform.session = null
+    assert.throws(() => platform.user, { status: 401 })
+  })
+
+  it('never carries the marks of an internal approval', () => {
+    const marks = { bypassTxPassword: true, bypassProtection: true }
+    const { approval } = ctxOf(CLERK, { managerApproval: { ...marks, txPassword: ' سر ', reason: 'خطأ' } })
+    assert.deepEqual(approval, { txPassword: ' سر ', reason: 'خطأ', password: 'سر', username: undefined })
+    assert.deepEqual(ctxOf(CLERK, { ...marks, company_id: OTHER_COMPANY }).approval, {
+      password: undefined,
+      username: undefined,
+    })
+  })
+})

@@ -1,0 +1,84 @@
+import type { Ctx } from './context.ts'
+import { sendNotFound } from './envelope.ts'
+import { type Guard, runGuards } from './guards.ts'
+
+export type Run = (ctx: Ctx) => void | Promise<void>
+
+/** One thing that the API does: what reaches it, who may, and what runs. */
+export interface Row {
+  methods: readonly string[]
+  paths: readonly string[]
+  guards: readonly Guard[]
+  run: Run
+  patterns: readonly RegExp[]
+}
+
+/** Rows that share the beginning of their paths, and what is answered there when none of them matches. */
+export interface Section {
+  prefix: string
+  rows: readonly Row[]
+  /** Guards that stand before every row of the section. */
+  guards?: readonly Guard[]
+  missing?: string
+}
+
+const list = <T>(value: T | readonly T[]): readonly T[] =>
+  Array.isArray(value) ? (value as readonly T[]) : [value as T]
+
+/**
+ * A path is written without its section's prefix. `:name` stands for one segment, which arrives in `ctx.params`
+ * as it was sent; `(open|close)` for either word. The order of rows decides between two that match.
+ */
+export function row(
+  methods: string | readonly string[],
+  paths: string | readonly string[],
+  guards: Guard | readonly Guard[],
+  run: Run,
+): Row {
+  return {
+    methods: list(methods),
+    paths: list(paths),
+    guards: list(guards),
+    run,
+    patterns: list(paths).map(
+      (path) => new RegExp(`^${path.replace(/[.+]/g, '\\$&').replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`),
+    ),
+  }
+}
+
+export interface Match {
+  section: Section
+  row?: Row
+  params: Record<string, string>
+}
+
+/** The row that a method and a path reach, or the section that ends the search without one. */
+export function findRow(sections: readonly Section[], method: string, path: string): Match | undefined {
+  for (const section of sections) {
+    if (!path.startsWith(section.prefix)) continue
+    const rest = path.slice(section.prefix.length)
+    for (const candidate of section.rows) {
+      if (!candidate.methods.includes(method)) continue
+      for (const pattern of candidate.patterns) {
+        const match = pattern.exec(rest)
+        if (match) return { section, row: candidate, params: { ...match.groups } }
+      }
+    }
+    if (section.missing !== undefined) return { section, params: {} }
+  }
+  return undefined
+}
+
+/** Lets the matching row answer. False when no row and no section answers this path. */
+export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<boolean> {
+  const match = findRow(sections, ctx.method, ctx.path)
+  if (!match) return false
+  if (!runGuards(ctx, match.section.guards ?? [])) return true
+  if (!match.row) {
+    sendNotFound(ctx.res, match.section.missing)
+    return true
+  }
+  ctx.params = match.params
+  if (runGuards(ctx, match.row.guards)) await match.row.run(ctx)
+  return true
+}

@@ -1,0 +1,26 @@
+import { enableCompileCache } from 'node:module'
+
+// Whatever is imported after this line is compiled once and then read from the cache.
+enableCompileCache()
+const { api } = await import('./api.ts')
+const { initDatabase } = await import('./db/bootstrap.ts')
+const { runSeed } = await import('./db/seed.ts')
+const { createFront } = await import('./http/front.ts')
+const { listen } = await import('./http/listen.ts')
+const { resolveHostTimezone } = await import('./platform/hostTimezone.ts')
+const { runStartupStep, runStartupSteps } = await import('./startup.ts')
+
+const NOTIFICATION_INTERVAL_MS = 900_000
+
+try {
+  resolveHostTimezone()
+  console.log('--- Initializing VUVIDAZUR AZE Database ---')
+  initDatabase()
+  runSeed()
+} catch (error) {
+  console.error('[FATAL] The database cannot be used:', error)
+  process.exit(1)
+}
+await runStartupSteps()
+setInterval(() => runStartupStep('notifications').catch(() => {}), NOTIFICATION_INTERVAL_MS).unref()
+listen(createFront(api))

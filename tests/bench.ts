@@ -1,0 +1,40 @@
+/** How benchmarks measure: against the bare work on the same file in the same run, never against a clock alone. */
+
+const ROUNDS = 30
+
+function timeOf(work: () => void, repeat: number): number {
+  const start = performance.now()
+  for (let i = 0; i < repeat; i++) work()
+  return (performance.now() - start) / repeat
+}
+
+function repeatsFor(work: () => void): number {
+  timeOf(work, 20)
+  return Math.max(1, Math.round(5 / timeOf(work, 20)))
+}
+
+const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1] ?? 0
+
+/** Prints how many times the bare work's time ours takes, next to what has been agreed. */
+export function compare(name: string, ours: () => void, bare: () => void, agreed: number): void {
+  const repeats = [repeatsFor(ours), repeatsFor(bare)] as const
+  const times = Array.from(
+    { length: ROUNDS },
+    () => [timeOf(ours, repeats[0]), timeOf(bare, repeats[1])] as const,
+  )
+  const ratio = median(times.map(([own, plain]) => own / plain))
+  const [own, plain] = [median(times.map(([time]) => time)), median(times.map(([, time]) => time))]
+  print(name, `${ratio.toFixed(2)} × bare`, `${agreed} ×`, ratio <= agreed, `${ms(own)} against ${ms(plain)}`)
+}
+
+/** Prints a time for which there is no bare work to compare with. */
+export function report(name: string, timesMs: number[], agreedMs: number): void {
+  const time = median(timesMs)
+  print(name, ms(time), ms(agreedMs), time <= agreedMs, '')
+}
+
+const ms = (time: number): string => (time < 1 ? `${(time * 1000).toFixed(1)} µs` : `${time.toFixed(1)} ms`)
+
+function print(name: string, measured: string, agreed: string, kept: boolean, detail: string): void {
+  console.log(`${kept ? '✔' : '✖ SLOWER'} ${name}: ${measured} (agreed: ${agreed}) ${detail}`.trimEnd())
+}

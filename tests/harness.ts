@@ -1,0 +1,96 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { after } from 'node:test'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { findChromium } from './chromium.ts'
+import { ADMIN } from './company.ts'
+import { tokenOf } from './users.ts'
+
+export * from './company.ts'
+export * from './users.ts'
+
+// A server or a browser that a test starts in a hook would end with the hook, so the file ends them all.
+const running: { stop(): Promise<void> }[] = []
+after(() => Promise.all(running.map((one) => one.stop())))
+
+/** The answer of the API, with whatever envelope came. */
+export interface Answer<T = unknown> {
+  status: number
+  success: boolean
+  message: string
+  code?: string
+  data: T
+}
+
+export interface TestServer {
+  url: string
+  process: ChildProcess
+  /** A call to the API by its path below /api/, signed in as the company's administrator or as `userId`. */
+  api<T>(method: string, path: string, body?: unknown, userId?: string | null): Promise<Answer<T>>
+  /** All that the server has printed so far. */
+  output(): string
+  stop(): Promise<void>
+}
+
+/** Starts a real server on this test's home and a free port; it ends with the test file. */
+export async function startServer(env: Record<string, string> = {}): Promise<TestServer> {
+  const child = spawn(process.execPath, ['src/server.ts'], {
+    cwd: join(import.meta.dirname, '..'),
+    env: { ...process.env, HOST: '127.0.0.1', PORT: '0', ...env },
+  })
+  let output = ''
+  const url = await new Promise<string>((resolve, reject) => {
+    const listen = (chunk: Buffer) => {
+      output += chunk
+      const port = /Local Workstation: http:\/\/localhost:(\d+)/.exec(output)?.[1]
+      if (port) resolve(`http://127.0.0.1:${port}`)
+    }
+    child.stdout.on('data', listen)
+    child.stderr.on('data', listen)
+    child.on('exit', (code) => reject(new Error(`The server ended with ${code}:\n${output}`)))
+  })
+  const stop = async () => {
+    if (child.exitCode !== null || child.signalCode !== null) return
+    child.kill()
+    await once(child, 'exit')
+  }
+  running.push({ stop })
+
+  return {
+    url,
+    process: child,
+    output: () => output,
+    stop,
+    async api<T>(method: string, path: string, body?: unknown, userId: string | null = ADMIN) {
+      const response = await fetch(`${url}/api/${path}`, {
+        method,
+        headers: {
+          ...(userId ? { Authorization: `Bearer ${tokenOf(userId)}` } : {}),
+          ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
+        },
+        body: body === undefined ? undefined : JSON.stringify(body),
+      })
+      return { ...((await response.json()) as Answer<T>), status: response.status }
+    },
+  }
+}
+
+let browser: Promise<Browser> | undefined
+
+/** A page in a real browser, as large as the screens that the pages are made for. */
+export async function openPage(url: string): Promise<Page> {
+  if (!browser) {
+    const launched = chromium.launch(findChromium())
+    running.push({ stop: async () => (await launched).close() })
+    browser = launched
+  }
+  const context = await (await browser).newContext({
+    viewport: { width: 1366, height: 860 },
+    locale: 'ar-EG',
+    timezoneId: 'Africa/Cairo',
+  })
+  const page = await context.newPage()
+  await page.goto(url)
+  return page
+}

@@ -1,0 +1,18 @@
+/**
+ * Loaded before every test file: gives the process a home of its own, with the prepared company in it, so that
+ * tests run side by side and never touch real data.
+ */
+import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+const home = mkdtempSync(join(tmpdir(), 'qorvelium-test-'))
+mkdirSync(join(home, 'data'))
+const template = process.env.QORVELIUM_TEST_TEMPLATE
+if (template) cpSync(template, join(home, 'data', 'qorvelium.db'))
+
+process.env.QORVELIUM_HOME = home
+delete process.env.QORVELIUM_DATA_DIR
+delete process.env.NODE_ENV
+
+process.on('exit', () => rmSync(home, { recursive: true, force: true, maxRetries: 3 }))

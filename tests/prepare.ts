@@ -1,0 +1,58 @@
+/** Makes the database that tests start from: two companies, so that each test could also reach the wrong one. */
+import { hashPassword } from '../src/access/passwords.ts'
+import { initDatabase } from '../src/db/bootstrap.ts'
+import { closeDatabase, db } from '../src/db/connections.ts'
+import { insertIfMissing } from '../src/db/schema.ts'
+import { runSeed } from '../src/db/seed.ts'
+import { ADMIN, CLERK, COMPANY, OTHER_ADMIN, OTHER_COMPANY, PASSWORD } from './company.ts'
+
+process.env.QORVELIUM_SUPERADMIN_EMAIL = 'platform@example.com'
+process.env.QORVELIUM_SUPERADMIN_PASSWORD = PASSWORD
+
+const connection = initDatabase()
+runSeed()
+
+const password_hash = hashPassword(PASSWORD)
+
+function addCompany(id: string, name: string, slug: string): void {
+  insertIfMissing(connection, 'companies', {
+    id,
+    name,
+    slug,
+    email: `info@${slug}.example.com`,
+    country: 'Egypt',
+    currency: 'EGP',
+    timezone: 'Africa/Cairo',
+    status: 'ACTIVE',
+  })
+  insertIfMissing(connection, 'branches', {
+    id: `branch_${slug}`,
+    company_id: id,
+    code: 'BR-001',
+    name: 'الفرع الرئيسي',
+    is_main: 1,
+  })
+}
+
+function addUser(id: string, company_id: string, username: string, name: string, role: string): void {
+  const email = `${username}@${company_id}.example.com`
+  insertIfMissing(connection, 'users', {
+    id,
+    company_id,
+    name,
+    username,
+    email,
+    password_hash,
+    status: 'ACTIVE',
+  })
+  insertIfMissing(connection, 'user_roles', { id: `ur_${id}`, user_id: id, role_id: `role_${role}` })
+}
+
+db.transaction(() => {
+  addCompany(COMPANY, 'شركة النيل للتجارة والتوزيع', 'nile')
+  addCompany(OTHER_COMPANY, 'مؤسسة الدلتا للمقاولات', 'delta')
+  addUser(ADMIN, COMPANY, 'admin', 'سلمى عبد الرحمن', 'company_admin')
+  addUser(CLERK, COMPANY, 'clerk', 'كريم منصور', 'sales')
+  addUser(OTHER_ADMIN, OTHER_COMPANY, 'admin', 'هالة فؤاد', 'company_admin')
+})
+closeDatabase()

@@ -1,0 +1,34 @@
+import { IncomingMessage, ServerResponse } from 'node:http'
+import { Socket } from 'node:net'
+import { getUserSessionDetails, openSession } from '../src/access/sessions.ts'
+import { Ctx } from '../src/http/context.ts'
+import { ADMIN } from './company.ts'
+
+if (!process.env.QORVELIUM_TEST_TEMPLATE)
+  throw new Error('Tests need their own home and a prepared company: run them with "npm test FILE".')
+
+/** What a service is called with: the request of a signed-in user. */
+export function ctxOf(userId = ADMIN, body: Record<string, unknown> = {}, params = {}): Ctx {
+  const req = new IncomingMessage(new Socket())
+  const ctx = new Ctx({ req, res: new ServerResponse(req), path: '/', body })
+  ctx.session = getUserSessionDetails(userId)
+  ctx.params = params
+  ctx.clientLocalDate = '2026-03-15'
+  return ctx
+}
+
+/** Signs a user in and gives the session's token. */
+export function signIn(userId: string): string {
+  const details = getUserSessionDetails(userId)
+  if (!details) throw new Error(`There is no user ${userId}.`)
+  return openSession({ user: details.user, days: 1 }).token
+}
+
+const tokens = new Map<string, string>()
+
+/** The token of a session that the tests of a file share. */
+export function tokenOf(userId: string = ADMIN): string {
+  const token = tokens.get(userId) ?? signIn(userId)
+  tokens.set(userId, token)
+  return token
+}
