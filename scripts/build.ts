@@ -16,7 +16,7 @@ export function buildOptions(): BuildOptions {
     outdir: scripts,
     bundle: true,
     format: 'esm',
-    target: 'chrome120',
+    target: 'chrome131',
     charset: 'utf8',
     minify: process.env.NODE_ENV !== 'development',
     sourcemap: process.env.NODE_ENV === 'development' ? 'inline' : false,

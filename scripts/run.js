@@ -30,9 +30,11 @@ async function install() {
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs) return
   console.log('Installing what the project needs (a minute at the first start) ...')
   const npm = process.env.npm_execpath
-  const code = npm
-    ? await run(process.execPath, [npm, 'install', '--no-audit', '--no-fund'])
-    : await run('npm', ['install', '--no-audit', '--no-fund'])
+  if (!npm) {
+    console.error('Call this through npm, which has to install something first: npm start, npm test.')
+    process.exit(2)
+  }
+  const code = await run(process.execPath, [npm, 'install', '--no-audit', '--no-fund'])
   if (code !== 0) process.exit(code)
   utimesSync(installed, new Date(), new Date())
 }

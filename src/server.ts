@@ -22,5 +22,9 @@ try {
   process.exit(1)
 }
 await runStartupSteps()
+
+// One workstation's request must not end the work of all. What it had begun to write has been undone.
+process.on('uncaughtException', (error) => console.error('[Server] Unexpected error:', error))
+
 setInterval(() => runStartupStep('notifications').catch(() => {}), NOTIFICATION_INTERVAL_MS).unref()
 listen(createFront(api))

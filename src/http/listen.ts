@@ -39,7 +39,7 @@ function banner(port: number, addresses: LanAddress[]): string {
 
 function openBrowser(url: string): void {
   const [program = '', ...args] = {
-    win32: ['cmd', '/c', 'start', '""', url],
+    win32: ['cmd', '/c', 'start', '', url],
     darwin: ['open', url],
   }[process.platform as string] ?? ['xdg-open', url]
   spawn(program, args, { stdio: 'ignore', detached: true })

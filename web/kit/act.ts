@@ -1,0 +1,95 @@
+import { type Html, html } from './html.ts'
+import { reportFailure } from './toast.ts'
+
+/**
+ * The members that the screens share with each other and with the page. A screen joins with `Object.assign` and
+ * names the types of its members by declaration merging.
+ */
+export interface ErpModules {
+  [name: string]: unknown
+}
+
+globalThis.erpModules ??= {}
+export const erpModules: ErpModules = globalThis.erpModules
+
+/** What an attribute can carry. A handler gets a copy; for a record from the server, hand over its id. */
+export type Data = string | number | boolean | null | Data[] | { [key: string]: Data }
+
+/** The event as the handler gets it; `currentTarget` is the element that bears the attribute. */
+export type ActEvent<Name extends keyof HTMLElementEventMap> = HTMLElementEventMap[Name] & {
+  currentTarget: HTMLElement
+}
+
+type Handler = (...args: unknown[]) => unknown
+
+const names = new WeakMap<Handler, string>()
+const served = new Set<string>()
+let count = 0
+
+/**
+ * An attribute by which an element calls a function: `<button ${act('click', postEntry, entry.id)}>`. The
+ * arguments travel as data, the event comes after them. What differs between elements belongs in the arguments:
+ * every function given here is kept for the life of the page, also one made anew for each row.
+ */
+export function act<Name extends keyof HTMLElementEventMap, Args extends Data[]>(
+  event: Name,
+  fn: NoInfer<(...args: [...Args, ActEvent<Name>]) => unknown>,
+  ...args: Args
+): Html {
+  serve(event)
+  return html`data-act-${event}="${JSON.stringify([memberName(fn as Handler), ...args])}"`
+}
+
+/** Minified functions share their names, and members may be replaced; the number keeps each function apart. */
+function memberName(fn: Handler): string {
+  let name = names.get(fn)
+  if (!name) {
+    do name = `${fn.name}:${++count}`
+    while (name in erpModules)
+    names.set(fn, name)
+    erpModules[name] = fn
+  }
+  return name
+}
+
+/** On the way down, so that events which do not bubble arrive too and nobody further in can hold one back. */
+function serve(event: string): void {
+  if (served.has(event) || typeof document === 'undefined') return
+  served.add(event)
+  document.addEventListener(event, dispatch, true)
+}
+
+async function dispatch(event: Event): Promise<void> {
+  const element = actingElement(event)
+  if (!element) return
+  const [name, ...args] = JSON.parse(element.getAttribute(`data-act-${event.type}`) ?? '[]')
+  const fn = erpModules[name] as Handler
+  // Another bundle on the same page listens as well and serves its own functions.
+  if (names.get(fn) !== name) return
+
+  if (event.type === 'submit') event.preventDefault()
+  try {
+    await callWith(element, event, () => fn(...args, event))
+  } catch (error) {
+    reportFailure(error)
+  }
+}
+
+/** Lends the event its element. As with any listener that holds until the first await. */
+function callWith(currentTarget: Element, event: Event, call: () => unknown): unknown {
+  Object.defineProperty(event, 'currentTarget', { value: currentTarget, configurable: true })
+  try {
+    return call()
+  } finally {
+    Reflect.deleteProperty(event, 'currentTarget')
+  }
+}
+
+/** The innermost element that asks for the event, unless a disabled control inside it was meant. */
+function actingElement({ type, target, bubbles }: Event): Element | null {
+  if (!(target instanceof Element)) return null
+  const element = target.closest(`[data-act-${type}]`)
+  if (!element || (!bubbles && element !== target)) return null
+  const disabled = target.closest(':disabled')
+  return disabled && element.contains(disabled) ? null : element
+}

@@ -1,0 +1,83 @@
+import { getLocalDateString } from '../../core/dates.ts'
+import { readCompany, readToken } from './session.ts'
+
+export interface Success<T> {
+  ok: true
+  status: number
+  data: T
+  message: string
+}
+
+/** A refusal, or no usable answer: `status` is 0 when there was none, `code` then says `NO_ANSWER`. */
+export interface Failure {
+  ok: false
+  status: number
+  /** Fit to be shown to the user. */
+  message: string
+  code: string
+}
+
+/** What came of a request. There are data only after `ok` has been tested. */
+export type Answer<T> = Success<T> | Failure
+
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+
+/** Asks the server for the path below /api/. Never throws: a broken connection is an answer like a refusal. */
+export async function callApi<T>(method: Method, path: string, body?: object): Promise<Answer<T>> {
+  const request = { method, headers: headersOf(body), body: body && JSON.stringify(body) }
+  let status = 0
+  let text: string
+  try {
+    const response = await fetch(`/api/${path}`, request)
+    status = response.status
+    text = await response.text()
+  } catch {
+    return refused('تعذر الاتصال بالخادم. تحقق من تشغيله ومن اتصال الشبكة ثم أعد المحاولة.', 'NO_ANSWER')
+  }
+  return readEnvelope<T>(status, text)
+}
+
+/** An answer that a dialog gives itself, without asking the server. */
+export function accepted<T>(data: T, message = ''): Success<T> {
+  return { ok: true, status: 200, data, message }
+}
+
+export function refused(message: string, code = '', status = 0): Failure {
+  return { ok: false, status, message, code }
+}
+
+function headersOf(body: object | undefined): Record<string, string> {
+  const token = readToken()
+  const timezone = readCompany()?.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone
+  return {
+    ...(token ? { Authorization: `Bearer ${token}` } : {}),
+    ...(body ? { 'Content-Type': 'application/json' } : {}),
+    ...(timezone ? { 'X-Client-Timezone': timezone } : {}),
+    'X-Client-Local-Date': getLocalDateString(new Date(), timezone),
+  }
+}
+
+interface Envelope<T> {
+  success: boolean
+  message?: string | null
+  code?: string
+  data: T
+}
+
+function readEnvelope<T>(status: number, text: string): Answer<T> {
+  const envelope = parsed<T>(text)
+  if (typeof envelope?.success !== 'boolean')
+    return refused(`وصل من الخادم رد غير مفهوم (${status}). أعد المحاولة بعد قليل.`, 'NO_JSON', status)
+
+  const { success, data, message, code } = envelope
+  if (success && status < 400) return { ok: true, status, data, message: message ?? '' }
+  return refused(message || 'رفض الخادم الطلب دون ذكر السبب.', code, status)
+}
+
+function parsed<T>(text: string): Envelope<T> | null {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}

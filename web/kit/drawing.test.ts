@@ -1,0 +1,105 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { accepted, refused } from './api.ts'
+import { bidi } from './bidi.ts'
+import { html } from './html.ts'
+import { comparable, highlight, matchRank, searchWords } from './matching.ts'
+import { a4Document, companyBlock, withBase } from './print.ts'
+import { selectOptions } from './select.ts'
+import { answerView } from './status.ts'
+
+it('marks what matches, however the Arabic letters are written', () => {
+  const cases = [
+    ['شركة الأمل للتجارة', 'الامل', 'شركة <mark>الأمل</mark> للتجارة'],
+    ['مُحَمَّد علي', 'محمد', '<mark>مُحَمَّد</mark> علي'],
+    ['مؤسسة الهدى', 'هدي موسسه', 'مؤسسة ال<mark>هدى</mark>'],
+    ['A<b> ab', 'AB', 'A&lt;b&gt; <mark>ab</mark>'],
+    ['أبجد', '  ', 'أبجد'],
+  ] as const
+  for (const [text, query, expected] of cases)
+    assert.equal(`${highlight(text, searchWords(query))}`, expected, query)
+})
+
+it('keeps numbers in order inside an Arabic sentence', () => {
+  const cases = [
+    ['الفترة مغلقة حتى 2026-09-30.', 'الفترة مغلقة حتى <bdi>2026-09-30</bdi>.'],
+    ['الرصيد (-1,250.50) <ر.س>', 'الرصيد (<bdi>-1,250.50</bdi>) &lt;ر.س&gt;'],
+    ['الفاتورة INV-2026-00418', 'الفاتورة INV-2026-00418'],
+    ['Closed on 2026-09-30', 'Closed on 2026-09-30'],
+  ] as const
+  for (const [sentence, expected] of cases) assert.equal(`${bidi(sentence)}`, expected)
+})
+
+it('puts the best match first and leaves out what lacks a word', () => {
+  const row = comparable({ name: 'شركة الأمل للتجارة', code: 'C-12', note: '0501234567' })
+  const ranks = ['c-12', 'C-1', 'شركه', 'الامل للتجاره', 'تجارة 0501', 'الامل غيرها', ''].map((query) =>
+    matchRank(row, searchWords(query)),
+  )
+  assert.deepEqual(ranks, [0, 1, 1, 2, 3, null, 0])
+})
+
+it('offers the stored value whatever the list holds', () => {
+  const rows = [
+    { id: 'w1', name: 'الرئيسي' },
+    { id: 2, name: 'الفرع' },
+  ]
+  const values = (markup: unknown) =>
+    [...`${markup}`.matchAll(/value="(.*?)"( selected)?/g)].map(
+      ([, value, selected]) => value + (selected ? '*' : ''),
+    )
+
+  assert.deepEqual(values(selectOptions(rows, { stored: 2 })), ['w1', '2*'])
+  assert.deepEqual(values(selectOptions(rows, { stored: 'gone' })), ['gone*', 'w1', '2'])
+  assert.deepEqual(values(selectOptions(null, { stored: 'w1' })), ['w1*'])
+  assert.deepEqual(values(selectOptions(rows, { stored: null })), ['*', 'w1', '2'])
+  assert.deepEqual(values(selectOptions(rows, { stored: 'w1', none: 'الكل' })), ['', 'w1*', '2'])
+})
+
+it('says "no records" only after a successful answer', () => {
+  const draw = (rows: string[]) => html`<ul>${rows.map((row) => html`<li>${row}</li>`)}</ul>`
+  const view = (answer: Parameters<typeof answerView<string[]>>[0]) =>
+    `${answerView(answer, { empty: { title: 'لا توجد فواتير' }, retry: html`data-retry` }, draw)}`
+
+  assert.equal(view(accepted(['أ'])), '<ul><li>أ</li></ul>')
+  assert.match(view(accepted([])), /data-state="empty"[\s\S]*لا توجد فواتير/)
+  const failures = [
+    [refused('لا تملك الصلاحية.', 'FORBIDDEN', 403), 'refused'],
+    [refused('خطأ داخلي.', '', 500), 'failed'],
+    [refused('رد غير مفهوم.', 'NO_JSON', 200), 'failed'],
+    [refused('لا اتصال.', 'NO_ANSWER'), 'failed'],
+  ] as const
+  for (const [answer, state] of failures) {
+    const card = view(answer)
+    assert.match(card, new RegExp(`data-state="${state}"[\\s\\S]*${answer.message}[\\s\\S]*data-retry`))
+    assert.doesNotMatch(card, /لا توجد فواتير/)
+  }
+})
+
+it('tells a printed document where its root-relative references lead', () => {
+  const based = (body: string) => withBase(`<html><HEAD lang="ar"></head>${body}`, 'http://host:3000')
+  assert.match(based('<img src="/logo.png">'), /<HEAD lang="ar"><base href="http:\/\/host:3000\/">/)
+  for (const body of ['<img src="//cdn/logo.png">', '<base href="/x/"><img src="/logo.png">', '<p>/a</p>'])
+    assert.doesNotMatch(based(body), /host:3000/)
+  assert.equal(withBase('<head><img src="/a">', 'null'), '<head><img src="/a">')
+})
+
+it('prints what is known of the company and nothing else', () => {
+  const linesOf = (company: Parameters<typeof companyBlock>[0]) =>
+    `${companyBlock(company)}`
+      .replace(/<[^>]*>/g, '')
+      .split('\n')
+      .map((line) => line.trim())
+      .filter(Boolean)
+
+  assert.deepEqual(linesOf(null), ['VUVIDAZUR AZE'])
+  assert.deepEqual(linesOf({ name: 'الأمل', tax_number: '300', cr_number: '10', email: 'a@b.c' }), [
+    'الأمل',
+    'الرقم الضريبي (VAT): 300',
+    'السجل التجاري (C.R): 10',
+    '| بريد: a@b.c',
+  ])
+  assert.match(
+    a4Document({ title: '<تقرير>', landscape: true, body: html`` }),
+    /<title>&lt;تقرير&gt;[\s\S]*A4 landscape/,
+  )
+})

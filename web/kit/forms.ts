@@ -1,0 +1,158 @@
+import type { Answer, Success } from './api.ts'
+import { bidi } from './bidi.ts'
+import { checkFields, type FieldValues, field, readFields } from './fields.ts'
+import { focusFirst } from './focus.ts'
+import { type Html, html, render } from './html.ts'
+import { cancelButton, closeModal, type ModalSize, modalHeader, openModal } from './modal.ts'
+import { reportFailure, showToast } from './toast.ts'
+
+export interface SubmitButton {
+  label: string
+  /** What the button says while the server works: "جاري الحفظ...". */
+  busy: string
+  /** For what deletes or cannot be taken back. */
+  danger?: boolean
+}
+
+export interface FormDialog<Fields, T> {
+  title: string
+  size?: ModalSize
+  /** The fields; their names are the names under which `onSubmit` gets what was entered. */
+  body: Html
+  submit: SubmitButton
+  /** What the button says that leaves the dialog, where "إلغاء" could be taken for the act itself. */
+  leave?: string
+  /** Does the work. A refusal is shown in the dialog, which keeps what was entered. */
+  onSubmit(fields: Fields): Answer<T> | Promise<Answer<T>>
+  /** Puts pickers and the like into the form that has just been opened. */
+  onOpen?(form: HTMLFormElement): void
+}
+
+/**
+ * Asks for something in a dialog and gives the answer of its success, or null when the dialog was left without
+ * one. A dialog that is replaced while the server works still gives what came of it.
+ */
+export async function openForm<Fields extends FieldValues<Fields>, T>(
+  dialog: FormDialog<Fields, T>,
+): Promise<Success<T> | null> {
+  const left = openModal(formMarkup(dialog), dialog.size ?? 'modal-md')
+  const form = document.querySelector('.modal-content > form') as HTMLFormElement
+  const button = form.querySelector('.modal-footer [type=submit]') as HTMLButtonElement
+  let outcome: Promise<Success<T> | null> | null = null
+
+  form.addEventListener('submit', (event) => {
+    event.preventDefault()
+    if (button.disabled || event.submitter?.closest('.modal-body') || !checkFields(form)) return
+    const send = () => dialog.onSubmit(readFields<Fields>(form))
+    outcome = submitDialog(button, dialog.submit.busy, send).catch((error) => {
+      reportFailure(error)
+      return null
+    })
+  })
+  if (dialog.onOpen) {
+    dialog.onOpen(form)
+    focusFirst(form)
+  }
+  await left
+  return outcome
+}
+
+/** The hidden button comes first, so that the Enter key sends the form whatever buttons its body holds. */
+function formMarkup({ title, body, submit, leave }: FormDialog<never, unknown>): Html {
+  return html`<form novalidate>
+    <button type="submit" hidden></button>
+    ${modalHeader(title)}
+    <div class="modal-body">${body}</div>
+    <footer class="modal-footer">
+      ${cancelButton(leave)}
+      <button type="submit" class="btn ${submit.danger ? 'btn-danger' : 'btn-primary'}">${submit.label}</button>
+    </footer>
+  </form>`
+}
+
+/**
+ * Sends what an open dialog holds, by the button that was pressed. Success closes the dialog without a question
+ * and is returned; a refusal is shown in it and gives null.
+ */
+export async function submitDialog<T>(
+  button: HTMLButtonElement,
+  busyLabel: string,
+  send: () => Answer<T> | Promise<Answer<T>>,
+): Promise<Success<T> | null> {
+  const box = button.closest('.modal-content') as HTMLElement
+  showRefusal(box, '')
+  const answer = await withBusy(button, busyLabel, send)
+  if (!answer) return null
+  if (answer.ok) {
+    if (box.isConnected) closeModal(true)
+    return answer
+  }
+  if (box.isConnected) showRefusal(box, answer.message)
+  else showToast(answer.message, 'error')
+  return null
+}
+
+/**
+ * Does some work while its button shows that it runs. Pressed again meanwhile, nothing is done and the result is
+ * undefined.
+ */
+export async function withBusy<T>(
+  button: HTMLButtonElement,
+  busyLabel: string,
+  work: () => T | Promise<T>,
+): Promise<T | undefined> {
+  if (button.disabled) return undefined
+  const label = [...button.childNodes]
+  const hadFocus = document.activeElement === button
+  button.disabled = true
+  button.ariaBusy = 'true'
+  button.replaceChildren(busyLabel)
+  try {
+    return await work()
+  } finally {
+    button.replaceChildren(...label)
+    button.ariaBusy = null
+    button.disabled = false
+    if (hadFocus && document.activeElement === document.body) button.focus()
+  }
+}
+
+export interface ReasonDialog<Fields, T> extends Omit<FormDialog<Fields, T>, 'body'> {
+  /** What is about to happen, and to what. */
+  text: string
+  /** The question; "السبب" unless it can be put better. */
+  label?: string
+  /** Further fields, such as an `approvalField`. */
+  more?: Html
+}
+
+/** Asks why before something is voided or deleted. The answer arrives as the field `reason`. */
+export function reasonDialog<Fields extends FieldValues<Fields> & { reason: string }, T>({
+  text,
+  label = 'السبب',
+  more,
+  ...dialog
+}: ReasonDialog<Fields, T>): Promise<Success<T> | null> {
+  const reason = field(
+    { id: 'reason', label, required: true },
+    html`<textarea class="input" id="reason" name="reason" rows="3" required></textarea>`,
+  )
+  return openForm({
+    size: 'modal-sm',
+    leave: 'تراجع',
+    ...dialog,
+    body: html`<p>${bidi(text)}</p>${reason}${more}`,
+  })
+}
+
+function showRefusal(box: HTMLElement, message: string): void {
+  box.querySelector('.form-error')?.remove()
+  if (!message) return
+  const refusal = document.createElement('p')
+  refusal.className = 'form-error'
+  refusal.role = 'alert'
+  render(refusal, bidi(message))
+  const body = box.querySelector('.modal-body') ?? box
+  body.prepend(refusal)
+  refusal.scrollIntoView({ block: 'nearest' })
+}

@@ -1,0 +1,10 @@
+import type { ErpModules } from './act.ts'
+import type { DesktopBridge } from './bridge.ts'
+import type { NotificationHost } from './toast.ts'
+
+/** What scripts of a page share by name. Modules import instead. */
+declare global {
+  var erpModules: ErpModules | undefined
+  var QorveliumNotifications: NotificationHost | undefined
+  var zorozirerIdazere: DesktopBridge | undefined
+}

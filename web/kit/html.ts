@@ -1,0 +1,40 @@
+import { escapeHtml } from '../../core/text.ts'
+
+/** Markup in which every value from outside has been escaped. Only `html` and `raw` make it. */
+class Html {
+  readonly #markup: string
+
+  constructor(markup: string) {
+    this.#markup = markup
+  }
+
+  toString(): string {
+    return this.#markup
+  }
+}
+
+export type { Html }
+
+/** What may stand in a template. Of the truth values nothing is shown, so that `condition && html` reads well. */
+export type Insert = Html | string | number | bigint | boolean | null | undefined | readonly Insert[]
+
+/** Markup with its values escaped; lists are joined. Attributes stand in double quotes: `title="${name}"`. */
+export function html(texts: TemplateStringsArray, ...values: Insert[]): Html {
+  return new Html(texts.map((text, i) => text + markupOf(values[i])).join(''))
+}
+
+/** Takes a text for markup as it is. Never for anything that a user, a file or another system has written. */
+export function raw(trustedMarkup: string): Html {
+  return new Html(trustedMarkup)
+}
+
+/** Replaces what an element shows. */
+export function render(element: Element, content: Html): void {
+  element.innerHTML = content.toString()
+}
+
+function markupOf(value: Insert): string {
+  if (value instanceof Html) return value.toString()
+  if (Array.isArray(value)) return value.map(markupOf).join('')
+  return typeof value === 'boolean' ? '' : escapeHtml(value)
+}

@@ -1,0 +1,403 @@
+import assert from 'node:assert/strict'
+import { readFile } from 'node:fs/promises'
+import { createServer, type IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { after, before, beforeEach, describe, it } from 'node:test'
+import { buildSync } from 'esbuild'
+import type { Page } from 'playwright-core'
+import { openPage } from '../../tests/harness.ts'
+
+/** Inside the page. */
+declare const kit: typeof import('./index.ts')
+declare const seen: unknown[]
+
+const script = buildSync({
+  stdin: {
+    contents: `import * as kit from './index.ts'; globalThis.kit = kit; globalThis.seen = []`,
+    resolveDir: import.meta.dirname,
+  },
+  bundle: true,
+  minify: true,
+  format: 'esm',
+  charset: 'utf8',
+  write: false,
+}).outputFiles[0]?.text
+
+const PAGE = `<!DOCTYPE html><html lang="ar" dir="rtl"><meta charset="utf-8"><link rel="stylesheet" href="/css/kit.css">
+  <body><main><button id="opener">فتح</button></main><div id="modal-container"></div>
+  <script type="module" src="/kit.js"></script></body></html>`
+
+const requests: { url: string; headers: IncomingMessage['headers']; body: string }[] = []
+
+const server = createServer(async (req, res) => {
+  const url = req.url ?? ''
+  if (url === '/kit.js') return res.setHeader('Content-Type', 'text/javascript').end(script)
+  if (url.startsWith('/css/')) {
+    const file = await readFile(join(import.meta.dirname, '../../public', url)).catch(() => '')
+    return res.setHeader('Content-Type', 'text/css').end(file)
+  }
+  if (!url.startsWith('/api/')) return res.setHeader('Content-Type', 'text/html').end(PAGE)
+
+  const body = Buffer.concat(await req.toArray()).toString()
+  requests.push({ url, headers: req.headers, body })
+  if (url === '/api/broken') return req.socket.destroy()
+  if (url === '/api/page') return res.writeHead(502).end('<h1>Bad gateway</h1>')
+  if (url === '/api/refused')
+    return res.writeHead(403).end('{"success":false,"message":"لا تملك الصلاحية.","code":"FORBIDDEN"}')
+  return res.end('{"success":true,"message":"تم الحفظ.","data":{"id":"e1"}}')
+})
+
+let page: Page
+
+before(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  page = await openPage(`http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+})
+after(() => server.close())
+
+beforeEach(async () => {
+  await page.reload()
+  await page.evaluate(() => localStorage.clear())
+  requests.length = 0
+})
+
+const seenNow = () => page.evaluate(() => seen)
+const toasts = () => page.locator('.toast').allTextContents()
+
+describe('act', () => {
+  it('calls the function that was given, with its arguments and then the event', async () => {
+    await page.evaluate(() => {
+      const makers = [1, 2].map((n) => ({
+        save: (text: string, event: { currentTarget: HTMLElement }) => {
+          seen.push([n, text, event.currentTarget.id])
+        },
+      }))
+      const row = (text: string) => seen.push(`row ${text}`)
+      const note = (name: string) => seen.push(name)
+      const { act, html, render } = kit
+      Object.assign(kit.erpModules, { save: () => seen.push('another member of this name') })
+      render(
+        document.querySelector('main') as Element,
+        html`${makers.map(({ save }, i) => html`<button id="b${i}" ${act('click', save, `"'><b>&quot;`)}><i>حفظ</i></button>`)}
+          <p ${act('click', row, 'أ')}><span id="cell">صف</span><button id="off" disabled><i>معطل</i></button></p>
+          <input id="field" ${act('focus', note, 'focus')} ${act('blur', note, 'blur')}>`,
+      )
+    })
+    await page.click('#b0 i')
+    await page.click('#b1')
+    await page.click('#cell')
+    await page.locator('#off i').dispatchEvent('click')
+    await page.focus('#field')
+    await page.focus('#b0')
+    const text = `"'><b>&quot;`
+    assert.deepEqual(await seenNow(), [[1, text, 'b0'], [2, text, 'b1'], 'row أ', 'focus', 'blur'])
+  })
+
+  it('never lets a failing handler pass in silence', async () => {
+    const errors: string[] = []
+    page.on('console', (message) => errors.push(message.text()))
+    await page.evaluate(() => {
+      const { act, html, render } = kit
+      const fail = async () => {
+        throw new Error('the reason')
+      }
+      render(document.querySelector('main') as Element, html`<button ${act('click', fail)}>خطأ</button>`)
+    })
+    await page.click('main button')
+    await page.waitForSelector('.toast-error')
+    assert.match(errors.join(), /the reason/)
+  })
+})
+
+it('tells a refusal, a broken connection and an unreadable answer apart', async () => {
+  await page.evaluate(() =>
+    kit.saveSession({ token: 't1', user: null, company: { id: 'c', name: 'ش', timezone: 'Asia/Riyadh' } }),
+  )
+  const answers = await page.evaluate(() =>
+    Promise.all([
+      kit.callApi('POST', 'entries', { reason: 'خطأ' }),
+      kit.callApi('GET', 'refused'),
+      kit.callApi('GET', 'page'),
+      kit.callApi('GET', 'broken'),
+    ]),
+  )
+  assert.deepEqual(answers[0], { ok: true, status: 200, data: { id: 'e1' }, message: 'تم الحفظ.' })
+  assert.deepEqual(answers[1], { ok: false, status: 403, message: 'لا تملك الصلاحية.', code: 'FORBIDDEN' })
+  const facts = answers.slice(2).map((answer) => !answer.ok && [answer.status, answer.code])
+  assert.deepEqual(facts, [
+    [502, 'NO_JSON'],
+    [0, 'NO_ANSWER'],
+  ])
+  const sent = requests.find(({ url }) => url === '/api/entries')
+  assert.equal(sent?.body, '{"reason":"خطأ"}')
+  assert.equal(sent?.headers.authorization, 'Bearer t1')
+  assert.equal(sent?.headers['x-client-timezone'], 'Asia/Riyadh')
+  assert.match(String(sent?.headers['x-client-local-date']), /^\d{4}-\d\d-\d\d$/)
+})
+
+describe('a dialog', () => {
+  /** Opens a dialog once its fields have been recorded, so that a change counts as one. */
+  async function open(): Promise<void> {
+    await page.clock.install()
+    await page.focus('#opener')
+    await page.evaluate(() => {
+      const { html, modalHeader, openModal } = kit
+      const body = html`${modalHeader('قيد يومية')}<div class="modal-body"><input id="first" value="أ">
+        <input type="radio" name="kind" value="1" checked><input type="radio" name="kind" value="2"></div>`
+      openModal(body, 'modal-sm').then(() => seen.push('left'))
+    })
+    await page.clock.runFor(200)
+  }
+  const isOpen = () => page.locator('.modal-content').isVisible()
+
+  it('asks before edited fields are thrown away, and only then', async () => {
+    const questions: string[] = []
+    let answer = false
+    page.on('dialog', (dialog) => {
+      questions.push(dialog.message())
+      return answer ? dialog.accept() : dialog.dismiss()
+    })
+    await open()
+    await page.fill('#first', ' أ ')
+    await page.keyboard.press('Escape')
+    assert.equal(await isOpen(), false)
+    assert.equal(questions.length, 0)
+    assert.equal(await page.evaluate(() => document.activeElement?.id), 'opener')
+
+    await open()
+    await page.fill('#first', 'ب')
+    await page.click('.modal-close')
+    assert.equal(await isOpen(), true)
+    assert.equal(await page.inputValue('#first'), 'ب')
+    answer = true
+    await page.keyboard.press('Escape')
+    assert.equal(await isOpen(), false)
+    assert.equal(questions.length, 2)
+
+    await open()
+    await page.fill('#first', 'ب')
+    assert.equal(await page.evaluate(() => kit.closeModal(true)), true)
+    assert.equal(questions.length, 2)
+    assert.deepEqual(await seenNow(), ['left', 'left', 'left'])
+  })
+
+  it('is closed by a click on the backdrop, not by a selection dragged out of it', async () => {
+    await open()
+    await page.hover('#first')
+    await page.mouse.down()
+    await page.mouse.move(5, 5)
+    await page.mouse.up()
+    assert.equal(await isOpen(), true)
+    await page.evaluate(() => kit.setCustomModalCloseHandler(() => false))
+    await page.mouse.click(5, 5)
+    assert.equal(await isOpen(), true)
+    await page.evaluate(() => kit.setCustomModalCloseHandler(() => undefined))
+    await page.mouse.click(5, 5)
+    assert.equal(await isOpen(), false)
+  })
+
+  it('keeps the Tab key inside and reports being replaced', async () => {
+    await open()
+    const visited: (string | undefined)[] = []
+    for (const key of ['Tab', 'Tab', 'Tab', 'Shift+Tab', 'Shift+Tab']) {
+      visited.push(await page.evaluate(() => document.activeElement?.id || document.activeElement?.className))
+      await page.keyboard.press(key)
+    }
+    assert.deepEqual(visited, ['first', '', 'modal-close', 'first', 'modal-close'])
+    await page.evaluate(() => void kit.openModal(kit.html`<p>آخر</p>`))
+    assert.deepEqual(await seenNow(), ['left'])
+  })
+})
+
+describe('a form', () => {
+  /** The server's part is played by the test, which answers when it likes. */
+  async function open(): Promise<void> {
+    await page.evaluate(() => {
+      const { html, openForm } = kit
+      const body = html`<button>إضافة سطر</button><input class="input" name="name"><label class="check"><input type="checkbox" name="active">نشط</label>
+        ${kit.approvalField({ id: 'password', label: 'كلمة مرور المدير' })}`
+      openForm({
+        title: 'حساب جديد',
+        body,
+        submit: { label: 'حفظ', busy: 'جاري الحفظ...' },
+        onSubmit: (fields: { name: string; active: boolean; password: string }) => {
+          seen.push(fields)
+          return new Promise<import('./index.ts').Answer<string>>((resolve) =>
+            Object.assign(globalThis, { answer: resolve }),
+          )
+        },
+      }).then((saved) => seen.push(saved?.data ?? null))
+    })
+  }
+  const answerWith = (refusal: string | null) =>
+    page.evaluate((text) => {
+      const { answer } = globalThis as unknown as { answer(given: unknown): void }
+      answer(text ? kit.refused(text) : kit.accepted('a1'))
+    }, refusal)
+  const entered = { name: ' نقدية ', active: true, password: ' سر ' }
+
+  it('is sent once, keeps what was entered when refused, and closes with the answer of its success', async () => {
+    await open()
+    await page.fill('[name=name]', entered.name)
+    await page.check('[name=active]')
+    await page.keyboard.press('Enter')
+    assert.equal(await page.locator('.field-error').textContent(), 'هذا الحقل مطلوب.')
+    assert.deepEqual(await seenNow(), [])
+
+    await page.fill('#password', entered.password)
+    await page.click('.modal-body button')
+    assert.deepEqual(await seenNow(), [])
+    await page.focus('#password')
+    await page.keyboard.press('Enter')
+    await page.keyboard.press('Enter')
+    await page.locator('.btn-primary').dispatchEvent('click')
+    assert.equal(await page.locator('.btn-primary[aria-busy]').textContent(), 'جاري الحفظ...')
+    await page.keyboard.press('Escape')
+    await answerWith('الاسم مستعمل.')
+    assert.equal(await page.locator('.form-error').textContent(), 'الاسم مستعمل.')
+    assert.equal(await page.inputValue('[name=name]'), entered.name)
+
+    await page.locator('.btn-primary').dblclick()
+    await answerWith(null)
+    await page.waitForSelector('.modal-content', { state: 'detached' })
+    assert.deepEqual(await seenNow(), [entered, entered, 'a1'])
+  })
+
+  it('always gives its caller an answer', async () => {
+    await open()
+    await page.click('.modal-close')
+    await open()
+    await page.fill('#password', 'x')
+    await page.click('.btn-primary')
+    await page.evaluate(() => void kit.openModal(kit.html`<p>آخر</p>`))
+    await answerWith(null)
+    assert.deepEqual(await seenNow(), [null, { name: '', active: false, password: 'x' }, 'a1'])
+    assert.equal(await page.locator('.modal-content').textContent(), 'آخر')
+  })
+})
+
+describe('toasts', () => {
+  it('show the last six, as text, for as long as they should', async () => {
+    await page.clock.install()
+    await page.evaluate(() => {
+      for (const n of [1, 2, 3, 4, 5]) kit.showToast(`<b>${n}</b>`)
+      kit.showToast('طويل', 'warning', 8000)
+      kit.showToast('بلا مدة', 'error', -1)
+    })
+    assert.deepEqual(await toasts(), ['<b>2</b>', '<b>3</b>', '<b>4</b>', '<b>5</b>', 'طويل', 'بلا مدة'])
+    assert.equal(await page.locator('.toast[role=alert]').count(), 2)
+    await page.clock.runFor(3600)
+    assert.deepEqual(await toasts(), ['طويل'])
+    await page.clock.runFor(4500)
+    assert.equal(await page.locator('#toast-container').isVisible(), false)
+  })
+
+  it('stay above whatever opens after them', async () => {
+    await page.evaluate(() => {
+      const sheet = document.createElement('div')
+      sheet.popover = 'manual'
+      sheet.style.cssText = 'width: 100vw; height: 100vh'
+      document.body.append(sheet)
+      kit.showToast('تم')
+      sheet.showPopover()
+    })
+    await page.waitForFunction(() => {
+      const toast = document.querySelector('.toast') as Element
+      const { x, y } = toast.getBoundingClientRect()
+      return document.elementFromPoint(x + 10, y + 10) === toast
+    })
+
+    // Behind a modal dialog nothing can be pointed at, so that only the way back to the top can be seen.
+    await page.evaluate(() => {
+      const host = document.querySelector('#toast-container') as Element
+      host.addEventListener('beforetoggle', (event) => seen.push((event as ToggleEvent).newState))
+      document.body.append(document.createElement('dialog'))
+      document.querySelector('dialog')?.showModal()
+    })
+    await page.waitForFunction(() => seen.at(-1) === 'open')
+  })
+})
+
+describe('a picker', () => {
+  const CUSTOMERS = [
+    { id: 'c1', name: 'مؤسسة الهدى', code: '101' },
+    { id: 'c2', name: 'شركة الأمل', code: '102' },
+    { id: 'c3', name: 'الأمل الجديد', code: '103' },
+  ]
+
+  it('finds Arabic names, is worked by keys, and takes no typed text for a choice', async () => {
+    await page.evaluate((rows) => {
+      kit.openForm({
+        title: 'فاتورة',
+        body: kit.html`<div class="field" id="place"></div>`,
+        submit: { label: 'حفظ', busy: '...' },
+        onSubmit: (fields: { customer: string }) => {
+          seen.push(fields.customer)
+          return kit.accepted(null)
+        },
+        onOpen: (form) => {
+          const picker = kit.createPicker({ id: 'customer', required: true, rows, show: (row) => row })
+          form.querySelector('#place')?.append(picker.element)
+        },
+      })
+    }, CUSTOMERS)
+    const options = page.locator('.picker-option')
+    await page.keyboard.type('الامل')
+    await options.first().waitFor()
+    assert.deepEqual(await options.locator('.picker-name').allTextContents(), ['الأمل الجديد', 'شركة الأمل'])
+    assert.equal(await page.locator('mark').first().textContent(), 'الأمل')
+
+    await page.keyboard.press('Escape')
+    await page.keyboard.press('Enter')
+    assert.equal(await page.locator('.field-error').textContent(), 'اختر من القائمة.')
+    assert.deepEqual(await seenNow(), [])
+
+    await page.keyboard.press('ArrowDown')
+    await options.first().waitFor()
+    await page.keyboard.press('End')
+    assert.equal(await page.locator('[aria-selected=true] .picker-code').textContent(), '102')
+    await page.keyboard.press('Enter')
+    assert.equal(await page.inputValue('#customer'), 'شركة الأمل')
+    await page.keyboard.press('Enter')
+    await page.waitForSelector('.modal-content', { state: 'detached' })
+    assert.deepEqual(await seenNow(), ['c2'])
+  })
+
+  it('shows only what the server says to the latest question', async () => {
+    await page.evaluate((customers) => {
+      const answers: Record<string, () => void> = {}
+      Object.assign(globalThis, { answers })
+      const { element } = kit.createPicker({
+        id: 'customer',
+        rows: (query) =>
+          new Promise<import('./index.ts').Answer<typeof customers>>((resolve) => {
+            const found = customers.filter(({ code }) => code.startsWith(query))
+            answers[query] = () => resolve(query === '9' ? kit.refused('لا صلاحية.') : kit.accepted(found))
+          }),
+        show: (row) => row,
+        onChoose: (row) => seen.push(row?.id ?? null),
+      })
+      document.querySelector('main')?.append(element)
+    }, CUSTOMERS)
+    const answer = (query: string) =>
+      page.evaluate(
+        (asked) => (globalThis as unknown as { answers: Record<string, () => void> }).answers[asked]?.(),
+        query,
+      )
+
+    await page.focus('#customer')
+    await page.keyboard.type('102')
+    await page.keyboard.press('Enter')
+    await answer('102')
+    await answer('10')
+    await page.waitForFunction(() => seen.length > 0)
+    assert.equal(await page.inputValue('#customer'), 'شركة الأمل')
+    assert.equal(await page.locator('.picker-list').isVisible(), false)
+
+    await page.fill('#customer', '9')
+    await answer('9')
+    await page.getByText('لا صلاحية.').waitFor()
+    assert.deepEqual(await seenNow(), ['c2', null])
+  })
+})

@@ -1,0 +1,160 @@
+import { act } from './act.ts'
+import { focusFirst, keepTabInside } from './focus.ts'
+import { type Html, html, render } from './html.ts'
+import { icon } from './icons.ts'
+
+/** 480, 640, 960 and 1140 pixels wide. */
+export type ModalSize = 'modal-sm' | 'modal-md' | 'modal-lg' | 'modal-xl'
+
+type FieldState = string | boolean
+
+/** Screens fill the fields of a dialog right after opening it; that is no change by the user yet. */
+const SNAPSHOT_DELAY_MS = 150
+
+const ABANDON_QUESTION =
+  'هناك بيانات أو تعديلات غير محفوظة في النموذج. هل أنت متأكد من رغبتك في الإغلاق وفقدان البيانات المدخلة؟'
+
+let modalInitialFormData: Map<string, FieldState> | null = null
+let modalMouseDownTarget: EventTarget | null = null
+let customModalCloseHandler: (() => unknown) | null = null
+
+/** The open dialog: whom to tell when it has left the page, and what had the focus before. */
+let open: { left: () => void; opener: Element | null } | null = null
+
+/**
+ * Shows a dialog, in place of one that is open. The promise is kept once the dialog has left the page, in
+ * whatever way, so that nobody waits for it for ever.
+ */
+export function openModal(content: Html, customClass = ''): Promise<void> {
+  const opener = open ? open.opener : document.activeElement
+  open?.left()
+  customModalCloseHandler = null
+  render(
+    container(),
+    html`<div id="modal-backdrop" class="modal-backdrop active"
+      ><div class="modal-content ${customClass}" role="dialog" aria-modal="true" tabindex="-1">${content}</div></div>`,
+  )
+  const box = openBox() as HTMLElement
+  box.ariaLabel = box.querySelector('.modal-title')?.textContent ?? null
+  watchBackdrop(box.parentElement as HTMLElement)
+  document.addEventListener('keydown', handleKey)
+  focusFirst(box)
+  setTimeout(captureModalInitialState, SNAPSHOT_DELAY_MS)
+  return new Promise((left) => {
+    open = { left, opener }
+  })
+}
+
+/**
+ * Closes the dialog and tells whether it is closed. Edited fields are asked about first, unless the close is
+ * forced: after a successful action it always is. A dialog stays while one of its buttons is at work.
+ */
+export function closeModal(force = false): boolean {
+  // As a handler it may be given an event, which must not count as force.
+  if (force !== true) {
+    if (container().querySelector('button[aria-busy="true"]')) return false
+    const answer = customModalCloseHandler?.()
+    if (typeof answer === 'boolean') return answer
+    if (hasModalUnsavedChanges() && !confirm(ABANDON_QUESTION)) return false
+  }
+  const closed = open
+  open = null
+  customModalCloseHandler = null
+  modalMouseDownTarget = null
+  modalInitialFormData = null
+  document.removeEventListener('keydown', handleKey)
+  container().replaceChildren()
+  if (closed?.opener instanceof HTMLElement) closed.opener.focus()
+  closed?.left()
+  return true
+}
+
+/**
+ * Lets the open dialog decide about closes that are not forced. The handler answers true when it has closed the
+ * dialog, false to keep it; any other answer leaves the decision to `closeModal`.
+ */
+export function setCustomModalCloseHandler(handler: () => unknown): void {
+  customModalCloseHandler = handler
+}
+
+/** Whether a field of the open dialog differs from what it held at the start. Blanks at its ends don't count. */
+export function hasModalUnsavedChanges(): boolean {
+  if (!modalInitialFormData) return false
+  for (const [key, state] of fieldStates()) {
+    const initial = modalInitialFormData.get(key)
+    if (initial !== undefined && trimmed(initial) !== trimmed(state)) return true
+  }
+  return false
+}
+
+/** The head of a dialog: its title and the sign that closes it. */
+export function modalHeader(title: string): Html {
+  return html`<header class="modal-header"><h2 class="modal-title">${title}</h2
+    ><button type="button" class="modal-close" aria-label="إغلاق" ${act('click', closeModal, false)}
+    >${icon('close')}</button></header>`
+}
+
+/** The button that leaves a dialog without doing anything. */
+export function cancelButton(label = 'إلغاء'): Html {
+  return html`<button type="button" class="btn" ${act('click', closeModal, false)}>${label}</button>`
+}
+
+function container(): HTMLElement {
+  const existing = document.getElementById('modal-container')
+  if (existing) return existing
+  const created = document.createElement('div')
+  created.id = 'modal-container'
+  document.body.append(created)
+  return created
+}
+
+function openBox(): HTMLElement | null {
+  return container().querySelector<HTMLElement>('.modal-content')
+}
+
+function captureModalInitialState(): void {
+  modalInitialFormData = new Map(fieldStates())
+}
+
+function fieldStates(): [key: string, state: FieldState][] {
+  const fields = container().querySelectorAll<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>(
+    'input, select, textarea',
+  )
+  const seen = new Map<string, number>()
+  return [...fields].map((field, position) => {
+    const name = field.id || field.name || `field_${position}`
+    // Radio buttons and the lines of a table share their names; each must be compared with itself.
+    const nth = seen.get(name) ?? 0
+    seen.set(name, nth + 1)
+    return [nth ? `${name} ${nth}` : name, stateOf(field)]
+  })
+}
+
+function stateOf(field: HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement): FieldState {
+  const isChoice = field instanceof HTMLInputElement && (field.type === 'checkbox' || field.type === 'radio')
+  return isChoice ? field.checked : field.value
+}
+
+function trimmed(state: FieldState): FieldState {
+  return typeof state === 'string' ? state.trim() : state
+}
+
+/** Only a press and a release that are both on the backdrop close: a selection dragged out of a field doesn't. */
+function watchBackdrop(backdrop: HTMLElement): void {
+  backdrop.addEventListener('mousedown', (event) => {
+    modalMouseDownTarget = event.target
+  })
+  backdrop.addEventListener('mouseup', (event) => {
+    const isClick = modalMouseDownTarget === backdrop && event.target === backdrop
+    modalMouseDownTarget = null
+    if (isClick) closeModal()
+  })
+}
+
+/** A list or menu inside the dialog that takes a key for itself prevents its default. */
+function handleKey(event: KeyboardEvent): void {
+  const box = openBox()
+  if (!box || event.defaultPrevented) return
+  if (event.key === 'Escape') closeModal()
+  else if (event.key === 'Tab') keepTabInside(box, event)
+}

@@ -1,0 +1,233 @@
+import type { Answer } from './api.ts'
+import { type Html, html, render } from './html.ts'
+import { latest } from './latest.ts'
+import { type Comparable, comparable, highlight, matchRank, searchWords } from './matching.ts'
+import { reportFailure } from './toast.ts'
+
+/** How a row appears in the list. */
+export interface PickerOption {
+  id: string
+  name: string
+  code?: string | null
+  note?: string | null
+}
+
+export interface PickerSettings<T> {
+  /** The id of the search field, for its label, and the name under which a form reads the id of the choice. */
+  id: string
+  placeholder?: string
+  required?: boolean
+  /** All rows, or how to ask for those that fit what was typed. */
+  rows: readonly T[] | ((query: string) => Promise<Answer<readonly T[]>>)
+  show(row: T): PickerOption
+  /**
+   * Puts the rows in another order, the lowest first; null leaves a row out. Without it the best match comes first,
+   * and rows from the server stay in its order.
+   */
+  rank?(row: T, words: readonly string[]): number | null
+  /** The most rows that are listed at once. */
+  limit?: number
+  chosen?: T | null
+  /** Called with each new choice, and with null as soon as the user types something else. */
+  onChoose?(row: T | null): void
+}
+
+/** A search field that offers rows to choose from. Its `element` goes into the page. */
+export function createPicker<T>(settings: PickerSettings<T>): Picker<T> {
+  return new Picker(settings)
+}
+
+export type { Picker }
+
+class Picker<T> {
+  readonly element = document.createElement('div')
+  readonly #settings: PickerSettings<T>
+  readonly #input: HTMLInputElement
+  readonly #choiceId: HTMLInputElement
+  readonly #list: HTMLElement
+  #chosen: T | null = null
+  #listed: T[] = []
+  #highlighted = -1
+  #search: Promise<void> = Promise.resolve()
+  #comparables: Comparable[] | undefined
+
+  constructor(settings: PickerSettings<T>) {
+    const { id, placeholder, required, chosen = null } = settings
+    this.#settings = settings
+    this.element.className = 'picker'
+    render(
+      this.element,
+      html`<input class="input picker-input" id="${id}" type="text" role="combobox" autocomplete="off"
+          aria-autocomplete="list" aria-expanded="false" aria-controls="${id}-list"
+          placeholder="${placeholder}" ${required && html`required`}>
+        <input type="hidden" name="${id}">
+        <div class="picker-list" id="${id}-list" role="listbox" hidden></div>`,
+    )
+    const [input, choiceId, list] = this.element.children
+    this.#input = input as HTMLInputElement
+    this.#choiceId = choiceId as HTMLInputElement
+    this.#list = list as HTMLElement
+    this.#show(chosen)
+    this.#listen()
+  }
+
+  /** The chosen row. A text that was typed without choosing is none. */
+  get chosen(): T | null {
+    return this.#chosen
+  }
+
+  /** Chooses a row, or nothing, as if the user had done it. */
+  choose(row: T | null): void {
+    this.#show(row)
+    this.#close()
+    this.#input.dispatchEvent(new Event('change', { bubbles: true }))
+    this.#settings.onChoose?.(row)
+  }
+
+  #show(row: T | null): void {
+    this.#input.value = row ? this.#settings.show(row).name : ''
+    this.#keep(row)
+  }
+
+  /** A form refuses a text that stands for no row. */
+  #keep(row: T | null): void {
+    this.#chosen = row
+    this.#choiceId.value = row ? this.#settings.show(row).id : ''
+    this.#input.setCustomValidity(row || !this.#input.value.trim() ? '' : 'اختر من القائمة.')
+    this.#input.ariaInvalid = null
+  }
+
+  #listen(): void {
+    this.#input.addEventListener('input', () => {
+      const hadChoice = this.#chosen !== null
+      this.#keep(null)
+      this.#open()
+      if (hadChoice) this.#settings.onChoose?.(null)
+    })
+    this.#input.addEventListener('click', () => this.#open())
+    this.#input.addEventListener('keydown', (event) => this.#handleKey(event))
+    this.#input.addEventListener('blur', () => {
+      this.#close()
+      if (!this.#input.validity.valid && this.#input.value) this.#input.ariaInvalid = 'true'
+    })
+    // The field keeps the focus, else the list would be gone before the click arrives.
+    this.#list.addEventListener('mousedown', (event) => event.preventDefault())
+    this.#list.addEventListener('click', ({ target }) => {
+      const option = (target as Element).closest('.picker-option')
+      if (option) this.#chooseListed([...this.#list.children].indexOf(option))
+    })
+  }
+
+  #handleKey(event: KeyboardEvent): void {
+    const { key } = event
+    const isOpen = !this.#list.hidden
+    if (!isOpen && (key === 'ArrowDown' || key === 'ArrowUp')) this.#open()
+    else if (!isOpen) return
+    else if (key === 'Escape') this.#close()
+    else if (key === 'ArrowDown') this.#highlight(this.#highlighted + 1)
+    else if (key === 'ArrowUp') this.#highlight(Math.max(this.#highlighted, 0) - 1)
+    else if (key === 'Home') this.#highlight(0)
+    else if (key === 'End') this.#highlight(-1)
+    // A scanner types a code and the Enter key faster than the rows arrive.
+    else if (key === 'Enter') this.#search.then(() => this.#chooseHighlighted())
+    else return
+    event.preventDefault()
+  }
+
+  #chooseHighlighted(): void {
+    if (!this.#list.hidden) this.#chooseListed(this.#highlighted)
+  }
+
+  #chooseListed(position: number): void {
+    const row = this.#listed[position]
+    if (row !== undefined) this.choose(row)
+  }
+
+  #open(): void {
+    if (this.#list.hidden) this.#note('جاري البحث...')
+    this.#search = this.#find().catch(reportFailure)
+  }
+
+  /** Also makes an answer that is still on its way come too late. */
+  #close(): void {
+    latest(this)
+    this.#list.hidden = true
+    this.#input.ariaExpanded = 'false'
+    this.#input.removeAttribute('aria-activedescendant')
+  }
+
+  async #find(): Promise<void> {
+    const isLatest = latest(this)
+    // Whoever opens the list on a choice wants to see the others too.
+    const query = this.#chosen ? '' : this.#input.value.trim()
+    const words = searchWords(query)
+    const { rows } = this.#settings
+    const answer = typeof rows === 'function' ? await rows(query) : null
+    if (!isLatest()) return
+    if (answer && !answer.ok) this.#note(answer.message)
+    else this.#offer(this.#ranked(answer?.data ?? (rows as readonly T[]), words, answer === null), words)
+  }
+
+  #ranked(rows: readonly T[], words: readonly string[], isWhole: boolean): T[] {
+    const { rank, limit = 50 } = this.#settings
+    const rankOf = (row: T, i: number) => {
+      if (rank) return rank(row, words)
+      return isWhole ? matchRank(this.#comparable(i), words) : 0
+    }
+    return rows
+      .map((row, i) => ({ row, rank: rankOf(row, i) }))
+      .filter((match): match is { row: T; rank: number } => match.rank !== null)
+      .sort((a, b) => a.rank - b.rank)
+      .slice(0, limit)
+      .map(({ row }) => row)
+  }
+
+  #comparable(i: number): Comparable {
+    const { rows, show } = this.#settings
+    this.#comparables ??= (rows as readonly T[]).map((row) => comparable(show(row)))
+    return this.#comparables[i] as Comparable
+  }
+
+  #offer(rows: T[], words: readonly string[]): void {
+    if (rows.length === 0) {
+      this.#note('لا توجد نتائج مطابقة.')
+      return
+    }
+    const options = rows.map((row, i) => this.#option(this.#settings.show(row), i, words))
+    this.#draw(html`${options}`, rows)
+    const chosenAt = rows.findIndex((row) => this.#settings.show(row).id === this.#choiceId.value)
+    if (chosenAt >= 0 || words.length > 0) this.#highlight(Math.max(chosenAt, 0))
+  }
+
+  #option({ name, code, note }: PickerOption, i: number, words: readonly string[]): Html {
+    return html`<div class="picker-option" id="${this.#list.id}-${i}" role="option" aria-selected="false"
+      ><span class="picker-name">${highlight(name, words)}</span
+      >${code && html`<bdi class="picker-code">${highlight(code, words)}</bdi>`}
+      ${note && html`<span class="picker-note">${highlight(note, words)}</span>`}</div>`
+  }
+
+  #note(text: string): void {
+    this.#draw(html`<div class="picker-empty">${text}</div>`, [])
+  }
+
+  #draw(content: Html, rows: T[]): void {
+    this.#listed = rows
+    this.#highlighted = -1
+    render(this.#list, content)
+    this.#list.hidden = false
+    this.#input.ariaExpanded = 'true'
+    this.#input.removeAttribute('aria-activedescendant')
+  }
+
+  /** Goes round at both ends. */
+  #highlight(position: number): void {
+    if (this.#listed.length === 0) return
+    const options = this.#list.children
+    options[this.#highlighted]?.setAttribute('aria-selected', 'false')
+    this.#highlighted = (position + this.#listed.length) % this.#listed.length
+    const option = options[this.#highlighted] as HTMLElement
+    option.ariaSelected = 'true'
+    option.scrollIntoView({ block: 'nearest' })
+    this.#input.setAttribute('aria-activedescendant', option.id)
+  }
+}

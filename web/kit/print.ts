@@ -1,0 +1,140 @@
+import { type Html, html, raw } from './html.ts'
+
+export interface PrintedDocument {
+  title: string
+  landscape?: boolean
+  /** Rules of this document alone. They come last. */
+  css?: string
+  body: Html
+}
+
+/**
+ * The text of a complete A4 document, ready for the printer or a PDF file. The `thead` and `tfoot` of a
+ * `print-table` come again on each page; sums that end the document stand in a last `tbody.print-totals`.
+ */
+export function a4Document({ title, landscape = false, css = '', body }: PrintedDocument): string {
+  const size = `@page { size: A4 ${landscape ? 'landscape' : 'portrait'}; }`
+  const page = html`<!DOCTYPE html>
+<html dir="rtl" lang="ar">
+<head>
+<meta charset="utf-8">
+<title>${title}</title>
+<style>${raw(size)}${raw(PRINT_CSS)}${raw(css)}</style>
+</head>
+<body>${body}</body>
+</html>`
+  return withBase(page.toString(), globalThis.location?.origin)
+}
+
+/**
+ * A document may be shown from an address of its own. References that start at the root of the server then need
+ * to be told where that is.
+ */
+export function withBase(documentText: string, origin: string | undefined): string {
+  const refersToRoot = /\s(?:src|href)\s*=\s*(["'])\/(?!\/)/i.test(documentText)
+  if (!refersToRoot || !origin || origin === 'null' || /<base[\s>]/i.test(documentText)) return documentText
+  return documentText.replace(/<head(?:\s[^>]*)?>/i, (head) => `${head}<base href="${origin}/">`)
+}
+
+export interface PrintedCompany {
+  name?: string | null
+  vat_number?: string | null
+  tax_number?: string | null
+  commercial_reg?: string | null
+  cr_number?: string | null
+  phone?: string | null
+  email?: string | null
+  address?: string | null
+}
+
+/** Who issues the document: the name of the company and, below it, what is known of the rest. */
+export function companyBlock(company: PrintedCompany | null): Html {
+  const { phone, email, address } = company ?? {}
+  const taxNumber = company?.vat_number || company?.tax_number
+  const register = company?.commercial_reg || company?.cr_number
+  const contact = html`${phone && html`هاتف: <bdi>${phone}</bdi>`} ${email && html`| بريد: <bdi>${email}</bdi>`}`
+  return html`<div class="print-company">
+    <div class="print-company-name">${company?.name || 'VUVIDAZUR AZE'}</div>
+    ${taxNumber && html`<div>الرقم الضريبي (VAT): <b><bdi>${taxNumber}</bdi></b></div>`}
+    ${register && html`<div>السجل التجاري (C.R): <b><bdi>${register}</bdi></b></div>`}
+    ${(phone || email) && html`<div>${contact}</div>`}
+    ${address && html`<div>العنوان: ${address}</div>`}
+  </div>`
+}
+
+/** A few facts in a frame, such as those of the customer or of the payment. Facts without a value are left out. */
+export function factCard(title: string, facts: Record<string, string | number | null | undefined>): Html {
+  const known = Object.entries(facts).filter(
+    ([, value]) => value !== null && value !== undefined && value !== '',
+  )
+  return html`<section class="print-facts">
+    <h2>${title}</h2>
+    <dl>${known.map(([label, value]) => html`<dt>${label}</dt><dd><bdi>${value}</bdi></dd>`)}</dl>
+  </section>`
+}
+
+/** Room for signatures, each above the office of whoever signs. */
+export function signatureRow(offices: readonly string[]): Html {
+  return html`<div class="print-signatures">${offices.map((office) => html`<div>${office}</div>`)}</div>`
+}
+
+const PRINT_CSS = `
+@page {
+  margin: 12mm 10mm 14mm 10mm;
+  @bottom-right { content: "نظام VUVIDAZUR AZE — تقرير رسمي معتمد"; font: 8pt "Segoe UI", Tahoma, Arial, sans-serif; color: #6b7280; }
+  @bottom-left { content: "صفحة " counter(page) " من " counter(pages); font: 8pt "Segoe UI", Tahoma, Arial, sans-serif; color: #6b7280; }
+}
+* { box-sizing: border-box; }
+body {
+  margin: 0;
+  padding-inline: 1px;
+  background: #fff;
+  color: #111827;
+  font: 10.5px/1.45 "Segoe UI", Tahoma, Arial, sans-serif;
+  print-color-adjust: exact;
+  -webkit-print-color-adjust: exact;
+}
+@media print { .no-print, button { display: none !important; } }
+
+.print-header {
+  display: flex;
+  justify-content: space-between;
+  margin-bottom: 12px;
+  padding-bottom: 10px;
+  border-bottom: 2px solid #111827;
+  break-inside: avoid;
+}
+.print-header > * { max-width: 48%; }
+.print-header > :last-child:not(:first-child) { text-align: left; }
+.print-header h1 { margin: 0 0 4px; font-size: 16px; font-weight: 800; }
+.print-company-name { font-size: 17px; font-weight: 800; }
+
+table { width: 100%; border-collapse: collapse; }
+thead { display: table-header-group; }
+tfoot { display: table-footer-group; }
+tr { break-inside: avoid; }
+.print-table { font-size: 10px; }
+.print-table th, .print-table td {
+  padding: 5px 6px;
+  border-inline: 1px solid #e5e7eb;
+  text-align: right;
+  overflow-wrap: break-word;
+}
+.print-table thead th { border-bottom: 2px solid #111827; background: #f3f4f6; font-weight: 700; }
+.print-table tbody tr:nth-child(even) { background: #f9fafb; }
+.print-table tbody td { border-bottom: 1px solid #e5e7eb; }
+.print-table :is(tfoot, .print-totals) td { background: #f3f4f6; font-weight: 800; }
+.print-table :is(tfoot, .print-totals) tr:first-child td { border-top: 2px solid #111827; }
+.print-table :is(tfoot, .print-totals) tr:last-child td { border-bottom: 2px solid #111827; }
+.print-table .num { direction: ltr; font-variant-numeric: tabular-nums; white-space: nowrap; }
+
+.print-row { display: flex; gap: 10px; margin-bottom: 12px; }
+.print-facts { flex: 1; padding: 8px 10px; border: 1px solid #d1d5db; border-radius: 6px; break-inside: avoid; }
+.print-facts h2 { margin: 0 0 4px; font-size: 11px; font-weight: 800; }
+.print-facts dl { display: grid; grid-template-columns: max-content 1fr; gap: 2px 10px; margin: 0; }
+.print-facts dt { color: #6b7280; }
+.print-facts dd { margin: 0; font-weight: 600; overflow-wrap: anywhere; }
+
+.print-signatures { display: flex; gap: 24px; margin-top: 28px; break-inside: avoid; }
+.print-signatures > div { flex: 1; margin-top: 36px; padding-top: 6px; border-top: 1px solid #6b7280; text-align: center; }
+`

@@ -1,0 +1,47 @@
+/** The token stands under both names; the second is read where the first is missing. */
+const TOKEN_KEYS = ['reduveroz_oveva', 'ziredarar_uziraze_duvor']
+const USER_KEY = 'qorvelium_user'
+const COMPANY_KEY = 'qorvelium_company'
+
+export interface StoredCompany {
+  id: string
+  name: string
+  timezone?: string | null
+}
+
+export interface StoredSession {
+  token: string
+  user: object | null
+  company: StoredCompany | null
+}
+
+/** Remembers who has signed in, for this and every other page. */
+export function saveSession({ token, user, company }: StoredSession): void {
+  for (const key of TOKEN_KEYS) localStorage.setItem(key, token)
+  store(USER_KEY, user)
+  store(COMPANY_KEY, company)
+}
+
+export function readToken(): string | null {
+  return TOKEN_KEYS.map((key) => localStorage.getItem(key)).find(Boolean) ?? null
+}
+
+/** The company of the last session that was confirmed, known before the server has answered. */
+export function readCompany(): StoredCompany | null {
+  try {
+    return JSON.parse(localStorage.getItem(COMPANY_KEY) ?? 'null')
+  } catch {
+    return null
+  }
+}
+
+/** Forgets the session and what its screens have remembered. What the sign-in page has remembered stays. */
+export function dropSession(): void {
+  for (const key of [...TOKEN_KEYS, USER_KEY, COMPANY_KEY]) localStorage.removeItem(key)
+  sessionStorage.clear()
+}
+
+function store(key: string, record: object | null): void {
+  if (record) localStorage.setItem(key, JSON.stringify(record))
+  else localStorage.removeItem(key)
+}

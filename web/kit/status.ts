@@ -1,0 +1,65 @@
+import type { Answer, Failure } from './api.ts'
+import { bidi } from './bidi.ts'
+import { type Html, html } from './html.ts'
+import { icon } from './icons.ts'
+
+export interface StatusCard {
+  state: 'loading' | 'empty' | 'refused' | 'failed'
+  title: string
+  text?: string
+  /** For whoever looks into the matter: a status, a technical message. */
+  detail?: string
+  /** Buttons. */
+  actions?: Html
+}
+
+const SIGNS = { loading: null, empty: icon('empty'), refused: icon('lock'), failed: icon('unplugged') }
+
+/** What a view shows in place of its content. */
+export function statusCard({ state, title, text, detail, actions }: StatusCard): Html {
+  const urgent = state === 'refused' || state === 'failed'
+  return html`<div class="status-card" data-state="${state}" role="${urgent ? 'alert' : 'status'}">
+    <span class="status-icon">${SIGNS[state]}</span>
+    <p class="status-title">${title}</p>
+    ${text && html`<p class="status-text">${bidi(text)}</p>`}
+    ${detail && html`<p class="status-detail"><bdi>${detail}</bdi></p>`}
+    ${actions && html`<div class="status-actions">${actions}</div>`}
+  </div>`
+}
+
+export function loadingCard(title = 'جاري التحميل...'): Html {
+  return statusCard({ state: 'loading', title })
+}
+
+export interface AnswerView {
+  /** What is said when the list has no rows. */
+  empty: Omit<StatusCard, 'state'>
+  /** The attribute by which a button asks again: `act('click', loadEntries)`. */
+  retry: Html
+}
+
+/**
+ * Draws what the server has answered: the data through `draw`, or the card that says why there is nothing to
+ * see. Only a successful answer reads as "no records", and `draw` never gets an empty list.
+ */
+export function answerView<T>(
+  answer: Answer<T>,
+  { empty, retry }: AnswerView,
+  draw: (data: T) => Html,
+): Html {
+  if (!answer.ok) return failureCard(answer, retry)
+  const isEmpty = Array.isArray(answer.data) && answer.data.length === 0
+  return isEmpty ? statusCard({ state: 'empty', ...empty }) : draw(answer.data)
+}
+
+/** The server has said no, or has given no usable answer; either way the user may ask again. */
+function failureCard({ status, code, message }: Failure, retry: Html): Html {
+  const isRefusal = status >= 200 && status < 500 && code !== 'NO_JSON'
+  return statusCard({
+    state: isRefusal ? 'refused' : 'failed',
+    title: isRefusal ? 'لا يمكن عرض هذه البيانات' : 'تعذر تحميل البيانات',
+    text: message,
+    detail: isRefusal || !status ? undefined : `HTTP ${status}`,
+    actions: html`<button type="button" class="btn" ${retry}>${icon('refresh')}إعادة المحاولة</button>`,
+  })
+}

@@ -1,0 +1,164 @@
+import { bidi } from './bidi.ts'
+import { render } from './html.ts'
+
+export type ToastType = 'info' | 'success' | 'error' | 'warning'
+
+export interface NotificationHost {
+  __version: string
+  /** Whether toasts can be painted above every dialog, whatever its layer. */
+  supportsTopLayer: boolean
+  show(
+    message: string | null | undefined,
+    type?: ToastType,
+    options?: { duration?: number },
+  ): HTMLElement | null
+  clearAll(): void
+  ensureHost(): HTMLElement | null
+}
+
+const HOST_ID = 'toast-container'
+const DISPLAY_MS = 3500
+const MOST_TOASTS = 6
+
+/** Tells the user how something went. Errors and warnings are read out at once, the others when there is time. */
+export function showToast(
+  message: string | null | undefined,
+  type: ToastType = 'info',
+  durationMs?: number,
+): void {
+  QorveliumNotifications.show(message, type, { duration: durationMs })
+}
+
+/** For an error that nobody expected: the user learns that something failed, the console what it was. */
+export function reportFailure(error: unknown): void {
+  console.error(error)
+  showToast('حدث خطأ غير متوقع ولم يكتمل الإجراء. يرجى المحاولة مرة أخرى.', 'error')
+}
+
+/** The one place of the page where toasts appear; scripts that load this twice share it. */
+export const QorveliumNotifications: NotificationHost = globalThis.QorveliumNotifications ?? startHost()
+
+function startHost(): NotificationHost {
+  const host = { __version: '1.0.0', supportsTopLayer: canPopOver(), show, clearAll, ensureHost }
+  globalThis.QorveliumNotifications = host
+  if (typeof document === 'undefined') return host
+
+  if (host.supportsTopLayer) watchTopLayer()
+  ensureHost()
+  if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', ensureHost)
+  return host
+}
+
+function canPopOver(): boolean {
+  if (typeof HTMLElement === 'undefined') return false
+  return 'showPopover' in HTMLElement.prototype && 'hidePopover' in HTMLElement.prototype
+}
+
+function ensureHost(): HTMLElement | null {
+  if (!document.body) return null
+  let host = document.getElementById(HOST_ID)
+  if (!host) {
+    host = document.createElement('div')
+    host.id = HOST_ID
+  }
+  if (host.parentElement !== document.body) {
+    if (isShown(host)) host.hidePopover()
+    document.body.append(host)
+  }
+  if (!host.dataset.notificationHost) prepare(host)
+  return host
+}
+
+function prepare(host: HTMLElement): void {
+  host.dataset.notificationHost = 'global'
+  host.role = 'region'
+  host.ariaLabel = 'الإشعارات'
+  host.ariaLive = 'polite'
+  host.setAttribute('aria-relevant', 'additions')
+  if (canPopOver()) host.popover = 'manual'
+  host.dataset.notificationLayer = canPopOver() ? 'top-layer' : 'z-index-fallback'
+}
+
+const timers = new WeakMap<Element, ReturnType<typeof setTimeout>>()
+
+function show(
+  message: string | null | undefined,
+  type: ToastType = 'info',
+  { duration = DISPLAY_MS }: { duration?: number } = {},
+): HTMLElement | null {
+  const host = ensureHost()
+  if (!host) return null
+
+  const urgent = type === 'error' || type === 'warning'
+  const toast = document.createElement('div')
+  toast.className = `toast toast-${type || 'info'}`
+  toast.role = urgent ? 'alert' : 'status'
+  if (urgent) toast.ariaLive = 'assertive'
+  toast.ariaAtomic = 'true'
+  render(toast, bidi(message ?? ''))
+
+  while (host.childElementCount >= MOST_TOASTS) remove(host.firstElementChild)
+  host.append(toast)
+  raise(host)
+  const displayMs = Number.isFinite(duration) && duration > 0 ? duration : DISPLAY_MS
+  timers.set(
+    toast,
+    setTimeout(() => remove(toast), displayMs),
+  )
+  return toast
+}
+
+function remove(toast: Element | null): void {
+  const host = toast?.parentElement
+  if (!toast || !host) return
+  clearTimeout(timers.get(toast))
+  toast.remove()
+  if (host.childElementCount === 0 && isShown(host)) host.hidePopover()
+}
+
+function clearAll(): void {
+  for (const toast of [...(document.getElementById(HOST_ID)?.children ?? [])]) remove(toast)
+}
+
+/** Whatever enters the top layer last is painted above the rest, so the host enters it again when needed. */
+function raise(host: HTMLElement): void {
+  if (host.dataset.notificationLayer !== 'top-layer') return
+  try {
+    if (isShown(host)) {
+      if (!hasRival(host)) return
+      host.hidePopover()
+    }
+    host.showPopover()
+  } catch {
+    host.removeAttribute('popover')
+    host.dataset.notificationLayer = 'z-index-fallback'
+  }
+}
+
+function isShown(host: HTMLElement): boolean {
+  return canPopOver() && host.matches(':popover-open')
+}
+
+function hasRival(host: HTMLElement): boolean {
+  return [...document.querySelectorAll('dialog:modal, :popover-open')].some((element) => element !== host)
+}
+
+/** Keeps the toasts on screen above dialogs and popovers that open after them. */
+function watchTopLayer(): void {
+  const raiseAbove = (opened?: EventTarget | null) => {
+    const host = document.getElementById(HOST_ID)
+    if (host && host !== opened && host.childElementCount > 0 && isShown(host)) raise(host)
+  }
+  document.addEventListener(
+    'toggle',
+    (event) => {
+      if (event.newState === 'open') raiseAbove(event.target)
+    },
+    true,
+  )
+  // A modal dialog is marked as open before it enters the top layer.
+  new MutationObserver((changes) => {
+    const opened = changes.some(({ target }) => target instanceof HTMLDialogElement && target.open)
+    if (opened) setTimeout(raiseAbove, 0)
+  }).observe(document, { subtree: true, attributeFilter: ['open'] })
+}

@@ -1,0 +1,128 @@
+import { groupDigits } from '../../../core/numbers.ts'
+import {
+  accepted,
+  approvalField,
+  cancelButton,
+  field,
+  type Html,
+  html,
+  icon,
+  modalHeader,
+  openForm,
+  openModal,
+  reasonDialog,
+  refused,
+  showToast,
+} from '../../kit/index.ts'
+import { accountPicker } from './pickers.ts'
+
+/** As long as a server in the next room takes. */
+const answerTime = () => new Promise((resolve) => setTimeout(resolve, 900))
+
+/** modal-sm: one question. */
+export async function voidInvoice(): Promise<void> {
+  const answer = await reasonDialog({
+    title: 'إلغاء الفاتورة INV-2026-00417',
+    text: 'يُنشأ قيد عكسي بتاريخ اليوم، وتعود الأصناف إلى مخزن الرياض الرئيسي.',
+    label: 'سبب الإلغاء',
+    more: approvalField({ id: 'approval', label: 'كلمة مرور المدير' }),
+    submit: { label: 'إلغاء الفاتورة', busy: 'جاري الإلغاء...', danger: true },
+    async onSubmit() {
+      await answerTime()
+      return refused('كلمة المرور غير صحيحة. لم تُلغَ الفاتورة.')
+    },
+  })
+  if (answer) showToast(answer.message, 'success')
+}
+
+/** modal-md: a form. */
+export async function addCustomer(): Promise<void> {
+  const answer = await openForm({
+    title: 'عميل جديد',
+    body: customerFields(),
+    onOpen: (form) => form.querySelector('#receivable')?.append(accountPicker('receivable-picker').element),
+    submit: { label: 'حفظ العميل', busy: 'جاري الحفظ...' },
+    async onSubmit({ name }: { name: string; tax: string }) {
+      await answerTime()
+      return accepted(null, `أُضيف العميل «${name}».`)
+    },
+  })
+  if (answer) showToast(answer.message, 'success')
+}
+
+function customerFields(): Html {
+  const input = (id: string, more: Html) => html`<input class="input" id="${id}" name="${id}" ${more}>`
+  return html`<div class="form-grid">
+    <div class="field-wide">${field({ id: 'name', label: 'اسم العميل', required: true }, input('name', html`required`))}</div>
+    ${field({ id: 'tax', label: 'الرقم الضريبي', hint: '15 رقمًا' }, html`<input class="input code" id="tax" name="tax" inputmode="numeric" pattern="\\d{15}">`)}
+    ${field({ id: 'phone', label: 'الهاتف' }, html`<input class="input code" id="phone" name="phone" type="tel">`)}
+    ${field({ id: 'limit', label: 'حد الائتمان' }, html`<input class="input num" id="limit" name="limit" inputmode="decimal" value="0.00">`)}
+    ${field({ id: 'since', label: 'تاريخ فتح الحساب' }, input('since', html`type="date" value="2026-09-28"`))}
+    <div class="field field-wide" id="receivable">
+      <label class="field-label" for="receivable-picker">حساب المدينين</label>
+    </div>
+    <label class="check field-wide"><input type="checkbox" name="exempt">معفى من ضريبة القيمة المضافة</label>
+  </div>`
+}
+
+const ENTRY = [
+  ['1130', 'ذمم العملاء التجاريين', 'مؤسسة عبدالرحمن بن صالح الغامدي', '1,477,670.36', ''],
+  ['4110', 'مبيعات البضائع', 'فرع الرياض', '', '1,284,930.75'],
+  ['2310', 'ضريبة القيمة المضافة المستحقة', 'نسبة 15%', '', '192,739.61'],
+]
+
+/** modal-lg: a document to read. */
+export function showEntry(): void {
+  openModal(
+    html`
+      ${modalHeader('قيد اليومية JE-2026-01932')}
+      <div class="modal-body">
+        <p class="text-soft">قيد آلي من الفاتورة <span class="code">INV-2026-00417</span> بتاريخ <span class="code">2026-09-28</span>، رحّله سعد الحربي.</p>
+        <div class="table-wrap"><table class="table">
+          <thead><tr><th class="code">الحساب</th><th>اسم الحساب</th><th>البيان</th><th class="num">مدين</th><th class="num">دائن</th></tr></thead>
+          <tbody>${ENTRY.map(
+            ([code, name, note, debit, credit]) => html`<tr>
+              <td class="code">${code}</td><td>${name}</td><td>${note}</td><td class="num">${debit}</td><td class="num">${credit}</td>
+            </tr>`,
+          )}</tbody>
+          <tfoot><tr class="total"><td colspan="3">الإجمالي</td><td class="num">1,477,670.36</td><td class="num">1,477,670.36</td></tr></tfoot>
+        </table></div>
+      </div>
+      <footer class="modal-footer">${cancelButton('إغلاق')}<button class="btn btn-primary">${icon('print')}طباعة القيد</button></footer>`,
+    'modal-lg',
+  )
+}
+
+const MONTHS = 'يناير فبراير مارس أبريل مايو يونيو يوليو أغسطس سبتمبر أكتوبر نوفمبر ديسمبر'.split(' ')
+/** How the spending of a month differs from that of an ordinary one. */
+const SEASON = [1, 0.96, 1.18, 1.04, 1, 0.98, 0.91, 0.93, 1.02, 1.05, 1.09, 1.24]
+const BUDGET = [
+  ['الرواتب والأجور', 182_400],
+  ['إيجار المعارض والمستودعات', 64_500],
+  ['الكهرباء والمياه', 11_870],
+  ['الدعاية والتسويق', 27_300],
+  ['صيانة السيارات والمعدات', 9_640],
+] as const
+
+/** modal-xl: a table that needs all the width there is. */
+export function showBudget(): void {
+  openModal(
+    html`
+      ${modalHeader('الموازنة التقديرية 2026')}
+      <div class="modal-body">
+        <div class="modal-table-scroll">
+          <table class="table">
+            <thead><tr><th>الحساب</th>${MONTHS.map((month) => html`<th class="num">${month}</th>`)}</tr></thead>
+            <tbody>${BUDGET.map(
+              ([name, amount]) => html`<tr>
+                <td style="white-space: nowrap">${name}</td>
+                ${SEASON.map((factor) => html`<td class="num">${groupDigits(amount * factor, 0)}</td>`)}
+              </tr>`,
+            )}</tbody>
+          </table>
+        </div>
+      </div>
+      <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`,
+    'modal-xl',
+  )
+}
