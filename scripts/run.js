@@ -34,7 +34,7 @@ async function install() {
     console.error('Call this through npm, which has to install something first: npm start, npm test.')
     process.exit(2)
   }
-  const code = await run(process.execPath, [npm, 'install', '--no-audit', '--no-fund'])
+  const code = await run(process.execPath, [npm, 'install'])
   if (code !== 0) process.exit(code)
   utimesSync(installed, new Date(), new Date())
 }

@@ -23,8 +23,8 @@ try {
 }
 await runStartupSteps()
 
-// One workstation's request must not end the work of all. What it had begun to write has been undone.
-process.on('uncaughtException', (error) => console.error('[Server] Unexpected error:', error))
-
 setInterval(() => runStartupStep('notifications').catch(() => {}), NOTIFICATION_INTERVAL_MS).unref()
 listen(createFront(api))
+
+// One workstation's request must not end the work of all. What it had begun to write has been undone.
+process.on('uncaughtException', (error) => console.error('[Server] Unexpected error:', error))

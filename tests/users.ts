@@ -4,9 +4,6 @@ import { getUserSessionDetails, openSession } from '../src/access/sessions.ts'
 import { Ctx } from '../src/http/context.ts'
 import { ADMIN } from './company.ts'
 
-if (!process.env.QORVELIUM_TEST_TEMPLATE)
-  throw new Error('Tests need their own home and a prepared company: run them with "npm test FILE".')
-
 /** What a service is called with: the request of a signed-in user. */
 export function ctxOf(userId = ADMIN, body: Record<string, unknown> = {}, params = {}): Ctx {
   const req = new IncomingMessage(new Socket())

@@ -1,6 +1,7 @@
 import Database from 'better-sqlite3'
 import { compare } from '../../tests/bench.ts'
-import { ADMIN, CLERK, tokenOf } from '../../tests/harness.ts'
+import { ADMIN, CLERK } from '../../tests/company.ts'
+import { tokenOf } from '../../tests/users.ts'
 import { db } from '../db/connections.ts'
 import { getSession } from './sessions.ts'
 

@@ -10,6 +10,6 @@ export function requireOwned<Row>(table: string, companyId: string, id: unknown,
   const row =
     typeof id === 'string' &&
     db.get<Row>(`SELECT * FROM ${identifier(table)} WHERE id = ? AND company_id = ?`, id, companyId)
-  if (!row) throw new Refusal(message, { status: 404, code: 'NOT_FOUND' })
+  if (!row) throw new Refusal(message)
   return row
 }

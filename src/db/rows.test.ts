@@ -86,12 +86,8 @@ describe('rows', () => {
     add('theirs', 'b')
     assert.equal(requireOwned<{ id: string }>('things', 'a', 'mine', 'لا يوجد').id, 'mine')
     for (const id of ['theirs', 'none', '', undefined, null, 1, ['mine'], { id: 'mine' }]) {
-      assert.throws(() => requireOwned('things', 'a', id, 'لا يوجد'), {
-        name: 'Refusal',
-        message: 'لا يوجد',
-        status: 404,
-        code: 'NOT_FOUND',
-      })
+      const refusal = { name: 'Refusal', message: 'لا يوجد' }
+      assert.throws(() => requireOwned('things', 'a', id, 'لا يوجد'), refusal)
     }
   })
 

@@ -27,7 +27,7 @@ export function endpoint<T>(
         return
       }
       const text = typeof message === 'function' ? message(result) : message
-      sendSuccess(ctx.res, result ?? undefined, text, status)
+      sendSuccess(ctx.res, result, text, status)
     } catch (error) {
       sendFailure(ctx, error)
     }
@@ -42,5 +42,5 @@ export function sendFailure(ctx: Ctx, error: unknown): void {
     return
   }
   console.error(`[Server] ${ctx.method} ${ctx.path} failed:`, error)
-  sendError(ctx.res, 'حدث خطأ غير متوقع في الخادم. لم يتم حفظ أي تغيير.', 500, 'INTERNAL_ERROR')
+  sendError(ctx.res, 'حدث خطأ غير متوقع في الخادم. يرجى المحاولة مرة أخرى.', 500, 'INTERNAL_ERROR')
 }

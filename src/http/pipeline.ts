@@ -1,6 +1,7 @@
 import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
 import { textOf } from '../../core/text.ts'
 import { authenticate } from '../access/authenticate.ts'
+import type { Company } from '../access/types.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from './context.ts'
 import { sendNotFound } from './envelope.ts'
@@ -50,7 +51,7 @@ function useCompanyTime(ctx: Ctx, sent: ClientTime): void {
     session.user.company_id,
   )
   if (!local) return
-  if (session.company) Object.assign(session.company, local)
+  session.company = { ...session.company, ...local } as Company
   if (!local.timezone) return
 
   const clientZone = sent.zone && ctx.clientTimezone

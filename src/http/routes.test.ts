@@ -56,6 +56,7 @@ describe('an endpoint', () => {
     const { status, body } = await run(() => ({ id: 7 }), { status: 201, message: 'تم الحفظ.' })
     assert.deepEqual([status, body], [201, { success: true, message: 'تم الحفظ.', data: { id: 7 } }])
     assert.deepEqual((await run(() => undefined)).body, { success: true, message: 'Success', data: {} })
+    assert.equal((await run(() => null)).body.data, null)
     assert.equal((await run(() => null, { missing: 'غير موجود.' })).status, 404)
   })
 
