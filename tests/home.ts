@@ -15,4 +15,10 @@ process.env.QORVELIUM_HOME = home
 delete process.env.QORVELIUM_DATA_DIR
 delete process.env.NODE_ENV
 
-process.on('exit', () => rmSync(home, { recursive: true, force: true, maxRetries: 3 }))
+process.on('exit', () => {
+  try {
+    rmSync(home, { recursive: true, force: true })
+  } catch {
+    // Windows keeps files that are still open; the system clears its temporary folder itself.
+  }
+})

@@ -1,4 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http'
+import { textOf } from '../../core/text.ts'
 
 /** A manager's consent as a request carries it; whoever acts on it has it verified. */
 export interface Approval {
@@ -40,6 +41,5 @@ export function extractManagerApproval(
 }
 
 function firstText(record: Record<string, unknown>, keys: string[]): string | undefined {
-  const found = keys.map((key) => record[key]).find((value) => typeof value === 'string' && value !== '')
-  return typeof found === 'string' ? found.trim() : undefined
+  return keys.map((key) => textOf(record[key])).find(Boolean)
 }
