@@ -1,11 +1,22 @@
 /** Bundles the pages' scripts into public/js and puts the fonts where pages find them. */
 import { copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { type BuildOptions, build } from 'esbuild'
+import { type BuildOptions, build, type Plugin } from 'esbuild'
 
 const root = join(import.meta.dirname, '..')
 const pages = join(root, 'web/pages')
 const scripts = join(root, 'public/js')
+
+/** Types are gone before this is asked, so whatever arrives here would carry the server into the browser. */
+const noServerCode: Plugin = {
+  name: 'no-server-code',
+  setup: ({ onResolve }) =>
+    onResolve({ filter: /\/src\// }, ({ path }) => ({
+      errors: [
+        { text: `Pages take only types from ${path}: what they share with the server lives in core/.` },
+      ],
+    })),
+}
 
 export function buildOptions(): BuildOptions {
   return {
@@ -15,6 +26,7 @@ export function buildOptions(): BuildOptions {
       .map((name) => join(pages, name)),
     outdir: scripts,
     bundle: true,
+    plugins: [noServerCode],
     format: 'esm',
     target: 'chrome131',
     charset: 'utf8',

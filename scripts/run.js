@@ -68,17 +68,18 @@ await install()
 const node = runtime()
 const build = () => run(node, ['scripts/build.ts'])
 
+/** What is checked of the whole tree, unless single tests are asked for. */
+const checks = [
+  () => run(node, [command('typescript', 'tsc'), '--noEmit']),
+  () => run(node, [command('@biomejs/biome', 'biome'), 'check', '--error-on-warnings']),
+]
+
 const tasks = {
   start: () => inOrder(build, () => run(node, ['src/server.ts', ...args])),
   dev: () => run(node, ['scripts/dev.ts', ...args], { NODE_ENV: 'development' }),
   bench: () => run(node, ['--expose-gc', 'scripts/bench.ts', ...args]),
   test: () =>
-    inOrder(
-      build,
-      () => run(node, [command('typescript', 'tsc'), '--noEmit']),
-      () => run(node, [command('@biomejs/biome', 'biome'), 'check', '--error-on-warnings']),
-      () => run(node, ['scripts/test.ts', ...args]),
-    ),
+    inOrder(build, ...(args.length > 0 ? [] : checks), () => run(node, ['scripts/test.ts', ...args])),
 }
 
 if (!Object.hasOwn(tasks, task)) {

@@ -78,8 +78,8 @@ export async function startServer(env: Record<string, string> = {}): Promise<Tes
 
 let browser: Promise<Browser> | undefined
 
-/** A page in a real browser, as large as the screens that the pages are made for. */
-export async function openPage(url: string): Promise<Page> {
+/** A page in a real browser, as large as the screens that pages are made for, and signed in if a user is named. */
+export async function openPage(url: string, userId?: string): Promise<Page> {
   if (!browser) {
     const launched = chromium.launch(findChromium())
     running.push({ stop: async () => (await launched).close() })
@@ -90,6 +90,10 @@ export async function openPage(url: string): Promise<Page> {
     locale: 'ar-EG',
     timezoneId: 'Africa/Cairo',
   })
+  if (userId) {
+    const token = tokenOf(userId)
+    await context.addInitScript((value) => localStorage.setItem('reduveroz_oveva', value), token)
+  }
   const page = await context.newPage()
   await page.goto(url)
   return page

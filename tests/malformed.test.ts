@@ -6,7 +6,15 @@ import assert from 'node:assert/strict'
 import { before, describe, it } from 'node:test'
 import { api } from '../src/api.ts'
 import { db } from '../src/db/connections.ts'
-import { ADMIN, OTHER_COMPANY, PLATFORM_ADMIN, signIn, startServer, type TestServer } from './harness.ts'
+import {
+  ADMIN,
+  COMPANY,
+  OTHER_COMPANY,
+  PLATFORM_ADMIN,
+  signIn,
+  startServer,
+  type TestServer,
+} from './harness.ts'
 
 const LONG = 'ض'.repeat(100_000)
 const LONG_ID = encodeURIComponent(LONG.slice(0, 1000))
@@ -70,6 +78,54 @@ before(async () => {
   foreignIds = companyTables().flatMap((table) => rowsOf(table)[0]?.id ?? [])
 })
 
+interface Reference {
+  child: string
+  column: string
+  parent: string
+}
+
+/** The columns by which rows of a company name others of it. */
+function references(): Reference[] {
+  return companyTables().flatMap((child) =>
+    db
+      .all<Reference>('SELECT "from" AS column, "table" AS parent FROM pragma_foreign_key_list(?)', child)
+      .filter(({ parent }) => companyTables().includes(parent))
+      .map((reference) => ({ ...reference, child })),
+  )
+}
+
+/** A body that names rows of the other company wherever a row could name one. */
+function strangersBody(): string {
+  const named = references().map(({ column, parent }) => [column, rowsOf(parent)[0]?.id])
+  return JSON.stringify({ name: 'x', reason: 'x', ...Object.fromEntries(named.filter(([, id]) => id)) })
+}
+
+/** Where a row of the caller's company now refers to one of the other company. */
+function leaks(): string[] {
+  return references()
+    .filter(({ child, column, parent }) =>
+      db.get(
+        `SELECT 1 FROM "${child}" own JOIN "${parent}" theirs ON theirs.id = own."${column}"
+         WHERE own.company_id = ? AND theirs.company_id = ?`,
+        COMPANY,
+        OTHER_COMPANY,
+      ),
+    )
+    .map(({ child, column }) => `${child}.${column}`)
+}
+
+/** A row of the caller's own company that a path such as `journal-entries/:id` can mean, so that bodies are read. */
+function ownRow(path: string): string | undefined {
+  const table = path.split('/')[0]?.replaceAll('-', '_') ?? ''
+  if (!companyTables().includes(table)) return undefined
+  const row = db.get<{ id: string }>(
+    `SELECT id FROM "${table}" WHERE company_id = ? AND id <> ?`,
+    COMPANY,
+    ADMIN,
+  )
+  return row?.id
+}
+
 async function send(method: string, path: string, body: string | undefined, token: string): Promise<void> {
   const what = `${method} ${path.slice(0, 80)} ${body?.slice(0, 80) ?? ''}`
   const response = await fetch(server.url + path, {
@@ -96,19 +152,23 @@ describe('malformed requests', () => {
       it(`are refused by ${methods.join(', ')} ${prefix}${paths.join(', ')}`, async () => {
         const token = signIn(userId)
         const before = foreignRows()
-        const ids = /:\w/.test(paths.join()) ? ['null', '%00', '1e999', LONG_ID, ...foreignIds] : ['']
+        const hasId = /:\w/.test(paths.join())
+        const strangeIds = hasId ? ['null', '%00', '1e999', LONG_ID, ...foreignIds] : []
         for (const method of methods) {
-          const bodies = method === 'GET' ? [undefined] : BODIES
+          const bodies = method === 'GET' ? [undefined] : [...BODIES, strangersBody()]
           for (const path of paths) {
-            for (const id of ids) {
+            const ownId = ownRow(path) ?? 'none'
+            for (const id of [ownId, ...strangeIds]) {
               const target = prefix + path.replace(/\((\w+)\|[^)]*\)/g, '$1').replace(/:\w+/g, id)
-              for (const body of bodies) await send(method, target, body, token)
+              for (const body of id === ownId ? bodies : bodies.slice(-1))
+                await send(method, target, body, token)
               if (method === 'GET')
                 await send(method, `${target}?id=${id}&date=x&page=1e999&limit=-1`, undefined, token)
             }
           }
         }
         assert.deepEqual(foreignRows(), before)
+        assert.deepEqual(leaks(), [])
       })
     }
   }

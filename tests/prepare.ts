@@ -2,20 +2,20 @@
 import { hashPassword } from '../src/access/passwords.ts'
 import { initDatabase } from '../src/db/bootstrap.ts'
 import { closeDatabase, db } from '../src/db/connections.ts'
-import { insertIfMissing } from '../src/db/schema.ts'
+import { insertRow } from '../src/db/rows.ts'
 import { runSeed } from '../src/db/seed.ts'
 import { ADMIN, CLERK, COMPANY, OTHER_ADMIN, OTHER_COMPANY, PASSWORD } from './company.ts'
 
 process.env.QORVELIUM_SUPERADMIN_EMAIL = 'platform@example.com'
 process.env.QORVELIUM_SUPERADMIN_PASSWORD = PASSWORD
 
-const connection = initDatabase()
+initDatabase()
 runSeed()
 
 const password_hash = hashPassword(PASSWORD)
 
 function addCompany(id: string, name: string, slug: string): void {
-  insertIfMissing(connection, 'companies', {
+  insertRow('companies', {
     id,
     name,
     slug,
@@ -25,7 +25,7 @@ function addCompany(id: string, name: string, slug: string): void {
     timezone: 'Africa/Cairo',
     status: 'ACTIVE',
   })
-  insertIfMissing(connection, 'branches', {
+  insertRow('branches', {
     id: `branch_${slug}`,
     company_id: id,
     code: 'BR-001',
@@ -36,7 +36,7 @@ function addCompany(id: string, name: string, slug: string): void {
 
 function addUser(id: string, company_id: string, username: string, name: string, role: string): void {
   const email = `${username}@${company_id}.example.com`
-  insertIfMissing(connection, 'users', {
+  insertRow('users', {
     id,
     company_id,
     name,
@@ -45,7 +45,7 @@ function addUser(id: string, company_id: string, username: string, name: string,
     password_hash,
     status: 'ACTIVE',
   })
-  insertIfMissing(connection, 'user_roles', { id: `ur_${id}`, user_id: id, role_id: `role_${role}` })
+  insertRow('user_roles', { id: `ur_${id}`, user_id: id, role_id: `role_${role}` })
 }
 
 db.transaction(() => {

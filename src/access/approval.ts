@@ -1,4 +1,4 @@
-import { logAudit } from '../audit/recorder.ts'
+import { auditBy } from '../audit/recorder.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
@@ -81,17 +81,13 @@ function countFailure(ctx: Ctx, companyId: string, act: ProtectedAct): void {
   record(ctx, 'MANAGER_AUTH_FAILED', act, { reason: 'INVALID_PASSWORD', attempts: count })
 }
 
-function record({ user, ipAddress, userAgent }: Ctx, action: string, act: ProtectedAct, facts: object): void {
-  logAudit({
-    companyId: user.company_id,
-    userId: user.id,
-    userName: user.name || user.username,
+function record(ctx: Ctx, action: string, act: ProtectedAct, facts: object): void {
+  const { entityType, entityId } = act
+  auditBy(ctx, {
     action,
     module: 'SECURITY',
-    entityType: act.entityType,
-    entityId: act.entityId,
+    entityType,
+    entityId,
     newValues: { action: act.action, ...facts },
-    ipAddress,
-    userAgent,
   })
 }

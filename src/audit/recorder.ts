@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { db } from '../db/connections.ts'
+import type { Ctx } from '../http/context.ts'
 
 export interface AuditRecord {
   companyId?: string | null
@@ -44,6 +45,21 @@ export function logAudit(record: AuditRecord): string | null {
     console.warn('Audit logging error:', (error as Error).message)
     return null
   }
+}
+
+/** Records what the user of a request has done. */
+export function auditBy(
+  { user, ipAddress, userAgent }: Ctx,
+  change: Pick<AuditRecord, 'action' | 'module' | 'entityType' | 'entityId' | 'oldValues' | 'newValues'>,
+): string | null {
+  return logAudit({
+    companyId: user.company_id,
+    userId: user.id,
+    userName: user.name || user.username,
+    ipAddress,
+    userAgent,
+    ...change,
+  })
 }
 
 const asJson = (value: unknown): string | null => (value === undefined ? null : JSON.stringify(value))

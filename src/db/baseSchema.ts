@@ -414,7 +414,7 @@ export const BASE_TABLES: readonly Table[] = [
     columns: `id TEXT PRIMARY KEY,
       ${COMPANY},
       order_number TEXT,
-      bom_id TEXT REFERENCES boms(id),
+      bom_id TEXT REFERENCES boms(id) ON DELETE SET NULL,
       product_id TEXT REFERENCES products(id),
       target_quantity REAL DEFAULT 0,
       produced_quantity REAL DEFAULT 0,

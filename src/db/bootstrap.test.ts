@@ -250,6 +250,14 @@ describe('rights', () => {
       },
       [],
     ],
+    [
+      'nobody where the oldest user was given something else',
+      () => {
+        addUsers(['u1', 'a'], ['u2', 'a'])
+        db.exec("INSERT INTO user_roles (user_id, role_id) VALUES ('u1', 'role_general_manager')")
+      },
+      [],
+    ],
   ]
   for (const [name, prepare, expected] of appointments) {
     it(`put in charge of a company: ${name}`, () => {

@@ -34,6 +34,30 @@ describe('a connection', () => {
     )
   })
 
+  it('stores whole numbers as they are written, also in text columns', () => {
+    file.run('INSERT INTO notes VALUES (?, ?)', 1010, 2.5)
+    assert.equal(file.get('SELECT flag FROM notes WHERE text = ?', '1010')?.flag, 2.5)
+  })
+
+  it('refuses a list, whose members would stand for the values after it', () => {
+    const fromRequest = ['text', 7] as unknown as string
+    assert.throws(
+      () => file.run('INSERT INTO notes VALUES (?, ?)', fromRequest, [] as unknown as string),
+      TypeError,
+    )
+    assert.deepEqual(texts(), [])
+  })
+
+  it('says so when another process keeps it from completing the file', () => {
+    const reader = new Connection(file.path, [])
+    reader.exec('BEGIN; SELECT * FROM notes;')
+    file.exec('PRAGMA busy_timeout = 0')
+    write('only in the log')
+    assert.throws(() => file.checkpoint(), /lacks the latest changes/)
+    reader.close()
+    file.checkpoint()
+  })
+
   it('sees columns that were added after a statement was first used', () => {
     write('one')
     file.get('SELECT * FROM notes')
@@ -80,6 +104,13 @@ describe('a transaction', () => {
           write('would stand alone')
         }),
       /has undone this transaction/,
+    )
+    const insertAndRead = "INSERT INTO notes (text) VALUES ('alone too') RETURNING text"
+    assert.throws(() =>
+      file.transaction(() => {
+        file.exec('ROLLBACK')
+        file.get(insertAndRead)
+      }),
     )
     assert.deepEqual(texts(), [])
     write('afterwards')

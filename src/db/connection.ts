@@ -54,16 +54,15 @@ export class Connection {
   }
 
   get<Row = AnyRow>(sql: string, ...params: Value[]): Row | undefined {
-    return this.#statement(sql).get(...bindable(params)) as Row | undefined
+    return this.#runnable(sql).get(...bindable(params)) as Row | undefined
   }
 
   all<Row = AnyRow>(sql: string, ...params: Value[]): Row[] {
-    return this.#statement(sql).all(...bindable(params)) as Row[]
+    return this.#runnable(sql).all(...bindable(params)) as Row[]
   }
 
   run(sql: string, ...params: Value[]): RunResult {
-    this.#assertWhole()
-    return this.#statement(sql).run(...bindable(params))
+    return this.#runnable(sql).run(...bindable(params))
   }
 
   /** Runs one or more statements without parameters. */
@@ -133,12 +132,19 @@ export class Connection {
 
   /** Moves what the write-ahead log holds into the file itself, so that the file can be copied. */
   checkpoint(): void {
-    this.#file.exec('PRAGMA wal_checkpoint(TRUNCATE);')
+    const outcome = this.get<{ busy: number }>('PRAGMA wal_checkpoint(TRUNCATE);')
+    if (outcome?.busy) throw new Error('another process is using the file, which lacks the latest changes')
   }
 
   close(): void {
     this.#statements.clear()
     this.#file.close()
+  }
+
+  #runnable(sql: string): Database.Statement {
+    const statement = this.#statement(sql)
+    if (!statement.readonly) this.#assertWhole()
+    return statement
   }
 
   #statement(sql: string): Database.Statement {
@@ -179,11 +185,19 @@ export class Connection {
   }
 }
 
+/**
+ * Whole numbers are bound as such: as fractions they would stand in text columns as "1010.0". A list or record
+ * is refused, since the driver would take its members for the values that follow.
+ */
 function bindable(params: Value[]): Value[] {
   for (let i = 0; i < params.length; i++) {
     const value = params[i]
+    if (typeof value === 'string' || value === null) continue
     if (value === undefined) params[i] = null
-    else if (typeof value === 'boolean') params[i] = value ? 1 : 0
+    else if (typeof value === 'boolean') params[i] = value ? 1n : 0n
+    else if (Number.isSafeInteger(value)) params[i] = BigInt(value as number)
+    else if (typeof value === 'object' && !(value instanceof Uint8Array))
+      throw new TypeError('A list or a record cannot be a value of a statement.')
   }
   return params
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, describe, it } from 'node:test'
@@ -81,6 +81,11 @@ describe('the active database', () => {
     makeDatabase(join(chosen, 'database', 'qorvelium.db'))
     assert.equal(find(env).stdout, join(chosen, 'database', 'qorvelium.db'))
 
+    writeFileSync(join(old, 'database', MOVED_NOTICE), '')
+    const inside = { ...env, QORVELIUM_DATA_DIR: join(old, 'database') }
+    assert.equal(find(inside).stdout, join(chosen, 'database', 'qorvelium.db'))
+    rmSync(join(old, 'database', MOVED_NOTICE))
+
     configure(home, old)
     assert.equal(find(env).stdout, join(old, 'database', 'qorvelium.db'))
   })
@@ -98,9 +103,13 @@ describe('company and platform handles', () => {
     const texts = (file) => file.all('SELECT text FROM notes').map((row) => row.text)
     console.log(JSON.stringify({ company: texts(db), platform: texts(centralDb) }))`
 
-  it('share one transaction while they share one file', () => {
-    const { stdout } = inNewProcess(script, { QORVELIUM_HOME: place().home })
-    assert.deepEqual(JSON.parse(stdout), { company: [], platform: [] })
+  it('share one transaction while they share one file, by whatever name', () => {
+    const { home, chosen } = place()
+    symlinkSync(join(home, 'data'), chosen, 'junction')
+    for (const QORVELIUM_DATA_DIR of ['', chosen]) {
+      const { stdout } = inNewProcess(script, { QORVELIUM_HOME: home, QORVELIUM_DATA_DIR })
+      assert.deepEqual(JSON.parse(stdout), { company: [], platform: [] })
+    }
   })
 
   it('have transactions of their own on two files', () => {

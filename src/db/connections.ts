@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { type AnyRow, Connection, type RunResult, type Statement, type Value } from './connection.ts'
 import { companyDbFile, dataConfigService, MOVED_NOTICE } from './dataLocation.ts'
@@ -41,7 +41,7 @@ export function getCentralDatabase(): Connection {
 
 export function switchDatabase(newPath: string): Connection {
   closeDatabase()
-  activePath = newPath
+  activePath = onePathOf(newPath)
   return getDatabase()
 }
 
@@ -63,15 +63,18 @@ export function closeDatabase(): void {
   }
 }
 
-export function checkpointWal(): void {
-  checkpoint(hasOwnPlatformFile() ? companyConnection : platformConnection, 'Database')
+/** Tells whether the active file now holds every change, so that a copy of it would. */
+export function checkpointWal(): boolean {
+  return checkpoint(hasOwnPlatformFile() ? companyConnection : platformConnection, 'Database')
 }
 
-function checkpoint(connection: Connection | undefined, name: string): void {
+function checkpoint(connection: Connection | undefined, name: string): boolean {
   try {
     connection?.checkpoint()
+    return true
   } catch (error) {
     console.warn(`[${name}] WAL checkpoint warning:`, (error as Error).message)
+    return false
   }
 }
 
@@ -82,7 +85,17 @@ function open(path: string, pragmas: readonly string[]): Connection {
 
 function findActiveDbPath(): string {
   const found = namedByEnvironment() ?? namedByConfig() ?? inDefaultFolder() ?? DEFAULT_DB_PATH
-  return movedFrom(found) ?? found
+  return onePathOf(movedFrom(found) ?? found)
+}
+
+/** The platform file may be reached by other names. Opened twice, it would wait for itself. */
+function onePathOf(file: string): string {
+  return realPathOf(file) === realPathOf(DEFAULT_DB_PATH) ? DEFAULT_DB_PATH : resolve(file)
+}
+
+function realPathOf(file: string): string {
+  const folder = dirname(resolve(file))
+  return join(existsSync(folder) ? realpathSync.native(folder) : folder, basename(file))
 }
 
 function namedByEnvironment(): string | undefined {
@@ -113,9 +126,11 @@ function inDefaultFolder(): string | undefined {
  * the company, so its new place is opened instead, or nothing at all.
  */
 function movedFrom(file: string): string | undefined {
-  const folder = basename(dirname(file)) === 'database' ? dirname(dirname(file)) : dirname(file)
+  const folder = [dirname(file), dirname(dirname(file))].find((place) =>
+    existsSync(join(place, MOVED_NOTICE)),
+  )
   const newPlace = dataConfigService.config.dataPath
-  if (!newPlace || resolve(newPlace) === folder || !existsSync(join(folder, MOVED_NOTICE))) return undefined
+  if (!folder || !newPlace || resolve(newPlace) === folder) return undefined
   const newFile = companyDbFile(newPlace)
   const failure = newFile ? openingFailure(newFile) : 'no database there'
   if (!newFile || failure) {

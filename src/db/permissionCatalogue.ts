@@ -1,5 +1,5 @@
 /** Every right by its module and resource, with its actions. A key joins the three parts with points. */
-const ACTIONS: Readonly<Record<string, string>> = {
+const ACTIONS = {
   'accounting.journal': 'view create edit delete approve post cancel export print',
   'accounting.account': 'view create edit delete export',
   'accounting.report': 'view export print',
@@ -43,7 +43,14 @@ const ACTIONS: Readonly<Record<string, string>> = {
   'settings.company': 'view edit',
   'settings.users': 'view create edit delete',
   'settings.roles': 'view create edit delete',
-}
+} as const
+
+type Words<Text extends string> = Text extends `${infer Word} ${infer Rest}` ? Word | Words<Rest> : Text
+
+/** The keys that exist. A guard that named any other would let nobody but administrators in. */
+export type PermissionKey = {
+  [Path in keyof typeof ACTIONS]: `${Path}.${Words<(typeof ACTIONS)[Path]>}`
+}[keyof typeof ACTIONS]
 
 export interface Permission {
   /** The key that guards name. */

@@ -53,19 +53,24 @@ function idsOf(file: DbFile, table: 'permissions' | 'roles'): Set<string> {
   return new Set(file.all<{ id: string }>(`SELECT id FROM ${table}`).map(({ id }) => id))
 }
 
-/** Where nobody can manage a company, its oldest active user without any right becomes the administrator. */
+/**
+ * Where nobody has ever been put in charge of a company, its oldest active user is, if nothing else was meant for
+ * that user. Whoever else has no rights has none on purpose.
+ */
 function appointAdministrators(file: DbFile): void {
   const users = file.all<{ id: string; username: string | null }>(
-    `SELECT id, username, MIN(created_at) FROM users
-     WHERE company_id IS NOT NULL AND status = 'ACTIVE' AND COALESCE(is_super_admin, 0) = 0
+    `SELECT id, username FROM (
+       SELECT *, ROW_NUMBER() OVER (PARTITION BY company_id ORDER BY created_at, id) AS seniority
+       FROM users
+       WHERE company_id IS NOT NULL AND status = 'ACTIVE' AND COALESCE(is_super_admin, 0) = 0)
+     WHERE seniority = 1
        AND id NOT IN (SELECT user_id FROM user_roles)
        AND id NOT IN (SELECT user_id FROM user_permissions)
        AND company_id NOT IN (
          SELECT holder.company_id FROM users holder
          JOIN user_roles held ON held.user_id = holder.id
          JOIN roles ON roles.id = held.role_id
-         WHERE roles.code = 'COMPANY_ADMIN' AND holder.company_id IS NOT NULL)
-     GROUP BY company_id`,
+         WHERE roles.code = 'COMPANY_ADMIN' AND holder.company_id IS NOT NULL)`,
   )
   for (const { id, username } of users) {
     const { changes } = file.run(

@@ -10,7 +10,8 @@ process.env.QORVELIUM_HOME = home
 delete process.env.QORVELIUM_DATA_DIR
 const { newRowId, nextFreeCode } = await import('./codes.ts')
 const { db } = await import('./connections.ts')
-const { requireOwned } = await import('./owned.ts')
+const { findOwned, requireOwned } = await import('./owned.ts')
+const { insertRow, updateRow } = await import('./rows.ts')
 const { codeIndexes, ensureColumns, ensureTable, isReferenced } = await import('./schema.ts')
 const { and, inList } = await import('./sql.ts')
 
@@ -91,6 +92,22 @@ describe('rows', () => {
     }
   })
 
+  it('are written from records, whose names are never text from outside', () => {
+    insertRow('things', { id: 'new', company_id: 'a', code: 'N-1' })
+    assert.throws(() => insertRow('things', { id: 'new' }), { code: 'SQLITE_CONSTRAINT_PRIMARYKEY' })
+    updateRow('things', 'new', { code: 'N-2' })
+    assert.equal(findOwned<{ code: string }>('things', 'a', 'new')?.code, 'N-2')
+    const forged = { "code = 'x' --": 1 }
+    assert.throws(() => updateRow('things', 'new', forged), TypeError)
+    assert.throws(() => insertRow('things', forged), TypeError)
+
+    db.exec(
+      "CREATE TABLE stamped (id TEXT, name TEXT, updated_at TEXT); INSERT INTO stamped VALUES ('s', 'x', '')",
+    )
+    updateRow('stamped', 's', { name: 'y' })
+    assert.match(String(db.get('SELECT updated_at FROM stamped')?.updated_at), /^\d{4}-/)
+  })
+
   it('know whether others still refer to them', () => {
     db.exec(`DELETE FROM things;
       INSERT INTO things (id, parent_id) VALUES ('parent', NULL), ('child', 'parent'), ('whole', NULL);
@@ -103,6 +120,12 @@ describe('rows', () => {
     ]
     for (const [id, except, expected] of cases)
       assert.equal(isReferenced(db, 'things', id, except), expected, id)
+
+    db.exec("CREATE TABLE warehouses (branch_id TEXT); INSERT INTO warehouses VALUES ('main')")
+    assert.deepEqual(
+      ['main', 'other'].map((id) => isReferenced(db, 'branches', id)),
+      [true, false],
+    )
   })
 })
 

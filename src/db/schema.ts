@@ -1,4 +1,5 @@
-import type { Connection, Value } from './connection.ts'
+import type { Connection } from './connection.ts'
+import { insertion, type Row } from './sql.ts'
 
 /** A table as data. Bootstrap and migrations make what is missing of it and leave alone what is there. */
 export interface Table extends Indexes {
@@ -86,18 +87,21 @@ function canRefer(connection: Connection, type: string): boolean {
 }
 
 /** Inserts a row unless its id or another unique value is taken. Tells whether it did. */
-export function insertIfMissing(
-  connection: Pick<Connection, 'run'>,
-  table: string,
-  row: Readonly<Record<string, Value>>,
-): boolean {
-  const columns = Object.keys(row)
-  const { changes } = connection.run(
-    `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})
-     ON CONFLICT DO NOTHING`,
-    ...Object.values(row),
-  )
-  return changes > 0
+export function insertIfMissing(file: Pick<Connection, 'run'>, table: string, row: Row): boolean {
+  return file.run(`${insertion(table, row)} ON CONFLICT DO NOTHING`, ...Object.values(row)).changes > 0
+}
+
+/**
+ * Columns that name a row without the engine knowing it, by the table that they name. A migration that adds one
+ * writes it down here.
+ */
+const UNDECLARED_REFERENCES: Readonly<Record<string, readonly [child: string, column: string][]>> = {
+  branches: [['warehouses', 'branch_id']],
+  warehouses: [
+    ['stock_moves', 'destination_warehouse_id'],
+    ['sales_invoice_lines', 'warehouse_id'],
+    ['purchase_invoice_lines', 'warehouse_id'],
+  ],
 }
 
 /** Whether any row of any table still refers to a row. Tables named in `except` do not count. */
@@ -107,13 +111,14 @@ export function isReferenced(
   id: string,
   except: readonly string[] = [],
 ): boolean {
-  const references = connection.all<{ child: string; column: string }>(
+  const declared = connection.all<{ child: string; column: string }>(
     `SELECT child.name AS child, reference."from" AS column
      FROM sqlite_schema child JOIN pragma_foreign_key_list(child.name) reference
      WHERE child.type = 'table' AND reference."table" = ?`,
     table,
   )
-  return references.some(
+  const undeclared = (UNDECLARED_REFERENCES[table] ?? []).map(([child, column]) => ({ child, column }))
+  return [...declared, ...undeclared].some(
     ({ child, column }) =>
       !except.includes(child) &&
       connection.get(`SELECT 1 FROM "${child}" WHERE "${column}" = ?`, id) !== undefined,

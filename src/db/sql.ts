@@ -25,3 +25,12 @@ export function identifier(name: string): string {
   if (!/^[a-z_][a-z0-9_]*$/i.test(name)) throw new TypeError(`Not the name of a table or column: ${name}`)
   return name
 }
+
+/** Values by the names of their columns. The names are written by programmers, never taken from a request. */
+export type Row = Readonly<Record<string, Value>>
+
+/** The statement that inserts a row, its values to be bound in their order. */
+export function insertion(table: string, row: Row): string {
+  const columns = Object.keys(row).map(identifier)
+  return `INSERT INTO ${identifier(table)} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`
+}

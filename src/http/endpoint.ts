@@ -12,12 +12,19 @@ export interface EndpointOptions<T> {
   missing?: string
 }
 
+/** A service that may find no record says what is answered then; otherwise its absence would pass for one. */
+type Options<T> = undefined extends T
+  ? [Extract<T, object>] extends [never]
+    ? [EndpointOptions<T>?]
+    : [EndpointOptions<T> & { missing: string }]
+  : [EndpointOptions<T>?]
+
 /**
  * Makes a route's work of a service call: sends its result in the envelope and turns an error into its answer.
  */
 export function endpoint<T>(
   call: (ctx: Ctx) => T | Promise<T>,
-  { status = 200, message, missing }: EndpointOptions<T> = {},
+  ...[{ status = 200, message, missing } = {}]: Options<T>
 ): Run {
   return async (ctx) => {
     try {

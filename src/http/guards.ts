@@ -1,5 +1,6 @@
 import { hasAnyKey, isCompanyAdmin } from '../../core/permissions.ts'
 import { logAudit } from '../audit/recorder.ts'
+import type { PermissionKey } from '../db/permissionCatalogue.ts'
 import type { Ctx } from './context.ts'
 import { sendForbidden, sendJson, sendUnauthorized } from './envelope.ts'
 
@@ -43,7 +44,7 @@ export const requireCompanyAdmin: Guard = ({ session, res }) => {
 }
 
 /** Passes whoever holds any of the keys. Nobody is let in for want of a rule: no keys, no entry. */
-export function requirePermission(...keys: (string | readonly string[])[]): Guard {
+export function requirePermission(...keys: (PermissionKey | readonly PermissionKey[])[]): Guard {
   const required = keys.flat()
   return (ctx) => {
     const { session, res } = ctx

@@ -80,7 +80,7 @@ describe('an endpoint', () => {
 
 describe('guards', () => {
   it('let in whoever holds one of the keys and record who does not', async () => {
-    assert.equal((await answerOf(ctxOf(CLERK), can('hr.x.view', 'sales.invoice.view'))).result, true)
+    assert.equal((await answerOf(ctxOf(CLERK), can('hr.employee.view', 'sales.invoice.view'))).result, true)
     assert.equal((await answerOf(ctxOf(), can())).result, true)
 
     const refused = await answerOf(ctxOf(CLERK), can('accounting.journal.post'))
@@ -99,7 +99,7 @@ describe('guards', () => {
     assert.equal((await answerOf(stranger(), requireAuth)).body.code, 'UNAUTHORIZED_SESSION')
     const { status, body } = await answerOf(disabled(), requireAuth)
     assert.deepEqual([status, body], [403, { success: false, code: 'USER_DISABLED', message: 'معطل' }])
-    assert.equal((await answerOf(disabled(), can('a.b.c'))).status, 401)
+    assert.equal((await answerOf(disabled(), can('hr.employee.view'))).status, 401)
   })
 
   it('know administrators of the company and of the platform', async () => {

@@ -57,7 +57,17 @@ function serve(event: string): void {
   if (served.has(event) || typeof document === 'undefined') return
   served.add(event)
   document.addEventListener(event, dispatch, true)
+  if (event === 'click') document.addEventListener('keydown', clickByKey)
 }
+
+/** A row that acts on a click does so by the Enter key too, as buttons and links do by themselves. */
+function clickByKey({ key, target, defaultPrevented }: KeyboardEvent): void {
+  if (key !== 'Enter' || defaultPrevented || !(target instanceof HTMLElement)) return
+  if (target.matches('[data-act-click]:not(a, button, input, select, textarea)')) target.click()
+}
+
+/** Elements whose click is still being worked on: a double click must not do twice what was meant once. */
+const atWork = new WeakSet<Element>()
 
 async function dispatch(event: Event): Promise<void> {
   const element = actingElement(event)
@@ -68,10 +78,15 @@ async function dispatch(event: Event): Promise<void> {
   if (names.get(fn) !== name) return
 
   if (event.type === 'submit') event.preventDefault()
+  const isAct = event.type === 'click' || event.type === 'submit'
+  if (isAct && atWork.has(element)) return
+  if (isAct) atWork.add(element)
   try {
     await callWith(element, event, () => fn(...args, event))
   } catch (error) {
     reportFailure(error)
+  } finally {
+    if (isAct) atWork.delete(element)
   }
 }
 

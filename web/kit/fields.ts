@@ -6,27 +6,82 @@ export type FieldValues<Fields> = { [Name in keyof Fields]: string | boolean }
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 
 export interface FieldText {
+  /** Also the name under which the form gives what was entered. */
   id: string
   label: string
   hint?: string
   required?: boolean
+  /** Takes both columns of a `form-grid`. */
+  wide?: boolean
 }
 
 /** A control with its label and hint. The control bears the id itself, and says itself that it is required. */
-export function field({ id, label, hint, required }: FieldText, control: Html): Html {
-  return html`<div class="field"
+export function field({ id, label, hint, required, wide }: FieldText, control: Html): Html {
+  return html`<div class="field ${wide && 'field-wide'}"
     ><label class="field-label" for="${id}">${label}${required && html` <span class="field-mark">*</span>`}</label
     >${control}${hint && html`<p class="field-hint">${hint}</p>`}</div>`
 }
 
-/**
- * The field for a manager's password. It is never filled in beforehand, neither by us nor by the browser, and is
- * read as typed. The password then travels in the body of the request.
- */
-export function approvalField({ required = true, ...text }: FieldText): Html {
-  const { id } = text
+/** Amounts and codes are texts: what was typed reaches the server as it is. */
+const INPUTS = {
+  text: html`type="text" class="input"`,
+  amount: html`type="text" class="input num" inputmode="decimal"`,
+  code: html`type="text" class="input code"`,
+  phone: html`type="tel" class="input code"`,
+  email: html`type="email" class="input code"`,
+  date: html`type="date" class="input"`,
+}
+
+export interface InputField extends FieldText {
+  type?: keyof typeof INPUTS
+  value?: string | number | null
+  /** Further attributes: `html`maxlength="15"``. */
+  more?: Html
+}
+
+/** A field of one line. */
+export function inputField({ type = 'text', value, more, ...text }: InputField): Html {
+  const { id, required } = text
   return field(
-    { ...text, required },
+    text,
+    html`<input ${INPUTS[type]} id="${id}" name="${id}" value="${value}" ${required && html`required`} ${more}>`,
+  )
+}
+
+/** A field of several lines. */
+export function linesField({ value, more, ...text }: Omit<InputField, 'type'>): Html {
+  const { id, required } = text
+  return field(
+    text,
+    html`<textarea class="input" id="${id}" name="${id}" rows="3" ${required && html`required`} ${more}>${value}</textarea>`,
+  )
+}
+
+/** A field to choose from a short list; the options come from `selectOptions`. */
+export function selectField({ options, ...text }: FieldText & { options: Html }): Html {
+  const { id, required } = text
+  return field(
+    text,
+    html`<select class="input" id="${id}" name="${id}" ${required && html`required`}>${options}</select>`,
+  )
+}
+
+/** The place of a picker with the same id, which `openForm` puts there. */
+export function pickerField(text: FieldText): Html {
+  return field(text, html`<div data-picker="${text.id}"></div>`)
+}
+
+/**
+ * The field for a manager's password, under the name that the server reads. It is never filled in beforehand,
+ * neither by us nor by the browser, and is read as typed.
+ */
+export function approvalField({
+  id = 'managerPassword',
+  required = true,
+  ...text
+}: Omit<FieldText, 'id'> & { id?: string }): Html {
+  return field(
+    { ...text, id, required },
     html`<input class="input" type="password" id="${id}" name="${id}" autocomplete="new-password"
       ${required && html`required`}>`,
   )

@@ -1,9 +1,10 @@
 import type { Answer, Success } from './api.ts'
 import { bidi } from './bidi.ts'
-import { checkFields, type FieldValues, field, readFields } from './fields.ts'
+import { checkFields, type FieldValues, linesField, readFields } from './fields.ts'
 import { focusFirst } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 import { cancelButton, closeModal, type ModalSize, modalHeader, openModal } from './modal.ts'
+import type { Picker } from './picker.ts'
 import { reportFailure, showToast } from './toast.ts'
 
 export interface SubmitButton {
@@ -24,8 +25,12 @@ export interface FormDialog<Fields, T> {
   leave?: string
   /** Does the work. A refusal is shown in the dialog, which keeps what was entered. */
   onSubmit(fields: Fields): Answer<T> | Promise<Answer<T>>
-  /** Puts pickers and the like into the form that has just been opened. */
+  /** Those whose places `pickerField` keeps in the body. */
+  pickers?: readonly Pick<Picker<never>, 'id' | 'element'>[]
+  /** Completes the form that has just been opened. */
   onOpen?(form: HTMLFormElement): void
+  /** What is said once it is done. */
+  done?: string
 }
 
 /**
@@ -49,12 +54,19 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
       return null
     })
   })
-  if (dialog.onOpen) {
-    dialog.onOpen(form)
-    focusFirst(form)
-  }
+  for (const { id, element } of dialog.pickers ?? []) placeOf(id, form).replaceWith(element)
+  dialog.onOpen?.(form)
+  focusFirst(form)
   await left
-  return outcome
+  const success = await outcome
+  if (success && dialog.done) showToast(dialog.done, 'success')
+  return success
+}
+
+function placeOf(id: string, form: HTMLFormElement): Element {
+  const place = form.querySelector(`[data-picker="${CSS.escape(id)}"]`)
+  if (!place) throw new Error(`The form has no pickerField "${id}".`)
+  return place
 }
 
 /** The hidden button comes first, so that the Enter key sends the form whatever buttons its body holds. */
@@ -117,32 +129,30 @@ export async function withBusy<T>(
   }
 }
 
-export interface ReasonDialog<Fields, T> extends Omit<FormDialog<Fields, T>, 'body'> {
+export interface Question<Fields, T> extends Omit<FormDialog<Fields, T>, 'body'> {
   /** What is about to happen, and to what. */
   text: string
-  /** The question; "السبب" unless it can be put better. */
-  label?: string
   /** Further fields, such as an `approvalField`. */
   more?: Html
 }
 
-/** Asks why before something is voided or deleted. The answer arrives as the field `reason`. */
-export function reasonDialog<Fields extends FieldValues<Fields> & { reason: string }, T>({
+/** Asks before something is done that cannot be taken back. */
+export function confirmDialog<Fields extends FieldValues<Fields>, T>({
   text,
-  label = 'السبب',
   more,
   ...dialog
-}: ReasonDialog<Fields, T>): Promise<Success<T> | null> {
-  const reason = field(
-    { id: 'reason', label, required: true },
-    html`<textarea class="input" id="reason" name="reason" rows="3" required></textarea>`,
-  )
-  return openForm({
-    size: 'modal-sm',
-    leave: 'تراجع',
-    ...dialog,
-    body: html`<p>${bidi(text)}</p>${reason}${more}`,
-  })
+}: Question<Fields, T>): Promise<Success<T> | null> {
+  return openForm({ size: 'modal-sm', leave: 'تراجع', ...dialog, body: html`<p>${bidi(text)}</p>${more}` })
+}
+
+/** Asks why before something is voided or deleted. The answer arrives as the field `reason`. */
+export function reasonDialog<Fields extends FieldValues<Fields> & { reason: string }, T>({
+  label = 'السبب',
+  more,
+  ...question
+}: Question<Fields, T> & { label?: string }): Promise<Success<T> | null> {
+  const reason = linesField({ id: 'reason', label, required: true })
+  return confirmDialog({ ...question, more: html`${reason}${more}` })
 }
 
 function showRefusal(box: HTMLElement, message: string): void {

@@ -18,8 +18,14 @@ export type { Html }
 /** What may stand in a template. Of the truth values nothing is shown, so that `condition && html` reads well. */
 export type Insert = Html | string | number | bigint | boolean | null | undefined | readonly Insert[]
 
+/** `count && html` shows a 0 where nothing was meant: a value that is either 0 or markup does not compile. */
+type NoStrayZero<T> = 0 extends T ? (number extends T ? T : Exclude<T, 0>) : T
+
 /** Markup with its values escaped; lists are joined. Attributes stand in double quotes: `title="${name}"`. */
-export function html(texts: TemplateStringsArray, ...values: Insert[]): Html {
+export function html<Values extends Insert[]>(
+  texts: TemplateStringsArray,
+  ...values: { [I in keyof Values]: NoStrayZero<Values[I]> }
+): Html {
   return new Html(texts.map((text, i) => text + markupOf(values[i])).join(''))
 }
 
@@ -28,9 +34,15 @@ export function raw(trustedMarkup: string): Html {
   return new Html(trustedMarkup)
 }
 
-/** Replaces what an element shows. */
+const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]'
+
+/** Replaces what an element shows. Whoever works by keyboard stays where he was. */
 export function render(element: Element, content: Html): void {
+  const position = [...element.querySelectorAll(FOCUSABLE)].indexOf(document.activeElement as Element)
   element.innerHTML = content.toString()
+  if (position < 0) return
+  const candidates = element.querySelectorAll<HTMLElement>(FOCUSABLE)
+  candidates[Math.min(position, candidates.length - 1)]?.focus({ preventScroll: true })
 }
 
 function markupOf(value: Insert): string {

@@ -94,6 +94,37 @@ describe('act', () => {
     assert.deepEqual(await seenNow(), [[1, text, 'b0'], [2, text, 'b1'], 'row أ', 'focus', 'blur'])
   })
 
+  it('does once what was clicked twice, and by the Enter key what was made to be clicked', async () => {
+    await page.evaluate(() => {
+      const { act, html, render } = kit
+      const work = async (name: string) => {
+        seen.push(name)
+        await new Promise((resolve) => setTimeout(resolve, 300))
+        seen.push('done')
+      }
+      const rows = html`<button ${act('click', work, 'button')}>حفظ</button>
+        <p tabindex="0" ${act('click', work, 'row')}>صف</p>`
+      render(document.querySelector('main') as Element, rows)
+    })
+    await page.locator('main button').dblclick()
+    await page.waitForFunction(() => seen.includes('done'))
+    await page.focus('main p')
+    await page.keyboard.press('Enter')
+    assert.deepEqual(await seenNow(), ['button', 'done', 'row'])
+  })
+
+  it('leaves the focus at its place when what surrounds it is drawn anew', async () => {
+    const focused = await page.evaluate(() => {
+      const main = document.querySelector('main') as HTMLElement
+      const list = () => kit.render(main, kit.html`${[1, 2, 3].map((n) => kit.html`<button>${n}</button>`)}`)
+      list()
+      main.querySelectorAll('button')[1]?.focus()
+      list()
+      return document.activeElement?.textContent
+    })
+    assert.equal(focused, '2')
+  })
+
   it('never lets a failing handler pass in silence', async () => {
     const errors: string[] = []
     page.on('console', (message) => errors.push(message.text()))
@@ -330,18 +361,27 @@ describe('a picker', () => {
     await page.evaluate((rows) => {
       kit.openForm({
         title: 'فاتورة',
-        body: kit.html`<div class="field" id="place"></div>`,
+        body: kit.pickerField({ id: 'customer', label: 'العميل', required: true }),
+        pickers: [
+          kit.createPicker({
+            id: 'customer',
+            required: true,
+            rows: Promise.resolve(kit.accepted(rows)),
+            show: (row) => row,
+            stored: { id: 'c9', name: 'عميل سابق' },
+          }),
+        ],
         submit: { label: 'حفظ', busy: '...' },
         onSubmit: (fields: { customer: string }) => {
           seen.push(fields.customer)
-          return kit.accepted(null)
-        },
-        onOpen: (form) => {
-          const picker = kit.createPicker({ id: 'customer', required: true, rows, show: (row) => row })
-          form.querySelector('#place')?.append(picker.element)
+          return seen.length > 1 ? kit.accepted(null) : kit.refused('مرة أخرى')
         },
       })
     }, CUSTOMERS)
+    assert.equal(await page.inputValue('#customer'), 'عميل سابق')
+    await page.keyboard.press('Enter')
+    await page.getByText('مرة أخرى').waitFor()
+    await page.fill('#customer', '')
     const options = page.locator('.picker-option')
     await page.keyboard.type('الامل')
     await options.first().waitFor()
@@ -351,7 +391,7 @@ describe('a picker', () => {
     await page.keyboard.press('Escape')
     await page.keyboard.press('Enter')
     assert.equal(await page.locator('.field-error').textContent(), 'اختر من القائمة.')
-    assert.deepEqual(await seenNow(), [])
+    assert.deepEqual(await seenNow(), ['c9'])
 
     await page.keyboard.press('ArrowDown')
     await options.first().waitFor()
@@ -361,7 +401,7 @@ describe('a picker', () => {
     assert.equal(await page.inputValue('#customer'), 'شركة الأمل')
     await page.keyboard.press('Enter')
     await page.waitForSelector('.modal-content', { state: 'detached' })
-    assert.deepEqual(await seenNow(), ['c2'])
+    assert.deepEqual(await seenNow(), ['c9', 'c2'])
   })
 
   it('shows only what the server says to the latest question', async () => {

@@ -17,8 +17,8 @@ export interface PickerSettings<T> {
   id: string
   placeholder?: string
   required?: boolean
-  /** All rows, or how to ask for those that fit what was typed. */
-  rows: readonly T[] | ((query: string) => Promise<Answer<readonly T[]>>)
+  /** All rows, also while they are still on their way, or how the server is asked for those that fit what was typed. */
+  rows: readonly T[] | Promise<Answer<readonly T[]>> | ((query: string) => Promise<Answer<readonly T[]>>)
   show(row: T): PickerOption
   /**
    * Puts the rows in another order, the lowest first; null leaves a row out. Without it the best match comes first,
@@ -28,6 +28,8 @@ export interface PickerSettings<T> {
   /** The most rows that are listed at once. */
   limit?: number
   chosen?: T | null
+  /** What a record holds already, where only its id and name are at hand. */
+  stored?: PickerOption | null
   /** Called with each new choice, and with null as soon as the user types something else. */
   onChoose?(row: T | null): void
 }
@@ -40,6 +42,7 @@ export function createPicker<T>(settings: PickerSettings<T>): Picker<T> {
 export type { Picker }
 
 class Picker<T> {
+  readonly id: string
   readonly element = document.createElement('div')
   readonly #settings: PickerSettings<T>
   readonly #input: HTMLInputElement
@@ -52,7 +55,8 @@ class Picker<T> {
   #comparables: Comparable[] | undefined
 
   constructor(settings: PickerSettings<T>) {
-    const { id, placeholder, required, chosen = null } = settings
+    const { id, placeholder, required, chosen = null, stored } = settings
+    this.id = id
     this.#settings = settings
     this.element.className = 'picker'
     render(
@@ -67,7 +71,7 @@ class Picker<T> {
     this.#input = input as HTMLInputElement
     this.#choiceId = choiceId as HTMLInputElement
     this.#list = list as HTMLElement
-    this.#show(chosen)
+    this.#keep(chosen, chosen ? settings.show(chosen) : stored)
     this.#listen()
   }
 
@@ -78,29 +82,29 @@ class Picker<T> {
 
   /** Chooses a row, or nothing, as if the user had done it. */
   choose(row: T | null): void {
-    this.#show(row)
+    this.#keep(row, row && this.#settings.show(row))
     this.#close()
     this.#input.dispatchEvent(new Event('change', { bubbles: true }))
     this.#settings.onChoose?.(row)
   }
 
-  #show(row: T | null): void {
-    this.#input.value = row ? this.#settings.show(row).name : ''
-    this.#keep(row)
+  #keep(row: T | null, option: PickerOption | null | undefined): void {
+    this.#input.value = option?.name ?? ''
+    this.#mean(row, option?.id ?? '')
   }
 
   /** A form refuses a text that stands for no row. */
-  #keep(row: T | null): void {
+  #mean(row: T | null, id: string): void {
     this.#chosen = row
-    this.#choiceId.value = row ? this.#settings.show(row).id : ''
-    this.#input.setCustomValidity(row || !this.#input.value.trim() ? '' : 'اختر من القائمة.')
+    this.#choiceId.value = id
+    this.#input.setCustomValidity(id || !this.#input.value.trim() ? '' : 'اختر من القائمة.')
     this.#input.ariaInvalid = null
   }
 
   #listen(): void {
     this.#input.addEventListener('input', () => {
-      const hadChoice = this.#chosen !== null
-      this.#keep(null)
+      const hadChoice = this.#choiceId.value !== ''
+      this.#mean(null, '')
       this.#open()
       if (hadChoice) this.#settings.onChoose?.(null)
     })
@@ -159,20 +163,21 @@ class Picker<T> {
   async #find(): Promise<void> {
     const isLatest = latest(this)
     // Whoever opens the list on a choice wants to see the others too.
-    const query = this.#chosen ? '' : this.#input.value.trim()
+    const query = this.#choiceId.value ? '' : this.#input.value.trim()
     const words = searchWords(query)
     const { rows } = this.#settings
-    const answer = typeof rows === 'function' ? await rows(query) : null
+    const isWhole = typeof rows !== 'function'
+    const answer = isWhole ? await rows : await rows(query)
     if (!isLatest()) return
-    if (answer && !answer.ok) this.#note(answer.message)
-    else this.#offer(this.#ranked(answer?.data ?? (rows as readonly T[]), words, answer === null), words)
+    if ('ok' in answer && !answer.ok) this.#note(answer.message)
+    else this.#offer(this.#ranked('ok' in answer ? answer.data : answer, words, isWhole), words)
   }
 
   #ranked(rows: readonly T[], words: readonly string[], isWhole: boolean): T[] {
     const { rank, limit = 50 } = this.#settings
     const rankOf = (row: T, i: number) => {
       if (rank) return rank(row, words)
-      return isWhole ? matchRank(this.#comparable(i), words) : 0
+      return isWhole ? matchRank(this.#comparable(rows, i), words) : 0
     }
     return rows
       .map((row, i) => ({ row, rank: rankOf(row, i) }))
@@ -182,9 +187,9 @@ class Picker<T> {
       .map(({ row }) => row)
   }
 
-  #comparable(i: number): Comparable {
-    const { rows, show } = this.#settings
-    this.#comparables ??= (rows as readonly T[]).map((row) => comparable(show(row)))
+  #comparable(rows: readonly T[], i: number): Comparable {
+    const { show } = this.#settings
+    this.#comparables ??= rows.map((row) => comparable(show(row)))
     return this.#comparables[i] as Comparable
   }
 

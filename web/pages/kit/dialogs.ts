@@ -3,16 +3,15 @@ import {
   accepted,
   approvalField,
   cancelButton,
-  field,
-  type Html,
   html,
   icon,
+  inputField,
   modalHeader,
   openForm,
   openModal,
+  pickerField,
   reasonDialog,
   refused,
-  showToast,
 } from '../../kit/index.ts'
 import { accountPicker } from './pickers.ts'
 
@@ -21,48 +20,40 @@ const answerTime = () => new Promise((resolve) => setTimeout(resolve, 900))
 
 /** modal-sm: one question. */
 export async function voidInvoice(): Promise<void> {
-  const answer = await reasonDialog({
+  await reasonDialog({
     title: 'إلغاء الفاتورة INV-2026-00417',
     text: 'يُنشأ قيد عكسي بتاريخ اليوم، وتعود الأصناف إلى مخزن الرياض الرئيسي.',
     label: 'سبب الإلغاء',
-    more: approvalField({ id: 'approval', label: 'كلمة مرور المدير' }),
+    more: approvalField({ label: 'كلمة مرور المدير' }),
     submit: { label: 'إلغاء الفاتورة', busy: 'جاري الإلغاء...', danger: true },
     async onSubmit() {
       await answerTime()
       return refused('كلمة المرور غير صحيحة. لم تُلغَ الفاتورة.')
     },
   })
-  if (answer) showToast(answer.message, 'success')
 }
 
 /** modal-md: a form. */
 export async function addCustomer(): Promise<void> {
-  const answer = await openForm({
+  await openForm({
     title: 'عميل جديد',
-    body: customerFields(),
-    onOpen: (form) => form.querySelector('#receivable')?.append(accountPicker('receivable-picker').element),
+    body: html`<div class="form-grid">
+      ${inputField({ id: 'name', label: 'اسم العميل', required: true, wide: true })}
+      ${inputField({ id: 'tax', label: 'الرقم الضريبي', hint: '15 رقمًا', type: 'code', more: html`pattern="\\d{15}"` })}
+      ${inputField({ id: 'phone', label: 'الهاتف', type: 'phone' })}
+      ${inputField({ id: 'limit', label: 'حد الائتمان', type: 'amount', value: '0.00' })}
+      ${inputField({ id: 'since', label: 'تاريخ فتح الحساب', type: 'date', value: '2026-09-28' })}
+      ${pickerField({ id: 'receivable', label: 'حساب المدينين', wide: true })}
+      <label class="check field-wide"><input type="checkbox" name="exempt">معفى من ضريبة القيمة المضافة</label>
+    </div>`,
+    pickers: [accountPicker('receivable')],
     submit: { label: 'حفظ العميل', busy: 'جاري الحفظ...' },
-    async onSubmit({ name }: { name: string; tax: string }) {
+    async onSubmit() {
       await answerTime()
-      return accepted(null, `أُضيف العميل «${name}».`)
+      return accepted(null)
     },
+    done: 'أُضيف العميل.',
   })
-  if (answer) showToast(answer.message, 'success')
-}
-
-function customerFields(): Html {
-  const input = (id: string, more: Html) => html`<input class="input" id="${id}" name="${id}" ${more}>`
-  return html`<div class="form-grid">
-    <div class="field-wide">${field({ id: 'name', label: 'اسم العميل', required: true }, input('name', html`required`))}</div>
-    ${field({ id: 'tax', label: 'الرقم الضريبي', hint: '15 رقمًا' }, html`<input class="input code" id="tax" name="tax" inputmode="numeric" pattern="\\d{15}">`)}
-    ${field({ id: 'phone', label: 'الهاتف' }, html`<input class="input code" id="phone" name="phone" type="tel">`)}
-    ${field({ id: 'limit', label: 'حد الائتمان' }, html`<input class="input num" id="limit" name="limit" inputmode="decimal" value="0.00">`)}
-    ${field({ id: 'since', label: 'تاريخ فتح الحساب' }, input('since', html`type="date" value="2026-09-28"`))}
-    <div class="field field-wide" id="receivable">
-      <label class="field-label" for="receivable-picker">حساب المدينين</label>
-    </div>
-    <label class="check field-wide"><input type="checkbox" name="exempt">معفى من ضريبة القيمة المضافة</label>
-  </div>`
 }
 
 const ENTRY = [
