@@ -75,9 +75,15 @@ test('days are counted by the calendar, over clock changes and leap days', () =>
   assert.equal(daysBetween('2026-03-01', '2026-04-30'), 60)
   assert.equal(daysBetween('2026-01-02', '2025-12-31'), -2)
   assert.deepEqual(
-    ['2028-02-29', '2026-02-29', '2026-13-01', '2026-00-10', '2026-1-1', ' 2026-01-01', ''].map(isRealDate),
+    ['2028-02-29', '2026-02-29', '2026-13-01', '2026-00-10', '2026-1-1', '  2026-01-01', ''].map(isRealDate),
     [true, false, false, false, false, false, false],
   )
+  for (const [date, days] of [
+    ['', 30],
+    ['9999-12-31', 1],
+    ['2026-01-01', Number.NaN],
+  ] as const)
+    assert.throws(() => addDays(date, days), RangeError)
 })
 
 test('zones are known by their IANA and by their Windows names', () => {

@@ -19,6 +19,7 @@ const DAY_MS = 86_400_000
 /** A number below this counts seconds since 1970, any other milliseconds. */
 const FIRST_MILLISECONDS = 1e11
 const MAX_DRIFT_SECONDS = 300
+const CALENDAR_DATE = /^\d{4}-\d\d-\d\d$/
 /** A time in ISO 8601 or as the database writes it. */
 const TIMESTAMP = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:?\d\d)?$/
 
@@ -55,16 +56,21 @@ export function nowUnix(): number {
 }
 
 export function isCalendarDateOnly(value: unknown): boolean {
-  return typeof value === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(value.trim())
+  return typeof value === 'string' && CALENDAR_DATE.test(value.trim())
 }
 
 /** Whether a text is exactly `YYYY-MM-DD` and the calendar has that day. */
 export function isRealDate(text: string): boolean {
-  return isCalendarDateOnly(text) && addDays(text, 0) === text
+  return CALENDAR_DATE.test(text) && addDays(text, 0) === text
 }
 
+/** Raises an error for what is no calendar date: it would be stored and compared as one. */
 export function addDays(date: string, days: number): string {
-  return new Date(midnightUtc(date).getTime() + days * DAY_MS).toISOString().slice(0, 10)
+  const result = new Date(midnightUtc(date).getTime() + days * DAY_MS)
+  const text = Number.isNaN(result.getTime()) ? '' : result.toISOString().slice(0, 10)
+  if (!CALENDAR_DATE.test(date) || !CALENDAR_DATE.test(text))
+    throw new RangeError(`No calendar date: "${date}" and ${days} days`)
+  return text
 }
 
 /** The days from one date to another; negative where `to` is the earlier one. */

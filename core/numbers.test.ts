@@ -53,6 +53,7 @@ test('rounding gives the amounts that are in the books', () => {
     ['12.345', 2, 12.35],
     ['x', 2, 0],
     [Number.POSITIVE_INFINITY, 2, 0],
+    ['1e307', 2, 1e307],
   ] as const)
     assert.equal(round(value, decimals), rounded, `${value} to ${decimals}`)
 

@@ -105,6 +105,8 @@ function roundWith(
   decimals: number,
 ): number {
   const scale = 10 ** decimals
-  // What is no number becomes 0, and so does a negative zero.
-  return toWhole((readNumber(value) + nudge) * scale) / scale || 0
+  const number = readNumber(value)
+  const rounded = toWhole((number + nudge) * scale) / scale
+  // A number too large to be scaled has no decimals. What is no number becomes 0, and so does a negative zero.
+  return (Number.isFinite(rounded) ? rounded : number) || 0
 }

@@ -1,11 +1,10 @@
 /** Bundles the pages' scripts into public/js and puts the fonts where pages find them. */
-import { copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type BuildOptions, build, type Plugin } from 'esbuild'
 
 const root = join(import.meta.dirname, '..')
 const pages = join(root, 'web/pages')
-const scripts = join(root, 'public/js')
 
 /** Types are gone before this is asked, so whatever arrives here would carry the server into the browser. */
 const noServerCode: Plugin = {
@@ -24,7 +23,7 @@ export function buildOptions(): BuildOptions {
     entryPoints: readdirSync(pages)
       .filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
       .map((name) => join(pages, name)),
-    outdir: scripts,
+    outdir: join(root, 'public/js'),
     bundle: true,
     plugins: [noServerCode],
     format: 'esm',
@@ -45,7 +44,6 @@ export function copyFonts(): void {
 }
 
 if (import.meta.main) {
-  rmSync(scripts, { recursive: true, force: true })
   copyFonts()
   await build(buildOptions())
 }

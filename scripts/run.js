@@ -9,6 +9,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
+const parent = process.ppid
 const installed = join(root, 'node_modules', '.package-lock.json')
 
 /** Starts a program in the project's folder and gives its exit code; the user's signals reach it too. */
@@ -16,6 +17,8 @@ function run(program, args, env = {}) {
   const child = spawn(program, args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env } })
   const forward = (signal) => child.kill(signal)
   process.on('SIGINT', forward).on('SIGTERM', forward)
+  // Whoever ends npm by its number means the server too, which npm does not tell.
+  setInterval(() => process.ppid === parent || child.kill(), 1000).unref()
   return new Promise((resolve, reject) => {
     child.on('error', reject)
     child.on('exit', (code, signal) => {
@@ -34,7 +37,7 @@ async function install() {
     console.error('Call this through npm, which has to install something first: npm start, npm test.')
     process.exit(2)
   }
-  const code = await run(process.execPath, [npm, 'install'])
+  const code = await run(process.execPath, [npm, 'install', '--include=dev'])
   if (code !== 0) process.exit(code)
   utimesSync(installed, new Date(), new Date())
 }

@@ -23,8 +23,10 @@ try {
 }
 await runStartupSteps()
 
-setInterval(() => runStartupStep('notifications').catch(() => {}), NOTIFICATION_INTERVAL_MS).unref()
+setInterval(() => runStartupStep('notifications', () => {}), NOTIFICATION_INTERVAL_MS).unref()
 listen(createFront(api))
 
 // One workstation's request must not end the work of all. What it had begun to write has been undone.
 process.on('uncaughtException', (error) => console.error('[Server] Unexpected error:', error))
+// Whoever reads the log may leave before us. That is no error to write into the log.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})

@@ -7,20 +7,29 @@ const STEPS = {
 
 export type StartupStep = keyof typeof STEPS
 
-const registered = new Map<StartupStep, () => void | Promise<void>>()
+type Part = () => void | Promise<void>
 
-/** Called by the module that owns the step, when it is loaded. */
-export function onStartup(step: StartupStep, run: () => void | Promise<void>): void {
-  registered.set(step, run)
+const registered: { step: StartupStep; run: Part }[] = []
+
+/** Called by the modules that take part in a step, when they are loaded. */
+export function onStartup(step: StartupStep, run: Part): void {
+  registered.push({ step, run })
 }
 
-/** Runs every step that a subject has registered. A failing one is reported, and the start goes on. */
+/** Runs all steps. What fails is reported, and the start goes on. */
 export async function runStartupSteps(): Promise<void> {
-  for (const [step, warning] of Object.entries(STEPS) as [StartupStep, string][]) {
-    await runStartupStep(step).catch((error: Error) => console.warn(warning, error.message))
-  }
+  for (const [step, warning] of Object.entries(STEPS))
+    await runStartupStep(step as StartupStep, (error) => console.warn(warning, error.message))
 }
 
-export async function runStartupStep(step: StartupStep): Promise<void> {
-  await registered.get(step)?.()
+/** Runs the parts of one step. One that fails does not keep the others from running. */
+export async function runStartupStep(step: StartupStep, onFailure: (error: Error) => void): Promise<void> {
+  for (const part of registered) {
+    if (part.step !== step) continue
+    try {
+      await part.run()
+    } catch (error) {
+      onFailure(error as Error)
+    }
+  }
 }

@@ -84,5 +84,13 @@ describe('a protected operation', () => {
     assert.equal(lastAudit().row.action, 'MANAGER_AUTH_FAILED')
     assert.throws(() => approve(wrong), WRONG)
     assert.equal(attempts(), '2')
+
+    const undone = () => {
+      approve(right)
+      throw new Error('stop')
+    }
+    assert.throws(() => db.transaction(undone), /stop/)
+    assert.equal(attempts(), '0')
+    assert.equal(lastAudit().row.action, 'MANAGER_AUTH_SUCCESS')
   })
 })

@@ -53,17 +53,23 @@ export function requireApproval(ctx: Ctx, act: ProtectedAct, internal?: Internal
     throw new Refusal('هذا الإجراء محمي بكلمة مرور المدير. يرجى إدخال كلمة مرور حماية العمليات للمتابعة.')
   }
   if (!verifyPassword(password, protection[PASSWORD_HASH])) {
-    countFailure(ctx, companyId, act)
-    // The operation that asked is undone now, perhaps with all that it wrote; the attempt stays on record.
-    db.afterRollback(() => countFailure(ctx, companyId, act))
+    remember(() => countFailure(ctx, companyId, act))
     throw new Refusal('كلمة مرور حماية العمليات غير صحيحة.')
   }
 
-  settings.write(companyId, FAILED_ATTEMPTS, '0', 'security')
-  settings.remove(companyId, LOCKED_UNTIL)
   const method = 'GLOBAL_MANAGER_PROTECTION_PASSWORD'
-  record(ctx, 'MANAGER_AUTH_SUCCESS', act, { method, authorizedByManager: 'ConfiguredProtectionPassword' })
+  remember(() => {
+    settings.write(companyId, FAILED_ATTEMPTS, '0', 'security')
+    settings.remove(companyId, LOCKED_UNTIL)
+    record(ctx, 'MANAGER_AUTH_SUCCESS', act, { method, authorizedByManager: 'ConfiguredProtectionPassword' })
+  })
   return authorization(method)
+}
+
+/** An attempt stays on record also when the operation that asked for it is undone with all that it wrote. */
+function remember(write: () => void): void {
+  write()
+  db.afterRollback(write)
 }
 
 const authorization = (method: Authorization['method'], protectionEnabled = true): Authorization => ({

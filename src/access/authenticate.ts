@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import type { Ctx } from '../http/context.ts'
+import { isOwnOrigin } from '../http/origin.ts'
 import { ADMIN_SESSION_COOKIE, getSession, SESSION_COOKIE } from './sessions.ts'
 
 /** What a browser opens by itself, without being able to set a header. */
@@ -22,13 +23,17 @@ export function authenticate(ctx: Ctx): void {
   }
 }
 
-/** The token of a request: from its header, else from a cookie, else from the query where that is allowed. */
+/**
+ * The token of a request: from its header, else from a cookie, else from the query where that is allowed. A cookie
+ * that came with somebody else's page says nothing about what the user wants.
+ */
 export function extractToken(
-  { headers }: IncomingMessage,
+  req: IncomingMessage,
   path: string,
   query: Record<string, string | undefined>,
 ): string | undefined {
-  const { authorization = '', cookie = '' } = headers
+  const { authorization = '', cookie: sent = '' } = req.headers
+  const cookie = isOwnOrigin(req) ? sent : ''
   // Node has cut the blank off a header that ends with it.
   if (/^Bearer( |$)/.test(authorization)) return authorization.slice(7).trim() || undefined
   return (

@@ -14,6 +14,7 @@ it('locks for 15 minutes at the fifth failure and at each one after it', () => {
 
 it('counts the minutes that a lock still holds', () => {
   assert.equal(minutesLeft(lockedUntil, now), 15)
+  assert.equal(minutesLeft('2026-03-15 10:15:00', now), 15)
   assert.equal(minutesLeft(lockedUntil, now + 899_999), 1)
   assert.equal(minutesLeft(lockedUntil, now + 900_000), 0)
   assert.deepEqual([minutesLeft(null, now), minutesLeft('', now), minutesLeft('soon', now)], [0, 0, 0])

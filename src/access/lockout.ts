@@ -1,3 +1,5 @@
+import { parseToUtcDate } from '../../core/dates.ts'
+
 const MOST_FAILURES = 5
 const LOCK_MINUTES = 15
 
@@ -16,6 +18,6 @@ export function afterFailure(count: number | null, now: number): FailureCount {
 
 /** How many minutes a lock still holds, rounded up; 0 when there is none. */
 export function minutesLeft(until: string | null | undefined, now: number): number {
-  const left = until ? Date.parse(until) - now : 0
+  const left = (parseToUtcDate(until)?.getTime() ?? 0) - now
   return left > 0 ? Math.ceil(left / 60_000) : 0
 }

@@ -1,10 +1,16 @@
 import { escapeHtml } from '../../core/text.ts'
 
+export interface Addressee {
+  name: string
+  email: string
+  company: string | null
+}
+
 /**
  * Sends the link with which a forgotten password is replaced. Without a mail server in the settings nothing is
  * sent: then the company's administrator sets a new password.
  */
-export async function sendResetLink(to: { name: string; email: string }, token: string): Promise<void> {
+export async function sendResetLink(to: Addressee, token: string): Promise<void> {
   const { QORVELIUM_SMTP_URL: server, QORVELIUM_MAIL_FROM: from } = process.env
   if (!server || !from) return
   // Few servers ever send a mail; the others start faster without the library.
@@ -12,7 +18,7 @@ export async function sendResetLink(to: { name: string; email: string }, token: 
   await createTransport(server).sendMail({
     from,
     to: { name: to.name, address: to.email },
-    ...letter(to.name, `${publicUrl()}/forgot-password?token=${token}`),
+    ...letter(to, `${publicUrl()}/forgot-password?token=${token}`),
   })
 }
 
@@ -22,11 +28,11 @@ function publicUrl(): string {
   return (address || `http://localhost:${port || 3000}`).replace(/\/+$/, '')
 }
 
-function letter(name: string, link: string) {
+function letter({ name, company }: Addressee, link: string) {
   const subject = 'إعادة تعيين كلمة المرور'
   const greeting = `مرحباً ${name}،`
-  const request =
-    'وصلنا طلب لإعادة تعيين كلمة مرور حسابك. لاختيار كلمة مرور جديدة افتح الرابط التالي خلال 15 دقيقة:'
+  const account = company ? `حسابك في ${company}` : 'حسابك'
+  const request = `وصلنا طلب لإعادة تعيين كلمة مرور ${account}. لاختيار كلمة مرور جديدة افتح الرابط التالي خلال 15 دقيقة:`
   const notice = 'إذا لم تطلب ذلك فتجاهل هذه الرسالة؛ كلمة مرورك الحالية لم تتغير.'
   return {
     subject,
@@ -35,7 +41,7 @@ function letter(name: string, link: string) {
 <html lang="ar" dir="rtl">
 <body style="margin: 0; padding: 24px; font: 16px/1.8 Tahoma, Arial, sans-serif; color: #1f2937">
 <p>${escapeHtml(greeting)}</p>
-<p>${request}</p>
+<p>${escapeHtml(request)}</p>
 <p><a href="${escapeHtml(link)}">${subject}</a></p>
 <p>${notice}</p>
 </body>

@@ -2,9 +2,9 @@ import { normalizeLogin, textOf } from '../../core/text.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { db, onBothFiles } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
-import { sendResetLink } from './mail.ts'
+import { type Addressee, sendResetLink } from './mail.ts'
 import { generateId, generateToken, hashPassword, sha256 } from './passwords.ts'
-import { endSessions } from './sessions.ts'
+import { endSessions, fileOfUser } from './sessions.ts'
 
 const WINDOW_MS = 15 * 60_000
 const MOST_REQUESTS = 3
@@ -19,7 +19,7 @@ const requests = new Map<string, number[]>()
 export function requestPasswordReset(email: unknown, { ip }: { ip?: string } = {}): { success: true } {
   const address = normalizeLogin(email)
   if (address && address.length <= LONGEST_ADDRESS) {
-    if (mayAsk(`${ip || 'global'}_${address}`)) issueLink(address)
+    if (mayAsk(`${ip || 'global'}_${address}`)) issueLinks(address)
     else console.warn(`[Security] Password reset rate limit exceeded for: ${address}`)
   }
   return { success: true }
@@ -39,12 +39,17 @@ function mayAsk(key: string): boolean {
   return true
 }
 
-function issueLink(address: string): void {
-  const user = db.get<{ id: string; name: string; email: string }>(
-    'SELECT id, name, email FROM users WHERE email = ? COLLATE NOCASE',
+/** One person may have an account in several companies. */
+function issueLinks(address: string): void {
+  const accounts = db.all<Addressee & { id: string }>(
+    `SELECT u.id, u.name, u.email, c.name AS company FROM users u LEFT JOIN companies c ON c.id = u.company_id
+     WHERE u.email = ? COLLATE NOCASE`,
     address,
   )
-  if (!user) return
+  for (const account of accounts) issueLink(account)
+}
+
+function issueLink(user: Addressee & { id: string }): void {
   const token = generateToken()
   db.transaction(() => {
     db.run(
@@ -83,14 +88,16 @@ export function resetPassword(token: unknown, newPassword: unknown): { success: 
 
   const hash = hashPassword(newPassword)
   db.transaction(() => {
-    onBothFiles((file) =>
-      file.run(
-        `UPDATE users SET password_hash = ?, failed_login_attempts = 0, locked_until = NULL,
+    onBothFiles(
+      (file) =>
+        file.run(
+          `UPDATE users SET password_hash = ?, failed_login_attempts = 0, locked_until = NULL,
            updated_at = datetime('now')
          WHERE id = ?`,
-        hash,
-        reset.user_id,
-      ),
+          hash,
+          reset.user_id,
+        ),
+      fileOfUser(reset.user_id),
     )
     db.run(`UPDATE password_resets SET used_at = datetime('now') WHERE id = ?`, reset.id)
     endSessions({ userId: reset.user_id })

@@ -3,9 +3,12 @@ import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { before, describe, it } from 'node:test'
 import { ADMIN, CLERK, COMPANY, PASSWORD, PLATFORM_ADMIN } from '../../tests/company.ts'
+import { Connection } from '../db/connection.ts'
 import { centralDb, closeDatabase, type Db, DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
 import { ensureColumns, ensureTable } from '../db/schema.ts'
+import { resetPassword } from './passwordReset.ts'
+import { hashPassword, sha256 } from './passwords.ts'
 import { endSessions, getSession, getUserSessionDetails, openSession, sessionCookie } from './sessions.ts'
 import { login, logout } from './signIn.ts'
 import type { SessionDetails } from './types.ts'
@@ -106,7 +109,8 @@ for (const files of ['one file', 'two files']) {
       assert.equal(awayFor(600), PLATFORM_ADMIN)
       set('inactivity_timeout_minutes', '')
       assert.equal(awayFor(29), PLATFORM_ADMIN)
-      assert.equal(userOf(token), PLATFORM_ADMIN)
+      const seen = file.get('SELECT last_active_at FROM sessions WHERE token = ?', token)?.last_active_at
+      assert.ok(Date.now() - Date.parse(`${seen}Z`) < 60_000, 'each request counts as activity')
       assert.equal(awayFor(31), undefined)
       assert.equal(file.get('SELECT 1 FROM sessions WHERE token = ?', token), undefined)
     })
@@ -145,6 +149,36 @@ describe('an account in two files', () => {
       [delegate?.admin_permissions, delegate?.assigned_company_ids, delegate?.company_access_scope],
       [['companies:edit'], [COMPANY], 'SELECTED'],
     )
+  })
+
+  it('of a platform administrator is never said to be changed while the platform file refuses', () => {
+    const { token } = login({ username: 'superadmin', password: PASSWORD })
+    const other = new Connection(DEFAULT_DB_PATH, [])
+    centralDb.exec('PRAGMA busy_timeout = 0')
+    other.exec('BEGIN IMMEDIATE')
+    assert.throws(() => logout(token), { code: 'SQLITE_BUSY' })
+    other.close()
+    logout(token)
+    assert.equal(getSession(token), null)
+  })
+
+  it('of a platform administrator gets the new password where it is asked for', () => {
+    db.run(
+      `INSERT INTO password_resets (id, user_id, token, expires_at) VALUES ('r', ?, ?, '2999-01-01')`,
+      PLATFORM_ADMIN,
+      sha256('raw'),
+    )
+    resetPassword('raw', 'Platform-2')
+    assert.equal(login({ username: 'superadmin', password: 'Platform-2' }).user.id, PLATFORM_ADMIN)
+  })
+
+  it('of a platform administrator opens although somebody in the company has the same name', () => {
+    const hash = hashPassword('Mona-2026')
+    centralDb.run("UPDATE users SET username = 'clerk', password_hash = ? WHERE id = 'user_delegate'", hash)
+    db.run("INSERT INTO users (id, company_id, username) VALUES ('other', ?, 'clerk')", COMPANY)
+    assert.equal(login({ username: 'clerk', password: 'Mona-2026' }).user.id, 'user_delegate')
+    assert.throws(() => login({ username: 'clerk', password: 'wrong' }))
+    assert.equal(db.get("SELECT failed_login_attempts AS n FROM users WHERE id = 'other'")?.n, 0)
   })
 
   it('stays usable when the platform file cannot be read', () => {

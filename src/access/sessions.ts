@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { type Db, db, onBothFiles } from '../db/connections.ts'
+import { isEncrypted } from '../http/origin.ts'
 import { type Account, findAccount } from './accounts.ts'
 import { generateId, generateToken } from './passwords.ts'
 import { backOfficeRights, permissionsOf, rolesOf } from './rights.ts'
@@ -41,28 +42,45 @@ export function openSession({ user, days, ipAddress, userAgent, inBothFiles }: N
       expiresAt,
     )
   if (inBothFiles) onBothFiles(write)
-  else write(findUser(user.id)?.file ?? db)
+  else write(fileOfUser(user.id))
   return { token, expiresAt }
 }
 
-const OWNER_COLUMNS = { token: 'token', userId: 'user_id', companyId: 'company_id' }
+/** Whose sessions are meant: exactly one of the three. */
+type SessionOwner =
+  | { token: string; userId?: never; companyId?: never }
+  | { userId: string; token?: never; companyId?: never }
+  | { companyId: string; token?: never; userId?: never }
 
 /** Ends one session, or all sessions of a user or a company, wherever they are kept. */
-export function endSessions(whose: { token: string } | { userId: string } | { companyId: string }): void {
-  const [owner, value] = Object.entries(whose)[0] as [keyof typeof OWNER_COLUMNS, string]
-  onBothFiles((file) => file.run(`DELETE FROM sessions WHERE ${OWNER_COLUMNS[owner]} = ?`, value))
+export function endSessions({ token, userId, companyId }: SessionOwner): void {
+  const end = (column: string, value: string, deciding?: Db) =>
+    onBothFiles((file) => file.run(`DELETE FROM sessions WHERE ${column} = ?`, value), deciding)
+  if (token) end('token', token, findSession(token)?.file)
+  else if (userId) end('user_id', userId, fileOfUser(userId))
+  else if (companyId) end('company_id', companyId)
 }
 
-/** Who a token stands for: nobody, somebody whose account has been switched off, or the signed-in user. */
-export function getSession(token: string | null | undefined): SessionDetails | DisabledSession | null {
-  if (!token) return null
-  const session = findAccount((file) =>
-    file.get<{ user_id: string; is_super_admin: number }>(
+/** The file that decides on a user. */
+export function fileOfUser(id: string): Db {
+  return findUser(id)?.file ?? db
+}
+
+/** A session that has not expired, in the file that decides on its user. */
+function findSession(token: string): Account<{ user_id: string; is_super_admin: number }> | undefined {
+  return findAccount((file) =>
+    file.get(
       `SELECT user_id, (SELECT is_super_admin FROM users WHERE id = user_id) AS is_super_admin
        FROM sessions WHERE token = ? AND datetime(expires_at) > datetime('now')`,
       token,
     ),
   )
+}
+
+/** Who a token stands for: nobody, somebody whose account has been switched off, or the signed-in user. */
+export function getSession(token: string | null | undefined): SessionDetails | DisabledSession | null {
+  if (!token) return null
+  const session = findSession(token)
   const account = session && findUser(session.row.user_id)
   // A copy that outlived its session in the file that decides on the user opens nothing.
   if (!account || account.file !== session?.file) return null
@@ -150,5 +168,5 @@ export function sessionCookie(
 
 /** Whether the browser may be told to send the cookie over encrypted connections only. */
 export function isSecure(req: IncomingMessage): boolean {
-  return process.env.NODE_ENV === 'production' || req.headers['x-forwarded-proto'] === 'https'
+  return process.env.NODE_ENV === 'production' || isEncrypted(req)
 }

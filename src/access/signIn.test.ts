@@ -68,6 +68,19 @@ describe('sign-in', () => {
     assert.deepEqual([counter(ADMIN), counter(OTHER_ADMIN)], [0, 0])
   })
 
+  it('lets a namesake in although another with the same password is disabled', () => {
+    const hash = hashPassword('Delta-2026')
+    db.run("UPDATE users SET status = 'DISABLED', password_hash = ? WHERE id = ?", hash, ADMIN)
+    assert.equal(attempt('Delta-2026', 'admin').user.id, OTHER_ADMIN)
+    db.run("UPDATE users SET status = 'ACTIVE' WHERE id = ?", ADMIN)
+  })
+
+  it('takes an address for its owner, whoever is called like that', () => {
+    db.run('UPDATE users SET username = ? WHERE id = ?', CLERK_EMAIL, OTHER_ADMIN)
+    assert.throws(() => attempt('Delta-2026', CLERK_EMAIL), { message: WRONG })
+    assert.equal(attempt(PASSWORD, CLERK_EMAIL).user.id, CLERK)
+  })
+
   it('turns away people whose account or company is closed', () => {
     db.run('UPDATE users SET failed_login_attempts = 3 WHERE id = ?', CLERK)
     const companies: [string, RegExp][] = [

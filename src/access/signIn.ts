@@ -76,17 +76,21 @@ export function login(request: SignInRequest): SignInResult {
  */
 function accountsNamed(name: string): Account<UserRow>[] {
   const named = (file: Db) => {
-    const rows = file.all<{ id: string; by_email: number }>(
-      `SELECT id, email = ? COLLATE NOCASE AS by_email FROM users
+    return file.all<{ id: string; is_super_admin: number; by_email: number }>(
+      `SELECT id, is_super_admin, email = ? COLLATE NOCASE AS by_email FROM users
        WHERE email = ? COLLATE NOCASE OR username = ? COLLATE NOCASE OR (id = 'user_superadmin' AND ?)`,
       name,
       name,
       name,
       name.toLowerCase() === 'superadmin',
     )
-    return rows.length > 0 ? rows : undefined
   }
-  const rows = named(db) ?? inPlatformFile(named) ?? []
+  // The company's people are looked up in its own file; an administrator of the platform may have their name too.
+  const own = named(db)
+  const others = (inPlatformFile(named) ?? []).filter(
+    (other) => (own.length === 0 || other.is_super_admin) && !own.some(({ id }) => id === other.id),
+  )
+  const rows = [...own, ...others]
   const byEmail = rows.filter((row) => row.by_email)
   const meant = byEmail.length > 0 ? byEmail : rows.slice(0, MOST_NAMESAKES)
   return meant.flatMap(({ id }) => findUserRow(id) ?? [])
@@ -109,7 +113,7 @@ function findUserRow(id: string): Account<UserRow> | undefined {
 function verifiedAccount(accounts: Account<UserRow>[], password: string): Account<UserRow> {
   const opens = ({ row }: Account<UserRow>) => verifyPassword(password, row.password_hash)
   const several = accounts.length > 1
-  const account = several ? accounts.find(opens) : accounts[0]
+  const account = several ? (accounts.filter(isOpen).find(opens) ?? accounts.find(opens)) : accounts[0]
   if (!account) throw new Refusal(WRONG_PASSWORD)
 
   const { status, locked_until } = account.row
@@ -120,6 +124,12 @@ function verifiedAccount(accounts: Account<UserRow>[], password: string): Accoun
     throw new Refusal(`تم قفل الحساب مؤقتاً لكثرة المحاولات الخاطئة. يرجى المحاولة بعد ${minutes} دقيقة.`)
   if (!several && !opens(account)) throw countedFailure(account)
   return account
+}
+
+/** Namesakes with the same password happen; one who may not sign in must not keep out the other. */
+function isOpen({ file, row: { status, company_id } }: Account<UserRow>): boolean {
+  const sql = "SELECT 1 FROM companies WHERE id = ? AND status = 'ACTIVE'"
+  return status === 'ACTIVE' && (!company_id || file.get(sql, company_id) !== undefined)
 }
 
 function countedFailure({ file, row }: Account<UserRow>): Refusal {

@@ -22,14 +22,14 @@ export interface AuditRecord {
 export function logAudit(record: AuditRecord): string | null {
   try {
     const id = randomUUID()
-    const user = record.userId && db.get('SELECT id FROM users WHERE id = ?', record.userId)
     db.run(
       `INSERT INTO audit_logs (id, company_id, user_id, user_name, action, module, entity_type, entity_id,
          old_values, new_values, ip_address, user_agent)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+       VALUES (?, (SELECT id FROM companies WHERE id = ?), (SELECT id FROM users WHERE id = ?),
+         ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       id,
       record.companyId,
-      user ? record.userId : null,
+      record.userId,
       record.userName ?? 'System',
       record.action,
       record.module,

@@ -24,6 +24,9 @@ export function initDatabase(): Connection {
 }
 
 function bringUpToDate(connection: Connection): void {
+  // Nothing below writes to a complete file, so one that is write-protected would only fail at the first sign-in.
+  const version = connection.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0
+  connection.exec(`PRAGMA user_version = ${version}`)
   connection.transaction(ensureSchema)
   orWarn('[Database] Versioned migration warning:', () =>
     migrationEngine.runMigrations(connection, { autoBackup: false }),

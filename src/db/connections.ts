@@ -201,16 +201,21 @@ export const db = {
 }
 
 /**
- * Writes to the company file and, where it is another one, to the platform file as well. The answer is that of
- * the company file; a platform file that cannot be written is reported and stops nobody's work.
+ * Writes to the company file and, where it is another one, to the platform file as well. Only one of them decides:
+ * the company file, unless the matter is one of the platform. Its answer and its errors are those of the whole; a
+ * copy that cannot be written is reported and stops nobody's work.
  */
-export function onBothFiles<T>(work: (file: Db) => T): T {
-  const result = work(db)
+export function onBothFiles<T>(work: (file: Db) => T, deciding: Db = db): T {
+  const result = work(deciding)
   if (hasOwnPlatformFile()) {
+    const isPlatform = deciding === centralDb
     try {
-      work(centralDb)
+      work(isPlatform ? db : centralDb)
     } catch (error) {
-      console.warn('[Database] Platform file not updated:', (error as Error).message)
+      console.warn(
+        `[Database] ${isPlatform ? 'Company' : 'Platform'} file not updated:`,
+        (error as Error).message,
+      )
     }
   }
   return result

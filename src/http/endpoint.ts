@@ -29,6 +29,8 @@ export function endpoint<T>(
   return async (ctx) => {
     try {
       const result = await call(ctx)
+      // A service that sends a file or a stream has answered already.
+      if (ctx.res.headersSent) return
       if (missing !== undefined && (result === undefined || result === null)) {
         sendNotFound(ctx.res, missing)
         return

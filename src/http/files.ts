@@ -1,4 +1,4 @@
-import { open } from 'node:fs/promises'
+import { type FileHandle, open } from 'node:fs/promises'
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { extname, join, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
@@ -81,6 +81,21 @@ function publicFile(path: string): string | undefined {
   }
 }
 
+/**
+ * Sends as many bytes as were announced. A file that has shrunk meanwhile ends the connection, on which the client
+ * would wait for the rest.
+ */
+async function sendBytes(handle: FileHandle, size: number, res: ServerResponse): Promise<void> {
+  const { socket } = res
+  if (size === 0) {
+    res.end()
+    return
+  }
+  const content = handle.createReadStream({ autoClose: false, start: 0, end: size - 1 })
+  await pipeline(content, res).catch(() => {})
+  if (content.bytesRead < size) socket?.destroy()
+}
+
 /** Streams a file. False when there is none; a file that breaks off half-way ends this one answer only. */
 export async function sendFile(
   res: ServerResponse,
@@ -99,7 +114,7 @@ export async function sendFile(
       ...(NEVER_CACHED.includes(type) ? NO_CACHE : {}),
       ...headers,
     })
-    await pipeline(handle.createReadStream({ autoClose: false }), res).catch(() => res.destroy())
+    await sendBytes(handle, stat.size, res)
     return true
   } finally {
     await handle.close()

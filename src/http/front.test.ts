@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
-import { request } from 'node:http'
-import { connect } from 'node:net'
+import { once } from 'node:events'
+import { createServer, request } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
 import { before, describe, it } from 'node:test'
 import { CLERK, OTHER_ADMIN, startServer, type TestServer, tokenOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
+import { parseRequestBody } from './body.ts'
 
 let server: TestServer
 before(async () => {
@@ -48,6 +50,12 @@ describe('headers', () => {
     assert.equal(other.headers.get('access-control-allow-origin'), neighbour)
     assert.equal(other.headers.get('access-control-allow-credentials'), null)
     assert.equal((await send('/api/health')).headers.get('access-control-allow-origin'), '*')
+
+    const cookie = { Cookie: `reduveroz_oveva=${tokenOf(CLERK)}` }
+    const statuses = [{}, { Origin: server.url }, { Origin: neighbour }].map(
+      async (from) => (await send('/api/auth/me', { ...cookie, ...from })).status,
+    )
+    assert.deepEqual(await Promise.all(statuses), [200, 200, 401])
   })
 
   it('answer OPTIONS at once and demand encryption only where there is some', async () => {
@@ -98,14 +106,16 @@ describe('request bodies', () => {
     assert.equal((await server.api('GET', 'health')).status, 200)
   })
 
-  it('answers nothing to half a request', async () => {
-    const { hostname, port } = new URL(server.url)
-    const socket = connect(Number(port), hostname)
-    socket.end('POST /api/health HTTP/1.1\r\nHost: x\r\nContent-Length: 50\r\n\r\n{"half":')
-    let answer = ''
-    for await (const chunk of socket) answer += chunk
-    assert.ok(!answer.includes('API route'))
-    assert.equal((await server.api('GET', 'health')).status, 200)
+  it('acts on no half request', async () => {
+    const reader = createServer().listen(0, '127.0.0.1')
+    await once(reader, 'listening')
+    const socket = connect((reader.address() as AddressInfo).port, '127.0.0.1')
+    socket.write('POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 50\r\n\r\n{"half":')
+    const [req] = await once(reader, 'request')
+    const body = parseRequestBody(req)
+    socket.destroy()
+    reader.close()
+    assert.equal(await body, undefined)
   })
 })
 
@@ -158,9 +168,17 @@ describe('the time of a request', () => {
   })
 })
 
-describe('a second server on the same port', () => {
-  it('says so and ends', async () => {
-    const PORT = new URL(server.url).port
-    await assert.rejects(startServer({ PORT }), /ended with 1:[\s\S]*\[FATAL\] Port \d+ is already occupied/)
+describe('a server that cannot serve', () => {
+  it('says why and ends', async () => {
+    const { port } = new URL(server.url)
+    for (const [PORT, reason] of [
+      [port, `Port ${port} is already occupied`],
+      ['70000', 'Server error:'],
+    ] as const) {
+      await assert.rejects(startServer({ PORT }), ({ message }: Error) => {
+        assert.match(message, /^The server ended with 1:/)
+        return message.includes(`[FATAL] ${reason}`)
+      })
+    }
   })
 })

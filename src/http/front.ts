@@ -3,6 +3,7 @@ import { parseRequestBody } from './body.ts'
 import { Ctx } from './context.ts'
 import { sendJson } from './envelope.ts'
 import { servePage } from './files.ts'
+import { isEncrypted, isOwnOrigin } from './origin.ts'
 import { handleApiRequest } from './pipeline.ts'
 import type { Section } from './routes.ts'
 
@@ -67,7 +68,8 @@ async function answer(
   req: IncomingMessage,
   res: ServerResponse,
 ): Promise<void> {
-  const target = req.url ?? '/'
+  // Proxies may name the server in front of the path.
+  const target = (req.url ?? '/').replace(/^https?:\/\/[^/?]*/i, '')
   const mark = target.indexOf('?')
   const path = mark < 0 ? target : target.slice(0, mark)
   if (!path.startsWith('/api/')) {
@@ -81,14 +83,11 @@ async function answer(
 }
 
 function setHeaders(req: IncomingMessage, res: ServerResponse): void {
-  const { origin, host } = req.headers
-  const encrypted = req.headers['x-forwarded-proto'] === 'https'
+  const { origin } = req.headers
   res.setHeader('Access-Control-Allow-Origin', origin ?? '*')
-  // Other pages on this machine are the same site to a browser: only our own may act with the user's cookie.
-  if (origin && origin === `${encrypted ? 'https' : 'http'}://${host}`)
-    res.setHeader('Access-Control-Allow-Credentials', 'true')
+  if (origin && isOwnOrigin(req)) res.setHeader('Access-Control-Allow-Credentials', 'true')
   for (const [name, value] of STANDING_HEADERS) res.setHeader(name, value)
-  if (encrypted || process.env.NODE_ENV === 'production')
+  if (isEncrypted(req) || process.env.NODE_ENV === 'production')
     res.setHeader('Strict-Transport-Security', 'max-age=31536000; includeSubDomains')
 }
 

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { createServer, type RequestListener, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { type LanAddress, lanAddresses } from './lan.ts'
 
 const RULE = '='.repeat(64)
@@ -8,7 +9,7 @@ const RULE = '='.repeat(64)
 export function listen(front: RequestListener): Server {
   const port = Number.parseInt(process.env.PORT || '3000', 10)
   const server = createServer(front)
-  server.on('error', (error: NodeJS.ErrnoException) => {
+  const end = (error: NodeJS.ErrnoException) => {
     if (error.code === 'EADDRINUSE') {
       console.error(`\n${RULE}\n[FATAL] Port ${port} is already occupied by another process.`)
       console.error(`Free the port with the maintenance script or "start.bat", then start again.\n${RULE}\n`)
@@ -16,15 +17,22 @@ export function listen(front: RequestListener): Server {
       console.error('[FATAL] Server error:', error)
     }
     process.exit(1)
-  })
-  server.listen(port, process.env.HOST || '0.0.0.0', () => {
-    const address = server.address()
-    const open = typeof address === 'object' && address ? address.port : port
-    console.log(banner(open, lanAddresses()))
-    if (process.env.OPEN_BROWSER === '1' || process.argv.includes('--open'))
-      openBrowser(`http://localhost:${open}/`)
-  })
+  }
+  server.on('error', end)
+  server.on('listening', () => welcome((server.address() as AddressInfo).port))
+  try {
+    server.listen(port, process.env.HOST || '0.0.0.0')
+  } catch (error) {
+    // A number that is no port is refused before anything is tried.
+    end(error as Error)
+  }
   return server
+}
+
+function welcome(port: number): void {
+  console.log(banner(port, lanAddresses()))
+  if (process.env.OPEN_BROWSER === '1' || process.argv.includes('--open'))
+    openBrowser(`http://localhost:${port}/`)
 }
 
 function banner(port: number, addresses: LanAddress[]): string {

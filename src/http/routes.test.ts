@@ -4,7 +4,8 @@ import { CLERK, ctxOf, OTHER_COMPANY, PLATFORM_ADMIN } from '../../tests/harness
 import { db } from '../db/connections.ts'
 import type { Ctx } from './context.ts'
 import { endpoint } from './endpoint.ts'
-import { can, requireAuth, requireCompanyAdmin, requireSuperAdmin } from './guards.ts'
+import { sendSuccess } from './envelope.ts'
+import { can, type Guard, requireAuth, requireCompanyAdmin, requireSuperAdmin } from './guards.ts'
 import { Refusal } from './refusal.ts'
 import { dispatch, findRow, row } from './routes.ts'
 
@@ -43,6 +44,20 @@ describe('routes', () => {
     })
   }
 
+  it('runs a row only when the guards of its section and its own let the request pass', async () => {
+    const ran: string[] = []
+    const open = row('GET', 'open', [], () => void ran.push('open'))
+    const closed = row('GET', 'closed', requireSuperAdmin, () => void ran.push('closed'))
+    const ask = (path: string, guards: Guard[]) =>
+      answerOf(Object.assign(ctxOf(CLERK), { path }), (ctx) =>
+        dispatch([{ prefix: '/api/', rows: [open, closed], guards }], ctx),
+      )
+    assert.equal((await ask('/api/open', [])).result, true)
+    assert.equal((await ask('/api/closed', [])).status, 403)
+    assert.equal((await ask('/api/open', [requireSuperAdmin])).status, 403)
+    assert.deepEqual(ran, ['open'])
+  })
+
   it('leaves paths outside every section to others', async () => {
     assert.equal(findRow(sections, 'GET', '/api/other'), undefined)
     assert.equal(await dispatch(sections, ctxOf()), false)
@@ -58,6 +73,15 @@ describe('an endpoint', () => {
     assert.deepEqual((await run(() => undefined)).body, { success: true, message: 'Success', data: {} })
     assert.equal((await run(() => null)).body.data, null)
     assert.equal((await run(() => null, { missing: 'غير موجود.' })).status, 404)
+  })
+
+  it('adds nothing to an answer that its service has sent itself', async () => {
+    const ctx = ctxOf()
+    const { body } = await answerOf(
+      ctx,
+      endpoint(() => sendSuccess(ctx.res, 'file')),
+    )
+    assert.equal(body.data, 'file')
   })
 
   it('tells a refusal, with its facts in development only', async () => {

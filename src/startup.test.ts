@@ -1,0 +1,17 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { onStartup, runStartupSteps } from './startup.ts'
+
+test('the steps of the start run in their order, each part of them, whatever fails', async (t) => {
+  const ran: string[] = []
+  const warn = t.mock.method(console, 'warn', () => {})
+  onStartup('backup', () => void ran.push('backup'))
+  onStartup('chart', async () => {
+    ran.push('party accounts')
+    throw new Error('no chart')
+  })
+  onStartup('chart', () => void ran.push('warehouse accounts'))
+  await runStartupSteps()
+  assert.deepEqual(ran, ['party accounts', 'warehouse accounts', 'backup'])
+  assert.deepEqual(warn.mock.calls[0]?.arguments, ['[Server] Subaccount sync warning:', 'no chart'])
+})
