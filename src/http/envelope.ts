@@ -43,26 +43,12 @@ export function sendError(
   })
 }
 
-export function sendForbidden(
-  res: ServerResponse,
-  message: string | null = 'Access Denied: You do not have permission to perform this action.',
-  details: ErrorDetails = null,
-): void {
-  sendError(res, message, 403, details)
-}
+/** A refusal of one kind, in its usual words unless the caller has better ones. */
+const sender =
+  (status: number, usual: string) =>
+  (res: ServerResponse, message: string | null = usual, details: ErrorDetails = null): void =>
+    sendError(res, message, status, details)
 
-export function sendUnauthorized(
-  res: ServerResponse,
-  message: string | null = 'Authentication required or session expired.',
-  details: ErrorDetails = null,
-): void {
-  sendError(res, message, 401, details)
-}
-
-export function sendNotFound(
-  res: ServerResponse,
-  message: string | null = 'Requested resource not found.',
-  details: ErrorDetails = null,
-): void {
-  sendError(res, message, 404, details)
-}
+export const sendUnauthorized = sender(401, 'Authentication required or session expired.')
+export const sendForbidden = sender(403, 'Access Denied: You do not have permission to perform this action.')
+export const sendNotFound = sender(404, 'Requested resource not found.')
