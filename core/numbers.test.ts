@@ -13,6 +13,7 @@ import {
   safeDivide,
   safeMultiply,
   safeSubtract,
+  typedAmount,
   wholeNumber,
 } from './numbers.ts'
 
@@ -35,6 +36,20 @@ test('values are read as numbers only when they are meant as such', () => {
     [{}, Number.NaN],
   ])
     assert.equal(readNumber(value), number, String(value))
+})
+
+test('amounts are read as people write them, and never as another amount', () => {
+  for (const [typed, number] of [
+    ['12,500.50', 12500.5],
+    [' -1,234,567 ', -1234567],
+    ['١٢٥٠٫٥', 1250.5],
+    ['١٬٢٥٠', 1250],
+    ['12.5', 12.5],
+    ['12,5', Number.NaN],
+    ['1,23,456', Number.NaN],
+    ['1.234,50', Number.NaN],
+  ] as const)
+    assert.equal(readNumber(typedAmount(typed)), number, typed)
 })
 
 test('rounding gives the amounts that are in the books', () => {

@@ -13,6 +13,19 @@ export function readNumber(value: unknown): number {
   return value === null || typeof value === 'boolean' ? Number(value) : Number.NaN
 }
 
+/**
+ * An amount as somebody has typed or pasted it, such as "12,500.50" or "١٢٥٠", in the form that `readNumber` reads.
+ * Commas count only where thousands end: "12,5" stays as it is, and is no number.
+ */
+export function typedAmount(text: string): string {
+  const latin = text
+    .trim()
+    .replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) - 0x660))
+    .replace('٫', '.')
+    .replaceAll('٬', ',')
+  return /^[+-]?\d{1,3}(,\d{3})+(\.\d*)?$/.test(latin) ? latin.replaceAll(',', '') : latin
+}
+
 /** The number that a value is worth, 0 where it is none. */
 export function numberOrZero(value: unknown): number {
   return readNumber(value) || 0

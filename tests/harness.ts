@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
@@ -5,7 +6,7 @@ import { after } from 'node:test'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { findChromium } from './chromium.ts'
 import { ADMIN } from './company.ts'
-import { tokenOf } from './users.ts'
+import { ctxOf, tokenOf } from './users.ts'
 
 export * from './company.ts'
 export * from './users.ts'
@@ -78,6 +79,10 @@ export async function startServer(env: Record<string, string> = {}): Promise<Tes
 
 let browser: Promise<Browser> | undefined
 
+/** What has failed in the pages of a file and was caught nowhere. A test would only see that something is missing. */
+const faults: string[] = []
+after(() => assert.deepEqual(faults, [], 'A page has failed.'))
+
 /** A page in a real browser, as large as the screens that pages are made for, and signed in if a user is named. */
 export async function openPage(url: string, userId?: string): Promise<Page> {
   if (!browser) {
@@ -91,10 +96,15 @@ export async function openPage(url: string, userId?: string): Promise<Page> {
     timezoneId: 'Africa/Cairo',
   })
   if (userId) {
-    const token = tokenOf(userId)
-    await context.addInitScript((value) => localStorage.setItem('reduveroz_oveva', value), token)
+    const { user, company } = ctxOf(userId)
+    const stored = { qorvelium_user: JSON.stringify(user), qorvelium_company: JSON.stringify(company) }
+    await context.addInitScript((items) => Object.assign(localStorage, items), {
+      reduveroz_oveva: tokenOf(userId),
+      ...stored,
+    })
   }
   const page = await context.newPage()
+  page.on('pageerror', ({ stack, message }) => faults.push(stack ?? message))
   await page.goto(url)
   return page
 }

@@ -7,7 +7,14 @@ import { describe, it } from 'node:test'
 import { api } from '../src/api.ts'
 import { db } from '../src/db/connections.ts'
 import { ADMIN, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN, signIn, startServer } from './harness.ts'
-import { companyTables, crossings, strangeIds, strangeReferences, strangeRows } from './strangers.ts'
+import {
+  companyTables,
+  crossings,
+  fillTables,
+  strangeIds,
+  strangeReferences,
+  strangeRows,
+} from './strangers.ts'
 
 const LONG = 'ض'.repeat(100_000)
 const NO_IDS = ['null', '%00', '1e999', encodeURIComponent(LONG.slice(0, 1000))]
@@ -31,10 +38,12 @@ const NONSENSE = [
   filled('?').replaceAll('"?"', '1e999'),
 ]
 
-/** Bodies in which every field that could name a row names one of the other company. */
-const STRANGE = strangeIds.map((id) =>
-  JSON.stringify({ name: 'x', reason: 'x', ...strangeReferences, id, ids: [id] }),
-)
+/** Bodies that could be accepted, but for the row of the other company that they name. */
+const STRANGE = strangeReferences.map((references) => {
+  const lines = [{ debit: 5 }, { credit: 5 }].map((side) => ({ ...references, ...side, quantity: 1 }))
+  const texts = { name: 'x', description: 'x', reason: 'x', date: '2026-03-15' }
+  return JSON.stringify({ ...texts, ...references, ids: strangeIds, lines, items: lines })
+})
 
 const DATABASE_WORDING =
   /SQLITE|constraint failed|no such (table|column)|syntax error|datatype mismatch|value of a statement|undefined|\bat .+:\d+:\d+/i
@@ -96,6 +105,8 @@ describe('malformed requests', () => {
     for (const { methods, paths } of rows) {
       it(`are refused by ${methods.join(', ')} ${prefix}${paths.join(', ')}`, async () => {
         const token = signIn(userId)
+        // What another route has deleted is there again.
+        fillTables()
         const before = strangeRows()
         for (const method of methods)
           for (const path of paths) await tryEverything(token, method, prefix, path)

@@ -1,40 +1,107 @@
 /** What belongs to the company that the caller of a test is not of, and how to see that it has been left alone. */
 import { db } from '../src/db/connections.ts'
+import { insertIfMissing } from '../src/db/schema.ts'
 import { COMPANY, OTHER_COMPANY } from './company.ts'
 
 interface Reference {
   child: string
   column: string
   parent: string
+  /** The rows of the parent own those of the child, as an invoice owns its lines. */
+  owns: number
 }
 
-const hasCompany = (table: string) =>
-  db.get("SELECT 1 FROM pragma_table_info(?) WHERE name = 'company_id'", table) !== undefined
+interface Column {
+  name: string
+  required: number
+}
 
-/** The tables whose rows belong to companies. */
-export const companyTables = db
+const tables = db
   .all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table' ORDER BY name")
   .map(({ name }) => name)
-  .filter(hasCompany)
 
-/** The columns by which such rows name each other. */
-const references = companyTables.flatMap((child) =>
+const columnsOf = (table: string) =>
+  db.all<Column>(
+    'SELECT name, ("notnull" OR pk) AND dflt_value IS NULL AS required FROM pragma_table_info(?)',
+    table,
+  )
+const hasColumn = (table: string, column: string) => columnsOf(table).some(({ name }) => name === column)
+
+/** The tables whose rows belong to companies. */
+export const companyTables = tables.filter((table) => hasColumn(table, 'company_id'))
+
+/** The columns by which rows name those of companies. */
+const references = tables.flatMap((child) =>
   db
-    .all<Reference>('SELECT "from" AS column, "table" AS parent FROM pragma_foreign_key_list(?)', child)
+    .all<Reference>(
+      `SELECT "from" AS column, "table" AS parent, on_delete = 'CASCADE' AS owns
+       FROM pragma_foreign_key_list(?)`,
+      child,
+    )
     .filter(({ parent }) => companyTables.includes(parent))
     .map((reference) => ({ ...reference, child })),
 )
 
-function rowsOf(table: string): { id?: string }[] {
-  return db.all(`SELECT * FROM "${table}" WHERE company_id = ? ORDER BY rowid`, OTHER_COMPANY)
+/** Lines have no company of their own: it is that of the document which owns them. */
+const ownerOf = (table: string) => references.find(({ child, owns }) => child === table && owns)
+
+function rowsOf(table: string, companyId = OTHER_COMPANY): { id?: string }[] {
+  return db.all(`SELECT * FROM "${table}" WHERE company_id = ? ORDER BY rowid`, companyId)
 }
+
+/**
+ * Gives both companies a row in each table where they have none, so that every route has something to find, and
+ * something to leave alone. A table that refuses such a row has to be told of here.
+ */
+export function fillTables(): void {
+  db.transaction(() => {
+    // A row may then name another one that comes after it.
+    db.exec('PRAGMA defer_foreign_keys = ON')
+    for (const table of tables) {
+      if (!hasColumn(table, 'id') || !(companyTables.includes(table) || ownerOf(table))) continue
+      for (const companyId of [COMPANY, OTHER_COMPANY]) fillTable(table, companyId)
+    }
+  })
+}
+
+const SAID = /(^|_)(name|name_ar|title|description|code|number)$/
+
+function fillTable(table: string, companyId: string): void {
+  if (companyTables.includes(table) && rowsOf(table, companyId).length > 0) return
+  const name = companyId === OTHER_COMPANY ? 'مؤسسة الدلتا' : 'شركة النيل'
+  const values = columnsOf(table).map(({ name: column, required }) => {
+    const reference = references.find((known) => known.child === table && known.column === column)
+    if (column === 'id') return [column, filledId(table, companyId)]
+    if (column === 'company_id') return [column, companyId]
+    if (column === 'permission_id') return [column, 'accounting.journal.view']
+    if (reference && reference.parent !== table)
+      return [column, rowsOf(reference.parent, companyId)[0]?.id ?? filledId(reference.parent, companyId)]
+    if (column.endsWith('_date') || column === 'date') return [column, '2026-03-01']
+    return [column, required || SAID.test(column) ? name : undefined]
+  })
+  insertIfMissing(db, table, Object.fromEntries(values))
+}
+
+const filledId = (table: string, companyId: string) => `${companyId}_${table}`
+
+fillTables()
 
 /** One row of each table. */
 export const strangeIds = companyTables.flatMap((table) => rowsOf(table)[0]?.id ?? [])
 
-/** The same, by the columns in which a body could name them. */
-export const strangeReferences = Object.fromEntries(
-  references.map(({ column, parent }) => [column, rowsOf(parent)[0]?.id]).filter(([, id]) => id),
+const camelCase = (column: string) => column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())
+
+/**
+ * For each table that rows can name: all columns in which a body could do so, in both spellings. One of that table
+ * is the other company's, the rest are the caller's own, so that nothing else stands in its way.
+ */
+export const strangeReferences = [...new Set(references.map(({ parent }) => parent))].map((strange) =>
+  Object.fromEntries(
+    references.flatMap(({ column, parent }) => {
+      const id = rowsOf(parent, parent === strange ? OTHER_COMPANY : COMPANY)[0]?.id
+      return [column, camelCase(column)].map((name) => [name, id])
+    }),
+  ),
 )
 
 /** All rows, by table. */
@@ -45,13 +112,18 @@ export function strangeRows(): Record<string, string> {
 /** Where a row of the caller's company has come to name one of the other. */
 export function crossings(): string[] {
   return references
-    .filter(({ child, column, parent }) =>
-      db.get(
-        `SELECT 1 FROM "${child}" own JOIN "${parent}" theirs ON theirs.id = own."${column}"
+    .filter(({ child, column, parent }) => {
+      const owner = companyTables.includes(child) ? undefined : ownerOf(child)
+      if (!owner && !companyTables.includes(child)) return false
+      const own = owner
+        ? `"${child}" line JOIN "${owner.parent}" own ON own.id = line."${owner.column}"`
+        : `"${child}" own`
+      return db.get(
+        `SELECT 1 FROM ${own} JOIN "${parent}" theirs ON theirs.id = ${owner ? 'line' : 'own'}."${column}"
          WHERE own.company_id = ? AND theirs.company_id = ?`,
         COMPANY,
         OTHER_COMPANY,
-      ),
-    )
+      )
+    })
     .map(({ child, column }) => `${child}.${column}`)
 }

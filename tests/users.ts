@@ -5,11 +5,17 @@ import { Ctx } from '../src/http/context.ts'
 import { ADMIN } from './company.ts'
 
 /** What a service is called with: the request of a signed-in user. */
-export function ctxOf(userId = ADMIN, body: Record<string, unknown> = {}, params = {}): Ctx {
+export function ctxOf(
+  userId = ADMIN,
+  body: Record<string, unknown> = {},
+  params: Record<string, string> = {},
+  query: Record<string, string> = {},
+): Ctx {
   const req = new IncomingMessage(new Socket())
-  const ctx = new Ctx({ req, res: new ServerResponse(req), path: '/', body })
+  const facts = { path: '/', body, query: new URLSearchParams(query) }
+  const ctx = new Ctx({ req, res: new ServerResponse(req), ...facts })
   ctx.session = getUserSessionDetails(userId)
-  ctx.params = params
+  ctx.params = { id: '', ...params }
   ctx.clientLocalDate = '2026-03-15'
   return ctx
 }

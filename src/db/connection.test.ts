@@ -83,6 +83,29 @@ describe('a transaction', () => {
     assert.deepEqual(texts(), ['kept', 'kept too'])
   })
 
+  it('keeps nothing when the failure of a joined one is passed over, unless a savepoint has undone that', () => {
+    const half = () =>
+      file.transaction(() => {
+        write('half')
+        fail()
+      })
+    assert.throws(
+      () =>
+        file.transaction(() => {
+          write('undone')
+          assert.throws(half, /stop/)
+        }),
+      /failed half-way/,
+    )
+    assert.deepEqual(texts(), [])
+
+    file.transaction(() => {
+      write('kept')
+      assert.throws(() => file.savepoint(half), /stop/)
+    })
+    assert.deepEqual(texts(), ['kept'])
+  })
+
   it('joins a transaction that was begun by a statement', () => {
     file.exec('BEGIN')
     file.transaction(() => write('undone'))

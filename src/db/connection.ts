@@ -22,6 +22,8 @@ interface Transaction {
   onUndo: (() => void)[]
   /** Work of pieces that have been undone already. */
   undone: (() => void)[]
+  /** What a joined transaction has failed with, until a savepoint has undone its half of the writes. */
+  failure?: unknown
 }
 
 /** Lists of ids make texts without end; beyond this many statements the memory starts afresh. */
@@ -82,10 +84,11 @@ export class Connection {
 
   /**
    * Everything that `work` writes is kept, or nothing is. Inside another transaction it becomes part of that
-   * one: an error must then reach the outermost caller, which undoes the whole.
+   * one: an error must then reach the outermost caller, which undoes the whole, or a savepoint. Whoever catches it
+   * on the way gets it at the end all the same.
    */
   transaction<T>(work: (connection: Connection) => T): T {
-    if (this.inTransaction || this.#transaction) return this.#finished(work)
+    if (this.inTransaction || this.#transaction) return this.#joined(work)
 
     this.#statement('BEGIN IMMEDIATE TRANSACTION;').run()
     const transaction: Transaction = { onUndo: [], undone: [] }
@@ -93,6 +96,10 @@ export class Connection {
     try {
       const result = this.#finished(work)
       this.#assertWhole()
+      if (transaction.failure)
+        throw new Error('A part of this transaction has failed half-way: only a savepoint may fail alone.', {
+          cause: transaction.failure,
+        })
       this.#statement('COMMIT;').run()
       transaction.onUndo = []
       return result
@@ -110,6 +117,7 @@ export class Connection {
     if (!this.inTransaction) return this.transaction(work)
 
     const registered = this.#transaction?.onUndo.length ?? 0
+    const failure = this.#transaction?.failure
     this.exec('SAVEPOINT piece;')
     try {
       const result = this.#finished(work)
@@ -117,7 +125,10 @@ export class Connection {
       return result
     } catch (error) {
       if (this.inTransaction) this.exec('ROLLBACK TO piece; RELEASE piece;')
-      this.#transaction?.undone.push(...this.#transaction.onUndo.splice(registered))
+      if (this.#transaction) {
+        this.#transaction.undone.push(...this.#transaction.onUndo.splice(registered))
+        this.#transaction.failure = failure
+      }
       throw error
     }
   }
@@ -162,6 +173,15 @@ export class Connection {
       if (this.inTransaction) this.#statement('ROLLBACK;').run()
     } catch {
       // The caller gets the error that led here; the engine undoes the rest when the file is closed.
+    }
+  }
+
+  #joined<T>(work: (connection: Connection) => T): T {
+    try {
+      return this.#finished(work)
+    } catch (error) {
+      if (this.#transaction) this.#transaction.failure = error
+      throw error
     }
   }
 

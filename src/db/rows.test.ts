@@ -104,8 +104,15 @@ describe('rows', () => {
     db.exec(
       "CREATE TABLE stamped (id TEXT, name TEXT, updated_at TEXT); INSERT INTO stamped VALUES ('s', 'x', '')",
     )
-    updateRow('stamped', 's', { name: 'y' })
+    updateRow('stamped', 's', { name: 'y', id: undefined })
+    assert.equal(db.get('SELECT id FROM stamped')?.id, 's')
     assert.match(String(db.get('SELECT updated_at FROM stamped')?.updated_at), /^\d{4}-/)
+  })
+
+  it('take the defaults of their table for what has not been given', () => {
+    db.exec("CREATE TABLE books (id TEXT, balance REAL DEFAULT 0, note TEXT DEFAULT 'x')")
+    insertRow('books', { id: 'b', balance: undefined, note: null })
+    assert.deepEqual(db.get('SELECT * FROM books'), { id: 'b', balance: 0, note: null })
   })
 
   it('know whether others still refer to them', () => {

@@ -1,18 +1,21 @@
 import { db } from './connections.ts'
-import { identifier, insertion, type Row } from './sql.ts'
+import { givenValues, identifier, insertion, type Row } from './sql.ts'
 
 /** Inserts a row of the company file. What the table refuses is raised. */
 export function insertRow(table: string, row: Row): void {
-  db.run(insertion(table, row), ...Object.values(row))
+  const { sql, params } = insertion(table, row)
+  db.run(sql, ...params)
 }
 
 /** Changes some values of a row and notes when, where the table keeps that. */
 export function updateRow(table: string, id: string, changes: Row): void {
   const stamp = keepsTimeOfChange(table) ? ["updated_at = datetime('now')"] : []
-  const columns = Object.keys(changes).map((column) => `${identifier(column)} = ?`)
+  const given = givenValues(changes)
+  if (given.length === 0) return
+  const columns = given.map(([column]) => `${column} = ?`)
   db.run(
     `UPDATE ${identifier(table)} SET ${[...columns, ...stamp].join(', ')} WHERE id = ?`,
-    ...Object.values(changes),
+    ...given.map(([, value]) => value),
     id,
   )
 }

@@ -88,7 +88,8 @@ function canRefer(connection: Connection, type: string): boolean {
 
 /** Inserts a row unless its id or another unique value is taken. Tells whether it did. */
 export function insertIfMissing(file: Pick<Connection, 'run'>, table: string, row: Row): boolean {
-  return file.run(`${insertion(table, row)} ON CONFLICT DO NOTHING`, ...Object.values(row)).changes > 0
+  const { sql, params } = insertion(table, row)
+  return file.run(`${sql} ON CONFLICT DO NOTHING`, ...params).changes > 0
 }
 
 /**

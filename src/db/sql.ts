@@ -26,11 +26,25 @@ export function identifier(name: string): string {
   return name
 }
 
-/** Values by the names of their columns. The names are written by programmers, never taken from a request. */
+/**
+ * Values by the names of their columns. The names are written by programmers, never taken from a request. What is
+ * undefined has not been given: a new row gets the column's default, and one that exists keeps what it has.
+ */
 export type Row = Readonly<Record<string, Value>>
 
-/** The statement that inserts a row, its values to be bound in their order. */
-export function insertion(table: string, row: Row): string {
-  const columns = Object.keys(row).map(identifier)
-  return `INSERT INTO ${identifier(table)} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`
+export function givenValues(row: Row): [column: string, value: Value][] {
+  return Object.entries(row)
+    .filter(([, value]) => value !== undefined)
+    .map(([column, value]) => [identifier(column), value])
+}
+
+/** The statement that inserts a row. */
+export function insertion(table: string, row: Row): SqlClause {
+  const given = givenValues(row)
+  const columns = given.map(([column]) => column).join(', ')
+  const places = given.map(() => '?').join(', ')
+  return {
+    sql: `INSERT INTO ${identifier(table)} (${columns}) VALUES (${places})`,
+    params: given.map(([, value]) => value),
+  }
 }

@@ -12,6 +12,9 @@ export interface CtxFacts {
   body?: unknown
 }
 
+/** Most paths name one thing by its id; where none does, the id is empty. */
+export type PathParams = { id: string; [name: string]: string }
+
 /**
  * One request on its way through the server: what it asks, who asks it and what day it is there. Services take
  * it as their first argument. `user` and `companyId` can be relied on: without them the request is refused.
@@ -24,7 +27,7 @@ export class Ctx {
   readonly query: Record<string, string | undefined>
   readonly body: Record<string, unknown>
   /** The parts of the path that the matched row names, as they arrived. */
-  params: Record<string, string> = {}
+  params: PathParams = { id: '' }
 
   session: SessionDetails | null = null
   token: string | null = null

@@ -78,7 +78,7 @@ export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<
     sendNotFound(ctx.res, match.section.missing)
     return true
   }
-  ctx.params = match.params
+  ctx.params = { id: '', ...match.params }
   if (runGuards(ctx, match.row.guards)) await match.row.run(ctx)
   return true
 }

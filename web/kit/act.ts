@@ -29,7 +29,8 @@ let count = 0
 /**
  * An attribute by which an element calls a function: `<button ${act('click', postEntry, entry.id)}>`. The
  * arguments travel as data, the event comes after them. What differs between elements belongs in the arguments:
- * every function given here is kept for the life of the page, also one made anew for each row.
+ * every function given here is kept for the life of the page, also one made anew for each row. It runs before what
+ * the elements inside do themselves: keys that a picker may take for itself need a listener of their own.
  */
 export function act<Name extends keyof HTMLElementEventMap, Args extends Data[]>(
   event: Name,

@@ -62,6 +62,12 @@ it('says "no records" only after a successful answer', () => {
 
   assert.equal(view(accepted(['أ'])), '<ul><li>أ</li></ul>')
   assert.match(view(accepted([])), /data-state="empty"[\s\S]*لا توجد فواتير/)
+  const settings = {
+    empty: { title: 'لا نتائج' },
+    rows: ({ items }: { items: string[] }) => items,
+    retry: html``,
+  }
+  assert.match(`${answerView(accepted({ items: [] }), settings, () => html`صفحة`)}`, /لا نتائج/)
   const failures = [
     [refused('لا تملك الصلاحية.', 'FORBIDDEN', 403), 'refused'],
     [refused('خطأ داخلي.', '', 500), 'failed'],

@@ -1,3 +1,4 @@
+import { readNumber, typedAmount } from '../../core/numbers.ts'
 import { type Html, html } from './html.ts'
 
 /** What a form gives: a text as it was typed for each field, true or false for each check box, by their names. */
@@ -22,7 +23,7 @@ export function field({ id, label, hint, required, wide }: FieldText, control: H
     >${control}${hint && html`<p class="field-hint">${hint}</p>`}</div>`
 }
 
-/** Amounts and codes are texts: what was typed reaches the server as it is. */
+/** Amounts and codes are texts, so that no digit of them is lost. */
 const INPUTS = {
   text: html`type="text" class="input"`,
   amount: html`type="text" class="input num" inputmode="decimal"`,
@@ -46,6 +47,17 @@ export function inputField({ type = 'text', value, more, ...text }: InputField):
     text,
     html`<input ${INPUTS[type]} id="${id}" name="${id}" value="${value}" ${required && html`required`} ${more}>`,
   )
+}
+
+/** The same without its label, for the lines of a table: their names repeat, and the column has the heading. */
+export function lineInput({
+  name,
+  label,
+  type = 'text',
+  value,
+  more,
+}: Omit<InputField, keyof FieldText> & { name: string; label: string }): Html {
+  return html`<input ${INPUTS[type]} name="${name}" aria-label="${label}" value="${value}" ${more}>`
 }
 
 /** A field of several lines. */
@@ -87,12 +99,16 @@ export function approvalField({
   )
 }
 
-/** Reads the fields of a form by their names. Like the browser it leaves out those that are disabled. */
-export function readFields<Fields extends FieldValues<Fields>>(form: HTMLFormElement): Fields {
+/**
+ * Reads the fields of a form, or of one line in it, by their names. Like the browser it leaves out those that are
+ * disabled.
+ */
+export function readFields<Fields extends FieldValues<Fields>>(within: Element): Fields {
   const values: Record<string, string | boolean> = {}
-  for (const control of controlsOf(form)) {
+  for (const control of controlsOf(within)) {
     if (!control.name || control.matches(':disabled')) continue
     if (control.type === 'checkbox') values[control.name] = (control as HTMLInputElement).checked
+    else if (control.inputMode === 'decimal') values[control.name] = typedAmount(control.value)
     else if (control.type !== 'radio') values[control.name] = control.value
     else if ((control as HTMLInputElement).checked) values[control.name] = control.value
     else values[control.name] ??= ''
@@ -109,8 +125,8 @@ export function checkFields(form: HTMLFormElement): boolean {
   return wrong.length === 0
 }
 
-function controlsOf(form: HTMLFormElement): Control[] {
-  return [...form.querySelectorAll<Control>('input, select, textarea')]
+function controlsOf(within: Element): Control[] {
+  return [...within.querySelectorAll<Control>('input, select, textarea')]
 }
 
 /** The browser's own texts come in its language, not in that of the page. */
@@ -118,6 +134,8 @@ function faultOf(control: Control): string {
   if (!control.willValidate) return ''
   if (control.validity.customError) return control.validationMessage
   if (control.validity.valueMissing || (control.required && !control.value.trim())) return 'هذا الحقل مطلوب.'
+  if (control.inputMode === 'decimal' && Number.isNaN(readNumber(typedAmount(control.value))))
+    return 'أدخل رقمًا.'
   return control.validity.valid ? '' : 'القيمة المدخلة غير صالحة.'
 }
 
@@ -126,12 +144,12 @@ function mark(control: Control, fault: string): void {
   line.className = 'field-error'
   line.textContent = fault
   control.ariaInvalid = 'true'
-  control.closest('.field')?.append(line)
+  control.closest('.field, td')?.append(line)
   for (const event of ['input', 'change'])
     control.addEventListener(event, () => unmark(control), { once: true })
 }
 
 function unmark(control: Control): void {
   control.removeAttribute('aria-invalid')
-  control.closest('.field')?.querySelector('.field-error')?.remove()
+  control.closest('.field, td')?.querySelector('.field-error')?.remove()
 }

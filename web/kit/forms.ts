@@ -13,6 +13,8 @@ export interface SubmitButton {
   busy: string
   /** For what deletes or cannot be taken back. */
   danger?: boolean
+  /** The name under which the fields tell whether it was this button that was pressed. */
+  name?: string
 }
 
 export interface FormDialog<Fields, T> {
@@ -21,6 +23,8 @@ export interface FormDialog<Fields, T> {
   /** The fields; their names are the names under which `onSubmit` gets what was entered. */
   body: Html
   submit: SubmitButton
+  /** Other ways to send the form, such as keeping a draft of it. */
+  others?: readonly SubmitButton[]
   /** What the button says that leaves the dialog, where "إلغاء" could be taken for the act itself. */
   leave?: string
   /** Does the work. A refusal is shown in the dialog, which keeps what was entered. */
@@ -42,14 +46,19 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
 ): Promise<Success<T> | null> {
   const left = openModal(formMarkup(dialog), dialog.size ?? 'modal-md')
   const form = document.querySelector('.modal-content > form') as HTMLFormElement
-  const button = form.querySelector('.modal-footer [type=submit]') as HTMLButtonElement
+  const buttons = [...form.querySelectorAll<HTMLButtonElement>('.modal-footer [type=submit]')]
   let outcome: Promise<Success<T> | null> | null = null
 
   form.addEventListener('submit', (event) => {
     event.preventDefault()
-    if (button.disabled || event.submitter?.closest('.modal-body') || !checkFields(form)) return
-    const send = () => dialog.onSubmit(readFields<Fields>(form))
-    outcome = submitDialog(button, dialog.submit.busy, send).catch((error) => {
+    const button = buttons.find((one) => one === event.submitter) ?? (buttons.at(-1) as HTMLButtonElement)
+    const isAtWork = buttons.some(({ ariaBusy }) => ariaBusy)
+    if (isAtWork || button.disabled || event.submitter?.closest('.modal-body') || !checkFields(form)) return
+    const pressed = Object.fromEntries(
+      buttons.filter(({ name }) => name).map((one) => [one.name, one === button]),
+    )
+    const send = () => dialog.onSubmit({ ...pressed, ...readFields<Fields>(form) })
+    outcome = submitDialog(button, button.dataset.busy ?? '', send).catch((error) => {
       reportFailure(error)
       return null
     })
@@ -70,16 +79,22 @@ function placeOf(id: string, form: HTMLFormElement): Element {
 }
 
 /** The hidden button comes first, so that the Enter key sends the form whatever buttons its body holds. */
-function formMarkup({ title, body, submit, leave }: FormDialog<never, unknown>): Html {
+function formMarkup({ title, body, submit, others = [], leave }: FormDialog<never, unknown>): Html {
   return html`<form novalidate>
     <button type="submit" hidden></button>
     ${modalHeader(title)}
     <div class="modal-body">${body}</div>
     <footer class="modal-footer">
       ${cancelButton(leave)}
-      <button type="submit" class="btn ${submit.danger ? 'btn-danger' : 'btn-primary'}">${submit.label}</button>
+      ${others.map((button) => submitButton(button, ''))}
+      ${submitButton(submit, 'btn-primary')}
     </footer>
   </form>`
+}
+
+function submitButton({ label, busy, danger, name }: SubmitButton, style: string): Html {
+  return html`<button type="submit" class="btn ${danger ? 'btn-danger' : style}" name="${name}" data-busy="${busy}"
+    >${label}</button>`
 }
 
 /**

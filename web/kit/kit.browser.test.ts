@@ -295,6 +295,46 @@ describe('a form', () => {
     assert.deepEqual(await seenNow(), [entered, entered, 'a1'])
   })
 
+  it('asks before added lines are lost, reads amounts however they were typed, and tells the buttons apart', async () => {
+    const questions: string[] = []
+    page.removeAllListeners('dialog').on('dialog', (dialog) => {
+      questions.push(dialog.message())
+      dialog.dismiss()
+    })
+    await page.clock.install()
+    await page.evaluate(() => {
+      const { accepted, html, lineInput, openForm, readFields } = kit
+      const line = () => html`<td>${lineInput({ name: 'debit', label: 'مدين', type: 'amount' })}</td>`
+      openForm({
+        title: 'قيد',
+        body: html`<table><tbody data-lines><tr>${line()}</tr></tbody></table>`,
+        submit: { label: 'ترحيل', busy: '...', name: 'post' },
+        others: [{ label: 'مسودة', busy: '...' }],
+        onSubmit: ({ post }: { post: boolean }) => {
+          seen.push(post, ...[...document.querySelectorAll('tbody tr')].map((row) => readFields(row)))
+          return seen.length < 4 ? kit.refused('لا') : accepted(null)
+        },
+      })
+      Object.assign(globalThis, {
+        add: () => document.querySelector('tbody')?.insertRow().insertAdjacentHTML('beforeend', `${line()}`),
+      })
+    })
+    await page.clock.runFor(200)
+    await page.evaluate(() => (globalThis as unknown as { add(): void }).add())
+    await page.getByLabel('مدين').nth(1).fill('12,5')
+    await page.keyboard.press('Escape')
+    assert.equal(questions.length, 1)
+    await page.keyboard.press('Enter')
+    assert.equal(await page.locator('td .field-error').textContent(), 'أدخل رقمًا.')
+    await page.keyboard.type('00.50')
+    await page.getByLabel('مدين').first().fill('١٢٥٠٫٥')
+    await page.getByText('مسودة').click()
+    await page.getByText('ترحيل').click()
+    await page.waitForSelector('.modal-content', { state: 'detached' })
+    const lines = [{ debit: '1250.5' }, { debit: '12500.50' }]
+    assert.deepEqual(await seenNow(), [false, ...lines, true, ...lines])
+  })
+
   it('always gives its caller an answer', async () => {
     await open()
     await page.click('.modal-close')
@@ -379,7 +419,7 @@ describe('a picker', () => {
       })
     }, CUSTOMERS)
     assert.equal(await page.inputValue('#customer'), 'عميل سابق')
-    await page.keyboard.press('Enter')
+    await page.click('.btn-primary')
     await page.getByText('مرة أخرى').waitFor()
     await page.fill('#customer', '')
     const options = page.locator('.picker-option')
@@ -389,7 +429,7 @@ describe('a picker', () => {
     assert.equal(await page.locator('mark').first().textContent(), 'الأمل')
 
     await page.keyboard.press('Escape')
-    await page.keyboard.press('Enter')
+    await page.click('.btn-primary')
     assert.equal(await page.locator('.field-error').textContent(), 'اختر من القائمة.')
     assert.deepEqual(await seenNow(), ['c9'])
 
@@ -400,6 +440,10 @@ describe('a picker', () => {
     await page.keyboard.press('Enter')
     assert.equal(await page.inputValue('#customer'), 'شركة الأمل')
     await page.keyboard.press('Enter')
+    await options.first().waitFor()
+    assert.deepEqual(await seenNow(), ['c9'])
+    await page.keyboard.press('Escape')
+    await page.click('.btn-primary')
     await page.waitForSelector('.modal-content', { state: 'detached' })
     assert.deepEqual(await seenNow(), ['c9', 'c2'])
   })

@@ -23,7 +23,8 @@ let open: { left: () => void; opener: Element | null } | null = null
 
 /**
  * Shows a dialog, in place of one that is open. The promise is kept once the dialog has left the page, in
- * whatever way, so that nobody waits for it for ever.
+ * whatever way, so that nobody waits for it for ever. The act that has closed it returns only after that, and a
+ * dialog that has taken its place has just begun: lists are refreshed where the act is done, not here.
  */
 export function openModal(content: Html, customClass = ''): Promise<void> {
   const opener = open ? open.opener : document.activeElement
@@ -77,7 +78,10 @@ export function setCustomModalCloseHandler(handler: () => unknown): void {
   customModalCloseHandler = handler
 }
 
-/** Whether a field of the open dialog differs from what it held at the start. Blanks at its ends don't count. */
+/**
+ * Whether a field of the open dialog differs from what it held at the start. Blanks at its ends don't count, and
+ * neither do fields that were added later, unless an element marked `data-lines` is around them.
+ */
 export function hasModalUnsavedChanges(): boolean {
   if (!modalInitialFormData) return false
   for (const [key, state] of fieldStates()) {
@@ -121,13 +125,18 @@ function fieldStates(): [key: string, state: FieldState][] {
     'input, select, textarea',
   )
   const seen = new Map<string, number>()
-  return [...fields].map((field, position) => {
+  const states = [...fields].map((field, position): [string, FieldState] => {
     const name = field.id || field.name || `field_${position}`
     // Radio buttons and the lines of a table share their names; each must be compared with itself.
     const nth = seen.get(name) ?? 0
     seen.set(name, nth + 1)
     return [nth ? `${name} ${nth}` : name, stateOf(field)]
   })
+  for (const [i, lines] of container().querySelectorAll('[data-lines]').entries()) {
+    const filled = [...fields].filter((field) => lines.contains(field)).map(stateOf)
+    states.push([`lines ${i}`, filled.filter(Boolean).join('\n')])
+  }
+  return states
 }
 
 function stateOf(field: HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement): FieldState {

@@ -13,8 +13,12 @@ export interface PickerOption {
 }
 
 export interface PickerSettings<T> {
-  /** The id of the search field, for its label, and the name under which a form reads the id of the choice. */
+  /** The id of the search field, for its label. */
   id: string
+  /** The name under which a form reads the id of the choice, where lines of a table share one; else that is `id`. */
+  name?: string
+  /** Says what is searched for where no label stands beside the field, as in a table. */
+  label?: string
   placeholder?: string
   required?: boolean
   /** All rows, also while they are still on their way, or how the server is asked for those that fit what was typed. */
@@ -55,7 +59,7 @@ class Picker<T> {
   #comparables: Comparable[] | undefined
 
   constructor(settings: PickerSettings<T>) {
-    const { id, placeholder, required, chosen = null, stored } = settings
+    const { id, name = id, label, placeholder, required, chosen = null, stored } = settings
     this.id = id
     this.#settings = settings
     this.element.className = 'picker'
@@ -63,8 +67,8 @@ class Picker<T> {
       this.element,
       html`<input class="input picker-input" id="${id}" type="text" role="combobox" autocomplete="off"
           aria-autocomplete="list" aria-expanded="false" aria-controls="${id}-list"
-          placeholder="${placeholder}" ${required && html`required`}>
-        <input type="hidden" name="${id}">
+          placeholder="${placeholder}" ${label && html`aria-label="${label}"`} ${required && html`required`}>
+        <input type="hidden" name="${name}">
         <div class="picker-list" id="${id}-list" role="listbox" hidden></div>`,
     )
     const [input, choiceId, list] = this.element.children
@@ -125,7 +129,8 @@ class Picker<T> {
   #handleKey(event: KeyboardEvent): void {
     const { key } = event
     const isOpen = !this.#list.hidden
-    if (!isOpen && (key === 'ArrowDown' || key === 'ArrowUp')) this.#open()
+    // Neither a choice made by the Enter key nor one more press of it sends a form that is still being filled in.
+    if (!isOpen && ['ArrowDown', 'ArrowUp', 'Enter'].includes(key)) this.#open()
     else if (!isOpen) return
     else if (key === 'Escape') this.#close()
     else if (key === 'ArrowDown') this.#highlight(this.#highlighted + 1)

@@ -31,9 +31,11 @@ export function loadingCard(title = 'جاري التحميل...'): Html {
   return statusCard({ state: 'loading', title })
 }
 
-export interface AnswerView {
+export interface AnswerView<T> {
   /** What is said when the list has no rows. */
   empty: Omit<StatusCard, 'state'>
+  /** Where the answer has its list, if it is not the list itself but one page of it. */
+  rows?(data: T): readonly unknown[]
   /** The attribute by which a button asks again: `act('click', loadEntries)`. */
   retry: Html
 }
@@ -44,12 +46,14 @@ export interface AnswerView {
  */
 export function answerView<T>(
   answer: Answer<T>,
-  { empty, retry }: AnswerView,
+  { empty, rows, retry }: AnswerView<T>,
   draw: (data: T) => Html,
 ): Html {
   if (!answer.ok) return failureCard(answer, retry)
-  const isEmpty = Array.isArray(answer.data) && answer.data.length === 0
-  return isEmpty ? statusCard({ state: 'empty', ...empty }) : draw(answer.data)
+  const list = rows ? rows(answer.data) : answer.data
+  return Array.isArray(list) && list.length === 0
+    ? statusCard({ state: 'empty', ...empty })
+    : draw(answer.data)
 }
 
 /** The server has said no, or has given no usable answer; either way the user may ask again. */
