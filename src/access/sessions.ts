@@ -1,6 +1,4 @@
-import type { IncomingMessage } from 'node:http'
 import { type Db, db, onBothFiles } from '../db/connections.ts'
-import { isEncrypted } from '../http/origin.ts'
 import { type Account, findAccount } from './accounts.ts'
 import { generateId, generateToken } from './passwords.ts'
 import { backOfficeRights, permissionsOf, rolesOf } from './rights.ts'
@@ -164,9 +162,4 @@ export function sessionCookie(
 ): string {
   const age = maxAge === undefined ? '' : `; Max-Age=${maxAge}`
   return `${name}=${encodeURIComponent(token)}; Path=/${age}; HttpOnly; SameSite=Lax${secure ? '; Secure' : ''}`
-}
-
-/** Whether the browser may be told to send the cookie over encrypted connections only. */
-export function isSecure(req: IncomingMessage): boolean {
-  return process.env.NODE_ENV === 'production' || isEncrypted(req)
 }

@@ -3,6 +3,25 @@ import { COMPANY, codeIndexes, type Table } from './schema.ts'
 const CREATED = "created_at TEXT DEFAULT (datetime('now'))"
 const TIMES = `${CREATED}, updated_at TEXT DEFAULT (datetime('now'))`
 
+function partyTable(name: 'customers' | 'suppliers', more = ''): Table {
+  return {
+    name,
+    columns: `id TEXT PRIMARY KEY,
+      ${COMPANY},
+      code TEXT,
+      name TEXT,
+      phone TEXT,
+      email TEXT,
+      address TEXT,
+      tax_number TEXT,
+      ${more}
+      balance REAL DEFAULT 0,
+      is_active INTEGER DEFAULT 1,
+      ${TIMES}`,
+    indexes: codeIndexes(name),
+  }
+}
+
 /** Sales and purchase invoices differ in the party that they name and in what a line calls its price. */
 function invoiceTables(side: 'sales' | 'purchase', party: string, price: string): Table[] {
   const invoices = `${side}_invoices`
@@ -273,37 +292,8 @@ export const BASE_TABLES: readonly Table[] = [
       cost_center_id TEXT`,
     indexes: ['idx_journal_lines_entry (entry_id)', 'idx_journal_lines_account (account_id)'],
   },
-  {
-    name: 'customers',
-    columns: `id TEXT PRIMARY KEY,
-      ${COMPANY},
-      code TEXT,
-      name TEXT,
-      phone TEXT,
-      email TEXT,
-      address TEXT,
-      tax_number TEXT,
-      credit_limit REAL DEFAULT 0,
-      balance REAL DEFAULT 0,
-      is_active INTEGER DEFAULT 1,
-      ${TIMES}`,
-    indexes: codeIndexes('customers'),
-  },
-  {
-    name: 'suppliers',
-    columns: `id TEXT PRIMARY KEY,
-      ${COMPANY},
-      code TEXT,
-      name TEXT,
-      phone TEXT,
-      email TEXT,
-      address TEXT,
-      tax_number TEXT,
-      balance REAL DEFAULT 0,
-      is_active INTEGER DEFAULT 1,
-      ${TIMES}`,
-    indexes: codeIndexes('suppliers'),
-  },
+  partyTable('customers', 'credit_limit REAL DEFAULT 0,'),
+  partyTable('suppliers'),
   {
     name: 'products',
     columns: `id TEXT PRIMARY KEY,

@@ -47,10 +47,10 @@ export function switchDatabase(newPath: string): Connection {
 
 /** Closes both files; the next call on a handle opens them again. */
 export function closeDatabase(): void {
-  const open = { Database: companyConnection, CentralDatabase: platformConnection }
+  const closing = { Database: companyConnection, CentralDatabase: platformConnection }
   companyConnection = undefined
   platformConnection = undefined
-  for (const [name, connection] of Object.entries(open)) {
+  for (const [name, connection] of Object.entries(closing)) {
     try {
       try {
         connection?.checkpoint()

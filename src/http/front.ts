@@ -3,7 +3,7 @@ import { parseRequestBody } from './body.ts'
 import { Ctx } from './context.ts'
 import { sendJson } from './envelope.ts'
 import { servePage } from './files.ts'
-import { isEncrypted, isOwnOrigin } from './origin.ts'
+import { isOwnOrigin, isSecure } from './origin.ts'
 import { handleApiRequest } from './pipeline.ts'
 import type { Section } from './routes.ts'
 
@@ -87,8 +87,7 @@ function setHeaders(req: IncomingMessage, res: ServerResponse): void {
   res.setHeader('Access-Control-Allow-Origin', origin ?? '*')
   if (origin && isOwnOrigin(req)) res.setHeader('Access-Control-Allow-Credentials', 'true')
   for (const [name, value] of STANDING_HEADERS) res.setHeader(name, value)
-  if (isEncrypted(req) || process.env.NODE_ENV === 'production')
-    res.setHeader('Strict-Transport-Security', 'max-age=31536000; includeSubDomains')
+  if (isSecure(req)) res.setHeader('Strict-Transport-Security', 'max-age=31536000; includeSubDomains')
 }
 
 const STANDING_HEADERS = Object.entries({ ...CROSS_ORIGIN, ...SECURITY })

@@ -1,8 +1,13 @@
 import type { IncomingMessage } from 'node:http'
 
 /** Whether the connection to the browser is encrypted, by us or by a server in front of us. */
-export function isEncrypted({ headers }: IncomingMessage): boolean {
+function isEncrypted({ headers }: IncomingMessage): boolean {
   return headers['x-forwarded-proto'] === 'https'
+}
+
+/** Whether browsers may be told to use encrypted connections only, for pages and for cookies alike. */
+export function isSecure(req: IncomingMessage): boolean {
+  return process.env.NODE_ENV === 'production' || isEncrypted(req)
 }
 
 /**

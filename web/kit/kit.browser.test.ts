@@ -165,6 +165,13 @@ it('tells a refusal, a broken connection and an unreadable answer apart', async 
   assert.equal(sent?.headers.authorization, 'Bearer t1')
   assert.equal(sent?.headers['x-client-timezone'], 'Asia/Riyadh')
   assert.match(String(sent?.headers['x-client-local-date']), /^\d{4}-\d\d-\d\d$/)
+
+  const left = await page.evaluate(() => {
+    localStorage.setItem('qorvelium_saved_username', 'clerk')
+    kit.dropSession()
+    return [kit.readToken(), kit.readCompany(), ...Object.keys(localStorage)]
+  })
+  assert.deepEqual(left, [null, null, 'qorvelium_saved_username'])
 })
 
 describe('a dialog', () => {

@@ -12,6 +12,8 @@ import {
   pickerField,
   reasonDialog,
   refused,
+  selectField,
+  selectOptions,
 } from '../../kit/index.ts'
 import { accountPicker } from './pickers.ts'
 
@@ -33,6 +35,11 @@ export async function voidInvoice(): Promise<void> {
   })
 }
 
+const TERMS = [
+  { id: 0, name: 'نقدًا عند الاستلام' },
+  { id: 30, name: 'خلال 30 يومًا من تاريخ الفاتورة' },
+]
+
 /** modal-md: a form. */
 export async function addCustomer(): Promise<void> {
   await openForm({
@@ -43,6 +50,7 @@ export async function addCustomer(): Promise<void> {
       ${inputField({ id: 'phone', label: 'الهاتف', type: 'phone' })}
       ${inputField({ id: 'limit', label: 'حد الائتمان', type: 'amount', value: '0.00' })}
       ${inputField({ id: 'since', label: 'تاريخ فتح الحساب', type: 'date', value: '2026-09-28' })}
+      ${selectField({ id: 'terms', label: 'شروط السداد', wide: true, options: selectOptions(TERMS, { stored: 30 }) })}
       ${pickerField({ id: 'receivable', label: 'حساب المدينين', wide: true })}
       <label class="check field-wide"><input type="checkbox" name="exempt">معفى من ضريبة القيمة المضافة</label>
     </div>`,
