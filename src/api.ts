@@ -1,9 +1,48 @@
 import { authRows } from './access/routes.ts'
+import { companyRows } from './company/routes.ts'
+import { dashboardRows } from './dashboard/routes.ts'
+import { networkRows } from './http/networkRoutes.ts'
 import type { Section } from './http/routes.ts'
+import { accountRows, lookupRows } from './ledger/chart/routes.ts'
+import { fiscalRows } from './ledger/fiscal/routes.ts'
+import { journalRows } from './ledger/journal/routes.ts'
+import { partyRows } from './parties/routes.ts'
+import { notificationRows } from './platform/notifications/routes.ts'
 import { publicRows } from './platform/routes.ts'
+import { setupRows } from './setup/routes.ts'
+import { documentRows } from './stock/documents/routes.ts'
+import { lotRows } from './stock/lots/routes.ts'
+import { moveReportRows, moveRows } from './stock/moves/routes.ts'
+import { productRows } from './stock/products/routes.ts'
+import { replenishmentRows } from './stock/replenishment/routes.ts'
+import { warehouseRows } from './stock/warehouses/routes.ts'
+import { purchaseRows, salesRows, voucherRows } from './trading/routes.ts'
 
 /** Everything that the API answers, in the order in which it is tried. */
 export const api: readonly Section[] = [
-  { prefix: '/api/', rows: [...publicRows, ...authRows] },
-  { prefix: '/api/tenant/', rows: [], missing: 'Tenant API endpoint not found.' },
+  { prefix: '/api/', rows: [...publicRows, ...networkRows, ...setupRows, ...authRows] },
+  {
+    prefix: '/api/tenant/',
+    rows: [
+      ...companyRows,
+      ...notificationRows,
+      ...dashboardRows,
+      ...partyRows,
+      ...productRows,
+      ...warehouseRows,
+      ...moveRows,
+      ...lookupRows,
+      ...salesRows,
+      ...purchaseRows,
+      ...voucherRows,
+      ...accountRows,
+      ...fiscalRows,
+      ...journalRows,
+      ...moveReportRows,
+      ...documentRows,
+      ...lotRows,
+      ...replenishmentRows,
+    ],
+    missing: 'Tenant API endpoint not found.',
+  },
 ]

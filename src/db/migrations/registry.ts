@@ -1,4 +1,57 @@
 import type { Connection } from '../connection.ts'
+import { v1 } from './001_baseline_v1_0_0.ts'
+import { v2 } from './002_update_v1_0_1_perf_and_audit.ts'
+import { v3 } from './003_erp_payments_and_accounting_v1_0_2.ts'
+import { v4 } from './004_calculation_engine_and_lookups.ts'
+import { v5 } from './005_multi_warehouse_and_chart_of_accounts.ts'
+import { v6 } from './006_user_authentication_and_username_consistency.ts'
+import { v7 } from './007_superadmin_login_attempts.ts'
+import { v8 } from './008_phase3_advanced_inventory_manufacturing_costing.ts'
+import { v10 } from './010_phase5_personalized_dashboard_and_contact_settings.ts'
+import { v11 } from './011_sales_and_purchase_warehouse_tracking.ts'
+import { v12 } from './012_customer_and_supplier_subaccounts.ts'
+import { v13 } from './013_dynamic_customer_and_supplier_subaccounts.ts'
+import { v14 } from './014_account_safe_deletion_and_deactivation.ts'
+import { v15 } from './015_cleanup_specified_placeholder_accounts.ts'
+import { v16 } from './016_restore_hierarchy_and_warehouse_integration.ts'
+import { v17 } from './017_separate_warehouses_from_gl_accounts.ts'
+import { v18 } from './018_link_warehouses_to_inventory_control_account.ts'
+import { v19 } from './019_supplier_hierarchy_and_accounting_reconciliation.ts'
+import { v20 } from './020_opening_and_adjustment_entries_and_fiscal_periods.ts'
+import { v21 } from './021_employee_accounting_integration.ts'
+import { v22 } from './022_customer_supplier_account_code_expansion.ts'
+import { v23 } from './023_customer_supplier_account_code_restructure.ts'
+import { v24 } from './024_correct_customer_supplier_hierarchies_and_sundry_codes.ts'
+import { v25 } from './025_fiscal_year_management_and_active_flag.ts'
+import { v26 } from './026_warehouse_subaccount_integration_and_remove_1200.ts'
+import { v27 } from './027_inventory_account_rename_and_parent_trial_balance_aggregation.ts'
+import { v28 } from './028_cash_and_bank_account_classification_and_dashboard_sync.ts'
+import { v29 } from './029_default_warehouse_account_1200_to_123000_and_name_sync.ts'
+import { v30 } from './030_remove_fixed_default_warehouse_and_isolate_operational_inventory.ts'
+import { v31 } from './031_fix_local_customer_supplier_sequences_and_cogs_posting.ts'
+import { v32 } from './032_safely_remove_empty_rent_accounts_and_unblock_customer_codes.ts'
+import { v33 } from './033_safely_delete_empty_account_125004.ts'
+import { v34 } from './034_configurable_fiscal_year_frequency.ts'
+import { v35 } from './035_financial_reporting_account_mappings.ts'
+import { v36 } from './036_manufacturing_product_classification_and_bom_foundation.ts'
+import { v37 } from './037_manufacturing_production_order_lifecycle_and_requirements.ts'
+import { v38 } from './038_manufacturing_inventory_movements_and_idempotency.ts'
+import { v39 } from './039_production_costing_and_allocations.ts'
+import { v40 } from './040_manufacturing_bom_printing_permissions.ts'
+import { v41 } from './041_manufacturing_bom_output_unit.ts'
+import { v42 } from './042_hr_master_data_departments_positions_and_employee_fields.ts'
+import { v43 } from './043_hr_phase2_attendance_shifts_and_leaves.ts'
+import { v44 } from './044_hr_phase3_salary_components_and_employee_advances.ts'
+import { v45 } from './045_hr_phase4_payroll_runs_and_batch_processing.ts'
+import { v46 } from './046_fix_employee_subaccount_numbering_under_235.ts'
+import { v48 } from './048_persistent_notifications_and_audit.ts'
+import { v55 } from './055_sales_and_purchase_returns_workflow.ts'
+import { v56 } from './056_company_deletion_tombstones_and_audit_separation.ts'
+import { v57 } from './057_signed_local_wipe_queue_and_commands.ts'
+import { v60 } from './060_superadmin_settings_and_session_security.ts'
+import { v62 } from './062_company_remote_commands_and_local_queue.ts'
+import { v63 } from './063_production_order_authoritative_actual_costs.ts'
+import { v64 } from './064_audit_log_immutable_entity_snapshots.ts'
 
 export interface Migration {
   version: number
@@ -10,4 +63,58 @@ export interface Migration {
 }
 
 /** The steps that take a file from one version to the next, in ascending order. */
-export const MIGRATIONS: readonly Migration[] = []
+export const MIGRATIONS: readonly Migration[] = [
+  v1,
+  v2,
+  v3,
+  v4,
+  v5,
+  v6,
+  v7,
+  v8,
+  v10,
+  v11,
+  v12,
+  v13,
+  v14,
+  v15,
+  v16,
+  v17,
+  v18,
+  v19,
+  v20,
+  v21,
+  v22,
+  v23,
+  v24,
+  v25,
+  v26,
+  v27,
+  v28,
+  v29,
+  v30,
+  v31,
+  v32,
+  v33,
+  v34,
+  v35,
+  v36,
+  v37,
+  v38,
+  v39,
+  v40,
+  v41,
+  v42,
+  v43,
+  v44,
+  v45,
+  v46,
+  v48,
+  v55,
+  v56,
+  v57,
+  v60,
+  v62,
+  v63,
+  v64,
+]

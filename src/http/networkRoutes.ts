@@ -1,0 +1,3 @@
+import type { Row } from './routes.ts'
+
+export const networkRows: Row[] = []

@@ -1,0 +1,3 @@
+import type { Row } from '../http/routes.ts'
+
+export const setupRows: Row[] = []

@@ -1,0 +1,5 @@
+import type { Row } from '../http/routes.ts'
+
+export const salesRows: Row[] = []
+export const purchaseRows: Row[] = []
+export const voucherRows: Row[] = []
