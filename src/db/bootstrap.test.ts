@@ -72,13 +72,12 @@ describe('a new file', () => {
     assert.deepEqual(contents(), before)
   })
 
-  it('takes employees although the table of shifts does not exist yet, and refers to it later', () => {
+  it('lets employees refer to shifts, whose table comes later than theirs', () => {
     initDatabase()
     addUsers()
-    db.exec("INSERT INTO employees (id, company_id, code) VALUES ('e', 'a', 'EMP-0001')")
-    db.exec("CREATE TABLE work_shifts (id TEXT PRIMARY KEY); INSERT INTO work_shifts VALUES ('day')")
-    initDatabase()
-    db.exec("UPDATE employees SET shift_id = 'day'; DELETE FROM work_shifts")
+    db.exec(`INSERT INTO work_shifts (id, company_id, code, name) VALUES ('day', 'a', 'SHF-001', 'نهاري');
+      INSERT INTO employees (id, company_id, code, shift_id) VALUES ('e', 'a', 'EMP-0001', 'day');
+      DELETE FROM work_shifts`)
     assert.deepEqual(column('SELECT shift_id FROM employees'), [null])
   })
 })

@@ -1,13 +1,13 @@
 import { copyRoleGrants, dropRepeatedGrants, fillUserNames, placeStockMoves } from './backfills.ts'
 import { BASE_TABLES } from './baseSchema.ts'
 import { BACK_OFFICE_TABLES, BUILT_IN_TABLES, LATER_INDEXES } from './builtInTables.ts'
-import { COLUMN_REPAIRS } from './columnRepairs.ts'
+import { repairColumns } from './columnRepairs.ts'
 import type { Connection } from './connection.ts'
 import { getCentralDatabase, getDatabase, hasOwnPlatformFile } from './connections.ts'
 import { migrationEngine } from './migrations/engine.ts'
 import { ensureRolesAndPermissions } from './permissions.ts'
 import { ensurePrimaryAdmin, markPrimaryAdmins } from './primaryAdmin.ts'
-import { ensureColumns, ensureIndexes, ensureTable } from './schema.ts'
+import { ensureIndexes, ensureTable } from './schema.ts'
 
 /**
  * Brings the database to its current state, whatever its age: the active file, whose connection it gives back,
@@ -53,12 +53,6 @@ function ensureSchema(connection: Connection): void {
     markPrimaryAdmins(connection)
     for (const table of BACK_OFFICE_TABLES) ensureTable(connection, table)
   })
-}
-
-function repairColumns(connection: Connection): void {
-  for (const [table, columns] of Object.entries(COLUMN_REPAIRS)) {
-    ensureColumns(connection, table, columns, 'ignore')
-  }
 }
 
 /** A step that old data may stand in the way of; what it would have done is tried again at the next start. */

@@ -4,20 +4,22 @@ const USER = 'TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE'
 const PRODUCT = 'product_id TEXT NOT NULL REFERENCES products(id) ON DELETE CASCADE'
 const WAREHOUSE = 'warehouse_id TEXT NOT NULL REFERENCES warehouses(id) ON DELETE CASCADE'
 
+/** The quantity on hand of a product in a warehouse. */
+export const WAREHOUSE_STOCK: Table = {
+  name: 'warehouse_stock',
+  columns: `id TEXT PRIMARY KEY,
+    ${COMPANY},
+    ${WAREHOUSE},
+    ${PRODUCT},
+    quantity REAL NOT NULL DEFAULT 0.0,
+    updated_at ${NOW},
+    UNIQUE (company_id, warehouse_id, product_id)`,
+  indexes: ['idx_wh_stock_wh (warehouse_id)', 'idx_wh_stock_prod (product_id)'],
+}
+
 /** Tables that came after the base schema and are made at every start where they are missing. */
 export const BUILT_IN_TABLES: readonly Table[] = [
-  {
-    // The quantity on hand of a product in a warehouse.
-    name: 'warehouse_stock',
-    columns: `id TEXT PRIMARY KEY,
-      ${COMPANY},
-      ${WAREHOUSE},
-      ${PRODUCT},
-      quantity REAL NOT NULL DEFAULT 0.0,
-      updated_at ${NOW},
-      UNIQUE (company_id, warehouse_id, product_id)`,
-    indexes: ['idx_wh_stock_wh (warehouse_id)', 'idx_wh_stock_prod (product_id)'],
-  },
+  WAREHOUSE_STOCK,
   {
     // Rights that a user holds besides those of the roles.
     name: 'user_permissions',

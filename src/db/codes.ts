@@ -19,6 +19,8 @@ export interface CodeSequence {
   prefix: string
   /** Shorter numbers are filled up with zeros, longer ones stand as they are. */
   digits: number
+  /** Codes with fewer digits belong to another sequence. */
+  fewestDigits?: number
   first?: number
   /** Takes the lowest free number. Otherwise a number below the highest one is never given again. */
   fillGaps?: boolean
@@ -45,7 +47,8 @@ const MOST_DIGITS = 15
  * As text, "9" comes after "10". So the last code of each length is asked for, which the indexes made by
  * `codeIndexes` answer at once, however many codes there are.
  */
-function highestNumber({ table, column = 'code', companyId, prefix, blocked = [] }: CodeSequence): number {
+function highestNumber(sequence: CodeSequence): number {
+  const { table, column = 'code', companyId, prefix, fewestDigits = 1, blocked = [] } = sequence
   const code = identifier(column)
   const codes = `SELECT ${code} AS code FROM ${identifier(table)} WHERE company_id = ?`
   const lastOfLength = `${codes} AND LENGTH(${code}) = ? AND ${code} BETWEEN ? AND ?
@@ -54,12 +57,14 @@ function highestNumber({ table, column = 'code', companyId, prefix, blocked = []
   const found = blocked.filter((blockedCode) => blockedCode.startsWith(prefix))
   const longest = db.get<{ code: string | null }>(`${codes} ORDER BY LENGTH(${code}) DESC LIMIT 1`, companyId)
   const mostDigits = Math.min((longest?.code?.length ?? 0) - prefix.length, MOST_DIGITS)
-  for (let digits = 1; digits <= mostDigits; digits++) {
+  for (let digits = fewestDigits; digits <= mostDigits; digits++) {
     const [length, lowest, highest] = [prefix.length + digits, `${prefix}0`, prefix + '9'.repeat(digits)]
     const last = db.get<{ code: string }>(lastOfLength, companyId, length, lowest, highest, prefix.length + 1)
     if (last) found.push(last.code)
   }
-  const numbers = found.map((used) => used.slice(prefix.length)).filter((rest) => /^\d{1,15}$/.test(rest))
+  const numbers = found
+    .map((used) => used.slice(prefix.length))
+    .filter((rest) => rest.length >= fewestDigits && /^\d{1,15}$/.test(rest))
   return Math.max(0, ...numbers.map(Number))
 }
 

@@ -1,4 +1,5 @@
-import type { Columns } from './schema.ts'
+import type { Connection } from './connection.ts'
+import { type Columns, ensureColumns } from './schema.ts'
 
 const LINE_UNITS: Columns = {
   unit: 'TEXT',
@@ -13,11 +14,18 @@ const INVOICE_LINE: Columns = {
   ...LINE_UNITS,
 }
 
+/** How the customer got the money back, or the supplier gave it. */
+const REFUND: Columns = {
+  payment_voucher_id: 'TEXT',
+  payment_method: "TEXT DEFAULT 'CASH'",
+  payment_reference: 'TEXT',
+}
+
 const TO_ACCOUNT = 'TEXT REFERENCES accounts(id) ON DELETE SET NULL'
 const TO_WAREHOUSE = 'TEXT REFERENCES warehouses(id) ON DELETE SET NULL'
 
 /** Columns that came after their table, for files of every age. */
-export const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
+const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
   audit_logs: { actor_timezone: 'TEXT' },
   notifications: {
     module: 'TEXT',
@@ -55,7 +63,7 @@ export const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
   stock_moves: {
     destination_warehouse_id: 'TEXT',
     move_date: 'TEXT',
-    fiscal_year_id: 'TEXT REFERENCES fiscal_years(id)',
+    fiscal_year_id: 'TEXT REFERENCES fiscal_years(id) ON DELETE SET NULL',
     created_by: 'TEXT REFERENCES users(id) ON DELETE SET NULL',
   },
   accounts: {
@@ -64,6 +72,16 @@ export const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
     is_posting: 'INTEGER NOT NULL DEFAULT 1',
   },
   fiscal_years: { is_active: 'INTEGER NOT NULL DEFAULT 0' },
+  erp_payments: {
+    target_account_id: TO_ACCOUNT,
+    applied_allocations: 'TEXT',
+    return_id: 'TEXT',
+    return_number: 'TEXT',
+    return_type: 'TEXT',
+    party_type: 'TEXT',
+  },
+  sales_returns: REFUND,
+  purchase_returns: REFUND,
   journal_entries: {
     reversal_entry_id: 'TEXT REFERENCES journal_entries(id)',
     cancelled_at: 'TEXT',
@@ -113,4 +131,15 @@ export const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
     total_cost: 'REAL DEFAULT 0.0',
     unit_cost: 'REAL DEFAULT 0.0',
   },
+}
+
+/** Adds all of them or those that are named. One that cannot be added now is tried again at the next start. */
+export function repairColumns(
+  connection: Connection,
+  only?: Readonly<Record<string, readonly string[]>>,
+): void {
+  for (const [table, columns] of Object.entries(COLUMN_REPAIRS)) {
+    const wanted = Object.entries(columns).filter(([column]) => !only || only[table]?.includes(column))
+    ensureColumns(connection, table, Object.fromEntries(wanted), 'ignore')
+  }
 }

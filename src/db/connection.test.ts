@@ -39,6 +39,11 @@ describe('a connection', () => {
     assert.equal(file.get('SELECT flag FROM notes WHERE text = ?', '1010')?.flag, 2.5)
   })
 
+  it('takes a question mark for a value only where one is meant', () => {
+    const row = file.get("SELECT '?, it''s ?' AS text, ? AS value WHERE 'text' LIKE ?", 7, 'T%')
+    assert.deepEqual(row, { text: "?, it's ?", value: 7 })
+  })
+
   it('refuses a list, whose members would stand for the values after it', () => {
     const fromRequest = ['text', 7] as unknown as string
     assert.throws(

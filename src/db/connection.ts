@@ -162,7 +162,7 @@ export class Connection {
     let statement = this.#statements.get(sql)
     if (!statement) {
       if (this.#statements.size >= KEPT_STATEMENTS) this.#statements.clear()
-      statement = this.#file.prepare(sql)
+      statement = this.#file.prepare(plannedOnce(sql))
       this.#statements.set(sql, statement)
     }
     return statement
@@ -203,6 +203,14 @@ export class Connection {
     if (this.#transaction && !this.inTransaction)
       throw new Error('The database has undone this transaction; nothing more can be written in it.')
   }
+}
+
+/**
+ * The engine looks at the values of a join or a range when it plans, and so it plans anew for each of them, which
+ * takes longer than most queries. Behind a plus it lets them be. LIKE and GLOB need that look to use an index.
+ */
+function plannedOnce(sql: string): string {
+  return sql.replace(/'[^']*'|\b(LIKE|GLOB)\s+\?|\?/gi, (found) => (found === '?' ? '+?' : found))
 }
 
 /**

@@ -167,7 +167,7 @@ export interface Db {
   getDatabase(): Connection
 }
 
-function makeDb(connection: () => Connection): Db {
+export function makeDb(connection: () => Connection): Db {
   return {
     get: (sql, ...params) => connection().get(sql, ...params),
     all: (sql, ...params) => connection().all(sql, ...params),

@@ -6,6 +6,8 @@ import { appPaths } from './paths.ts'
 export interface DataConfig {
   dataPath: string
   isConfigured: boolean
+  /** The company that the installation was set up for. */
+  activeCompanyId?: string
   serverUrl: string
   appVersion: string
   lastMigration: unknown

@@ -11,6 +11,8 @@ export interface AppPaths {
   configFile: string
   /** Pages, styles and images; they come with the program and do not move with its home. */
   publicDir: string
+  /** The installers that the public site offers. They are uploaded, so they lie where the program writes. */
+  downloadsDir: string
   /** Where company data goes on a machine that offers no better place. */
   fallbackDataDir: string
 }
@@ -22,13 +24,15 @@ export function appPaths(): AppPaths {
   const moved = process.env.QORVELIUM_HOME
   const home = moved ? resolve(moved) : PROGRAM
   const dataDir = join(home, 'data')
+  const publicDir = join(PROGRAM, 'public')
   const perUser = moved ? undefined : process.env.APPDATA
   return {
     home,
     dataDir,
     platformDb: join(dataDir, 'qorvelium.db'),
     configFile: join(perUser ? join(perUser, 'QorveliumERP') : dataDir, 'config.json'),
-    publicDir: join(PROGRAM, 'public'),
+    publicDir,
+    downloadsDir: join(moved ? home : publicDir, 'downloads'),
     fallbackDataDir: join(moved ? home : homedir(), 'QorveliumERP_Data'),
   }
 }

@@ -35,6 +35,8 @@ const ACTIONS = {
   'hr.shift': 'view create edit delete',
   'hr.attendance': 'view create edit post delete export print',
   'hr.leave': 'view create edit approve delete export print',
+  'hr.compensation': 'view create edit override delete print',
+  'hr.advance': 'view create edit approve override delete print',
   'hr.payroll': 'view create edit approve post print settle reverse',
   'hr.reports': 'view',
   'projects.project': 'view create edit delete',

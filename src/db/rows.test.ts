@@ -138,12 +138,12 @@ describe('rows', () => {
 
 describe('a column that cannot be added', () => {
   it('is passed on, reported or ignored, as the caller wants, and the next one is added', (test) => {
-    const warn = test.mock.method(console, 'warn', () => {})
+    const error = test.mock.method(console, 'error', () => {})
     const columns = { wrong: 'TEXT NOT NULL', right: 'TEXT' }
     assert.throws(() => ensureColumns(db.getDatabase(), 'things', columns), /NOT NULL/)
     ensureColumns(db.getDatabase(), 'things', columns, 'log')
     ensureColumns(db.getDatabase(), 'things', columns, 'ignore')
-    assert.equal(warn.mock.callCount(), 1)
+    assert.equal(error.mock.callCount(), 1)
     assert.equal(db.get('SELECT "right" FROM things')?.right, null)
   })
 })

@@ -27,6 +27,12 @@ export const COMPANY = 'company_id TEXT NOT NULL REFERENCES companies(id) ON DEL
 /** The type of an instant that is noted when the row is made, in UTC. */
 export const NOW = "TEXT NOT NULL DEFAULT (datetime('now'))"
 
+/** The type of a day that is noted likewise. */
+export const TODAY = "TEXT NOT NULL DEFAULT (date('now'))"
+
+/** The type of an amount of money, goods or time that is nothing until somebody writes one. */
+export const AMOUNT = 'REAL NOT NULL DEFAULT 0.0'
+
 /** What a column of running codes needs: one index finds a code, the other the last one that was given. */
 export const codeIndexes = (table: string, column = 'code'): string[] => [
   `idx_${table}_company_${column} (company_id, ${column})`,
@@ -66,7 +72,7 @@ export function ensureColumns(
     } catch (error) {
       if (onError === 'raise') throw error
       if (onError === 'log') {
-        console.warn(`[Database] Column ${table}.${column} not added:`, (error as Error).message)
+        console.error(`Failed to add column ${column} to ${table}:`, (error as Error).message)
       }
     }
   }
@@ -76,7 +82,7 @@ export function hasTable(connection: Connection, table: string): boolean {
   return Boolean(connection.get("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?", table))
 }
 
-function columnsOf(connection: Connection, table: string): Set<string> {
+function columnsOf(connection: Pick<Connection, 'all'>, table: string): Set<string> {
   const rows = connection.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', table)
   return new Set(rows.map(({ name }) => name))
 }
@@ -102,6 +108,42 @@ const UNDECLARED_REFERENCES: Readonly<Record<string, readonly [child: string, co
     ['stock_moves', 'destination_warehouse_id'],
     ['sales_invoice_lines', 'warehouse_id'],
     ['purchase_invoice_lines', 'warehouse_id'],
+    ['serial_lifecycle_events', 'from_warehouse_id'],
+    ['serial_lifecycle_events', 'to_warehouse_id'],
+    ['sales_returns', 'warehouse_id'],
+    ['purchase_returns', 'warehouse_id'],
+    ['sales_return_lines', 'warehouse_id'],
+    ['purchase_return_lines', 'warehouse_id'],
+  ],
+  accounts: [
+    ['sales_returns', 'refund_account_id'],
+    ['purchase_returns', 'refund_account_id'],
+  ],
+  products: [
+    ['sales_return_lines', 'product_id'],
+    ['purchase_return_lines', 'product_id'],
+  ],
+  customers: [
+    ['erp_payments', 'party_id'],
+    ['sales_returns', 'customer_id'],
+  ],
+  suppliers: [
+    ['erp_payments', 'party_id'],
+    ['purchase_returns', 'supplier_id'],
+  ],
+  sales_invoices: [
+    ['erp_payments', 'invoice_id'],
+    ['sales_returns', 'original_invoice_id'],
+  ],
+  purchase_invoices: [
+    ['erp_payments', 'invoice_id'],
+    ['purchase_returns', 'original_invoice_id'],
+  ],
+  product_lots: [['warehouse_document_items', 'lot_id']],
+  cost_centers: [['journal_lines', 'cost_center_id']],
+  payroll_records: [
+    ['employee_advance_installments', 'payroll_record_id'],
+    ['employee_advance_transactions', 'payroll_record_id'],
   ],
 }
 
@@ -118,7 +160,10 @@ export function isReferenced(
      WHERE child.type = 'table' AND reference."table" = ?`,
     table,
   )
-  const undeclared = (UNDECLARED_REFERENCES[table] ?? []).map(([child, column]) => ({ child, column }))
+  // Migrations ask this of files in which later tables and columns are still missing.
+  const undeclared = (UNDECLARED_REFERENCES[table] ?? [])
+    .map(([child, column]) => ({ child, column }))
+    .filter(({ child, column }) => columnsOf(connection, child).has(column))
   return [...declared, ...undeclared].some(
     ({ child, column }) =>
       !except.includes(child) &&

@@ -1,8 +1,12 @@
-import type { Migration } from './registry.ts'
+import { ensureColumns } from '../schema.ts'
+import { reported } from './reported.ts'
 
-export const v41: Migration = {
+export const v41 = reported({
   version: 41,
   name: '041_manufacturing_bom_output_unit',
-  description: '',
-  up() {},
-}
+  description: 'The unit of what a bill of materials yields',
+  up(connection) {
+    ensureColumns(connection, 'boms', { output_unit: "TEXT DEFAULT 'kg'" })
+    connection.run("UPDATE boms SET output_unit = 'kg' WHERE TRIM(COALESCE(output_unit, '')) = ''")
+  },
+})

@@ -1,8 +1,35 @@
-import type { Migration } from './registry.ts'
+import { repairColumns } from '../columnRepairs.ts'
+import { ensureIndexes } from '../schema.ts'
+import { reported } from './reported.ts'
+import { ADMINISTRATOR, addRights, GENERAL_MANAGER, HR } from './rights.ts'
 
-export const v42: Migration = {
+export const v42 = reported({
   version: 42,
   name: '042_hr_master_data_departments_positions_and_employee_fields',
-  description: '',
-  up() {},
-}
+  description: 'Departments, positions and the full record of employees',
+  up(connection) {
+    // The tables stand among the built-in ones, which are made first; so employees can refer to them only now.
+    repairColumns(connection)
+    ensureIndexes(connection, { name: 'departments', indexes: ['idx_departments_mgr (manager_id)'] })
+    ensureIndexes(connection, {
+      name: 'employees',
+      indexes: [
+        'idx_employees_dept (department_id)',
+        'idx_employees_pos (position_id)',
+        'idx_employees_mgr (manager_id)',
+        'idx_employees_nat (company_id, national_id)',
+      ],
+    })
+    addRights(
+      connection,
+      {
+        'hr.position.view': 'Grants permission to view job positions within HR',
+        'hr.position.create': 'Grants permission to create job positions within HR',
+        'hr.position.edit': 'Grants permission to edit job positions within HR',
+        'hr.position.delete': 'Grants permission to delete job positions within HR',
+        'hr.employee.print': 'Grants permission to print employee records and dossier in HR',
+      },
+      [ADMINISTRATOR, GENERAL_MANAGER, HR],
+    )
+  },
+})

@@ -1,8 +1,27 @@
-import type { Migration } from './registry.ts'
+import { repairColumns } from '../columnRepairs.ts'
+import { ensureIndexes, ensureTable, NOW } from '../schema.ts'
+import { reported } from './reported.ts'
 
-export const v48: Migration = {
+export const v48 = reported({
   version: 48,
   name: '048_persistent_notifications_and_audit',
-  description: '',
-  up() {},
-}
+  description: 'Notifications of a whole company, and who has read them',
+  up(connection) {
+    repairColumns(connection)
+    ensureTable(connection, {
+      name: 'notification_reads',
+      columns: `notification_id TEXT NOT NULL,
+        user_id TEXT NOT NULL,
+        read_at ${NOW},
+        PRIMARY KEY (notification_id, user_id)`,
+    })
+    ensureIndexes(connection, {
+      name: 'notifications',
+      indexes: [
+        'idx_notifications_comp_dedup (company_id, dedup_key)',
+        'idx_notifications_comp_user (company_id, user_id, read_at)',
+        'idx_notifications_created (created_at)',
+      ],
+    })
+  },
+})

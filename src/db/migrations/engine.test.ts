@@ -1,44 +1,101 @@
 import assert from 'node:assert/strict'
-import { describe, it } from 'node:test'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, describe, it } from 'node:test'
+import { createSafetyBackup } from '../../backup/safetyCopy.ts'
 import { Connection } from '../connection.ts'
-import { migrationEngine } from './engine.ts'
+import { db } from '../connections.ts'
+import { appPaths } from '../paths.ts'
+import { migrationEngine, useForSafetyCopies } from './engine.ts'
 import { MIGRATIONS, type Migration } from './registry.ts'
 
+/** Puts steps that each make a table in the place of the real ones. */
+function register(...versions: number[]): void {
+  const steps = versions.map((version) => ({
+    version,
+    name: `step_${version}`,
+    description: '',
+    up: (connection: Connection) => connection.exec(`CREATE TABLE made_${version} (id)`),
+  }))
+  ;(MIGRATIONS as Migration[]).splice(0, MIGRATIONS.length, ...steps)
+}
+
+const { getMigrationStatus, runMigrations } = migrationEngine
+const tables = (file: Connection) =>
+  file.all("SELECT name FROM sqlite_schema WHERE name LIKE 'made%'").map(({ name }) => name)
+const versions = (list: readonly { version: number }[] = []) => list.map(({ version }) => version)
+
 describe('migrations', () => {
-  it('are applied once and in order; a failing one is undone, ends the run and is tried again', () => {
-    const file = new Connection(':memory:', [])
-    const run = () => migrationEngine.runMigrations(file, { autoBackup: false })
-    const step = (version: number, up: Migration['up']): Migration => ({
-      version,
-      name: `step_${version}`,
-      up,
+  let file: Connection
+  beforeEach(() => {
+    file = new Connection(':memory:', [])
+    register(1, 2, 3)
+  })
+
+  it('are applied once and in order', () => {
+    const first = runMigrations(file, {})
+    assert.deepEqual([first.previousVersion, first.currentVersion, first.backupCreated], [0, 3, null])
+    assert.deepEqual(versions(first.appliedMigrations), [1, 2, 3])
+    assert.deepEqual(runMigrations(file), {
+      success: true,
+      message: 'قاعدة البيانات محدثة بالكامل (لا توجد ترقيات معلقة).',
+      currentVersion: 3,
+      appliedCount: 0,
+      backupCreated: null,
     })
-    let broken = true
-    const steps = [
-      step(9001, (connection) => connection.exec('CREATE TABLE one (id)')),
-      step(9002, (connection) => {
-        connection.exec('CREATE TABLE two (id)')
-        if (broken) throw new Error('no space')
-      }),
-      step(9003, (connection) => connection.exec('CREATE TABLE three (id)')),
-    ]
-    ;(MIGRATIONS as Migration[]).splice(0, MIGRATIONS.length, ...steps)
-
-    assert.throws(run, /\(step_9002\).*no space/)
-    const tables = () => file.all('SELECT name FROM sqlite_schema').map(({ name }) => name)
-    assert.deepEqual(tables(), ['schema_migrations', 'one'])
-
-    broken = false
-    const { previousVersion, currentVersion, appliedMigrations } = run()
-    assert.deepEqual([previousVersion, currentVersion], [9001, 9003])
-    assert.deepEqual(
-      appliedMigrations.map(({ version }) => version),
-      [9002, 9003],
-    )
-    assert.equal(run().appliedCount, 0)
     assert.equal(
-      file.get('SELECT checksum FROM schema_migrations')?.checksum,
-      'e8f86d7f5bb3f34b7e7545e55578e4c484e5cb5e816bdc4b334469cdad594701',
+      getMigrationStatus(file).applied[0]?.checksum,
+      '45c6cfd563058abcb8dfe7d95991c1e663ced5e52223ec17e2a9f0d56183c8ca',
     )
+  })
+
+  it('that fail are undone, end the run and are tried again', () => {
+    file.exec('CREATE TABLE made_2 (id)')
+    assert.throws(() => runMigrations(file, {}), /\(step_2\).*: table made_2 already exists/)
+    assert.deepEqual(versions(getMigrationStatus(file).pending), [2, 3])
+    file.exec('DROP TABLE made_2')
+    assert.equal(runMigrations(file, {}).previousVersion, 1)
+    assert.deepEqual(tables(file), ['made_1', 'made_2', 'made_3'])
+  })
+
+  it('that another build has applied are left alone, and lower ones are made up for', () => {
+    migrationEngine.initMigrationTable(file)
+    file.exec("INSERT INTO schema_migrations (version, name) VALUES (2, 'renamed'), (99, 'foreign')")
+    const { isUpToDate, pendingCount, currentVersion, targetVersion } = getMigrationStatus(file)
+    assert.deepEqual([isUpToDate, pendingCount, currentVersion, targetVersion], [false, 2, 99, 3])
+    const { appliedMigrations, message } = runMigrations(file, {})
+    assert.deepEqual(versions(appliedMigrations), [1, 3])
+    assert.equal(message, 'تم تطبيق 2 ترقية بنجاح على قاعدة البيانات. الإصدار الحالي: v99')
+    assert.equal(getMigrationStatus(file).appliedCount, 4)
+  })
+
+  it('say what is wrong when the file is busy', () => {
+    const path = join(appPaths().home, 'busy.db')
+    const [one, other] = [new Connection(path, []), new Connection(path, ['busy_timeout = 0'])]
+    migrationEngine.initMigrationTable(one)
+    one.transaction(() => assert.throws(() => runMigrations(other, {}), { code: 'SQLITE_BUSY' }))
+  })
+
+  it('begin with a safety copy unless it is declined, and do without one that fails', (test) => {
+    const warn = test.mock.method(console, 'warn', () => {})
+    register(101)
+    const { backupCreated } = runMigrations(db.getDatabase())
+    assert.ok(backupCreated && existsSync(backupCreated))
+    const copy = new Connection(backupCreated, [])
+    assert.deepEqual(tables(copy), [])
+    assert.equal(copy.all('SELECT * FROM companies').length, 2)
+    copy.close()
+
+    register(102)
+    useForSafetyCopies(() => {
+      throw new Error('disk full')
+    })
+    const result = runMigrations(db.getDatabase())
+    useForSafetyCopies(createSafetyBackup)
+    assert.deepEqual([result.appliedCount, result.backupCreated], [1, null])
+    assert.deepEqual(warn.mock.calls[0]?.arguments, [
+      '[Migrations] Warning: Could not create pre-migration backup:',
+      'disk full',
+    ])
   })
 })

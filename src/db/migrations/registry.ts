@@ -57,7 +57,8 @@ export interface Migration {
   version: number
   /** Recorded in the file and part of the checksum: never change the name of a migration that has been delivered. */
   name: string
-  description?: string
+  /** What it is for, in a few words. */
+  description: string
   /** Runs in a transaction of its own and fails by raising an error. */
   up(connection: Connection): void
 }

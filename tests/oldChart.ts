@@ -1,0 +1,94 @@
+/** Charts of accounts as earlier versions left them, for tests of the steps that mend them. */
+import { afterEach, beforeEach } from 'node:test'
+import { db } from '../src/db/connections.ts'
+import { GROUP, POSTING } from '../src/db/migrations/chart.ts'
+import { MIGRATIONS } from '../src/db/migrations/registry.ts'
+import { insertRow, updateRow } from '../src/db/rows.ts'
+import type { Row } from '../src/db/sql.ts'
+
+/** Two companies without any account; whatever a test does to the file is undone after it. */
+export const OLD = 'comp_old'
+export const OTHER_OLD = 'comp_old_too'
+
+beforeEach(() => {
+  db.exec('BEGIN')
+  for (const id of [OLD, OTHER_OLD]) insertRow('companies', { id, name: id })
+})
+afterEach(() => db.exec('ROLLBACK'))
+
+/** Runs one step, or several in their order, as on a file that had not seen them yet. */
+export function migrate(first: number, last = first): void {
+  for (const { version, up } of MIGRATIONS) {
+    if (version >= first && version <= last) up(db.getDatabase())
+  }
+}
+
+const KINDS = { group: GROUP, posting: POSTING, closed: { is_parent: 0, is_posting: 0, is_active: 0 } }
+
+/** Accounts by their codes, each as its kind and the code above it: `{ 12: 'group', 123: 'group 12' }`. */
+export type Chart = Readonly<Record<string, string>>
+
+/** Adds accounts; the id of each is its code, in the other company with a stroke after it. */
+export function addChart(chart: Chart, company = OLD): void {
+  const idOf = (code: string) => (company === OLD ? code : `${code}'`)
+  const entries = Object.entries(chart).map(([code, account]) => [code, ...account.split(' ')] as const)
+  for (const [code, kind] of entries) {
+    const values = KINDS[kind as keyof typeof KINDS]
+    insertRow('accounts', { id: idOf(code), company_id: company, code, name_ar: `حساب ${code}`, ...values })
+  }
+  for (const [code, , above] of entries)
+    if (above) updateRow('accounts', idOf(code), { parent_id: idOf(above) })
+}
+
+/** The chart as it is now, in the same form. */
+export function chartOf(company = OLD): Chart {
+  const accounts = db.all<{ code: string; kind: string; above: string | null }>(
+    `SELECT account.code, above.code AS above, CASE WHEN account.is_parent THEN 'group'
+       WHEN account.is_posting AND account.is_active THEN 'posting' ELSE 'closed' END AS kind
+     FROM accounts account LEFT JOIN accounts above ON above.id = account.parent_id
+     WHERE account.company_id = ?`,
+    company,
+  )
+  return Object.fromEntries(
+    accounts.map(({ code, kind, above }) => [code, above ? `${kind} ${above}` : kind]),
+  )
+}
+
+/** Adds rows by their ids. */
+export function addRows(table: string, rows: Readonly<Record<string, Row>>): void {
+  for (const [id, row] of Object.entries(rows)) insertRow(table, { id, company_id: OLD, ...row })
+}
+
+/** Posts a line to each of the accounts. */
+export function post(...accounts: readonly string[]): void {
+  insertRow('journal_entries', { id: `je_${accounts}`, company_id: OLD, status: 'POSTED' })
+  for (const account_id of accounts)
+    insertRow('journal_lines', { id: `jl_${account_id}`, entry_id: `je_${accounts}`, account_id, debit: 1 })
+}
+
+/** The code of the account that each row of a table is linked to. */
+export function links(
+  table: 'customers' | 'employees' | 'suppliers' | 'warehouses',
+): Record<string, unknown> {
+  const rows = db.all<{ id: string; code: string | null }>(
+    `SELECT party.id, accounts.code FROM ${table} party LEFT JOIN accounts ON accounts.id = party.account_id
+     WHERE party.company_id IN (?, ?)`,
+    OLD,
+    OTHER_OLD,
+  )
+  return Object.fromEntries(rows.map(({ id, code }) => [id, code]))
+}
+
+/** Names of accounts by their codes, Arabic and English. */
+export function namesOf(...codes: readonly string[]): unknown[] {
+  return codes.map((code) => {
+    const sql = 'SELECT name_ar, name_en FROM accounts WHERE company_id = ? AND code = ?'
+    return Object.values(db.get(sql, OLD, code) ?? {})
+  })
+}
+
+/** The codes that a company has deleted for good. */
+export function codesDeleted(company = OLD): unknown[] {
+  const rows = db.all('SELECT code FROM deleted_account_codes WHERE company_id = ? ORDER BY code', company)
+  return rows.map(({ code }) => code)
+}
