@@ -6,6 +6,7 @@ import {
   daysBetween,
   formatDateOnly,
   formatDateTime,
+  formatDeviceLocalTimestamp,
   formatTimeOnly,
   getLocalDateString,
   getSystemTimezone,
@@ -148,4 +149,16 @@ test('a client is warned when its clock is more than five minutes off', () => {
   }
   const unknown = { valid: true, driftMs: 0, driftSeconds: 0, isDriftExceeded: false }
   assert.deepEqual(checkClockDrift('x', server), unknown)
+})
+
+test('the wall clock of this machine is read from an instant, a date or nothing', () => {
+  for (const [input, expected] of [
+    [new Date('2026-11-01T23:30:05Z'), /^2026-11-01 15:30:05$/],
+    ['2026-11-01T06:30:05Z', /^2026-10-31 23:30:05$/],
+    [' 2026-99-99 10:00:00 ', /^2026-99-99 10:00:00$/],
+    ['2026-11-01', /^2026-11-01 \d\d:\d\d:\d\d$/],
+  ] as const)
+    assert.match(formatDeviceLocalTimestamp(input), expected)
+  for (const input of [undefined, 'قريباً', new Date(Number.NaN)])
+    assert.match(formatDeviceLocalTimestamp(input), /^20\d\d-\d\d-\d\d \d\d:\d\d:\d\d$/)
 })

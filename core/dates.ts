@@ -107,6 +107,19 @@ export function parseToUtcDate(input: unknown): Date | null {
   return year >= 1970 && year <= 2100 ? instant : null
 }
 
+/**
+ * The wall clock of this machine at an instant, by default now, as `YYYY-MM-DD HH:MM:SS`. Such a text stays as it is,
+ * and a date alone gets the present time of day.
+ */
+export function formatDeviceLocalTimestamp(input?: unknown): string {
+  const text = textOf(input)
+  if (/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(text)) return text
+  const isDateOnly = isCalendarDateOnly(text)
+  const instant = (isDateOnly ? null : parseToUtcDate(input)) ?? new Date()
+  const local = new Date(instant.getTime() - instant.getTimezoneOffset() * 60_000).toISOString()
+  return `${isDateOnly ? text : local.slice(0, 10)} ${local.slice(11, 19)}`
+}
+
 /** An instant in the one form in which it is stored and sent. */
 export function toCanonicalUtc(input: unknown): string | null {
   return parseToUtcDate(input)?.toISOString() ?? null

@@ -31,6 +31,11 @@ export function numberOrZero(value: unknown): number {
   return readNumber(value) || 0
 }
 
+/** The same where nothing can be less than none, as with quantities and prices. */
+export function positiveOrZero(value: unknown): number {
+  return Math.max(0, numberOrZero(value))
+}
+
 /**
  * The one rounding of money and quantities, halves up. The nudge lifts values such as 1.005, which are kept a
  * little below their half. Stored amounts depend on each step and on their order.
@@ -47,6 +52,11 @@ export function roundUp(value: unknown, decimals = 2): number {
 /** Rounds toward negative infinity. */
 export function roundDown(value: unknown, decimals = 2): number {
   return roundWith(Math.floor, Number.EPSILON, value, decimals)
+}
+
+/** As `round`, but amounts below zero are lifted over their half as well: -1.005 gives -1.01. For amounts on screen. */
+export function roundFromZero(value: unknown, decimals = 2): number {
+  return roundWith(Math.round, readNumber(value) < 0 ? -Number.EPSILON : Number.EPSILON, value, decimals)
 }
 
 /** The plain quotient, or the fallback where a number is missing or the denominator is next to nothing. */
@@ -95,6 +105,11 @@ export function leadingNumber(value: unknown): number | null {
 export function wholeNumber(value: unknown): number | null {
   const number = leadingNumber(value)
   return number === null ? null : Math.trunc(number)
+}
+
+/** How many decimals amounts carry, as a setting or a request says it: 0 to 4, and 2 where it says none. */
+export function decimalPlaces(value: unknown): number {
+  return Math.min(4, Math.max(0, wholeNumber(value) ?? 2))
 }
 
 /** An amount for readers, such as 1,234.50. */

@@ -14,3 +14,9 @@ export function isCompanyAdmin(user: Rights['user'], roles: Rights['roles']): bo
 export function hasAnyKey({ user, roles, permissions }: Rights, keys: readonly string[]): boolean {
   return isCompanyAdmin(user, roles) || keys.some((key) => permissions.includes(key))
 }
+
+/** Whoever may open accounting periods again that have been closed. */
+export function isPeriodAdministrator(rights: Rights): boolean {
+  const leads = rights.roles.some(({ code }) => code === 'GENERAL_MANAGER' || code === 'SUPER_ADMIN')
+  return leads || hasAnyKey(rights, ['ACCOUNTING_MANAGE_PERIODS'])
+}

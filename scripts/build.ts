@@ -1,7 +1,7 @@
 /** Bundles the pages' scripts into public/js and puts the fonts where pages find them. */
-import { copyFileSync, mkdirSync, readdirSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { type BuildOptions, build, type Plugin } from 'esbuild'
+import { type BuildOptions, build, type Metafile, type Plugin } from 'esbuild'
 
 const root = join(import.meta.dirname, '..')
 const pages = join(root, 'web/pages')
@@ -27,6 +27,10 @@ export function buildOptions(): BuildOptions {
     bundle: true,
     plugins: [noServerCode],
     format: 'esm',
+    // What pages share, and what they load only when it is needed, becomes files of its own.
+    splitting: true,
+    chunkNames: 'chunks/[name]-[hash]',
+    metafile: true,
     target: 'chrome131',
     charset: 'utf8',
     minify: process.env.NODE_ENV !== 'development',
@@ -43,7 +47,15 @@ export function copyFonts(): void {
     copyFileSync(join(source, name), join(target, name))
 }
 
+function removeOldChunks({ outputs }: Metafile): void {
+  const folder = 'public/js/chunks'
+  mkdirSync(join(root, folder), { recursive: true })
+  for (const name of readdirSync(join(root, folder)))
+    if (!(`${folder}/${name}` in outputs)) rmSync(join(root, folder, name))
+}
+
 if (import.meta.main) {
   copyFonts()
-  await build(buildOptions())
+  const { metafile } = await build(buildOptions())
+  if (metafile) removeOldChunks(metafile)
 }

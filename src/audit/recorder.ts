@@ -1,46 +1,22 @@
 import { randomUUID } from 'node:crypto'
 import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
+import { broadcast } from '../http/events.ts'
+import { logSuperAdminAudit } from './backOffice.ts'
+import { type AuditEntry, type AuditRecord, type Facts, factsOf, rowOf, writeRow } from './rows.ts'
 
-export interface AuditRecord {
-  companyId?: string | null
-  userId?: string | null
-  userName?: string | null
-  /** What was done, in upper snake case. */
-  action: string
-  /** The part of the business it was done in, in upper snake case. */
-  module: string
-  entityType: string
-  entityId?: string | null
-  oldValues?: unknown
-  newValues?: unknown
-  ipAddress?: string | null
-  userAgent?: string | null
-}
-
-/** Writes one row for one change and gives its id. It never raises: a record that fails must not undo the act. */
-export function logAudit(record: AuditRecord): string | null {
+/**
+ * Writes one row for one change, tells the company's open pages of it, and gives the row's id. It never raises: a
+ * record that fails must not undo the act. What the platform's administrators do goes to a log of their own.
+ */
+export function logAudit(entry: AuditEntry): string | null {
+  const facts = factsOf(entry, { user_name: 'System', entity_type: 'TenantEntity' })
+  if (isBackOfficeAct(facts)) return logSuperAdminAudit({ ...facts, module: facts.module ?? undefined })
   try {
-    const id = randomUUID()
-    db.run(
-      `INSERT INTO audit_logs (id, company_id, user_id, user_name, action, module, entity_type, entity_id,
-         old_values, new_values, ip_address, user_agent)
-       VALUES (?, (SELECT id FROM companies WHERE id = ?), (SELECT id FROM users WHERE id = ?),
-         ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      id,
-      record.companyId,
-      record.userId,
-      record.userName ?? 'System',
-      record.action,
-      record.module,
-      record.entityType,
-      record.entityId,
-      asJson(record.oldValues),
-      asJson(record.newValues),
-      record.ipAddress,
-      record.userAgent,
-    )
-    return id
+    const row = rowOf(randomUUID(), facts, db, facts.company_id)
+    writeRow(db, 'audit_logs', row)
+    announce(facts)
+    return row.id
   } catch (error) {
     console.warn('Audit logging error:', (error as Error).message)
     return null
@@ -49,8 +25,8 @@ export function logAudit(record: AuditRecord): string | null {
 
 /** Records what the user of a request has done. */
 export function auditBy(
-  { user, ipAddress, userAgent }: Ctx,
-  change: Pick<AuditRecord, 'action' | 'module' | 'entityType' | 'entityId' | 'oldValues' | 'newValues'>,
+  { user, ipAddress, userAgent, clientTimezone }: Ctx,
+  change: Omit<AuditRecord, 'companyId' | 'userId' | 'userName'>,
 ): string | null {
   return logAudit({
     companyId: user.company_id,
@@ -58,8 +34,28 @@ export function auditBy(
     userName: user.name || user.username,
     ipAddress,
     userAgent,
+    actorTimezone: clientTimezone,
     ...change,
   })
 }
 
-const asJson = (value: unknown): string | null => (value === undefined ? null : JSON.stringify(value))
+const isBackOfficeAct = ({ module, action }: Facts): boolean =>
+  module === 'SUPER_ADMIN' || module === 'PLATFORM' || /^(SUPER_)?ADMIN_/.test(action)
+
+/** Pages reload what they show. A refused access has changed nothing, and a page that caused it would never rest. */
+function announce({ company_id, user_name, action, module, entity_type, entity_id }: Facts): void {
+  if (action === 'UNAUTHORIZED_ATTEMPT') return
+  try {
+    broadcast(company_id, {
+      type: 'RECORD_MUTATED',
+      module,
+      action,
+      entityType: entity_type,
+      entityId: entity_id,
+      userName: user_name,
+      companyId: company_id,
+    })
+  } catch (error) {
+    console.warn('[Audit] LAN broadcast warning:', (error as Error).message)
+  }
+}

@@ -73,6 +73,13 @@ export function factCard(title: string, facts: Record<string, string | number | 
   </section>`
 }
 
+/** The figures that sum a document up, side by side above its table. */
+export function summaryCards(cards: readonly { label: string; value: unknown }[]): Html {
+  const card = ({ label, value }: (typeof cards)[number]) =>
+    html`<div><b><bdi>${String(value)}</bdi></b>${label}</div>`
+  return html`${cards.length > 0 && html`<div class="print-cards">${cards.map(card)}</div>`}`
+}
+
 /** Room for signatures, each above the office of whoever signs. */
 export function signatureRow(offices: readonly string[]): Html {
   return html`<div class="print-signatures">${offices.map((office) => html`<div>${office}</div>`)}</div>`
@@ -126,6 +133,9 @@ tr { break-inside: avoid; }
 .print-table :is(tfoot, .print-totals) td { background: #f3f4f6; font-weight: 800; }
 .print-table :is(tfoot, .print-totals) tr:first-child td { border-top: 2px solid #111827; }
 .print-table :is(tfoot, .print-totals) tr:last-child td { border-bottom: 2px solid #111827; }
+.print-table .print-ordinal { width: 1%; text-align: center; white-space: nowrap; }
+.print-table tbody .print-ordinal { color: #6b7280; font-family: Consolas, monospace; }
+.print-table .print-empty { padding: 18px; color: #6b7280; text-align: center; }
 .print-table .num { direction: ltr; font-variant-numeric: tabular-nums; white-space: nowrap; }
 
 .print-row { display: flex; gap: 10px; margin-bottom: 12px; }
@@ -134,6 +144,31 @@ tr { break-inside: avoid; }
 .print-facts dl { display: grid; grid-template-columns: max-content 1fr; gap: 2px 10px; margin: 0; }
 .print-facts dt { color: #6b7280; }
 .print-facts dd { margin: 0; font-weight: 600; overflow-wrap: anywhere; }
+
+.print-cards { display: flex; flex-wrap: wrap; gap: 8px; margin-bottom: 12px; break-inside: avoid; }
+.print-cards > div {
+  flex: 1;
+  min-width: 80px;
+  padding: 6px 8px;
+  border: 1px solid #e5e7eb;
+  border-radius: 6px;
+  background: #f9fafb;
+  color: #6b7280;
+  font-size: 9px;
+  text-align: center;
+}
+.print-cards b { display: block; color: #111827; font-size: 13px; font-weight: 800; }
+
+.print-footer {
+  display: flex;
+  justify-content: space-between;
+  margin-top: 14px;
+  padding-top: 6px;
+  border-top: 1px solid #e5e7eb;
+  color: #6b7280;
+  font-size: 9px;
+  break-inside: avoid;
+}
 
 .print-signatures { display: flex; gap: 24px; margin-top: 28px; break-inside: avoid; }
 .print-signatures > div { flex: 1; margin-top: 36px; padding-top: 6px; border-top: 1px solid #6b7280; text-align: center; }

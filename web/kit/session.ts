@@ -1,3 +1,5 @@
+import { readStored } from './stored.ts'
+
 /** The token stands under both names; the second is read where the first is missing. */
 const TOKEN_KEYS = ['reduveroz_oveva', 'ziredarar_uziraze_duvor']
 const USER_KEY = 'qorvelium_user'
@@ -28,11 +30,7 @@ export function readToken(): string | null {
 
 /** The company of the last session that was confirmed, known before the server has answered. */
 export function readCompany(): StoredCompany | null {
-  try {
-    return JSON.parse(localStorage.getItem(COMPANY_KEY) ?? 'null')
-  } catch {
-    return null
-  }
+  return readStored('localStorage', COMPANY_KEY)
 }
 
 /** Forgets the session and what its screens have remembered. What the sign-in page has remembered stays. */

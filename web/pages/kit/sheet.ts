@@ -1,5 +1,13 @@
 import { groupDigits } from '../../../core/numbers.ts'
-import { a4Document, companyBlock, factCard, type Html, html, signatureRow } from '../../kit/index.ts'
+import {
+  a4Document,
+  companyBlock,
+  factCard,
+  type Html,
+  html,
+  signatureRow,
+  summaryCards,
+} from '../../kit/index.ts'
 
 const LINES: [name: string, unit: string, quantity: number, price: number][] = [
   ['أرز بسمتي هندي درجة أولى 10 كجم', 'كيس', 240, 62.5],
@@ -38,6 +46,10 @@ export function invoiceSheet(): string {
         ${factCard('العميل', { الاسم: 'شركة الواحة للتوريدات الغذائية', 'الرقم الضريبي': '300187652100003', العنوان: 'الدمام، حي الفيصلية' })}
         ${factCard('السداد', { الشروط: 'خلال 30 يومًا', الاستحقاق: '2026-10-28', المندوب: 'سعد الحربي' })}
       </div>
+      ${summaryCards([
+        { label: 'عدد الأصناف', value: LINES.length },
+        { label: 'إجمالي الكميات', value: LINES.reduce((sum, [, , quantity]) => sum + quantity, 0) },
+      ])}
       <table class="print-table">
         <thead><tr><th>#</th><th>الصنف</th><th>الوحدة</th><th>الكمية</th><th>السعر</th><th>الإجمالي</th></tr></thead>
         <tbody>${LINES.map(line)}</tbody>

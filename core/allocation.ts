@@ -1,0 +1,45 @@
+import { sum } from './aggregates.ts'
+import { round, safeDivide } from './numbers.ts'
+
+interface Part {
+  weight: number
+  share: number
+  /** The share never becomes larger than this. */
+  limit: number
+}
+
+/**
+ * Splits an amount in proportion to the weights. Each share is rounded, and the largest one makes up for what
+ * rounding has left over or given too much. A discount is split `withinWeights`: nothing bears more of it than it is
+ * worth. Without any weight there are no shares.
+ */
+export function allocate(
+  total: number,
+  weights: readonly number[],
+  places: number,
+  receiver: 'largest' | 'withinWeights' = 'largest',
+): number[] {
+  const whole = sum(weights, undefined, 4)
+  if (whole <= 0) return weights.map(() => 0)
+  const parts = weights.map((weight) => ({
+    weight,
+    share: round(total * safeDivide(weight, whole), places),
+    limit: receiver === 'largest' ? total : weight,
+  }))
+  settle(parts, round(total - sum(parts, 'share', places), places), places)
+  return parts.map(({ share }) => share)
+}
+
+function settle(parts: readonly Part[], residual: number, places: number): void {
+  const bearable = ({ share, limit }: Part, amount: number) =>
+    Math.max(-share, Math.min(amount, round(limit - share, places)))
+  const able = parts.filter((part) => bearable(part, residual) === residual)
+  // Many small parts can leave over more than any one of them can bear. Then each bears what it can.
+  const bearers = able.length > 0 ? [able.reduce((a, b) => (b.weight > a.weight ? b : a))] : parts
+  let left = residual
+  for (const part of bearers) {
+    const borne = bearable(part, left)
+    part.share = round(part.share + borne, places)
+    left = round(left - borne, places)
+  }
+}

@@ -1,0 +1,151 @@
+import { formatDateOnly, formatDateTime, isCalendarDateOnly } from '../dates.ts'
+import { round } from '../numbers.ts'
+import { type EntityKind, kindOfId, mentionOf } from './entities.ts'
+import { fieldsOf, type Values } from './values.ts'
+import { isSensitiveKey, isUuid, translateAction, translateField, VALUE_MAP } from './vocabulary.ts'
+
+/** One field that a change has touched, for readers. */
+export interface AuditFieldChange {
+  /** The field's own name. */
+  key: string
+  label: string
+  isSensitive: boolean
+  oldValue: string
+  newValue: string
+}
+
+/** Finds the record that an id among the values means. Where nobody can, its kind is told instead of its name. */
+export type FindRecord = (kind: EntityKind, id: string) => Values | undefined
+
+const HIDDEN = '•••••••• [محمي]'
+const RENEWED = 'تم تحديث كلمة المرور'
+const NOTHING_BEFORE = 'لا توجد قيمة سابقة'
+
+/** What a yes and a no are called. */
+type Answers = readonly [yes: string, no: string]
+
+const USUAL_ANSWERS: Answers = ['مفعّل', 'غير مفعّل']
+const STATE_ANSWERS: Readonly<Record<string, Answers>> = {
+  closed: ['مغلقة', 'مفتوحة'],
+  locked: ['مقفلة', 'غير مقفلة'],
+  deleted: ['محذوف', 'غير محذوف'],
+}
+
+/** Fields that hold a yes or a no also where it is stored as a number or a text. */
+const SWITCHES: ReadonlySet<string> = new Set(
+  `enabled active is_active isactive is_default isdefault is_closed isclosed is_locked islocked is_deleted isdeleted
+   is_super_admin is_primary_super_admin sessions_invalidated inactivity_logout_enabled auto_backup_enabled
+   notify_inquiries notify_failed_logins`.split(/\s+/),
+)
+
+/** Ids of records that have no name to be called by. */
+const NAMELESS_ID = /^(adv|att|cmd|dtomb|eta|exp|inq|lot|lvr|pay|pmt|prj|prun|ser|sess|sm)_\w+$/
+
+const isYes = (value: unknown): boolean => [true, 1, '1', 'true'].includes(value as string)
+const isNo = (value: unknown): boolean => [false, 0, '0', 'false'].includes(value as string)
+
+const arabicNumbers = new Intl.NumberFormat('ar-EG')
+
+/** A number in the digits that Arabic text is written with. */
+export const arabicNumber = (value: unknown): string => arabicNumbers.format(Number(value))
+
+/** One recorded value, as readers see it under the name of its field. */
+export function formatValue(value: unknown, keyName = '', isOldValue = false, find?: FindRecord): string {
+  if (value === null || value === undefined || value === '') return isOldValue ? NOTHING_BEFORE : '—'
+  const field = keyName.toLowerCase()
+  return choice(value, field, isOldValue) ?? hidden(keyName, isOldValue) ?? switched(value, field) ?? plain()
+
+  function plain(): string {
+    if (typeof value === 'number') return numberText(value, keyName)
+    if (typeof value === 'string') return textText(value.trim(), field, find)
+    if (Array.isArray(value)) return listText(value, isOldValue)
+    return field.includes('cost') || field === 'breakdown' ? 'تفاصيل التكلفة' : 'بيانات تفصيلية'
+  }
+}
+
+/** Fields with words of their own. Whatever is not a yes counts as a no. */
+function choice(value: unknown, field: string, isOld: boolean): string | undefined {
+  const answers: Readonly<Record<string, Answers>> = {
+    passwordupdated: isOld ? ['تم تحديثها سابقاً', NOTHING_BEFORE] : [RENEWED, 'لم تتغير'],
+    markactive: ['تحديد كعنصر نشط', 'غير نشط'],
+    autogenerate: ['توليد تلقائي', 'يدوي'],
+  }
+  return answers[field.replaceAll('_', '')]?.[isYes(value) ? 0 : 1]
+}
+
+function hidden(keyName: string, isOld: boolean): string | undefined {
+  if (!isSensitiveKey(keyName)) return undefined
+  return isOld ? HIDDEN : RENEWED
+}
+
+function switched(value: unknown, field: string): string | undefined {
+  if (typeof value !== 'boolean' && !SWITCHES.has(field)) return undefined
+  const [, state = ''] = /^(?:is_?)?(closed|locked|deleted)$/.exec(field) ?? []
+  const [yes, no] = STATE_ANSWERS[state] ?? USUAL_ANSWERS
+  if (isYes(value)) return yes
+  return isNo(value) ? no : undefined
+}
+
+function numberText(value: number, keyName: string): string {
+  if (/timeout|duration/.test(keyName)) return `${value} دقيقة`
+  if (/retention|days/.test(keyName)) return `${value} يوماً`
+  if (keyName === 'default_page_size') return `${value} عناصر / صفحة`
+  return arabicNumber(Number.isInteger(value) ? value : round(value))
+}
+
+function textText(text: string, field: string, find: FindRecord | undefined): string {
+  const known = VALUE_MAP.get(text)
+  if (known) return known
+  if (text === 'true' || text === 'false') return USUAL_ANSWERS[text === 'true' ? 0 : 1]
+  if (isCalendarDateOnly(text)) return formatDateOnly(text)
+  if (/^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/.test(text)) return formatDateTime(text)
+  if (field === 'action' && /^[A-Z]+(_[A-Z]+)+$/.test(text)) return translateAction(text)
+  return (
+    idText(text, field, find) ?? (/^order_?number$/.test(field) && text ? `رقم أمر الإنتاج: ${text}` : text)
+  )
+}
+
+/** Nobody knows a record by its id. */
+function idText(text: string, field: string, find: FindRecord | undefined): string | undefined {
+  if (isUuid(text) || NAMELESS_ID.test(text)) return 'معرف نظام موثق'
+  const kind = kindOfId(text, field)
+  if (kind) return mentionOf(kind, find?.(kind, text) ?? {})
+  return /^(comp|usr|user)_/.test(text) ? 'سجل نظام محمي' : undefined
+}
+
+function listText(list: readonly unknown[], isOld: boolean): string {
+  if (list.length > 0) return `قائمة (${list.length} عناصر)`
+  return isOld ? 'لا توجد عناصر سابقة' : 'قائمة فارغة'
+}
+
+const STAMPS: ReadonlySet<string> = new Set(['updated_at', 'updatedAt', 'created_at', 'createdAt'])
+
+/** The fields in which two recorded sets of values differ. Secrets are named, not shown. */
+export function getChangesBreakdown(
+  oldValues: unknown,
+  newValues: unknown,
+  find?: FindRecord,
+): AuditFieldChange[] {
+  const [before = {}, after = {}] = [fieldsOf(oldValues), fieldsOf(newValues)]
+  return Object.keys({ ...before, ...after })
+    .filter((key) => !STAMPS.has(key) && JSON.stringify(before[key]) !== JSON.stringify(after[key]))
+    .map((key) => ({
+      key,
+      label: translateField(key),
+      isSensitive: isSensitiveKey(key),
+      oldValue: hidden(key, true) ?? formatValue(before[key], key, true, find),
+      newValue: hidden(key, false) ?? formatValue(after[key], key, false, find),
+    }))
+}
+
+/** The same values with every secret in them masked, however deep it lies. What has none stays as it is. */
+export function withoutSecrets(stored: unknown): unknown {
+  let hasSecrets = false
+  const masked = JSON.stringify(fieldsOf(stored) ?? null, (key, value) => {
+    if (!isSensitiveKey(key) && !/hash/i.test(key)) return value
+    hasSecrets = true
+    return HIDDEN
+  })
+  if (!hasSecrets) return stored
+  return typeof stored === 'string' ? masked : JSON.parse(masked)
+}

@@ -1,0 +1,228 @@
+import { countIf, type List, sum, sumIf, sumProduct } from './aggregates.ts'
+import { parseToUtcDate } from './dates.ts'
+import { numberOrZero, positiveOrZero, ratio, round, safeDivide } from './numbers.ts'
+
+/*
+ * Money has two decimals here and the cost of a unit four, whatever the company shows. Figures come from rows and
+ * requests; what is no number counts as 0.
+ */
+
+/** What one unit costs on average once goods have come in. Stock below zero counts as none. */
+export function calculateWeightedAverageCost(receipt: {
+  currentStock?: unknown
+  currentUnitCost?: unknown
+  incomingQuantity?: unknown
+  incomingUnitCost?: unknown
+}) {
+  const stock = positiveOrZero(receipt.currentStock)
+  const incoming = positiveOrZero(receipt.incomingQuantity)
+  const incomingCost = positiveOrZero(receipt.incomingUnitCost)
+  const value = stock * positiveOrZero(receipt.currentUnitCost) + incoming * incomingCost
+  const newStock = stock + incoming
+  const newUnitCost = newStock > 0 ? round(safeDivide(value, newStock, incomingCost), 4) : incomingCost
+  return { newStock: round(newStock), newUnitCost, totalValuation: round(newStock * newUnitCost) }
+}
+
+export function calculateInventoryValuation(
+  products?: List<{ stock_quantity?: unknown; cost_price?: unknown }>,
+): number {
+  return sumProduct(products, 'stock_quantity', 'cost_price')
+}
+
+/** Suggests to fill the stock up as soon as what is free has come down to the minimum. */
+export function calculateStockAvailability(stock: {
+  stockQuantity?: unknown
+  reservedQuantity?: unknown
+  minQuantity?: unknown
+  maxQuantity?: unknown
+}) {
+  const stockOnHand = numberOrZero(stock.stockQuantity)
+  const reservedQuantity = numberOrZero(stock.reservedQuantity)
+  const availableQuantity = Math.max(0, stockOnHand - reservedQuantity)
+  const reorderRequired = availableQuantity <= numberOrZero(stock.minQuantity)
+  const missing = Math.max(0, numberOrZero(stock.maxQuantity) - availableQuantity)
+  return {
+    stockOnHand,
+    reservedQuantity,
+    availableQuantity,
+    reorderRequired,
+    suggestedReorderQuantity: reorderRequired ? missing : 0,
+  }
+}
+
+/** A material of a product, with what is in stock of it. */
+export interface BomItem {
+  /** For one unit of the product; 1 where it is missing. */
+  quantity?: unknown
+  /** In per cent of what is needed. */
+  scrap_percentage?: unknown
+  unit_cost?: unknown
+  /** Counts where there is no `unit_cost`. */
+  cost_price?: unknown
+  stock_quantity?: unknown
+}
+
+export function calculateManufacturingOrderCost<Item extends BomItem>(order: {
+  bomItems?: readonly Item[]
+  plannedQuantity?: unknown
+  laborCostPerUnit?: unknown
+  overheadCostPerUnit?: unknown
+}) {
+  const plannedQuantity = Math.max(1, numberOrZero(order.plannedQuantity))
+  const components = (order.bomItems ?? []).map((item) => componentOf(item, plannedQuantity))
+  const materialCost = sum(components, 'lineCost')
+  const totalLaborCost = round(numberOrZero(order.laborCostPerUnit) * plannedQuantity)
+  const totalOverheadCost = round(numberOrZero(order.overheadCostPerUnit) * plannedQuantity)
+  const totalProductionCost = round(materialCost + totalLaborCost + totalOverheadCost)
+  const shortagesCount = countIf(components, (component) => component.hasShortage)
+  return {
+    plannedQuantity,
+    components,
+    materialCost,
+    totalLaborCost,
+    totalOverheadCost,
+    totalProductionCost,
+    unitProductionCost: round(safeDivide(totalProductionCost, plannedQuantity), 4),
+    hasMaterialShortages: shortagesCount > 0,
+    shortagesCount,
+  }
+}
+
+function componentOf<Item extends BomItem>(item: Item, plannedQuantity: number) {
+  const standardRequirement = (numberOrZero(item.quantity) || 1) * plannedQuantity
+  const scrapAllowance = round((standardRequirement * numberOrZero(item.scrap_percentage)) / 100)
+  const requiredQuantity = round(standardRequirement + scrapAllowance)
+  const unitCost = numberOrZero(item.unit_cost ?? item.cost_price)
+  const availableStock = numberOrZero(item.stock_quantity)
+  const hasShortage = availableStock < requiredQuantity
+  return {
+    ...item,
+    standardRequirement,
+    scrapAllowance,
+    requiredQuantity,
+    unitCost,
+    lineCost: round(requiredQuantity * unitCost),
+    availableStock,
+    hasShortage,
+    shortageQuantity: hasShortage ? round(requiredQuantity - availableStock) : 0,
+  }
+}
+
+/** What an employee earns in a month. The tax is a flat percentage of all earnings. */
+export function calculatePayroll(month: {
+  basicSalary?: unknown
+  allowances?: unknown
+  overtimeHours?: unknown
+  overtimeHourlyRate?: unknown
+  deductions?: unknown
+  taxRate?: unknown
+  insuranceAmount?: unknown
+  advances?: unknown
+}) {
+  const basicSalary = positiveOrZero(month.basicSalary)
+  const allowances = positiveOrZero(month.allowances)
+  const overtimePay = round(positiveOrZero(month.overtimeHours) * positiveOrZero(month.overtimeHourlyRate))
+  const grossEarnings = round(basicSalary + allowances + overtimePay)
+  const deducted = {
+    taxDeduction: round((grossEarnings * numberOrZero(month.taxRate)) / 100),
+    insuranceDeduction: round(month.insuranceAmount),
+    otherDeductions: round(month.deductions),
+    advancesDeduction: round(month.advances),
+  }
+  const totalDeductions = sum(Object.values(deducted))
+  return {
+    basicSalary,
+    allowances,
+    overtimePay,
+    grossEarnings,
+    ...deducted,
+    totalDeductions,
+    netSalary: round(Math.max(0, grossEarnings - totalDeductions)),
+  }
+}
+
+const DAY_MS = 86_400_000
+
+/** Up to how many days past its date an invoice belongs where. */
+const AGING_BUCKETS = [
+  ['0-30', 30],
+  ['31-60', 60],
+  ['61-90', 90],
+  ['90+', Number.POSITIVE_INFINITY],
+] as const
+
+export interface OpenInvoice {
+  remaining_amount?: unknown
+  due_date?: unknown
+  /** Counts where there is no `due_date`. */
+  invoice_date?: unknown
+}
+
+/** How long what is owed has been owed. An invoice that is not due yet is 0 days old. */
+export function calculateAgingBuckets<Invoice extends OpenInvoice>(invoices?: List<Invoice>, asOf?: unknown) {
+  const moment = parseToUtcDate(asOf || new Date())
+  if (!moment) throw new RangeError(`No date: ${asOf}`)
+  const items = (invoices ?? [])
+    .map((invoice) => ({ ...invoice, ...ageOf(invoice, moment), remaining: round(invoice.remaining_amount) }))
+    .filter(({ remaining }) => remaining > 0)
+  const owedFor = (bucket: string) => sumIf(items, (item) => item.bucket === bucket, 'remaining')
+  return {
+    asOfDate: moment.toISOString().slice(0, 10),
+    totalOutstanding: sum(items, 'remaining'),
+    current0_30: owedFor('0-30'),
+    days31_60: owedFor('31-60'),
+    days61_90: owedFor('61-90'),
+    days90Plus: owedFor('90+'),
+    items,
+  }
+}
+
+function ageOf({ due_date, invoice_date }: OpenInvoice, moment: Date) {
+  const since = parseToUtcDate(due_date) ?? parseToUtcDate(invoice_date) ?? moment
+  const daysOverdue = Math.max(0, Math.floor((moment.getTime() - since.getTime()) / DAY_MS))
+  const [bucket] = AGING_BUCKETS.find(
+    ([, lastDay]) => daysOverdue <= lastDay,
+  ) as (typeof AGING_BUCKETS)[number]
+  return { daysOverdue, bucket }
+}
+
+export function calculateProjectProfitability(project: {
+  contractBudget?: unknown
+  invoicedRevenue?: unknown
+  actualExpenses?: unknown
+  collectedRevenue?: unknown
+}) {
+  const contractBudget = numberOrZero(project.contractBudget)
+  const invoicedRevenue = numberOrZero(project.invoicedRevenue)
+  const actualExpenses = numberOrZero(project.actualExpenses)
+  const collectedRevenue = numberOrZero(project.collectedRevenue)
+  const grossProfit = round(invoicedRevenue - actualExpenses)
+  return {
+    contractBudget,
+    invoicedRevenue,
+    actualExpenses,
+    grossProfit,
+    profitMargin: ratio(grossProfit, invoicedRevenue),
+    budgetVariance: round(contractBudget - actualExpenses),
+    budgetSpentPercent: ratio(actualExpenses, contractBudget),
+    collectedRevenue,
+    collectionRate: ratio(collectedRevenue, invoicedRevenue),
+    isOverBudget: actualExpenses > contractBudget,
+  }
+}
+
+type Amounts = List<{ amount?: unknown }>
+
+export function calculateBankBookBalance(book: {
+  openingBalance?: unknown
+  receipts?: Amounts
+  payments?: Amounts
+  adjustments?: unknown
+}) {
+  const openingBalance = numberOrZero(book.openingBalance)
+  const adjustments = numberOrZero(book.adjustments)
+  const totalReceipts = sum(book.receipts, 'amount')
+  const totalPayments = sum(book.payments, 'amount')
+  const closingBookBalance = round(openingBalance + totalReceipts - totalPayments + adjustments)
+  return { openingBalance, totalReceipts, totalPayments, adjustments, closingBookBalance }
+}

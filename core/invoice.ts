@@ -1,0 +1,241 @@
+import { sum } from './aggregates.ts'
+import { allocate } from './allocation.ts'
+import { decimalPlaces, positiveOrZero, ratio, readNumber, round, roundUp, safeDivide } from './numbers.ts'
+import { textOf } from './text.ts'
+
+export { allocate } from './allocation.ts'
+
+/** In per cent, where a company has set none. */
+export const DEFAULT_TAX_RATE = 14
+
+/** The tax rate that a company has set, which may be 0. */
+export function companyTaxRate(setting: unknown): number {
+  const rate = textOf(setting) ? readNumber(setting) : Number.NaN
+  return rate >= 0 ? rate : DEFAULT_TAX_RATE
+}
+
+export interface Terms {
+  decimals?: unknown
+  /** Whether prices contain the tax. */
+  taxInclusive?: unknown
+}
+
+/** A line as somebody has typed or sent it. What is no number counts as 0, and so does what is negative. */
+export interface LineInput {
+  /** 1 where it is missing. */
+  quantity?: unknown
+  /** The price of one unit sold, or the cost of one bought. */
+  unitRate?: unknown
+  /** "PERCENT" or "FIXED". Without a type, a rate counts before an amount. */
+  discountType?: unknown
+  discountRate?: unknown
+  discountAmount?: unknown
+  taxRate?: unknown
+}
+
+export interface InvoiceInput<Line = LineInput> extends Terms {
+  lines?: readonly Line[]
+  /** "FIXED" where it is missing. */
+  invoiceDiscountType?: unknown
+  invoiceDiscountRate?: unknown
+  /** An amount, or the percentage where a discount by percentage has no rate. */
+  invoiceDiscount?: unknown
+  /** For lines that name no tax. */
+  defaultTaxRate?: unknown
+  freightAmount?: unknown
+  customsAmount?: unknown
+  paidAmount?: unknown
+}
+
+export type InvoiceAmounts = ReturnType<typeof computeInvoice>
+
+/**
+ * The amounts of an invoice, sold or bought. Each is rounded as soon as it is computed, and totals are sums of
+ * rounded lines, so that what is printed adds up. Where prices contain the tax, `subtotal` contains it too.
+ */
+export function computeInvoice(invoice: InvoiceInput) {
+  const decimals = decimalPlaces(invoice.decimals)
+  const lines = linesAfterDiscount(invoice, decimals)
+  const total = (amount: keyof (typeof lines)[number]) => sum(lines, amount, decimals)
+  const charge = (amount: unknown) => round(positiveOrZero(amount), decimals)
+
+  const netTaxableAmount = total('taxableAmount')
+  const taxAmount = total('taxAmount')
+  const freightAmount = charge(invoice.freightAmount)
+  const customsAmount = charge(invoice.customsAmount)
+  const landedCharges = round(freightAmount + customsAmount, decimals)
+  const totalAmount = round(total('totalAmount') + landedCharges, decimals)
+  return {
+    lines,
+    grossSubtotal: total('grossAmount'),
+    lineDiscounts: total('discountAmount'),
+    invoiceDiscount: total('allocatedDiscount'),
+    totalDiscounts: total('totalDiscount'),
+    netTaxableAmount,
+    subtotal: netTaxableAmount,
+    /** The average over the lines. */
+    taxRate: ratio(taxAmount, netTaxableAmount),
+    taxAmount,
+    freightAmount,
+    customsAmount,
+    landedCharges,
+    totalAmount,
+    ...paymentOf(totalAmount, charge(invoice.paidAmount), decimals),
+    decimals,
+  }
+}
+
+/** A line by itself, before the invoice's own discount. */
+export function computeLine(line: LineInput & Terms) {
+  const decimals = decimalPlaces(line.decimals)
+  const quantity = positiveOrZero(line.quantity === undefined ? 1 : line.quantity)
+  const unitRate = positiveOrZero(line.unitRate)
+  const grossAmount = round(quantity * unitRate, decimals)
+  const { discountType: type, discountRate: rate, discountAmount: amount } = line
+  const discount = discountOn(grossAmount, { type, rate, amount }, decimals)
+  const netAmount = round(grossAmount - discount.discountAmount, decimals)
+  const taxRate = positiveOrZero(firstGiven(line.taxRate, DEFAULT_TAX_RATE))
+  return {
+    quantity,
+    unitRate,
+    grossAmount,
+    ...discount,
+    netAmount,
+    taxRate,
+    ...taxOn(netAmount, taxRate, line.taxInclusive, decimals),
+  }
+}
+
+/** What goods that come back are worth, by price and rates without the tax. */
+export function returnLine(
+  baseQuantity: number,
+  baseRate: number,
+  discountRate: number,
+  taxRate: number,
+  decimals: number,
+) {
+  const rates = { discountType: 'PERCENT', discountRate, taxRate }
+  const line = computeLine({ quantity: baseQuantity, unitRate: baseRate, ...rates, decimals })
+  return {
+    lineGross: line.grossAmount,
+    lineDisc: line.discountAmount,
+    lineTaxable: line.netAmount,
+    lineTax: line.taxAmount,
+    lineTotal: line.totalAmount,
+  }
+}
+
+/** An invoiced line as it is stored, its price by the base unit. */
+export interface InvoicedLine {
+  baseQuantity: number
+  baseRate: number
+  taxRate: number
+  taxAmount: number
+  totalAmount: number
+}
+
+/**
+ * Price and rates with which `returnLine` gives for the whole line exactly what was owed for it. The stored ones do
+ * not where the line bears a share of the invoice's discount or its price contains the tax.
+ */
+export function returnTerms(line: InvoicedLine, taxInclusive: boolean, decimals: number) {
+  const { baseQuantity, taxRate, taxAmount } = line
+  const taxable = round(line.totalAmount - taxAmount, decimals)
+  const price = taxInclusive ? line.baseRate / (1 + taxRate / 100) : line.baseRate
+  // Rounded up, as a form shows it; the discount then takes off what is too much.
+  const baseRate = roundUp(Math.max(price, safeDivide(taxable, baseQuantity)), decimals)
+  const gross = round(baseQuantity * baseRate, decimals)
+  const isTaxExact = round((taxable * taxRate) / 100, decimals) === taxAmount
+  return {
+    baseRate,
+    discountRate: safeDivide(gross - taxable, gross) * 100,
+    taxRate: isTaxExact ? taxRate : safeDivide(taxAmount, taxable) * 100,
+  }
+}
+
+/**
+ * How far amounts of so many decimals may lie apart. A difference is rounded before it is held against one of these:
+ * 100.01 - 100 is a little more than 0.01.
+ */
+export function tolerances(places: number) {
+  const tenth = 1 / 10 ** (places + 1)
+  return {
+    /** What may remain of an invoice that counts as paid, and may be paid above its total. */
+    zero: places > 2 ? 5 / 10 ** (places + 1) : 0.01,
+    /** An amount to be settled is larger. */
+    tiny: places > 2 ? tenth : 0.001,
+    /** A party's balance moves by what is larger. */
+    partyDelta: places > 2 ? tenth : 0.002,
+    /** By how much the sides of an entry may differ. */
+    balance: tenth,
+    /** Up to here one line of an entry makes up for the difference. */
+    rounding: 2 / 10 ** places,
+  }
+}
+
+/** The invoice's own discount comes off before the tax, and every line bears its share of it. */
+function linesAfterDiscount(invoice: InvoiceInput, decimals: number) {
+  const { taxInclusive } = invoice
+  const standardRate = defaultTaxRate(invoice)
+  const lines = (invoice.lines ?? []).map((line) =>
+    computeLine({ ...line, taxRate: firstGiven(line.taxRate, standardRate), taxInclusive, decimals }),
+  )
+  const worths = lines.map((line) => line.netAmount)
+  const discount = discountOn(sum(worths, undefined, decimals), invoiceDiscount(invoice), decimals)
+  const shares = allocate(discount.discountAmount, worths, decimals, 'withinWeights')
+  return lines.map((line, position) => {
+    const allocatedDiscount = shares[position] as number
+    const taxableAmount = round(line.netAmount - allocatedDiscount, decimals)
+    return {
+      ...line,
+      allocatedDiscount,
+      totalDiscount: round(line.discountAmount + allocatedDiscount, decimals),
+      taxableAmount,
+      ...taxOn(taxableAmount, line.taxRate, taxInclusive, decimals),
+    }
+  })
+}
+
+interface Discount {
+  type: unknown
+  rate: unknown
+  amount: unknown
+}
+
+function invoiceDiscount(invoice: InvoiceInput): Discount {
+  const { invoiceDiscountType: type = 'FIXED', invoiceDiscount: amount } = invoice
+  const rate = positiveOrZero(invoice.invoiceDiscountRate)
+  return { type, rate: type === 'PERCENT' ? rate || amount : rate, amount }
+}
+
+/** A discount never exceeds what it is taken from. Its rate is the one that was given, or what it comes to. */
+function discountOn(base: number, { type, amount, ...given }: Discount, decimals: number) {
+  const rate = positiveOrZero(given.rate)
+  const isByRate = type === 'PERCENT' || (rate > 0 && type !== 'FIXED')
+  const wanted = isByRate ? (base * rate) / 100 : positiveOrZero(amount)
+  const discountAmount = Math.min(base, round(wanted, decimals))
+  return { discountRate: isByRate ? rate : ratio(discountAmount, base), discountAmount }
+}
+
+function taxOn(amount: number, rate: number, isContained: unknown, decimals: number) {
+  const tax = isContained ? amount - amount / (1 + rate / 100) : (amount * rate) / 100
+  const taxAmount = round(tax, decimals)
+  return { taxAmount, totalAmount: isContained ? amount : round(amount + taxAmount, decimals) }
+}
+
+function paymentOf(totalAmount: number, paidAmount: number, decimals: number) {
+  const remainingAmount = round(Math.max(0, totalAmount - paidAmount), decimals)
+  const isPaid = remainingAmount === 0
+  const status: 'PAID' | 'PARTIAL' | 'POSTED' = isPaid ? 'PAID' : paidAmount > 0 ? 'PARTIAL' : 'POSTED'
+  return { paidAmount, remainingAmount, isPaid, status }
+}
+
+function defaultTaxRate(invoice: InvoiceInput): number {
+  const rate = readNumber(invoice.defaultTaxRate ?? undefined)
+  return Number.isNaN(rate) ? DEFAULT_TAX_RATE : rate
+}
+
+/** Fields that were left empty come as blank texts. */
+function firstGiven(...values: unknown[]): unknown {
+  return values.find((value) => textOf(value) !== '')
+}

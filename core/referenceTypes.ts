@@ -1,0 +1,42 @@
+import { textOf } from './text.ts'
+
+/** What journal entries stem from, as readers of the books are told. */
+export const REFERENCE_TYPE_LABELS_AR: Readonly<Record<string, string>> = {
+  OPENING: 'رصيد افتتاحي',
+  PRODUCT_OPENING: 'رصيد مخزني افتتاحي',
+  SALES: 'فاتورة مبيعات',
+  SALES_INVOICE: 'فاتورة مبيعات',
+  SALES_RETURN: 'مردود مبيعات',
+  PURCHASE: 'فاتورة مشتريات',
+  PURCHASE_INVOICE: 'فاتورة مشتريات',
+  PURCHASE_RETURN: 'مردود مشتريات',
+  CUSTOMER_RECEIPT: 'سند قبض عميل',
+  SUPPLIER_PAYMENT: 'سند صرف مورد',
+  RECEIPT: 'سند قبض',
+  PAYMENT: 'سند صرف',
+  EXPENSE: 'سند مصروف',
+  WAREHOUSE_DOCUMENT: 'حركة مخزنية',
+  STOCK_MOVE: 'حركة مخزنية',
+  TRANSFER: 'تحويل مخزني',
+  PRODUCTION: 'أمر تصنيع',
+  ADJUSTMENT: 'قيد تسوية',
+  CLOSING: 'قيد إقفال',
+  REVERSAL: 'قيد عكسي',
+  MANUAL: 'قيد يومية يدوي',
+  GENERAL: 'قيد عام',
+  PAYROLL: 'مسير رواتب',
+  INITIAL: 'رصيد تأسيسي',
+  PRODUCTION_ORDER: 'أمر تصنيع',
+  PAYROLL_RUN: 'مسير رواتب',
+  PAYROLL_REVERSAL: 'عكس مسير رواتب',
+  PAYROLL_SETTLEMENT: 'صرف رواتب',
+  PAYROLL_SETTLEMENT_REVERSAL: 'عكس صرف رواتب',
+  EMPLOYEE_ADVANCE_DISBURSEMENT: 'صرف سلفة موظف',
+  EMPLOYEE_ADVANCE_DISBURSEMENT_REVERSAL: 'عكس صرف سلفة موظف',
+}
+
+/** The label of a type. An entry without one has been written by hand. */
+export function formatReferenceType(type: unknown): string {
+  const code = textOf(type).toUpperCase() || 'MANUAL'
+  return REFERENCE_TYPE_LABELS_AR[code] ?? String(type).replaceAll('_', ' ')
+}

@@ -1,0 +1,54 @@
+import { randomUUID } from 'node:crypto'
+import { platformInquiriesDb } from '../db/central.ts'
+import { centralDb, onBothFiles } from '../db/connections.ts'
+import { insertion } from '../db/sql.ts'
+import { type AuditEntry, asText, factsOf, type LogRow, rowOf, writeRow } from './rows.ts'
+
+/** An act of the maker's administrators. */
+export type SuperAdminAuditEntry = AuditEntry & { status?: string | null; details?: unknown }
+
+/** The companies' own work, which has no place in the log of the back office. */
+const CUSTOMER_ERP_MODULES: ReadonlySet<string> = new Set(
+  `ACCOUNTING SALES PURCHASING INVENTORY MANUFACTURING HR CUSTOMERS SUPPLIERS WAREHOUSE EXPENSES REPORTS PAYROLL POS
+   BRANCHES TREASURY FIXED_ASSETS JOURNAL INVOICES RETURNS TENANT`.split(/\s+/),
+)
+
+/**
+ * Writes one row for one act, and copies of it to the company file and to the maker's central file, all under the id
+ * that it gives back. It never raises.
+ */
+export function logSuperAdminAudit(entry: SuperAdminAuditEntry): string | null {
+  const defaults = { user_name: 'Super Admin', module: 'SUPER_ADMIN', entity_type: 'Platform' }
+  const facts = factsOf(entry, defaults)
+  const module = facts.module?.toUpperCase() ?? ''
+  if (CUSTOMER_ERP_MODULES.has(module)) {
+    console.warn(
+      `[AuditSecurity] Blocked attempt to write customer ERP operational event (${module}.${facts.action}) to Super Admin audit log.`,
+    )
+    return null
+  }
+  try {
+    const hasFailed = /FAIL|BLOCKED|REJECT/.test(facts.action) || entry.status === 'FAILED'
+    const row: LogRow = {
+      ...rowOf(`saud_${randomUUID()}`, facts, centralDb),
+      status: hasFailed ? 'FAILED' : 'SUCCESS',
+      details: asText(entry.details),
+    }
+    onBothFiles((file) => writeRow(file, 'superadmin_audit_logs', row), centralDb)
+    replicate(row)
+    return row.id
+  } catch (error) {
+    console.warn('Super Admin audit logging error:', (error as Error).message)
+    return null
+  }
+}
+
+/** The central file keeps no names of records. */
+function replicate({ entity_name, business_code, ...row }: LogRow): void {
+  try {
+    const { sql, params } = insertion('central_audit_logs', row)
+    platformInquiriesDb.run(sql, ...params)
+  } catch (error) {
+    console.warn('[Audit] Central DB replica sync notice:', (error as Error).message)
+  }
+}

@@ -1,0 +1,91 @@
+import { formatAuditDescription, isFailure } from '../../core/audit/sentences.ts'
+import { firstOf, type Values } from '../../core/audit/values.ts'
+import {
+  translateAction,
+  translateEntity,
+  translateModule,
+  translateRole,
+} from '../../core/audit/vocabulary.ts'
+import { type AuditFieldChange, getChangesBreakdown, withoutSecrets } from '../../core/audit/wording.ts'
+import { db } from '../db/connections.ts'
+import { attempt, readEntity } from './entities.ts'
+import { type AuditEntityInfo, resolveAuditEntityInfo } from './resolution.ts'
+
+/** A row of the audit trail with all that its readers see of it. */
+export type LocalizedAuditEntry<Row = Values> = Row &
+  AuditEntityInfo & {
+    company_name: string
+    user_role_label: string
+    is_failed: boolean
+    result_badge_label: string
+    module_label: string
+    entity_label: string
+    action_label: string
+    summary_ar: string
+    breakdown: AuditFieldChange[]
+  }
+
+/** Puts a stored row into words. Without a company, as in the back office, records of all companies are named. */
+export function localizeAuditEntry<Row extends object>(
+  entry: Row,
+  companyId?: string | null,
+): LocalizedAuditEntry<Row>
+export function localizeAuditEntry(entry: null | undefined, companyId?: string | null): null
+export function localizeAuditEntry<Row extends object>(
+  entry: Row | null | undefined,
+  companyId?: string | null,
+): LocalizedAuditEntry<Row> | null {
+  if (!entry) return null
+  const row: Values = { ...(entry as object) }
+  const company = companyId || firstOf('company_id', row)
+  const info = resolveAuditEntityInfo(row, company)
+  const [action, type] = [firstOf('action', row), firstOf('entity_type', row)]
+  const isFailed = Boolean(row.is_error) || isFailure(action)
+  return {
+    ...entry,
+    ...info,
+    company_name: companyName(row, company),
+    user_role_label: roleLabel(row),
+    is_failed: isFailed,
+    result_badge_label: isFailed ? 'فشلت' : 'ناجحة',
+    module_label: translateModule(firstOf('module', row)),
+    entity_label: translateEntity(type),
+    action_label: translateAction(action, type),
+    summary_ar: formatAuditDescription({ ...row, ...info }),
+    breakdown: getChangesBreakdown(row.old_values, row.new_values, (kind, id) =>
+      readEntity(db, kind, id, company),
+    ),
+    old_values: withoutSecrets(row.old_values),
+    new_values: withoutSecrets(row.new_values),
+  }
+}
+
+function companyName(row: Values, companyId: string | undefined): string {
+  const named = firstOf('company_name', row)
+  if (named) return named
+  if (!companyId) return 'منصة QORVELIUM'
+  const company = attempt(() => db.get<Values>('SELECT name FROM companies WHERE id = ?', companyId))
+  return firstOf('name', company ?? {}) ?? 'الشركة الحالية'
+}
+
+function roleLabel(row: Values): string {
+  const label = firstOf('user_role_label', row)
+  if (label) return label
+  const role = firstOf('user_role role', row)
+  if (role) return translateRole(role)
+  const userId = firstOf('user_id', row)
+  if (userId === 'user_superadmin') return 'المشرف العام'
+  return (userId && attempt(() => storedRole(userId))) || 'مستخدم نظام'
+}
+
+/** A user without a role administers the company, or the platform. */
+function storedRole(userId: string): string {
+  const found = db.get<{ is_super_admin: number; role: string | null }>(
+    `SELECT users.is_super_admin, COALESCE(NULLIF(roles.name, ''), roles.code) AS role
+     FROM users LEFT JOIN user_roles ON user_roles.user_id = users.id LEFT JOIN roles ON roles.id = role_id
+     WHERE users.id = ? LIMIT 1`,
+    userId,
+  )
+  if (found?.role) return translateRole(found.role)
+  return found?.is_super_admin ? 'المشرف العام' : 'مدير النظام'
+}

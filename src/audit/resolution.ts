@@ -1,0 +1,199 @@
+import { plainCode } from '../../core/audit/dictionary.ts'
+import { type EntityKind, entityCode, entityName, kindShown } from '../../core/audit/entities.ts'
+import { fieldsOf, firstOf, type Values } from '../../core/audit/values.ts'
+import { db } from '../db/connections.ts'
+import { attempt, ofCompany, readEntity } from './entities.ts'
+
+const STATUS_LABELS = {
+  ACTIVE: 'نشط',
+  INACTIVE: 'غير نشط',
+  CLOSED: 'مغلقة',
+  DELETED: 'محذوف',
+  HARD_DELETED: 'محذوف نهائيًا',
+  UNKNOWN: 'تعذر التحقق من حالة العنصر',
+} as const
+
+type EntityStatus = keyof typeof STATUS_LABELS
+
+/** What the record of a row is called, and what has become of it. */
+export interface AuditEntityInfo {
+  business_code: string
+  resolved_entity_name: string
+  is_deleted: boolean
+  entity_status: EntityStatus
+  entity_status_label: string
+}
+
+/** States of records that are not in use. */
+const STATES: Readonly<Record<string, EntityStatus>> = {
+  0: 'INACTIVE',
+  INACTIVE: 'INACTIVE',
+  DISABLED: 'INACTIVE',
+  DRAFT: 'INACTIVE',
+  SUSPENDED: 'INACTIVE',
+  PENDING: 'INACTIVE',
+  CLOSED: 'CLOSED',
+  DELETED: 'DELETED',
+  VOID: 'DELETED',
+  CANCELLED: 'DELETED',
+  CANCELED: 'DELETED',
+}
+
+const FINAL_DELETION = /PERMANENT|PURGE|HARD_DELETE/
+const DELETION = /DELETE|REMOVE|VOID|REVOKE|CANCEL_SALES_RETURN|PURGE/
+/** Acts after which a record exists, even if it cannot be found. */
+const MAKING = /CREATE|ADD|UPDATE|EDIT|GENERATE|POST|SYNC|ISSUE|RECEIPT|RELEASE/
+
+const SYSTEM_ACTION = /LOGIN|LOGOUT|AUTH|SESSION|PASSWORD|BACKUP|RESTORE|EXPORT|WIZARD/
+const SYSTEM_MODULE = /^(AUTH|SECURITY)$/
+const SYSTEM_TYPE = /^(system|platform|session|auth|backup|security|companysettings|permissioncheck)$/
+const NO_RECORD = /^(|-|SYSTEM|0)$/
+
+/** Members of recorded values that name the record or give its code, the best first. */
+const NAMES = 'name title companyName company_name narration userName user_name'.split(' ')
+const CODES =
+  `code sku barcode invoice_number invoiceNumber return_number return_code entry_number entryNumber
+  bom_number order_number doc_number document_number`.split(/\s+/)
+
+/** What a row says of the record that it speaks of. */
+interface Subject {
+  companyId: string | null
+  type: string
+  id: string
+  action: string
+  module: string
+  recorded: Values[]
+}
+
+interface Naming {
+  name?: string
+  code?: string
+}
+
+/**
+ * Names the record of a row by what the row says, by the record itself, by the recorded values or by the oldest row
+ * about it, and tells its state. Whoever names a company sees nothing of any other.
+ */
+export function resolveAuditEntityInfo(
+  entry: Values | null | undefined,
+  companyId?: string | null,
+): AuditEntityInfo {
+  if (!entry) return infoOf('UNKNOWN', {})
+  const subject = subjectOf(entry, companyId)
+  const own = {
+    name: firstOf('entity_name entityName resolved_entity_name resolvedEntityName', entry),
+    code: firstOf('business_code businessCode', entry),
+  }
+  const recorded = () => namingIn(...subject.recorded)
+  if (speaksOfSystem(subject)) {
+    const named = firstNamed(own, recorded, () => checkedRights(subject))
+    return infoOf('ACTIVE', named)
+  }
+  // What was deleted need not be looked for.
+  const kind = DELETION.test(subject.action) ? undefined : kindShown(subject.type)
+  const record = kind && readEntity(db, kind, subject.id, subject.companyId)
+  const inRecord = () => (record ? { name: entityName(kind, record), code: entityCode(kind, record) } : {})
+  const named = firstNamed(own, inRecord, recorded, () => oldestNaming(subject))
+  return infoOf(statusOf(subject, kind, record), named)
+}
+
+function subjectOf(entry: Values, companyId?: string | null): Subject {
+  const text = (names: string) => firstOf(names, entry) ?? ''
+  const recorded = [
+    entry.new_values ?? entry.newValues,
+    entry.old_values ?? entry.oldValues,
+    entry.details ?? entry.metadata,
+  ]
+  return {
+    companyId: companyId || text('company_id companyId') || null,
+    type: text('entity_type entityType'),
+    id: text('entity_id entityId'),
+    action: text('action').toUpperCase(),
+    module: text('module module_label').toUpperCase(),
+    recorded: recorded.map((values) => fieldsOf(values) ?? {}),
+  }
+}
+
+const speaksOfSystem = ({ action, module, type, id }: Subject): boolean =>
+  SYSTEM_ACTION.test(action) ||
+  SYSTEM_MODULE.test(module) ||
+  SYSTEM_TYPE.test(plainCode(type)) ||
+  NO_RECORD.test(id)
+
+/** A refused access speaks of the rights that were asked for. */
+const checkedRights = ({ type, id }: Subject): Naming =>
+  plainCode(type) === 'permissioncheck' ? { name: id } : {}
+
+/** A deletion speaks for itself. Otherwise the record is asked, and where it is gone, the other rows about it. */
+function statusOf(subject: Subject, kind?: EntityKind, record?: Values): EntityStatus {
+  if (FINAL_DELETION.test(subject.action)) return 'HARD_DELETED'
+  if (DELETION.test(subject.action)) return 'DELETED'
+  if (!kind) return 'ACTIVE'
+  if (!record) return fateOf(subject)
+  const [column = ''] = kind.state.split(' ')
+  return record.is_closed ? 'CLOSED' : (STATES[String(record[column])] ?? 'ACTIVE')
+}
+
+/** The other rows about the same record. */
+const SAME_RECORD = `FROM audit_logs WHERE entity_type = ? AND entity_id = ? AND ${ofCompany()}`
+
+function fateOf({ type, id, companyId, action }: Subject): EntityStatus {
+  const proof = attempt(() =>
+    db.get<{ purged: 0 | 1 | null; deleted: 0 | 1 | null }>(
+      `SELECT MAX(action LIKE '%PERMANENT%' OR action LIKE '%PURGE%') AS purged,
+         MAX(action LIKE '%DELETE%' OR action LIKE '%REMOVE%' OR action LIKE '%CANCEL%' OR action LIKE '%VOID%')
+           AS deleted
+       ${SAME_RECORD}`,
+      type,
+      id,
+      companyId,
+    ),
+  )
+  if (proof?.purged) return 'HARD_DELETED'
+  if (proof?.deleted) return 'DELETED'
+  return MAKING.test(action) ? 'ACTIVE' : 'UNKNOWN'
+}
+
+function oldestNaming({ type, id, companyId }: Subject): Naming {
+  const row = attempt(() =>
+    db.get<Values>(
+      `SELECT entity_name, business_code, new_values, old_values ${SAME_RECORD}
+         AND COALESCE(entity_name, business_code, new_values, old_values) IS NOT NULL
+       ORDER BY created_at LIMIT 1`,
+      type,
+      id,
+      companyId,
+    ),
+  )
+  if (!row) return {}
+  const recorded = namingIn(fieldsOf(row.new_values) ?? fieldsOf(row.old_values) ?? {})
+  return {
+    name: firstOf('entity_name', row) ?? recorded.name,
+    code: firstOf('business_code', row) ?? recorded.code,
+  }
+}
+
+const namingIn = (...recorded: Values[]): Naming => ({
+  name: firstOf(NAMES, ...recorded),
+  code: firstOf(CODES, ...recorded),
+})
+
+/** Asks one source after the other, until both the name and the code are known. */
+function firstNamed(own: Naming, ...sources: (() => Naming)[]): Naming {
+  const found = { ...own }
+  for (const source of sources) {
+    if (found.name && found.code) break
+    const { name, code } = source()
+    found.name ||= name
+    found.code ||= code
+  }
+  return found
+}
+
+const infoOf = (status: EntityStatus, { name = '', code = '' }: Naming): AuditEntityInfo => ({
+  business_code: code,
+  resolved_entity_name: name,
+  is_deleted: status === 'DELETED' || status === 'HARD_DELETED',
+  entity_status: status,
+  entity_status_label: STATUS_LABELS[status],
+})

@@ -1,0 +1,39 @@
+import { entityCode, entityName, kindWritten } from '../../core/audit/entities.ts'
+import { fieldsOf, firstOf } from '../../core/audit/values.ts'
+import type { Db } from '../db/connections.ts'
+import { readEntity } from './entities.ts'
+
+export interface EntitySnapshot {
+  entityName: string | null
+  businessCode: string | null
+}
+
+/** Members of recorded values that name the record or give its code, the best first. */
+const NAMES = `name title displayName display_name companyName company_name narration userName user_name
+  description`.split(/\s+/)
+const CODES =
+  `code business_code sku barcode invoice_number invoiceNumber return_number return_code entry_number
+  entryNumber order_number bom_number doc_number period_number`.split(/\s+/)
+
+/**
+ * What a record is called at this moment, so that its rows still name it when it has another name or is gone. The
+ * recorded values say it, or else the record itself, unless it belongs to another company.
+ */
+export function extractEntitySnapshot(
+  entityType: unknown,
+  entityId: unknown,
+  oldValues: unknown,
+  newValues: unknown,
+  file?: Pick<Db, 'get'> | null,
+  companyId?: string | null,
+): EntitySnapshot {
+  const recorded = [fieldsOf(newValues) ?? {}, fieldsOf(oldValues) ?? {}]
+  let [name, code] = [firstOf(NAMES, ...recorded), firstOf(CODES, ...recorded)]
+  const kind = name === undefined || code === undefined ? kindWritten(entityType) : undefined
+  if (file && kind && entityId && entityId !== '-') {
+    const record = readEntity(file, kind, String(entityId), companyId) ?? {}
+    name ??= entityName(kind, record, kind.prefix)
+    code ??= entityCode(kind, record)
+  }
+  return { entityName: name ?? null, businessCode: code ?? null }
+}

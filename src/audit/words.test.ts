@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict'
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { translateAction, translateEntity, translateField } from '../../core/audit/vocabulary.ts'
+import { platformInquiriesDb } from '../db/central.ts'
+import { db } from '../db/connections.ts'
+
+const SOURCES = globSync('src/**/*.ts', {
+  cwd: join(import.meta.dirname, '../..'),
+  exclude: ['**/*.test.ts', '**/*.bench.ts', 'src/db/**'],
+}).map((file) => readFileSync(join(import.meta.dirname, '../..', file), 'utf8'))
+
+/** What the sources write between quotes where the pattern finds it. */
+const written = (pattern: RegExp): string[] => [
+  ...new Set(SOURCES.flatMap((source) => [...source.matchAll(pattern)].map(([, word = '']) => word))),
+]
+
+const hasLatin = (text: string): boolean => /[A-Za-z]/.test(text)
+
+test('every act and every type of record that the server notes has a name in Arabic', () => {
+  const acts = written(
+    /'((?:CREATE|ADD|UPDATE|EDIT|DELETE|REMOVE|POST|VOID|CANCEL|APPROVE|REJECT|REVERSE|SET|CLOSE|REOPEN|LOCK|GENERATE|MERGE|ACTIVATE|DEACTIVATE|ARCHIVE|TRANSFER|RESET|UPSERT)_[A-Z_]+)'/g,
+  )
+  const named = written(/\baction: '([A-Z_]+)'/g)
+  assert.ok(acts.includes('CREATE_FISCAL_YEAR') && named.includes('UNAUTHORIZED_ATTEMPT'))
+  assert.deepEqual(
+    [...acts, ...named].filter((act) => hasLatin(translateAction(act))),
+    [],
+  )
+  const types = written(/\bentityType: '(\w+)'/g)
+  assert.ok(types.includes('JournalEntry'))
+  assert.deepEqual(
+    types.filter((type) => hasLatin(translateEntity(type))),
+    [],
+  )
+})
+
+test('every column has a name in Arabic', () => {
+  const columns = [db, platformInquiriesDb].flatMap((file) =>
+    file.all<{ name: string }>(
+      `SELECT DISTINCT column.name FROM sqlite_schema JOIN pragma_table_info(sqlite_schema.name) AS column
+       WHERE sqlite_schema.type = 'table'`,
+    ),
+  )
+  assert.ok(columns.length > 500)
+  const unnamed = columns.filter(
+    ({ name }) => translateField(name) === translateField('a field that nobody has'),
+  )
+  assert.deepEqual(unnamed, [])
+})

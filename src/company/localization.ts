@@ -1,0 +1,73 @@
+import { isEgyptCompany } from '../../core/currency.ts'
+import { companyTaxRate } from '../../core/invoice.ts'
+import { decimalPlaces } from '../../core/numbers.ts'
+import { textOf } from '../../core/text.ts'
+import { db } from '../db/connections.ts'
+import { normalizeDocPrefix } from './numbering.ts'
+import { settings } from './settings.ts'
+
+interface CompanyRow {
+  currency: string | null
+  timezone: string | null
+  country: string | null
+  name: string | null
+  legal_name: string | null
+  tax_number: string | null
+}
+
+export interface CompanyLocalization {
+  /** Empty where there is no such company. */
+  company: Partial<CompanyRow>
+  /** Its ISO code. */
+  currency: string
+  /** An IANA name, as it was entered. */
+  timezone: string
+  country: string
+  isEgypt: boolean
+  /** How many decimals amounts carry. */
+  decimals: number
+  /** In per cent. */
+  defaultTaxRate: number
+  dateFormat: string
+  /** Month and day, such as "07-01". */
+  fiscalYearStart: string
+  invoicePrefix: string
+  purchasePrefix: string
+  productionPrefix: string
+}
+
+/** How a company counts and names things. Whatever it has not set, or not sensibly, has a default. */
+export function getCompanyLocalizationConfig(companyId: string): CompanyLocalization {
+  const company: Partial<CompanyRow> =
+    db.get<CompanyRow>(
+      'SELECT currency, timezone, country, name, legal_name, tax_number FROM companies WHERE id = ?',
+      companyId,
+    ) ?? {}
+  const set = settings.read(companyId, [
+    'number_decimal_places',
+    'default_tax_rate',
+    'date_format',
+    'fiscal_year_start',
+    'invoice_prefix',
+    'purchase_prefix',
+    'production_prefix',
+  ])
+  return {
+    company,
+    currency: textOf(company.currency).toUpperCase() || 'EGP',
+    timezone: textOf(company.timezone) || 'Africa/Cairo',
+    country: textOf(company.country),
+    isEgypt: isEgyptCompany(company),
+    decimals: decimalPlaces(set.number_decimal_places),
+    defaultTaxRate: companyTaxRate(set.default_tax_rate),
+    dateFormat: textOf(set.date_format) || 'DD/MM/YYYY',
+    fiscalYearStart: textOf(set.fiscal_year_start) || '01-01',
+    invoicePrefix: normalizeDocPrefix(set.invoice_prefix, 'INV-'),
+    purchasePrefix: normalizeDocPrefix(set.purchase_prefix, 'PO-'),
+    productionPrefix: normalizeDocPrefix(set.production_prefix, 'PRD-'),
+  }
+}
+
+export function isEgyptCountry(country: unknown, currency?: unknown): boolean {
+  return isEgyptCompany({ country, currency })
+}

@@ -1,0 +1,246 @@
+import assert from 'node:assert/strict'
+import { readFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { after, before, beforeEach, describe, it } from 'node:test'
+import { buildSync } from 'esbuild'
+import type { Page } from 'playwright-core'
+import { openPage } from '../../tests/harness.ts'
+
+/** Inside the page. */
+declare const engines: typeof import('./index.ts')
+declare const seen: unknown[]
+
+const root = join(import.meta.dirname, '../..')
+const scripts = buildSync({
+  stdin: {
+    contents: `import * as engines from './index.ts'
+      Object.assign(globalThis, { engines, seen: [], currentCompany: { name: 'شركة الأفق' } })
+      engines.publishEngines()`,
+    resolveDir: import.meta.dirname,
+  },
+  bundle: true,
+  splitting: true,
+  format: 'esm',
+  outdir: '/js',
+  write: false,
+}).outputFiles
+
+const PAGE = `<!DOCTYPE html><meta charset="utf-8"><link rel="stylesheet" href="/css/kit.css">
+  <body class="ltr-layout"><nav><a data-i18n="nav.branchesAndWarehouses">فروع</a><a data-i18n="nav.none">أخرى</a>
+  <input data-i18n="nav.rolesAndGroups" placeholder="أدوار"></nav><main></main>
+  <script type="module" src="/js/stdin.js"></script></body>`
+
+const requested: string[] = []
+
+const server = createServer(async (req, res) => {
+  const url = req.url ?? ''
+  requested.push(url)
+  const script = scripts.find(({ path }) => path === url)
+  if (script) return res.setHeader('Content-Type', 'text/javascript').end(script.text)
+  if (!/^\/(css|locales|assets)\//.test(url)) return res.setHeader('Content-Type', 'text/html').end(PAGE)
+  const types = { css: 'text/css', svg: 'image/svg+xml', json: 'application/json' }
+  res.setHeader('Content-Type', types[url.split('.').pop() as keyof typeof types])
+  return res.end(await readFile(join(root, 'public', url)))
+})
+
+let page: Page
+
+before(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  page = await openPage(`http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+})
+after(() => server.close())
+beforeEach(async () => {
+  await page.evaluate(() => sessionStorage.clear())
+  await page.reload()
+  requested.length = 0
+})
+
+/** What the desktop window was given, and the toasts that tell what came of it. */
+const told = async () => ({
+  seen: await page.evaluate(() => seen),
+  toasts: await page.locator('.toast').allTextContents(),
+})
+
+it('is an Arabic page, whatever language is asked for', async () => {
+  await page.evaluate(async () => {
+    addEventListener('languageChanged', (event) => seen.push((event as CustomEvent).detail))
+    await engines.i18n.setLanguage('en')
+  })
+  assert.deepEqual(
+    await page.evaluate(() => ({
+      seen,
+      root: [
+        document.dir,
+        document.documentElement.lang,
+        document.body.className,
+        localStorage.qorvelium_lang,
+      ],
+      texts: [...document.querySelectorAll('nav > a')].map((link) => link.textContent),
+      placeholder: document.querySelector('input')?.placeholder,
+    })),
+    {
+      seen: [{ lang: 'ar' }],
+      root: ['rtl', 'ar', 'rtl-layout', 'ar'],
+      texts: ['الفروع والمستودعات', 'أخرى'],
+      placeholder: 'الأدوار والمجموعات',
+    },
+  )
+})
+
+describe('a list with its toolbar', () => {
+  /** As the frame of lists does it: the toolbar is drawn once, the rows at each change. */
+  const drawList = () =>
+    page.evaluate(() => {
+      const { filterList, getPreference, getQuery, searchToolbar, sortList, sortToolbar } = engines
+      const rows = ['زينب', 'أحمد', 'بسمة'].map((name, i) => ({ name, code: `C-${i}` }))
+      const { field, dir } = getPreference('people', 'name')
+      const fields = [
+        { key: 'name', label: 'الاسم' },
+        { key: 'code', label: 'الكود' },
+      ]
+      const main = document.querySelector('main') as HTMLElement
+      main.innerHTML = `<div class="toolbar">${searchToolbar('people', getQuery('people'))}
+        ${sortToolbar('people', fields, field, dir)}</div><p></p>`
+      const updateModuleTable = () => {
+        const { field, dir } = getPreference('people', 'name')
+        const shown = sortList(filterList(rows, getQuery('people')), field, dir)
+        ;(main.lastElementChild as HTMLElement).textContent = shown.map(({ name }) => name).join(' ')
+      }
+      const _moduleConfigs = { people: { sortDefaultField: 'name' } }
+      Object.assign(globalThis.erpModules as object, { updateModuleTable, _moduleConfigs })
+      updateModuleTable()
+    })
+  const names = () => page.locator('main > p').textContent()
+
+  it('searches while the user types, and remembers it until it is cleared', async () => {
+    await drawList()
+    const search = page.getByPlaceholder('ابحث بالاسم أو الكود...')
+    const clear = page.getByRole('button', { name: 'مسح نص البحث' })
+    assert.equal(await clear.isVisible(), false)
+    await search.pressSequentially('احم')
+    assert.deepEqual([await names(), await clear.isVisible()], ['أحمد', true])
+    await page.locator('#search-mode-people').selectOption('الكود')
+    assert.equal(await names(), '')
+
+    await page.reload()
+    await drawList()
+    assert.deepEqual([await search.inputValue(), await names()], ['احم', ''])
+    await search.press('Escape')
+    assert.deepEqual([await search.inputValue(), await names()], ['', 'أحمد بسمة زينب'])
+    await search.pressSequentially('C-2')
+    await clear.click()
+    assert.equal(await search.evaluate((field) => field === document.activeElement), true)
+  })
+
+  it('sorts by what the user has chosen, also at the next start', async () => {
+    await drawList()
+    await page.getByRole('button', { name: 'تصاعدي ↑' }).click()
+    assert.equal(await names(), 'زينب بسمة أحمد')
+    await page.getByLabel('ترتيب حسب').selectOption('الكود')
+    assert.equal(await names(), 'بسمة أحمد زينب')
+
+    await page.reload()
+    await drawList()
+    assert.equal(await names(), 'بسمة أحمد زينب')
+    await page.getByTitle('الترتيب الحالي: تنازلي (انقر للتبديل إلى تصاعدي)').click()
+    assert.equal(await names(), 'زينب أحمد بسمة')
+  })
+})
+
+describe('printing in a browser', () => {
+  const LOGO = '<table><tr><td>مستند<img src="/assets/mark.svg"></td></tr></table>'
+
+  before(() =>
+    page.context().addInitScript(() => {
+      globalThis.print = () => {
+        const logo = document.querySelector('img')
+        document.title += logo?.complete && logo.naturalWidth > 0 ? ' printed' : ' without its logo'
+        parent.postMessage(document.title)
+      }
+    }),
+  )
+
+  it('opens a complete document in a window and prints it once its logo is there', async () => {
+    const opened = page.waitForEvent('popup')
+    const answer = await page.evaluate(
+      (logo) => engines.openReportPreview(logo, 'a.pdf', 'سند <1>', true),
+      LOGO,
+    )
+    assert.deepEqual(answer, { success: true })
+    const popup = await opened
+    await popup.waitForFunction(() => document.title === 'سند <1> printed')
+    assert.equal(await popup.evaluate(() => document.dir), 'rtl')
+    await popup.close()
+  })
+
+  it('prints from a frame where no window may open, and takes it away afterwards', async () => {
+    await page.evaluate((logo) => {
+      addEventListener('message', ({ data }) => seen.push(data, document.querySelectorAll('iframe').length))
+      window.open = () => null
+      return engines.printRawHtml(logo)
+    }, LOGO)
+    assert.deepEqual((await told()).seen, ['مستند للطباعة printed', 1])
+    assert.equal(await page.locator('iframe').count(), 0)
+    assert.equal((await page.evaluate(() => engines.printRawHtml(''))).success, false)
+  })
+})
+
+describe('exporting', () => {
+  const exportList = (title = 'المبيعات') =>
+    page.evaluate(
+      (title) =>
+        engines.exportTable({
+          filename: 'مبيعات: 2026/09',
+          title,
+          columns: [{ key: 'name', label: 'الاسم' }],
+          data: [{ name: 'أحمد' }],
+        }),
+      title,
+    )
+
+  it('loads the writer when it is needed, and gives the file to the browser', async () => {
+    assert.doesNotMatch(requested.join(), /tableWorkbook/)
+    const [download] = await Promise.all([page.waitForEvent('download'), exportList()])
+    assert.equal(download.suggestedFilename(), 'مبيعات_ 2026_09.xlsx')
+    assert.equal((await readFile(await download.path())).subarray(0, 2).toString(), 'PK')
+    assert.match(requested.join(), /tableWorkbook/)
+    assert.deepEqual((await told()).toasts, ['تم تصدير ملف الإكسل بنجاح: مبيعات_ 2026_09.xlsx'])
+  })
+})
+
+describe('the desktop window', () => {
+  const answers: [answer: object, toasts: string[]][] = [
+    [
+      { success: true, filePath: 'C:/a.pdf', fileName: 'b.xlsx' },
+      ['بنجاح ✓', 'PDF بنجاح: C:/a.pdf', 'بنجاح: b.xlsx'],
+    ],
+    [{ success: false, canceled: true, error: 'x' }, []],
+    [{ success: false, error: 'القرص ممتلئ' }, ['القرص ممتلئ', 'فشل تصدير PDF: القرص ممتلئ', 'القرص ممتلئ']],
+    [{ throws: 'gone' }, ['تشغيل الطباعة: gone', 'تصدير PDF: gone', 'حفظ ملف الإكسل: gone']],
+  ]
+
+  it('gets what is printed and exported, and each outcome is told', async () => {
+    for (const [answer, expected] of answers) {
+      const toasts = await page.evaluate(async (answer) => {
+        const reply = async () => {
+          if ('throws' in answer) throw new Error(String(answer.throws))
+          return answer
+        }
+        globalThis.zorozirerIdazere = { printHtml: reply, exportPdf: reply, saveFileDialog: reply }
+        await engines.printRawHtml('<p>سند</p>')
+        await engines.exportPdf('<p>سند</p>')
+        await engines.exportTable({ title: 'قائمة', columns: [{ key: 'name', label: 'الاسم' }] })
+        const shown = [...document.querySelectorAll('.toast:not(.toast-info)')].map(
+          (toast) => toast.textContent,
+        )
+        globalThis.QorveliumNotifications?.clearAll()
+        return shown
+      }, answer)
+      assert.equal(toasts.length, expected.length)
+      for (const [i, text] of expected.entries()) assert.ok(toasts[i]?.endsWith(text), toasts[i])
+    }
+  })
+})

@@ -1,0 +1,77 @@
+import { safeFileName } from '../../core/text.ts'
+import { bridge, type SavedFile } from '../kit/bridge.ts'
+import { reportFailure, showToast } from '../kit/toast.ts'
+import { throughBridge } from './desktop.ts'
+import type { ExportedTable } from './tableWorkbook.ts'
+
+/** Writes a list into a workbook and saves it where the user chooses, or among the downloads of a browser. */
+export async function exportTable<Row extends object>(
+  table: ExportedTable<Row>,
+): Promise<SavedFile | undefined> {
+  const writer = await import('./tableWorkbook.ts').catch((error) => console.error(error))
+  if (!writer) {
+    showToast('لم يتم تحميل مكتبة جداول البيانات. يرجى تحديث الصفحة ثم إعادة المحاولة.', 'error')
+    return undefined
+  }
+  try {
+    return await saveWorkbook(await writer.tableWorkbook(table), table)
+  } catch (error) {
+    reportFailure(error)
+    return undefined
+  }
+}
+
+async function saveWorkbook(
+  workbook: Blob,
+  { filename = 'export', title }: { filename?: string; title: string },
+): Promise<SavedFile | undefined> {
+  const fileName = `${safeFileName(filename)}.xlsx`
+  const save = bridge()?.saveFileDialog
+  if (!save) {
+    downloadFile(workbook, fileName)
+    showToast(`تم تصدير ملف الإكسل بنجاح: ${fileName}`, 'success')
+    return undefined
+  }
+  const file = {
+    defaultFileName: fileName,
+    bufferBase64: await base64Of(workbook),
+    title: `حفظ ملف إكسل — ${title}`,
+  }
+  return throughBridge(() => save(file), {
+    done: (saved) =>
+      !saved.canceled && !saved.error && `تم حفظ ملف الإكسل بنجاح: ${saved.fileName || fileName}`,
+    failed: 'تعذر حفظ ملف الإكسل: ',
+  })
+}
+
+/** Hands a file that the page has made to the browser. */
+export function downloadFile(content: Blob, fileName: string): void {
+  const link = document.createElement('a')
+  link.href = URL.createObjectURL(content)
+  link.download = fileName
+  document.body.append(link)
+  link.click()
+  // The browser needs a moment to take the file over.
+  setTimeout(() => {
+    link.remove()
+    URL.revokeObjectURL(link.href)
+  }, 500)
+}
+
+function base64Of(content: Blob): Promise<string> {
+  return new Promise((read, failed) => {
+    const reader = new FileReader()
+    reader.onload = () => read(String(reader.result).split(',')[1] ?? '')
+    reader.onerror = () => failed(reader.error)
+    reader.readAsDataURL(content)
+  })
+}
+
+/** What spreadsheets call a column: 1 is A, 27 is AA. */
+export function colLetter(column: number): string {
+  if (column <= 0) return ''
+  const letter = (column - 1) % 26
+  return colLetter((column - letter - 1) / 26) + String.fromCharCode(65 + letter)
+}
+
+export const erpExcelEngine = { exportTable, colLetter }

@@ -1,0 +1,75 @@
+/** How screens and printed documents write amounts, durations and times. */
+import { amountInWords } from '../../core/amountInWords.ts'
+import { CURRENCY_METADATA } from '../../core/currency.ts'
+import { groupDigits, leadingNumber, numberOrZero, wholeNumber } from '../../core/numbers.ts'
+import { textOf } from '../../core/text.ts'
+import { dateFormatter } from '../../core/timezones.ts'
+import { getCurrency, getCurrencyTafqeetUnits, getDecimalPlaces } from './currency.ts'
+import { getConfiguredTimezone, getLocalDateString, isCalendarDateOnly, parseToUtcDate } from './time.ts'
+
+/** An amount with its currency in front, as cells and totals show it. The two stay on one line. */
+export function moneyText(amount: unknown, code = getCurrency(), decimals = getDecimalPlaces()): string {
+  return groupDigits(leadingNumber(amount), decimals).replace(/^-?/, (minus) => `${minus}${code}\u00a0`)
+}
+
+export function getLocalToday(): string {
+  return getLocalDateString()
+}
+
+/** One, two, three to ten, and more: alone, as nouns are counted in Arabic. */
+const HOURS = ['ساعة واحدة', 'ساعتان', 'ساعات', 'ساعة'] as const
+const MINUTES = ['دقيقة واحدة', 'دقيقتان', 'دقائق', 'دقيقة'] as const
+
+function counted(count: number, [one, two, few, many]: typeof HOURS | typeof MINUTES): string {
+  if (count === 1 || count === 2) return count === 1 ? one : two
+  return `${count} ${count >= 3 && count <= 10 ? few : many}`
+}
+
+/** A duration such as "ساعتان و5 دقائق". */
+export function formatMinutesToHoursAr(total: unknown): string {
+  const minutes = Math.max(0, Math.round(numberOrZero(total)))
+  const [hours, rest] = [Math.floor(minutes / 60), minutes % 60]
+  if (hours === 0) return counted(rest, MINUTES)
+  if (rest === 0) return counted(hours, HOURS)
+  return `${hours === 1 ? 'ساعة' : counted(hours, HOURS)} و${counted(rest, MINUTES)}`
+}
+
+/** Older rows know only the hours. */
+export function getAttendanceWorkedMinutes(
+  row: { worked_minutes?: unknown; worked_hours?: unknown } | null | undefined,
+): number {
+  return wholeNumber(row?.worked_minutes) ?? Math.round((leadingNumber(row?.worked_hours) ?? 0) * 60)
+}
+
+/**
+ * An amount in words for a signed paper, by default in the company's currency. Whoever names another one gets it
+ * counted in that one's minor units.
+ */
+export function tafqeetArabic(amount: unknown, majorUnit?: string | null, minorUnit?: string | null): string {
+  const named = Object.values(CURRENCY_METADATA).find(({ majorSg }) => majorSg === majorUnit)
+  const units = named ?? getCurrencyTafqeetUnits()
+  return amountInWords(amount, {
+    majorSg: majorUnit || units.majorSg,
+    minorSg: minorUnit || units.minorSg,
+    factor: units.factor,
+  })
+}
+
+const [number, digits] = ['numeric', '2-digit'] as const
+const CLOCK = {
+  year: number,
+  month: digits,
+  day: digits,
+  hour: digits,
+  minute: digits,
+  second: digits,
+} as const
+
+/** When a stock move happened, as `YYYY-MM-DD HH:MM:SS` in the company's zone. A date alone stays one. */
+export function formatMovementDateTime(value: unknown): string {
+  const text = textOf(value)
+  const instant = isCalendarDateOnly(text) ? null : parseToUtcDate(text)
+  // Swedish writes times in this very form.
+  if (instant) return dateFormatter('sv-SE', getConfiguredTimezone(), CLOCK).format(instant)
+  return text.replace(/^(\d{4}-\d\d-\d\d)[ T](\d\d:\d\d(?::\d\d)?).*$/, '$1 $2') || '-'
+}

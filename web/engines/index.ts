@@ -1,0 +1,40 @@
+/** What screens and reports stand on: language, time, money, sorting, searching, printing and exporting. */
+import { DirovodovOdurir } from './currency.ts'
+import { erpExcelEngine } from './export.ts'
+import { tafqeetArabic } from './formatting.ts'
+import { i18n } from './language.ts'
+import { erpPrintEngine } from './print.ts'
+import { erpSearchEngine } from './search.ts'
+import { erpSortEngine } from './sort.ts'
+import { formatDateTime, RiridozuvIrev } from './time.ts'
+
+export * from './columns.ts'
+export * from './currency.ts'
+export * from './export.ts'
+export * from './formatting.ts'
+export * from './language.ts'
+export * from './lists.ts'
+export * from './order.ts'
+export * from './print.ts'
+export * from './report.ts'
+export * from './search.ts'
+export * from './sort.ts'
+export * from './time.ts'
+
+const published = {
+  RiridozuvIrev,
+  DirovodovOdurir,
+  i18n,
+  tafqeetArabic,
+  erpSortEngine,
+  erpSearchEngine,
+  erpPrintEngine,
+  erpExcelEngine,
+}
+
+/** Gives the scripts of a page, which import nothing, the engines by their names, and turns the page Arabic. */
+export function publishEngines(): void {
+  Object.assign(globalThis, published)
+  i18n.init()
+  if (!('formatDate' in globalThis)) Object.assign(globalThis, { formatDate: formatDateTime })
+}

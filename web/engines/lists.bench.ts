@@ -1,0 +1,28 @@
+/** What happens to a list of 5,000 rows at each letter that is typed above it. */
+import { report } from '../../tests/bench.ts'
+import { sortList } from './order.ts'
+import { filterList } from './search.ts'
+
+const rows = Array.from({ length: 5000 }, (_, i) => ({
+  name: `${['شركة الواحة للتوريدات', 'مؤسسة الهُدى', 'بقالة أبو فهد'][i % 3]} ${(i * 31) % 977}`,
+  invoice_number: `INV-2026-${(i * 7919) % 5000}`,
+}))
+
+function timesOf(work: () => unknown): number[] {
+  return Array.from({ length: 30 }, () => {
+    const start = performance.now()
+    work()
+    return performance.now() - start
+  })
+}
+
+report(
+  'sorting 5,000 rows by name',
+  timesOf(() => sortList(rows, 'name', 'asc')),
+  50,
+)
+report(
+  'searching 5,000 rows',
+  timesOf(() => filterList(rows, { text: 'الهدى', mode: 'all' })),
+  16,
+)

@@ -1,0 +1,82 @@
+import { leadingNumber, readNumber } from '../../core/numbers.ts'
+import { fieldOf } from './columns.ts'
+import { parseToUtcDate } from './time.ts'
+
+export type SortDirection = 'asc' | 'desc'
+export type FieldType = 'number' | 'currency' | 'date' | 'code' | 'text'
+
+/** What values are compared by; null for an empty one. */
+type Key = string | number | null
+
+interface Order {
+  keyOf(value: unknown): Key
+  compare(a: Key, b: Key): number
+}
+
+const collation = { numeric: true, sensitivity: 'base' } as const
+const codes = new Intl.Collator(undefined, collation)
+const texts = new Intl.Collator(['ar', 'en'], collation)
+
+const AMOUNTS: Order = { keyOf: amountOf, compare: (a, b) => Number(a) - Number(b) }
+const DATES: Order = { keyOf: millisecondsOf, compare: AMOUNTS.compare }
+const CODES: Order = { keyOf: textOfAny, compare: (a, b) => codes.compare(String(a), String(b)) }
+const TEXTS: Order = { keyOf: textOfAny, compare: (a, b) => texts.compare(String(a), String(b)) }
+const ORDERS: Record<FieldType, Order> = {
+  number: AMOUNTS,
+  currency: AMOUNTS,
+  date: DATES,
+  code: CODES,
+  text: TEXTS,
+}
+
+/**
+ * The rows in order. Empty values come last in both directions, after those of which a column of numbers can make
+ * none; equal rows stay as they were.
+ */
+export function sortList<Row extends object>(
+  rows: readonly Row[],
+  field: string,
+  dir: SortDirection,
+  types: Partial<Record<string, FieldType>> = {},
+): readonly Row[] {
+  if (!Array.isArray(rows) || rows.length < 2) return rows
+  const values = rows.map((row) => (row ? fieldOf(row, field) : null))
+  const { keyOf, compare } = ORDERS[types[field] ?? typeOf(values)] ?? TEXTS
+  const keyed = rows.map((row, i) => ({ row, key: isEmpty(values[i]) ? null : keyOf(values[i]) }))
+  const sign = dir === 'desc' ? -1 : 1
+  return keyed
+    .sort((a, b) => misfit(a.key) - misfit(b.key) || sign * compare(a.key, b.key))
+    .map(({ row }) => row)
+}
+
+const isEmpty = (value: unknown): boolean =>
+  value === null || value === undefined || (typeof value === 'string' && !value.trim())
+
+const misfit = (key: Key): number => (key === null ? 2 : Number(Number.isNaN(key)))
+
+const DATE = /^\d{4}-\d\d-\d\d/
+const CODE = /^[\w-]+$/
+
+/** What a column holds for which nobody has said it. All of its values decide, so that they have one order. */
+function typeOf(values: readonly unknown[]): FieldType {
+  const filled = values.filter((value) => !isEmpty(value))
+  const are = (test: (value: unknown) => boolean) => filled.every(test)
+  if (are((value) => typeof value !== 'boolean' && !Number.isNaN(readNumber(value)))) return 'number'
+  if (are((value) => value instanceof Date || DATE.test(String(value)))) return 'date'
+  return are((value) => CODE.test(String(value))) ? 'code' : 'text'
+}
+
+/** Also of an amount that is written with its currency. */
+function amountOf(value: unknown): number {
+  const number = readNumber(value)
+  if (typeof value !== 'string' || !Number.isNaN(number)) return number
+  return leadingNumber(value.replace(/[^\d.-]/g, '')) ?? Number.NaN
+}
+
+function millisecondsOf(value: unknown): number {
+  return typeof value === 'number' ? value : (parseToUtcDate(value)?.getTime() ?? 0)
+}
+
+function textOfAny(value: unknown): string {
+  return String(value).trim()
+}

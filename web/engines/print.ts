@@ -1,0 +1,127 @@
+import { safeFileName } from '../../core/text.ts'
+import { bridge, type SavedFile } from '../kit/bridge.ts'
+import { raw } from '../kit/html.ts'
+import { a4Document, withBase } from '../kit/print.ts'
+import { showToast } from '../kit/toast.ts'
+import { throughBridge } from './desktop.ts'
+import { type ListReport, listDocument } from './report.ts'
+
+export interface PrintOptions {
+  /** What the PDF file is called, with its ending. */
+  defaultFileName?: string
+  title?: string
+  landscape?: boolean
+  /** Anything else that the desktop window understands. */
+  [more: string]: unknown
+}
+
+/** How long a new window or frame is left to settle before it is printed, and a frame to hand over its pages. */
+const WINDOW_SETTLES_MS = 350
+const FRAME_SETTLES_MS = 400
+const FRAME_STAYS_MS = 2500
+
+/** Prints a list as an official report. */
+export function printTable<Row extends object>(report: ListReport<Row>): void {
+  const fileName = `${safeFileName(report.title || 'report')}.pdf`
+  openReportPreview(listDocument(report), fileName, report.title, report.orientation === 'landscape')
+}
+
+/** Prints a document that a screen has built. */
+export function openReportPreview(
+  documentText: string,
+  defaultFileName = 'report.pdf',
+  title = 'تقرير',
+  landscape = false,
+): Promise<SavedFile> {
+  return printRawHtml(documentText, { defaultFileName, title, landscape })
+}
+
+/** Makes a complete A4 document of a fragment, and tells any document where references to the server lead. */
+export function preparePrintableHtml(text: string | null | undefined, options: PrintOptions = {}): string {
+  if (!text) return ''
+  if (/<!DOCTYPE|<html[\s>]/i.test(text)) return withBase(text, location.origin)
+  const { title, landscape } = options
+  return a4Document({ title: title || 'مستند للطباعة', landscape, body: raw(text) })
+}
+
+/** Prints through the desktop window, or else through the browser: in a window, or a frame where it allows none. */
+export async function printRawHtml(
+  text: string | null | undefined,
+  options: PrintOptions = {},
+): Promise<SavedFile> {
+  const page = preparePrintableHtml(text, options)
+  if (!page) return { success: false, error: 'لا يوجد محتوى للطباعة.' }
+
+  const printHtml = bridge()?.printHtml
+  if (printHtml) {
+    showToast('جاري فتح المستند في المتصفح للطباعة...', 'info')
+    return throughBridge(() => printHtml(page, options), {
+      done: ({ success }) => success && 'تم فتح المستند في المتصفح للطباعة والمعاينة بنجاح ✓',
+      failed: 'خطأ في تشغيل الطباعة: ',
+    })
+  }
+  if (!printInWindow(page)) await printInFrame(page, options.landscape)
+  return { success: true }
+}
+
+/** Saves a document as a PDF file. In a browser the print dialog offers that. */
+export async function exportPdf(text: string, options: PrintOptions = {}): Promise<SavedFile> {
+  const save = bridge()?.exportPdf
+  if (!save) {
+    showToast('جاري فتح نافذة الطباعة لحفظ الفاتورة بصيغة PDF...', 'info')
+    return printRawHtml(text, options)
+  }
+  return throughBridge(() => save(text, options), {
+    done: ({ success, filePath }) => success && filePath && `تم تصدير ملف PDF بنجاح: ${filePath}`,
+    refused: 'فشل تصدير PDF: ',
+    failed: 'خطأ في تصدير PDF: ',
+  })
+}
+
+/** False where the browser opens no window. Nobody waits for the print itself. */
+function printInWindow(page: string): boolean {
+  try {
+    const opened = window.open('', '_blank')
+    if (opened) show(page, opened, WINDOW_SETTLES_MS)
+    return opened !== null
+  } catch (error) {
+    console.warn('No window to print in:', error)
+    return false
+  }
+}
+
+async function printInFrame(page: string, landscape = false): Promise<void> {
+  const frame = document.createElement('iframe')
+  const [width, height] = landscape ? ['297mm', '210mm'] : ['210mm', '297mm']
+  frame.style.cssText = `position: fixed; top: 0; right: -9999px; width: ${width}; height: ${height};
+    border: 0; opacity: 0; pointer-events: none`
+  document.body.append(frame)
+  if (frame.contentWindow) await show(page, frame.contentWindow, FRAME_SETTLES_MS)
+  await delay(FRAME_STAYS_MS)
+  frame.remove()
+}
+
+/** Prints once everything is there: a logo that is still on its way would be missing on paper. */
+async function show(page: string, view: Window, settlesMs: number): Promise<void> {
+  view.document.write(page)
+  view.document.close()
+  await delay(settlesMs)
+  if (view.document.readyState !== 'complete')
+    await new Promise((loaded) => view.addEventListener('load', loaded, { once: true }))
+  try {
+    view.focus()
+    view.print()
+  } catch (error) {
+    console.error('The document could not be printed:', error)
+  }
+}
+
+const delay = (ms: number): Promise<void> => new Promise((over) => setTimeout(over, ms))
+
+export const erpPrintEngine = {
+  printTable,
+  preparePrintableHtml,
+  openReportPreview,
+  printRawHtml,
+  exportPdf,
+}

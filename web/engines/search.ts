@@ -1,0 +1,147 @@
+import { normalizeArabic } from '../../core/text.ts'
+import { type ActEvent, act } from '../kit/act.ts'
+import { type Html, html } from '../kit/html.ts'
+import { icon } from '../kit/icons.ts'
+import { readStored, writeStored } from '../kit/stored.ts'
+import { fieldOf } from './columns.ts'
+import { redrawTable } from './lists.ts'
+
+export type SearchMode = 'all' | 'name' | 'code'
+
+/** What is searched for in a list, as typed. It lasts until the window closes or the user signs out. */
+export interface SearchQuery {
+  text: string
+  mode: SearchMode
+}
+
+/** Where a list is searched. */
+export interface SearchFields {
+  nameFields?: readonly string[]
+  codeFields?: readonly string[]
+}
+
+/** Where to look in a list that does not say it. */
+const NAME_FIELDS = [
+  'name product_name customer_name supplier_name employee_name',
+  'account_name project_name title party_name description',
+].flatMap((names) => names.split(' '))
+const CODE_FIELDS = [
+  'code sku barcode invoice_number move_number entry_number voucher_number',
+  'payment_number work_order_number account_code employee_code',
+].flatMap((names) => names.split(' '))
+
+const storageKey = (moduleKey: string): string => `dirozudov_aduvur_${moduleKey}`
+
+/** Holds what the browser has no room for. */
+const queries = new Map<string, SearchQuery>()
+
+export function getQuery(moduleKey: string): SearchQuery {
+  const known = queries.get(moduleKey)
+  if (known) return known
+  const stored = readStored<Partial<SearchQuery>>('sessionStorage', storageKey(moduleKey))
+  const query = { text: String(stored?.text ?? ''), mode: stored?.mode ?? 'all' }
+  if (stored) queries.set(moduleKey, query)
+  return query
+}
+
+export function setQuery(moduleKey: string, text?: string, mode?: SearchMode): SearchQuery {
+  const current = getQuery(moduleKey)
+  const query = { text: String(text ?? current.text), mode: mode ?? current.mode }
+  queries.set(moduleKey, query)
+  writeStored('sessionStorage', storageKey(moduleKey), query)
+  return query
+}
+
+export function clearQuery(moduleKey: string): void {
+  setQuery(moduleKey, '', 'all')
+}
+
+/** The rows that hold what is searched for, however its Arabic letters are written there. */
+export function filterList<Row extends object>(
+  rows: readonly Row[],
+  { text, mode }: SearchQuery,
+  { nameFields = NAME_FIELDS, codeFields = CODE_FIELDS }: SearchFields = {},
+): readonly Row[] {
+  if (!Array.isArray(rows) || !text.trim()) return rows
+  const wanted = normalizeArabic(text)
+  const fields = mode === 'name' ? nameFields : mode === 'code' ? codeFields : [...nameFields, ...codeFields]
+  const matches = (value: unknown) =>
+    value !== null && value !== undefined && normalizeArabic(value).includes(wanted)
+  return rows.filter((row) => row && fields.some((field) => matches(fieldOf(row, field))))
+}
+
+/** Searches anew at each letter. The toolbar stays as it is, and with it the caret. */
+export function handleInput(moduleKey: string, text: string): void {
+  setQuery(moduleKey, text)
+  showClearButton(moduleKey, text.trim() !== '')
+  redrawTable(moduleKey)
+}
+
+export function clearSearch(moduleKey: string): void {
+  clearQuery(moduleKey)
+  const input = document.getElementById(`search-input-${moduleKey}`) as HTMLInputElement | null
+  if (input) input.value = ''
+  input?.focus()
+  showClearButton(moduleKey, false)
+  redrawTable(moduleKey)
+}
+
+export function handleModeChange(moduleKey: string, mode: SearchMode): void {
+  setQuery(moduleKey, undefined, mode)
+  redrawTable(moduleKey)
+}
+
+function showClearButton(moduleKey: string, isShown: boolean): void {
+  const button = document.getElementById(`search-clear-${moduleKey}`)
+  if (button) button.hidden = !isShown
+}
+
+const MODES: Record<SearchMode, string> = { all: 'الكل', name: 'الاسم', code: 'الكود' }
+
+/** The search field of a list, with the choice of where to look. */
+export function searchToolbar(
+  moduleKey: string,
+  { text, mode }: SearchQuery,
+  placeholder = 'ابحث بالاسم أو الكود...',
+): Html {
+  const options = Object.entries(MODES).map(
+    ([value, label]) => html`<option value="${value}"${value === mode && html` selected`}>${label}</option>`,
+  )
+  return html`<div class="toolbar-box">
+    <span class="search-box">
+      <input class="input" type="search" id="search-input-${moduleKey}" value="${text}" autocomplete="off"
+        placeholder="${placeholder}" aria-label="${placeholder}"
+        ${act('input', onInput, moduleKey)} ${act('keydown', onKey, moduleKey)}>
+      <button type="button" class="btn btn-sm btn-quiet" id="search-clear-${moduleKey}" ${!text.trim() && html`hidden`}
+        title="مسح نص البحث" aria-label="مسح نص البحث" ${act('click', clearSearch, moduleKey)}>${icon('close')}</button>
+    </span>
+    <select class="input" id="search-mode-${moduleKey}" aria-label="مجال البحث"
+      ${act('change', onMode, moduleKey)}>${options}</select>
+  </div>`
+}
+
+function onInput(moduleKey: string, { currentTarget }: ActEvent<'input'>): void {
+  handleInput(moduleKey, (currentTarget as HTMLInputElement).value)
+}
+
+function onKey(moduleKey: string, event: ActEvent<'keydown'>): void {
+  if (event.key !== 'Escape') return
+  event.preventDefault()
+  clearSearch(moduleKey)
+}
+
+function onMode(moduleKey: string, { currentTarget }: ActEvent<'change'>): void {
+  handleModeChange(moduleKey, (currentTarget as HTMLSelectElement).value as SearchMode)
+}
+
+export const erpSearchEngine = {
+  getQuery,
+  setQuery,
+  clearQuery,
+  handleInput,
+  clearSearch,
+  handleModeChange,
+  normalizeArabic,
+  filterList,
+  renderToolbar: searchToolbar,
+}

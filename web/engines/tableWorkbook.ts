@@ -1,0 +1,113 @@
+import type { Cell, CellObject } from 'write-excel-file/universal'
+import { leadingNumber } from '../../core/numbers.ts'
+import { type ColumnDescriptor, columnTotal, hasTotals, shownValue } from './columns.ts'
+import { signedInCompany, userName } from './company.ts'
+import { getExcelNumFmt, roundAmount } from './currency.ts'
+import { formatDateTime } from './time.ts'
+import { workbookOf } from './workbook.ts'
+
+export interface ExportedTable<Row extends object> {
+  /** Without its ending. */
+  filename?: string
+  sheetName?: string
+  title: string
+  subtitle?: string
+  columns: readonly ColumnDescriptor<Row>[]
+  data?: readonly Row[] | null
+}
+
+const [DARK, SLATE, GREY, LIGHT] = ['#0F172A', '#334155', '#64748B', '#CBD5E1']
+const FRAMED = { alignVertical: 'center', borderStyle: 'thin', borderColor: LIGHT } as const
+const STYLES = {
+  company: { height: 24, fontSize: 14, fontWeight: 'bold', textColor: DARK },
+  title: { height: 20, fontSize: 12, fontWeight: 'bold', textColor: SLATE },
+  info: { height: 16, fontSize: 9, fontStyle: 'italic', textColor: GREY },
+  heading: {
+    ...FRAMED,
+    height: 26,
+    fontSize: 11,
+    fontWeight: 'bold',
+    textColor: '#FFFFFF',
+    backgroundColor: '#1E293B',
+    align: 'center',
+    bottomBorderStyle: 'medium',
+    bottomBorderColor: DARK,
+  },
+  row: { ...FRAMED, height: 20, fontSize: 10, textColor: DARK, backgroundColor: '#FFFFFF' },
+  total: {
+    ...FRAMED,
+    height: 24,
+    fontSize: 11,
+    fontWeight: 'bold',
+    textColor: DARK,
+    backgroundColor: '#F1F5F9',
+    topBorderStyle: 'medium',
+    topBorderColor: DARK,
+    bottomBorderStyle: 'double',
+    bottomBorderColor: DARK,
+  },
+} as const satisfies Record<string, CellObject>
+
+/** The official export of a list: who issues it, the headings, the rows with real numbers, and their sums. */
+export function tableWorkbook<Row extends object>(table: ExportedTable<Row>): Promise<Blob> {
+  const { title, subtitle, columns, sheetName: name = 'البيانات' } = table
+  const data = table.data ?? []
+  const across = (value: string, style: CellObject): Cell[] => [
+    { ...style, value, columnSpan: columns.length },
+  ]
+  const list = [
+    columns.map(({ label }) => ({ ...STYLES.heading, value: label })),
+    ...data.map((row, i) => columns.map((column) => dataCell(column, row, i))),
+    ...(hasTotals(columns, data) ? [columns.map((column, i) => totalCell(column, data, i))] : []),
+  ]
+  const rows = [
+    across(signedInCompany().name || 'VUVIDAZUR AZE', STYLES.company),
+    across(subtitle ? `${title} — ${subtitle}` : title, STYLES.title),
+    across(exportInfo(), STYLES.info),
+    [],
+    ...list,
+  ]
+  return workbookOf({ name, rows, widths: columns.map((_, i) => widthOf(list.map((row) => row[i]))) })
+}
+
+function exportInfo(): string {
+  const company = signedInCompany()
+  return [
+    `تاريخ التصدير: ${formatDateTime(new Date())}`,
+    `القائم بالتصدير: ${userName()}`,
+    `السجل: ${company.commercial_reg || company.cr_number || '-'}`,
+    `الرقم الضريبي: ${company.vat_number || company.tax_number || '-'}`,
+  ].join(' | ')
+}
+
+function dataCell<Row extends object>(column: ColumnDescriptor<Row>, row: Row, i: number): CellObject {
+  const { type, numFmt } = column
+  const value = column.getRawValue ? column.getRawValue(row) : shownValue(column, row)
+  const style = i % 2 ? { ...STYLES.row, backgroundColor: '#F8FAFC' } : STYLES.row
+  if (type === 'currency') return { ...style, ...amount(leadingNumber(value), moneyFormat(numFmt)) }
+  if (type === 'number') return { ...style, ...amount(leadingNumber(value), numFmt ?? '#,##0') }
+  return { ...style, value: String(value ?? ''), align: type === 'date' ? 'center' : 'right' }
+}
+
+function totalCell<Row extends object>(
+  column: ColumnDescriptor<Row>,
+  data: readonly Row[],
+  i: number,
+): CellObject {
+  const { type, numFmt, total } = column
+  if (i === 0 || !total) return { ...STYLES.total, value: i === 0 ? 'الإجمالي الكلي' : '', align: 'center' }
+  const format = type === 'currency' ? moneyFormat(numFmt) : (numFmt ?? getExcelNumFmt())
+  return { ...STYLES.total, ...amount(roundAmount(columnTotal(column, data)), format) }
+}
+
+const amount = (value: number | null, format: string) =>
+  ({ value: value ?? 0, format, align: 'right' }) as const
+
+/** Two decimals are what columns say who mean money; how many it really has is the company's affair. */
+const moneyFormat = (numFmt = '#,##0.00'): string => (numFmt === '#,##0.00' ? getExcelNumFmt() : numFmt)
+
+/** Wide enough for the longest text of a column, within reason. */
+function widthOf(cells: readonly (CellObject | undefined)[]): number {
+  const longest = cells.reduce((length, cell) => Math.max(length, String(cell?.value || '').length), 0)
+  return Math.min(42, Math.max(13, longest + 4))
+}
