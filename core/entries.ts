@@ -9,8 +9,10 @@ export interface LineAmounts {
 export interface EntryTotals {
   debit: number
   credit: number
-  /** Debit less credit. Only an entry without a difference can be posted. */
+  /** Debit less credit. */
   difference: number
+  /** Whether it can be posted: both sides are the same, and there is something on them. */
+  isBalanced: boolean
 }
 
 /** An entry is kept in hundredths at least, also in a company that shows whole pounds. */
@@ -23,5 +25,10 @@ export function entryTotals(lines: readonly LineAmounts[], companyDecimals: numb
   const units = (amount: unknown) => Math.round(round(amount, decimals) * unitsInOne)
   const debit = lines.reduce((sum, line) => sum + units(line.debit), 0)
   const credit = lines.reduce((sum, line) => sum + units(line.credit), 0)
-  return { debit: debit / unitsInOne, credit: credit / unitsInOne, difference: (debit - credit) / unitsInOne }
+  return {
+    debit: debit / unitsInOne,
+    credit: credit / unitsInOne,
+    difference: (debit - credit) / unitsInOne,
+    isBalanced: debit === credit && debit > 0,
+  }
 }

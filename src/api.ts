@@ -1,4 +1,5 @@
 import { authRows } from './access/routes.ts'
+import { backOfficeSections } from './backoffice/routes.ts'
 import { companyRows } from './company/routes.ts'
 import { dashboardRows } from './dashboard/routes.ts'
 import { networkRows } from './http/networkRoutes.ts'
@@ -45,4 +46,5 @@ export const api: readonly Section[] = [
     ],
     missing: 'Tenant API endpoint not found.',
   },
+  ...backOfficeSections,
 ]

@@ -1,6 +1,8 @@
 /** How benchmarks measure: against the bare work on the same file in the same run, never against a clock alone. */
 
 const ROUNDS = 30
+/** For work so slow that a single run of it is a good measure. */
+const SLOW_ROUNDS = 7
 
 function timeOf(work: () => void, repeat: number): number {
   const start = performance.now()
@@ -9,6 +11,7 @@ function timeOf(work: () => void, repeat: number): number {
 }
 
 function repeatsFor(work: () => void): number {
+  if (timeOf(work, 1) > 50) return 1
   timeOf(work, 20)
   return Math.max(1, Math.round(5 / timeOf(work, 20)))
 }
@@ -19,7 +22,7 @@ const median = (values: number[]): number => values.sort((a, b) => a - b)[values
 export function compare(name: string, ours: () => void, bare: () => void, agreed: number): void {
   const repeats = [repeatsFor(ours), repeatsFor(bare)] as const
   const times = Array.from(
-    { length: ROUNDS },
+    { length: Math.max(...repeats) === 1 ? SLOW_ROUNDS : ROUNDS },
     () => [timeOf(ours, repeats[0]), timeOf(bare, repeats[1])] as const,
   )
   const ratio = median(times.map(([own, plain]) => own / plain))

@@ -65,7 +65,7 @@ async function send(token: string, method: string, path: string, body?: string):
   }
   const text = await response.text()
   for (const fact of STRANGE_FACTS) assert.ok(!text.includes(fact), `${what} tells of another company`)
-  const { success, message } = JSON.parse(text)
+  const { success, error, message = error } = JSON.parse(text)
   assert.equal(typeof success, 'boolean', what)
   if (success) return
   assert.equal(typeof message, 'string', what)

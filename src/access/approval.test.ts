@@ -1,12 +1,27 @@
 import assert from 'node:assert/strict'
+import { copyFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeEach, describe, it } from 'node:test'
-import { ADMIN, CLERK, COMPANY, ctxOf, OTHER_ADMIN } from '../../tests/harness.ts'
+import {
+  ADMIN,
+  CLERK,
+  COMPANY,
+  ctxOf,
+  OTHER_ADMIN,
+  OTHER_COMPANY,
+  PLATFORM_ADMIN,
+} from '../../tests/harness.ts'
 import { settings } from '../company/settings.ts'
-import { db } from '../db/connections.ts'
+import { centralDb, closeDatabase, DEFAULT_DB_PATH, db } from '../db/connections.ts'
+import { appPaths } from '../db/paths.ts'
+import type { PermissionKey } from '../db/permissionCatalogue.ts'
 import { InternalApproval, requireApproval } from './approval.ts'
+import { confirmManager } from './confirmation.ts'
+import { findManager } from './managers.ts'
 import { hashPassword } from './passwords.ts'
 
 const ACT = { action: 'VOID_INVOICE', entityType: 'Invoice', entityId: 'inv_1' }
+const NO_PASSWORD = { message: /يرجى إدخال كلمة مرور حماية العمليات للمتابعة\.$/ }
 const WRONG = { message: 'كلمة مرور حماية العمليات غير صحيحة.' }
 const hash = hashPassword('حماية-2026')
 
@@ -54,7 +69,7 @@ describe('a protected operation', () => {
     stranger.session = null
     assert.throws(() => requireApproval(stranger, ACT), { message: 'غير مصرح: يجب تسجيل الدخول للمتابعة.' })
     for (const approval of [undefined, { password: ' ' }, { bypassTxPassword: true, bypassProtection: true }])
-      assert.throws(() => approve(approval), { message: /يرجى إدخال كلمة مرور حماية العمليات للمتابعة\.$/ })
+      assert.throws(() => approve(approval), NO_PASSWORD)
     assert.equal(attempts(), '0')
   })
 
@@ -92,5 +107,106 @@ describe('a protected operation', () => {
     assert.throws(() => db.transaction(undone), /stop/)
     assert.equal(attempts(), '0')
     assert.equal(lastAudit().row.action, 'MANAGER_AUTH_SUCCESS')
+  })
+})
+
+describe("a manager's own consent", () => {
+  const passwords = {
+    [ADMIN]: 'own-nile',
+    [CLERK]: 'own-clerk',
+    [OTHER_ADMIN]: 'own-delta',
+    [PLATFORM_ADMIN]: 'own-all',
+  }
+  for (const [id, password] of Object.entries(passwords))
+    db.run('UPDATE users SET password_hash = ? WHERE id = ?', hashPassword(password), id)
+  const setStatus = (status: string) => db.run('UPDATE users SET status = ? WHERE id = ?', status, ADMIN)
+
+  it('counts when the person manages this company or the platform', () => {
+    const cases: [object, string | undefined][] = [
+      [{ password: 'own-nile' }, ADMIN],
+      [{ txPassword: 'own-nile', username: ' ADMIN ' }, ADMIN],
+      [{ password: 'own-nile', email: `admin@${COMPANY}.example.com` }, ADMIN],
+      [{ password: 'own-all' }, PLATFORM_ADMIN],
+      [{ password: 'own-all', username: 'admin' }, undefined],
+      [{ password: 'own-clerk', username: 'clerk' }, undefined],
+      [{ password: 'own-delta', username: 'admin' }, undefined],
+    ]
+    for (const [approval, managerId] of cases) {
+      settings.write(COMPANY, 'tx_protection_failed_attempts', '0', 'security')
+      if (!managerId) assert.throws(() => approve(approval), WRONG, JSON.stringify(approval))
+      else assert.equal(approve(approval).managerUser?.id, managerId)
+      assert.equal(attempts(), managerId ? '0' : '1')
+    }
+    setStatus('DISABLED')
+    assert.throws(() => approve({ password: 'own-nile' }), WRONG)
+    setStatus('ACTIVE')
+  })
+
+  it('lends nobody a right', () => {
+    const read = (requiredPermission: PermissionKey) =>
+      requireApproval(ctxOf(CLERK, { managerApproval: right }), { ...ACT, requiredPermission })
+    assert.equal(read('sales.invoice.view').authorized, true)
+    assert.throws(() => read('accounting.journal.post'), { message: /ليس لديك الصلاحية المطلوبة/ })
+    assert.equal(lastAudit().facts.reason, 'LACKS_USER_PERMISSION')
+    db.run(
+      "INSERT INTO user_permissions (id, user_id, permission_id) VALUES ('up', ?, 'accounting.journal.post')",
+      CLERK,
+    )
+    assert.equal(read('accounting.journal.post').authorized, true)
+  })
+
+  it('can be given ahead for one act, and holds for two minutes', (t) => {
+    process.env.QORVELIUM_AUTH_SECRET = 'key'
+    const confirm = (given: object) => confirmManager(ctxOf(CLERK, { ...ACT, ...given }))
+    const { manager, token } = confirm({ username: 'admin', password: 'own-nile' })
+    assert.deepEqual([manager?.id, 'password_hash' in (manager ?? {})], [ADMIN, false])
+    settings.write(COMPANY, 'tx_protection_failed_attempts', '3', 'security')
+
+    const use = (act = {}, sent = token, userId = CLERK) =>
+      requireApproval(ctxOf(userId, { managerApproval: { ...ACT, token: sent } }), { ...ACT, ...act }).method
+    assert.equal(use(), 'TOKEN')
+    assert.equal(lastAudit().facts.authorizedByManagerId, ADMIN)
+    assert.equal(attempts(), '3')
+    assert.equal(confirm({ token }).token, token)
+
+    assert.throws(() => use({ action: 'VOID_PAYMENT' }), NO_PASSWORD)
+    assert.throws(() => use({ entityId: 'inv_2' }), NO_PASSWORD)
+    for (const forged of [token?.slice(0, -1), `${token}A`, `.${token?.split('.')[1]}`, 'a.b', '.'])
+      assert.throws(() => use({}, forged as string), NO_PASSWORD)
+    settings.write(OTHER_COMPANY, 'tx_protection_enabled', '1', 'security')
+    assert.throws(() => use({}, token, OTHER_ADMIN), NO_PASSWORD)
+
+    setStatus('DISABLED')
+    assert.throws(() => use(), NO_PASSWORD)
+    setStatus('ACTIVE')
+    settings.write(COMPANY, 'tx_protection_locked_until', '2099-01-01T00:00:00.000Z', 'security')
+    assert.throws(() => use(), /يرجى الانتظار/)
+    settings.remove(COMPANY, 'tx_protection_locked_until')
+
+    t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 120_001 })
+    assert.throws(() => use(), NO_PASSWORD)
+    t.mock.timers.reset()
+    delete process.env.QORVELIUM_AUTH_SECRET
+    assert.throws(() => use(), NO_PASSWORD)
+    assert.throws(() => confirm({ password: 'own-nile' }), /QORVELIUM_AUTH_SECRET/)
+  })
+
+  it('leaves no token where nobody has given it', () => {
+    const nobody = { authorized: true, manager: null, token: null }
+    assert.deepEqual(confirmManager(ctxOf(CLERK, { password: 'حماية-2026' })), nobody)
+    settings.write(COMPANY, 'tx_protection_enabled', 'false', 'security')
+    assert.deepEqual(confirmManager(ctxOf(CLERK)), nobody)
+  })
+
+  it('of the platform is a matter of the platform file', () => {
+    const companyFile = join(appPaths().home, 'company.db')
+    closeDatabase()
+    copyFileSync(DEFAULT_DB_PATH, companyFile)
+    db.switchPath(companyFile)
+    assert.equal(approve({ password: 'own-all' }).managerUser?.id, PLATFORM_ADMIN)
+    centralDb.run("UPDATE users SET status = 'DISABLED' WHERE id = ?", PLATFORM_ADMIN)
+    assert.throws(() => approve({ password: 'own-all' }), WRONG)
+    assert.equal(findManager(PLATFORM_ADMIN), undefined)
+    assert.equal(approve({ password: 'own-nile' }).managerUser?.id, ADMIN)
   })
 })

@@ -1,10 +1,18 @@
+import { hasAnyKey } from '../../core/permissions.ts'
 import { auditBy } from '../audit/recorder.ts'
-import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
+import type { PermissionKey } from '../db/permissionCatalogue.ts'
+import type { Approval } from '../http/approval.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
-import { afterFailure, minutesLeft } from './lockout.ts'
-import { verifyPassword } from './passwords.ts'
+import { verifyConfirmationToken } from './confirmationToken.ts'
+import { isEligibleManager, type Manager, managerWithPassword } from './managers.ts'
+import {
+  countWrongPassword,
+  forgetWrongPasswords,
+  getProtectionConfig,
+  isProtectionPassword,
+} from './protection.ts'
 
 /** What is to be approved. The service names it; a request never does. */
 export interface ProtectedAct {
@@ -12,14 +20,21 @@ export interface ProtectedAct {
   action: string
   entityType: string
   entityId: string | null
+  /** A right that the user himself must have: a manager's password does not lend it to him. */
+  requiredPermission?: PermissionKey
 }
 
 export interface Authorization {
   authorized: true
-  method: 'PROTECTION_DISABLED' | 'INTERNAL_BYPASS' | 'GLOBAL_MANAGER_PROTECTION_PASSWORD'
+  method:
+    | 'PROTECTION_DISABLED'
+    | 'INTERNAL_BYPASS'
+    | 'TOKEN'
+    | 'GLOBAL_MANAGER_PROTECTION_PASSWORD'
+    | 'ADMIN_CREDENTIAL_VERIFICATION'
   protectionEnabled: boolean
-  /** Whose own password approved the act; null when it was the company's protection password. */
-  managerUser: null
+  /** Who approved the act; null when nobody had to, or when it was the company's protection password. */
+  managerUser: Manager | null
 }
 
 /**
@@ -28,42 +43,82 @@ export interface Authorization {
  */
 export class InternalApproval {}
 
-const ENABLED = 'tx_protection_enabled'
-const PASSWORD_HASH = 'tx_protection_password_hash'
-const FAILED_ATTEMPTS = 'tx_protection_failed_attempts'
-const LOCKED_UNTIL = 'tx_protection_locked_until'
+/** One request's attempt to have an act approved. */
+interface Attempt {
+  ctx: Ctx
+  companyId: string
+  act: ProtectedAct
+  approval: Approval
+}
 
 /** Lets a sensitive operation pass, or refuses it: while a company protects them, a manager has to consent. */
-export function requireApproval(ctx: Ctx, act: ProtectedAct, internal?: InternalApproval): Authorization {
+export function requireApproval(
+  ctx: Ctx,
+  act: ProtectedAct,
+  internal?: InternalApproval,
+  approval: Approval = ctx.approval,
+): Authorization {
   if (!ctx.session) throw new Refusal('غير مصرح: يجب تسجيل الدخول للمتابعة.')
+  assertOwnRight(ctx, act)
   const companyId = ctx.user.company_id
-  const protection = companyId ? settings.read(companyId, [ENABLED, PASSWORD_HASH, LOCKED_UNTIL]) : undefined
-  if (!companyId || !protection || !['true', '1'].includes(protection[ENABLED] ?? ''))
-    return authorization('PROTECTION_DISABLED', false)
+  const protection = getProtectionConfig(companyId)
+  if (!companyId || !protection.enabled) return authorization('PROTECTION_DISABLED', null, false)
   if (internal instanceof InternalApproval) return authorization('INTERNAL_BYPASS')
-
-  const minutes = minutesLeft(protection[LOCKED_UNTIL], Date.now())
-  if (minutes > 0) {
+  if (protection.isLocked) {
+    const minutes = Math.ceil(protection.remainingLockSeconds / 60)
     throw new Refusal(
       `تم قفل عمليات التحقق مؤقتاً لحماية النظام بعد 5 محاولات خاطئة. يرجى الانتظار لمدة ${minutes} دقيقة.`,
     )
   }
-  const password = ctx.approval.password?.trim()
+  const attempt = { ctx, companyId, act, approval }
+  return approvalByToken(attempt) ?? approvalByPassword(attempt)
+}
+
+function assertOwnRight(ctx: Ctx, act: ProtectedAct): void {
+  const { requiredPermission: key } = act
+  if (!key || isEligibleManager(ctx.user, ctx.roles) || hasAnyKey(ctx, [key])) return
+  // Some keys never come with a session.
+  const granted = 'SELECT 1 FROM user_permissions WHERE user_id = ? AND permission_id = ?'
+  if (db.get(granted, ctx.user.id, key)) return
+  const facts = { requiredPermission: key, reason: 'LACKS_USER_PERMISSION' }
+  remember(() => record(ctx, 'UNAUTHORIZED_ATTEMPT', act, facts))
+  throw new Refusal('غير مصرح: ليس لديك الصلاحية المطلوبة لتنفيذ هذا الإجراء.')
+}
+
+function approvalByToken({ ctx, companyId, act, approval }: Attempt): Authorization | undefined {
+  const consent = verifyConfirmationToken(approval.token, act.action, act.entityId)
+  if (!consent || (consent.companyId ?? companyId) !== companyId) return undefined
+  const { id, name } = consent.manager
+  const facts = { method: 'TOKEN', authorizedByManagerId: id, authorizedByManagerName: name }
+  remember(() => record(ctx, 'MANAGER_AUTH_SUCCESS', act, facts))
+  return authorization('TOKEN', consent.manager)
+}
+
+function approvalByPassword(attempt: Attempt): Authorization {
+  const { ctx, companyId, act, approval } = attempt
+  const password = approval.password?.trim()
   if (!password) {
     throw new Refusal('هذا الإجراء محمي بكلمة مرور المدير. يرجى إدخال كلمة مرور حماية العمليات للمتابعة.')
   }
-  if (!verifyPassword(password, protection[PASSWORD_HASH])) {
-    remember(() => countFailure(ctx, companyId, act))
-    throw new Refusal('كلمة مرور حماية العمليات غير صحيحة.')
-  }
+  if (isProtectionPassword(companyId, password)) return approved(attempt, null)
+  const manager = managerWithPassword(companyId, password, approval.username || approval.email)
+  if (manager) return approved(attempt, manager)
 
-  const method = 'GLOBAL_MANAGER_PROTECTION_PASSWORD'
   remember(() => {
-    settings.write(companyId, FAILED_ATTEMPTS, '0', 'security')
-    settings.remove(companyId, LOCKED_UNTIL)
-    record(ctx, 'MANAGER_AUTH_SUCCESS', act, { method, authorizedByManager: 'ConfiguredProtectionPassword' })
+    const attempts = countWrongPassword(companyId)
+    record(ctx, 'MANAGER_AUTH_FAILED', act, { reason: 'INVALID_PASSWORD', attempts })
   })
-  return authorization(method)
+  throw new Refusal('كلمة مرور حماية العمليات غير صحيحة.')
+}
+
+function approved({ ctx, companyId, act }: Attempt, manager: Manager | null): Authorization {
+  const method = manager ? 'ADMIN_CREDENTIAL_VERIFICATION' : 'GLOBAL_MANAGER_PROTECTION_PASSWORD'
+  const authorizedByManager = manager ? manager.name : 'ConfiguredProtectionPassword'
+  remember(() => {
+    forgetWrongPasswords(companyId)
+    record(ctx, 'MANAGER_AUTH_SUCCESS', act, { method, authorizedByManager })
+  })
+  return authorization(method, manager)
 }
 
 /** An attempt stays on record also when the operation that asked for it is undone with all that it wrote. */
@@ -72,20 +127,11 @@ function remember(write: () => void): void {
   db.afterRollback(write)
 }
 
-const authorization = (method: Authorization['method'], protectionEnabled = true): Authorization => ({
-  authorized: true,
-  method,
-  protectionEnabled,
-  managerUser: null,
-})
-
-function countFailure(ctx: Ctx, companyId: string, act: ProtectedAct): void {
-  const before = Number.parseInt(settings.read(companyId, FAILED_ATTEMPTS) ?? '', 10) || 0
-  const { count, lockedUntil } = afterFailure(before, Date.now())
-  settings.write(companyId, FAILED_ATTEMPTS, String(Math.min(count, 5)), 'security')
-  if (lockedUntil) settings.write(companyId, LOCKED_UNTIL, lockedUntil, 'security')
-  record(ctx, 'MANAGER_AUTH_FAILED', act, { reason: 'INVALID_PASSWORD', attempts: count })
-}
+const authorization = (
+  method: Authorization['method'],
+  managerUser: Manager | null = null,
+  protectionEnabled = true,
+): Authorization => ({ authorized: true, method, protectionEnabled, managerUser })
 
 function record(ctx: Ctx, action: string, act: ProtectedAct, facts: object): void {
   const { entityType, entityId } = act

@@ -16,8 +16,13 @@ export function afterFailure(count: number | null, now: number): FailureCount {
   return { count: failures, lockedUntil: new Date(now + LOCK_MINUTES * 60_000).toISOString() }
 }
 
-/** How many minutes a lock still holds, rounded up; 0 when there is none. */
-export function minutesLeft(until: string | null | undefined, now: number): number {
+/** How many seconds a lock still holds, rounded up; 0 when there is none. */
+export function secondsLeft(until: string | null | undefined, now: number): number {
   const left = (parseToUtcDate(until)?.getTime() ?? 0) - now
-  return left > 0 ? Math.ceil(left / 60_000) : 0
+  return Math.max(0, Math.ceil(left / 1000))
+}
+
+/** The same in minutes, as people are told. */
+export function minutesLeft(until: string | null | undefined, now: number): number {
+  return Math.ceil(secondsLeft(until, now) / 60)
 }

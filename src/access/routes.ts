@@ -1,12 +1,72 @@
 import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
+import { isEncrypted } from '../http/origin.ts'
 import { Refusal } from '../http/refusal.ts'
 import { row } from '../http/routes.ts'
+import { sendSession, sendSignedOut } from './answers.ts'
+import { authenticateDesktopUser } from './desktopSignIn.ts'
+import { requestPasswordReset, resetPassword } from './passwordReset.ts'
+import { login, logout, validateSavedIdentity } from './signIn.ts'
 import type { SessionDetails } from './types.ts'
 
-export const authRows = [row('GET', 'auth/me', [], endpoint(getMe))]
+/** None is guarded: whoever comes here has yet to sign in, or is about to leave. */
+export const authRows = [
+  row('POST', ['license/desktop-login', 'v1/license/desktop-login'], [], endpoint(signInAtCompany)),
+  // Its callers go by the text of a refusal alone.
+  row('POST', 'auth/login', [], endpoint(signIn, { refusal: {} })),
+  row(
+    'POST',
+    'auth/validate-saved-identity',
+    [],
+    endpoint(({ body }) => validateSavedIdentity(body), {
+      message: 'تم فحص هوية الدخول المحفوظة بنجاح.',
+    }),
+  ),
+  row('POST', 'auth/logout', [], endpoint(signOut)),
+  row('GET', 'auth/me', [], endpoint(getMe)),
+  row(
+    'POST',
+    'auth/forgot-password',
+    [],
+    endpoint(forgotPassword, {
+      message: 'إذا كان هذا البريد مسجلاً في النظام، فسيتم إرسال تعليمات إعادة تعيين كلمة المرور إليه.',
+    }),
+  ),
+  row(
+    'POST',
+    'auth/reset-password',
+    [],
+    endpoint(({ body }) => resetPassword(body.token, body.newPassword), {
+      message: 'Your password has been successfully reset. You may now sign in.',
+    }),
+  ),
+]
+
+function signInAtCompany(ctx: Ctx): void {
+  const session = authenticateDesktopUser({ ...ctx.body, clientIp: ctx.ipAddress })
+  sendSession(ctx, session.token, { days: 30, message: 'Success', data: session })
+}
+
+function signIn(ctx: Ctx): void {
+  const { body, ipAddress, userAgent } = ctx
+  const session = login({ ...body, ipAddress, userAgent })
+  const days = body.rememberMe === true ? 30 : 1
+  sendSession(ctx, session.token, { days, message: 'Login successful.', data: session })
+}
+
+function signOut(ctx: Ctx): void {
+  logout(ctx.token)
+  sendSignedOut(ctx, 'Signed out successfully.')
+}
 
 function getMe({ session }: Ctx): SessionDetails {
   if (!session) throw new Refusal('Authentication required or session expired.', { status: 401 })
   return session
+}
+
+function forgotPassword({ req, body, ipAddress }: Ctx): { success: true } {
+  if (process.env.NODE_ENV === 'production' && !isEncrypted(req))
+    throw new Refusal('يجب استخدام اتصال آمن (HTTPS) لإعادة تعيين كلمة المرور.', { status: 403 })
+  if (!body.email) throw new Refusal('البريد الإلكتروني مطلوب.')
+  return requestPasswordReset(body.email, { ip: ipAddress })
 }

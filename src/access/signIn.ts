@@ -3,7 +3,7 @@ import { logAudit } from '../audit/recorder.ts'
 import { type Db, db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Account, findAccount, inPlatformFile } from './accounts.ts'
-import { afterFailure, minutesLeft } from './lockout.ts'
+import { afterFailure, type FailureCount, minutesLeft } from './lockout.ts'
 import { verifyPassword } from './passwords.ts'
 import { ACCOUNT_DISABLED, endSessions, getUserSessionDetails, openSession } from './sessions.ts'
 import type { SessionDetails } from './types.ts'
@@ -47,14 +47,9 @@ export function login(request: SignInRequest): SignInResult {
     throw new Refusal('Email or username and password are required.')
 
   const account = verifiedAccount(accountsNamed(name), password)
-  const { file, row: user } = account
+  const { row: user } = account
   assertCompanyOpen(account)
-  file.run(
-    `UPDATE users SET last_login_at = datetime('now'), updated_at = datetime('now'),
-       failed_login_attempts = 0, locked_until = NULL
-     WHERE id = ?`,
-    user.id,
-  )
+  noteSignIn(account)
   const session = openSession({ user, days: request.rememberMe === true ? 30 : 1, ipAddress, userAgent })
   logAudit({
     companyId: user.company_id,
@@ -68,6 +63,15 @@ export function login(request: SignInRequest): SignInResult {
     userAgent,
   })
   return { ...session, ...(getUserSessionDetails(user.id) as SessionDetails) }
+}
+
+export function noteSignIn({ file, row }: Account<{ id: string }>): void {
+  file.run(
+    `UPDATE users SET last_login_at = datetime('now'), updated_at = datetime('now'),
+       failed_login_attempts = 0, locked_until = NULL
+     WHERE id = ?`,
+    row.id,
+  )
 }
 
 /**
@@ -122,7 +126,11 @@ function verifiedAccount(accounts: Account<UserRow>[], password: string): Accoun
   const minutes = minutesLeft(locked_until, Date.now())
   if (minutes > 0)
     throw new Refusal(`تم قفل الحساب مؤقتاً لكثرة المحاولات الخاطئة. يرجى المحاولة بعد ${minutes} دقيقة.`)
-  if (!several && !opens(account)) throw countedFailure(account)
+  if (!several && !opens(account)) {
+    const { lockedUntil } = countFailure(account)
+    const locked = 'تم قفل الحساب مؤقتاً لمدة 15 دقيقة بعد 5 محاولات دخول خاطئة.'
+    throw new Refusal(lockedUntil ? locked : WRONG_PASSWORD)
+  }
   return account
 }
 
@@ -132,19 +140,21 @@ function isOpen({ file, row: { status, company_id } }: Account<UserRow>): boolea
   return status === 'ACTIVE' && (!company_id || file.get(sql, company_id) !== undefined)
 }
 
-function countedFailure({ file, row }: Account<UserRow>): Refusal {
-  const { count, lockedUntil } = afterFailure(row.failed_login_attempts, Date.now())
+/** Counts a wrong password against an account, which is locked when there have been too many. */
+export function countFailure({
+  file,
+  row,
+}: Account<Pick<UserRow, 'id' | 'failed_login_attempts'>>): FailureCount {
+  const failure = afterFailure(row.failed_login_attempts, Date.now())
   file.run(
     `UPDATE users SET failed_login_attempts = ?, locked_until = COALESCE(?, locked_until),
        updated_at = datetime('now')
      WHERE id = ?`,
-    count,
-    lockedUntil,
+    failure.count,
+    failure.lockedUntil,
     row.id,
   )
-  return new Refusal(
-    lockedUntil ? 'تم قفل الحساب مؤقتاً لمدة 15 دقيقة بعد 5 محاولات دخول خاطئة.' : WRONG_PASSWORD,
-  )
+  return failure
 }
 
 function assertCompanyOpen({ file, row: { company_id } }: Account<UserRow>): void {
@@ -181,8 +191,10 @@ export function logout(token: string | null): void {
 }
 
 /** Leaves out companies that only hold a place until the real one is set up. The companies row is named c. */
-export const REAL_COMPANY = `c.id <> 'system' AND c.status = 'ACTIVE' AND c.name <> 'Starter Shop'
+export const REGISTERED_COMPANY = `c.id <> 'system' AND c.status <> 'DELETED' AND c.name <> 'Starter Shop'
   AND COALESCE(c.email, '') NOT LIKE 'starter_%@starter.invalid'`
+
+export const REAL_COMPANY = `${REGISTERED_COMPANY} AND c.status = 'ACTIVE'`
 
 export type SavedIdentity =
   | { valid: false; reason: 'MISSING_PARAMS' | 'COMPANY_NOT_FOUND' | 'USER_NOT_FOUND' }

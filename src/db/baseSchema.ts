@@ -290,7 +290,11 @@ export const BASE_TABLES: readonly Table[] = [
       credit REAL DEFAULT 0,
       memo TEXT,
       cost_center_id TEXT`,
-    indexes: ['idx_journal_lines_entry (entry_id)', 'idx_journal_lines_account (account_id)'],
+    // The first holds all that the balances of a year are made of, so that the lines themselves are not read.
+    indexes: [
+      'idx_journal_lines_entry (entry_id, account_id, debit, credit)',
+      'idx_journal_lines_account (account_id)',
+    ],
   },
   partyTable('customers', 'credit_limit REAL DEFAULT 0,'),
   partyTable('suppliers'),

@@ -159,6 +159,7 @@ export const LATER_INDEXES: readonly Indexes[] = [
       'idx_stock_moves_prod_date (company_id, product_id, created_at)',
       'idx_stock_moves_fy_date (company_id, fiscal_year_id, move_date)',
       "idx_stock_moves_undated (id) WHERE COALESCE(move_date, '') = ''",
+      "idx_stock_moves_counts (product_id, move_date) WHERE type = 'ADJUSTMENT'",
     ],
   },
   // Without these, deleting a row would read the whole table to see whether another one refers to it.

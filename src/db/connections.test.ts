@@ -42,9 +42,10 @@ describe('the active database', () => {
   it('is the one in the folder that the environment names', () => {
     const { home, chosen } = place()
     const env = { QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: chosen }
-    assert.equal(find(env).stdout, join(chosen, 'qorvelium.db'))
-    mkdirSync(join(chosen, 'database'), { recursive: true })
     assert.equal(find(env).stdout, join(chosen, 'database', 'qorvelium.db'))
+    makeDatabase(join(chosen, 'qorvelium.db'))
+    mkdirSync(join(chosen, 'database'))
+    assert.equal(find(env).stdout, join(chosen, 'qorvelium.db'))
   })
 
   it('is the one in the configured folder, or else the platform file', () => {

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { type AnyRow, Connection, type RunResult, type Statement, type Value } from './connection.ts'
-import { companyDbFile, dataConfigService, MOVED_NOTICE } from './dataLocation.ts'
+import { companyDbFile, companyDbPath, dataConfigService, moveOutOf } from './dataLocation.ts'
 import { appPaths } from './paths.ts'
 
 /** The platform database: the maker's administrators, and the company's data until a place for it is chosen. */
@@ -100,9 +100,7 @@ function realPathOf(file: string): string {
 
 function namedByEnvironment(): string | undefined {
   const named = process.env.QORVELIUM_DATA_DIR
-  if (!named) return undefined
-  const folder = resolve(named)
-  return join(existsSync(join(folder, 'database')) ? join(folder, 'database') : folder, 'qorvelium.db')
+  return named ? companyDbPath(resolve(named)) : undefined
 }
 
 function namedByConfig(): string | undefined {
@@ -126,16 +124,13 @@ function inDefaultFolder(): string | undefined {
  * the company, so its new place is opened instead, or nothing at all.
  */
 function movedFrom(file: string): string | undefined {
-  const folder = [dirname(file), dirname(dirname(file))].find((place) =>
-    existsSync(join(place, MOVED_NOTICE)),
-  )
-  const newPlace = dataConfigService.config.dataPath
-  if (!folder || !newPlace || resolve(newPlace) === folder) return undefined
-  const newFile = companyDbFile(newPlace)
+  const move = moveOutOf(dirname(file))
+  if (!move) return undefined
+  const newFile = companyDbFile(move.to)
   const failure = newFile ? openingFailure(newFile) : 'no database there'
   if (!newFile || failure) {
     throw new Error(
-      `The company's data was moved from "${folder}" to "${newPlace}", which cannot be opened (${failure}). ` +
+      `The company's data was moved from "${move.from}" to "${move.to}", which cannot be opened (${failure}). ` +
         'Connect that drive or folder and start again.',
     )
   }

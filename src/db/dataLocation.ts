@@ -1,17 +1,34 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { nowUtc } from '../../core/dates.ts'
+import { tryWriting, writeFileAtomic } from './files.ts'
 import { appPaths } from './paths.ts'
 
-/** The record in config.json of where the company's data lies. */
+/** The record in config.json of where the company's data lies. Files of earlier versions lack some of it. */
 export interface DataConfig {
-  dataPath: string
-  isConfigured: boolean
+  /** The folder with the company's data. */
+  dataPath?: string
+  /** Whether somebody has set the program up; until then `dataPath` is only a proposal. */
+  isConfigured?: boolean
+  serverUrl?: string
+  appVersion?: string
+  lastMigration?: Relocation | null
+  createdAt?: string
+  updatedAt?: string
+  configuredAt?: string
   /** The company that the installation was set up for. */
-  activeCompanyId?: string
-  serverUrl: string
-  appVersion: string
-  lastMigration: unknown
-  createdAt: string
+  activeCompanyId?: string | null
+  activeCompanyName?: string | null
+  activeCompanyEmail?: string | null
+}
+
+/** A move of the data to another folder. */
+export interface Relocation {
+  migratedAt: string
+  fromPath: string
+  toPath: string
+  /** The SHA-256 that the database had in both places; null when there was none to move. */
+  verifiedChecksum: string | null
 }
 
 const WINDOWS_DATA_DIR = 'D:\\QORVELIUM Data'
@@ -27,12 +44,19 @@ function getDefaultDataDir(): string {
   return existsSync(dataDir) ? dataDir : fallbackDataDir
 }
 
+/** The folder with the company's data. */
+function getDataPath(): string {
+  const named = process.env.QORVELIUM_DATA_DIR
+  if (named) return moveOutOf(resolve(named))?.to ?? resolve(named)
+  const { dataPath } = dataConfigService.config
+  if (dataPath && existsSync(dataPath)) return dataPath
+  const { dataDir } = appPaths()
+  return existsSync(dataDir) ? dataDir : getDefaultDataDir()
+}
+
 function isWritable(folder: string): boolean {
-  const probe = join(folder, `.write_probe_${Date.now()}`)
   try {
-    mkdirSync(folder, { recursive: true })
-    writeFileSync(probe, 'ok')
-    rmSync(probe)
+    tryWriting(folder, '.write_probe_', 'ok')
     return true
   } catch {
     return false
@@ -56,18 +80,68 @@ function loadConfig(): DataConfig {
     serverUrl: 'http://localhost:3000',
     appVersion: '1.0.0',
     lastMigration: null,
-    createdAt: new Date().toISOString(),
+    createdAt: nowUtc(),
   }
 }
 
-export const dataConfigService = { config: loadConfig(), loadConfig, getDefaultDataDir }
+/**
+ * Changes config.json, or raises an error and leaves everything as it was. For whoever decides where the data
+ * lies: the next start opens the database that the file names. A member given as undefined is removed.
+ */
+function saveConfigStrictly(updates: DataConfig): DataConfig {
+  const { configFile } = appPaths()
+  const config = withUpdates(updates)
+  mkdirSync(dirname(configFile), { recursive: true })
+  writeFileAtomic(configFile, JSON.stringify(config, null, 2))
+  dataConfigService.config = config
+  return config
+}
+
+/** Changes the configuration for as long as the server runs, and config.json if it can be written. */
+function saveConfig(updates: DataConfig = {}): DataConfig {
+  try {
+    return saveConfigStrictly(updates)
+  } catch (error) {
+    console.error('[DataConfig] Failed to write config.json:', (error as Error).message)
+    dataConfigService.config = withUpdates(updates)
+    return dataConfigService.config
+  }
+}
+
+const withUpdates = (updates: DataConfig): DataConfig => ({
+  ...dataConfigService.config,
+  ...updates,
+  updatedAt: nowUtc(),
+})
+
+export const dataConfigService = {
+  /** What config.json holds. The file is read once; whoever changes it by hand starts the server again. */
+  config: loadConfig(),
+  loadConfig,
+  saveConfig,
+  saveConfigStrictly,
+  getDefaultDataDir,
+  getDataPath,
+}
 
 /** The notice that a move of the data leaves in the old folder. */
 export const MOVED_NOTICE = 'SAFELY_MIGRATED_TO_NEW_LOCATION.txt'
+
+/** From where to where the data went that once lay in a folder, or in the one around it, if it is gone from there. */
+export function moveOutOf(folder: string): { from: string; to: string } | undefined {
+  const from = [folder, dirname(folder)].find((place) => existsSync(join(place, MOVED_NOTICE)))
+  const to = dataConfigService.config.dataPath
+  return from && to && resolve(to) !== from ? { from, to } : undefined
+}
 
 /** The company database that a data folder holds, if there is one. */
 export function companyDbFile(folder: string): string | undefined {
   return [join(folder, 'database', 'qorvelium.db'), join(folder, 'qorvelium.db')].find((file) =>
     existsSync(file),
   )
+}
+
+/** Where a data folder has its company database, or will have it. */
+export function companyDbPath(folder: string): string {
+  return companyDbFile(folder) ?? join(folder, 'database', 'qorvelium.db')
 }

@@ -60,11 +60,20 @@ export interface Permission {
   module: string
   resource: string
   action: string
+  name: string
+  description: string
 }
 
 export const PERMISSIONS: readonly Permission[] = Object.entries(ACTIONS).flatMap(([path, actions]) => {
   const [module = '', resource = module] = path.split('.')
-  return actions.split(' ').map((action) => ({ id: `${path}.${action}`, module, resource, action }))
+  return actions.split(' ').map((action) => ({
+    id: `${path}.${action}`,
+    module,
+    resource,
+    action,
+    name: `${action.toUpperCase()} ${resource.toUpperCase()} in ${module.toUpperCase()}`,
+    description: `Grants permission to ${action} ${resource} within ${module}`,
+  }))
 })
 
 export interface SystemRole {
@@ -159,11 +168,50 @@ export const SYSTEM_ROLES: readonly SystemRole[] = [
   },
 ]
 
-/** Whether a system role holds a key from the beginning. Keys that migrations add count as well. */
-export function holdsKey({ keys, except }: SystemRole, key: string): boolean {
+function holdsKey({ keys, except }: SystemRole, key: string): boolean {
   return keys.some((pattern) => fits(pattern, key)) && !(except && fits(except, key))
 }
 
 function fits(pattern: string, key: string): boolean {
   return pattern.endsWith('*') ? key.startsWith(pattern.slice(0, -1)) : key === pattern
 }
+
+/** Everything that a new database starts with, as rows by their tables. */
+export interface PermissionsData {
+  permissions: readonly Permission[]
+  roles: readonly RoleRow[]
+  rolePermissions: readonly { id: string; role_id: string; permission_id: string }[]
+}
+
+interface RoleRow {
+  id: string
+  company_id: null
+  name: string
+  code: string
+  description: string
+  is_system: 1
+}
+
+export const roleRow = ({ code, name, description }: SystemRole): RoleRow => ({
+  id: `role_${code.toLowerCase()}`,
+  company_id: null,
+  name,
+  code,
+  description,
+  is_system: 1,
+})
+
+/** The grants of the system roles on some keys. */
+export function grantsOn(keys: readonly string[]): PermissionsData['rolePermissions'] {
+  return SYSTEM_ROLES.flatMap((role) =>
+    keys
+      .filter((key) => holdsKey(role, key))
+      .map((key) => ({ id: `rp_${role.tag}_${key}`, role_id: roleRow(role).id, permission_id: key })),
+  )
+}
+
+export const permissionsData = (): PermissionsData => ({
+  permissions: PERMISSIONS,
+  roles: SYSTEM_ROLES.map(roleRow),
+  rolePermissions: grantsOn(PERMISSIONS.map(({ id }) => id)),
+})

@@ -1,4 +1,5 @@
 import { db } from './connections.ts'
+import { insertIfMissing } from './schema.ts'
 import { givenValues, identifier, insertion, type Row } from './sql.ts'
 
 /** Inserts a row of the company file. What the table refuses is raised. */
@@ -18,6 +19,11 @@ export function updateRow(table: string, id: string, changes: Row): void {
     ...given.map(([, value]) => value),
     id,
   )
+}
+
+/** Inserts a row whose id is fixed, or gives the one that has it these values. */
+export function putRow(table: string, { id, ...values }: Row & { id: string }): void {
+  if (!insertIfMissing(db, table, { id, ...values })) updateRow(table, id, values)
 }
 
 function keepsTimeOfChange(table: string): boolean {

@@ -78,7 +78,7 @@ export function ensureColumns(
   }
 }
 
-export function hasTable(connection: Connection, table: string): boolean {
+export function hasTable(connection: Pick<Connection, 'get'>, table: string): boolean {
   return Boolean(connection.get("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?", table))
 }
 

@@ -20,6 +20,15 @@ export function inList(column: string, values: readonly (string | number)[]): Sq
   return { sql: `${column} IN (SELECT value FROM json_each(?))`, params: [JSON.stringify(values)] }
 }
 
+/** A text in any of the columns; an empty one is in all. Within it, `%` and `_` stand for anything. */
+export function containing(columns: readonly string[], text: string): SqlClause | undefined {
+  if (!text) return undefined
+  return {
+    sql: columns.map((column) => `${column} LIKE ?`).join(' OR '),
+    params: columns.map(() => `%${text}%`),
+  }
+}
+
 /** Gives back the name of a table or column that a programmer wrote; anything else is a defect. */
 export function identifier(name: string): string {
   if (!/^[a-z_][a-z0-9_]*$/i.test(name)) throw new TypeError(`Not the name of a table or column: ${name}`)

@@ -1,6 +1,6 @@
 import type { Ctx } from './context.ts'
 import { sendError, sendNotFound, sendSuccess } from './envelope.ts'
-import { Refusal } from './refusal.ts'
+import { Refusal, type RefusalOptions } from './refusal.ts'
 import type { Run } from './routes.ts'
 
 export interface EndpointOptions<T> {
@@ -10,6 +10,8 @@ export interface EndpointOptions<T> {
   message?: string | ((result: T) => string)
   /** What is answered, with status 404, when the service finds nothing. */
   missing?: string
+  /** How refusals are answered, whatever status and code the service gives them. */
+  refusal?: RefusalOptions
 }
 
 /** A service that may find no record says what is answered then; otherwise its absence would pass for one. */
@@ -24,7 +26,7 @@ type Options<T> = undefined extends T
  */
 export function endpoint<T>(
   call: (ctx: Ctx) => T | Promise<T>,
-  ...[{ status = 200, message, missing } = {}]: Options<T>
+  ...[{ status = 200, message, missing, refusal } = {}]: Options<T>
 ): Run {
   return async (ctx) => {
     try {
@@ -38,7 +40,8 @@ export function endpoint<T>(
       const text = typeof message === 'function' ? message(result) : message
       sendSuccess(ctx.res, result, text, status)
     } catch (error) {
-      sendFailure(ctx, error)
+      const reworded = refusal && error instanceof Refusal
+      sendFailure(ctx, reworded ? new Refusal(error.message, refusal) : error)
     }
   }
 }

@@ -24,7 +24,7 @@ export const MIME_TYPES: Record<string, string> = {
 }
 
 const NEVER_CACHED = ['.html', '.js', '.css', '.json']
-const NO_CACHE = {
+export const NO_CACHE = {
   'Cache-Control': 'no-store, no-cache, must-revalidate, proxy-revalidate',
   Pragma: 'no-cache',
   Expires: '0',
@@ -70,12 +70,14 @@ function pageBelow(path: string): string | undefined {
   return undefined
 }
 
-/** The file that a path means, as long as it lies inside the public folder. */
+/** The file that a path means, as long as it lies inside the public folder or that of the downloads. */
 function publicFile(path: string): string | undefined {
-  const { publicDir } = appPaths()
+  const { publicDir, downloadsDir } = appPaths()
+  const [, download] = /^\/downloads(\/.*)/.exec(path) ?? []
+  const folder = download ? downloadsDir : publicDir
   try {
-    const file = resolve(publicDir, `.${decodeURIComponent(path)}`)
-    return file.startsWith(publicDir + sep) && !file.includes('\0') ? file : undefined
+    const file = resolve(folder, `.${decodeURIComponent(download ?? path)}`)
+    return file.startsWith(folder + sep) && !file.includes('\0') ? file : undefined
   } catch {
     return undefined
   }

@@ -3,6 +3,7 @@ import { parseRequestBody } from './body.ts'
 import { Ctx } from './context.ts'
 import { sendJson } from './envelope.ts'
 import { servePage } from './files.ts'
+import { serveInstaller } from './installer.ts'
 import { isOwnOrigin, isSecure } from './origin.ts'
 import { handleApiRequest } from './pipeline.ts'
 import type { Section } from './routes.ts'
@@ -72,13 +73,14 @@ async function answer(
   const target = (req.url ?? '/').replace(/^https?:\/\/[^/?]*/i, '')
   const mark = target.indexOf('?')
   const path = mark < 0 ? target : target.slice(0, mark)
+  const query = new URLSearchParams(mark < 0 ? '' : target.slice(mark + 1))
+  if (await serveInstaller(req, res, path, query)) return
   if (!path.startsWith('/api/')) {
     await servePage(res, path)
     return
   }
   const body = WITH_BODY.includes(req.method ?? '') ? await parseRequestBody(req) : {}
   if (body === undefined) return
-  const query = new URLSearchParams(mark < 0 ? '' : target.slice(mark + 1))
   await handleApiRequest(sections, new Ctx({ req, res, path, query, body }))
 }
 

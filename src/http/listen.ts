@@ -3,12 +3,15 @@ import { createServer, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { type LanAddress, lanAddresses } from './lan.ts'
 
+/** An installer may take long to arrive. */
+const SLOWEST_REQUEST_MS = 60 * 60_000
+
 const RULE = '='.repeat(64)
 
 /** Opens the port. Without one the program is of no use, so a failure ends it. */
 export function listen(front: RequestListener): Server {
   const port = Number.parseInt(process.env.PORT || '3000', 10)
-  const server = createServer(front)
+  const server = createServer({ requestTimeout: SLOWEST_REQUEST_MS }, front)
   const end = (error: NodeJS.ErrnoException) => {
     if (error.code === 'EADDRINUSE') {
       console.error(`\n${RULE}\n[FATAL] Port ${port} is already occupied by another process.`)

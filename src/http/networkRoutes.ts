@@ -1,3 +1,116 @@
-import type { Row } from './routes.ts'
+import { hostname } from 'node:os'
+import { pairingCodeOf } from '../../core/pairing.ts'
+import { getInstallation, type Installation } from '../access/installation.ts'
+import { testConnection } from './connectionTest.ts'
+import type { Ctx } from './context.ts'
+import { endpoint } from './endpoint.ts'
+import { getCompanyClientsCount, getTotalClientsCount, subscribe } from './events.ts'
+import { requireAuth } from './guards.ts'
+import { lanAddresses } from './lan.ts'
+import { row } from './routes.ts'
 
-export const networkRows: Row[] = []
+/** Workstations look for their host on this port, whatever port the server was given. */
+const PORT = 3000
+
+/** How workstations find their host and hear from it. Most of this happens before anybody has signed in. */
+export const networkRows = [
+  row('GET', 'events/subscribe', requireAuth, ({ res, user }) => subscribe(res, user.company_id)),
+  row('GET', 'system/network-info', [], endpoint(getNetworkInfo, { message: 'بيانات الشبكة المحلية' })),
+  row(
+    'GET',
+    ['lan/status', 'v1/lan/status'],
+    [],
+    endpoint(getStatus, { message: 'حالة الخادم الرئيسي والشبكة المحلية' }),
+  ),
+  row(
+    'POST',
+    ['lan/test-connection', 'v1/lan/test-connection'],
+    [],
+    endpoint(testConnection, { message: 'تم التحقق من هوية الخادم والمنشأة بنجاح.' }),
+  ),
+  row(
+    'GET',
+    ['lan/pairing-info', 'v1/lan/pairing-info'],
+    [],
+    endpoint(getPairingInfo, { message: 'بيانات الاقتران بالشبكة المحلية' }),
+  ),
+]
+
+let readBackupStatus = (): unknown => null
+
+/** Called by the subject that makes the daily backups, which stands above this room. */
+export function reportBackupStatus(read: () => unknown): void {
+  readBackupStatus = read
+}
+
+function getStatus() {
+  const { isConfigured, company: known } = getInstallation()
+  const company = isConfigured ? known : null
+  return {
+    isHost: true,
+    hostname: hostname(),
+    port: PORT,
+    localAddresses: localAddresses(),
+    primaryLanAddress: primaryUrl(),
+    isConfigured,
+    company: company && identityOf(company),
+    connectedClientsCount: getTotalClientsCount(),
+    backupStatus: backupStatus(),
+    pairingToken: pairingCode(company),
+  }
+}
+
+type Host = Installation['company']
+
+function identityOf({ id, name, legal_name, email, currency, country }: NonNullable<Host>) {
+  return { id, name, legalName: legal_name, email, currency, country }
+}
+
+function backupStatus(): unknown {
+  try {
+    return readBackupStatus()
+  } catch {
+    return null
+  }
+}
+
+function getPairingInfo() {
+  const { company } = getInstallation()
+  return {
+    pairingToken: pairingCode(company),
+    primaryUrl: primaryUrl(),
+    companyName: company?.name || 'VUVIDAZUR AZE Company',
+  }
+}
+
+function getNetworkInfo({ session }: Ctx) {
+  return {
+    hostname: hostname(),
+    port: PORT,
+    localAddresses: localAddresses(),
+    isLanReady: true,
+    connectedWorkstations: getCompanyClientsCount(session?.user.company_id),
+    totalConnectedClients: getTotalClientsCount(),
+  }
+}
+
+const urlOf = (host: string): string => `http://${host}:${PORT}`
+
+const localAddresses = () =>
+  lanAddresses().map(({ name, address }) => ({ interface: name, address, url: urlOf(address) }))
+
+/** A machine gives itself an address of this range when nobody else does; others rarely reach it there. */
+const primaryAddress = (): string | undefined =>
+  lanAddresses().find(({ address }) => !address.startsWith('169.254'))?.address
+
+const primaryUrl = (): string => urlOf(primaryAddress() ?? 'localhost')
+
+function pairingCode(company: Host): string {
+  return pairingCodeOf({
+    host: primaryAddress() ?? '127.0.0.1',
+    port: PORT,
+    companyId: company?.id ?? null,
+    companyName: company?.name ?? null,
+    ts: Date.now(),
+  })
+}

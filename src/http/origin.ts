@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 
 /** Whether the connection to the browser is encrypted, by us or by a server in front of us. */
-function isEncrypted({ headers }: IncomingMessage): boolean {
+export function isEncrypted({ headers }: IncomingMessage): boolean {
   return headers['x-forwarded-proto'] === 'https'
 }
 

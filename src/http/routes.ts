@@ -19,7 +19,7 @@ export interface Section {
   rows: readonly Row[]
   /** Guards that stand before every row of the section. */
   guards?: readonly Guard[]
-  missing?: string
+  missing?: string | Run
 }
 
 const list = <T>(value: T | readonly T[]): readonly T[] =>
@@ -75,7 +75,9 @@ export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<
   if (!match) return false
   if (!runGuards(ctx, match.section.guards ?? [])) return true
   if (!match.row) {
-    sendNotFound(ctx.res, match.section.missing)
+    const { missing } = match.section
+    if (typeof missing === 'function') await missing(ctx)
+    else sendNotFound(ctx.res, missing)
     return true
   }
   ctx.params = { id: '', ...match.params }

@@ -1,3 +1,65 @@
-import type { Row } from '../http/routes.ts'
+import { endpoint } from '../http/endpoint.ts'
+import { can } from '../http/guards.ts'
+import { type Row, row } from '../http/routes.ts'
+import { ensureCustomerAdvanceAccount, ensureLinkedAccount } from '../ledger/chart/linked.ts'
+import { CUSTOMERS, type PartyKind, SUPPLIERS } from './kinds.ts'
+import { createParty, deleteParty, updateParty } from './maintenance.ts'
+import { getParties, getParty } from './parties.ts'
 
-export const partyRows: Row[] = []
+function rowsOf(kind: PartyKind): Row[] {
+  const { table, permission, texts } = kind
+  const view = can(`${permission}.view`)
+  return [
+    row(
+      'GET',
+      table,
+      view,
+      endpoint(({ companyId, query }) => getParties(companyId, kind, query.search)),
+    ),
+    row(
+      'POST',
+      table,
+      can(`${permission}.create`),
+      endpoint((ctx) => createParty(ctx, kind, ctx.body), { status: 201, message: texts.created }),
+    ),
+    row(
+      'GET',
+      `${table}/:id/account`,
+      view,
+      endpoint(({ companyId, params }) => ensureLinkedAccount(companyId, kind.holder, params.id), {
+        missing: texts.missing,
+      }),
+    ),
+    row(
+      'GET',
+      `${table}/:id`,
+      view,
+      endpoint(({ companyId, params }) => getParty(companyId, kind, params.id), { missing: texts.missing }),
+    ),
+    row(
+      'PUT',
+      `${table}/:id`,
+      can(`${permission}.edit`),
+      endpoint((ctx) => updateParty(ctx, kind, ctx.params.id, ctx.body), { message: texts.updated }),
+    ),
+    row(
+      'DELETE',
+      `${table}/:id`,
+      can(`${permission}.delete`),
+      endpoint((ctx) => deleteParty(ctx, kind, ctx.params.id), { message: texts.deleted }),
+    ),
+  ]
+}
+
+export const partyRows: Row[] = [
+  row(
+    'POST',
+    'customers/:id/advance-account',
+    can('sales.customer.edit'),
+    endpoint(({ companyId, params }) => ensureCustomerAdvanceAccount(companyId, params.id), {
+      message: 'تم إنشاء / ربط حساب الدفعات المقدمة للعميل بنجاح.',
+    }),
+  ),
+  ...rowsOf(CUSTOMERS),
+  ...rowsOf(SUPPLIERS),
+]

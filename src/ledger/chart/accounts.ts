@@ -1,3 +1,8 @@
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
+import { insertRow } from '../../db/rows.ts'
+
 export type AccountType = 'ASSET' | 'LIABILITY' | 'EQUITY' | 'REVENUE' | 'EXPENSE'
 
 export interface Account {
@@ -15,4 +20,102 @@ export interface Account {
   is_active: number
   /** Kept on the account's normal side. Reconcile before showing it. */
   balance: number
+  created_at: string
+}
+
+/** What an account starts with. It takes entries at once, unless it is said to be a group. */
+export interface NewAccount {
+  /** Given only where others must be able to tell it beforehand. */
+  id?: string
+  code: string
+  name_ar: string
+  /** The Arabic name where there is none. */
+  name_en?: string | null
+  type: AccountType
+  category: string | null
+  parent_id?: string | null
+  is_parent?: 0 | 1
+  is_posting?: 0 | 1
+  is_system?: 0 | 1
+  /** Of a party that already owes or is owed something. */
+  balance?: number
+}
+
+/** Assets, liabilities and equity, expenses, revenue: all other accounts hang below one of them. */
+export const ROOT_CODES: readonly string[] = ['1', '2', '3', '4']
+
+export const isRoot = ({ code }: Pick<Account, 'code'>): boolean => ROOT_CODES.includes(code)
+
+/** Accounts numbered before today's scheme keep their codes. These are the ones that do their work now. */
+export const LEGACY_ACCOUNT_CODE_MAP: ReadonlyMap<string, string> = new Map([
+  ['1010', '121000'],
+  ['1020', '121004'],
+  ['1100', '122000'],
+  ['1200', '123000'],
+  ['1250', '123'],
+  ['2100', '231000'],
+  ['2200', '233002'],
+  ['3010', '211000'],
+  ['3020', '211002'],
+  ['4010', '411000'],
+  ['4100', '411000'],
+  ['5010', '327000'],
+  ['5020', '311000'],
+  ['5030', '311005'],
+  ['5040', '324000'],
+  ['5100', '311000'],
+  ['5200', '321000'],
+  ['5300', '327000'],
+])
+
+/** The group that an account with an old code belongs under: the one of its successor. */
+export const LEGACY_PARENT_CODE_MAP: ReadonlyMap<string, string> = new Map(
+  [...LEGACY_ACCOUNT_CODE_MAP].map(([code, successor]) => [code, successor.slice(0, 3)]),
+)
+
+export function getAccount(companyId: string, id: unknown): Account | undefined {
+  return findOwned('accounts', companyId, id)
+}
+
+export function getAccountByCode(companyId: string, code: string): Account | undefined {
+  return db.get<Account>('SELECT * FROM accounts WHERE company_id = ? AND code = ?', companyId, code)
+}
+
+/** Whoever adds an account has made sure that its code is free. */
+export function insertAccount(companyId: string, account: NewAccount): Account {
+  const { id = newRowId('acc_', 'accounts'), is_system = 1, name_ar, name_en } = account
+  insertRow('accounts', {
+    ...account,
+    id,
+    company_id: companyId,
+    name_en: name_en || name_ar,
+    is_system,
+  })
+  return getAccount(companyId, id) as Account
+}
+
+/**
+ * The account with a code, or the one that does its work: the successor of an old four-digit code, or any cash
+ * box or bank account where one is asked for. Only when there is none is the account made; the next look at the
+ * chart gives it its place in the tree.
+ */
+export function getOrCreateAccount(companyId: string, wanted: NewAccount): Account {
+  const successor = LEGACY_ACCOUNT_CODE_MAP.get(wanted.code)
+  return (
+    getAccountByCode(companyId, wanted.code) ??
+    (successor ? getAccountByCode(companyId, successor) : undefined) ??
+    firstPaymentAccount(companyId, wanted.category) ??
+    insertAccount(companyId, wanted)
+  )
+}
+
+function firstPaymentAccount(companyId: string, category: string | null): Account | undefined {
+  if (category !== 'CASH' && category !== 'BANK') return undefined
+  return db.get<Account>(
+    `SELECT * FROM accounts
+     WHERE company_id = ? AND category = ? AND is_active = 1 AND is_posting = 1 AND is_parent = 0
+     ORDER BY code LIMIT 1`,
+    companyId,
+    category,
+  )
 }

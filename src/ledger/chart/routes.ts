@@ -1,4 +1,129 @@
-import type { Row } from '../../http/routes.ts'
+import type { Ctx } from '../../http/context.ts'
+import { endpoint, sendFailure } from '../../http/endpoint.ts'
+import { sendJson, sendSuccess } from '../../http/envelope.ts'
+import { can } from '../../http/guards.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type Row, row } from '../../http/routes.ts'
+import { reconcileAccountBalances } from './balances.ts'
+import { checkAccountDeletionSafety } from './deletion.ts'
+import { canLookUp, lookupEntity } from './lookup.ts'
+import { createAccount, deleteAccount, toggleAccountActive, updateAccount } from './maintenance.ts'
+import { getEligiblePaymentAccounts } from './paymentAccounts.ts'
+import { executeMergeChartOfAccounts, previewMergeChartOfAccounts, seedDefaultAccounts } from './template.ts'
+import { getAccountHierarchy, getAccounts } from './tree.ts'
 
-export const accountRows: Row[] = []
-export const lookupRows: Row[] = []
+const view = can('accounting.account.view')
+const create = can('accounting.account.create')
+const edit = can('accounting.account.edit')
+
+/** The chart answers under two names. */
+const both = (rest = ''): string[] => [`accounts${rest}`, `chart-of-accounts${rest}`]
+
+const ownMessage = ({ message }: { message: string }): string => message
+
+export const accountRows: Row[] = [
+  row(
+    'GET',
+    'accounts/hierarchy',
+    view,
+    endpoint(({ companyId }) => getAccountHierarchy(companyId)),
+  ),
+  row(
+    'POST',
+    'accounts/reconcile',
+    edit,
+    endpoint(({ companyId }) => reconcileAccountBalances(companyId), {
+      message: 'تمت مطابقة وتحديث أرصدة الخزينة والحسابات البنكية بنجاح.',
+    }),
+  ),
+  row(
+    'GET',
+    both('/merge-preview'),
+    view,
+    endpoint(({ companyId }) => previewMergeChartOfAccounts(companyId)),
+  ),
+  row('POST', both('/merge-execute'), edit, endpoint(executeMergeChartOfAccounts, { message: ownMessage })),
+  row('GET', both('/payment-eligible'), view, endpoint(offeredPaymentAccounts)),
+  row(
+    'GET',
+    both(),
+    view,
+    endpoint((ctx) => {
+      const { payment_eligible, type, as_of, date } = ctx.query
+      const isForPayments = payment_eligible === '1' || payment_eligible === 'true' || type === 'payment'
+      return isForPayments ? offeredPaymentAccounts(ctx) : getAccounts(ctx.companyId, as_of || date)
+    }),
+  ),
+  row(
+    'POST',
+    both(),
+    create,
+    endpoint((ctx) => createAccount(ctx, ctx.body), { status: 201, message: 'تمت إضافة الحساب بنجاح.' }),
+  ),
+  row(
+    'GET',
+    both('/:id/deletion-check'),
+    view,
+    endpoint(({ companyId, params }) => checkAccountDeletionSafety(companyId, params.id)),
+  ),
+  row(
+    ['POST', 'PUT'],
+    both('/:id/(toggle-active|status)'),
+    edit,
+    endpoint(
+      (ctx) => {
+        const { is_active, isActive = true } = ctx.body
+        return toggleAccountActive(
+          ctx,
+          ctx.params.id,
+          Boolean(is_active === undefined ? isActive : is_active),
+        )
+      },
+      { message: ownMessage },
+    ),
+  ),
+  row(
+    'PUT',
+    both('/:id'),
+    edit,
+    endpoint((ctx) => updateAccount(ctx, ctx.params.id, ctx.body), {
+      message: 'تم تحديث بيانات الحساب المالي بنجاح.',
+    }),
+  ),
+  row('DELETE', both('/:id'), can('accounting.account.delete'), answerDeletion),
+  row(
+    'POST',
+    both('/template'),
+    create,
+    endpoint(({ companyId }) => seedDefaultAccounts(companyId), { message: ownMessage }),
+  ),
+]
+
+export const lookupRows: Row[] = [
+  row(
+    'GET',
+    'lookup',
+    canLookUp,
+    endpoint(
+      ({ companyId, query }) => lookupEntity(companyId, query.type ?? '', query.query || query.q || ''),
+      { refusal: { status: 404 } },
+    ),
+  ),
+]
+
+function offeredPaymentAccounts({ companyId, query }: Ctx) {
+  return getEligiblePaymentAccounts(companyId, query.selected_account_id)
+}
+
+/** Whoever may not delete an account learns all the reasons, and whether he can switch it off instead. */
+function answerDeletion(ctx: Ctx): void {
+  try {
+    const result = deleteAccount(ctx, ctx.params.id)
+    sendSuccess(ctx.res, result, result.message)
+  } catch (error) {
+    if (error instanceof Refusal) {
+      const facts = { reasons: [error.message], canDeactivate: false, ...error.details }
+      sendJson(ctx.res, 400, { success: false, error: error.message, ...facts })
+    } else sendFailure(ctx, error)
+  }
+}

@@ -1,4 +1,10 @@
-import type { SqlClause } from '../../db/sql.ts'
+import { getLocalDateString, isCalendarDateOnly } from '../../../core/dates.ts'
+import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
+import { and, type SqlClause } from '../../db/sql.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { ensureFiscalStockColumns } from './columns.ts'
+import { contains } from './ranges.ts'
 
 export interface FiscalYear {
   id: string
@@ -18,28 +24,159 @@ export interface EffectiveYear extends FiscalYear {
   is_viewing: boolean
 }
 
-const notBuilt = (): never => {
-  throw new Error('Not built yet.')
+/** The settings that name the year where new work goes, and the one that the company looks at instead. */
+export const ACTIVE_YEAR = 'current_fiscal_year_id'
+export const VIEWED_YEAR = 'viewing_fiscal_year_id'
+
+/** A company's years, the latest first. */
+export function fiscalYears(companyId: string): FiscalYear[] {
+  const periods = 'SELECT COUNT(*) FROM accounting_periods WHERE fiscal_year_id = year.id'
+  return db.all<FiscalYear>(
+    `SELECT year.*, (${periods}) AS periods_count, (${periods} AND status = 'OPEN') AS open_periods_count
+     FROM fiscal_years year WHERE company_id = ? ORDER BY start_date DESC`,
+    companyId,
+  )
 }
 
-export const getActiveFiscalYearRecord = (_companyId: string): FiscalYear | undefined => notBuilt()
+export const getFiscalYear = (companyId: string, yearId: string): FiscalYear | undefined =>
+  fiscalYears(companyId).find(({ id }) => id === yearId)
 
-/** `all` stands for no year at all. */
-export const getEffectiveFiscalYear = (_companyId: string, _yearId?: string): EffectiveYear | undefined =>
-  notBuilt()
+export function requireFiscalYear(companyId: string, yearId: string): FiscalYear {
+  const year = getFiscalYear(companyId, yearId)
+  if (!year) throw new Refusal('السنة المالية غير موجودة.')
+  return year
+}
+
+/** All that decides which year a company works in. There are too few years to look for one of them at a time. */
+const calendarOf = (companyId: string) => ({
+  years: fiscalYears(companyId),
+  named: settings.read(companyId, [ACTIVE_YEAR, VIEWED_YEAR]),
+})
+
+type Calendar = ReturnType<typeof calendarOf>
+
+const isOpen = (year: FiscalYear): boolean => !year.is_closed
+const isActive = (year: FiscalYear): boolean => Boolean(year.is_active)
+
+/**
+ * The flagged year or, where none is, the open one to go on with. Where several hold today, the ledger goes on with
+ * the earliest; whoever only asks is told the latest.
+ */
+function activeYear(
+  { years, named }: Calendar,
+  today = getLocalDateString(),
+  ofToday = 0,
+): FiscalYear | undefined {
+  const open = years.filter(isOpen)
+  return (
+    years.find(isActive) ??
+    open.find(({ id }) => id === named[ACTIVE_YEAR]) ??
+    open.filter((year) => contains(year, today)).at(ofToday) ??
+    open[0]
+  )
+}
+
+/** The active year as it stands; nothing is written, also where no year carries the flag. */
+export const getActiveFiscalYearRecord = (companyId: string): FiscalYear | undefined =>
+  activeYear(calendarOf(companyId))
+
+/** The active year, found and remembered where no year carries the flag. */
+export function getActiveFiscalYear(companyId: string, today = getLocalDateString()): FiscalYear | undefined {
+  const year = activeYear(calendarOf(companyId), today, -1)
+  if (!year || isActive(year)) return year
+  makeActive(companyId, year.id)
+  return { ...year, is_active: 1 }
+}
+
+/** Makes a year the only active one of its company. */
+export function makeActive(companyId: string, yearId: string): void {
+  db.transaction(() => {
+    flagActive(companyId, yearId)
+    settings.write(companyId, ACTIVE_YEAR, yearId, 'general')
+  })
+}
+
+export function flagActive(companyId: string, yearId: string): void {
+  db.run('UPDATE fiscal_years SET is_active = (id = ?) WHERE company_id = ?', yearId, companyId)
+}
+
+/** The year that is named, or the one that the company works in. `ALL` stands for no year at all. */
+export function getEffectiveFiscalYear(companyId: string, yearId?: string | null): EffectiveYear | undefined {
+  return yearId === 'ALL' || yearId === 'all' ? undefined : effectiveYear(calendarOf(companyId), yearId)
+}
+
+function effectiveYear(calendar: Calendar, yearId?: string | null): EffectiveYear | undefined {
+  const { years, named } = calendar
+  const asked = years.find(({ id }) => id === yearId)
+  if (asked) return { ...asked, is_viewing: !isActive(asked) || !isOpen(asked) }
+
+  const active = activeYear(calendar)
+  const viewed = years.find(({ id }) => id === named[VIEWED_YEAR])
+  if (viewed) return { ...viewed, is_viewing: viewed !== active || !isOpen(viewed) }
+  if (active) return { ...active, is_viewing: false }
+  return years[0] && { ...years[0], is_viewing: !isOpen(years[0]) }
+}
 
 /** Refuses a change while a closed year is viewed, and one that is dated into a closed year. */
-export const assertFiscalYearOpen = (_companyId: string, _date?: string, _message?: string): void =>
-  notBuilt()
+export function assertFiscalYearOpen(companyId: string, date?: string | null, message?: string): void {
+  const calendar = calendarOf(companyId)
+  const effective = effectiveYear(calendar)
+  if (effective && (effective.is_viewing || !isOpen(effective))) {
+    throw new Refusal(
+      message ??
+        `السنة المالية (${effective.name}) مغلقة محاسبياً (وضع العرض والاطلاع فقط). لا يمكن تسجيل أو تعديل أي حركات مالية أو تشغيلية في سنة مغلقة.`,
+    )
+  }
 
-export const resolveFiscalYearIdForDate = (
-  _companyId: string,
-  _date?: string | null,
-  _preferred?: string | null,
-): string | undefined => notBuilt()
+  const day = date?.slice(0, 10) ?? ''
+  if (!isCalendarDateOnly(day)) return
+  const dated = calendar.years.filter((year) => contains(year, day))
+  const year = dated.find(isActive) ?? dated.find(isOpen) ?? dated[0]
+  if (year && !isOpen(year)) {
+    throw new Refusal(
+      message ??
+        `التاريخ المحدد (${day}) يقع ضمن السنة المالية المغلقة (${year.name}: من ${year.start_date} إلى ${year.end_date}). لا يمكن تسجيل أو تعديل عمليات في سنة مغلقة.`,
+    )
+  }
+}
+
+/** The year that a transaction of this date belongs to, closed ones included. */
+export function resolveFiscalYearIdForDate(
+  companyId: string,
+  date?: string | null,
+  preferred?: string | null,
+): string | undefined {
+  if (preferred) return preferred
+  const calendar = calendarOf(companyId)
+  const dated = calendar.years.filter((year) => date && contains(year, date.slice(0, 10)))
+  const year = dated.find(isActive) ?? dated[0] ?? activeYear(calendar)
+  return year?.id
+}
 
 /** Conditions that hold rows to one year; without a year they demand nothing. Join them with `and`. */
-export const buildJournalFyClause = (_year: FiscalYear | undefined, _alias = 'je'): SqlClause => notBuilt()
-export const buildStockMoveFyClause = (_year: FiscalYear | undefined, _alias = 'sm'): SqlClause => notBuilt()
-export const buildDateColumnFyClause = (_year: FiscalYear | undefined, _column: string): SqlClause =>
-  notBuilt()
+export function buildJournalFyClause(year: FiscalYear | undefined, alias = 'je'): SqlClause {
+  return withinYear(year, `${alias}.fiscal_year_id`, `${alias}.date`)
+}
+
+export function buildStockMoveFyClause(year: FiscalYear | undefined, alias = 'sm'): SqlClause {
+  ensureFiscalStockColumns()
+  return withinYear(year, `${alias}.fiscal_year_id`, MOVE_DATE(alias))
+}
+
+/** The business date of a stock move; very old ones have only the time at which they were written. */
+export const MOVE_DATE = (alias: string): string =>
+  `COALESCE(NULLIF(${alias}.move_date, ''), SUBSTR(${alias}.created_at, 1, 10))`
+
+export function buildDateColumnFyClause(year: FiscalYear | undefined, column: string): SqlClause {
+  return year ? { sql: `${column} BETWEEN ? AND ?`, params: [year.start_date, year.end_date] } : and()
+}
+
+/** A row that is stamped with a year belongs to it, whatever its date; any other is placed by its date. */
+function withinYear(year: FiscalYear | undefined, stamp: string, date: string): SqlClause {
+  if (!year) return and()
+  const dated = buildDateColumnFyClause(year, date)
+  return {
+    sql: `${stamp} = ? OR (COALESCE(${stamp}, '') = '' AND ${dated.sql})`,
+    params: [year.id, ...dated.params],
+  }
+}

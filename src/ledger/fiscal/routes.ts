@@ -1,3 +1,175 @@
-import type { Row } from '../../http/routes.ts'
+import type { Ctx } from '../../http/context.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import { sendSuccess } from '../../http/envelope.ts'
+import { can } from '../../http/guards.ts'
+import { type Row, type Run, row } from '../../http/routes.ts'
+import { clearViewingFiscalYear, setActiveFiscalYear, viewFiscalYear } from './activeYear.ts'
+import { closeFiscalYear, reopenFiscalYear } from './closing.ts'
+import { getActiveFiscalYear } from './context.ts'
+import { generateFiscalYearPeriods } from './generation.ts'
+import { validatePeriodPreClosing } from './periodReview.ts'
+import {
+  closeAccountingPeriod,
+  type PeriodChange,
+  reopenAccountingPeriod,
+  toggleAccountingPeriodStatus,
+} from './periodStatus.ts'
+import { getAccountingPeriods, updateAccountingPeriod } from './periods.ts'
+import { getFiscalManagementSummary, hasValidFiscalYearConfig } from './status.ts'
+import { createFiscalYear, getFiscalYears, previewPeriods, updateFiscalYear } from './years.ts'
 
-export const fiscalRows: Row[] = []
+const VIEW = ['accounting.account.view', 'accounting.journal.view'] as const
+const canView = can(VIEW)
+/** Whoever may only read reports has to learn whether there is a year. */
+const canViewStatus = can(VIEW, 'accounting.report.view')
+const canCreate = can('accounting.journal.create')
+const canEdit = can('accounting.journal.edit')
+
+/** The answer to a change of a period's status is the period, with what the change says of itself. */
+const changePeriod = (change: (ctx: Ctx, periodId: string) => PeriodChange): Run =>
+  endpoint((ctx) => {
+    const { period, message } = change(ctx, ctx.params.id)
+    sendSuccess(ctx.res, period, message)
+  })
+
+export const fiscalRows: Row[] = [
+  row(
+    'GET',
+    'fiscal-years',
+    canView,
+    endpoint(({ companyId }) => getFiscalYears(companyId)),
+  ),
+  row(
+    'GET',
+    'fiscal-years/status',
+    canViewStatus,
+    endpoint(({ companyId, clientLocalDate }) => hasValidFiscalYearConfig(companyId, clientLocalDate)),
+  ),
+  row(
+    'POST',
+    'fiscal-years/preview-periods',
+    canCreate,
+    endpoint(({ body }) => previewPeriods(body)),
+  ),
+  row(
+    'GET',
+    'fiscal-years/active',
+    canView,
+    endpoint(({ companyId, clientLocalDate }) => getActiveFiscalYear(companyId, clientLocalDate) ?? null),
+  ),
+  row(
+    'POST',
+    'fiscal-years',
+    canCreate,
+    endpoint((ctx) => createFiscalYear(ctx, ctx.body), {
+      status: 201,
+      message: 'تم إنشاء السنة المالية بنجاح.',
+    }),
+  ),
+  row(
+    'POST',
+    'fiscal-years/:id/set-active',
+    canEdit,
+    endpoint((ctx) => setActiveFiscalYear(ctx, ctx.params.id), {
+      message: 'تم تعيين السنة المالية كسنة نشطة افتراضية.',
+    }),
+  ),
+  row(
+    'POST',
+    'fiscal-years/:id/view',
+    canView,
+    endpoint((ctx) => viewFiscalYear(ctx, ctx.params.id), {
+      message: ({ name, is_viewing }) =>
+        is_viewing
+          ? `يتم الآن استعراض السنة المالية (${name}) للاطلاع فقط.`
+          : 'تمت العودة إلى السنة المالية النشطة.',
+    }),
+  ),
+  row(
+    'POST',
+    'fiscal-years/clear-viewing',
+    canView,
+    endpoint((ctx) => clearViewingFiscalYear(ctx) ?? null, {
+      message: 'تمت العودة إلى السنة المالية النشطة.',
+    }),
+  ),
+  row(
+    'POST',
+    'fiscal-years/:id/close',
+    canEdit,
+    endpoint((ctx) => closeFiscalYear(ctx, ctx.params.id), {
+      message: 'تم إغلاق السنة المالية وجميع فتراتها المحاسبية بنجاح.',
+    }),
+  ),
+  row(
+    'POST',
+    'fiscal-years/:id/reopen',
+    canEdit,
+    endpoint((ctx) => reopenFiscalYear(ctx, ctx.params.id), {
+      message: 'تمت إعادة فتح السنة المالية بنجاح.',
+    }),
+  ),
+  row(
+    'POST',
+    'fiscal-years/:id/generate-periods',
+    canCreate,
+    endpoint(
+      (ctx) => generateFiscalYearPeriods(ctx, ctx.params.id, ctx.body.frequency || ctx.body.period_frequency),
+      { message: ({ message }) => message },
+    ),
+  ),
+  row(
+    'GET',
+    'fiscal-years/summary',
+    canView,
+    endpoint(({ companyId, query, clientLocalDate }) => {
+      const selected = query.fiscal_year_id || query.selected_fy_id
+      return getFiscalManagementSummary(companyId, selected, clientLocalDate) ?? null
+    }),
+  ),
+  row(
+    'PUT',
+    'fiscal-years/:id',
+    canEdit,
+    endpoint((ctx) => updateFiscalYear(ctx, ctx.params.id, ctx.body), {
+      message: 'تم تحديث بيانات السنة المالية بنجاح.',
+    }),
+  ),
+  row(
+    'GET',
+    'accounting-periods',
+    canView,
+    endpoint(({ companyId, query }) =>
+      getAccountingPeriods(companyId, query.fiscal_year_id || query.fiscalYearId),
+    ),
+  ),
+  row(
+    'PUT',
+    'accounting-periods/:id',
+    canEdit,
+    endpoint((ctx) => updateAccountingPeriod(ctx, ctx.params.id, ctx.body), {
+      message: 'تم تحديث بيانات الفترة المحاسبية بنجاح.',
+    }),
+  ),
+  row(
+    'GET',
+    'accounting-periods/:id/pre-close-validation',
+    canView,
+    endpoint(({ companyId, params }) => validatePeriodPreClosing(companyId, params.id)),
+  ),
+  row('POST', 'accounting-periods/:id/close', canEdit, changePeriod(closeAccountingPeriod)),
+  row(
+    'POST',
+    'accounting-periods/:id/reopen',
+    canEdit,
+    changePeriod((ctx, id) => reopenAccountingPeriod(ctx, id, ctx.body.reason || ctx.body.reopen_reason)),
+  ),
+  row(
+    'POST',
+    'accounting-periods/:id/toggle',
+    canEdit,
+    endpoint((ctx) => toggleAccountingPeriodStatus(ctx, ctx.params.id, ctx.body.status), {
+      message: (result) => ('message' in result ? result.message : 'تم تحديث حالة الفترة المحاسبية بنجاح.'),
+    }),
+  ),
+]

@@ -1,3 +1,113 @@
-import type { Row } from '../../http/routes.ts'
+import type { Ctx } from '../../http/context.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import { can, type Guard } from '../../http/guards.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type Row, row } from '../../http/routes.ts'
+import {
+  createJournalEntry,
+  deleteJournalEntry,
+  MISSING_ENTRY,
+  POSTED_STAYS,
+  updateJournalEntry,
+} from './entries.ts'
+import { getGeneralLedger } from './generalLedger.ts'
+import { postJournalEntry, reverseJournalEntry } from './posting.ts'
+import { getJournalEntries, getJournalEntry } from './queries.ts'
+import { asksForPosting, sentEntry, sentFilters, sentReason } from './requests.ts'
+import { getTrialBalance } from './trialBalance.ts'
 
-export const journalRows: Row[] = []
+const canView = can('accounting.journal.view')
+const canPost = can('accounting.journal.post')
+
+/** Who may only write drafts cannot post one by asking for it in the same breath. */
+const canCreate: Guard[] = [
+  can('accounting.journal.create'),
+  (ctx) => !asksForPosting(ctx.body) || canPost(ctx),
+]
+
+/** The entries of one type, whatever type the request names. */
+const list = (reference_type?: string) =>
+  endpoint(({ companyId, query }) => {
+    const filters = sentFilters(query)
+    return getJournalEntries(companyId, reference_type ? { ...filters, reference_type } : filters)
+  })
+
+const create = (message: string, reference_type?: string) =>
+  endpoint(
+    (ctx) => {
+      const entry = sentEntry(ctx.body)
+      return createJournalEntry(ctx, reference_type ? { ...entry, reference_type } : entry)
+    },
+    { status: 201, message },
+  )
+
+function reverse(ctx: Ctx) {
+  const { reason, date } = sentReason(ctx.body.reason)
+  return reverseJournalEntry(ctx, ctx.params.id, reason, { date })
+}
+
+/** A posted entry stays whoever agrees, so no manager is asked first. */
+function remove(ctx: Ctx) {
+  const entry = getJournalEntry(ctx.companyId, ctx.params.id)
+  if (entry?.status === 'POSTED') throw new Refusal(POSTED_STAYS)
+  return entry && deleteJournalEntry(ctx, entry.id)
+}
+
+export const journalRows: Row[] = [
+  row('GET', 'opening-entries', canView, list('OPENING')),
+  row('POST', 'opening-entries', canCreate, create('تم حفظ القيد الافتتاحي بنجاح.', 'OPENING')),
+  row('GET', 'adjustment-entries', canView, list('ADJUSTMENT')),
+  row('POST', 'adjustment-entries', canCreate, create('تم حفظ قيد التسوية بنجاح.', 'ADJUSTMENT')),
+  row('GET', 'journal-entries', canView, list()),
+  row('POST', 'journal-entries', canCreate, create('تم حفظ قيد اليومية بنجاح.')),
+  row(
+    'POST',
+    'journal-entries/:id/post',
+    canPost,
+    endpoint((ctx) => postJournalEntry(ctx, ctx.params.id), {
+      message: 'تم ترحيل قيد اليومية للأستاذ العام بنجاح.',
+    }),
+  ),
+  row(
+    'POST',
+    'journal-entries/:id/(reverse|cancel)',
+    can('accounting.journal.cancel'),
+    endpoint(reverse, { message: ({ message }) => message }),
+  ),
+  row(
+    'GET',
+    'journal-entries/:id',
+    canView,
+    endpoint(({ companyId, params }) => getJournalEntry(companyId, params.id), { missing: MISSING_ENTRY }),
+  ),
+  row(
+    'PUT',
+    'journal-entries/:id',
+    can('accounting.journal.edit'),
+    endpoint((ctx) => updateJournalEntry(ctx, ctx.params.id, sentEntry(ctx.body)), {
+      message: 'تم تحديث قيد اليومية بنجاح.',
+    }),
+  ),
+  row(
+    'DELETE',
+    'journal-entries/:id',
+    can('accounting.journal.delete'),
+    endpoint(remove, { missing: MISSING_ENTRY, message: (deleted) => deleted?.message ?? '' }),
+  ),
+  row(
+    'GET',
+    'trial-balance',
+    can('accounting.report.view'),
+    endpoint(({ companyId, query: { dateFrom, dateTo } }) =>
+      getTrialBalance(companyId, { dateFrom, dateTo }),
+    ),
+  ),
+  row(
+    'GET',
+    'general-ledger',
+    can('accounting.report.view', 'accounting.account.view'),
+    endpoint(({ companyId, query: { accountId, dateFrom, dateTo } }) =>
+      getGeneralLedger(companyId, { accountId, dateFrom, dateTo }),
+    ),
+  ),
+]

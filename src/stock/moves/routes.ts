@@ -1,4 +1,67 @@
-import type { Row } from '../../http/routes.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import { can } from '../../http/guards.ts'
+import { type Row, row } from '../../http/routes.ts'
+import { getStockMove } from './detail.ts'
+import { getStockMoves } from './history.ts'
+import { getProductLedger } from './ledger.ts'
+import { getWarehouseMovementReport, type MovementFilters } from './movementReport.ts'
+import { createStockMove } from './recording.ts'
 
-export const moveRows: Row[] = []
-export const moveReportRows: Row[] = []
+const view = can('inventory.transfer.view', 'inventory.movement.view')
+
+export const moveRows: Row[] = [
+  row(
+    'GET',
+    'stock-moves',
+    view,
+    endpoint(({ companyId }) => getStockMoves(companyId)),
+  ),
+  row(
+    'POST',
+    'stock-moves',
+    can('inventory.transfer.create'),
+    endpoint((ctx) => createStockMove(ctx, ctx.body), {
+      status: 201,
+      message: 'تم تسجيل الحركة المخزنية بنجاح.',
+    }),
+  ),
+  row(
+    'GET',
+    'stock-moves/:id',
+    view,
+    endpoint(({ companyId, params }) => getStockMove(companyId, params.id), {
+      missing: 'حركة المخزون غير موجودة.',
+    }),
+  ),
+  row(
+    'GET',
+    'products/:id/ledger',
+    can('inventory.product.view'),
+    endpoint(({ companyId, params, query }) =>
+      getProductLedger(companyId, params.id, {
+        warehouseId: query.warehouse_id || query.warehouseId,
+        fiscalYearId: query.fiscalYearId || query.fiscal_year_id,
+        startDate: query.start_date || query.startDate,
+        endDate: query.end_date || query.endDate,
+        year: query.year,
+      }),
+    ),
+  ),
+]
+
+export const moveReportRows: Row[] = [
+  row(
+    'GET',
+    ['warehouse-movements', 'warehouse-movement-report'],
+    can('inventory.warehouse.view', 'accounting.report.view'),
+    endpoint(({ companyId, query }) => getWarehouseMovementReport(companyId, movementFilters(query))),
+  ),
+]
+
+/** The filters under all names by which pages send them. */
+export const movementFilters = (query: Readonly<Record<string, string | undefined>>): MovementFilters => ({
+  warehouseId: query.warehouseId || query.warehouse_id,
+  productId: query.productId || query.product_id,
+  dateFrom: query.dateFrom || query.startDate || query.from_date,
+  dateTo: query.dateTo || query.endDate || query.to_date,
+})

@@ -1,3 +1,61 @@
-import type { Row } from '../../http/routes.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import { can } from '../../http/guards.ts'
+import { type Row, row } from '../../http/routes.ts'
+import { createProduct } from './creation.ts'
+import { getLowStockProducts } from './lowStock.ts'
+import { deleteProduct, toggleProductActive, updateProduct } from './maintenance.ts'
+import { getProduct, getProducts, MISSING_PRODUCT } from './products.ts'
 
-export const productRows: Row[] = []
+const view = can('inventory.product.view')
+const edit = can('inventory.product.edit')
+
+export const productRows: Row[] = [
+  row(
+    'GET',
+    'products',
+    view,
+    endpoint(({ companyId, query: { search, category, item_type, itemType, type } }) =>
+      getProducts(companyId, { search, category, itemTypes: item_type || itemType || type }),
+    ),
+  ),
+  row(
+    'POST',
+    'products',
+    can('inventory.product.create'),
+    endpoint((ctx) => createProduct(ctx, ctx.body), { status: 201, message: 'تمت إضافة المنتج بنجاح.' }),
+  ),
+  row(
+    'PATCH',
+    'products/:id/active',
+    edit,
+    endpoint((ctx) => toggleProductActive(ctx, ctx.params.id, ctx.body.isActive === true), {
+      message: ({ is_active }) => (is_active ? 'تم تنشيط المنتج بنجاح.' : 'تم أرشفة/تعطيل المنتج بنجاح.'),
+    }),
+  ),
+  row(
+    'GET',
+    'products/:id',
+    view,
+    endpoint(({ companyId, params }) => getProduct(companyId, params.id), { missing: MISSING_PRODUCT }),
+  ),
+  row(
+    'PUT',
+    'products/:id',
+    edit,
+    endpoint((ctx) => updateProduct(ctx, ctx.params.id, ctx.body), {
+      message: 'تم تحديث بيانات المنتج بنجاح.',
+    }),
+  ),
+  row(
+    'DELETE',
+    'products/:id',
+    can('inventory.product.delete'),
+    endpoint((ctx) => deleteProduct(ctx, ctx.params.id), { message: ({ message }) => message }),
+  ),
+  row(
+    'GET',
+    'inventory/low-stock',
+    view,
+    endpoint(({ companyId }) => getLowStockProducts(companyId)),
+  ),
+]

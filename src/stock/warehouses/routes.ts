@@ -1,3 +1,86 @@
-import type { Row } from '../../http/routes.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import { can } from '../../http/guards.ts'
+import { type Row, row } from '../../http/routes.ts'
+import { createWarehouse, deleteWarehouse, toggleWarehouseActive, updateWarehouse } from './maintenance.ts'
+import { getWarehouseStock, getWarehouseVoucherProducts } from './stock.ts'
+import { transferStock } from './transfers.ts'
+import { getWarehouse, getWarehouses } from './warehouses.ts'
 
-export const warehouseRows: Row[] = []
+const view = can('inventory.warehouse.view')
+/** Whoever sells, buys or produces chooses a warehouse on his forms. */
+const choose = can('inventory.warehouse.view', 'inventory.product.view')
+const edit = can('inventory.warehouse.edit')
+
+export const warehouseRows: Row[] = [
+  row(
+    'GET',
+    'warehouses',
+    choose,
+    endpoint(({ companyId }) => getWarehouses(companyId)),
+  ),
+  row(
+    'POST',
+    'warehouses',
+    can('inventory.warehouse.create'),
+    endpoint((ctx) => createWarehouse(ctx, ctx.body), { status: 201, message: 'تمت إضافة المستودع بنجاح.' }),
+  ),
+  row(
+    'GET',
+    'warehouses/:id/stock',
+    view,
+    endpoint(({ companyId, params }) => getWarehouseStock(companyId, params.id)),
+  ),
+  row(
+    'GET',
+    'warehouses/:id/voucher-products',
+    can('inventory.warehouse.view', 'inventory.receipt.view'),
+    endpoint(({ companyId, params, query }) =>
+      getWarehouseVoucherProducts(companyId, params.id, {
+        type: query.type,
+        search: query.search || query.query,
+      }),
+    ),
+  ),
+  row(
+    'PATCH',
+    'warehouses/:id/active',
+    edit,
+    endpoint((ctx) => toggleWarehouseActive(ctx, ctx.params.id, isActive(ctx.body)), {
+      message: 'تم تحديث حالة المستودع بنجاح.',
+    }),
+  ),
+  row(
+    'GET',
+    'warehouses/:id',
+    choose,
+    endpoint(({ companyId, params }) => getWarehouse(companyId, params.id), {
+      missing: 'المستودع غير موجود.',
+    }),
+  ),
+  row(
+    'PUT',
+    'warehouses/:id',
+    edit,
+    endpoint((ctx) => updateWarehouse(ctx, ctx.params.id, ctx.body), {
+      message: 'تم تحديث بيانات المستودع بنجاح.',
+    }),
+  ),
+  row(
+    'DELETE',
+    'warehouses/:id',
+    can('inventory.warehouse.delete'),
+    endpoint((ctx) => deleteWarehouse(ctx, ctx.params.id), { message: ({ message }) => message }),
+  ),
+  row(
+    'POST',
+    'stock-transfers',
+    can('inventory.transfer.create'),
+    endpoint((ctx) => transferStock(ctx, ctx.body), {
+      status: 201,
+      message: 'تم تنفيذ التحويل المخزني بنجاح.',
+    }),
+  ),
+]
+
+const isActive = (body: Readonly<Record<string, unknown>>): boolean =>
+  Boolean(body.isActive ?? body.is_active)

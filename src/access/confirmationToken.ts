@@ -1,0 +1,83 @@
+import { createHmac, timingSafeEqual } from 'node:crypto'
+import { textOf } from '../../core/text.ts'
+import { Refusal } from '../http/refusal.ts'
+import { findManager, type Manager } from './managers.ts'
+import { generateToken } from './passwords.ts'
+
+const LIFETIME_MS = 2 * 60_000
+
+/** What a token says: which manager has approved which act, for which company, and until when. */
+interface Payload {
+  mid: string
+  cid: string | null
+  act: string
+  eid: string | null
+  exp: number
+  rnd: string
+}
+
+export interface ProvenConsent {
+  valid: true
+  manager: Manager
+  companyId: string | null
+  action: string
+}
+
+export interface Consent {
+  companyId: string | null
+  managerUser: Pick<Manager, 'id' | 'company_id'>
+  action: string
+  entityId?: string | null
+}
+
+/** Signs a manager's consent to one act, for the request that will carry it out. */
+export function generateConfirmationToken(consent: Consent): string {
+  const { companyId, managerUser, action, entityId = null } = consent
+  const payload: Payload = {
+    mid: managerUser.id,
+    cid: companyId ?? managerUser.company_id,
+    act: action,
+    eid: entityId,
+    exp: Date.now() + LIFETIME_MS,
+    rnd: generateToken(8),
+  }
+  const text = Buffer.from(JSON.stringify(payload)).toString('base64url')
+  const signature = sign(text)
+  if (!signature)
+    throw new Refusal('تعذر إصدار رمز الاعتماد: لم يتم ضبط مفتاح التوقيع QORVELIUM_AUTH_SECRET على الخادم.')
+  return `${text}.${signature}`
+}
+
+/** The consent that a token proves, or null when it proves none to this act. */
+export function verifyConfirmationToken(
+  token: unknown,
+  expectedAction: string,
+  expectedEntityId: string | null = null,
+): ProvenConsent | null {
+  const [text = '', signature = ''] = textOf(token).split('.')
+  if (!isSignatureOf(text, signature)) return null
+  const { mid, cid, act, eid, exp }: Payload = JSON.parse(Buffer.from(text, 'base64url').toString())
+  if (Date.now() > exp || act !== expectedAction) return null
+  if (eid && expectedEntityId && eid !== expectedEntityId) return null
+
+  const manager = findManager(mid)
+  if (!manager) return null
+  if (cid && !manager.is_super_admin && manager.company_id !== cid) {
+    console.warn(
+      `[Security] Cross-company manager authorization blocked: user company ${manager.company_id} !== token company ${cid}`,
+    )
+    return null
+  }
+  return { valid: true, manager, companyId: cid, action: act }
+}
+
+/** Empty without a key: the server has none of its own, and then no token is worth anything. */
+function sign(text: string): string {
+  const key = process.env.QORVELIUM_AUTH_SECRET
+  return key ? createHmac('sha256', key).update(text).digest('base64url') : ''
+}
+
+function isSignatureOf(text: string, signature: string): boolean {
+  const [right, given] = [sign(text), signature].map((one) => Buffer.from(one)) as [Buffer, Buffer]
+  return right.length > 0 && right.length === given.length && timingSafeEqual(right, given)
+}

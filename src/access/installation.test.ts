@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import {
+  ADMIN,
+  CLERK,
+  COMPANY,
+  ctxOf,
+  OTHER_ADMIN,
+  OTHER_COMPANY,
+  PLATFORM_ADMIN,
+} from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { dataConfigService } from '../db/dataLocation.ts'
+import { allowSetupCaller, requireInstallationAdmin } from './installation.ts'
+
+db.run("UPDATE companies SET created_at = '2020-01-01 00:00:00' WHERE id = ?", COMPANY)
+
+const passes = (guard: typeof allowSetupCaller, userId: string) => guard(ctxOf(userId))
+
+/** Somebody who has not signed in, at an address and with what his browser sends. */
+function setupFrom(remoteAddress: string, headers: Record<string, string> = {}): boolean {
+  const ctx = ctxOf()
+  ctx.session = null
+  Object.defineProperty(ctx.req.socket, 'remoteAddress', { value: remoteAddress })
+  Object.assign(ctx.req.headers, { host: 'localhost:3000', ...headers })
+  return allowSetupCaller(ctx)
+}
+
+it('the whole installation obeys administrators of its own company and of the platform', () => {
+  const allowed = () =>
+    [ADMIN, CLERK, OTHER_ADMIN, PLATFORM_ADMIN].map((userId) => passes(requireInstallationAdmin, userId))
+  assert.deepEqual(allowed(), [true, false, false, true])
+  db.run("UPDATE companies SET status = 'SUSPENDED' WHERE id = ?", COMPANY)
+  assert.equal(passes(requireInstallationAdmin, OTHER_ADMIN), false)
+  dataConfigService.config.activeCompanyId = OTHER_COMPANY
+  assert.deepEqual(allowed(), [false, false, true, true])
+  delete dataConfigService.config.activeCompanyId
+})
+
+it('a server that has a company is set up again only by its administrator or at the machine itself', () => {
+  assert.deepEqual(
+    [ADMIN, CLERK, OTHER_ADMIN, PLATFORM_ADMIN].map((userId) => passes(allowSetupCaller, userId)),
+    [true, false, false, false],
+  )
+  const cases: [string, Record<string, string>, boolean][] = [
+    ['127.0.0.1', {}, true],
+    ['::1', { host: '[::1]:3000', origin: 'http://[::1]:3000' }, true],
+    ['::ffff:127.0.0.1', { host: '127.0.0.1:3000' }, true],
+    ['192.168.1.20', {}, false],
+    ['127.0.0.1', { 'x-forwarded-for': '10.0.0.9' }, false],
+    ['127.0.0.1', { origin: 'http://evil.example' }, false],
+    ['127.0.0.1', { host: 'evil.example:3000', origin: 'http://evil.example:3000' }, false],
+  ]
+  for (const [address, headers, allowed] of cases)
+    assert.equal(setupFrom(address, headers), allowed, `${address} ${JSON.stringify(headers)}`)
+
+  db.run("UPDATE companies SET status = 'DELETED'")
+  assert.equal(setupFrom('192.168.1.20'), true)
+})

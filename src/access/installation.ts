@@ -1,0 +1,75 @@
+import type { IncomingMessage } from 'node:http'
+import { isCompanyAdmin } from '../../core/permissions.ts'
+import { db } from '../db/connections.ts'
+import { dataConfigService } from '../db/dataLocation.ts'
+import type { Ctx } from '../http/context.ts'
+import { sendForbidden } from '../http/envelope.ts'
+import type { Guard } from '../http/guards.ts'
+import { isOwnOrigin } from '../http/origin.ts'
+import { REAL_COMPANY, REGISTERED_COMPANY } from './signIn.ts'
+import type { Company } from './types.ts'
+
+export interface Installation {
+  /** Whether somebody can work here: there is a company, and a user who may sign in. */
+  isConfigured: boolean
+  company: Pick<Company, 'id' | 'name' | 'legal_name' | 'email' | 'currency' | 'country' | 'status'> | null
+}
+
+export function getInstallation(): Installation {
+  const company = db.get<NonNullable<Installation['company']>>(
+    `SELECT id, name, legal_name, email, currency, country, status FROM companies c
+     WHERE ${REAL_COMPANY} ORDER BY created_at LIMIT 1`,
+  )
+  const user = db.get("SELECT 1 FROM users WHERE is_super_admin = 0 AND status = 'ACTIVE' LIMIT 1")
+  return { isConfigured: Boolean(company && user), company: company ?? null }
+}
+
+/**
+ * The company that this server belongs to: the one that it was set up for, else its oldest. Others may have signed
+ * up here; they are guests, also while the owner is suspended.
+ */
+function ownCompanyId(): string | undefined {
+  return db.get<{ id: string }>(
+    `SELECT id FROM companies c WHERE ${REGISTERED_COMPANY} ORDER BY id = ? DESC, created_at LIMIT 1`,
+    dataConfigService.config.activeCompanyId,
+  )?.id
+}
+
+function isOwnAdmin({ session }: Ctx): boolean {
+  if (!session || !isCompanyAdmin(session.user, session.roles)) return false
+  return session.user.company_id === ownCompanyId()
+}
+
+/** For what touches the data of every company on this server, such as moving or restoring its database. */
+export const requireInstallationAdmin: Guard = (ctx) => {
+  if (ctx.session?.user.is_super_admin || isOwnAdmin(ctx)) return true
+  sendForbidden(ctx.res, 'غير مصرح: هذا الإجراء مقصور على مدير المنشأة المالكة لهذا الخادم.')
+  return false
+}
+
+/**
+ * For the setup, which runs before there is any user. Once the server has a company, a setup could take it away
+ * from those who work with it, so only its administrator or somebody at the machine itself may start one.
+ */
+export const allowSetupCaller: Guard = (ctx) => {
+  if (!ownCompanyId() || isOwnAdmin(ctx) || isFromThisMachine(ctx.req)) return true
+  sendForbidden(
+    ctx.res,
+    'تم إعداد هذا الخادم من قبل. يمكن تكرار الإعداد من الجهاز الرئيسي أو بحساب مدير المنشأة فقط.',
+  )
+  return false
+}
+
+const LOOPBACK_ADDRESS = /^((::ffff:)?127\.|::1$)/
+const LOOPBACK_NAME = /^(localhost|127\.[\d.]+|\[::1\])(:\d+)?$/i
+
+/** A page from elsewhere could have its own name lead to this machine, so the name has to be right as well. */
+function isFromThisMachine(req: IncomingMessage): boolean {
+  const { headers, socket } = req
+  return (
+    LOOPBACK_ADDRESS.test(socket.remoteAddress ?? '') &&
+    LOOPBACK_NAME.test(headers.host ?? '') &&
+    !Object.keys(headers).some((name) => name.startsWith('x-forwarded-')) &&
+    isOwnOrigin(req)
+  )
+}

@@ -1,0 +1,61 @@
+import { normalizeLogin } from '../../core/text.ts'
+import { type Db, db } from '../db/connections.ts'
+import { findAccount, inPlatformFile } from './accounts.ts'
+import { verifyPassword } from './passwords.ts'
+import type { Role, SessionUser } from './types.ts'
+
+/** Somebody whose word approves a sensitive operation. */
+export interface Manager {
+  id: string
+  name: string
+  username: string | null
+  email: string | null
+  company_id: string | null
+  is_super_admin: number
+  status: string
+}
+
+const ROLES = ['COMPANY_ADMIN', 'GENERAL_MANAGER']
+
+const MANAGERS = `SELECT id, name, username, email, company_id, is_super_admin, status FROM users
+  WHERE status = 'ACTIVE' AND (is_super_admin = 1 OR id IN (
+    SELECT held.user_id FROM user_roles held JOIN roles ON roles.id = held.role_id
+    WHERE roles.code IN ('${ROLES.join("', '")}')))`
+
+export function isEligibleManager(user: SessionUser, roles: readonly Role[]): boolean {
+  return Boolean(user.is_super_admin) || roles.some(({ code }) => ROLES.includes(code))
+}
+
+/** The managers whom a condition means. On the platform's administrators the platform file decides. */
+function managers(condition: string, value: string): Manager[] {
+  const look = (file: Db) => file.all<Manager>(`${MANAGERS} AND (${condition})`, value)
+  const own = look(db)
+  const platform = inPlatformFile(look) ?? own
+  return [...own.filter((one) => !one.is_super_admin), ...platform.filter((one) => one.is_super_admin)]
+}
+
+export const findManager = (id: string): Manager | undefined => managers('id = ?', id)[0]
+
+/**
+ * The manager whose own password this is. Whoever is named is the only one tried; without a name each manager costs
+ * a key derivation.
+ */
+export function managerWithPassword(
+  companyId: string,
+  password: string,
+  signInName: unknown,
+): Manager | undefined {
+  const name = normalizeLogin(signInName)
+  return managers('is_super_admin = 1 OR company_id = ?', companyId)
+    .filter(({ username, email }) => !name || [username, email].map(normalizeLogin).includes(name))
+    .find(({ id }) => verifyPassword(password, passwordHashOf(id)))
+}
+
+function passwordHashOf(userId: string): string | null | undefined {
+  return findAccount((file) =>
+    file.get<{ is_super_admin: number; password_hash: string | null }>(
+      'SELECT is_super_admin, password_hash FROM users WHERE id = ?',
+      userId,
+    ),
+  )?.row.password_hash
+}

@@ -1,0 +1,47 @@
+import { settings } from '../company/settings.ts'
+import { afterFailure, secondsLeft } from './lockout.ts'
+import { verifyPassword } from './passwords.ts'
+
+const ENABLED = 'tx_protection_enabled'
+const PASSWORD_HASH = 'tx_protection_password_hash'
+const FAILED_ATTEMPTS = 'tx_protection_failed_attempts'
+const LOCKED_UNTIL = 'tx_protection_locked_until'
+const MOST_COUNTED = 5
+
+/** How a company protects its sensitive operations. */
+export interface ProtectionConfig {
+  enabled: boolean
+  hasPassword: boolean
+  failedAttempts: number
+  isLocked: boolean
+  remainingLockSeconds: number
+}
+
+export function getProtectionConfig(companyId: string | null): ProtectionConfig {
+  const stored = settings.read(companyId ?? '', [ENABLED, PASSWORD_HASH, FAILED_ATTEMPTS, LOCKED_UNTIL])
+  const remainingLockSeconds = secondsLeft(stored[LOCKED_UNTIL], Date.now())
+  return {
+    enabled: ['true', '1'].includes(stored[ENABLED] ?? ''),
+    hasPassword: Boolean(stored[PASSWORD_HASH]),
+    failedAttempts: Number.parseInt(stored[FAILED_ATTEMPTS] ?? '', 10) || 0,
+    isLocked: remainingLockSeconds > 0,
+    remainingLockSeconds,
+  }
+}
+
+export function isProtectionPassword(companyId: string, password: string): boolean {
+  return verifyPassword(password, settings.read(companyId, PASSWORD_HASH))
+}
+
+/** Counts a wrong password for the whole company and gives how many there have been in a row. */
+export function countWrongPassword(companyId: string): number {
+  const { count, lockedUntil } = afterFailure(getProtectionConfig(companyId).failedAttempts, Date.now())
+  settings.write(companyId, FAILED_ATTEMPTS, String(Math.min(count, MOST_COUNTED)), 'security')
+  if (lockedUntil) settings.write(companyId, LOCKED_UNTIL, lockedUntil, 'security')
+  return count
+}
+
+export function forgetWrongPasswords(companyId: string): void {
+  settings.write(companyId, FAILED_ATTEMPTS, '0', 'security')
+  settings.remove(companyId, LOCKED_UNTIL)
+}

@@ -1,0 +1,29 @@
+import type { Ctx } from '../http/context.ts'
+import { sendNotFound } from '../http/envelope.ts'
+import { NO_CACHE } from '../http/files.ts'
+import { requireAuth, requireSuperAdmin } from '../http/guards.ts'
+import type { Row, Section } from '../http/routes.ts'
+
+const prefix = '/api/superadmin/'
+
+/** Signing in and out, for which nobody has to be signed in. */
+const sessionRows: Row[] = []
+
+const rows: Row[] = []
+
+/** The console of the platform's administrators. What it shows concerns every company, so nothing of it is kept. */
+export const backOfficeSections: Section[] = [
+  { prefix, rows: sessionRows },
+  { prefix, rows, guards: [forbidCaching, requireAuth, requireSuperAdmin], missing: answerMissing },
+]
+
+function forbidCaching({ res }: Ctx): true {
+  res.setHeaders(new Map(Object.entries(NO_CACHE)))
+  return true
+}
+
+function answerMissing({ method, path, res }: Ctx): void {
+  console.warn(`[SuperAdminRouter] Unregistered endpoint requested: ${method} ${path}`)
+  const message = 'نقطة نهاية واجهة برمجة تطبيقات المشرف العام غير مسجلة أو المسار غير موجود.'
+  sendNotFound(res, message, { code: 'ENDPOINT_NOT_REGISTERED', method, path })
+}

@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict'
+import { before, describe, it } from 'node:test'
+import { ADMIN, CLERK, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN } from '../../tests/company.ts'
+// Gives both companies a row in every table.
+import '../../tests/strangers.ts'
+import { cleanDatabase } from './clean.ts'
+import { deleteCompanies } from './companyDeletion.ts'
+import { db } from './connections.ts'
+import { insertRow } from './rows.ts'
+
+const tables = db.all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table' ORDER BY name")
+
+/** The tables with a row that names something, and those rows. */
+function rowsNaming(name: string): Record<string, unknown[]> {
+  const found = tables.map(({ name: table }) => {
+    const rows = db.all(`SELECT * FROM "${table}"`).filter((row) => JSON.stringify(row).includes(name))
+    return [table, rows] as const
+  })
+  return Object.fromEntries(found.filter(([, rows]) => rows.length > 0))
+}
+
+/** What may still tell of a company that is gone. */
+const OUTLIVING = [
+  'company_deletion_tombstones',
+  'device_wipe_tombstones',
+  'local_processed_commands',
+  'pending_local_wipes',
+  'superadmin_audit_logs',
+]
+
+before(() => {
+  for (const [company, admin] of [
+    [COMPANY, ADMIN],
+    [OTHER_COMPANY, 'user_delta_admin'],
+  ]) {
+    insertRow('notification_reads', { notification_id: `${company}_notifications`, user_id: admin })
+    insertRow('admin_company_assignments', { admin_id: PLATFORM_ADMIN, company_id: company })
+  }
+})
+
+describe('the deletion of a company', () => {
+  it('leaves nothing of it in any table, and everything of the others', () => {
+    const others = rowsNaming(COMPANY)
+    assert.ok(Object.keys(others).length > 70, 'The tables have not been filled.')
+    deleteCompanies(db, [OTHER_COMPANY])
+    assert.deepEqual(Object.keys(rowsNaming('delta')), OUTLIVING)
+    assert.deepEqual(rowsNaming(COMPANY), others)
+    assert.deepEqual(
+      db.all('SELECT company_id FROM superadmin_audit_logs WHERE company_id IS NULL').length,
+      1,
+    )
+    assert.deepEqual(db.all('PRAGMA foreign_key_check'), [])
+  })
+
+  it('happens as a whole or not at all', () => {
+    db.exec(`CREATE TABLE obstacles (user_id TEXT NOT NULL REFERENCES users(id));
+      INSERT INTO obstacles VALUES ('${CLERK}')`)
+    const before = rowsNaming(COMPANY)
+    assert.throws(() => deleteCompanies(db, [COMPANY]), /constraint/)
+    assert.deepEqual(rowsNaming(COMPANY), before)
+    db.exec('DROP TABLE obstacles')
+  })
+})
+
+describe('the clean-up', () => {
+  it('keeps the companies and users that are named, and platform administrators', () => {
+    insertRow('companies', { id: 'demo', name: 'شركة تجريبية' })
+    insertRow('users', { id: 'demo_user', company_id: 'demo' })
+    insertRow('deleted_account_codes', { company_id: 'gone', code: '1010' })
+    db.run('UPDATE production_orders SET released_by = ?', CLERK)
+
+    for (const round of ['the first time', 'again']) {
+      cleanDatabase({ companies: [COMPANY], users: [ADMIN] })
+      assert.deepEqual(
+        db.all('SELECT id FROM companies UNION ALL SELECT id FROM users ORDER BY id').map(({ id }) => id),
+        [COMPANY, ADMIN, PLATFORM_ADMIN],
+        round,
+      )
+      assert.deepEqual(db.all('SELECT company_id, released_by FROM production_orders'), [
+        { company_id: COMPANY, released_by: null },
+      ])
+      assert.deepEqual([rowsNaming('demo'), rowsNaming('gone'), rowsNaming(CLERK)], [{}, {}, {}])
+    }
+  })
+
+  it('touches nothing when a name is mistyped', () => {
+    assert.throws(() => cleanDatabase({ companies: ['comp_nil'], users: [] }), /no companies comp_nil/)
+    assert.equal(db.all('SELECT id FROM companies').length, 1)
+  })
+})

@@ -1,0 +1,131 @@
+import type { Db } from './connections.ts'
+import { hasTable } from './schema.ts'
+import { inList, type SqlClause } from './sql.ts'
+
+type DbFile = Pick<Db, 'get' | 'all' | 'run' | 'transaction'>
+
+/**
+ * Tables that name companies and do not belong to them: companies and users themselves, which go last, and what
+ * must still be known of a company when it is gone.
+ */
+const NOT_OWNED = new Set([
+  'companies',
+  'users',
+  'superadmin_audit_logs',
+  'company_deletion_tombstones',
+  'device_wipe_tombstones',
+  'pending_local_wipes',
+  'local_processed_commands',
+])
+
+interface Reference {
+  child: string
+  column: string
+  parent: string
+  /** What becomes of the child's row: it goes as well, forgets the parent, or keeps it from being deleted. */
+  onDelete: 'CASCADE' | 'SET NULL' | 'RESTRICT' | 'NO ACTION'
+}
+
+/** References that the engine does not know of. */
+const UNDECLARED: readonly Reference[] = [
+  { child: 'notification_reads', column: 'notification_id', parent: 'notifications', onDelete: 'CASCADE' },
+  { child: 'notification_reads', column: 'user_id', parent: 'users', onDelete: 'CASCADE' },
+]
+
+/**
+ * Removes companies with everything that is theirs, and users: those of the companies, unless others are named.
+ * All of it goes, or nothing does.
+ */
+export function deleteCompanies(
+  file: DbFile,
+  companyIds: readonly string[],
+  userIds: readonly string[] = usersOf(file, companyIds),
+): void {
+  const references = referencesIn(file)
+  file.transaction(() => {
+    for (const { table, rows } of ownedRows(file, references, companyIds))
+      file.run(`DELETE FROM "${table}" WHERE ${rows.sql}`, ...rows.params)
+    forgetUsers(file, references, userIds)
+    for (const [table, ids] of Object.entries({ users: userIds, companies: companyIds })) {
+      const { sql, params } = inList('id', ids)
+      file.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
+    }
+  })
+}
+
+/** The ids of all companies that a file has rows of, also where the company's own record is missing. */
+export function companiesIn(file: DbFile): string[] {
+  const named = companyTables(file).map((table) => `SELECT company_id FROM "${table}"`)
+  const ids = file.all<{ id: string | null }>(['SELECT id FROM companies', ...named].join(' UNION '))
+  return ids.flatMap(({ id }) => id ?? [])
+}
+
+/** Platform administrators may have a company, and outlive it. */
+function usersOf(file: DbFile, companyIds: readonly string[]): string[] {
+  const { sql, params } = inList('company_id', companyIds)
+  const users = file.all<{ id: string }>(
+    `SELECT id FROM users WHERE ${sql} AND COALESCE(is_super_admin, 0) = 0`,
+    ...params,
+  )
+  return users.map(({ id }) => id)
+}
+
+function companyTables(file: DbFile): string[] {
+  const tables = file.all<{ name: string }>(
+    `SELECT found.name FROM sqlite_schema found JOIN pragma_table_info(found.name) column
+     WHERE found.type = 'table' AND column.name = 'company_id'`,
+  )
+  return tables.map(({ name }) => name).filter((name) => !NOT_OWNED.has(name))
+}
+
+function referencesIn(file: DbFile): Reference[] {
+  const declared = file.all<Reference>(
+    `SELECT found.name AS child, reference."from" AS column, reference."table" AS parent,
+       reference.on_delete AS onDelete
+     FROM sqlite_schema found JOIN pragma_foreign_key_list(found.name) reference
+     WHERE found.type = 'table'`,
+  )
+  return [...declared, ...UNDECLARED.filter(({ child }) => hasTable(file, child))]
+}
+
+/** The rows of some companies, table by table, in an order in which they can be deleted. */
+function ownedRows(
+  file: DbFile,
+  references: readonly Reference[],
+  companyIds: readonly string[],
+): { table: string; rows: SqlClause }[] {
+  const owners = new Set(companyTables(file))
+  const ofCompanies = inList('company_id', companyIds)
+  return childrenFirst([...owners], references).flatMap((table) => {
+    if (owners.has(table)) return { table, rows: ofCompanies }
+    // Lines have no company of their own: it is that of the document which takes them along.
+    const owner = references.find(
+      ({ child, parent, onDelete }) => child === table && onDelete === 'CASCADE' && owners.has(parent),
+    )
+    if (!owner) return []
+    const sql = `"${owner.column}" IN (SELECT id FROM "${owner.parent}" WHERE ${ofCompanies.sql})`
+    return { table, rows: { sql, params: ofCompanies.params } }
+  })
+}
+
+/** The tables and all that refer to them, each after those whose rows could keep its own from being deleted. */
+function childrenFirst(tables: readonly string[], references: readonly Reference[]): string[] {
+  const seen = new Set<string>()
+  const visit = (table: string): string[] => {
+    if (seen.has(table)) return []
+    seen.add(table)
+    const children = references.filter(({ parent, onDelete }) => parent === table && onDelete !== 'SET NULL')
+    return [...children.flatMap(({ child }) => visit(child)), table]
+  }
+  return tables.flatMap(visit)
+}
+
+/** What is a user's own goes; work that the user has done for a company stays without the name. */
+function forgetUsers(file: DbFile, references: readonly Reference[], userIds: readonly string[]): void {
+  for (const { child, column, parent, onDelete } of references) {
+    if (parent !== 'users') continue
+    const { sql, params } = inList(`"${column}"`, userIds)
+    if (onDelete === 'CASCADE') file.run(`DELETE FROM "${child}" WHERE ${sql}`, ...params)
+    else file.run(`UPDATE "${child}" SET "${column}" = NULL WHERE ${sql}`, ...params)
+  }
+}

@@ -1,0 +1,66 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { dataConfigService } from './dataLocation.ts'
+import { tryWriting } from './files.ts'
+
+/** What a folder with company data consists of. */
+export const DATA_FOLDERS = ['database', 'backups', 'attachments', 'documents', 'logs'] as const
+
+/** A folder for the data of a further company: one that holds no company's database yet. */
+export function getSuggestedNewDataDir(): string {
+  const first = dataConfigService.getDefaultDataDir()
+  const numbered = Array.from({ length: 98 }, (_, index) => `${first} ${index + 2}`)
+  const isFree = (folder: string) => !existsSync(join(folder, 'database', 'qorvelium.db'))
+  return [first, ...numbered].find(isFree) ?? `${first} new`
+}
+
+export type FolderCheck = { valid: true; normalizedPath: string } | { valid: false; error: string }
+
+/** Whether company data can be put into a folder, which is made if it is missing. What it holds does not matter. */
+export function validateTargetDirectory(path: unknown): FolderCheck {
+  if (typeof path !== 'string' || path === '') return { valid: false, error: 'يرجى تحديد مسار مجلد صالح.' }
+  const normalizedPath = resolve(path)
+  if (normalizedPath.toLowerCase().includes('program files')) {
+    return {
+      valid: false,
+      error:
+        'لا يمكن تخزين بيانات الأعمال داخل مجلد Program Files. يرجى اختيار مجلد مستقل مثل D:\\QORVELIUM Data أو C:\\QORVELIUM Data لضمان أمان بياناتك.',
+    }
+  }
+  try {
+    tryWriting(normalizedPath, '.write_test_', 'QORVELIUM_PERM_TEST')
+    return { valid: true, normalizedPath }
+  } catch (error) {
+    const { message } = error as Error
+    return {
+      valid: false,
+      error: `المجلد المحدد غير قابل للكتابة أو يتطلب صلاحيات إضافية: ${message}`,
+    }
+  }
+}
+
+/** A text file for whoever comes upon the folder, with lines that end as Windows expects it. */
+export function noticeText(title: string, lines: readonly string[]): string {
+  const rule = '='.repeat(72)
+  return [rule, title, rule, ...lines, rule].join('\r\n')
+}
+
+const WARNING = noticeText('VUVIDAZUR AZE — مجلد تخزين بيانات الأعمال والملفات المشفرة', [
+  'تنبيه هام:',
+  'هذا المجلد يحتوي على قاعدة البيانات والمعاملات المالية والنسخ الاحتياطية',
+  'الخاصة بنظام VUVIDAZUR AZE التابع لشركتك.',
+  '',
+  'يرجى عدم حذف أو نقل أي ملفات من هذا المجلد يدوياً.',
+  'لتغيير موقع هذا المجلد بأمان، استخدم أداة النقل المدمجة في إعدادات النظام داخل البرنامج.',
+])
+
+/** Makes what is missing of a data folder. */
+export function ensureDirectoryStructure(folder = dataConfigService.getDataPath()): string {
+  for (const name of DATA_FOLDERS) mkdirSync(join(folder, name), { recursive: true })
+  try {
+    writeFileSync(join(folder, 'README_DO_NOT_DELETE.txt'), WARNING, { flag: 'wx' })
+  } catch {
+    // It stands there already, or the folder works without it.
+  }
+  return folder
+}

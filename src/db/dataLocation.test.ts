@@ -1,0 +1,117 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { afterEach, describe, it } from 'node:test'
+import { ensureDirectoryStructure, getSuggestedNewDataDir, validateTargetDirectory } from './dataFolder.ts'
+import { dataConfigService, MOVED_NOTICE } from './dataLocation.ts'
+import { appPaths } from './paths.ts'
+
+const { home, dataDir, configFile } = appPaths()
+const stored = () => JSON.parse(readFileSync(configFile, 'utf8'))
+
+afterEach(() => {
+  delete process.env.QORVELIUM_DATA_DIR
+  rmSync(configFile, { recursive: true, force: true })
+  dataConfigService.config = dataConfigService.loadConfig()
+})
+
+describe('config.json', () => {
+  it('is taken as it stands; where there is none, or a broken one, the defaults hold until a save', (test) => {
+    const warn = test.mock.method(console, 'warn', () => {})
+    assert.equal(dataConfigService.config.isConfigured, false)
+    assert.equal(existsSync(configFile), false)
+
+    writeFileSync(configFile, '{"dataPath":"/old","serverUrl":"x"}')
+    assert.deepEqual(dataConfigService.loadConfig(), { dataPath: '/old', serverUrl: 'x' })
+
+    for (const broken of ['{"dataPath":"/old","isCon', '[]', 'null']) {
+      writeFileSync(configFile, broken)
+      assert.equal(dataConfigService.loadConfig().dataPath, dataDir)
+    }
+    assert.equal(warn.mock.callCount(), 3)
+    dataConfigService.saveConfig({ activeCompanyId: 'c' })
+    assert.deepEqual([stored().dataPath, stored().activeCompanyId], [dataDir, 'c'])
+  })
+
+  it('keeps what a save does not name, stores null, and forgets what is undefined', () => {
+    dataConfigService.saveConfig({ activeCompanyId: 'c', activeCompanyName: 'النيل', configuredAt: 'now' })
+    dataConfigService.saveConfig({ activeCompanyId: null, configuredAt: undefined })
+    const { activeCompanyId, activeCompanyName, ...others } = stored()
+    assert.deepEqual([activeCompanyId, activeCompanyName], [null, 'النيل'])
+    assert.equal('configuredAt' in others, false)
+    assert.match(others.updatedAt, /^\d{4}-.+Z$/)
+  })
+
+  it('that cannot be written fails a strict save and leaves no trace; others only report it', (test) => {
+    const error = test.mock.method(console, 'error', () => {})
+    mkdirSync(configFile)
+    assert.throws(() => dataConfigService.saveConfigStrictly({ dataPath: home }))
+    assert.equal(dataConfigService.config.dataPath, dataDir)
+    assert.equal(existsSync(`${configFile}.new`), false)
+    assert.equal(dataConfigService.saveConfig({ dataPath: home }).dataPath, home)
+    assert.equal(dataConfigService.config.dataPath, home)
+    assert.equal(error.mock.calls[0]?.arguments[0], '[DataConfig] Failed to write config.json:')
+  })
+})
+
+describe('the folder with the data', () => {
+  it('is the one that the environment names, also before it exists, unless the data was moved out of it', () => {
+    const named = join(home, 'named')
+    process.env.QORVELIUM_DATA_DIR = relative('.', named)
+    assert.equal(dataConfigService.getDataPath(), named)
+    mkdirSync(named)
+    writeFileSync(join(named, MOVED_NOTICE), '')
+    dataConfigService.config.dataPath = join(home, 'new')
+    assert.equal(dataConfigService.getDataPath(), join(home, 'new'))
+  })
+
+  it("is else the configured one while that exists, or the program's own", () => {
+    dataConfigService.config.dataPath = home
+    assert.equal(dataConfigService.getDataPath(), home)
+    dataConfigService.config.dataPath = join(home, 'gone')
+    assert.equal(dataConfigService.getDataPath(), dataDir)
+  })
+
+  it('of a further company is the next that holds no database', () => {
+    assert.equal(getSuggestedNewDataDir(), dataDir)
+    for (const taken of [dataDir, `${dataDir} 2`]) {
+      mkdirSync(join(taken, 'database'), { recursive: true })
+      writeFileSync(join(taken, 'database', 'qorvelium.db'), '')
+    }
+    assert.equal(getSuggestedNewDataDir(), `${dataDir} 3`)
+  })
+})
+
+describe('a chosen folder', () => {
+  it('is made and accepted where it can be written', () => {
+    const folder = join(home, 'بيانات', 'الشركة')
+    assert.deepEqual(validateTargetDirectory(`${folder}/.`), { valid: true, normalizedPath: folder })
+    assert.equal(existsSync(folder), true)
+  })
+
+  const REFUSED: [unknown, RegExp][] = [
+    ['', /تحديد مسار مجلد صالح/],
+    [{ path: home }, /تحديد مسار مجلد صالح/],
+    ['C:\\Program Files\\Data', /داخل مجلد Program Files/],
+    ['d:\\PROGRAM FILES (X86)\\y', /داخل مجلد Program Files/],
+    [join(dataDir, 'qorvelium.db', 'inside'), /غير قابل للكتابة.+: E/],
+  ]
+  for (const [path, message] of REFUSED) {
+    it(`is refused: ${JSON.stringify(path)}`, () => {
+      const check = validateTargetDirectory(path)
+      assert.ok(!check.valid)
+      assert.match(check.error, message)
+    })
+  }
+
+  it('is laid out with a warning to people, which they may change', () => {
+    const folder = ensureDirectoryStructure(join(home, 'laid out'))
+    const readme = join(folder, 'README_DO_NOT_DELETE.txt')
+    const lines = readFileSync(readme, 'utf8').split('\r\n')
+    assert.deepEqual([lines.length, lines[0], lines[9]], [10, '='.repeat(72), lines[2]])
+    assert.equal(existsSync(join(folder, 'attachments')), true)
+    writeFileSync(readme, 'ours')
+    ensureDirectoryStructure(folder)
+    assert.equal(readFileSync(readme, 'utf8'), 'ours')
+  })
+})

@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict'
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { before, beforeEach, describe, it, mock } from 'node:test'
+import { Connection } from './connection.ts'
+import { db } from './connections.ts'
+import { dataConfigService, MOVED_NOTICE } from './dataLocation.ts'
+import { appPaths } from './paths.ts'
+import { migrateDataDirectory } from './relocation.ts'
+
+const { home, configFile } = appPaths()
+const dbFileOf = (folder: string) => join(folder, 'database', 'qorvelium.db')
+const moduleOf = (name: string) => JSON.stringify(join(import.meta.dirname, name))
+
+let count = 0
+let target: string
+beforeEach(() => {
+  target = join(home, `place ${++count}`)
+})
+before(() => {
+  mock.method(console, 'error', () => {})
+  db.exec("CREATE TABLE notes (text TEXT); INSERT INTO notes VALUES ('ours')")
+  dataConfigService.saveConfigStrictly({ activeCompanyName: 'شركة النيل' })
+})
+
+function write(file: string, text = ''): void {
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, text)
+}
+
+/** The database of another company, which was not closed: its only row is still in the write-ahead log. */
+function leaveDatabase(file: string): void {
+  mkdirSync(dirname(file), { recursive: true })
+  const other = new Connection(file, ['journal_mode = WAL'])
+  other.exec("CREATE TABLE theirs (text TEXT); INSERT INTO theirs VALUES ('books')")
+  const parts = ['', '-wal'].map((part) => ({ path: file + part, content: readFileSync(file + part) }))
+  other.close()
+  for (const { path, content } of parts) writeFileSync(path, content)
+}
+
+describe('a move of the data that fails', () => {
+  /** What stands in its way, in the order of the steps that meet it; and what the user is told. */
+  const OBSTACLES: [name: string, message: RegExp, prepare: (old: string) => unknown][] = [
+    ['no folder is named', /تحديد مسار مجلد صالح/, () => setTarget('')],
+    ['it is the active folder', /نفس المجلد النشط/, (old) => setTarget(old.toUpperCase())],
+    ['it lies in what is copied', /داخل أحد مجلداتها/, (old) => setTarget(join(old, 'backups', 'x', 'y'))],
+    ['it is forbidden', /Program Files/, () => setTarget(join(home, 'Program Files', 'x'))],
+    ['it cannot be written', /غير قابل للكتابة/, () => write(target)],
+    ['it cannot be laid out', /EEXIST/, () => write(join(target, 'database'))],
+    ['a file cannot be copied', /EISDIR|EPERM/, (old) => collide(old)],
+    ['the copy differs', /عدم تطابق البصمة/, () => leaveDatabase(dbFileOf(target))],
+    ['config.json cannot be written', /EISDIR|EPERM/, () => blockConfig()],
+  ]
+  const setTarget = (folder: string) => {
+    target = folder
+  }
+  const collide = (old: string) => {
+    write(join(old, 'logs', 'day'))
+    mkdirSync(join(target, 'logs', 'day'), { recursive: true })
+  }
+  const blockConfig = () => {
+    rmSync(configFile)
+    mkdirSync(configFile)
+  }
+
+  for (const [name, message, prepare] of OBSTACLES) {
+    it(`leaves the old place at work: ${name}`, () => {
+      const old = dataConfigService.getDataPath()
+      const state = () => ({ file: db.getActivePath(), config: dataConfigService.config })
+      const before = state()
+      prepare(old)
+      assert.throws(() => migrateDataDirectory(target), { name: 'Refusal', message })
+      assert.deepEqual(state(), before)
+      assert.equal(db.get('SELECT text FROM notes')?.text, 'ours')
+      assert.equal(existsSync(join(old, MOVED_NOTICE)), false)
+      rmSync(join(old, 'logs'), { recursive: true, force: true })
+    })
+  }
+})
+
+describe('a move of the data', () => {
+  it('takes everything to the new folder, where the next start finds it', () => {
+    rmSync(configFile, { recursive: true })
+    const old = dataConfigService.getDataPath()
+    write(join(old, 'attachments', 'فواتير', 'a.pdf'), 'scan')
+    write(join(old, 'documents', 'old.db-wal'))
+    write(join(old, 'backups', 'a.bak'))
+    utimesSync(join(old, 'backups', 'a.bak'), 1_700_000_000, 1_700_000_000)
+    write(join(target, MOVED_NOTICE), 'from earlier times')
+
+    const { oldPath, newPath, verifiedChecksum } = migrateDataDirectory(target)
+    assert.deepEqual([oldPath, newPath], [old, target])
+    assert.match(verifiedChecksum ?? '', /^[0-9a-f]{64}$/)
+    assert.equal(db.getActivePath(), dbFileOf(target))
+    assert.equal(db.get('SELECT text FROM notes')?.text, 'ours')
+
+    assert.equal(readFileSync(join(target, 'attachments', 'فواتير', 'a.pdf'), 'utf8'), 'scan')
+    assert.deepEqual(readdirSync(join(target, 'documents')), [])
+    assert.equal(statSync(join(target, 'backups', 'a.bak')).mtimeMs, 1_700_000_000_000)
+    assert.match(readdirSync(join(target, 'backups')).join(), /^a\.bak,pre_migration_snapshot_\d+\.bak$/)
+    assert.deepEqual(readdirSync(join(target, 'backups')), readdirSync(join(old, 'backups')))
+    assert.equal(existsSync(join(target, MOVED_NOTICE)), false)
+    assert.ok(readFileSync(join(old, MOVED_NOTICE), 'utf8').includes(`الموقع الجديد النشط: ${target}\r\n`))
+
+    const config = JSON.parse(readFileSync(configFile, 'utf8'))
+    assert.deepEqual(
+      [config.dataPath, config.isConfigured, config.activeCompanyName, config.lastMigration.fromPath],
+      [target, false, 'شركة النيل', old],
+    )
+    const script = `const { db } = await import(${moduleOf('connections.ts')}); console.log(db.getActivePath())`
+    const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', script], {
+      encoding: 'utf8',
+    })
+    assert.equal(stdout.trim(), dbFileOf(target))
+  })
+
+  it('keeps the database of another company that it meets, with what was only in its log', () => {
+    leaveDatabase(dbFileOf(target))
+    migrateDataDirectory(target)
+    assert.equal(db.get('SELECT text FROM notes')?.text, 'ours')
+    const backups = join(target, 'backups')
+    const kept = readdirSync(backups).find((name) => /^replaced_database_\d+\.bak$/.test(name)) ?? ''
+    const copy = new Connection(join(backups, kept), [])
+    assert.equal(copy.get('SELECT text FROM theirs')?.text, 'books')
+    copy.close()
+  })
+
+  it('is refused while another process writes; afterwards it brings along what that has committed', async () => {
+    const old = db.getActivePath()
+    const script = `
+      const { Connection } = await import(${moduleOf('connection.ts')})
+      const file = new Connection(${JSON.stringify(old)}, ['journal_mode = WAL'])
+      file.exec("INSERT INTO notes VALUES ('theirs'); BEGIN IMMEDIATE; INSERT INTO notes VALUES ('half')")
+      console.log('writing')
+      setInterval(() => file.inTransaction, 1000)`
+    const writer = spawn(process.execPath, ['--input-type=module', '-e', script])
+    try {
+      await once(writer.stdout, 'data')
+      db.exec('PRAGMA busy_timeout = 10')
+      assert.throws(() => migrateDataDirectory(target), /مفتوحة في برنامج آخر/)
+      assert.equal(db.getActivePath(), old)
+    } finally {
+      writer.kill()
+      await once(writer, 'exit')
+    }
+    migrateDataDirectory(target)
+    assert.equal(db.getActivePath(), dbFileOf(target))
+    assert.deepEqual(db.all('SELECT text FROM notes'), [{ text: 'ours' }, { text: 'theirs' }])
+  })
+})

@@ -1,0 +1,168 @@
+import { copyFileSync, existsSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join, resolve, sep } from 'node:path'
+import { nowUtc } from '../../core/dates.ts'
+import { Refusal } from '../http/refusal.ts'
+import { Connection } from './connection.ts'
+import { db } from './connections.ts'
+import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
+import { dataConfigService, MOVED_NOTICE, type Relocation } from './dataLocation.ts'
+import { computeFileHash, copyDirectorySync } from './files.ts'
+
+export interface RelocationResult {
+  success: true
+  message: string
+  newPath: string
+  oldPath: string
+  verifiedChecksum: string | null
+}
+
+/**
+ * Moves the company's data to another folder while the server runs; it answers nobody until this has ended. The
+ * old folder keeps everything and stays the active one unless every step up to the record in config.json
+ * succeeds. A refusal tells the user why one did not.
+ */
+export function migrateDataDirectory(target: unknown): RelocationResult {
+  const oldPath = dataConfigService.getDataPath()
+  const newPath = requireNewPlace(target, oldPath)
+  console.log(`[DataConfig] Starting Safe Storage Migration: ${oldPath} -> ${newPath}`)
+  try {
+    const verifiedChecksum = move(oldPath, newPath)
+    console.log('[DataConfig] Migration Completed Successfully:', newPath)
+    return {
+      success: true,
+      message: 'تم نقل موقع تخزين البيانات والتحقق من سلامة قاعدة البيانات بنجاح.',
+      newPath,
+      oldPath,
+      verifiedChecksum,
+    }
+  } catch (error) {
+    console.error('[DataConfig] Migration failed, the data stays where it was:', error)
+    // A full disk or a drive that has gone is nothing that the program could mend, so its user has to know.
+    throw error instanceof Refusal ? error : new Refusal((error as Error).message)
+  }
+}
+
+/** A folder that exists and can be written, and in which the copy would not meet itself. */
+function requireNewPlace(target: unknown, oldPath: string): string {
+  if (typeof target === 'string' && target !== '') {
+    const place = identityOf(resolve(target))
+    if (place === identityOf(oldPath)) throw new Refusal('المجلد المحدد هو نفس المجلد النشط حالياً.')
+    const isCopied = (name: string) => (place + sep).startsWith(identityOf(join(oldPath, name)) + sep)
+    if (DATA_FOLDERS.some(isCopied))
+      throw new Refusal('لا يمكن نقل البيانات إلى داخل أحد مجلداتها الحالية. يرجى اختيار مجلد آخر.')
+  }
+  const check = validateTargetDirectory(target)
+  if (!check.valid) throw new Refusal(check.error)
+  return check.normalizedPath
+}
+
+/** One spelling for all names of a folder, also of one that is yet to be made. */
+function identityOf(folder: string): string {
+  const parent = dirname(folder)
+  if (existsSync(folder)) return realpathSync.native(folder).toLowerCase()
+  return parent === folder ? folder : join(identityOf(parent), basename(folder).toLowerCase())
+}
+
+function move(oldPath: string, newPath: string): string | null {
+  const oldFile = db.getActivePath()
+  const newFile = join(newPath, 'database', 'qorvelium.db')
+  ensureDirectoryStructure(newPath)
+  db.close()
+  if (mergeLog(oldFile)) refuseOpenFile()
+  keepReplaced(newFile, join(newPath, 'backups'))
+  keepSnapshot(oldFile, join(oldPath, 'backups'))
+
+  for (const name of DATA_FOLDERS) copyDirectorySync(join(oldPath, name), join(newPath, name))
+  if (existsSync(oldFile) && !existsSync(newFile)) copyFileSync(oldFile, newFile)
+  const verifiedChecksum = verify(oldFile, newFile)
+
+  const record = { migratedAt: nowUtc(), fromPath: oldPath, toPath: newPath, verifiedChecksum }
+  activate(newFile, oldFile, record)
+  leaveNotice(oldPath, newPath)
+  return verifiedChecksum
+}
+
+/**
+ * Brings a closed database into one file. As long as others have it open, its write-ahead log stays, and the
+ * result is the size of that: whatever is in it belongs to changes that a copy would lack.
+ */
+function mergeLog(file: string): number | undefined {
+  if (!existsSync(file)) return undefined
+  try {
+    const connection = new Connection(file, ['busy_timeout = 0'])
+    try {
+      connection.get('PRAGMA wal_checkpoint(TRUNCATE)')
+    } finally {
+      connection.close()
+    }
+  } catch {
+    // Nobody works in a file that is no database, so it can be copied as it stands.
+    return undefined
+  }
+  return statSync(`${file}-wal`, { throwIfNoEntry: false })?.size
+}
+
+function refuseOpenFile(): never {
+  throw new Refusal(
+    'قاعدة البيانات مفتوحة في برنامج آخر، وقد تُفقد تعديلاته عند النقل. يرجى إغلاق البرنامج ثم إعادة المحاولة.',
+  )
+}
+
+/** Puts a database that the copy will replace among the backups. What is left of its log must not meet the new one. */
+function keepReplaced(file: string, backups: string): void {
+  if (mergeLog(file) !== undefined) refuseOpenFile()
+  const kept = join(backups, `replaced_database_${Date.now()}.bak`)
+  if (existsSync(file))
+    for (const part of ['', '-wal']) if (existsSync(file + part)) copyFileSync(file + part, kept + part)
+  for (const part of ['-wal', '-shm']) rmSync(file + part, { force: true })
+}
+
+function keepSnapshot(file: string, backups: string): void {
+  if (!existsSync(file) || !existsSync(backups)) return
+  try {
+    copyFileSync(file, join(backups, `pre_migration_snapshot_${Date.now()}.bak`))
+  } catch (error) {
+    console.warn('[DataConfig] Pre-migration snapshot not written:', (error as Error).message)
+  }
+}
+
+/** Both files are read after the copy, so that a change made during it does not pass unseen. */
+function verify(oldFile: string, newFile: string): string | null {
+  if (mergeLog(oldFile)) refuseOpenFile()
+  const checksum = computeFileHash(oldFile)
+  if (checksum && checksum !== computeFileHash(newFile)) {
+    throw new Refusal(
+      'فشل التحقق من سلامة البيانات المنقولة (عدم تطابق البصمة الرقمية للبيانات). تم إيقاف عملية النقل دون تغيير الإعدادات لحماية بياناتك.',
+    )
+  }
+  return checksum ?? null
+}
+
+function activate(newFile: string, oldFile: string, record: Relocation): void {
+  try {
+    db.switchPath(newFile)
+    dataConfigService.saveConfigStrictly({ dataPath: record.toPath, lastMigration: record })
+  } catch (error) {
+    db.switchPath(oldFile)
+    throw error
+  }
+}
+
+/** Tells people, and the next start, that the old folder is out of use. The new one may say so from earlier times. */
+function leaveNotice(oldPath: string, newPath: string): void {
+  const text = noticeText('VUVIDAZUR AZE — تم نقل موقع تخزين البيانات بنجاح', [
+    `تاريخ النقل: ${new Date().toLocaleString('ar-EG')}`,
+    `الموقع الجديد النشط: ${newPath}`,
+    '',
+    'تم نقل جميع ملفات قاعدة البيانات والمرفقات والنسخ الاحتياطية بنجاح وتم التحقق',
+    'من تطابق البصمة الرقمية (Checksum SHA-256) بنسبة 100%.',
+    '',
+    'يمكنك الاحتفاظ بهذا المجلد كنسخة احتياطية قديمة للأمان.',
+  ])
+  try {
+    writeFileSync(join(oldPath, MOVED_NOTICE), text)
+    rmSync(join(newPath, MOVED_NOTICE), { force: true })
+  } catch (error) {
+    console.warn('[DataConfig] Notice of the move not written:', (error as Error).message)
+  }
+}

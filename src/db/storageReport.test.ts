@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { describe, it } from 'node:test'
+import { db } from './connections.ts'
+import { getDatabaseFileInfo, getPlatformDatabaseMetrics } from './databaseMetrics.ts'
+import { dataConfigService } from './dataLocation.ts'
+import { appPaths } from './paths.ts'
+import { getStorageDetails } from './storageReport.ts'
+
+const { home, dataDir } = appPaths()
+const MB = 1024 ** 2
+
+/** Writes a file that was last changed on a day, counted from the beginning of 1970. */
+function write(file: string, content: string | Buffer = '', day = 20_000): void {
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, content)
+  utimesSync(file, day * 86400, day * 86400)
+}
+
+describe('the storage report', () => {
+  it('tells of the open database and the disk around it', () => {
+    write(join(dataDir, 'attachments', 'a', 'b.pdf'))
+    const { database, diskSpace, subdirectories, ...report } = getStorageDetails(db)
+    assert.deepEqual(
+      [database.path, database.exists, database.integrityStatus, database.sizeBytes > 0],
+      [db.getActivePath(), true, 'ok', true],
+    )
+    assert.ok(diskSpace && diskSpace.usedBytes + diskSpace.freeBytes === diskSpace.totalBytes)
+    assert.deepEqual(subdirectories.attachments, {
+      path: join(dataDir, 'attachments'),
+      exists: true,
+      filesCount: 1,
+    })
+    assert.deepEqual([report.dataPath, report.isConfigured, report.lastMigration], [dataDir, false, null])
+  })
+
+  it('says what the check of a damaged database has found', () => {
+    const damaged = { getActivePath: db.getActivePath, get: () => ({ integrity_check: 'row 7 missing' }) }
+    assert.equal(getStorageDetails(damaged as unknown as typeof db).database.integrityStatus, 'row 7 missing')
+  })
+
+  it('lists the newest backups of the folder and of those beside the database, each once', () => {
+    for (let day = 1; day <= 60; day++) write(join(dataDir, 'backups', `${day}.bak`), '', day)
+    write(join(dataDir, 'backups', 'whole', 'a.qvlt'), Buffer.alloc(MB * 1.5))
+    write(join(dataDir, 'backups', 'whole', 'notes.txt'))
+    for (const other of ['x.db', 'x.zip', 'empty/x.txt']) write(join(dataDir, 'backups', other))
+
+    const elsewhere = join(home, 'elsewhere')
+    write(join(elsewhere, 'database', 'backups', 'beside.qvlt'), '', 40_000)
+    db.switchPath(join(elsewhere, 'database', 'qorvelium.db'))
+    dataConfigService.config.dataPath = elsewhere
+    const { totalBackups, lastBackup, backupsList } = getStorageDetails(db).backup
+    assert.deepEqual([totalBackups, backupsList.length, backupsList[0]], [62, 50, lastBackup])
+    assert.deepEqual(
+      backupsList.slice(0, 3).map(({ fileName, sizeFormatted }) => `${fileName} ${sizeFormatted}`),
+      ['beside.qvlt 0.00 MB', 'whole 1.50 MB', '60.bak 0.00 MB'],
+    )
+    db.switchPath(db.DEFAULT_DB_PATH)
+  })
+
+  it('does without a folder and without a database', () => {
+    process.env.QORVELIUM_DATA_DIR = join(home, 'unplugged')
+    const { diskSpace, subdirectories } = getStorageDetails()
+    assert.deepEqual([diskSpace, subdirectories.logs.exists], [null, false])
+    delete process.env.QORVELIUM_DATA_DIR
+  })
+})
+
+describe('the size of the databases', () => {
+  it('counts a file with its log, and nothing for one that is missing', () => {
+    const file = join(home, 'size.db')
+    write(file, Buffer.alloc(3 * MB))
+    write(`${file}-wal`, Buffer.alloc(MB))
+    const { name, exists, baseMb, walMb, shmMb, formattedTotal, displayArabic } = getDatabaseFileInfo(file)
+    assert.deepEqual([name, exists, baseMb, walMb, shmMb], ['size.db', true, 3, 1, 0])
+    assert.deepEqual([formattedTotal, displayArabic], ['4.00 MB', '4.00 ميجابايت'])
+
+    const { primary, central, total, totalStorageGb } = getPlatformDatabaseMetrics()
+    assert.deepEqual([central.exists, central.totalBytes], [false, 0])
+    assert.deepEqual([total.totalBytes, total.formattedTotal], [primary.totalBytes, primary.formattedTotal])
+    assert.equal(totalStorageGb, (total.totalMb / 1024).toFixed(3))
+  })
+})

@@ -1,0 +1,172 @@
+import { existsSync, readdirSync, statfsSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
+import type { db } from './connections.ts'
+import { formatMegabytes } from './databaseMetrics.ts'
+import { DATA_FOLDERS } from './dataFolder.ts'
+import { companyDbFile, companyDbPath, dataConfigService, type Relocation } from './dataLocation.ts'
+import { statOf } from './files.ts'
+import { appPaths } from './paths.ts'
+
+export interface StorageDetails {
+  dataPath: string
+  configPath: string
+  isConfigured: boolean
+  diskSpace: DiskSpace | null
+  database: {
+    path: string
+    exists: boolean
+    connected: boolean
+    integrityStatus: string
+    engine: string
+    journalMode: string
+    sizeBytes: number
+    sizeFormatted: string
+    lastModified: string | null
+  }
+  server: { status: string; host: string; port: string | number; uptimeSeconds: number; mode: string }
+  backup: { lastBackup: BackupEntry | null; totalBackups: number; backupsList: BackupEntry[] }
+  subdirectories: Record<(typeof DATA_FOLDERS)[number], { path: string; exists: boolean; filesCount: number }>
+  lastMigration: Relocation | null
+}
+
+/** The disk or share that holds the data. */
+export interface DiskSpace {
+  totalBytes: number
+  freeBytes: number
+  usedBytes: number
+  totalGB: string
+  freeGB: string
+  usedGB: string
+  percentFree: number
+}
+
+export interface BackupEntry {
+  fileName: string
+  filePath: string
+  sizeBytes: number
+  sizeFormatted: string
+  createdAt: string
+  mtimeMs: number
+}
+
+const LISTED_BACKUPS = 50
+
+type Handle = Pick<typeof db, 'getActivePath' | 'get'>
+
+/**
+ * Where the company's data lies and how it is. With the database's handle the report is about the file that is
+ * open, which is read through; without one it is about the file that the folder holds.
+ */
+export function getStorageDetails(handle?: Handle): StorageDetails {
+  const dataPath = dataConfigService.getDataPath()
+  const { configFile, dataDir } = appPaths()
+  const { isConfigured = false, lastMigration = null } = dataConfigService.config
+  const database = databaseFacts(handle?.getActivePath() ?? fileToExpect(dataPath), handle)
+  // Packages are written beside the database, which need not lie in the folder itself.
+  const places = [dataPath, dataDir, dirname(database.path)]
+  const backups = findBackups(places.map((folder) => join(folder, 'backups')))
+  return {
+    dataPath,
+    configPath: configFile,
+    isConfigured,
+    diskSpace: diskSpaceOf(dataPath),
+    database,
+    server: {
+      status: 'online',
+      host: '127.0.0.1',
+      port: process.env.PORT || 3000,
+      uptimeSeconds: Math.floor(process.uptime()),
+      mode: 'Local HTTP / IPC Engine',
+    },
+    backup: {
+      lastBackup: backups[0] ?? null,
+      totalBackups: backups.length,
+      backupsList: backups.slice(0, LISTED_BACKUPS),
+    },
+    subdirectories: Object.fromEntries(
+      DATA_FOLDERS.map((name) => [name, folderFacts(join(dataPath, name))]),
+    ) as StorageDetails['subdirectories'],
+    lastMigration,
+  }
+}
+
+function fileToExpect(dataPath: string): string {
+  const { platformDb } = appPaths()
+  return companyDbFile(dataPath) ?? (existsSync(platformDb) ? platformDb : companyDbPath(dataPath))
+}
+
+function databaseFacts(path: string, handle?: Handle): StorageDetails['database'] {
+  const file = statOf(path)
+  const exists = file !== undefined
+  return {
+    path,
+    exists,
+    connected: exists,
+    integrityStatus: handle ? checkIntegrity(handle) : 'ok',
+    engine: 'SQLite (better-sqlite3, synchronous)',
+    journalMode: 'WAL (Write-Ahead Logging)',
+    sizeBytes: file?.size ?? 0,
+    sizeFormatted: formatMegabytes(file?.size ?? 0),
+    lastModified: file?.mtime.toISOString() ?? null,
+  }
+}
+
+function checkIntegrity(handle: Handle): string {
+  try {
+    const row = handle.get<{ integrity_check: string }>('PRAGMA integrity_check(1)')
+    return row?.integrity_check ?? 'ok'
+  } catch (error) {
+    return `error: ${(error as Error).message}`
+  }
+}
+
+function diskSpaceOf(folder: string): DiskSpace | null {
+  try {
+    const { blocks, bavail, bsize } = statfsSync(folder)
+    const [totalBytes, freeBytes] = [blocks * bsize, bavail * bsize]
+    const usedBytes = totalBytes - freeBytes
+    const gigabytes = (bytes: number) => (bytes / 1024 ** 3).toFixed(1)
+    return {
+      totalBytes,
+      freeBytes,
+      usedBytes,
+      totalGB: gigabytes(totalBytes),
+      freeGB: gigabytes(freeBytes),
+      usedGB: gigabytes(usedBytes),
+      percentFree: totalBytes === 0 ? 100 : Math.round((freeBytes / totalBytes) * 100),
+    }
+  } catch {
+    return null
+  }
+}
+
+const namesIn = (folder: string) => (statOf(folder)?.isDirectory() ? readdirSync(folder) : [])
+
+const folderFacts = (path: string) => ({ path, exists: existsSync(path), filesCount: namesIn(path).length })
+
+/** The backups of some folders, of which several may be the same one, newest first. */
+function findBackups(folders: readonly string[]): BackupEntry[] {
+  return [...new Set(folders.map((folder) => resolve(folder)))]
+    .flatMap((folder) => namesIn(folder).map((name) => join(folder, name)))
+    .flatMap((path) => backupAt(path) ?? [])
+    .sort((a, b) => b.mtimeMs - a.mtimeMs)
+}
+
+/** A backup is a single file, or a folder around one whose name and time count. */
+function backupAt(path: string): BackupEntry | undefined {
+  const entry = statOf(path)
+  const files = entry?.isDirectory() ? namesIn(path).map((name) => join(path, name)) : [path]
+  const backup = files
+    .filter((file) => /\.(bak|qvlt)$/.test(file))
+    .map(statOf)
+    .find((file) => file?.isFile())
+  if (!entry || !backup) return undefined
+  return {
+    fileName: basename(path),
+    filePath: path,
+    sizeBytes: backup.size,
+    sizeFormatted: formatMegabytes(backup.size),
+    createdAt: entry.mtime.toISOString(),
+    mtimeMs: entry.mtimeMs,
+  }
+}

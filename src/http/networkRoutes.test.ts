@@ -1,0 +1,93 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { after, describe, it } from 'node:test'
+import { readPairingCode } from '../../core/pairing.ts'
+import { COMPANY, startServer, tokenOf } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+
+const server = await startServer()
+
+const get = async <T>(path: string) => (await server.api<T>('GET', path, undefined, null)).data
+
+describe('a host', () => {
+  it('tells workstations where it is and whose', async () => {
+    type Status = {
+      company: { name: string; legalName: string | null } | null
+      pairingToken: string
+    } & Record<string, unknown>
+    const status = await get<Status>('lan/status')
+    assert.deepEqual(
+      [status.isHost, status.port, status.isConfigured, status.backupStatus],
+      [true, 3000, true, null],
+    )
+    assert.equal(status.company?.name, 'شركة النيل للتجارة والتوزيع')
+    const pairing = readPairingCode(status.pairingToken)
+    assert.deepEqual([pairing?.port, pairing?.companyId], [3000, COMPANY])
+
+    const info = await get<Record<string, string>>('v1/lan/pairing-info')
+    assert.equal(info.primaryUrl, status.primaryLanAddress)
+    assert.equal(info.companyName, status.company?.name)
+  })
+
+  it('keeps the company to itself until somebody can sign in', async () => {
+    db.run("UPDATE users SET status = 'INVITED'")
+    const status = await get<Record<string, unknown>>('lan/status')
+    assert.deepEqual([status.isConfigured, status.company], [false, null])
+    assert.equal(readPairingCode(String(status.pairingToken))?.companyName, null)
+    db.run("UPDATE users SET status = 'ACTIVE'")
+  })
+
+  it('counts the pages that listen, which takes a session', async () => {
+    const listen = (query: string) => fetch(`${server.url}/api/events/subscribe${query}`)
+    const refused = await listen('')
+    assert.deepEqual([refused.status, (await refused.json()).code], [401, 'UNAUTHORIZED_SESSION'])
+    const stream = await listen(`?token=${tokenOf()}`)
+    assert.equal(stream.headers.get('content-type'), 'text/event-stream; charset=utf-8')
+
+    const { data } = await server.api<Record<string, number>>('GET', 'system/network-info')
+    assert.deepEqual([data.connectedWorkstations, data.totalConnectedClients], [1, 1])
+    await stream.body?.cancel()
+  })
+})
+
+describe('the test of a connection', () => {
+  const strange = createServer((req, res) => {
+    res.writeHead(req.headers.host?.startsWith('localhost') ? 500 : 200).end('no JSON')
+  })
+  after(() => strange.close())
+
+  it('tells who answers, or why nobody does', async () => {
+    await once(strange.listen(0, '127.0.0.1'), 'listening')
+    const { port } = strange.address() as AddressInfo
+    const host = server.url.slice('http://'.length)
+    const [address, hostPort] = host.split(':')
+    const code = (facts: unknown) => ({ pairingToken: btoa(JSON.stringify(facts)) })
+
+    const cases: [object, number, RegExp][] = [
+      [{ targetUrl: ` ${host}// ` }, 200, /بنجاح/],
+      [{ hostUrl: '', serverUrl: server.url, ...code(null) }, 200, /بنجاح/],
+      [code({ host: address, port: Number(hostPort) }), 200, /بنجاح/],
+      [{ pairingToken: 'رمز' }, 400, /غير صالح أو تالف/],
+      [code({ host: address }), 400, /يرجى إدخال عنوان/],
+      [{}, 400, /يرجى إدخال عنوان/],
+      [{ targetUrl: `localhost:${port}` }, 502, / 500\. /],
+      [{ targetUrl: `127.0.0.1:${port}` }, 503, /تعذر الوصول/],
+      [{ targetUrl: '127.0.0.1:1' }, 503, /\(http:\/\/127\.0\.0\.1:1\)/],
+      [{ targetUrl: 'no address' }, 503, /تعذر الوصول/],
+    ]
+    for (const [body, status, message] of cases) {
+      const answer = await server.api<{ serverUrl: string; hostData: { isHost: boolean } }>(
+        'POST',
+        'lan/test-connection',
+        body,
+        null,
+      )
+      assert.equal(answer.status, status, JSON.stringify(body))
+      assert.match(answer.message, message)
+      if (status === 200)
+        assert.deepEqual([answer.data.serverUrl, answer.data.hostData.isHost], [server.url, true])
+    }
+  })
+})

@@ -1,0 +1,65 @@
+import { numberOrZero, round } from '../../../core/numbers.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { db } from '../../db/connections.ts'
+import { type FiscalYear, getEffectiveFiscalYear } from '../fiscal/context.ts'
+import { computeAccountMovementsMapForFy } from '../fiscal/maps.ts'
+import { normalSide } from '../journal/writer.ts'
+import type { Account } from './accounts.ts'
+
+/** What the accounts of a company have moved in one year, or ever. */
+export interface Books {
+  year: FiscalYear | undefined
+  movements: ReadonlyMap<string, { debit: number; credit: number }>
+  /** What customers and suppliers owe and are owed by their accounts, where no year applies. */
+  parties: ReadonlyMap<string, number>
+}
+
+/** The books of the year that is named, or of the one that the company works in; `ALL` stands for no year. */
+export function readBooks(companyId: string, yearId?: string, asOfDate?: string): Books {
+  const year = getEffectiveFiscalYear(companyId, yearId)
+  const movements = computeAccountMovementsMapForFy(companyId, year, asOfDate)
+  return { year, movements, parties: year ? new Map() : partyBalances(companyId) }
+}
+
+/** Customers stand last, so that an account which both kinds share is a customer's. */
+function partyBalances(companyId: string): Map<string, number> {
+  const rows = db.all<{ account_id: string; balance: unknown }>(
+    `SELECT account_id, balance FROM suppliers WHERE company_id = ? AND account_id IS NOT NULL
+     UNION ALL SELECT account_id, balance FROM customers WHERE company_id = ? AND account_id IS NOT NULL`,
+    companyId,
+    companyId,
+  )
+  return new Map(rows.map(({ account_id, balance }) => [account_id, numberOrZero(balance)]))
+}
+
+/** Brings the kept balances of all accounts in line with the books of the year that the company works in. */
+export function reconcileAccountBalances(companyId: string, books = readBooks(companyId)) {
+  const accounts = db.all<Pick<Account, 'id' | 'type' | 'balance'>>(
+    'SELECT id, type, balance FROM accounts WHERE company_id = ?',
+    companyId,
+  )
+  const { decimals } = getCompanyLocalizationConfig(companyId)
+  const wrong = accounts
+    .map(({ id, type, balance }) => {
+      const { debit = 0, credit = 0 } = books.movements.get(id) ?? {}
+      const due = round(books.parties.get(id) ?? normalSide(type, debit, credit), decimals)
+      return { id, due, difference: Math.abs(due - balance) }
+    })
+    .filter(({ difference }) => difference > 10 ** -(decimals + 1))
+  db.transaction(() => {
+    for (const { id, due } of wrong) db.run('UPDATE accounts SET balance = ? WHERE id = ?', due, id)
+  })
+  return { success: true, reconciledCount: wrong.length }
+}
+
+/**
+ * Lets a repair that comes before a list fail alone: the list then shows what is stored. Inside a transaction
+ * only its own writes are undone.
+ */
+export function tryToRepair(what: string, repair: () => void): void {
+  try {
+    db.savepoint(repair)
+  } catch (error) {
+    console.warn(`[Accounts] ${what} failed:`, error)
+  }
+}

@@ -1,0 +1,71 @@
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { identifier } from '../../db/sql.ts'
+import { type Account, isRoot } from './accounts.ts'
+
+export interface DeletionSafety {
+  canDelete: boolean
+  canDeactivate: boolean
+  /** All that stands against the deletion, as the user reads it. */
+  reasons: string[]
+  account: Pick<
+    Account,
+    'id' | 'code' | 'name_ar' | 'name_en' | 'balance' | 'is_active' | 'is_system' | 'is_parent' | 'is_posting'
+  >
+}
+
+/** Records that name an account, by their table and column, and what is said of {n} of them. */
+type Holders = readonly [table: string, column: string, reason: string]
+
+const LINES: Holders = [
+  'journal_lines',
+  'account_id',
+  'لا يمكن حذف الحساب لوجود {n} حركة/قيد محاسبي مسجل عليه في دفتر اليومية العامة (طبقاً للمعايير المحاسبية لا يجوز حذف حسابات ذات حركة).',
+]
+const HOLDERS: readonly Holders[] = [
+  ['customers', 'account_id', 'لا يمكن حذف الحساب لارتباطه كحساب مدين رئيسي لـ {n} من العملاء.'],
+  ['customers', 'advance_account_id', 'لا يمكن حذف الحساب لارتباطه كحساب دفعات مقدمة لـ {n} من العملاء.'],
+  ['suppliers', 'account_id', 'لا يمكن حذف الحساب لارتباطه كحساب دائن رئيسي لـ {n} من الموردين.'],
+  ['erp_payments', 'account_id', 'لا يمكن حذف الحساب لوجود {n} سند قبض أو صرف مسجل عليه.'],
+  ['warehouses', 'account_id', 'لا يمكن حذف الحساب لارتباطه كمستودع مخزون لـ {n} من المخازن.'],
+  [
+    'employees',
+    'account_id',
+    'لا يمكن حذف الحساب لارتباطه كحساب مالي لـ {n} من الموظفين في سجل الموارد البشرية.',
+  ],
+]
+
+/** Whether an account can be deleted, with everything that stands against it. */
+export function checkAccountDeletionSafety(companyId: string, id: string): DeletionSafety {
+  const stored = requireOwned<Account>('accounts', companyId, id, 'الحساب المالي غير موجود.')
+  const reasons = [
+    isRoot(stored) &&
+      'لا يمكن حذف أو تعطيل الحسابات الجذرية الرئيسية للنظام (1، 2، 3، 4) لأنها تمثل ركائز القوائم المالية الأساسية.',
+    childrenReason(id),
+    holdersReason(id, LINES),
+    Math.abs(stored.balance) > 0.001 &&
+      `لا يمكن حذف الحساب لأن رصيده الحالي غير صفري (${stored.balance.toLocaleString('en-US')} جنيه). يجب تسوية وتصفية الرصيد قبل الحذف.`,
+    ...HOLDERS.map((holders) => holdersReason(id, holders)),
+  ].filter((reason) => reason !== false)
+
+  const { code, name_ar, name_en, balance, is_active, is_system, is_parent, is_posting } = stored
+  const account = { id, code, name_ar, name_en, balance, is_active, is_system, is_parent, is_posting }
+  return { canDelete: reasons.length === 0, canDeactivate: !isRoot(stored), reasons, account }
+}
+
+function childrenReason(id: string): string | false {
+  const children = db.all<Account>('SELECT code, name_ar FROM accounts WHERE parent_id = ? ORDER BY code', id)
+  const count = children.length
+  const examples = children.slice(0, 3).map(({ code, name_ar }) => `${code} - ${name_ar}`)
+  const more = count > 3 ? ` وغيرها (إجمالي ${count} حساب)` : ''
+  return (
+    count > 0 &&
+    `لا يمكن حذف الحساب لوجود ${count} حساب(ات) فرعية تابعة له في شجرة الحسابات (${examples.join('، ')}${more}). يرجى نقل أو حذف الحسابات التابعة أولاً.`
+  )
+}
+
+function holdersReason(id: string, [table, column, reason]: Holders): string | false {
+  const sql = `SELECT COUNT(*) AS count FROM ${identifier(table)} WHERE ${identifier(column)} = ?`
+  const count = db.get<{ count: number }>(sql, id)?.count ?? 0
+  return count > 0 && reason.replace('{n}', String(count))
+}

@@ -1,0 +1,139 @@
+import type { AccountType } from './accounts.ts'
+
+/** Accounts that others hang below, and accounts that entries are posted to. */
+export const GROUP = { is_parent: 1, is_posting: 0 } as const
+export const POSTING = { is_parent: 0, is_posting: 1 } as const
+
+/** An account that postings rely on, as it is made where a company's chart lacks it. */
+export interface Guaranteed {
+  names: readonly [arabic: string, english: string]
+  type: AccountType
+  category: string
+  /** The code of its parent, which is then guaranteed too; of several, the first one that the chart has. */
+  below?: GuaranteedCode | readonly string[]
+  /** A group if nothing is said. */
+  posting?: true
+  /** Made by the system if nothing is said. */
+  is_system?: 0
+  /** What an existing account gets back: its place, its place if it has none, or its place and its names. */
+  restores?: 'place' | 'lost place' | 'place and names'
+  /** Other accounts that do the same work in some charts. */
+  standIns?: { codes?: readonly string[]; names: readonly string[] }
+}
+
+export type GuaranteedCode =
+  | '3'
+  | '12'
+  | '122'
+  | '122000'
+  | '122001'
+  | '123'
+  | '23'
+  | '231'
+  | '231000'
+  | '231001'
+  | '233'
+  | '233001'
+  | '235'
+  | '311'
+  | '311004'
+  | '311006'
+  | '411001'
+  | '411002'
+  | '512001'
+
+const CURRENT_ASSET = { type: 'ASSET', category: 'CURRENT_ASSET' } as const
+const CURRENT_LIABILITY = { type: 'LIABILITY', category: 'CURRENT_LIABILITY' } as const
+const REVENUE = { type: 'REVENUE', category: 'OPERATING_REVENUE' } as const
+
+export const GUARANTEED: Readonly<Record<GuaranteedCode, Guaranteed>> = {
+  '3': { names: ['المصروفات', 'Expenses'], type: 'EXPENSE', category: 'OPERATING_EXPENSE' },
+  '12': { names: ['أصول متداولة', 'Current Assets'], ...CURRENT_ASSET, below: ['1'] },
+  '122': { names: ['مدينون تجاريون', 'Trade Debtors & Receivables'], ...CURRENT_ASSET, below: ['12'] },
+  '122000': {
+    names: ['عملاء محليون', 'Local Customers'],
+    ...CURRENT_ASSET,
+    below: '122',
+    restores: 'place and names',
+  },
+  '122001': {
+    names: ['عملاء خارجيون', 'External Customers'],
+    ...CURRENT_ASSET,
+    below: '122',
+    restores: 'place and names',
+  },
+  '123': { names: ['المخزون', 'Inventory'], ...CURRENT_ASSET, below: '12', is_system: 0 },
+  '23': { names: ['إلتزامات متداولة', 'Current Liabilities'], ...CURRENT_LIABILITY, below: ['2'] },
+  '231': { names: ['دائنون تجاريون', 'Trade Creditors & Payables'], ...CURRENT_LIABILITY, below: ['23'] },
+  '231000': {
+    names: ['موردون محليون', 'Local Suppliers'],
+    ...CURRENT_LIABILITY,
+    below: '231',
+    restores: 'place',
+  },
+  '231001': {
+    names: ['موردون خارجيون', 'Foreign Suppliers'],
+    ...CURRENT_LIABILITY,
+    below: '231',
+    restores: 'place',
+  },
+  '233': {
+    names: ['مصاريف مستحقة وأرصدة دائنة أخري', 'Accrued Expenses & Other Credit Balances'],
+    ...CURRENT_LIABILITY,
+    below: ['23'],
+  },
+  '233001': {
+    names: ['دفعات مقدمة من العملاء', 'Advances from Customers'],
+    ...CURRENT_LIABILITY,
+    below: '233',
+  },
+  '235': {
+    names: ['الموظفين', 'Employees Payable'],
+    ...CURRENT_LIABILITY,
+    below: '23',
+    restores: 'lost place',
+  },
+  '311': {
+    names: ['تكلفة المبيعات والمشتريات', 'Cost of Sales'],
+    type: 'EXPENSE',
+    category: 'COST_OF_GOODS_SOLD',
+    below: '3',
+  },
+  '311006': {
+    names: ['تكلفة البضاعة المباعة', 'Cost of Goods Sold'],
+    type: 'EXPENSE',
+    category: 'COST_OF_GOODS_SOLD',
+    below: '311',
+    posting: true,
+  },
+  '311004': {
+    names: ['مردود المشتريات', 'Purchase Returns'],
+    type: 'EXPENSE',
+    category: 'COST_OF_SALES',
+    below: ['311', '31', '51'],
+    posting: true,
+    standIns: { names: ['%مردود%مشتريات%'] },
+  },
+  '411001': {
+    names: ['مردود مبيعات الفرع الرئيسي', 'Sales Returns - Main Branch'],
+    ...REVENUE,
+    below: ['411', '41'],
+    posting: true,
+    standIns: { names: ['%مردود%مبيعات%'] },
+  },
+  '411002': {
+    names: ['خصم مسموح به - الفرع الرئيسي', 'Allowed Discount - Main Branch'],
+    ...REVENUE,
+    below: ['411', '41'],
+    posting: true,
+    standIns: { codes: ['412001', '412'], names: ['%خصم مسموح به%', '%خصم المبيعات%'] },
+  },
+  '512001': {
+    names: ['خصم مكتسب - مشتريات', 'Discounts Received - Purchases'],
+    type: 'REVENUE',
+    category: 'OTHER_INCOME',
+    below: ['512', '51', '5', '42', '4'],
+    posting: true,
+    standIns: { codes: ['512', '422001', '510002'], names: ['%خصم مكتسب%', '%خصم المشتريات%'] },
+  },
+}

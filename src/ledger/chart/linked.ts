@@ -1,0 +1,224 @@
+import { numberOrZero } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { onStartup } from '../../startup.ts'
+import { type Account, getAccount, getAccountByCode, insertAccount } from './accounts.ts'
+import { forgetDeletedCode, generateNextSubAccountCode, rememberDeletedCode } from './codes.ts'
+import { correctAccount, ensureAccount, isGuaranteed } from './guaranteed.ts'
+import { POSTING } from './guaranteedChart.ts'
+import { type Holder, KINDS, type Kind, type LinkedKind } from './holders.ts'
+import { deleteUnused, OLD_INVENTORY, renumberOldInventory } from './warehouses.ts'
+
+export type { Holder, LinkedKind }
+
+/** A holder who needs an account, with all that decides which one it is. */
+interface Claim {
+  companyId: string
+  kind: Kind
+  holder: Holder
+  /** What the account should be called; nothing if its holder has no name. */
+  names: { name_ar: string; name_en: string } | undefined
+  parent: Account
+}
+
+/**
+ * The account of a customer, supplier, employee or warehouse: the linked one, brought in line with its holder, or
+ * a free one of the same name, or a new one. Undefined where the company has no such holder.
+ */
+export function ensureLinkedAccount(
+  companyId: string,
+  kind: LinkedKind,
+  idOrHolder: string | Holder,
+): Account | undefined {
+  const holder = findHolder(companyId, KINDS[kind].table, idOrHolder)
+  if (!holder) return undefined
+  const claim = claimOf(companyId, KINDS[kind], holder)
+  const linked = linkedAccount(claim)
+  if (linked) return bringInLine(claim, linked)
+  return db.transaction(() => {
+    const account = inheritedAccount(claim) ?? namesakeAccount(claim) ?? newAccount(claim)
+    link(claim, account)
+    return account
+  })
+}
+
+/** What is stored counts before what the caller says, and only a caller can say an English name. */
+function findHolder(companyId: string, table: string, idOrHolder: string | Holder): Holder | undefined {
+  const said = typeof idOrHolder === 'string' ? { id: idOrHolder } : idOrHolder
+  const stored = findOwned<Holder>(table, companyId, said.id)
+  if (!stored) return said === idOrHolder ? said : undefined
+  return {
+    ...stored,
+    name: stored.name || said.name,
+    name_en: said.name_en,
+    sector: stored.sector || said.sector,
+    supplier_type: stored.supplier_type || said.supplier_type,
+  }
+}
+
+function claimOf(companyId: string, kind: Kind, holder: Holder): Claim {
+  const name = holder.name?.trim() || [holder.first_name, holder.last_name].filter(Boolean).join(' ').trim()
+  const [arabic, english] = kind.prefix ?? ['', '']
+  const names = { name_ar: arabic + name, name_en: english + (holder.name_en?.trim() || name) }
+  const parent = ensureAccount(companyId, kind.parentCode(holder))
+  return { companyId, kind, holder, names: name ? names : undefined, parent }
+}
+
+function linkedAccount(claim: Claim): Account | undefined {
+  const { companyId, kind, holder, parent } = claim
+  const account = getAccount(companyId, holder[kind.link])
+  if (!account || isGuaranteed(account.code) || (kind.parted && isTaken(claim, account))) return undefined
+  return kind.inherits ? renumberOldInventory(account, holder, parent.id) : account
+}
+
+/** Whether another holder has the account. */
+function isTaken({ kind: { table, link }, holder }: Claim, { id }: Account): boolean {
+  return db.get(`SELECT 1 FROM ${table} WHERE ${link} = ? AND id <> ?`, id, holder.id ?? '') !== undefined
+}
+
+function bringInLine({ kind, holder, names, parent }: Claim, account: Account): Account {
+  const balance = numberOrZero(holder.balance)
+  const isOtherBalance = holder.balance !== undefined && Math.abs(account.balance - balance) > 0.001
+  const values: Record<Kind['follows'][number], Partial<Account> | undefined> = {
+    name: account.name_ar === names?.name_ar ? undefined : names,
+    parent: { parent_id: parent.id },
+    balance: isOtherBalance ? { balance } : undefined,
+    posting: POSTING,
+  }
+  const wanted: Partial<Account> = Object.assign({}, ...kind.follows.map((value) => values[value]))
+  return correctAccount(account, wanted)
+}
+
+function inheritedAccount(claim: Claim): Account | undefined {
+  const { companyId, kind, holder, parent } = claim
+  for (const code of kind.inherits?.(holder) ?? []) {
+    const account = getAccountByCode(companyId, code)
+    if (!account || isTaken(claim, account)) continue
+    if (code === OLD_INVENTORY) return renumberOldInventory(account, holder, parent.id)
+    return bringInLine(claim, account)
+  }
+  return undefined
+}
+
+/** An account of the holder's name that takes entries and is nobody's, one below the right parent before others. */
+function namesakeAccount({ companyId, kind, holder, names, parent }: Claim): Account | undefined {
+  if (!names) return undefined
+  const { below = [], codes = '' } = kind.strays?.[parent.code] ?? {}
+  const account = db.get<Account>(
+    `SELECT account.* FROM accounts account LEFT JOIN accounts parent ON parent.id = account.parent_id
+     WHERE account.company_id = ? AND account.name_ar = ?
+       AND account.is_active = 1 AND account.is_posting = 1 AND account.is_parent = 0
+       AND (parent.id = ? OR parent.code IN (SELECT value FROM json_each(?)) OR account.code GLOB ?)
+       AND account.code NOT IN (SELECT value FROM json_each(?))
+       AND NOT EXISTS (SELECT 1 FROM ${kind.table} WHERE ${kind.link} = account.id AND id <> ?)
+     ORDER BY parent.id = ? DESC, account.code LIMIT 1`,
+    companyId,
+    names.name_ar,
+    parent.id,
+    JSON.stringify(below),
+    codes,
+    JSON.stringify(kind.excluded ?? []),
+    holder.id ?? '',
+    parent.id,
+  )
+  return account && correctAccount(account, { parent_id: parent.id })
+}
+
+function newAccount({ companyId, kind, holder, names, parent }: Claim): Account {
+  const [name_ar, name_en] = kind.unnamed
+  const code = generateNextSubAccountCode(companyId, parent.code)
+  forgetDeletedCode(companyId, code)
+  return insertAccount(companyId, {
+    code,
+    ...(names ?? { name_ar, name_en }),
+    type: parent.type,
+    category: parent.category,
+    parent_id: parent.id,
+    is_system: 0,
+    balance: kind.follows.includes('balance') ? numberOrZero(holder.balance) : 0,
+    ...POSTING,
+  })
+}
+
+function link({ companyId, kind: { table, link }, holder }: Claim, { id }: Account): void {
+  if (!holder.id) return
+  db.run(`UPDATE ${table} SET ${link} = ? WHERE id = ? AND company_id = ?`, id, holder.id, companyId)
+}
+
+const ofKind = (kind: LinkedKind) => (companyId: string, idOrHolder: string | Holder) =>
+  ensureLinkedAccount(companyId, kind, idOrHolder)
+
+export const ensureCustomerAccount = ofKind('customer')
+export const ensureSupplierAccount = ofKind('supplier')
+export const ensureEmployeeAccount = ofKind('employee')
+export const ensureWarehouseSubaccount = ofKind('warehouse')
+
+export function ensureCustomerAdvanceAccount(companyId: string, idOrHolder: string | Holder): Account {
+  const account = ensureLinkedAccount(companyId, 'advance', idOrHolder)
+  if (!account) throw new Refusal('بيانات العميل غير موجودة.')
+  return account
+}
+
+/**
+ * Call this when a holder's row has been deleted: the account goes too, and its code is not given again. One that
+ * anything still refers to, such as an entry, stays in the chart. Gives back what was deleted.
+ */
+export function dropLinkedAccount(companyId: string, accountId?: string | null): Account | undefined {
+  const account = getAccount(companyId, accountId)
+  if (!account || isGuaranteed(account.code) || account.code === OLD_INVENTORY) return undefined
+  if (!deleteUnused(account)) return undefined
+  // Local customers take the lowest free number, whoever had it before.
+  if (!account.code.startsWith('122000')) rememberDeletedCode(companyId, account.code)
+  return account
+}
+
+/** The warehouse for whatever names none, with its account. Where the company has no warehouse, none is made. */
+export function ensureDefaultWarehouse(companyId: string): (Holder & { id: string }) | undefined {
+  const warehouse = db.get<Holder & { id: string }>(
+    'SELECT * FROM warehouses WHERE company_id = ? ORDER BY is_default IS 1 DESC, created_at, rowid LIMIT 1',
+    companyId,
+  )
+  return warehouse && { ...warehouse, account_id: ensureWarehouseSubaccount(companyId, warehouse.id)?.id }
+}
+
+/**
+ * Gives every customer, supplier and warehouse that lacks an account its own, in one company or in all. Each is
+ * written by itself, so that after an interruption the next start goes on from there.
+ */
+export function syncAllCustomerAndSupplierAccounts(companyId?: string) {
+  return {
+    customerLinked: linkUnlinked('customer', companyId),
+    supplierLinked: linkUnlinked('supplier', companyId),
+    warehouseRepaired: repairWarehouseAccountingLinks(companyId).repairedCount,
+  }
+}
+
+function linkUnlinked(kind: 'customer' | 'supplier', companyId?: string): number {
+  const unlinked = db.all<{ id: string; company_id: string }>(
+    `SELECT id, company_id FROM ${KINDS[kind].table}
+     WHERE company_id = COALESCE(?, company_id) AND COALESCE(account_id, '') = ''`,
+    companyId,
+  )
+  for (const { id, company_id } of unlinked) ensureLinkedAccount(company_id, kind, id)
+  return unlinked.length
+}
+
+/** Looks after warehouses that have no account, or one from before there were warehouses. Counts them. */
+export function repairWarehouseAccountingLinks(companyId?: string): { repairedCount: number } {
+  const warehouses = db.all<{ id: string; company_id: string; account_id: string | null }>(
+    'SELECT id, company_id, account_id FROM warehouses WHERE company_id = COALESCE(?, company_id)',
+    companyId,
+  )
+  let repairedCount = 0
+  for (const { id, company_id, account_id } of warehouses) {
+    // Asked only now, since the repair of one warehouse may have mended the account of the next.
+    const code = getAccount(company_id, account_id)?.code
+    if (code && code !== OLD_INVENTORY && !isGuaranteed(code)) continue
+    ensureWarehouseSubaccount(company_id, id)
+    repairedCount++
+  }
+  return { repairedCount }
+}
+
+onStartup('chart', () => void syncAllCustomerAndSupplierAccounts())

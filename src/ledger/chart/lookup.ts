@@ -1,0 +1,67 @@
+import { textOf } from '../../../core/text.ts'
+import type { AnyRow } from '../../db/connection.ts'
+import { db } from '../../db/connections.ts'
+import type { PermissionKey } from '../../db/permissionCatalogue.ts'
+import { identifier } from '../../db/sql.ts'
+import { type Guard, requireAuth, requirePermission } from '../../http/guards.ts'
+import { Refusal } from '../../http/refusal.ts'
+
+/** What can be found by a code that somebody types or scans, and who may see it. */
+interface Kind {
+  table: string
+  permission: PermissionKey
+  missing: string
+  codes: readonly string[]
+}
+
+const kind = (table: string, permission: PermissionKey, missing: string, codes = ['code']): Kind => ({
+  table,
+  permission,
+  missing,
+  codes,
+})
+
+const PRODUCT = kind('products', 'inventory.product.view', 'كود الصنف / الباركود غير مسجل بالنظام', [
+  'sku',
+  'barcode',
+])
+
+const KINDS = new Map([
+  ['product', PRODUCT],
+  ['barcode', PRODUCT],
+  ['sku', PRODUCT],
+  ['customer', kind('customers', 'sales.customer.view', 'كود العميل غير مسجل')],
+  ['supplier', kind('suppliers', 'purchasing.supplier.view', 'كود المورد غير مسجل')],
+  ['account', kind('accounts', 'accounting.account.view', 'كود الحساب المالي غير مسجل في شجرة الحسابات')],
+  ['warehouse', kind('warehouses', 'inventory.warehouse.view', 'كود المستودع غير مسجل')],
+  ['employee', kind('employees', 'hr.employee.view', 'كود الموظف غير مسجل')],
+  ['bom', kind('boms', 'manufacturing.bom.view', 'كود قائمة المواد (BOM) غير مسجل')],
+  ['project', kind('projects', 'projects.project.view', 'كود المشروع غير مسجل')],
+])
+
+const kindOf = (type: string): Kind | undefined => KINDS.get(type.toLowerCase())
+
+/** Whoever looks something up must be allowed to see it. */
+export const canLookUp: Guard = (ctx) => {
+  const wanted = kindOf(ctx.query.type ?? '')
+  return wanted ? requirePermission(wanted.permission)(ctx) : requireAuth(ctx)
+}
+
+/** The record with a code or id, whether it is in use or not. */
+export function lookupEntity(companyId: string, type: string, query: string): AnyRow {
+  const text = textOf(query)
+  if (!text) throw new Refusal('يرجى إدخال كود أو رمز البحث.')
+  const wanted = kindOf(type)
+  if (!wanted) throw new Refusal(`نوع البحث (${type}) غير مدعوم.`)
+
+  const { table, codes, missing } = wanted
+  const hasCode = codes.map((code) => `LOWER(TRIM(${identifier(code)})) = LOWER(?)`).join(' OR ')
+  const found = db.get(
+    `SELECT * FROM ${identifier(table)} WHERE company_id = ? AND (${hasCode} OR id = ?)`,
+    companyId,
+    ...codes.map(() => text),
+    text,
+  )
+  if (!found) throw new Refusal(missing)
+  return found
+}

@@ -1,0 +1,222 @@
+import assert from 'node:assert/strict'
+import { beforeEach, it } from 'node:test'
+import { ADMIN, COMPANY, OTHER_COMPANY } from '../../../tests/company.ts'
+import { ctxOf } from '../../../tests/users.ts'
+import { hashPassword } from '../../access/passwords.ts'
+import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { insertEntry } from '../journal/writer.ts'
+import { type Account, getAccount, getAccountByCode, insertAccount } from './accounts.ts'
+import { checkAccountDeletionSafety } from './deletion.ts'
+import {
+  type AccountData,
+  createAccount,
+  deleteAccount,
+  toggleAccountActive,
+  updateAccount,
+} from './maintenance.ts'
+import { seedDefaultAccounts } from './template.ts'
+
+const ctx = ctxOf(ADMIN)
+
+beforeEach(() => {
+  db.exec('DELETE FROM journal_entries; DELETE FROM accounts; DELETE FROM deleted_account_codes;')
+  seedDefaultAccounts(COMPANY)
+})
+
+const idOf = (code: string): string => getAccountByCode(COMPANY, code)?.id ?? ''
+const flagsOf = (code: string) => {
+  const { is_parent, is_posting } = getAccountByCode(COMPANY, code) as Account
+  return `${is_parent}${is_posting}`
+}
+
+const CONTRACTS = { code: ' 4150 ', name_ar: ' إيرادات عقود الصيانة ', type: 'REVENUE' }
+
+function refusal(work: () => unknown): string {
+  try {
+    work()
+  } catch (error) {
+    assert.ok(error instanceof Refusal, String(error))
+    return error.message
+  }
+  return 'nothing was refused'
+}
+
+it('a new account is trimmed, gets what is missing, and makes a group of its parent', () => {
+  const { id, created_at, ...account } = createAccount(ctx, { ...CONTRACTS, parent_id: idOf('411000') })
+  assert.deepEqual(account, {
+    company_id: COMPANY,
+    code: '4150',
+    name_ar: 'إيرادات عقود الصيانة',
+    name_en: 'إيرادات عقود الصيانة',
+    type: 'REVENUE',
+    category: 'GENERAL',
+    parent_id: idOf('411000'),
+    is_parent: 0,
+    is_posting: 1,
+    is_system: 0,
+    is_active: 1,
+    balance: 0,
+  })
+  assert.equal(flagsOf('411000'), '10')
+  const flags = [{ is_posting: false }, { is_parent: true, is_posting: true }].map((data, i) => {
+    createAccount(ctx, { ...CONTRACTS, code: 4160 + i, ...data })
+    return flagsOf(String(4160 + i))
+  })
+  assert.deepEqual(flags, ['00', '10'])
+})
+
+it('an account without code, name or type, or with a code or a parent that cannot be, is refused', () => {
+  const { id: strange } = insertAccount(OTHER_COMPANY, {
+    code: '1',
+    name_ar: 'أصول',
+    type: 'ASSET',
+    category: null,
+  })
+  const refused: [AccountData, string][] = [
+    [{ code: ' ' }, 'كود الحساب مطلوب.'],
+    [{ name_ar: '' }, 'اسم الحساب بالعربية مطلوب.'],
+    [{ type: undefined }, 'نوع الحساب المالي مطلوب.'],
+    [{ type: 'CASH' }, 'نوع الحساب المالي مطلوب.'],
+    [{ code: ' 121 ' }, 'كود الحساب ( 121 ) مسجل بالفعل.'],
+    [{ parent_id: strange }, 'الحساب الرئيسي المحدد غير موجود.'],
+  ]
+  for (const [data, message] of refused)
+    assert.equal(
+      refusal(() => createAccount(ctx, { ...CONTRACTS, ...data })),
+      message,
+    )
+})
+
+it('an edit changes what the form has, and moves an account only where the tree stays one', () => {
+  const before = getAccountByCode(COMPANY, '321009') as Account
+  const edited = updateAccount(ctx, before.id, { name_en: ' ', category: '', parent_id: idOf('327') })
+  const changes = { name_en: null, category: null, parent_id: idOf('327') }
+  assert.deepEqual(edited, { ...before, ...changes })
+
+  const refused: [code: string, AccountData, string][] = [
+    ['321', { code: '322' }, 'كود الحساب (322) مستخدم لحساب آخر.'],
+    ['321', { parent_id: idOf('321') }, 'لا يمكن تعيين الحساب كحساب رئيسي لنفسه.'],
+    ['321', { parent_id: 'none' }, 'الحساب الرئيسي المحدد غير موجود.'],
+    [
+      '12',
+      { parent_id: idOf('121000') },
+      'لا يمكن تعيين هذا الحساب كحساب رئيسي لأنه يؤدي إلى حلقة دائرية مفرغة (Circular Reference).',
+    ],
+    [
+      '121',
+      { is_posting: true },
+      'لا يمكن تحويل هذا الحساب إلى حساب فرعي يقبل الترحيل لأنه يحتوي على حسابات تابعة له بالفعل.',
+    ],
+    ['1', { is_active: 0 }, 'لا يمكن تعطيل الحسابات الجذرية الرئيسية للنظام (1، 2، 3، 4).'],
+  ]
+  for (const [code, data, message] of refused) {
+    const account = getAccountByCode(COMPANY, code) as Account
+    assert.equal(
+      refusal(() => updateAccount(ctx, account.id, data)),
+      message,
+    )
+    assert.deepEqual(getAccount(COMPANY, account.id), account)
+  }
+})
+
+it('an edited account is a group or takes entries as the form and its children say', () => {
+  const wanted: [code: string, AccountData, flags: string][] = [
+    ['321001', { is_posting: false }, '10'],
+    ['321001', { is_posting: true }, '01'],
+    ['321001', { is_parent: false, is_posting: false }, '00'],
+    ['321001', { is_parent: true, is_posting: true }, '10'],
+    ['321001', { is_parent: false }, '00'],
+    ['321', { name_ar: 'الأجور' }, '10'],
+    ['321', { is_parent: false, is_posting: false }, '10'],
+  ]
+  for (const [code, data, flags] of wanted) {
+    updateAccount(ctx, idOf(code), data)
+    assert.equal(flagsOf(code), flags, `${code} ${JSON.stringify(data)}`)
+  }
+})
+
+it('a protected chart changes only with the password of its company', () => {
+  settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
+  settings.write(COMPANY, 'tx_protection_password_hash', hashPassword('0000'), 'security')
+  const id = idOf('329002')
+  const sensitive = [
+    (who = ctx) => updateAccount(who, id, { name_ar: 'اتصالات' }),
+    (who = ctx) => toggleAccountActive(who, id, false),
+    (who = ctx) => deleteAccount(who, id),
+  ]
+  try {
+    for (const act of sensitive) assert.match(refusal(act), /محمي بكلمة مرور المدير/)
+    assert.equal(getAccount(COMPANY, id)?.is_active, 1)
+    for (const act of sensitive) act(ctxOf(ADMIN, { managerApproval: { password: '0000' } }))
+    assert.equal(getAccount(COMPANY, id), undefined)
+  } finally {
+    settings.remove(COMPANY, 'tx_protection_enabled')
+  }
+})
+
+it('all that stands against a deletion is said at once', () => {
+  const id = idOf('121')
+  const entry = {
+    company_id: COMPANY,
+    entry_number: 'JE-1',
+    date: '2026-01-05',
+    description: '',
+    created_by: null,
+  }
+  insertEntry({ ...entry, reference_type: 'MANUAL' }, [
+    { account_id: id, debit: 1250.5 },
+    { account_id: idOf('411000'), credit: 1250.5 },
+  ])
+  insertRow('customers', {
+    id: 'c1',
+    company_id: COMPANY,
+    name: 'عميل',
+    account_id: id,
+    advance_account_id: id,
+  })
+  for (const table of ['suppliers', 'warehouses', 'employees'])
+    insertRow(table, { id: 'x1', company_id: COMPANY, name: 'س', account_id: id })
+
+  const { reasons, canDelete, canDeactivate } = checkAccountDeletionSafety(COMPANY, id)
+  assert.deepEqual([canDelete, canDeactivate], [false, true])
+  assert.deepEqual(reasons, [
+    'لا يمكن حذف الحساب لوجود 7 حساب(ات) فرعية تابعة له في شجرة الحسابات (121000 - الخزينة الرئيسية، 121001 - خزينة الفرع، 121002 - خزينة العملات الأجنبية وغيرها (إجمالي 7 حساب)). يرجى نقل أو حذف الحسابات التابعة أولاً.',
+    'لا يمكن حذف الحساب لوجود 1 حركة/قيد محاسبي مسجل عليه في دفتر اليومية العامة (طبقاً للمعايير المحاسبية لا يجوز حذف حسابات ذات حركة).',
+    'لا يمكن حذف الحساب لأن رصيده الحالي غير صفري (1,250.5 جنيه). يجب تسوية وتصفية الرصيد قبل الحذف.',
+    'لا يمكن حذف الحساب لارتباطه كحساب مدين رئيسي لـ 1 من العملاء.',
+    'لا يمكن حذف الحساب لارتباطه كحساب دفعات مقدمة لـ 1 من العملاء.',
+    'لا يمكن حذف الحساب لارتباطه كحساب دائن رئيسي لـ 1 من الموردين.',
+    'لا يمكن حذف الحساب لارتباطه كمستودع مخزون لـ 1 من المخازن.',
+    'لا يمكن حذف الحساب لارتباطه كحساب مالي لـ 1 من الموظفين في سجل الموارد البشرية.',
+  ])
+  assert.equal(
+    refusal(() => deleteAccount(ctx, id)),
+    reasons.join('\n'),
+  )
+  assert.deepEqual(checkAccountDeletionSafety(COMPANY, idOf('1')).canDeactivate, false)
+})
+
+it('a deleted code is remembered once, with the time of its last deletion', () => {
+  const remembered = () => db.all("SELECT deleted_at FROM deleted_account_codes WHERE code = '329002'")
+  deleteAccount(ctx, idOf('329002'))
+  updateRow('accounts', idOf('329001'), { code: '329002', balance: 0.001 })
+  db.run("UPDATE deleted_account_codes SET deleted_at = '2020-01-01 00:00:00'")
+  const { code } = deleteAccount(ctx, idOf('329002'))
+  assert.equal(code, '329002')
+  assert.equal(remembered().length, 1)
+  assert.notDeepEqual(remembered(), [{ deleted_at: '2020-01-01 00:00:00' }])
+})
+
+it('roots can be switched on, not off', () => {
+  const root = idOf('1')
+  assert.match(
+    refusal(() => toggleAccountActive(ctx, root, false)),
+    /الجذرية/,
+  )
+  assert.equal(toggleAccountActive(ctx, root, true).is_active, 1)
+  assert.equal(toggleAccountActive(ctx, idOf('121003'), false).is_active, 0)
+  assert.equal(getAccountByCode(COMPANY, '121003')?.is_active, 0)
+})

@@ -1,0 +1,188 @@
+import { textOf } from '../../../core/text.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import {
+  type Account,
+  type AccountType,
+  getAccount,
+  getAccountByCode,
+  insertAccount,
+  isRoot,
+} from './accounts.ts'
+import { AccountTree } from './accountTree.ts'
+import { rememberDeletedCode } from './codes.ts'
+import { checkAccountDeletionSafety } from './deletion.ts'
+import { GROUP } from './guaranteedChart.ts'
+import { readAccounts } from './tree.ts'
+
+/** An account as a form sends it. What is missing was not on the form. */
+export type AccountData = Partial<
+  Record<
+    | 'code'
+    | 'name_ar'
+    | 'name_en'
+    | 'type'
+    | 'category'
+    | 'parent_id'
+    | 'is_parent'
+    | 'is_posting'
+    | 'is_active',
+    unknown
+  >
+>
+
+const TYPES: readonly AccountType[] = ['ASSET', 'LIABILITY', 'EQUITY', 'REVENUE', 'EXPENSE']
+const ROOT_STAYS_ACTIVE = 'لا يمكن تعطيل الحسابات الجذرية الرئيسية للنظام (1، 2، 3، 4).'
+
+export function createAccount(ctx: Ctx, data: AccountData): Account {
+  const { companyId } = ctx
+  const [code, name_ar] = [textOf(data.code), textOf(data.name_ar)]
+  if (!code) throw new Refusal('كود الحساب مطلوب.')
+  if (!name_ar) throw new Refusal('اسم الحساب بالعربية مطلوب.')
+  const type = readType(data.type)
+  if (getAccountByCode(companyId, code)) throw new Refusal(`كود الحساب (${data.code}) مسجل بالفعل.`)
+  const parent = findParent(companyId, data.parent_id)
+
+  const is_parent = flag(data.is_parent) ?? 0
+  const account = db.transaction(() => {
+    if (parent) updateRow('accounts', parent.id, GROUP)
+    return insertAccount(companyId, {
+      code,
+      name_ar,
+      name_en: textOf(data.name_en),
+      type,
+      category: textOf(data.category) || 'GENERAL',
+      parent_id: parent?.id,
+      is_parent,
+      is_posting: is_parent ? 0 : (flag(data.is_posting) ?? 1),
+      is_system: 0,
+    })
+  })
+  const newValues = { code: data.code, name_ar: data.name_ar, parentId: account.parent_id }
+  record(ctx, 'CREATE_ACCOUNT', account, newValues)
+  return account
+}
+
+export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account {
+  const { companyId } = ctx
+  approve(ctx, 'UPDATE_ACCOUNT', id)
+  const account = requireOwned<Account>('accounts', companyId, id, 'الحساب المالي غير موجود.')
+  const code = textOf(data.code) || account.code
+  if (code !== account.code && getAccountByCode(companyId, code))
+    throw new Refusal(`كود الحساب (${data.code}) مستخدم لحساب آخر.`)
+  const parent = findParent(companyId, data.parent_id === undefined ? account.parent_id : data.parent_id)
+  if (parent) assertCanHangBelow(account, parent)
+  const flags = flagsAfter(account, data)
+  const is_active = flag(data.is_active)
+  if (is_active === 0 && isRoot(account)) throw new Refusal(ROOT_STAYS_ACTIVE)
+  const type = textOf(data.type) ? readType(data.type) : account.type
+
+  db.transaction(() => {
+    updateRow('accounts', id, {
+      ...flags,
+      code,
+      name_ar: textOf(data.name_ar) || account.name_ar,
+      name_en: given(data.name_en),
+      type,
+      category: given(data.category),
+      parent_id: parent?.id ?? null,
+      is_active,
+    })
+    if (parent) updateRow('accounts', parent.id, GROUP)
+  })
+  const updated = getAccount(companyId, id) as Account
+  const { name_ar, parent_id: parentId } = updated
+  record(ctx, 'UPDATE_ACCOUNT', updated, { code, name_ar, parentId })
+  return updated
+}
+
+/** An account that is switched off keeps its history, but nothing new offers it. */
+export function toggleAccountActive(ctx: Ctx, id: string, isActive: boolean) {
+  approve(ctx, isActive ? 'ACTIVATE_ACCOUNT' : 'DEACTIVATE_ACCOUNT', id)
+  const account = requireOwned<Account>('accounts', ctx.companyId, id, 'الحساب غير موجود.')
+  if (!isActive && isRoot(account)) throw new Refusal(ROOT_STAYS_ACTIVE)
+  updateRow('accounts', id, { is_active: isActive })
+  record(ctx, isActive ? 'ACTIVATE_ACCOUNT' : 'DEACTIVATE_ACCOUNT', account)
+  const named = `(${account.code} - ${account.name_ar})`
+  const message = isActive
+    ? `تم تفعيل الحساب ${named} بنجاح وإتاحته للعمليات المحاسبية.`
+    : `تم تعطيل الحساب ${named} بنجاح. لن يظهر في القوائم المنسدلة للعمليات المحاسبية الجديدة مع الحفاظ التام على قيوده وتقاريره السابقة.`
+  return { success: true, account_id: id, is_active: isActive ? 1 : 0, message }
+}
+
+export function deleteAccount(ctx: Ctx, id: string) {
+  const { companyId } = ctx
+  approve(ctx, 'DELETE_ACCOUNT', id)
+  const account = requireOwned<Account>('accounts', companyId, id, 'الحساب غير موجود.')
+  const { reasons, canDeactivate } = checkAccountDeletionSafety(companyId, id)
+  if (reasons.length > 0) throw new Refusal(reasons.join('\n'), { details: { reasons, canDeactivate } })
+
+  db.transaction(() => {
+    db.run('DELETE FROM accounts WHERE id = ?', id)
+    rememberDeletedCode(companyId, account.code)
+  })
+  record(ctx, 'DELETE_ACCOUNT', account)
+  const message = `تم حذف الحساب (${account.code} - ${account.name_ar}) نهائياً بنجاح من قاعدة البيانات ودليل الحسابات.`
+  return { success: true, account_id: id, code: account.code, message }
+}
+
+const approve = (ctx: Ctx, action: string, id: string) =>
+  requireApproval(ctx, { action, entityType: 'Account', entityId: id })
+
+function record(ctx: Ctx, action: string, { id }: Account, newValues?: object): void {
+  auditBy(ctx, { action, module: 'ACCOUNTING', entityType: 'Account', entityId: id, newValues })
+}
+
+function readType(value: unknown): AccountType {
+  const type = TYPES.find((known) => known === textOf(value))
+  if (!type) throw new Refusal('نوع الحساب المالي مطلوب.')
+  return type
+}
+
+const flag = (value: unknown): 0 | 1 | undefined => (value === undefined ? undefined : value ? 1 : 0)
+
+/** A text that a form may also empty. */
+const given = (value: unknown): string | null | undefined =>
+  value === undefined ? undefined : textOf(value) || null
+
+function findParent(companyId: string, id: unknown): Account | undefined {
+  const parentId = textOf(id)
+  return parentId
+    ? requireOwned<Account>('accounts', companyId, parentId, 'الحساب الرئيسي المحدد غير موجود.')
+    : undefined
+}
+
+function assertCanHangBelow(account: Account, parent: Account): void {
+  if (parent.id === account.id) throw new Refusal('لا يمكن تعيين الحساب كحساب رئيسي لنفسه.')
+  const accounts = readAccounts(account.company_id)
+  const moved = { ...account, parent_id: parent.id }
+  const tree = new AccountTree(accounts.map((one) => (one.id === account.id ? moved : one)))
+  if (tree.isLooped(moved)) {
+    throw new Refusal(
+      'لا يمكن تعيين هذا الحساب كحساب رئيسي لأنه يؤدي إلى حلقة دائرية مفرغة (Circular Reference).',
+    )
+  }
+}
+
+/** Whether an edited account is a group and takes entries. One with children is a group whatever the form says. */
+function flagsAfter(account: Account, data: AccountData): Pick<Account, 'is_parent' | 'is_posting'> {
+  const flags = wantedFlags(account, data)
+  if (!db.get('SELECT 1 FROM accounts WHERE parent_id = ?', account.id)) return flags
+  if (!flags.is_posting) return GROUP
+  throw new Refusal(
+    'لا يمكن تحويل هذا الحساب إلى حساب فرعي يقبل الترحيل لأنه يحتوي على حسابات تابعة له بالفعل.',
+  )
+}
+
+function wantedFlags(account: Account, data: AccountData): Pick<Account, 'is_parent' | 'is_posting'> {
+  const [is_parent, is_posting] = [flag(data.is_parent), flag(data.is_posting)]
+  if (is_parent) return GROUP
+  // A form that only says that an account takes no entries means a group.
+  if (is_parent === undefined && is_posting !== undefined) return { is_parent: 1 - is_posting, is_posting }
+  return { is_parent: is_parent ?? account.is_parent, is_posting: is_posting ?? account.is_posting }
+}

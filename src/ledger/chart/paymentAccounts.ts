@@ -1,0 +1,67 @@
+import { db } from '../../db/connections.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type Account, getAccount } from './accounts.ts'
+import { reconcileAccountBalances, tryToRepair } from './balances.ts'
+
+/** A cash box or bank account that money may come into and go out of. */
+export interface PaymentAccount extends Account {
+  /** Stands on an old document, but takes no new payments. */
+  is_historical_only?: true
+}
+
+/** The group of all cash boxes and bank accounts. */
+export function getRoot121Account(companyId: string): Account | undefined {
+  return db.get<Account>(
+    `SELECT * FROM accounts WHERE company_id = ? AND (code = '121' OR name_ar LIKE '%النقدية وما في حكمها%')
+     ORDER BY code = '121' DESC, code LIMIT 1`,
+    companyId,
+  )
+}
+
+/** The cash boxes and bank accounts in the order of their codes, with balances as they were last kept. */
+export function paymentAccounts(companyId: string): Account[] {
+  const root = getRoot121Account(companyId)
+  return db.all<Account>(
+    `WITH RECURSIVE money(id) AS (
+       SELECT ? UNION SELECT child.id FROM accounts child JOIN money ON child.parent_id = money.id
+     )
+     SELECT accounts.* FROM accounts JOIN money USING (id)
+     WHERE company_id = ? AND id <> ? AND is_posting = 1 AND is_parent = 0 AND is_active = 1 ORDER BY code`,
+    root?.id,
+    companyId,
+    root?.id,
+  )
+}
+
+/** What a form offers for payments, with current balances. The account of an old document stands first. */
+export function getEligiblePaymentAccounts(companyId: string, selectedId?: string): PaymentAccount[] {
+  tryToRepair('Reconciliation', () => reconcileAccountBalances(companyId))
+  const eligible = paymentAccounts(companyId)
+  const selected = getAccount(companyId, selectedId)
+  const isOffered = eligible.some(({ id }) => id === selected?.id)
+  if (!selected || isOffered || !getRoot121Account(companyId)) return eligible
+  const name_ar = `${selected.name_ar} (حساب تاريخي / غير متاح للدفع الجديد)`
+  return [{ ...selected, name_ar, is_historical_only: true }, ...eligible]
+}
+
+/** The cash box or bank account that a payment names, or the refusal. */
+export function validatePaymentAccount(companyId: string, accountId: unknown): Account {
+  if (!accountId) throw new Refusal('يرجى اختيار حساب الخزينة أو البنك.')
+  const account = getAccount(companyId, accountId)
+  if (!account) throw new Refusal('حساب الخزينة أو البنك المحدد غير موجود بالنظام.')
+
+  const named = `(${account.name_ar} - ${account.code})`
+  if (!account.is_active) throw new Refusal(`حساب الدفع / التحصيل ${named} معطل حالياً ولا يمكن استخدامه.`)
+  if (!account.is_posting || account.is_parent)
+    throw new Refusal(`حساب الدفع / التحصيل ${named} حساب رئيسي تجميعي ولا يقبل حركات مالية مباشرة.`)
+  const root = getRoot121Account(companyId)
+  if (!root) throw new Refusal('حساب النقدية وما في حكمها (121) غير معرف بدليل الحسابات.')
+  if (account.id === root.id)
+    throw new Refusal('لا يمكن اختيار حساب النقدية وما في حكمها الرئيسي (121) كحساب دفع مباشر.')
+  if (!paymentAccounts(companyId).some(({ id }) => id === account.id)) {
+    throw new Refusal(
+      `حساب الدفع / التحصيل المحدد ${named} غير صالح. يجب اختيار حساب خزينة أو بنك فرعي يتبع النقدية وما في حكمها (121).`,
+    )
+  }
+  return account
+}

@@ -1,0 +1,168 @@
+import { requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import type { Ctx } from '../../http/context.ts'
+import {
+  type Account,
+  insertAccount,
+  isRoot,
+  LEGACY_ACCOUNT_CODE_MAP,
+  LEGACY_PARENT_CODE_MAP,
+  ROOT_CODES,
+} from './accounts.ts'
+import { AccountTree } from './accountTree.ts'
+import { deletedAccountCodes } from './codes.ts'
+import { type TemplateAccount, UNIVERSAL_CHART_OF_ACCOUNTS } from './templateChart.ts'
+
+/** The group for an account of which only its code is known, by the first digit. */
+const ORPHAN_GROUPS: Readonly<Record<string, string>> = { 2: '23', 3: '32', 4: '41', 5: '31', 6: '32' }
+const LAST_RESORT = '12'
+
+const templateParents = new Map(
+  UNIVERSAL_CHART_OF_ACCOUNTS.map((account) => [account.code, account.parent_code]),
+)
+
+export interface SeedResult {
+  /** Missing where the company had accounts already. */
+  count?: number
+  message: string
+}
+
+/** Gives a company that has no accounts the whole template. */
+export function seedDefaultAccounts(companyId: string): SeedResult {
+  if (db.get('SELECT 1 FROM accounts WHERE company_id = ?', companyId))
+    return { message: 'دليل الحسابات مهيأ بالفعل.' }
+  const count = db.transaction(() => {
+    const added = addMissing(companyId, UNIVERSAL_CHART_OF_ACCOUNTS, companyId.slice(-4))
+    placeAccounts(companyId, (code) => [templateParents.get(code)])
+    return added
+  })
+  return { count, message: 'تم إنشاء الهيكل القياسي لدليل الحسابات الموحد بأرصدة صفرية بنجاح.' }
+}
+
+/**
+ * Repairs the tree where it lacks a root or an account hangs nowhere: what is missing comes from the template, except
+ * what the company has deleted, and every account gets a place. Those that have one keep it.
+ */
+export function ensureFoundationalAndImage1Accounts(companyId: string): void {
+  if (isTreeWhole(companyId)) return
+  db.transaction(() => {
+    const deleted = new Set(deletedAccountCodes(companyId))
+    const template = UNIVERSAL_CHART_OF_ACCOUNTS.filter(({ code }) => !deleted.has(code))
+    addMissing(companyId, template, companyId.slice(-6))
+    placeAccounts(companyId, (code) => [
+      deleted.has(code) ? undefined : templateParents.get(code),
+      LEGACY_PARENT_CODE_MAP.get(code),
+      ORPHAN_GROUPS[code.charAt(0)] ?? LAST_RESORT,
+    ])
+  })
+}
+
+function isTreeWhole(companyId: string): boolean {
+  const accounts = db.all<Pick<Account, 'code' | 'parent_id'>>(
+    'SELECT code, parent_id FROM accounts WHERE company_id = ?',
+    companyId,
+  )
+  const codes = new Set(accounts.map(({ code }) => code))
+  return (
+    ROOT_CODES.every((code) => codes.has(code)) &&
+    accounts.every((account) => account.parent_id || isRoot(account))
+  )
+}
+
+type PreviewAccount = Omit<Account, 'company_id' | 'is_system' | 'is_active' | 'created_at'>
+
+export interface MergePreview {
+  companyId: string
+  existingCount: number
+  toAddCount: number
+  toAdd: Omit<TemplateAccount, 'is_system'>[]
+  /** With the code that does the work of an old one today. */
+  existing: (PreviewAccount & { suggestedCode: string | null })[]
+}
+
+export function previewMergeChartOfAccounts(companyId: string): MergePreview {
+  const accounts = db.all<PreviewAccount>(
+    `SELECT id, code, name_ar, name_en, type, category, balance, is_parent, is_posting, parent_id
+     FROM accounts WHERE company_id = ? ORDER BY code`,
+    companyId,
+  )
+  const existing = accounts.map((account) => ({
+    ...account,
+    suggestedCode: LEGACY_ACCOUNT_CODE_MAP.get(account.code) ?? null,
+  }))
+  const toAdd = missingFrom(companyId, UNIVERSAL_CHART_OF_ACCOUNTS).map(
+    ({ is_system, ...account }) => account,
+  )
+  return { companyId, existingCount: existing.length, toAddCount: toAdd.length, toAdd, existing }
+}
+
+/** Adds all that a company's chart lacks of the template. Balances, entries, names and places stay as they are. */
+export function executeMergeChartOfAccounts(ctx: Ctx) {
+  const { companyId } = ctx
+  const act = {
+    action: 'MERGE_UNIVERSAL_CHART_OF_ACCOUNTS',
+    entityType: 'ChartOfAccounts',
+    entityId: companyId,
+  }
+  requireApproval(ctx, act)
+  const [addedCount, linkedCount] = db.transaction(() => {
+    const added = addMissing(companyId, UNIVERSAL_CHART_OF_ACCOUNTS)
+    const linked = placeAccounts(companyId, (code) => [templateParents.get(code)])
+    db.run(
+      `UPDATE accounts SET is_parent = 1, is_posting = 0
+       WHERE company_id = ? AND id IN (SELECT parent_id FROM accounts WHERE company_id = ?)`,
+      companyId,
+      companyId,
+    )
+    return [added, linked]
+  })
+  auditBy(ctx, { ...act, module: 'ACCOUNTING' })
+  const message = `تم دمج الدليل الموحد بنجاح: تمت إضافة ${addedCount} حساب وهيكل رئيسي وربط ${linkedCount} علاقة هرمية دون المساس بأي حركات أو أرصدة سابقة.`
+  return { success: true, addedCount, linkedCount, message }
+}
+
+function missingFrom(companyId: string, template: readonly TemplateAccount[]): TemplateAccount[] {
+  const rows = db.all<{ code: string }>('SELECT code FROM accounts WHERE company_id = ?', companyId)
+  const codes = new Set(rows.map(({ code }) => code))
+  return template.filter(({ code }) => !codes.has(code))
+}
+
+/**
+ * Adds the accounts whose codes the company does not use, without a place. Their ids are formed from `idStem` and the
+ * code while nobody has such an id: another company's may have the same end, and accounts change their codes.
+ */
+function addMissing(companyId: string, template: readonly TemplateAccount[], idStem?: string): number {
+  const missing = missingFrom(companyId, template)
+  for (const { parent_code, ...account } of missing) {
+    const id = `acc_${idStem}_${account.code}`
+    const isFree = idStem !== undefined && !db.get('SELECT 1 FROM accounts WHERE id = ?', id)
+    insertAccount(companyId, { ...account, id: isFree ? id : undefined })
+  }
+  return missing.length
+}
+
+/**
+ * Puts each account that hangs nowhere below the first of its groups that the company has, and gives their number.
+ * `groupsOf` names the codes of these groups.
+ */
+function placeAccounts(companyId: string, groupsOf: (code: string) => (string | undefined)[]): number {
+  const accounts = db.all<Pick<Account, 'id' | 'code' | 'parent_id'>>(
+    'SELECT id, code, parent_id FROM accounts WHERE company_id = ?',
+    companyId,
+  )
+  const tree = new AccountTree(accounts)
+  const byCode = new Map(accounts.map((account) => [account.code, account]))
+  let placed = 0
+  for (const account of accounts) {
+    if (account.parent_id || isRoot(account)) continue
+    const group = groupsOf(account.code)
+      .map((code) => byCode.get(code ?? ''))
+      .find((candidate) => candidate && !tree.path(candidate).has(account))
+    if (!group) continue
+    db.run('UPDATE accounts SET parent_id = ? WHERE id = ?', group.id, account.id)
+    account.parent_id = group.id
+    placed++
+  }
+  return placed
+}

@@ -1,0 +1,106 @@
+import { groupDigits, round } from '../../../core/numbers.ts'
+import { type CompanyLocalization, getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { db } from '../../db/connections.ts'
+import { normalSide } from '../journal/writer.ts'
+import type { Account } from './accounts.ts'
+import { AccountTree } from './accountTree.ts'
+import { type Books, readBooks, reconcileAccountBalances, tryToRepair } from './balances.ts'
+import { ensureFoundationalAndImage1Accounts } from './template.ts'
+
+/** How a balance is named and coloured. */
+const NATURES = {
+  DEBIT: { name: 'رصيد مدين', color: '#15803D', bg: '#F0FDF4', border: '#BBF7D0' },
+  CREDIT: { name: 'رصيد دائن', color: '#DC2626', bg: '#FEF2F2', border: '#FECACA' },
+  ZERO: { name: 'الرصيد', color: '#64748B', bg: '#F8FAFC', border: '#E2E8F0' },
+}
+
+/** An account with its balance in one year. A group has that of its whole branch, any other its own. */
+export interface AccountWithBalance extends Account {
+  /** Debits less credits, as all three of these. */
+  net_debit: number
+  direct_net_debit: number
+  consolidated_net_debit: number
+  /** Without a sign. */
+  current_balance: number
+  balance_nature: keyof typeof NATURES
+  balance_nature_ar: string
+  balance_text: string
+  balance_color: string
+  balance_bg: string
+  balance_border: string
+}
+
+export interface AccountFilters {
+  /** The year that the company works in if none is named; `ALL` for all of them. */
+  fiscalYearId?: string | null
+  allYears?: boolean
+}
+
+export interface AccountNode extends Account {
+  children: AccountNode[]
+}
+
+/** All accounts of a company in the order of their codes. */
+export function readAccounts(companyId: string): Account[] {
+  return db.all('SELECT * FROM accounts WHERE company_id = ? ORDER BY code', companyId)
+}
+
+export function getAccountHierarchy(companyId: string): AccountNode[] {
+  const tree = new AccountTree(readAccounts(companyId))
+  const node = (account: Account): AccountNode => ({ ...account, children: tree.children(account).map(node) })
+  return tree.tops.map(node)
+}
+
+/** The chart with the balances of a day, or of now; then the kept balances and the tree are put right first. */
+export function getAccounts(
+  companyId: string,
+  asOfDate?: string | null,
+  { fiscalYearId, allYears }: AccountFilters = {},
+): AccountWithBalance[] {
+  const yearId = allYears ? 'ALL' : (fiscalYearId ?? undefined)
+  const day = asOfDate?.split('T', 1)[0]?.trim()
+  const books = readBooks(companyId, yearId, day)
+  if (!day) {
+    tryToRepair('Reconciliation', () => reconcileAccountBalances(companyId, yearId ? undefined : books))
+  }
+  tryToRepair('Completion of the chart', () => ensureFoundationalAndImage1Accounts(companyId))
+
+  const accounts = readAccounts(companyId)
+  const tree = new AccountTree(accounts)
+  const localization = getCompanyLocalizationConfig(companyId)
+  const direct = new Map(accounts.map((account) => [account, ownNetDebit(account, books)]))
+  return accounts.map((account) => {
+    const own = direct.get(account) ?? 0
+    const whole = [...tree.branch(account)].reduce((sum, one) => sum + (direct.get(one) ?? 0), 0)
+    return {
+      ...account,
+      ...shownBalance(account, account.is_posting ? own : whole, localization),
+      direct_net_debit: round(own, localization.decimals),
+      consolidated_net_debit: round(whole, localization.decimals),
+    }
+  })
+}
+
+function shownBalance({ type }: Account, netDebit: number, { currency, decimals }: CompanyLocalization) {
+  const net = round(netDebit, decimals)
+  const amount = Math.abs(net)
+  const nature = net > 0 ? 'DEBIT' : net < 0 ? 'CREDIT' : 'ZERO'
+  const { name, color, bg, border } = NATURES[nature]
+  return {
+    net_debit: net,
+    balance: normalSide(type, net, 0),
+    current_balance: amount,
+    balance_nature: nature,
+    balance_nature_ar: name,
+    balance_text: `${name}: ${currency} ${groupDigits(amount, decimals)}`,
+    balance_color: color,
+    balance_bg: bg,
+    balance_border: border,
+  } as const
+}
+
+/** Where no year applies, an account that nothing has moved goes by what its party owes or is owed. */
+function ownNetDebit({ id, type }: Account, { movements, parties }: Books): number {
+  const moved = movements.get(id)
+  return moved ? moved.debit - moved.credit : normalSide(type, parties.get(id) ?? 0, 0)
+}

@@ -1,0 +1,39 @@
+import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import {
+  type EffectiveYear,
+  type FiscalYear,
+  getActiveFiscalYear,
+  makeActive,
+  requireFiscalYear,
+  VIEWED_YEAR,
+} from './context.ts'
+import { auditYear } from './years.ts'
+
+export function setActiveFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
+  const { companyId } = ctx
+  if (requireFiscalYear(companyId, yearId).is_closed)
+    throw new Refusal('لا يمكن تعيين سنة مالية مغلقة كسنة نشطة.')
+  db.transaction(() => {
+    makeActive(companyId, yearId)
+    settings.remove(companyId, VIEWED_YEAR)
+    auditYear(ctx, 'SET_ACTIVE_FISCAL_YEAR', yearId)
+  })
+  return requireFiscalYear(companyId, yearId)
+}
+
+/** Shows a year to the whole company. Nothing can be changed meanwhile, unless it is the active one. */
+export function viewFiscalYear({ companyId }: Ctx, yearId: string): EffectiveYear {
+  const year = requireFiscalYear(companyId, yearId)
+  const isActiveAndOpen = year.is_active === 1 && year.is_closed === 0
+  if (isActiveAndOpen) settings.remove(companyId, VIEWED_YEAR)
+  else settings.write(companyId, VIEWED_YEAR, yearId, 'general')
+  return { ...year, is_viewing: !isActiveAndOpen }
+}
+
+export function clearViewingFiscalYear({ companyId, clientLocalDate }: Ctx): FiscalYear | undefined {
+  settings.remove(companyId, VIEWED_YEAR)
+  return getActiveFiscalYear(companyId, clientLocalDate)
+}

@@ -1,0 +1,196 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { ADMIN, CLERK, COMPANY } from '../../../tests/company.ts'
+import { addEntry, addYear, clearCalendar } from '../../../tests/fiscal.ts'
+import { ctxOf } from '../../../tests/users.ts'
+import { hashPassword } from '../../access/passwords.ts'
+import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { clearViewingFiscalYear, setActiveFiscalYear, viewFiscalYear } from './activeYear.ts'
+import { closeFiscalYear, reopenFiscalYear } from './closing.ts'
+import { getActiveFiscalYear, getEffectiveFiscalYear } from './context.ts'
+import { generateFiscalYearPeriods } from './generation.ts'
+import { validatePeriodPreClosing } from './periodReview.ts'
+import {
+  closeAccountingPeriod,
+  reopenAccountingPeriod,
+  toggleAccountingPeriodStatus,
+} from './periodStatus.ts'
+import { periodOn, requirePeriod } from './periods.ts'
+import { getFiscalManagementSummary, hasValidFiscalYearConfig } from './status.ts'
+
+const PASSWORD = 'حماية-2026'
+const WITHOUT_PASSWORD = /يرجى إدخال كلمة مرور حماية العمليات/
+const ctx = ctxOf(ADMIN, { managerApproval: { password: PASSWORD } })
+
+const idOf = (month: string) => periodOn('fy_2026', `2026-${month}-01`)?.id ?? ''
+const statusOf = (month: string) => requirePeriod(COMPANY, idOf(month)).status
+const audits = () => Number(db.get('SELECT COUNT(*) AS count FROM audit_logs')?.count)
+
+beforeEach(() => {
+  clearCalendar()
+  db.run('DELETE FROM sales_invoices')
+  settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
+  settings.write(COMPANY, 'tx_protection_password_hash', hashPassword(PASSWORD), 'security')
+  addYear(2025)
+  addYear(2026, { is_active: 1 })
+  for (const year of ['fy_2025', 'fy_2026']) generateFiscalYearPeriods(ctx, year)
+})
+
+describe('a year', () => {
+  it('closes and opens again with its periods, except for what is locked for good', () => {
+    toggleAccountingPeriodStatus(ctx, idOf('01'), 'locked')
+    assert.throws(() => closeFiscalYear(ctxOf(), 'fy_2026'), WITHOUT_PASSWORD)
+    const closed = closeFiscalYear(ctx, 'fy_2026')
+    assert.deepEqual([closed.is_closed, closed.is_active, closed.open_periods_count], [1, 0, 0])
+    assert.throws(() => closeFiscalYear(ctx, 'fy_2026'), {
+      message: 'السنة المالية (سنة 2026) مغلقة بالفعل.',
+    })
+    assert.throws(() => setActiveFiscalYear(ctx, 'fy_2026'), /لا يمكن تعيين سنة مالية مغلقة/)
+    assert.equal(getActiveFiscalYear(COMPANY)?.id, 'fy_2025')
+
+    const reopened = reopenFiscalYear(ctx, 'fy_2026')
+    assert.deepEqual([reopened.is_closed, reopened.is_active, reopened.open_periods_count], [0, 0, 11])
+    assert.equal(statusOf('01'), 'LOCKED')
+    assert.throws(() => reopenFiscalYear(ctx, 'fy_2026'), /مفتوحة بالفعل/)
+  })
+
+  it('becomes the active one when it is opened again and there is no other', () => {
+    for (const year of ['fy_2025', 'fy_2026']) closeFiscalYear(ctx, year)
+    viewFiscalYear(ctx, 'fy_2026')
+    assert.equal(reopenFiscalYear(ctx, 'fy_2025').is_active, 1)
+    assert.equal(getEffectiveFiscalYear(COMPANY)?.id, 'fy_2025')
+    assert.equal(settings.read(COMPANY, 'current_fiscal_year_id'), 'fy_2025')
+  })
+
+  it('stays open while it has drafts', () => {
+    addEntry('2026-05-01', { fiscal_year_id: 'fy_2026', status: 'DRAFT' })
+    assert.throws(() => closeFiscalYear(ctx, 'fy_2026'), /لوجود \(1\) قيد مسودة غير مرحل/)
+  })
+
+  it('can be viewed by all until somebody goes back, and made active without opening its periods', () => {
+    assert.equal(viewFiscalYear(ctx, 'fy_2025').is_viewing, true)
+    assert.equal(getEffectiveFiscalYear(COMPANY)?.id, 'fy_2025')
+    assert.equal(clearViewingFiscalYear(ctx)?.id, 'fy_2026')
+    viewFiscalYear(ctx, 'fy_2025')
+    assert.equal(viewFiscalYear(ctx, 'fy_2026').is_viewing, false)
+    assert.equal(getEffectiveFiscalYear(COMPANY)?.is_viewing, false)
+
+    closeAccountingPeriod(ctx, idOf('02'))
+    setActiveFiscalYear(ctx, 'fy_2026')
+    assert.equal(statusOf('02'), 'CLOSED')
+  })
+})
+
+describe('a period', () => {
+  it('is reviewed before it closes', () => {
+    addEntry('2026-03-05', { entry_number: 'JE-1', status: 'DRAFT', period_id: idOf('01') })
+    addEntry('2026-09-09', {
+      entry_number: 'JE-2',
+      total_debit: 5,
+      total_credit: 4.98,
+      period_id: idOf('03'),
+    })
+    for (const id of ['inv_1', 'inv_2'])
+      insertRow('sales_invoices', { id, company_id: COMPANY, invoice_number: id, invoice_date: '2026-03-31' })
+    const { canClose, blockingReasons, blockingErrors, warnings, stats } = validatePeriodPreClosing(
+      COMPANY,
+      idOf('03'),
+    )
+    assert.equal(canClose, false)
+    assert.deepEqual(
+      blockingReasons.map(({ details }) => details),
+      ['JE-1', 'JE-2'],
+    )
+    assert.deepEqual(warnings, [
+      { message: 'يوجد عدد (2) مسودات فواتير مبيعات غير مرحلة ضمن تاريخ الفترة.', details: 'inv_1، inv_2' },
+    ])
+    assert.deepEqual(stats, {
+      draftEntriesCount: 1,
+      unbalancedEntriesCount: 1,
+      postedEntriesCount: 1,
+      draftSalesCount: 2,
+      draftPurchasesCount: 0,
+    })
+    // The review comes before the question for a password.
+    assert.throws(() => closeAccountingPeriod(ctxOf(), idOf('03')), { message: blockingErrors.join(' | ') })
+    assert.equal(validatePeriodPreClosing(COMPANY, idOf('01')).stats.draftEntriesCount, 1)
+  })
+
+  it('closes with consent, and closing it again changes nothing', () => {
+    assert.throws(() => closeAccountingPeriod(ctxOf(), idOf('03')), WITHOUT_PASSWORD)
+    assert.equal(statusOf('03'), 'OPEN')
+    assert.equal(closeAccountingPeriod(ctx, idOf('03')).period.status, 'CLOSED')
+    const before = audits()
+    assert.equal(closeAccountingPeriod(ctx, idOf('03')).message, 'الفترة المحاسبية مغلقة بالفعل.')
+    assert.equal(audits(), before + 1, 'only the consent is recorded')
+  })
+
+  it('opens again only for an administrator with a reason, and never once it is locked', () => {
+    closeAccountingPeriod(ctx, idOf('03'))
+    const clerk = ctxOf(CLERK, { managerPassword: PASSWORD })
+    assert.throws(() => reopenAccountingPeriod(clerk, idOf('03'), ' خطأ '), /5 أحرف على الأقل/)
+    assert.throws(() => reopenAccountingPeriod(clerk, idOf('03'), 'تصحيح قيد'), /تتطلب صلاحيات إدارية عليا/)
+    assert.throws(() => reopenAccountingPeriod(ctxOf(), idOf('03'), 'تصحيح قيد'), WITHOUT_PASSWORD)
+    assert.equal(reopenAccountingPeriod(ctx, idOf('03'), ' تصحيح قيد ').period.status, 'OPEN')
+    const { action, new_values } = db.get('SELECT * FROM audit_logs ORDER BY rowid DESC LIMIT 1') ?? {}
+    assert.deepEqual(
+      [action, JSON.parse(String(new_values)).reason],
+      ['REOPEN_ACCOUNTING_PERIOD', 'تصحيح قيد'],
+    )
+
+    toggleAccountingPeriodStatus(ctx, idOf('03'), 'LOCKED')
+    for (const status of ['OPEN', undefined])
+      assert.throws(() => toggleAccountingPeriodStatus(ctx, idOf('03'), status), /مقفلة نهائياً \(LOCKED\)/)
+  })
+
+  it('changes its status by one request, with the same conditions', () => {
+    const toggle = (status?: unknown) => {
+      toggleAccountingPeriodStatus(ctx, idOf('04'), status)
+      return statusOf('04')
+    }
+    assert.deepEqual(
+      [toggle(), toggle(), toggle('closed'), toggle('open')],
+      ['CLOSED', 'OPEN', 'CLOSED', 'OPEN'],
+    )
+    for (const status of ['ARCHIVED', {}]) assert.throws(() => toggle(status), /المطلوبة غير صالحة/)
+    addEntry('2026-04-05', { status: 'DRAFT' })
+    assert.throws(() => toggle('closed'), /قيود يومية مسودة/)
+  })
+})
+
+describe('what pages ask of the calendar', () => {
+  it('tells whether the books can be opened, and where today is', () => {
+    const status = hasValidFiscalYearConfig(COMPANY, '2026-03-15')
+    assert.deepEqual(
+      [status.isValid, status.currentPeriod?.id, status.periods.length],
+      [true, idOf('03'), 12],
+    )
+    const outside = hasValidFiscalYearConfig(COMPANY, '2027-03-15')
+    assert.deepEqual(
+      [outside.isValid, outside.currentPeriod, outside.isCurrentDateInside],
+      [true, null, false],
+    )
+
+    db.run('DELETE FROM accounting_periods')
+    assert.match(hasValidFiscalYearConfig(COMPANY, '2026-03-15').message ?? '', /لم يتم توليد أي فترات/)
+    clearCalendar()
+    assert.match(hasValidFiscalYearConfig(COMPANY, '2026-03-15').message ?? '', /^لا توجد سنة مالية مهيأة/)
+    assert.equal(getFiscalManagementSummary(COMPANY, undefined, '2026-03-15'), undefined)
+  })
+
+  it('sums up the year that is selected beside the active one', () => {
+    closeAccountingPeriod(ctx, periodOn('fy_2025', '2025-01-01')?.id ?? '')
+    const summary = getFiscalManagementSummary(COMPANY, 'fy_2025', '2026-03-15')
+    assert.ok(summary)
+    assert.deepEqual([summary.activeFiscalYear.id, summary.selectedFiscalYear.id], ['fy_2026', 'fy_2025'])
+    assert.deepEqual(summary.counts, {
+      totalPeriods: 12,
+      openPeriods: 11,
+      closedPeriods: 1,
+      lockedPeriods: 0,
+    })
+    assert.deepEqual([summary.currentPeriod?.id, summary.selectedCurrentPeriod], [idOf('03'), null])
+  })
+})

@@ -1,0 +1,61 @@
+import { requireApproval } from '../../access/approval.ts'
+import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type FiscalYear, fiscalYears, makeActive, requireFiscalYear, VIEWED_YEAR } from './context.ts'
+import { auditYear } from './years.ts'
+
+/** Closes a year with all its periods. Nothing is carried over: each year stands alone. */
+export function closeFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
+  const { companyId } = ctx
+  requireApproval(ctx, { action: 'CLOSE_FISCAL_YEAR', entityType: 'FiscalYear', entityId: yearId })
+  const year = requireFiscalYear(companyId, yearId)
+  if (year.is_closed) throw new Refusal(`السنة المالية (${year.name}) مغلقة بالفعل.`)
+  const drafts = draftEntries(year)
+  if (drafts > 0) {
+    throw new Refusal(
+      `لا يمكن إغلاق السنة المالية لوجود (${drafts}) قيد مسودة غير مرحل. يرجى ترحيل أو حذف المسودات قبل الإغلاق.`,
+    )
+  }
+  db.transaction(() => {
+    movePeriods(yearId, 'OPEN', 'CLOSED')
+    db.run('UPDATE fiscal_years SET is_closed = 1, is_active = 0 WHERE id = ?', yearId)
+    auditYear(ctx, 'CLOSE_FISCAL_YEAR', yearId)
+  })
+  return requireFiscalYear(companyId, yearId)
+}
+
+/** Opens a year again with its closed periods. It becomes the active one if the company has no other. */
+export function reopenFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
+  const { companyId } = ctx
+  requireApproval(ctx, { action: 'REOPEN_FISCAL_YEAR', entityType: 'FiscalYear', entityId: yearId })
+  const year = requireFiscalYear(companyId, yearId)
+  if (!year.is_closed) throw new Refusal(`السنة المالية (${year.name}) مفتوحة بالفعل.`)
+  const hasActiveYear = fiscalYears(companyId).some(({ is_active, is_closed }) => is_active && !is_closed)
+  db.transaction(() => {
+    db.run('UPDATE fiscal_years SET is_closed = 0 WHERE id = ?', yearId)
+    movePeriods(yearId, 'CLOSED', 'OPEN')
+    if (!hasActiveYear) {
+      makeActive(companyId, yearId)
+      settings.remove(companyId, VIEWED_YEAR)
+    }
+    auditYear(ctx, 'REOPEN_FISCAL_YEAR', yearId)
+  })
+  return requireFiscalYear(companyId, yearId)
+}
+
+function draftEntries({ id, company_id }: FiscalYear): number {
+  const row = db.get<{ count: number }>(
+    `SELECT COUNT(*) AS count FROM journal_entries
+     WHERE company_id = ? AND fiscal_year_id = ? AND status = 'DRAFT'`,
+    company_id,
+    id,
+  )
+  return row?.count ?? 0
+}
+
+/** Periods that are locked for good stay so. */
+function movePeriods(yearId: string, from: 'OPEN' | 'CLOSED', to: 'OPEN' | 'CLOSED'): void {
+  db.run('UPDATE accounting_periods SET status = ? WHERE fiscal_year_id = ? AND status = ?', to, yearId, from)
+}

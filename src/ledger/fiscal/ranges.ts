@@ -1,0 +1,53 @@
+import { addDays, isRealDate } from '../../../core/dates.ts'
+import { Refusal } from '../../http/refusal.ts'
+
+/** Days from the first to the last, both included. */
+export interface DateRange {
+  start_date: string
+  end_date: string
+}
+
+export interface NamedRange extends DateRange {
+  name: string
+}
+
+export const contains = ({ start_date, end_date }: DateRange, day: string): boolean =>
+  start_date <= day && day <= end_date
+
+export const overlap = (one: DateRange, other: DateRange): boolean =>
+  one.start_date <= other.end_date && other.start_date <= one.end_date
+
+export const sameRange = (one: DateRange, other: DateRange): boolean =>
+  one.start_date === other.start_date && one.end_date === other.end_date
+
+/** The stretches of a range that none of the taken ones holds. */
+export function freeParts(range: DateRange, taken: readonly DateRange[]): DateRange[] {
+  return taken.reduce<DateRange[]>(
+    (free, other) => free.flatMap((part) => without(part, other)),
+    [{ start_date: range.start_date, end_date: range.end_date }],
+  )
+}
+
+function without(part: DateRange, taken: DateRange): DateRange[] {
+  if (!overlap(part, taken)) return [part]
+  const before = { start_date: part.start_date, end_date: addDays(taken.start_date, -1) }
+  const after = { start_date: addDays(taken.end_date, 1), end_date: part.end_date }
+  return [before, after].filter((rest) => rest.start_date <= rest.end_date)
+}
+
+/** A year or period and its days, as messages name them. */
+export const rangeText = ({ name, start_date, end_date }: NamedRange): string =>
+  `${name}: من ${start_date} إلى ${end_date}`
+
+/** What is said of a range without a real first or last day, and of one that ends before it starts. */
+export interface RangeTexts {
+  start: string
+  end: string
+  order: string
+}
+
+export function assertRange({ start_date, end_date }: DateRange, texts: RangeTexts): void {
+  if (!isRealDate(start_date)) throw new Refusal(texts.start)
+  if (!isRealDate(end_date)) throw new Refusal(texts.end)
+  if (start_date > end_date) throw new Refusal(texts.order)
+}

@@ -1,0 +1,110 @@
+import { addDays } from '../../../core/dates.ts'
+import { textOf } from '../../../core/text.ts'
+import { type DateRange, freeParts, type NamedRange } from './ranges.ts'
+
+export type Frequency = 'MONTHLY' | 'QUARTERLY' | 'SEMIANNUAL' | 'ANNUAL'
+
+/** A period as it is proposed for a range of days; nothing of it has been stored. */
+export interface PeriodDraft extends NamedRange {
+  period_number: number
+  status: 'OPEN' | 'CLOSED'
+}
+
+const SPLITS: Readonly<Record<Frequency, { label: string; months: number; blocks?: readonly string[] }>> = {
+  MONTHLY: { label: 'شهري', months: 1 },
+  QUARTERLY: {
+    label: 'ربع سنوي',
+    months: 3,
+    blocks: ['الربع الأول', 'الربع الثاني', 'الربع الثالث', 'الربع الرابع'],
+  },
+  SEMIANNUAL: { label: 'نصف سنوي', months: 6, blocks: ['النصف الأول', 'النصف الثاني'] },
+  ANNUAL: { label: 'سنوي', months: 12 },
+}
+
+const MONTHS = [
+  'يناير',
+  'فبراير',
+  'مارس',
+  'إبريل',
+  'مايو',
+  'يونيو',
+  'يوليو',
+  'أغسطس',
+  'سبتمبر',
+  'أكتوبر',
+  'نوفمبر',
+  'ديسمبر',
+]
+
+const MOST_PERIODS = 36
+
+export function readFrequency(value: unknown, fallback: Frequency = 'MONTHLY'): Frequency {
+  const frequency = textOf(value).toUpperCase()
+  return Object.hasOwn(SPLITS, frequency) ? (frequency as Frequency) : fallback
+}
+
+export const frequencyLabel = (frequency: Frequency): string => SPLITS[frequency].label
+
+/**
+ * Splits a range into periods of whole calendar months; the first begins and the last ends with the range. A range
+ * that would need more than 36 periods keeps the rest of its days without one.
+ */
+export function calculateFiscalPeriods(
+  start: string,
+  end: string,
+  frequency: unknown = 'MONTHLY',
+): PeriodDraft[] {
+  const kind = readFrequency(frequency)
+  if (kind === 'ANNUAL')
+    return [
+      { period_number: 1, name: annualName(start, end), start_date: start, end_date: end, status: 'OPEN' },
+    ]
+
+  const periods: PeriodDraft[] = []
+  for (let from = start; from <= end && periods.length < MOST_PERIODS; ) {
+    const next = firstOfMonth(from, SPLITS[kind].months)
+    const last = addDays(next, -1)
+    const number = periods.length + 1
+    periods.push({
+      period_number: number,
+      name: blockName(kind, number, from),
+      start_date: from,
+      end_date: last < end ? last : end,
+      status: 'OPEN',
+    })
+    from = next
+  }
+  return periods
+}
+
+/**
+ * What proposed periods still cover beside those that have to stay as they are. One that is cut in two tells its
+ * parts apart by a number.
+ */
+export function clipPeriods(drafts: readonly PeriodDraft[], kept: readonly DateRange[]): PeriodDraft[] {
+  return drafts.flatMap((draft) => {
+    const parts = freeParts(draft, kept)
+    const name = (index: number) => (parts.length > 1 ? `${draft.name} - ${index + 1}` : draft.name)
+    return parts.map((part, index) => ({ ...draft, ...part, name: name(index) }))
+  })
+}
+
+/** The first day of the month so many months after that of a date. */
+function firstOfMonth(date: string, monthsLater: number): string {
+  const month = Number(date.slice(0, 4)) * 12 + Number(date.slice(5, 7)) - 1 + monthsLater
+  const [year, ofYear] = [Math.floor(month / 12), (month % 12) + 1]
+  return `${String(year).padStart(4, '0')}-${String(ofYear).padStart(2, '0')}-01`
+}
+
+function annualName(start: string, end: string): string {
+  const years = [...new Set([start.slice(0, 4), end.slice(0, 4)])]
+  return `الفترة السنوية (${years.join(' - ')})`
+}
+
+/** A block bears the names of its calendar months, also where the range cuts it short. */
+function blockName(kind: Frequency, number: number, from: string): string {
+  const { months, blocks } = SPLITS[kind]
+  const [year, month] = [from.slice(0, 4), Number(from.slice(5, 7)) - 1]
+  if (!blocks) return `فترة ${number} (${MONTHS[month]} ${year})`
+  return `${blocks[(number - 1) % blocks.length]} (${MONTHS[month]} - ${MONTHS[(month + months - 1) % 12]} ${year})`
+}

@@ -1,0 +1,75 @@
+import { it } from 'node:test'
+import { assertBooksAgree } from '../../../tests/books.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { insertAccount } from '../chart/accounts.ts'
+import { ensureCustomerAccount, ensureSupplierAccount } from '../chart/linked.ts'
+import { createJournalEntry, deleteJournalEntry, updateJournalEntry } from './entries.ts'
+import { postJournalEntry, reverseJournalEntry } from './posting.ts'
+import type { EntryStatus, NewLine } from './writer.ts'
+
+const STEPS = 500
+const ctx = ctxOf()
+
+insertRow('customers', { id: 'cust_1', company_id: COMPANY, code: 'CUST-0001', name: 'مكتبة الأمل' })
+insertRow('suppliers', { id: 'supp_1', company_id: COMPANY, code: 'SUP-0001', name: 'مطابع الشروق' })
+const accountIds = [
+  insertAccount(COMPANY, { code: '121900', name_ar: 'الصندوق', type: 'ASSET', category: null }),
+  insertAccount(COMPANY, { code: '411900', name_ar: 'المبيعات', type: 'REVENUE', category: null }),
+  insertAccount(COMPANY, { code: '321900', name_ar: 'الرواتب', type: 'EXPENSE', category: null }),
+  ensureCustomerAccount(COMPANY, 'cust_1'),
+  ensureSupplierAccount(COMPANY, 'supp_1'),
+].flatMap((account) => account?.id ?? [])
+
+/** The same numbers in every run, so that a failure can be repeated. */
+let state = 20260315
+function random(below: number): number {
+  state = (state * 48271) % 2147483647
+  return state % below
+}
+const pick = <T>(list: readonly T[]): T => list[random(list.length)] as T
+
+/** Up to six lines whose sides add up to the same, in piastres. */
+function randomLines(): NewLine[] {
+  const debits = Array.from({ length: 1 + random(4) }, () => 1 + random(1_000_000))
+  const total = debits.reduce((sum, amount) => sum + amount, 0)
+  const part = random(total)
+  return [
+    ...debits.map((amount) => ({ account_id: pick(accountIds), debit: amount / 100 })),
+    ...[part, total - part].map((amount) => ({ account_id: pick(accountIds), credit: amount / 100 })),
+  ]
+}
+
+const write = (status: 'DRAFT' | 'POSTED') => () =>
+  createJournalEntry(ctx, {
+    date: `2026-0${1 + random(9)}-15`,
+    reference_type: pick(['MANUAL', 'OPENING', 'ADJUSTMENT']),
+    lines: randomLines(),
+    status,
+  })
+
+const onAny = (status: EntryStatus, act: (id: string) => unknown) => () => {
+  const entries = db.all<{ id: string }>(
+    'SELECT id FROM journal_entries WHERE status = ? ORDER BY rowid',
+    status,
+  )
+  if (entries.length > 0) act(pick(entries).id)
+}
+
+const ACTS: readonly [name: string, act: () => unknown][] = [
+  ['writing a draft', write('DRAFT')],
+  ['writing a posted entry', write('POSTED')],
+  ['posting a draft', onAny('DRAFT', (id) => postJournalEntry(ctx, id))],
+  ['editing a draft', onAny('DRAFT', (id) => updateJournalEntry(ctx, id, { lines: randomLines() }))],
+  ['deleting a draft', onAny('DRAFT', (id) => deleteJournalEntry(ctx, id))],
+  ['reversing an entry', onAny('POSTED', (id) => reverseJournalEntry(ctx, id))],
+]
+
+it('keeps the books in agreement whatever is written, posted, edited, deleted and reversed', () => {
+  for (let step = 1; step <= STEPS; step++) {
+    const [name, act] = pick(ACTS)
+    act()
+    assertBooksAgree(`${name} in step ${step}`)
+  }
+})

@@ -1,0 +1,54 @@
+import { isRealDate } from '../../../core/dates.ts'
+import { type EntryTotals, entryDecimals, entryTotals } from '../../../core/entries.ts'
+import { numberOrZero, round } from '../../../core/numbers.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { getAccount } from '../chart/accounts.ts'
+import type { JournalEntry, NewLine } from './writer.ts'
+
+/** The lines of an entry as they may be stored, with their totals; or the refusal for the first that may not. */
+export function checkedLines(
+  companyId: string,
+  lines: readonly NewLine[],
+): { lines: NewLine[]; totals: EntryTotals } {
+  if (lines.length < 2) throw new Refusal('قيد اليومية يجب أن يتكون من طرفين على الأقل (مدين ودائن).')
+  const { decimals } = getCompanyLocalizationConfig(companyId)
+  const checked = lines.map((line) => checkedLine(companyId, line, entryDecimals(decimals)))
+  return { lines: checked, totals: entryTotals(checked, decimals) }
+}
+
+function checkedLine(companyId: string, line: NewLine, decimals: number): NewLine {
+  const account = getAccount(companyId, line.account_id)
+  if (!account) throw new Refusal('أحد الحسابات المحددة في القيد غير مسجل بالنظام.')
+  const named = `(${account.name_ar} - ${account.code})`
+  if (account.is_active === 0)
+    throw new Refusal(`الحساب المالي ${named} معطل حالياً ولا يمكن تسجيل قيود يومية جديدة عليه.`)
+  if (account.is_posting === 0 || account.is_parent === 1)
+    throw new Refusal(
+      `لا يمكن التسجيل المحاسبي المباشر على الحساب الرئيسي ${named}. يرجى اختيار حساب فرعي قابل للترحيل.`,
+    )
+  const [debit, credit] = [numberOrZero(line.debit), numberOrZero(line.credit)]
+  if (debit < 0 || credit < 0) throw new Refusal('لا يمكن إدخال مبالغ سالبة في أطراف القيد.')
+  if (Math.max(debit, credit) * 10 ** decimals > Number.MAX_SAFE_INTEGER)
+    throw new Refusal('المبلغ أكبر من أن تحفظه الدفاتر بدقة.')
+  // What is smaller than the smallest unit would stay in the books as a difference that nobody can see.
+  return { ...line, debit: round(debit, decimals), credit: round(credit, decimals) }
+}
+
+export function assertBalanced({ debit, credit, difference }: EntryTotals): void {
+  if (difference === 0) return
+  throw new Refusal(
+    `القيد المحاسبي غير متوازن! إجمالي المدين (${debit}) يجب أن يساوي إجمالي الدائن (${credit}) تماماً.`,
+  )
+}
+
+/** The text itself if it is a date; nothing where none has been given. */
+export function checkedDate(date: string | undefined): string | undefined {
+  if (!date || isRealDate(date)) return date || undefined
+  throw new Refusal('تاريخ القيد غير صحيح.')
+}
+
+/** The opening stock of a new product is an opening entry with a place of its own in the year. */
+export function postedAs({ reference_type, notes }: Pick<JournalEntry, 'reference_type' | 'notes'>): string {
+  return notes === 'AUTOMATED_PRODUCT_OPENING' ? 'PRODUCT_OPENING' : reference_type
+}

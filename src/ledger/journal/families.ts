@@ -1,0 +1,183 @@
+/**
+ * Which entries the lists of the journal show. An entry belongs to a family by its type, its number or the document
+ * that it belongs to, since files of every age hold entries that lack one or the other. All conditions are true or
+ * false, never unknown: what is missing in an entry must not drop it from a list.
+ */
+
+/** What a list can be asked to keep although it usually leaves it out. */
+export type IncludeFlag =
+  | 'include_invoices'
+  | 'include_product_opening'
+  | 'include_opening'
+  | 'include_adjustments'
+  | 'include_receipts'
+  | 'include_payments'
+  | 'include_vouchers'
+  | 'include_warehouse_documents'
+  | 'include_auto_ops'
+
+/** A condition on `journal_entries` by its alias. */
+type Condition = (entry: string) => string
+
+const any =
+  (...conditions: Condition[]): Condition =>
+  (entry) =>
+    `(${conditions.map((condition) => condition(entry)).join(' OR ')}) IS TRUE`
+
+const ofType =
+  (...types: string[]): Condition =>
+  (entry) =>
+    `COALESCE(NULLIF(${entry}.reference_type, ''), 'MANUAL') IN ('${types.join("', '")}')`
+
+const numbered =
+  (...prefixes: string[]): Condition =>
+  (entry) =>
+    prefixes.map((prefix) => `${entry}.entry_number LIKE '${prefix}%'`).join(' OR ')
+
+/** The entry names a document of the company. */
+const belongsTo =
+  (table: string, type?: string): Condition =>
+  (entry) =>
+    existing(table, `document.id = ${entry}.reference_id`, entry, type)
+
+/** A document of the company names the entry. */
+const entryOf =
+  (table: string, type?: string, column = 'journal_entry_id'): Condition =>
+  (entry) =>
+    existing(table, `document.${column} = ${entry}.id`, entry, type)
+
+const existing = (table: string, link: string, entry: string, type?: string): string =>
+  `EXISTS (SELECT 1 FROM ${table} document WHERE ${link} AND document.company_id = ${entry}.company_id
+    ${type ? `AND document.type = '${type}'` : ''})`
+
+const salesInvoices = any(
+  ofType('SALES', 'SALES_INVOICE'),
+  numbered('JE-SALES-'),
+  belongsTo('sales_invoices'),
+)
+const purchaseInvoices = any(
+  ofType('PURCHASE', 'PURCHASE_INVOICE'),
+  numbered('JE-PURCHASE-'),
+  belongsTo('purchase_invoices'),
+)
+const invoices = any(salesInvoices, purchaseInvoices)
+
+const productOpenings = any(
+  ofType('PRODUCT_OPENING'),
+  (entry) =>
+    `${entry}.notes = 'AUTOMATED_PRODUCT_OPENING' OR ${entry}.description LIKE 'رصيد مخزني افتتاحي%'`,
+  belongsTo('stock_moves'),
+  belongsTo('products'),
+  entryOf('stock_moves', undefined, 'reference_id'),
+)
+
+const receipts = any(
+  ofType('CUSTOMER_RECEIPT', 'RECEIPT'),
+  numbered('JE-REC-'),
+  belongsTo('erp_payments', 'CUSTOMER_RECEIPT'),
+  entryOf('erp_payments', 'CUSTOMER_RECEIPT'),
+)
+const payments = any(
+  ofType('SUPPLIER_PAYMENT', 'PAYMENT'),
+  numbered('JE-PAY-'),
+  belongsTo('erp_payments', 'SUPPLIER_PAYMENT'),
+  entryOf('erp_payments', 'SUPPLIER_PAYMENT'),
+)
+const vouchers = any(
+  ofType('CUSTOMER_RECEIPT', 'SUPPLIER_PAYMENT', 'RECEIPT', 'PAYMENT', 'PAYMENT_VOUCHER'),
+  numbered('JE-REC-', 'JE-PAY-'),
+  belongsTo('erp_payments'),
+  entryOf('erp_payments'),
+)
+
+const warehouseDocuments = any(
+  ofType('WAREHOUSE_DOCUMENT', 'WAREHOUSE', 'STOCK_MOVE'),
+  numbered('JE-WD-'),
+  belongsTo('warehouse_documents'),
+  entryOf('warehouse_documents'),
+)
+const warehouseReversals: Condition = (entry) =>
+  `(${entry}.reference_type = 'REVERSAL' AND EXISTS (SELECT 1 FROM journal_entries reversed
+    WHERE reversed.id = ${entry}.reference_id AND reversed.company_id = ${entry}.company_id
+      AND ${warehouseDocuments('reversed')})) IS TRUE`
+
+const openings = any(ofType('OPENING'), numbered('OP-'))
+const adjustments = any(ofType('ADJUSTMENT'), numbered('ADJ-'))
+
+const AUTOMATED_TYPES = [
+  'SALES_RETURN',
+  'PURCHASE_RETURN',
+  'PRODUCTION',
+  'PRODUCTION_ORDER',
+  'PRODUCTION_ISSUE',
+  'PRODUCTION_RETURN',
+  'PRODUCTION_REVERSAL',
+  'FINISHED_GOODS_RECEIPT',
+  'MANUFACTURING',
+  'PAYROLL',
+  'PAYROLL_RUN',
+  'PAYROLL_SETTLEMENT',
+  'PAYROLL_SETTLEMENT_REVERSAL',
+  'PAYROLL_REVERSAL',
+  'EMPLOYEE_ADVANCE_DISBURSEMENT',
+  'EMPLOYEE_ADVANCE_DISBURSEMENT_REVERSAL',
+  'EXPENSE',
+  'CLOSING',
+]
+const automated = any(
+  (entry) => `UPPER(TRIM(${entry}.reference_type)) IN ('${AUTOMATED_TYPES.join("', '")}')`,
+  numbered('JE-PROD-', 'JE-PAYROLL-'),
+)
+
+/** A family that a list leaves out unless one of the flags is set. */
+type Removal = readonly [family: Condition, ...flags: IncludeFlag[]]
+
+const REMOVED_FROM_MANUAL: readonly Removal[] = [
+  [invoices, 'include_invoices'],
+  [productOpenings, 'include_product_opening'],
+  [receipts, 'include_receipts', 'include_vouchers'],
+  [payments, 'include_payments', 'include_vouchers'],
+  [any(warehouseDocuments, warehouseReversals), 'include_warehouse_documents'],
+]
+
+export interface Selection {
+  keep?: Condition
+  remove?: readonly Removal[]
+}
+
+/** The daily journal: what people have written by hand, and reversals of all but warehouse documents. */
+export const DAILY_JOURNAL: Selection = {
+  remove: [
+    ...REMOVED_FROM_MANUAL,
+    [openings, 'include_opening'],
+    [adjustments, 'include_adjustments'],
+    [automated, 'include_auto_ops'],
+  ],
+}
+
+const MANUAL: Selection = { keep: ofType('MANUAL', 'GENERAL'), remove: REMOVED_FROM_MANUAL }
+
+/** What a list shows that is asked for a type. A type that is not among these is taken by its name. */
+export const SELECTIONS: Readonly<Record<string, Selection>> = {
+  ALL: {},
+  OPENING: { keep: openings, remove: [[productOpenings, 'include_product_opening']] },
+  ADJUSTMENT: { keep: adjustments },
+  MANUAL,
+  GENERAL: MANUAL,
+  WAREHOUSE_DOCUMENT: { keep: warehouseDocuments },
+  WAREHOUSE: { keep: warehouseDocuments },
+  INVOICES: { keep: invoices },
+  INVOICE: { keep: invoices },
+  SALES: { keep: salesInvoices },
+  SALES_INVOICE: { keep: salesInvoices },
+  PURCHASE: { keep: purchaseInvoices },
+  PURCHASE_INVOICE: { keep: purchaseInvoices },
+  RECEIPTS: { keep: receipts },
+  CUSTOMER_RECEIPT: { keep: receipts },
+  RECEIPT: { keep: receipts },
+  PAYMENTS: { keep: payments },
+  SUPPLIER_PAYMENT: { keep: payments },
+  PAYMENT: { keep: payments },
+  VOUCHERS: { keep: vouchers },
+  PAYMENT_VOUCHERS: { keep: vouchers },
+}

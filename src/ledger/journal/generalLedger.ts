@@ -1,0 +1,207 @@
+import { numberOrZero, round } from '../../../core/numbers.ts'
+import { formatReferenceType } from '../../../core/referenceTypes.ts'
+import { db } from '../../db/connections.ts'
+import { and, inList } from '../../db/sql.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type Account, getAccount } from '../chart/accounts.ts'
+import { type AccountWithBalance, getAccounts } from '../chart/tree.ts'
+import { isRollupParent, ledgerAccounts } from './rollups.ts'
+import { dated, type Movement, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
+import { normalBalance, normalSide } from './writer.ts'
+
+export interface LedgerFilters extends ReportFilters {
+  accountId?: string
+}
+
+export interface GeneralLedgerRow {
+  id: string
+  entry_id: string
+  entry_number: string
+  date: string
+  description: string | null
+  /** What the line says; in the ledger of a group, after the account that it stands on. */
+  memo: string
+  reference_type: string
+  reference_type_ar: string
+  reference_type_label: string
+  reference_id: string | null
+  debit: number
+  credit: number
+  running_balance: number
+}
+
+type PartnerType = 'CUSTOMER' | 'SUPPLIER' | 'EMPLOYEE' | 'WAREHOUSE'
+
+interface LedgerAccount
+  extends Pick<Account, 'id' | 'code' | 'name_ar' | 'name_en' | 'type' | 'category'>,
+    Owner {
+  normal_balance: 'DEBIT' | 'CREDIT'
+}
+
+/** Whose account it is. */
+interface Owner {
+  partnerType: PartnerType | null
+  partner: { id: string; name: string; code: string } | null
+}
+
+/** Amounts of a balance are positive on the account's normal side. */
+export interface GeneralLedgerResult {
+  /** All accounts that can be looked at. */
+  accounts: AccountWithBalance[]
+  account: LedgerAccount | null
+  openingBalance: number
+  totalPeriodDebit: number
+  totalPeriodCredit: number
+  totalDebit?: number
+  totalCredit?: number
+  netMovement: number
+  closingBalance: number
+  rows: GeneralLedgerRow[]
+  filters: { accountId?: string; dateFrom: string | null; dateTo: string | null }
+}
+
+interface StoredLine {
+  id: string
+  account_id: string
+  account_code: string | null
+  account_name: string | null
+  entry_id: string
+  entry_number: string
+  date: string
+  description: string | null
+  memo: string | null
+  reference_type: string | null
+  reference_id: string | null
+  debit: number
+  credit: number
+}
+
+/** The lines of an account or of a whole group within a range of dates, with the balance after each of them. */
+export function getGeneralLedger(companyId: string, filters: LedgerFilters = {}): GeneralLedgerResult {
+  const scope = reportScope(companyId, filters)
+  const { dateFrom, dateTo } = scope
+  const accounts = choosableAccounts(companyId, scope)
+  const { accountId } = filters
+  if (!accountId) {
+    const nothing = { openingBalance: 0, totalPeriodDebit: 0, totalPeriodCredit: 0, netMovement: 0 }
+    return { accounts, account: null, ...nothing, closingBalance: 0, rows: [], filters: { dateFrom, dateTo } }
+  }
+
+  const account = getAccount(companyId, accountId)
+  if (!account) throw new Refusal('الحساب المالي المحدد غير مسجل.')
+  const ids = ledgerAccounts(companyId, account)
+  const opening = openingBalance(scope, ids, account.type)
+  const { rows, debit, credit, closing } = ledgerRows(account, storedLines(scope, ids), opening)
+  const { id, code, name_ar, name_en, type, category } = account
+  return {
+    accounts,
+    account: {
+      id,
+      code,
+      name_ar,
+      name_en,
+      type,
+      category,
+      normal_balance: normalBalance(type),
+      ...ownerOf(companyId, id),
+    },
+    openingBalance: round(opening),
+    totalPeriodDebit: debit,
+    totalPeriodCredit: credit,
+    totalDebit: debit,
+    totalCredit: credit,
+    netMovement: round(normalSide(type, debit, credit)),
+    closingBalance: round(closing),
+    rows,
+    filters: { accountId, dateFrom, dateTo },
+  }
+}
+
+function choosableAccounts(companyId: string, { year, dateTo }: ReportScope): AccountWithBalance[] {
+  return getAccounts(companyId, dateTo, { fiscalYearId: year?.id ?? 'ALL' }).filter(
+    (account) => account.is_posting === 1 || isRollupParent(account),
+  )
+}
+
+const OWNERS: readonly (readonly [PartnerType, table: string])[] = [
+  ['CUSTOMER', 'customers'],
+  ['SUPPLIER', 'suppliers'],
+  ['EMPLOYEE', 'employees'],
+  ['WAREHOUSE', 'warehouses'],
+]
+
+function ownerOf(companyId: string, accountId: string): Owner {
+  for (const [partnerType, table] of OWNERS) {
+    const partner = db.get<NonNullable<Owner['partner']>>(
+      `SELECT id, name, code FROM ${table} WHERE company_id = ? AND account_id = ?`,
+      companyId,
+      accountId,
+    )
+    if (partner) return { partnerType, partner }
+  }
+  return { partnerType: null, partner: null }
+}
+
+/** The lines of an account are few among those of a year, so the engine is made to begin with them. */
+const LINES = 'journal_lines line CROSS JOIN journal_entries je ON je.id = line.entry_id'
+
+function openingBalance({ entries, dateFrom }: ReportScope, accountIds: string[], type: string): number {
+  if (!dateFrom) return 0
+  const where = and(inList('line.account_id', accountIds), entries, dated('<', dateFrom))
+  const before = db.get<Movement>(
+    `SELECT TOTAL(line.debit) AS debit, TOTAL(line.credit) AS credit FROM ${LINES} WHERE ${where.sql}`,
+    ...where.params,
+  )
+  return before ? normalSide(type, before.debit, before.credit) : 0
+}
+
+function storedLines({ entries, dateFrom, dateTo }: ReportScope, accountIds: string[]): StoredLine[] {
+  const where = and(
+    entries,
+    dated('>=', dateFrom),
+    dated('<=', dateTo),
+    inList('line.account_id', accountIds),
+  )
+  return db.all<StoredLine>(
+    `SELECT line.id, line.account_id, account.code AS account_code, account.name_ar AS account_name,
+       line.entry_id, je.entry_number, je.date, je.description, line.memo, je.reference_type, je.reference_id,
+       line.debit, line.credit
+     FROM ${LINES} JOIN accounts account ON account.id = line.account_id
+     WHERE ${where.sql} ORDER BY je.date, COALESCE(je.created_at, je.date), je.rowid, line.id`,
+    ...where.params,
+  )
+}
+
+/** Sums run on unrounded; only what is shown is rounded. */
+function ledgerRows(account: Account, lines: readonly StoredLine[], opening: number) {
+  let closing = opening
+  const total = { debit: 0, credit: 0 }
+  const rows = lines.map((line): GeneralLedgerRow => {
+    const [debit, credit] = [numberOrZero(line.debit), numberOrZero(line.credit)]
+    total.debit += debit
+    total.credit += credit
+    closing += normalSide(account.type, debit, credit)
+    const label = formatReferenceType(line.reference_type)
+    return {
+      id: line.id,
+      entry_id: line.entry_id,
+      entry_number: line.entry_number,
+      date: line.date,
+      description: line.description,
+      memo: memoOf(line, account),
+      reference_type: line.reference_type || 'MANUAL',
+      reference_type_ar: label,
+      reference_type_label: label,
+      reference_id: line.reference_id,
+      debit: round(debit),
+      credit: round(credit),
+      running_balance: round(closing),
+    }
+  })
+  return { rows, debit: round(total.debit), credit: round(total.credit), closing }
+}
+
+function memoOf({ account_id, account_code, account_name, memo, description }: StoredLine, shown: Account) {
+  const text = memo || description || ''
+  return account_id === shown.id || !account_code ? text : `[${account_code} - ${account_name}] ${text}`
+}

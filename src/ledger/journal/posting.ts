@@ -1,0 +1,98 @@
+import { entryTotals } from '../../../core/entries.ts'
+import { type InternalApproval, requireApproval } from '../../access/approval.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { assertFiscalYearOpen } from '../fiscal/context.ts'
+import { validatePostingPeriod } from '../fiscal/postingGate.ts'
+import { actOn, auditEntry, authorOf } from './audit.ts'
+import { checkedDate, postedAs } from './checks.ts'
+import { MISSING_ENTRY } from './entries.ts'
+import { type EntryWithLines, getJournalEntry } from './queries.ts'
+import { type JournalEntry, mirrorEntry, moveBalances } from './writer.ts'
+
+export interface ReversedEntry {
+  success: true
+  message: string
+  originalEntryId: string
+  originalEntry: EntryWithLines
+  reversalEntry: EntryWithLines
+}
+
+/** Moves a draft into the books: its status and the balances of accounts and parties change together. */
+export function postJournalEntry(ctx: Ctx, id: string): EntryWithLines {
+  const { companyId } = ctx
+  const entry = getJournalEntry(companyId, id)
+  if (!entry) throw new Refusal('Journal entry not found.')
+  assertCanPost(ctx, entry)
+
+  return db.transaction(() => {
+    moveBalances(entry, entry.lines)
+    db.run(
+      `UPDATE journal_entries SET status = 'POSTED', posted_by = ?, posted_at = datetime('now'),
+         updated_at = datetime('now') WHERE id = ?`,
+      authorOf(ctx),
+      id,
+    )
+    const { entry_number: entryNumber, total_debit: total, reference_type: refType } = entry
+    auditEntry(ctx, actOn('POST', refType), id, { entryNumber, total, refType })
+    return getJournalEntry(companyId, id) as EntryWithLines
+  })
+}
+
+function assertCanPost(ctx: Ctx, entry: JournalEntry): void {
+  const { companyId } = ctx
+  const { date, total_debit: debit, total_credit: credit } = entry
+  if (entry.status === 'POSTED') throw new Refusal('القيد مرحل بالفعل.')
+  assertFiscalYearOpen(companyId, date, 'لا يمكن ترحيل قيود يومية أو قيود تسوية في سنة مالية مغلقة.')
+  if (entry.status === 'CANCELLED') throw new Refusal('لا يمكن ترحيل قيد تم إلغاؤه أو عكسه مسبقاً.')
+  const { decimals } = getCompanyLocalizationConfig(companyId)
+  if (!entryTotals([{ debit, credit }], decimals).isBalanced)
+    throw new Refusal(`القيد غير متوازن أو مبالغه صفرية (المدين: ${debit}، الدائن: ${credit}).`)
+  validatePostingPeriod(ctx, date, {
+    fiscalYearId: entry.fiscal_year_id,
+    periodId: entry.period_id,
+    referenceType: postedAs(entry),
+    withApproval: true,
+  })
+}
+
+/**
+ * The only way to undo a posted entry: another one with its sides exchanged. Documents that undo their own entry
+ * have been approved already and hand on an `internal` approval.
+ */
+export function reverseJournalEntry(
+  ctx: Ctx,
+  id: string,
+  reason?: string,
+  { date, internal }: { date?: string; internal?: InternalApproval } = {},
+): ReversedEntry {
+  const { companyId } = ctx
+  const day = checkedDate(date) ?? ctx.clientLocalDate
+  assertFiscalYearOpen(companyId, day, 'لا يمكن عكس أو تعديل قيود يومية في سنة مالية مغلقة.')
+  const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
+  const { managerUser } = requireApproval(ctx, act, internal)
+  const entry = requireOwned<JournalEntry>('journal_entries', companyId, id, MISSING_ENTRY)
+  if (entry.status !== 'POSTED')
+    throw new Refusal(`لا يمكن عكس قيد بحالة (${entry.status}). يمكن عكس القيود المرحلة فقط.`)
+  if (entry.reversal_entry_id) throw new Refusal('هذا القيد تم عكسه وإلغاؤه مسبقاً.')
+
+  const authorizedBy = managerUser?.name || authorOf(ctx)
+  const given = reason?.trim() || 'تسوية وعكس محاسبي معتمد'
+  return db.transaction(() => {
+    const reversalId = mirrorEntry(entry, { date: day, reason: given, authorizedBy })
+    const originalEntry = getJournalEntry(companyId, id) as EntryWithLines
+    const reversalEntry = getJournalEntry(companyId, reversalId) as EntryWithLines
+    const [originalEntryNumber, reversalEntryNumber] = [entry.entry_number, reversalEntry.entry_number]
+    auditEntry(ctx, act.action, id, { originalEntryNumber, reversalEntryNumber, reason: given, authorizedBy })
+    return {
+      success: true,
+      message: `تم إلغاء وعكس القيد ${originalEntryNumber} بنجاح وإنشاء القيد العكسي ${reversalEntryNumber}.`,
+      originalEntryId: id,
+      originalEntry,
+      reversalEntry,
+    }
+  })
+}

@@ -1,0 +1,120 @@
+import { db } from '../../db/connections.ts'
+import { and, type SqlClause } from '../../db/sql.ts'
+import { buildJournalFyClause, getEffectiveFiscalYear, getFiscalYear } from '../fiscal/context.ts'
+import { DAILY_JOURNAL, type IncludeFlag, SELECTIONS, type Selection } from './families.ts'
+import type { JournalEntry } from './writer.ts'
+
+export interface JournalLine {
+  id: string
+  entry_id: string
+  account_id: string
+  account_code: string
+  account_name: string
+  account_type: string
+  debit: number
+  credit: number
+  memo: string | null
+  cost_center_id: string | null
+}
+
+interface PlacedEntry extends JournalEntry {
+  fiscal_year_name: string | null
+  period_name: string | null
+}
+
+export interface EntryWithLines extends PlacedEntry {
+  /** Debit lines first, and the largest amounts first among them. */
+  lines: JournalLine[]
+}
+
+export interface ListedEntry extends PlacedEntry {
+  lines_count: number
+}
+
+export interface EntryFilters extends Partial<Record<IncludeFlag, boolean>> {
+  /** A type or a family of types; ALL keeps everything, and none gives the daily journal. */
+  reference_type?: string
+  status?: string
+  dateFrom?: string
+  dateTo?: string
+  /** ALL for every year. Without a year and without dates, the list is that of the year in effect. */
+  fiscal_year_id?: string
+  /** May contain the wildcards % and _. */
+  search?: string
+  /** How many entries to give, and how many to pass over before them. All of them, unless this is set. */
+  limit?: number
+  offset?: number
+}
+
+const PLACED_ENTRY = `SELECT je.*, year.name AS fiscal_year_name, period.name AS period_name`
+const PLACE = `LEFT JOIN fiscal_years year ON year.id = je.fiscal_year_id
+  LEFT JOIN accounting_periods period ON period.id = je.period_id`
+
+/** One entry of the company with its lines. */
+export function getJournalEntry(companyId: string, id: string): EntryWithLines | undefined {
+  const entry = db.get<PlacedEntry>(
+    `${PLACED_ENTRY} FROM journal_entries je ${PLACE} WHERE je.id = ? AND je.company_id = ?`,
+    id,
+    companyId,
+  )
+  if (!entry) return undefined
+  const lines = db.all<JournalLine>(
+    `SELECT line.*, account.code AS account_code, account.name_ar AS account_name, account.type AS account_type
+     FROM journal_lines line JOIN accounts account ON account.id = line.account_id
+     WHERE line.entry_id = ? ORDER BY line.debit DESC, line.credit DESC, line.id`,
+    id,
+  )
+  return { ...entry, lines }
+}
+
+/** The entries of a list, the latest first. */
+export function getJournalEntries(companyId: string, filters: EntryFilters = {}): ListedEntry[] {
+  const { status, dateFrom, dateTo, search, limit = -1, offset = 0 } = filters
+  const where = and(
+    { sql: 'je.company_id = ?', params: [companyId] },
+    selected(filters),
+    status ? { sql: 'je.status = ?', params: [status.toUpperCase()] } : undefined,
+    dateFrom ? { sql: 'je.date >= ?', params: [dateFrom] } : undefined,
+    dateTo ? { sql: 'je.date <= ?', params: [dateTo] } : undefined,
+    withinYear(companyId, filters),
+    search?.trim() ? containing(search.trim()) : undefined,
+  )
+  return db.all<ListedEntry>(
+    `${PLACED_ENTRY}, (SELECT COUNT(*) FROM journal_lines WHERE entry_id = je.id) AS lines_count
+     FROM journal_entries je ${PLACE}
+     WHERE ${where.sql} ORDER BY je.date DESC, je.created_at DESC, je.rowid DESC LIMIT ? OFFSET ?`,
+    ...where.params,
+    limit,
+    offset,
+  )
+}
+
+function selected(filters: EntryFilters): SqlClause {
+  const type = filters.reference_type?.trim().toUpperCase()
+  const selection: Selection | undefined = type ? SELECTIONS[type] : DAILY_JOURNAL
+  if (!selection) return { sql: 'je.reference_type = ?', params: [type] }
+  const { keep, remove = [] } = selection
+  const conditions = remove
+    .filter(([, ...flags]) => !flags.some((flag) => filters[flag]))
+    .map(([family]) => `NOT ${family('je')}`)
+  if (keep) conditions.unshift(keep('je'))
+  return { sql: conditions.join(' AND ') || 'TRUE', params: [] }
+}
+
+function withinYear(companyId: string, filters: EntryFilters): SqlClause | undefined {
+  const { fiscal_year_id: yearId, dateFrom, dateTo } = filters
+  if (yearId === 'ALL' || (!yearId && (dateFrom || dateTo))) return undefined
+  if (!yearId) return buildJournalFyClause(getEffectiveFiscalYear(companyId))
+  const year = getFiscalYear(companyId, yearId)
+  return year ? buildJournalFyClause(year) : { sql: 'je.fiscal_year_id = ?', params: [yearId] }
+}
+
+function containing(text: string): SqlClause {
+  const pattern = `%${text}%`
+  return {
+    sql: `je.entry_number LIKE ? OR je.description LIKE ? OR je.notes LIKE ? OR EXISTS (
+      SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id
+      WHERE line.entry_id = je.id AND (account.code LIKE ? OR account.name_ar LIKE ?))`,
+    params: Array<string>(5).fill(pattern),
+  }
+}

@@ -1,0 +1,190 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { insertRow } from '../../db/rows.ts'
+import { type AccountType, insertAccount, type NewAccount } from '../chart/accounts.ts'
+import { createJournalEntry } from './entries.ts'
+import { getGeneralLedger } from './generalLedger.ts'
+import { reverseJournalEntry } from './posting.ts'
+import type { ReportFilters } from './scope.ts'
+import { getTrialBalance } from './trialBalance.ts'
+import { insertEntry } from './writer.ts'
+
+const ctx = ctxOf()
+
+function account(code: string, type: AccountType, more: Partial<NewAccount> = {}): string {
+  return insertAccount(COMPANY, { code, name_ar: `حساب ${code}`, type, category: null, ...more }).id
+}
+const group = { is_parent: 1, is_posting: 0 } as const
+const cash = account('121001', 'ASSET')
+const capital = account('211000', 'EQUITY')
+const sales = account('411000', 'REVENUE')
+const local = account('122000', 'ASSET', group)
+const abroad = account('122001', 'ASSET', group)
+const nile = account('1220001', 'ASSET', { parent_id: local })
+const ministry = account('1220002', 'ASSET', { parent_id: local })
+const export1 = account('1221001', 'ASSET', { parent_id: abroad })
+account('123', 'ASSET', group)
+account('1200', 'ASSET')
+/** Belongs to no group by its code, but hangs below one that hangs below another. */
+const branch = account('99', 'ASSET', { parent_id: nile })
+
+const company_id = COMPANY
+insertRow('customers', { id: 'c1', company_id, code: 'C1', name: 'النيل', sector: 'LOCAL', account_id: nile })
+insertRow('customers', {
+  id: 'c2',
+  company_id,
+  code: 'C2',
+  name: 'الوزارة',
+  sector: 'GOVERNMENT',
+  account_id: ministry,
+})
+insertRow('customers', {
+  id: 'c3',
+  company_id,
+  code: 'C3',
+  name: 'تصدير',
+  sector: 'EXTERNAL',
+  account_id: export1,
+})
+
+function post(date: string, debited: string, credited: string, amount: number, description = 'قيد'): string {
+  const lines = [
+    { account_id: debited, debit: amount },
+    { account_id: credited, credit: amount },
+  ]
+  return createJournalEntry(ctx, { date, description, lines, status: 'POSTED' }).id
+}
+
+post('2026-01-01', cash, capital, 1000)
+post('2026-02-10', nile, sales, 300, 'فاتورة النيل')
+post('2026-02-20', ministry, sales, 200)
+post('2026-03-05', export1, sales, 50.5)
+post('2026-03-06', branch, sales, 10)
+post('2026-03-07', cash, nile, 120, 'تحصيل')
+reverseJournalEntry(ctx, post('2026-03-08', cash, sales, 999), 'خطأ', { date: '2026-03-09' })
+createJournalEntry(ctx, {
+  date: '2026-03-10',
+  lines: [
+    { account_id: cash, debit: 7 },
+    { account_id: sales, credit: 7 },
+  ],
+})
+
+/** An entry of an earlier year, as documents write theirs: its date alone tells the year. */
+insertRow('fiscal_years', {
+  id: 'fy_2025',
+  company_id,
+  name: '2025',
+  start_date: '2025-01-01',
+  end_date: '2025-12-31',
+})
+insertEntry(
+  {
+    company_id,
+    entry_number: 'JE-OLD',
+    date: '2025-12-31',
+    description: '',
+    reference_type: 'SALES',
+    created_by: null,
+  },
+  [
+    { account_id: cash, debit: 4000 },
+    { account_id: sales, credit: 4000 },
+  ],
+)
+
+describe('the trial balance', () => {
+  const row = (code: string, filters?: ReportFilters) => {
+    const found = getTrialBalance(COMPANY, filters).rows.find((one) => one.code === code)
+    assert.ok(found, code)
+    const { opening_debit, opening_credit, period_debit, period_credit, ending_debit, ending_credit } = found
+    return [opening_debit, opening_credit, period_debit, period_credit, ending_debit, ending_credit]
+  }
+
+  it('begins a year with nothing, and sets a reversed entry off against its reversal', () => {
+    assert.deepEqual(row('121001'), [0, 0, 2119, 999, 1120, 0])
+    assert.deepEqual(row('411000'), [0, 0, 999, 1559.5, 0, 560.5])
+  })
+
+  it('brings forward what the year has moved before, or all years where none is named', () => {
+    const dateFrom = '2026-03-01'
+    assert.deepEqual(row('121001', { dateFrom }), [1000, 0, 1119, 999, 1120, 0])
+    assert.deepEqual(row('121001', { dateFrom, fiscalYearId: 'ALL' }), [5000, 0, 1119, 999, 5120, 0])
+    assert.deepEqual(row('121001', { allYears: true, dateTo: '2025-12-31' }), [0, 0, 4000, 0, 4000, 0])
+  })
+
+  it('shows a group as its parent, and every account in one group only', () => {
+    const { rows, isBalanced, totalDebit, totalCredit } = getTrialBalance(COMPANY)
+    const groups = rows.filter(({ is_aggregated_parent }) => is_aggregated_parent)
+    assert.deepEqual(
+      groups.map((one) => [one.code, one.aggregated_subaccounts_count, one.balance]),
+      [
+        ['122000', 3, 390],
+        ['122001', 1, 50.5],
+        ['123', 1, 0],
+      ],
+    )
+    assert.deepEqual(
+      rows.filter(({ code }) => ['1220001', '1221001', '99', '1200'].includes(code)),
+      [],
+    )
+    assert.deepEqual([isBalanced, totalDebit, totalCredit], [true, 1560.5, 1560.5])
+  })
+
+  it('is empty and balanced without a chart', () => {
+    const { rows, isBalanced, totalDebit } = getTrialBalance(OTHER_COMPANY)
+    assert.deepEqual([rows, isBalanced, totalDebit], [[], true, 0])
+  })
+})
+
+describe('the general ledger', () => {
+  it('runs on from what is brought forward, on the normal side of the account', () => {
+    const ledger = getGeneralLedger(COMPANY, {
+      accountId: sales,
+      dateFrom: '2026-03-01',
+      dateTo: '2026-03-08',
+    })
+    assert.deepEqual(
+      ledger.rows.map((row) => [row.date, row.debit, row.credit, row.running_balance]),
+      [
+        ['2026-03-05', 0, 50.5, 550.5],
+        ['2026-03-06', 0, 10, 560.5],
+        ['2026-03-08', 0, 999, 1559.5],
+      ],
+    )
+    const { openingBalance, totalPeriodCredit, netMovement, closingBalance, account } = ledger
+    assert.deepEqual(
+      [openingBalance, totalPeriodCredit, netMovement, closingBalance],
+      [500, 1059.5, 1059.5, 1559.5],
+    )
+    assert.deepEqual([account?.normal_balance, account?.partner], ['CREDIT', null])
+  })
+
+  it('of one customer names the customer, that of the group the account of each line', () => {
+    const one = getGeneralLedger(COMPANY, { accountId: nile })
+    assert.deepEqual(
+      [one.account?.partnerType, one.account?.partner],
+      ['CUSTOMER', { id: 'c1', name: 'النيل', code: 'C1' }],
+    )
+    assert.deepEqual(
+      one.rows.map(({ memo }) => memo),
+      ['فاتورة النيل', 'تحصيل'],
+    )
+
+    const all = getGeneralLedger(COMPANY, { accountId: local })
+    assert.equal(all.rows[0]?.memo, '[1220001 - حساب 1220001] فاتورة النيل')
+    assert.equal(all.closingBalance, getTrialBalance(COMPANY).rows.find(({ id }) => id === local)?.balance)
+  })
+
+  it('offers the accounts to choose from, and refuses one that the company does not have', () => {
+    const { accounts, rows, account } = getGeneralLedger(COMPANY)
+    assert.deepEqual([rows, account], [[], null])
+    const codes = accounts.map(({ code }) => code)
+    assert.deepEqual(
+      ['121001', '122000', '12'].map((code) => codes.includes(code)),
+      [true, true, false],
+    )
+    assert.throws(() => getGeneralLedger(OTHER_COMPANY, { accountId: cash }), /غير مسجل/)
+  })
+})

@@ -1,0 +1,66 @@
+import { numberOrZero, wholeNumber } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import type { EntryData } from './entries.ts'
+import type { EntryFilters } from './queries.ts'
+import type { NewLine } from './writer.ts'
+
+type Sent = Readonly<Record<string, unknown>>
+
+/** An entry as a page or another program sends it. Both spellings of a name are understood. */
+export function sentEntry(body: Sent): EntryData {
+  return {
+    date: given(body.date),
+    description: typeof body.description === 'string' ? body.description : undefined,
+    reference_type: given(body.reference_type ?? body.referenceType),
+    reference_id: given(body.reference_id ?? body.referenceId),
+    notes: given(body.notes),
+    entry_number: given(body.entry_number),
+    fiscal_year_id: given(body.fiscal_year_id ?? body.fiscalYearId),
+    period_id: given(body.period_id ?? body.periodId),
+    lines: Array.isArray(body.lines) ? body.lines.map(sentLine) : [],
+    status: asksForPosting(body) ? 'POSTED' : 'DRAFT',
+  }
+}
+
+export function asksForPosting(body: Sent): boolean {
+  const flags = [body.auto_post, body.postImmediately, body.post_immediately]
+  return flags.some(Boolean) || textOf(body.status).toUpperCase() === 'POSTED'
+}
+
+function sentLine(value: unknown): NewLine {
+  const line: Sent = Object(value)
+  return {
+    account_id: textOf(line.account_id),
+    debit: numberOrZero(line.debit),
+    credit: numberOrZero(line.credit),
+    memo: textOf(line.memo),
+    cost_center_id: given(line.cost_center_id),
+  }
+}
+
+/** Why an entry is to be reversed: a text, or a record that also says on which day. */
+export function sentReason(value: unknown): { reason?: string; date?: string } {
+  const { reason, date }: Sent = value && typeof value === 'object' ? { ...value } : { reason: value }
+  return { reason: given(reason), date: given(date) }
+}
+
+export function sentFilters(query: Readonly<Record<string, string | undefined>>): EntryFilters {
+  const { reference_type, status, fiscal_year_id, dateFrom, dateTo, search } = query
+  return {
+    reference_type,
+    status,
+    fiscal_year_id,
+    dateFrom,
+    dateTo,
+    search,
+    include_invoices: query.include_invoices === 'true',
+    include_warehouse_documents: query.include_warehouse_documents === 'true',
+    limit: sentCount(query.limit) || undefined,
+    offset: sentCount(query.offset),
+  }
+}
+
+const given = (value: unknown): string | undefined => textOf(value) || undefined
+
+const sentCount = (text: string | undefined): number =>
+  Math.min(Math.max(0, wholeNumber(text) ?? 0), Number.MAX_SAFE_INTEGER)

@@ -1,0 +1,132 @@
+import { db } from '../../db/connections.ts'
+import type { Account } from '../chart/accounts.ts'
+import { AccountTree } from '../chart/accountTree.ts'
+import { isExternalSector, isForeignSupplierType } from '../chart/guaranteed.ts'
+import { readAccounts } from '../chart/tree.ts'
+
+type Placed = Pick<Account, 'id' | 'code' | 'parent_id'>
+
+/** Somebody or something with an account of its own. */
+export interface AccountHolder {
+  kind: 'employee' | 'warehouse' | 'customer' | 'supplier'
+  account_id: string
+  /** The sector of a customer, the type of a supplier. */
+  class: string | null
+}
+
+/** Accounts that reports show as one line: that of their parent. */
+interface RollupGroup {
+  /** The code of the parent. */
+  code: string
+  label: string
+  kind: AccountHolder['kind']
+  /** Whether the accounts of parties at home or abroad belong here. */
+  isAbroad?: boolean
+  /** Codes that belong here wherever they hang in the chart. */
+  codes?: RegExp
+}
+
+const ROLLUP_GROUPS: readonly RollupGroup[] = [
+  { code: '235', label: 'إجمالي الموظفين', kind: 'employee' },
+  { code: '123', label: 'إجمالي المخزون', kind: 'warehouse', codes: /^123.|^1200$/ },
+  { code: '122000', label: 'إجمالي العملاء المحليين', kind: 'customer', isAbroad: false, codes: /^122000./ },
+  {
+    code: '122001',
+    label: 'إجمالي العملاء الخارجيين',
+    kind: 'customer',
+    isAbroad: true,
+    codes: /^122001.|^1221/,
+  },
+  { code: '231000', label: 'إجمالي الموردين المحليين', kind: 'supplier', isAbroad: false, codes: /^231000./ },
+  {
+    code: '231001',
+    label: 'إجمالي الموردين الخارجيين',
+    kind: 'supplier',
+    isAbroad: true,
+    codes: /^231001.|^2311/,
+  },
+]
+
+/** The group whose parent an account is. */
+const groupOf = ({ code }: Pick<Placed, 'code'>): RollupGroup | undefined =>
+  ROLLUP_GROUPS.find((group) => group.code === code.trim())
+
+export const isRollupParent = (account: Pick<Placed, 'code'>): boolean => groupOf(account) !== undefined
+
+export function accountHolders(companyId: string): AccountHolder[] {
+  return db.all<AccountHolder>(
+    `SELECT * FROM (
+       SELECT 'employee' AS kind, account_id, NULL AS class, company_id FROM employees
+       UNION ALL SELECT 'warehouse', account_id, NULL, company_id FROM warehouses
+       UNION ALL SELECT 'customer', account_id, sector, company_id FROM customers
+       UNION ALL SELECT 'supplier', account_id, supplier_type, company_id FROM suppliers)
+     WHERE company_id = ? AND account_id <> ''`,
+    companyId,
+  )
+}
+
+export interface FoldedGroup {
+  label: string
+  /** The ids of the accounts that are not shown themselves. */
+  members: Set<string>
+}
+
+/**
+ * The groups of a chart by the id of their parent. An account belongs to the first group that claims it, and the
+ * parent of a group to none, so that every amount is shown once.
+ */
+export function foldedGroups(
+  accounts: readonly Placed[],
+  holders: readonly AccountHolder[],
+): Map<string, FoldedGroup> {
+  const parents = accounts.filter(isRollupParent)
+  const taken = new Set(parents.map(({ id }) => id))
+  const folded = new Map<string, FoldedGroup>()
+  for (const group of ROLLUP_GROUPS) {
+    const parent = parents.find((account) => groupOf(account) === group)
+    if (!parent) continue
+    const linked = linkedAccounts(group, holders, ({ kind, class: type }) =>
+      kind === 'customer' ? isExternalSector(type) : isForeignSupplierType(type),
+    )
+    const free = accounts.filter(({ id }) => !taken.has(id))
+    const tree = new AccountTree(free)
+    const claimed = free.filter(
+      ({ id, code, parent_id }) =>
+        parent_id === parent.id || linked.has(id) || group.codes?.test(code.trim()),
+    )
+    const members = new Set(claimed.flatMap((account) => [...tree.branch(account)].map(({ id }) => id)))
+    for (const id of members) taken.add(id)
+    folded.set(parent.id, { label: group.label, members })
+  }
+  return folded
+}
+
+/** What says that a party is abroad in the ledger of its group, which takes the stored text letter by letter. */
+const STORED_ABROAD = {
+  customer: /^(EXTERNAL|FOREIGN|GOVERNMENT)$|خارج|حكوم|أجنب/,
+  supplier: /^FOREIGN$|خارج|أجنب/,
+}
+
+/** The accounts whose lines stand in the ledger of one: those of its group, if it is the parent of one. */
+export function ledgerAccounts(companyId: string, account: Account): string[] {
+  const group = groupOf(account)
+  if (!group) return [account.id]
+  const accounts = readAccounts(companyId)
+  const linked = linkedAccounts(group, accountHolders(companyId), ({ kind, class: type }) =>
+    STORED_ABROAD[kind === 'customer' ? 'customer' : 'supplier'].test(type ?? ''),
+  )
+  const claimed = accounts.filter(({ id, code }) => linked.has(id) || group.codes?.test(code))
+  const below = new AccountTree(accounts).branch(account)
+  return [...new Set([...below, ...claimed].map(({ id }) => id))]
+}
+
+function linkedAccounts(
+  { kind, isAbroad }: RollupGroup,
+  holders: readonly AccountHolder[],
+  isHolderAbroad: (holder: AccountHolder) => boolean,
+): Set<string> {
+  const linked = holders.filter(
+    (holder) => holder.kind === kind && (isAbroad === undefined || isAbroad === isHolderAbroad(holder)),
+  )
+  return new Set(linked.map(({ account_id }) => account_id))
+}

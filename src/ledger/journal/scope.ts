@@ -1,0 +1,54 @@
+import { db } from '../../db/connections.ts'
+import { and, type SqlClause } from '../../db/sql.ts'
+import { buildJournalFyClause, getEffectiveFiscalYear } from '../fiscal/context.ts'
+import { COUNTED_ENTRY } from './writer.ts'
+
+export interface ReportFilters {
+  dateFrom?: string
+  dateTo?: string
+  /** ALL for all years; by default the year in effect. */
+  fiscalYearId?: string
+  allYears?: boolean
+}
+
+/** What a report on the books covers. What lies outside counts nowhere, not even in what is brought forward. */
+export interface ReportScope {
+  year?: { id: string; start_date: string }
+  dateFrom: string | null
+  dateTo: string | null
+  /** The entries that count, whatever their date. */
+  entries: SqlClause
+}
+
+export interface Movement {
+  debit: number
+  credit: number
+}
+
+export function reportScope(companyId: string, filters: ReportFilters): ReportScope {
+  const year = filters.allYears ? undefined : getEffectiveFiscalYear(companyId, filters.fiscalYearId)
+  const counted = { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] }
+  return {
+    year,
+    dateFrom: filters.dateFrom || year?.start_date || null,
+    dateTo: filters.dateTo || year?.end_date || null,
+    entries: and(counted, buildJournalFyClause(year)),
+  }
+}
+
+/** The condition for one end of a range of dates; nothing is demanded where there is none. */
+export function dated(comparison: '<' | '<=' | '>=', date: string | null | undefined): SqlClause | undefined {
+  return date ? { sql: `je.date ${comparison} ?`, params: [date] } : undefined
+}
+
+/** What the entries `je` and their lines that meet all conditions have moved, by account. */
+export function movementsByAccount(...conditions: (SqlClause | undefined)[]): Map<string, Movement> {
+  const where = and(...conditions)
+  const rows = db.all<Movement & { account_id: string }>(
+    `SELECT line.account_id, SUM(line.debit) AS debit, SUM(line.credit) AS credit
+     FROM journal_entries je JOIN journal_lines line ON line.entry_id = je.id
+     WHERE ${where.sql} GROUP BY line.account_id`,
+    ...where.params,
+  )
+  return new Map(rows.map(({ account_id, ...movement }) => [account_id, movement]))
+}

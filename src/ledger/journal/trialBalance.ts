@@ -1,0 +1,165 @@
+import { round } from '../../../core/numbers.ts'
+import type { Account } from '../chart/accounts.ts'
+import { readAccounts } from '../chart/tree.ts'
+import { accountHolders, type FoldedGroup, foldedGroups } from './rollups.ts'
+import {
+  dated,
+  type Movement,
+  movementsByAccount,
+  type ReportFilters,
+  type ReportScope,
+  reportScope,
+} from './scope.ts'
+import { normalBalance, normalSide } from './writer.ts'
+
+/** Opening and ending amounts stand on the side where the account is; those of the period are not set off. */
+interface Amounts {
+  opening_debit: number
+  opening_credit: number
+  period_debit: number
+  period_credit: number
+  ending_debit: number
+  ending_credit: number
+}
+
+export interface TrialBalanceRow extends Amounts {
+  id: string
+  code: string
+  name: string
+  name_ar: string
+  name_en: string | null
+  type: string
+  category: string | null
+  is_parent: number
+  is_posting: number
+  /** Whether the row stands for a whole group of accounts, which are not listed themselves. */
+  is_aggregated_parent: boolean
+  aggregation_label: string
+  aggregated_subaccounts_count: number
+  normal_balance: 'DEBIT' | 'CREDIT'
+  /** What remains at the end, on the account's normal side. */
+  balance: number
+  debit: number
+  credit: number
+}
+
+export interface TrialBalanceResult {
+  rows: TrialBalanceRow[]
+  accounts: TrialBalanceRow[]
+  totalDebit: number
+  totalCredit: number
+  totalOpeningDebit: number
+  totalOpeningCredit: number
+  totalPeriodDebit: number
+  totalPeriodCredit: number
+  totalEndingDebit: number
+  totalEndingCredit: number
+  isBalanced: boolean
+  filters: { dateFrom: string | null; dateTo: string | null }
+}
+
+/** One line of the report before it is rounded. */
+interface BalanceLine {
+  account: Account
+  group: FoldedGroup | undefined
+  amounts: Amounts
+}
+
+/** What every account of the chart was worth, has moved and is worth now; groups of subaccounts in one line. */
+export function getTrialBalance(companyId: string, filters: ReportFilters = {}): TrialBalanceResult {
+  const scope = reportScope(companyId, filters)
+  const lines = balanceLines(companyId, scope)
+  const total = (column: keyof Amounts) => round(lines.reduce((sum, { amounts }) => sum + amounts[column], 0))
+  const totals = {
+    totalOpeningDebit: total('opening_debit'),
+    totalOpeningCredit: total('opening_credit'),
+    totalPeriodDebit: total('period_debit'),
+    totalPeriodCredit: total('period_credit'),
+    totalEndingDebit: total('ending_debit'),
+    totalEndingCredit: total('ending_credit'),
+  }
+  const { totalEndingDebit, totalEndingCredit, totalPeriodDebit, totalPeriodCredit } = totals
+  const rows = lines.map(rowOf)
+  return {
+    rows,
+    accounts: rows,
+    totalDebit: totalEndingDebit,
+    totalCredit: totalEndingCredit,
+    ...totals,
+    isBalanced: totalEndingDebit === totalEndingCredit && totalPeriodDebit === totalPeriodCredit,
+    filters: { dateFrom: scope.dateFrom, dateTo: scope.dateTo },
+  }
+}
+
+function balanceLines(companyId: string, scope: ReportScope): BalanceLine[] {
+  const accounts = readAccounts(companyId)
+  const groups = foldedGroups(accounts, accountHolders(companyId))
+  const folded = new Set([...groups.values()].flatMap(({ members }) => [...members]))
+  const opening = openingMovements(scope)
+  const period = movementsByAccount(scope.entries, dated('>=', scope.dateFrom), dated('<=', scope.dateTo))
+  return accounts
+    .filter(({ id }) => !folded.has(id))
+    .map((account) => {
+      const group = groups.get(account.id)
+      const ids = [account.id, ...(group?.members ?? [])]
+      return { account, group, amounts: amountsOf(sum(opening, ids), sum(period, ids)) }
+    })
+}
+
+/** Within a year, only what the year itself has moved before. */
+function openingMovements({ entries, year, dateFrom }: ReportScope): Map<string, Movement> {
+  if (!dateFrom || (year && dateFrom <= year.start_date)) return new Map()
+  return movementsByAccount(entries, dated('>=', year?.start_date), dated('<', dateFrom))
+}
+
+function sum(movements: Map<string, Movement>, accountIds: string[]): Movement {
+  const total = { debit: 0, credit: 0 }
+  for (const id of accountIds) {
+    total.debit += movements.get(id)?.debit ?? 0
+    total.credit += movements.get(id)?.credit ?? 0
+  }
+  return total
+}
+
+function amountsOf(opening: Movement, period: Movement): Amounts {
+  const opened = opening.debit - opening.credit
+  const ended = opened + period.debit - period.credit
+  return {
+    opening_debit: Math.max(0, opened),
+    opening_credit: Math.max(0, -opened),
+    period_debit: round(period.debit),
+    period_credit: round(period.credit),
+    ending_debit: Math.max(0, ended),
+    ending_credit: Math.max(0, -ended),
+  }
+}
+
+function rowOf({ account, group, amounts }: BalanceLine): TrialBalanceRow {
+  const { id, code, name_ar, name_en, type, category, is_parent, is_posting } = account
+  const ending_debit = round(amounts.ending_debit)
+  const ending_credit = round(amounts.ending_credit)
+  return {
+    id,
+    code,
+    name: name_ar,
+    name_ar,
+    name_en,
+    type,
+    category,
+    is_parent,
+    is_posting,
+    is_aggregated_parent: group !== undefined,
+    aggregation_label: group?.label ?? '',
+    aggregated_subaccounts_count: group?.members.size ?? 0,
+    normal_balance: normalBalance(type),
+    opening_debit: round(amounts.opening_debit),
+    opening_credit: round(amounts.opening_credit),
+    period_debit: amounts.period_debit,
+    period_credit: amounts.period_credit,
+    ending_debit,
+    ending_credit,
+    balance: round(normalSide(type, amounts.ending_debit, amounts.ending_credit)),
+    debit: ending_debit,
+    credit: ending_credit,
+  }
+}

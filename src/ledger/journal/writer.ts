@@ -1,0 +1,206 @@
+import { safeAdd } from '../../../core/numbers.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+
+export type EntryStatus = 'DRAFT' | 'POSTED' | 'CANCELLED'
+
+/** One entry of the journal, without its lines. */
+export interface JournalEntry {
+  id: string
+  company_id: string
+  entry_number: string
+  date: string
+  description: string
+  /** What it stems from, such as MANUAL, SALES or REVERSAL. */
+  reference_type: string
+  /** The document that it belongs to, or the entry that it reverses. */
+  reference_id: string | null
+  status: EntryStatus
+  total_debit: number
+  total_credit: number
+  fiscal_year_id: string | null
+  period_id: string | null
+  notes: string | null
+  created_by: string | null
+  posted_by: string | null
+  posted_at: string | null
+  reversal_entry_id: string | null
+  cancelled_at: string | null
+  cancellation_reason: string | null
+  authorized_by: string | null
+  created_at: string
+  updated_at: string
+}
+
+/** What is known of an entry when it is written; the rest follows from its lines. */
+export interface NewEntry {
+  company_id: string
+  entry_number: string
+  date: string
+  description: string
+  reference_type: string
+  reference_id?: string | null
+  /** Only the journal itself keeps drafts. */
+  status?: 'DRAFT' | 'POSTED'
+  fiscal_year_id?: string | null
+  period_id?: string | null
+  notes?: string | null
+  created_by: string | null
+  /** Given where the time of posting is to be kept as well. */
+  posted_by?: string | null
+}
+
+export interface NewLine {
+  account_id: string
+  debit?: number
+  credit?: number
+  memo?: string | null
+  cost_center_id?: string | null
+}
+
+export interface Reversal {
+  date: string
+  reason: string
+  authorizedBy: string
+  description?: string
+  idPrefix?: string
+}
+
+/** Documents move the balance of their party themselves; entries written by hand leave it to the journal. */
+const WRITTEN_BY_HAND = ['MANUAL', 'OPENING', 'ADJUSTMENT']
+
+/** The condition for entries that count in the books. A reversed entry does, and so does the one that reverses it. */
+export const COUNTED_ENTRY = (alias: string): string =>
+  `(${alias}.status = 'POSTED' OR (${alias}.status = 'CANCELLED' AND ${alias}.reversal_entry_id IS NOT NULL))`
+
+/** The side on which accounts of a type usually stand. */
+export const normalBalance = (type: string | null): 'DEBIT' | 'CREDIT' =>
+  type === 'ASSET' || type === 'EXPENSE' ? 'DEBIT' : 'CREDIT'
+
+/** What a movement adds to the balance of an account, which is kept on the normal side of its type. */
+export const normalSide = (type: string | null, debit: number, credit: number): number =>
+  normalBalance(type) === 'DEBIT' ? debit - credit : credit - debit
+
+/**
+ * The only way into the journal: writes an entry with its lines and, unless it is a draft, moves the balances of
+ * its accounts. It checks nothing and belongs into the transaction of what it records. Gives the entry's id.
+ */
+export function insertEntry(entry: NewEntry, lines: readonly NewLine[], idPrefix = 'je_'): string {
+  const id = newRowId(idPrefix, 'journal_entries')
+  const { status = 'POSTED', posted_by } = entry
+  insertRow('journal_entries', {
+    ...entry,
+    id,
+    status,
+    total_debit: safeAdd(...lines.map(({ debit }) => debit)),
+    total_credit: safeAdd(...lines.map(({ credit }) => credit)),
+    posted_at: posted_by === undefined ? undefined : storedNow(),
+  })
+  insertLines(id, lines)
+  if (status === 'POSTED') moveBalances(entry, lines)
+  return id
+}
+
+export function insertLines(entryId: string, lines: readonly NewLine[]): void {
+  for (const { account_id, debit = 0, credit = 0, memo, cost_center_id } of lines) {
+    insertRow('journal_lines', {
+      id: newRowId('jl_', 'journal_lines'),
+      entry_id: entryId,
+      account_id,
+      debit,
+      credit,
+      memo: memo ?? '',
+      cost_center_id,
+    })
+  }
+}
+
+/**
+ * Writes the reversal of a posted entry and cancels the entry. Both go on counting, which makes nothing of the two.
+ * Gives the reversal's id.
+ */
+export function mirrorEntry(entry: JournalEntry, reversal: Reversal): string {
+  const { id, company_id, entry_number } = entry
+  const { date, reason, authorizedBy, idPrefix } = reversal
+  const description = reversal.description ?? `عكس وإلغاء القيد رقم ${entry_number} — ${reason}`
+  const header: NewEntry = {
+    company_id,
+    entry_number: `REV-${entry_number}`,
+    date,
+    description,
+    reference_type: 'REVERSAL',
+    reference_id: id,
+    created_by: authorizedBy,
+    posted_by: authorizedBy,
+  }
+  const lines = db
+    .all<Required<NewLine>>('SELECT * FROM journal_lines WHERE entry_id = ? ORDER BY rowid', id)
+    .map(({ account_id, debit, credit, memo, cost_center_id }) => ({
+      account_id,
+      debit: credit,
+      credit: debit,
+      memo: `عكس بند القيد ${entry_number} (${memo ?? ''})`,
+      cost_center_id,
+    }))
+  const reversalId = insertEntry(header, lines, idPrefix)
+  updateRow('journal_entries', id, {
+    status: 'CANCELLED',
+    reversal_entry_id: reversalId,
+    cancelled_at: storedNow(),
+    cancellation_reason: reason,
+    authorized_by: authorizedBy,
+  })
+  return reversalId
+}
+
+/** Gives an entry its effect on the balances of accounts and, if it was written by hand, of their parties. */
+export function moveBalances(entry: MovingEntry, lines: readonly NewLine[]): void {
+  const moveParties = isWrittenByHand(entry)
+  for (const { account_id, debit = 0, credit = 0 } of lines) {
+    const amount = moveAccountBalance(account_id, debit, credit)
+    if (!moveParties) continue
+    moveParty('customers', entry.company_id, account_id, amount)
+    moveParty('suppliers', entry.company_id, account_id, credit - debit)
+  }
+}
+
+/** Exchange the two amounts to undo a movement. Gives what was added to the account's balance. */
+export function moveAccountBalance(accountId: string, debit: number, credit: number): number {
+  const account = db.get<{ type: string | null }>('SELECT type FROM accounts WHERE id = ?', accountId)
+  if (!account) return 0
+  const amount = normalSide(account.type, debit, credit)
+  db.run('UPDATE accounts SET balance = balance + ? WHERE id = ?', amount, accountId)
+  return amount
+}
+
+function moveParty(
+  table: 'customers' | 'suppliers',
+  companyId: string,
+  accountId: string,
+  amount: number,
+): void {
+  db.run(
+    `UPDATE ${table} SET balance = balance + ?, updated_at = datetime('now')
+     WHERE company_id = ? AND account_id = ?`,
+    amount,
+    companyId,
+    accountId,
+  )
+}
+
+type MovingEntry = Pick<NewEntry, 'company_id' | 'reference_type' | 'reference_id'>
+
+/** A reversal is whatever it reverses. */
+function isWrittenByHand({ company_id, reference_type, reference_id }: MovingEntry): boolean {
+  if (reference_type !== 'REVERSAL') return WRITTEN_BY_HAND.includes(reference_type)
+  const reversed = db.get<MovingEntry>(
+    'SELECT company_id, reference_type, reference_id FROM journal_entries WHERE id = ? AND company_id = ?',
+    reference_id,
+    company_id,
+  )
+  return !reversed || isWrittenByHand(reversed)
+}
+
+/** The present moment as the database notes it. */
+const storedNow = (): string => new Date().toISOString().slice(0, 19).replace('T', ' ')

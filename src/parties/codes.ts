@@ -1,0 +1,29 @@
+import { db } from '../db/connections.ts'
+import type { PartyKind } from './kinds.ts'
+
+type Numbered = Pick<PartyKind, 'table' | 'codePrefix'>
+
+/** Codes differ by more than case and blanks. */
+export function isCodeTaken(companyId: string, { table }: Numbered, code: string): boolean {
+  const same = `SELECT 1 FROM ${table} WHERE company_id = ? AND LOWER(TRIM(code)) = LOWER(?)`
+  return db.get(same, companyId, code) !== undefined
+}
+
+/** The code after the highest running one. Where there is none yet, parties with codes of their own are counted. */
+export function nextPartyCode(companyId: string, kind: Numbered): string {
+  const { table, codePrefix } = kind
+  // Longer numbers are not exact, and nothing could be added to them.
+  const given = db.get<{ count: number; highest: number | null }>(
+    `SELECT COUNT(*) AS count, MAX(CASE WHEN code LIKE ? AND number NOT GLOB '*[^0-9]*' AND LENGTH(number) <= 15
+       THEN CAST(number AS INTEGER) END) AS highest
+     FROM (SELECT TRIM(code) AS code, SUBSTR(TRIM(code), ?) AS number FROM ${table} WHERE company_id = ?)`,
+    `${codePrefix}%`,
+    codePrefix.length + 1,
+    companyId,
+  )
+  let number = given?.highest || given?.count || 0
+  let code: string
+  do code = codePrefix + String(++number).padStart(4, '0')
+  while (isCodeTaken(companyId, kind, code))
+  return code
+}

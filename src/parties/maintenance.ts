@@ -1,0 +1,115 @@
+import { round } from '../../core/numbers.ts'
+import { textOf } from '../../core/text.ts'
+import { requireApproval } from '../access/approval.ts'
+import { auditBy } from '../audit/recorder.ts'
+import { newRowId } from '../db/codes.ts'
+import { db } from '../db/connections.ts'
+import { insertRow, updateRow } from '../db/rows.ts'
+import { isReferenced } from '../db/schema.ts'
+import type { Row } from '../db/sql.ts'
+import type { Ctx } from '../http/context.ts'
+import { Refusal } from '../http/refusal.ts'
+import {
+  dropLinkedAccount,
+  ensureCustomerAdvanceAccount,
+  ensureLinkedAccount,
+} from '../ledger/chart/linked.ts'
+import { isCodeTaken, nextPartyCode } from './codes.ts'
+import type { Party, PartyKind } from './kinds.ts'
+import { getParty } from './parties.ts'
+
+/** A party as a form sends it. What is missing was not on the form. */
+export type PartyData = Readonly<Record<string, unknown>>
+
+const CONTACT = ['phone', 'email', 'tax_number', 'address'] as const
+
+export function createParty(ctx: Ctx, kind: PartyKind, data: PartyData): Party {
+  const { companyId } = ctx
+  const { table, holder, texts } = kind
+  const name = textOf(data.name)
+  if (!name) throw new Refusal(texts.nameless)
+  const code = textOf(data.code) || nextPartyCode(companyId, kind)
+  if (isCodeTaken(companyId, kind, code)) throw new Refusal(texts.codeTaken(code))
+
+  return db.transaction(() => {
+    const id = newRowId(kind.idPrefix, table)
+    insertRow(table, { id, company_id: companyId, code, name, ...valuesOf(kind, data) })
+    ensureLinkedAccount(companyId, holder, id)
+    if (holder === 'customer' && data.create_advance_account === true)
+      ensureCustomerAdvanceAccount(companyId, id)
+    const party = getParty(companyId, kind, id) as Party
+    record(ctx, kind, 'CREATE', id, {
+      code,
+      name,
+      [kind.group]: party[kind.group],
+      account_id: party.account_id,
+    })
+    return party
+  })
+}
+
+/** Changes what the form says. The code stays as it is. */
+export function updateParty(ctx: Ctx, kind: PartyKind, id: string, data: PartyData): Party {
+  const { companyId } = ctx
+  const stored = approvedParty(ctx, kind, 'UPDATE', id)
+  const name = textOf(data.name) || stored.name
+  if (data.name !== undefined && !textOf(data.name) && !kind.keepsNameWhenEmpty)
+    throw new Refusal(kind.texts.nameless)
+
+  return db.transaction(() => {
+    updateRow(kind.table, id, { name, ...valuesOf(kind, data, stored) })
+    // The accounts take over the name, and their place in the chart follows the group.
+    ensureLinkedAccount(companyId, kind.holder, id)
+    if (stored.advance_account_id) ensureCustomerAdvanceAccount(companyId, id)
+    const party = getParty(companyId, kind, id) as Party
+    record(ctx, kind, 'UPDATE', id, { name, [kind.group]: party[kind.group] })
+    return party
+  })
+}
+
+/** What a form says, and what is stored where it says nothing. */
+function valuesOf(kind: PartyKind, data: PartyData, stored?: Party): Row {
+  const { group, groupOf, ownValues } = kind
+  return {
+    ...Object.fromEntries(CONTACT.map((field) => [field, textOf(data[field] ?? stored?.[field])])),
+    ...ownValues?.(data),
+    [group]: groupOf(textOf(data[group]) || stored?.[group]),
+  }
+}
+
+/** Deletes a party without history. Its accounts go with it, unless there are entries on them. */
+export function deleteParty(ctx: Ctx, kind: PartyKind, id: string): { success: true } {
+  const party = approvedParty(ctx, kind, 'DELETE', id)
+  assertSettled(kind, party)
+  db.transaction(() => {
+    // Recorded first, while there is still a name to record.
+    record(ctx, kind, 'DELETE', id)
+    db.run(`DELETE FROM ${kind.table} WHERE id = ?`, id)
+    dropLinkedAccount(ctx.companyId, party.account_id)
+    dropLinkedAccount(ctx.companyId, party.advance_account_id)
+  })
+  return { success: true }
+}
+
+function assertSettled({ table, holder, invoices, settled, losing, texts }: PartyKind, party: Party): void {
+  if (db.get(`SELECT 1 FROM ${invoices} WHERE ${holder}_id = ?`, party.id)) throw new Refusal(texts.invoiced)
+  const open = settled.map((balance) => party[balance]).find((balance) => Math.abs(balance) > 0.001)
+  if (open) throw new Refusal(texts.unsettled(round(open, 4)))
+  if (isReferenced(db, table, party.id, losing)) throw new Refusal(texts.recorded)
+}
+
+type Act = 'CREATE' | 'UPDATE' | 'DELETE'
+
+const actionOn = ({ entityType }: PartyKind, act: Act): string => `${act}_${entityType.toUpperCase()}`
+
+function approvedParty(ctx: Ctx, kind: PartyKind, act: Act, id: string): Party {
+  requireApproval(ctx, { action: actionOn(kind, act), entityType: kind.entityType, entityId: id })
+  const party = getParty(ctx.companyId, kind, id)
+  if (!party) throw new Refusal(kind.texts.unknown)
+  return party
+}
+
+function record(ctx: Ctx, kind: PartyKind, act: Act, entityId: string, newValues?: object): void {
+  const { module, entityType } = kind
+  auditBy(ctx, { action: actionOn(kind, act), module, entityType, entityId, newValues })
+}

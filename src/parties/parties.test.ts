@@ -1,0 +1,303 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { assertBooksAgree } from '../../tests/books.ts'
+import { addYear, clearCalendar } from '../../tests/fiscal.ts'
+import { COMPANY, ctxOf, OTHER_COMPANY } from '../../tests/harness.ts'
+import { settings } from '../company/settings.ts'
+import { db } from '../db/connections.ts'
+import { insertRow, updateRow } from '../db/rows.ts'
+import { getAccount, getAccountByCode, insertAccount } from '../ledger/chart/accounts.ts'
+import { deletedAccountCodes } from '../ledger/chart/codes.ts'
+import { ensureAccount, ensureAllowedDiscountAccount } from '../ledger/chart/guaranteed.ts'
+import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { createJournalEntry } from '../ledger/journal/entries.ts'
+import { CUSTOMERS, type Party, type PartyKind, SUPPLIERS } from './kinds.ts'
+import { createParty, deleteParty, type PartyData, updateParty } from './maintenance.ts'
+import { getParties, getParty } from './parties.ts'
+import { repairSupplierAccountingLinks } from './repair.ts'
+
+const KINDS = [CUSTOMERS, SUPPLIERS]
+const ctx = ctxOf()
+
+beforeEach(() => {
+  clearCalendar()
+  const tables = `sales_invoices purchase_invoices erp_payments customers suppliers accounts
+    deleted_account_codes audit_logs`
+  for (const table of tables.split(/\s+/)) db.run(`DELETE FROM ${table}`)
+})
+
+const openYear = () =>
+  createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
+
+const create = (kind: PartyKind, data: PartyData = {}) =>
+  createParty(ctx, kind, { name: 'شركة الأمل', ...data })
+
+const parentCode = ({ account_id }: Party) =>
+  getAccount(COMPANY, getAccount(COMPANY, account_id)?.parent_id)?.code
+
+/** Books an amount on the account of a party, as debit or as a negative credit. */
+function move({ account_id }: Party, debit: number, date = '2026-03-01'): void {
+  const other = ensureAllowedDiscountAccount(COMPANY).id
+  const lines = [
+    { account_id, debit: Math.max(debit, 0), credit: Math.max(-debit, 0) },
+    { account_id: other, debit: Math.max(-debit, 0), credit: Math.max(debit, 0) },
+  ]
+  createJournalEntry(ctx, { date, description: 'تسوية', status: 'POSTED', lines })
+}
+
+describe('codes', () => {
+  const numberings: [existing: string[], next: string][] = [
+    [[], '0001'],
+    [['0007', '0012'], '0013'],
+    [['9999'], '10000'],
+    [['أ-1', 'أ-2', 'أ-3'], '0004'],
+    // Nothing can be added to a number of twenty digits.
+    [['0003', '9'.repeat(20)], '0004'],
+    // Whoever types codes does not mind their case, and may leave a blank behind.
+    [['x12', '12 '], '0013'],
+  ]
+  for (const kind of KINDS) {
+    it(`of ${kind.table} go on from the highest running one`, () => {
+      for (const [existing, next] of numberings) {
+        db.run(`DELETE FROM ${kind.table}`)
+        for (const code of existing) {
+          const isRunning = /^\d/.test(code)
+          insertRow(kind.table, {
+            id: `p_${code}`,
+            company_id: COMPANY,
+            name: code,
+            code: isRunning ? kind.codePrefix.toLowerCase() + code : code,
+          })
+        }
+        assert.equal(create(kind).code, kind.codePrefix + next)
+      }
+    })
+
+    it(`of ${kind.table} are given once, whatever their case`, () => {
+      const { code } = create(kind, { code: ' Vip-3 ' })
+      assert.equal(code, 'Vip-3')
+      assert.throws(() => create(kind, { code: 'VIP-3 ' }), { message: kind.texts.codeTaken('VIP-3') })
+      createParty(ctxOf('user_delta_admin'), kind, { name: 'غيرها', code: 'VIP-3' })
+    })
+  }
+})
+
+describe('the group of a party', () => {
+  const groups: [PartyKind, said: unknown, stored: string, parent: string][] = [
+    [CUSTOMERS, undefined, 'PRIVATE', '122000'],
+    [CUSTOMERS, ' local', 'LOCAL', '122000'],
+    [CUSTOMERS, 'تجزئة', 'PRIVATE', '122000'],
+    [CUSTOMERS, 'foreign', 'EXTERNAL', '122001'],
+    [CUSTOMERS, 'GOVERNMENT', 'GOVERNMENT', '122001'],
+    [CUSTOMERS, 'جهة حكومية', 'EXTERNAL', '122001'],
+    [SUPPLIERS, '', 'LOCAL', '231000'],
+    [SUPPLIERS, 'import', 'LOCAL', '231000'],
+    [SUPPLIERS, 'external', 'FOREIGN', '231001'],
+    [SUPPLIERS, 'مورد خارجي', 'FOREIGN', '231001'],
+  ]
+  for (const [kind, said, stored, parent] of groups) {
+    it(`${said} is ${stored}, with the account below ${parent}`, () => {
+      const party = create(kind, { [kind.group]: said })
+      assert.deepEqual([party[kind.group], parentCode(party)], [stored, parent])
+    })
+  }
+
+  it('takes the account along when it changes, and its code stays', () => {
+    for (const kind of KINDS) {
+      const party = create(kind)
+      const moved = updateParty(ctx, kind, party.id, { [kind.group]: 'EXTERNAL' })
+      assert.equal(moved.account_code, party.account_code)
+      assert.match(parentCode(moved) ?? '', /^(122|231)001$/)
+      assert.equal(updateParty(ctx, kind, party.id, {})[kind.group], moved[kind.group])
+    }
+  })
+})
+
+describe('a form', () => {
+  it('changes what it says and leaves the rest', () => {
+    for (const kind of KINDS) {
+      const { id } = create(kind, { phone: '0100', email: 'a@b.example', credit_limit: '500' })
+      const changed = updateParty(ctx, kind, id, { phone: '', email: null, code: 'X', address: ' القاهرة ' })
+      const { phone, email, address, tax_number, code, name } = changed
+      assert.deepEqual([phone, email, address, tax_number], ['', 'a@b.example', 'القاهرة', ''])
+      assert.deepEqual([code, name], [`${kind.codePrefix}0001`, 'شركة الأمل'])
+      assert.equal(changed.credit_limit, kind === CUSTOMERS ? 500 : undefined)
+    }
+  })
+
+  it('names a supplier; a customer keeps his name', () => {
+    for (const kind of KINDS)
+      assert.throws(() => create(kind, { name: ' ' }), { message: kind.texts.nameless })
+    const [customer, supplier] = [create(CUSTOMERS), create(SUPPLIERS)]
+    assert.equal(updateParty(ctx, CUSTOMERS, customer.id, { name: ' ' }).name, 'شركة الأمل')
+    assert.throws(() => updateParty(ctx, SUPPLIERS, supplier.id, { name: '' }), {
+      message: SUPPLIERS.texts.nameless,
+    })
+    assert.equal(updateParty(ctx, SUPPLIERS, supplier.id, { name: 'النور' }).account_name, 'النور')
+  })
+
+  it('gives a customer who pays in advance a second account, which follows his name', () => {
+    const customer = create(CUSTOMERS, { create_advance_account: true })
+    assert.equal(customer.advance_account_code, '233001001')
+    const { advance_account_name, account_name } = updateParty(ctx, CUSTOMERS, customer.id, { name: 'النور' })
+    assert.deepEqual([account_name, advance_account_name], ['النور', 'دفعات مقدمة - النور'])
+  })
+
+  it('reaches nobody of another company', () => {
+    for (const kind of KINDS) {
+      const { id } = createParty(ctxOf('user_delta_admin'), kind, { name: 'الدلتا' })
+      assert.equal(getParty(COMPANY, kind, id), undefined)
+      assert.throws(() => updateParty(ctx, kind, id, { name: 'x' }), { message: kind.texts.unknown })
+      assert.throws(() => deleteParty(ctx, kind, id), { message: kind.texts.unknown })
+      assert.equal(getParties(OTHER_COMPANY, kind).length, 1)
+    }
+  })
+})
+
+describe('lists', () => {
+  it('show what is open from the year in effect beside what is open altogether', () => {
+    const [customer, supplier] = [create(CUSTOMERS), create(SUPPLIERS)]
+    const balances = () =>
+      KINDS.flatMap((kind) => getParties(COMPANY, kind)).flatMap(({ balance, raw_balance }) => [
+        balance,
+        raw_balance,
+      ])
+    openYear()
+    addYear(2025)
+    move(customer, 500)
+    move(supplier, -800)
+    assert.deepEqual(balances(), [500, 500, 800, 800])
+    assert.equal(getParty(COMPANY, SUPPLIERS, supplier.id)?.balance, 800)
+    assertBooksAgree()
+
+    settings.write(COMPANY, 'viewing_fiscal_year_id', 'fy_2025', 'general')
+    assert.deepEqual(balances(), [0, 500, 0, 800])
+    clearCalendar()
+    assert.deepEqual(balances(), [500, 500, 800, 800])
+  })
+
+  it('give an account to whoever has none', () => {
+    for (const kind of KINDS) {
+      insertRow(kind.table, { id: 'old', company_id: COMPANY, code: 'A', name: 'قديم' })
+      const [listed] = getParties(COMPANY, kind)
+      assert.equal(listed?.account_name, 'قديم')
+      assert.equal(getParty(COMPANY, kind, 'old')?.account_id, listed?.account_id)
+    }
+  })
+
+  it('find a part of the name, the codes, the phone number or the group', () => {
+    const found = (search: string) => getParties(COMPANY, CUSTOMERS, search).map(({ name }) => name)
+    create(CUSTOMERS, { name: 'Delta', phone: '0123' })
+    create(CUSTOMERS, { name: 'النيل', sector: 'GOVERNMENT', create_advance_account: true })
+    assert.deepEqual(found(''), ['النيل', 'Delta'])
+    const searches = {
+      elta: 'Delta',
+      123: 'Delta',
+      نيل: 'النيل',
+      233001: 'النيل',
+      govern: 'النيل',
+      'cust-0002': 'النيل',
+    }
+    for (const [search, name] of Object.entries(searches)) assert.deepEqual(found(search), [name], search)
+  })
+})
+
+describe('deletion', () => {
+  it('takes the accounts along, and their codes are not given again', () => {
+    const customer = create(CUSTOMERS, { sector: 'GOVERNMENT', create_advance_account: true })
+    const supplier = create(SUPPLIERS)
+    deleteParty(ctx, CUSTOMERS, customer.id)
+    deleteParty(ctx, SUPPLIERS, supplier.id)
+    const codes = [customer.account_code, customer.advance_account_code ?? '', supplier.account_code]
+    for (const code of codes) assert.equal(getAccountByCode(COMPANY, code), undefined)
+    assert.deepEqual(deletedAccountCodes(COMPANY).sort(), codes.sort())
+    const recorded = db.all(
+      "SELECT action, entity_name FROM audit_logs WHERE action LIKE 'DELETE%' ORDER BY action",
+    )
+    assert.deepEqual(recorded, [
+      { action: 'DELETE_CUSTOMER', entity_name: 'شركة الأمل' },
+      { action: 'DELETE_SUPPLIER', entity_name: 'شركة الأمل' },
+    ])
+  })
+
+  it('leaves an account that has entries in the chart', () => {
+    openYear()
+    for (const kind of KINDS) {
+      const party = create(kind)
+      move(party, 50)
+      move(party, -50)
+      deleteParty(ctx, kind, party.id)
+      assert.ok(getAccount(COMPANY, party.account_id))
+    }
+    assertBooksAgree()
+  })
+
+  it('is refused as long as anything speaks of the party', () => {
+    openYear()
+    for (const kind of KINDS) {
+      const { texts, holder } = kind
+      const refused = (party: Party, message: string) =>
+        assert.throws(() => deleteParty(ctx, kind, party.id), { message })
+      const [invoiced, owing, paid] = [create(kind), create(kind), create(kind)]
+      insertRow(kind.invoices, {
+        id: `i_${holder}`,
+        company_id: COMPANY,
+        [`${holder}_id`]: invoiced.id,
+        status: 'VOID',
+      })
+      refused(invoiced, texts.invoiced)
+
+      updateRow(kind.table, owing.id, { balance: 0.002 })
+      refused(owing, texts.unsettled(0.002))
+      updateRow(kind.table, owing.id, { balance: 0.0005 })
+      deleteParty(ctx, kind, owing.id)
+
+      insertRow('erp_payments', {
+        id: `v_${holder}`,
+        company_id: COMPANY,
+        voucher_number: holder,
+        type: 'CUSTOMER_RECEIPT',
+        party_id: paid.id,
+        party_name: paid.name,
+        account_id: paid.account_id,
+        amount: 0,
+      })
+      refused(paid, texts.recorded)
+    }
+  })
+
+  it('of a supplier is refused for what is open from this year, even if it is settled altogether', () => {
+    openYear()
+    const supplier = create(SUPPLIERS)
+    move(supplier, -800)
+    updateRow('suppliers', supplier.id, { balance: 0 })
+    assert.throws(() => deleteParty(ctx, SUPPLIERS, supplier.id), { message: SUPPLIERS.texts.unsettled(800) })
+  })
+})
+
+it('suppliers and their accounts find each other again', () => {
+  const [kept, moved, lost] = ['أ', 'ب', 'ج'].map((name) => create(SUPPLIERS, { name }))
+  const parent = ensureAccount(COMPANY, '231001')
+  updateRow('accounts', moved?.account_id ?? '', { parent_id: parent.id })
+  updateRow('suppliers', lost?.id ?? '', { account_id: null })
+  for (const [code, name_ar] of Object.entries({ 2311000: 'متنوعون', 2311004: 'مصنع الشرق' }))
+    insertAccount(COMPANY, {
+      code,
+      name_ar,
+      type: 'LIABILITY',
+      category: null,
+      parent_id: parent.id,
+      balance: 70,
+    })
+
+  assert.deepEqual(repairSupplierAccountingLinks(COMPANY), { repairedSuppliers: 2, createdFromAccounts: 1 })
+  assert.deepEqual(repairSupplierAccountingLinks(), { repairedSuppliers: 0, createdFromAccounts: 0 })
+  const [found, ...others] = getParties(COMPANY, SUPPLIERS)
+  const { code, name, supplier_type, raw_balance, account_code } = found as Party
+  assert.deepEqual(
+    [code, name, supplier_type, raw_balance, account_code],
+    ['SUP-0004', 'مصنع الشرق', 'FOREIGN', 70, '2311004'],
+  )
+  assert.deepEqual(others.map(parentCode), ['231000', '231000', '231000'])
+  assert.equal(others.at(-1)?.account_id, kept?.account_id)
+})

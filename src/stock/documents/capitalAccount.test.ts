@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { COMPANY } from '../../../tests/company.ts'
+import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
+import { getAccount, insertAccount, type NewAccount } from '../../ledger/chart/accounts.ts'
+import { requireCapitalAccount, resolveCapitalAccount } from './capitalAccount.ts'
+
+beforeEach(() => {
+  db.run('DELETE FROM accounts')
+  settings.remove(COMPANY, 'capital_account_code')
+})
+
+const equity = { type: 'EQUITY', category: 'EQUITY' } as const
+const group = { is_parent: 1, is_posting: 0 } as const
+
+/** Accounts by their codes; each hangs below the longest code that its own begins with. */
+function chart(accounts: Record<string, Partial<NewAccount>>): void {
+  const ids = new Map<string, string>()
+  for (const [code, more] of Object.entries(accounts)) {
+    const above = [...ids.keys()].findLast((parent) => code.startsWith(parent))
+    const account = { code, name_ar: `حساب ${code}`, ...equity, parent_id: ids.get(above ?? ''), ...more }
+    ids.set(code, insertAccount(COMPANY, account).id)
+  }
+}
+
+const found = () => resolveCapitalAccount(COMPANY)?.code
+
+describe('the capital account', () => {
+  const charts: [what: string, Parameters<typeof chart>[0], code: string | undefined][] = [
+    ['has a code of its own', { 211000: {}, 3010: {} }, '211000'],
+    ['is the only one below that code', { 211000: group, 2110001: {}, 3010: {} }, '2110001'],
+    ['is known by its name', { 21: group, 215: { name_ar: 'رأس المال' }, 3010: {} }, '215'],
+    ['has the code of earlier versions', { 21: group, 3010: {}, 215: {} }, '3010'],
+    ['is the only one among equity', { 21: group, 215: {} }, '215'],
+    ['is not guessed', { 21: group, 215: {}, 216: {} }, undefined],
+  ]
+  for (const [what, accounts, code] of charts) {
+    it(what, () => {
+      chart(accounts)
+      assert.equal(found(), code)
+    })
+  }
+
+  it('is the one that the settings name, as long as it takes entries', () => {
+    chart({ 211000: {}, 3010: {}, 3: group })
+    settings.write(COMPANY, 'capital_account_code', ' 3010 ', 'general')
+    assert.equal(found(), '3010')
+    settings.write(COMPANY, 'capital_account_code', '3', 'general')
+    assert.equal(found(), '211000')
+  })
+
+  it('must be chosen where several could be meant', () => {
+    chart({ 211000: group, 2110001: {}, 2110002: {} })
+    assert.throws(found, /عدة حسابات فرعية لرأس المال/)
+    db.run("DELETE FROM accounts WHERE code LIKE '211000%'")
+    chart({ 215: { name_ar: 'رأس المال' }, 216: { name_en: 'Capital' } })
+    assert.throws(found, /عدة حسابات باسم رأس المال/)
+  })
+
+  it('is made only where there is no equity at all', () => {
+    chart({ 2: { ...group, type: 'LIABILITY' } })
+    assert.equal(getAccount(COMPANY, resolveCapitalAccount(COMPANY)?.parent_id)?.code, '2')
+    db.run('DELETE FROM accounts')
+    assert.equal(getAccount(COMPANY, resolveCapitalAccount(COMPANY)?.parent_id)?.code, '21')
+    db.run('UPDATE accounts SET is_active = 0')
+    assert.throws(() => requireCapitalAccount(COMPANY), /تعذر العثور على حساب رأس المال المعتمد/)
+  })
+})

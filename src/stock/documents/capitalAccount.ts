@@ -1,0 +1,98 @@
+import { textOf } from '../../../core/text.ts'
+import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type Account, getAccountByCode, insertAccount } from '../../ledger/chart/accounts.ts'
+
+/** Settings that name the account by its id or code; the first that is filled counts. */
+const SETTINGS = [
+  'capital_account_id',
+  'capital_account_code',
+  'opening_balance_account_id',
+  'inventory_opening_offset_account_id',
+  'opening_equity_account',
+]
+
+const CAPITAL = '211000'
+
+interface Search {
+  /** The condition for accounts, with one place for a value. */
+  where: string
+  value: string
+  /** What is said if several accounts fit; without it the search goes on. */
+  ambiguous?: string
+}
+
+/** Where the capital account is looked for, the surest place first. */
+const SEARCHES: readonly Search[] = [
+  { where: 'account.code = ?', value: CAPITAL },
+  {
+    where: 'parent.code = ?',
+    value: CAPITAL,
+    ambiguous:
+      'توجد عدة حسابات فرعية لرأس المال بدليل الحسابات دون تحديد الحساب المعتمد. يرجى تحديد حساب رأس المال في إعدادات الشركة أو دليل الحسابات أولاً.',
+  },
+  {
+    where: "account.type = 'EQUITY' AND (account.name_ar = ? OR account.name_en = 'Capital')",
+    value: 'رأس المال',
+    ambiguous:
+      'توجد عدة حسابات باسم رأس المال بدليل الحسابات دون تحديد الحساب المعتمد. يرجى تحديد حساب رأس المال في إعدادات الشركة أولاً.',
+  },
+  // What it was called in charts of earlier versions.
+  { where: 'account.code = ?', value: '3010' },
+  { where: "account.type = 'EQUITY' AND parent.code IN ('21', ?)", value: '211' },
+]
+
+/** The account of what the owners have put in. Where there is any doubt about it, none is made up. */
+export function resolveCapitalAccount(companyId: string): Account | undefined {
+  const named = Object.values(settings.read(companyId, SETTINGS)).map(textOf).find(Boolean)
+  const chosen = named ? postingAccounts(companyId, '? IN (account.id, account.code)', named)[0] : undefined
+  if (chosen) return chosen
+  for (const { where, value, ambiguous } of SEARCHES) {
+    const found = postingAccounts(companyId, where, value)
+    if (found.length === 1) return found[0]
+    if (found.length > 1 && ambiguous) throw new Refusal(ambiguous)
+  }
+  const hasEquity = db.get("SELECT 1 FROM accounts WHERE company_id = ? AND type = 'EQUITY'", companyId)
+  return hasEquity ? undefined : db.transaction(() => makeCapitalAccount(companyId))
+}
+
+export function requireCapitalAccount(companyId: string): Account {
+  const account = resolveCapitalAccount(companyId)
+  if (account) return account
+  throw new Refusal(
+    'تعذر العثور على حساب رأس المال المعتمد بدليل الحسابات لقيد الرصيد الافتتاحي للمخزون. يرجى تهيئة وتحديد حساب رأس المال في دليل الحسابات أو إعدادات الشركة أولاً.',
+  )
+}
+
+/** Accounts in use that take entries. */
+function postingAccounts(companyId: string, where: string, value: string): Account[] {
+  return db.all<Account>(
+    `SELECT account.* FROM accounts account LEFT JOIN accounts parent ON parent.id = account.parent_id
+     WHERE account.company_id = ? AND account.is_posting = 1 AND account.is_active = 1 AND (${where})
+     ORDER BY account.code`,
+    companyId,
+    value,
+  )
+}
+
+function makeCapitalAccount(companyId: string): Account {
+  const equity = { type: 'EQUITY', category: 'EQUITY' } as const
+  const parent =
+    ['21', '2', '3'].map((code) => getAccountByCode(companyId, code)).find(Boolean) ??
+    insertAccount(companyId, {
+      ...equity,
+      code: '21',
+      name_ar: 'حقوق الملكية',
+      name_en: 'Equity',
+      is_parent: 1,
+      is_posting: 0,
+    })
+  return insertAccount(companyId, {
+    ...equity,
+    code: CAPITAL,
+    name_ar: 'رأس المال',
+    name_en: 'Capital',
+    parent_id: parent.id,
+  })
+}

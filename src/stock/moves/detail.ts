@@ -1,0 +1,125 @@
+import { numberOrZero, round } from '../../../core/numbers.ts'
+import { getUnitArabicLabel } from '../../../core/units.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { findOwned } from '../../db/owned.ts'
+import { buildStockMoveFyClause, getEffectiveFiscalYear, getFiscalYear } from '../../ledger/fiscal/context.ts'
+import { followStock, MOVE_POSITION, readMoves, type StockMove, type StockStep } from '../reading.ts'
+import type { Warehouse } from '../warehouses/warehouses.ts'
+import { type HistoricMove, moveHistory } from './history.ts'
+import { sourceDocument } from './sourceDocument.ts'
+
+/** What a warehouse document does, by its kind. */
+const DOCUMENTS: Readonly<Record<string, string>> = {
+  RECEIPT: 'إذن استلام وارد (سند مخزني)',
+  ISSUE: 'إذن صرف صادر (سند مخزني)',
+  TRANSFER: 'تحويل بين المستودعات (سند مخزني)',
+  ADJUSTMENT: 'تسوية جردية (سند مخزني)',
+}
+
+const PURCHASE = 'استلام بضاعة مشتريات (فاتورة مشتريات)'
+const OPENING = 'رصيد مخزني افتتاحي'
+
+/** What a move is called by its reference; the others by their type. */
+const REFERENCES: Readonly<Record<string, string>> = {
+  SALES_INVOICE: 'صرف بضاعة لمبيعات (فاتورة مبيعات)',
+  SALES_INVOICE_CANCEL: 'إرجاع بضاعة مبيعات ملغاة إلى المستودع',
+  PURCHASE_INVOICE: PURCHASE,
+  PURCHASE_RECEIPT: PURCHASE,
+  PURCHASE,
+  PRODUCTION_RETURN: 'إرجاع مواد متبقية من أمر إنتاج',
+  PRODUCTION_REVERSAL: 'عكس حركة صرف إنتاج / إلغاء أمر التشغيل',
+  OPENING,
+  OPENING_STOCK: OPENING,
+  PRODUCT_OPENING: OPENING,
+}
+
+/** References under which production both takes material and delivers what it has made. */
+const PRODUCTION = [
+  'PRODUCTION_ORDER',
+  'PRODUCTION',
+  'PRODUCTION_ISSUE',
+  'FINISHED_GOODS_RECEIPT',
+  'MANUFACTURING',
+]
+
+const TYPES: Readonly<Record<string, string>> = {
+  IN: 'إضافة واردة إلى المستودع',
+  OUT: 'صرف منصرف من المستودع',
+  TRANSFER: 'تحويل بين المستودعات',
+  ADJUSTMENT: 'تسوية جردية',
+}
+
+/** One move, found by its id or its number, with its document and what its warehouse held before and after it. */
+export function getStockMove(companyId: string, idOrNumber: string) {
+  const [move] = moveHistory(companyId, {
+    sql: 'sm.id = ? OR sm.move_number = ?',
+    params: [idOrNumber, idOrNumber],
+  })
+  if (!move) return undefined
+  const product = findOwned<{ barcode: string | null; category: string | null }>(
+    'products',
+    companyId,
+    move.product_id,
+  )
+  const warehouse = findOwned<Warehouse>('warehouses', companyId, move.warehouse_id)
+  const destination = findOwned<Warehouse>('warehouses', companyId, move.destination_warehouse_id)
+  const { change, balance } = stepOf(move)
+  const unit_cost = numberOrZero(move.unit_cost) || numberOrZero(move.cost_price)
+  return {
+    id: move.id,
+    move_number: move.move_number,
+    created_at: move.created_at,
+    type: move.type,
+    type_label: labelOf(move),
+    direction: change < 0 ? 'OUT' : 'IN',
+    quantity: numberOrZero(move.quantity),
+    unit_cost,
+    total_value: round(
+      numberOrZero(move.quantity) * unit_cost,
+      getCompanyLocalizationConfig(companyId).decimals,
+    ),
+    balance_before: warehouse ? round(balance - change, 4) : 0,
+    balance_after: warehouse ? balance : 0,
+    notes: move.notes ?? '',
+    reference_type: move.reference_type || 'MANUAL',
+    reference_id: move.reference_id || null,
+    product_id: move.product_id,
+    product_name: move.product_name,
+    product_sku: move.product_sku,
+    product_barcode: product?.barcode ?? null,
+    product_unit: move.unit,
+    product_unit_label: getUnitArabicLabel(move.unit),
+    product_category: product?.category ?? null,
+    warehouse_id: move.warehouse_id,
+    warehouse_name: warehouse?.name || 'المستودع الرئيسي',
+    warehouse_code: warehouse?.code ?? '',
+    destination_warehouse_id: move.destination_warehouse_id,
+    destination_warehouse_name: destination?.name ?? null,
+    destination_warehouse_code: destination?.code ?? null,
+    creator_name: move.creator_name ?? 'النظام',
+    status: 'POSTED',
+    status_label: 'مرحلة ومقيدة بالدفاتر المخزنية',
+    source_document: sourceDocument(move),
+  }
+}
+
+/** What the move has done to the warehouse that it names, in its own fiscal year. */
+function stepOf(move: HistoricMove): StockStep<StockMove> {
+  const { company_id, product_id, warehouse_id, fiscal_year_id } = move
+  const year = fiscal_year_id ? getFiscalYear(company_id, fiscal_year_id) : getEffectiveFiscalYear(company_id)
+  const upToThis = {
+    sql: `${MOVE_POSITION('sm')} <= (SELECT ${MOVE_POSITION('this')} FROM stock_moves this WHERE this.id = ?)`,
+    params: [move.id],
+  }
+  const ofProduct = { sql: 'sm.product_id = ?', params: [product_id] }
+  const moves = readMoves(company_id, ofProduct, upToThis, buildStockMoveFyClause(year))
+  return [...followStock(moves, { warehouseId: warehouse_id ?? undefined })].at(-1) as StockStep<StockMove>
+}
+
+function labelOf({ type, reference_type, document_type }: HistoricMove): string {
+  const reference = reference_type ?? ''
+  if (reference === 'WAREHOUSE_DOCUMENT') return DOCUMENTS[document_type ?? type] ?? 'سند مخزني'
+  if (PRODUCTION.includes(reference))
+    return type === 'IN' ? 'استلام منتج تام مصنع من خط الإنتاج' : 'صرف خامات ومواد لتشغيل أمر إنتاج'
+  return REFERENCES[reference] ?? TYPES[type] ?? type
+}

@@ -1,0 +1,107 @@
+import { db } from '../../db/connections.ts'
+import { and, type SqlClause } from '../../db/sql.ts'
+import { buildStockMoveFyClause, getEffectiveFiscalYear, MOVE_DATE } from '../../ledger/fiscal/context.ts'
+import { MOVE_POSITION, SETS_STOCK, type StockMove } from '../reading.ts'
+
+/** A move as it is stored. */
+export interface StoredMove extends StockMove {
+  id: string
+  company_id: string
+  move_number: string | null
+  unit_cost: number | null
+  reference_type: string | null
+  reference_id: string | null
+  notes: string | null
+  created_by: string | null
+  created_at: string
+  move_date: string | null
+  fiscal_year_id: string | null
+}
+
+/** A move with what readers want to know of its document and of everybody and everything that it names. */
+export interface HistoricMove extends StoredMove {
+  /** Its business date. */
+  day: string
+  product_name: string
+  product_sku: string | null
+  unit: string | null
+  cost_price: number | null
+  warehouse_name: string | null
+  destination_warehouse_name: string | null
+  /** Of a warehouse document. */
+  document_type: string | null
+  document_number: string | null
+  /** Who has bought the goods, or sold them. */
+  party_name: string | null
+  creator_name: string | null
+}
+
+/** The documents that show their number beside a move, each with the references under which it is named. */
+const NUMBERED = {
+  sale: `LEFT JOIN sales_invoices sale ON sm.reference_type = 'SALES_INVOICE'
+    AND sale.id = sm.reference_id AND sale.company_id = sm.company_id`,
+  purchase: `LEFT JOIN purchase_invoices purchase ON sm.reference_type = 'PURCHASE_INVOICE'
+    AND purchase.id = sm.reference_id AND purchase.company_id = sm.company_id`,
+  document: `LEFT JOIN warehouse_documents document ON sm.reference_type = 'WAREHOUSE_DOCUMENT'
+    AND document.id = sm.reference_id AND document.company_id = sm.company_id`,
+  production: `LEFT JOIN production_orders production
+    ON sm.reference_type IN ('PRODUCTION_ORDER', 'PRODUCTION', 'MANUFACTURING')
+    AND production.id = sm.reference_id AND production.company_id = sm.company_id`,
+}
+
+/** The moves `sm` that meet a condition, in the order in which they count. */
+export function moveHistory(companyId: string, ...conditions: (SqlClause | undefined)[]): HistoricMove[] {
+  const { sql, params } = and({ sql: 'sm.company_id = ?', params: [companyId] }, ...conditions)
+  return db.all<HistoricMove>(
+    `SELECT sm.*, ${MOVE_DATE('sm')} AS day, ${SETS_STOCK('sm')} AS sets_stock,
+       product.name AS product_name, product.sku AS product_sku, product.unit, product.cost_price,
+       source.name AS warehouse_name, destination.name AS destination_warehouse_name,
+       document.doc_type AS document_type,
+       COALESCE(sale.invoice_number, purchase.invoice_number, document.document_number,
+         production.order_number) AS document_number,
+       COALESCE(customer.name, supplier.name) AS party_name,
+       COALESCE(NULLIF(creator.name, ''), creator.username) AS creator_name
+     FROM stock_moves sm
+     JOIN products product ON product.id = sm.product_id
+     LEFT JOIN warehouses source ON source.id = sm.warehouse_id
+     LEFT JOIN warehouses destination ON destination.id = sm.destination_warehouse_id
+     LEFT JOIN users creator ON creator.id = sm.created_by
+     ${Object.values(NUMBERED).join('\n')}
+     LEFT JOIN customers customer ON customer.id = sale.customer_id
+     LEFT JOIN suppliers supplier ON supplier.id = purchase.supplier_id
+     WHERE ${sql} ORDER BY ${MOVE_POSITION('sm')}`,
+    ...params,
+  )
+}
+
+/** The condition for moves up to a day, that day included. */
+export const upTo = (day: string | undefined): SqlClause | undefined =>
+  day ? { sql: `${MOVE_DATE('sm')} <= ?`, params: [day] } : undefined
+
+/** Where a move has taken place. */
+export function placeOf(move: HistoricMove): string {
+  const source = move.warehouse_name || 'المستودع الرئيسي'
+  return move.type === 'TRANSFER' ? `${source} ➔ ${move.destination_warehouse_name ?? ''}` : source
+}
+
+/** What a move stems from: the kind of its document, as the reader calls it, and its number. */
+export function referenceText(move: HistoricMove, kinds: Readonly<Record<string, string>>): string {
+  const reference = move.reference_type || 'يدوي'
+  const kind = kinds[reference]
+  const number = reference === 'TRANSFER' ? move.move_number : move.document_number
+  return kind && number ? `${kind} (${number})` : (kind ?? reference)
+}
+
+/** The moves of the year that the company works in, the latest first. */
+export function getStockMoves(companyId: string): StoredMove[] {
+  const year = buildStockMoveFyClause(getEffectiveFiscalYear(companyId))
+  return db.all<StoredMove>(
+    `SELECT sm.*, product.name AS product_name, product.sku AS product_sku, warehouse.name AS warehouse_name
+     FROM stock_moves sm
+     JOIN products product ON product.id = sm.product_id
+     LEFT JOIN warehouses warehouse ON warehouse.id = sm.warehouse_id
+     WHERE sm.company_id = ? AND (${year.sql}) ORDER BY ${MOVE_POSITION('sm')} DESC`,
+    companyId,
+    ...year.params,
+  )
+}

@@ -1,0 +1,158 @@
+import { sum } from '../../../core/aggregates.ts'
+import { numberOrZero, round } from '../../../core/numbers.ts'
+import { getUnitArabicLabel } from '../../../core/units.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { Refusal } from '../../http/refusal.ts'
+import {
+  buildStockMoveFyClause,
+  type FiscalYear,
+  fiscalYears,
+  getEffectiveFiscalYear,
+} from '../../ledger/fiscal/context.ts'
+import { requireProduct } from '../products/products.ts'
+import { availableStock, followStock, type StockStep } from '../reading.ts'
+import type { Warehouse } from '../warehouses/warehouses.ts'
+import { type HistoricMove, moveHistory, placeOf, referenceText, upTo } from './history.ts'
+
+/** What the ledger is asked for. Days are `YYYY-MM-DD`, and both ends of the range belong to it. */
+export interface LedgerOptions {
+  /** All warehouses together, unless one is named. */
+  warehouseId?: string
+  startDate?: string
+  endDate?: string
+  /** "ALL" stands for all years. */
+  fiscalYearId?: string
+  /** A calendar year, such as "2025". */
+  year?: string
+}
+
+interface Scope {
+  year?: FiscalYear
+  startDate?: string
+  endDate?: string
+}
+
+const REFERENCES: Readonly<Record<string, string>> = {
+  SALES_INVOICE: 'فاتورة مبيعات',
+  PURCHASE_INVOICE: 'فاتورة مشتريات',
+  TRANSFER: 'تحويل',
+  OPENING: 'رصيد افتتاحي',
+}
+
+const TYPES: Readonly<Record<string, string>> = {
+  IN: 'إضافة واردة',
+  OUT: 'صرف منصرف',
+  TRANSFER: 'تحويل مخزني',
+  ADJUSTMENT: 'تسوية جردية',
+}
+
+/** All that has come and gone of one product, with what was left of it after each move. */
+export function getProductLedger(companyId: string, productId: string, options: LedgerOptions = {}) {
+  const product = requireProduct(companyId, productId, 'الصنف أو المنتج المحدد غير موجود.')
+  const { year, startDate, endDate } = scopeOf(companyId, options)
+  if (startDate && endDate && endDate < startDate)
+    throw new Refusal('تاريخ نهاية الفترة لا يمكن أن يكون قبل تاريخ البداية.')
+  const warehouse = options.warehouseId
+    ? requireOwned<Warehouse>('warehouses', companyId, options.warehouseId, 'المستودع المحدد غير موجود.')
+    : undefined
+
+  const ofProduct = { sql: 'sm.product_id = ?', params: [productId] }
+  const moves = moveHistory(companyId, ofProduct, buildStockMoveFyClause(year), upTo(endDate))
+  const steps = [...followStock(moves, { warehouseId: warehouse?.id })]
+  const within = steps.filter(({ move }) => !startDate || move.day >= startDate)
+  const openingBalance = steps[steps.length - within.length - 1]?.balance ?? 0
+  const movements = within.map(ledgerRow)
+  const totalIncoming = sum(movements, 'in_quantity', 4)
+  const totalOutgoing = sum(movements, 'out_quantity', 4)
+  const netChange = round(totalIncoming - totalOutgoing, 4)
+
+  return {
+    product: {
+      id: product.id,
+      name: product.name,
+      sku: product.sku,
+      barcode: product.barcode,
+      category: product.category,
+      unit: product.unit,
+      unit_label: getUnitArabicLabel(product.unit),
+      cost_price: numberOrZero(product.cost_price),
+      sale_price: numberOrZero(product.sale_price),
+      current_stock: availableStock(companyId, {
+        productId,
+        warehouseId: year && warehouse?.id,
+        fiscalYearId: year?.id,
+      }),
+    },
+    warehouse: warehouse ? { id: warehouse.id, name: warehouse.name, code: warehouse.code } : null,
+    fiscalYear: year
+      ? {
+          id: year.id,
+          name: year.name,
+          start_date: year.start_date,
+          end_date: year.end_date,
+          is_active: year.is_active,
+          is_closed: year.is_closed,
+        }
+      : null,
+    filters: {
+      warehouseId: options.warehouseId ?? null,
+      fiscalYearId: year?.id ?? options.fiscalYearId ?? null,
+      startDate: startDate ?? null,
+      endDate: endDate ?? null,
+      year: options.year ?? null,
+    },
+    summary: {
+      openingBalance,
+      totalIncoming,
+      totalOutgoing,
+      netChange,
+      closingBalance: round(openingBalance + netChange, 4),
+    },
+    movements,
+  }
+}
+
+/** The days that are asked for, and the fiscal year beyond whose moves nothing counts. */
+function scopeOf(companyId: string, options: LedgerOptions): Scope {
+  const { fiscalYearId, year: named } = options
+  const [startDate, endDate] = [options.startDate?.slice(0, 10), options.endDate?.slice(0, 10)]
+  const isWhole = Boolean(startDate && endDate)
+  const year =
+    (named && !fiscalYearId && !isWhole && yearNamed(companyId, named)) ||
+    getEffectiveFiscalYear(companyId, fiscalYearId)
+  if (year && !startDate && !endDate) return { year, startDate: year.start_date, endDate: year.end_date }
+  if (named && !isWhole) return { year, startDate: `${named}-01-01`, endDate: `${named}-12-31` }
+  return { year, startDate, endDate }
+}
+
+function yearNamed(companyId: string, text: string): FiscalYear | undefined {
+  const named = fiscalYears(companyId).filter(
+    ({ start_date, name }) => start_date.startsWith(text.slice(0, 4)) || name.includes(text),
+  )
+  return named.find(({ is_active }) => is_active) ?? named[0]
+}
+
+function ledgerRow({ move, change, balance }: StockStep<HistoricMove>) {
+  const isOpening = move.type === 'IN' && move.reference_type === 'OPENING'
+  const unit_cost = numberOrZero(move.unit_cost)
+  return {
+    id: move.id,
+    move_number: move.move_number,
+    created_at: move.created_at,
+    type: move.type,
+    type_label: isOpening ? 'رصيد مخزني افتتاحي' : (TYPES[move.type] ?? ''),
+    warehouse_id: move.warehouse_id,
+    warehouse_name: placeOf(move),
+    in_quantity: Math.max(0, change),
+    out_quantity: Math.max(0, -change),
+    unit_cost,
+    total_value: round(Math.abs(change) * unit_cost),
+    running_balance: balance,
+    party_name: move.party_name ?? '',
+    reference_type: move.reference_type,
+    reference_id: move.reference_id,
+    reference_doc: referenceText(move, REFERENCES),
+    notes: move.notes ?? '',
+    created_by: move.creator_name ?? move.created_by ?? 'النظام',
+  }
+}

@@ -1,0 +1,209 @@
+import { sum } from '../../../core/aggregates.ts'
+import { numberOrZero, round } from '../../../core/numbers.ts'
+import { getUnitArabicLabel } from '../../../core/units.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { buildStockMoveFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { requireProduct } from '../products/products.ts'
+import { followStock } from '../reading.ts'
+import type { Warehouse } from '../warehouses/warehouses.ts'
+import { type HistoricMove, moveHistory, placeOf, referenceText, upTo } from './history.ts'
+import { reconcile, type Scope, valuationOf } from './reconciliation.ts'
+
+/** What the report is asked for. Days are `YYYY-MM-DD`, and both ends of the range belong to it. */
+export interface MovementFilters {
+  /** All warehouses, unless one is named; "ALL" names none. */
+  warehouseId?: string
+  productId?: string
+  /** "ALL" stands for all years. */
+  fiscalYearId?: string
+  dateFrom?: string
+  dateTo?: string
+}
+
+/** What the summary adds up. */
+const COLUMNS = ['inbound', 'outbound', 'transfers_in', 'transfers_out', 'adjustments', 'returns'] as const
+
+type Column = (typeof COLUMNS)[number]
+
+interface Category {
+  type_category: string
+  type_label: string
+  /** How much the move adds to the columns that it belongs to. */
+  quantities: Partial<Record<Column, number>>
+}
+
+/** A move with its part in the report, and what there was after it. */
+interface Entry extends Category {
+  move: HistoricMove
+  change: number
+  unit_cost: number
+  running_quantity: number
+  running_value: number
+}
+
+const REFERENCES: Readonly<Record<string, string>> = {
+  SALES_INVOICE: 'فاتورة مبيعات',
+  PURCHASE_INVOICE: 'فاتورة مشتريات',
+  PRODUCTION_ORDER: 'أمر إنتاج',
+  PRODUCTION: 'أمر إنتاج',
+  MANUFACTURING: 'أمر إنتاج',
+  TRANSFER: 'إذن تحويل',
+  OPENING: 'رصيد افتتاحي',
+}
+
+const DOCUMENTS: Readonly<Record<string, string>> = {
+  RECEIPT: 'إذن استلام وارد',
+  ISSUE: 'إذن صرف صادر',
+  TRANSFER: 'إذن تحويل',
+  ADJUSTMENT: 'تسوية جردية',
+}
+
+/** What came, went and was left in warehouses, in quantities and at cost, and whether the ledger agrees. */
+export function getWarehouseMovementReport(companyId: string, filters: MovementFilters = {}) {
+  const year = getEffectiveFiscalYear(companyId, filters.fiscalYearId)
+  const dateFrom = (filters.dateFrom || year?.start_date)?.slice(0, 10)
+  const dateTo = (filters.dateTo || year?.end_date)?.slice(0, 10)
+  if (dateFrom && dateTo && dateTo < dateFrom)
+    throw new Refusal('تاريخ بداية الفترة لا يمكن أن يكون بعد تاريخ النهاية.')
+  const warehouse =
+    filters.warehouseId && filters.warehouseId !== 'ALL'
+      ? requireOwned<Warehouse>('warehouses', companyId, filters.warehouseId, 'المستودع المحدد غير موجود.')
+      : undefined
+  const product = filters.productId
+    ? requireProduct(companyId, filters.productId, 'المنتج المحدد غير موجود.')
+    : undefined
+  const scope: Scope = { companyId, year, warehouse, productId: product?.id }
+
+  const ofProduct = product && { sql: 'sm.product_id = ?', params: [product.id] }
+  const moves = moveHistory(companyId, ofProduct, buildStockMoveFyClause(year), upTo(dateTo))
+  const entries = entriesOf(moves, warehouse?.id)
+  const within = entries.filter(({ move }) => !dateFrom || move.day >= dateFrom)
+  const opening = entries[entries.length - within.length - 1]
+  const closing = entries.at(-1)
+  const closing_value = Math.max(0, closing?.running_value ?? 0)
+  const current = valuationOf(scope)
+  const isWhole = !dateFrom && !dateTo && !product
+
+  return {
+    companyId,
+    warehouse: warehouse
+      ? { id: warehouse.id, name: warehouse.name, code: warehouse.code }
+      : { id: 'ALL', name: 'كافة المستودعات والفروع', code: 'ALL' },
+    product: product
+      ? { id: product.id, name: product.name, sku: product.sku, cost_price: product.cost_price }
+      : null,
+    filters: {
+      warehouseId: filters.warehouseId || 'ALL',
+      productId: product?.id ?? null,
+      dateFrom: dateFrom ?? null,
+      dateTo: dateTo ?? null,
+    },
+    summary: {
+      opening_quantity: opening?.running_quantity ?? 0,
+      opening_value: opening?.running_value ?? 0,
+      ...totalsOf(within),
+      closing_quantity: closing?.running_quantity ?? 0,
+      closing_value,
+      current_total_quantity: current.quantity,
+      current_total_valuation: current.valuation,
+    },
+    reconciliation: reconcile(scope, isWhole ? current.valuation : closing_value),
+    movements: within.map(reportRow),
+  }
+}
+
+function entriesOf(moves: readonly HistoricMove[], warehouseId: string | undefined): Entry[] {
+  let [running_quantity, running_value] = [0, 0]
+  return Array.from(followStock(moves, { warehouseId }), ({ move, change }) => {
+    const unit_cost = numberOrZero(move.unit_cost) || numberOrZero(move.cost_price)
+    running_quantity = round(running_quantity + change, 4)
+    running_value = round(running_value + valueAt(change, unit_cost))
+    const category = categoryOf(move, change, warehouseId)
+    return { move, change, unit_cost, running_quantity, running_value, ...category }
+  })
+}
+
+/** What leaves is rounded like what arrives, so that the columns make up the difference between the balances. */
+const valueAt = (quantity: number, unitCost: number): number =>
+  Math.sign(quantity) * round(Math.abs(quantity) * unitCost)
+
+function categoryOf(move: HistoricMove, change: number, warehouseId: string | undefined): Category {
+  const { type, quantity } = move
+  if (type === 'TRANSFER') {
+    if (!warehouseId)
+      return category('TRANSFER_INTERNAL', 'تحويل داخلي بين الفروع', {
+        transfers_in: quantity,
+        transfers_out: quantity,
+      })
+    const [source, destination] = [move.warehouse_name, move.destination_warehouse_name]
+    return change < 0
+      ? category('TRANSFER_OUT', `تحويل صادر إلى ${destination || 'مستودع الوجهة'}`, {
+          transfers_out: -change,
+        })
+      : category('TRANSFER_IN', `تحويل وارد من ${source || 'مستودع المصدر'}`, { transfers_in: change })
+  }
+  if (type === 'ADJUSTMENT') return category('ADJUSTMENT', 'تسوية جردية', { adjustments: change })
+  if (change === 0) return category('', '', {})
+  if (isReturn(move))
+    return change > 0
+      ? category('RETURN_IN', 'مرتجع مبيعات (وارد)', { returns: change })
+      : category('RETURN_OUT', 'مرتجع مشتريات (صادر)', { returns: change })
+  if (change < 0) return category('OUTBOUND', 'صرف منصرف', { outbound: -change })
+  return move.reference_type === 'OPENING'
+    ? category('OPENING', 'رصيد مخزني افتتاحي', { inbound: change })
+    : category('INBOUND', 'إضافة واردة', { inbound: change })
+}
+
+const category = (
+  type_category: string,
+  type_label: string,
+  quantities: Category['quantities'],
+): Category => ({ type_category, type_label, quantities })
+
+/** Goods that come back are often entered by hand, with a word about it. */
+const isReturn = ({ reference_type, notes }: HistoricMove): boolean =>
+  Boolean(reference_type?.includes('RETURN') || notes?.includes('مرتجع'))
+
+function totalsOf(entries: readonly Entry[]) {
+  const totals = COLUMNS.flatMap((column) => [
+    [`${column}_quantity`, sum(entries, ({ quantities }) => quantities[column] ?? 0, 4)],
+    [
+      `${column}_value`,
+      sum(entries, ({ quantities, unit_cost }) => valueAt(quantities[column] ?? 0, unit_cost)),
+    ],
+  ])
+  return Object.fromEntries(totals) as Record<`${Column}_${'quantity' | 'value'}`, number>
+}
+
+function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry) {
+  const { document_type } = move
+  const document = DOCUMENTS[document_type ?? ''] ?? 'سند مخزني'
+  return {
+    id: move.id,
+    move_number: move.move_number,
+    created_at: move.created_at,
+    product_id: move.product_id,
+    product_name: move.product_name,
+    product_sku: move.product_sku,
+    unit: move.unit,
+    unit_label: getUnitArabicLabel(move.unit),
+    warehouse_id: move.warehouse_id,
+    warehouse_name: move.warehouse_name,
+    destination_warehouse_id: move.destination_warehouse_id,
+    destination_warehouse_name: move.destination_warehouse_name,
+    warehouse_display: placeOf(move),
+    type: move.type,
+    quantity: numberOrZero(move.quantity),
+    unit_cost,
+    total_value: round(Math.abs(change) * unit_cost),
+    change_quantity: change,
+    ...entry,
+    reference_type: move.reference_type,
+    reference_id: move.reference_id,
+    reference_doc: referenceText(move, { ...REFERENCES, WAREHOUSE_DOCUMENT: document }),
+    party_name: move.party_name ?? '',
+    notes: move.notes ?? '',
+    created_by_name: move.creator_name ?? '',
+  }
+}

@@ -1,0 +1,102 @@
+import { sum } from '../../../core/aggregates.ts'
+import { numberOrZero, round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import type { Account } from '../../ledger/chart/accounts.ts'
+import type { FiscalYear } from '../../ledger/fiscal/context.ts'
+import { computeAccountMovementsMapForFy, computeProductStockMapForFy } from '../../ledger/fiscal/maps.ts'
+import type { Warehouse } from '../warehouses/warehouses.ts'
+
+/** What a report looks at: without a year all of them, without a warehouse or a product every one. */
+export interface Scope {
+  companyId: string
+  year: FiscalYear | undefined
+  warehouse: Warehouse | undefined
+  productId: string | undefined
+}
+
+/** The account that all inventory is kept below in the ledger. */
+const INVENTORY = '123'
+
+/** From this on, stock and ledger say something else. */
+const DIFFERENT = 0.05
+
+/** What there is now, and what it is worth at what the products cost now. */
+export function valuationOf(scope: Scope): { quantity: number; valuation: number } {
+  const { companyId, productId } = scope
+  const products = db.all<{ id: string; cost_price: number | null }>(
+    'SELECT id, cost_price FROM products WHERE company_id = ? AND id = COALESCE(?, id)',
+    companyId,
+    productId,
+  )
+  const quantities = currentQuantities(scope)
+  const held = products.map(({ id, cost_price }) => {
+    const quantity = quantities.get(id) ?? 0
+    return { quantity, value: quantity * numberOrZero(cost_price) }
+  })
+  return { quantity: sum(held, 'quantity', 4), valuation: sum(held, 'value') }
+}
+
+/** Of a year only what is there has a value; what is kept over all years counts as it stands. */
+function currentQuantities({ companyId, year, warehouse }: Scope): Map<string, number> {
+  if (year) {
+    const ofYear = computeProductStockMapForFy(companyId, year, warehouse?.id)
+    return new Map([...ofYear].filter(([, quantity]) => quantity > 0))
+  }
+  const kept = db.all<{ product_id: string; quantity: number }>(
+    `SELECT product_id, SUM(quantity) AS quantity FROM warehouse_stock
+     WHERE company_id = ? AND warehouse_id = COALESCE(?, warehouse_id) GROUP BY product_id`,
+    companyId,
+    warehouse?.id,
+  )
+  return new Map(kept.map(({ product_id, quantity }) => [product_id, quantity]))
+}
+
+/** Compares the value of the stock with what the ledger says of it. */
+export function reconcile(scope: Scope, warehouse_valuation: number) {
+  const { account, balance, groupBalance } = ledgerSide(scope)
+  const discrepancy = round(warehouse_valuation - balance)
+  const is_reconciled = Math.abs(discrepancy) < DIFFERENT
+  return {
+    gl_account_id: account?.id ?? null,
+    gl_account_code: account?.code ?? INVENTORY,
+    gl_account_name: account?.name_ar ?? 'المخزون',
+    gl_account_balance: balance,
+    gl_group_balance: groupBalance,
+    warehouse_valuation,
+    discrepancy,
+    is_reconciled,
+    status_label: is_reconciled
+      ? 'مطابق تماماً مع الأستاذ العام'
+      : 'يوجد فارق تسوية بين المخزون التشغيلي والحساب المالي',
+    status_color: is_reconciled ? 'green' : 'amber',
+    notes: is_reconciled ? AGREEMENT : scope.warehouse ? ONE_WAREHOUSE : DISAGREEMENT,
+  }
+}
+
+const AGREEMENT = 'رصيد المخزون الفعلي بالمستودعات متطابق 100% مع حساب مراقبة المخزون بدليل الحسابات العام.'
+const ONE_WAREHOUSE =
+  'تنبيه: حساب الأستاذ العام للمخزون يمثل إجمالي قيمة كافة المستودعات مجتمعة، بينما التقرير الحالي معروض لمستودع محدد.'
+const DISAGREEMENT = 'تنبيه: يوجد فارق تسوية، قد يعود لحركات جردية قيد الترحيل أو قيود افتتاحية يدوية.'
+
+/** The account that speaks for what is looked at, and what it and the whole inventory are worth. */
+function ledgerSide({ companyId, year, warehouse }: Scope) {
+  const accounts = db.all<Account>(
+    `SELECT * FROM accounts WHERE company_id = ? AND (code = ? OR parent_id =
+       (SELECT id FROM accounts WHERE company_id = ? AND code = ?))`,
+    companyId,
+    INVENTORY,
+    companyId,
+    INVENTORY,
+  )
+  const movements = year && computeAccountMovementsMapForFy(companyId, year)
+  const balanceOf = ({ id, balance, is_posting }: Account): number => {
+    if (!movements) return is_posting ? balance : 0
+    const { debit, credit } = movements.get(id) ?? { debit: 0, credit: 0 }
+    return debit - credit
+  }
+  const group = accounts.find(({ code }) => code === INVENTORY)
+  const groupBalance = round(accounts.reduce((total, account) => total + balanceOf(account), 0))
+  if (!warehouse?.account_id) return { account: group, balance: groupBalance, groupBalance }
+  const own = accounts.find(({ id }) => id === warehouse.account_id)
+  return { account: own ?? group, balance: own ? round(balanceOf(own)) : 0, groupBalance }
+}

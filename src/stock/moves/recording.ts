@@ -1,0 +1,117 @@
+import { formatDeviceLocalTimestamp, nowUtc } from '../../../core/dates.ts'
+import { numberOrZero, readNumber } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { type ConversionRule, canConvertUnits, getUnitArabicLabel } from '../../../core/units.ts'
+import { requireOwned } from '../../db/owned.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { assertFiscalYearOpen, resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
+import { businessDate } from '../businessDate.ts'
+import { allowsNegativeStock } from '../negativeStock.ts'
+import { type Product, requireProduct } from '../products/products.ts'
+import { heldIn, stockHoldings } from '../reading.ts'
+import { defaultWarehouse, type Warehouse } from '../warehouses/warehouses.ts'
+import { type MoveType, type NewStockMove, type WrittenStockMove, writeStockMove } from '../writer.ts'
+
+/** A move as a page or a trading document describes it; quantity and cost are those of the product's base unit. */
+export interface StockMoveData {
+  productId?: unknown
+  /** "IN", "OUT", "ADJUSTMENT" or "TRANSFER". */
+  type?: unknown
+  quantity?: unknown
+  /** The product's own cost, unless it is given. */
+  unitCost?: unknown
+  /** The company's default one, unless it is given. */
+  warehouseId?: unknown
+  destinationWarehouseId?: unknown
+  referenceType?: unknown
+  referenceId?: unknown
+  notes?: unknown
+  /** The unit that the quantity is said to be in. It is not converted, only compared with the product's. */
+  unit?: unknown
+  conversionRules?: unknown
+  date?: unknown
+  createdAt?: unknown
+}
+
+const MOVE_TYPES: readonly MoveType[] = ['IN', 'OUT', 'ADJUSTMENT', 'TRANSFER']
+
+/** Records one move after all checks that stock needs. Trading documents move their goods through it. */
+export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove {
+  const { companyId } = ctx
+  const date = businessDate(data.date) ?? businessDate(data.createdAt)
+  assertFiscalYearOpen(companyId, date)
+  const product = requireProduct(companyId, data.productId, 'Product not found.')
+  assertSameMeasure(product, data)
+  const quantity = readNumber(data.quantity)
+  if (!(quantity > 0)) throw new Refusal('كمية الحركة المخزنية يجب أن تكون أكبر من الصفر.')
+
+  const type = readType(data.type)
+  const warehouse = warehouseOf(companyId, data.warehouseId)
+  const day = date ?? nowUtc().slice(0, 10)
+  const move: NewStockMove = {
+    companyId,
+    productId: product.id,
+    type,
+    quantity,
+    unitCost: numberOrZero(data.unitCost ?? product.cost_price),
+    warehouseId: warehouse?.id ?? null,
+    destinationWarehouseId: type === 'TRANSFER' ? destinationOf(data, warehouse).id : null,
+    date: day,
+    fiscalYearId: resolveFiscalYearIdForDate(companyId, day),
+    referenceType: textOf(data.referenceType) || 'MANUAL',
+    referenceId: textOf(data.referenceId) || null,
+    notes: textOf(data.notes),
+    createdBy: ctx.user.id,
+    createdAt: formatDeviceLocalTimestamp(data.createdAt || data.date),
+  }
+  if (!allowsNegativeStock(companyId, 'stockMove')) assertInStock(move, product, warehouse)
+  return writeStockMove(move)
+}
+
+function assertSameMeasure(product: Product, { unit, conversionRules }: StockMoveData): void {
+  const rules = Array.isArray(conversionRules) ? (conversionRules as ConversionRule[]) : null
+  if (!unit || canConvertUnits(product.unit || 'piece', unit, rules)) return
+  throw new Refusal(
+    `لا يمكن تسجيل حركة مخزنية بوحدة (${getUnitArabicLabel(unit)}) غير متوافقة مع وحدة المنتج (${getUnitArabicLabel(product.unit)}) لعدم وجود قاعدة تحويل.`,
+  )
+}
+
+function readType(value: unknown): MoveType {
+  const type = MOVE_TYPES.find((known) => known === value)
+  if (!type) throw new Refusal(`نوع الحركة المخزنية غير صالح. الأنواع المقبولة: ${MOVE_TYPES.join('، ')}.`)
+  return type
+}
+
+function warehouseOf(companyId: string, id: unknown): Warehouse | undefined {
+  return id
+    ? requireOwned<Warehouse>('warehouses', companyId, id, 'المستودع غير موجود.')
+    : defaultWarehouse(companyId)
+}
+
+function destinationOf(data: StockMoveData, source: Warehouse | undefined): Warehouse {
+  if (!source || !data.destinationWarehouseId) throw new Refusal('يجب تحديد مستودع المصدر ومستودع الوجهة.')
+  if (source.id === data.destinationWarehouseId)
+    throw new Refusal('لا يمكن التحويل لنفس المستودع. اختر مستودع وجهة مختلف.')
+  return requireOwned<Warehouse>(
+    'warehouses',
+    source.company_id,
+    data.destinationWarehouseId,
+    'مستودع الوجهة غير موجود.',
+  )
+}
+
+/** Goods can only leave as long as they are there: in their warehouse and, if they leave the company, in all together. */
+function assertInStock(move: NewStockMove, { name }: Product, warehouse: Warehouse | undefined): void {
+  const { companyId, productId, type, quantity, fiscalYearId } = move
+  if (type === 'IN' || type === 'ADJUSTMENT') return
+  const holdings = stockHoldings(companyId, { productId, fiscalYearId })
+  const assertEnough = (available: number, where: string) => {
+    if (available >= quantity) return
+    throw new Refusal(
+      `الرصيد المتاح من الصنف (${name})${where} غير كافٍ لإتمام العملية (الرصيد الحالي: ${available}، المطلوب: ${quantity}).`,
+    )
+  }
+  if (warehouse) assertEnough(heldIn(holdings, warehouse.id), ` في (${warehouse.name || 'المستودع'})`)
+  if (type === 'OUT') assertEnough(heldIn(holdings), '')
+}

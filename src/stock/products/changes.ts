@@ -1,0 +1,77 @@
+import { readNumber } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import {
+  type ConversionRule,
+  canConvertUnits,
+  getUnitArabicLabel,
+  normalizeUnit,
+} from '../../../core/units.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { hasMoved } from './history.ts'
+import type { ProductAnswer } from './products.ts'
+import { commonValues, isTaken, type ProductData } from './values.ts'
+
+/** What an edit makes of a product, or the refusal. A field that was not on the form stays as it is. */
+export function changesOf(stored: ProductAnswer, data: ProductData) {
+  const { company_id, id } = stored
+  const name = textOf(data.name)
+  if (data.name !== undefined && !name) throw new Refusal('اسم المنتج أو الخدمة مطلوب ولا يمكن تركه فارغاً.')
+  const sku = textOf(data.sku)
+  if (sku && sku !== stored.sku && isTaken(company_id, 'sku', sku, id))
+    throw new Refusal(`كود الصنف (SKU) "${sku}" مستخدم لمنتج آخر بالفعل.`)
+  const barcode = textOf(data.barcode)
+  if (barcode && barcode !== stored.barcode && isTaken(company_id, 'barcode', barcode, id))
+    throw new Refusal(`الباركود الدولي "${barcode}" مستخدم لمنتج آخر بالفعل.`)
+
+  const prices = {
+    cost_price: amount(
+      data.cost_price,
+      stored.cost_price,
+      'سعر التكلفة يجب أن يكون رقماً صحيحاً أو عشرياً موجباً.',
+    ),
+    sale_price: amount(
+      data.sale_price,
+      stored.sale_price,
+      'سعر البيع يجب أن يكون رقماً صحيحاً أو عشرياً موجباً.',
+    ),
+  }
+  return {
+    name: name || stored.name,
+    sku: sku || stored.sku,
+    min_quantity: amount(
+      data.min_quantity,
+      stored.min_quantity,
+      'حد الطلب الأدنى يجب أن يكون رقماً غير سالب.',
+    ),
+    unit: newUnit(stored, data),
+    ...commonValues(data, prices, stored),
+  }
+}
+
+/** An amount that was on the form must be one. */
+function amount(said: unknown, stored: number, refusal: string): number {
+  if (said === undefined) return stored
+  const number = textOf(said) ? readNumber(said) : Number.NaN
+  if (number >= 0) return number
+  throw new Refusal(refusal)
+}
+
+/**
+ * The unit that a product is counted in from now on, if it is another one. Quantities keep their numbers, so the units
+ * must be convertible, or there must never have been any quantity.
+ */
+function newUnit(stored: ProductAnswer, data: ProductData): string | undefined {
+  if (data.unit == null) return undefined
+  const unit = normalizeUnit(textOf(data.unit))
+  if (unit === normalizeUnit(stored.unit)) return undefined
+  const isUnused = !hasMoved(stored.id) && Math.abs(stored.stock_quantity) <= 0.001
+  if (!(data.allowUnitCorrection === true && isUnused)) assertConvertible(stored, unit, data.conversionRules)
+  return unit
+}
+
+export function assertConvertible({ unit }: ProductAnswer, target: string, rules: unknown): void {
+  if (canConvertUnits(unit, target, Array.isArray(rules) ? (rules as ConversionRule[]) : [])) return
+  throw new Refusal(
+    `لا يمكن تحويل وحدة قياس المنتج بين وحدات غير متوافقة (من ${getUnitArabicLabel(unit)} إلى ${getUnitArabicLabel(target)}) لعدم وجود قاعدة تحويل.`,
+  )
+}

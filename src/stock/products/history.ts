@@ -1,0 +1,42 @@
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { isReferenced } from '../../db/schema.ts'
+import { identifier } from '../../db/sql.ts'
+import type { Product } from './products.ts'
+
+/** What belongs to a product and goes with it. Anything else that names it is history. */
+const ITS_OWN = [
+  'warehouse_stock',
+  'product_warehouses',
+  'product_lots',
+  'product_serials',
+  'purchasing_replenishment_plans',
+]
+
+export const hasMoved = (productId: string): boolean => rowsOf(productId, 'stock_moves') > 0
+
+/** All that speaks of a product, as the reader calls it, and how much of it there is. */
+export function historyOf({ id, stock_quantity }: Product): string[] {
+  const kept = db.get<{ quantity: number }>(
+    'SELECT TOTAL(quantity) AS quantity FROM warehouse_stock WHERE product_id = ?',
+    id,
+  )
+  const stock = round(Math.max(kept?.quantity ?? 0, stock_quantity), 4)
+  const bills = rowsOf(id, 'boms', 'finished_product_id') + rowsOf(id, 'bom_items', 'raw_material_id')
+  const facts: [amount: number, text: string][] = [
+    [rowsOf(id, 'stock_moves'), 'حركات مخزنية سابقة ({n} حركة)'],
+    [stock, 'رصيد مخزني قائم ({n})'],
+    [rowsOf(id, 'sales_invoice_lines'), 'فواتير مبيعات مسجلة ({n} بند)'],
+    [rowsOf(id, 'purchase_invoice_lines'), 'فواتير مشتريات مسجلة ({n} بند)'],
+    [bills, 'لوائح تصنيع وتركيب BOM ({n} سجل)'],
+    [rowsOf(id, 'production_orders'), 'أوامر إنتاج وتصنيع ({n} أمر)'],
+  ]
+  const reasons = facts.filter(([amount]) => amount).map(([amount, text]) => text.replace('{n}', `${amount}`))
+  const isElsewhere = reasons.length === 0 && isReferenced(db, 'products', id, ITS_OWN)
+  return isElsewhere ? ['مستندات أو سجلات أخرى'] : reasons
+}
+
+function rowsOf(productId: string, table: string, column = 'product_id'): number {
+  const sql = `SELECT COUNT(*) AS count FROM ${identifier(table)} WHERE ${identifier(column)} = ?`
+  return db.get<{ count: number }>(sql, productId)?.count ?? 0
+}

@@ -1,0 +1,72 @@
+import { numberOrZero } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { inList } from '../../db/sql.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { computeProductStockMapForFy } from '../../ledger/fiscal/maps.ts'
+import type { Product } from './products.ts'
+
+type Shown =
+  | 'id'
+  | 'sku'
+  | 'barcode'
+  | 'name'
+  | 'category'
+  | 'unit'
+  | 'cost_price'
+  | 'sale_price'
+  | 'min_quantity'
+  | 'is_active'
+
+interface Measured extends Pick<Product, Shown> {
+  current_quantity: number
+}
+
+export interface LowStockProduct extends Measured {
+  /** The warehouses that keep it, each with what it has of it over the years. */
+  warehouse_names: string
+  status: keyof typeof STATES
+  status_label: string
+}
+
+const STATES = { OUT_OF_STOCK: 'نفد المخزون', LOW_STOCK: 'منخفض (إعادة طلب)' } as const
+
+const byName = new Intl.Collator('ar')
+
+/** Active products of which there is nothing left, or no more than the minimum; the scarcest first. */
+export function getLowStockProducts(companyId: string): LowStockProduct[] {
+  const scarce = measuredProducts(companyId)
+    .filter(({ current_quantity: left, min_quantity: least }) => left <= 0 || (least > 0 && left <= least))
+    .sort((a, b) => a.current_quantity - b.current_quantity || byName.compare(a.name, b.name))
+  const places = placeNames(scarce.map(({ id }) => id))
+  return scarce.map((product) => {
+    const status = product.current_quantity <= 0 ? 'OUT_OF_STOCK' : 'LOW_STOCK'
+    const warehouse_names = places.get(product.id) ?? 'المستودع الرئيسي'
+    return { ...product, warehouse_names, status, status_label: STATES[status] }
+  })
+}
+
+function measuredProducts(companyId: string): Measured[] {
+  const products = db.all<Measured>(
+    `SELECT id, sku, barcode, name, category, unit, cost_price, sale_price, is_active,
+       COALESCE(min_quantity, reorder_point, 0) AS min_quantity, stock_quantity AS current_quantity
+     FROM products WHERE company_id = ? AND is_active = 1`,
+    companyId,
+  )
+  const year = getEffectiveFiscalYear(companyId)
+  const ofYear = year && computeProductStockMapForFy(companyId, year)
+  return products.map((product) => ({
+    ...product,
+    current_quantity: ofYear ? (ofYear.get(product.id) ?? 0) : numberOrZero(product.current_quantity),
+  }))
+}
+
+function placeNames(productIds: readonly string[]): Map<string, string> {
+  const { sql, params } = inList('stock.product_id', productIds)
+  const places = db.all<{ product_id: string; names: string }>(
+    `SELECT stock.product_id, GROUP_CONCAT(FORMAT('%s (%.15g)', warehouse.name, stock.quantity), '، ') AS names
+     FROM warehouse_stock stock JOIN warehouses warehouse ON warehouse.id = stock.warehouse_id
+     WHERE ${sql} GROUP BY stock.product_id`,
+    ...params,
+  )
+  return new Map(places.map(({ product_id, names }) => [product_id, names]))
+}

@@ -1,0 +1,86 @@
+import { numberOrZero } from '../../../core/numbers.ts'
+import { type ConversionRule, normalizeUnit } from '../../../core/units.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { passCostOn } from './billCosting.ts'
+import { assertConvertible, changesOf } from './changes.ts'
+import { historyOf } from './history.ts'
+import { NOTHING, reassign } from './places.ts'
+import { getProduct, MISSING_PRODUCT, type ProductAnswer } from './products.ts'
+import type { ProductData } from './values.ts'
+
+/** Changes what the form says and leaves the rest. */
+export function updateProduct(ctx: Ctx, id: string, data: ProductData): ProductAnswer {
+  const stored = approvedProduct(ctx, 'UPDATE_PRODUCT', id)
+  const changes = changesOf(stored, data)
+  db.transaction(() => {
+    if (Array.isArray(data.warehouse_ids)) reassign(ctx.companyId, id, data.warehouse_ids)
+    updateRow('products', id, changes)
+    const { name, sku, cost_price, sale_price, category, unit = stored.unit } = changes
+    const newValues = { name, sku, cost_price, sale_price, category, unit, warehouses: data.warehouse_ids }
+    record(ctx, 'UPDATE_PRODUCT', id, newValues)
+  })
+  if (Math.abs(changes.cost_price - numberOrZero(stored.cost_price)) > NOTHING) passCostOn(ctx, id)
+  return answer(ctx, id)
+}
+
+/** Counts a product in another unit, as far as the rules lead there. A manager cannot be asked here. */
+export function convertProductUnit(
+  ctx: Ctx,
+  id: string,
+  targetUnit: string,
+  rules: ConversionRule | readonly ConversionRule[] = [],
+): ProductAnswer {
+  const act = { action: 'CONVERT_PRODUCT_UNIT', entityType: 'Product', entityId: id }
+  requireApproval(ctx, act, undefined, {})
+  const product = getProduct(ctx.companyId, id)
+  if (!product) throw new Refusal('Product not found.')
+  const unit = normalizeUnit(targetUnit)
+  const conversionRules = [rules].flat()
+  assertConvertible(product, unit, conversionRules)
+  return updateProduct(ctx, id, { unit, conversionRules })
+}
+
+/** An archived product keeps its stock and its history, but takes no part in new work. */
+export function toggleProductActive(ctx: Ctx, id: string, isActive: boolean): ProductAnswer {
+  const action = isActive ? 'ACTIVATE_PRODUCT' : 'ARCHIVE_PRODUCT'
+  approvedProduct(ctx, action, id)
+  db.transaction(() => {
+    updateRow('products', id, { is_active: isActive })
+    record(ctx, action, id)
+  })
+  return answer(ctx, id)
+}
+
+export function deleteProduct(ctx: Ctx, id: string): { success: true; message: string } {
+  const product = approvedProduct(ctx, 'DELETE_PRODUCT', id)
+  const history = historyOf(product)
+  if (history.length > 0) {
+    throw new Refusal(
+      `لا يمكن حذف المنتج "${product.name}" لارتباطه بسجلات تاريخية (${history.join('، ')}). لحماية سلامة الحسابات ومطابقة المخزون، يمكنك أرشفة/تعطيل المنتج بدلاً من حذفه.`,
+    )
+  }
+  db.transaction(() => {
+    // Recorded first, while there is still a name to record. What is the product's own goes with it.
+    record(ctx, 'DELETE_PRODUCT', id)
+    db.run('DELETE FROM products WHERE id = ?', id)
+  })
+  return { success: true, message: 'تم حذف المنتج بنجاح.' }
+}
+
+function approvedProduct(ctx: Ctx, action: string, id: string): ProductAnswer {
+  requireApproval(ctx, { action, entityType: 'Product', entityId: id })
+  const product = getProduct(ctx.companyId, id)
+  if (!product) throw new Refusal(MISSING_PRODUCT)
+  return product
+}
+
+const answer = ({ companyId }: Ctx, id: string) => getProduct(companyId, id) as ProductAnswer
+
+function record(ctx: Ctx, action: string, entityId: string, newValues?: object): void {
+  auditBy(ctx, { action, module: 'INVENTORY', entityType: 'Product', entityId, newValues })
+}

@@ -1,0 +1,77 @@
+import { positiveOrZero, round } from '../../../core/numbers.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { ensureDefaultWarehouse, ensureWarehouseSubaccount } from '../../ledger/chart/linked.ts'
+import { createJournalEntry } from '../../ledger/journal/entries.ts'
+import { businessDate } from '../businessDate.ts'
+import { requireCapitalAccount } from '../documents/capitalAccount.ts'
+import { createStockMove } from '../moves/recording.ts'
+import { assignTo } from './places.ts'
+import type { Product } from './products.ts'
+import type { ProductData } from './values.ts'
+
+interface OpeningStock {
+  product: Pick<Product, 'id' | 'name' | 'sku' | 'cost_price'>
+  quantity: number
+  /** Where it lies, unless the form says so itself. */
+  warehouseId: string | undefined
+  data: ProductData
+}
+
+/** Puts what there is of a new product into its warehouse and, if it is worth something, into the ledger. */
+export function enterOpeningStock(ctx: Ctx, { product, quantity, warehouseId, data }: OpeningStock): void {
+  const { companyId } = ctx
+  const warehouse = warehouseFor(companyId, data.opening_warehouse_id, warehouseId)
+  const date = businessDate(data.opening_date) ?? ctx.clientLocalDate
+  assignTo(warehouse, companyId, product.id)
+  const move = createStockMove(ctx, {
+    productId: product.id,
+    warehouseId: warehouse,
+    type: 'IN',
+    quantity,
+    unitCost: product.cost_price,
+    referenceType: 'OPENING',
+    notes: 'رصيد مخزني افتتاحي',
+    date,
+  })
+  const { decimals } = getCompanyLocalizationConfig(companyId)
+  const value = round(positiveOrZero(data.opening_stock_value) || quantity * product.cost_price, decimals)
+  if (value <= 0) return
+
+  const account = ensureWarehouseSubaccount(companyId, warehouse)
+  if (!account) throw new Refusal('تعذر العثور على حساب المخزون المالي المرتبط بالمستودع المحدد.')
+  const { name, sku, cost_price } = product
+  const entry = createJournalEntry(ctx, {
+    date,
+    description: `رصيد مخزني افتتاحي - صنف: ${name} (${sku})`,
+    reference_type: 'OPENING',
+    reference_id: move.id,
+    notes: 'AUTOMATED_PRODUCT_OPENING',
+    status: 'POSTED',
+    lines: [
+      {
+        account_id: account.id,
+        debit: value,
+        memo: `رصيد مخزني افتتاحي - ${name} (${quantity} @ ${cost_price})`,
+      },
+      {
+        account_id: requireCapitalAccount(companyId).id,
+        credit: value,
+        memo: `مقابل رصيد مخزني افتتاحي - ${name}`,
+      },
+    ],
+  })
+  // Each names the other, so that a reversed entry tells that the move has been taken back.
+  updateRow('stock_moves', move.id, { reference_id: entry.id })
+}
+
+function warehouseFor(companyId: string, said: unknown, assigned: string | undefined): string {
+  if (said)
+    return requireOwned<{ id: string }>('warehouses', companyId, said, 'المستودع المحدد غير موجود.').id
+  const warehouse = assigned ?? ensureDefaultWarehouse(companyId)?.id
+  if (!warehouse) throw new Refusal('لا يوجد مستودع لتسجيل الرصيد الافتتاحي فيه. يرجى إضافة مستودع أولاً.')
+  return warehouse
+}

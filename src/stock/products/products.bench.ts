@@ -1,0 +1,26 @@
+/** The list of a company with 20,000 products and 200,000 moves in its year. */
+import { compare } from '../../../tests/bench.ts'
+import { fillStock } from '../../../tests/busyStock.ts'
+import { COMPANY } from '../../../tests/company.ts'
+import { db } from '../../db/connections.ts'
+import { COUNTED_MOVES } from '../reading.ts'
+import { getProducts } from './products.ts'
+
+fillStock()
+
+/** The bare sums add up the quantities that count, without asking what a move does. */
+compare(
+  'The product list among 20,000 products and 200,000 moves',
+  () => getProducts(COMPANY),
+  () => {
+    db.all('SELECT * FROM products WHERE company_id = ? ORDER BY created_at DESC', COMPANY)
+    db.all('SELECT * FROM warehouse_stock WHERE company_id = ?', COMPANY)
+    db.all(
+      `SELECT product_id, warehouse_id, SUM(quantity) FROM stock_moves sm
+       WHERE company_id = ? AND fiscal_year_id = 'fy_2026' AND ${COUNTED_MOVES('sm')}
+       GROUP BY +product_id, warehouse_id`,
+      COMPANY,
+    )
+  },
+  2,
+)

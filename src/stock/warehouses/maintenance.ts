@@ -1,0 +1,217 @@
+import { randomBytes } from 'node:crypto'
+import { textOf } from '../../../core/text.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import { isReferenced } from '../../db/schema.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { dropLinkedAccount, ensureWarehouseSubaccount } from '../../ledger/chart/linked.ts'
+import { getWarehouse, type Warehouse, type WarehouseAnswer } from './warehouses.ts'
+
+/** A warehouse as a form sends it. What is missing was not on the form. */
+export type WarehouseData = Partial<
+  Record<
+    | 'code'
+    | 'name'
+    | 'name_en'
+    | 'location'
+    | 'branch_id'
+    | 'branchId'
+    | 'branch_name'
+    | 'is_default'
+    | 'is_active',
+    unknown
+  >
+>
+
+const DEFAULT_STAYS_ACTIVE = 'لا يمكن تعطيل المستودع الافتراضي للنظام.'
+
+/** What belongs to a warehouse and goes with it. Anything else that names it is history. */
+const ITS_OWN = ['warehouse_stock', 'product_warehouses']
+
+export function createWarehouse(ctx: Ctx, data: WarehouseData): WarehouseAnswer {
+  const { companyId } = ctx
+  const name = textOf(data.name)
+  if (!name) throw new Refusal('اسم المستودع مطلوب.')
+  const typedCode = textOf(data.code)
+  if (typedCode && isCodeTaken(companyId, typedCode))
+    throw new Refusal(`كود المستودع (${typedCode}) مسجل بالفعل.`)
+
+  return db.transaction(() => {
+    const count = countWarehouses(companyId)
+    const id = newRowId('wh_', 'warehouses')
+    const code = typedCode || nextCode(companyId, count + 1)
+    const isDefault = flag(data.is_default) ?? Number(count === 0)
+    const branch_id = branchOf(companyId, data)
+    if (isDefault) clearDefault(companyId)
+    insertRow('warehouses', {
+      id,
+      company_id: companyId,
+      branch_id,
+      code,
+      name,
+      location: textOf(data.location),
+      is_default: isDefault,
+      is_active: flag(data.is_active) ?? 1,
+    })
+    const account = ensureWarehouseSubaccount(companyId, { id, name_en: textOf(data.name_en) })
+    record(ctx, 'CREATE_WAREHOUSE', id, {
+      newValues: { code, name: data.name, isDefault, accountId: account?.id ?? null },
+    })
+    return answer(companyId, id)
+  })
+}
+
+export function updateWarehouse(ctx: Ctx, id: string, data: WarehouseData): WarehouseAnswer {
+  const { companyId } = ctx
+  const stored = approvedWarehouse(ctx, 'UPDATE_WAREHOUSE', id)
+  const name = textOf(data.name)
+  if (!name) throw new Refusal('اسم المستودع مطلوب ولا يمكن تركه فارغاً.')
+  const code = data.code === undefined ? undefined : editedCode(stored, textOf(data.code))
+  const flags = { is_default: flag(data.is_default), is_active: flag(data.is_active) }
+  if (flags.is_active === 0 && (flags.is_default ?? stored.is_default))
+    throw new Refusal(DEFAULT_STAYS_ACTIVE)
+
+  return db.transaction(() => {
+    const branch_id = branchOf(companyId, data)
+    if (flags.is_default) clearDefault(companyId)
+    const location = data.location === undefined ? undefined : textOf(data.location)
+    updateRow('warehouses', id, { code, name, location, branch_id, ...flags })
+    // It takes over the names, or is made where the warehouse has none.
+    ensureWarehouseSubaccount(companyId, { id, name_en: textOf(data.name_en) })
+    record(ctx, 'UPDATE_WAREHOUSE', id, {
+      oldValues: { name: stored.name, location: stored.location, is_default: stored.is_default },
+      newValues: { name: data.name, location: data.location, is_default: data.is_default },
+    })
+    return answer(companyId, id)
+  })
+}
+
+export function toggleWarehouseActive(ctx: Ctx, id: string, isActive: boolean): WarehouseAnswer {
+  const action = isActive ? 'ACTIVATE_WAREHOUSE' : 'DEACTIVATE_WAREHOUSE'
+  const stored = approvedWarehouse(ctx, action, id)
+  if (!isActive && stored.is_default) throw new Refusal(DEFAULT_STAYS_ACTIVE)
+  const flags = { is_active: Number(isActive) }
+  db.transaction(() => {
+    updateRow('warehouses', id, flags)
+    record(ctx, action, id, { newValues: flags })
+  })
+  return answer(ctx.companyId, id)
+}
+
+export function deleteWarehouse(ctx: Ctx, id: string) {
+  const { companyId } = ctx
+  const { code, name, account_id, is_default } = approvedWarehouse(ctx, 'DELETE_WAREHOUSE', id)
+  assertUnused(id)
+  db.transaction(() => {
+    if (is_default) passDefaultOn(companyId, id)
+    for (const table of ITS_OWN) db.run(`DELETE FROM ${table} WHERE warehouse_id = ?`, id)
+    db.run('DELETE FROM warehouses WHERE id = ?', id)
+    const deletedAccountId = dropLinkedAccount(companyId, account_id)?.id ?? null
+    record(ctx, 'DELETE_WAREHOUSE', id, { oldValues: { code, name, account_id, deletedAccountId } })
+  })
+  return { success: true, id, message: 'تم حذف المستودع وحسابه الفرعي المرتبط بأمان.' }
+}
+
+function approvedWarehouse(ctx: Ctx, action: string, id: string): Warehouse {
+  const stored = requireOwned<Warehouse>('warehouses', ctx.companyId, id, 'المستودع غير موجود.')
+  requireApproval(ctx, { action, entityType: 'Warehouse', entityId: id })
+  return stored
+}
+
+function assertUnused(id: string): void {
+  const held = db.get<{ quantity: number }>(
+    'SELECT ROUND(TOTAL(quantity), 4) AS quantity FROM warehouse_stock WHERE warehouse_id = ?',
+    id,
+  )
+  if (held && held.quantity > 0.0001) {
+    throw new Refusal(
+      `لا يمكن حذف المستودع لوجود أرصدة مخزنية قائمة فيه (إجمالي الكميات: ${held.quantity}). يرجى نقل البضائع أو تصفير الرصيد أولاً.`,
+    )
+  }
+  if (isReferenced(db, 'warehouses', id, ITS_OWN)) {
+    throw new Refusal(
+      'لا يمكن حذف المستودع نهائياً لوجود حركات وسجلات تاريخية مسجلة عليه حفاظاً على سلامة السجلات المالية والمخزنية. يمكنك تعطيل/أرشفة المستودع بدلاً من حذفه.',
+    )
+  }
+}
+
+const countWarehouses = (companyId: string): number =>
+  db.get<{ count: number }>('SELECT COUNT(*) AS count FROM warehouses WHERE company_id = ?', companyId)
+    ?.count ?? 0
+
+/** Codes differ by more than case and blanks. */
+function isCodeTaken(companyId: string, code: string, exceptId = ''): boolean {
+  const others = 'SELECT 1 FROM warehouses WHERE company_id = ? AND LOWER(TRIM(code)) = LOWER(?) AND id <> ?'
+  return db.get(others, companyId, code, exceptId) !== undefined
+}
+
+function nextCode(companyId: string, first: number): string {
+  let number = first
+  let code: string
+  do code = `WH-${String(number++).padStart(3, '0')}`
+  while (isCodeTaken(companyId, code))
+  return code
+}
+
+function editedCode({ company_id, id }: Warehouse, code: string): string {
+  if (!code) throw new Refusal('كود المستودع مطلوب ولا يمكن تركه فارغاً.')
+  if (isCodeTaken(company_id, code, id)) throw new Refusal(`كود المستودع (${code}) مستخدم لمستودع آخر.`)
+  return code
+}
+
+/** The branch that is named by its id or its name; null where it is cleared, undefined where none is given. */
+function branchOf(companyId: string, data: WarehouseData): string | null | undefined {
+  const sentId = data.branch_id ?? data.branchId
+  const name = textOf(data.branch_name)
+  if (sentId) return requireOwned<{ id: string }>('branches', companyId, sentId, 'الفرع المحدد غير موجود.').id
+  if (name) return findBranch(companyId, name) ?? addBranch(companyId, name)
+  return data.branch_id === undefined ? undefined : null
+}
+
+function findBranch(companyId: string, name: string): string | undefined {
+  const branches = db.all<{ id: string; name: string | null }>(
+    'SELECT id, name FROM branches WHERE company_id = ? ORDER BY created_at, rowid',
+    companyId,
+  )
+  const wanted = name.toLowerCase()
+  return branches.find((branch) => branch.name?.trim().toLowerCase() === wanted)?.id
+}
+
+function addBranch(companyId: string, name: string): string {
+  const id = newRowId('br_', 'branches')
+  const code = `BR-${randomBytes(2).toString('hex').toUpperCase()}`
+  insertRow('branches', { id, company_id: companyId, code, name, is_main: 0, is_active: 1 })
+  return id
+}
+
+function clearDefault(companyId: string): void {
+  db.run('UPDATE warehouses SET is_default = 0 WHERE company_id = ?', companyId)
+}
+
+function passDefaultOn(companyId: string, fromId: string): void {
+  db.run(
+    `UPDATE warehouses SET is_default = 1, updated_at = datetime('now') WHERE id =
+       (SELECT id FROM warehouses WHERE company_id = ? AND id <> ? ORDER BY created_at, rowid LIMIT 1)`,
+    companyId,
+    fromId,
+  )
+}
+
+const flag = (value: unknown): number | undefined =>
+  value === undefined ? undefined : Number(Boolean(value))
+
+function record(
+  ctx: Ctx,
+  action: string,
+  entityId: string,
+  values: { oldValues?: object; newValues?: object },
+): void {
+  auditBy(ctx, { action, module: 'INVENTORY', entityType: 'Warehouse', entityId, ...values })
+}
+
+const answer = (companyId: string, id: string) => getWarehouse(companyId, id) as WarehouseAnswer

@@ -1,0 +1,167 @@
+import { sum } from '../../../core/aggregates.ts'
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
+import { and, containing, inList } from '../../db/sql.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { availableStock, stockOfYear } from '../reading.ts'
+import { namedWarehouses } from './warehouses.ts'
+
+interface Product {
+  id: string
+  name: string
+  sku: string | null
+  barcode: string | null
+  category: string | null
+  unit: string | null
+  cost_price: number
+  sale_price: number
+  min_quantity: number
+  /** Whether it is meant to be kept in the warehouse. */
+  is_assigned: number
+  /** What the warehouse keeps of it over the years; null where it has never had to do with it. */
+  kept: number | null
+}
+
+interface Held {
+  quantity: number
+  last_move?: Move
+}
+
+interface Move {
+  row: number
+  created_at: string
+  move_number: string | null
+  type: string
+}
+
+const STATES = {
+  OUT_OF_STOCK: 'نفد من المخزون',
+  LOW_STOCK: 'رصيد منخفض',
+  IN_STOCK: 'متوفر',
+} as const
+
+/** All that a warehouse holds, has held or is meant to hold. */
+export function getWarehouseStock(companyId: string, warehouseId: string) {
+  const warehouse = namedWarehouses(companyId).find(({ id }) => id === warehouseId)
+  if (!warehouse) throw new Refusal('المستودع غير موجود.')
+  const heldOf = stockOf(companyId, warehouseId)
+  const items = productsOf(companyId, warehouseId)
+    .filter((product) => product.is_assigned || product.kept !== null || heldOf(product).last_move)
+    .map((product) => stockLine(product, heldOf(product)))
+  const countOf = (status: keyof typeof STATES) => items.filter((item) => item.stock_status === status).length
+  return {
+    warehouse: {
+      ...warehouse,
+      products_count: items.filter(({ quantity }) => quantity > 0.0001).length,
+      total_stock_quantity: sum(items, 'quantity', 4),
+    },
+    items,
+    summary: {
+      itemsCount: items.length,
+      totalQuantity: sum(items, 'quantity'),
+      totalValue: sum(items, 'total_value'),
+      inStockCount: countOf('IN_STOCK'),
+      lowStockCount: countOf('LOW_STOCK'),
+      outOfStockCount: countOf('OUT_OF_STOCK'),
+    },
+  }
+}
+
+function stockLine(product: Product, { quantity, last_move }: Held) {
+  const { min_quantity, cost_price } = product
+  const isLow = min_quantity > 0 && quantity <= min_quantity
+  const stock_status = quantity <= 0 ? 'OUT_OF_STOCK' : isLow ? 'LOW_STOCK' : 'IN_STOCK'
+  return {
+    product_id: product.id,
+    product_sku: product.sku,
+    barcode: product.barcode,
+    product_name: product.name,
+    product_category: product.category,
+    product_unit: product.unit,
+    cost_price,
+    sale_price: product.sale_price,
+    min_quantity,
+    quantity,
+    total_value: round(Math.max(0, quantity) * cost_price),
+    stock_status,
+    stock_status_label: STATES[stock_status],
+    last_movement_date: last_move?.created_at ?? null,
+    last_movement_ref: last_move?.move_number ?? null,
+    last_movement_type: last_move?.type ?? null,
+  }
+}
+
+/** The products that can be put on a receipt of a warehouse or, if there is anything of them, on an issue. */
+export function getWarehouseVoucherProducts(
+  companyId: string,
+  warehouseId: string,
+  { type = 'RECEIPT', search = '' }: { type?: string; search?: string } = {},
+) {
+  if (!findOwned('warehouses', companyId, warehouseId)) throw new Refusal('المستودع المحدد غير موجود.')
+  const offered = and(
+    { sql: 'product.is_active = 1', params: [] },
+    containing(['product.name', 'product.sku', 'product.barcode'], search.trim()),
+  )
+  const heldOf = stockOf(companyId, warehouseId)
+  const products = productsOf(companyId, warehouseId, offered).map((product) => ({
+    id: product.id,
+    name: product.name,
+    sku: product.sku,
+    barcode: product.barcode,
+    category: product.category,
+    unit: product.unit,
+    cost_price: product.cost_price,
+    sale_price: product.sale_price,
+    available_stock: heldOf(product).quantity,
+  }))
+  const isIssue = ['ISSUE', 'PROD_ISSUE'].includes(type.toUpperCase())
+  return isIssue ? products.filter(({ available_stock }) => available_stock > 0.0001) : products
+}
+
+/** What a warehouse has of a product in the year that the company works in. */
+export const getProductWarehouseStock = (
+  companyId: string,
+  warehouseId: string,
+  productId: string,
+): number => (warehouseId && productId ? availableStock(companyId, { productId, warehouseId }) : 0)
+
+function productsOf(companyId: string, warehouseId: string, condition = and()): Product[] {
+  return db.all<Product>(
+    `SELECT product.id, product.name, product.sku, product.barcode, product.category, product.unit,
+       COALESCE(product.cost_price, 0) AS cost_price, COALESCE(product.sale_price, 0) AS sale_price,
+       COALESCE(product.min_quantity, 0) AS min_quantity, assigned.id IS NOT NULL AS is_assigned, stock.quantity AS kept
+     FROM products product
+     LEFT JOIN product_warehouses assigned ON assigned.product_id = product.id AND assigned.warehouse_id = ?
+     LEFT JOIN warehouse_stock stock
+       ON stock.company_id = product.company_id AND stock.warehouse_id = ? AND stock.product_id = product.id
+     WHERE product.company_id = ? AND ${condition.sql} ORDER BY product.name`,
+    warehouseId,
+    warehouseId,
+    companyId,
+    ...condition.params,
+  )
+}
+
+/** Tells of any product what a warehouse has in the year that the company works in, and what moved it last. */
+function stockOf(companyId: string, warehouseId: string): (product: Product) => Held {
+  const year = getEffectiveFiscalYear(companyId)
+  const held = new Map(
+    stockOfYear(companyId, year, { warehouseId }).map((quantity) => [quantity.product_id, quantity]),
+  )
+  const rows = inList(
+    'rowid',
+    [...held.values()].map(({ last_move }) => last_move),
+  )
+  const moves = db.all<Move>(
+    `SELECT rowid AS row, created_at, move_number, type FROM stock_moves WHERE ${rows.sql}`,
+    ...rows.params,
+  )
+  const lastMoves = new Map(moves.map((move) => [move.row, move]))
+  return ({ id, kept }) => {
+    const found = held.get(id)
+    const quantity = year ? found?.quantity : kept
+    return { quantity: round(quantity ?? 0, 4), last_move: found && lastMoves.get(found.last_move) }
+  }
+}

@@ -1,0 +1,147 @@
+import { formatDeviceLocalTimestamp, getLocalDateString } from '../../../core/dates.ts'
+import { numberOrZero } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned, requireOwned } from '../../db/owned.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { businessDate } from '../businessDate.ts'
+import { nextMoveCount, writeStockMove } from '../writer.ts'
+import { getProductWarehouseStock } from './stock.ts'
+import type { Warehouse } from './warehouses.ts'
+
+type Sent = Readonly<Record<string, unknown>>
+
+interface Product {
+  id: string
+  name: string
+  is_active: number
+  cost_price: number | null
+}
+
+interface Line {
+  product: Product
+  quantity: number
+}
+
+const SIDES = {
+  source: { missing: 'مستودع المصدر غير موجود.', inactive: 'مستودع المصدر غير مفعّل.' },
+  destination: { missing: 'مستودع الوجهة غير موجود.', inactive: 'مستودع الوجهة غير مفعّل.' },
+}
+
+/** Moves products from one warehouse to another at once. Neither their cost nor the ledger changes. */
+export function transferStock(ctx: Ctx, data: Sent) {
+  const { companyId } = ctx
+  const date = businessDate(data.date) ?? businessDate(data.createdAt) ?? getLocalDateString()
+  assertFiscalYearOpen(companyId, date)
+  const { source, destination } = warehousesOf(companyId, data)
+  const lines = linesOf(companyId, data, source)
+
+  return db.transaction(() => {
+    const id = newRowId('tr_', 'stock_moves')
+    const batchNumber = `TR-${String(nextMoveCount(companyId)).padStart(5, '0')}`
+    const items = lines.map(({ product, quantity }, index) => {
+      const move = writeStockMove({
+        companyId,
+        productId: product.id,
+        type: 'TRANSFER',
+        quantity,
+        unitCost: numberOrZero(product.cost_price),
+        warehouseId: source.id,
+        destinationWarehouseId: destination.id,
+        date,
+        number: lines.length > 1 ? `${batchNumber}-${index + 1}` : batchNumber,
+        referenceType: 'TRANSFER',
+        referenceId: id,
+        notes: textOf(data.notes) || `تحويل مخزني من ${source.name} إلى ${destination.name}`,
+        createdBy: ctx.user.id,
+        createdAt: formatDeviceLocalTimestamp(data.createdAt || data.date),
+      })
+      return {
+        id: move.id,
+        moveNumber: move.moveNumber,
+        productId: product.id,
+        productName: product.name,
+        quantity,
+      }
+    })
+    const facts = { fromWarehouse: source.name, toWarehouse: destination.name, itemsCount: items.length }
+    auditBy(ctx, {
+      action: 'TRANSFER_STOCK',
+      module: 'INVENTORY',
+      entityType: 'StockMove',
+      entityId: id,
+      newValues: {
+        batchMoveNumber: batchNumber,
+        ...facts,
+        items: items.map(({ productName, quantity }) => ({ product: productName, quantity })),
+      },
+    })
+    const { productId, productName, quantity } = items[0] as (typeof items)[number]
+    return {
+      success: true,
+      id,
+      transferId: id,
+      moveNumber: batchNumber,
+      batchMoveNumber: batchNumber,
+      ...facts,
+      items,
+      productId,
+      productName,
+      quantity,
+    }
+  })
+}
+
+function warehousesOf(companyId: string, data: Sent) {
+  const from = data.fromWarehouseId || data.from_warehouse_id
+  const to = data.toWarehouseId || data.to_warehouse_id
+  if (!from || !to) throw new Refusal('يجب تحديد مستودع المصدر ومستودع الوجهة.')
+  if (from === to) throw new Refusal('لا يمكن التحويل لنفس المستودع. اختر مستودع وجهة مختلف.')
+  return {
+    source: activeWarehouse(companyId, from, 'source'),
+    destination: activeWarehouse(companyId, to, 'destination'),
+  }
+}
+
+/** Warehouses that have been switched off keep what they hold. */
+export function activeWarehouse(companyId: string, id: unknown, side: keyof typeof SIDES): Warehouse {
+  const warehouse = requireOwned<Warehouse>('warehouses', companyId, id, SIDES[side].missing)
+  if (!warehouse.is_active) throw new Refusal(SIDES[side].inactive)
+  return warehouse
+}
+
+function linesOf(companyId: string, data: Sent, source: Warehouse): Line[] {
+  const single = data.productId || data.product_id ? [data] : []
+  const sent: unknown[] = Array.isArray(data.items) && data.items.length > 0 ? data.items : single
+  if (sent.length === 0) throw new Refusal('يجب تحديد صنف واحد على الأقل للتحويل.')
+  const lines: Line[] = []
+  for (const [index, line] of sent.entries()) {
+    const { product, quantity } = readLine(companyId, Object(line), index + 1)
+    if (lines.some((other) => other.product.id === product.id))
+      throw new Refusal(`الصنف (${product.name}) مكرر في أكثر من سطر. يرجى تعديل الكمية في سطر واحد.`)
+    const available = getProductWarehouseStock(companyId, source.id, product.id)
+    if (available < quantity) {
+      throw new Refusal(
+        `الرصيد المتاح من الصنف (${product.name}) في مستودع المصدر (${available}) غير كافٍ لإتمام التحويل (المطلوب: ${quantity}).`,
+      )
+    }
+    lines.push({ product, quantity })
+  }
+  return lines
+}
+
+function readLine(companyId: string, line: Sent, number: number): Line {
+  const productId = line.productId || line.product_id
+  const quantity = numberOrZero(line.quantity)
+  const refusal = (text: string) => new Refusal(`السطر رقم ${number}: ${text}`)
+  if (!productId) throw refusal('يجب تحديد المنتج المراد تحويله.')
+  if (quantity <= 0) throw refusal('كمية التحويل يجب أن تكون أكبر من الصفر.')
+  const product = findOwned<Product>('products', companyId, productId)
+  if (!product) throw refusal('المنتج المحدد غير موجود.')
+  if (!product.is_active) throw refusal(`المنتج (${product.name}) غير مفعّل.`)
+  return { product, quantity }
+}

@@ -1,0 +1,84 @@
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { computeWarehouseStatsMapForFy } from '../../ledger/fiscal/maps.ts'
+
+export interface Warehouse {
+  id: string
+  company_id: string
+  branch_id: string | null
+  code: string
+  name: string
+  location: string
+  is_default: number
+  is_active: number
+  /** The inventory account that it is kept under in the ledger. */
+  account_id: string | null
+  created_at: string
+  updated_at: string
+}
+
+/** A warehouse with the names of what it belongs to. */
+export interface NamedWarehouse extends Warehouse {
+  branch_name: string | null
+  account_code: string | null
+  account_name: string | null
+}
+
+interface Statistics {
+  /** How many products it has anything of. */
+  products_count: number
+  total_stock_quantity: number
+}
+
+/** A warehouse as pages show it. */
+export type WarehouseAnswer = NamedWarehouse & Statistics
+
+/** The warehouses of a company, the default one first. */
+export function getWarehouses(companyId: string): WarehouseAnswer[] {
+  const statistics = statisticsOf(companyId)
+  return namedWarehouses(companyId).map((warehouse) => {
+    const { products_count = 0, total_stock_quantity = 0 } = statistics.get(warehouse.id) ?? {}
+    return { ...warehouse, products_count, total_stock_quantity }
+  })
+}
+
+/** For pages: `findOwned` gives the row alone, without counting what is in the warehouse. */
+export const getWarehouse = (companyId: string, id: string): WarehouseAnswer | undefined =>
+  getWarehouses(companyId).find((warehouse) => warehouse.id === id)
+
+export function namedWarehouses(companyId: string): NamedWarehouse[] {
+  return db.all<NamedWarehouse>(
+    `SELECT warehouse.*, branch.name AS branch_name, account.code AS account_code, account.name_ar AS account_name
+     FROM warehouses warehouse
+     LEFT JOIN branches branch ON branch.id = warehouse.branch_id
+     LEFT JOIN accounts account ON account.id = warehouse.account_id
+     WHERE warehouse.company_id = ? ORDER BY warehouse.is_default DESC, warehouse.name`,
+    companyId,
+  )
+}
+
+/** Where goods go and come from if nobody says so. */
+export function defaultWarehouse(companyId: string): Warehouse | undefined {
+  return db.get<Warehouse>(
+    'SELECT * FROM warehouses WHERE company_id = ? ORDER BY is_default IS 1 DESC, created_at, rowid LIMIT 1',
+    companyId,
+  )
+}
+
+/** What each warehouse holds in the year that the company works in or, without any year, altogether. */
+function statisticsOf(companyId: string): Map<string, Statistics> {
+  const year = getEffectiveFiscalYear(companyId)
+  if (year) return computeWarehouseStatsMapForFy(companyId, year)
+  const held = db.all<Statistics & { warehouse_id: string }>(
+    `SELECT warehouse_id, SUM(quantity > 0) AS products_count, TOTAL(quantity) AS total_stock_quantity
+     FROM warehouse_stock WHERE company_id = ? GROUP BY warehouse_id`,
+    companyId,
+  )
+  return new Map(
+    held.map(({ warehouse_id, products_count, total_stock_quantity }) => [
+      warehouse_id,
+      { products_count, total_stock_quantity: round(total_stock_quantity, 4) },
+    ]),
+  )
+}

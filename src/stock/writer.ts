@@ -1,0 +1,156 @@
+import { randomUUID } from 'node:crypto'
+import { newRowId } from '../db/codes.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
+import { keptHoldings, readMoves, SETS_STOCK, type StockMove, stockEffect } from './reading.ts'
+
+export type MoveType = 'IN' | 'OUT' | 'TRANSFER' | 'ADJUSTMENT'
+
+/** A change of stock as it is recorded. Quantity and cost are those of the product's base unit. */
+export interface NewStockMove {
+  companyId: string
+  productId: string
+  /** An adjustment sets its warehouse to the quantity; that of an adjusting document and a negative one are added. */
+  type: MoveType
+  quantity: number
+  unitCost: number
+  /** Of a transfer the source. Only a company without warehouses moves stock that lies in none. */
+  warehouseId: string | null | undefined
+  destinationWarehouseId?: string | null
+  /** The business date, `YYYY-MM-DD`. */
+  date: string
+  /** That of the date, unless it is known already. */
+  fiscalYearId?: string | null
+  referenceType: string
+  referenceId?: string | null
+  notes?: string | null
+  /** The id of the user who records it. */
+  createdBy?: string | null
+  /** The next "SM-" number, unless it is given. */
+  number?: string
+  /** The present moment in UTC, unless it is given. */
+  createdAt?: string
+}
+
+export interface WrittenStockMove {
+  id: string
+  moveNumber: string
+  /** What the company holds of the product now, in all warehouses together. */
+  newStock: number
+}
+
+/**
+ * The only way into the stock: writes a move and brings along what is kept of its product. It checks nothing and
+ * belongs into the transaction of what it records.
+ */
+export function writeStockMove(move: NewStockMove): WrittenStockMove {
+  const { companyId, date, type } = move
+  return db.transaction(() => {
+    const row = {
+      id: newRowId('sm_', 'stock_moves'),
+      company_id: companyId,
+      move_number: move.number ?? nextMoveNumber(companyId),
+      product_id: move.productId,
+      warehouse_id: move.warehouseId ?? null,
+      destination_warehouse_id: move.destinationWarehouseId ?? null,
+      type,
+      quantity: move.quantity,
+      unit_cost: move.unitCost,
+      reference_type: move.referenceType,
+      reference_id: move.referenceId,
+      notes: move.notes ?? '',
+      created_by: knownUser(move.createdBy),
+      created_at: move.createdAt,
+      move_date: date,
+      fiscal_year_id: move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date),
+    }
+    insertRow('stock_moves', row)
+    const places = type === 'TRANSFER' ? [row.warehouse_id, row.destination_warehouse_id] : [row.warehouse_id]
+    const change = places.reduce((sum, place) => sum + bringAlong(row, place), 0)
+    const product = db.get<{ stock_quantity: number }>(
+      `UPDATE products SET stock_quantity = COALESCE(stock_quantity, 0) + ?, updated_at = datetime('now')
+       WHERE id = ? RETURNING stock_quantity`,
+      change,
+      row.product_id,
+    )
+    return { id: row.id, moveNumber: row.move_number, newStock: product?.stock_quantity ?? 0 }
+  })
+}
+
+/** What is paid on average for a unit, once more of it has come in. Stock that is missing has cost nothing. */
+export function averageCost(oldQuantity: number, oldCost: number, quantity: number, cost: number): number {
+  const held = Math.max(0, oldQuantity)
+  const total = held + quantity
+  return total > 0 ? (held * oldCost + quantity * cost) / total : cost
+}
+
+type WrittenRow = Omit<StockMove, 'sets_stock'> & { company_id: string; move_date: string }
+
+/**
+ * Changes what a warehouse keeps of a product by what the move that has just been written means today, and gives the
+ * difference. What is counted on the same day or later has the last word, also over moves that are written after it.
+ */
+function bringAlong(move: WrittenRow, place: string | null): number {
+  const { company_id, product_id, move_date } = move
+  const since = {
+    sql: 'sm.product_id = ? AND sm.move_date >= ?',
+    params: [product_id, move_date],
+  }
+  const count = `SELECT 1 FROM stock_moves sm WHERE ${since.sql} AND sm.warehouse_id IS ? AND ${SETS_STOCK('sm')}`
+  const change = db.get(count, ...since.params, place)
+    ? leftAfter(readMoves(company_id, since), place) - keptAt(product_id, place)
+    : stockEffect({ ...move, sets_stock: 0 }, 0, place)
+  if (place) {
+    db.run(
+      `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity) VALUES (?, ?, ?, ?, ?)
+       ON CONFLICT (company_id, warehouse_id, product_id)
+       DO UPDATE SET quantity = quantity + excluded.quantity, updated_at = datetime('now')`,
+      randomUUID(),
+      company_id,
+      place,
+      product_id,
+      change,
+    )
+  }
+  return change
+}
+
+/** What moves leave in a place, once it has been counted among them. */
+const leftAfter = (moves: readonly StockMove[], place: string | null): number =>
+  moves.reduce((held, move) => held + stockEffect(move, held, place), 0)
+
+const keptAt = (productId: string, place: string | null): number =>
+  keptHoldings(productId).find(({ warehouse_id }) => warehouse_id === place)?.quantity ?? 0
+
+/** Moves are numbered as they are counted, transfers among them; a number that is in use is passed over. */
+function nextMoveNumber(companyId: string): string {
+  const isTaken = 'SELECT 1 FROM stock_moves WHERE company_id = ? AND move_number = ?'
+  let count = nextMoveCount(companyId)
+  let number: string
+  do number = `SM-${String(count++).padStart(5, '0')}`
+  while (db.get(isTaken, companyId, number))
+  return number
+}
+
+/**
+ * The place that the next move takes among all moves of the company. The number of the latest tells it: counting them
+ * would take longer with every move.
+ */
+export function nextMoveCount(companyId: string): number {
+  const latest = db.get<{ move_number: string | null }>(
+    'SELECT move_number FROM stock_moves WHERE +company_id = ? ORDER BY rowid DESC LIMIT 1',
+    companyId,
+  )
+  const [, count, line = 1] = /^(?:SM|TR)-(\d+)(?:-(\d+))?$/.exec(latest?.move_number ?? '') ?? []
+  return count ? Number(count) + Number(line) : countMoves(companyId) + 1
+}
+
+const countMoves = (companyId: string): number =>
+  db.get<{ moves: number }>('SELECT COUNT(*) AS moves FROM stock_moves WHERE company_id = ?', companyId)
+    ?.moves ?? 0
+
+/** Users of the platform may be unknown to the company's file. */
+function knownUser(id: string | null | undefined): string | undefined {
+  return db.get<{ id: string }>('SELECT id FROM users WHERE id = ?', id)?.id
+}

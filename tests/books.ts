@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict'
+import { round } from '../core/numbers.ts'
+import { db } from '../src/db/connections.ts'
+import { foldStock, readMoves } from '../src/stock/reading.ts'
+import { COMPANY } from './company.ts'
+
+/** Entries that count: those that are posted, and those that another one has reversed. */
+const COUNTED = "je.status = 'POSTED' OR je.reversal_entry_id IS NOT NULL"
+
+/** Far below the smallest unit of any currency, and above what sums of fractions are off by. */
+const DIFFERENT = '> 0.000001'
+
+/** What must be empty for the books to agree. */
+const DISAGREEMENTS = {
+  'entries whose sides differ, or that say something else than their lines': `
+    SELECT je.entry_number, SUM(line.debit) AS debit, SUM(line.credit) AS credit, je.total_debit
+    FROM journal_entries je LEFT JOIN journal_lines line ON line.entry_id = je.id
+    WHERE je.company_id = ? GROUP BY je.id
+    HAVING ABS(TOTAL(line.debit) - TOTAL(line.credit)) ${DIFFERENT}
+      OR ABS(TOTAL(line.debit) - je.total_debit) + ABS(TOTAL(line.credit) - je.total_credit) ${DIFFERENT}`,
+  'accounts that are worth something else than their lines': `
+    SELECT account.code, account.balance, TOTAL(moved.debit) AS debit, TOTAL(moved.credit) AS credit
+    FROM accounts account LEFT JOIN (
+      SELECT line.* FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id WHERE ${COUNTED}
+    ) moved ON moved.account_id = account.id
+    WHERE account.company_id = ? GROUP BY account.id
+    HAVING ABS(account.balance - (TOTAL(moved.debit) - TOTAL(moved.credit))
+      * CASE WHEN account.type IN ('ASSET', 'EXPENSE') THEN 1 ELSE -1 END) ${DIFFERENT}`,
+  'customers and suppliers who owe something else than their accounts say': `
+    SELECT party.name, party.balance, account.balance AS account_balance
+    FROM (SELECT company_id, name, balance, account_id FROM customers
+      UNION ALL SELECT company_id, name, balance, account_id FROM suppliers) party
+    JOIN accounts account ON account.id = party.account_id
+    WHERE party.company_id = ? AND ABS(party.balance - account.balance) ${DIFFERENT}`,
+}
+
+/**
+ * After every posting and every undoing three balances say the same: that of a customer or supplier, that of the
+ * account, and that of the lines in the journal.
+ */
+export function assertBooksAgree(after = 'this step', companyId = COMPANY): void {
+  for (const [what, query] of Object.entries(DISAGREEMENTS)) {
+    const found = db.all(query, companyId)
+    assert.deepEqual(found, [], `After ${after} there are ${what}.`)
+  }
+}
+
+/** What products and warehouses keep is what all moves have left of them, one after the other. */
+export function assertStockAgrees(after = 'this step', companyId = COMPANY): void {
+  const moves = readMoves(companyId)
+  const ofProducts = db.all<Kept>(
+    'SELECT id, stock_quantity AS quantity FROM products WHERE company_id = ?',
+    companyId,
+  )
+  assertKept(ofProducts, foldStock(moves), `After ${after} products keep something else than has moved.`)
+  for (const { id: warehouseId } of db.all<Kept>(
+    'SELECT id FROM warehouses WHERE company_id = ?',
+    companyId,
+  )) {
+    const inWarehouse = db.all<Kept>(
+      'SELECT product_id AS id, quantity FROM warehouse_stock WHERE warehouse_id = ?',
+      warehouseId,
+    )
+    const message = `After ${after} the warehouse ${warehouseId} keeps something else than has moved.`
+    assertKept(inWarehouse, foldStock(moves, { warehouseId }), message)
+  }
+}
+
+interface Kept {
+  id: string
+  quantity: number
+}
+
+function assertKept(kept: readonly Kept[], left: ReadonlyMap<string, number>, message: string): void {
+  const keptNow = new Map(kept.map(({ id, quantity }) => [id, round(quantity, 4)]))
+  const ids = new Set([...keptNow.keys(), ...left.keys()])
+  const quantities = (of: ReadonlyMap<string, number>) => [...ids].map((id) => [id, of.get(id) ?? 0])
+  assert.deepEqual(quantities(keptNow), quantities(left), message)
+}

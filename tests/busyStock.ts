@@ -1,0 +1,52 @@
+import { db } from '../src/db/connections.ts'
+import { insertRow } from '../src/db/rows.ts'
+import { COMPANY } from './company.ts'
+
+const PRODUCTS = 20_000
+const MOVES = 200_000
+
+export const MAIN = 'wh_main'
+const SHOP = 'wh_shop'
+
+/** Gives the company 20,000 products in two warehouses, and a year in which they have moved 200,000 times. */
+export function fillStock(): void {
+  db.transaction(() => {
+    insertRow('fiscal_years', {
+      id: 'fy_2026',
+      company_id: COMPANY,
+      name: '2026',
+      start_date: '2026-01-01',
+      end_date: '2026-12-31',
+      is_active: 1,
+    })
+    for (const id of [MAIN, SHOP]) insertRow('warehouses', { id, company_id: COMPANY, code: id, name: id })
+    const numbers = (last: number) =>
+      `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${last})`
+    db.run(
+      `${numbers(PRODUCTS)} INSERT INTO products (id, company_id, sku, name, cost_price, min_quantity)
+     SELECT 'prd_' || i, ?, 'P-' || i, 'صنف ' || i, i % 90, 5 FROM n`,
+      COMPANY,
+    )
+    db.run(
+      `${numbers(MOVES / 10)} INSERT INTO sales_invoices (id, company_id, invoice_number, status)
+     SELECT 'sinv_' || i, ?, 'INV-' || i, IIF(i % 50, 'POSTED', 'VOID') FROM n`,
+      COMPANY,
+    )
+    // Mostly sales and purchases, now and then a transfer or a count.
+    db.run(
+      `${numbers(MOVES)} INSERT INTO stock_moves (id, company_id, move_number, product_id, warehouse_id,
+       destination_warehouse_id, type, quantity, reference_type, reference_id, move_date, fiscal_year_id)
+     SELECT 'sm_' || i, ?, 'SM-' || i, 'prd_' || (1 + i * 7919 % ${PRODUCTS}), IIF(i % 7, '${MAIN}', '${SHOP}'),
+       IIF(i % 20 = 3, IIF(i % 7, '${SHOP}', '${MAIN}'), NULL),
+       CASE WHEN i % 20 = 3 THEN 'TRANSFER' WHEN i % 50 = 4 THEN 'ADJUSTMENT' WHEN i % 3 THEN 'OUT' ELSE 'IN' END,
+       1 + i % 40, IIF(i % 3 AND i % 20 <> 3 AND i % 50 <> 4, 'SALES_INVOICE', 'MANUAL'),
+       'sinv_' || (1 + i / 10), DATE('2026-01-01', (i * 365 / ${MOVES}) || ' days'), 'fy_2026' FROM n`,
+      COMPANY,
+    )
+    db.run(
+      `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity)
+     SELECT 'ws_' || product_id || warehouse_id, company_id, warehouse_id, product_id, SUM(quantity)
+     FROM stock_moves GROUP BY company_id, warehouse_id, product_id`,
+    )
+  })
+}

@@ -1,0 +1,88 @@
+/** Which row a method and a path reach: rows of many subjects are joined, and their order decides. */
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { api } from '../src/api.ts'
+import { findRow } from '../src/http/routes.ts'
+
+/** Every path that a row writes in one: with each of the words in brackets, and with something for each variable. */
+function examplesOf(path: string): string[] {
+  const [words, listed] = /\(([^()]+)\)/.exec(path) ?? []
+  if (words && listed) return listed.split('|').flatMap((word) => examplesOf(path.replace(words, word)))
+  return [path.replace(/:\w+/g, 'x7').replace('/?', '')]
+}
+
+describe('each row', () => {
+  for (const { prefix, rows } of api) {
+    for (const row of rows) {
+      const paths = row.paths.flatMap(examplesOf)
+      it(`answers ${row.methods.join(', ')} ${prefix}${row.paths.join(', ')}`, () => {
+        for (const method of row.methods)
+          for (const path of paths) assert.equal(findRow(api, method, prefix + path)?.row, row, path)
+      })
+    }
+  }
+})
+
+/** Where a fixed word could be taken for an id, or the other way round. What stands in brackets arrives as one. */
+const ANSWERED = [
+  'GET accounts/payment-eligible',
+  'PUT accounts/[template]',
+  'PUT accounts/[7]/status',
+  'GET fiscal-years/status',
+  'PUT fiscal-years/[status]',
+  'POST journal-entries/[7]/cancel',
+  'PUT notifications/read-all',
+  'GET sales-invoices/search',
+  'GET purchase-invoices/search',
+  'DELETE purchase-invoices/search',
+  'POST purchase-invoices/[7]/void/',
+  'GET purchase-returns/[returnable-items]',
+  'GET purchase-returns/returnable-items/[7]',
+  'GET boms/print',
+  'GET boms/[calculate]',
+  'GET production-orders/[calculate-requirements]',
+  'GET employees/next-code',
+  'POST departments/[7]',
+  'GET hr/shifts/[7]',
+  'GET reports/balance-sheet',
+  'GET reports/[warehouse-movement]',
+  'GET manufacturing-reports/lookups',
+  'GET lots/fefo',
+]
+
+const UNANSWERED = [
+  'GET chart-of-accounts/hierarchy',
+  'POST accounts/7',
+  'GET journal-entries/',
+  'DELETE purchase-invoices/7',
+  'POST payments/7/void/',
+  'DELETE production-orders/7',
+  'POST employees/7',
+  'GET hr/employees',
+  'PUT lots/7/qc',
+]
+
+const tenant = api.flatMap(({ prefix, rows }) => (prefix === '/api/tenant/' ? rows : []))
+
+/** Whether the subject of a path has its rows already. */
+function isServed(path: string): boolean {
+  const subject = new RegExp(`(^|[(|])${path.split('/')[0]}\\b(?!-)`)
+  return tenant.some((row) => row.paths.some((served) => subject.test(served)))
+}
+
+function reached(request: string) {
+  const [method = '', path = ''] = request.replace(/[[\]]/g, '').split(' ')
+  return { path, match: findRow(api, method, `/api/tenant/${path}`) }
+}
+
+describe('a request of a company', () => {
+  for (const request of ANSWERED) {
+    const { path, match } = reached(request)
+    it(`is answered for ${request}`, { skip: !isServed(path) && 'this subject has no rows yet' }, () => {
+      assert.ok(match?.row, 'no row')
+      assert.deepEqual(Object.values(match.params), request.match(/(?<=\[)[^\]]+/g) ?? [])
+    })
+  }
+  for (const request of UNANSWERED)
+    it(`is answered by nobody for ${request}`, () => assert.equal(reached(request).match?.row, undefined))
+})
