@@ -7,7 +7,18 @@ import { numberOrZero, positiveOrZero, ratio, round, safeDivide } from './number
  * requests; what is no number counts as 0.
  */
 
-/** What one unit costs on average once goods have come in. Stock below zero counts as none. */
+/** What one unit costs on average once goods have come in, not rounded. Stock below zero counts as none. */
+export function averageCost(
+  stock: number,
+  unitCost: number,
+  incoming: number,
+  incomingUnitCost: number,
+): number {
+  const held = Math.max(0, stock)
+  return safeDivide(held * unitCost + incoming * incomingUnitCost, held + incoming, incomingUnitCost)
+}
+
+/** The same for figures from outside, rounded, with what there is then and what it is worth. */
 export function calculateWeightedAverageCost(receipt: {
   currentStock?: unknown
   currentUnitCost?: unknown
@@ -17,9 +28,9 @@ export function calculateWeightedAverageCost(receipt: {
   const stock = positiveOrZero(receipt.currentStock)
   const incoming = positiveOrZero(receipt.incomingQuantity)
   const incomingCost = positiveOrZero(receipt.incomingUnitCost)
-  const value = stock * positiveOrZero(receipt.currentUnitCost) + incoming * incomingCost
+  const average = averageCost(stock, positiveOrZero(receipt.currentUnitCost), incoming, incomingCost)
   const newStock = stock + incoming
-  const newUnitCost = newStock > 0 ? round(safeDivide(value, newStock, incomingCost), 4) : incomingCost
+  const newUnitCost = newStock > 0 ? round(average, 4) : incomingCost
   return { newStock: round(newStock), newUnitCost, totalValuation: round(newStock * newUnitCost) }
 }
 

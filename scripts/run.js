@@ -81,6 +81,9 @@ const tasks = {
   start: () => inOrder(build, () => run(node, ['src/server.ts', ...args])),
   dev: () => run(node, ['scripts/dev.ts', ...args], { NODE_ENV: 'development' }),
   bench: () => run(node, ['--expose-gc', 'scripts/bench.ts', ...args]),
+  permissions: () => run(node, ['scripts/permissions.ts']),
+  seed: () => run(node, ['scripts/seed.ts', ...args]),
+  clean: () => run(node, ['scripts/clean.ts', ...args]),
   test: () =>
     inOrder(build, ...(args.length > 0 ? [] : checks), () => run(node, ['scripts/test.ts', ...args])),
 }

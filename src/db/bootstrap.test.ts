@@ -250,12 +250,12 @@ describe('rights', () => {
       [],
     ],
     [
-      'nobody where the oldest user was given something else',
+      'the oldest of those who were given nothing else',
       () => {
-        addUsers(['u1', 'a'], ['u2', 'a'])
+        addUsers(['u1', 'a'], ['u2', 'a'], ['u3', 'a'])
         db.exec("INSERT INTO user_roles (user_id, role_id) VALUES ('u1', 'role_general_manager')")
       },
-      [],
+      ['u2'],
     ],
   ]
   for (const [name, prepare, expected] of appointments) {

@@ -24,6 +24,8 @@ interface Reference {
   parent: string
   /** What becomes of the child's row: it goes as well, forgets the parent, or keeps it from being deleted. */
   onDelete: 'CASCADE' | 'SET NULL' | 'RESTRICT' | 'NO ACTION'
+  /** Whether the engine reads the whole table of the child for each parent that is deleted. */
+  isSlow?: number
 }
 
 /** References that the engine does not know of. */
@@ -42,7 +44,10 @@ export function deleteCompanies(
   userIds: readonly string[] = usersOf(file, companyIds),
 ): void {
   const references = referencesIn(file)
+  const slow = references.filter(({ isSlow }) => isSlow)
   file.transaction(() => {
+    for (const { child, column } of slow)
+      file.run(`CREATE INDEX IF NOT EXISTS "deletion_${child}_${column}" ON "${child}" ("${column}")`)
     for (const { table, rows } of ownedRows(file, references, companyIds))
       file.run(`DELETE FROM "${table}" WHERE ${rows.sql}`, ...rows.params)
     forgetUsers(file, references, userIds)
@@ -50,6 +55,7 @@ export function deleteCompanies(
       const { sql, params } = inList('id', ids)
       file.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
     }
+    for (const { child, column } of slow) file.run(`DROP INDEX IF EXISTS "deletion_${child}_${column}"`)
   })
 }
 
@@ -81,7 +87,9 @@ function companyTables(file: DbFile): string[] {
 function referencesIn(file: DbFile): Reference[] {
   const declared = file.all<Reference>(
     `SELECT found.name AS child, reference."from" AS column, reference."table" AS parent,
-       reference.on_delete AS onDelete
+       reference.on_delete AS onDelete, NOT EXISTS (
+         SELECT 1 FROM pragma_index_list(found.name) list JOIN pragma_index_info(list.name) part
+         WHERE part.seqno = 0 AND part.name = reference."from" AND NOT list.partial) AS isSlow
      FROM sqlite_schema found JOIN pragma_foreign_key_list(found.name) reference
      WHERE found.type = 'table'`,
   )

@@ -8,7 +8,14 @@ import { appPaths } from './paths.ts'
 export const DEFAULT_DB_PATH = appPaths().platformDb
 export const DEFAULT_DB_DIR = dirname(DEFAULT_DB_PATH)
 
-const PRAGMAS = ['journal_mode = WAL', 'busy_timeout = 10000', 'foreign_keys = ON', 'synchronous = NORMAL']
+const PRAGMAS = [
+  'journal_mode = WAL',
+  'busy_timeout = 10000',
+  'foreign_keys = ON',
+  'synchronous = NORMAL',
+  // In KiB. A year of business does not fit into the usual 2 MB, and reading it again and again takes most of the time.
+  'cache_size = -65536',
+]
 
 let activePath: string | undefined
 let companyConnection: Connection | undefined

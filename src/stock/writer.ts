@@ -5,6 +5,8 @@ import { insertRow } from '../db/rows.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { keptHoldings, readMoves, SETS_STOCK, type StockMove, stockEffect } from './reading.ts'
 
+export { averageCost } from '../../core/costing.ts'
+
 export type MoveType = 'IN' | 'OUT' | 'TRANSFER' | 'ADJUSTMENT'
 
 /** A change of stock as it is recorded. Quantity and cost are those of the product's base unit. */
@@ -78,18 +80,11 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
   })
 }
 
-/** What is paid on average for a unit, once more of it has come in. Stock that is missing has cost nothing. */
-export function averageCost(oldQuantity: number, oldCost: number, quantity: number, cost: number): number {
-  const held = Math.max(0, oldQuantity)
-  const total = held + quantity
-  return total > 0 ? (held * oldCost + quantity * cost) / total : cost
-}
-
 type WrittenRow = Omit<StockMove, 'sets_stock'> & { company_id: string; move_date: string }
 
 /**
  * Changes what a warehouse keeps of a product by what the move that has just been written means today, and gives the
- * difference. What is counted on the same day or later has the last word, also over moves that are written after it.
+ * difference. Goods that have been counted since then start anew from the count.
  */
 function bringAlong(move: WrittenRow, place: string | null): number {
   const { company_id, product_id, move_date } = move

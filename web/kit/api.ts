@@ -47,11 +47,15 @@ export function refused(message: string, code = '', status = 0): Failure {
 }
 
 function headersOf(body: object | undefined): Record<string, string> {
+  return { ...sessionHeaders(), ...(body ? { 'Content-Type': 'application/json' } : {}) }
+}
+
+/** Who asks, and what day it is for him. */
+export function sessionHeaders(): Record<string, string> {
   const token = readToken()
   const timezone = readCompany()?.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone
   return {
     ...(token ? { Authorization: `Bearer ${token}` } : {}),
-    ...(body ? { 'Content-Type': 'application/json' } : {}),
     ...(timezone ? { 'X-Client-Timezone': timezone } : {}),
     'X-Client-Local-Date': getLocalDateString(new Date(), timezone),
   }

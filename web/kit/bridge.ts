@@ -1,6 +1,7 @@
 /** What the desktop window offers to its pages. Each part adds the members that it needs. */
 export interface DesktopBridge {
   isDesktop?: boolean
+  openDesktopLogin?(): unknown
   /** Opens a document for printing. */
   printHtml?(document: string, options: object): Promise<SavedFile>
   exportPdf?(document: string, options: object): Promise<SavedFile>

@@ -30,6 +30,21 @@ export type IconName =
   | 'lock'
   | 'unplugged'
   | 'empty'
+  | 'dashboard'
+  | 'apps'
+  | 'accounting'
+  | 'sales'
+  | 'purchasing'
+  | 'inventory'
+  | 'manufacturing'
+  | 'people'
+  | 'reports'
+  | 'balance'
+  | 'company'
+  | 'branches'
+  | 'shield'
+  | 'database'
+  | 'history'
 
 /** A sign beside a text, so it says nothing to those who hear the page. It takes the colour of the text. */
 export function icon(name: IconName): Html {

@@ -21,6 +21,11 @@ export interface StoredSession {
 export function saveSession({ token, user, company }: StoredSession): void {
   for (const key of TOKEN_KEYS) localStorage.setItem(key, token)
   store(USER_KEY, user)
+  saveCompany(company)
+}
+
+/** Keeps the company as the server knows it now. */
+export function saveCompany(company: StoredCompany | null): void {
   store(COMPANY_KEY, company)
 }
 
@@ -33,9 +38,15 @@ export function readCompany(): StoredCompany | null {
   return readStored('localStorage', COMPANY_KEY)
 }
 
+/** Forgets a token that the server no longer takes. */
+export function dropToken(): void {
+  for (const key of TOKEN_KEYS) localStorage.removeItem(key)
+}
+
 /** Forgets the session and what its screens have remembered. What the sign-in page has remembered stays. */
 export function dropSession(): void {
-  for (const key of [...TOKEN_KEYS, USER_KEY, COMPANY_KEY]) localStorage.removeItem(key)
+  dropToken()
+  for (const key of [USER_KEY, COMPANY_KEY]) localStorage.removeItem(key)
   sessionStorage.clear()
 }
 

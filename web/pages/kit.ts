@@ -26,6 +26,8 @@ const COLOURS = [
 const ICONS = [
   'search filter refresh plus edit delete view print export import check close down next back menu more',
   'document calendar user bell settings sign-out info warning lock unplugged empty',
+  'dashboard apps accounting sales purchasing inventory manufacturing people reports balance',
+  'company branches shield database history',
 ].flatMap((names) => names.split(' ') as IconName[])
 
 const TOASTS: [ToastType, string, string][] = [

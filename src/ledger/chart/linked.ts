@@ -173,12 +173,19 @@ export function dropLinkedAccount(companyId: string, accountId?: string | null):
   return account
 }
 
-/** The warehouse for whatever names none, with its account. Where the company has no warehouse, none is made. */
-export function ensureDefaultWarehouse(companyId: string): (Holder & { id: string }) | undefined {
-  const warehouse = db.get<Holder & { id: string }>(
+/** The warehouse for whatever names none. */
+export function defaultWarehouse<Warehouse = Holder & { id: string }>(
+  companyId: string,
+): Warehouse | undefined {
+  return db.get<Warehouse>(
     'SELECT * FROM warehouses WHERE company_id = ? ORDER BY is_default IS 1 DESC, created_at, rowid LIMIT 1',
     companyId,
   )
+}
+
+/** The same with its account. Where the company has no warehouse, none is made. */
+export function ensureDefaultWarehouse(companyId: string): (Holder & { id: string }) | undefined {
+  const warehouse = defaultWarehouse(companyId)
   return warehouse && { ...warehouse, account_id: ensureWarehouseSubaccount(companyId, warehouse.id)?.id }
 }
 

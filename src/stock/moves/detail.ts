@@ -51,9 +51,10 @@ const TYPES: Readonly<Record<string, string>> = {
 
 /** One move, found by its id or its number, with its document and what its warehouse held before and after it. */
 export function getStockMove(companyId: string, idOrNumber: string) {
+  const byNumber = 'SELECT id FROM stock_moves WHERE company_id = ? AND move_number = ?'
   const [move] = moveHistory(companyId, {
-    sql: 'sm.id = ? OR sm.move_number = ?',
-    params: [idOrNumber, idOrNumber],
+    sql: `sm.id IN (?, (${byNumber}))`,
+    params: [idOrNumber, companyId, idOrNumber],
   })
   if (!move) return undefined
   const product = findOwned<{ barcode: string | null; category: string | null }>(
@@ -107,13 +108,17 @@ export function getStockMove(companyId: string, idOrNumber: string) {
 function stepOf(move: HistoricMove): StockStep<StockMove> {
   const { company_id, product_id, warehouse_id, fiscal_year_id } = move
   const year = fiscal_year_id ? getFiscalYear(company_id, fiscal_year_id) : getEffectiveFiscalYear(company_id)
-  const upToThis = {
-    sql: `${MOVE_POSITION('sm')} <= (SELECT ${MOVE_POSITION('this')} FROM stock_moves this WHERE this.id = ?)`,
-    params: [move.id],
-  }
-  const ofProduct = { sql: 'sm.product_id = ?', params: [product_id] }
-  const moves = readMoves(company_id, ofProduct, upToThis, buildStockMoveFyClause(year))
-  return [...followStock(moves, { warehouseId: warehouse_id ?? undefined })].at(-1) as StockStep<StockMove>
+  const before = readMoves(
+    company_id,
+    { sql: 'sm.product_id = ?', params: [product_id] },
+    {
+      sql: `${MOVE_POSITION('sm')} < (SELECT ${MOVE_POSITION('this')} FROM stock_moves this WHERE this.id = ?)`,
+      params: [move.id],
+    },
+    buildStockMoveFyClause(year),
+  )
+  const steps = [...followStock([...before, move], { warehouseId: warehouse_id ?? undefined })]
+  return steps.at(-1) as StockStep<StockMove>
 }
 
 function labelOf({ type, reference_type, document_type }: HistoricMove): string {

@@ -84,12 +84,11 @@ export function placeOf(move: HistoricMove): string {
   return move.type === 'TRANSFER' ? `${source} ➔ ${move.destination_warehouse_name ?? ''}` : source
 }
 
-/** What a move stems from: the kind of its document, as the reader calls it, and its number. */
-export function referenceText(move: HistoricMove, kinds: Readonly<Record<string, string>>): string {
-  const reference = move.reference_type || 'يدوي'
-  const kind = kinds[reference]
-  const number = reference === 'TRANSFER' ? move.move_number : move.document_number
-  return kind && number ? `${kind} (${number})` : (kind ?? reference)
+/** What a move stems from: its kind of document, as the reader calls it, and the number. */
+export function referenceText(move: HistoricMove, kind: string | undefined): string {
+  const { reference_type, move_number, document_number } = move
+  const number = reference_type === 'TRANSFER' ? move_number : document_number
+  return kind && number ? `${kind} (${number})` : (kind ?? (reference_type || 'يدوي'))
 }
 
 /** The moves of the year that the company works in, the latest first. */

@@ -151,7 +151,7 @@ function ledgerRow({ move, change, balance }: StockStep<HistoricMove>) {
     party_name: move.party_name ?? '',
     reference_type: move.reference_type,
     reference_id: move.reference_id,
-    reference_doc: referenceText(move, REFERENCES),
+    reference_doc: referenceText(move, REFERENCES[move.reference_type ?? '']),
     notes: move.notes ?? '',
     created_by: move.creator_name ?? move.created_by ?? 'النظام',
   }

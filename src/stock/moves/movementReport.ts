@@ -21,6 +21,14 @@ export interface MovementFilters {
   dateTo?: string
 }
 
+/** The filters of a request, under all names by which pages send them. */
+export const sentFilters = (query: Readonly<Record<string, string | undefined>>): MovementFilters => ({
+  warehouseId: query.warehouseId || query.warehouse_id,
+  productId: query.productId || query.product_id,
+  dateFrom: query.dateFrom || query.startDate || query.from_date,
+  dateTo: query.dateTo || query.endDate || query.to_date,
+})
+
 /** What the summary adds up. */
 const COLUMNS = ['inbound', 'outbound', 'transfers_in', 'transfers_out', 'adjustments', 'returns'] as const
 
@@ -177,8 +185,6 @@ function totalsOf(entries: readonly Entry[]) {
 }
 
 function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry) {
-  const { document_type } = move
-  const document = DOCUMENTS[document_type ?? ''] ?? 'سند مخزني'
   return {
     id: move.id,
     move_number: move.move_number,
@@ -201,9 +207,14 @@ function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry) {
     ...entry,
     reference_type: move.reference_type,
     reference_id: move.reference_id,
-    reference_doc: referenceText(move, { ...REFERENCES, WAREHOUSE_DOCUMENT: document }),
+    reference_doc: referenceText(move, kindOf(move)),
     party_name: move.party_name ?? '',
     notes: move.notes ?? '',
     created_by_name: move.creator_name ?? '',
   }
 }
+
+const kindOf = ({ reference_type, document_type }: HistoricMove): string | undefined =>
+  reference_type === 'WAREHOUSE_DOCUMENT'
+    ? (DOCUMENTS[document_type ?? ''] ?? 'سند مخزني')
+    : REFERENCES[reference_type ?? '']

@@ -3,7 +3,8 @@ import { numberOrZero, round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import type { FiscalYear } from '../../ledger/fiscal/context.ts'
-import { computeAccountMovementsMapForFy, computeProductStockMapForFy } from '../../ledger/fiscal/maps.ts'
+import { computeAccountMovementsMapForFy } from '../../ledger/fiscal/maps.ts'
+import { heldIn, stockOfYear } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 
 /** What a report looks at: without a year all of them, without a warehouse or a product every one. */
@@ -37,10 +38,11 @@ export function valuationOf(scope: Scope): { quantity: number; valuation: number
 }
 
 /** Of a year only what is there has a value; what is kept over all years counts as it stands. */
-function currentQuantities({ companyId, year, warehouse }: Scope): Map<string, number> {
+function currentQuantities({ companyId, year, warehouse, productId }: Scope): Map<string, number> {
   if (year) {
-    const ofYear = computeProductStockMapForFy(companyId, year, warehouse?.id)
-    return new Map([...ofYear].filter(([, quantity]) => quantity > 0))
+    const ofYear = stockOfYear(companyId, year, { productId, warehouseId: warehouse?.id })
+    const products = [...Map.groupBy(ofYear, ({ product_id }) => product_id)]
+    return new Map(products.map(([id, holdings]) => [id, Math.max(0, heldIn(holdings))]))
   }
   const kept = db.all<{ product_id: string; quantity: number }>(
     `SELECT product_id, SUM(quantity) AS quantity FROM warehouse_stock

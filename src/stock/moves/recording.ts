@@ -5,12 +5,13 @@ import { type ConversionRule, canConvertUnits, getUnitArabicLabel } from '../../
 import { requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { assertFiscalYearOpen, resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { businessDate } from '../businessDate.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { type Product, requireProduct } from '../products/products.ts'
 import { heldIn, stockHoldings } from '../reading.ts'
-import { defaultWarehouse, type Warehouse } from '../warehouses/warehouses.ts'
+import type { Warehouse } from '../warehouses/warehouses.ts'
 import { type MoveType, type NewStockMove, type WrittenStockMove, writeStockMove } from '../writer.ts'
 
 /** A move as a page or a trading document describes it; quantity and cost are those of the product's base unit. */
@@ -86,7 +87,7 @@ function readType(value: unknown): MoveType {
 function warehouseOf(companyId: string, id: unknown): Warehouse | undefined {
   return id
     ? requireOwned<Warehouse>('warehouses', companyId, id, 'المستودع غير موجود.')
-    : defaultWarehouse(companyId)
+    : defaultWarehouse<Warehouse>(companyId)
 }
 
 function destinationOf(data: StockMoveData, source: Warehouse | undefined): Warehouse {

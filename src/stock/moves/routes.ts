@@ -4,7 +4,7 @@ import { type Row, row } from '../../http/routes.ts'
 import { getStockMove } from './detail.ts'
 import { getStockMoves } from './history.ts'
 import { getProductLedger } from './ledger.ts'
-import { getWarehouseMovementReport, type MovementFilters } from './movementReport.ts'
+import { getWarehouseMovementReport, sentFilters } from './movementReport.ts'
 import { createStockMove } from './recording.ts'
 
 const view = can('inventory.transfer.view', 'inventory.movement.view')
@@ -54,14 +54,6 @@ export const moveReportRows: Row[] = [
     'GET',
     ['warehouse-movements', 'warehouse-movement-report'],
     can('inventory.warehouse.view', 'accounting.report.view'),
-    endpoint(({ companyId, query }) => getWarehouseMovementReport(companyId, movementFilters(query))),
+    endpoint(({ companyId, query }) => getWarehouseMovementReport(companyId, sentFilters(query))),
   ),
 ]
-
-/** The filters under all names by which pages send them. */
-export const movementFilters = (query: Readonly<Record<string, string | undefined>>): MovementFilters => ({
-  warehouseId: query.warehouseId || query.warehouse_id,
-  productId: query.productId || query.product_id,
-  dateFrom: query.dateFrom || query.startDate || query.from_date,
-  dateTo: query.dateTo || query.endDate || query.to_date,
-})

@@ -10,6 +10,7 @@ import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { dropLinkedAccount, ensureWarehouseSubaccount } from '../../ledger/chart/linked.ts'
+import { NOTHING } from '../products/places.ts'
 import { getWarehouse, type Warehouse, type WarehouseAnswer } from './warehouses.ts'
 
 /** A warehouse as a form sends it. What is missing was not on the form. */
@@ -128,7 +129,7 @@ function assertUnused(id: string): void {
     'SELECT ROUND(TOTAL(quantity), 4) AS quantity FROM warehouse_stock WHERE warehouse_id = ?',
     id,
   )
-  if (held && held.quantity > 0.0001) {
+  if (held && held.quantity > NOTHING) {
     throw new Refusal(
       `لا يمكن حذف المستودع لوجود أرصدة مخزنية قائمة فيه (إجمالي الكميات: ${held.quantity}). يرجى نقل البضائع أو تصفير الرصيد أولاً.`,
     )
@@ -190,7 +191,10 @@ function addBranch(companyId: string, name: string): string {
 }
 
 function clearDefault(companyId: string): void {
-  db.run('UPDATE warehouses SET is_default = 0 WHERE company_id = ?', companyId)
+  db.run(
+    "UPDATE warehouses SET is_default = 0, updated_at = datetime('now') WHERE company_id = ? AND is_default = 1",
+    companyId,
+  )
 }
 
 function passDefaultOn(companyId: string, fromId: string): void {

@@ -5,6 +5,7 @@ import { findOwned } from '../../db/owned.ts'
 import { and, containing, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { NOTHING } from '../products/places.ts'
 import { availableStock, stockOfYear } from '../reading.ts'
 import { namedWarehouses } from './warehouses.ts'
 
@@ -54,7 +55,7 @@ export function getWarehouseStock(companyId: string, warehouseId: string) {
   return {
     warehouse: {
       ...warehouse,
-      products_count: items.filter(({ quantity }) => quantity > 0.0001).length,
+      products_count: items.filter(({ quantity }) => quantity > NOTHING).length,
       total_stock_quantity: sum(items, 'quantity', 4),
     },
     items,
@@ -117,7 +118,7 @@ export function getWarehouseVoucherProducts(
     available_stock: heldOf(product).quantity,
   }))
   const isIssue = ['ISSUE', 'PROD_ISSUE'].includes(type.toUpperCase())
-  return isIssue ? products.filter(({ available_stock }) => available_stock > 0.0001) : products
+  return isIssue ? products.filter(({ available_stock }) => available_stock > NOTHING) : products
 }
 
 /** What a warehouse has of a product in the year that the company works in. */

@@ -9,18 +9,12 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
 import { businessDate } from '../businessDate.ts'
-import { nextMoveCount, writeStockMove } from '../writer.ts'
+import type { Product } from '../products/products.ts'
+import { type NewStockMove, nextMoveCount, writeStockMove } from '../writer.ts'
 import { getProductWarehouseStock } from './stock.ts'
 import type { Warehouse } from './warehouses.ts'
 
 type Sent = Readonly<Record<string, unknown>>
-
-interface Product {
-  id: string
-  name: string
-  is_active: number
-  cost_price: number | null
-}
 
 interface Line {
   product: Product
@@ -39,59 +33,56 @@ export function transferStock(ctx: Ctx, data: Sent) {
   assertFiscalYearOpen(companyId, date)
   const { source, destination } = warehousesOf(companyId, data)
   const lines = linesOf(companyId, data, source)
+  const move: Omit<NewStockMove, 'productId' | 'quantity' | 'unitCost' | 'number'> = {
+    companyId,
+    type: 'TRANSFER',
+    warehouseId: source.id,
+    destinationWarehouseId: destination.id,
+    date,
+    referenceType: 'TRANSFER',
+    referenceId: newRowId('tr_', 'stock_moves'),
+    notes: textOf(data.notes) || `تحويل مخزني من ${source.name} إلى ${destination.name}`,
+    createdBy: ctx.user.id,
+    createdAt: formatDeviceLocalTimestamp(data.createdAt || data.date),
+  }
+  const names = { fromWarehouse: source.name, toWarehouse: destination.name }
 
   return db.transaction(() => {
-    const id = newRowId('tr_', 'stock_moves')
     const batchNumber = `TR-${String(nextMoveCount(companyId)).padStart(5, '0')}`
-    const items = lines.map(({ product, quantity }, index) => {
-      const move = writeStockMove({
-        companyId,
-        productId: product.id,
-        type: 'TRANSFER',
+    const items = lines.map(({ product: { id: productId, name, cost_price }, quantity }, index) => {
+      const number = lines.length > 1 ? `${batchNumber}-${index + 1}` : batchNumber
+      const { id } = writeStockMove({
+        ...move,
+        productId,
         quantity,
-        unitCost: numberOrZero(product.cost_price),
-        warehouseId: source.id,
-        destinationWarehouseId: destination.id,
-        date,
-        number: lines.length > 1 ? `${batchNumber}-${index + 1}` : batchNumber,
-        referenceType: 'TRANSFER',
-        referenceId: id,
-        notes: textOf(data.notes) || `تحويل مخزني من ${source.name} إلى ${destination.name}`,
-        createdBy: ctx.user.id,
-        createdAt: formatDeviceLocalTimestamp(data.createdAt || data.date),
+        unitCost: numberOrZero(cost_price),
+        number,
       })
-      return {
-        id: move.id,
-        moveNumber: move.moveNumber,
-        productId: product.id,
-        productName: product.name,
-        quantity,
-      }
+      return { id, moveNumber: number, productId, productName: name, quantity }
     })
-    const facts = { fromWarehouse: source.name, toWarehouse: destination.name, itemsCount: items.length }
     auditBy(ctx, {
       action: 'TRANSFER_STOCK',
       module: 'INVENTORY',
       entityType: 'StockMove',
-      entityId: id,
+      entityId: move.referenceId,
       newValues: {
         batchMoveNumber: batchNumber,
-        ...facts,
+        ...names,
+        itemsCount: items.length,
         items: items.map(({ productName, quantity }) => ({ product: productName, quantity })),
       },
     })
-    const { productId, productName, quantity } = items[0] as (typeof items)[number]
     return {
+      // The facts of the first line stand beside those of the whole, for callers that move one product.
+      ...(items[0] as (typeof items)[number]),
       success: true,
-      id,
-      transferId: id,
+      id: move.referenceId,
+      transferId: move.referenceId,
       moveNumber: batchNumber,
       batchMoveNumber: batchNumber,
-      ...facts,
+      ...names,
+      itemsCount: items.length,
       items,
-      productId,
-      productName,
-      quantity,
     }
   })
 }

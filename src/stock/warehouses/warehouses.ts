@@ -58,14 +58,6 @@ export function namedWarehouses(companyId: string): NamedWarehouse[] {
   )
 }
 
-/** Where goods go and come from if nobody says so. */
-export function defaultWarehouse(companyId: string): Warehouse | undefined {
-  return db.get<Warehouse>(
-    'SELECT * FROM warehouses WHERE company_id = ? ORDER BY is_default IS 1 DESC, created_at, rowid LIMIT 1',
-    companyId,
-  )
-}
-
 /** What each warehouse holds in the year that the company works in or, without any year, altogether. */
 function statisticsOf(companyId: string): Map<string, Statistics> {
   const year = getEffectiveFiscalYear(companyId)

@@ -1,0 +1,66 @@
+/** A label in the languages that interfaces have. */
+export interface Label {
+  ar: string
+  en: string
+}
+
+type Labels = Readonly<Record<string, Label>>
+
+function labels(texts: Readonly<Record<string, [ar: string, en: string]>>): Labels {
+  return Object.fromEntries(Object.entries(texts).map(([key, [ar, en]]) => [key, { ar, en }]))
+}
+
+/** What the resources of permission keys are called, such as that of `sales.invoice.view`. */
+export const ROLE_MATRIX_RESOURCES: Labels = labels({
+  account: ['الحساب', 'Account'],
+  journal: ['قيود اليومية', 'Journal'],
+  report: ['التقارير', 'Report'],
+  attendance: ['الحضور والانصراف', 'Attendance'],
+  department: ['الأقسام الإدارية', 'Department'],
+  employee: ['الموظفون', 'Employee'],
+  leave: ['الإجازات', 'Leave'],
+  position: ['الوظائف', 'Position'],
+  shift: ['الورديات', 'Shift'],
+  count: ['الجرد والتسويات', 'Stock Count'],
+  product: ['الأصناف والمنتجات', 'Product'],
+  receipt: ['سندات الإضافة/الصرف', 'Stock Receipts'],
+  transfer: ['التحويلات المخزنية', 'Stock Transfers'],
+  warehouse: ['المستودعات', 'Warehouse'],
+  bom: ['قوائم المواد (BOM)', 'BOM'],
+  consumption: ['صرف المواد الخام', 'Material Consumption'],
+  order: ['أوامر العمليات', 'Order'],
+  scrap: ['الهالك والتالف', 'Scrap'],
+  budget: ['الموازنات التقديرية', 'Budget'],
+  project: ['المشروعات', 'Project'],
+  invoice: ['الفواتير والقيود', 'Invoice'],
+  request: ['طلبات الشراء', 'Purchase Requests'],
+  supplier: ['الموردون', 'Supplier'],
+  collection: ['المقبوضات وسندات التحصيل', 'Collection'],
+  customer: ['العملاء', 'Customer'],
+  quotation: ['عروض الأسعار', 'Quotation'],
+  company: ['بيانات الشركة', 'Company'],
+  roles: ['الأدوار والمجموعات', 'Roles'],
+  users: ['المستخدمون', 'Users'],
+})
+
+/** Short names of the system roles, by their ids. */
+export const SYSTEM_ROLE_DISPLAY: Labels = labels({
+  role_company_admin: ['مدير الشركة', 'Company Admin'],
+  role_general_manager: ['المدير العام', 'General Manager'],
+  role_accountant: ['المحاسب', 'Accountant'],
+  role_hr: ['الموارد البشرية', 'HR'],
+  role_sales: ['المبيعات', 'Sales'],
+  role_purchasing: ['المشتريات', 'Purchasing'],
+  role_warehouse: ['مسؤول المستودع', 'Warehouse'],
+  role_production: ['التصنيع', 'Production'],
+  role_project_manager: ['مدير المشروعات', 'Project Manager'],
+  role_auditor: ['المراجع الداخلي', 'Auditor'],
+})
+
+/** What a role is called. A stored name may carry the English one in brackets: "المحاسب (Accountant)". */
+export function roleLabel({ id, name }: { id: string; name: string }): Label {
+  const known = SYSTEM_ROLE_DISPLAY[id]
+  if (known) return known
+  const [, ar = name, en = name] = /^([^(]+)\((.+)\)$/.exec(name) ?? []
+  return { ar: ar.trim(), en: en.trim() }
+}

@@ -1,0 +1,6 @@
+/** Gives the system roles back what they had in the beginning; with --demo, also adds a company to try things with. */
+import { runDemoSeed } from '../src/db/demoSeed.ts'
+import { runSystemSeed } from '../src/db/seed.ts'
+
+const run = process.argv.includes('--demo') ? runDemoSeed : runSystemSeed
+run(true)

@@ -1,0 +1,159 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { assertStockAgrees } from '../../../tests/books.ts'
+import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
+import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { availableStock } from '../reading.ts'
+import { averageCost, writeStockMove } from '../writer.ts'
+import { getStockMoves } from './history.ts'
+import { createStockMove, type StockMoveData } from './recording.ts'
+
+const ctx = ctxOf()
+const [MAIN, SHOP, TEA] = ['wh_main', 'wh_shop', 'prd_tea']
+
+beforeEach(() => {
+  clearCalendar()
+  settings.remove(COMPANY, 'allow_negative_stock')
+  for (const table of ['stock_moves', 'warehouse_documents', 'products', 'warehouses'])
+    db.run(`DELETE FROM ${table}`)
+  addYear(2026, { is_active: 1 })
+  insertRow('warehouses', { id: SHOP, company_id: COMPANY, name: 'المعرض' })
+  insertRow('warehouses', { id: MAIN, company_id: COMPANY, name: 'الرئيسي', is_default: 1 })
+  insertRow('warehouses', { id: 'wh_theirs', company_id: OTHER_COMPANY, name: 'الدلتا' })
+  insertRow('products', { id: TEA, company_id: COMPANY, name: 'شاي', unit: 'kg', cost_price: 3 })
+})
+
+const move = (data: StockMoveData) => createStockMove(ctx, { productId: TEA, date: '2026-03-01', ...data })
+const kept = () =>
+  [
+    ...db.all<{ quantity: number }>('SELECT quantity FROM warehouse_stock ORDER BY warehouse_id'),
+    ...db.all<{ quantity: number }>('SELECT stock_quantity AS quantity FROM products'),
+  ].map(({ quantity }) => quantity)
+
+describe('a stock move', () => {
+  it('changes its warehouse, the product and nothing else', () => {
+    const { id, ...answer } = move({ type: 'IN', quantity: '10' })
+    assert.deepEqual(answer, { moveNumber: 'SM-00001', newStock: 10 })
+    const [stored] = getStockMoves(COMPANY)
+    assert.deepEqual(
+      [stored?.id, stored?.warehouse_id, stored?.unit_cost, stored?.reference_type, stored?.fiscal_year_id],
+      [id, MAIN, 3, 'MANUAL', 'fy_2026'],
+    )
+    move({ type: 'IN', quantity: 5, warehouseId: SHOP, unitCost: 4 })
+    assert.equal(move({ type: 'ADJUSTMENT', quantity: 7 }).newStock, 12)
+    assert.deepEqual(kept(), [7, 5, 12])
+    assert.equal(move({ type: 'TRANSFER', quantity: 2, destinationWarehouseId: SHOP }).newStock, 12)
+    assert.equal(move({ type: 'OUT', quantity: 5 }).newStock, 7)
+    assert.deepEqual(kept(), [0, 7, 7])
+    assertStockAgrees()
+  })
+
+  it('never changes what has been counted after it', () => {
+    move({ type: 'ADJUSTMENT', quantity: 7, date: '2026-03-10' })
+    move({ type: 'IN', quantity: 3, date: '2026-03-05' })
+    assert.deepEqual(kept(), [7, 7])
+    move({ type: 'IN', quantity: 4, date: '2026-03-12' })
+    move({ type: 'ADJUSTMENT', quantity: 1, date: '2026-03-11' })
+    assert.deepEqual(kept(), [5, 5])
+    assertStockAgrees()
+  })
+
+  it('of an adjusting document is added, and that of a count is not', () => {
+    const write = (doc_type: string, quantity: number) => {
+      insertRow('warehouse_documents', {
+        id: doc_type,
+        company_id: COMPANY,
+        document_number: doc_type,
+        doc_type,
+      })
+      const reference = { referenceType: 'WAREHOUSE_DOCUMENT', referenceId: doc_type, date: '2026-03-01' }
+      const facts = { companyId: COMPANY, productId: TEA, warehouseId: MAIN, unitCost: 3 }
+      return writeStockMove({ ...facts, ...reference, type: 'ADJUSTMENT', quantity }).newStock
+    }
+    move({ type: 'IN', quantity: 10 })
+    assert.deepEqual([write('ADJUSTMENT', -3), write('COUNT', 8)], [7, 8])
+    assertStockAgrees()
+  })
+
+  it('has a number that nobody else has', () => {
+    move({ type: 'IN', quantity: 1 })
+    db.run("UPDATE stock_moves SET move_number = 'old'")
+    insertRow('stock_moves', { id: 'sm_x', company_id: COMPANY, product_id: TEA, move_number: 'SM-00003' })
+    assert.equal(move({ type: 'IN', quantity: 1 }).moveNumber, 'SM-00004')
+  })
+
+  it('without any warehouse changes the product alone', () => {
+    db.run('DELETE FROM warehouses')
+    move({ type: 'IN', quantity: 5 })
+    assert.equal(move({ type: 'ADJUSTMENT', quantity: 3 }).newStock, 3)
+    assert.equal(move({ type: 'OUT', quantity: 3 }).newStock, 0)
+    assert.deepEqual(kept(), [0])
+  })
+
+  it('takes no more than there is in the year of its date, unless the company allows it', () => {
+    move({ type: 'IN', quantity: 10 })
+    assert.throws(() => move({ type: 'OUT', quantity: 10.5 }), {
+      message:
+        'الرصيد المتاح من الصنف (شاي) في (الرئيسي) غير كافٍ لإتمام العملية (الرصيد الحالي: 10، المطلوب: 10.5).',
+    })
+    addYear(2025)
+    assert.throws(
+      () => move({ type: 'OUT', quantity: 1, date: '2025-03-01' }),
+      /الرصيد الحالي: 0، المطلوب: 1/,
+    )
+    for (const [value, allowed] of [
+      ['yes', false],
+      ['1', true],
+      ['true', true],
+    ] as const) {
+      settings.write(COMPANY, 'allow_negative_stock', value, 'inventory')
+      const issue = () => move({ type: 'OUT', quantity: 11 })
+      if (allowed) issue()
+      else assert.throws(issue, /غير كافٍ/)
+    }
+    assert.equal(availableStock(COMPANY, { productId: TEA, warehouseId: MAIN }), -12)
+
+    // What another warehouse owes is missing in the company as a whole.
+    settings.remove(COMPANY, 'allow_negative_stock')
+    move({ type: 'IN', quantity: 5, warehouseId: SHOP })
+    assert.throws(() => move({ type: 'OUT', quantity: 5, warehouseId: SHOP }), {
+      message: 'الرصيد المتاح من الصنف (شاي) غير كافٍ لإتمام العملية (الرصيد الحالي: -7، المطلوب: 5).',
+    })
+  })
+
+  it('is refused before anything is written', () => {
+    addYear(2025, { is_closed: 1 })
+    const quantity = 'كمية الحركة المخزنية يجب أن تكون أكبر من الصفر.'
+    for (const [data, message] of [
+      [{ productId: 'prd_x' }, 'Product not found.'],
+      [{ quantity: 0 }, quantity],
+      [{ quantity: -1 }, quantity],
+      [{ quantity: 'x' }, quantity],
+      [{ type: 'GIFT' }, /نوع الحركة المخزنية غير صالح/],
+      [{ type: 'TRANSFER' }, 'يجب تحديد مستودع المصدر ومستودع الوجهة.'],
+      [{ type: 'TRANSFER', destinationWarehouseId: MAIN }, /لنفس المستودع/],
+      [{ type: 'TRANSFER', destinationWarehouseId: 'wh_theirs' }, 'مستودع الوجهة غير موجود.'],
+      [{ warehouseId: 'wh_theirs' }, 'المستودع غير موجود.'],
+      [{ date: '10/05/2026' }, /غير صحيح/],
+      [{ date: '2025-05-10' }, /السنة المالية المغلقة/],
+      [{ date: undefined, createdAt: '2025-05-10 10:00:00' }, /السنة المالية المغلقة/],
+      [
+        { unit: 'pack' },
+        'لا يمكن تسجيل حركة مخزنية بوحدة (عبوة) غير متوافقة مع وحدة المنتج (كيلو جرام) لعدم وجود قاعدة تحويل.',
+      ],
+    ] as const)
+      assert.throws(() => move({ type: 'IN', quantity: 1, ...data }), { message })
+    assert.deepEqual(getStockMoves(COMPANY), [])
+    move({ type: 'IN', quantity: 1, unit: 'كجم' })
+    move({ type: 'IN', quantity: 1, unit: 'pack', conversionRules: [{ from: 'pack', to: 'kg' }] })
+  })
+})
+
+it('the average cost counts missing stock as none', () => {
+  assert.equal(averageCost(30, 4, 10, 6), 4.5)
+  assert.equal(averageCost(-5, 4, 10, 6), 6)
+  assert.equal(averageCost(0, 4, 0, 6), 6)
+})

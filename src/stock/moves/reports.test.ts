@@ -1,0 +1,274 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { insertAccount } from '../../ledger/chart/accounts.ts'
+import { insertEntry } from '../../ledger/journal/writer.ts'
+import { getStockMove } from './detail.ts'
+import { getProductLedger, type LedgerOptions } from './ledger.ts'
+import { getWarehouseMovementReport, type MovementFilters } from './movementReport.ts'
+import { createStockMove, type StockMoveData } from './recording.ts'
+
+const ctx = ctxOf()
+const [MAIN, SHOP, TEA, SALT] = ['wh_main', 'wh_shop', 'prd_tea', 'prd_salt']
+
+const company = { company_id: COMPANY }
+const tables = `stock_moves warehouse_documents sales_invoices purchase_invoices customers production_orders products
+  warehouses accounts`
+
+beforeEach(() => {
+  clearCalendar()
+  for (const table of tables.split(/\s+/)) db.run(`DELETE FROM ${table}`)
+  addYear(2026, { is_active: 1 })
+  insertRow('warehouses', { ...company, id: MAIN, code: 'M', name: 'الرئيسي', is_default: 1 })
+  insertRow('warehouses', { ...company, id: SHOP, code: 'S', name: 'المعرض' })
+  insertRow('products', { ...company, id: TEA, name: 'شاي', sku: 'TEA', unit: 'kg', cost_price: 3 })
+  insertRow('products', { ...company, id: SALT, name: 'ملح', cost_price: 10 })
+  insertRow('customers', { ...company, id: 'cust_1', name: 'سارة' })
+  const invoice = { ...company, invoice_number: 'INV-7', invoice_date: '2026-03-02', total_amount: 50 }
+  insertRow('sales_invoices', { ...invoice, id: 'sinv_1', customer_id: 'cust_1', status: 'VOID' })
+  insertRow('purchase_invoices', { ...invoice, id: 'pinv_1', status: 'POSTED' })
+  insertRow('production_orders', {
+    ...company,
+    id: 'po_1',
+    order_number: 'PRD-1',
+    product_id: TEA,
+    status: 'X',
+  })
+})
+
+const move = (type: string, quantity: number, data: StockMoveData = {}) =>
+  createStockMove(ctx, { type, quantity, productId: TEA, date: '2026-03-01', ...data }).id
+const by = (referenceType: string, referenceId?: string) => ({ referenceType, referenceId })
+
+describe('the detail of a move', () => {
+  const shown = (id: string) => {
+    const detail = getStockMove(COMPANY, id)
+    return [detail?.type_label, detail?.direction, detail?.balance_before, detail?.balance_after]
+  }
+
+  it('says what the warehouse held before and after it', () => {
+    const [received, counted] = [move('IN', 10), move('ADJUSTMENT', 4)]
+    const moved = move('TRANSFER', 1, { destinationWarehouseId: SHOP })
+    const backdated = move('IN', 2, { date: '2026-02-01' })
+    assert.deepEqual(shown(received), ['إضافة واردة إلى المستودع', 'IN', 2, 12])
+    assert.deepEqual(shown(counted), ['تسوية جردية', 'OUT', 12, 4])
+    assert.deepEqual(shown(moved), ['تحويل بين المستودعات', 'OUT', 4, 3])
+    assert.deepEqual(shown(backdated), ['إضافة واردة إلى المستودع', 'IN', 0, 2])
+    assert.equal(getStockMove(COMPANY, 'SM-00002')?.id, counted)
+    assert.equal(getStockMove(COMPANY, 'SM-9'), undefined)
+  })
+
+  it('names its document, if there is one that can be shown', () => {
+    move('IN', 100)
+    insertRow('warehouse_documents', {
+      ...company,
+      id: 'wdoc_1',
+      document_number: 'WD-1',
+      doc_type: 'RECEIPT',
+      status: 'POSTED',
+    })
+    const cases: [StockMoveData, string, (string | undefined)[] | null][] = [
+      [
+        by('SALES_INVOICE', 'sinv_1'),
+        'صرف بضاعة لمبيعات (فاتورة مبيعات)',
+        ['فاتورة مبيعات', 'ملغاة', 'سارة'],
+      ],
+      [by('SALES_INVOICE_EDIT', 'sinv_1'), 'صرف منصرف من المستودع', ['فاتورة مبيعات', 'ملغاة', 'سارة']],
+      [
+        by('SALES_INVOICE_CANCEL', 'sinv_1'),
+        'إرجاع بضاعة مبيعات ملغاة إلى المستودع',
+        ['فاتورة مبيعات ملغاة', 'ملغاة', 'سارة'],
+      ],
+      [
+        by('PURCHASE_INVOICE', 'pinv_1'),
+        'استلام بضاعة مشتريات (فاتورة مشتريات)',
+        ['فاتورة مشتريات', 'مرحلة ومعتمدة', 'مورد عام'],
+      ],
+      [
+        by('WAREHOUSE_DOCUMENT', 'wdoc_1'),
+        'إذن استلام وارد (سند مخزني)',
+        ['إذن إضافة / استلام مخزني', 'مرحل ومقيد بالدفاتر', undefined],
+      ],
+      [
+        by('PRODUCTION_RETURN', 'po_1'),
+        'إرجاع مواد متبقية من أمر إنتاج',
+        ['إرجاع مواد متبقية من التشغيل', 'X', 'المنتج التام: شاي (TEA)'],
+      ],
+      [by('OPENING', 'je_1'), 'رصيد مخزني افتتاحي', ['رصيد مخزني افتتاحي', 'معتمد ومقيد بالرصيد', undefined]],
+      [by('SALES_INVOICE', 'sinv_x'), 'صرف بضاعة لمبيعات (فاتورة مبيعات)', null],
+      [by('SALES_RETURN', 'sr_1'), 'صرف منصرف من المستودع', null],
+    ]
+    for (const [reference, label, source] of cases) {
+      const detail = getStockMove(COMPANY, move('OUT', 1, reference))
+      const document = detail?.source_document
+      assert.equal(detail?.type_label, label)
+      assert.deepEqual(document && [document.type_label, document.status_label, document.party_name], source)
+    }
+  })
+})
+
+describe('the ledger of a product', () => {
+  const ledger = (options: LedgerOptions = {}) => getProductLedger(COMPANY, TEA, options)
+  const rows = (options?: LedgerOptions) =>
+    ledger(options).movements.map((row) => [
+      row.in_quantity,
+      row.out_quantity,
+      row.running_balance,
+      row.warehouse_name,
+      row.reference_doc,
+    ])
+
+  it('follows what comes and goes, in all warehouses or in one', () => {
+    move('IN', 10, by('OPENING'))
+    move('OUT', 2, by('SALES_INVOICE', 'sinv_1'))
+    move('TRANSFER', 3, { destinationWarehouseId: SHOP, ...by('TRANSFER') })
+    move('ADJUSTMENT', 4)
+    const [place, between] = ['الرئيسي', 'الرئيسي ➔ المعرض']
+    assert.deepEqual(rows(), [
+      [10, 0, 10, place, 'رصيد افتتاحي'],
+      [0, 2, 8, place, 'فاتورة مبيعات (INV-7)'],
+      [0, 0, 8, between, 'تحويل (SM-00003)'],
+      [0, 1, 7, place, 'MANUAL'],
+    ])
+    assert.deepEqual(rows({ warehouseId: SHOP }), [[3, 0, 3, between, 'تحويل (SM-00003)']])
+    assert.equal(ledger().movements[1]?.party_name, 'سارة')
+    assert.deepEqual(ledger().summary, {
+      openingBalance: 0,
+      totalIncoming: 10,
+      totalOutgoing: 3,
+      netChange: 7,
+      closingBalance: 7,
+    })
+    // The voided sale has not been taken back yet, and no longer counts towards what there is.
+    assert.equal(ledger({ warehouseId: MAIN }).product.current_stock, 4)
+  })
+
+  it('shows the year that the company works in, other years or days', () => {
+    addYear(2025)
+    move('IN', 5, { date: '2025-06-01' })
+    move('IN', 1, { date: '2026-01-15' })
+    move('IN', 2, { date: '2026-02-15' })
+    const scope = (options: LedgerOptions) => {
+      const { filters, summary, movements } = ledger(options)
+      return [filters.startDate, filters.endDate, summary.openingBalance, movements.length]
+    }
+    assert.deepEqual(scope({}), ['2026-01-01', '2026-12-31', 0, 2])
+    assert.deepEqual(scope({ year: '2025' }), ['2025-01-01', '2025-12-31', 0, 1])
+    assert.deepEqual(scope({ year: '2019' }), ['2026-01-01', '2026-12-31', 0, 2])
+    assert.deepEqual(scope({ year: '2026', startDate: '2026-02-01' }), ['2026-01-01', '2026-12-31', 0, 2])
+    assert.deepEqual(scope({ startDate: '2026-02-01' }), ['2026-02-01', null, 1, 1])
+    assert.deepEqual(scope({ fiscalYearId: 'ALL', startDate: '2026-02-01' }), ['2026-02-01', null, 6, 1])
+    assert.throws(() => ledger({ startDate: '2026-02-01', endDate: '2026-01-01' }), /لا يمكن أن يكون قبل/)
+    assert.throws(() => ledger({ warehouseId: 'wh_x' }), { message: 'المستودع المحدد غير موجود.' })
+  })
+})
+
+describe('the movement report', () => {
+  const report = (filters?: MovementFilters) => getWarehouseMovementReport(COMPANY, filters)
+
+  /** What was there before, what each column adds, and what is left, for quantities or values. */
+  function assertAddsUp({ summary }: ReturnType<typeof report>, what: 'quantity' | 'value'): void {
+    const expected =
+      summary[`opening_${what}`] +
+      summary[`inbound_${what}`] -
+      summary[`outbound_${what}`] +
+      summary[`transfers_in_${what}`] -
+      summary[`transfers_out_${what}`] +
+      summary[`adjustments_${what}`] +
+      summary[`returns_${what}`]
+    assert.ok(Math.abs(summary[`closing_${what}`] - expected) < 1e-9, `${what}: ${JSON.stringify(summary)}`)
+  }
+
+  function fill(): void {
+    move('IN', 10, { unitCost: 2.345, ...by('OPENING'), date: '2026-01-10' })
+    move('IN', 20, { productId: SALT, warehouseId: SHOP })
+    move('OUT', 3, { unitCost: 2.345, ...by('SALES_INVOICE', 'sinv_1') })
+    move('IN', 1, by('SALES_RETURN'))
+    move('OUT', 1, { notes: 'مرتجع للمورد' })
+    move('TRANSFER', 2, { destinationWarehouseId: SHOP, notes: 'مرتجع من المعرض' })
+    move('ADJUSTMENT', 6, { date: '2026-04-01' })
+    move('ADJUSTMENT', 18, { productId: SALT, warehouseId: SHOP, unitCost: 0, date: '2026-04-01' })
+  }
+
+  it('puts every move where it belongs', () => {
+    fill()
+    const rows = (filters: MovementFilters) =>
+      report(filters).movements.map((row) => [row.type_category, row.change_quantity, row.running_quantity])
+    assert.deepEqual(rows({}), [
+      ['OPENING', 10, 10],
+      ['INBOUND', 20, 30],
+      ['OUTBOUND', -3, 27],
+      ['RETURN_IN', 1, 28],
+      ['RETURN_OUT', -1, 27],
+      ['TRANSFER_INTERNAL', 0, 27],
+      ['ADJUSTMENT', 1, 28],
+      ['ADJUSTMENT', -2, 26],
+    ])
+    assert.deepEqual(rows({ warehouseId: SHOP, productId: TEA }), [['TRANSFER_IN', 2, 2]])
+    const { summary } = report()
+    assert.deepEqual([summary.transfers_in_quantity, summary.transfers_out_quantity], [2, 2])
+    assert.deepEqual([summary.returns_quantity, summary.adjustments_value], [0, -17])
+    assert.equal(report({ warehouseId: SHOP }).movements[1]?.type_label, 'تحويل وارد من الرئيسي')
+  })
+
+  it('adds up for every warehouse, product and range of days', () => {
+    fill()
+    for (const warehouseId of ['ALL', MAIN, SHOP])
+      for (const productId of [undefined, TEA, SALT])
+        for (const dateFrom of [undefined, '2026-02-01', '2026-04-01', '2026-05-01']) {
+          const found = report({ warehouseId, productId, dateFrom })
+          assertAddsUp(found, 'quantity')
+          assertAddsUp(found, 'value')
+        }
+    const march = report({ dateFrom: '2026-02-01', dateTo: '2026-03-31' }).summary
+    const april = report({ dateFrom: '2026-04-01' }).summary
+    assert.equal(march.opening_value, 23.45)
+    assert.deepEqual(
+      [april.opening_quantity, april.opening_value],
+      [march.closing_quantity, march.closing_value],
+    )
+    assert.throws(
+      () => report({ dateFrom: '2026-04-02', dateTo: '2026-04-01', warehouseId: 'x' }),
+      /بداية الفترة/,
+    )
+    assert.throws(() => report({ warehouseId: 'wh_x' }), { message: 'المستودع المحدد غير موجود.' })
+    assert.throws(() => report({ productId: 'prd_x' }), { message: 'المنتج المحدد غير موجود.' })
+  })
+
+  it('compares the stock with the inventory accounts', () => {
+    const account = { type: 'ASSET', category: 'CURRENT_ASSET' } as const
+    const group = insertAccount(COMPANY, { ...account, code: '123', name_ar: 'المخزون', is_parent: 1 })
+    const [main, shop] = ['123000', '123001'].map((code) =>
+      insertAccount(COMPANY, { ...account, code, name_ar: code, parent_id: group.id }),
+    )
+    db.run('UPDATE warehouses SET account_id = IIF(id = ?, ?, ?)', MAIN, main?.id, shop?.id)
+    insertEntry(
+      {
+        company_id: COMPANY,
+        entry_number: 'JE-1',
+        date: '2026-03-01',
+        description: '',
+        reference_type: 'MANUAL',
+        created_by: null,
+      },
+      [
+        { account_id: main?.id ?? '', debit: 30.04 },
+        { account_id: shop?.id ?? '', debit: 20 },
+      ],
+    )
+    move('IN', 10)
+    const facts = (filters: MovementFilters) => {
+      const { gl_account_code, gl_account_balance, discrepancy, is_reconciled } =
+        report(filters).reconciliation
+      return [gl_account_code, gl_account_balance, discrepancy, is_reconciled]
+    }
+    assert.deepEqual(facts({}), ['123', 50.04, -20.04, false])
+    assert.deepEqual(facts({ warehouseId: MAIN }), ['123000', 30.04, -0.04, true])
+    assert.deepEqual(facts({ warehouseId: SHOP }), ['123001', 20, -20, false])
+    clearCalendar()
+    assert.deepEqual(facts({ warehouseId: MAIN }), ['123000', 30.04, -0.04, true])
+  })
+})

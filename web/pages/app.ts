@@ -1,0 +1,5 @@
+import { publishEngines } from '../engines/index.ts'
+import { openShell } from '../shell/index.ts'
+
+publishEngines()
+openShell()

@@ -1,0 +1,2 @@
+/** The screens of the application. Each subject joins `erpModules` when it is loaded. */
+import '../screens/apps/directory.ts'

@@ -1,0 +1,3 @@
+import { captureScriptErrors } from '../shell/scriptErrors.ts'
+
+captureScriptErrors()
