@@ -15,6 +15,11 @@ export function hasAnyKey({ user, roles, permissions }: Rights, keys: readonly s
   return isCompanyAdmin(user, roles) || keys.some((key) => permissions.includes(key))
 }
 
+/** Whether somebody is let in by any one of the roles or keys. */
+export function hasRoleOrKey(rights: Rights, roles: readonly string[], keys: readonly string[]): boolean {
+  return hasAnyKey(rights, keys) || rights.roles.some(({ code }) => roles.includes(code))
+}
+
 /** Whoever may open accounting periods again that have been closed. */
 export function isPeriodAdministrator(rights: Rights): boolean {
   const leads = rights.roles.some(({ code }) => code === 'GENERAL_MANAGER' || code === 'SUPER_ADMIN')

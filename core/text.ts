@@ -37,3 +37,8 @@ export function textOf(value: unknown): string {
   if (typeof value === 'string') return value.trim()
   return Number.isFinite(value) ? String(value) : ''
 }
+
+/** Whether a text has the form of a mail address. None is longer. */
+export function isMailAddress(text: string): boolean {
+  return text.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text)
+}

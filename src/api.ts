@@ -9,7 +9,7 @@ import { fiscalRows } from './ledger/fiscal/routes.ts'
 import { journalRows } from './ledger/journal/routes.ts'
 import { partyRows } from './parties/routes.ts'
 import { notificationRows } from './platform/notifications/routes.ts'
-import { publicRows } from './platform/routes.ts'
+import { publicRows, supportRows } from './platform/routes.ts'
 import { setupRows } from './setup/routes.ts'
 import { documentRows } from './stock/documents/routes.ts'
 import { lotRows } from './stock/lots/routes.ts'
@@ -27,6 +27,7 @@ export const api: readonly Section[] = [
     rows: [
       ...companyRows,
       ...notificationRows,
+      ...supportRows,
       ...dashboardRows,
       ...partyRows,
       ...productRows,

@@ -21,13 +21,16 @@ export function findAccount<Row extends { is_super_admin: number }>(
   return own && { file: db, row: own }
 }
 
-/** What the platform file knows, where it is a file of its own. One that cannot be read knows nothing. */
-export function inPlatformFile<T>(look: (file: Db) => T | undefined): T | undefined {
+/**
+ * What the platform file knows, or what is to be written there, where it is a file of its own. One that cannot be
+ * used knows nothing, and keeps nobody from working.
+ */
+export function inPlatformFile<T>(work: (file: Db) => T | undefined): T | undefined {
   if (!hasOwnPlatformFile() || !existsSync(DEFAULT_DB_PATH)) return undefined
   try {
-    return look(centralDb)
+    return work(centralDb)
   } catch (error) {
-    console.warn('[Database] Platform file not readable:', (error as Error).message)
+    console.warn('[Database] Platform file not usable:', (error as Error).message)
     return undefined
   }
 }

@@ -1,13 +1,18 @@
 import { normalizeLogin } from '../../core/text.ts'
+import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
+import { type Account, inPlatformFile } from './accounts.ts'
+import { openCompanyNamed } from './companies.ts'
+import { copySession, keepInBothFiles } from './companyCopies.ts'
 import { minutesLeft } from './lockout.ts'
 import { verifyPassword } from './passwords.ts'
+import { ALL_KEYS, permissionsOf } from './rights.ts'
 import { ACCOUNT_DISABLED, getUserSessionDetails, openSession } from './sessions.ts'
 import { countFailure, noteSignIn } from './signIn.ts'
 import type { Company, SessionDetails } from './types.ts'
 
-const WRONG = 'اسم المستخدم أو كلمة المرور غير صحيحة.'
+export const WRONG_CREDENTIALS = 'اسم المستخدم أو كلمة المرور غير صحيحة.'
 const MOST_FAILURES = 5
 
 /** What somebody typed on the sign-in page, as it came with the request. */
@@ -33,13 +38,17 @@ export interface DesktopSession {
   company: Pick<Company, 'id' | 'name' | 'email' | 'slug' | 'currency'>
 }
 
-interface UserRow {
+/** What a password is tested against. */
+export interface PasswordHolder {
   id: string
-  company_id: string
-  status: string
   password_hash: string | null
   failed_login_attempts: number
   locked_until: string | null
+}
+
+interface UserRow extends PasswordHolder {
+  company_id: string
+  status: string
 }
 
 /** Signs somebody in who names his company, so that no namesake elsewhere can be meant. */
@@ -50,71 +59,75 @@ export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession 
   if (!companyName || !userName || typeof password !== 'string' || !password) {
     throw refusal('MISSING_FIELDS', 'يرجى إدخال البريد الإلكتروني للشركة واسم المستخدم وكلمة المرور.')
   }
-  const company = companyNamed(companyName)
+  const company = openCompanyNamed(companyName)
   const user = userNamed(company.id, userName)
-  assertPassword(user, password)
+  keepInBothFiles(company, user.id)
+  assertNotDisabled(user)
+  assertPassword({ file: db, row: user }, password, (left) =>
+    refusal('INVALID_PASSWORD', `${WRONG_CREDENTIALS} (متبقي ${left} محاولات قبل قفل الحساب)`),
+  )
   noteSignIn({ file: db, row: user })
+  if (user.status !== 'ACTIVE') throw new Refusal('تم إيقاف حساب هذا المستخدم. يرجى مراجعة مسؤول الشركة.')
+
   const { token } = openSession({
+    id: newRowId('sess_', 'sessions', 16),
     user,
     days: 30,
     ipAddress: request.clientIp,
     userAgent: 'Qorvelium Desktop Application',
   })
+  copySession(token)
   return answerFor(token, company, getUserSessionDetails(user.id) as SessionDetails)
 }
 
 const refusal = (code: string, message: string): Refusal => new Refusal(message, { code })
 
-function companyNamed(name: string): Company {
-  const company = db.get<Company>(
-    `SELECT * FROM companies WHERE (email = ? COLLATE NOCASE OR slug = ?) AND status <> 'DELETED'
-     ORDER BY created_at DESC`,
-    name,
-    name,
-  )
-  if (!company)
-    throw refusal('COMPANY_NOT_FOUND', 'بيانات الدخول غير صحيحة (البريد الإلكتروني للشركة غير مسجل).')
-  if (company.status === 'ACTIVE') return company
-  throw refusal(
-    'COMPANY_SUSPENDED',
-    'تم إيقاف حساب المؤسسة من قبل إدارة النظام. يرجى التواصل مع الدعم الفني.',
-  )
-}
-
+/** Somebody who has left may have had the name before. */
 function userNamed(companyId: string, name: string): UserRow {
   const user = db.get<UserRow>(
     `SELECT id, company_id, status, password_hash, failed_login_attempts, locked_until FROM users
-     WHERE company_id = ? AND (username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE)`,
+     WHERE company_id = ? AND (username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE)
+     ORDER BY status = 'ACTIVE' DESC LIMIT 1`,
     companyId,
     name,
     name,
   )
-  if (!user) throw refusal('INVALID_CREDENTIALS', WRONG)
-  if (user.status !== 'ACTIVE') throw refusal('USER_DISABLED', ACCOUNT_DISABLED)
+  if (!user) throw refusal('INVALID_CREDENTIALS', WRONG_CREDENTIALS)
   return user
 }
 
-function assertPassword(user: UserRow, password: string): void {
-  const minutes = minutesLeft(user.locked_until, Date.now())
+/** What the platform says of somebody counts before what his company says. */
+function assertNotDisabled({ id, status }: UserRow): void {
+  const platform = inPlatformFile((file) =>
+    file.get<{ status: string | null }>('SELECT status FROM users WHERE id = ?', id),
+  )
+  if (['SUSPENDED', 'DISABLED'].includes(platform?.status || status))
+    throw refusal('USER_DISABLED', ACCOUNT_DISABLED)
+}
+
+/**
+ * Tests a password. Wrong ones lock the account after a while, whoever asks; `wrong` words the refusal by the
+ * attempts that are left.
+ */
+export function assertPassword(
+  { file, row }: Account<PasswordHolder>,
+  password: unknown,
+  wrong: (left: number) => Refusal,
+): void {
+  const minutes = minutesLeft(row.locked_until, Date.now())
   if (minutes > 0) {
     throw refusal(
       'ACCOUNT_LOCKED',
       `تم قفل الحساب مؤقتًا بسبب تكرار المحاولات الخاطئة. يرجى المحاولة بعد ${minutes} دقيقة.`,
     )
   }
-  if (verifyPassword(password, user.password_hash)) return
-  const { count, lockedUntil } = countFailure({ file: db, row: user })
-  if (lockedUntil) {
-    throw refusal('ACCOUNT_LOCKED', 'تم قفل الحساب مؤقتًا لمدة 15 دقيقة بسبب 5 محاولات دخول خاطئة متتالية.')
-  }
-  throw refusal('INVALID_PASSWORD', `${WRONG} (متبقي ${MOST_FAILURES - count} محاولات قبل قفل الحساب)`)
+  if (verifyPassword(password, row.password_hash)) return
+  const { count, lockedUntil } = countFailure({ file, row })
+  if (!lockedUntil) throw wrong(MOST_FAILURES - count)
+  throw refusal('ACCOUNT_LOCKED', 'تم قفل الحساب مؤقتًا لمدة 15 دقيقة بسبب 5 محاولات دخول خاطئة متتالية.')
 }
 
-function answerFor(
-  token: string,
-  company: Company,
-  { user, roles, permissions }: SessionDetails,
-): DesktopSession {
+function answerFor(token: string, company: Company, { user, roles }: SessionDetails): DesktopSession {
   const { id, username, email, name } = user
   const { name: companyName, email: companyEmail, slug, currency } = company
   return {
@@ -127,7 +140,7 @@ function answerFor(
       name,
       role: roles[0]?.id ?? null,
       roleName: roles[0]?.name ?? null,
-      permissions,
+      permissions: permissionsOf(db, user, roles, ALL_KEYS),
     },
     company: { id: company.id, name: companyName, email: companyEmail, slug, currency },
   }

@@ -12,6 +12,7 @@ import type { Company } from './types.ts'
 export interface Installation {
   /** Whether somebody can work here: there is a company, and a user who may sign in. */
   isConfigured: boolean
+  hasUsers: boolean
   company: Pick<Company, 'id' | 'name' | 'legal_name' | 'email' | 'currency' | 'country' | 'status'> | null
 }
 
@@ -21,7 +22,7 @@ export function getInstallation(): Installation {
      WHERE ${REAL_COMPANY} ORDER BY created_at LIMIT 1`,
   )
   const user = db.get("SELECT 1 FROM users WHERE is_super_admin = 0 AND status = 'ACTIVE' LIMIT 1")
-  return { isConfigured: Boolean(company && user), company: company ?? null }
+  return { isConfigured: Boolean(company && user), hasUsers: Boolean(user), company: company ?? null }
 }
 
 /**

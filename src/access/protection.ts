@@ -1,6 +1,6 @@
 import { settings } from '../company/settings.ts'
 import { afterFailure, secondsLeft } from './lockout.ts'
-import { verifyPassword } from './passwords.ts'
+import { hashPassword, verifyPassword } from './passwords.ts'
 
 const ENABLED = 'tx_protection_enabled'
 const PASSWORD_HASH = 'tx_protection_password_hash'
@@ -31,6 +31,16 @@ export function getProtectionConfig(companyId: string | null): ProtectionConfig 
 
 export function isProtectionPassword(companyId: string, password: string): boolean {
   return verifyPassword(password, settings.read(companyId, PASSWORD_HASH))
+}
+
+export function switchProtection(companyId: string, enabled: boolean): void {
+  settings.write(companyId, ENABLED, String(enabled), 'security')
+}
+
+/** Replaces the password. What had been tried against the old one is forgotten, a lock included. */
+export function setProtectionPassword(companyId: string, password: string): void {
+  settings.write(companyId, PASSWORD_HASH, hashPassword(password), 'security')
+  forgetWrongPasswords(companyId)
 }
 
 /** Counts a wrong password for the whole company and gives how many there have been in a row. */

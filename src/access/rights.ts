@@ -4,14 +4,16 @@ import type { Role, SessionUser } from './types.ts'
 
 const PRIMARY_ADMIN = 'user_superadmin'
 
-/** Keys of pay and advances never come with a session. */
-const KEYS = `SELECT id FROM permissions
+/** The keys that administrators see and sessions carry: all but those of pay and advances. */
+export const VISIBLE_KEYS = `SELECT id FROM permissions
   WHERE (module = 'hr' AND resource IN ('advance', 'compensation', 'payroll')) IS NOT TRUE`
+
+export const ALL_KEYS = 'SELECT id FROM permissions WHERE TRUE'
 
 /** Every request runs these; nested like this they take half the time of joins. */
 const ROLE_IDS = 'SELECT role_id FROM user_roles WHERE user_id = ?'
-const OWN_KEYS = `${KEYS} AND id IN (SELECT permission_id FROM user_permissions WHERE user_id = ?)`
-const ROLE_KEYS = `${KEYS} AND id IN (SELECT permission_id FROM role_permissions WHERE role_id IN (${ROLE_IDS}))`
+const BY_USER = 'AND id IN (SELECT permission_id FROM user_permissions WHERE user_id = ?)'
+const BY_ROLE = `AND id IN (SELECT permission_id FROM role_permissions WHERE role_id IN (${ROLE_IDS}))`
 
 export function rolesOf(file: Db, userId: string): Role[] {
   return file.all<Role>(
@@ -21,11 +23,11 @@ export function rolesOf(file: Db, userId: string): Role[] {
 }
 
 /** The keys that guards test for a user: all of them for administrators, else what was granted. */
-export function permissionsOf(file: Db, user: SessionUser, roles: Role[]): string[] {
-  const keys = (sql: string, ...params: string[]) =>
-    file.all<{ id: string }>(sql, ...params).map(({ id }) => id)
-  if (isCompanyAdmin(user, roles)) return keys(KEYS)
-  return [...new Set([...keys(OWN_KEYS, user.id), ...keys(ROLE_KEYS, user.id)])]
+export function permissionsOf(file: Db, user: SessionUser, roles: Role[], known = VISIBLE_KEYS): string[] {
+  const keys = (granted: string, ...params: string[]) =>
+    file.all<{ id: string }>(`${known} ${granted}`, ...params).map(({ id }) => id)
+  if (isCompanyAdmin(user, roles)) return keys('')
+  return [...new Set([...keys(BY_USER, user.id), ...keys(BY_ROLE, user.id)])]
 }
 
 /** What one of the platform's administrators may do in the back office, and for which companies. */

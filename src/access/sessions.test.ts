@@ -1,29 +1,22 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { writeFileSync } from 'node:fs'
 import { before, describe, it } from 'node:test'
 import { ADMIN, CLERK, COMPANY, PASSWORD, PLATFORM_ADMIN } from '../../tests/company.ts'
+import { separateFiles } from '../../tests/files.ts'
 import { Connection } from '../db/connection.ts'
 import { centralDb, closeDatabase, type Db, DEFAULT_DB_PATH, db } from '../db/connections.ts'
-import { appPaths } from '../db/paths.ts'
 import { ensureColumns, ensureTable } from '../db/schema.ts'
+import { copySession } from './companyCopies.ts'
 import { resetPassword } from './passwordReset.ts'
 import { hashPassword, sha256 } from './passwords.ts'
 import { endSessions, getSession, getUserSessionDetails, openSession, sessionCookie } from './sessions.ts'
 import { login, logout } from './signIn.ts'
 import type { SessionDetails } from './types.ts'
 
-/** Moves the company's data into a file of its own; the platform file keeps its copies. */
-function separateFiles(): void {
-  const companyFile = join(appPaths().home, 'company', 'qorvelium.db')
-  mkdirSync(dirname(companyFile), { recursive: true })
-  closeDatabase()
-  copyFileSync(DEFAULT_DB_PATH, companyFile)
-  db.switchPath(companyFile)
-}
-
 function open(id: string): string {
-  return openSession({ user: { id, company_id: COMPANY }, days: 1, inBothFiles: true }).token
+  const { token } = openSession({ user: { id, company_id: COMPANY }, days: 1 })
+  copySession(token)
+  return token
 }
 
 const userOf = (token: string) => (getSession(token) as SessionDetails | null)?.user.id

@@ -10,37 +10,36 @@ export const ADMIN_SESSION_COOKIE = 'qorvelium_superadmin_session'
 
 export const ACCOUNT_DISABLED = 'تم تعطيل هذا الحساب من قبل إدارة المنصة المركزية. يرجى مراجعة المسؤول العام.'
 
-const CLOSED_COMPANY = ['SUSPENDED', 'DISABLED', 'ARCHIVED']
+/** States of a company in which nobody but the platform's administrators can work there. */
+export const CLOSED_COMPANY = ['SUSPENDED', 'DISABLED', 'ARCHIVED']
 
 export interface NewSession {
+  id?: string
   user: Pick<SessionUser, 'id' | 'company_id'>
   /** How long it lives: 30 days for whoever asked to be remembered. */
   days: 1 | 30
   ipAddress?: string | null
   userAgent?: string | null
-  /** Also writes it into the platform file, for a company's user who has just been copied there. */
-  inBothFiles?: boolean
 }
 
 /** Opens a session in the file that decides on its user. The token is the whole credential. */
-export function openSession({ user, days, ipAddress, userAgent, inBothFiles }: NewSession) {
-  const id = generateId()
+export function openSession({ id = generateId(), user, days, ipAddress, userAgent }: NewSession): {
+  token: string
+  expiresAt: string
+} {
   const token = generateToken()
   const expiresAt = new Date(Date.now() + days * 86_400_000).toISOString()
-  const write = (file: Db) =>
-    file.run(
-      `INSERT INTO sessions (id, user_id, company_id, token, ip_address, user_agent, expires_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      id,
-      user.id,
-      user.company_id,
-      token,
-      ipAddress,
-      userAgent,
-      expiresAt,
-    )
-  if (inBothFiles) onBothFiles(write)
-  else write(fileOfUser(user.id))
+  fileOfUser(user.id).run(
+    `INSERT INTO sessions (id, user_id, company_id, token, ip_address, user_agent, expires_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    id,
+    user.id,
+    user.company_id,
+    token,
+    ipAddress,
+    userAgent,
+    expiresAt,
+  )
   return { token, expiresAt }
 }
 

@@ -1,21 +1,22 @@
 import { db } from '../db/connections.ts'
+import { and, inList } from '../db/sql.ts'
 
-type Settings<Key extends string> = Record<Key, string | null>
+type Settings<Key extends string = string> = Record<Key, string | null>
 
-/** One setting of a company, or several by their names; null where nothing has been set. */
+/** One setting of a company, several by their names, or all that there are; null where nothing has been set. */
+function read(companyId: string): Settings
 function read(companyId: string, key: string): string | null
 function read<Key extends string>(companyId: string, keys: readonly Key[]): Settings<Key>
-function read(companyId: string, keys: string | readonly string[]): string | null | Settings<string> {
-  const named = typeof keys === 'string' ? [keys] : keys
+function read(companyId: string, keys?: string | readonly string[]): string | null | Settings {
+  if (typeof keys === 'string') return read(companyId, [keys])[keys] ?? null
+  const { sql, params } = and(keys && inList('setting_key', keys))
   const rows = db.all<{ setting_key: string; setting_value: string | null }>(
-    `SELECT setting_key, setting_value FROM company_settings
-     WHERE company_id = ? AND setting_key IN (SELECT value FROM json_each(?))`,
+    `SELECT setting_key, setting_value FROM company_settings WHERE company_id = ? AND ${sql}`,
     companyId,
-    JSON.stringify(named),
+    ...params,
   )
-  const found = new Map(rows.map((row) => [row.setting_key, row.setting_value]))
-  if (typeof keys === 'string') return found.get(keys) ?? null
-  return Object.fromEntries(named.map((key) => [key, found.get(key) ?? null]))
+  const unset = (keys ?? []).map((key): [string, null] => [key, null])
+  return Object.fromEntries([...unset, ...rows.map((row) => [row.setting_key, row.setting_value])])
 }
 
 /** Sets or changes a setting. One that exists stays in its group. */

@@ -2,11 +2,11 @@ import { randomBytes } from 'node:crypto'
 import { db } from './connections.ts'
 import { identifier } from './sql.ts'
 
-/** A short random id, such as `cust_5f0c9a1b7e42`, that no row of the table has. */
-export function newRowId(prefix: string, table: string): string {
+/** A short random id, such as `cust_5f0c9a1b7e42`, that no row of the table has. `digits` is an even number. */
+export function newRowId(prefix: string, table: string, digits = 12): string {
   const taken = `SELECT 1 FROM ${identifier(table)} WHERE id = ?`
   let id: string
-  do id = prefix + randomBytes(6).toString('hex')
+  do id = prefix + randomBytes(digits / 2).toString('hex')
   while (db.get(taken, id))
   return id
 }

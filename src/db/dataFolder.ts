@@ -6,12 +6,13 @@ import { tryWriting } from './files.ts'
 /** What a folder with company data consists of. */
 export const DATA_FOLDERS = ['database', 'backups', 'attachments', 'documents', 'logs'] as const
 
-/** A folder for the data of a further company: one that holds no company's database yet. */
-export function getSuggestedNewDataDir(): string {
+const hasDatabase = (folder: string): boolean => existsSync(join(folder, 'database', 'qorvelium.db'))
+
+/** A folder for the data of a further company: one that is not taken by another one's. */
+export function getSuggestedNewDataDir(isTaken = hasDatabase): string {
   const first = dataConfigService.getDefaultDataDir()
   const numbered = Array.from({ length: 98 }, (_, index) => `${first} ${index + 2}`)
-  const isFree = (folder: string) => !existsSync(join(folder, 'database', 'qorvelium.db'))
-  return [first, ...numbered].find(isFree) ?? `${first} new`
+  return [first, ...numbered].find((folder) => !isTaken(folder)) ?? `${first} new`
 }
 
 export type FolderCheck = { valid: true; normalizedPath: string } | { valid: false; error: string }

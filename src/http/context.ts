@@ -26,6 +26,8 @@ export class Ctx {
   readonly path: string
   readonly query: Record<string, string | undefined>
   readonly body: Record<string, unknown>
+  /** The body of the few requests that send a list instead of a record. */
+  readonly bodyList: readonly unknown[] | undefined
   /** The parts of the path that the matched row names, as they arrived. */
   params: PathParams = { id: '' }
 
@@ -49,6 +51,7 @@ export class Ctx {
     this.path = path
     this.query = query ? Object.fromEntries([...query].reverse()) : {}
     this.body = body && typeof body === 'object' && !Array.isArray(body) ? { ...body } : {}
+    this.bodyList = Array.isArray(body) ? body : undefined
   }
 
   get user(): SessionUser {

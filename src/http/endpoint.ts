@@ -7,7 +7,7 @@ export interface EndpointOptions<T> {
   /** The status of a success; 200 unless something is created. */
   status?: number
   /** What a success says, if the result itself does not say it. */
-  message?: string | ((result: T) => string)
+  message?: string | null | ((result: T) => string)
   /** What is answered, with status 404, when the service finds nothing. */
   missing?: string
   /** How refusals are answered, whatever status and code the service gives them. */

@@ -1,7 +1,10 @@
 import { checkClockDrift, nowUnix, nowUtc } from '../../core/dates.ts'
 import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
+import { requireAuth, requireCompanyAdmin } from '../http/guards.ts'
 import { row } from '../http/routes.ts'
+import { getAuthoritativeContact, getPublicContact, updateContactSettings } from './contact.ts'
+import { getSanitizedDiagnostics } from './diagnostics.ts'
 
 /** What anybody may ask, signed in or not. */
 export const publicRows = [
@@ -11,6 +14,30 @@ export const publicRows = [
     'public/time',
     [],
     endpoint(getTime, { message: 'Server authoritative time retrieved successfully' }),
+  ),
+]
+
+/** Whom a company's users reach for help, and what they may tell there. */
+export const supportRows = [
+  row(
+    'GET',
+    'contact-settings',
+    requireAuth,
+    endpoint(({ user }) => (user.company_id ? getAuthoritativeContact(user.company_id) : getPublicContact())),
+  ),
+  row(
+    'PUT',
+    'contact-settings',
+    requireCompanyAdmin,
+    endpoint((ctx) => updateContactSettings(ctx, ctx.body), {
+      message: 'تم تحديث بيانات التواصل والدعم الفني للشركة بنجاح.',
+    }),
+  ),
+  row(
+    'GET',
+    'support/diagnostics',
+    requireAuth,
+    endpoint(({ user }) => getSanitizedDiagnostics(user)),
   ),
 ]
 

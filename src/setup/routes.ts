@@ -1,3 +1,66 @@
-import type { Row } from '../http/routes.ts'
+import { sendSession } from '../access/answers.ts'
+import { allowSetupCaller } from '../access/installation.ts'
+import { db } from '../db/connections.ts'
+import { validateTargetDirectory } from '../db/dataFolder.ts'
+import { getStorageDetails } from '../db/storageReport.ts'
+import type { Ctx } from '../http/context.ts'
+import { endpoint } from '../http/endpoint.ts'
+import { sendSuccess } from '../http/envelope.ts'
+import { requireAuth } from '../http/guards.ts'
+import { Refusal } from '../http/refusal.ts'
+import { row } from '../http/routes.ts'
+import { completeFirstRun } from './firstRun.ts'
+import type { Caller } from './requests.ts'
+import { resumeExistingSetup } from './resume.ts'
+import { registerTenant } from './signUp.ts'
+import { getSetupStatus } from './status.ts'
+import type { ValidDirectory } from './types.ts'
 
-export const setupRows: Row[] = []
+export const setupRows = [
+  row('GET', 'setup/status', [], endpoint(getSetupStatus)),
+  row('POST', 'setup/validate-directory', allowSetupCaller, endpoint(validateDirectory)),
+  row('POST', 'setup/first-run', allowSetupCaller, endpoint(setUp)),
+  row('POST', 'setup/resume', allowSetupCaller, endpoint(resume)),
+  row(
+    'GET',
+    'storage/config',
+    requireAuth,
+    endpoint(() => getStorageDetails(db)),
+  ),
+  row('POST', 'auth/register', [], endpoint(register)),
+]
+
+function validateDirectory({ body }: Ctx): ValidDirectory {
+  if (!body.path) throw new Refusal('يرجى تحديد مسار مجلد التخزين.')
+  const check = validateTargetDirectory(body.path)
+  if (!check.valid) throw new Refusal(check.error)
+  return check
+}
+
+function setUp(ctx: Ctx): void {
+  const { res, body } = ctx
+  if (body.resumeExisting === true || body.action === 'resume') {
+    const resumed = resumeExistingSetup(body, callerOf(ctx), 400)
+    sendSuccess(res, resumed, resumed.message)
+    return
+  }
+  const data = completeFirstRun(body, callerOf(ctx))
+  sendSession(ctx, data.token, { days: 30, status: 201, message: data.message, data })
+}
+
+function resume(ctx: Ctx): void {
+  const data = resumeExistingSetup(ctx.body, callerOf(ctx))
+  sendSession(ctx, data.token, { days: 30, message: data.message, data })
+}
+
+function register(ctx: Ctx): void {
+  const { body, ipAddress, userAgent, clientTimezone } = ctx
+  const sent = { ...body, timezone: body.timezone || clientTimezone }
+  const data = registerTenant(sent, { ipAddress, userAgent })
+  sendSession(ctx, data.token, { days: 1, status: 201, message: 'Company registered successfully.', data })
+}
+
+const callerOf = ({ req, ipAddress }: Ctx): Caller => ({
+  ipAddress,
+  userAgent: req.headers['user-agent'] ?? 'QORVELIUM Desktop Application',
+})

@@ -1,10 +1,20 @@
+import assert from 'node:assert/strict'
 import { it } from 'node:test'
+import { sum } from '../../core/aggregates.ts'
+import { round } from '../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { settings } from '../company/settings.ts'
+import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import { getAccount } from '../ledger/chart/accounts.ts'
+import { seedDefaultAccounts } from '../ledger/chart/template.ts'
+import { createDocument } from './documents/drafts.ts'
+import { postDocument } from './documents/posting.ts'
+import { reverseDocument } from './documents/reversal.ts'
 import { createStockMove } from './moves/recording.ts'
+import { createWarehouse } from './warehouses/maintenance.ts'
 import { getProductWarehouseStock } from './warehouses/stock.ts'
 import { transferStock } from './warehouses/transfers.ts'
 
@@ -12,12 +22,15 @@ const STEPS = 500
 const ctx = ctxOf()
 
 addYear(2026, { is_active: 1 })
-// Goods may leave before they have come, so that every act finds something to do.
-settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+seedDefaultAccounts(COMPANY)
 const products = ['prd_tea', 'prd_salt', 'prd_oil']
 for (const id of products) insertRow('products', { id, company_id: COMPANY, name: id, cost_price: 3 })
-const warehouses = ['wh_main', 'wh_shop']
-for (const id of warehouses) insertRow('warehouses', { id, company_id: COMPANY, code: id, name: id })
+const accounts = new Map(
+  ['المخزن', 'المعرض']
+    .map((name) => createWarehouse(ctx, { name }))
+    .map(({ id, account_id }) => [id, account_id]),
+)
+const warehouses = [...accounts.keys()]
 
 /** The same numbers in every run, so that a failure can be repeated. */
 let state = 20260315
@@ -26,8 +39,9 @@ function random(below: number): number {
   return state % below
 }
 const pick = <T>(list: readonly T[]): T => list[random(list.length)] as T
+const inAnyOrder = () => (random(2) ? warehouses : warehouses.toReversed()) as [string, string]
 
-const anyDay = (): string => `2026-0${1 + random(9)}-${10 + random(20)}`
+const anyDay = (): string => `2026-0${1 + random(9)}-${10 + random(19)}`
 const anyQuantity = (): number => (1 + random(4000)) / 8
 
 /** Moves one product in one warehouse on any day, also before days that have been counted already. */
@@ -42,7 +56,7 @@ const move = (type: string) => () =>
 
 /** Moves a part of everything that a warehouse has to the other one. */
 function transfer(): void {
-  const [from, to] = (random(2) ? warehouses : warehouses.toReversed()) as [string, string]
+  const [from, to] = inAnyOrder()
   const items = products
     .map((productId) => ({
       productId,
@@ -53,18 +67,92 @@ function transfer(): void {
     transferStock(ctx, { fromWarehouseId: from, toWarehouseId: to, items, date: anyDay() })
 }
 
+/** What each kind of document does to the stock of its source and of its destination. */
+const DOCUMENTS = {
+  RECEIPT: [0, 1],
+  FG_RECEIPT: [0, 1],
+  PROD_RETURN: [0, 1],
+  ISSUE: [-1, 0],
+  PROD_ISSUE: [-1, 0],
+  TRANSFER: [-1, 1],
+  ADJUSTMENT: [1, 0],
+  COUNT: [1, 0],
+} as const
+const KINDS = Object.keys(DOCUMENTS) as (keyof typeof DOCUMENTS)[]
+
+/** What documents have put into each warehouse in money, less what they have taken out. */
+const worth = new Map(warehouses.map((id) => [id, 0]))
+const posted: { id: string; values: [warehouseId: string, value: number][] }[] = []
+
+function enter(values: [warehouseId: string, value: number][]): void {
+  for (const [id, value] of values) worth.set(id, round((worth.get(id) ?? 0) + value))
+}
+
+/** Posts a document of any kind over one product. What it takes must be there. */
+function writeDocument(documentDate: string): void {
+  const [docType, productId, [from, to]] = [pick(KINDS), pick(products), inAnyOrder()]
+  const [atSource, atDestination] = DOCUMENTS[docType]
+  const available = Math.floor(getProductWarehouseStock(COMPANY, from, productId) / 2)
+  const quantity = atSource < 0 ? available : anyQuantity()
+  if (quantity <= 0) return
+  const unitCost = docType.endsWith('RECEIPT') ? anyQuantity() / 10 : undefined
+  const { id, items } = createDocument(ctx, {
+    docType,
+    documentDate,
+    sourceWarehouseId: from,
+    destinationWarehouseId: to,
+    items: [{ productId, quantity, unitCost }],
+  })
+  postDocument(ctx, id)
+  const value = sum(items, ({ difference_quantity, unit_cost }) => difference_quantity * unit_cost)
+  const values: [string, number][] = [
+    [from, atSource * value],
+    [to, atDestination * value],
+  ]
+  enter(values)
+  posted.push({ id, values })
+}
+
+function reverseAny(): void {
+  const [document] = posted.splice(random(posted.length), 1)
+  if (!document) return
+  reverseDocument(ctx, document.id, '')
+  enter(document.values.map(([id, value]) => [id, -value]))
+}
+
+function assertWorth(after: string): void {
+  for (const [id, value] of worth)
+    assert.equal(round(getAccount(COMPANY, accounts.get(id))?.balance), value, `${id} after ${after}`)
+}
+
+it('keeps in the inventory accounts what the goods have cost, as long as nothing is reversed', () => {
+  for (let step = 0; step < STEPS; step++) {
+    writeDocument(`2026-01-${10 + Math.floor((step * 20) / STEPS)}`)
+    const goods = db.get<{ value: number }>('SELECT SUM(stock_quantity * cost_price) AS value FROM products')
+    const difference = Math.abs((goods?.value ?? 0) - sum([...worth.values()]))
+    assert.ok(difference <= 0.005 * (step + 1), `${difference} after step ${step}`)
+    assertWorth(`step ${step}`)
+  }
+})
+
 const ACTS: readonly [name: string, act: () => unknown][] = [
   ['a receipt', move('IN')],
   ['an issue', move('OUT')],
   ['a count', move('ADJUSTMENT')],
   ['a transfer', transfer],
+  ['a document', () => writeDocument(anyDay())],
+  ['a reversal', reverseAny],
 ]
 
 it('keeps in products and warehouses what all moves have left of them', () => {
+  // Goods may leave before they have come, so that every act finds something to do.
+  settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
   for (let step = 1; step <= STEPS; step++) {
     const [name, act] = pick(ACTS)
     act()
-    assertStockAgrees(`${name} in step ${step}`)
-    assertBooksAgree(`${name} in step ${step}`)
+    const after = `${name} in step ${step}`
+    assertStockAgrees(after)
+    assertBooksAgree(after)
+    assertWorth(after)
   }
 })

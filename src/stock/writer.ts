@@ -146,6 +146,6 @@ const countMoves = (companyId: string): number =>
     ?.moves ?? 0
 
 /** Users of the platform may be unknown to the company's file. */
-function knownUser(id: string | null | undefined): string | undefined {
+export function knownUser(id: string | null | undefined): string | undefined {
   return db.get<{ id: string }>('SELECT id FROM users WHERE id = ?', id)?.id
 }

@@ -47,6 +47,7 @@ const TABLES: readonly Table[] = [
       'idx_wh_docs_date (document_date)',
       'idx_wh_docs_company_date (company_id, document_date)',
       'idx_wh_docs_entry (journal_entry_id)',
+      'idx_wh_docs_reversal (reversal_document_id)',
       ...codeIndexes('warehouse_documents', 'document_number'),
     ],
   },

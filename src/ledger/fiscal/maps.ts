@@ -86,7 +86,15 @@ export function computePartnerBalancesForFy(
   year: FiscalYear,
   accountId?: string,
 ): PartnerBalances {
-  const movements = computeAccountMovementsMapForFy(companyId, year, null, accountId)
+  return partnerBalances(companyId, computeAccountMovementsMapForFy(companyId, year, null, accountId), accountId)
+}
+
+/** The same where the movements have been read already. */
+export function partnerBalances(
+  companyId: string,
+  movements: ReadonlyMap<string, Movement>,
+  accountId?: string,
+): PartnerBalances {
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const balances = (table: 'customers' | 'suppliers') => {
     const sign = table === 'customers' ? 1 : -1

@@ -1,4 +1,5 @@
 import { addDays } from '../../../core/dates.ts'
+import { addMonths } from '../../../core/months.ts'
 import { textOf } from '../../../core/text.ts'
 import { type DateRange, freeParts, type NamedRange } from './ranges.ts'
 
@@ -90,11 +91,8 @@ export function clipPeriods(drafts: readonly PeriodDraft[], kept: readonly DateR
 }
 
 /** The first day of the month so many months after that of a date. */
-function firstOfMonth(date: string, monthsLater: number): string {
-  const month = Number(date.slice(0, 4)) * 12 + Number(date.slice(5, 7)) - 1 + monthsLater
-  const [year, ofYear] = [Math.floor(month / 12), (month % 12) + 1]
-  return `${String(year).padStart(4, '0')}-${String(ofYear).padStart(2, '0')}-01`
-}
+const firstOfMonth = (date: string, monthsLater: number): string =>
+  `${addMonths(date.slice(0, 7), monthsLater)}-01`
 
 function annualName(start: string, end: string): string {
   const years = [...new Set([start.slice(0, 4), end.slice(0, 4)])]

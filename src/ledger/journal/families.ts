@@ -129,6 +129,22 @@ const automated = any(
   numbered('JE-PROD-', 'JE-PAYROLL-'),
 )
 
+const byHand = any(
+  ofType('MANUAL', 'MANUAL_JOURNAL', 'GENERAL', 'OPENING', 'ADJUSTMENT'),
+  numbered('OP-', 'ADJ-'),
+)
+const byTheSystem = any(
+  ofType('OPENING_STOCK', 'REVERSAL'),
+  invoices,
+  productOpenings,
+  vouchers,
+  warehouseDocuments,
+  automated,
+)
+
+/** What people have written themselves, openings and adjustments included. */
+export const WRITTEN_BY_USERS: Condition = (entry) => `${byHand(entry)} AND NOT ${byTheSystem(entry)}`
+
 /** A family that a list leaves out unless one of the flags is set. */
 type Removal = readonly [family: Condition, ...flags: IncludeFlag[]]
 

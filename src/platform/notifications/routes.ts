@@ -1,3 +1,37 @@
-import type { Row } from '../../http/routes.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import { requireAuth } from '../../http/guards.ts'
+import { type Row, row } from '../../http/routes.ts'
+import { getNotificationsForUser, markAllNotificationsRead, markNotificationRead } from './notifications.ts'
+import { reconcileAll } from './runs.ts'
 
-export const notificationRows: Row[] = []
+export const notificationRows: Row[] = [
+  row(
+    'GET',
+    'notifications',
+    requireAuth,
+    endpoint(
+      (ctx) => {
+        reconcileAll(ctx.companyId)
+        return getNotificationsForUser(ctx.companyId, ctx)
+      },
+      { message: null },
+    ),
+  ),
+  row(
+    'PUT',
+    'notifications/read-all',
+    requireAuth,
+    endpoint(({ companyId, user }) => {
+      markAllNotificationsRead(companyId, user.id)
+      return { success: true }
+    }),
+  ),
+  row(
+    'PUT',
+    'notifications/:id/read',
+    requireAuth,
+    endpoint(({ companyId, user, params }) => ({
+      success: markNotificationRead(companyId, user.id, params.id),
+    })),
+  ),
+]

@@ -1,10 +1,8 @@
-import { textOf } from '../../../core/text.ts'
-import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Account, getAccountByCode, insertAccount } from '../../ledger/chart/accounts.ts'
+import { chosenAccount, postingAccounts } from './accounts.ts'
 
-/** Settings that name the account by its id or code; the first that is filled counts. */
 const SETTINGS = [
   'capital_account_id',
   'capital_account_code',
@@ -45,8 +43,7 @@ const SEARCHES: readonly Search[] = [
 
 /** The account of what the owners have put in. Where there is any doubt about it, none is made up. */
 export function resolveCapitalAccount(companyId: string): Account | undefined {
-  const named = Object.values(settings.read(companyId, SETTINGS)).map(textOf).find(Boolean)
-  const chosen = named ? postingAccounts(companyId, '? IN (account.id, account.code)', named)[0] : undefined
+  const chosen = chosenAccount(companyId, SETTINGS)
   if (chosen) return chosen
   for (const { where, value, ambiguous } of SEARCHES) {
     const found = postingAccounts(companyId, where, value)
@@ -62,17 +59,6 @@ export function requireCapitalAccount(companyId: string): Account {
   if (account) return account
   throw new Refusal(
     'تعذر العثور على حساب رأس المال المعتمد بدليل الحسابات لقيد الرصيد الافتتاحي للمخزون. يرجى تهيئة وتحديد حساب رأس المال في دليل الحسابات أو إعدادات الشركة أولاً.',
-  )
-}
-
-/** Accounts in use that take entries. */
-function postingAccounts(companyId: string, where: string, value: string): Account[] {
-  return db.all<Account>(
-    `SELECT account.* FROM accounts account LEFT JOIN accounts parent ON parent.id = account.parent_id
-     WHERE account.company_id = ? AND account.is_posting = 1 AND account.is_active = 1 AND (${where})
-     ORDER BY account.code`,
-    companyId,
-    value,
   )
 }
 

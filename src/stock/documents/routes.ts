@@ -1,3 +1,68 @@
-import type { Row } from '../../http/routes.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import { can } from '../../http/guards.ts'
+import { type Row, row } from '../../http/routes.ts'
+import { allowsNegativeStock } from '../negativeStock.ts'
+import { getDocument, getDocuments } from './documents.ts'
+import { approveDocument, createDocument } from './drafts.ts'
+import { postDocument } from './posting.ts'
+import { reverseDocument } from './reversal.ts'
 
-export const documentRows: Row[] = []
+const view = can('inventory.warehouse.view', 'inventory.receipt.view')
+
+/** One family of keys guards documents of every kind. */
+export const documentRows: Row[] = [
+  row(
+    'GET',
+    'warehouse-documents',
+    view,
+    endpoint(({ companyId, query }) => {
+      const { docType, status, warehouseId, fromDate, toDate } = query
+      return getDocuments(companyId, { docType, status, warehouseId, fromDate, toDate })
+    }),
+  ),
+  row(
+    'POST',
+    'warehouse-documents',
+    can('inventory.receipt.create'),
+    endpoint((ctx) => createDocument(ctx, ctx.body), {
+      status: 201,
+      message: 'تم إنشاء السند المخزني بنجاح.',
+    }),
+  ),
+  row(
+    'POST',
+    'warehouse-documents/:id/approve',
+    can('inventory.receipt.approve'),
+    endpoint((ctx) => approveDocument(ctx, ctx.params.id), {
+      message: 'تمت الموافقة على السند المخزني بنجاح.',
+    }),
+  ),
+  row(
+    'POST',
+    'warehouse-documents/:id/post',
+    can('inventory.receipt.post'),
+    endpoint(
+      (ctx) => {
+        const allowNegativeStock = allowsNegativeStock(ctx.companyId, 'warehouseDocument')
+        return postDocument(ctx, ctx.params.id, { allowNegativeStock })
+      },
+      { message: 'تم ترحيل السند المخزني وتحديث الأرصدة وقيود اليومية بنجاح.' },
+    ),
+  ),
+  row(
+    'POST',
+    'warehouse-documents/:id/(reverse|cancel)',
+    can('inventory.receipt.post', 'inventory.receipt.edit'),
+    endpoint((ctx) => reverseDocument(ctx, ctx.params.id, ctx.body.reason), {
+      message: 'تم عكس السند المخزني وإنشاء سند التسوية المقابل بنجاح.',
+    }),
+  ),
+  row(
+    'GET',
+    'warehouse-documents/:id',
+    view,
+    endpoint(({ companyId, params }) => getDocument(companyId, params.id), {
+      missing: 'السند المخزني غير موجود.',
+    }),
+  ),
+]

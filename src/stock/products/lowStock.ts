@@ -32,10 +32,16 @@ const STATES = { OUT_OF_STOCK: 'نفد المخزون', LOW_STOCK: 'منخفض (
 
 const byName = new Intl.Collator('ar')
 
-/** Active products of which there is nothing left, or no more than the minimum; the scarcest first. */
+/** How much there should be of a product at least. */
+export const LEAST_QUANTITY = 'COALESCE(min_quantity, reorder_point, 0)'
+
+/** Whether nothing is left of a product, or no more than there should be at least. */
+export const isLow = (left: number, least: number): boolean => left <= Math.max(0, least)
+
+/** The active products that are low; the scarcest first. */
 export function getLowStockProducts(companyId: string): LowStockProduct[] {
   const scarce = measuredProducts(companyId)
-    .filter(({ current_quantity: left, min_quantity: least }) => left <= 0 || (least > 0 && left <= least))
+    .filter(({ current_quantity, min_quantity }) => isLow(current_quantity, min_quantity))
     .sort((a, b) => a.current_quantity - b.current_quantity || byName.compare(a.name, b.name))
   const places = placeNames(scarce.map(({ id }) => id))
   return scarce.map((product) => {
@@ -48,7 +54,7 @@ export function getLowStockProducts(companyId: string): LowStockProduct[] {
 function measuredProducts(companyId: string): Measured[] {
   const products = db.all<Measured>(
     `SELECT id, sku, barcode, name, category, unit, cost_price, sale_price, is_active,
-       COALESCE(min_quantity, reorder_point, 0) AS min_quantity, stock_quantity AS current_quantity
+       ${LEAST_QUANTITY} AS min_quantity, stock_quantity AS current_quantity
      FROM products WHERE company_id = ? AND is_active = 1`,
     companyId,
   )

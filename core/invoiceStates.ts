@@ -1,0 +1,5 @@
+/** The states of an invoice that is in the books and not paid. Files of earlier versions know three words for it. */
+export const UNPAID_INVOICE = ['POSTED', 'PARTIAL', 'PARTIALLY_PAID'] as const
+
+/** The states of an invoice that is in the books. */
+export const BOOKED_INVOICE = [...UNPAID_INVOICE, 'PAID'] as const

@@ -1,0 +1,65 @@
+import { type Db, db } from '../db/connections.ts'
+import { hasTable } from '../db/schema.ts'
+import { Refusal } from '../http/refusal.ts'
+import { inPlatformFile } from './accounts.ts'
+import { CLOSED_COMPANY } from './sessions.ts'
+import { REGISTERED_COMPANY } from './signIn.ts'
+import type { Company } from './types.ts'
+
+const inEitherFile = <T>(look: (file: Db) => T | undefined): T | undefined => look(db) ?? inPlatformFile(look)
+
+/** The company with a mail address or a slug, wherever it is known, if people may work there. */
+export function openCompanyNamed(name: string): Company {
+  const company = inEitherFile((file) =>
+    file.get<Company>(
+      `SELECT * FROM companies WHERE (email = ? COLLATE NOCASE OR slug = ?) AND status <> 'DELETED'
+       ORDER BY created_at DESC LIMIT 1`,
+      name,
+      name,
+    ),
+  )
+  if (!company) throw noCompanyNamed(name)
+  assertCompanyOpen(company)
+  return company
+}
+
+/** Refuses a company that the platform has deleted or closed, whatever is left of it in its own file. */
+export function assertCompanyOpen({ id, status }: Pick<Company, 'id' | 'status'>): void {
+  if (isDeleted(id)) throw deletedCompany()
+  if (CLOSED_COMPANY.includes(status)) {
+    throw new Refusal('تم إيقاف حساب المؤسسة من قبل إدارة النظام. يرجى التواصل مع الدعم الفني.', {
+      code: 'COMPANY_SUSPENDED',
+    })
+  }
+}
+
+/** Whether a company has been deleted for good. The record of that outlives all its data. */
+export function isDeleted(companyId: string): boolean {
+  return hasDeletionRecord('company_id = ?', companyId)
+}
+
+/** The first setup opens files of earlier versions, which have no such records. */
+function hasDeletionRecord(condition: string, ...params: string[]): boolean {
+  const table = 'company_deletion_tombstones'
+  const look = (file: Db) =>
+    hasTable(file, table) ? file.get(`SELECT 1 FROM ${table} WHERE ${condition}`, ...params) : undefined
+  return inEitherFile(look) !== undefined
+}
+
+function noCompanyNamed(name: string): Refusal {
+  if (hasDeletionRecord('company_email = ? COLLATE NOCASE OR company_slug = ?', name, name))
+    return deletedCompany()
+  if (db.get(`SELECT 1 FROM companies c WHERE ${REGISTERED_COMPANY}`))
+    return new Refusal('بيانات الدخول غير صحيحة (البريد الإلكتروني للشركة غير مسجل).', {
+      code: 'COMPANY_NOT_FOUND',
+    })
+  return new Refusal('لم يتم تسجيل أي شركة في النظام حتى الآن. يرجى البدء بمعالج إعداد الشركة أولاً.', {
+    code: 'NO_COMPANY_REGISTERED',
+  })
+}
+
+const deletedCompany = (): Refusal =>
+  new Refusal(
+    'تم حذف هذه المنشأة وجميع بياناتها نهائياً من قبل الإدارة المركزية ولا يمكن تسجيل الدخول إليها.',
+    { code: 'COMPANY_DELETED' },
+  )

@@ -1,0 +1,123 @@
+import { nowUtc } from '../../core/dates.ts'
+import { freeSlug } from '../company/slugs.ts'
+import { type Db, db, hasOwnPlatformFile } from '../db/connections.ts'
+import { insertIfMissing } from '../db/schema.ts'
+import { insertion, type Row } from '../db/sql.ts'
+import { inPlatformFile } from './accounts.ts'
+import { isDeleted } from './companies.ts'
+import type { Company } from './types.ts'
+
+/** What a copy says where the company itself says nothing. */
+const USUAL = {
+  slug: 'company',
+  company_type: 'Corporation',
+  country: 'Egypt',
+  currency: 'EGP',
+  timezone: 'Africa/Cairo',
+  phone: '',
+  email: '',
+  address: '',
+  tax_number: '',
+  logo: '',
+  storage_used_mb: 0,
+  status: 'ACTIVE',
+}
+
+type StoredCompany = Company & { storage_used_mb: number; created_at: string; updated_at: string }
+
+/**
+ * Sees to it that both files know a company as soon as one of its people signs in: the platform's administrators
+ * work with the one, the company with the other.
+ */
+export function keepInBothFiles(company: Company, userId: string): void {
+  if (!hasOwnPlatformFile()) return
+  if (!db.get("SELECT 1 FROM companies WHERE id = ? AND status <> 'DELETED'", company.id))
+    mirrorCompany(company as StoredCompany)
+  const isKnown = 'SELECT 1 FROM users WHERE id = ? AND company_id = ?'
+  if (!inPlatformFile((file) => file.get(isKnown, userId, company.id))) healTenantToCentral(company.id)
+}
+
+/** Brings a company that only the platform file knows into the company file. */
+function mirrorCompany(company: StoredCompany): void {
+  try {
+    const copy = copyOf(company)
+    write(db, 'companies', copy, Object.keys(copy))
+  } catch (error) {
+    console.warn('[Database] Company not copied to the company file:', (error as Error).message)
+  }
+}
+
+/**
+ * Brings a company with its people into the platform file, or what has changed of them since. Whether they may work
+ * is the platform's own word there, which only the platform takes back: everybody starts as active.
+ */
+export function healTenantToCentral(companyId: string): void {
+  const company = db.get<StoredCompany>('SELECT * FROM companies WHERE id = ?', companyId)
+  if (!company || isDeleted(companyId)) return
+  inPlatformFile((file) =>
+    file.transaction(() => {
+      const slug = freeSlug(file, company.slug || company.id, company.id)
+      const changing = ['name', 'legal_name', 'slug', 'email', 'updated_at']
+      write(file, 'companies', { ...copyOf(company), slug }, changing)
+      copyUsers(file, companyId)
+      console.log(`[Database] Company "${company.name}" copied to the platform file.`)
+    }),
+  )
+}
+
+/** Lets the platform know of a session in the company file, for it ends the sessions of those whom it shuts out. */
+export function copySession(token: string): void {
+  const session = db.get<Row>(
+    `SELECT id, user_id, company_id, token, ip_address, user_agent, expires_at FROM sessions WHERE token = ?`,
+    token,
+  )
+  inPlatformFile((file) => session && insertIfMissing(file, 'sessions', session))
+}
+
+/** The platform's administrators are at home in its file, and never come from that of a company. */
+function copyUsers(file: Db, companyId: string): void {
+  const users = db.all<Row & { id: string }>(
+    `SELECT id, company_id, name, email, username, password_hash, phone, 'ACTIVE' AS status, created_at, updated_at
+     FROM users WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0`,
+    companyId,
+  )
+  const changing = ['company_id', 'name', 'email', 'username', 'password_hash', 'updated_at']
+  for (const user of users) {
+    if (file.get('SELECT 1 FROM users WHERE id = ? AND is_super_admin = 1', user.id)) continue
+    write(file, 'users', user, changing)
+    if (!file.get('SELECT 1 FROM user_roles WHERE user_id = ?', user.id)) copyRole(file, user.id)
+  }
+}
+
+/** Roles that a company has made itself are unknown to the platform. */
+function copyRole(file: Db, userId: string): void {
+  const links = db.all<Row & { role_id: string }>(
+    'SELECT id, user_id, role_id, assigned_at FROM user_roles WHERE user_id = ?',
+    userId,
+  )
+  const known = links.find(({ role_id }) => file.get('SELECT 1 FROM roles WHERE id = ?', role_id))
+  if (known) insertIfMissing(file, 'user_roles', known)
+}
+
+function copyOf(company: StoredCompany): Row {
+  const { id, name, legal_name, created_at, updated_at } = company
+  const details = Object.entries(USUAL).map(([column, usual]) => [
+    column,
+    company[column as keyof typeof USUAL] || usual,
+  ])
+  return {
+    id,
+    name,
+    legal_name: legal_name || name,
+    ...Object.fromEntries(details),
+    created_at: created_at || nowUtc(),
+    updated_at: updated_at || nowUtc(),
+  }
+}
+
+/** Inserts a row, or gives the one with its id the new values of some columns. */
+function write(file: Db, table: string, row: Row, changing: readonly string[]): void {
+  const { sql, params } = insertion(table, row)
+  const changes = changing.map((column) => `${column} = excluded.${column}`).join(', ')
+  file.run(`${sql} ON CONFLICT (id) DO UPDATE SET ${changes}`, ...params)
+}

@@ -1,0 +1,60 @@
+import { randomUUID } from 'node:crypto'
+import { VISIBLE_KEYS } from '../access/rights.ts'
+import { db } from '../db/connections.ts'
+import type { Permission } from '../db/permissionCatalogue.ts'
+import { insertRow } from '../db/rows.ts'
+import type { SqlClause } from '../db/sql.ts'
+import { Refusal } from '../http/refusal.ts'
+
+/** Whoever holds rights: a role, or a user besides those of his roles. */
+export type Holder = { role_id: string } | { user_id: string; company_id: string }
+
+/** The rights that administrators see and hand out. */
+export function visiblePermissions(): Permission[] {
+  return db.all<Permission>(
+    `SELECT id, module, resource, action, name, description FROM permissions
+     WHERE id IN (${VISIBLE_KEYS}) ORDER BY module, resource, action`,
+  )
+}
+
+/** The keys of a request, each once. */
+export function readKeys(sent: unknown): string[] {
+  if (!Array.isArray(sent)) throw new Refusal('قائمة الصلاحيات غير صالحة.')
+  const known = new Set(db.all<{ id: unknown }>('SELECT id FROM permissions').map(({ id }) => id))
+  if (!sent.every((key) => known.has(key))) throw new Refusal('تتضمن القائمة صلاحية غير معروفة.')
+  return [...new Set<string>(sent)]
+}
+
+/** Gives a role or a user exactly these rights. */
+export function replaceGrants(holder: Holder, keys: readonly string[]): void {
+  const [table, column, id] =
+    'role_id' in holder
+      ? ['role_permissions', 'role_id', holder.role_id]
+      : ['user_permissions', 'user_id', holder.user_id]
+  db.run(`DELETE FROM ${table} WHERE ${column} = ?`, id)
+  for (const permission_id of keys) insertRow(table, { id: randomUUID(), ...holder, permission_id })
+}
+
+/** The keys that a user holds through his roles. */
+export function roleKeys(userId: string): Set<string> {
+  const rows = db.all<{ permission_id: string }>(
+    `SELECT permission_id FROM role_permissions
+     WHERE role_id IN (SELECT role_id FROM user_roles WHERE user_id = ?)`,
+    userId,
+  )
+  return new Set(rows.map(({ permission_id }) => permission_id))
+}
+
+/**
+ * Users may have copies of what their roles gave them, with ids that begin with "up_". Once no role of theirs gives
+ * a right any more, its copy has to go too. What an administrator gave to the user himself stays.
+ */
+export function dropOutlivedCopies(users: SqlClause): void {
+  db.run(
+    `DELETE FROM user_permissions WHERE id GLOB 'up_*' AND user_id IN (${users.sql}) AND NOT EXISTS (
+       SELECT 1 FROM user_roles held JOIN role_permissions granted ON granted.role_id = held.role_id
+       WHERE held.user_id = user_permissions.user_id
+         AND granted.permission_id = user_permissions.permission_id)`,
+    ...users.params,
+  )
+}

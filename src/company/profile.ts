@@ -1,0 +1,92 @@
+import { textOf } from '../../core/text.ts'
+import { auditBy } from '../audit/recorder.ts'
+import { db } from '../db/connections.ts'
+import { updateRow } from '../db/rows.ts'
+import type { Ctx } from '../http/context.ts'
+import { Refusal } from '../http/refusal.ts'
+
+export interface CompanyProfile {
+  id: string
+  name: string
+  legal_name: string | null
+  slug: string | null
+  company_type: string | null
+  country: string | null
+  currency: string | null
+  timezone: string | null
+  phone: string | null
+  email: string | null
+  address: string | null
+  tax_number: string | null
+  logo: string | null
+  storage_used_mb: number
+  status: string
+  created_at: string
+  updated_at: string
+}
+
+type Sent = Readonly<Record<string, unknown>>
+
+export function getCompanyProfile(companyId: string): CompanyProfile | undefined {
+  return db.get<CompanyProfile>(
+    `SELECT id, name, legal_name, slug, company_type, country, currency, timezone, phone, email, address,
+       tax_number, logo, storage_used_mb, status, created_at, updated_at
+     FROM companies WHERE id = ?`,
+    companyId,
+  )
+}
+
+export function updateCompanyProfile(ctx: Ctx, data: Sent): CompanyProfile {
+  const { companyId } = ctx
+  const before = requireProfile(companyId)
+  updateRow('companies', companyId, {
+    name: filled(data.name),
+    legal_name: filled(data.legal_name),
+    phone: given(data.phone),
+    email: given(data.email),
+    address: given(data.address),
+    tax_number: given(data.tax_number),
+    ...placeIn(data),
+  })
+  const after = requireProfile(companyId)
+  auditBy(ctx, {
+    action: 'UPDATE_PROFILE',
+    module: 'SETTINGS',
+    entityType: 'Company',
+    entityId: companyId,
+    oldValues: recorded(before),
+    newValues: recorded(after),
+  })
+  return after
+}
+
+/** Where a company is and what it counts in. Both its profile and its settings can change that. */
+export const placeIn = (data: Sent) => ({
+  currency: filled(data.currency)?.toUpperCase(),
+  timezone: filled(data.timezone),
+  country: filled(data.country),
+})
+
+function requireProfile(companyId: string): CompanyProfile {
+  const profile = getCompanyProfile(companyId)
+  if (!profile) throw new Refusal('Company not found.')
+  return profile
+}
+
+/** What must not be empty stays as it is when nothing is sent for it. */
+const filled = (value: unknown): string | undefined => textOf(value) || undefined
+
+/** What may be empty is cleared by an empty text. */
+const given = (value: unknown): string | undefined => (value === undefined ? undefined : textOf(value))
+
+const recorded = (profile: CompanyProfile) => ({
+  name: profile.name,
+  legalName: profile.legal_name,
+  phone: profile.phone,
+  email: profile.email,
+  address: profile.address,
+  taxNumber: profile.tax_number,
+  country: profile.country,
+  timezone: profile.timezone,
+  currency: profile.currency,
+})

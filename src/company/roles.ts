@@ -1,0 +1,85 @@
+import { textOf } from '../../core/text.ts'
+import { VISIBLE_KEYS } from '../access/rights.ts'
+import { REGISTERED_COMPANY } from '../access/signIn.ts'
+import type { Role } from '../access/types.ts'
+import { auditBy } from '../audit/recorder.ts'
+import { newRowId } from '../db/codes.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import type { Ctx } from '../http/context.ts'
+import { Refusal } from '../http/refusal.ts'
+import { dropOutlivedCopies, readKeys, replaceGrants } from './grants.ts'
+
+/** A role that a company can give to its users: one of its own, or a system role, which belongs to no company. */
+export interface CompanyRole extends Role {
+  company_id: string | null
+}
+
+export interface RoleWithKeys extends CompanyRole {
+  permissions: string[]
+}
+
+const OF_COMPANY = '(company_id IS NULL OR company_id = ?)'
+const ROLES = `SELECT id, name, code, description, is_system, company_id FROM roles WHERE ${OF_COMPANY}`
+
+export function findRole(companyId: string | null, id: unknown): CompanyRole | undefined {
+  return db.get<CompanyRole>(`${ROLES} AND id = ?`, companyId, textOf(id))
+}
+
+export function getCompanyRoles(companyId: string | null): RoleWithKeys[] {
+  const grants = db.all<{ role_id: string; permission_id: string }>(
+    `SELECT role_id, permission_id FROM role_permissions
+     WHERE permission_id IN (${VISIBLE_KEYS}) AND role_id IN (SELECT id FROM roles WHERE ${OF_COMPANY})`,
+    companyId,
+  )
+  const byRole = Map.groupBy(grants, ({ role_id }) => role_id)
+  return db.all<CompanyRole>(`${ROLES} ORDER BY is_system DESC, name`, companyId).map((role) => ({
+    ...role,
+    permissions: (byRole.get(role.id) ?? []).map(({ permission_id }) => permission_id),
+  }))
+}
+
+export function createCustomRole(ctx: Ctx, data: Readonly<Record<string, unknown>>) {
+  const { companyId } = ctx
+  const name = textOf(data.name)
+  if (!name) throw new Refusal('Role name is required.')
+  const keys = readKeys(data.permissions ?? [])
+  const id = newRowId('role_cust_', 'roles')
+  // The beginning keeps it from ever being taken for a system role.
+  const code = `CUSTOM_${name.toUpperCase().replace(/[^A-Z0-9]/g, '_')}`
+  db.transaction(() => {
+    const description = textOf(data.description)
+    insertRow('roles', { id, company_id: companyId, name, code, description, is_system: 0 })
+    replaceGrants({ role_id: id }, keys)
+  })
+  record(ctx, 'CREATE_ROLE', id, { name, code, permissionsCount: keys.length })
+  return { id, name, code }
+}
+
+/** The list becomes all that the role grants, to everybody who holds it. */
+export function updateRolePermissions(ctx: Ctx, roleId: string, permissions: unknown): { success: true } {
+  const role = findRole(ctx.user.company_id, roleId)
+  if (!role) throw new Refusal('Role not found.')
+  if (role.code === 'SUPER_ADMIN') throw new Refusal('Cannot modify Super Admin role permissions.')
+  if (!role.company_id) assertNotShared(ctx)
+  const keys = readKeys(permissions)
+  db.transaction(() => {
+    replaceGrants({ role_id: role.id }, keys)
+    dropOutlivedCopies({ sql: 'SELECT user_id FROM user_roles WHERE role_id = ?', params: [role.id] })
+  })
+  record(ctx, 'UPDATE_ROLE_PERMISSIONS', role.id, { permissionsCount: keys.length })
+  return { success: true }
+}
+
+/** A system role is that of every company in the file, so no company may change it for the others. */
+function assertNotShared({ user }: Ctx): void {
+  const others = `SELECT 1 FROM companies c WHERE c.id IS NOT ? AND ${REGISTERED_COMPANY}`
+  if (user.is_super_admin || !db.get(others, user.company_id)) return
+  throw new Refusal(
+    'هذا الدور النظامي مشترك بين جميع المنشآت على هذا الخادم ولا يمكن تعديل صلاحياته. يرجى إنشاء دور مخصص لمنشأتك.',
+  )
+}
+
+function record(ctx: Ctx, action: string, entityId: string, newValues: object): void {
+  auditBy(ctx, { action, module: 'ROLES', entityType: 'Role', entityId, newValues })
+}

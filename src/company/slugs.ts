@@ -1,0 +1,19 @@
+import type { Db } from '../db/connections.ts'
+
+/** A company's name as it can stand in an address: Latin letters and digits, with hyphens between them. */
+export function slugOf(name: string): string {
+  return (
+    name
+      .toLowerCase()
+      .replace(/[^a-z0-9]+/g, '-')
+      .replace(/^-|-$/g, '') || 'tenant'
+  )
+}
+
+/** The slug, or with a number the first like it, that no other company of a file has. */
+export function freeSlug(file: Pick<Db, 'get'>, slug: string, companyId: string): string {
+  const taken = 'SELECT 1 FROM companies WHERE slug = ? AND id <> ?'
+  let free = slug
+  for (let number = 1; file.get(taken, free, companyId); number++) free = `${slug}-${number}`
+  return free
+}

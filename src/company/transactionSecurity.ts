@@ -1,0 +1,75 @@
+import { textOf } from '../../core/text.ts'
+import { requireApproval } from '../access/approval.ts'
+import {
+  getProtectionConfig,
+  isProtectionPassword,
+  type ProtectionConfig,
+  setProtectionPassword,
+  switchProtection,
+} from '../access/protection.ts'
+import { auditBy } from '../audit/recorder.ts'
+import { db } from '../db/connections.ts'
+import type { Ctx } from '../http/context.ts'
+import { Refusal } from '../http/refusal.ts'
+
+const SHORTEST_PASSWORD = 4
+
+export type ProtectionStatus = Omit<ProtectionConfig, 'failedAttempts'>
+
+/** What everybody may know, since ordinary screens ask for the password. */
+export function getTransactionSecurityStatus(companyId: string): ProtectionStatus {
+  const { failedAttempts, ...status } = getProtectionConfig(companyId)
+  return status
+}
+
+/** Changes the password that guards sensitive operations, switches the protection, or both at once. */
+export function updateTransactionSecurityConfig(
+  ctx: Ctx,
+  data: Readonly<Record<string, unknown>>,
+): ProtectionConfig {
+  const { companyId } = ctx
+  const { enabled, hasPassword } = getProtectionConfig(companyId)
+  // An empty value switches it off; only a missing one leaves it as it is.
+  const wanted = data.enabled === undefined ? undefined : Boolean(data.enabled)
+  if (hasPassword && (data.newPassword || wanted !== undefined))
+    assertCurrentPassword(companyId, data.currentPassword)
+  const password = newPassword(data)
+  if (wanted && !password && !hasPassword) throw new Refusal('يجب تعيين كلمة مرور الحركات قبل تفعيل الحماية.')
+
+  db.transaction(() => {
+    if (password) setProtectionPassword(companyId, password)
+    if (wanted !== undefined) switchProtection(companyId, wanted)
+  })
+  auditBy(ctx, {
+    action: 'UPDATE_TX_SECURITY_CONFIG',
+    module: 'SECURITY',
+    entityType: 'CompanySettings',
+    entityId: companyId,
+    newValues: { enabled: wanted ?? enabled, passwordUpdated: Boolean(password) },
+  })
+  return getProtectionConfig(companyId)
+}
+
+/** Tries a password as a sensitive operation would, with all that follows from a wrong one. */
+export function verifyTransactionPassword(ctx: Ctx, password: unknown) {
+  const { companyId } = ctx
+  const act = { action: 'SECURITY_TEST', entityType: 'CompanySettings', entityId: companyId }
+  const { protectionEnabled } = requireApproval(ctx, act, undefined, { password: textOf(password) })
+  return { valid: true, required: protectionEnabled }
+}
+
+function assertCurrentPassword(companyId: string, password: unknown): void {
+  if (!password) throw new Refusal('يرجى إدخال كلمة المرور الحالية لتعديل إعدادات حماية الحركات.')
+  if (typeof password !== 'string' || !isProtectionPassword(companyId, password))
+    throw new Refusal('كلمة المرور الحالية غير صحيحة.')
+}
+
+/** The new password without surrounding blanks, if one has been typed. */
+function newPassword(data: Readonly<Record<string, unknown>>): string {
+  const password = textOf(data.newPassword)
+  if (password && password.length < SHORTEST_PASSWORD)
+    throw new Refusal('كلمة مرور الحركات يجب أن تتكون من 4 خانات على الأقل.')
+  if (password && password !== textOf(data.confirmPassword))
+    throw new Refusal('كلمة المرور الجديدة وتأكيدها غير متطابقين.')
+  return password
+}

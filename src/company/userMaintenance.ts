@@ -1,0 +1,188 @@
+import { normalizeLogin, textOf } from '../../core/text.ts'
+import { isUserName } from '../../core/users.ts'
+import { generateId, hashPassword, sha256 } from '../access/passwords.ts'
+import { auditBy } from '../audit/recorder.ts'
+import { newRowId } from '../db/codes.ts'
+import { db } from '../db/connections.ts'
+import { requireOwned } from '../db/owned.ts'
+import { insertRow, updateRow } from '../db/rows.ts'
+import type { Ctx } from '../http/context.ts'
+import { Refusal } from '../http/refusal.ts'
+import { dropOutlivedCopies, readKeys, replaceGrants, roleKeys } from './grants.ts'
+import { type CompanyRole, findRole } from './roles.ts'
+
+/** A user as a form sends him. What is missing was not on the form. */
+export type UserData = Partial<
+  Record<'name' | 'username' | 'email' | 'phone' | 'status' | 'password' | 'roleId' | 'permissions', unknown>
+>
+
+interface StoredUser {
+  id: string
+  name: string
+  username: string | null
+  email: string | null
+  status: string
+  is_super_admin: number
+}
+
+const SHORTEST_PASSWORD = 6
+
+export function createCompanyUser(ctx: Ctx, data: UserData) {
+  const { companyId } = ctx
+  const name = textOf(data.name)
+  if (!name) throw new Refusal('الاسم الكامل مطلوب.')
+  const { password } = data
+  if (!isPassword(password)) throw new Refusal('كلمة المرور مطلوبة ويجب أن لا تقل عن 6 أحرف.')
+  const username = newUserName(companyId, data)
+  const email = newEmail(companyId, data, username)
+  const role = findRole(companyId, data.roleId)
+  const permissions = readKeys(data.permissions ?? [])
+
+  const id = newRowId('usr_', 'users')
+  const password_hash = hashPassword(password)
+  db.transaction(() => {
+    const phone = textOf(data.phone)
+    insertRow('users', { id, company_id: companyId, name, username, email, phone, password_hash })
+    assignRole(id, role)
+    grantOwn(companyId, id, permissions)
+  })
+  const roleName = role?.name ?? 'Standard'
+  const permissionsCount = permissions.length
+  record(ctx, 'CREATE_USER', id, { newValues: { name, username, email, role: roleName, permissionsCount } })
+  return { id, name, username, email, roleName, permissions, permissionsCount }
+}
+
+export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
+  const { companyId } = ctx
+  const stored = requireOwned<StoredUser>('users', companyId, id, 'المستخدم غير موجود.')
+  if (stored.is_super_admin && !ctx.user.is_super_admin)
+    throw new Refusal('حساب مشرف المنصة لا يُعدَّل من داخل المنشأة.')
+  const changes = {
+    name: data.name === undefined ? undefined : textOf(data.name),
+    phone: data.phone === undefined ? undefined : textOf(data.phone),
+    status: textOf(data.status) || undefined,
+    username: changedUserName(companyId, stored, normalizeLogin(data.username)),
+    email: changedEmail(companyId, stored, normalizeLogin(data.email)),
+    ...changedPassword(data.password),
+  }
+  const permissions = data.permissions === undefined ? undefined : readKeys(data.permissions)
+
+  db.transaction(() => {
+    updateRow('users', id, changes)
+    const before = roleKeys(id)
+    if (data.roleId !== undefined) assignRole(id, findRole(companyId, data.roleId))
+    // The form ticks what the user's role gives him and sends it back, also when it gives him another role.
+    if (permissions)
+      grantOwn(
+        companyId,
+        id,
+        permissions.filter((key) => !before.has(key)),
+      )
+    else dropOutlivedCopies({ sql: '?', params: [id] })
+  })
+  const { name = stored.name, status = stored.status } = changes
+  record(ctx, 'UPDATE_USER', id, {
+    oldValues: { name: stored.name, status: stored.status },
+    newValues: { name, status, roleId: data.roleId, permissionsCount: permissions?.length },
+  })
+  return { success: true, id, permissions: ownKeys(id) }
+}
+
+/** The name that was typed, or else the first part of the mail address. */
+function newUserName(companyId: string, data: UserData): string {
+  const username = normalizeLogin(data.username) || (normalizeLogin(data.email).split('@')[0] ?? '')
+  if (username.length < 3) throw new Refusal('اسم المستخدم مطلوب ويجب أن يتكون من 3 أحرف على الأقل.')
+  assertUserName(username)
+  if (isTaken(companyId, 'username', username))
+    throw new Refusal('اسم المستخدم مسجل مسبقاً في هذه الشركة. يرجى اختيار اسم مستخدم آخر.')
+  return username
+}
+
+function assertUserName(username: string): void {
+  if (isUserName(username)) return
+  throw new Refusal(
+    'اسم المستخدم يجب أن يتكون من 3 إلى 50 حرفاً (عربية أو إنجليزية)، أرقام، أو رموز (_ . -) بدون مسافات.',
+  )
+}
+
+function changedUserName(companyId: string, stored: StoredUser, username: string): string | undefined {
+  if (!username || username === stored.username) return undefined
+  assertUserName(username)
+  if (isTaken(companyId, 'username', username, stored.id))
+    throw new Refusal('اسم المستخدم مسجل مسبقاً لمستخدم آخر.')
+  return username
+}
+
+function newEmail(companyId: string, data: UserData, username: string): string {
+  const email = normalizeLogin(data.email)
+  if (!email) return localEmail(companyId, username)
+  if (isTaken(companyId, 'email', email))
+    throw new Refusal('البريد الإلكتروني مسجل مسبقاً لمستخدم آخر في هذه الشركة.')
+  return email
+}
+
+function changedEmail(companyId: string, stored: StoredUser, email: string): string | undefined {
+  if (!email || email === stored.email) return undefined
+  if (isTaken(companyId, 'email', email, stored.id))
+    throw new Refusal('البريد الإلكتروني مسجل مسبقاً لمستخدم آخر.')
+  return email
+}
+
+/** An address for whoever has none. It leads nowhere, but accounts are told apart by it. */
+function localEmail(companyId: string, username: string): string {
+  const company = db.get<{ slug: string | null }>('SELECT slug FROM companies WHERE id = ?', companyId)
+  const domain = `${company?.slug || 'company'}.local`
+  const name = /^[\w.-]+$/.test(username) ? username : `user_${sha256(username).slice(0, 12)}`
+  let email = `${name}@${domain}`
+  for (let number = 1; isTaken(companyId, 'email', email); number++) email = `${name}_${number}@${domain}`
+  return email
+}
+
+/** Whether another user of a company has a user name or a mail address. */
+export function isTaken(
+  companyId: string,
+  column: 'username' | 'email',
+  value: string,
+  exceptId = '',
+): boolean {
+  const others = `SELECT 1 FROM users WHERE company_id = ? AND ${column} = ? COLLATE NOCASE AND id <> ?`
+  return db.get(others, companyId, value, exceptId) !== undefined
+}
+
+const isPassword = (value: unknown): value is string =>
+  typeof value === 'string' && value.length >= SHORTEST_PASSWORD
+
+/** A new password also opens an account that wrong ones have locked. */
+function changedPassword(password: unknown) {
+  if (password === undefined || password === null || String(password).trim() === '') return {}
+  if (!isPassword(password)) throw new Refusal('كلمة المرور الجديدة يجب أن لا تقل عن 6 أحرف.')
+  return { password_hash: hashPassword(password), failed_login_attempts: 0, locked_until: null }
+}
+
+function assignRole(userId: string, role: CompanyRole | undefined): void {
+  db.run('DELETE FROM user_roles WHERE user_id = ?', userId)
+  if (role) insertRow('user_roles', { id: generateId(), user_id: userId, role_id: role.id })
+}
+
+/** Stores what none of the user's roles gives him: the rest has to go when his role loses it. */
+function grantOwn(company_id: string, user_id: string, keys: readonly string[]): void {
+  const given = roleKeys(user_id)
+  replaceGrants(
+    { user_id, company_id },
+    keys.filter((key) => !given.has(key)),
+  )
+}
+
+const ownKeys = (userId: string): string[] =>
+  db
+    .all<{ key: string }>('SELECT permission_id AS key FROM user_permissions WHERE user_id = ?', userId)
+    .map(({ key }) => key)
+
+function record(
+  ctx: Ctx,
+  action: string,
+  entityId: string,
+  values: { oldValues?: object; newValues: object },
+): void {
+  auditBy(ctx, { action, module: 'USERS', entityType: 'User', entityId, ...values })
+}

@@ -1,0 +1,36 @@
+import { db } from '../db/connections.ts'
+import type { Account } from '../ledger/chart/accounts.ts'
+import { getRoot121Account, paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
+
+/** The accounts of a company's money. Each is in one of the lists, so that no balance counts twice. */
+export interface Treasury {
+  cash: Account[]
+  bank: Account[]
+}
+
+export function treasuryAccounts(companyId: string): Treasury {
+  if (!getRoot121Account(companyId)) return treasuryByCode(companyId)
+  const accounts = paymentAccounts(companyId)
+  return { cash: accounts.filter((account) => !isBank(account)), bank: accounts.filter(isBank) }
+}
+
+const isBank = ({ category, code, name_ar }: Account): boolean =>
+  category === 'BANK' || /^(1020|12100[456])$/.test(code) || name_ar.includes('بنك')
+
+/** A chart that has no group for the money tells it by its codes, of this version or of earlier ones. */
+function treasuryByCode(companyId: string): Treasury {
+  const accounts = db.all<Account>(
+    'SELECT * FROM accounts WHERE company_id = ? AND is_posting = 1 AND is_active = 1',
+    companyId,
+  )
+  const isBankCode = ({ category, code }: Account) =>
+    category === 'BANK' ||
+    /^102|^12100[456]$/.test(code) ||
+    (/^121(?!(00[0-3])?$)/.test(code) && category && category !== 'CASH')
+  const isCashCode = ({ category, code }: Account) =>
+    category === 'CASH' || /^101|^12100[0-3]$/.test(code)
+  return {
+    cash: accounts.filter((account) => isCashCode(account) && !isBankCode(account)),
+    bank: accounts.filter(isBankCode),
+  }
+}

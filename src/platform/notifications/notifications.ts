@@ -1,0 +1,151 @@
+import { nowUtc, toCanonicalUtc } from '../../../core/dates.ts'
+import { wholeNumber } from '../../../core/numbers.ts'
+import { hasRoleOrKey, type Rights } from '../../../core/permissions.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
+import type { PermissionKey } from '../../db/permissionCatalogue.ts'
+import { insertRow } from '../../db/rows.ts'
+
+export interface Notification {
+  id: string
+  company_id: string
+  /** Whom alone it is for; null for everybody in the company. */
+  user_id: string | null
+  type: string
+  title: string
+  message: string
+  /** The address of the screen that it leads to. */
+  link: string | null
+  module: string | null
+  record_id: string | null
+  priority: 'NORMAL' | 'HIGH'
+  /** The condition that it stands for, which has one notification at most. */
+  dedup_key: string | null
+  created_at: string
+  /** When the user who asks has read it. */
+  read_at: string | null
+}
+
+export interface NewNotification {
+  companyId: string
+  userId?: string | null
+  type: string
+  title: string
+  message: string
+  link?: string | null
+  module?: string | null
+  recordId?: string | null
+  priority?: Notification['priority']
+  dedupKey?: string | null
+}
+
+/** Gives the id of the new notification, or of the one that stands for the same condition already. */
+export function createNotification(notification: NewNotification): string {
+  const { companyId: company_id, dedupKey: dedup_key } = notification
+  const standing = db.get<{ id: string }>(
+    'SELECT id FROM notifications WHERE company_id = ? AND dedup_key = ?',
+    company_id,
+    dedup_key,
+  )
+  if (standing) return standing.id
+
+  const id = newRowId('ntf_', 'notifications')
+  const { userId, type, title, message, link, module, recordId, priority } = notification
+  const place = { company_id, user_id: userId, link, module, record_id: recordId, dedup_key }
+  insertRow('notifications', { id, ...place, type, title, message, priority, created_at: nowUtc() })
+  return id
+}
+
+export function resolveByDedupKey(companyId: string, dedupKey: string): void {
+  db.run('DELETE FROM notifications WHERE company_id = ? AND dedup_key = ?', companyId, dedupKey)
+}
+
+interface Subject {
+  module: string
+  type: string
+  roles: readonly string[]
+  key: PermissionKey
+}
+
+/** Who is told what concerns everybody in a subject. Whatever belongs to none of them is for all. */
+const SUBJECTS: readonly Subject[] = [
+  { module: 'inventory', type: 'INVENTORY', roles: ['WAREHOUSE'], key: 'inventory.product.view' },
+  { module: 'sales', type: 'RECEIVABLE', roles: ['SALES', 'ACCOUNTANT'], key: 'sales.customer.view' },
+  {
+    module: 'purchasing',
+    type: 'PAYABLE',
+    roles: ['PURCHASING', 'ACCOUNTANT'],
+    key: 'purchasing.supplier.view',
+  },
+  { module: 'accounting', type: 'ACCOUNTING', roles: ['ACCOUNTANT'], key: 'accounting.journal.view' },
+  { module: 'hr', type: 'HR', roles: ['HR'], key: 'hr.employee.view' },
+]
+
+/** What a user may see of his company's notifications: unread ones first, then the newest. */
+export function getNotificationsForUser(
+  companyId: string,
+  reader: Rights & { user: { id: string } },
+  { limit }: { limit?: number } = {},
+): Notification[] {
+  const notifications = db.all<Notification>(
+    `SELECT notification.*, COALESCE(notification.read_at, mark.read_at) AS read_at
+     FROM notifications notification LEFT JOIN notification_reads mark
+       ON mark.notification_id = notification.id AND mark.user_id = ?
+     WHERE company_id = ? AND (notification.user_id = ? OR (notification.user_id IS NULL AND ${visibleTo(reader)}))
+     ORDER BY COALESCE(notification.read_at, mark.read_at) IS NOT NULL, created_at DESC LIMIT ?`,
+    reader.user.id,
+    companyId,
+    reader.user.id,
+    Math.min(100, Math.max(1, wholeNumber(limit) || 50)),
+  )
+  return notifications.map((notification) => ({
+    ...notification,
+    created_at: canonical(notification.created_at),
+    read_at: notification.read_at && canonical(notification.read_at),
+  }))
+}
+
+const canonical = (time: string): string => toCanonicalUtc(time) ?? time
+
+function visibleTo(reader: Rights): string {
+  const rules = SUBJECTS.map(({ module, type, roles, key }) => {
+    const isSeen = hasRoleOrKey(reader, ['GENERAL_MANAGER', ...roles], [key])
+    return `WHEN LOWER(module) = '${module}' OR UPPER(type) = '${type}' THEN ${isSeen}`
+  })
+  return `CASE ${rules.join(' ')} ELSE TRUE END`
+}
+
+/** False when the company has no such notification. */
+export function markNotificationRead(companyId: string, userId: string, notificationId: string): boolean {
+  const notification = findOwned<Notification>('notifications', companyId, notificationId)
+  if (!notification) return false
+  if (notification.user_id === userId)
+    db.run('UPDATE notifications SET read_at = ? WHERE id = ?', nowUtc(), notificationId)
+  else markForUser(userId, 'id = ?', notificationId)
+  return true
+}
+
+export function markAllNotificationsRead(companyId: string, userId: string): void {
+  db.transaction(() => {
+    db.run(
+      'UPDATE notifications SET read_at = ? WHERE company_id = ? AND user_id = ? AND read_at IS NULL',
+      nowUtc(),
+      companyId,
+      userId,
+    )
+    markForUser(userId, 'company_id = ? AND user_id IS NULL', companyId)
+  })
+}
+
+/** What concerns everybody is read by each for himself. */
+function markForUser(userId: string, which: string, param: string): void {
+  db.run(
+    `INSERT INTO notification_reads (notification_id, user_id, read_at)
+     SELECT id, ?, ? FROM notifications WHERE ${which}
+     ON CONFLICT (notification_id, user_id) DO UPDATE SET read_at = excluded.read_at`,
+    userId,
+    nowUtc(),
+    param,
+  )
+}

@@ -1,0 +1,219 @@
+import { addDays, getLocalDateString } from '../../../core/dates.ts'
+import { UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
+import { round } from '../../../core/numbers.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { db } from '../../db/connections.ts'
+import { hasTable } from '../../db/schema.ts'
+import { inList } from '../../db/sql.ts'
+import { createNotification, resolveByDedupKey } from './notifications.ts'
+
+/*
+ * Each condition of the business that needs somebody has one notification, for as long as it holds. Its text stays
+ * as it was first written.
+ */
+
+const KINDS = {
+  LOW_STOCK: { type: 'INVENTORY', priority: 'HIGH', module: 'inventory', link: '#/inventory/stock' },
+  AR_OVERDUE: { type: 'RECEIVABLE', priority: 'HIGH', module: 'sales', link: '#/sales' },
+  AR_DUE_SOON: { type: 'RECEIVABLE', priority: 'NORMAL', module: 'sales', link: '#/sales' },
+  AP_OVERDUE: { type: 'PAYABLE', priority: 'HIGH', module: 'purchasing', link: '#/purchasing' },
+  AP_DUE_SOON: { type: 'PAYABLE', priority: 'NORMAL', module: 'purchasing', link: '#/purchasing' },
+  GL_DRAFT: { type: 'ACCOUNTING', priority: 'NORMAL', module: 'accounting', link: '#/accounting/journal' },
+  LEAVE_PENDING: { type: 'HR', priority: 'NORMAL', module: 'hr', link: '#/hr' },
+} as const
+
+type Kind = keyof typeof KINDS
+
+/** A condition that holds: the record that it is about, and what is said of it. */
+interface Notice {
+  kind: Kind
+  recordId: string
+  title: string
+  message: string
+}
+
+/** Makes the company's notifications of these kinds those that are due. */
+function reconcile(companyId: string, kinds: readonly Kind[], due: readonly Notice[]): void {
+  const wanted = new Map(due.map((notice) => [`${notice.kind}_${notice.recordId}`, notice]))
+  const standing = new Set(kinds.flatMap((kind) => keysOf(companyId, kind)))
+  const cleared = standing.difference(wanted)
+  const arisen = [...wanted].filter(([key]) => !standing.has(key))
+  if (cleared.size + arisen.length === 0) return
+
+  db.transaction(() => {
+    for (const key of cleared) resolveByDedupKey(companyId, key)
+    for (const [dedupKey, { kind, ...notice }] of arisen)
+      createNotification({ companyId, dedupKey, ...KINDS[kind], ...notice })
+  })
+}
+
+function keysOf(companyId: string, kind: Kind): string[] {
+  const rows = db.all<{ dedup_key: string }>(
+    `SELECT dedup_key FROM notifications WHERE company_id = ? AND dedup_key GLOB '${kind}_*'`,
+    companyId,
+  )
+  return rows.map(({ dedup_key }) => dedup_key)
+}
+
+export function reconcileLowStock(companyId: string): void {
+  const products = db.all<{ id: string; name: string; sku: string | null; quantity: number; least: number }>(
+    `SELECT * FROM (
+       SELECT id, name, sku, COALESCE(stock_quantity, 0) AS quantity,
+         MAX(0, COALESCE(min_quantity, 0), COALESCE(reorder_point, 0)) AS least
+       FROM products WHERE company_id = ? AND is_active = 1)
+     WHERE quantity <= least`,
+    companyId,
+  )
+  const notices = products.map(({ id, name, sku, quantity, least }): Notice => {
+    const limit = least > 0 ? `حد الطلب الأدنى (${plain(least)})` : 'الرصيد الصفري (0)'
+    return {
+      kind: 'LOW_STOCK',
+      recordId: id,
+      title: `تنبيه انخفاض المخزون: ${name}`,
+      message: `وصل رصيد الصنف "${name}" (كود: ${sku || id}) إلى ${plain(quantity)} وهو ما يقل عن أو يساوي ${limit}.`,
+    }
+  })
+  reconcile(companyId, ['LOW_STOCK'], notices)
+}
+
+/** Days before its due date from which on an invoice is announced. */
+const NOTICE_DAYS = 3
+
+interface Dues {
+  table: 'sales_invoices' | 'purchase_invoices'
+  party: 'customer' | 'supplier'
+  partyWord: string
+  overdue: DueWords
+  soon: DueWords
+}
+
+interface DueWords {
+  kind: Kind
+  title: string
+  remaining: string
+  due: string
+}
+
+const RECEIVABLES: Dues = {
+  table: 'sales_invoices',
+  party: 'customer',
+  partyWord: 'عميل',
+  overdue: {
+    kind: 'AR_OVERDUE',
+    title: 'فاتورة مبيعات مستحقة متأخرة',
+    remaining: 'بمبلغ متبقي',
+    due: 'تجاوزت تاريخ الاستحقاق',
+  },
+  soon: {
+    kind: 'AR_DUE_SOON',
+    title: 'فاتورة مبيعات تقترب من موعد الاستحقاق',
+    remaining: 'بمبلغ',
+    due: 'تستحق خلال 3 أيام بتاريخ',
+  },
+}
+
+const PAYABLES: Dues = {
+  table: 'purchase_invoices',
+  party: 'supplier',
+  partyWord: 'مورد',
+  overdue: {
+    kind: 'AP_OVERDUE',
+    title: 'فاتورة مشتريات مستحقة السداد متأخرة',
+    remaining: 'بمبلغ متبقي',
+    due: 'تجاوزت موعد السداد المحدد',
+  },
+  soon: {
+    kind: 'AP_DUE_SOON',
+    title: 'فاتورة مشتريات تقترب من موعد السداد',
+    remaining: 'بمبلغ',
+    due: 'تستحق السداد بتاريخ',
+  },
+}
+
+export const reconcileReceivables = (companyId: string): void => reconcileDues(companyId, RECEIVABLES)
+export const reconcilePayables = (companyId: string): void => reconcileDues(companyId, PAYABLES)
+
+interface DueInvoice {
+  id: string
+  number: string
+  party: string | null
+  due_date: string
+  remaining: number
+}
+
+function reconcileDues(companyId: string, { table, party, partyWord, overdue, soon }: Dues): void {
+  const { currency, timezone } = getCompanyLocalizationConfig(companyId)
+  const today = getLocalDateString(new Date(), timezone)
+  const unpaid = inList('status', UNPAID_INVOICE)
+  const invoices = db.all<DueInvoice>(
+    `SELECT id, invoice_number AS number, ${party}_name AS party, due_date, remaining_amount AS remaining
+     FROM ${table}
+     WHERE company_id = ? AND ${unpaid.sql} AND remaining_amount > 0 AND due_date > '' AND due_date <= ?`,
+    companyId,
+    ...unpaid.params,
+    addDays(today, NOTICE_DAYS),
+  )
+  const notices = invoices.map((invoice): Notice => {
+    const { kind, title, remaining, due } = invoice.due_date < today ? overdue : soon
+    const owed = `${remaining} ${plain(invoice.remaining)} ${currency}`
+    return {
+      kind,
+      recordId: invoice.id,
+      title: `${title}: ${invoice.number}`,
+      message: `فاتورة ال${partyWord} "${invoice.party || partyWord}" رقم ${invoice.number} ${owed} ${due} (${invoice.due_date}).`,
+    }
+  })
+  reconcile(companyId, [overdue.kind, soon.kind], notices)
+}
+
+export function reconcileAccounting(companyId: string): void {
+  const drafts = db.all<{ id: string; number: string | null; description: string | null }>(
+    `SELECT id, entry_number AS number, description FROM journal_entries
+     WHERE company_id = ? AND status = 'DRAFT'`,
+    companyId,
+  )
+  const notices = drafts.map(
+    ({ id, number, description }): Notice => ({
+      kind: 'GL_DRAFT',
+      recordId: id,
+      title: `قيد يومية بانتظار الاعتماد والترحيل: ${number || id}`,
+      message: `القيد المحاسبي (${description || number || 'مسودة قيد'}) مسجل كمسودة ويحتاج إلى مراجعة واعتماد وترحيل للحسابات.`,
+    }),
+  )
+  reconcile(companyId, ['GL_DRAFT'], notices)
+}
+
+interface WaitingLeave {
+  id: string
+  employee: string
+  type: string | null
+  days_count: number | null
+  start_date: string | null
+}
+
+export function reconcileHR(companyId: string): void {
+  // A file whose later migrations have failed has none.
+  if (!hasTable(db, 'leave_requests')) return
+  const requests = db.all<WaitingLeave>(
+    `SELECT leave.id, TRIM(CONCAT_WS(' ', employee.first_name, employee.last_name)) AS employee, type.name AS type,
+       leave.days_count, leave.start_date
+     FROM leave_requests leave
+     LEFT JOIN employees employee ON employee.id = leave.employee_id
+     LEFT JOIN leave_types type ON type.id = leave.leave_type_id
+     WHERE leave.company_id = ? AND leave.status IN ('PENDING', 'SUBMITTED')`,
+    companyId,
+  )
+  const notices = requests.map(({ id, employee, type, days_count, start_date }): Notice => {
+    const name = employee || 'موظف'
+    return {
+      kind: 'LEAVE_PENDING',
+      recordId: id,
+      title: `طلب إجازة بانتظار الاعتماد: ${name}`,
+      message: `قدم الموظف (${name}) طلب إجازة ${type || 'اعتيادية'} لمدة ${plain(days_count || 1)} يوم تبدأ من ${start_date ?? ''}.`,
+    }
+  })
+  reconcile(companyId, ['LEAVE_PENDING'], notices)
+}
+
+/** A number in as few digits as it has, without the traces of earlier sums. */
+const plain = (number: number): string => String(round(number, 4))

@@ -1,0 +1,63 @@
+import { normalizeLogin } from '../../core/text.ts'
+import { type Account, inPlatformFile } from '../access/accounts.ts'
+import { assertPassword, type PasswordHolder, WRONG_CREDENTIALS } from '../access/desktopSignIn.ts'
+import { type Db, db } from '../db/connections.ts'
+import { Refusal } from '../http/refusal.ts'
+
+/** Who may set up an installation: an active administrator of its company, or of the platform. */
+export interface Administrator extends PasswordHolder {
+  company_id: string | null
+  name: string
+  username: string | null
+  email: string | null
+  is_super_admin: number
+}
+
+/** Who somebody says he is. Without a name the first administrator is meant. */
+export interface Claim {
+  username?: unknown
+  email?: unknown
+  password?: unknown
+}
+
+/** The administrator that somebody has shown to be, by the same password and under the same lock as at sign-in. */
+export function provenAdministrator(
+  administrators: readonly Account<Administrator>[],
+  claim: Claim,
+): Account<Administrator> {
+  const wrong = () => new Refusal(WRONG_CREDENTIALS, { code: 'INVALID_CREDENTIALS' })
+  const account = named(administrators, claim)
+  if (!account || !claim.password) throw wrong()
+  assertPassword(account, claim.password, wrong)
+  return account
+}
+
+function named(administrators: readonly Account<Administrator>[], { username, email }: Claim) {
+  const [name, address] = [normalizeLogin(username), normalizeLogin(email)]
+  if (!name && !address) return administrators[0]
+  const has = (column: 'username' | 'email', value: string) =>
+    value ? administrators.find(({ row }) => normalizeLogin(row[column]) === value) : undefined
+  return has('username', name) ?? has('email', address)
+}
+
+/** The company's own administrators, the oldest first. */
+export function companyAdministrators(companyId: string): Account<Administrator>[] {
+  const holders = `SELECT held.user_id FROM user_roles held JOIN roles ON roles.id = held.role_id
+    WHERE roles.code = 'COMPANY_ADMIN'`
+  return administratorsIn(db, `company_id = ? AND is_super_admin IS NOT 1 AND id IN (${holders})`, companyId)
+}
+
+/** The platform's administrators. Its own file decides on them, where there is one. */
+export function platformAdministrators(): Account<Administrator>[] {
+  const look = (file: Db) => administratorsIn(file, 'is_super_admin = 1')
+  return inPlatformFile(look) ?? look(db)
+}
+
+function administratorsIn(file: Db, condition: string, ...params: string[]): Account<Administrator>[] {
+  const rows = file.all<Administrator>(
+    `SELECT id, company_id, name, username, email, is_super_admin, password_hash, failed_login_attempts, locked_until
+     FROM users WHERE status = 'ACTIVE' AND ${condition} ORDER BY created_at`,
+    ...params,
+  )
+  return rows.map((row) => ({ file, row }))
+}

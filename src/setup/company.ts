@@ -1,0 +1,94 @@
+import { nowUtc } from '../../core/dates.ts'
+import { generateId, hashPassword } from '../access/passwords.ts'
+import type { Company } from '../access/types.ts'
+import { settings } from '../company/settings.ts'
+import { newRowId } from '../db/codes.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { Refusal } from '../http/refusal.ts'
+
+export type Setting = readonly [key: string, value: string, group: string]
+
+export interface NewCompany {
+  company: Omit<Company, 'logo' | 'status'> & { storage_used_mb: number }
+  admin: NewAdmin
+  settings: readonly Setting[]
+}
+
+export interface NewAdmin {
+  id: string
+  name: string
+  username: string
+  email: string
+  password: string
+}
+
+/** What every company starts with, however it has come into being. */
+export const USUAL_SETTINGS: readonly Setting[] = [
+  ['default_tax_rate', '14.0', 'fiscal'],
+  ['invoice_prefix', 'INV-', 'invoicing'],
+  ['purchase_prefix', 'PO-', 'invoicing'],
+  ['production_prefix', 'PRD-', 'invoicing'],
+]
+
+const HEAD_OFFICE = { code: 'HQ-01', name: 'المقر الرئيسي' }
+
+/** Writes a company that somebody can start to work in: with its administrator, its head office and settings. */
+export function writeCompany({ company, admin, settings }: NewCompany): void {
+  const at = nowUtc()
+  db.transaction(() => {
+    insertRow('companies', {
+      ...company,
+      logo: '/assets/logo.png',
+      status: 'ACTIVE',
+      created_at: at,
+      updated_at: at,
+    })
+    writeAdmin(company, admin)
+    addHeadOffice(company)
+    addSettings(company.id, settings)
+  })
+}
+
+export function writeAdmin(
+  { id: company_id, phone }: Pick<Company, 'id' | 'phone'>,
+  { password, ...admin }: NewAdmin,
+): void {
+  const at = nowUtc()
+  const role = db.get<{ id: string }>(
+    "SELECT id FROM roles WHERE code = 'COMPANY_ADMIN' AND company_id IS NULL",
+  )
+  if (!role) throw new Refusal('تعذر إنشاء حساب المدير: دور مدير الشركة غير موجود في قاعدة البيانات.')
+  insertRow('users', {
+    ...admin,
+    company_id,
+    phone,
+    password_hash: hashPassword(password),
+    status: 'ACTIVE',
+    is_super_admin: 0,
+    created_at: at,
+    updated_at: at,
+  })
+  insertRow('user_roles', { id: generateId(), user_id: admin.id, role_id: role.id, assigned_at: at })
+}
+
+/** Adds the main branch, unless the company has one. */
+export function addHeadOffice({ id, address, phone }: Pick<Company, 'id' | 'address' | 'phone'>): void {
+  const known = 'SELECT 1 FROM branches WHERE company_id = ? AND (code = ? OR is_main = 1)'
+  if (db.get(known, id, HEAD_OFFICE.code)) return
+  insertRow('branches', {
+    id: newRowId('br_', 'branches', 8),
+    company_id: id,
+    ...HEAD_OFFICE,
+    address: address || HEAD_OFFICE.name,
+    phone,
+    is_main: 1,
+    is_active: 1,
+  })
+}
+
+/** Adds settings that a company lacks; what it has set itself stays. */
+export function addSettings(companyId: string, wanted: readonly Setting[]): void {
+  const known = settings.read(companyId)
+  for (const [key, value, group] of wanted) if (!(key in known)) settings.write(companyId, key, value, group)
+}

@@ -1,0 +1,33 @@
+import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
+import { openSession } from '../access/sessions.ts'
+import type { Company, SessionUser } from '../access/types.ts'
+import { markConfigured } from './configuration.ts'
+import type { Caller } from './requests.ts'
+
+type Administrator = Pick<SessionUser, 'id' | 'company_id' | 'name' | 'username' | 'email'>
+
+/**
+ * Signs the administrator in who has set a company up, and lets the next start open its folder. The platform learns
+ * of the company last: until then, its file may be the one that the server goes back to.
+ */
+export function completeSetup(
+  { company, administrator, dataPath }: { company: Company; administrator: Administrator; dataPath: string },
+  caller: Caller,
+) {
+  const session = openSession({ user: administrator, days: 30, ...caller })
+  markConfigured(company, dataPath)
+  healTenantToCentral(company.id)
+  copySession(session.token)
+  const { id, name, email, currency, status } = company
+  return {
+    ...session,
+    dataPath,
+    user: {
+      id: administrator.id,
+      name: administrator.name,
+      email: administrator.email || email,
+      username: administrator.username || 'admin',
+    },
+    company: { id, name, email, currency, status },
+  }
+}

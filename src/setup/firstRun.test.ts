@@ -1,0 +1,258 @@
+import assert from 'node:assert/strict'
+import { copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { beforeEach, describe, it } from 'node:test'
+import { ADMIN, COMPANY, PASSWORD } from '../../tests/company.ts'
+import { getSession } from '../access/sessions.ts'
+import type { SessionDetails } from '../access/types.ts'
+import { settings } from '../company/settings.ts'
+import { centralDb, closeDatabase, DEFAULT_DB_PATH, db } from '../db/connections.ts'
+import { companyDbFile, type DataConfig, dataConfigService } from '../db/dataLocation.ts'
+import { appPaths } from '../db/paths.ts'
+import { completeFirstRun } from './firstRun.ts'
+import { getSetupStatus } from './status.ts'
+
+const CALLER = { ipAddress: '10.0.0.7', userAgent: 'test' }
+const { home, configFile } = appPaths()
+const folder = (name: string) => join(home, name)
+
+const ADMIN_FORM = { fullName: ' منى فهمي ', username: ' Mona ', password: 'Ofoq-2026' }
+const OFOQ = { nameAr: ' شركة الأفق ', email: 'Info@Ofoq.example ', currency: 'KWD', address: 'الكويت' }
+
+const run = (place: string, given: { company?: object; admin?: object; force?: boolean } = {}) =>
+  completeFirstRun(
+    {
+      storage: { dataPath: folder(place) },
+      company: { ...OFOQ, ...given.company },
+      admin: { ...ADMIN_FORM, ...given.admin },
+      force: given.force,
+    },
+    CALLER,
+  )
+
+const count = (table: string, companyId: string) =>
+  db.get<{ n: number }>(`SELECT COUNT(*) AS n FROM ${table} WHERE company_id = ?`, companyId)?.n
+
+const PRISTINE = folder('pristine.db')
+closeDatabase()
+copyFileSync(DEFAULT_DB_PATH, PRISTINE)
+
+/** Puts a copy of the prepared company into a folder, changed as a test needs it. */
+function prepareFolder(place: string, ...changes: string[]): void {
+  const file = join(folder(place), 'qorvelium.db')
+  mkdirSync(dirname(file))
+  copyFileSync(PRISTINE, file)
+  db.switchPath(file)
+  for (const change of changes) db.exec(change)
+  db.switchPath(DEFAULT_DB_PATH)
+}
+
+/** Takes the server back to where it was before anything had been set up. */
+function startAfresh(): void {
+  closeDatabase()
+  copyFileSync(PRISTINE, DEFAULT_DB_PATH)
+  db.switchPath(DEFAULT_DB_PATH)
+  rmSync(configFile, { force: true })
+  dataConfigService.config = dataConfigService.loadConfig()
+  getSetupStatus()
+}
+beforeEach(startAfresh)
+
+describe('a first run', () => {
+  it('makes a company that its administrator can work in at once and after the next start', () => {
+    const { token, company, user, recovered, dataPath } = run('ofoq')
+    assert.deepEqual(
+      [recovered, dataPath, user.username, user.name],
+      [false, folder('ofoq'), 'mona', 'منى فهمي'],
+    )
+    assert.match(company.id, /^comp_[0-9a-f]{16}$/)
+    assert.deepEqual(
+      [company.name, company.email, company.currency],
+      ['شركة الأفق', 'info@ofoq.example', 'KWD'],
+    )
+
+    const session = getSession(token) as SessionDetails
+    assert.deepEqual([session.user.id, session.roles[0]?.code], [user.id, 'COMPANY_ADMIN'])
+    assert.deepEqual([session.company?.slug, session.company?.legal_name], ['tenant', 'شركة الأفق'])
+    assert.ok(Number(count('accounts', company.id)) > 100)
+    assert.equal(count('company_settings', company.id), 18)
+    assert.deepEqual(settings.read(company.id, ['currency', 'default_tax_rate', 'setup_completed']), {
+      currency: 'KWD',
+      default_tax_rate: '14.0',
+      setup_completed: 'true',
+    })
+    const branch = db.get('SELECT code, address, is_main FROM branches WHERE company_id = ?', company.id)
+    assert.deepEqual({ ...branch }, { code: 'HQ-01', address: 'الكويت', is_main: 1 })
+    assert.equal(
+      db.get("SELECT ip_address FROM audit_logs WHERE action = 'FIRST_RUN_WIZARD_COMPLETED'")?.ip_address,
+      '10.0.0.7',
+    )
+
+    const config = dataConfigService.loadConfig()
+    assert.deepEqual([config.isConfigured, config.activeCompanyId], [true, company.id])
+    assert.equal(companyDbFile(String(config.dataPath)), db.getActivePath())
+    assert.ok(centralDb.get('SELECT 1 FROM sessions WHERE token = ? AND company_id = ?', token, company.id))
+  })
+
+  const refusals: [string, object, RegExp][] = [
+    ['a company without a name', { company: { nameAr: ' ' } }, /^\[خطوة 1: بيانات الشركة\] اسم الشركة/],
+    ['half an address', { company: { email: 'info@ofoq' } }, /صيغة البريد الإلكتروني/],
+    ['a short user name', { admin: { username: ' ab ' } }, /3 أحرف على الأقل/],
+    ['a short password', { admin: { password: 'abcdef ' } }, /8 أحرف أو أكثر/],
+  ]
+  for (const [name, given, message] of refusals)
+    it(`refuses ${name}`, () => {
+      assert.throws(() => run('refused', given), { name: 'Refusal', message })
+      assert.equal(companyDbFile(folder('refused')), undefined)
+    })
+})
+
+/** The company that a prepared folder holds, as its administrator types it into the wizard. */
+const NILE = {
+  company: {
+    nameAr: 'شركة النيل',
+    email: 'INFO@nile.example.com',
+    currency: 'USD',
+    address: '',
+    taxNumber: '77',
+  },
+  admin: { fullName: 'سلمى', username: 'admin', password: PASSWORD },
+}
+
+describe('a first run that fails leaves the server with what it had', () => {
+  const unlessAdded = (table: string) =>
+    `CREATE TRIGGER stop BEFORE INSERT ON ${table} BEGIN SELECT RAISE(ABORT, 'disk is full'); END`
+  const setStatus = (table: string, id: string, status: string) =>
+    `UPDATE ${table} SET status = '${status}' WHERE id = '${id}'`
+
+  const cases: [string, changes: string[], given: typeof NILE | object, message: RegExp][] = [
+    ['the folder holds others', [], {}, /^\[خطوة 2: حماية البيانات\].*\(شركة النيل .*holds others 2\)/],
+    [
+      'the company is suspended',
+      [setStatus('companies', COMPANY, 'SUSPENDED')],
+      NILE,
+      /^تم إيقاف حساب المؤسسة/,
+    ],
+    [
+      'the company is deleted',
+      [
+        `INSERT INTO company_deletion_tombstones (id, company_id, company_name) VALUES ('t', '${COMPANY}', 'x')`,
+      ],
+      NILE,
+      /^تم حذف هذه المنشأة/,
+    ],
+    [
+      'the password is wrong',
+      [],
+      { ...NILE, admin: { ...NILE.admin, password: 'wrong-one' } },
+      /^اسم المستخدم أو كلمة المرور غير صحيحة\.$/,
+    ],
+    [
+      'the user is no administrator',
+      [],
+      { ...NILE, admin: { ...NILE.admin, username: 'clerk' } },
+      /^اسم المستخدم أو كلمة المرور/,
+    ],
+    [
+      'the administrator has been dismissed',
+      [setStatus('users', ADMIN, 'DISABLED')],
+      NILE,
+      /^اسم المستخدم أو كلمة المرور/,
+    ],
+    ['a row cannot be written', [unlessAdded('accounts')], NILE, /disk is full/],
+    [
+      'the chart is incomplete',
+      [`INSERT INTO accounts (id, company_id, code) VALUES ('a', '${COMPANY}', '1')`],
+      NILE,
+      /دليل الحسابات غير مكتمل \(1 حساباً فقط\)/,
+    ],
+    ['the session cannot be written', [unlessAdded('sessions')], NILE, /disk is full/],
+  ]
+  const assertUntouched = (config: DataConfig) => {
+    assert.equal(db.getActivePath(), DEFAULT_DB_PATH)
+    for (const { updatedAt, ...said } of [dataConfigService.config, dataConfigService.loadConfig()])
+      assert.deepEqual({ ...said, updatedAt: config.updatedAt }, config)
+    assert.equal(db.get('SELECT 1 FROM companies WHERE email = ?', 'info@ofoq.example'), undefined)
+  }
+  for (const [name, changes, given, message] of cases)
+    it(`when ${name}`, () => {
+      prepareFolder(name, ...changes)
+      const { config } = dataConfigService
+      assert.throws(() => run(name, given), { name: 'Refusal', message })
+      assertUntouched(config)
+    })
+
+  it('when the folder holds no database', () => {
+    mkdirSync(folder('broken'))
+    writeFileSync(
+      join(folder('broken'), 'qorvelium.db'),
+      'a letter to the tax office, and by no means a database',
+    )
+    const { config } = dataConfigService
+    assert.throws(() => run('broken'), { name: 'Refusal', message: /not a database/ })
+    assertUntouched(config)
+  })
+
+  it('when config.json cannot be written, or does not say what was written', (t) => {
+    mkdirSync(`${configFile}.new`)
+    const { config } = dataConfigService
+    assert.throws(() => run('unwritten'), /تعذر حفظ ملف إعدادات النظام/)
+    assertUntouched(config)
+    rmSync(`${configFile}.new`, { recursive: true })
+
+    const reading = t.mock.method(dataConfigService, 'loadConfig', () => ({}))
+    assert.throws(() => run('unwritten'), /تعذر حفظ ملف إعدادات النظام/)
+    reading.mock.restore()
+    assertUntouched(config)
+
+    assert.equal(run('unwritten').recovered, true, 'the next attempt completes what was begun')
+  })
+})
+
+describe('a first run in a folder that holds the company', () => {
+  it('adds what is missing and leaves alone what the company has made of it', () => {
+    prepareFolder(
+      'nile',
+      `INSERT INTO company_settings (id, company_id, setting_key, setting_value) VALUES ('s', '${COMPANY}', 'default_tax_rate', '5')`,
+      `UPDATE companies SET phone = '0100' WHERE id = '${COMPANY}'`,
+    )
+    const { recovered, company, user } = run('nile', NILE)
+    assert.deepEqual([recovered, company.id, company.currency, user.id], [true, COMPANY, 'EGP', ADMIN])
+    assert.deepEqual(
+      settings.read(COMPANY, ['default_tax_rate', 'invoice_prefix', 'currency', 'tax_number']),
+      { default_tax_rate: '5', invoice_prefix: 'INV-', currency: 'EGP', tax_number: '77' },
+    )
+    const stored = db.get('SELECT name, phone, slug, tax_number FROM companies WHERE id = ?', COMPANY)
+    assert.deepEqual({ ...stored }, { name: 'شركة النيل', phone: '0100', slug: 'nile', tax_number: '77' })
+    const accounts = count('accounts', COMPANY)
+    assert.equal(count('branches', COMPANY), 1)
+
+    startAfresh()
+    assert.equal(run('nile', NILE).recovered, true)
+    assert.deepEqual([count('accounts', COMPANY), count('branches', COMPANY)], [accounts, 1])
+  })
+
+  it('finds each of several companies, and takes nobody away from another', () => {
+    prepareFolder('several')
+    const admin = { ...NILE.admin, email: `admin@${COMPANY}.example.com` }
+    const second = run('several', { admin, force: true })
+    assert.notEqual(second.user.id, ADMIN)
+    assert.equal(db.get('SELECT company_id FROM users WHERE id = ?', ADMIN)?.company_id, COMPANY)
+
+    startAfresh()
+    const again = run('several', { admin })
+    assert.deepEqual([again.recovered, again.company.id], [true, second.company.id])
+  })
+
+  it('brings a file up to date that an earlier version or a broken run has left', () => {
+    prepareFolder(
+      'old',
+      'DROP TABLE company_deletion_tombstones',
+      'ALTER TABLE users DROP COLUMN locked_until',
+    )
+    assert.equal(run('old', NILE).recovered, true)
+    mkdirSync(folder('empty'))
+    writeFileSync(join(folder('empty'), 'qorvelium.db'), '')
+    assert.equal(run('empty').recovered, false)
+  })
+})

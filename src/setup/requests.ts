@@ -1,0 +1,83 @@
+import { isMailAddress, normalizeLogin, textOf } from '../../core/text.ts'
+import { Refusal } from '../http/refusal.ts'
+
+/** Where a request came from. Neither is taken from what it says. */
+export interface Caller {
+  ipAddress: string
+  userAgent: string
+}
+
+/** What somebody has typed into the wizard, as it is stored. What was left out is empty. */
+export interface CompanyForm {
+  name: string
+  englishName: string
+  email: string
+  phone: string
+  address: string
+  taxNumber: string
+  commercialReg: string
+  activity: string
+  country: string
+  currency: string
+}
+
+export interface AdminForm {
+  name: string
+  username: string
+  email: string
+  password: string
+}
+
+export interface FirstRunForm {
+  company: CompanyForm
+  admin: AdminForm
+}
+
+export type Sent = Readonly<Record<string, unknown>>
+
+/** A member of a request that should be a record. */
+export const recordOf = (value: unknown): Sent => (value && typeof value === 'object' ? { ...value } : {})
+
+const COMPANY = 'بيانات الشركة'
+const ADMIN = 'بيانات المسؤول'
+
+export function readFirstRun(sent: Sent): FirstRunForm {
+  const company = readCompany(recordOf(sent.company))
+  const admin = readAdmin(recordOf(sent.admin))
+  return { company, admin: { ...admin, email: admin.email || company.email } }
+}
+
+function readCompany(sent: Sent): CompanyForm {
+  const name = textOf(sent.nameAr)
+  const email = normalizeLogin(sent.email)
+  demand(name, COMPANY, 'اسم الشركة باللغة العربية مطلوب.')
+  demand(email, COMPANY, 'البريد الإلكتروني للشركة مطلوب.')
+  demand(isMailAddress(email), COMPANY, 'صيغة البريد الإلكتروني للشركة غير صحيحة.')
+  return {
+    name,
+    englishName: textOf(sent.nameEn),
+    email,
+    phone: textOf(sent.phone),
+    address: textOf(sent.address),
+    taxNumber: textOf(sent.taxNumber),
+    commercialReg: textOf(sent.commercialReg),
+    activity: textOf(sent.activity),
+    country: textOf(sent.country),
+    currency: textOf(sent.currency),
+  }
+}
+
+function readAdmin(sent: Sent): AdminForm {
+  const name = textOf(sent.fullName)
+  const username = normalizeLogin(sent.username)
+  const password = typeof sent.password === 'string' ? sent.password : ''
+  demand(name, ADMIN, 'اسم المسؤول الكامل مطلوب.')
+  demand(username, ADMIN, 'اسم مستخدم المسؤول مطلوب.')
+  demand(username.length >= 3, ADMIN, 'اسم المستخدم يجب أن يتكون من 3 أحرف على الأقل.')
+  demand(password.length >= 8, ADMIN, 'كلمة المرور يجب أن تكون 8 أحرف أو أكثر.')
+  return { name, username, email: normalizeLogin(sent.email), password }
+}
+
+function demand(met: unknown, subject: string, message: string): void {
+  if (!met) throw new Refusal(`[خطوة 1: ${subject}] ${message}`)
+}

@@ -1,0 +1,56 @@
+import { normalizeLogin, textOf } from '../../core/text.ts'
+import type { Company } from '../access/types.ts'
+import { newRowId } from '../db/codes.ts'
+import { db } from '../db/connections.ts'
+import { dataConfigService } from '../db/dataLocation.ts'
+import { ensureRolesAndPermissions } from '../db/permissions.ts'
+import { Refusal } from '../http/refusal.ts'
+import { companyAdministrators, platformAdministrators, provenAdministrator } from './administrators.ts'
+import { writeAdmin } from './company.ts'
+import { completeSetup } from './completion.ts'
+import { type Caller, recordOf, type Sent } from './requests.ts'
+import { getSetupStatus } from './status.ts'
+import type { ResumeResult } from './types.ts'
+
+/** Lets an administrator go on with the company that this installation has, and marks its setup as complete. */
+export function resumeExistingSetup(sent: Sent, caller: Caller, missingStatus = 404): ResumeResult {
+  const { company: known } = getSetupStatus()
+  const company = known && db.get<Company>('SELECT * FROM companies WHERE id = ?', known.id)
+  if (!company)
+    throw new Refusal('لا توجد منشأة مسجلة مسبقاً لاستئناف بيئة العمل الخاصة بها.', {
+      status: missingStatus,
+    })
+
+  const claim = recordOf(sent.admin)
+  if (!db.get("SELECT 1 FROM users WHERE status = 'ACTIVE'")) createAdministrator(company, claim)
+  const administrators = [...companyAdministrators(company.id), ...platformAdministrators()]
+  const { row: administrator } = provenAdministrator(administrators, claim)
+  const place = { company, administrator, dataPath: dataConfigService.getDataPath() }
+  const completed = completeSetup(place, caller)
+  return {
+    success: true,
+    resumed: true,
+    message: `تم تجهيز النظام واستئناف جلسة العمل لشركة (${company.name}) بنجاح!`,
+    ...completed,
+    user: { ...completed.user, role: 'مدير النظام (Admin)' },
+  }
+}
+
+/** A company in whose database nobody can sign in any more gets a new administrator, as far as one is described. */
+function createAdministrator(company: Company, { fullName, username, email, password }: Sent): void {
+  const name = textOf(fullName)
+  if (!name || typeof password !== 'string' || !password) return
+  ensureRolesAndPermissions(db)
+  db.transaction(() =>
+    writeAdmin(
+      { id: company.id, phone: '' },
+      {
+        id: newRowId('usr_', 'users'),
+        name,
+        username: normalizeLogin(username) || 'admin',
+        email: normalizeLogin(email) || normalizeLogin(company.email),
+        password,
+      },
+    ),
+  )
+}

@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { getSession } from '../access/sessions.ts'
+import type { SessionDetails } from '../access/types.ts'
+import { settings } from '../company/settings.ts'
+import { db } from '../db/connections.ts'
+import { registerTenant } from './signUp.ts'
+
+const signUp = (given: object = {}) =>
+  registerTenant(
+    {
+      fullName: 'سارة',
+      email: 'sara@example.com',
+      password: 'Sara-2026',
+      companyName: 'شركة النور',
+      ...given,
+    },
+    { ipAddress: '10.0.0.7', userAgent: 'test' },
+  )
+
+describe('a sign-up', () => {
+  it('makes a company and signs its administrator in for a day', () => {
+    const { token, expiresAt, company, user } = signUp({
+      email: ' Sara.M+x@Example.com ',
+      timezone: 'Arab Standard Time',
+    })
+    assert.match(company.id, /^comp_[0-9a-f]{12}$/)
+    assert.ok(Math.abs(Date.parse(expiresAt) - Date.now() - 86_400_000) < 60_000)
+    const session = getSession(token) as SessionDetails
+    assert.deepEqual(
+      [session.user.username, session.user.email, session.roles[0]?.code],
+      ['sara.mx', 'sara.m+x@example.com', 'COMPANY_ADMIN'],
+    )
+    assert.deepEqual([session.company?.timezone, session.company?.address], ['Asia/Riyadh', ''])
+    assert.equal(Object.keys(settings.read(company.id)).length, 8)
+    assert.equal(
+      db.get('SELECT address FROM branches WHERE company_id = ?', company.id)?.address,
+      'المقر الرئيسي',
+    )
+    assert.equal(
+      db.get('SELECT user_id FROM notifications WHERE company_id = ?', company.id)?.user_id,
+      user.id,
+    )
+    assert.equal(
+      db.get("SELECT entity_id FROM audit_logs WHERE action = 'TENANT_SIGNUP'")?.entity_id,
+      company.id,
+    )
+  })
+
+  it('gives each company an address of its own', () => {
+    const slug = (companyName: string, n: number) =>
+      signUp({ companyName, email: `n${n}@example.com` }).company.slug
+    assert.deepEqual(
+      [slug('  Nile Trading & Co. ', 1), slug('شركة', 2), slug('مؤسسة', 3)],
+      ['nile-trading-co', 'tenant-1', 'tenant-2'],
+    )
+  })
+
+  const refusals: [string, object, string][] = [
+    ['a name', { fullName: ' ' }, 'الاسم الكامل مطلوب.'],
+    ['a mail address', { email: '' }, 'البريد الإلكتروني مطلوب.'],
+    ['a whole mail address', { email: 'sara@example' }, 'يرجى إدخال بريد إلكتروني صالح ومكتمل.'],
+    ['a long password', { password: 'abcdefg' }, 'يجب ألا تقل كلمة المرور عن 8 أحرف.'],
+    ['a company', { companyName: [] }, 'اسم المنشأة مطلوب.'],
+    [
+      'a new mail address',
+      { email: 'SARA.m+x@example.com' },
+      'يوجد حساب مسجل بالفعل بهذا البريد الإلكتروني. يرجى تسجيل الدخول بدلاً من ذلك.',
+    ],
+  ]
+  for (const [name, given, message] of refusals)
+    it(`needs ${name}`, () => assert.throws(() => signUp(given), { name: 'Refusal', message }))
+
+  it('that fails leaves nothing behind', () => {
+    const companies = () => db.get<{ n: number }>('SELECT COUNT(*) AS n FROM companies')?.n
+    const before = companies()
+    db.exec("CREATE TRIGGER stop BEFORE INSERT ON notifications BEGIN SELECT RAISE(ABORT, 'full'); END")
+    assert.throws(() => signUp(), /full/)
+    assert.equal(companies(), before)
+  })
+})

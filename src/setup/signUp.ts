@@ -1,0 +1,111 @@
+import { nowUtc } from '../../core/dates.ts'
+import { isMailAddress, normalizeLogin, textOf } from '../../core/text.ts'
+import { mapToIanaTimezone } from '../../core/timezones.ts'
+import { generateId } from '../access/passwords.ts'
+import { openSession } from '../access/sessions.ts'
+import { logAudit } from '../audit/recorder.ts'
+import { freeSlug, slugOf } from '../company/slugs.ts'
+import { newRowId } from '../db/codes.ts'
+import { db } from '../db/connections.ts'
+import { ensureRolesAndPermissions } from '../db/permissions.ts'
+import { insertRow } from '../db/rows.ts'
+import { Refusal } from '../http/refusal.ts'
+import { type NewCompany, type Setting, USUAL_SETTINGS, writeCompany } from './company.ts'
+import type { Caller, Sent } from './requests.ts'
+import type { SignUpResult } from './types.ts'
+
+const SETTINGS: readonly Setting[] = [
+  ['fiscal_year_start', '01-01', 'fiscal'],
+  ['date_format', 'DD/MM/YYYY', 'localization'],
+  ['number_decimal_places', '2', 'numbers'],
+  ['thousand_separator', ',', 'numbers'],
+  ...USUAL_SETTINGS,
+]
+
+/** Adds the company of somebody who has never been here, and signs him in as its administrator. */
+export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
+  const { company, admin } = readSignUp(sent)
+  ensureRolesAndPermissions(db)
+  db.transaction(() => {
+    writeCompany({ company, admin, settings: SETTINGS })
+    welcome(company.id, admin.id)
+  })
+  const { id, name, slug, currency, country } = company
+  logAudit({
+    companyId: id,
+    userId: admin.id,
+    userName: admin.name,
+    action: 'TENANT_SIGNUP',
+    module: 'SAAS',
+    entityType: 'Company',
+    entityId: id,
+    newValues: { companyName: name, currency },
+    ...caller,
+  })
+  const session = openSession({ user: { id: admin.id, company_id: id }, days: 1, ...caller })
+  return {
+    ...session,
+    company: { id, name, slug, currency, country, status: 'ACTIVE' },
+    user: { id: admin.id, name: admin.name, email: admin.email, status: 'ACTIVE' },
+  }
+}
+
+function readSignUp(sent: Sent): Pick<NewCompany, 'company' | 'admin'> {
+  const fullName = textOf(sent.fullName)
+  const email = normalizeLogin(sent.email)
+  const password = typeof sent.password === 'string' ? sent.password : ''
+  const name = textOf(sent.companyName)
+  if (!fullName) throw new Refusal('الاسم الكامل مطلوب.')
+  if (!email) throw new Refusal('البريد الإلكتروني مطلوب.')
+  if (!isMailAddress(email)) throw new Refusal('يرجى إدخال بريد إلكتروني صالح ومكتمل.')
+  if (password.length < 8) throw new Refusal('يجب ألا تقل كلمة المرور عن 8 أحرف.')
+  if (!name) throw new Refusal('اسم المنشأة مطلوب.')
+  if (db.get('SELECT 1 FROM users WHERE email = ? COLLATE NOCASE', email))
+    throw new Refusal('يوجد حساب مسجل بالفعل بهذا البريد الإلكتروني. يرجى تسجيل الدخول بدلاً من ذلك.')
+
+  const id = newRowId('comp_', 'companies')
+  const timezone = textOf(sent.timezone)
+  return {
+    company: {
+      id,
+      name,
+      legal_name: name,
+      slug: freeSlug(db, slugOf(name), id),
+      email,
+      phone: textOf(sent.phone),
+      address: textOf(sent.address),
+      tax_number: textOf(sent.taxNumber),
+      company_type: textOf(sent.companyType) || 'Commercial Enterprise',
+      country: textOf(sent.country) || 'Egypt',
+      currency: textOf(sent.currency) || 'EGP',
+      timezone: mapToIanaTimezone(timezone) ?? (timezone || 'Africa/Cairo'),
+      storage_used_mb: 0.5,
+    },
+    admin: {
+      id: newRowId('usr_', 'users'),
+      name: fullName,
+      username: userNameOf(sent.username, email),
+      email,
+      password,
+    },
+  }
+}
+
+/** The name that was given, or else the beginning of the mail address. */
+function userNameOf(given: unknown, email: string): string {
+  const derived = given ? normalizeLogin(given) : email.replace(/@.*/, '').replace(/[^a-z0-9_.-]/g, '')
+  return derived || 'admin'
+}
+
+function welcome(company_id: string, user_id: string): void {
+  insertRow('notifications', {
+    id: generateId(),
+    company_id,
+    user_id,
+    type: 'SYSTEM',
+    title: 'مرحباً بك في VUVIDAZUR AZE!',
+    message: 'تم تفعيل حسابك بنجاح، ولك جميع الصلاحيات في منشأتك.',
+    link: '/app/dashboard',
+    created_at: nowUtc(),
+  })
+}

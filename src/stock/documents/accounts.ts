@@ -1,0 +1,98 @@
+import { textOf } from '../../../core/text.ts'
+import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
+import { updateRow } from '../../db/rows.ts'
+import { Refusal } from '../../http/refusal.ts'
+import {
+  type Account,
+  getAccount,
+  getAccountByCode,
+  insertAccount,
+  LEGACY_ACCOUNT_CODE_MAP,
+} from '../../ledger/chart/accounts.ts'
+import type { Warehouse } from '../warehouses/warehouses.ts'
+
+const OFFSET_SETTINGS = [
+  'inventory_addition_offset_account_id',
+  'inventory_addition_account_code',
+  'inventory_offset_account_id',
+]
+
+const INVENTORY = '123'
+
+/** Accounts in use that take entries. */
+export function postingAccounts(companyId: string, where: string, value: string): Account[] {
+  return db.all<Account>(
+    `SELECT account.* FROM accounts account LEFT JOIN accounts parent ON parent.id = account.parent_id
+     WHERE account.company_id = ? AND account.is_posting = 1 AND account.is_active = 1 AND (${where})
+     ORDER BY account.code`,
+    companyId,
+    value,
+  )
+}
+
+/** The account that the first of these settings names by its id or code, as far as it is filled. */
+export function chosenAccount(companyId: string, keys: readonly string[]): Account | undefined {
+  const named = Object.values(settings.read(companyId, keys)).map(textOf).find(Boolean)
+  return named ? postingAccounts(companyId, '? IN (account.id, account.code)', named)[0] : undefined
+}
+
+/** The first of these accounts that takes entries, or else the first that has taken over from an old code. */
+export function getPostingAcc(companyId: string, codes: readonly string[]): Account | undefined {
+  const successors = codes.flatMap((code) => LEGACY_ACCOUNT_CODE_MAP.get(code) ?? [])
+  return db.get<Account>(
+    `SELECT account.* FROM json_each(?) wanted JOIN accounts account ON account.code = wanted.value
+     WHERE account.company_id = ? AND account.is_posting = 1 ORDER BY wanted.key LIMIT 1`,
+    JSON.stringify([...codes, ...successors]),
+    companyId,
+  )
+}
+
+/** What the goods of a later receipt are owed to. */
+export function requireOffsetAccount(companyId: string, codes: readonly string[]): Account {
+  const account = chosenAccount(companyId, OFFSET_SETTINGS) ?? getPostingAcc(companyId, codes)
+  if (account) return account
+  throw new Refusal('تعذر العثور على الحساب المقابل المعتمد لإضافات المخزون المتكررة بدليل الحسابات.')
+}
+
+/**
+ * The inventory account of a warehouse: its own, or one of its name, which it keeps from then on. Where there is
+ * neither, its goods stand in the first inventory account of the company.
+ */
+export function resolveWarehouseAccount(companyId: string, warehouseId: string | null): Account | undefined {
+  const warehouse = findOwned<Warehouse>('warehouses', companyId, warehouseId)
+  if (!warehouse) return undefined
+  const account = getAccount(companyId, warehouse.account_id)
+  if (account) return account
+  const namesake = accountNamed(warehouse)
+  if (namesake) updateRow('warehouses', warehouse.id, { account_id: namesake.id })
+  return namesake ?? firstInventoryAccount(companyId) ?? makeInventoryAccount(companyId)
+}
+
+const accountNamed = ({ company_id, name }: Warehouse): Account | undefined =>
+  db.get<Account>(
+    `SELECT account.* FROM accounts account JOIN accounts parent ON parent.id = account.parent_id
+     WHERE account.company_id = ? AND parent.code = ? AND ? IN (account.name_ar, account.name_en)`,
+    company_id,
+    INVENTORY,
+    name,
+  )
+
+const firstInventoryAccount = (companyId: string): Account | undefined =>
+  db.get<Account>(
+    'SELECT * FROM accounts WHERE company_id = ? AND code GLOB ? AND is_posting = 1 ORDER BY code LIMIT 1',
+    companyId,
+    `${INVENTORY}*`,
+  )
+
+const makeInventoryAccount = (companyId: string): Account =>
+  insertAccount(companyId, {
+    code: '123000',
+    name_ar: 'المستودع الرئيسي',
+    name_en: 'Main Warehouse',
+    type: 'ASSET',
+    category: 'CURRENT_ASSET',
+    parent_id: getAccountByCode(companyId, INVENTORY)?.id,
+    is_system: 0,
+  })

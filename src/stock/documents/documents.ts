@@ -1,0 +1,167 @@
+import { db } from '../../db/connections.ts'
+import { and, type SqlClause } from '../../db/sql.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { defaultWarehouse } from '../../ledger/chart/linked.ts'
+import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { type DocumentType, kindOf } from './kinds.ts'
+
+export type DocumentStatus = 'DRAFT' | 'APPROVED' | 'POSTED' | 'CANCELLED'
+
+/** The storekeeper's voucher as it is stored. */
+interface StoredDocument {
+  id: string
+  company_id: string
+  document_number: string
+  doc_type: DocumentType
+  source_warehouse_id: string | null
+  destination_warehouse_id: string | null
+  document_date: string
+  status: DocumentStatus
+  total_amount: number
+  reason: string
+  notes: string
+  created_by: string | null
+  approved_by: string | null
+  posted_by: string | null
+  posted_at: string | null
+  /** The entry of its posting; of a reversal the one that reverses that entry. */
+  journal_entry_id: string | null
+  /** Of a reversed document the one that has undone it. */
+  reversal_document_id: string | null
+  created_at: string
+  updated_at: string
+}
+
+/** What a document says above its lines, apart from what becomes of it. */
+export type DocumentHead = Pick<
+  StoredDocument,
+  | 'company_id'
+  | 'doc_type'
+  | 'document_date'
+  | 'source_warehouse_id'
+  | 'destination_warehouse_id'
+  | 'reason'
+  | 'notes'
+>
+
+interface NamedDocument extends StoredDocument {
+  source_warehouse_name: string | null
+  destination_warehouse_name: string | null
+  created_by_name: string | null
+  posted_by_name: string | null
+}
+
+export interface ListedDocument extends NamedDocument {
+  items_count: number
+}
+
+export interface WarehouseDocument extends NamedDocument {
+  approved_by_name: string | null
+  items: DocumentItem[]
+}
+
+export interface DocumentItem {
+  id: string
+  document_id: string
+  product_id: string
+  /** In the line's unit, whose cost `unit_cost` is. */
+  quantity: number
+  unit: string | null
+  /** How many base units of the product are in one of the line. */
+  conversion_factor: number
+  base_quantity: number
+  /** What the books have said before a count, in the line's unit like the difference. */
+  system_quantity: number
+  difference_quantity: number
+  unit_cost: number
+  total_cost: number
+  lot_id: string | null
+  serial_number: string | null
+  notes: string
+  product_name: string
+  product_sku: string | null
+  product_unit: string | null
+  product_barcode: string | null
+  lot_number: string | null
+  lot_exp_date: string | null
+}
+
+/** Days are `YYYY-MM-DD`, and both belong to the range. */
+export interface DocumentFilter {
+  docType?: string
+  status?: string
+  /** The source or the destination. */
+  warehouseId?: string
+  fromDate?: string
+  toDate?: string
+  /** "ALL" stands for all years, as any date does. */
+  fiscalYearId?: string
+}
+
+const documentsWith = (column: string, { sql }: SqlClause): string =>
+  `SELECT document.*, source.name AS source_warehouse_name, destination.name AS destination_warehouse_name,
+     creator.name AS created_by_name, poster.name AS posted_by_name, ${column}
+   FROM warehouse_documents document
+   LEFT JOIN warehouses source ON source.id = document.source_warehouse_id
+   LEFT JOIN warehouses destination ON destination.id = document.destination_warehouse_id
+   LEFT JOIN users creator ON creator.id = document.created_by
+   LEFT JOIN users approver ON approver.id = document.approved_by
+   LEFT JOIN users poster ON poster.id = document.posted_by
+   WHERE ${sql} ORDER BY document.document_date DESC, document.created_at DESC, document.rowid DESC`
+
+/** The documents of the year that the company works in or, if any date is given, of all years. The latest first. */
+export function getDocuments(companyId: string, filter: DocumentFilter = {}): ListedDocument[] {
+  const { docType, status, warehouseId, fromDate, toDate, fiscalYearId } = filter
+  const year = fromDate || toDate ? undefined : getEffectiveFiscalYear(companyId, fiscalYearId)
+  const when = (sql: string, value: string | undefined) => (value ? { sql, params: [value] } : undefined)
+  const condition = and(
+    when('document.company_id = ?', companyId),
+    buildDateColumnFyClause(year, 'document.document_date'),
+    when('document.doc_type = ?', docType),
+    when('document.status = ?', status),
+    when('? IN (document.source_warehouse_id, document.destination_warehouse_id)', warehouseId),
+    when('document.document_date >= ?', fromDate),
+    when('document.document_date <= ?', toDate),
+  )
+  const itemsCount =
+    '(SELECT COUNT(*) FROM warehouse_document_items WHERE document_id = document.id) AS items_count'
+  return db.all<ListedDocument>(documentsWith(itemsCount, condition), ...condition.params)
+}
+
+export function getDocument(companyId: string, id: string): WarehouseDocument | undefined {
+  const condition = { sql: 'document.company_id = ? AND document.id = ?', params: [companyId, id] }
+  const document = db.get<WarehouseDocument>(
+    documentsWith('approver.name AS approved_by_name', condition),
+    ...condition.params,
+  )
+  return document && { ...document, items: itemsOf(id) }
+}
+
+export function requireDocument(companyId: string, id: string): WarehouseDocument {
+  const document = getDocument(companyId, id)
+  if (!document) throw new Refusal('السند المخزني غير موجود.')
+  return document
+}
+
+/** The warehouse whose stock a document changes; of a transfer the source. */
+export function placeOf(head: DocumentHead): string | null {
+  const { source_warehouse_id: source, destination_warehouse_id: destination } = head
+  if (kindOf(head.doc_type).move !== 'IN') return source ?? destination
+  return destination ?? source ?? defaultWarehouse(head.company_id)?.id ?? null
+}
+
+/** Pages read some columns under a second name. Lines of earlier versions lack the quantity in base units. */
+const itemsOf = (documentId: string): DocumentItem[] =>
+  db.all<DocumentItem>(
+    `SELECT item.*, COALESCE(NULLIF(item.base_quantity, 0), item.quantity * item.conversion_factor) AS base_quantity,
+       product.name AS product_name, product.sku AS product_sku, product.unit AS product_unit,
+       product.barcode AS product_barcode, lot.lot_number, lot.exp_date AS lot_exp_date,
+       item.product_id AS productId, item.system_quantity AS systemQuantity,
+       item.difference_quantity AS differenceQuantity, item.unit_cost AS unitCost, item.total_cost AS totalCost,
+       item.lot_id AS lotId, item.serial_number AS serialNumber
+     FROM warehouse_document_items item
+     JOIN products product ON product.id = item.product_id
+     LEFT JOIN product_lots lot ON lot.id = item.lot_id
+     WHERE item.document_id = ? ORDER BY item.rowid`,
+    documentId,
+  )

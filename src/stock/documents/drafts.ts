@@ -1,0 +1,102 @@
+import { nowUtc } from '../../../core/dates.ts'
+import { textOf } from '../../../core/text.ts'
+import { newRowId, nextFreeCode } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { businessDate } from '../businessDate.ts'
+import { logInventoryAudit } from '../inventoryAudit.ts'
+import { activeWarehouse } from '../warehouses/transfers.ts'
+import { knownUser } from '../writer.ts'
+import { type DocumentHead, requireDocument, type WarehouseDocument } from './documents.ts'
+import { type DocumentType, type Kind, kindOf } from './kinds.ts'
+import { given, type NewItem, readLine, type Sent } from './lines.ts'
+
+/** Makes a draft, which moves nothing yet. */
+export function createDocument(ctx: Ctx, data: Sent): WarehouseDocument {
+  const { companyId } = ctx
+  const document_date = businessDate(given(data, 'documentDate')) ?? nowUtc().slice(0, 10)
+  assertFiscalYearOpen(companyId, document_date)
+  const doc_type = textOf(given(data, 'docType')).toUpperCase() as DocumentType
+  const head = {
+    company_id: companyId,
+    doc_type,
+    document_date,
+    ...readWarehouses(companyId, kindOf(doc_type), data),
+    reason: textOf(data.reason),
+    notes: textOf(data.notes),
+  }
+  const { items } = data
+  if (!Array.isArray(items) || items.length === 0)
+    throw new Refusal('يجب إضافة بند واحد على الأقل في السند المخزني.')
+  return insertDocument(
+    ctx,
+    head,
+    items.map((item) => readLine(head, Object(item))),
+  )
+}
+
+/** Writes a draft that has passed all checks. */
+export function insertDocument(ctx: Ctx, head: DocumentHead, lines: readonly NewItem[]): WarehouseDocument {
+  const { company_id, doc_type } = head
+  return db.transaction(() => {
+    const id = newRowId('wdoc_', 'warehouse_documents')
+    const document_number = nextFreeCode({
+      table: 'warehouse_documents',
+      column: 'document_number',
+      companyId: company_id,
+      prefix: `WD-${kindOf(doc_type).prefix}-`,
+      digits: 5,
+    })
+    const total_amount = lines.reduce((total, line) => total + line.quantity * line.unit_cost, 0)
+    const created_by = knownUser(ctx.user.id)
+    insertRow('warehouse_documents', { ...head, id, document_number, total_amount, created_by })
+    for (const line of lines) {
+      insertRow('warehouse_document_items', {
+        ...line,
+        id: newRowId('wdi_', 'warehouse_document_items'),
+        document_id: id,
+        total_cost: line.quantity * line.unit_cost,
+      })
+    }
+    logInventoryAudit(ctx, 'DOC_CREATE', 'warehouse_document', id, {
+      documentNumber: document_number,
+      docType: doc_type,
+      itemsCount: lines.length,
+      totalAmount: total_amount,
+    })
+    return requireDocument(company_id, id)
+  })
+}
+
+/** Notes who agrees with a draft. Posting does not ask for it. */
+export function approveDocument(ctx: Ctx, id: string): WarehouseDocument {
+  const { status, document_number: documentNumber } = requireDocument(ctx.companyId, id)
+  if (status === 'POSTED') throw new Refusal('السند مرحل بالفعل ولا يحتاج لموافقة إضافية.')
+  if (status === 'CANCELLED') throw new Refusal('لا يمكن الموافقة على سند ملغي.')
+  const approved_by = knownUser(ctx.user.id) ?? null
+  return db.transaction(() => {
+    updateRow('warehouse_documents', id, { status: 'APPROVED', approved_by })
+    logInventoryAudit(ctx, 'DOC_APPROVE', 'warehouse_document', id, { documentNumber })
+    return requireDocument(ctx.companyId, id)
+  })
+}
+
+function readWarehouses(companyId: string, { needs, move }: Kind, data: Sent) {
+  const source = given(data, 'sourceWarehouseId')
+  const destination = given(data, 'destinationWarehouseId')
+  if (needs.includes('source') && !source)
+    throw new Refusal('مستودع المصدر (الصرف) مطلوب لهذا النوع من السندات.')
+  if (needs.includes('destination') && !destination)
+    throw new Refusal('مستودع الوجهة (الاستلام) مطلوب لهذا النوع من السندات.')
+  if (move === 'TRANSFER' && source === destination)
+    throw new Refusal('لا يمكن التحويل إلى نفس المستودع المصدر.')
+  if (move === 'ADJUSTMENT' && !source && !destination)
+    throw new Refusal('يجب تحديد المستودع المعني بالجرد أو التسوية.')
+  return {
+    source_warehouse_id: source ? activeWarehouse(companyId, source, 'source').id : null,
+    destination_warehouse_id: destination ? activeWarehouse(companyId, destination, 'destination').id : null,
+  }
+}

@@ -1,0 +1,142 @@
+import { sum } from '../../../core/aggregates.ts'
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import type { Account } from '../../ledger/chart/accounts.ts'
+import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
+import { insertEntry, type NewLine } from '../../ledger/journal/writer.ts'
+import { getPostingAcc, requireOffsetAccount, resolveWarehouseAccount } from './accounts.ts'
+import { requireCapitalAccount } from './capitalAccount.ts'
+import { placeOf, type WarehouseDocument } from './documents.ts'
+import { evaluateVoucherItemsEligibility } from './firstReceipts.ts'
+
+/** What stands against the stock, by codes; the first account that a company has is taken. */
+const ACCOUNTS = {
+  owed: ['2310000', '231000', '231001', '231', '2110', '2100', '421000'],
+  gifts: ['421000', '311005', '421', '4200'],
+  production: ['124000', '124', '2310000', '231000', '231'],
+  used: ['311006', '5020', '511001', '311000', '311'],
+  lost: ['311005', '341000', '5030', '524001', '311'],
+  found: ['421000', '421', '4200', '311005'],
+}
+
+/** What a document says about its reason, also within longer words. */
+const GIFT_WORDS = ['فائض', 'أرباح', 'هدية', 'بونص', 'تسوية', 'gain', 'bonus']
+const LOSS_WORDS = ['تلف', 'عجز', 'فاقد', 'إتلاف', 'خسائر', 'scrap', 'loss', 'shrinkage']
+
+/** An account and what its line says before the number of the document. */
+type Side = readonly [account: 'stock' | 'destination' | keyof typeof ACCOUNTS, memo: string]
+type Sides = readonly [debit: Side, credit: Side]
+
+const ISSUE: Sides = [
+  ['used', 'تكلفة منصرف مخزني'],
+  ['stock', 'صرف بضاعة من المخزون'],
+]
+
+const ENTRIES = {
+  ISSUE,
+  PROD_ISSUE: ISSUE,
+  PROD_RETURN: [
+    ['stock', 'إرجاع مواد من الإنتاج'],
+    ['used', 'تخفيض تكلفة منصرف مخزني'],
+  ],
+  FG_RECEIPT: [
+    ['stock', 'إثبات وارد منتج تام'],
+    ['production', 'إنتاج تام - تسوية تشغيل'],
+  ],
+  TRANSFER: [
+    ['destination', 'تحويل مخزني وارد'],
+    ['stock', 'تحويل مخزني منصرف'],
+  ],
+  SURPLUS: [
+    ['stock', 'إثبات فائض جرد مخزني'],
+    ['found', 'أرباح تسوية جرد'],
+  ],
+  SHORTAGE: [
+    ['lost', 'خسائر وعجز جرد مخزني'],
+    ['stock', 'تخفيض مخزون ناتج عن عجز الجرد'],
+  ],
+} satisfies Record<string, Sides>
+
+/**
+ * Brings what a posted document has changed into the ledger and gives the entry's id. What is worth nothing, or has
+ * no account to stand against, stays out of it. So does a reversal: it reverses the entry that there is.
+ */
+export function generateDocumentJournalEntry(
+  document: WarehouseDocument,
+  poster: string | null,
+): string | null {
+  const lines = isReversal(document) ? [] : linesOf(document)
+  if (lines.length === 0) return null
+  const { company_id, id, document_number, document_date } = document
+  return insertEntry(
+    {
+      company_id,
+      entry_number: generateCountedEntryNumber(company_id, 'JE-WD-'),
+      date: document_date,
+      description: `قيد يومية تسوية مخزنية للسند ${document_number}`,
+      reference_type: 'WAREHOUSE_DOCUMENT',
+      reference_id: id,
+      created_by: poster,
+      posted_by: poster,
+    },
+    lines.map((line) => ({ ...line, memo: `${line.memo} سند ${document_number}` })),
+    'je_wd_',
+  )
+}
+
+const isReversal = ({ id }: WarehouseDocument): boolean =>
+  db.get('SELECT 1 FROM warehouse_documents WHERE reversal_document_id = ?', id) !== undefined
+
+function linesOf(document: WarehouseDocument): NewLine[] {
+  const { doc_type, items, total_amount } = document
+  if (doc_type === 'RECEIPT') return receiptLines(document)
+  if (doc_type !== 'COUNT' && doc_type !== 'ADJUSTMENT')
+    return pairOf(document, ENTRIES[doc_type], round(total_amount))
+  const difference = sum(items, ({ difference_quantity, unit_cost }) => difference_quantity * unit_cost)
+  return pairOf(document, difference > 0 ? ENTRIES.SURPLUS : ENTRIES.SHORTAGE, Math.abs(difference))
+}
+
+/** Two lines of the same amount; none where an account is missing or would only stand against itself. */
+function pairOf(document: WarehouseDocument, [debit, credit]: Sides, amount: number): NewLine[] {
+  if (amount <= 0) return []
+  const [taking, giving] = [accountOf(document, debit[0]), accountOf(document, credit[0])]
+  if (!taking || !giving || taking.id === giving.id) return []
+  return [
+    { account_id: taking.id, debit: amount, memo: debit[1] },
+    { account_id: giving.id, credit: amount, memo: credit[1] },
+  ]
+}
+
+function accountOf(document: WarehouseDocument, name: Side[0]): Account | undefined {
+  const { company_id, destination_warehouse_id } = document
+  if (name === 'stock') return resolveWarehouseAccount(company_id, placeOf(document))
+  if (name === 'destination') return resolveWarehouseAccount(company_id, destination_warehouse_id)
+  const isLost = name === 'used' && speaksOf(document, LOSS_WORDS)
+  return getPostingAcc(company_id, ACCOUNTS[isLost ? 'lost' : name])
+}
+
+/** The first goods of a product stand against the capital of the owners, all others against what is owed for them. */
+function receiptLines(document: WarehouseDocument): NewLine[] {
+  const { company_id, id, items } = document
+  const split = evaluateVoucherItemsEligibility(company_id, items, id)
+  const { capitalTotalAmount: capital, standardTotalAmount: standard } = split
+  const debit = round(capital + standard)
+  const stock = debit > 0 ? accountOf(document, 'stock') : undefined
+  if (!stock) return []
+  const lines: NewLine[] = [{ account_id: stock.id, debit, memo: 'إثبات وارد مخزني' }]
+  if (capital > 0) {
+    const account = requireCapitalAccount(company_id)
+    lines.push({ account_id: account.id, credit: capital, memo: 'رأس المال - رصيد مخزني افتتاحي وارد' })
+  }
+  if (standard > 0) {
+    const codes = speaksOf(document, GIFT_WORDS) ? ACCOUNTS.gifts : ACCOUNTS.owed
+    const account = requireOffsetAccount(company_id, codes)
+    lines.push({ account_id: account.id, credit: standard, memo: 'استحقاق بضاعة واردة' })
+  }
+  return lines
+}
+
+function speaksOf({ reason, notes }: WarehouseDocument, words: readonly string[]): boolean {
+  const text = `${reason} ${notes}`.toLowerCase()
+  return words.some((word) => text.includes(word))
+}

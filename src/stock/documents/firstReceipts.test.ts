@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { COMPANY } from '../../../tests/company.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import type { Row } from '../../db/sql.ts'
+import { hasPriorQualifyingStockMovement } from './firstReceipts.ts'
+
+const PRODUCT = 'prd_tea'
+insertRow('products', { id: PRODUCT, company_id: COMPANY, name: 'شاي' })
+
+const move = (more: Row) =>
+  insertRow('stock_moves', {
+    id: 'sm',
+    company_id: COMPANY,
+    product_id: PRODUCT,
+    type: 'IN',
+    quantity: 5,
+    ...more,
+  })
+
+/** A document with a line of the product, and the move by which the goods have come in. */
+function source(reference_type: string, table: string, row: Row, lines?: string, owner = 'invoice_id'): void {
+  insertRow(table, { id: 'source', company_id: COMPANY, ...row })
+  if (lines) insertRow(lines, { id: 'line', [owner]: 'source', product_id: PRODUCT, quantity: 5 })
+  move({ reference_type, reference_id: 'source' })
+}
+const receipt = (row: Row) =>
+  source(
+    'WAREHOUSE_DOCUMENT',
+    'warehouse_documents',
+    { document_number: 'x', doc_type: 'RECEIPT', ...row },
+    'warehouse_document_items',
+    'document_id',
+  )
+const purchase = (status: string) =>
+  source('PURCHASE_INVOICE', 'purchase_invoices', { status }, 'purchase_invoice_lines')
+const production = (status: string, produced_quantity: number) =>
+  source('PRODUCTION_ORDER', 'production_orders', { product_id: PRODUCT, status, produced_quantity })
+
+function opening(entry: Row): void {
+  move({ reference_type: 'OPENING', reference_id: 'je' })
+  insertRow('journal_entries', {
+    id: 'je',
+    company_id: COMPANY,
+    entry_number: 'x',
+    reference_id: 'sm',
+    ...entry,
+  })
+}
+
+describe('a product has been there before', () => {
+  const cases: [what: string, record: () => void, expected: boolean][] = [
+    ['by a move of its own', () => move({}), true],
+    ['not by an issue', () => move({ type: 'OUT' }), false],
+    ['by its opening stock', () => opening({ status: 'POSTED' }), true],
+    ['not by an opening whose entry is reversed', () => opening({ status: 'CANCELLED' }), false],
+    ['by a posted receipt', () => receipt({ status: 'POSTED' }), true],
+    ['not by a draft', () => receipt({ status: 'DRAFT' }), false],
+    ['not by a reversed receipt', () => receipt({ status: 'POSTED', reversal_document_id: 'source' }), false],
+    ['by a purchase, also a voided one', () => purchase('VOID'), true],
+    ['not by a cancelled purchase', () => purchase('CANCELLED'), false],
+    ['by its production', () => production('COMPLETED', 5), true],
+    ['not by a cancelled production', () => production('CANCELLED', 5), false],
+  ]
+  for (const [what, record, expected] of cases) {
+    it(what, () => {
+      for (const table of [
+        'stock_moves',
+        'journal_entries',
+        'warehouse_documents',
+        'purchase_invoices',
+        'production_orders',
+      ])
+        db.run(`DELETE FROM ${table}`)
+      record()
+      assert.equal(hasPriorQualifyingStockMovement(COMPANY, PRODUCT), expected)
+      assert.equal(hasPriorQualifyingStockMovement('comp_other', PRODUCT), false)
+    })
+  }
+})

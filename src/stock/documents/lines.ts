@@ -1,0 +1,90 @@
+import { numberOrZero, positiveOrZero, safeDivide } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { resolveLineUnit } from '../../../core/units.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type Product, requireProduct } from '../products/products.ts'
+import { assertLineAvailable } from './availability.ts'
+import { quantityBefore } from './changes.ts'
+import type { DocumentHead, DocumentItem } from './documents.ts'
+import { missingLot } from './tracking.ts'
+
+/** A record as a request sends it, its names in either spelling: `docType` or `doc_type`. */
+export type Sent = Readonly<Record<string, unknown>>
+
+/** A line before it is written. What it costs altogether follows from it. */
+export type NewItem = Pick<
+  DocumentItem,
+  | 'product_id'
+  | 'quantity'
+  | 'unit'
+  | 'conversion_factor'
+  | 'base_quantity'
+  | 'system_quantity'
+  | 'difference_quantity'
+  | 'unit_cost'
+  | 'lot_id'
+  | 'serial_number'
+  | 'notes'
+>
+
+/** What a record says under a name, if it says anything. */
+export function given(sent: Sent, name: string): unknown {
+  const stored = name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+  return [sent[name], sent[stored]].find((value) => value !== undefined && value !== null && value !== '')
+}
+
+/** Reads a line, or refuses it: goods that are to leave a warehouse must be there. */
+export function readLine(head: DocumentHead, sent: Sent): NewItem {
+  const { company_id } = head
+  const { product, quantity } = readGoods(company_id, sent)
+  const { id: product_id, name: product_name } = product
+  const measured = {
+    quantity,
+    unit: sent.unit,
+    is_pack: sent.is_pack,
+    conversion_factor: given(sent, 'conversionFactor'),
+    base_quantity: given(sent, 'baseQuantity'),
+  }
+  const { unit, factor, baseQuantity: base_quantity } = resolveLineUnit(measured, product)
+  assertLineAvailable(head, { product_id, product_name, base_quantity })
+
+  const unitSize = base_quantity / quantity
+  const system_quantity = readSystemQuantity(head, product_id, sent, unitSize)
+  return {
+    product_id,
+    quantity,
+    unit,
+    conversion_factor: factor,
+    base_quantity,
+    system_quantity,
+    difference_quantity: numberOrZero(given(sent, 'differenceQuantity') ?? quantity - system_quantity),
+    unit_cost: positiveOrZero(given(sent, 'unitCost') ?? product.cost_price * unitSize),
+    lot_id: readLot(product, given(sent, 'lotId')),
+    serial_number: textOf(given(sent, 'serialNumber')) || null,
+    notes: textOf(sent.notes),
+  }
+}
+
+function readGoods(companyId: string, sent: Sent): { product: Product; quantity: number } {
+  const id = given(sent, 'productId')
+  const product = requireProduct(companyId, id, `المنتج المحدد (${textOf(id)}) غير موجود.`)
+  if (!product.is_active)
+    throw new Refusal(`المنتج (${product.name}) غير نشط ولا يمكن إجراء حركات مخزنية عليه.`)
+  const quantity = numberOrZero(sent.quantity)
+  if (quantity > 0) return { product, quantity }
+  throw new Refusal(`الكمية المحددة للمنتج (${product.name}) يجب أن تكون أكبر من الصفر.`)
+}
+
+/** What the books say of the goods, in the unit of the line. Where a count does not tell, its warehouse does. */
+function readSystemQuantity(head: DocumentHead, productId: string, sent: Sent, unitSize: number): number {
+  const stated = given(sent, 'systemQuantity')
+  const isStated = stated !== undefined || given(sent, 'differenceQuantity') !== undefined
+  if (isStated || head.doc_type !== 'COUNT') return numberOrZero(stated)
+  return safeDivide(quantityBefore(head, productId), unitSize)
+}
+
+/** Whether the lot is one of this product is asked when the document is posted. */
+function readLot({ company_id, name }: Product, id: unknown): string | null {
+  return id ? requireOwned<{ id: string }>('product_lots', company_id, id, missingLot(name)).id : null
+}

@@ -1,0 +1,78 @@
+import { safeDivide } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { logInventoryAudit } from '../inventoryAudit.ts'
+import type { Product } from '../products/products.ts'
+import { averageCost, knownUser, writeStockMove } from '../writer.ts'
+import { assertDocumentAvailable } from './availability.ts'
+import { type DocumentItem, placeOf, requireDocument, type WarehouseDocument } from './documents.ts'
+import { generateDocumentJournalEntry } from './entries.ts'
+import { kindOf } from './kinds.ts'
+import { assertTrackable, trackLine } from './tracking.ts'
+
+/** Moves the goods of a document, brings their value into the ledger, and closes the document, all at once. */
+export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false } = {}) {
+  return db.transaction(() => {
+    const document = requireDocument(ctx.companyId, id)
+    const { document_number: documentNumber, posted_at } = document
+    assertFiscalYearOpen(ctx.companyId, document.document_date)
+    if (document.status === 'POSTED') {
+      const message = `السند (${documentNumber}) مرحل مسبقاً في ${posted_at}. تم منع التكرار.`
+      return { success: true, alreadyPosted: true, message, document }
+    }
+    if (document.status === 'CANCELLED') throw new Refusal(`لا يمكن ترحيل سند ملغي (${documentNumber}).`)
+    if (!allowNegativeStock) assertDocumentAvailable(document)
+    assertTrackable(document)
+
+    const poster = knownUser(ctx.user.id) ?? null
+    for (const line of document.items) moveGoods(ctx, document, line)
+    const journalEntryId = generateDocumentJournalEntry(document, poster)
+    db.run(
+      `UPDATE warehouse_documents SET status = 'POSTED', posted_by = ?, posted_at = datetime('now'),
+         journal_entry_id = ?, updated_at = datetime('now') WHERE id = ?`,
+      poster,
+      journalEntryId,
+      id,
+    )
+    logInventoryAudit(ctx, 'DOC_POST', 'warehouse_document', id, { documentNumber, journalEntryId })
+    return { success: true, documentNumber, journalEntryId, document: requireDocument(ctx.companyId, id) }
+  })
+}
+
+function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem): void {
+  const { move: type, bringsCost } = kindOf(document.doc_type)
+  const { product_id: productId, base_quantity: quantity } = line
+  const unitCost = safeDivide(line.total_cost, quantity, line.unit_cost)
+  if (bringsCost) enterCost(productId, quantity, unitCost)
+  trackLine(ctx, document, line)
+  writeStockMove({
+    companyId: document.company_id,
+    productId,
+    type,
+    quantity,
+    unitCost,
+    warehouseId: placeOf(document),
+    destinationWarehouseId: document.destination_warehouse_id,
+    date: document.document_date,
+    referenceType: 'WAREHOUSE_DOCUMENT',
+    referenceId: document.id,
+    notes: moveNotes(document, line),
+    createdBy: ctx.user.id,
+  })
+}
+
+/** The average goes by all that the company has, over the years. */
+function enterCost(productId: string, quantity: number, unitCost: number): void {
+  const product = db.get<Product>('SELECT * FROM products WHERE id = ?', productId) as Product
+  const cost_price = averageCost(product.stock_quantity, product.cost_price, quantity, unitCost)
+  updateRow('products', productId, { cost_price })
+}
+
+function moveNotes({ document_number }: WarehouseDocument, line: DocumentItem): string {
+  const { notes, quantity, unit, conversion_factor, base_quantity } = line
+  const packs = conversion_factor > 1 ? ` (${quantity} ${unit || 'عبوة'} = ${base_quantity} قطعة)` : ''
+  return (notes || `حركة مستندية ${document_number}`) + packs
+}

@@ -1,0 +1,135 @@
+import { nowUtc } from '../../../core/dates.ts'
+import { textOf } from '../../../core/text.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
+import { logInventoryAudit } from '../inventoryAudit.ts'
+import { allowsNegativeStock } from '../negativeStock.ts'
+import { assertLineAvailable } from './availability.ts'
+import { changesBy } from './changes.ts'
+import {
+  type DocumentHead,
+  type DocumentItem,
+  placeOf,
+  requireDocument,
+  type WarehouseDocument,
+} from './documents.ts'
+import { insertDocument } from './drafts.ts'
+import { kindOf, REVERSED_BY } from './kinds.ts'
+import type { NewItem } from './lines.ts'
+import { postDocument } from './posting.ts'
+
+/** Undoes a posted document by another one, which takes the goods back, and reverses its entry. */
+export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
+  const { companyId } = ctx
+  const document = requireDocument(companyId, id)
+  const act = { action: 'REVERSE_WAREHOUSE_DOCUMENT', entityType: 'WarehouseDocument', entityId: id }
+  requireApproval(ctx, act)
+  if (document.status !== 'POSTED') throw new Refusal('لا يمكن إلغاء أو عكس سند غير مرحل.')
+  if (document.reversal_document_id) throw new Refusal('هذا السند معكوس مسبقاً بموجب سند تسوية آخر.')
+  const reason = textOf(statedReason)
+  const head = reversalOf(document, reason)
+  assertFiscalYearOpen(companyId, head.document_date)
+  for (const item of document.items) assertLineAvailable(head, item)
+
+  return db.transaction(() => {
+    const reversalDocument = insertDocument(ctx, head, reversedLines(document))
+    const { id: reversalDocId } = reversalDocument
+    // Named before it is posted: that is how posting knows that it needs no entry of its own.
+    updateRow('warehouse_documents', id, { reversal_document_id: reversalDocId })
+    const allowNegativeStock = allowsNegativeStock(companyId, 'warehouseDocument')
+    const postResult = postDocument(ctx, reversalDocId, { allowNegativeStock })
+    const entryId = reverseDocumentJournalEntry(companyId, document.journal_entry_id, reason, ctx.user.name)
+    updateRow('warehouse_documents', reversalDocId, { journal_entry_id: entryId })
+    const details = { originalDoc: document.document_number, reversalDocId, reason }
+    logInventoryAudit(ctx, 'DOC_REVERSE', 'warehouse_document', id, details)
+    return { success: true, originalDocumentId: id, reversalDocument, postResult }
+  })
+}
+
+function reversalOf(document: WarehouseDocument, reason: string): DocumentHead {
+  const { company_id, doc_type, document_number } = document
+  return {
+    company_id,
+    doc_type: REVERSED_BY[kindOf(doc_type).move],
+    document_date: nowUtc().slice(0, 10),
+    ...wayBack(document),
+    reason: `عكس السند ${document_number}: ${reason || 'تصحيح أخطاء'}`,
+    notes: `سند تسوية وعكس تلقائي للسند ${document_number}`,
+  }
+}
+
+/** Goods go back to where they have come from. What has been counted is put right where it lies. */
+function wayBack(document: WarehouseDocument) {
+  const { source_warehouse_id: source, destination_warehouse_id: destination } = document
+  switch (kindOf(document.doc_type).move) {
+    case 'ADJUSTMENT':
+      return { source_warehouse_id: placeOf(document), destination_warehouse_id: null }
+    case 'IN':
+      return { source_warehouse_id: enteredWarehouse(document), destination_warehouse_id: source }
+    default:
+      return { source_warehouse_id: destination, destination_warehouse_id: source }
+  }
+}
+
+/** Materials that came back from production may have gone to the default warehouse, which can be another one today. */
+function enteredWarehouse({ company_id, id }: WarehouseDocument): string | null {
+  const move = db.get<{ warehouse_id: string | null }>(
+    'SELECT warehouse_id FROM stock_moves WHERE company_id = ? AND reference_id = ?',
+    company_id,
+    id,
+  )
+  return move?.warehouse_id ?? null
+}
+
+function reversedLines(document: WarehouseDocument): NewItem[] {
+  const changes = kindOf(document.doc_type).move === 'ADJUSTMENT' ? changesBy(document) : []
+  return document.items.map((item, index) => {
+    const line = corrected(item, changes[index])
+    const { product_id, quantity, unit, conversion_factor, base_quantity, unit_cost } = line
+    return {
+      product_id,
+      quantity,
+      unit,
+      conversion_factor,
+      base_quantity,
+      system_quantity: 0,
+      difference_quantity: quantity,
+      unit_cost,
+      lot_id: line.lot_id,
+      serial_number: line.serial_number,
+      notes: `عكس البند من السند الأصلي ${document.document_number}`,
+    }
+  })
+}
+
+/** A line that has put the stock right, as one that takes its change back. Any other stays as it is. */
+function corrected(item: DocumentItem, change?: number): DocumentItem {
+  if (change === undefined) return item
+  const { total_cost, base_quantity, product_unit } = item
+  const inBaseUnits = { unit: product_unit, conversion_factor: 1, unit_cost: total_cost / base_quantity }
+  return { ...item, ...inBaseUnits, quantity: -change, base_quantity: -change }
+}
+
+/** Reverses the entry of a document and gives the reversal, also one that there is already. */
+export function reverseDocumentJournalEntry(
+  companyId: string,
+  entryId: string | null,
+  reason: string,
+  authorizedBy: string,
+): string | null {
+  const entry = findOwned<JournalEntry>('journal_entries', companyId, entryId)
+  if (!entry || entry.reversal_entry_id) return entry?.reversal_entry_id ?? null
+  return mirrorEntry(entry, {
+    date: nowUtc().slice(0, 10),
+    description: `عكس وإلغاء القيد رقم ${entry.entry_number} لسند المخزن — ${reason || 'تسوية وعكس مخزني'}`,
+    reason: reason || 'عكس قيد السند المخزني',
+    authorizedBy: authorizedBy || 'مدير النظام',
+    idPrefix: 'je_wd_rev_',
+  })
+}

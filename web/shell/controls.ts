@@ -1,0 +1,31 @@
+/** The controls of the frame, which stand in the markup of the page. */
+import { reportFailure } from '../kit/index.ts'
+import { openSidebarCustomizationModal } from './menuPreferences.ts'
+import { erpModules } from './modules.ts'
+import { openLanInfoModal } from './network.ts'
+import { markAllNotifsRead } from './notifications.ts'
+import { handleHashChange, viewContainer } from './router.ts'
+import { signOut } from './signOut.ts'
+
+const BUTTONS: Record<string, () => unknown> = {
+  'skip-to-content': () => viewContainer()?.focus(),
+  'sidebar-customize': openSidebarCustomizationModal,
+  'global-topbar-refresh-btn': () => erpModules.triggerGlobalRefresh?.(),
+  'lan-topbar-pill': openLanInfoModal,
+  'notif-read-all': markAllNotifsRead,
+  'menu-item-sign-out': signOut,
+}
+
+export function bindControls(): void {
+  for (const [id, run] of Object.entries(BUTTONS))
+    document.getElementById(id)?.addEventListener('click', () => Promise.try(run).catch(reportFailure))
+  document.addEventListener('click', followLink)
+}
+
+/** A link closes the menu that it stands in, and the one to the open screen draws that anew. */
+function followLink(event: MouseEvent): void {
+  const link = event.target instanceof Element && event.target.closest<HTMLAnchorElement>('a[href^="#/"]')
+  if (!link || event.defaultPrevented) return
+  link.closest<HTMLElement>('[popover]')?.hidePopover()
+  if (link.hash === location.hash) handleHashChange()
+}

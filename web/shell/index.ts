@@ -1,0 +1,51 @@
+/** The shell of the application, under the names by which the scripts of its page call it. */
+import { escapeHtml } from '../../core/text.ts'
+import { readToken } from '../kit/session.ts'
+import { bindControls } from './controls.ts'
+import { loadActiveFiscalYearConfig } from './fiscalYear.ts'
+import { renderHeaderAndSidebar } from './header.ts'
+import { applyMenuPreferencesToUI } from './menu.ts'
+import { loadServerMenuPreferences, openSidebarCustomizationModal } from './menuPreferences.ts'
+import { openLanInfoModal } from './network.ts'
+import { fetchNotifications } from './notifications.ts'
+import { toggleAllUserPerms, toggleModulePerms, updatePermCounter } from './permissionBoxes.ts'
+import { wrapRequests } from './requests.ts'
+import { callModuleRenderer, handleHashChange } from './router.ts'
+import { ensurePermission, hasPermission } from './session.ts'
+import { signOut } from './signOut.ts'
+import { initApp } from './start.ts'
+import { inputSaved, watchInput } from './typedInput.ts'
+
+const published = {
+  initApp,
+  signOut,
+  hasPermission,
+  ensurePermission,
+  handleHashChange,
+  callModuleRenderer,
+  renderHeaderAndSidebar,
+  loadActiveFiscalYearConfig,
+  applyMenuPreferencesToUI,
+  loadUserMenuPreferences: loadServerMenuPreferences,
+  openSidebarCustomizationModal,
+  openLanInfoModal,
+  fetchNotifications,
+  inputSaved,
+  updatePermCounter,
+  toggleAllUserPerms,
+  toggleModulePerms,
+  /** Unlike elsewhere, a zero is taken for nothing here. */
+  escapeHtml: (value: unknown) => escapeHtml(value || ''),
+}
+
+export function openShell(): void {
+  Object.assign(globalThis, published)
+  wrapRequests()
+  bindControls()
+  watchInput()
+  // The browser may bring the page back as it was before somebody signed out.
+  addEventListener('pageshow', ({ persisted }) => {
+    if (persisted && !readToken()) location.replace('/desktop-login')
+  })
+  void initApp()
+}

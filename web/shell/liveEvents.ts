@@ -1,0 +1,67 @@
+/** Hears of every change in the company, from whichever workstation, and loads anew what it concerns. */
+import { readToken } from '../kit/session.ts'
+import { erpModules } from './modules.ts'
+import { fetchNotifications } from './notifications.ts'
+import { fillPlaces } from './places.ts'
+import { handleHashChange } from './router.ts'
+import { currentRoute, currentScreen, mainRouteOf } from './routes.ts'
+import { holdsUnsavedInput } from './typedInput.ts'
+
+/** One act of a user writes several audit rows; the screen is loaded once, after the last of them. */
+const REFRESH_DELAY_MS = 350
+
+let stream: EventSource | undefined
+let pendingRefresh: ReturnType<typeof setTimeout> | undefined
+
+/** Subscribes to the changes. The browser itself connects again when the connection is lost. */
+export function initLanEventSubscription(): void {
+  const token = readToken()
+  if (!token) return
+  stream?.close()
+  stream = new EventSource(`/api/events/subscribe?token=${encodeURIComponent(token)}`)
+  stream.onopen = () => updateLanConnectionIndicator(true)
+  stream.onerror = () => updateLanConnectionIndicator(false)
+  stream.onmessage = ({ data }) => {
+    try {
+      handleLanLiveEvent(JSON.parse(data))
+    } catch (error) {
+      console.warn('A live event could not be read:', error)
+    }
+  }
+}
+
+export function updateLanConnectionIndicator(isConnected: boolean): void {
+  const pill = document.getElementById('lan-topbar-pill')
+  if (pill) pill.dataset.connected = String(isConnected)
+  fillPlaces({ 'lan-topbar-text': isConnected ? 'شبكة LAN (متصل)' : 'شبكة LAN (إعادة اتصال...)' })
+}
+
+/** What arrives is no more than a hint that something has changed; the page asks the server what. */
+export function handleLanLiveEvent(event: { type?: string; module?: string; action?: string } | null): void {
+  if (event?.type !== 'RECORD_MUTATED') return
+  void fetchNotifications()
+  // Whatever is open shows, and would save to, records of the database that has been replaced.
+  if (event.action === 'DATABASE_RESTORED') location.reload()
+  else if (concernsScreen(event.module)) scheduleRefresh()
+}
+
+function concernsScreen(module = ''): boolean {
+  return currentScreen()?.events === 'all' || mainRouteOf(currentRoute()) === module.toLowerCase()
+}
+
+function scheduleRefresh(): void {
+  clearTimeout(pendingRefresh)
+  pendingRefresh = setTimeout(() => {
+    if (holdsUnsavedInput()) scheduleRefresh()
+    else void refreshScreen()
+  }, REFRESH_DELAY_MS)
+}
+
+async function refreshScreen(): Promise<void> {
+  try {
+    if (erpModules.refreshActiveModule) await erpModules.refreshActiveModule()
+    else handleHashChange()
+  } catch (error) {
+    console.warn('The open screen could not be refreshed:', error)
+  }
+}

@@ -1,0 +1,19 @@
+/** The members by which the shell and the screens reach each other. A screen adds the types of its own. */
+import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
+
+export { erpModules } from '../kit/act.ts'
+
+declare module '../kit/act.ts' {
+  interface ErpModules {
+    /** Loads anew what is shown, and stays on its tab. */
+    refreshActiveModule?(): Promise<void>
+    /** What the refresh button of the top bar does. */
+    triggerGlobalRefresh?(): Promise<void>
+    /** The accounting tab that an address has asked for, until the workspace can open it. */
+    _pendingAccountingSubRoute?: string | null
+    /** The fiscal year that the screens work in. */
+    _selectedFiscalYear?: FiscalYear | null
+    /** What the screens remember of the state of the fiscal years. */
+    _cachedFiscalYearStatus?: unknown
+  }
+}

@@ -1,0 +1,157 @@
+/** Shows the screen that the address names. */
+import { act, type Html, html, icon, render, statusCard } from '../kit/index.ts'
+import { markMenu } from './menu.ts'
+import { erpModules } from './modules.ts'
+import { fillPlaces } from './places.ts'
+import { currentRoute, findScreen, isOpen } from './routes.ts'
+import type { Renderer, Screen } from './screens.ts'
+import { scriptErrors } from './scriptErrors.ts'
+import { NO_PERMISSION } from './session.ts'
+
+const RETRIES = 20
+const RETRY_MS = 100
+
+export const viewContainer = (): HTMLElement | null => document.getElementById('app-view-container')
+
+/** The element that the open screen is drawn into. It leaves the page together with its screen. */
+export const currentView = (): HTMLElement | null =>
+  viewContainer()?.querySelector<HTMLElement>('.view') ?? null
+
+/** The tab that is open: whoever loads one notes its key as `data-tab` on the element around its content. */
+export const shownTab = (): string | undefined =>
+  currentView()?.querySelector<HTMLElement>('[data-tab]')?.dataset.tab
+
+/** Draws the screen of the address anew. */
+export function handleHashChange(): void {
+  const view = freshView()
+  if (!view) return
+  const route = currentRoute()
+  if (location.hash && !location.hash.startsWith(`#/${route}`))
+    history.replaceState(history.state, '', `#/${route}`)
+  markMenu(route)
+
+  const screen = findScreen(route)
+  if (!screen) render(view, NOT_FOUND)
+  else if (!isOpen(screen)) refuse(view, screen)
+  else void openScreen(view, screen, route.slice(screen.route.length + 1))
+}
+
+/** Goes to an address. The browser itself does nothing when it is there already. */
+export function openAddress(fragment: string): void {
+  if (location.hash === fragment) handleHashChange()
+  else location.hash = fragment
+}
+
+/** Each screen gets an element of its own, so that one which answers late cannot draw over its successor. */
+function freshView(): HTMLElement | null {
+  const container = viewContainer()
+  if (!container) return null
+  const view = document.createElement('div')
+  view.className = 'view'
+  const hadFocus = container.contains(document.activeElement)
+  container.replaceChildren(view)
+  container.scrollTop = 0
+  // Whoever works by keyboard goes on where the screen begins.
+  if (hadFocus) container.focus()
+  return view
+}
+
+function refuse(view: HTMLElement, screen: Screen): void {
+  fillPlaces({ 'page-title': 'غير مصرح بالدخول' })
+  render(view, refusalCard(screen))
+}
+
+async function openScreen(view: HTMLElement, screen: Screen, subRoute: string): Promise<void> {
+  const tab = screen.tabs?.includes(subRoute) ? subRoute : screen.defaultTab
+  const [title, breadcrumb] = screen.headings?.[subRoute] ?? [screen.title, screen.breadcrumb]
+  fillPlaces({ 'page-title': title, 'page-breadcrumb': breadcrumb })
+  if (screen.route === 'accounting' && tab) erpModules._pendingAccountingSubRoute = tab
+
+  await callModuleRenderer(view, screen.renderer, screen.title, tab)
+  if (!view.isConnected) return
+  if (tab && shownTab() !== tab) await callMember(screen.switchTab, tab)
+  await callMember(screen.dialogs?.[subRoute])
+}
+
+const callMember = (name = '', ...args: string[]): unknown =>
+  (erpModules[name] as ((...args: string[]) => unknown) | undefined)?.(...args)
+
+/** Lets a member of `erpModules` draw into an element, and says so there when it fails or does not exist. */
+export async function callModuleRenderer(
+  element: HTMLElement | null | undefined,
+  rendererName: string,
+  moduleName: string,
+  tab?: string,
+): Promise<void> {
+  const view = element ?? viewContainer()
+  if (!view) return
+  render(view, loadingCard(moduleName))
+  const draw = await findRenderer(rendererName)
+  if (!draw) return render(view, missingCard(rendererName, moduleName))
+  try {
+    await draw(view, tab)
+  } catch (error) {
+    console.error(`Error rendering ${rendererName} (${moduleName}):`, error)
+    render(view, failureCard(moduleName, error))
+  }
+}
+
+/** The script of the screens may still be on its way. */
+async function findRenderer(name: string): Promise<Renderer | undefined> {
+  for (let tries = 0; !erpModules[name] && tries < RETRIES; tries++)
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+  return erpModules[name] as Renderer | undefined
+}
+
+const loadingCard = (name: string): Html =>
+  statusCard({
+    state: 'loading',
+    title: `جاري تحميل ${name}...`,
+    text: 'قراءة البيانات المعتمدة من مساحة العمل المحلية',
+  })
+
+const NOT_FOUND = statusCard({
+  state: 'empty',
+  title: 'الصفحة غير موجودة',
+  text: 'المسار المطلوب غير متاح.',
+})
+
+const refusalCard = ({ adminOnly }: Screen): Html =>
+  adminOnly
+    ? statusCard({
+        state: 'refused',
+        title: 'غير مصرح بالدخول',
+        text: 'هذه الصفحة مخصصة لمدير الشركة فقط ولا تملك الصلاحيات الإدارية الكافية للوصول إليها.',
+        actions: wayBack('العودة إلى لوحة العمليات'),
+      })
+    : statusCard({
+        state: 'refused',
+        title: 'غير مصرح بالدخول لهذه الوحدة',
+        text: NO_PERMISSION,
+        actions: wayBack('العودة إلى لوحة التحكم'),
+      })
+
+const failureCard = (name: string, error: unknown): Html =>
+  statusCard({
+    state: 'failed',
+    title: `تعذر تحميل ${name}`,
+    text: 'حدث خطأ أثناء قراءة بيانات هذه الوحدة من قاعدة البيانات المحلية.',
+    detail: (error instanceof Error && error.message) || 'Unexpected exception',
+    actions: html`${retryButton()}${wayBack('العودة للوحة التحكم')}`,
+  })
+
+const missingCard = (rendererName: string, name: string): Html =>
+  statusCard({
+    state: 'failed',
+    title: `تعذر تحميل مكونات ${name}`,
+    text: `لم يتم العثور على مشغل هذه الشاشة (erpModules.${rendererName}). يرجى إعادة محاولة التحميل أو تحديث مساحة العمل.`,
+    detail: scriptErrors.length > 0 ? ['Asset / Script Error:', ...scriptErrors].join('\n') : undefined,
+    actions: html`${retryButton()}<button type="button" class="btn" ${act('click', reload)}>تحديث مساحة العمل</button>`,
+  })
+
+const reload = () => location.reload()
+
+const retryButton = (): Html =>
+  html`<button type="button" class="btn btn-primary" ${act('click', handleHashChange)}>${icon('refresh')}إعادة المحاولة</button>`
+
+const wayBack = (label: string): Html => html`<a class="btn" href="#/dashboard">${label}</a>`

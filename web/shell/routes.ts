@@ -1,0 +1,52 @@
+/** What the address of the page means: `#/sales` is the route "sales". */
+import { rendererOf, SCREENS, type Screen } from './screens.ts'
+import { hasPermission, isAdmin } from './session.ts'
+
+/** Other names of routes, and where they lead. A star stands for the name itself and everything below it. */
+const OTHER_NAMES: Record<string, string> = {
+  settings: 'settings/company',
+  'settings/backups': 'settings/database/backup',
+  'settings/data-location': 'settings/database/migration',
+  about: 'settings/about',
+  'accounting/journal': 'accounting/entries',
+  'accounting/periods': 'accounting/fiscal',
+  'accounting/coa': 'accounting/accounts',
+  'inventory/low-stock': 'inventory/stock',
+  'projects/*': 'dashboard',
+  'payroll/*': 'hr',
+  'payroll-unified/*': 'hr',
+  'payroll-runs/*': 'hr',
+  'compensation/*': 'hr',
+  'advances/*': 'hr',
+}
+
+/** The route that the address names; without one it is the start. */
+export function currentRoute(): string {
+  const named = routeIn(location.hash.slice(1)) || routeIn(location.pathname.replace(/^\/app/, '')) || START
+  const route = OTHER_NAMES[named] ?? OTHER_NAMES[`${mainRouteOf(named)}/*`] ?? named
+  // A program without the dashboard starts on the first screen that it has.
+  return route === START ? (SCREENS.find(rendererOf)?.route ?? START) : route
+}
+
+const START = 'dashboard'
+
+const routeIn = (address: string): string =>
+  (address.split('?', 1)[0] as string).split('/').filter(Boolean).join('/')
+
+/** The first part of a route, which names the subject. */
+export const mainRouteOf = (route: string): string => route.split('/', 1)[0] as string
+
+/** The screen that answers to a route. Of two, the one that is named more exactly. */
+export function findScreen(route: string): Screen | undefined {
+  return (
+    SCREENS.find((screen) => screen.route === route) ??
+    SCREENS.find((screen) => screen.hasSubRoutes && route.startsWith(`${screen.route}/`))
+  )
+}
+
+export const currentScreen = (): Screen | undefined => findScreen(currentRoute())
+
+/** Whether the user may open a screen. */
+export function isOpen({ adminOnly, keys = [] }: Screen): boolean {
+  return adminOnly ? isAdmin() : hasPermission(...keys)
+}

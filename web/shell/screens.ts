@@ -1,0 +1,294 @@
+import type { IconName } from '../kit/icons.ts'
+import { erpModules } from './modules.ts'
+
+/**
+ * Draws a screen into an element of its own. Where the address names a tab, the screen opens that one; when it
+ * opens another, the router switches.
+ */
+export type Renderer = (view: HTMLElement, tab?: string) => unknown
+
+export interface Screen {
+  /** Its address, after "#/". */
+  route: string
+  title: string
+  breadcrumb: string
+  /** The member of `erpModules` that draws it. */
+  renderer: string
+  /** Any one of them opens it. */
+  keys?: readonly string[]
+  /** Only the company's administrators may open it. */
+  adminOnly?: true
+  menu?: MenuEntry
+  /** Whether it also answers to addresses below its own. Those that name one of its tabs open it. */
+  hasSubRoutes?: true
+  tabs?: readonly string[]
+  /** Opened when the address names none. Without it the screen decides. */
+  defaultTab?: string
+  /** The member of `erpModules` that opens a tab. */
+  switchTab?: string
+  /** Titles and breadcrumbs of tabs that have their own. */
+  headings?: Record<string, readonly [title: string, breadcrumb: string]>
+  /** The member of `erpModules` that opens the dialog which an address below this one stands for. */
+  dialogs?: Record<string, string>
+  /** Which changes concern it; otherwise those of the audit module that its address is named after. */
+  events?: 'all'
+}
+
+interface MenuEntry {
+  section: string
+  title: string
+  icon: IconName
+  /** The key of its title in the dictionary. */
+  translation?: string
+  /** Users cannot hide it for themselves. */
+  fixed?: true
+}
+
+const OPERATIONS = 'العمليات الرئيسية'
+const ERP = 'منظومة ERP المتكاملة'
+const SETTINGS = 'الإعدادات والتهيئة'
+
+const REPORT_KEYS = [
+  'accounting.report.view',
+  'inventory.warehouse.view',
+  'sales.customer.view',
+  'manufacturing.bom.view',
+]
+
+/** All screens, in the order of the sidebar. Router, sidebar, refresh and live events read them here. */
+export const SCREENS: readonly Screen[] = [
+  {
+    route: 'dashboard',
+    title: 'لوحة التحكم التنفيذية',
+    breadcrumb: 'العمليات / لوحة التحكم',
+    renderer: 'renderDashboard',
+    menu: { section: OPERATIONS, title: 'لوحة التحكم الرئيسية', icon: 'dashboard' },
+    events: 'all',
+  },
+  {
+    route: 'apps',
+    title: 'دليل التطبيقات ومنظومة البرامج',
+    breadcrumb: 'المنظومة / دليل التطبيقات',
+    renderer: 'renderAppsDirectoryView',
+    menu: { section: OPERATIONS, title: 'دليل التطبيقات', icon: 'apps' },
+  },
+  {
+    route: 'accounting',
+    title: 'المالية والمحاسبة العامة',
+    breadcrumb: 'المالية / المحاسبة ودفتر الأستاذ',
+    renderer: 'renderAccounting',
+    keys: ['accounting.journal.view', 'accounting.account.view', 'accounting.report.view'],
+    menu: { section: ERP, title: 'المالية والمحاسبة', icon: 'accounting' },
+    hasSubRoutes: true,
+    tabs: [
+      'entries',
+      'opening',
+      'adjustments',
+      'fiscal',
+      'payments',
+      'accounts',
+      'ledger',
+      'trial',
+      'expenses',
+    ],
+    switchTab: 'switchAccTab',
+    headings: {
+      opening: ['القيود الافتتاحية', 'المالية / القيود الافتتاحية'],
+      adjustments: ['قيود التسوية', 'المالية / قيود التسوية'],
+      fiscal: ['إدارة السنوات والفترات المالية', 'المالية / السنوات والفترات المالية'],
+      ledger: ['دفتر الأستاذ العام', 'المالية / دفتر الأستاذ العام'],
+    },
+  },
+  {
+    route: 'sales',
+    title: 'إدارة المبيعات والعملاء',
+    breadcrumb: 'التجارة / فواتير المبيعات',
+    renderer: 'renderSales',
+    keys: [
+      'sales.customer.view',
+      'sales.invoice.view',
+      'sales.order.view',
+      'sales.quotation.view',
+      'sales.collection.view',
+    ],
+    menu: { section: ERP, title: 'المبيعات والعملاء', icon: 'sales' },
+    hasSubRoutes: true,
+    switchTab: 'switchSalesTab',
+  },
+  {
+    route: 'purchasing',
+    title: 'إدارة المشتريات والموردين',
+    breadcrumb: 'سلسلة الإمداد / فواتير الشراء',
+    renderer: 'renderPurchasing',
+    keys: [
+      'purchasing.supplier.view',
+      'purchasing.invoice.view',
+      'purchasing.order.view',
+      'purchasing.request.view',
+    ],
+    menu: { section: ERP, title: 'المشتريات والموردين', icon: 'purchasing' },
+    hasSubRoutes: true,
+    switchTab: 'switchPurchTab',
+  },
+  {
+    route: 'inventory',
+    title: 'المخازن وإدارة المخزون',
+    breadcrumb: 'اللوجستيات / أرصدة وحركات المخزون',
+    renderer: 'renderInventory',
+    keys: [
+      'inventory.product.view',
+      'inventory.warehouse.view',
+      'inventory.transfer.view',
+      'inventory.receipt.view',
+    ],
+    menu: { section: ERP, title: 'المخازن والمستودعات', icon: 'inventory' },
+    hasSubRoutes: true,
+    tabs: ['products', 'warehouses', 'documents', 'moves'],
+    switchTab: 'switchInvTab',
+    dialogs: { stock: 'openLowStockReportModal' },
+  },
+  {
+    route: 'manufacturing',
+    title: 'التصنيع والإنتاج الصناعي',
+    breadcrumb: 'المصنع / أوامر التشغيل والوصفات',
+    renderer: 'renderManufacturing',
+    keys: ['manufacturing.bom.view', 'manufacturing.order.view'],
+    menu: { section: ERP, title: 'التصنيع والإنتاج', icon: 'manufacturing' },
+    hasSubRoutes: true,
+    tabs: ['orders', 'boms', 'costing', 'reports'],
+    switchTab: 'switchMfgTab',
+  },
+  {
+    route: 'hr',
+    title: 'الموارد البشرية',
+    breadcrumb: 'الموارد البشرية / إدارة شؤون الموظفين',
+    renderer: 'renderHr',
+    keys: [
+      'hr.employee.view',
+      'hr.department.view',
+      'hr.position.view',
+      'hr.shift.view',
+      'hr.attendance.view',
+      'hr.leave.view',
+      'hr.payroll.view',
+    ],
+    menu: { section: ERP, title: 'الموارد البشرية', icon: 'people' },
+    hasSubRoutes: true,
+    tabs: ['employees', 'departments', 'positions', 'shifts', 'attendance', 'leaves'],
+    defaultTab: 'employees',
+    switchTab: 'switchHrTab',
+  },
+  {
+    route: 'reports',
+    title: 'التقارير المالية والتشغيلية',
+    breadcrumb: 'الذكاء المالي / القوائم المحاسبية',
+    renderer: 'renderReports',
+    keys: REPORT_KEYS,
+    menu: { section: ERP, title: 'التقارير والتحليلات', icon: 'reports' },
+    hasSubRoutes: true,
+  },
+  {
+    route: 'reports/trial-balance',
+    title: 'ميزان المراجعة المالي',
+    breadcrumb: 'التقارير / ميزان المراجعة',
+    renderer: 'renderTrialBalanceReport',
+    keys: ['accounting.report.view'],
+    menu: { section: ERP, title: 'ميزان المراجعة', icon: 'balance', fixed: true },
+  },
+  {
+    route: 'reports/manufacturing',
+    title: 'تقارير التصنيع وتكاليف الإنتاج والربحية',
+    breadcrumb: 'التقارير / تقارير التصنيع والربحية',
+    renderer: 'renderManufacturingReports',
+    keys: REPORT_KEYS,
+  },
+  {
+    route: 'settings/company',
+    title: 'إعدادات الشركة والملف التجاري',
+    breadcrumb: 'الإدارة / إعدادات الشركة',
+    renderer: 'renderCompanySettingsView',
+    adminOnly: true,
+    menu: { section: SETTINGS, title: 'إعدادات الشركة', icon: 'company' },
+  },
+  {
+    route: 'settings/users',
+    title: 'المستخدمون والصلاحيات',
+    breadcrumb: 'الإدارة / المستخدمون',
+    renderer: 'renderUsersManagementView',
+    adminOnly: true,
+    menu: { section: SETTINGS, title: 'المستخدمون والصلاحيات', icon: 'user' },
+  },
+  {
+    route: 'settings/roles',
+    title: 'الأدوار والمجموعات',
+    breadcrumb: 'الإدارة / الأدوار والمجموعات',
+    renderer: 'renderRolesPermissionsView',
+    adminOnly: true,
+    menu: {
+      section: SETTINGS,
+      title: 'الأدوار والمجموعات',
+      icon: 'shield',
+      translation: 'nav.rolesAndGroups',
+    },
+  },
+  {
+    route: 'settings/branches',
+    title: 'الفروع والمستودعات',
+    breadcrumb: 'الإدارة / الفروع والمستودعات',
+    renderer: 'renderBranchesWarehousesView',
+    adminOnly: true,
+    menu: {
+      section: SETTINGS,
+      title: 'الفروع والمستودعات',
+      icon: 'branches',
+      translation: 'nav.branchesAndWarehouses',
+    },
+  },
+  {
+    route: 'settings/database',
+    title: 'إدارة قاعدة البيانات والنسخ الاحتياطي',
+    breadcrumb: 'الإدارة / قاعدة البيانات والنسخ الاحتياطي',
+    renderer: 'renderUnifiedDatabaseManagementView',
+    adminOnly: true,
+    menu: { section: SETTINGS, title: 'إدارة قاعدة البيانات والنسخ الاحتياطي', icon: 'database' },
+    hasSubRoutes: true,
+    tabs: ['status', 'backup', 'restore', 'migration'],
+    defaultTab: 'status',
+  },
+  {
+    route: 'settings/audit',
+    title: 'سجل التدقيق والأمان',
+    breadcrumb: 'الإدارة / سجل التدقيق',
+    renderer: 'renderAuditLogsView',
+    adminOnly: true,
+    menu: { section: SETTINGS, title: 'سجل التدقيق والعمليات', icon: 'history' },
+  },
+  {
+    route: 'settings/security',
+    title: 'الأمان وحماية العمليات المالية',
+    breadcrumb: 'الإدارة / حماية العمليات',
+    renderer: 'renderTransactionSecurity',
+    adminOnly: true,
+    menu: { section: SETTINGS, title: 'الأمان وحماية الحركات', icon: 'lock' },
+  },
+  {
+    route: 'settings/danger-zone',
+    title: 'إعادة ضبط بيانات العمليات',
+    breadcrumb: 'الإدارة / منطقة الأمان',
+    renderer: 'renderDangerZone',
+    adminOnly: true,
+    menu: { section: SETTINGS, title: 'إعادة ضبط بيانات العمليات', icon: 'warning' },
+  },
+  {
+    route: 'settings/about',
+    title: 'حول النظام والدعم الفني',
+    breadcrumb: 'الإدارة / حول النظام والدعم الفني',
+    renderer: 'renderAboutAndUpdates',
+    menu: { section: SETTINGS, title: 'حول النظام والدعم الفني', icon: 'info' },
+  },
+]
+
+/** What draws a screen, once its script has joined `erpModules`. */
+export function rendererOf({ renderer }: Screen): Renderer | undefined {
+  return erpModules[renderer] as Renderer | undefined
+}

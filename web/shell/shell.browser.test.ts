@@ -1,0 +1,531 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import type { Page, Route } from 'playwright-core'
+import { ADMIN, CLERK, openPage, PLATFORM_ADMIN, signIn, startServer } from '../../tests/harness.ts'
+import { SCREENS } from './screens.ts'
+import type { PageSession } from './session.ts'
+
+/** Inside the page: what the screens have been asked to draw. */
+declare const drawn: string[]
+
+const server = await startServer()
+
+/** The application with a screen behind every address, which writes down what it is asked for. */
+async function openApp(
+  address = '#/sales',
+  { userId = ADMIN, prepare }: { userId?: string; prepare?: (page: Page) => Promise<unknown> } = {},
+): Promise<Page> {
+  const page = await openPage(`${server.url}/locales/ar.json`)
+  await page.evaluate((token) => Object.assign(localStorage, { reduveroz_oveva: token }), signIn(userId))
+  await page.addInitScript(
+    ({ renderers, switches }) => {
+      const drawn: string[] = []
+      const draw = (name: string) => (view: HTMLElement, tab?: string) => {
+        drawn.push(tab ? `${name} ${tab}` : name)
+        view.innerHTML = `<h2>${name}</h2><div data-tab="first"><form><input id="typed"></form></div>`
+      }
+      const open = (name: string) => (tab: string) => drawn.push(`${name}(${tab ?? ''})`)
+      Object.assign(globalThis, {
+        drawn,
+        erpModules: Object.fromEntries([
+          ...renderers.map((name) => [name, draw(name)]),
+          ...switches.map((name) => [name, open(name)]),
+        ]),
+      })
+    },
+    {
+      renderers: SCREENS.map(({ renderer }) => renderer),
+      switches: [...SCREENS.flatMap(({ switchTab }) => switchTab ?? []), 'openLowStockReportModal'],
+    },
+  )
+  await prepare?.(page)
+  await page.goto(`${server.url}/app${address}`)
+  return page
+}
+
+const success = (data: unknown) => ({ json: { success: true, data } })
+const title = (page: Page) => page.locator('#page-title').textContent()
+const links = (page: Page) => page.locator('.nav-link').allTextContents()
+
+async function goTo(page: Page, address: string): Promise<void> {
+  await page.locator('.view').waitFor({ state: 'attached' })
+  await page.evaluate(async (address) => {
+    location.hash = address
+    await new Promise((resolve) => addEventListener('hashchange', () => setTimeout(resolve), { once: true }))
+  }, address)
+}
+
+async function until(isSo: () => boolean | Promise<boolean>): Promise<void> {
+  while (!(await isSo())) await new Promise((resolve) => setTimeout(resolve, 20))
+}
+
+/** An address, the title that it gives, and what the screens are asked for. */
+const ADDRESSES: [address: string, title: string, ...asked: string[]][] = [
+  ['#/dashboard', 'لوحة التحكم التنفيذية', 'renderDashboard'],
+  ['#/purchasing/whatever', 'إدارة المشتريات والموردين', 'renderPurchasing'],
+  ['#/accounting/coa', 'المالية والمحاسبة العامة', 'renderAccounting accounts', 'switchAccTab(accounts)'],
+  [
+    '#/accounting/periods',
+    'إدارة السنوات والفترات المالية',
+    'renderAccounting fiscal',
+    'switchAccTab(fiscal)',
+  ],
+  ['#/accounting/unknown', 'المالية والمحاسبة العامة', 'renderAccounting'],
+  ['#/inventory/low-stock', 'المخازن وإدارة المخزون', 'renderInventory', 'openLowStockReportModal()'],
+  ['#/manufacturing/boms', 'التصنيع والإنتاج الصناعي', 'renderManufacturing boms', 'switchMfgTab(boms)'],
+  ['#/payroll-runs/7', 'الموارد البشرية', 'renderHr employees', 'switchHrTab(employees)'],
+  ['#/projects/5', 'لوحة التحكم التنفيذية', 'renderDashboard'],
+  ['#/reports/trial-balance', 'ميزان المراجعة المالي', 'renderTrialBalanceReport'],
+  ['#/reports/profit', 'التقارير المالية والتشغيلية', 'renderReports'],
+  ['#settings/', 'إعدادات الشركة والملف التجاري', 'renderCompanySettingsView'],
+  [
+    '#/settings/backups',
+    'إدارة قاعدة البيانات والنسخ الاحتياطي',
+    'renderUnifiedDatabaseManagementView backup',
+  ],
+  [
+    '#/settings/database',
+    'إدارة قاعدة البيانات والنسخ الاحتياطي',
+    'renderUnifiedDatabaseManagementView status',
+  ],
+  ['#/settings/users/x', 'إدارة قاعدة البيانات والنسخ الاحتياطي'],
+]
+
+/** Answers of an address that the test gives when it likes. */
+async function holdAnswers(page: Page, address: string): Promise<Route[]> {
+  const held: Route[] = []
+  await page.route(address, (route) => void held.push(route))
+  return held
+}
+
+describe('the start', () => {
+  it('needs a token, under either of its names', async () => {
+    const page = await openApp('#/sales', {
+      prepare: (page) =>
+        page.evaluate(() => {
+          localStorage.ziredarar_uziraze_duvor = localStorage.reduveroz_oveva
+          localStorage.removeItem('reduveroz_oveva')
+        }),
+    })
+    await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+    await page.evaluate(() => localStorage.clear())
+    await page.reload()
+    await page.waitForURL('**/desktop-login')
+  })
+
+  it('leaves for the sign-in page when the session has ended, and says why', async () => {
+    const page = await openApp('', {
+      prepare: (page) => page.evaluate(() => Object.assign(localStorage, { reduveroz_oveva: 'old' })),
+    })
+    await page.waitForURL('**/desktop-login?expired=1')
+    const kept = await page.evaluate(() => [
+      sessionStorage.qorvelium_session_expired,
+      localStorage.reduveroz_oveva,
+    ])
+    assert.deepEqual(kept, ['1', undefined])
+  })
+
+  it('says what is wrong with the server, and begins anew on request', async () => {
+    const page = await openApp('#/sales', {
+      prepare: (page) => page.route('**/api/auth/me', (route) => route.abort()),
+    })
+    const view = page.locator('#app-view-container')
+    const retry = page.getByRole('button', { name: 'إعادة المحاولة' })
+    await view.getByText('تعذر الاتصال بخادم').waitFor()
+
+    const answers: [Parameters<Route['fulfill']>[0], text: string][] = [
+      [{ status: 500, body: '' }, 'HTTP status 500: Internal Server Error'],
+      [{ json: { success: false, message: 'الحساب قيد المراجعة.' } }, 'الحساب قيد المراجعة.'],
+      [{ body: '<html>' }, 'خطأ أثناء تهيئة مساحة العمل'],
+    ]
+    for (const [answer, text] of answers) {
+      await page.unroute('**/api/auth/me')
+      await page.route('**/api/auth/me', (route) => route.fulfill(answer))
+      await retry.click()
+      await view.getByText(text).waitFor()
+    }
+    await page.unroute('**/api/auth/me')
+    await retry.click()
+    await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+    // However often it was tried, a new address is followed once.
+    await goTo(page, '#/purchasing')
+    assert.deepEqual(await page.evaluate(() => drawn), ['renderSales', 'renderPurchasing'])
+  })
+
+  it('gives every request to the API who asks and when, and no other request', async () => {
+    const page = await openApp()
+    const headersOf = async (address: string, headers = {}) => {
+      const [request] = await Promise.all([
+        page.waitForRequest((request) => request.url().endsWith(address)),
+        page.evaluate(([address, headers]) => fetch(address, { headers }), [address, headers] as const),
+      ])
+      const { authorization, ...all } = await request.allHeaders()
+      return [authorization?.slice(0, 7), all['x-client-timezone'], all['x-client-local-date']?.length]
+    }
+    assert.deepEqual(await headersOf('/api/health'), ['Bearer ', 'Africa/Cairo', 10])
+    assert.deepEqual(await headersOf('/api/health', { 'X-Client-Timezone': 'Asia/Riyadh' }), [
+      'Bearer ',
+      'Asia/Riyadh',
+      10,
+    ])
+    assert.deepEqual(await headersOf('/locales/ar.json'), [undefined, undefined, undefined])
+  })
+
+  it('learns in which fiscal year the company works, and warns of a clock that is wrong', async () => {
+    const warning = 'يوجد فارق 7 دقائق بين ساعة جهازك وساعة الخادم.'
+    const settings = {
+      current_fiscal_year: { id: '2026' },
+      viewing_fiscal_year: { id: '2025', is_viewing: true },
+    }
+    const page = await openApp('#/sales', {
+      prepare: async (page) => {
+        const drift = { isDriftExceeded: true, warning }
+        await page.route('**/api/public/time', (route) => route.fulfill(success({ drift })))
+        await page.route('**/api/tenant/settings?*', (route) => route.fulfill(success(settings)))
+      },
+    })
+    await page.getByText(warning).waitFor()
+    const known = await page.evaluate(() => {
+      const { currentActiveFiscalYear, currentEffectiveFiscalYear, isViewingClosedFiscalYear } =
+        globalThis as unknown as PageSession
+      return [currentActiveFiscalYear?.id, currentEffectiveFiscalYear?.id, isViewingClosedFiscalYear]
+    })
+    assert.deepEqual(known, ['2026', '2025', true])
+  })
+
+  it('ends with the session, here and on the server', async () => {
+    const page = await openApp()
+    const token = await page.evaluate(() => localStorage.reduveroz_oveva)
+    await page.locator('#user-menu-btn').click()
+    await page.getByRole('button', { name: 'تسجيل الخروج' }).click()
+    await page.waitForURL('**/desktop-login')
+    const kept = await page.evaluate(() =>
+      Object.keys(localStorage).filter((key) => /reduveroz|company/.test(key)),
+    )
+    const answer = await fetch(`${server.url}/api/auth/me`, { headers: { Authorization: `Bearer ${token}` } })
+    assert.deepEqual([kept, answer.status], [[], 401])
+  })
+})
+
+describe('the router', () => {
+  it('draws the screen of each address, on the tab that it names', async () => {
+    const page = await openApp()
+    await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+    for (const [address, heading, ...asked] of ADDRESSES) {
+      await page.evaluate(() => drawn.splice(0))
+      await goTo(page, address)
+      assert.deepEqual(
+        [await title(page), ...(await page.evaluate(() => drawn))],
+        [heading, ...asked],
+        address,
+      )
+    }
+  })
+
+  it('reads the path of the page where the address has no fragment', async () => {
+    const page = await openApp('/settings/users')
+    await page.getByRole('heading', { name: 'renderUsersManagementView' }).waitFor()
+    await page.goto(`${server.url}/app/dashboard`)
+    await page.getByRole('heading', { name: 'renderDashboard' }).waitFor()
+  })
+
+  it('shows the screen that was asked for last, however late another answers', async () => {
+    const page = await openApp('#/dashboard')
+    await page.evaluate(() => {
+      const late = (view: HTMLElement) =>
+        new Promise<void>((resolve) => {
+          Object.assign(globalThis, {
+            answer: () => {
+              view.innerHTML = 'late'
+              resolve()
+            },
+          })
+        })
+      Object.assign(globalThis.erpModules ?? {}, { renderHr: late })
+    })
+    await goTo(page, '#/hr')
+    await goTo(page, '#/sales')
+    await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+    await page.evaluate(() => (globalThis as unknown as { answer(): void }).answer())
+    assert.equal(await page.locator('#app-view-container h2').textContent(), 'renderSales')
+    assert.deepEqual(await page.evaluate(() => drawn), ['renderDashboard', 'renderSales'])
+  })
+
+  it('draws the open screen afresh when its link is clicked', async () => {
+    const page = await openApp()
+    await page.getByRole('link', { name: 'المبيعات والعملاء' }).click()
+    await page.locator('#typed').focus()
+    await page.evaluate(() => document.querySelector<HTMLAnchorElement>('[data-view=hr]')?.click())
+    await page.getByRole('heading', { name: 'renderHr' }).waitFor()
+    assert.equal(await page.evaluate(() => document.activeElement?.id), 'app-view-container')
+    assert.deepEqual((await page.evaluate(() => drawn)).slice(0, 3), [
+      'renderSales',
+      'renderSales',
+      'renderHr employees',
+    ])
+  })
+
+  it('says why a screen cannot be shown, and tries again', async () => {
+    const page = await openApp('#/dashboard')
+    await page.evaluate(() => {
+      const { erpModules } = globalThis
+      const { renderSales } = erpModules as { renderSales: unknown }
+      const fail = () => {
+        Object.assign(erpModules ?? {}, { renderSales })
+        throw new Error('قاعدة البيانات <مقفلة>')
+      }
+      Object.assign(erpModules ?? {}, { renderSales: fail, renderHr: undefined })
+      dispatchEvent(
+        new ErrorEvent('error', { message: 'Broken', filename: 'http://x/js/hr.js?v=1', lineno: 7 }),
+      )
+    })
+    await goTo(page, '#/sales')
+    await page.getByText('قاعدة البيانات <مقفلة>').waitFor()
+    await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
+    await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+
+    await goTo(page, '#/hr')
+    await page.getByText('(erpModules.renderHr)').waitFor()
+    await page.getByText('Broken (hr.js:7)').waitFor()
+  })
+})
+
+describe('rights', () => {
+  it('decide which entries a user sees and which screens he may open', async () => {
+    const admin = await openApp()
+    const clerk = await openApp('#/purchasing', { userId: CLERK })
+    await clerk.getByText('غير مصرح بالدخول لهذه الوحدة').waitFor()
+    await goTo(clerk, '#/settings/users')
+    await clerk.getByText('هذه الصفحة مخصصة لمدير الشركة فقط').waitFor()
+    assert.equal(await title(clerk), 'غير مصرح بالدخول')
+    await goTo(clerk, '#/about')
+    await clerk.getByRole('heading', { name: 'renderAboutAndUpdates' }).waitFor()
+
+    assert.equal((await links(admin)).length, SCREENS.filter(({ menu }) => menu).length)
+    assert.deepEqual(await links(clerk), [
+      'لوحة التحكم الرئيسية',
+      'دليل التطبيقات',
+      'المبيعات والعملاء',
+      'المخازن والمستودعات',
+      'التقارير والتحليلات',
+      'حول النظام والدعم الفني',
+    ])
+    assert.deepEqual(
+      [
+        await admin.locator('#user-menu-entries a').count(),
+        await clerk.locator('#user-menu-entries a').count(),
+      ],
+      [5, 0],
+    )
+  })
+})
+
+it('the administrators of the platform work in the back office', async () => {
+  const page = await openApp('', { userId: PLATFORM_ADMIN })
+  await page.waitForURL('**/super-admin')
+})
+
+describe('the choice of menu entries', () => {
+  const PREFERENCES = '**/api/tenant/user/menu-preferences'
+
+  it('hides them, and an answer that comes too late does not bring them back', async () => {
+    let held: Route[] = []
+    const page = await openApp('#/sales', {
+      prepare: async (page) => {
+        held = await holdAnswers(page, PREFERENCES)
+      },
+    })
+    await page.getByRole('button', { name: 'تخصيص القائمة' }).click()
+    const boxes = await page.getByRole('checkbox').all()
+    for (const box of boxes) await box.uncheck()
+    await page.getByRole('button', { name: 'حفظ التخصيص' }).click()
+    await page.getByText('يرجى إبقاء عنصر واحد على الأقل').waitFor()
+
+    await page.getByRole('button', { name: 'إظهار الكل' }).click()
+    await page.getByRole('checkbox', { name: 'لوحة التحكم الرئيسية' }).uncheck()
+    await page.getByRole('checkbox', { name: 'دليل التطبيقات' }).uncheck()
+    await page.getByRole('button', { name: 'حفظ التخصيص' }).click()
+    await until(() => held.length === 2)
+    const [atStart, save] = held as [Route, Route]
+    const sent = save.request().postDataJSON()
+    assert.deepEqual(sent, { hiddenItems: ['dashboard', 'apps'] })
+    await save.fulfill(success(sent))
+    await page.getByText('تم حفظ تخصيص القائمة الجانبية بنجاح.').waitFor()
+    await atStart.fulfill(success({ hiddenItems: [] }))
+
+    const first = 'المالية والمحاسبة'
+    assert.deepEqual(
+      [(await links(page))[0], await page.locator('.nav-title').first().textContent()],
+      [first, 'منظومة ERP المتكاملة'],
+    )
+    // The next visit starts with them, before the server has answered.
+    await page.reload()
+    await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+    assert.equal((await links(page))[0], first)
+  })
+
+  it('keeps nothing of what the user may not open', async () => {
+    const sent: unknown[] = []
+    const page = await openApp('#/sales', {
+      userId: CLERK,
+      prepare: (page) =>
+        page.route(PREFERENCES, (route) => {
+          if (route.request().method() !== 'GET') sent.push(route.request().postDataJSON())
+          return route.fulfill(success({ hiddenItems: ['hr', 'sales'] }))
+        }),
+    })
+    await until(async () => !(await links(page)).includes('المبيعات والعملاء'))
+    await page.getByRole('button', { name: 'تخصيص القائمة' }).click()
+    assert.equal(await page.getByRole('checkbox', { name: 'الموارد البشرية' }).isEnabled(), false)
+    await page.getByRole('button', { name: 'إظهار الكل' }).click()
+    await page.getByRole('button', { name: 'حفظ التخصيص' }).click()
+    await page.getByText('تم حفظ تخصيص القائمة الجانبية بنجاح.').waitFor()
+    assert.deepEqual(sent, [{ hiddenItems: [] }])
+  })
+})
+
+describe('the notifications', () => {
+  const LIST = '**/api/tenant/notifications'
+  const notice = (id: string, more: object = {}) => ({
+    id,
+    type: 'SYSTEM',
+    module: null,
+    title: id,
+    message: 'تفاصيل',
+    link: null,
+    priority: 'NORMAL',
+    created_at: '2026-03-01T10:00:00.000Z',
+    read_at: null,
+    ...more,
+  })
+  const READ = { read_at: '2026-03-14 09:00:00' }
+
+  it('show the unread ones first, then the newest, and count those that are unread', async () => {
+    const list = [
+      notice('read', { ...READ, created_at: '2026-03-15T10:00:00.000Z' }),
+      notice('undated', { created_at: 'أمس' }),
+      notice('old', { type: 'hr', module: 'manufacturing', priority: 'URGENT' }),
+      notice('new', { created_at: '2026-03-02 10:00:00', module: 'SALES' }),
+      ...Array.from({ length: 96 }, (_, i) => notice(`${i}`, { created_at: null })),
+    ]
+    const page = await openApp('#/sales', {
+      prepare: (page) => page.route(LIST, (route) => route.fulfill(success(list))),
+    })
+    const badges = page.locator('#notif-badge, #notif-count-badge')
+    await until(async () => (await badges.allTextContents()).join() === '99,99 غير مقروء')
+    list.push(notice('last'))
+    await page.evaluate(() =>
+      (globalThis as unknown as { fetchNotifications(): unknown }).fetchNotifications(),
+    )
+    assert.deepEqual(await badges.allTextContents(), ['99+', '100 غير مقروء'])
+
+    const cards = page.locator('#notif-list article')
+    const [newest, old] = await cards.allTextContents()
+    assert.match(newest ?? '', /المبيعات والعملاء.*new/s)
+    assert.match(old ?? '', /الموارد البشرية.*عاجل.*old/s)
+    assert.match((await cards.last().textContent()) ?? '', /read.*تمت القراءة/s)
+    assert.match((await cards.filter({ hasText: 'undated' }).textContent()) ?? '', /أمس/)
+  })
+
+  it('are marked as read before they lead somewhere, and stay so when an older answer arrives', async () => {
+    let held: Route[] = []
+    const marked: string[] = []
+    const page = await openApp('#/sales', {
+      prepare: async (page) => {
+        held = await holdAnswers(page, LIST)
+        await page.route(`${LIST}/*/read`, (route) => {
+          marked.push(new URL(route.request().url()).pathname)
+          return route.fulfill(success({}))
+        })
+      },
+    })
+    const unread = [notice('a', { link: '/app/hr' }), notice('b')]
+    await until(() => held.length === 1)
+    await held[0]?.fulfill(success(unread))
+    await page.getByRole('button', { name: 'الإشعارات' }).click()
+    await page.evaluate(
+      () => void (globalThis as unknown as { fetchNotifications(): unknown }).fetchNotifications(),
+    )
+    await page.getByRole('link', { name: 'معاينة السجل' }).click()
+    await until(() => held.length === 3)
+    await held[2]?.fulfill(success(unread.map((one) => ({ ...one, ...READ }))))
+    await page.getByRole('heading', { name: 'renderHr' }).waitFor()
+    await held[1]?.fulfill(success(unread))
+
+    assert.deepEqual(marked, ['/api/tenant/notifications/a/read'])
+    assert.equal(await page.locator('#notif-dropdown').isVisible(), false)
+    assert.equal(await page.locator('#notif-badge').isVisible(), false)
+  })
+})
+
+describe('changes by others', () => {
+  const addCustomer = (name: string) => server.api('POST', 'tenant/customers', { name })
+  const drawings = (page: Page) => page.evaluate(() => drawn.length)
+
+  it('load the screen anew that they concern, but never over typed input', async () => {
+    const [sales, purchasing] = [await openApp('#/sales'), await openApp('#/purchasing')]
+    for (const page of [sales, purchasing]) await page.getByText('شبكة LAN (متصل)').waitFor()
+    await Promise.all(['أ', 'ب', 'ج'].map(addCustomer))
+    await until(async () => (await drawings(sales)) > 1)
+
+    await sales.locator('#typed').fill('لم يحفظ بعد')
+    await sales.clock.install()
+    const heard = sales.waitForRequest('**/api/tenant/notifications')
+    await addCustomer('د')
+    await heard
+    await sales.clock.runFor(5000)
+    assert.equal(await drawings(sales), 2)
+    await sales.locator('#typed').fill('')
+    await sales.clock.runFor(1000)
+    assert.deepEqual([await drawings(sales), await drawings(purchasing)], [3, 1])
+
+    await sales.locator('#typed').fill('حُفظ')
+    await addCustomer('هـ')
+    await sales.evaluate(() => {
+      const { inputSaved } = globalThis as unknown as typeof import('./typedInput.ts')
+      inputSaved(document.forms[0] as HTMLFormElement)
+    })
+    await until(async () => (await drawings(sales)) === 4)
+  })
+
+  it('reload the whole page when the database has been replaced', async () => {
+    const restored = 'data: {"type":"RECORD_MUTATED","module":"system","action":"DATABASE_RESTORED"}\n\n'
+    let starts = 0
+    const page = await openApp('#/sales', {
+      prepare: async (page) => {
+        const answer = { contentType: 'text/event-stream', body: restored }
+        await page.route('**/api/events/subscribe*', (route) => route.fulfill(answer), { times: 1 })
+        page.on('domcontentloaded', () => starts++)
+      },
+    })
+    await until(() => starts === 2)
+    await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+  })
+})
+
+it('the boxes of rights are ticked by module, and all those that a search has left', async () => {
+  const page = await openApp()
+  const counts = await page.evaluate(() => {
+    const box = (mod: string) => `<input type="checkbox" class="user-perm-checkbox" data-mod="${mod}">`
+    document.body.insertAdjacentHTML(
+      'beforeend',
+      `<b id="perm-counter-badge"></b><p class="perm-resource-row">${box('hr')}${box('hr')}</p>
+       <p class="perm-resource-row" hidden>${box('hr')}${box('sales')}</p>`,
+    )
+    const { toggleAllUserPerms, toggleModulePerms } =
+      globalThis as unknown as typeof import('./permissionBoxes.ts')
+    const steps = [
+      () => toggleAllUserPerms(true),
+      () => toggleModulePerms('hr'),
+      () => toggleModulePerms('hr'),
+    ]
+    return steps.map((step) => {
+      step()
+      return document.getElementById('perm-counter-badge')?.textContent
+    })
+  })
+  assert.deepEqual(
+    counts,
+    [2, 3, 0].map((ticked) => `تم تحديد (${ticked}) من (4) صلاحية`),
+  )
+})

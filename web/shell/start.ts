@@ -1,0 +1,174 @@
+/** The way from the stored token to the first screen. */
+import { nowUtc } from '../../core/dates.ts'
+import type { SessionDetails } from '../../src/access/types.ts'
+import {
+  act,
+  bridge,
+  dropToken,
+  html,
+  icon,
+  readToken,
+  render,
+  saveCompany,
+  showToast,
+  statusCard,
+} from '../kit/index.ts'
+import { loadActiveFiscalYearConfig } from './fiscalYear.ts'
+import { renderHeaderAndSidebar } from './header.ts'
+import { initLanEventSubscription } from './liveEvents.ts'
+import { loadCachedMenuPreferences, loadServerMenuPreferences } from './menuPreferences.ts'
+import { fetchNotifications } from './notifications.ts'
+import { handleHashChange, viewContainer } from './router.ts'
+import { startSession } from './session.ts'
+
+const ANSWER_LIMIT_MS = 8000
+const CLOCK_WARNING_MS = 8000
+
+/** What the user is told when the session could not be confirmed. */
+class StartFailure extends Error {
+  readonly title: string
+  readonly detail: string | undefined
+
+  constructor(title: string, message: string, detail?: string) {
+    super(message)
+    this.title = title
+    this.detail = detail
+  }
+}
+
+/** Confirms the session and opens the application. The buttons of the error card begin anew. */
+export async function initApp(): Promise<void> {
+  if (!readToken()) return leaveTo('/desktop-login')
+  try {
+    updateStartupLoadingProgress(
+      'جاري التحقق من هويتك وجلسة العمل...',
+      'الاتصال بالخادم والتحقق من صلاحية الجلسة المحلية',
+    )
+    const details = await confirmSession()
+    if (details) await openApplication(details)
+  } catch (error) {
+    if (error instanceof StartFailure) return showStartupErrorState(error.title, error.message, error.detail)
+    console.error('App init error:', error)
+    showStartupErrorState(
+      'خطأ أثناء تهيئة مساحة العمل',
+      'حدث خطأ غير متوقع أثناء إعداد واجهة العمل. يرجى الضغط على زر إعادة المحاولة.',
+      error instanceof Error ? (error.stack ?? error.message) : String(error),
+    )
+  }
+}
+
+const leaveTo = (path: string): void => location.replace(path)
+
+/** Asks whom the token belongs to. Nothing comes of it when the page is being left for the sign-in page. */
+async function confirmSession(): Promise<SessionDetails | undefined> {
+  const answer = await askInTime('/api/auth/me')
+  if (answer.status === 401) {
+    dropToken()
+    sessionStorage.setItem('qorvelium_session_expired', '1')
+    leaveTo('/desktop-login?expired=1')
+    return undefined
+  }
+  if (!answer.ok)
+    throw new StartFailure(
+      'فشل استرجاع بيانات الحساب',
+      `استجاب خادم النظام برمز الخطأ (${answer.status}). يرجى إعادة المحاولة أو تسجيل الدخول مرة أخرى.`,
+      `HTTP status ${answer.status}: ${answer.statusText}`,
+    )
+  const { success, message, data } = await answer.json()
+  if (success !== true || !data?.user)
+    throw new StartFailure(
+      'بيانات الجلسة غير مكتملة',
+      message || 'تعذر التحقق من بيانات المستخدم المصرح له. يرجى إعادة تسجيل الدخول.',
+    )
+  return data
+}
+
+/** The limit holds until the server has begun to answer. */
+async function askInTime(path: string): Promise<Response> {
+  const limit = new AbortController()
+  const timer = setTimeout(() => limit.abort(), ANSWER_LIMIT_MS)
+  try {
+    return await askWithClock(path, limit.signal)
+  } catch (error) {
+    const detail = (error as Error).message
+    throw limit.signal.aborted
+      ? new StartFailure(
+          'مهلة الاتصال بالخادم انتهت',
+          'استغرق خادم النظام وقتاً طويلاً للرد. يرجى التحقق من تشغيل خدمة QORVELIUM والضغط على إعادة المحاولة.',
+          detail,
+        )
+      : new StartFailure(
+          'تعذر الاتصال بخادم QORVELIUM المحلي',
+          'تعذر الوصول إلى خادم النظام المحلي. يرجى التحقق من اتصال الشبكة وتشغيل الخدمة ثم الضغط على زر إعادة المحاولة.',
+          detail,
+        )
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/** Tells the server also what time it is here. */
+const askWithClock = (path: string, signal?: AbortSignal): Promise<Response> =>
+  fetch(path, { headers: { 'X-Client-Device-Time': nowUtc() }, signal })
+
+async function openApplication(details: SessionDetails): Promise<void> {
+  startSession(details)
+  saveCompany(details.company)
+  // In a browser the platform's administrators work in the back office; the desktop window belongs to a company.
+  if (details.user.is_super_admin && !bridge()?.isDesktop) return location.assign('/super-admin')
+
+  updateStartupLoadingProgress(
+    'جاري تهيئة مساحة العمل المحلية...',
+    'تحميل بيانات الشركة والصلاحيات والسنة المالية النشطة',
+  )
+  loadCachedMenuPreferences()
+  renderHeaderAndSidebar()
+  document.getElementById('app')?.removeAttribute('aria-busy')
+  await loadActiveFiscalYearConfig()
+
+  updateStartupLoadingProgress(
+    'جاري تحميل لوحة التحكم...',
+    'قراءة مؤشرات الأداء الحية من قاعدة البيانات المحلية',
+  )
+  handleHashChange()
+  void fetchNotifications()
+  void checkSystemClockSynchronization()
+  void loadServerMenuPreferences()
+  initLanEventSubscription()
+  followAddress()
+}
+
+function followAddress(): void {
+  addEventListener('hashchange', handleHashChange)
+  addEventListener('languageChanged', () => {
+    renderHeaderAndSidebar()
+    handleHashChange()
+  })
+}
+
+export function updateStartupLoadingProgress(title: string, text: string): void {
+  const view = viewContainer()
+  if (view) render(view, statusCard({ state: 'loading', title, text }))
+}
+
+export function showStartupErrorState(title: string, text: string, detail?: string): void {
+  const view = viewContainer()
+  if (!view) return
+  const actions = html`
+    <button type="button" class="btn btn-primary" ${act('click', initApp)}>${icon('refresh')}إعادة المحاولة</button>
+    <button type="button" class="btn" ${act('click', leaveTo, '/desktop-login')}>${icon('user')}تسجيل الدخول من جديد</button>`
+  render(view, statusCard({ state: 'failed', title, text, detail, actions }))
+}
+
+/** Documents carry the time of this device, so a clock that is wrong is worth a word. */
+export async function checkSystemClockSynchronization(): Promise<void> {
+  try {
+    const answer = await askWithClock('/api/public/time')
+    const { data } = await answer.json()
+    if (!answer.ok || !data?.drift?.isDriftExceeded || !data.drift.warning) return
+    console.warn('[ClockSync]', data.drift.warning)
+    showToast(data.drift.warning, 'warning', CLOCK_WARNING_MS)
+  } catch {
+    // Without an answer there is nothing to compare with.
+  }
+}
