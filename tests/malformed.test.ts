@@ -5,12 +5,12 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { api } from '../src/api.ts'
-import { db } from '../src/db/connections.ts'
-import { ADMIN, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN, signIn, startServer } from './harness.ts'
+import { ADMIN, OTHER_COMPANY, PLATFORM_ADMIN, signIn, startServer } from './harness.ts'
 import {
-  companyTables,
   crossings,
   fillTables,
+  ownPath,
+  pathWith,
   strangeIds,
   strangeReferences,
   strangeRows,
@@ -72,22 +72,9 @@ async function send(token: string, method: string, path: string, body?: string):
   assert.doesNotMatch(message, DATABASE_WORDING, what)
 }
 
-/** A row that a path such as `journal-entries/:id` can mean in the caller's company, so that bodies are read. */
-function ownId(path: string): string {
-  const table = path.split('/')[0]?.replaceAll('-', '_') ?? ''
-  if (!companyTables.includes(table)) return 'none'
-  const row = db.get<{ id: string }>(
-    `SELECT id FROM "${table}" WHERE company_id = ? AND id <> ?`,
-    COMPANY,
-    ADMIN,
-  )
-  return row?.id ?? 'none'
-}
-
 async function tryEverything(token: string, method: string, prefix: string, path: string): Promise<void> {
-  const pathWith = (id: string) => prefix + path.replace(/\((\w+)\|[^)]*\)/g, '$1').replace(/:\w+/g, id)
-  const own = pathWith(ownId(path))
-  const others = pathWith('') === own ? [] : [...NO_IDS, ...strangeIds].map(pathWith)
+  const own = prefix + ownPath(path)
+  const others = path.includes(':') ? [...NO_IDS, ...strangeIds].map((id) => prefix + pathWith(path, id)) : []
 
   if (method === 'GET') {
     const queries = strangeIds.map((id) => `?id=${id}&date=x&page=1e999&limit=-1`)

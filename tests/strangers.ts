@@ -1,7 +1,7 @@
 /** What belongs to the company that the caller of a test is not of, and how to see that it has been left alone. */
 import { db } from '../src/db/connections.ts'
 import { insertIfMissing } from '../src/db/schema.ts'
-import { COMPANY, OTHER_COMPANY } from './company.ts'
+import { ADMIN, COMPANY, OTHER_COMPANY } from './company.ts'
 
 interface Reference {
   child: string
@@ -126,4 +126,17 @@ export function crossings(): string[] {
       )
     })
     .map(({ child, column }) => `${child}.${column}`)
+}
+
+/** The path of a row as a request has it: with the first of several words, and with an id for each variable. */
+export const pathWith = (path: string, id: string): string =>
+  path.replace(/\(([^|)]+)[^)]*\)/g, '$1').replace(/:\w+/g, id)
+
+/** The same with something that `journal-entries/:id` can mean in the caller's company, so that bodies are read. */
+export function ownPath(path: string): string {
+  const table = path.split('/')[0]?.replaceAll('-', '_') ?? ''
+  const row = companyTables.includes(table)
+    ? db.get<{ id: string }>(`SELECT id FROM "${table}" WHERE company_id = ? AND id <> ?`, COMPANY, ADMIN)
+    : undefined
+  return pathWith(path, row?.id ?? 'none')
 }

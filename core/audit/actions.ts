@@ -39,7 +39,10 @@ export const ACTION_MAP: Dictionary = dictionary({
   ARCHIVE_PRODUCT: 'أرشفة صنف',
   ACTIVATE_WAREHOUSE: 'تفعيل مستودع',
   DEACTIVATE_WAREHOUSE: 'تعطيل مستودع',
-  TRANSFER_STOCK: 'تحويل مخزني',
+  CONVERT_PRODUCT_UNIT: 'تحويل وحدة صنف',
+  'TRANSFER_STOCK TRANSFER_INTERNAL': 'تحويل مخزني',
+  TRANSFER_OUT: 'تحويل مخزني صادر',
+  TRANSFER_IN: 'تحويل مخزني وارد',
 
   // Manufacturing
   BOM_CREATE: 'إضافة قائمة مواد',

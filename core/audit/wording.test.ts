@@ -61,6 +61,7 @@ test('an id is shown as the record that it means, and never as itself', () => {
     ['pmt_5f0c9a1b', 'معرف نظام موثق'],
     ['3f1c2a90-6f7e-4a44-9d5c-0a1b2c3d4e5f', 'معرف نظام موثق'],
     ['usr_a.b', 'سجل نظام محمي'],
+    ['user_5f0c@nile.local', 'user_5f0c@nile.local'],
   ]
   for (const [id, wanted] of cases) assert.equal(formatValue(id, 'value', false, find), wanted)
   assert.equal(formatValue('je_1.copy', 'journal_entry_id'), 'قيد يومية مسجل')

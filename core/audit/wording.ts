@@ -110,7 +110,7 @@ function idText(text: string, field: string, find: FindRecord | undefined): stri
   if (isUuid(text) || NAMELESS_ID.test(text)) return 'معرف نظام موثق'
   const kind = kindOfId(text, field)
   if (kind) return mentionOf(kind, find?.(kind, text) ?? {})
-  return /^(comp|usr|user)_/.test(text) ? 'سجل نظام محمي' : undefined
+  return /^(comp|usr|user)_[^@]*$/.test(text) ? 'سجل نظام محمي' : undefined
 }
 
 function listText(list: readonly unknown[], isOld: boolean): string {

@@ -28,7 +28,7 @@ export function createBranch(ctx: Ctx, data: Readonly<Record<string, unknown>>) 
   const [code, name] = [textOf(data.code), textOf(data.name)]
   if (!code) throw new Refusal('كود الفرع مطلوب.')
   if (!name) throw new Refusal('اسم الفرع مطلوب.')
-  const id = newRowId('br_', 'branches')
+  const id = newRowId('br_', 'branches', 8)
   insertRow('branches', {
     id,
     company_id: ctx.companyId,

@@ -35,14 +35,17 @@ export function replaceGrants(holder: Holder, keys: readonly string[]): void {
   for (const permission_id of keys) insertRow(table, { id: randomUUID(), ...holder, permission_id })
 }
 
-/** The keys that a user holds through his roles. */
+/** What the roles of a user give him. The company's administrators may do everything, whatever their role grants. */
 export function roleKeys(userId: string): Set<string> {
-  const rows = db.all<{ permission_id: string }>(
-    `SELECT permission_id FROM role_permissions
-     WHERE role_id IN (SELECT role_id FROM user_roles WHERE user_id = ?)`,
+  const held = 'SELECT role_id FROM user_roles WHERE user_id = ?'
+  const rows = db.all<{ id: string }>(
+    `SELECT id FROM permissions
+     WHERE id IN (SELECT permission_id FROM role_permissions WHERE role_id IN (${held}))
+       OR EXISTS (SELECT 1 FROM roles WHERE code = 'COMPANY_ADMIN' AND id IN (${held}))`,
+    userId,
     userId,
   )
-  return new Set(rows.map(({ permission_id }) => permission_id))
+  return new Set(rows.map(({ id }) => id))
 }
 
 /**

@@ -44,7 +44,7 @@ export function createCustomRole(ctx: Ctx, data: Readonly<Record<string, unknown
   const name = textOf(data.name)
   if (!name) throw new Refusal('Role name is required.')
   const keys = readKeys(data.permissions ?? [])
-  const id = newRowId('role_cust_', 'roles')
+  const id = newRowId('role_cust_', 'roles', 10)
   // The beginning keeps it from ever being taken for a system role.
   const code = `CUSTOM_${name.toUpperCase().replace(/[^A-Z0-9]/g, '_')}`
   db.transaction(() => {

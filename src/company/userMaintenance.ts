@@ -27,14 +27,32 @@ interface StoredUser {
 
 const SHORTEST_PASSWORD = 6
 
+/** The names that a user signs in by. Another user of the company who has one already is told of like this. */
+const TAKEN = {
+  username: {
+    creating: 'اسم المستخدم مسجل مسبقاً في هذه الشركة. يرجى اختيار اسم مستخدم آخر.',
+    changing: 'اسم المستخدم مسجل مسبقاً لمستخدم آخر.',
+  },
+  email: {
+    creating: 'البريد الإلكتروني مسجل مسبقاً لمستخدم آخر في هذه الشركة.',
+    changing: 'البريد الإلكتروني مسجل مسبقاً لمستخدم آخر.',
+  },
+}
+
+type SignInName = keyof typeof TAKEN
+
 export function createCompanyUser(ctx: Ctx, data: UserData) {
   const { companyId } = ctx
   const name = textOf(data.name)
   if (!name) throw new Refusal('الاسم الكامل مطلوب.')
   const { password } = data
   if (!isPassword(password)) throw new Refusal('كلمة المرور مطلوبة ويجب أن لا تقل عن 6 أحرف.')
-  const username = newUserName(companyId, data)
-  const email = newEmail(companyId, data, username)
+  const given = normalizeLogin(data.email)
+  const username = normalizeLogin(data.username) || given.replace(/@.*/s, '')
+  if (username.length < 3) throw new Refusal('اسم المستخدم مطلوب ويجب أن يتكون من 3 أحرف على الأقل.')
+  assertFree(companyId, 'username', username)
+  if (given) assertFree(companyId, 'email', given)
+  const email = given || localEmail(companyId, username)
   const role = findRole(companyId, data.roleId)
   const permissions = readKeys(data.permissions ?? [])
 
@@ -61,23 +79,17 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
     name: data.name === undefined ? undefined : textOf(data.name),
     phone: data.phone === undefined ? undefined : textOf(data.phone),
     status: textOf(data.status) || undefined,
-    username: changedUserName(companyId, stored, normalizeLogin(data.username)),
-    email: changedEmail(companyId, stored, normalizeLogin(data.email)),
+    username: changedName(companyId, stored, 'username', data),
+    email: changedName(companyId, stored, 'email', data),
     ...changedPassword(data.password),
   }
   const permissions = data.permissions === undefined ? undefined : readKeys(data.permissions)
 
   db.transaction(() => {
     updateRow('users', id, changes)
-    const before = roleKeys(id)
+    const formerly = roleKeys(id)
     if (data.roleId !== undefined) assignRole(id, findRole(companyId, data.roleId))
-    // The form ticks what the user's role gives him and sends it back, also when it gives him another role.
-    if (permissions)
-      grantOwn(
-        companyId,
-        id,
-        permissions.filter((key) => !before.has(key)),
-      )
+    if (permissions) grantOwn(companyId, id, permissions, formerly)
     else dropOutlivedCopies({ sql: '?', params: [id] })
   })
   const { name = stored.name, status = stored.status } = changes
@@ -88,44 +100,27 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
   return { success: true, id, permissions: ownKeys(id) }
 }
 
-/** The name that was typed, or else the first part of the mail address. */
-function newUserName(companyId: string, data: UserData): string {
-  const username = normalizeLogin(data.username) || (normalizeLogin(data.email).split('@')[0] ?? '')
-  if (username.length < 3) throw new Refusal('اسم المستخدم مطلوب ويجب أن يتكون من 3 أحرف على الأقل.')
-  assertUserName(username)
-  if (isTaken(companyId, 'username', username))
-    throw new Refusal('اسم المستخدم مسجل مسبقاً في هذه الشركة. يرجى اختيار اسم مستخدم آخر.')
-  return username
+/** The new user name or mail address, if one has been sent that differs. */
+function changedName(companyId: string, stored: StoredUser, column: SignInName, data: UserData) {
+  const value = normalizeLogin(data[column])
+  if (!value || value === stored[column]) return undefined
+  assertFree(companyId, column, value, stored.id)
+  return value
 }
 
-function assertUserName(username: string): void {
-  if (isUserName(username)) return
-  throw new Refusal(
-    'اسم المستخدم يجب أن يتكون من 3 إلى 50 حرفاً (عربية أو إنجليزية)، أرقام، أو رموز (_ . -) بدون مسافات.',
-  )
+function assertFree(companyId: string, column: SignInName, value: string, changedId?: string): void {
+  if (column === 'username' && !isUserName(value))
+    throw new Refusal(
+      'اسم المستخدم يجب أن يتكون من 3 إلى 50 حرفاً (عربية أو إنجليزية)، أرقام، أو رموز (_ . -) بدون مسافات.',
+    )
+  if (isTaken(companyId, column, value, changedId))
+    throw new Refusal(TAKEN[column][changedId ? 'changing' : 'creating'])
 }
 
-function changedUserName(companyId: string, stored: StoredUser, username: string): string | undefined {
-  if (!username || username === stored.username) return undefined
-  assertUserName(username)
-  if (isTaken(companyId, 'username', username, stored.id))
-    throw new Refusal('اسم المستخدم مسجل مسبقاً لمستخدم آخر.')
-  return username
-}
-
-function newEmail(companyId: string, data: UserData, username: string): string {
-  const email = normalizeLogin(data.email)
-  if (!email) return localEmail(companyId, username)
-  if (isTaken(companyId, 'email', email))
-    throw new Refusal('البريد الإلكتروني مسجل مسبقاً لمستخدم آخر في هذه الشركة.')
-  return email
-}
-
-function changedEmail(companyId: string, stored: StoredUser, email: string): string | undefined {
-  if (!email || email === stored.email) return undefined
-  if (isTaken(companyId, 'email', email, stored.id))
-    throw new Refusal('البريد الإلكتروني مسجل مسبقاً لمستخدم آخر.')
-  return email
+/** Whether another user of a company has a user name or a mail address. */
+export function isTaken(companyId: string, column: SignInName, value: string, exceptId = ''): boolean {
+  const others = `SELECT 1 FROM users WHERE company_id = ? AND ${column} = ? COLLATE NOCASE AND id <> ?`
+  return db.get(others, companyId, value, exceptId) !== undefined
 }
 
 /** An address for whoever has none. It leads nowhere, but accounts are told apart by it. */
@@ -138,23 +133,13 @@ function localEmail(companyId: string, username: string): string {
   return email
 }
 
-/** Whether another user of a company has a user name or a mail address. */
-export function isTaken(
-  companyId: string,
-  column: 'username' | 'email',
-  value: string,
-  exceptId = '',
-): boolean {
-  const others = `SELECT 1 FROM users WHERE company_id = ? AND ${column} = ? COLLATE NOCASE AND id <> ?`
-  return db.get(others, companyId, value, exceptId) !== undefined
-}
-
 const isPassword = (value: unknown): value is string =>
   typeof value === 'string' && value.length >= SHORTEST_PASSWORD
 
 /** A new password also opens an account that wrong ones have locked. */
-function changedPassword(password: unknown) {
-  if (password === undefined || password === null || String(password).trim() === '') return {}
+function changedPassword(sent: unknown) {
+  const password = typeof sent === 'string' && !sent.trim() ? undefined : sent
+  if (password === undefined || password === null) return {}
   if (!isPassword(password)) throw new Refusal('كلمة المرور الجديدة يجب أن لا تقل عن 6 أحرف.')
   return { password_hash: hashPassword(password), failed_login_attempts: 0, locked_until: null }
 }
@@ -164,13 +149,19 @@ function assignRole(userId: string, role: CompanyRole | undefined): void {
   if (role) insertRow('user_roles', { id: generateId(), user_id: userId, role_id: role.id })
 }
 
-/** Stores what none of the user's roles gives him: the rest has to go when his role loses it. */
-function grantOwn(company_id: string, user_id: string, keys: readonly string[]): void {
-  const given = roleKeys(user_id)
-  replaceGrants(
-    { user_id, company_id },
-    keys.filter((key) => !given.has(key)),
-  )
+/**
+ * Grants a user what none of his roles gives him, so that he loses with a role what it gave. That goes for a former
+ * role too: forms tick all that he may do and send it back.
+ */
+function grantOwn(
+  company_id: string,
+  user_id: string,
+  keys: readonly string[],
+  formerly: ReadonlySet<string> = new Set(),
+): void {
+  const given = roleKeys(user_id).union(formerly)
+  const own = keys.filter((key) => !given.has(key))
+  replaceGrants({ user_id, company_id }, own)
 }
 
 const ownKeys = (userId: string): string[] =>

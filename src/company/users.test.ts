@@ -124,6 +124,12 @@ describe('a user who is changed', () => {
     const answer = updateCompanyUser(ctx, id, { roleId: reader, permissions: listed(id)?.permissions })
     assert.deepEqual([answer.permissions, keysOf(id)], [[POST], [POST, READ]])
 
+    // An administrator may do everything, also what his role does not grant.
+    updateRolePermissions(ctxOf(PLATFORM_ADMIN), 'role_company_admin', [])
+    updateCompanyUser(ctx, id, { roleId: 'role_company_admin' })
+    updateCompanyUser(ctx, id, { roleId: reader, permissions: listed(id)?.permissions })
+    assert.deepEqual(keysOf(id), [READ])
+
     updateCompanyUser(ctx, id, { permissions: [] })
     assert.deepEqual(listed(id)?.permissions, [READ])
     updateCompanyUser(ctx, id, { roleId: '' })

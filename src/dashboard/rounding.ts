@@ -8,5 +8,6 @@ export function inCents(amount: number): number {
 
 export function toDecimals(amount: number, decimals: number): number {
   const scale = 10 ** decimals
-  return Math.round(amount * scale) / scale
+  // Nothing is added but the sign of a negative zero taken away.
+  return Math.round(amount * scale) / scale + 0
 }

@@ -1,3 +1,64 @@
-import type { Row } from '../http/routes.ts'
+import { wholeNumber } from '../../core/numbers.ts'
+import { endpoint } from '../http/endpoint.ts'
+import { type Guard, refuse, requireAuth } from '../http/guards.ts'
+import { type Row, row } from '../http/routes.ts'
+import { getDashboardMetrics } from './dashboard.ts'
+import { getMonthlyBusinessAnalytics } from './monthlyAnalytics.ts'
+import {
+  getUserDashboardPreferences,
+  resetUserDashboardPreferences,
+  saveUserDashboardPreferences,
+} from './preferences.ts'
+import { canUserAccessWidget, WIDGET_CATALOG } from './widgets.ts'
 
-export const dashboardRows: Row[] = []
+/** The chart shows by the month what these two widgets add up: whoever may not see one of them may not see it. */
+const CHARTED = WIDGET_CATALOG.filter(({ id }) => /^(sales_revenue|accounting_operating_expenses)$/.test(id))
+
+const canSeeChart: Guard = (ctx) => {
+  const closed = CHARTED.find((widget) => !canUserAccessWidget(ctx, widget))
+  return !closed || refuse(ctx, closed.requiredPermissions)
+}
+
+export const dashboardRows: Row[] = [
+  row(
+    'GET',
+    'dashboard',
+    requireAuth,
+    endpoint((ctx) => getDashboardMetrics(ctx.companyId, ctx)),
+  ),
+  row(
+    'GET',
+    'dashboard/monthly-analytics',
+    [requireAuth, canSeeChart],
+    endpoint(({ companyId, query, clientLocalDate }) => {
+      const period = query.period || (wholeNumber(query.months) === 12 ? '12m' : '6m')
+      return getMonthlyBusinessAnalytics(companyId, period, clientLocalDate)
+    }),
+  ),
+  row(
+    'GET',
+    'dashboard/preferences',
+    requireAuth,
+    endpoint(({ user }) => getUserDashboardPreferences(user.id, user.company_id)),
+  ),
+  row(
+    'PUT',
+    'dashboard/preferences',
+    requireAuth,
+    endpoint((ctx) => saveUserDashboardPreferences(ctx, ctx.body.preferences ?? ctx.bodyList), {
+      message: 'تم حفظ تفضيلات لوحة التحكم بنجاح.',
+    }),
+  ),
+  row(
+    'DELETE',
+    'dashboard/preferences',
+    requireAuth,
+    endpoint(
+      ({ user }) => {
+        resetUserDashboardPreferences(user.id, user.company_id)
+        return { success: true }
+      },
+      { message: 'تمت استعادة الترتيب الافتراضي لمؤشرات لوحة التحكم.' },
+    ),
+  ),
+]

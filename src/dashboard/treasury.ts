@@ -27,8 +27,7 @@ function treasuryByCode(companyId: string): Treasury {
     category === 'BANK' ||
     /^102|^12100[456]$/.test(code) ||
     (/^121(?!(00[0-3])?$)/.test(code) && category && category !== 'CASH')
-  const isCashCode = ({ category, code }: Account) =>
-    category === 'CASH' || /^101|^12100[0-3]$/.test(code)
+  const isCashCode = ({ category, code }: Account) => category === 'CASH' || /^101|^12100[0-3]$/.test(code)
   return {
     cash: accounts.filter((account) => isCashCode(account) && !isBankCode(account)),
     bank: accounts.filter(isBankCode),

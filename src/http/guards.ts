@@ -52,20 +52,27 @@ export function requirePermission(...keys: (PermissionKey | readonly PermissionK
       sendUnauthorized(res, 'يرجى تسجيل الدخول أولاً.', 'UNAUTHORIZED')
       return false
     }
-    if (hasAnyKey(session, required)) return true
-    recordRefusal(ctx, required)
-    sendForbidden(res, 'عذرًا، لا تمتلك الصلاحية اللازمة لتنفيذ هذه العملية. يرجى مراجعة مسؤول النظام.', {
-      code: 'FORBIDDEN',
-      requiredPermissions: required,
-    })
-    return false
+    return hasAnyKey(session, required) || refuse(ctx, required)
   }
+}
+
+/** Refuses a user who holds none of the keys that would let him in, and notes that he has tried. */
+export function refuse(ctx: Ctx, required: readonly string[]): false {
+  recordRefusal(ctx, required)
+  sendForbidden(ctx.res, 'عذرًا، لا تمتلك الصلاحية اللازمة لتنفيذ هذه العملية. يرجى مراجعة مسؤول النظام.', {
+    code: 'FORBIDDEN',
+    requiredPermissions: required,
+  })
+  return false
 }
 
 /** `requirePermission`, as route rows say it. */
 export const can = requirePermission
 
-function recordRefusal({ user, permissions, path, method, ipAddress, userAgent }: Ctx, required: string[]) {
+function recordRefusal(
+  { user, permissions, path, method, ipAddress, userAgent }: Ctx,
+  required: readonly string[],
+) {
   logAudit({
     companyId: user.company_id,
     userId: user.id,

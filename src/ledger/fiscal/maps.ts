@@ -86,7 +86,11 @@ export function computePartnerBalancesForFy(
   year: FiscalYear,
   accountId?: string,
 ): PartnerBalances {
-  return partnerBalances(companyId, computeAccountMovementsMapForFy(companyId, year, null, accountId), accountId)
+  return partnerBalances(
+    companyId,
+    computeAccountMovementsMapForFy(companyId, year, null, accountId),
+    accountId,
+  )
 }
 
 /** The same where the movements have been read already. */

@@ -1,0 +1,83 @@
+import { hasRoleOrKey, type Rights } from '../../core/permissions.ts'
+import type { PermissionKey } from '../db/permissionCatalogue.ts'
+import { reconcileLowStock } from '../platform/notifications/reconcilers.ts'
+import type { FiscalFigures } from './figures.ts'
+
+export interface DashboardAlert {
+  id: string
+  type: 'warning' | 'info'
+  icon: string
+  titleAr: string
+  titleEn: string
+  /** The address of the list that shows the records. */
+  link: string
+}
+
+interface GuardedAlert extends Omit<DashboardAlert, 'titleAr' | 'titleEn'> {
+  role: string
+  key: PermissionKey
+  count: (figures: FiscalFigures) => number
+  /** What follows the number. */
+  wordsAr: string
+  wordsEn: string
+}
+
+const ALERTS: readonly GuardedAlert[] = [
+  {
+    id: 'alert_low_stock',
+    type: 'warning',
+    icon: '⚠️',
+    link: '#/inventory/stock',
+    role: 'WAREHOUSE',
+    key: 'inventory.product.view',
+    count: ({ companyId, lowProducts }) => {
+      notifyOfLowStock(companyId)
+      return lowProducts()
+    },
+    wordsAr: 'صنف وصل إلى حد إعادة الطلب الأدنى أو نفد.',
+    wordsEn: 'items have reached minimum reorder point or are out of stock.',
+  },
+  {
+    id: 'alert_draft_vouchers',
+    type: 'info',
+    icon: '📝',
+    link: '#/accounting/journal',
+    role: 'ACCOUNTANT',
+    key: 'accounting.journal.view',
+    count: ({ draftEntries }) => draftEntries(),
+    wordsAr: 'قيد يومية بانتظار الترحيل والاعتماد المحاسبي.',
+    wordsEn: 'journal entries waiting for posting.',
+  },
+  {
+    id: 'alert_wos_in_progress',
+    type: 'info',
+    icon: '⚙️',
+    link: '#/manufacturing/orders',
+    role: 'PRODUCTION',
+    key: 'manufacturing.order.view',
+    count: ({ runningOrders }) => runningOrders(),
+    wordsAr: 'أمر إنتاج قيد التشغيل في المصنع حالياً.',
+    wordsEn: 'active production work orders in progress.',
+  },
+]
+
+/** Whoever is alerted here finds the same products behind the bell. Without them the alert still stands. */
+function notifyOfLowStock(companyId: string): void {
+  try {
+    reconcileLowStock(companyId)
+  } catch (error) {
+    console.warn('[Dashboard] Low-stock notifications not updated:', error)
+  }
+}
+
+/** What the user should look at; nothing is said of what there is none of. */
+export function getAuthorizedAlerts(viewer: Rights, figures: FiscalFigures): DashboardAlert[] {
+  return ALERTS.filter(({ role, key }) => hasRoleOrKey(viewer, [role], [key])).flatMap(
+    ({ role, key, count, wordsAr, wordsEn, ...alert }) => {
+      const found = count(figures)
+      return found > 0
+        ? [{ ...alert, titleAr: `يوجد ${found} ${wordsAr}`, titleEn: `${found} ${wordsEn}` }]
+        : []
+    },
+  )
+}

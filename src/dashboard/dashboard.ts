@@ -1,0 +1,105 @@
+import type { Rights } from '../../core/permissions.ts'
+import type { SessionUser } from '../access/types.ts'
+import { reconcileAccountBalances, tryToRepair } from '../ledger/chart/balances.ts'
+import { type DashboardAlert, getAuthorizedAlerts } from './alerts.ts'
+import { type Counts, getAuthorizedCounts } from './counts.ts'
+import { type FiscalFigures, fiscalFigures } from './figures.ts'
+import { getUserDashboardPreferences } from './preferences.ts'
+import { getAuthorizedQuickActions, type QuickAction } from './quickActions.ts'
+import { type CompanySummary, getCompanySummary, keyFigures } from './summary.ts'
+import {
+  canUserAccessWidget,
+  computeWidget,
+  WIDGET_CATALOG,
+  type Widget,
+  type WidgetData,
+} from './widgets.ts'
+
+/** A widget that the user may see, and where he has put it. */
+export interface PlacedWidget extends Pick<Widget, 'id' | 'category' | 'titleAr' | 'titleEn' | 'icon'> {
+  isVisible: boolean
+  sortOrder: number
+}
+
+export interface DashboardWidget extends PlacedWidget, Pick<Widget, 'type' | 'unit' | 'unitEn'> {
+  /** With an error the figure could not be worked out, and the value means nothing. */
+  data: WidgetData | { value: 0; error: string }
+}
+
+export interface DashboardPayload {
+  /** What the user sees, in its order. */
+  widgets: DashboardWidget[]
+  /** What he may choose from, in the same order. */
+  allAuthorizedWidgets: PlacedWidget[]
+  /** Figures of the widgets that he sees, by names of their own. */
+  kpis: Record<string, number>
+  counts: Counts
+  quickActions: QuickAction[]
+  alerts: DashboardAlert[]
+  /** Whether there is nothing yet of all that he may count. */
+  isCleanState: boolean
+  userRoleSummary: { userId: string; userName: string; isSuperAdmin: boolean; roles: string[] }
+}
+
+/** The user who asks. */
+type Viewer = Rights & { user: SessionUser }
+
+/** What the start screen shows a user or, if nobody asks, how the whole company stands. */
+export function getDashboardMetrics(companyId: string): CompanySummary
+export function getDashboardMetrics(companyId: string, viewer: Viewer): DashboardPayload
+export function getDashboardMetrics(companyId: string, viewer?: Viewer): CompanySummary | DashboardPayload {
+  const figures = fiscalFigures(companyId)
+  tryToRepair('Reconciliation', () => reconcileAccountBalances(companyId, figures.books()))
+  return viewer ? getPersonalizedDashboard(viewer, figures) : getCompanySummary(figures)
+}
+
+function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures): DashboardPayload {
+  const { user, roles } = viewer
+  const placed = placedWidgets(viewer, figures.companyId)
+  const widgets = placed
+    .filter(({ place }) => place.isVisible)
+    .map(({ widget, place }) => shownWidget(widget, place, figures))
+  const quickActions = getAuthorizedQuickActions(viewer)
+  const alerts = getAuthorizedAlerts(viewer, figures)
+  const counts = getAuthorizedCounts(viewer, figures)
+  return {
+    widgets,
+    allAuthorizedWidgets: placed.map(({ place }) => place),
+    kpis: keyFigures(widgets.map(({ id, data }) => [id, data.value])),
+    counts,
+    quickActions,
+    alerts,
+    isCleanState: Object.values(counts).every((count) => count === 0),
+    userRoleSummary: {
+      userId: user.id,
+      userName: user.name,
+      isSuperAdmin: Boolean(user.is_super_admin),
+      roles: roles.map(({ code }) => code),
+    },
+  }
+}
+
+/** The widgets that the user may see, in his order. Where he has not said anything, it is that of the catalogue. */
+function placedWidgets(viewer: Viewer, companyId: string): { widget: Widget; place: PlacedWidget }[] {
+  const preferences = getUserDashboardPreferences(viewer.user.id, companyId)
+  return WIDGET_CATALOG.map((widget, position) => {
+    const { id, category, titleAr, titleEn, icon } = widget
+    const preference = preferences.find(({ widget_id }) => widget_id === id)
+    const isVisible = preference?.is_visible !== 0
+    const sortOrder = preference?.sort_order ?? (position + 1) * 10
+    return { widget, place: { id, category, titleAr, titleEn, icon, isVisible, sortOrder } }
+  })
+    .filter(({ widget }) => canUserAccessWidget(viewer, widget))
+    .toSorted((a, b) => a.place.sortOrder - b.place.sortOrder)
+}
+
+/** One figure that fails takes no other with it. */
+function shownWidget(widget: Widget, place: PlacedWidget, figures: FiscalFigures): DashboardWidget {
+  const { type, unit, unitEn } = widget
+  try {
+    return { ...place, type, unit, unitEn, data: computeWidget(widget, figures) }
+  } catch (error) {
+    console.error(`Error computing widget ${widget.id}:`, error)
+    return { ...place, type, unit, unitEn, data: { value: 0, error: 'تعذر حساب هذا المؤشر.' } }
+  }
+}

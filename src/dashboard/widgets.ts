@@ -1,0 +1,269 @@
+import { hasRoleOrKey, type Rights } from '../../core/permissions.ts'
+import type { PermissionKey } from '../db/permissionCatalogue.ts'
+import type { FiscalFigures } from './figures.ts'
+
+type Bilingual = readonly [arabic: string, english: string]
+
+/** One indicator that the dashboard can show. */
+export interface Widget {
+  id: string
+  category: 'sales' | 'inventory' | 'accounting' | 'manufacturing'
+  titleAr: string
+  titleEn: string
+  icon: string
+  type: 'kpi_money' | 'kpi_count'
+  /** What is counted. */
+  unit?: string
+  unitEn?: string
+  /** The keys and roles that open it, any one of them; general managers see all of them. */
+  requiredPermissions: readonly PermissionKey[]
+  allowedRoles: readonly string[]
+  compute: (figures: FiscalFigures) => number
+  /** What is said of a value above zero, and of any other where that differs. */
+  subtitles: readonly [some: Bilingual, none?: Bilingual]
+  /** Whether a value is good news. */
+  isPositive: (value: number) => boolean
+  /** Whether any value above zero is a warning. */
+  warns?: true
+}
+
+export interface WidgetData {
+  value: number
+  subtitleAr: string
+  subtitleEn: string
+  isPositive: boolean
+  alertLevel?: 'warning' | 'safe'
+}
+
+const any = (value: number) => value > 0
+const none = (value: number) => value === 0
+const never = () => false
+const covered = (value: number) => value >= 0
+
+/** In the order in which they are shown to whoever has not arranged them. */
+export const WIDGET_CATALOG: readonly Widget[] = [
+  {
+    id: 'sales_revenue',
+    category: 'sales',
+    titleAr: 'إيرادات المبيعات (السنة المالية)',
+    titleEn: 'Sales Revenue (Fiscal Year)',
+    icon: '📈',
+    type: 'kpi_money',
+    requiredPermissions: ['sales.invoice.view', 'sales.report.view', 'accounting.report.view'],
+    allowedRoles: ['SALES'],
+    compute: ({ revenue }) => revenue(),
+    subtitles: [
+      ['محسوبة من الفواتير المرحلة والمسددة', 'From posted and paid invoices'],
+      ['لا توجد مبيعات مرحلة في هذه الفترة', 'No posted sales in this period'],
+    ],
+    isPositive: any,
+  },
+  {
+    id: 'sales_receivables',
+    category: 'sales',
+    titleAr: 'الذمم المدينة (مستحقات العملاء)',
+    titleEn: 'Accounts Receivable',
+    icon: '💳',
+    type: 'kpi_money',
+    requiredPermissions: ['sales.invoice.view', 'sales.customer.view', 'accounting.report.view'],
+    allowedRoles: ['SALES', 'ACCOUNTANT'],
+    compute: ({ receivables }) => receivables(),
+    subtitles: [
+      ['أرصدة فواتير مستحقة التحصيل', 'Outstanding customer balances'],
+      ['أرصدة العملاء مسددة بالكامل', 'All customer accounts settled'],
+    ],
+    isPositive: never,
+  },
+  {
+    id: 'sales_pending_invoices',
+    category: 'sales',
+    titleAr: 'فواتير المبيعات غير المسددة',
+    titleEn: 'Pending Sales Invoices',
+    icon: '🛍️',
+    type: 'kpi_count',
+    unit: 'فاتورة',
+    unitEn: 'invoices',
+    requiredPermissions: ['sales.order.view', 'sales.invoice.view'],
+    allowedRoles: ['SALES'],
+    compute: ({ unpaidInvoices }) => unpaidInvoices(),
+    subtitles: [
+      ['فواتير مرحلة بانتظار استكمال السداد', 'Invoices awaiting full payment'],
+      ['كافة الفواتير مسددة بالكامل', 'All invoices fully settled'],
+    ],
+    isPositive: none,
+  },
+  {
+    id: 'warehouse_valuation',
+    category: 'inventory',
+    titleAr: 'تقييم المخزون الإجمالي',
+    titleEn: 'Total Inventory Valuation',
+    icon: '📦',
+    type: 'kpi_money',
+    requiredPermissions: ['inventory.product.view', 'inventory.report.view', 'warehouse.document.view'],
+    allowedRoles: ['WAREHOUSE', 'AUDITOR'],
+    compute: ({ stockValue }) => stockValue(),
+    subtitles: [
+      ['إجمالي كميات الأصناف × سعر التكلفة', 'Total stock quantity x cost price'],
+      ['المخزون خالي حالياً', 'Inventory currently empty'],
+    ],
+    isPositive: any,
+  },
+  {
+    id: 'warehouse_low_stock',
+    category: 'inventory',
+    titleAr: 'تنبيهات الأصناف المنخفضة',
+    titleEn: 'Low Stock Alerts',
+    icon: '⚠️',
+    type: 'kpi_count',
+    unit: 'صنف',
+    unitEn: 'items',
+    requiredPermissions: ['inventory.product.view', 'warehouse.document.view'],
+    allowedRoles: ['WAREHOUSE', 'PURCHASING'],
+    compute: ({ lowProducts }) => lowProducts(),
+    subtitles: [
+      ['أصناف بلغت حد إعادة الطلب الأدنى أو نفدت', 'Items below reorder point or out of stock'],
+      ['مستويات المخزون كافية وآمنة', 'Stock levels within safe range'],
+    ],
+    isPositive: none,
+    warns: true,
+  },
+  {
+    id: 'warehouse_pending_docs',
+    category: 'inventory',
+    titleAr: 'سندات المستودعات المعلقة',
+    titleEn: 'Pending Warehouse Documents',
+    icon: '📑',
+    type: 'kpi_count',
+    unit: 'سند',
+    unitEn: 'docs',
+    requiredPermissions: ['warehouse.document.view', 'inventory.movement.view'],
+    allowedRoles: ['WAREHOUSE'],
+    compute: ({ pendingDocuments }) => pendingDocuments(),
+    subtitles: [
+      ['سندات استلام وصرف بانتظار الترحيل', 'Receipt/issue documents awaiting posting'],
+      ['كافة السندات مرحلة', 'All documents posted'],
+    ],
+    isPositive: none,
+  },
+  {
+    id: 'accounting_cash_on_hand',
+    category: 'accounting',
+    titleAr: 'النقدية بالصناديق والخزن',
+    titleEn: 'Cash on Hand',
+    icon: '💵',
+    type: 'kpi_money',
+    requiredPermissions: ['accounting.journal.view', 'accounting.report.view'],
+    allowedRoles: ['ACCOUNTANT', 'AUDITOR'],
+    compute: ({ cash }) => cash(),
+    subtitles: [['رصيد حسابات الخزينة بالدليل المحاسبي', 'Cash accounts ledger balance']],
+    isPositive: covered,
+  },
+  {
+    id: 'accounting_bank_balances',
+    category: 'accounting',
+    titleAr: 'الأرصدة البنكية المعتمدة',
+    titleEn: 'Bank Accounts Balance',
+    icon: '🏦',
+    type: 'kpi_money',
+    requiredPermissions: ['accounting.journal.view', 'accounting.report.view'],
+    allowedRoles: ['ACCOUNTANT', 'AUDITOR'],
+    compute: ({ bank }) => bank(),
+    subtitles: [['رصيد الحسابات البنكية بالدفتر', 'Ledger bank accounts total']],
+    isPositive: covered,
+  },
+  {
+    id: 'accounting_payables',
+    category: 'accounting',
+    titleAr: 'الذمم الدائنة (مستحقات الموردين)',
+    titleEn: 'Accounts Payable',
+    icon: '🛒',
+    type: 'kpi_money',
+    requiredPermissions: ['purchasing.bill.view', 'accounting.report.view', 'purchasing.supplier.view'],
+    allowedRoles: ['ACCOUNTANT', 'PURCHASING'],
+    compute: ({ payables }) => payables(),
+    subtitles: [
+      ['التزامات شراء مستحقة السداد', 'Outstanding supplier balances'],
+      ['لا توجد مستحقات معلقة للموردين', 'All supplier accounts settled'],
+    ],
+    isPositive: never,
+  },
+  {
+    id: 'accounting_operating_expenses',
+    category: 'accounting',
+    titleAr: 'المصروفات التشغيلية (السنة المالية)',
+    titleEn: 'Operating Expenses (Fiscal Year)',
+    icon: '📉',
+    type: 'kpi_money',
+    requiredPermissions: ['accounting.journal.view', 'accounting.report.view'],
+    allowedRoles: ['ACCOUNTANT'],
+    compute: ({ expenses }) => expenses(),
+    subtitles: [
+      ['إجمالي قيود وسندات الصرف', 'Total operating expenses recorded'],
+      ['لا توجد مصروفات مسجلة في هذه الفترة', 'No expenses recorded in this period'],
+    ],
+    isPositive: never,
+  },
+  {
+    id: 'accounting_unposted_vouchers',
+    category: 'accounting',
+    titleAr: 'قيود اليومية غير المرحلة',
+    titleEn: 'Unposted Journal Vouchers',
+    icon: '📝',
+    type: 'kpi_count',
+    unit: 'قيد',
+    unitEn: 'entries',
+    requiredPermissions: ['accounting.journal.view', 'accounting.journal.post'],
+    allowedRoles: ['ACCOUNTANT'],
+    compute: ({ draftEntries }) => draftEntries(),
+    subtitles: [
+      ['قيود يومية بانتظار المراجعة والترحيل', 'Draft journal entries awaiting posting'],
+      ['كافة القيود مرحلة ومعتمدة', 'All vouchers posted'],
+    ],
+    isPositive: none,
+    warns: true,
+  },
+  {
+    id: 'manufacturing_work_orders',
+    category: 'manufacturing',
+    titleAr: 'أوامر الإنتاج والتصنيع النشطة',
+    titleEn: 'Active Production Orders',
+    icon: '🏭',
+    type: 'kpi_count',
+    unit: 'أمر',
+    unitEn: 'orders',
+    requiredPermissions: ['manufacturing.order.view'],
+    allowedRoles: ['PRODUCTION'],
+    compute: ({ activeOrders }) => activeOrders(),
+    subtitles: [
+      ['أوامر تشغيل قيد التنفيذ بالمصنع', 'Work orders currently in production'],
+      ['لا توجد أوامر إنتاج جارية', 'No active work orders'],
+    ],
+    isPositive: any,
+  },
+  {
+    id: 'manufacturing_wip_balance',
+    category: 'manufacturing',
+    titleAr: 'رصيد الإنتاج تحت التشغيل (WIP)',
+    titleEn: 'Work in Progress (WIP) Balance',
+    icon: '⚙️',
+    type: 'kpi_money',
+    requiredPermissions: ['manufacturing.order.view', 'accounting.report.view'],
+    allowedRoles: ['PRODUCTION', 'ACCOUNTANT'],
+    compute: ({ workInProgress }) => workInProgress(),
+    subtitles: [
+      ['تكاليف الخامات والعمالة قيد المعالجة (حـ/1250)', 'Materials and labor in process (Acc 1250)'],
+    ],
+    isPositive: any,
+  },
+]
+
+export const canUserAccessWidget = (viewer: Rights, widget: Widget): boolean =>
+  hasRoleOrKey(viewer, ['GENERAL_MANAGER', ...widget.allowedRoles], widget.requiredPermissions)
+
+export function computeWidget(widget: Widget, figures: FiscalFigures): WidgetData {
+  const { subtitles, isPositive, warns } = widget
+  const value = widget.compute(figures)
+  const [subtitleAr, subtitleEn] = (any(value) ? undefined : subtitles[1]) ?? subtitles[0]
+  const data = { value, subtitleAr, subtitleEn, isPositive: isPositive(value) }
+  return warns ? { ...data, alertLevel: any(value) ? 'warning' : 'safe' } : data
+}
