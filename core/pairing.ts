@@ -23,3 +23,26 @@ export function readPairingCode(code: string): Partial<Pairing> | undefined {
     return undefined
   }
 }
+
+export interface ServerAddress {
+  host: string
+  port: number
+  url: string
+}
+
+/**
+ * Where the text leads by which somebody means his host: an address with or without a port, or a pairing code.
+ * Nothing when it leads nowhere. Hosts speak plain HTTP, whatever was typed.
+ */
+export function readServerAddress(text: string, usualPort = 3000): ServerAddress | undefined {
+  const code = readPairingCode(text)
+  const address = code?.host && code.port ? `${code.host}:${code.port}` : text.trim()
+  const authority = address.replace(/^https?:\/\//i, '').replace(/[/?#].*$/, '')
+  const port = Number(/:(\d+)$/.exec(authority)?.[1]) || usualPort
+  try {
+    const { hostname: host } = new URL(`http://${authority}`)
+    return { host, port, url: `http://${host}:${port}` }
+  } catch {
+    return undefined
+  }
+}

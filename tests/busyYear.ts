@@ -27,7 +27,14 @@ const dayOf = (rows: number) => `DATE('2026-01-01', (i * 364 / ${rows}) || ' day
 export function fillYear(): void {
   db.transaction(() => {
     const [start_date, end_date] = ['2026-01-01', '2026-12-31']
-    insertRow('fiscal_years', { id: 'fy_2026', company_id: COMPANY, name: '2026', start_date, end_date, is_active: 1 })
+    insertRow('fiscal_years', {
+      id: 'fy_2026',
+      company_id: COMPANY,
+      name: '2026',
+      start_date,
+      end_date,
+      is_active: 1,
+    })
     for (let i = 0; i < ACCOUNTS; i++) {
       const account = { id: `acc_${i}`, code: `${900000 + i}`, name_ar: `حساب ${i}`, category: null }
       insertAccount(COMPANY, { ...account, type: i % 5 ? 'REVENUE' : 'ASSET' })

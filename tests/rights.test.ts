@@ -42,6 +42,10 @@ const FOR_ALL = list(`
   GET notifications
   PUT notifications/:id/read
   PUT notifications/read-all
+  GET dashboard
+  GET dashboard/preferences
+  PUT dashboard/preferences
+  DELETE dashboard/preferences
 `)
 const BY_KEY = {
   'sales.customer.view': ['GET customers', 'GET customers/:id/account', 'GET customers/:id'],

@@ -1,21 +1,52 @@
+/** The dashboard and its chart in a company whose year has 100,000 invoices and 500,000 journal lines. */
+import { compare } from '../../tests/bench.ts'
 import { fillYear } from '../../tests/busyYear.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
+import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
+import { COUNTED_MOVES } from '../stock/reading.ts'
 import { getDashboardMetrics } from './dashboard.ts'
-import { fiscalFigures } from './figures.ts'
+import { getMonthlyBusinessAnalytics } from './monthlyAnalytics.ts'
+
 fillYear()
 const ctx = ctxOf()
-for (let k = 0; k < 4; k++) {
-  let t = performance.now()
-  const p = getDashboardMetrics(COMPANY, ctx)
-  console.log('whole', performance.now() - t)
-  if (k == 0) console.log(JSON.stringify(p, null, 1).slice(0, 3000))
-  const f = fiscalFigures(COMPANY)
-  for (const [name, fn] of Object.entries(f)) {
-    if (typeof fn !== 'function' || name === 'count') continue
-    t = performance.now()
-    ;(fn as () => unknown)()
-    const d = performance.now() - t
-    if (d > 1 && k === 3) console.log(name, d.toFixed(1))
-  }
+
+const inYear = (columns: string, from: string, date: string, grouped: string) =>
+  db.all(
+    `SELECT ${columns} FROM ${from} AND ${date} BETWEEN '2026-01-01' AND '2026-12-31' GROUP BY ${grouped}`,
+    COMPANY,
+  )
+const invoicesBy = (grouped: string) =>
+  inYear(
+    `${grouped}, COUNT(*), SUM(total_amount)`,
+    'sales_invoices WHERE company_id = ?',
+    'invoice_date',
+    grouped,
+  )
+
+/** The grouped reads that the figures are made of, and nothing else. */
+function readBare(): void {
+  inYear(
+    'line.account_id, SUM(line.debit), SUM(line.credit)',
+    `journal_entries je JOIN journal_lines line ON line.entry_id = je.id
+     WHERE je.company_id = ? AND ${COUNTED_ENTRY('je')}`,
+    'je.date',
+    'line.account_id',
+  )
+  inYear(
+    'sm.product_id, SUM(sm.quantity)',
+    `stock_moves sm WHERE sm.company_id = ? AND ${COUNTED_MOVES('sm')}`,
+    'sm.move_date',
+    'sm.product_id',
+  )
+  inYear('reference_type, COUNT(*)', 'journal_entries WHERE company_id = ?', 'date', 'reference_type')
+  invoicesBy('status')
 }
+
+compare('The whole dashboard', () => getDashboardMetrics(COMPANY, ctx), readBare, 1.5)
+compare(
+  'The chart of a year',
+  () => getMonthlyBusinessAnalytics(COMPANY, 'fy', '2026-12-31'),
+  () => invoicesBy('SUBSTR(invoice_date, 1, 7)'),
+  1.5,
+)

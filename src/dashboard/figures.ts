@@ -6,8 +6,8 @@ import { computeProductStockMapForFy, partnerBalances } from '../ledger/fiscal/m
 import { WRITTEN_BY_USERS } from '../ledger/journal/families.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
 import { isLow, LEAST_QUANTITY } from '../stock/products/lowStock.ts'
+import { inCents, total } from './amounts.ts'
 import { inState, once, where, type YearReader, yearReader } from './reader.ts'
-import { inCents } from './rounding.ts'
 import { treasuryAccounts } from './treasury.ts'
 
 export type FiscalFigures = ReturnType<typeof fiscalFigures>
@@ -29,8 +29,6 @@ export function fiscalFigures(companyId: string) {
     ...accountFigures(reader),
   }
 }
-
-const total = (amounts: Iterable<number>): number => [...amounts].reduce((a, b) => a + b, 0)
 
 function tradeFigures({ one, count, sum, dated }: YearReader) {
   const sales = once(() =>

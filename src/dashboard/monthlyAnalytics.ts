@@ -1,10 +1,10 @@
 import { sum } from '../../core/aggregates.ts'
 import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
-import { addMonths, monthKeys, monthsBetween } from '../../core/months.ts'
-import type { SqlClause } from '../db/sql.ts'
-import type { EffectiveYear } from '../ledger/fiscal/context.ts'
-import { inState, type YearReader, yearReader } from './reader.ts'
-import { inCents, toDecimals } from './rounding.ts'
+import { addMonths } from '../../core/months.ts'
+import { contains } from '../ledger/fiscal/ranges.ts'
+import { inCents, toDecimals, total } from './amounts.ts'
+import { chartWindow } from './chartWindow.ts'
+import { inState, where, type YearReader, yearReader } from './reader.ts'
 
 const MONTHS = [
   'يناير',
@@ -68,30 +68,12 @@ export interface MonthlyAnalytics {
   summary: MonthlyAnalyticsSummary
 }
 
-interface Source {
-  table: string
+/** What the rows of one day come to. */
+interface Day {
   date: string
-  amount: string
-  /** Which of its rows count. */
-  counted: SqlClause[]
-}
-
-const invoices = (table: string): Source => ({
-  table,
-  date: 'invoice_date',
-  amount: 'total_amount',
-  counted: [inState(...BOOKED_INVOICE)],
-})
-const SALES = invoices('sales_invoices')
-const PURCHASES = invoices('purchase_invoices')
-const EXPENSES: Source = { table: 'expenses', date: 'date', amount: 'amount', counted: [] }
-
-interface Total {
   count: number
   total: number
 }
-
-const totalOf = (amount: string): string => `COUNT(*) AS count, TOTAL(${amount}) AS total`
 
 /** What a company has sold, bought and spent in each month of a period, and how its sales have grown. */
 export function getMonthlyBusinessAnalytics(
@@ -100,71 +82,56 @@ export function getMonthlyBusinessAnalytics(
   today: string,
 ): MonthlyAnalytics {
   const reader = yearReader(companyId)
-  const { periodLabel, keys } = windowOf(period, today.slice(0, 7), reader.year())
-  const ofYear = (source: Source) => byMonth(reader, source, keys, reader.dated(source.date))
-  const [sales, purchases, expenses] = [ofYear(SALES), ofYear(PURCHASES), ofYear(EXPENSES)]
-  const months = keys.map((key): MonthBucket => {
-    const [year, month] = [Number(key.slice(0, 4)), Number(key.slice(5))]
-    const shortLabel = MONTHS[month - 1] ?? key
-    return {
-      key,
-      year,
-      month,
-      label: `${shortLabel} ${year}`,
-      shortLabel,
-      sales: sales(key).total,
-      purchases: purchases(key).total,
-      expenses: expenses(key).total,
-      salesCount: sales(key).count,
-      purchasesCount: purchases(key).count,
-      expensesCount: expenses(key).count,
-    }
-  })
+  const { periodLabel, keys } = chartWindow(period, today, reader.year())
+  const [startMonthKey = '', endMonthKey = ''] = [keys[0], keys.at(-1)]
+
+  const sold = byDay(reader, 'sales_invoices', addMonths(startMonthKey, -keys.length), endMonthKey)
+  const charted = [
+    sold,
+    byDay(reader, 'purchase_invoices', startMonthKey, endMonthKey),
+    byDay(reader, 'expenses', startMonthKey, endMonthKey),
+  ].map((days) => inYear(reader, days))
+  const months = keys.map((key) => bucketOf(key, charted))
   return {
     period,
     periodLabel,
-    startMonthKey: firstOf(keys),
-    endMonthKey: lastOf(keys),
+    startMonthKey,
+    endMonthKey,
     months,
-    summary: { ...totalsOf(months), ...growthIn(reader, keys), ...draftsOf(reader) },
+    summary: { ...totalsOf(months), ...growthSince(startMonthKey, sold), ...draftsOf(reader) },
   }
 }
 
-const firstOf = (keys: readonly string[]): string => keys[0] ?? ''
-const lastOf = (keys: readonly string[]): string => keys.at(-1) ?? ''
-
-/** The months to be shown. Whoever looks at a year that is not the present one sees the last months of that year. */
-function windowOf(period: string, current: string, year: EffectiveYear | undefined) {
-  const ofYear = year ? monthsBetween(year.start_date.slice(0, 7), year.end_date.slice(0, 7), 24) : []
-  if (period === 'fy') {
-    const keys = ofYear.length > 0 ? ofYear : monthKeys(`${current.slice(0, 4)}-12`, 12)
-    return { periodLabel: year?.name || 'السنة المالية الحالية', keys }
-  }
-  const [count, label] = period === '12m' ? [12, 'آخر 12 شهرًا'] : [6, 'آخر 6 أشهر']
-  const isPresent = !year || (!year.is_viewing && ofYear.includes(current))
-  if (isPresent) return { periodLabel: label, keys: monthKeys(current, count) }
-  const elapsed = ofYear.filter((key) => key <= current)
-  const keys = (elapsed.length > 0 ? elapsed : ofYear).slice(-count)
-  return { periodLabel: year.name ? `${label} (${year.name})` : label, keys }
+const INVOICE = { date: 'invoice_date', amount: 'total_amount', counted: inState(...BOOKED_INVOICE) }
+const SOURCES = {
+  sales_invoices: INVOICE,
+  purchase_invoices: INVOICE,
+  expenses: { date: 'date', amount: 'amount', counted: where('TRUE') },
 }
 
-/** Gives what the rows of a month come to. */
-function byMonth(
-  { all }: YearReader,
-  { table, date, amount, counted }: Source,
-  keys: readonly string[],
-  ...conditions: SqlClause[]
-): (key: string) => Total {
-  const span = { sql: `${date} >= ? AND ${date} < ?`, params: [firstOf(keys), addMonths(lastOf(keys), 1)] }
-  const rows = all<Total & { month: string }>(
-    `SUBSTR(${date}, 1, 7) AS month, ${totalOf(amount)}`,
-    table,
-    [span, ...counted, ...conditions],
-    'GROUP BY month',
-  )
-  const found = new Map(rows.map(({ month, count, total }) => [month, { count, total: inCents(total) }]))
-  return (key) => found.get(key) ?? { count: 0, total: 0 }
+function byDay({ all }: YearReader, table: keyof typeof SOURCES, from: string, to: string): Day[] {
+  const { date, amount, counted } = SOURCES[table]
+  const span = { sql: `${date} >= ? AND ${date} < ?`, params: [from, addMonths(to, 1)] }
+  const columns = `${date} AS date, COUNT(*) AS count, TOTAL(${amount}) AS total`
+  return all<Day>(columns, table, [span, counted], `GROUP BY ${date}`)
 }
+
+function inYear(reader: YearReader, days: readonly Day[]): Day[] {
+  const year = reader.year()
+  return days.filter(({ date }) => !year || contains(year, date))
+}
+
+function bucketOf(key: string, charted: readonly (readonly Day[])[]): MonthBucket {
+  const [year, month] = [Number(key.slice(0, 4)), Number(key.slice(5))]
+  const shortLabel = MONTHS[month - 1] ?? ''
+  const ofMonth = charted.map((days) => days.filter(({ date }) => date.startsWith(key)))
+  const [sales = 0, purchases = 0, expenses = 0] = ofMonth.map((days) => inCents(sumOf(days)))
+  const [salesCount = 0, purchasesCount = 0, expensesCount = 0] = ofMonth.map((days) => sum(days, 'count'))
+  const figures = { sales, purchases, expenses, salesCount, purchasesCount, expensesCount }
+  return { key, year, month, label: `${shortLabel} ${year}`, shortLabel, ...figures }
+}
+
+const sumOf = (days: readonly Day[]): number => total(days.map((day) => day.total))
 
 function totalsOf(months: readonly MonthBucket[]) {
   const totals = {
@@ -181,16 +148,14 @@ function totalsOf(months: readonly MonthBucket[]) {
   }
 }
 
-/** Compares the sales of these months with those of as many before, whichever fiscal years they lie in. */
-function growthIn(reader: YearReader, keys: readonly string[]): SalesGrowth {
-  const twice = monthKeys(lastOf(keys), 2 * keys.length)
-  const ofMonth = byMonth(reader, SALES, twice)
-  const soldIn = (months: readonly string[]) => sum(months, (key) => ofMonth(key).total)
-  const previousSales = soldIn(twice.slice(0, keys.length))
-  return { previousSales, ...growthOf(soldIn(keys), previousSales) }
+/** Compares what was sold since a month with what was sold before, whichever fiscal years the days lie in. */
+function growthSince(month: string, sold: readonly Day[]): SalesGrowth {
+  const previousSales = inCents(sumOf(sold.filter(({ date }) => date < month)))
+  const sales = inCents(sumOf(sold.filter(({ date }) => date >= month)))
+  return { previousSales, ...growthFrom(previousSales, sales) }
 }
 
-function growthOf(sales: number, previousSales: number): Omit<SalesGrowth, 'previousSales'> {
+function growthFrom(previousSales: number, sales: number): Omit<SalesGrowth, 'previousSales'> {
   if (previousSales <= 0) {
     return sales > 0
       ? { salesGrowthPct: null, salesGrowthLabel: 'جديد', salesGrowthDirection: 'up' }
@@ -204,9 +169,15 @@ function growthOf(sales: number, previousSales: number): Omit<SalesGrowth, 'prev
   }
 }
 
+/** Invoices of the whole year that have not been posted, whichever months are shown. */
 function draftsOf({ one, dated }: YearReader) {
   const drafts = (table: string) =>
-    one<Total>(totalOf('total_amount'), table, inState('DRAFT'), dated('invoice_date'))
+    one<{ count: number; total: number }>(
+      'COUNT(*) AS count, TOTAL(total_amount) AS total',
+      table,
+      inState('DRAFT'),
+      dated('invoice_date'),
+    )
   const [sales, purchases] = [drafts('sales_invoices'), drafts('purchase_invoices')]
   return {
     draftSalesCount: sales.count,

@@ -15,7 +15,7 @@ export function treasuryAccounts(companyId: string): Treasury {
 }
 
 const isBank = ({ category, code, name_ar }: Account): boolean =>
-  category === 'BANK' || /^(1020|12100[456])$/.test(code) || name_ar.includes('بنك')
+  category === 'BANK' || /^(1020|12100[456])$/.test(code) || /بنك/.test(name_ar)
 
 /** A chart that has no group for the money tells it by its codes, of this version or of earlier ones. */
 function treasuryByCode(companyId: string): Treasury {

@@ -162,6 +162,11 @@ export const LATER_INDEXES: readonly Indexes[] = [
       "idx_stock_moves_counts (product_id, move_date) WHERE type = 'ADJUSTMENT'",
     ],
   },
+  // Few of all invoices are open, and the bell looks for them all the time.
+  ...['sales_invoices', 'purchase_invoices'].map((name) => ({
+    name,
+    indexes: [`idx_${name}_due (company_id, status, due_date)`],
+  })),
   // Without these, deleting a row would read the whole table to see whether another one refers to it.
   { name: 'accounts', indexes: ['idx_accounts_parent (parent_id)'] },
   { name: 'journal_entries', indexes: ['idx_journal_entries_reversal (reversal_entry_id)'] },

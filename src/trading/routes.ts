@@ -1,5 +1,196 @@
-import type { Row } from '../http/routes.ts'
+import { endpoint } from '../http/endpoint.ts'
+import { can, type Guard } from '../http/guards.ts'
+import { type Row, row } from '../http/routes.ts'
+import { createExpense, getExpenses } from './expenses.ts'
+import { createInvoice } from './invoices/creation.ts'
+import { updateInvoice } from './invoices/editing.ts'
+import { postInvoice } from './invoices/posting.ts'
+import { getInvoice, getInvoices } from './invoices/reading.ts'
+import { voidInvoice } from './invoices/voiding.ts'
+import { postsAtOnce } from './requests.ts'
+import {
+  cancelReturn,
+  createReturn,
+  getInvoiceReturnableItems,
+  getReturn,
+  getReturns,
+  postReturn,
+  searchInvoicesForReturn,
+} from './returns/returns.ts'
+import { SIDES, type TradeSide } from './sides.ts'
+import { createPayment, getPayment, getPayments, voidPayment } from './vouchers/vouchers.ts'
 
-export const salesRows: Row[] = []
-export const purchaseRows: Row[] = []
-export const voucherRows: Row[] = []
+const ANY_METHOD = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']
+
+/** Whoever may write documents but not post them is refused when he asks for both at once. */
+function canCreate({ permission }: TradeSide): Guard[] {
+  const post = can(`${permission}.post`)
+  return [can(`${permission}.create`), (ctx) => !postsAtOnce(ctx.body) || post(ctx)]
+}
+
+function invoiceRows(side: TradeSide): Row[] {
+  const { name, permission, word } = side
+  const path = `${name}-invoices`
+  const view = can(`${permission}.view`)
+  const search = endpoint(({ companyId, query }) => searchInvoicesForReturn(companyId, side, query))
+  const list = endpoint(({ companyId, query }) => getInvoices(companyId, side, query))
+  return [
+    row('GET', `${path}/?`, view, (ctx) =>
+      ctx.query.for_return || ctx.query.forReturn ? search(ctx) : list(ctx),
+    ),
+    row(
+      'POST',
+      `${path}/?`,
+      canCreate(side),
+      endpoint((ctx) => createInvoice(ctx, side, ctx.body), {
+        status: 201,
+        message: `تم إنشاء فاتورة ال${word} بنجاح.`,
+      }),
+    ),
+    row(
+      'POST',
+      `${path}/:id/post/?`,
+      can(`${permission}.post`),
+      endpoint((ctx) => postInvoice(ctx, side, ctx.params.id, ctx.body), {
+        message:
+          name === 'sales'
+            ? 'تم ترحيل فاتورة المبيعات وتحديث الأرصدة والقيود بنجاح.'
+            : 'تم ترحيل فاتورة المشتريات وتحديث المخزون بنجاح.',
+      }),
+    ),
+    row(
+      'POST',
+      `${path}/:id/(void|cancel)/?`,
+      can(`${permission}.cancel`),
+      endpoint((ctx) => voidInvoice(ctx, side, ctx.params.id, ctx.body.reason), {
+        message: `تم إلغاء فاتورة ال${word} بنجاح.`,
+      }),
+    ),
+    row(
+      'GET',
+      `${path}/:id/(returnable-items|returnable)/?`,
+      view,
+      endpoint(({ companyId, params }) => getInvoiceReturnableItems(companyId, side, params.id)),
+    ),
+    row(ANY_METHOD, `${path}/search/?`, view, search),
+    row('GET', `${path}/:id/?`, view, (ctx) =>
+      endpoint(({ companyId, params }) => getInvoice(companyId, side, params.id), {
+        missing: `فاتورة ال${word} (${ctx.params.id}) غير موجودة.`,
+      })(ctx),
+    ),
+    row(
+      'PUT',
+      `${path}/:id/?`,
+      can(`${permission}.edit`),
+      endpoint((ctx) => updateInvoice(ctx, side, ctx.params.id, ctx.body), {
+        message: `تم تحديث فاتورة ال${word} بنجاح.`,
+      }),
+    ),
+  ]
+}
+
+function returnRows(side: TradeSide): Row[] {
+  const { name, permission, word } = side
+  const path = `${name}-returns`
+  const view = can(`${permission}.view`)
+  return [
+    row(
+      'GET',
+      `${path}/?`,
+      view,
+      endpoint(({ companyId, query }) => getReturns(companyId, side, query)),
+    ),
+    row(
+      'POST',
+      `${path}/?`,
+      canCreate(side),
+      endpoint((ctx) => createReturn(ctx, side, ctx.body), {
+        status: 201,
+        message: `تم إنشاء مردود ال${word} بنجاح.`,
+      }),
+    ),
+    row(
+      'POST',
+      `${path}/:id/post/?`,
+      can(`${permission}.post`),
+      endpoint((ctx) => postReturn(ctx, side, ctx.params.id), {
+        message: `تم اعتماد وترحيل مردود ال${word} وتحديث الحسابات والمخزون بنجاح.`,
+      }),
+    ),
+    row(
+      'POST',
+      `${path}/:id/(void|cancel)/?`,
+      can(`${permission}.cancel`),
+      endpoint((ctx) => cancelReturn(ctx, side, ctx.params.id, ctx.body.reason), {
+        message: `تم إلغاء مردود ال${word} وعكس القيود والمخزون بنجاح.`,
+      }),
+    ),
+    row(
+      'GET',
+      `${path}/returnable-items/:id/?`,
+      view,
+      endpoint(({ companyId, params }) => getInvoiceReturnableItems(companyId, side, params.id)),
+    ),
+    row(
+      'GET',
+      `${path}/:id/?`,
+      view,
+      endpoint(({ companyId, params }) => getReturn(companyId, side, params.id), {
+        missing: `مردود ال${word} غير موجود.`,
+      }),
+    ),
+  ]
+}
+
+const rowsOf = (side: TradeSide): Row[] => [...invoiceRows(side), ...returnRows(side)]
+
+export const salesRows: Row[] = rowsOf(SIDES.sales)
+export const purchaseRows: Row[] = rowsOf(SIDES.purchase)
+
+const viewVouchers = can('accounting.journal.view', 'sales.collection.view')
+
+export const voucherRows: Row[] = [
+  row(
+    'GET',
+    'expenses',
+    can('accounting.journal.view'),
+    endpoint(({ companyId }) => getExpenses(companyId)),
+  ),
+  row(
+    'POST',
+    'expenses',
+    can('accounting.journal.create'),
+    endpoint((ctx) => createExpense(ctx, ctx.body), { status: 201 }),
+  ),
+  row(
+    'GET',
+    'payments',
+    viewVouchers,
+    endpoint(({ companyId, query }) => getPayments(companyId, query.type)),
+  ),
+  row(
+    'POST',
+    'payments',
+    can('accounting.journal.create', 'sales.collection.create'),
+    endpoint((ctx) => createPayment(ctx, ctx.body), {
+      status: 201,
+      message: 'تم تسجيل سند الدفع وترحيل القيد بنجاح.',
+    }),
+  ),
+  row(
+    'POST',
+    'payments/:id/(void|cancel)',
+    can('accounting.journal.cancel', 'sales.collection.delete'),
+    endpoint((ctx) => voidPayment(ctx, ctx.params.id, ctx.body.reason), {
+      message: 'تم إلغاء سند الدفع بنجاح.',
+    }),
+  ),
+  row(
+    'GET',
+    'payments/:id',
+    viewVouchers,
+    endpoint(({ companyId, params }) => getPayment(companyId, params.id), {
+      missing: 'سند الدفع غير موجود.',
+    }),
+  ),
+]

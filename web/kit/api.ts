@@ -75,7 +75,8 @@ function readEnvelope<T>(status: number, text: string): Answer<T> {
 
   const { success, data, message, code } = envelope
   if (success && status < 400) return { ok: true, status, data, message: message ?? '' }
-  return refused(message || 'رفض الخادم الطلب دون ذكر السبب.', code, status)
+  if (!message) return refused('رفض الخادم الطلب دون ذكر السبب.', code ?? 'NO_REASON', status)
+  return refused(message, code, status)
 }
 
 function parsed<T>(text: string): Envelope<T> | null {

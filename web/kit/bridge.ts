@@ -1,7 +1,31 @@
+import type { StoredSession } from './session.ts'
+
 /** What the desktop window offers to its pages. Each part adds the members that it needs. */
 export interface DesktopBridge {
   isDesktop?: boolean
+  minimize?(): unknown
+  maximize?(): unknown
+  /** Hides the window; the program goes on. */
+  close?(): unknown
+  /** Opens a path of the server in this window. */
+  loadUrl?(path: string): unknown
+  openDashboard?(): unknown
   openDesktopLogin?(): unknown
+  openSetupWizard?(): unknown
+  restartApp?(): unknown
+  /** Signs in at the server that the window shows; never throws. */
+  desktopLogin?(credentials: Identity & { password: string }): Promise<BridgeAnswer<StoredSession>>
+  getRememberedIdentity?(): Promise<Identity | null>
+  saveRememberedIdentity?(identity: Identity): Promise<unknown>
+  clearRememberedIdentity?(): Promise<unknown>
+  getNetworkConfig?(): Promise<{ config?: NetworkConfig; localIps?: LanAddress[] }>
+  saveNetworkConfig?(config: NetworkConfig): Promise<{ success: boolean; error?: string }>
+  /** Asks a host who it is, by its address or its pairing code. */
+  testServerConnection?(target: string): Promise<HostTest>
+  getAutostartStatus?(): Promise<{ openAtLogin: boolean }>
+  setAutostartStatus?(enabled: boolean): Promise<unknown>
+  getDataConfig?(): Promise<{ suggestedNewDataDir?: string; defaultDataDir?: string }>
+  selectDataDirectory?(currentPath: string): Promise<{ canceled: boolean; selectedPath?: string }>
   /** Opens a document for printing. */
   printHtml?(document: string, options: object): Promise<SavedFile>
   exportPdf?(document: string, options: object): Promise<SavedFile>
@@ -11,6 +35,40 @@ export interface DesktopBridge {
     bufferBase64: string
     title: string
   }): Promise<SavedFile>
+}
+
+/** Who signs in at which company. The password is never kept. */
+export interface Identity {
+  companyEmail: string
+  username: string
+  rememberMe: boolean
+}
+
+export interface BridgeAnswer<T> {
+  success: boolean
+  data?: T
+  message?: string
+  code?: string
+}
+
+/** Which server this workstation works with: its own, or that of another one. */
+export interface NetworkConfig {
+  mode: 'server' | 'client'
+  serverHost: string
+  serverPort: number
+  serverUrl: string
+}
+
+export interface LanAddress {
+  interface: string
+  address: string
+  url: string
+}
+
+export interface HostTest {
+  success: boolean
+  message?: string
+  company?: { name: string; currency?: string | null } | null
 }
 
 /** What became of a file that the user was asked about. */

@@ -133,10 +133,18 @@ function controlsOf(within: Element): Control[] {
 function faultOf(control: Control): string {
   if (!control.willValidate) return ''
   if (control.validity.customError) return control.validationMessage
-  if (control.validity.valueMissing || (control.required && !control.value.trim())) return 'هذا الحقل مطلوب.'
+  if (isMissing(control)) return 'هذا الحقل مطلوب.'
+  if (control.type === 'email' && !control.validity.valid)
+    return 'اكتب البريد الإلكتروني كاملًا، مثل info@company.com.'
   if (control.inputMode === 'decimal' && Number.isNaN(readNumber(typedAmount(control.value))))
     return 'أدخل رقمًا.'
   return control.validity.valid ? '' : 'القيمة المدخلة غير صالحة.'
+}
+
+/** Blanks alone are no answer, unless they are somebody's password. */
+export function isMissing(control: Control): boolean {
+  if (control.validity.valueMissing) return true
+  return control.required && control.type !== 'password' && !control.value.trim()
 }
 
 function mark(control: Control, fault: string): void {

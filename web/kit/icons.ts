@@ -45,6 +45,15 @@ export type IconName =
   | 'shield'
   | 'database'
   | 'history'
+  | 'minimize'
+  | 'maximize'
+  | 'copy'
+  | 'folder'
+  | 'computer'
+  | 'bolt'
+  | 'mail'
+  | 'phone'
+  | 'place'
 
 /** A sign beside a text, so it says nothing to those who hear the page. It takes the colour of the text. */
 export function icon(name: IconName): Html {

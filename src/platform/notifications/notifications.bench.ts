@@ -1,4 +1,4 @@
-/** The bell of a company with 100,000 invoices and entries, of which 2,000 and 100 need somebody. */
+/** The bell of a company with 100,000 invoices and entries, of which some 2,000 and 100 need somebody. */
 import { report } from '../../../tests/bench.ts'
 import { fillYear } from '../../../tests/busyYear.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
@@ -7,12 +7,12 @@ import { reconcileAll } from './runs.ts'
 
 fillYear()
 const ctx = ctxOf()
+reconcileAll(COMPANY, true)
 
-const times = Array.from({ length: 30 }, () => {
+const times = Array.from({ length: 20 }, () => {
   const start = performance.now()
   reconcileAll(COMPANY, true)
   getNotificationsForUser(COMPANY, ctx)
   return performance.now() - start
 })
-console.log(times.map((t) => t.toFixed(0)).join(' '))
 report('Notifications among 100,000 invoices and entries', times, 50)

@@ -93,7 +93,8 @@ export function getNotificationsForUser(
      FROM notifications notification LEFT JOIN notification_reads mark
        ON mark.notification_id = notification.id AND mark.user_id = ?
      WHERE company_id = ? AND (notification.user_id = ? OR (notification.user_id IS NULL AND ${visibleTo(reader)}))
-     ORDER BY COALESCE(notification.read_at, mark.read_at) IS NOT NULL, created_at DESC LIMIT ?`,
+     ORDER BY COALESCE(notification.read_at, mark.read_at) IS NOT NULL, created_at DESC, notification.rowid DESC
+     LIMIT ?`,
     reader.user.id,
     companyId,
     reader.user.id,

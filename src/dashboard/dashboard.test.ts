@@ -1,0 +1,148 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { addEntry, addYear, clearCalendar } from '../../tests/fiscal.ts'
+import { CLERK, COMPANY, ctxOf } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { getDashboardMetrics } from './dashboard.ts'
+import { saveUserDashboardPreferences } from './preferences.ts'
+import { WIDGET_CATALOG } from './widgets.ts'
+
+const ALL = WIDGET_CATALOG.map(({ id }) => id)
+const admin = ctxOf()
+
+/** The dashboard of somebody with these roles and keys, however few. */
+function dashboardOf({ roles = [], keys = [] }: { roles?: string[]; keys?: string[] }) {
+  const { user } = ctxOf(CLERK)
+  const held = roles.map((code) => ({ code }))
+  return getDashboardMetrics(COMPANY, {
+    user: { ...user, is_super_admin: 0 },
+    roles: held,
+    permissions: keys,
+  })
+}
+
+beforeEach(() => {
+  clearCalendar()
+  for (const table of ['notifications', 'user_dashboard_preferences', 'products', 'accounts'])
+    db.run(`DELETE FROM ${table}`)
+  addYear(2026, { is_active: 1 })
+})
+
+describe('the dashboard', () => {
+  it('shows each user what his roles and keys open, and no more', () => {
+    const shown = (who: Parameters<typeof dashboardOf>[0]) => {
+      const { widgets, counts, quickActions } = dashboardOf(who)
+      return [widgets.map(({ id }) => id), Object.keys(counts), quickActions.map(({ id }) => id)]
+    }
+    const everything = [
+      'customers',
+      'salesInvoices',
+      'suppliers',
+      'purchaseInvoices',
+      'products',
+      'warehouses',
+      'journalEntries',
+      'employees',
+    ]
+    assert.deepEqual(shown({}), [[], [], []])
+    assert.deepEqual(shown({ roles: ['GENERAL_MANAGER'] }), [ALL, everything, []])
+    assert.deepEqual(shown({ roles: ['AUDITOR'] }), [
+      ['warehouse_valuation', 'accounting_cash_on_hand', 'accounting_bank_balances'],
+      everything,
+      [],
+    ])
+    assert.deepEqual(shown({ roles: ['WAREHOUSE'] }), [
+      ['warehouse_valuation', 'warehouse_low_stock', 'warehouse_pending_docs'],
+      ['products', 'warehouses'],
+      [],
+    ])
+    assert.deepEqual(shown({ keys: ['accounting.report.view'] })[0], [
+      'sales_revenue',
+      'sales_receivables',
+      'accounting_cash_on_hand',
+      'accounting_bank_balances',
+      'accounting_payables',
+      'accounting_operating_expenses',
+      'manufacturing_wip_balance',
+    ])
+    assert.deepEqual(shown({ keys: ['sales.invoice.create'] })[2], [
+      'create_sales_invoice',
+      'create_customer_receipt',
+    ])
+    const { widgets, quickActions, userRoleSummary } = getDashboardMetrics(COMPANY, admin)
+    assert.deepEqual([widgets.length, quickActions.length], [13, 10])
+    assert.deepEqual(userRoleSummary.roles, ['COMPANY_ADMIN'])
+  })
+
+  it('alerts to what waits, in words with the number, and tells the bell of products', () => {
+    insertRow('products', { id: 'rice', company_id: COMPANY, name: 'أرز' })
+    for (const day of ['2026-01-01', '2026-02-01', '2025-02-01']) addEntry(day, { status: 'DRAFT' })
+    const { alerts, kpis, isCleanState } = getDashboardMetrics(COMPANY, admin)
+    assert.deepEqual(
+      alerts.map(({ titleAr, link }) => [titleAr, link]),
+      [
+        ['يوجد 1 صنف وصل إلى حد إعادة الطلب الأدنى أو نفد.', '#/inventory/stock'],
+        ['يوجد 2 قيد يومية بانتظار الترحيل والاعتماد المحاسبي.', '#/accounting/journal'],
+      ],
+    )
+    assert.equal(Object.keys(kpis).length, 8)
+    assert.equal(isCleanState, false)
+    assert.ok(db.get("SELECT 1 FROM notifications WHERE dedup_key = 'LOW_STOCK_rice'"))
+    assert.deepEqual(dashboardOf({ roles: ['PRODUCTION', 'SALES'] }).alerts, [])
+  })
+
+  it('follows the order of the user, and computes nothing that he has hidden', () => {
+    saveUserDashboardPreferences(admin, [
+      { widget_id: 'accounting_payables', is_visible: true, sort_order: -1 },
+      { widget_id: 'sales_revenue', is_visible: false, sort_order: 500 },
+      { widget_id: 'sales_receivables', is_visible: true, sort_order: 30 },
+    ])
+    const { widgets, allAuthorizedWidgets, kpis } = getDashboardMetrics(COMPANY, admin)
+    assert.deepEqual(
+      widgets.slice(0, 3).map(({ id }) => id),
+      ['accounting_payables', 'sales_receivables', 'sales_pending_invoices'],
+    )
+    const { id, isVisible, sortOrder } = allAuthorizedWidgets.at(-1) ?? {}
+    assert.deepEqual([id, isVisible, sortOrder], ['sales_revenue', false, 500])
+    assert.ok(!widgets.some((widget) => widget.id === 'sales_revenue') && !('monthlyRevenue' in kpis))
+  })
+
+  it('goes on without a figure that fails, and keeps the reason from the user', (t) => {
+    const log = t.mock.method(console, 'error', () => {})
+    db.run('ALTER TABLE expenses RENAME TO expenses_away')
+    t.after(() => db.run('ALTER TABLE expenses_away RENAME TO expenses'))
+    const { widgets, kpis } = getDashboardMetrics(COMPANY, admin)
+    const failed = widgets.filter(({ data }) => 'error' in data)
+    assert.deepEqual(
+      failed.map(({ id, data }) => [id, data]),
+      [['accounting_operating_expenses', { value: 0, error: 'تعذر حساب هذا المؤشر.' }]],
+    )
+    assert.deepEqual([widgets.length, kpis.operatingExpenses, log.mock.callCount()], [13, 0, 1])
+  })
+
+  it('reads the lines of the journal once, and brings the accounts in line with them', (t) => {
+    insertRow('accounts', {
+      id: 'acc_x',
+      company_id: COMPANY,
+      code: '121000',
+      name_ar: 'خزينة',
+      type: 'ASSET',
+      balance: 7,
+    })
+    addEntry('2026-02-01', { id: 'je_x' })
+    insertRow('journal_lines', { id: 'jl_x', entry_id: 'je_x', account_id: 'acc_x', debit: 40 })
+    const all = t.mock.method(db.getDatabase(), 'all')
+    const { kpis } = getDashboardMetrics(COMPANY, admin)
+    const ofLines = all.mock.calls.filter(({ arguments: [sql] }) => sql.includes('journal_lines'))
+    assert.deepEqual([kpis.cashOnHand, ofLines.length], [40, 1])
+    assert.equal(db.get("SELECT balance FROM accounts WHERE id = 'acc_x'")?.balance, 40)
+  })
+
+  it('is a summary of the company where no user asks', () => {
+    addEntry('2026-02-01', { reference_type: 'SALES' })
+    const { kpis, counts, isCleanState } = getDashboardMetrics(COMPANY)
+    assert.deepEqual(Object.values(kpis), Array(8).fill(0))
+    assert.deepEqual([counts.journalEntries, counts.branches, isCleanState], [1, 1, true])
+  })
+})

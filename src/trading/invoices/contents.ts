@@ -1,0 +1,117 @@
+import { computeInvoice, type LineInput } from '../../../core/invoice.ts'
+import { numberOrZero } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { resolveLineUnit } from '../../../core/units.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { and, inList } from '../../db/sql.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type { Product } from '../../stock/products/products.ts'
+import type { Data } from '../requests.ts'
+import type { SideName, TradeSide } from '../sides.ts'
+import type { Invoice, InvoiceLine } from './invoices.ts'
+
+/** The names under which requests give the price of a unit, and what a line without a description is called. */
+const LINES: Readonly<Record<SideName, { rates: readonly string[]; unnamed: string }>> = {
+  sales: { rates: ['unit_price'], unnamed: 'منتج / خدمة مبيعات' },
+  purchase: { rates: ['unit_cost', 'unit_price', 'unitCost'], unnamed: 'بند مشتريات / مواد خام' },
+}
+
+type ComputedLine = Omit<InvoiceLine, 'id' | 'invoice_id' | 'warehouse_id'> & { id?: string }
+
+/** All that an invoice says of goods and money, as it is stored. */
+export interface Contents {
+  amounts: Pick<
+    Invoice,
+    'subtotal' | 'discount_amount' | 'tax_amount' | 'freight_amount' | 'customs_amount' | 'total_amount'
+  >
+  lines: ComputedLine[]
+}
+
+/** The lines that a request sends; anything but a list of records has none. */
+export function sentLines(data: Data): Data[] {
+  const lines = data.items ?? data.lines
+  return Array.isArray(lines) ? lines.filter((line) => line && typeof line === 'object') : []
+}
+
+/** Computes an invoice from its request. Only what the company has among its products can be named by a line. */
+export function readContents(companyId: string, side: TradeSide, data: Data): Contents {
+  const { decimals, defaultTaxRate } = getCompanyLocalizationConfig(companyId)
+  const sent = sentLines(data)
+  const products = productsOf(companyId, sent)
+  const isSale = side.name === 'sales'
+  const computed = computeInvoice({
+    lines: sent.map((line) => amountsSent(side, line)),
+    invoiceDiscountType: data.discount_type || undefined,
+    invoiceDiscountRate: data.discount_rate,
+    invoiceDiscount: data.discount_amount,
+    // Only a price can contain the tax, and only what is bought has to be brought home.
+    taxInclusive: isSale && data.tax_inclusive,
+    freightAmount: isSale ? 0 : data.freight_amount,
+    customsAmount: isSale ? 0 : data.customs_amount,
+    defaultTaxRate,
+    decimals,
+  })
+  const { subtotal, totalDiscounts, taxAmount, freightAmount, customsAmount, totalAmount } = computed
+  return {
+    amounts: {
+      subtotal,
+      discount_amount: totalDiscounts,
+      tax_amount: taxAmount,
+      ...(isSale ? {} : { freight_amount: freightAmount, customs_amount: customsAmount }),
+      total_amount: totalAmount,
+    },
+    lines: computed.lines.map((line, position) => {
+      const said = sent[position] as Data
+      const product = products.get(productNamed(said))
+      const { unit, factor, baseQuantity } = resolveLineUnit({ ...said, quantity: line.quantity }, product)
+      return {
+        product_id: product?.id ?? null,
+        description: textOf(said.description) || LINES[side.name].unnamed,
+        quantity: line.quantity,
+        unit,
+        conversion_factor: factor,
+        base_quantity: baseQuantity,
+        [side.rate]: line.unitRate,
+        discount_rate: line.discountRate,
+        discount_amount: line.discountAmount,
+        tax_rate: line.taxRate,
+        tax_amount: line.taxAmount,
+        total_amount: line.totalAmount,
+      }
+    }),
+  }
+}
+
+function amountsSent({ name }: TradeSide, line: Data): LineInput {
+  return {
+    // Nobody bills nothing: a quantity that is 0, or was left out, means one.
+    quantity: numberOrZero(line.quantity) || 1,
+    unitRate: LINES[name].rates.map((rate) => line[rate]).find((rate) => rate != null),
+    discountType: line.discount_type,
+    discountRate: line.discount_rate,
+    discountAmount: line.discount_amount,
+    taxRate: line.tax_rate,
+  }
+}
+
+const productNamed = (line: Data): string => textOf(line.product_id || line.productId)
+
+function productsOf(companyId: string, lines: readonly Data[]): Map<string, Product> {
+  const ids = [...new Set(lines.map(productNamed).filter(Boolean))]
+  const { sql, params } = and({ sql: 'company_id = ?', params: [companyId] }, inList('id', ids))
+  const products = db.all<Product>(`SELECT * FROM products WHERE ${sql}`, ...params)
+  if (products.length < ids.length) throw new Refusal('أحد الأصناف المحددة في الفاتورة غير موجود.')
+  return new Map(products.map((product) => [product.id, product]))
+}
+
+export function insertInvoiceLines({ invoices }: TradeSide, invoiceId: string, lines: readonly ComputedLine[]): void {
+  for (const line of lines)
+    insertRow(invoices.lines, {
+      ...line,
+      id: line.id ?? newRowId(invoices.lineIdPrefix, invoices.lines),
+      invoice_id: invoiceId,
+    })
+}

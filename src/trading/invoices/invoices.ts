@@ -1,0 +1,102 @@
+import { db } from '../../db/connections.ts'
+import type { TradeSide } from '../sides.ts'
+
+/** An invoice as it is stored. It has the columns of its own side's party only. */
+export interface Invoice {
+  id: string
+  company_id: string
+  invoice_number: string
+  invoice_date: string
+  due_date: string | null
+  customer_id?: string | null
+  customer_name?: string | null
+  supplier_id?: string | null
+  supplier_name?: string | null
+  warehouse_id: string | null
+  /** What is taxed, after all discounts. It contains the tax if the prices do. */
+  subtotal: number
+  /** The discounts of the lines and that of the invoice. */
+  discount_amount: number
+  tax_amount: number
+  /** What is spent on bringing home what has been bought. */
+  freight_amount?: number
+  customs_amount?: number
+  total_amount: number
+  paid_amount: number
+  remaining_amount: number
+  /** A few old ones are PARTIAL, PARTIALLY_PAID or CANCELLED. */
+  status: string
+  notes: string | null
+  created_by: string | null
+  posted_at: string | null
+  created_at: string
+  updated_at: string
+}
+
+export interface InvoiceLine {
+  id: string
+  invoice_id: string
+  /** Services have none, and move no stock. */
+  product_id: string | null
+  description: string
+  quantity: number
+  unit: string | null
+  /** Base units in one unit of the line. */
+  conversion_factor: number
+  base_quantity: number
+  /** Of what is sold. */
+  unit_price?: number
+  /** Of what is bought. */
+  unit_cost?: number
+  discount_rate: number
+  /** Without the line's share of the invoice's discount. */
+  discount_amount: number
+  tax_rate: number
+  tax_amount: number
+  total_amount: number
+  /** Where it is not that of the invoice. */
+  warehouse_id: string | null
+}
+
+export const isPosted = ({ status }: Pick<Invoice, 'status'>): boolean =>
+  status === 'POSTED' || status === 'PAID'
+
+export const isVoid = ({ status }: Pick<Invoice, 'status'>): boolean =>
+  status === 'VOID' || status === 'CANCELLED'
+
+/** Finds an invoice by its id or its number, under both of which pages and people know it. */
+export function findInvoice(companyId: string, side: TradeSide, name: string): Invoice | undefined {
+  return db.get<Invoice>(
+    `SELECT * FROM ${side.invoices.table} WHERE company_id = ? AND (id = ? OR invoice_number = ?)
+     ORDER BY id = ? DESC LIMIT 1`,
+    companyId,
+    name,
+    name,
+    name,
+  )
+}
+
+/** The lines of an invoice in the order in which they were written. */
+export function linesOf(side: TradeSide, invoiceId: string): InvoiceLine[] {
+  return db.all<InvoiceLine>(
+    `SELECT * FROM ${side.invoices.lines} WHERE invoice_id = ? ORDER BY rowid`,
+    invoiceId,
+  )
+}
+
+/** Whether goods of an invoice have been returned, or are about to be. */
+export function hasReturns(
+  side: TradeSide,
+  { id, company_id, invoice_number }: Invoice,
+  ...states: ('DRAFT' | 'POSTED')[]
+): boolean {
+  const returned = db.get(
+    `SELECT 1 FROM ${side.returns.table} WHERE company_id = ? AND original_invoice_id IN (?, ?)
+       AND status IN (SELECT value FROM json_each(?))`,
+    company_id,
+    id,
+    invoice_number,
+    JSON.stringify(states),
+  )
+  return returned !== undefined
+}

@@ -1,0 +1,32 @@
+import { round } from '../../../core/numbers.ts'
+import { sum } from '../../../core/aggregates.ts'
+import { quantityOf } from './goods.ts'
+import type { Invoice, InvoiceLine } from './invoices.ts'
+
+/**
+ * What the base unit of each line costs once it has arrived: its price less all discounts, with its share of freight
+ * and customs. The tax is no cost. Every share is rounded by itself.
+ */
+export function landedUnitCosts(
+  invoice: Invoice,
+  lines: readonly InvoiceLine[],
+  decimals: number,
+): ReadonlyMap<InvoiceLine, number> {
+  const charges = (invoice.freight_amount ?? 0) + (invoice.customs_amount ?? 0)
+  const nets = lines.map((line) => Math.max(0, line.quantity * (line.unit_cost ?? 0) - line.discount_amount))
+  const worth = nets.reduce((total, net) => total + net, 0)
+  const invoiceDiscount = Math.max(
+    0,
+    round(invoice.discount_amount - sum(lines, 'discount_amount', decimals), decimals),
+  )
+  return new Map(
+    lines.map((line, position) => {
+      // Where nothing costs anything, all lines bear the same.
+      const weight = worth > 0 ? (nets[position] as number) / worth : 1 / lines.length
+      const discount = worth > 0 ? round(invoiceDiscount * weight, decimals) : 0
+      const taxable = Math.max(0, round((nets[position] as number) - discount, decimals))
+      const absorbed = round(taxable + round(charges * weight, decimals), decimals)
+      return [line, round(absorbed / quantityOf(line), 4)]
+    }),
+  )
+}

@@ -1,0 +1,100 @@
+import { calculateWeightedAverageCost } from '../../../core/costing.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { ensureReceivedDiscountAccount } from '../../ledger/chart/guaranteed.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { passCostOn } from '../../stock/products/billCosting.ts'
+import { requireProduct } from '../../stock/products/products.ts'
+import { availableStock } from '../../stock/reading.ts'
+import type { DocumentLine } from '../entries.ts'
+import { partyAccount, taxAccount } from '../parties.ts'
+import { SIDES } from '../sides.ts'
+import { inventoryAccount } from '../warehouses.ts'
+import { type GoodsLine, goodsOf, moveLine, packsIn, quantityOf } from './goods.ts'
+import type { Invoice, InvoiceLine } from './invoices.ts'
+import { landedUnitCosts } from './landedCost.ts'
+import type { InvoiceRules } from './rules.ts'
+
+export const PURCHASE_INVOICES: InvoiceRules = {
+  rates: ['unit_cost', 'unit_price', 'unitCost'],
+  unnamedLine: 'بند مشتريات / مواد خام',
+  numberPrefix: 'purchasePrefix',
+  texts: {
+    warehouse: 'مخزن الاستلام',
+    missing: 'Purchase invoice not found.',
+    posted: 'فاتورة المشتريات مرحلة بالفعل.',
+    paidAtCreation: (number) => `سداد فوري عند إنشاء فاتورة المشتريات رقم ${number}`,
+    paidAtPosting: (number) => `سداد للمورد عند ترحيل الفاتورة رقم ${number}`,
+    goodsVoided: (number) => `إخراج مخزني لإلغاء فاتورة مشتريات ${number}`,
+  },
+  assertOpen({ companyId }, date) {
+    assertFiscalYearOpen(companyId, date)
+    return undefined
+  },
+  moveGoods: receiveGoods,
+  unitCostBack: ({ unit_cost, conversion_factor }, { cost_price }) =>
+    unit_cost ? unit_cost / (conversion_factor || 1) : cost_price,
+  entryLines,
+}
+
+function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): number {
+  const { decimals } = getCompanyLocalizationConfig(ctx.companyId)
+  const { invoice_number: number, invoice_date: date } = invoice
+  const unitCosts = landedUnitCosts(invoice, lines, decimals)
+  for (const line of goodsOf(lines)) {
+    const unitCost = unitCosts.get(line) as number
+    // Asked of what was there before, so that the second line of a product starts from the first.
+    averageIn(ctx, line, unitCost)
+    moveLine(ctx, invoice, line, {
+      type: 'IN',
+      reference: SIDES.purchase.invoices.type,
+      unitCost,
+      notes: `إضافة مخزنية بموجب فاتورة مشتريات رقم ${number}${packsIn(line)}`,
+      date,
+    })
+  }
+  return 0
+}
+
+function averageIn(ctx: Ctx, line: GoodsLine, incomingUnitCost: number): void {
+  const { companyId } = ctx
+  const { id: productId, cost_price } = requireProduct(companyId, line.product_id, 'Product not found.')
+  const { newUnitCost } = calculateWeightedAverageCost({
+    currentStock: availableStock(companyId, { productId }),
+    currentUnitCost: cost_price,
+    incomingQuantity: quantityOf(line),
+    incomingUnitCost,
+  })
+  updateRow('products', productId, { cost_price: newUnitCost })
+  passCostOn(ctx, productId)
+}
+
+function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {
+  const { invoice_number: number, total_amount: total, discount_amount: discount, tax_amount: tax } = invoice
+  return [
+    {
+      account: () => inventoryAccount(companyId, invoice.warehouse_id),
+      // With freight and customs, and before all discounts, which have an account of their own.
+      debit: total + discount - tax,
+      memo: `إضافة مخزنية بموجب فاتورة مشتريات رقم ${number}`,
+      always: true,
+    },
+    {
+      account: () => taxAccount(companyId, SIDES.purchase),
+      debit: tax,
+      memo: `ضريبة مدخلات فاتورة مشتريات رقم ${number}`,
+    },
+    {
+      account: () => ensureReceivedDiscountAccount(companyId),
+      credit: discount,
+      memo: `خصم مكتسب بموجب فاتورة مشتريات رقم ${number}`,
+    },
+    {
+      account: () => partyAccount(companyId, SIDES.purchase, invoice.supplier_id),
+      credit: total,
+      memo: `استحقاق مورد فاتورة مشتريات رقم ${number}`,
+      always: true,
+    },
+  ]
+}

@@ -1,0 +1,157 @@
+import { textOf } from '../../../core/text.ts'
+import { db } from '../../db/connections.ts'
+import { and, containing } from '../../db/sql.ts'
+import { type Filters, fiscalScope, paging, statusIn } from '../requests.ts'
+import type { TradeSide } from '../sides.ts'
+import { type Submission, submissionsOf } from './einvoicing.ts'
+import { type Invoice, type InvoiceLine, isPosted } from './invoices.ts'
+
+/** An invoice in a list, with the names of those who have to do with it. */
+export interface ListedInvoice extends Invoice {
+  customer_code?: string | null
+  supplier_code?: string | null
+  warehouse_name: string | null
+  warehouse_code: string | null
+}
+
+export interface InvoiceLineAnswer extends InvoiceLine {
+  product_name: string | null
+  product_sku: string | null
+  product_barcode: string | null
+  product_unit: string | null
+  product_pack_unit: string | null
+  product_pieces_per_pack: number | null
+}
+
+interface InvoiceEntry {
+  id: string
+  entry_number: string
+  date: string
+  status: string
+  description: string
+}
+
+/** An invoice with all that its pages show. */
+export interface InvoiceAnswer extends ListedInvoice {
+  lines: InvoiceLineAnswer[]
+  items: InvoiceLineAnswer[]
+  /** The vouchers that have paid something of it, the latest first. */
+  payments: Record<string, unknown>[]
+  journal_entry: InvoiceEntry | null
+  journal_entry_id: string | null
+  journal_entry_number: string | null
+  eta_submission: Submission | null
+  eta_status: string
+  /** Phone, address, tax number and balance of the party, by its name: `customer_phone`. */
+  [fact: string]: unknown
+}
+
+const joined = ({ invoices, parties, partyId }: TradeSide): string =>
+  `${invoices.table} invoice
+   LEFT JOIN ${parties} party ON party.id = invoice.${partyId} AND party.company_id = invoice.company_id
+   LEFT JOIN warehouses warehouse
+     ON warehouse.id = invoice.warehouse_id AND warehouse.company_id = invoice.company_id`
+
+/** The invoices of a company, the latest first; all of a year, unless the filters say something else. */
+export function getInvoices(companyId: string, side: TradeSide, filters: Filters = {}): ListedInvoice[] {
+  const { party, partyId, partyName } = side
+  const wanted = textOf(filters.search) || textOf(filters.q)
+  const partyOnly = filters[partyId]
+  const { sql, params } = and(
+    { sql: 'invoice.company_id = ?', params: [companyId] },
+    fiscalScope(companyId, filters, 'invoice.invoice_date'),
+    containing(['invoice.invoice_number', 'party.name', 'party.code', 'invoice.notes'], wanted),
+    statusIn('invoice.status', filters.status),
+    partyOnly ? { sql: `invoice.${partyId} = ?`, params: [partyOnly] } : undefined,
+  )
+  const page = filters.limit ? paging(filters, 20, 100) : { sql: '', params: [] }
+  return db.all<ListedInvoice>(
+    `SELECT invoice.*, party.name AS ${partyName}, party.code AS ${party}_code,
+       warehouse.name AS warehouse_name, warehouse.code AS warehouse_code
+     FROM ${joined(side)} WHERE ${sql}
+     ORDER BY invoice.invoice_date DESC, invoice.created_at DESC, invoice.rowid DESC ${page.sql}`,
+    ...params,
+    ...page.params,
+  )
+}
+
+/** One invoice by its id or its number. */
+export function getInvoice(companyId: string, side: TradeSide, name: string): InvoiceAnswer | undefined {
+  const { party, partyName, unknownParty } = side
+  const invoice = db.get<ListedInvoice>(
+    `SELECT invoice.*, COALESCE(party.name, NULLIF(invoice.${partyName}, ''), ?) AS ${partyName},
+       party.code AS ${party}_code, party.phone AS ${party}_phone, party.tax_number AS ${party}_tax,
+       party.address AS ${party}_address, party.balance AS ${party}_balance,
+       warehouse.name AS warehouse_name, warehouse.code AS warehouse_code
+     FROM ${joined(side)} WHERE invoice.company_id = ? AND (invoice.id = ? OR invoice.invoice_number = ?)
+     ORDER BY invoice.id = ? DESC LIMIT 1`,
+    unknownParty,
+    companyId,
+    name,
+    name,
+    name,
+  )
+  if (!invoice) return undefined
+  const lines = namedLines(side, invoice.id)
+  const entry = entryOf(companyId, side, invoice)
+  const [submission] = submissionsOf(companyId, invoice.id)
+  return {
+    ...invoice,
+    lines,
+    items: lines,
+    payments: paymentsOf(companyId, side, invoice),
+    journal_entry: entry ?? null,
+    journal_entry_id: entry?.id ?? null,
+    journal_entry_number: entry?.entry_number ?? null,
+    eta_submission: submission ?? null,
+    eta_status: submission?.status ?? 'NOT_SUBMITTED',
+  }
+}
+
+function namedLines(side: TradeSide, invoiceId: string): InvoiceLineAnswer[] {
+  return db.all<InvoiceLineAnswer>(
+    `SELECT line.*, product.name AS product_name, product.sku AS product_sku, product.barcode AS product_barcode,
+       product.unit AS product_unit, product.pack_unit AS product_pack_unit,
+       product.pieces_per_pack AS product_pieces_per_pack
+     FROM ${side.invoices.lines} line LEFT JOIN products product ON product.id = line.product_id
+     WHERE line.invoice_id = ? ORDER BY line.rowid`,
+    invoiceId,
+  )
+}
+
+/**
+ * A voucher names the first invoice that it has paid. The others stand in its list of payments, and belong to the same
+ * party; very old ones have nothing but a number.
+ */
+function paymentsOf(companyId: string, { partyId }: TradeSide, invoice: Invoice): Record<string, unknown>[] {
+  return db.all(
+    `SELECT payment.*, account.name_ar AS account_name, account.code AS account_code
+     FROM erp_payments payment LEFT JOIN accounts account ON account.id = payment.account_id
+     WHERE payment.company_id = ? AND (payment.invoice_id = ? OR (payment.party_id = ?
+       AND (payment.invoice_number = ? OR INSTR(payment.applied_allocations, ?))))
+     ORDER BY payment.date DESC, payment.created_at DESC, payment.rowid DESC`,
+    companyId,
+    invoice.id,
+    invoice[partyId],
+    invoice.invoice_number || null,
+    JSON.stringify(invoice.id),
+  )
+}
+
+/**
+ * The entry that stands in the books; of an invoice that is void, the latest that did. Very old entries do not name
+ * their invoice but in their description.
+ */
+function entryOf(companyId: string, side: TradeSide, invoice: Invoice): InvoiceEntry | undefined {
+  const { id, invoice_number } = invoice
+  const entry = (condition: string, ...params: string[]) =>
+    db.get<InvoiceEntry>(
+      `SELECT id, entry_number, date, status, description FROM journal_entries
+       WHERE company_id = ? AND ${condition} ORDER BY status = 'POSTED' DESC, rowid DESC LIMIT 1`,
+      companyId,
+      ...params,
+    )
+  const found = entry('reference_id = ?', id)
+  if (found || !isPosted(invoice)) return found
+  return entry('reference_type = ? AND INSTR(description, ?)', side.invoices.type, invoice_number)
+}

@@ -1,0 +1,103 @@
+import { round } from '../../../core/numbers.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import type { Ctx } from '../../http/context.ts'
+import { type Account, getOrCreateAccount } from '../../ledger/chart/accounts.ts'
+import { ensureAllowedDiscountAccount, ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
+import { validatePostingPeriod } from '../../ledger/fiscal/postingGate.ts'
+import { requireProduct } from '../../stock/products/products.ts'
+import type { DocumentLine } from '../entries.ts'
+import { firstAccount, partyAccount, taxAccount } from '../parties.ts'
+import { SIDES } from '../sides.ts'
+import { inventoryAccount } from '../warehouses.ts'
+import { goodsOf, moveLine, packsIn, quantityOf } from './goods.ts'
+import type { Invoice, InvoiceLine } from './invoices.ts'
+import type { InvoiceRules } from './rules.ts'
+
+export const SALES_INVOICES: InvoiceRules = {
+  rates: ['unit_price'],
+  unnamedLine: 'منتج / خدمة مبيعات',
+  numberPrefix: 'invoicePrefix',
+  texts: {
+    warehouse: 'مخزن الصرف',
+    missing: 'Sales invoice not found.',
+    posted: 'الفاتورة مرحلة بالفعل.',
+    paidAtCreation: (number) => `تحصيل فوري عند إصدار الفاتورة رقم ${number}`,
+    paidAtPosting: (number) => `تحصيل عند ترحيل الفاتورة رقم ${number}`,
+    goodsVoided: (number) => `إرجاع مخزني لإلغاء فاتورة مبيعات ${number}`,
+  },
+  assertOpen: (ctx, date) => validatePostingPeriod(ctx, date, { referenceType: 'SALES_INVOICE' }),
+  moveGoods: issueGoods,
+  unitCostBack: (_line, { cost_price }) => cost_price,
+  entryLines,
+}
+
+function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[], isEdited: boolean): number {
+  const { decimals } = getCompanyLocalizationConfig(ctx.companyId)
+  const { invoice_number: number, invoice_date: date } = invoice
+  const occasion = isEdited ? `لتعديل فاتورة مبيعات رقم ${number}` : `مبيعات بموجب الفاتورة رقم ${number}`
+  const costs = goodsOf(lines).map((line) => {
+    const { cost_price: unitCost } = requireProduct(ctx.companyId, line.product_id, 'Product not found.')
+    moveLine(ctx, invoice, line, {
+      type: 'OUT',
+      reference: SIDES.sales.invoices.type,
+      unitCost,
+      notes: `صرف مخزني ${occasion}${packsIn(line)}`,
+      // What an edit changes, it changes today.
+      date: isEdited ? undefined : date,
+    })
+    return round(quantityOf(line) * unitCost, decimals)
+  })
+  return round(
+    costs.reduce((sum, cost) => sum + cost, 0),
+    decimals,
+  )
+}
+
+function entryLines(companyId: string, invoice: Invoice, cost: number): DocumentLine[] {
+  const { invoice_number: number, total_amount: total, discount_amount: discount, tax_amount: tax } = invoice
+  return [
+    {
+      account: () => partyAccount(companyId, SIDES.sales, invoice.customer_id),
+      debit: total,
+      memo: `استحقاق عميل فاتورة رقم ${number}`,
+      always: true,
+    },
+    {
+      account: () => ensureAllowedDiscountAccount(companyId),
+      debit: discount,
+      memo: `خصم مسموح به فاتورة مبيعات رقم ${number}`,
+    },
+    {
+      account: () => revenueAccount(companyId),
+      // The prices before all discounts, without the tax, whether or not they contained it.
+      credit: total + discount - tax,
+      memo: `إيرادات مبيعات فاتورة رقم ${number}`,
+      always: true,
+    },
+    {
+      account: () => taxAccount(companyId, SIDES.sales),
+      credit: tax,
+      memo: `ضريبة مبيعات فاتورة رقم ${number}`,
+    },
+    {
+      account: () => ensureCogsPostingAccount(companyId),
+      debit: cost,
+      memo: `تكلفة بضاعة مباعة فاتورة رقم ${number}`,
+    },
+    {
+      account: () => inventoryAccount(companyId, invoice.warehouse_id),
+      credit: cost,
+      memo: `صرف مخزني فاتورة مبيعات رقم ${number}`,
+    },
+  ]
+}
+
+const revenueAccount = (companyId: string): Account =>
+  firstAccount(companyId, ['411000', '411', '4010'], () =>
+    getOrCreateAccount(companyId, {
+      code: '411000',
+      name_ar: 'مبيعات المنتجات والبضائع',
+      type: 'REVENUE',
+      category: 'OPERATING_REVENUE',
+    }),
+  )

@@ -1,0 +1,91 @@
+import { textOf } from '../../core/text.ts'
+import { db } from '../db/connections.ts'
+import { findOwned, requireOwned } from '../db/owned.ts'
+import { type Account, getAccount, getAccountByCode, getOrCreateAccount } from '../ledger/chart/accounts.ts'
+import { ensureAccount } from '../ledger/chart/guaranteed.ts'
+import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
+import { paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
+import type { TradeSide } from './sides.ts'
+
+/** The customer or supplier of a document, as it is stored. */
+export interface TradingParty {
+  id: string
+  name: string
+  account_id: string | null
+  /** What a customer owes, or what a supplier is owed. */
+  balance: number
+}
+
+/** The party that a request names; nothing where it names none. One that the company does not have is refused. */
+export function namedParty(companyId: string, side: TradeSide, id: unknown): TradingParty | undefined {
+  if (!textOf(id)) return undefined
+  const missing = side.party === 'customer' ? 'العميل غير موجود.' : 'المورد غير موجود.'
+  return requireOwned<TradingParty>(side.parties, companyId, id, missing)
+}
+
+/** Adds to what is open with a party: invoices and refunds do, payments and returns take from it. */
+export function movePartyBalance(
+  companyId: string,
+  side: Pick<TradeSide, 'parties'>,
+  partyId: string | null | undefined,
+  amount: number,
+): void {
+  if (!partyId) return
+  db.run(
+    `UPDATE ${side.parties} SET balance = COALESCE(balance, 0) + ?, updated_at = datetime('now')
+     WHERE id = ? AND company_id = ?`,
+    amount,
+    partyId,
+    companyId,
+  )
+}
+
+/**
+ * The account of a party in the ledger, or the one for everybody without his own. Ask for it before the party's
+ * balance moves: an account that is made here starts with what its holder already owes or is owed.
+ */
+export function partyAccount(
+  companyId: string,
+  { party, parties, partyAccounts }: Pick<TradeSide, 'party' | 'parties' | 'partyAccounts'>,
+  partyId: string | null | undefined,
+): Account {
+  const holder = findOwned<TradingParty>(parties, companyId, partyId)
+  const own =
+    holder && (getAccount(companyId, holder.account_id) ?? ensureLinkedAccount(companyId, party, holder.id))
+  return own ?? firstAccount(companyId, partyAccounts, () => ensureAccount(companyId, partyAccounts[0]))
+}
+
+/** The account with the first of these codes that the chart has, else the one that is made. */
+export function firstAccount(companyId: string, codes: readonly string[], make: () => Account): Account {
+  for (const code of codes) {
+    const account = getAccountByCode(companyId, code)
+    if (account) return account
+  }
+  return make()
+}
+
+/** The account for the tax on what is sold, or on what is bought. */
+export const taxAccount = (companyId: string, { taxAccounts: { codes, made } }: TradeSide): Account =>
+  firstAccount(companyId, codes, () => getOrCreateAccount(companyId, made))
+
+const BANK = {
+  isOne: ({ category, code, name_ar }: Account) =>
+    category === 'BANK' || ['1020', '121004', '121005', '121006'].includes(code) || name_ar.includes('بنك'),
+  made: { code: '1020', name_ar: 'الحساب البنكي التجاري', type: 'ASSET', category: 'BANK' },
+} as const
+
+const CASH = {
+  isOne: ({ category, code, name_ar }: Account) =>
+    category === 'CASH' ||
+    ['1010', '121000', '121001', '121002', '121003'].includes(code) ||
+    (!name_ar.includes('بنك') && category !== 'BANK'),
+  made: { code: '1010', name_ar: 'الصندوق والخزينة', type: 'ASSET', category: 'CASH' },
+} as const
+
+/** Where money comes in and goes out when nobody has chosen: the bank for transfers and cheques, else the cash box. */
+export function chooseCashAccount(companyId: string, method: unknown): Account {
+  const { isOne, made } = ['BANK', 'TRANSFER', 'CHEQUE'].includes(String(method)) ? BANK : CASH
+  const candidates = paymentAccounts(companyId)
+  // Without any, an account of the category is taken wherever it hangs, and made only as a last resort.
+  return candidates.find(isOne) ?? candidates[0] ?? getOrCreateAccount(companyId, made)
+}

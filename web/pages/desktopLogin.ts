@@ -1,0 +1,129 @@
+/** The page at /desktop-login: whoever works for a company signs in with its mail address, a user name and a password. */
+import type { SetupStatus } from '../../src/setup/types.ts'
+import {
+  type Answer,
+  accepted,
+  bridge,
+  callApi,
+  type Failure,
+  type Identity,
+  refused,
+  type StoredSession,
+  saveSession,
+} from '../kit/index.ts'
+import { showAlert } from './parts/alert.ts'
+import { bindClicks, bindForm, byId, reasonOf } from './parts/forms.ts'
+import { clearSavedIdentity, rememberedIdentity, rememberIdentity } from './parts/identity.ts'
+import { startLanDialog } from './parts/lanDialog.ts'
+import { drawTitleBar } from './parts/titleBar.ts'
+
+type Credentials = Identity & { password: string }
+
+const LEAVE_DELAY_MS = 800
+const EXPIRED = 'qorvelium_session_expired'
+const REFUSED = 'فشل تسجيل الدخول.'
+
+/** What the page says better than the server, which does not know what stands beside the form. */
+const OWN_WORDS: Record<string, string> = {
+  NO_COMPANY_REGISTERED:
+    'لم يتم تسجيل أي شركة في النظام حتى الآن. يرجى البدء بمعالج إعداد الشركة أولاً من الأسفل.',
+  COMPANY_NOT_FOUND: 'بيانات الدخول غير صحيحة (البريد الإلكتروني للشركة غير مسجل).',
+}
+
+const companyEmail = byId<HTMLInputElement>('companyEmail')
+const username = byId<HTMLInputElement>('username')
+const password = byId<HTMLInputElement>('password')
+const rememberMe = byId<HTMLInputElement>('rememberMe')
+
+/** Fills in who was here last, as long as he could still sign in. */
+async function initRememberedIdentity(): Promise<void> {
+  warnOfExpiry()
+  const { isConfigured } = await readStatus()
+  describeSetup(isConfigured === true)
+  const identity = isConfigured ? await rememberedIdentity() : null
+  const check =
+    identity && (await callApi<{ valid: boolean }>('POST', 'auth/validate-saved-identity', identity))
+  const isUnanswered = check?.ok === false && ['NO_ANSWER', 'NO_JSON'].includes(check.code)
+  const isValid = check?.ok === true && check.data.valid
+  if (!identity || !(isValid || isUnanswered)) return clearSavedIdentity()
+  companyEmail.value ||= identity.companyEmail
+  username.value ||= identity.username
+  rememberMe.checked = true
+  if (isValid) password.focus()
+}
+
+/** The application sends people here whose session has ended. */
+function warnOfExpiry(): void {
+  const isSentHere = new URLSearchParams(location.search).get('expired') === '1'
+  if (!isSentHere && sessionStorage.getItem(EXPIRED) !== '1') return
+  sessionStorage.removeItem(EXPIRED)
+  showAlert('انتهت صلاحية الجلسة لمرور فترة عدم نشاط. يرجى تسجيل الدخول مرة أخرى للمتابعة.', 'warning')
+}
+
+async function readStatus(): Promise<Partial<SetupStatus>> {
+  const answer = await callApi<SetupStatus>('GET', 'setup/status')
+  return answer.ok ? answer.data : {}
+}
+
+/** On a new installation the setup is what comes next; on one at work it is for the rare second company. */
+function describeSetup(isConfigured: boolean): void {
+  byId('setupCard').classList.toggle('is-next', !isConfigured)
+  if (isConfigured) {
+    byId('setupTitle').textContent = 'تأسيس منشأة جديدة أو بيئة عمل إضافية؟'
+    byId('setupText').textContent =
+      'يمكنك تأسيس منشأة جديدة في مسار تخزين مستقل دون المساس ببيانات المنشأة الحالية.'
+    byId('setupLabel').textContent = 'معالج إعداد منشأة جديدة (مسار مستقل)'
+  } else {
+    byId('setupText').textContent =
+      'مرحباً بك! لم يتم تسجيل أي شركة على هذا الجهاز بعد. ابدأ بإعداد شركتك، ولن يستغرق ذلك سوى دقائق.'
+  }
+}
+
+async function handleDesktopLogin(credentials: Credentials): Promise<void> {
+  if ((await readStatus()).isConfigured === false)
+    return showAlert(
+      'لم يتم تسجيل أي شركة في النظام حتى الآن. يرجى الضغط على "ابدأ معالج إعداد الشركة" أدناه للبدء.',
+      'warning',
+    )
+  const answer = await signIn(credentials)
+  if (!answer.ok) return showAlert(textOf(answer))
+  showAlert('تم تسجيل الدخول بنجاح. جاري تحميل النظام...', 'success')
+  if (credentials.rememberMe) rememberIdentity(credentials)
+  else clearSavedIdentity()
+  saveSession(answer.data)
+  setTimeout(() => location.assign('/app/dashboard'), LEAVE_DELAY_MS)
+}
+
+async function signIn(credentials: Credentials): Promise<Answer<StoredSession>> {
+  const ask = bridge()?.desktopLogin
+  if (!ask) {
+    const { rememberMe: _, ...sent } = credentials
+    return callApi('POST', 'license/desktop-login', sent)
+  }
+  const { success, data, message, code } = await ask(credentials)
+  return success && data ? accepted(data) : refused(message || REFUSED, code)
+}
+
+const textOf = (failure: Failure): string => OWN_WORDS[failure.code] ?? reasonOf(failure, REFUSED)
+
+async function navigateToSetupWizard(): Promise<void> {
+  const open = bridge()?.openSetupWizard
+  if (open) open()
+  else location.assign('/first-run')
+}
+
+function togglePasswordVisibility(): void {
+  password.type = password.type === 'password' ? 'text' : 'password'
+  byId('btnShowPassword').ariaPressed = String(password.type === 'text')
+}
+
+drawTitleBar('Vuvidazur AZE — تطبيق سطح المكتب لنظام Windows')
+bindForm('desktopLoginForm', {
+  busy: 'جاري التحقق من البيانات...',
+  missing: 'يرجى ملء جميع الحقول المطلوبة.',
+  send: handleDesktopLogin,
+})
+bindClicks({ btnStartSetupWizard: navigateToSetupWizard, btnShowPassword: togglePasswordVisibility })
+rememberMe.addEventListener('change', () => rememberMe.checked || clearSavedIdentity())
+void initRememberedIdentity()
+startLanDialog()

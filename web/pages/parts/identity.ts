@@ -1,0 +1,31 @@
+/** Who signed in here last and wants to be remembered: in the desktop window, and in the browser without one. */
+import { bridge, type Identity } from '../../kit/index.ts'
+
+const KEYS = {
+  rememberMe: 'qorvelium_remember_identity',
+  companyEmail: 'qorvelium_saved_company_email',
+  username: 'qorvelium_saved_username',
+}
+
+export async function rememberedIdentity(): Promise<Identity | null> {
+  const known = await bridge()
+    ?.getRememberedIdentity?.()
+    .catch((error) => console.error(error))
+  if (known?.companyEmail || known?.username) return known
+  if (localStorage.getItem(KEYS.rememberMe) !== 'true') return null
+  const companyEmail = localStorage.getItem(KEYS.companyEmail) ?? ''
+  const username = localStorage.getItem(KEYS.username) ?? ''
+  return companyEmail || username ? { companyEmail, username, rememberMe: true } : null
+}
+
+export function rememberIdentity({ companyEmail, username }: Omit<Identity, 'rememberMe'>): void {
+  localStorage.setItem(KEYS.rememberMe, 'true')
+  localStorage.setItem(KEYS.companyEmail, companyEmail)
+  localStorage.setItem(KEYS.username, username)
+  bridge()?.saveRememberedIdentity?.({ companyEmail, username, rememberMe: true }).catch(console.error)
+}
+
+export function clearSavedIdentity(): void {
+  for (const key of Object.values(KEYS)) localStorage.removeItem(key)
+  bridge()?.clearRememberedIdentity?.().catch(console.error)
+}

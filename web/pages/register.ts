@@ -1,0 +1,40 @@
+/** The page at /register: three steps from a visitor to a company that he administers. */
+import type { SignUpRequest, SignUpResult } from '../../src/setup/types.ts'
+import { callApi, saveSession, withBusy } from '../kit/index.ts'
+import { hideAlert, showAlert } from './parts/alert.ts'
+import { byId, reasonOf, typed } from './parts/forms.ts'
+import { type Check, startWizard } from './parts/wizard.ts'
+
+const CHECKS: Record<number, readonly Check[]> = {
+  1: [
+    { name: 'fullName', message: 'يرجى إدخال الاسم الكامل.' },
+    { name: 'email', message: 'يرجى إدخال البريد الإلكتروني للعمل.' },
+    {
+      name: 'password',
+      isRight: ({ length }) => length >= 8,
+      message: 'يجب ألا تقل كلمة المرور عن 8 أحرف.',
+    },
+    {
+      name: 'confirmPassword',
+      isRight: (again, { password }) => again === password,
+      message: 'كلمتا المرور غير متطابقتين.',
+    },
+  ],
+  2: [{ name: 'companyName', message: 'يرجى إدخال اسم الشركة أو المؤسسة.' }],
+}
+
+async function signUp(button: HTMLButtonElement): Promise<void> {
+  hideAlert()
+  const { confirmPassword: _, ...request } = typed<SignUpRequest & { confirmPassword: string }>(
+    byId('wizard'),
+  )
+  const answer = await withBusy(button, 'جاري إنشاء الحساب...', () =>
+    callApi<SignUpResult>('POST', 'auth/register', request),
+  )
+  if (answer?.ok) {
+    saveSession(answer.data)
+    location.assign('/app/dashboard')
+  } else if (answer) showAlert(reasonOf(answer, 'فشلت عملية إنشاء الحساب.'))
+}
+
+startWizard({ checks: CHECKS, finish: signUp })
