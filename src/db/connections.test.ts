@@ -67,6 +67,16 @@ describe('the active database', () => {
     assert.match(stderr, /Configured data path ".*" cannot be opened \(SQLITE_CANTOPEN.*\), falling back/)
   })
 
+  it('is nothing at all while the data of the company that was set up here is out of reach', () => {
+    const { home, chosen } = place()
+    makeDatabase(join(home, 'data', 'qorvelium.db'))
+    const config = { isConfigured: true, dataPath: chosen, activeCompanyId: 'comp_nile' }
+    writeFileSync(join(home, 'data', 'config.json'), JSON.stringify(config))
+    const { stdout, stderr } = find({ QORVELIUM_HOME: home })
+    assert.equal(stdout, '')
+    assert.match(stderr, /Connect that drive or folder and start again/)
+  })
+
   it('is never one that the data was moved out of', () => {
     const { home, chosen } = place()
     const old = join(home, 'old')

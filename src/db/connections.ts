@@ -111,13 +111,23 @@ function namedByEnvironment(): string | undefined {
 }
 
 function namedByConfig(): string | undefined {
-  const { isConfigured, dataPath } = dataConfigService.config
-  const file = isConfigured && dataPath ? companyDbFile(dataPath) : undefined
-  const failure = file && openingFailure(file)
+  const { isConfigured, dataPath, activeCompanyId } = dataConfigService.config
+  if (!isConfigured || !dataPath) return undefined
+  const file = companyDbFile(dataPath)
+  const failure = file ? openingFailure(file) : 'no database there'
   if (!failure) return file
-  console.warn(
-    `[Database] Configured data path "${file}" cannot be opened (${failure}), falling back to default data directory.`,
-  )
+  // Work entered into another file, perhaps because a drive is not connected, would be lost to the company.
+  if (activeCompanyId) {
+    throw new Error(
+      `The company's data in "${dataPath}" cannot be opened (${failure}). Connect that drive or folder and start ` +
+        'again, or delete config.json to begin anew.',
+    )
+  }
+  if (file) {
+    console.warn(
+      `[Database] Configured data path "${file}" cannot be opened (${failure}), falling back to default data directory.`,
+    )
+  }
   return undefined
 }
 

@@ -5,7 +5,6 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
 import { requireFiscalYear } from '../ledger/fiscal/context.ts'
-import { computeProductStockMapForFy } from '../ledger/fiscal/maps.ts'
 import {
   availableStock,
   COUNTED_MOVES,
@@ -15,6 +14,7 @@ import {
   SETS_STOCK,
   type StockMove,
 } from './reading.ts'
+import { computeProductStockMapForFy } from './yearMaps.ts'
 
 const MAIN = 'wh_main'
 const SHOP = 'wh_shop'

@@ -4,15 +4,11 @@ import { COMPANY } from '../../../tests/company.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { COUNTED_MOVES } from '../../stock/reading.ts'
+import { computeProductStockMapForFy, computeWarehouseStatsMapForFy } from '../../stock/yearMaps.ts'
 import { insertAccount } from '../chart/accounts.ts'
 import { COUNTED_ENTRY } from '../journal/writer.ts'
 import { buildStockMoveFyClause, requireFiscalYear } from './context.ts'
-import {
-  computeAccountMovementsMapForFy,
-  computePartnerBalancesForFy,
-  computeProductStockMapForFy,
-  computeWarehouseStatsMapForFy,
-} from './maps.ts'
+import { computeAccountMovementsMapForFy, computePartnerBalancesForFy } from './maps.ts'
 
 const YEAR = 'fy_2026'
 const [start_date, end_date] = ['2026-01-01', '2026-12-31']

@@ -5,14 +5,11 @@ import { addYear } from '../../../tests/fiscal.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
+import { computeWarehouseStatsMapForFy } from '../../stock/yearMaps.ts'
 import { insertAccount } from '../chart/accounts.ts'
 import { insertEntry, type JournalEntry, mirrorEntry } from '../journal/writer.ts'
 import { requireFiscalYear } from './context.ts'
-import {
-  computeAccountMovementsMapForFy,
-  computePartnerBalancesForFy,
-  computeWarehouseStatsMapForFy,
-} from './maps.ts'
+import { computeAccountMovementsMapForFy, computePartnerBalancesForFy } from './maps.ts'
 
 for (const year of [2025, 2026]) addYear(year)
 const [y2025, y2026] = ['fy_2025', 'fy_2026'].map((id) => requireFiscalYear(COMPANY, id))

@@ -1,28 +1,14 @@
-import { numberOrZero, round } from '../../../core/numbers.ts'
+import { round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and } from '../../db/sql.ts'
-import { stockOfYear, stockQuantities } from '../../stock/reading.ts'
 import { dated, type Movement, movementsByAccount } from '../journal/scope.ts'
 import { COUNTED_ENTRY } from '../journal/writer.ts'
-import {
-  buildDateColumnFyClause,
-  buildJournalFyClause,
-  buildStockMoveFyClause,
-  type FiscalYear,
-} from './context.ts'
+import { buildDateColumnFyClause, buildJournalFyClause, type FiscalYear } from './context.ts'
 
 export interface PartnerBalances {
   customerBalanceMap: Map<string, number>
   supplierBalanceMap: Map<string, number>
-}
-
-export interface WarehouseStats {
-  /** How many products it has anything of. */
-  products_count: number
-  total_stock_quantity: number
-  /** At what the products cost now. */
-  stock_valuation: number
 }
 
 /** A voucher that no journal entry stands for: cash came in from a party's account, or went out to it. */
@@ -118,47 +104,4 @@ export function partnerBalances(
     )
   }
   return { customerBalanceMap: balances('customers'), supplierBalanceMap: balances('suppliers') }
-}
-
-/** What a year has left of each product that moved in it, in one warehouse or in all together. */
-export function computeProductStockMapForFy(
-  companyId: string,
-  year: FiscalYear,
-  warehouseId?: string | null,
-): Map<string, number> {
-  const left = new Map<string, number>()
-  for (const { product_id, quantity } of stockOfYear(companyId, year, { warehouseId }))
-    left.set(product_id, (left.get(product_id) ?? 0) + quantity)
-  return new Map([...left].map(([productId, quantity]) => [productId, round(quantity, 4)]))
-}
-
-/** What each warehouse holds by all moves of a year: those of a voided document and of its voiding cancel out. */
-export function computeWarehouseStatsMapForFy(
-  companyId: string,
-  year: FiscalYear,
-): Map<string, WarehouseStats> {
-  const { decimals } = getCompanyLocalizationConfig(companyId)
-  const costs = productCosts(companyId)
-  const stats = new Map<string, WarehouseStats>()
-  const ofCompany = { sql: 'sm.company_id = ?', params: [companyId] }
-  for (const held of stockQuantities(and(ofCompany, buildStockMoveFyClause(year)))) {
-    const cost = costs.get(held.product_id)
-    if (!held.warehouse_id || cost === undefined) continue
-    const quantity = round(held.quantity, 4)
-    const before = stats.get(held.warehouse_id)
-    stats.set(held.warehouse_id, {
-      products_count: (before?.products_count ?? 0) + (quantity > 0.0001 ? 1 : 0),
-      total_stock_quantity: round((before?.total_stock_quantity ?? 0) + quantity, 4),
-      stock_valuation: round((before?.stock_valuation ?? 0) + quantity * cost, decimals),
-    })
-  }
-  return stats
-}
-
-function productCosts(companyId: string): Map<string, number> {
-  const rows = db.all<{ id: string; cost_price: unknown }>(
-    'SELECT id, cost_price FROM products WHERE company_id = ?',
-    companyId,
-  )
-  return new Map(rows.map(({ id, cost_price }) => [id, numberOrZero(cost_price)]))
 }

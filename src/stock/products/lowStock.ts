@@ -2,7 +2,7 @@ import { numberOrZero } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
-import { computeProductStockMapForFy } from '../../ledger/fiscal/maps.ts'
+import { computeProductStockMapForFy } from '../yearMaps.ts'
 import type { Product } from './products.ts'
 
 type Shown =

@@ -1,7 +1,7 @@
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
-import { computeWarehouseStatsMapForFy } from '../../ledger/fiscal/maps.ts'
+import { computeWarehouseStatsMapForFy } from '../yearMaps.ts'
 
 export interface Warehouse {
   id: string
