@@ -2,6 +2,7 @@
 import { copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type BuildOptions, build, type Metafile, type Plugin } from 'esbuild'
+import { packDiskPages } from './diskPages.ts'
 
 const root = join(import.meta.dirname, '..')
 const pages = join(root, 'web/pages')
@@ -58,4 +59,5 @@ if (import.meta.main) {
   copyFonts()
   const { metafile } = await build(buildOptions())
   if (metafile) removeOldChunks(metafile)
+  await packDiskPages(buildOptions())
 }

@@ -3,8 +3,10 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { context } from 'esbuild'
 import { buildOptions, copyFonts } from './build.ts'
+import { packDiskPages } from './diskPages.ts'
 
 copyFonts()
+await packDiskPages(buildOptions())
 const pages = await context(buildOptions())
 await pages.watch()
 

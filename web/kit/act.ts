@@ -41,6 +41,23 @@ export function act<Name extends keyof HTMLElementEventMap, Args extends Data[]>
   return html`data-act-${event}="${JSON.stringify([memberName(fn as Handler), ...args])}"`
 }
 
+/**
+ * The same for a member that another subject brings: `<button ${callOnClick('openAddAccountModal', parentId)}>`. It
+ * is looked up when it is called, and gets the arguments without the event.
+ */
+export function callOnClick(member: string, ...args: Data[]): Html {
+  return act('click', callWith, member, args)
+}
+
+const callWith = (member: string, args: Data[]) => callMember(member, ...args)
+
+/** Calls a member by its name, where importing its subject would turn the order of the rooms round. */
+export function callMember(name: string, ...args: unknown[]): unknown {
+  const member = erpModules[name]
+  if (typeof member !== 'function') throw new Error(`No script has brought erpModules.${name}.`)
+  return member.apply(erpModules, args)
+}
+
 /** Minified functions share their names, and members may be replaced; the number keeps each function apart. */
 function memberName(fn: Handler): string {
   let name = names.get(fn)
@@ -83,7 +100,7 @@ async function dispatch(event: Event): Promise<void> {
   if (isAct && atWork.has(element)) return
   if (isAct) atWork.add(element)
   try {
-    await callWith(element, event, () => fn(...args, event))
+    await withTarget(element, event, () => fn(...args, event))
   } catch (error) {
     reportFailure(error)
   } finally {
@@ -92,7 +109,7 @@ async function dispatch(event: Event): Promise<void> {
 }
 
 /** Lends the event its element. As with any listener that holds until the first await. */
-function callWith(currentTarget: Element, event: Event, call: () => unknown): unknown {
+function withTarget(currentTarget: Element, event: Event, call: () => unknown): unknown {
   Object.defineProperty(event, 'currentTarget', { value: currentTarget, configurable: true })
   try {
     return call()

@@ -90,12 +90,13 @@ export function pickerField(text: FieldText): Html {
 export function approvalField({
   id = 'managerPassword',
   required = true,
+  more,
   ...text
-}: Omit<FieldText, 'id'> & { id?: string }): Html {
+}: Omit<FieldText, 'id'> & { id?: string; more?: Html }): Html {
   return field(
     { ...text, id, required },
     html`<input class="input" type="password" id="${id}" name="${id}" autocomplete="new-password"
-      ${required && html`required`}>`,
+      ${required && html`required`} ${more}>`,
   )
 }
 

@@ -3,7 +3,7 @@ import { bidi } from './bidi.ts'
 import { checkFields, type FieldValues, linesField, readFields } from './fields.ts'
 import { focusFirst } from './focus.ts'
 import { type Html, html, render } from './html.ts'
-import { cancelButton, closeModal, type ModalSize, modalHeader, openModal } from './modal.ts'
+import { cancelButton, closeModal, type Heading, type ModalSize, modalHeader, openModal } from './modal.ts'
 import type { Picker } from './picker.ts'
 import { reportFailure, showToast } from './toast.ts'
 
@@ -17,8 +17,7 @@ export interface SubmitButton {
   name?: string
 }
 
-export interface FormDialog<Fields, T> {
-  title: string
+export interface FormDialog<Fields, T> extends Heading {
   size?: ModalSize
   /** The fields; their names are the names under which `onSubmit` gets what was entered. */
   body: Html
@@ -79,10 +78,10 @@ function placeOf(id: string, form: HTMLFormElement): Element {
 }
 
 /** The hidden button comes first, so that the Enter key sends the form whatever buttons its body holds. */
-function formMarkup({ title, body, submit, others = [], leave }: FormDialog<never, unknown>): Html {
+function formMarkup({ body, submit, others = [], leave, ...heading }: FormDialog<never, unknown>): Html {
   return html`<form novalidate>
     <button type="submit" hidden></button>
-    ${modalHeader(title)}
+    ${modalHeader(heading)}
     <div class="modal-body">${body}</div>
     <footer class="modal-footer">
       ${cancelButton(leave)}

@@ -6,5 +6,7 @@ import type { NotificationHost } from './toast.ts'
 declare global {
   var erpModules: ErpModules | undefined
   var QorveliumNotifications: NotificationHost | undefined
+  /** See `setCustomModalCloseHandler`. */
+  var _customModalCloseHandler: (() => unknown) | null | undefined
   var zorozirerIdazere: DesktopBridge | undefined
 }

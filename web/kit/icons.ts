@@ -45,6 +45,7 @@ export type IconName =
   | 'shield'
   | 'database'
   | 'history'
+  | 'undo'
   | 'minimize'
   | 'maximize'
   | 'copy'

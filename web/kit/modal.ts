@@ -1,7 +1,8 @@
 import { act } from './act.ts'
+import { bidi } from './bidi.ts'
 import { focusFirst, keepTabInside } from './focus.ts'
 import { type Html, html, render } from './html.ts'
-import { icon } from './icons.ts'
+import { type IconName, icon } from './icons.ts'
 
 /** 480, 640, 960 and 1140 pixels wide. */
 export type ModalSize = 'modal-sm' | 'modal-md' | 'modal-lg' | 'modal-xl'
@@ -16,7 +17,6 @@ const ABANDON_QUESTION =
 
 let modalInitialFormData: Map<string, FieldState> | null = null
 let modalMouseDownTarget: EventTarget | null = null
-let customModalCloseHandler: (() => unknown) | null = null
 
 /** The open dialog: whom to tell when it has left the page, and what had the focus before. */
 let open: { left: () => void; opener: Element | null } | null = null
@@ -29,7 +29,7 @@ let open: { left: () => void; opener: Element | null } | null = null
 export function openModal(content: Html, customClass = ''): Promise<void> {
   const opener = open ? open.opener : document.activeElement
   open?.left()
-  customModalCloseHandler = null
+  globalThis._customModalCloseHandler = null
   render(
     container(),
     html`<div id="modal-backdrop" class="modal-backdrop active"
@@ -54,13 +54,13 @@ export function closeModal(force = false): boolean {
   // As a handler it may be given an event, which must not count as force.
   if (force !== true) {
     if (container().querySelector('button[aria-busy="true"]')) return false
-    const answer = customModalCloseHandler?.()
+    const answer = globalThis._customModalCloseHandler?.()
     if (typeof answer === 'boolean') return answer
     if (hasModalUnsavedChanges() && !confirm(ABANDON_QUESTION)) return false
   }
   const closed = open
   open = null
-  customModalCloseHandler = null
+  globalThis._customModalCloseHandler = null
   modalMouseDownTarget = null
   modalInitialFormData = null
   document.removeEventListener('keydown', handleKey)
@@ -75,7 +75,7 @@ export function closeModal(force = false): boolean {
  * dialog, false to keep it; any other answer leaves the decision to `closeModal`.
  */
 export function setCustomModalCloseHandler(handler: () => unknown): void {
-  customModalCloseHandler = handler
+  globalThis._customModalCloseHandler = handler
 }
 
 /**
@@ -91,9 +91,19 @@ export function hasModalUnsavedChanges(): boolean {
   return false
 }
 
+export interface Heading {
+  title: string
+  /** A sign in front of the title. */
+  sign?: IconName
+  /** Says more, below the title. */
+  note?: string
+}
+
 /** The head of a dialog: its title and the sign that closes it. */
-export function modalHeader(title: string): Html {
-  return html`<header class="modal-header"><h2 class="modal-title">${title}</h2
+export function modalHeader(heading: string | Heading): Html {
+  const { title, sign, note }: Heading = typeof heading === 'string' ? { title: heading } : heading
+  return html`<header class="modal-header">${sign && icon(sign)}<div class="modal-heading"
+    ><h2 class="modal-title">${title}</h2>${note && html`<p class="modal-note">${bidi(note)}</p>`}</div
     ><button type="button" class="modal-close" aria-label="إغلاق" ${act('click', closeModal, false)}
     >${icon('close')}</button></header>`
 }

@@ -57,11 +57,11 @@ export function answerView<T>(
 }
 
 /** The server has said no, or has given no usable answer; either way the user may ask again. */
-function failureCard({ status, code, message }: Failure, retry: Html): Html {
+export function failureCard({ status, code, message }: Failure, retry: Html, title?: string): Html {
   const isRefusal = status >= 200 && status < 500 && code !== 'NO_JSON'
   return statusCard({
     state: isRefusal ? 'refused' : 'failed',
-    title: isRefusal ? 'لا يمكن عرض هذه البيانات' : 'تعذر تحميل البيانات',
+    title: title ?? (isRefusal ? 'لا يمكن عرض هذه البيانات' : 'تعذر تحميل البيانات'),
     text: message,
     detail: isRefusal || !status ? undefined : `HTTP ${status}`,
     actions: html`<button type="button" class="btn" ${retry}>${icon('refresh')}إعادة المحاولة</button>`,

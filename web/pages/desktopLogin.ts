@@ -38,18 +38,20 @@ const rememberMe = byId<HTMLInputElement>('rememberMe')
 /** Fills in who was here last, as long as he could still sign in. */
 async function initRememberedIdentity(): Promise<void> {
   warnOfExpiry()
-  const { isConfigured } = await readStatus()
-  describeSetup(isConfigured === true)
+  const isConfigured = (await readStatus()).isConfigured === true
+  describeSetup(isConfigured)
   const identity = isConfigured ? await rememberedIdentity() : null
-  const check =
-    identity && (await callApi<{ valid: boolean }>('POST', 'auth/validate-saved-identity', identity))
-  const isUnanswered = check?.ok === false && ['NO_ANSWER', 'NO_JSON'].includes(check.code)
-  const isValid = check?.ok === true && check.data.valid
-  if (!identity || !(isValid || isUnanswered)) return clearSavedIdentity()
+  if (!identity || (await isStale(identity))) return clearSavedIdentity()
   companyEmail.value ||= identity.companyEmail
   username.value ||= identity.username
   rememberMe.checked = true
-  if (isValid) password.focus()
+  password.focus()
+}
+
+/** Only an answer can tell: while there is none, nobody is forgotten. */
+async function isStale(identity: Identity): Promise<boolean> {
+  const answer = await callApi<{ valid: boolean }>('POST', 'auth/validate-saved-identity', identity)
+  return answer.ok ? !answer.data.valid : !['NO_ANSWER', 'NO_JSON'].includes(answer.code)
 }
 
 /** The application sends people here whose session has ended. */
@@ -67,6 +69,7 @@ async function readStatus(): Promise<Partial<SetupStatus>> {
 
 /** On a new installation the setup is what comes next; on one at work it is for the rare second company. */
 function describeSetup(isConfigured: boolean): void {
+  byId('setupCard').ariaBusy = null
   byId('setupCard').classList.toggle('is-next', !isConfigured)
   if (isConfigured) {
     byId('setupTitle').textContent = 'تأسيس منشأة جديدة أو بيئة عمل إضافية؟'
@@ -125,5 +128,6 @@ bindForm('desktopLoginForm', {
 })
 bindClicks({ btnStartSetupWizard: navigateToSetupWizard, btnShowPassword: togglePasswordVisibility })
 rememberMe.addEventListener('change', () => rememberMe.checked || clearSavedIdentity())
+companyEmail.focus()
 void initRememberedIdentity()
 startLanDialog()

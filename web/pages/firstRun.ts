@@ -130,7 +130,6 @@ function navigateToLogin(event: Event): void {
 drawTitleBar('VUVIDAZUR AZE — معالج التهيئة الأولية للمنشأة')
 bindClicks({ browseFolderBtn: browseFolder })
 byId('loginLink').addEventListener('click', navigateToLogin)
-Object.assign(globalThis, {
-  wizardState: startWizard({ checks: CHECKS, finish, onShow: (step) => step === 5 && populateSummary() }),
-})
+const wizardState = startWizard({ checks: CHECKS, finish, onShow: (step) => step === 5 && populateSummary() })
+Object.assign(globalThis, { wizardState })
 void proposeFolder()

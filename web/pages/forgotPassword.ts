@@ -15,6 +15,7 @@ function enterToken(token = ''): void {
 
 const token = new URLSearchParams(location.search).get('token')
 if (token) enterToken(token)
+else byId('email').focus()
 
 bindForm<{ email: string }>('requestForm', {
   busy: 'جاري الإرسال...',

@@ -1,37 +1,66 @@
-/** The page at "/": tells whoever has just started the server whether it runs. */
-import { formatDateTime } from '../../core/dates.ts'
-import { type Answer, callApi } from '../kit/api.ts'
-import { withBusy } from '../kit/forms.ts'
+/** The page at "/": presents the product to visitors and takes their questions. */
+import { AUTHORITATIVE_CONTACT_DEFAULTS } from '../../core/contact.ts'
+import { i18n } from '../engines/language.ts'
+import { callApi, html } from '../kit/index.ts'
+import { showAlert } from './parts/alert.ts'
+import { bindForm, byId, reasonOf } from './parts/forms.ts'
 
-const CHECK_INTERVAL_MS = 30_000
+/** The page needs a moment to scroll to the form. */
+const FOCUS_DELAY_MS = 500
 
-interface ServerTime {
-  utc: string
-  clientTimezone: string
+const TOO_MANY =
+  'تم تجاوز الحد المسموح به لإرسال الاستفسارات مؤقتاً. يرجى الانتظار قليلاً قبل المحاولة مرة أخرى.'
+const NOT_SENT = 'تعذر إرسال الاستفسار. يرجى التحقق من صحة البيانات والمحاولة مرة أخرى.'
+
+type Detail = keyof typeof AUTHORITATIVE_CONTACT_DEFAULTS
+
+/** The maker's details are kept in one place; the markup says where they stand and how each is reached. */
+function fillContacts(): void {
+  for (const place of document.querySelectorAll<HTMLElement>('[data-contact]')) {
+    const detail = AUTHORITATIVE_CONTACT_DEFAULTS[place.dataset.contact as Detail]
+    if (place instanceof HTMLAnchorElement)
+      place.href = detail.startsWith('http') ? detail : `${place.protocol}${detail}`
+    if ('label' in place.dataset) continue
+    place.dir = 'auto'
+    place.textContent = detail
+  }
 }
 
-const [state, detail, retry] = ['state', 'detail', 'retry'].map((id) => document.getElementById(id)) as [
-  HTMLElement,
-  HTMLElement,
-  HTMLButtonElement,
-]
-
-async function check(): Promise<void> {
-  const health = await callApi('GET', 'health')
-  show(health.ok ? await callApi<ServerTime>('GET', 'public/time') : health)
+interface Inquiry {
+  fullName: string
+  email: string
+  phone: string
+  companyName: string
+  category: string
+  message: string
+  website_hp: string
 }
 
-function show(time: Answer<ServerTime>): void {
-  state.className = time.ok ? 'text-success' : 'text-danger'
-  state.textContent = time.ok ? 'الخادم يعمل' : 'الخادم لا يستجيب'
-  detail.textContent = time.ok ? `توقيت الخادم: ${timeText(time.data)}` : time.message
-  retry.hidden = time.ok
+async function sendInquiry(inquiry: Inquiry): Promise<void> {
+  const answer = await callApi('POST', 'public/inquiries', inquiry)
+  if (!answer.ok) {
+    showAlert(reasonOf(answer, answer.status === 429 ? TOO_MANY : NOT_SENT))
+    return
+  }
+  const thanks = answer.message || 'تم استلام استفسارك بنجاح وسيتواصل معك فريق QORVELIUM قريباً.'
+  showAlert(html`شكراً لتواصلك يا <strong>${inquiry.fullName}</strong>. ${thanks}`, 'success')
+  byId<HTMLFormElement>('website-contact-form').reset()
 }
 
-function timeText({ utc, clientTimezone }: ServerTime): string {
-  return formatDateTime(utc, { timeZone: clientTimezone, monthFormat: 'long' })
+/** A link of the page closes the menu that it stands in; the one to the form goes on into its first field. */
+function followLink({ target }: MouseEvent): void {
+  const link = target instanceof Element && target.closest<HTMLAnchorElement>('a[href^="#"]')
+  if (!link) return
+  link.closest<HTMLElement>(':popover-open')?.hidePopover()
+  if (link.hash === '#contact')
+    setTimeout(() => byId('contact-form-name').focus({ preventScroll: true }), FOCUS_DELAY_MS)
 }
 
-retry.addEventListener('click', () => withBusy(retry, 'جاري الاتصال...', check))
-setInterval(check, CHECK_INTERVAL_MS)
-check()
+void i18n.init()
+fillContacts()
+document.addEventListener('click', followLink)
+bindForm<Inquiry>('website-contact-form', {
+  busy: 'جاري إرسال الاستفسار...',
+  missing: 'يرجى استكمال جميع الحقول الإلزامية المطلوبة.',
+  send: sendInquiry,
+})

@@ -27,7 +27,7 @@ const ICONS = [
   'search filter refresh plus edit delete view print export import check close down next back menu more',
   'document calendar user bell settings sign-out info warning lock unplugged empty',
   'dashboard apps accounting sales purchasing inventory manufacturing people reports balance',
-  'company branches shield database history',
+  'company branches shield database history undo',
   'minimize maximize copy folder computer bolt mail phone place',
 ].flatMap((names) => names.split(' ') as IconName[])
 

@@ -1,24 +1,137 @@
 import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
-import { openPage, startServer } from '../../tests/harness.ts'
+import type { Page, Request } from 'playwright-core'
+import { generateId, sha256 } from '../../src/access/passwords.ts'
+import { appPaths } from '../../src/db/paths.ts'
+import { insertRow } from '../../src/db/rows.ts'
+import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
 
-const { url } = await startServer({ NODE_ENV: 'development' })
+const { url, api } = await startServer({ NODE_ENV: 'development', QORVELIUM_UPLOAD_SECRET: 'upload' })
 
-test('the first page tells whether the server runs, and asks again on request', async () => {
+const alert = (page: Page, text: string) => page.locator('.alert', { hasText: text }).waitFor()
+
+test('no page is wider than the window that it stands in', async () => {
   const page = await openPage(url)
-  const retry = page.getByRole('button', { name: 'إعادة المحاولة' })
-  await page.getByText('الخادم يعمل').waitFor()
-  await page.getByText(/توقيت الخادم: \d+ .+ \d{4} — \d\d:\d\d/).waitFor()
-  assert.equal(await retry.isVisible(), false)
+  const missing: string[] = []
+  page.on('response', (response) => response.ok() || missing.push(response.url()))
+  for (const name of ['', 'desktop-login', 'first-run', 'register', 'forgot-password', 'upload-installer']) {
+    await page.goto(`${url}/${name}`)
+    for (const width of [1366, 390]) {
+      await page.setViewportSize({ width, height: 860 })
+      const excess = await page.evaluate(() => document.documentElement.scrollWidth - innerWidth)
+      assert.ok(excess <= 0, `/${name} at ${width}: ${excess}`)
+    }
+  }
+  assert.deepEqual(missing, [])
+})
 
-  await page.route('**/api/health', (route) => route.abort())
-  await page.reload()
-  await page.getByText('الخادم لا يستجيب').waitFor()
+test('visitors send their question once, and read what became of it', async () => {
+  const page = await openPage(url)
+  const sent: Request[] = []
+  let answer: object = { status: 429, json: { success: false } }
+  await page.route('**/api/public/inquiries', (route) => {
+    sent.push(route.request())
+    return route.fulfill(answer)
+  })
+  const send = page.locator('#contact-form-submit-btn')
+  await page.locator('#contact-form-name').fill('<b>منى</b>')
+  await page.locator('#contact-form-email').fill('mona@example.com')
+  await page.locator('#contact-form-message').fill('   ')
+  await send.click()
+  await alert(page, 'يرجى استكمال جميع الحقول الإلزامية المطلوبة.')
+  assert.equal(sent.length, 0)
 
-  await page.unroute('**/api/health')
-  await retry.click()
-  await page.getByText('الخادم يعمل').waitFor()
-  assert.equal(await retry.isVisible(), false)
+  await page.locator('#contact-form-message').fill('هل يعمل البرنامج على جهازين؟')
+  await send.click()
+  await alert(page, 'تم تجاوز الحد المسموح به لإرسال الاستفسارات مؤقتاً.')
+  answer = { status: 201, json: { success: true } }
+  await send.dblclick()
+  await alert(page, 'شكراً لتواصلك يا <b>منى</b>. تم استلام استفسارك بنجاح')
+  assert.equal(sent.length, 2)
+  assert.deepEqual(sent[1]?.postDataJSON(), {
+    website_hp: '',
+    fullName: '<b>منى</b>',
+    email: 'mona@example.com',
+    phone: '',
+    companyName: '',
+    category: 'SALES',
+    message: 'هل يعمل البرنامج على جهازين؟',
+  })
+  assert.equal(await page.locator('#contact-form-name').inputValue(), '')
+})
+
+test('a visitor signs up with the proposed settings, and learns what his form lacks', async () => {
+  const page = await openPage(`${url}/register`)
+  const next = page.locator('section:not([hidden]) [type=submit]')
+  const fill = async (fields: Record<string, string>) => {
+    for (const [id, text] of Object.entries(fields)) await page.locator(`#${id}`).fill(text)
+    await next.click()
+  }
+  await fill({ 'full-name': 'منى سالم', email: 'mona@sahl.example.com', password: '1234567' })
+  await alert(page, 'يجب ألا تقل كلمة المرور عن 8 أحرف.')
+  await fill({ password: '12345678', 'confirm-password': '12345679' })
+  await alert(page, 'كلمتا المرور غير متطابقتين.')
+  await fill({ 'confirm-password': '12345678' })
+  await fill({ 'company-name': '  ' })
+  await alert(page, 'يرجى إدخال اسم الشركة أو المؤسسة.')
+  await fill({ 'company-name': 'شركة السهل' })
+  await next.click()
+  await page.waitForURL('**/app/dashboard')
+  await page.locator('#sidebar-company-name', { hasText: 'شركة السهل' }).waitFor()
+})
+
+test('a forgotten password is replaced with the token that was sent', async () => {
+  const page = await openPage(`${url}/forgot-password`)
+  await page.locator('#email').fill('nobody@example.com')
+  await page.locator('#requestForm [type=submit]').click()
+  await page.getByRole('button', { name: 'هل تملك رمز إعادة التعيين؟' }).click()
+
+  insertRow('password_resets', {
+    id: generateId(),
+    user_id: ADMIN,
+    token: sha256('the token'),
+    expires_at: new Date(Date.now() + 60_000).toISOString(),
+  })
+  await page.goto(`${url}/forgot-password?token=the+token`)
+  await page.locator('#newPassword').fill('1234567')
+  await page.locator('#resetForm [type=submit]').click()
+  await alert(page, 'at least 8 characters')
+  await page.locator('#newPassword').fill('Nile-2027')
+  await page.locator('#resetForm [type=submit]').click()
+  await page.waitForURL('**/desktop-login')
+  const signIn = { companyEmail: 'info@nile.example.com', username: 'admin', password: 'Nile-2027' }
+  assert.equal((await api('POST', 'license/desktop-login', signIn, null)).status, 200)
+})
+
+test('an installer arrives whole, whatever happens to its chunks on the way', async () => {
+  const page = await openPage(`${url}/upload-installer`)
+  await page.clock.install()
+  const choose = (name: string, buffer: Buffer) =>
+    page.locator('#fileInput').setInputFiles({ name, mimeType: 'application/zip', buffer })
+  await choose('empty.zip', Buffer.alloc(0))
+  await alert(page, 'الملف المختار فارغ.')
+  assert.ok(await page.locator('#uploadBtn').isDisabled())
+
+  // One chunk is lost, the answer to another, and once the server has forgotten everything.
+  const file = randomBytes(3 * 1_048_576 + 1)
+  let count = 0
+  await page.route('**/api/admin/upload-chunk?*', async (route) => {
+    count++
+    if (count === 2) return route.abort()
+    if (count === 4) return route.fulfill({ status: 409 })
+    if (count === 6) await route.fetch()
+    return count === 6 ? route.fulfill({ status: 502 }) : route.continue()
+  })
+  await choose('release.zip', file)
+  assert.equal(await page.locator('#targetFileName').inputValue(), 'QORVELIUM-ERP-Windows.zip')
+  await page.locator('#uploadSecret').fill('upload')
+  await page.locator('#uploadBtn').click()
+  const done = page.locator('.alert[data-kind=success]')
+  while (!(await done.isVisible())) await page.clock.fastForward(1500)
+  assert.deepEqual(readFileSync(join(appPaths().downloadsDir, 'QORVELIUM-ERP-Windows.zip')), file)
 })
 
 test('the reference page draws all its samples, and none is wider than the page', async () => {

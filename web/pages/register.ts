@@ -1,5 +1,6 @@
 /** The page at /register: three steps from a visitor to a company that he administers. */
 import type { SignUpRequest, SignUpResult } from '../../src/setup/types.ts'
+import { i18n } from '../engines/language.ts'
 import { callApi, saveSession, withBusy } from '../kit/index.ts'
 import { hideAlert, showAlert } from './parts/alert.ts'
 import { byId, reasonOf, typed } from './parts/forms.ts'
@@ -37,4 +38,5 @@ async function signUp(button: HTMLButtonElement): Promise<void> {
   } else if (answer) showAlert(reasonOf(answer, 'فشلت عملية إنشاء الحساب.'))
 }
 
+void i18n.init()
 startWizard({ checks: CHECKS, finish: signUp })

@@ -61,7 +61,7 @@ async function startChunkedUpload({ uploadSecret: secret }: { uploadSecret: stri
   const fault = await sendChunks({ file, name, secret, id, total: Math.ceil(file.size / CHUNK_BYTES) })
   if (fault) return showAlert(fault)
   showAlert(
-    html`<strong>✓ تم رفع واستبدال الملف بالكامل بنجاح 100%!</strong>
+    html`<strong>تم رفع واستبدال الملف بالكامل بنجاح 100%!</strong>
       <p>تم تحديث <strong><bdi>${name}</bdi></strong> بحجم <bdi>${megabytes(file.size, 2)} MB</bdi>.</p>
       <p>أصبح متاحاً للتحميل الفوري على الموقع:
         <a href="/downloads/${encodeURIComponent(name)}" target="_blank">تحميل وتجربة الرابط المحدث الآن</a></p>`,

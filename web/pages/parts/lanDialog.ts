@@ -1,5 +1,4 @@
 /** The dialog in which a workstation becomes the host of its company, or joins one on the network. */
-import { readServerAddress, type ServerAddress } from '../../../core/pairing.ts'
 import {
   bridge,
   callApi,
@@ -11,7 +10,7 @@ import {
   withBusy,
 } from '../../kit/index.ts'
 import { bindClicks, byId } from './forms.ts'
-import { OWN_SERVER, serverAt, testHost, useServer } from './workstation.ts'
+import { bindHostField, OWN_SERVER, workWith } from './workstation.ts'
 
 const FIREWALL_RULE =
   'netsh advfirewall firewall add rule name="VUVIDAZUR AZE LAN Service" dir=in action=allow protocol=TCP localport=3000 profile=private,domain'
@@ -26,28 +25,37 @@ interface LanStatus {
 const dialog = byId<HTMLDialogElement>('lanModalBackdrop')
 const hostRole = byId<HTMLInputElement>('radioRoleServer')
 const clientRole = byId<HTMLInputElement>('radioRoleClient')
-const hostAddress = byId<HTMLInputElement>('lanServerUrlInput')
 const pairingCode = byId<HTMLInputElement>('lanPairingCodeDisplay')
 const autostart = byId<HTMLInputElement>('chkLanAutostart')
 
-let currentLanConfig: NetworkConfig = OWN_SERVER
+const hostField = bindHostField({
+  address: 'lanServerUrlInput',
+  testButton: 'btnTestLanConn',
+  result: 'lanConnTestResult',
+})
+
+/** Whether somebody has begun to choose: what is still being loaded must not undo it. */
+let isEdited = false
 
 export function startLanDialog(): void {
   bindClicks({
     btnLanConfig: () => toggleLanModal(true),
     btnCloseLan: () => toggleLanModal(false),
     btnCancelLan: () => toggleLanModal(false),
-    btnTestLanConn: testLanConnection,
     btnCopyPairingCode: copyPairingCode,
     btnCopyFirewallRule: copyFirewallRule,
     btnSaveLanConfig: saveLanConfiguration,
   })
   for (const role of [hostRole, clientRole]) role.addEventListener('change', handleLanModeChange)
+  dialog.addEventListener('input', () => {
+    isEdited = true
+  })
   void loadLanConfig()
 }
 
 function toggleLanModal(show: boolean): void {
   if (show) {
+    isEdited = false
     dialog.showModal()
     void loadLanConfig()
   } else dialog.close()
@@ -61,21 +69,21 @@ async function loadLanConfig(): Promise<void> {
       callApi<LanStatus>('GET', 'lan/status'),
       desktop?.getAutostartStatus?.().catch(() => undefined),
     ])
-    currentLanConfig = known?.config ?? currentLanConfig
-    if (startup) autostart.checked = startup.openAtLogin
-    showRole()
+    if (!isEdited) {
+      showRole(known?.config ?? OWN_SERVER)
+      autostart.checked = startup?.openAtLogin ?? autostart.checked
+    }
     showHost(status.ok ? status.data : {}, known?.localIps)
   } catch (error) {
     console.warn('LAN config load warning:', error)
   }
 }
 
-function showRole(): void {
-  const { mode, serverUrl, serverHost } = currentLanConfig
+function showRole({ mode, serverUrl, serverHost }: NetworkConfig): void {
   const isClient = mode === 'client'
   clientRole.checked = isClient
   hostRole.checked = !isClient
-  hostAddress.value = serverUrl.replace(/^https?:\/\//i, '')
+  byId<HTMLInputElement>('lanServerUrlInput').value = serverUrl.replace(/^https?:\/\//i, '')
   byId('lanConfigBtnLabel').textContent = isClient
     ? `محطة عمل LAN (متصل بـ: ${serverHost || 'الخادم'})`
     : 'إعدادات الشبكة المحلية (LAN) وربط الأجهزة'
@@ -99,47 +107,17 @@ function showHost(
 function handleLanModeChange(): void {
   byId('lanClientConfigSection').hidden = !clientRole.checked
   byId('lanServerInfoSection').hidden = clientRole.checked
-  showResult('')
-}
-
-function showResult(text: string, kind: 'busy' | 'success' | 'error' = 'busy'): void {
-  const line = byId('lanConnTestResult')
-  line.textContent = text
-  line.dataset.kind = kind
-  line.hidden = !text
-}
-
-/** The host that is meant, for the test and for keeping it alike. */
-function typedHost(whenEmpty: string): ServerAddress | undefined {
-  const host = readServerAddress(hostAddress.value)
-  const isEmpty = !hostAddress.value.trim()
-  if (!host)
-    showResult(isEmpty ? whenEmpty : 'صيغة عنوان الخادم غير صحيحة. مثال: 192.168.1.100:3000', 'error')
-  return host
-}
-
-async function testLanConnection(): Promise<void> {
-  const host = typedHost('يرجى إدخال عنوان الخادم الرئيسي أو رمز الاقتران أولاً.')
-  if (!host) return
-  showResult('جارٍ التحقق من هوية الخادم والمنشأة عبر الشبكة...')
-  const test = await withBusy(byId('btnTestLanConn'), 'جارٍ الفحص...', () => testHost(host))
-  if (!test) return
-  const { success, company, message } = test
-  if (!success) showResult(`✗ ${message || 'تعذر الاتصال بالخادم. يرجى التحقق من العنوان والشبكة.'}`, 'error')
-  else if (!company?.name) showResult(message || 'تم الاتصال بالخادم الرئيسي بنجاح!', 'success')
-  else {
-    const currency = company.currency || 'الافتراضية'
-    showResult(`✓ تم التحقق بنجاح من الخادم: منشأة "${company.name}" (العملة: ${currency}).`, 'success')
-  }
+  hostField.clear()
 }
 
 async function saveLanConfiguration(): Promise<void> {
-  const host = clientRole.checked && typedHost('يرجى إدخال عنوان الخادم الرئيسي لمحطة العمل.')
-  if (host === undefined) return
-  await withBusy(byId('btnSaveLanConfig'), 'جارٍ الحفظ...', async () => {
-    if (!host) await toggleAutostart(autostart.checked)
-    await useServer(host ? serverAt(host) : OWN_SERVER)
+  const server = clientRole.checked ? hostField.read() : OWN_SERVER
+  if (!server) return
+  const answer = await withBusy(byId('btnSaveLanConfig'), 'جارٍ الحفظ...', async () => {
+    if (server === OWN_SERVER) await toggleAutostart(autostart.checked)
+    return workWith(server)
   })
+  if (answer?.ok === false) showToast(answer.message, 'error')
 }
 
 async function toggleAutostart(enabled: boolean): Promise<void> {

@@ -1,4 +1,3 @@
-import { focusFirst } from '../../kit/focus.ts'
 import { reportFailure } from '../../kit/index.ts'
 import { hideAlert, showAlert } from './alert.ts'
 import { byId, typed } from './forms.ts'
@@ -40,7 +39,7 @@ export function startWizard({ checks, onShow, finish }: WizardSettings): Wizard 
   const shown = () => panels[current - 1] as HTMLElement
   const moveTo = (step: number) => {
     wizard.currentStep = step
-    focusFirst(shown())
+    shown().querySelector<HTMLElement>('.input, [type=submit]')?.focus()
   }
   const wizard: Wizard = {
     get currentStep() {

@@ -1,6 +1,17 @@
 /** Whose server a workstation works with: its own, or that of another one on the network. */
-import type { ServerAddress } from '../../../core/pairing.ts'
-import { bridge, callApi, type HostTest, type NetworkConfig, showToast } from '../../kit/index.ts'
+import { readServerAddress, type ServerAddress } from '../../../core/pairing.ts'
+import {
+  type Answer,
+  accepted,
+  bridge,
+  callApi,
+  type HostTest,
+  type NetworkConfig,
+  refused,
+  showToast,
+  withBusy,
+} from '../../kit/index.ts'
+import { bindClicks, byId } from './forms.ts'
 
 /** Long enough to read why the window is about to close. */
 const RESTART_DELAY_MS = 1500
@@ -12,7 +23,23 @@ export const OWN_SERVER: NetworkConfig = {
   serverUrl: 'http://localhost:3000',
 }
 
-export const serverAt = ({ host, port, url }: ServerAddress): NetworkConfig => ({
+/** Keeps the choice and starts the program anew with it. When it cannot be kept, everything stays as it is. */
+export async function workWith(server: NetworkConfig | ServerAddress): Promise<Answer<null>> {
+  const config = 'mode' in server ? server : clientOf(server)
+  const answer = await bridge()?.saveNetworkConfig?.(config)
+  if (!answer?.success) {
+    const reason = answer ? answer.error : 'لا يمكن تغييرها إلا من تطبيق سطح المكتب على هذا الجهاز.'
+    return refused(`حدث خطأ أثناء حفظ الإعدادات: ${reason}`)
+  }
+  showToast('تم حفظ إعدادات الشبكة بنجاح! سيتم تطبيق الإعدادات وإعادة التحميل.', 'success')
+  await new Promise((resolve) => setTimeout(resolve, RESTART_DELAY_MS))
+  const restart = bridge()?.restartApp
+  if (restart) restart()
+  else location.reload()
+  return accepted(null)
+}
+
+const clientOf = ({ host, port, url }: ServerAddress): NetworkConfig => ({
   mode: 'client',
   serverHost: host,
   serverPort: port,
@@ -20,28 +47,53 @@ export const serverAt = ({ host, port, url }: ServerAddress): NetworkConfig => (
 })
 
 /** Asks another workstation who it is. A browser lets pages call their own server only, which then asks for them. */
-export async function testHost({ url }: ServerAddress): Promise<HostTest> {
+export async function testHost(url: string): Promise<HostTest> {
   const test = bridge()?.testServerConnection
   if (test) return test(url)
   const answer = await callApi<{ hostData?: Pick<HostTest, 'company'> }>('POST', 'lan/test-connection', {
     targetUrl: url,
   })
-  return answer.ok
-    ? { success: true, company: answer.data.hostData?.company }
-    : { success: false, message: answer.message }
+  return answer.ok ? { success: true, company: answer.data.hostData?.company } : { ...answer, success: false }
 }
 
-/** Keeps the choice and starts the program anew with it. When it cannot be kept, everything stays as it is. */
-export async function useServer(config: NetworkConfig): Promise<void> {
-  const answer = await bridge()?.saveNetworkConfig?.(config)
-  if (!answer?.success) {
-    const reason = answer ? answer.error : 'لا يمكن تغييرها إلا من تطبيق سطح المكتب على هذا الجهاز.'
-    showToast(`حدث خطأ أثناء حفظ الإعدادات: ${reason}`, 'error')
-    return
+function describe({ success, company, message }: HostTest): string {
+  if (!success) return `✗ ${message || 'تعذر الاتصال بالخادم. يرجى التحقق من العنوان والشبكة.'}`
+  if (!company?.name) return `✓ ${message || 'تم الاتصال بالخادم الرئيسي بنجاح!'}`
+  const currency = company.currency || 'الافتراضية'
+  return `✓ تم التحقق بنجاح من الخادم: منشأة "${company.name}" (العملة: ${currency}).`
+}
+
+/** The ids of what belongs together where somebody names a host. */
+export interface HostField {
+  address: string
+  port?: string
+  testButton: string
+  result: string
+}
+
+/** Lets the host that is named be tested. Gives it as it was meant there, so that what was tested is what is kept. */
+export function bindHostField({ address, port, testButton, result }: HostField) {
+  const textIn = (id: string) => byId<HTMLInputElement>(id).value.trim()
+  const say = (text: string, kind: 'busy' | 'success' | 'error' = 'busy') => {
+    const line = byId(result)
+    line.textContent = text
+    line.dataset.kind = kind
+    line.hidden = !text
   }
-  showToast('تم حفظ إعدادات الشبكة بنجاح! سيتم تطبيق الإعدادات وإعادة التحميل.', 'success')
-  await new Promise((resolve) => setTimeout(resolve, RESTART_DELAY_MS))
-  const restart = bridge()?.restartApp
-  if (restart) restart()
-  else location.reload()
+  const read = (): ServerAddress | undefined => {
+    const named = textIn(address)
+    const host = readServerAddress(named, Number(port && textIn(port)) || undefined)
+    if (!named) say('يرجى إدخال عنوان الخادم الرئيسي أو رمز الاقتران أولاً.', 'error')
+    else if (!host) say('صيغة عنوان الخادم غير صحيحة. مثال: 192.168.1.100:3000', 'error')
+    return host
+  }
+  const test = async () => {
+    const host = read()
+    if (!host) return
+    say('جارٍ التحقق من هوية الخادم والمنشأة عبر الشبكة...')
+    const answer = await withBusy(byId(testButton), 'جارٍ الفحص...', () => testHost(host.url))
+    if (answer) say(describe(answer), answer.success ? 'success' : 'error')
+  }
+  bindClicks({ [testButton]: test })
+  return { read, clear: () => say('') }
 }

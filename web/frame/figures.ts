@@ -1,0 +1,29 @@
+/** How screens round and write numbers and spans of time. */
+import { groupDigits, leadingNumber, numberOrZero, roundFromZero, wholeNumber } from '../../core/numbers.ts'
+import { textOf } from '../../core/text.ts'
+import { getDecimalPlaces } from '../engines/index.ts'
+
+/** An amount as the company rounds it; also of a text that goes on after the number. */
+export function roundDec(value: unknown, places = getDecimalPlaces()): number {
+  return roundFromZero(leadingNumber(value), places)
+}
+
+const plain = new Intl.NumberFormat('en-US')
+
+/** A quantity for readers: with as many decimals as it has, up to three, or with exactly so many. */
+export function numberText(value: unknown, places?: number): string {
+  const number = leadingNumber(value) ?? 0
+  return places === undefined ? plain.format(number) : groupDigits(number, places)
+}
+
+/** 75 minutes as 1:15. */
+export function formatMinutesToHHMM(value: unknown): string {
+  const minutes = Math.max(0, Math.round(numberOrZero(value)))
+  return `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}`
+}
+
+/** The minutes from midnight to a time such as "08:30". */
+export function timeToMinutes(time: unknown): number {
+  const [hours, minutes] = textOf(time).split(':').map(wholeNumber)
+  return (hours ?? 0) * 60 + (minutes ?? 0)
+}

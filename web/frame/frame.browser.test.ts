@@ -1,0 +1,313 @@
+import assert from 'node:assert/strict'
+import { before, beforeEach, describe, it } from 'node:test'
+import { buildSync } from 'esbuild'
+import type { Page, Route } from 'playwright-core'
+import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
+
+/** Inside the page. */
+declare const frame: typeof import('./index.ts')
+declare const workspace: import('./index.ts').Workspace
+declare const erpModules: object
+declare const openModal: (markup: string) => unknown
+declare const seen: unknown[]
+
+const script = buildSync({
+  entryPoints: [`${import.meta.dirname}/frame.fixture.ts`],
+  bundle: true,
+  format: 'esm',
+  charset: 'utf8',
+  write: false,
+}).outputFiles[0]?.text
+
+const entryOf = (i: number, status = 'POSTED') => ({
+  id: `je-${i}`,
+  entry_number: `JE-${String(i).padStart(5, '0')}`,
+  date: '2026-03-01',
+  description: i % 2 ? `إيجار ${i}` : `كهرباء ${i}`,
+  total_debit: i * 10,
+  total_credit: i * 10,
+  status,
+})
+const entries = (count: number) => Array.from({ length: count }, (_, i) => entryOf(i + 1))
+
+/** What the API says to each path below /api/tenant/, and what it has been asked. */
+let answers: Record<string, object>
+let asked: string[]
+let page: Page
+
+const success = (data: unknown) => ({ success: true, data })
+
+before(async () => {
+  const server = await startServer()
+  page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
+  await page.route('**/js/*.js', (route) =>
+    route.fulfill({
+      contentType: 'text/javascript',
+      body: route.request().url().endsWith('/app.js') ? script : '',
+    }),
+  )
+  await page.route('**/api/tenant/**', async (route) => {
+    const path = new URL(route.request().url()).pathname.replace('/api/tenant/', '')
+    asked.push(path)
+    await (answers[path] ? route.fulfill({ json: answers[path] }) : route.continue())
+  })
+  await page.addInitScript(() => Object.assign(globalThis, { seen: [] }))
+  answers = {}
+  asked = []
+  await page.goto(`${server.url}/app#/accounting`)
+})
+
+beforeEach(async () => {
+  answers = { 'journal-entries': success(entries(3)) }
+  await page.evaluate(() => {
+    localStorage.clear()
+    sessionStorage.clear()
+  })
+  await page.reload()
+  await rows().first().waitFor()
+  asked = []
+})
+
+const rows = () => page.locator('.list tbody tr')
+const numbers = () => page.locator('.list tbody td:first-child').allTextContents()
+const search = () => page.locator('.list input[type=search]')
+const count = () => page.locator('[id^=count-badge]').textContent()
+const toasts = () => page.locator('.toast').allTextContents()
+const open = (tab: string) => page.evaluate((tab) => frame.openTab(workspace, tab), tab)
+
+describe('a list', () => {
+  it('is searched and sorted while the toolbar stays as it is', async () => {
+    assert.equal(await count(), 'إجمالي: 3')
+    await search().pressSequentially('كهر')
+    assert.deepEqual([await numbers(), await count()], [['JE-00002'], 'نتائج البحث: 1 من أصل 3'])
+    await page.keyboard.press('ArrowRight')
+    await page.keyboard.type('ه')
+    assert.equal(await search().inputValue(), 'كههر')
+    assert.match(String(await rows().textContent()), /لا توجد قيود تطابق بحثك عن "كههر"\./)
+    await page.getByRole('button', { name: 'مسح البحث' }).last().click()
+    await page.selectOption('#sort-select-journal_entries', 'total_debit')
+    assert.deepEqual(
+      [await numbers(), await search().inputValue()],
+      [['JE-00003', 'JE-00002', 'JE-00001'], ''],
+    )
+  })
+
+  it('offers what can be done with each row, and hands its facts on unchanged', async () => {
+    const number = `O'Brien "7" \\n <b>`
+    answers['journal-entries'] = success([
+      { ...entryOf(1, 'DRAFT'), entry_number: number },
+      entryOf(2, 'POSTED'),
+      entryOf(3, 'CANCELLED'),
+    ])
+    await open('entries')
+    const offered = await page
+      .locator('.table-actions')
+      .evaluateAll((cells) =>
+        cells.map((cell) => [...cell.querySelectorAll('button')].map(({ title }) => title)),
+      )
+    assert.deepEqual(offered.slice(1), [
+      ['عرض', 'تعديل', 'ترحيل', 'حذف'],
+      ['عرض', 'تعديل', 'إلغاء وعكس'],
+      ['عرض'],
+    ])
+
+    await page.evaluate(() => {
+      Object.assign(erpModules, { handleDeleteDraftJournalEntry: (...args: unknown[]) => seen.push(args) })
+    })
+    await page.getByRole('button', { name: 'حذف' }).click()
+    await page.getByRole('button', { name: 'تعديل' }).last().click()
+    assert.deepEqual(await page.evaluate(() => seen), [['je-1', number]])
+    assert.match(String(await toasts()), /لا يمكن تعديل القيود المحاسبية بعد ترحيلها/)
+  })
+
+  it('of thousands of rows draws those that are seen, and stays where it is when it is loaded anew', async () => {
+    answers['journal-entries'] = success(entries(5000))
+    await open('entries')
+    const list = page.locator('.list .table-wrap')
+    await page.waitForFunction(() => document.querySelectorAll('.list tbody').length === 50)
+    assert.ok((await rows().count()) < 400)
+    await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
+    await page.getByText('JE-05000').waitFor()
+    const place = await list.evaluate(({ scrollTop }) => scrollTop)
+    await open('entries')
+    assert.equal(await page.getByText('JE-05000').isVisible(), true)
+    assert.ok(Math.abs((await list.evaluate(({ scrollTop }) => scrollTop)) - place) < 100)
+    await search().fill('إيجار 1')
+    assert.deepEqual(
+      [await list.evaluate(({ scrollTop }) => scrollTop), (await numbers())[0]],
+      [0, 'JE-00001'],
+    )
+  })
+
+  it('is printed and exported as it is seen, by those who may', async () => {
+    await page.evaluate(() => {
+      const keep = async (...args: unknown[]) => {
+        seen.push(...args)
+        return { success: true }
+      }
+      Object.assign(globalThis, { zorozirerIdazere: { printHtml: keep, saveFileDialog: keep } })
+    })
+    await search().fill('إيجار')
+    await page.getByRole('button', { name: 'طباعة' }).click()
+    await page.getByRole('button', { name: 'تصدير إكسل' }).click()
+    await page.waitForFunction(() => seen.length === 3)
+    const [document, options, file] = (await page.evaluate(() => seen)) as [
+      string,
+      object,
+      { defaultFileName: string },
+    ]
+    assert.match(document, /دفتر القيود اليومية العامة للأستاذ \(مصفى حسب: &quot;إيجار&quot;\)/)
+    assert.match(document, /JE-00003(?!.*JE-00002).*EGP\s40\.00/s)
+    assert.equal((options as { landscape: boolean }).landscape, true)
+    assert.match(file.defaultFileName, /^قيود_اليومية_\d{4}-\d\d-\d\d\.xlsx$/)
+
+    await page.evaluate(() => {
+      Object.assign(globalThis, { currentUser: {}, currentRoles: [], userPermissions: [], seen: [] })
+      return Promise.all([
+        frame.printModuleTable('journal_entries'),
+        frame.exportModuleToExcel('journal_entries'),
+      ])
+    })
+    assert.equal((await toasts()).filter((text) => text.includes('لا تمتلك الصلاحية')).length, 2)
+    assert.deepEqual(await page.evaluate(() => seen), [])
+  })
+
+  it('whose rows were dropped is loaded again before it is drawn, exported or printed', async () => {
+    await page.evaluate(() => Reflect.deleteProperty(frame.moduleData, 'journal_entries'))
+    answers['journal-entries'] = success(entries(4))
+    await search().fill('كهرباء')
+    await page.waitForFunction(() => document.querySelectorAll('.list tbody tr').length === 2)
+    assert.deepEqual([await count(), asked], ['نتائج البحث: 2 من أصل 4', ['journal-entries']])
+  })
+})
+
+describe('a tab', () => {
+  it('stays open when it is loaded anew, with or without a button, and so does what is typed in it', async () => {
+    await page.locator('#tab-btn-trial').click()
+    await page.locator('#typed').fill('12')
+    const questions: string[] = []
+    page.once('dialog', (dialog) => {
+      questions.push(dialog.message())
+      return dialog.dismiss()
+    })
+    await page.evaluate(() => frame.triggerGlobalRefresh())
+    assert.deepEqual([questions.length, await page.inputValue('#typed'), await toasts()], [1, '12', []])
+
+    answers.expenses = success([
+      { expense_number: 'EXP-1', category: 'إيجار', amount: 5, payment_method: 'BANK' },
+    ])
+    await open('expenses')
+    await search().fill('إيجار')
+    answers.expenses = success([{ expense_number: 'EXP-2', category: 'إيجار', amount: 5 }])
+    await page.locator('#global-topbar-refresh-btn').click()
+    await page.getByText('EXP-2').waitFor()
+    await page.getByText('تم تحديث البيانات بنجاح.').waitFor()
+    assert.equal(await search().inputValue(), 'إيجار')
+    assert.equal(await page.locator('.tab[aria-selected=true]').count(), 0)
+  })
+
+  it('says why there is nothing to see, and never takes a refusal for an empty list', async () => {
+    answers['opening-entries'] = success([])
+    await open('opening')
+    await page.getByText('لا يوجد شيء في opening').waitFor()
+
+    answers['journal-entries'] = { success: false, message: 'لا تملك الصلاحية.' }
+    await page.locator('#tab-btn-entries').click()
+    await page.getByText('لا تملك الصلاحية.').waitFor()
+    await page.evaluate(() => frame.triggerGlobalRefresh())
+    assert.deepEqual(await toasts(), [])
+    answers['journal-entries'] = success(entries(1))
+    await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
+    await rows().first().waitFor()
+  })
+
+  it('that answers late does not draw over the one that was opened after it', async () => {
+    const held: Route[] = []
+    await page.route('**/tenant/opening-entries', (route) => void held.push(route))
+    await page.locator('#tab-btn-opening').click()
+    await page.locator('#tab-btn-entries').click()
+    await rows().first().waitFor()
+    await held[0]?.fulfill({ json: success([entryOf(9)]) })
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
+    assert.equal(await page.getByText('JE-00009').count(), 0)
+    await page.unroute('**/tenant/opening-entries')
+  })
+})
+
+it('two presses on refresh are one, and a screen that asks for something is left alone', async () => {
+  await page.evaluate(() => Promise.all([frame.triggerGlobalRefresh(), frame.triggerGlobalRefresh()]))
+  assert.deepEqual(
+    [asked.filter((path) => path === 'journal-entries').length, (await toasts()).length],
+    [1, 1],
+  )
+
+  const isLeftAlone = await page.evaluate(async () => {
+    const view = document.querySelector('.view') as HTMLElement
+    view.innerHTML = '<form data-stays></form>'
+    await frame.refreshActiveModule()
+    return view.isConnected
+  })
+  assert.equal(isLeftAlone, true)
+})
+
+describe('the question for the manager’s password', () => {
+  const status = (facts: object) => {
+    answers['transaction-security/status'] = success(facts)
+  }
+  /** Asks, and writes down what comes of it. */
+  const ask = () =>
+    page.evaluate(() => void frame.promptManagerPassword().then((password) => seen.push(password)))
+  const answered = async (count: number) => {
+    await page.waitForFunction((count) => seen.length === count, count)
+    return page.evaluate(() => seen)
+  }
+
+  it('is not asked where nothing is protected, or while checks are locked', async () => {
+    status({ enabled: false })
+    await ask()
+    assert.deepEqual(await answered(1), ['NGZJGG_LKIR'])
+    const bom = await page.evaluate(() => frame.promptBomAdminPassword('', ''))
+    assert.deepEqual(bom, { required: false, password: null })
+    for (const [remainingLockSeconds, minutes] of [
+      [90, 2],
+      [0, 1],
+    ]) {
+      status({ enabled: true, isLocked: true, remainingLockSeconds })
+      await ask()
+      await page.getByText(`لمدة ${minutes} دقيقة`).waitFor()
+    }
+    assert.deepEqual(await answered(3), ['NGZJGG_LKIR', null, null])
+  })
+
+  it('gives the password that the server has confirmed, and nothing however else it is left', async () => {
+    status({ enabled: true })
+    const tried: string[] = []
+    await page.route('**/transaction-security/verify', (route) => {
+      tried.push(route.request().postDataJSON().password)
+      return route.fulfill({
+        json: tried.length === 1 ? { success: false, message: 'كلمة غير صحيحة.' } : success(null),
+      })
+    })
+    await ask()
+    await page.fill('#managerPassword', '  ')
+    await page.keyboard.press('Enter')
+    await page.getByText('يرجى إدخال كلمة المرور للمتابعة.').waitFor()
+    await page.fill('#managerPassword', ' سر ')
+    await page.keyboard.press('Enter')
+    await page.locator('.form-error', { hasText: 'كلمة غير صحيحة.' }).waitFor()
+    await page.keyboard.press('Enter')
+    assert.deepEqual([await answered(1), tried], [['سر'], ['سر', 'سر']])
+
+    for (const leave of [
+      () => page.keyboard.press('Escape'),
+      () => page.mouse.click(5, 5),
+      () => page.evaluate(() => void openModal('<p>آخر</p>')),
+    ]) {
+      const before = (await page.evaluate(() => seen)).length
+      await ask()
+      await page.fill('#managerPassword', 'x')
+      await leave()
+      assert.equal((await answered(before + 1)).at(-1), null)
+    }
+  })
+})

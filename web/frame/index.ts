@@ -1,0 +1,63 @@
+/** The frame that screens stand in: their lists and tabs, the refresh, and questions to the manager. */
+import { formatDateTime, parseToUtcDate } from '../engines/index.ts'
+import { closeModal, hasModalUnsavedChanges, openModal, raw, showToast } from '../kit/index.ts'
+import { erpModules } from '../shell/modules.ts'
+import { watchAccounting } from './accountingCaches.ts'
+import { moduleConfigs } from './lists/definition.ts'
+import { exportModuleToExcel, printModuleTable } from './lists/output.ts'
+import { moduleData } from './lists/rows.ts'
+import { renderModuleShell, updateModuleTable } from './lists/shell.ts'
+import * as prompts from './prompts.ts'
+import { refreshActiveModule, triggerGlobalRefresh } from './refresh.ts'
+
+export { formatReferenceType } from '../../core/referenceTypes.ts'
+export {
+  getCurrency as cur,
+  getCurrencyLabelAr as curLabelAr,
+  getDecimalPlaces as dec,
+  getDefaultTaxRate as defTax,
+  getExcelNumFmt as excelNumFmt,
+  isEgyptCompany,
+} from '../engines/index.ts'
+export * from './figures.ts'
+export * from './lists/actions.ts'
+export type { Column } from './lists/columns.ts'
+export { defineList, type ListDefinition } from './lists/definition.ts'
+export { exportModuleToExcel, printModuleTable } from './lists/output.ts'
+export * from './lists/rows.ts'
+export * from './lists/shell.ts'
+export * from './lists/wording.ts'
+export * from './prompts.ts'
+export * from './refresh.ts'
+export * from './tabs.ts'
+
+const published = {
+  /** Scripts that import nothing bring their markup as text. */
+  openModal: (markup: unknown, customClass?: string) => openModal(raw(String(markup)), customClass),
+  closeModal,
+  hasModalUnsavedChanges,
+  showToast,
+  triggerGlobalRefresh,
+  parseAsLocalDate: parseToUtcDate,
+  formatDate: formatDateTime,
+  promptManagerPassword: prompts.promptManagerPassword,
+}
+
+const members = {
+  _moduleConfigs: moduleConfigs,
+  _moduleData: moduleData,
+  refreshActiveModule,
+  triggerGlobalRefresh,
+  renderModuleShell,
+  updateModuleTable,
+  exportModuleToExcel,
+  printModuleTable,
+  ...prompts,
+}
+
+/** Gives the frame to the scripts of the page by the names under which they call it. */
+export function publishFrame(): void {
+  Object.assign(globalThis, published)
+  Object.assign(erpModules, members)
+  watchAccounting()
+}

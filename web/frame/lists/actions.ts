@@ -1,0 +1,26 @@
+import { callOnClick, type Data, type Html, html, type IconName, icon } from '../../kit/index.ts'
+
+/** What can be done with a row. */
+export interface RowAction {
+  text: string
+  /** The member of `erpModules` that does it. */
+  call: string
+  args: Data[]
+  /** Stands for the text, which then is the tooltip. */
+  icon?: IconName
+  /** Says more than the text does. */
+  tooltip?: string
+  /** The next step of a record stands out, and what cannot be taken back is red. */
+  tone?: 'primary' | 'danger'
+}
+
+export function actionButton({ text, call, args, icon: sign, tooltip = text, tone }: RowAction): Html {
+  const look = tone === 'primary' ? 'btn-primary' : `btn-quiet ${tone === 'danger' && 'text-danger'}`
+  return html`<button type="button" class="btn btn-sm ${look}" title="${tooltip}"
+    ${sign && html`aria-label="${text}"`} ${callOnClick(call, ...args)}>${sign ? icon(sign) : text}</button>`
+}
+
+/** A button above a list that calls a member of `erpModules`, as a rule to add a record. */
+export function headerButton(text: string, call: string, tooltip?: string): Html {
+  return html`<button type="button" class="btn btn-primary" ${tooltip && html`title="${tooltip}"`} ${callOnClick(call)}>${icon('plus')}${text}</button>`
+}

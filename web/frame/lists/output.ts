@@ -1,0 +1,65 @@
+/** Lists on paper and in workbooks, with the rows and in the order that the user sees. */
+import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
+import { exportTable, getLocalToday, printTable } from '../../engines/index.ts'
+import { ensurePermission, hasPermission } from '../../shell/session.ts'
+import { refreshActiveModule } from '../refresh.ts'
+import { moduleConfigs } from './definition.ts'
+import { isLoaded, readList, type ShownList } from './shown.ts'
+
+export type Output = 'export' | 'print'
+
+/** The rights that some lists demand. The others may be exported and printed by all who see them. */
+const RIGHTS: Record<string, Record<Output, PermissionKey>> = {
+  sales_invoices: { export: 'sales.invoice.export', print: 'sales.invoice.print' },
+  sales_returns: { export: 'sales.invoice.export', print: 'sales.invoice.print' },
+  customers: { export: 'sales.customer.export', print: 'sales.customer.export' },
+  purchase_invoices: { export: 'purchasing.invoice.export', print: 'purchasing.invoice.print' },
+  purchase_returns: { export: 'purchasing.invoice.export', print: 'purchasing.invoice.print' },
+  suppliers: { export: 'purchasing.supplier.export', print: 'purchasing.supplier.export' },
+  products: { export: 'inventory.product.export', print: 'inventory.product.view' },
+  journal_entries: { export: 'accounting.journal.export', print: 'accounting.journal.print' },
+  accounts: { export: 'accounting.account.export', print: 'accounting.account.view' },
+  employees: { export: 'hr.employee.export', print: 'hr.employee.print' },
+}
+
+const rightsFor = (moduleKey: string, output: Output): PermissionKey[] => {
+  const right = RIGHTS[moduleKey]?.[output]
+  return right ? [right] : []
+}
+
+export const mayHave = (moduleKey: string, output: Output): boolean =>
+  hasPermission(...rightsFor(moduleKey, output))
+
+export async function exportModuleToExcel(moduleKey: string): Promise<void> {
+  const list = await listFor(moduleKey, 'export')
+  if (!list) return
+  const { filenamePrefix, exportColumns: columns } = list.config
+  const filename = `${filenamePrefix}_${getLocalToday()}`
+  await exportTable({ ...headOf(list), filename, sheetName: 'البيانات', columns, data: list.rows })
+}
+
+export async function printModuleTable(moduleKey: string): Promise<void> {
+  const list = await listFor(moduleKey, 'print')
+  if (!list) return
+  const { config, rows, loaded } = list
+  const columns = config.printColumns
+  printTable({
+    ...headOf(list),
+    columns,
+    data: rows,
+    summaryCards: config.getSummaryCards?.(rows, loaded),
+    orientation: config.printOrientation ?? (columns.length > 5 ? 'landscape' : 'portrait'),
+  })
+}
+
+/** The list, if the user may have it. Rows that another change has outdated are loaded first. */
+async function listFor(moduleKey: string, output: Output): Promise<ShownList | undefined> {
+  if (!moduleConfigs[moduleKey] || !ensurePermission(...rightsFor(moduleKey, output))) return undefined
+  if (!isLoaded(moduleKey)) await refreshActiveModule()
+  return isLoaded(moduleKey) ? readList(moduleKey) : undefined
+}
+
+function headOf({ config, search }: ShownList): { title: string; subtitle: string } {
+  const filtered = search.text && ` (مصفى حسب: "${search.text}")`
+  return { title: config.printTitle, subtitle: config.printSubtitle + filtered }
+}

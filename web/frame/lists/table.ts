@@ -1,0 +1,50 @@
+/** The table of a list: its headings, its rows with what can be done with them, and what stands there without rows. */
+import { clearSearch, type SearchQuery } from '../../engines/index.ts'
+import { act, type Html, html, renderTable } from '../../kit/index.ts'
+import { actionButton, type RowAction } from './actions.ts'
+import { type Column, cellOf, headingIn, looksOf } from './columns.ts'
+import type { ListDefinition, ModuleConfig } from './definition.ts'
+
+export function listTable<Row extends object, Entry extends Row>(
+  definition: ListDefinition<Row, Entry>,
+): Pick<ModuleConfig<Row>, 'renderTable' | 'drawTable'> {
+  const { name, actions, nothingFound, rowAttributes } = definition
+  const columns: Column<Entry>[] = definition.columns.filter((column) => headingIn('table', column))
+  const arrange = definition.arrange ?? ((rows) => rows as readonly Entry[])
+
+  const drawRow = (entry: Entry): Html =>
+    html`<tr ${rowAttributes?.(entry)}>${columns.map((column) => cell(column, entry))}${
+      actions && html`<td class="table-actions">${actions(entry).map(actionOf)}</td>`
+    }</tr>`
+
+  const drawEntries = (entries: readonly Entry[], { text }: SearchQuery): Html =>
+    html`<table class="table">
+      <thead><tr>${columns.map(heading)}${actions && html`<th class="table-actions">الإجراءات</th>`}</tr></thead>
+      <tbody>${
+        entries.length > 0
+          ? entries.map(drawRow)
+          : html`<tr><td class="table-empty" colspan="${columns.length + (actions ? 1 : 0)}"
+              >${nothingFound} <b>"${text.trim()}"</b>.
+              <button type="button" class="btn btn-sm" ${act('click', clearSearch, name)}>مسح البحث</button></td></tr>`
+      }</tbody>
+    </table>`
+
+  return {
+    renderTable: (rows, search) => drawEntries(arrange(rows, search), search),
+    drawTable: (place, rows, search) =>
+      renderTable(place, {
+        rows: arrange(rows, search),
+        drawTable: (entries) => drawEntries(entries, search),
+        drawRow,
+      }),
+  }
+}
+
+const heading = <Row extends object>(column: Column<Row>): Html =>
+  html`<th class="${looksOf(column)}">${headingIn('table', column)}</th>`
+
+const cell = <Row extends object>(column: Column<Row>, row: Row): Html =>
+  html`<td class="${looksOf(column, row)}">${cellOf(column, row)}</td>`
+
+const actionOf = (action: RowAction | Html | false): Html | false =>
+  action && 'call' in action ? actionButton(action) : action

@@ -1,0 +1,78 @@
+/** Asks for the manager's password before an act that the company protects. */
+import type { ProtectionConfig } from '../../src/access/protection.ts'
+import {
+  type Answer,
+  accepted,
+  approvalField,
+  callApi,
+  closeModal,
+  html,
+  openForm,
+  refused,
+  setCustomModalCloseHandler,
+  showToast,
+} from '../kit/index.ts'
+
+const PATH = 'tenant/transaction-security'
+
+/** Whether the company demands a password, and the one that the server has confirmed. */
+export type Consent = { required: false; password: null } | { required: true; password: string }
+
+/** Gives null when the act is off: checks are locked, or the user has left the dialog. */
+export async function promptBomAdminPassword(
+  title: string,
+  message: string,
+  confirmBtnText = 'تأكيد المتابعة',
+): Promise<Consent | null> {
+  const status = await callApi<ProtectionConfig>('GET', `${PATH}/status`)
+  if (!status.ok) console.warn('Could not check protection status:', status.message)
+  else if (!status.data.enabled) return { required: false, password: null }
+  else if (status.data.isLocked) return refuseLocked(status.data)
+
+  const confirmed = await openForm<{ managerPassword: string }, string>({
+    title,
+    sign: 'lock',
+    note: message,
+    size: 'modal-sm',
+    body: approvalField({
+      label: 'كلمة مرور مدير النظام المعتمدة *',
+      required: false,
+      more: html`placeholder="أدخل كلمة مرور حماية العمليات..."`,
+    }),
+    submit: { label: confirmBtnText, busy: 'جاري التحقق...' },
+    // Whoever leaves gives up the act; the password that he has begun to type is no loss.
+    onOpen: () => setCustomModalCloseHandler(() => closeModal(true)),
+    onSubmit: ({ managerPassword }) => verify(managerPassword.trim()),
+  })
+  return confirmed && { required: true, password: confirmed.data }
+}
+
+/** The text that stands for the password where the company demands none. */
+const NGZJGG_LKIR = 'NGZJGG_LKIR'
+
+/** The same for those who only send the password on. */
+export async function promptManagerPassword(
+  title = 'تأكيد الإجراء المحمي بكلمة مرور المدير',
+  message = 'هذا الإجراء يتطلب التحقق من كلمة مرور مدير النظام المعتمدة لحماية البيانات.',
+  confirmBtnText?: string,
+): Promise<string | null> {
+  const consent = await promptBomAdminPassword(title, message, confirmBtnText)
+  return consent && (consent.password ?? NGZJGG_LKIR)
+}
+
+function refuseLocked({ remainingLockSeconds }: ProtectionConfig): null {
+  const minutes = Math.ceil((remainingLockSeconds || 60) / 60)
+  showToast(
+    `تم قفل عمليات التحقق مؤقتاً لحماية النظام بعد محاولات خاطئة متكررة. يرجى الانتظار لمدة ${minutes} دقيقة.`,
+    'error',
+  )
+  return null
+}
+
+async function verify(password: string): Promise<Answer<string>> {
+  if (!password) return refused('يرجى إدخال كلمة المرور للمتابعة.')
+  const answer = await callApi('POST', `${PATH}/verify`, { password })
+  if (answer.ok) return accepted(password)
+  showToast(answer.message, 'error')
+  return answer
+}

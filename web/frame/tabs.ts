@@ -1,0 +1,118 @@
+/** The tabs of a workspace: a bar of buttons, and below it the area in which one of them is open. */
+import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
+import {
+  callApi,
+  callOnClick,
+  failureCard,
+  type Html,
+  html,
+  latest,
+  loadingCard,
+  refused,
+  render,
+  type StatusCard,
+  statusCard,
+} from '../kit/index.ts'
+import { hasPermission } from '../shell/session.ts'
+import { moduleData } from './lists/rows.ts'
+import { renderModuleShell, updateModuleTable } from './lists/shell.ts'
+
+export interface Workspace {
+  /** The id of the element in which a tab is open. */
+  area: string
+  /** The member of `erpModules` that opens a tab: `openTab` with this workspace. */
+  switchTab: string
+  tabs: readonly TabSpec[]
+}
+
+export type TabSpec = TabButton & (ListTab | DrawnTab)
+
+interface TabButton {
+  key: string
+  /** What its button says. A tab without one is reached in other ways. */
+  label?: string
+  /** The end of its button's id, where that is not the key. */
+  button?: string
+  /** The right to see it. */
+  permission?: PermissionKey
+}
+
+/** A tab with a list that `defineList` has described. */
+interface ListTab {
+  list: string
+  /** Where its rows come from, below /api/tenant/. */
+  path: string
+  /** Which of them belong there. */
+  keep?(row: never): boolean
+  /** What is shown while there are none. */
+  empty(): Omit<StatusCard, 'state'>
+  /** Said above the reason when they could not be loaded. */
+  failure: string
+}
+
+/** A tab that its subject draws. */
+interface DrawnTab {
+  draw(view: HTMLElement, params?: object): unknown
+}
+
+/** The bar and the area of a workspace. The tab is opened by `openTab`. */
+export function tabArea({ area, switchTab, tabs }: Workspace): Html {
+  const buttons = tabs.filter(({ label, permission }) => label && (!permission || hasPermission(permission)))
+  return html`<div class="tabs" role="tablist">${buttons.map(
+    ({ key, label, button = key }) =>
+      html`<button type="button" class="tab" role="tab" id="tab-btn-${button}" ${callOnClick(switchTab, key)}>${label}</button>`,
+  )}</div>
+    <div class="tab-area" id="${area}" role="tabpanel"></div>`
+}
+
+/** Opens a tab of a workspace that is on screen. The tab that is open already is only loaded anew. */
+export async function openTab(
+  { area: id, switchTab, tabs }: Workspace,
+  key: string,
+  params?: object,
+): Promise<void> {
+  const area = document.getElementById(id)
+  const tab = tabs.find((one) => one.key === key)
+  if (!area || !tab) return
+  for (const { key, button = key } of tabs) markButton(`tab-btn-${button}`, key === tab.key)
+  const view = viewFor(area, key)
+  if ('draw' in tab) await tab.draw(view, params)
+  else await openList(view, tab, callOnClick(switchTab, key))
+}
+
+function markButton(id: string, isOpen: boolean): void {
+  const button = document.getElementById(id)
+  button?.classList.toggle('active', isOpen)
+  if (button) button.ariaSelected = String(isOpen)
+}
+
+/** Each tab gets an element of its own, so that one which answers late cannot draw over its successor. */
+function viewFor(area: HTMLElement, key: string): HTMLElement {
+  const open = area.firstElementChild as HTMLElement | null
+  if (open && area.dataset.tab === key && !open.querySelector(':scope > .status-card')) return open
+  const view = document.createElement('div')
+  render(view, loadingCard())
+  area.dataset.tab = key
+  area.replaceChildren(view)
+  return view
+}
+
+/** Only a successful answer tells that there are no rows. */
+async function openList(
+  view: HTMLElement,
+  { list, path, keep, empty, failure }: ListTab,
+  retry: Html,
+): Promise<void> {
+  const isLatest = latest(view)
+  const answer = await callApi<readonly never[]>('GET', `tenant/${path}`)
+  if (!isLatest() || !view.isConnected) return
+  if (!answer.ok || !Array.isArray(answer.data)) {
+    const reason = answer.ok ? refused('وصل من الخادم رد بلا قائمة.', 'NO_LIST') : answer
+    return render(view, failureCard(reason, retry, failure))
+  }
+  const rows = keep ? answer.data.filter(keep) : answer.data
+  moduleData[list] = rows
+  if (rows.length === 0) render(view, statusCard({ state: 'empty', ...empty() }))
+  else if (view.querySelector(`#table-container-${list}`)) await updateModuleTable(list)
+  else renderModuleShell(list, view)
+}

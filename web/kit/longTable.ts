@@ -1,0 +1,76 @@
+import { type Html, html, render } from './html.ts'
+import { latest } from './latest.ts'
+
+/** So many rows are drawn at once: more than any window shows. */
+const BLOCK = 100
+/** How far beyond what is seen they are drawn, so that scrolling meets no gap. */
+const AHEAD = '1000px'
+
+export interface LongTable<Row> {
+  rows: readonly Row[]
+  /** The whole table with these rows. */
+  drawTable(rows: readonly Row[]): Html
+  drawRow(row: Row): Html
+}
+
+/**
+ * Draws a table of any length into the element that scrolls it, and leaves it scrolled as it was. The rows stand in
+ * blocks, and only the blocks near the visible part are drawn: a browser needs seconds for thousands of rows, and
+ * nearly as long to throw them away again.
+ */
+export function renderTable<Row>(place: Element, table: LongTable<Row>): void {
+  const { scrollTop } = place
+  const isLatest = latest(place)
+  render(place, table.drawTable(table.rows.slice(0, BLOCK)))
+  if (table.rows.length <= BLOCK) return
+  // At its top, the table is on screen before the rows below cost any time.
+  if (scrollTop === 0) setTimeout(() => isLatest() && addBlocks(place, table))
+  else {
+    addBlocks(place, table, scrollTop)
+    place.scrollTop = scrollTop
+  }
+}
+
+function addBlocks<Row>(place: Element, { rows, drawRow }: LongTable<Row>, scrollTop = 0): void {
+  const table = place.querySelector('table') as HTMLTableElement
+  const first = table.tBodies[0] as HTMLTableSectionElement
+  const height = first.offsetHeight
+  keepColumns(table)
+
+  const drawn = new Set<Element>([first])
+  const draw = (body: Element) => {
+    const start = BLOCK * [...table.tBodies].indexOf(body as HTMLTableSectionElement)
+    render(body, html`${rows.slice(start, start + BLOCK).map(drawRow)}`)
+    drawn.add(body)
+  }
+  const observer = new IntersectionObserver(
+    (changes) => {
+      if (!table.isConnected) return observer.disconnect()
+      for (const { target, isIntersecting, boundingClientRect } of changes) {
+        if (isIntersecting && !drawn.has(target)) draw(target)
+        if (isIntersecting || target.contains(document.activeElement)) continue
+        render(target, gap(boundingClientRect.height))
+        drawn.delete(target)
+      }
+    },
+    { rootMargin: AHEAD, scrollMargin: AHEAD },
+  )
+  observer.observe(first)
+  for (let start = BLOCK; start < rows.length; start += BLOCK) {
+    const body = table.createTBody()
+    const isSeen = Math.abs(start / BLOCK - scrollTop / height) < 1
+    if (isSeen) draw(body)
+    else render(body, gap((height * Math.min(BLOCK, rows.length - start)) / BLOCK))
+    observer.observe(body)
+  }
+}
+
+/** The room that rows take, so that the scroll bar tells the truth. */
+const gap = (height: number): Html => html`<tr class="table-gap" style="block-size: ${height}px"></tr>`
+
+/** Else the columns would change their widths with each block that is drawn. */
+function keepColumns({ tHead, offsetWidth }: HTMLTableElement): void {
+  const headings = [...(tHead?.rows[0]?.cells ?? [])]
+  const shares = headings.map((heading) => (100 * heading.offsetWidth) / offsetWidth)
+  for (const [i, heading] of headings.entries()) heading.style.inlineSize = `${shares[i]}%`
+}

@@ -1,0 +1,71 @@
+/** What a workstation shows when its host cannot be reached: a way back to it, to another one, or to itself. */
+import { bridge, confirmDialog, type NetworkConfig, withBusy } from '../../kit/index.ts'
+import { hideAlert, showAlert } from '../parts/alert.ts'
+import { bindClicks, byId } from '../parts/forms.ts'
+import { bindHostField, OWN_SERVER, testHost, workWith } from '../parts/workstation.ts'
+
+/** So that a quick failure can be seen to be a new one. */
+const RETRY_PAUSE_MS = 1000
+
+const hostField = bindHostField({
+  address: 'txtHost',
+  port: 'txtPort',
+  testButton: 'btnTest',
+  result: 'testResult',
+})
+
+let currentConfig: NetworkConfig = { ...OWN_SERVER, mode: 'client' }
+
+async function init(): Promise<void> {
+  const known = await bridge()
+    ?.getNetworkConfig?.()
+    .catch(() => undefined)
+  currentConfig = known?.config ?? currentConfig
+  const { serverUrl, serverHost, serverPort } = currentConfig
+  byId('lblServerUrl').textContent = serverUrl
+  byId<HTMLInputElement>('txtHost').value = serverHost
+  byId<HTMLInputElement>('txtPort').value = String(serverPort)
+}
+
+async function retryConnection(): Promise<void> {
+  hideAlert()
+  await withBusy(byId('btnRetry'), 'جاري فحص الاتصال...', async () => {
+    const { serverUrl } = currentConfig
+    const { success } = await testHost(serverUrl)
+    if (success) return location.assign(`${serverUrl}/desktop-login`)
+    await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE_MS))
+    showAlert(
+      'تعذر الاتصال بالخادم. يرجى التأكد من تشغيل الجهاز الرئيسي وسماح جدار الحماية (Firewall) بالاتصال.',
+    )
+  })
+}
+
+function toggleConfigForm(): void {
+  const form = byId('configForm')
+  form.hidden = !form.hidden
+  byId('btnConfig').ariaExpanded = String(!form.hidden)
+}
+
+async function saveAndConnect(): Promise<void> {
+  const host = hostField.read()
+  if (!host) return
+  const answer = await withBusy(byId('btnSave'), 'جارٍ الحفظ...', () => workWith(host))
+  if (answer?.ok === false) showAlert(answer.message)
+}
+
+async function switchToStandalone(): Promise<void> {
+  await confirmDialog({
+    title: 'التبديل إلى الوضع المحلي المستقل',
+    text: 'هل أنت متأكد من رغبتك في تحويل هذا الجهاز إلى خادم مستقل؟ سيتم تشغيل قاعدة بيانات محلية مستقلة.',
+    submit: { label: 'تحويل الجهاز', busy: 'جارٍ الحفظ...' },
+    onSubmit: () => workWith(OWN_SERVER),
+  })
+}
+
+bindClicks({
+  btnRetry: retryConnection,
+  btnConfig: toggleConfigForm,
+  btnSave: saveAndConnect,
+  btnStandalone: switchToStandalone,
+})
+void init()

@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { pathToFileURL } from 'node:url'
+import type { Page } from 'playwright-core'
+import { pairingCodeOf } from '../../core/pairing.ts'
+import { openPage, PASSWORD, startServer } from '../../tests/harness.ts'
+import type { NetworkConfig } from '../kit/index.ts'
+
+const { url } = await startServer()
+const COMPANY_EMAIL = 'info@nile.example.com'
+
+async function signIn(page: Page, password: string): Promise<void> {
+  await page.locator('#companyEmail').fill(COMPANY_EMAIL)
+  await page.locator('#username').fill('admin')
+  await page.locator('#password').fill(password)
+  await page.locator('#btnSubmit').click()
+}
+
+const alert = (page: Page, text: string) => page.locator('.alert', { hasText: text }).waitFor()
+
+test('the sign-in page says what is wrong, and remembers who was here as long as he wants', async () => {
+  const page = await openPage(`${url}/desktop-login?expired=1`)
+  await alert(page, 'انتهت صلاحية الجلسة')
+  await page.locator('#username').fill('   ')
+  await page.locator('#btnSubmit').click()
+  await alert(page, 'يرجى ملء جميع الحقول المطلوبة.')
+  await signIn(page, 'wrong')
+  await alert(page, 'متبقي 4 محاولات')
+
+  await page.locator('#rememberMe').check()
+  await signIn(page, PASSWORD)
+  await page.waitForURL('**/app/dashboard')
+
+  await page.goto(`${url}/desktop-login`)
+  await page.waitForFunction(() => document.activeElement?.id === 'password')
+  const values = () =>
+    page
+      .locator('#desktopLoginForm .input')
+      .evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value))
+  assert.deepEqual(await values(), [COMPANY_EMAIL, 'admin', ''])
+
+  await page.locator('#rememberMe').uncheck()
+  await page.reload({ waitUntil: 'networkidle' })
+  assert.deepEqual(await values(), ['', '', ''])
+})
+
+/** Stands in for the desktop window and writes down what the page asks of it. */
+async function openInWindow(
+  address: string,
+  config: Partial<NetworkConfig>,
+  refusal?: string,
+): Promise<Page> {
+  const page = await openPage(`${url}/locales/ar.json`)
+  await page.addInitScript(
+    ({ config, refusal }) => {
+      const asked: unknown[] = []
+      const note = (name: string, answer: unknown) => async (argument: unknown) => {
+        asked.push([name, argument])
+        return answer
+      }
+      Object.assign(globalThis, {
+        asked,
+        zorozirerIdazere: {
+          isDesktop: true,
+          getNetworkConfig: async () => ({ config }),
+          getAutostartStatus: async () => ({ openAtLogin: true }),
+          setAutostartStatus: note('autostart', {}),
+          testServerConnection: note('test', { success: true, message: 'ok' }),
+          saveNetworkConfig: note('save', { success: !refusal, error: refusal }),
+          restartApp: note('restart', undefined),
+        },
+      })
+    },
+    { config, refusal },
+  )
+  await page.goto(address)
+  return page
+}
+
+const asked = (page: Page) => page.evaluate(() => (globalThis as unknown as { asked: unknown[] }).asked)
+const CLIENT = {
+  mode: 'client',
+  serverHost: '192.168.1.20',
+  serverPort: 3000,
+  serverUrl: 'http://192.168.1.20:3000',
+} as const
+/** Its text holds a slash, as a quarter of all codes do. */
+const CODE = pairingCodeOf({
+  host: '192.168.1.7',
+  port: 3100,
+  companyId: 'c',
+  companyName: 'شركة الأفق؟؟؟',
+  ts: 7,
+})
+const MEANT = {
+  mode: 'client',
+  serverHost: '192.168.1.7',
+  serverPort: 3100,
+  serverUrl: 'http://192.168.1.7:3100',
+}
+
+test('a workstation joins the host that was tested, and becomes one again', async () => {
+  const page = await openInWindow(`${url}/desktop-login`, CLIENT)
+  await page.getByRole('button', { name: 'محطة عمل LAN (متصل بـ: 192.168.1.20)' }).click()
+  await page.locator('#lanServerUrlInput').fill(CODE)
+  await page.locator('#btnTestLanConn').click()
+  await page.locator('#lanConnTestResult', { hasText: '✓ ok' }).waitFor()
+  await page.locator('#btnSaveLanConfig').click()
+  await page.waitForFunction(() => (globalThis as unknown as { asked: unknown[] }).asked.length === 3)
+  assert.deepEqual((await asked(page)).slice(0, 2), [
+    ['test', MEANT.serverUrl],
+    ['save', MEANT],
+  ])
+
+  await page.reload()
+  await page.locator('#btnLanConfig').click()
+  await page.locator('#radioRoleServer').check()
+  await page.locator('#btnSaveLanConfig').click()
+  await page.waitForFunction(() => (globalThis as unknown as { asked: unknown[] }).asked.length === 3)
+  assert.deepEqual((await asked(page)).slice(0, 2), [
+    ['autostart', true],
+    [
+      'save',
+      { mode: 'server', serverHost: 'localhost', serverPort: 3000, serverUrl: 'http://localhost:3000' },
+    ],
+  ])
+})
+
+test('in a browser the server looks for the host, and nothing is said to be saved', async () => {
+  const page = await openPage(`${url}/desktop-login`)
+  await page.locator('#btnLanConfig').click()
+  await page.locator('#radioRoleClient').check()
+  await page.locator('#lanServerUrlInput').fill(url)
+  await page.locator('#btnTestLanConn').click()
+  await page
+    .locator('#lanConnTestResult', { hasText: 'منشأة "شركة النيل للتجارة والتوزيع" (العملة: EGP)' })
+    .waitFor()
+  await page.locator('#btnSaveLanConfig').click()
+  await page.locator('.toast-error', { hasText: 'إلا من تطبيق سطح المكتب' }).waitFor()
+})
+
+test('a workstation without its host is helped from the disk', async () => {
+  const file = pathToFileURL(join(import.meta.dirname, '../../public/lan-disconnected.html')).href
+  const page = await openInWindow(file, CLIENT, 'EACCES')
+  await page.locator('#lblServerUrl', { hasText: CLIENT.serverUrl }).waitFor()
+
+  await page.locator('#btnConfig').click()
+  await page.locator('#txtHost').fill('192.168.1.5:4000')
+  for (const button of ['#btnTest', '#btnSave']) await page.locator(button).click()
+  await alert(page, 'حدث خطأ أثناء حفظ الإعدادات: EACCES')
+  await page.locator('#btnStandalone').click()
+  await page.getByRole('button', { name: 'تحويل الجهاز' }).click()
+  await page.locator('.form-error', { hasText: 'EACCES' }).waitFor()
+  const [test, save, standalone, ...others] = (await asked(page)) as [string, NetworkConfig][]
+  assert.deepEqual(test, ['test', 'http://192.168.1.5:4000'])
+  assert.deepEqual(
+    [save?.[1].serverUrl, standalone?.[1].mode, others],
+    ['http://192.168.1.5:4000', 'server', []],
+  )
+})

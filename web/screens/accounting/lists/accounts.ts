@@ -1,0 +1,133 @@
+/** The chart of accounts: a tree on screen, a list by codes on paper and in a workbook. */
+import type { Account } from '../../../../src/ledger/chart/accounts.ts'
+import type { SearchQuery } from '../../../engines/index.ts'
+import { actionButton, badge, defineList, headerButton, moduleData, wordBadge } from '../../../frame/index.ts'
+import { act, callMember, callOnClick, type Html, html, icon } from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+
+/** A row of the tree, as `flattenVisibleAccountTree` gives it. */
+interface AccountTreeRow {
+  node: Account & { nature: string; statement: string; account_type: string; is_virtual?: boolean }
+  /** 0 for a root. */
+  depth: number
+  isExpanded: boolean
+  hasChildren: boolean
+  isMatch: boolean
+  /** Code and name of the account above, for what a search has found. */
+  parentContext: string | null
+}
+
+type Entry = AccountTreeRow['node'] & Omit<AccountTreeRow, 'node'>
+
+/** The main accounts, which are never deleted. */
+const ROOTS = ['1', '2', '3', '4']
+
+const NATURES = { مدين: { text: 'مدين', tone: 'info' }, other: { text: 'دائن', tone: 'warning' } } as const
+const TYPES = { رئيسي: { text: 'رئيسي' }, other: { text: 'فرعي ✓', tone: 'quiet' } } as const
+
+defineList<Account, Entry>({
+  name: 'accounts',
+  searchPlaceholder: 'ابحث باسم أو كود الحساب...',
+  searchConfig: { nameFields: ['name_ar', 'name_en', 'description'], codeFields: ['code'] },
+  sortDefaultField: 'code',
+  sortDefaultDir: 'asc',
+  sortFields: {},
+  printTitle: 'دليل شجرة الحسابات',
+  printSubtitle: 'دليل الحسابات المالية المبوب هرمياً',
+  filenamePrefix: 'دليل_الحسابات',
+  extraHeaderButtons: () => html`
+    ${treeButton('توسيع الكل', 'توسيع شجرة الحسابات بالكامل', 'expandAllAccountTreeNodes')}
+    ${treeButton('طي الكل', 'طي جميع الحسابات', 'collapseAllAccountTreeNodes')}
+    ${headerButton('إضافة حساب', 'openAddAccountModal', 'إضافة حساب جديد')}`,
+  columns: [
+    { key: 'code', label: 'كود الحساب', type: 'code', look: 'strong' },
+    { key: 'name_ar', label: 'اسم الحساب', cell: nameCell },
+    { key: 'name_en', label: { workbook: 'الاسم الإنجليزي' }, empty: '-' },
+    {
+      key: 'nature',
+      label: 'طبيعة الحساب',
+      value: (account) => callMember('getAccountNature', account),
+      cell: ({ nature }) => wordBadge(NATURES, nature),
+    },
+    {
+      key: 'statement',
+      label: 'القائمة',
+      value: (account) => callMember('getAccountStatement', account),
+      cell: ({ statement }) => statement,
+      look: 'nowrap',
+    },
+    {
+      key: 'level',
+      label: 'المستوى',
+      value: ({ code }) => Math.min(code.length, 4),
+      cell: ({ depth }) => badge(String(depth + 1)),
+    },
+    {
+      key: 'account_type',
+      label: 'نوع الحساب',
+      value: (account) => callMember('getAccountTypeDisplay', account),
+      cell: ({ account_type }) => wordBadge(TYPES, account_type),
+    },
+  ],
+  arrange: visibleTree,
+  rowAttributes: ({ id, depth, hasChildren, isMatch, is_active }) => html`
+    class="${isMatch && 'found'} ${(hasChildren || depth < 2) && 'strong'} ${!is_active && 'faded'}"
+    ${hasChildren && html`data-clickable ${callOnClick('toggleAccountTreeNode', id)}`}`,
+  nothingFound: 'لا توجد حسابات تطابق بحثك عن',
+})
+
+/** The tree is built from all accounts, so that each that is found stands below those that it belongs to. */
+function visibleTree(rows: readonly Account[], { text, mode }: SearchQuery): Entry[] {
+  const roots = callMember('buildAccountTree', moduleData.accounts ?? rows)
+  const expanded = erpModules._expandedAccountIds
+  const { visible } = callMember('flattenVisibleAccountTree', roots, expanded, text.trim(), mode) as {
+    visible: AccountTreeRow[]
+  }
+  return visible.map(({ node, ...place }) => ({ ...node, ...place }))
+}
+
+function nameCell(account: Entry): Html {
+  const { name_ar, name_en, depth, isMatch, parentContext, is_virtual } = account
+  return html`<div class="tree-cell" style="--depth: ${depth}">
+    ${toggleOf(account)}
+    <div class="tree-name">
+      <span>${name_ar}</span>
+      ${name_en && name_en !== name_ar && html`<small class="text-soft">(<bdi>${name_en}</bdi>)</small>`}
+      ${isMatch && badge('مطابق ✓', 'success')}
+      ${parentContext && badge(`الأصل: ${parentContext}`, undefined, 'الحساب الأب')}
+    </div>
+    ${!is_virtual && buttonsOf(account)}
+  </div>`
+}
+
+/** It has no act of its own: the row that it stands in opens and closes on a click anywhere. */
+function toggleOf({ hasChildren, isExpanded }: Entry): Html {
+  const tooltip = isExpanded ? 'طي الحساب' : 'توسيع الحساب'
+  return hasChildren
+    ? html`<button type="button" class="tree-sign" title="${tooltip}" aria-label="${tooltip}"
+        aria-expanded="${String(isExpanded)}">${icon(isExpanded ? 'down' : 'next')}</button>`
+    : html`<span class="tree-sign">•</span>`
+}
+
+function buttonsOf({ id, code, name_ar }: Entry): Html {
+  return html`<span class="tree-actions" ${act('click', stay)}>
+    ${actionButton({ text: 'تعديل الحساب', icon: 'edit', call: 'openEditAccountModal', args: [id] })}
+    ${
+      ROOTS.includes(code)
+        ? html`<span class="tree-sign" role="img" title="حساب رئيسي جذري لا يحذف" aria-label="رئيسي">${icon('lock')}</span>`
+        : actionButton({
+            text: 'حذف الحساب نهائياً',
+            icon: 'delete',
+            tone: 'danger',
+            call: 'deleteAccount',
+            args: [id, name_ar],
+          })
+    }
+  </span>`
+}
+
+/** A click beside the buttons must not close the account that it was meant for. */
+const stay = () => {}
+
+const treeButton = (text: string, tooltip: string, call: string): Html =>
+  html`<button type="button" class="btn" title="${tooltip}" ${callOnClick(call)}>${text}</button>`

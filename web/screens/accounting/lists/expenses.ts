@@ -1,0 +1,38 @@
+import { badge, defineList, headerButton } from '../../../frame/index.ts'
+
+interface Expense {
+  expense_number: string
+  date: string
+  category: string
+  amount: number
+  payment_method: string
+  description: string | null
+}
+
+defineList<Expense>({
+  name: 'expenses',
+  searchPlaceholder: 'ابحث برقم السند أو التصنيف...',
+  searchConfig: { nameFields: ['description', 'category'], codeFields: ['expense_number'] },
+  sortDefaultField: 'date',
+  sortDefaultDir: 'desc',
+  sortFields: {
+    date: 'التاريخ',
+    expense_number: 'رقم السند',
+    category: 'التصنيف',
+    amount: 'المبلغ',
+    payment_method: 'طريقة السداد',
+  },
+  printTitle: 'سجل سندات المصروفات',
+  printSubtitle: 'سندات المصروفات التشغيلية والمبالغ المسددة',
+  filenamePrefix: 'سندات_المصروفات',
+  extraHeaderButtons: () => headerButton('تسجيل مصروف', 'openAddExpenseModal'),
+  columns: [
+    { key: 'expense_number', label: 'رقم السند', type: 'code', look: 'strong' },
+    { key: 'date', label: 'التاريخ', type: 'date' },
+    { key: 'category', label: 'التصنيف', cell: ({ category }) => badge(category) },
+    { key: 'amount', label: 'المبلغ', type: 'money', total: true, look: 'strong text-danger' },
+    { key: 'payment_method', label: 'طريقة السداد' },
+    { key: 'description', label: 'البيان', empty: '-' },
+  ],
+  nothingFound: 'لا توجد مصروفات تطابق بحثك عن',
+})

@@ -1,0 +1,4 @@
+/** The lists of the accounting workspace. */
+import './accounts.ts'
+import './expenses.ts'
+import './journal.ts'

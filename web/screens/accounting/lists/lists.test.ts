@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { columnTotal, shownValue } from '../../../engines/columns.ts'
+import { moduleConfigs } from '../../../frame/lists/definition.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import './index.ts'
+
+const NO_SEARCH = { text: '', mode: 'all' } as const
+
+/** What paper and workbook say of a row under each heading. */
+function reported(name: string, row: object) {
+  const { printColumns = [], exportColumns = [] } = moduleConfigs[name] ?? {}
+  const [print, workbook] = [printColumns, exportColumns].map((columns) =>
+    Object.fromEntries(columns.map((column) => [column.label, shownValue(column, row)])),
+  )
+  return { print, workbook }
+}
+
+it('an opening entry is worded for each place where it is read', () => {
+  const entry = {
+    entry_number: 'OP-2026-0001',
+    date: '2026-01-01',
+    description: '',
+    status: 'POSTED',
+    total_debit: 10,
+    total_credit: 10,
+    fiscal_year_name: '2026',
+    period_name: null,
+  }
+  const amounts = { 'إجمالي المدين': 'EGP\u00a010.00', 'إجمالي الدائن': 'EGP\u00a010.00' }
+  assert.deepEqual(reported('opening_journal_entries', entry), {
+    print: {
+      'رقم القيد': 'OP-2026-0001',
+      التاريخ: '2026-01-01',
+      البيان: '-',
+      ...amounts,
+      الحالة: 'مرحل',
+    },
+    workbook: {
+      'رقم القيد': 'OP-2026-0001',
+      التاريخ: '2026-01-01',
+      'السنة المالية': '2026',
+      'الفترة المحاسبية': '-',
+      البيان: '',
+      الملاحظات: '-',
+      ...amounts,
+      الحالة: 'مرحل ومقيد',
+    },
+  })
+  const table = `${moduleConfigs.opening_journal_entries?.renderTable([entry], NO_SEARCH)}`
+  assert.match(table, /قيد أرصدة افتتاحية.*مرحل للأستاذ ✓/s)
+  const debit = moduleConfigs.opening_journal_entries?.printColumns.find(({ key }) => key === 'total_debit')
+  assert.equal(debit?.total && columnTotal(debit, [entry, entry]), 20)
+})
+
+it('the chart is a tree on screen and a list of codes on paper', () => {
+  const account = { id: 'a', code: '1220001', name_ar: 'عميل <1>', name_en: '', type: 'ASSET', is_active: 0 }
+  const node = { ...account, nature: 'مدين', statement: 'المركز المالي', account_type: 'رئيسي' }
+  const asked: unknown[] = []
+  Object.assign(erpModules, {
+    getAccountNature: () => 'مدين',
+    getAccountStatement: () => 'المركز المالي',
+    getAccountTypeDisplay: () => 'فرعي',
+    buildAccountTree: (accounts: object[]) => accounts,
+    flattenVisibleAccountTree: (...args: unknown[]) => {
+      asked.push(args.slice(2))
+      const place = { isExpanded: false, hasChildren: true, isMatch: true, parentContext: '122 - عملاء' }
+      return {
+        visible: [
+          { node, depth: 4, ...place },
+          { node: { ...node, code: '1', is_virtual: true }, depth: 0 },
+        ],
+      }
+    },
+  })
+  assert.deepEqual(reported('accounts', account).workbook, {
+    'كود الحساب': '1220001',
+    'اسم الحساب': 'عميل <1>',
+    'الاسم الإنجليزي': '-',
+    'طبيعة الحساب': 'مدين',
+    القائمة: 'المركز المالي',
+    المستوى: '4',
+    'نوع الحساب': 'فرعي',
+  })
+  const [row = '', virtual = ''] =
+    `${moduleConfigs.accounts?.renderTable([account], { text: ' 122 ', mode: 'code' })}`
+      .split('<tbody>')[1]
+      ?.split('</tr>') ?? []
+  assert.deepEqual(asked, [['122', 'code']])
+  assert.match(
+    row,
+    /found.*faded.*toggleAccountTreeNode.*--depth: 4.*عميل &lt;1&gt;.*الأصل: 122 - عملاء.*deleteAccount/s,
+  )
+  assert.match(row, />5</)
+  assert.doesNotMatch(virtual, /AccountModal|toggleAccountTreeNode/)
+})
