@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { existsSync, mkdtempSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { appPaths } from '../../src/db/paths.ts'
 import { openPage, startServer } from '../../tests/harness.ts'
 
 const COMPANY = 'شركة الأفق للصناعات؟'
@@ -31,7 +31,7 @@ for (const [where, folder] of [
   ['where the machine says', 'books'],
 ] as const)
   test(`a new installation is set up, and works on after a restart, ${where}`, async () => {
-    const home = mkdtempSync(join(tmpdir(), 'qorvelium-new-'))
+    const home = mkdtempSync(join(appPaths().home, 'new-'))
     const env = { QORVELIUM_HOME: home, ...(folder && { QORVELIUM_DATA_DIR: join(home, folder) }) }
     const server = await startServer(env)
     const page = await openPage(`${server.url}/desktop-login`)
