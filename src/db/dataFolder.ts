@@ -46,7 +46,7 @@ export function noticeText(title: string, lines: readonly string[]): string {
   return [rule, title, rule, ...lines, rule].join('\r\n')
 }
 
-const WARNING = noticeText('VUVIDAZUR AZE — مجلد تخزين بيانات الأعمال والملفات المشفرة', [
+const WARNING = noticeText('VUVIDAZUR AZE — مجلد تخزين بيانات الأعمال والملفات', [
   'تنبيه هام:',
   'هذا المجلد يحتوي على قاعدة البيانات والمعاملات المالية والنسخ الاحتياطية',
   'الخاصة بنظام VUVIDAZUR AZE التابع لشركتك.',

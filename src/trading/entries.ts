@@ -11,32 +11,16 @@ import { authorOf } from '../ledger/journal/audit.ts'
 import { reverseJournalEntry } from '../ledger/journal/posting.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
 
-type Amounts = [number: string, debit: number, credit: number]
-
-const unbalancedInvoice =
-  (word: string) =>
-  (...[number, debit, credit]: Amounts) =>
-    `القيد المحاسبي لفاتورة ${word} ${number} غير متزن (المدين: ${debit}، الدائن: ${credit}).`
-
-const unbalancedReturn =
-  (word: string) =>
-  (...[, debit, credit]: Amounts) =>
-    `خطأ في توازن القيد المحاسبي لمردود ${word}: المدين (${debit}) لا يتساوى مع الدائن (${credit}).`
-
-/** The entries of trading documents by their reference type: how they are numbered, and what is said of a wrong one. */
+/** The entries of trading documents by their reference type: how their numbers begin, and what the document is called. */
 const KINDS = {
-  SALES: { prefix: 'JE-SALES-', unbalanced: unbalancedInvoice('المبيعات') },
-  PURCHASE: { prefix: 'JE-PURCH-', unbalanced: unbalancedInvoice('المشتريات') },
-  SALES_RETURN: { prefix: 'JE-SR-', unbalanced: unbalancedReturn('المبيعات') },
-  PURCHASE_RETURN: { prefix: 'JE-PR-', unbalanced: unbalancedReturn('المشتريات') },
-  CUSTOMER_RECEIPT: { prefix: 'JE-', unbalanced: unbalancedVoucher },
-  SUPPLIER_PAYMENT: { prefix: 'JE-', unbalanced: unbalancedVoucher },
-  EXPENSE: { prefix: 'JE-', unbalanced: unbalancedVoucher },
+  SALES: { prefix: 'JE-SALES-', document: 'فاتورة المبيعات' },
+  PURCHASE: { prefix: 'JE-PURCH-', document: 'فاتورة المشتريات' },
+  SALES_RETURN: { prefix: 'JE-SR-', document: 'مردود المبيعات' },
+  PURCHASE_RETURN: { prefix: 'JE-PR-', document: 'مردود المشتريات' },
+  CUSTOMER_RECEIPT: { prefix: 'JE-', document: 'سند القبض' },
+  SUPPLIER_PAYMENT: { prefix: 'JE-', document: 'سند الصرف' },
+  EXPENSE: { prefix: 'JE-', document: 'سند المصروف' },
 } as const
-
-function unbalancedVoucher(...[number, debit, credit]: Amounts): string {
-  return `القيد المحاسبي للسند ${number} غير متزن (المدين: ${debit}، الدائن: ${credit}).`
-}
 
 export type DocumentEntryType = keyof typeof KINDS
 
@@ -98,10 +82,10 @@ export function writeDocumentEntry(ctx: Ctx, entry: DocumentEntry): { entryId: s
 }
 
 /** The lines that are written. What rounding has left between the sides is put on one of them; more is refused. */
-function balancedLines(companyId: string, { type, number, lines }: DocumentEntry): DocumentLine[] {
+function balancedLines(companyId: string, entry: DocumentEntry): DocumentLine[] {
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const { rounding, balance } = tolerances(decimals)
-  const written = lines.filter(({ debit, credit, always }) => debit || credit || always)
+  const written = entry.lines.filter(({ debit, credit, always }) => debit || credit || always)
   const total = (side: 'debit' | 'credit') =>
     round(
       written.reduce((sum, line) => sum + (line[side] ?? 0), 0),
@@ -117,8 +101,15 @@ function balancedLines(companyId: string, { type, number, lines }: DocumentEntry
       : { ...line, credit: round((line.credit ?? 0) + difference, decimals) }
   }
   const [debit, credit] = [total('debit'), total('credit')]
-  if (Math.abs(debit - credit) > balance) throw new Refusal(KINDS[type].unbalanced(number, debit, credit))
+  if (Math.abs(debit - credit) > balance) throw new Refusal(unbalanced(entry, debit, credit))
   return written
+}
+
+function unbalanced({ type, number }: DocumentEntry, debit: number, credit: number): string {
+  const { document } = KINDS[type]
+  return type.endsWith('RETURN')
+    ? `خطأ في توازن القيد المحاسبي ل${document}: المدين (${debit}) لا يتساوى مع الدائن (${credit}).`
+    : `القيد المحاسبي ل${document} ${number} غير متزن (المدين: ${debit}، الدائن: ${credit}).`
 }
 
 /** A document that is posted anew, such as an invoice that has been changed, leaves its earlier entry in the journal. */

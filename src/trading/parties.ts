@@ -17,10 +17,12 @@ export interface TradingParty {
 }
 
 /** The party that a request names; nothing where it names none. One that the company does not have is refused. */
-export function namedParty(companyId: string, side: TradeSide, id: unknown): TradingParty | undefined {
-  if (!textOf(id)) return undefined
-  const missing = side.party === 'customer' ? 'العميل غير موجود.' : 'المورد غير موجود.'
-  return requireOwned<TradingParty>(side.parties, companyId, id, missing)
+export function namedParty(
+  companyId: string,
+  { parties, missingParty }: TradeSide,
+  id: unknown,
+): TradingParty | undefined {
+  return textOf(id) ? requireOwned<TradingParty>(parties, companyId, id, missingParty) : undefined
 }
 
 /** Adds to what is open with a party: invoices and refunds do, payments and returns take from it. */

@@ -1,3 +1,4 @@
+import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, type Guard } from '../http/guards.ts'
 import { type Row, row } from '../http/routes.ts'
@@ -21,6 +22,15 @@ import { SIDES, type TradeSide } from './sides.ts'
 import { createPayment, getPayment, getPayments, voidPayment } from './vouchers/vouchers.ts'
 
 const ANY_METHOD = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']
+
+/** What a path calls an invoice: its id or its number, whose prefix may hold signs that are encoded on the way. */
+function named({ params }: Ctx): string {
+  try {
+    return decodeURIComponent(params.id)
+  } catch {
+    return params.id
+  }
+}
 
 /** Whoever may write documents but not post them is refused when he asks for both at once. */
 function canCreate({ permission }: TradeSide): Guard[] {
@@ -51,7 +61,7 @@ function invoiceRows(side: TradeSide): Row[] {
       'POST',
       `${path}/:id/post/?`,
       can(`${permission}.post`),
-      endpoint((ctx) => postInvoice(ctx, side, ctx.params.id, ctx.body), {
+      endpoint((ctx) => postInvoice(ctx, side, named(ctx), ctx.body), {
         message:
           name === 'sales'
             ? 'تم ترحيل فاتورة المبيعات وتحديث الأرصدة والقيود بنجاح.'
@@ -62,7 +72,7 @@ function invoiceRows(side: TradeSide): Row[] {
       'POST',
       `${path}/:id/(void|cancel)/?`,
       can(`${permission}.cancel`),
-      endpoint((ctx) => voidInvoice(ctx, side, ctx.params.id, ctx.body.reason), {
+      endpoint((ctx) => voidInvoice(ctx, side, named(ctx), ctx.body.reason), {
         message: `تم إلغاء فاتورة ال${word} بنجاح.`,
       }),
     ),
@@ -70,19 +80,19 @@ function invoiceRows(side: TradeSide): Row[] {
       'GET',
       `${path}/:id/(returnable-items|returnable)/?`,
       view,
-      endpoint(({ companyId, params }) => getInvoiceReturnableItems(companyId, side, params.id)),
+      endpoint((ctx) => getInvoiceReturnableItems(ctx.companyId, side, named(ctx))),
     ),
     row(ANY_METHOD, `${path}/search/?`, view, search),
-    row('GET', `${path}/:id/?`, view, (ctx) =>
-      endpoint(({ companyId, params }) => getInvoice(companyId, side, params.id), {
-        missing: `فاتورة ال${word} (${ctx.params.id}) غير موجودة.`,
-      })(ctx),
-    ),
+    row('GET', `${path}/:id/?`, view, (ctx) => {
+      const name = named(ctx)
+      const missing = `فاتورة ال${word} (${name}) غير موجودة.`
+      return endpoint(({ companyId }) => getInvoice(companyId, side, name), { missing })(ctx)
+    }),
     row(
       'PUT',
       `${path}/:id/?`,
       can(`${permission}.edit`),
-      endpoint((ctx) => updateInvoice(ctx, side, ctx.params.id, ctx.body), {
+      endpoint((ctx) => updateInvoice(ctx, side, named(ctx), ctx.body), {
         message: `تم تحديث فاتورة ال${word} بنجاح.`,
       }),
     ),
@@ -129,7 +139,7 @@ function returnRows(side: TradeSide): Row[] {
       'GET',
       `${path}/returnable-items/:id/?`,
       view,
-      endpoint(({ companyId, params }) => getInvoiceReturnableItems(companyId, side, params.id)),
+      endpoint((ctx) => getInvoiceReturnableItems(ctx.companyId, side, named(ctx))),
     ),
     row(
       'GET',

@@ -26,7 +26,9 @@ export interface TradeSide {
   /** The columns of a document that name the party. */
   partyId: 'customer_id' | 'supplier_id'
   partyName: 'customer_name' | 'supplier_name'
+  /** Who stands on an invoice that names nobody. */
   unknownParty: string
+  missingParty: string
   /** Where it is booked what is owed by, or to, a party without an account; the first is made if need be. */
   partyAccounts: readonly [GuaranteedCode, GuaranteedCode]
   /** Where the tax is booked, by the codes of several charts, and the account that is made where there is none. */
@@ -53,6 +55,7 @@ export const SIDES: Readonly<Record<SideName, TradeSide>> = {
     partyId: 'customer_id',
     partyName: 'customer_name',
     unknownParty: 'عميل نقدي',
+    missingParty: 'العميل غير موجود.',
     partyAccounts: ['122000', '122'],
     taxAccounts: {
       codes: ['233002', '233', '2200'],
@@ -93,6 +96,7 @@ export const SIDES: Readonly<Record<SideName, TradeSide>> = {
     partyId: 'supplier_id',
     partyName: 'supplier_name',
     unknownParty: 'مورد عام',
+    missingParty: 'المورد غير موجود.',
     partyAccounts: ['231000', '231'],
     taxAccounts: {
       codes: ['125000', '125', '233002', '2200'],

@@ -1,9 +1,13 @@
 import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { requireOwned } from '../db/owned.ts'
+import { Refusal } from '../http/refusal.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { ensureWarehouseSubaccount } from '../ledger/chart/linked.ts'
+import { allowsNegativeStock } from '../stock/negativeStock.ts'
+import { MISSING_PRODUCT, requireProduct } from '../stock/products/products.ts'
+import { availableStock } from '../stock/reading.ts'
 import type { Warehouse } from '../stock/warehouses/warehouses.ts'
 
 /** The warehouse that a request names; nothing where it names none. One that the company does not have is refused. */
@@ -23,6 +27,21 @@ export function resolveWarehouse(companyId: string, wanted?: unknown): Warehouse
       companyId,
     )
   )
+}
+
+/**
+ * Refuses to take back what a document had brought in, if it has left since. Stock holds each line against what is
+ * there by itself; once the document counts no more, it shows what all its lines together leave.
+ */
+export function assertNothingMissing(
+  companyId: string,
+  productId: string,
+  warehouseId?: string | null,
+): void {
+  const left = availableStock(companyId, { productId, warehouseId })
+  if (left >= 0 || allowsNegativeStock(companyId, 'stockMove')) return
+  const { name } = requireProduct(companyId, productId, MISSING_PRODUCT)
+  throw new Refusal(`الرصيد المتاح من الصنف (${name}) غير كافٍ لإتمام العملية (ينقص: ${-left}).`)
 }
 
 /** Where the ledger keeps the goods of a warehouse, or those of which nobody says where they are. */

@@ -30,6 +30,7 @@ export * from './lists/wording.ts'
 export * from './prompts.ts'
 export * from './refresh.ts'
 export * from './tabs.ts'
+export * from './tools.ts'
 
 const published = {
   /** Scripts that import nothing bring their markup as text. */

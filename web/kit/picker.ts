@@ -10,6 +10,8 @@ export interface PickerOption {
   name: string
   code?: string | null
   note?: string | null
+  /** What stands in the field once it is chosen, where that is more than the name. */
+  chosenText?: string
 }
 
 export interface PickerSettings<T> {
@@ -93,7 +95,7 @@ class Picker<T> {
   }
 
   #keep(row: T | null, option: PickerOption | null | undefined): void {
-    this.#input.value = option?.name ?? ''
+    this.#input.value = option?.chosenText ?? option?.name ?? ''
     this.#mean(row, option?.id ?? '')
   }
 

@@ -3,18 +3,12 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Serial, trackSerialEvent } from '../lots/serials.ts'
+import type { ProductLot } from '../lots/lots.ts'
+import { findSerial, type Serial, trackSerialEvent } from '../lots/serials.ts'
 import type { MoveType } from '../writer.ts'
 import { addedUp } from './availability.ts'
 import { type DocumentItem, placeOf, type WarehouseDocument } from './documents.ts'
 import { kindOf, takesFromSource } from './kinds.ts'
-
-interface Lot {
-  product_id: string
-  lot_number: string
-  quantity_available: number
-  qc_status: string
-}
 
 /** What documents do to a lot and note of a single unit. Counts and adjustments leave both alone. */
 const EFFECTS: Readonly<Partial<Record<MoveType, { lot: -1 | 0 | 1; event: string; notes: string }>>> = {
@@ -43,7 +37,7 @@ export function assertTrackable(document: WarehouseDocument): void {
 
 function assertLot({ company_id, doc_type }: WarehouseDocument, line: DocumentItem): void {
   const { base_quantity, product_id, product_name } = line
-  const lot = findOwned<Lot>('product_lots', company_id, line.lot_id)
+  const lot = findOwned<ProductLot>('product_lots', company_id, line.lot_id)
   if (lot?.product_id !== product_id) throw new Refusal(missingLot(product_name))
   if (!takesFromSource(doc_type)) return
   const { lot_number, qc_status } = lot
@@ -93,9 +87,4 @@ export function trackLine(ctx: Ctx, document: WarehouseDocument, line: DocumentI
 }
 
 const serialOf = ({ company_id }: WarehouseDocument, line: DocumentItem): Serial | undefined =>
-  db.get<Serial>(
-    'SELECT * FROM product_serials WHERE company_id = ? AND product_id = ? AND serial_number = ?',
-    company_id,
-    line.product_id,
-    line.serial_number,
-  )
+  findSerial(company_id, line.product_id, line.serial_number)

@@ -65,11 +65,11 @@ function takeCost(product: Product, cost_price: number): void {
   Object.assign(product, costs)
 }
 
-/** Tells manufacturing of a new cost. The change itself stands, whatever comes of that. */
-export function passCostOn(ctx: Ctx, productId: string): void {
+/** Tells manufacturing of a new cost. The change itself stands, whatever comes of that; the log names its `cause`. */
+export function passCostOn(ctx: Ctx, productId: string, cause = 'updateProduct'): void {
   try {
     db.savepoint(() => costing?.componentCostChanged(ctx, productId))
   } catch (error) {
-    console.error('[BOM Sync] Failed to sync raw material BOMs on updateProduct:', (error as Error).message)
+    console.error(`[BOM Sync] Failed to sync raw material BOMs on ${cause}:`, (error as Error).message)
   }
 }

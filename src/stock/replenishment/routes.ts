@@ -1,3 +1,41 @@
-import type { Row } from '../../http/routes.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import { can } from '../../http/guards.ts'
+import { type Row, row } from '../../http/routes.ts'
+import { generateReplenishmentPlan } from './planning.ts'
+import { convertPlanToPurchaseDraft, getReplenishmentPlans } from './plans.ts'
+import { getInventoryValuationReport } from './valuation.ts'
 
-export const replenishmentRows: Row[] = []
+const order = can('purchasing.order.create')
+
+export const replenishmentRows: Row[] = [
+  row(
+    'GET',
+    'costing/inventory-valuation',
+    can('accounting.report.view', 'inventory.product.view'),
+    endpoint(({ companyId, query: { warehouseId, productId } }) =>
+      getInventoryValuationReport(companyId, { warehouseId, productId }),
+    ),
+  ),
+  row(
+    'GET',
+    'replenishment/plans',
+    can('purchasing.order.view', 'inventory.product.view'),
+    endpoint(({ companyId, query: { status } }) => getReplenishmentPlans(companyId, { status })),
+  ),
+  row(
+    'POST',
+    'replenishment/generate',
+    order,
+    endpoint((ctx) => generateReplenishmentPlan(ctx), {
+      message: ({ generatedCount }) => `تم توليد خطة الشراء التلقائية (${generatedCount} مقترح).`,
+    }),
+  ),
+  row(
+    'POST',
+    'replenishment/convert',
+    order,
+    endpoint((ctx) => convertPlanToPurchaseDraft(ctx, ctx.body.planId, ctx.body), {
+      message: ({ message }) => message,
+    }),
+  ),
+]

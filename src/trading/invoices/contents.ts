@@ -1,4 +1,4 @@
-import { computeInvoice, type LineInput } from '../../../core/invoice.ts'
+import { computeInvoice, type InvoiceAmounts, type LineInput } from '../../../core/invoice.ts'
 import { numberOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { resolveLineUnit } from '../../../core/units.ts'
@@ -10,16 +10,12 @@ import { and, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Product } from '../../stock/products/products.ts'
 import type { Data } from '../requests.ts'
-import type { SideName, TradeSide } from '../sides.ts'
+import type { TradeSide } from '../sides.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
+import { INVOICES } from './sides.ts'
 
-/** The names under which requests give the price of a unit, and what a line without a description is called. */
-const LINES: Readonly<Record<SideName, { rates: readonly string[]; unnamed: string }>> = {
-  sales: { rates: ['unit_price'], unnamed: 'منتج / خدمة مبيعات' },
-  purchase: { rates: ['unit_cost', 'unit_price', 'unitCost'], unnamed: 'بند مشتريات / مواد خام' },
-}
-
-type ComputedLine = Omit<InvoiceLine, 'id' | 'invoice_id' | 'warehouse_id'> & { id?: string }
+/** A line as it is stored; only one that was there before has an id already. */
+export type ComputedLine = Omit<InvoiceLine, 'id' | 'invoice_id' | 'warehouse_id'> & { id?: string }
 
 /** All that an invoice says of goods and money, as it is stored. */
 export interface Contents {
@@ -54,34 +50,42 @@ export function readContents(companyId: string, side: TradeSide, data: Data): Co
     defaultTaxRate,
     decimals,
   })
-  const { subtotal, totalDiscounts, taxAmount, freightAmount, customsAmount, totalAmount } = computed
+  const { freightAmount, customsAmount } = computed
   return {
     amounts: {
-      subtotal,
-      discount_amount: totalDiscounts,
-      tax_amount: taxAmount,
+      subtotal: computed.subtotal,
+      discount_amount: computed.totalDiscounts,
+      tax_amount: computed.taxAmount,
       ...(isSale ? {} : { freight_amount: freightAmount, customs_amount: customsAmount }),
-      total_amount: totalAmount,
+      total_amount: computed.totalAmount,
     },
     lines: computed.lines.map((line, position) => {
       const said = sent[position] as Data
-      const product = products.get(productNamed(said))
-      const { unit, factor, baseQuantity } = resolveLineUnit({ ...said, quantity: line.quantity }, product)
-      return {
-        product_id: product?.id ?? null,
-        description: textOf(said.description) || LINES[side.name].unnamed,
-        quantity: line.quantity,
-        unit,
-        conversion_factor: factor,
-        base_quantity: baseQuantity,
-        [side.rate]: line.unitRate,
-        discount_rate: line.discountRate,
-        discount_amount: line.discountAmount,
-        tax_rate: line.taxRate,
-        tax_amount: line.taxAmount,
-        total_amount: line.totalAmount,
-      }
+      return lineRow(side, said, line, products.get(productNamed(said)))
     }),
+  }
+}
+
+function lineRow(
+  side: TradeSide,
+  said: Data,
+  line: InvoiceAmounts['lines'][number],
+  product: Product | undefined,
+): ComputedLine {
+  const { unit, factor, baseQuantity } = resolveLineUnit({ ...said, quantity: line.quantity }, product)
+  return {
+    product_id: product?.id ?? null,
+    description: textOf(said.description) || INVOICES[side.name].unnamedLine,
+    quantity: line.quantity,
+    unit,
+    conversion_factor: factor,
+    base_quantity: baseQuantity,
+    [side.rate]: line.unitRate,
+    discount_rate: line.discountRate,
+    discount_amount: line.discountAmount,
+    tax_rate: line.taxRate,
+    tax_amount: line.taxAmount,
+    total_amount: line.totalAmount,
   }
 }
 
@@ -89,7 +93,7 @@ function amountsSent({ name }: TradeSide, line: Data): LineInput {
   return {
     // Nobody bills nothing: a quantity that is 0, or was left out, means one.
     quantity: numberOrZero(line.quantity) || 1,
-    unitRate: LINES[name].rates.map((rate) => line[rate]).find((rate) => rate != null),
+    unitRate: INVOICES[name].rates.map((rate) => line[rate]).find((rate) => rate != null),
     discountType: line.discount_type,
     discountRate: line.discount_rate,
     discountAmount: line.discount_amount,
@@ -101,13 +105,17 @@ const productNamed = (line: Data): string => textOf(line.product_id || line.prod
 
 function productsOf(companyId: string, lines: readonly Data[]): Map<string, Product> {
   const ids = [...new Set(lines.map(productNamed).filter(Boolean))]
-  const { sql, params } = and({ sql: 'company_id = ?', params: [companyId] }, inList('id', ids))
+  const { sql, params } = and(inList('id', ids), { sql: '+company_id = ?', params: [companyId] })
   const products = db.all<Product>(`SELECT * FROM products WHERE ${sql}`, ...params)
   if (products.length < ids.length) throw new Refusal('أحد الأصناف المحددة في الفاتورة غير موجود.')
   return new Map(products.map((product) => [product.id, product]))
 }
 
-export function insertInvoiceLines({ invoices }: TradeSide, invoiceId: string, lines: readonly ComputedLine[]): void {
+export function insertInvoiceLines(
+  { invoices }: TradeSide,
+  invoiceId: string,
+  lines: readonly ComputedLine[],
+): void {
   for (const line of lines)
     insertRow(invoices.lines, {
       ...line,

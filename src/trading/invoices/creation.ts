@@ -1,6 +1,6 @@
-import { textOf } from '../../../core/text.ts'
-import { numberOrZero } from '../../../core/numbers.ts'
 import { tolerances } from '../../../core/invoice.ts'
+import { numberOrZero } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { generateNextDocNumber } from '../../company/numbering.ts'
 import { newRowId } from '../../db/codes.ts'
@@ -17,5 +17,95 @@ import { namedParty } from '../parties.ts'
 import { type Data, postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { resolveWarehouse } from '../warehouses.ts'
-import { insertInvoiceLines, readContents } from './contents.ts'
+import { insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { findInvoice, type Invoice } from './invoices.ts'
+import { type PaidInvoice, payAtOnce } from './payment.ts'
+import { postDraft } from './posting.ts'
+import { getInvoice, type InvoiceAnswer } from './reading.ts'
+import { INVOICES } from './sides.ts'
+
+/** Writes a new invoice, as a draft or into the books at once; what is paid right away is recorded with it. */
+export function createInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAnswer & PaidInvoice {
+  const { companyId } = ctx
+  const { table } = side.invoices
+  const { header, lines } = readInvoice(ctx, side, data)
+  const posts = postsAtOnce(data)
+  if (posts && !header.warehouse_id && lines.some(({ product_id }) => product_id))
+    throw new Refusal(`يرجى اختيار ${INVOICES[side.name].texts.warehouse} قبل ترحيل الفاتورة.`)
+  if (numberOrZero(data.paid_amount) > 0 && data.account_id)
+    validatePaymentAccount(companyId, data.account_id)
+
+  const id = newRowId(side.invoices.idPrefix, table)
+  const payment = db.transaction(() => {
+    insertRow(table, { id, invoice_number: numberFor(companyId, side, data, header.invoice_date), ...header })
+    insertInvoiceLines(side, id, lines)
+    return posts ? postAtOnce(ctx, side, findInvoice(companyId, side, id) as Invoice, data) : {}
+  })
+  const created = { ...(getInvoice(companyId, side, id) as InvoiceAnswer), ...payment }
+  announce(ctx, side, created)
+  return created
+}
+
+/** What a request says of a new invoice, with all that the company adds where it says nothing. */
+function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
+  const { companyId } = ctx
+  const { party: kind, partyId, partyName } = side
+  const date = businessDate(data.invoice_date) ?? ctx.clientLocalDate
+  assertFiscalYearOpen(companyId, date)
+  const party = namedParty(companyId, side, data[partyId] || data[`${kind}Id`])
+  if (sentLines(data).length === 0)
+    throw new Refusal(`يجب إضافة بند واحد على الأقل في فاتورة ال${side.word}.`)
+  const { amounts, lines } = readContents(companyId, side, data)
+  const header = {
+    company_id: companyId,
+    invoice_date: date,
+    due_date: textOf(data.due_date) || null,
+    [partyId]: party?.id ?? null,
+    [partyName]: party?.name || textOf(data[partyName]) || side.unknownParty,
+    warehouse_id: resolveWarehouse(companyId, data.warehouse_id || data.warehouseId)?.id ?? null,
+    ...amounts,
+    remaining_amount: amounts.total_amount,
+    notes: textOf(data.notes),
+    created_by: authorOf(ctx),
+  }
+  return { header, lines }
+}
+
+function postAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, data: Data): PaidInvoice {
+  const { decimals } = getCompanyLocalizationConfig(ctx.companyId)
+  postDraft(ctx, side, invoice)
+  return payAtOnce(ctx, side, invoice, {
+    amount: numberOrZero(data.paid_amount),
+    tolerance: tolerances(decimals).zero,
+    method: data.payment_method,
+    accountId: data.account_id,
+    date: invoice.invoice_date,
+    reference: data.payment_reference,
+    notes: data.payment_notes || INVOICES[side.name].texts.paidAtCreation(invoice.invoice_number),
+  })
+}
+
+/** The number that is sent, or the next one of the year. People and entries find an invoice by it, so it is unique. */
+function numberFor(companyId: string, side: TradeSide, data: Data, date: string): string {
+  const { table } = side.invoices
+  const sent = textOf(data.invoice_number)
+  if (!sent) {
+    const prefix = getCompanyLocalizationConfig(companyId)[INVOICES[side.name].numberPrefix]
+    return generateNextDocNumber(companyId, table, 'invoice_number', prefix, date.slice(0, 4))
+  }
+  if (db.get(`SELECT 1 FROM ${table} WHERE company_id = ? AND invoice_number = ?`, companyId, sent))
+    throw new Refusal(`رقم الفاتورة (${sent}) مستخدم بالفعل في فاتورة ${side.word} أخرى.`)
+  return sent
+}
+
+function announce(ctx: Ctx, side: TradeSide, invoice: InvoiceAnswer): void {
+  broadcast(ctx.companyId, {
+    type: `${side.invoices.type}_CREATED`,
+    invoiceId: invoice.id,
+    invoiceNumber: invoice.invoice_number,
+    totalAmount: invoice.total_amount,
+    [`${side.party}Name`]: invoice[side.partyName],
+    status: invoice.status,
+    createdBy: authorOf(ctx),
+  })
+}

@@ -1,12 +1,152 @@
+import { sum } from '../../../core/aggregates.ts'
+import { tolerances } from '../../../core/invoice.ts'
+import { round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { businessDate } from '../../stock/businessDate.ts'
+import { namedParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import type { InvoiceAnswer } from './reading.ts'
+import { namedWarehouse } from '../warehouses.ts'
+import { type ComputedLine, insertInvoiceLines, readContents, sentLines } from './contents.ts'
+import { applyInvoice, undoInvoice } from './effects.ts'
+import { isWithAuthority } from './einvoicing.ts'
+import {
+  findInvoice,
+  hasReturns,
+  type Invoice,
+  type InvoiceLine,
+  isPosted,
+  isVoid,
+  linesOf,
+} from './invoices.ts'
+import { getInvoice, type InvoiceAnswer } from './reading.ts'
+import { INVOICES } from './sides.ts'
 
-const notYet = (): never => {
-  throw new Refusal('غير متاح بعد.')
+/** Changes an invoice. One that stands in the books is taken out of them and put back as it is now. */
+export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Data): InvoiceAnswer {
+  const { companyId } = ctx
+  const { module, word, invoices } = side
+  const stored = findInvoice(companyId, side, name)
+  if (!stored) throw new Refusal(`فاتورة ال${word} غير موجودة.`)
+  const { id, invoice_number: number } = stored
+  const action = `UPDATE_${invoices.type}`
+  requireApproval(ctx, { action, entityType: invoices.entity, entityId: id })
+  assertEditable(side, stored)
+  if (sentLines(data).length === 0) throw new Refusal('يجب أن تحتوي الفاتورة على بند واحد على الأقل.')
+
+  const { lines, ...changes } = readChanges(ctx, side, stored, data)
+  const edited = { ...stored, ...changes }
+  const place = isPosted(stored) ? INVOICES[side.name].assertOpen(ctx, edited.invoice_date) : undefined
+  db.transaction(() => {
+    if (isPosted(stored))
+      undoInvoice(ctx, side, stored, {
+        reference: `${invoices.type}_EDIT`,
+        notes: `تسوية مخزنية لإعادة الكميات السابقة لتعديل فاتورة ${word} رقم ${number}`,
+        reason: `عكس القيد لتعديل فاتورة ${word} رقم ${number}`,
+      })
+    updateRow(invoices.table, id, changes)
+    db.run(`DELETE FROM ${invoices.lines} WHERE invoice_id = ?`, id)
+    insertInvoiceLines(side, id, lines)
+    if (isPosted(stored)) applyInvoice(ctx, side, edited, { place, isEdited: true })
+    auditBy(ctx, {
+      action,
+      module,
+      entityType: invoices.entity,
+      entityId: id,
+      oldValues: summaryOf(side, stored),
+      newValues: summaryOf(side, edited),
+    })
+  })
+  return getInvoice(companyId, side, id) as InvoiceAnswer
 }
 
-export const updateInvoice = (_ctx: Ctx, _side: TradeSide, _name: string, _data: Data): InvoiceAnswer =>
-  notYet()
+const summaryOf = ({ party, partyName }: TradeSide, invoice: Invoice) => ({
+  total: invoice.total_amount,
+  [party]: invoice[partyName],
+})
+
+function assertEditable(side: TradeSide, invoice: Invoice): void {
+  if (isVoid(invoice)) throw new Refusal('لا يمكن تعديل فاتورة ملغاة.')
+  if (side.name === 'purchase' && isPosted(invoice))
+    throw new Refusal('لا يمكن تعديل فاتورة مشتريات مرحلة. يرجى إلغاؤها وتسجيل فاتورة جديدة.')
+  if (isWithAuthority(invoice.company_id, invoice.id)) {
+    throw new Refusal(
+      'لا يمكن تعديل هذه الفاتورة مباشرة نظراً لتقديمها واعتمادها في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA). طبقاً للقوانين واللوائح الضريبية، يجب إصدار إشعار دائن (Credit Note) أو إشعار مدين (Debit Note) لتسوية الفروقات.',
+    )
+  }
+  if (hasReturns(side, invoice, 'DRAFT', 'POSTED'))
+    throw new Refusal(`لا يمكن تعديل الفاتورة لوجود مردود ${side.word} عليها. يرجى إلغاء المردود أولاً.`)
+}
+
+/** The invoice as the request wants it. What it leaves out stays as it is, except the due date. */
+function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
+  const { companyId } = ctx
+  const { partyId, partyName } = side
+  const date = businessDate(data.invoice_date) ?? stored.invoice_date
+  for (const day of [stored.invoice_date, date]) assertFiscalYearOpen(companyId, day)
+
+  const party = namedParty(companyId, side, partyId in data ? data[partyId] : stored[partyId])
+  const storedLines = linesOf(side, stored.id)
+  const { amounts, lines } = readContents(companyId, side, withDiscount(data, stored, storedLines))
+  const warehouse = ['warehouse_id', 'warehouseId'].find((key) => key in data)
+  return {
+    invoice_date: date,
+    due_date: textOf(data.due_date) || null,
+    [partyId]: party?.id ?? null,
+    [partyName]: party?.name || textOf(data[partyName]) || stored[partyName],
+    warehouse_id: warehouse ? (namedWarehouse(companyId, data[warehouse])?.id ?? null) : stored.warehouse_id,
+    ...amounts,
+    ...paymentOf(side, stored, party?.id, amounts.total_amount),
+    notes: data.notes === undefined ? stored.notes : textOf(data.notes),
+    lines: withKnownIds(storedLines, sentLines(data), lines),
+  }
+}
+
+/** The invoice's own discount stays if none is sent. What is stored has those of the lines in it. */
+function withDiscount(data: Data, stored: Invoice, lines: readonly InvoiceLine[]): Data {
+  if (data.discount_amount !== undefined || data.discount_type === 'PERCENT') return data
+  return { ...data, discount_amount: stored.discount_amount - sum(lines, 'discount_amount', 4) }
+}
+
+/** What is left to be paid of the new total. Money that has come in stays with this invoice and its party. */
+function paymentOf(side: TradeSide, stored: Invoice, partyId: string | undefined, total: number) {
+  const { paid_amount: paid, company_id, status } = stored
+  const { decimals, currency } = getCompanyLocalizationConfig(company_id)
+  const { zero } = tolerances(decimals)
+  if (paid > zero && (partyId ?? null) !== (stored[side.partyId] ?? null)) {
+    throw new Refusal(
+      'لا يمكن تغيير طرف الفاتورة بعد تسجيل سداد عليها. يرجى إلغاء سندات السداد المرتبطة بها أولاً.',
+    )
+  }
+  if (paid > zero && round(paid - total, decimals) > zero) {
+    throw new Refusal(
+      `لا يمكن تقليل إجمالي الفاتورة (${total} ${currency}) ليكون أقل من إجمالي المبالغ المسددة بالفعل (${paid} ${currency}). يرجى إلغاء أو تعديل سندات القبض أولاً.`,
+    )
+  }
+  const remaining = Math.max(0, round(total - paid, decimals))
+  return {
+    remaining_amount: remaining,
+    status: isPosted(stored) ? (remaining <= zero ? 'PAID' : 'POSTED') : status,
+  }
+}
+
+/** A line that was there before keeps its id. Nothing but a line of this invoice can be meant by one, and only once. */
+function withKnownIds(
+  stored: readonly InvoiceLine[],
+  sent: readonly Data[],
+  lines: readonly ComputedLine[],
+): ComputedLine[] {
+  const free = new Set<unknown>(stored.map(({ id }) => id))
+  return lines.map((line, position) => {
+    const id = sent[position]?.id
+    return free.delete(id) ? { ...line, id: id as string } : line
+  })
+}

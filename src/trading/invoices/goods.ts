@@ -1,6 +1,7 @@
 import { baseQuantityOf, SUPPORTED_UNITS } from '../../../core/units.ts'
 import type { Ctx } from '../../http/context.ts'
 import { createStockMove } from '../../stock/moves/recording.ts'
+import { type Product, requireProduct } from '../../stock/products/products.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
 /** A line with goods. All other lines move no stock. */
@@ -9,6 +10,9 @@ export type GoodsLine = InvoiceLine & { product_id: string }
 export const goodsOf = (lines: readonly InvoiceLine[]): GoodsLine[] =>
   lines.filter((line): line is GoodsLine => Boolean(line.product_id))
 
+export const productOf = ({ companyId }: Ctx, line: GoodsLine): Product =>
+  requireProduct(companyId, line.product_id, 'Product not found.')
+
 /** What is to become of the goods of a line. */
 export interface GoodsMove {
   type: 'IN' | 'OUT'
@@ -16,8 +20,7 @@ export interface GoodsMove {
   reference: string
   unitCost: number
   notes: string
-  /** Today, unless it is given. */
-  date?: string
+  date: string
 }
 
 /** How much a line is in the base unit of its product. */

@@ -1,4 +1,5 @@
 import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
 import type { TradeSide } from '../sides.ts'
 
 /** An invoice as it is stored. It has the columns of its own side's party only. */
@@ -58,21 +59,19 @@ export interface InvoiceLine {
   warehouse_id: string | null
 }
 
-export const isPosted = ({ status }: Pick<Invoice, 'status'>): boolean =>
-  status === 'POSTED' || status === 'PAID'
+type Status = Pick<Invoice, 'status'>
 
-export const isVoid = ({ status }: Pick<Invoice, 'status'>): boolean =>
-  status === 'VOID' || status === 'CANCELLED'
+export const isVoid = ({ status }: Status): boolean => status === 'VOID' || status === 'CANCELLED'
+
+/** Whether it stands in the books, paid or not. */
+export const isPosted = (invoice: Status): boolean => invoice.status !== 'DRAFT' && !isVoid(invoice)
 
 /** Finds an invoice by its id or its number, under both of which pages and people know it. */
 export function findInvoice(companyId: string, side: TradeSide, name: string): Invoice | undefined {
-  return db.get<Invoice>(
-    `SELECT * FROM ${side.invoices.table} WHERE company_id = ? AND (id = ? OR invoice_number = ?)
-     ORDER BY id = ? DESC LIMIT 1`,
-    companyId,
-    name,
-    name,
-    name,
+  const { table } = side.invoices
+  return (
+    findOwned<Invoice>(table, companyId, name) ??
+    db.get<Invoice>(`SELECT * FROM ${table} WHERE company_id = ? AND invoice_number = ?`, companyId, name)
   )
 }
 

@@ -1,5 +1,5 @@
-import { round } from '../../../core/numbers.ts'
 import { sum } from '../../../core/aggregates.ts'
+import { round } from '../../../core/numbers.ts'
 import { quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
@@ -21,10 +21,11 @@ export function landedUnitCosts(
   )
   return new Map(
     lines.map((line, position) => {
+      const net = nets[position] as number
+      const discount = worth > 0 ? round((invoiceDiscount * net) / worth, decimals) : 0
       // Where nothing costs anything, all lines bear the same.
-      const weight = worth > 0 ? (nets[position] as number) / worth : 1 / lines.length
-      const discount = worth > 0 ? round(invoiceDiscount * weight, decimals) : 0
-      const taxable = Math.max(0, round((nets[position] as number) - discount, decimals))
+      const weight = worth > 0 ? net / worth : 1 / lines.length
+      const taxable = Math.max(0, round(net - discount, decimals))
       const absorbed = round(taxable + round(charges * weight, decimals), decimals)
       return [line, round(absorbed / quantityOf(line), 4)]
     }),

@@ -1,12 +1,77 @@
+import { numberOrZero } from '../../../core/numbers.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import type { InvoiceAnswer } from './reading.ts'
+import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
+import { applyInvoice } from './effects.ts'
+import { findInvoice, type Invoice, isPosted, isVoid, linesOf } from './invoices.ts'
+import { type PaidInvoice, payAtOnce } from './payment.ts'
+import { getInvoice, type InvoiceAnswer } from './reading.ts'
+import { INVOICES } from './sides.ts'
 
-const notYet = (): never => {
-  throw new Refusal('غير متاح بعد.')
+/** Puts a draft into the books, and records what is paid of it at the same time. */
+export function postInvoice(
+  ctx: Ctx,
+  side: TradeSide,
+  name: string,
+  data: Data = {},
+): InvoiceAnswer & PaidInvoice {
+  const { companyId } = ctx
+  const { texts } = INVOICES[side.name]
+  const invoice = findInvoice(companyId, side, name)
+  if (!invoice) throw new Refusal(texts.missing)
+  if (isPosted(invoice)) throw new Refusal(texts.posted)
+  if (isVoid(invoice)) throw new Refusal('لا يمكن ترحيل فاتورة ملغاة.')
+  const warehouse = namedWarehouse(companyId, data.warehouse_id)
+
+  const paid = db.transaction(() => {
+    postDraft(ctx, side, { ...invoice, warehouse_id: warehouse?.id ?? invoice.warehouse_id })
+    return payAtOnce(ctx, side, invoice, {
+      amount: numberOrZero(data.paid_amount || data.amount),
+      tolerance: 0.01,
+      method: data.payment_method,
+      accountId: data.account_id,
+      date: data.date || ctx.clientLocalDate,
+      reference: data.reference,
+      notes: data.notes || texts.paidAtPosting(invoice.invoice_number),
+    })
+  })
+  return { ...(getInvoice(companyId, side, invoice.id) as InvoiceAnswer), ...paid }
 }
 
-export const postInvoice = (_ctx: Ctx, _side: TradeSide, _name: string, _data: Data): InvoiceAnswer =>
-  notYet()
+/** The posting itself. It belongs into a transaction, with the creation of the invoice or with its payment. */
+export function postDraft(ctx: Ctx, side: TradeSide, draft: Invoice): void {
+  const { companyId } = ctx
+  const { assertOpen, texts } = INVOICES[side.name]
+  const { id, invoice_number, total_amount: total, freight_amount = 0, customs_amount = 0 } = draft
+  const date = draft.invoice_date || ctx.clientLocalDate
+  const place = assertOpen(ctx, date)
+  const warehouseId = draft.warehouse_id ?? resolveWarehouse(companyId)?.id
+  if (!warehouseId && linesOf(side, id).some(({ product_id }) => product_id))
+    throw new Refusal(`يرجى تحديد ${texts.warehouse} قبل ترحيل الفاتورة.`)
+
+  db.run(
+    `UPDATE ${side.invoices.table} SET status = 'POSTED', warehouse_id = ?, posted_at = datetime('now'),
+       updated_at = datetime('now') WHERE id = ?`,
+    warehouseId,
+    id,
+  )
+  const invoice = { ...draft, invoice_date: date, warehouse_id: warehouseId ?? null }
+  const totalCost = applyInvoice(ctx, side, invoice, { place })
+  const { module, invoices } = side
+  auditBy(ctx, {
+    action: `POST_${invoices.type}`,
+    module,
+    entityType: invoices.entity,
+    entityId: id,
+    newValues: {
+      invoice_number,
+      total,
+      ...(side.name === 'sales' ? { totalCost } : { landedTotal: freight_amount + customs_amount }),
+      warehouseId,
+    },
+  })
+}

@@ -1,17 +1,17 @@
 import { calculateWeightedAverageCost } from '../../../core/costing.ts'
+import { safeAdd } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureReceivedDiscountAccount } from '../../ledger/chart/guaranteed.ts'
 import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
 import { passCostOn } from '../../stock/products/billCosting.ts'
-import { requireProduct } from '../../stock/products/products.ts'
 import { availableStock } from '../../stock/reading.ts'
 import type { DocumentLine } from '../entries.ts'
 import { partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
-import { type GoodsLine, goodsOf, moveLine, packsIn, quantityOf } from './goods.ts'
+import { type GoodsLine, goodsOf, moveLine, packsIn, productOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 import { landedUnitCosts } from './landedCost.ts'
 import type { InvoiceRules } from './rules.ts'
@@ -27,6 +27,7 @@ export const PURCHASE_INVOICES: InvoiceRules = {
     paidAtCreation: (number) => `سداد فوري عند إنشاء فاتورة المشتريات رقم ${number}`,
     paidAtPosting: (number) => `سداد للمورد عند ترحيل الفاتورة رقم ${number}`,
     goodsVoided: (number) => `إخراج مخزني لإلغاء فاتورة مشتريات ${number}`,
+    entryVoided: (number) => `عكس القيد لإلغاء فاتورة المشتريات ${number}`,
   },
   assertOpen({ companyId }, date) {
     assertFiscalYearOpen(companyId, date)
@@ -58,16 +59,15 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
 }
 
 function averageIn(ctx: Ctx, line: GoodsLine, incomingUnitCost: number): void {
-  const { companyId } = ctx
-  const { id: productId, cost_price } = requireProduct(companyId, line.product_id, 'Product not found.')
+  const { id: productId, cost_price } = productOf(ctx, line)
   const { newUnitCost } = calculateWeightedAverageCost({
-    currentStock: availableStock(companyId, { productId }),
+    currentStock: availableStock(ctx.companyId, { productId }),
     currentUnitCost: cost_price,
     incomingQuantity: quantityOf(line),
     incomingUnitCost,
   })
   updateRow('products', productId, { cost_price: newUnitCost })
-  passCostOn(ctx, productId)
+  passCostOn(ctx, productId, 'postPurchaseInvoice')
 }
 
 function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {
@@ -76,7 +76,7 @@ function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {
     {
       account: () => inventoryAccount(companyId, invoice.warehouse_id),
       // With freight and customs, and before all discounts, which have an account of their own.
-      debit: total + discount - tax,
+      debit: safeAdd(total, discount, -tax),
       memo: `إضافة مخزنية بموجب فاتورة مشتريات رقم ${number}`,
       always: true,
     },

@@ -4,7 +4,7 @@ import { and, containing } from '../../db/sql.ts'
 import { type Filters, fiscalScope, paging, statusIn } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { type Submission, submissionsOf } from './einvoicing.ts'
-import { type Invoice, type InvoiceLine, isPosted } from './invoices.ts'
+import { findInvoice, type Invoice, type InvoiceLine, isPosted } from './invoices.ts'
 
 /** An invoice in a list, with the names of those who have to do with it. */
 export interface ListedInvoice extends Invoice {
@@ -83,13 +83,9 @@ export function getInvoice(companyId: string, side: TradeSide, name: string): In
        party.code AS ${party}_code, party.phone AS ${party}_phone, party.tax_number AS ${party}_tax,
        party.address AS ${party}_address, party.balance AS ${party}_balance,
        warehouse.name AS warehouse_name, warehouse.code AS warehouse_code
-     FROM ${joined(side)} WHERE invoice.company_id = ? AND (invoice.id = ? OR invoice.invoice_number = ?)
-     ORDER BY invoice.id = ? DESC LIMIT 1`,
+     FROM ${joined(side)} WHERE invoice.id = ?`,
     unknownParty,
-    companyId,
-    name,
-    name,
-    name,
+    findInvoice(companyId, side, name)?.id,
   )
   if (!invoice) return undefined
   const lines = namedLines(side, invoice.id)

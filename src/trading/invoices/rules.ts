@@ -20,6 +20,7 @@ export interface InvoiceRules {
     paidAtCreation(number: string): string
     paidAtPosting(number: string): string
     goodsVoided(number: string): string
+    entryVoided(number: string): string
   }
   /** Refuses a date that is closed, and gives the year and period that the entry is stamped with, if it is. */
   assertOpen(ctx: Ctx, date: string): PostingPlace | undefined

@@ -1,15 +1,14 @@
-import { round } from '../../../core/numbers.ts'
+import { round, safeAdd } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
 import { type Account, getOrCreateAccount } from '../../ledger/chart/accounts.ts'
 import { ensureAllowedDiscountAccount, ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
 import { validatePostingPeriod } from '../../ledger/fiscal/postingGate.ts'
-import { requireProduct } from '../../stock/products/products.ts'
 import type { DocumentLine } from '../entries.ts'
 import { firstAccount, partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
-import { goodsOf, moveLine, packsIn, quantityOf } from './goods.ts'
+import { goodsOf, moveLine, packsIn, productOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 import type { InvoiceRules } from './rules.ts'
 
@@ -24,6 +23,7 @@ export const SALES_INVOICES: InvoiceRules = {
     paidAtCreation: (number) => `تحصيل فوري عند إصدار الفاتورة رقم ${number}`,
     paidAtPosting: (number) => `تحصيل عند ترحيل الفاتورة رقم ${number}`,
     goodsVoided: (number) => `إرجاع مخزني لإلغاء فاتورة مبيعات ${number}`,
+    entryVoided: (number) => `عكس القيد لإلغاء الفاتورة ${number}`,
   },
   assertOpen: (ctx, date) => validatePostingPeriod(ctx, date, { referenceType: 'SALES_INVOICE' }),
   moveGoods: issueGoods,
@@ -36,14 +36,14 @@ function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[], i
   const { invoice_number: number, invoice_date: date } = invoice
   const occasion = isEdited ? `لتعديل فاتورة مبيعات رقم ${number}` : `مبيعات بموجب الفاتورة رقم ${number}`
   const costs = goodsOf(lines).map((line) => {
-    const { cost_price: unitCost } = requireProduct(ctx.companyId, line.product_id, 'Product not found.')
+    const { cost_price: unitCost } = productOf(ctx, line)
     moveLine(ctx, invoice, line, {
       type: 'OUT',
       reference: SIDES.sales.invoices.type,
       unitCost,
       notes: `صرف مخزني ${occasion}${packsIn(line)}`,
       // What an edit changes, it changes today.
-      date: isEdited ? undefined : date,
+      date: isEdited ? ctx.clientLocalDate : date,
     })
     return round(quantityOf(line) * unitCost, decimals)
   })
@@ -70,7 +70,7 @@ function entryLines(companyId: string, invoice: Invoice, cost: number): Document
     {
       account: () => revenueAccount(companyId),
       // The prices before all discounts, without the tax, whether or not they contained it.
-      credit: total + discount - tax,
+      credit: safeAdd(total, discount, -tax),
       memo: `إيرادات مبيعات فاتورة رقم ${number}`,
       always: true,
     },

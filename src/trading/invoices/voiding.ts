@@ -1,12 +1,52 @@
+import { textOf } from '../../../core/text.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import type { InvoiceAnswer } from './reading.ts'
+import { assertNothingMissing } from '../warehouses.ts'
+import { undoInvoice } from './effects.ts'
+import { goodsOf } from './goods.ts'
+import { findInvoice, hasReturns, type Invoice, isPosted, isVoid, linesOf } from './invoices.ts'
+import { getInvoice, type InvoiceAnswer } from './reading.ts'
+import { INVOICES } from './sides.ts'
 
-const notYet = (): never => {
-  throw new Refusal('غير متاح بعد.')
+/** Undoes all that an invoice has done, and keeps it as a void one. What has been paid of it stays with the party. */
+export function voidInvoice(ctx: Ctx, side: TradeSide, name: string, given: unknown): InvoiceAnswer {
+  const { companyId } = ctx
+  const { module, word, invoices } = side
+  const { texts } = INVOICES[side.name]
+  const action = `VOID_${invoices.type}`
+  requireApproval(ctx, { action, entityType: invoices.entity, entityId: name })
+  const invoice = findInvoice(companyId, side, name)
+  if (!invoice) throw new Refusal(`فاتورة ال${word} غير موجودة.`)
+  if (isVoid(invoice)) throw new Refusal(`فاتورة ال${word} ملغاة بالفعل.`)
+  if (hasReturns(side, invoice, 'POSTED'))
+    throw new Refusal(`لا يمكن إلغاء الفاتورة لوجود مردود ${word} مرحل عليها. يرجى إلغاء المردود أولاً.`)
+
+  const { id, invoice_number: number } = invoice
+  const reason = textOf(given) || `إلغاء فاتورة ${word} معتمد`
+  db.transaction(() => {
+    if (isPosted(invoice))
+      undoInvoice(ctx, side, invoice, {
+        reference: `${invoices.type}_CANCEL`,
+        notes: `${texts.goodsVoided(number)} — ${reason}`,
+        reason: texts.entryVoided(number),
+      })
+    db.run(
+      `UPDATE ${invoices.table} SET status = 'VOID', notes = COALESCE(notes, '') || ?, updated_at = datetime('now')
+       WHERE id = ?`,
+      ` [تم الإلغاء: ${reason}]`,
+      id,
+    )
+    if (side.name === 'purchase' && isPosted(invoice)) assertGoodsLeft(companyId, side, invoice)
+    auditBy(ctx, { action, module, entityType: invoices.entity, entityId: id })
+  })
+  return getInvoice(companyId, side, id) as InvoiceAnswer
 }
 
-export const voidInvoice = (_ctx: Ctx, _side: TradeSide, _name: string, _reason: unknown): InvoiceAnswer =>
-  notYet()
+function assertGoodsLeft(companyId: string, side: TradeSide, invoice: Invoice): void {
+  for (const { product_id, warehouse_id } of goodsOf(linesOf(side, invoice.id)))
+    assertNothingMissing(companyId, product_id, warehouse_id || invoice.warehouse_id)
+}

@@ -1,7 +1,8 @@
 /** A list on screen: search, sorting, count and tools above its table. */
 import { searchToolbar, sortToolbar } from '../../engines/index.ts'
-import { act, type Html, html, type IconName, icon, render } from '../../kit/index.ts'
+import { act, type Html, html, render } from '../../kit/index.ts'
 import { refreshActiveModule, triggerGlobalRefresh } from '../refresh.ts'
+import { EXPORT_TOOL, PRINT_TOOL, REFRESH_TOOL, type ToolButton, toolButton } from '../tools.ts'
 import { moduleConfigs } from './definition.ts'
 import { exportModuleToExcel, mayHave, type Output, printModuleTable } from './output.ts'
 import { isLoaded, readList, type ShownList } from './shown.ts'
@@ -21,7 +22,7 @@ export function renderModuleShell(moduleKey: string, element: Element): void {
         <span class="badge" role="status" id="count-badge-${moduleKey}">${countText(list)}</span>
         <span class="toolbar-gap"></span>
         ${config.extraHeaderButtons?.()}
-        ${tools.map((tool) => toolButton(tool, moduleKey))}
+        ${tools.map((tool) => toolButton(tool, act('click', tool.run, moduleKey)))}
       </div>
       <div class="table-wrap" id="table-container-${moduleKey}"></div>
     </section>`,
@@ -58,35 +59,14 @@ function countText({ search, loaded, rows }: ShownList): Html {
     : html`إجمالي: <b>${loaded.length}</b>`
 }
 
-interface Tool {
-  text: string
-  tooltip: string
-  icon: IconName
+interface Tool extends ToolButton {
   run(moduleKey: string): unknown
   /** What the user must have the right to. */
   output?: Output
-  /** By which a refresh finds its buttons. */
-  mark?: string
 }
 
 const TOOLS: readonly Tool[] = [
-  {
-    text: 'تصدير إكسل',
-    tooltip: 'تصدير ملف إكسل رسمي (.xlsx)',
-    icon: 'export',
-    run: exportModuleToExcel,
-    output: 'export',
-  },
-  { text: 'طباعة', tooltip: 'طباعة رسمية', icon: 'print', run: printModuleTable, output: 'print' },
-  {
-    text: 'تحديث',
-    tooltip: 'تحديث البيانات',
-    icon: 'refresh',
-    run: triggerGlobalRefresh,
-    mark: 'global-refresh-btn',
-  },
+  { ...EXPORT_TOOL, run: exportModuleToExcel, output: 'export' },
+  { ...PRINT_TOOL, run: printModuleTable, output: 'print' },
+  { ...REFRESH_TOOL, run: triggerGlobalRefresh },
 ]
-
-const toolButton = ({ text, tooltip, icon: sign, run, mark }: Tool, moduleKey: string): Html =>
-  html`<button type="button" class="btn btn-quiet list-tool ${mark}" title="${tooltip}" aria-label="${text}"
-    ${act('click', run, moduleKey)}>${icon(sign)}<span>${text}</span></button>`

@@ -1,0 +1,100 @@
+import { round } from '../../../core/numbers.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import { inList } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import type { Product } from '../products/products.ts'
+import { type PlanAnswer, type ReplenishmentPlan, readPlans } from './plans.ts'
+
+const PLANS = 'purchasing_replenishment_plans'
+
+interface StockedProduct extends Product {
+  /** What its warehouses keep of it. */
+  kept: number
+  /** What open production orders still need of it. */
+  demand: number
+  /** Its plan that nobody has taken up yet. */
+  draft_id: string | null
+}
+
+type Figures = Omit<
+  ReplenishmentPlan,
+  'id' | 'company_id' | 'product_id' | 'status' | 'created_at' | 'updated_at'
+>
+
+export interface Replenishment {
+  companyId: string
+  generatedCount: number
+  plans: PlanAnswer[]
+}
+
+/** Proposes what to buy: one plan for each active product that is short. Earlier proposals are brought up to date. */
+export function generateReplenishmentPlan({ companyId }: Ctx): Replenishment {
+  return db.transaction(() => {
+    const written = activeProducts(companyId).flatMap((product) => {
+      const figures = proposalFor(product)
+      return figures ? writePlan(product, figures) : []
+    })
+    const plans = readPlans(companyId, inList('plan.id', written))
+    return { companyId, generatedCount: plans.length, plans }
+  })
+}
+
+const activeProducts = (companyId: string): StockedProduct[] =>
+  db.all<StockedProduct>(
+    `SELECT product.*, COALESCE(stock.kept, 0) AS kept, COALESCE(needed.demand, 0) AS demand, plan.id AS draft_id
+     FROM products product
+     LEFT JOIN (SELECT product_id, SUM(quantity) AS kept FROM warehouse_stock
+       WHERE company_id = ? GROUP BY product_id) stock ON stock.product_id = product.id
+     LEFT JOIN (SELECT material.product_id, SUM(material.planned_quantity - material.issued_quantity) AS demand
+       FROM production_orders production
+       JOIN production_material_issues material ON material.production_order_id = production.id
+       WHERE production.company_id = ? AND production.status IN ('RELEASED', 'IN_PROGRESS')
+       GROUP BY material.product_id) needed ON needed.product_id = product.id
+     LEFT JOIN ${PLANS} plan ON plan.product_id = product.id AND plan.status = 'DRAFT'
+     WHERE product.company_id = ? AND product.is_active = 1`,
+    companyId,
+    companyId,
+    companyId,
+  )
+
+/** What to buy of a product and why; nothing as long as there is enough. */
+function proposalFor(product: StockedProduct): Figures | undefined {
+  const { kept, unit } = product
+  const current_stock = Math.max(0, round(kept > 0 ? kept : product.stock_quantity, 4))
+  const demand = Math.max(0, round(product.demand, 4))
+  const available_stock = Math.max(0, round(current_stock - demand, 4))
+  const reorder_point = firstSet(product.reorder_point, product.min_quantity, 10)
+  const safety_stock = firstSet(product.safety_stock, 5)
+  if (available_stock >= Math.max(reorder_point, demand)) return undefined
+
+  const deficit = Math.max(0, reorder_point - available_stock)
+  const shortfall = Math.max(0, demand - available_stock)
+  const suggested_quantity = Math.ceil(round(deficit + safety_stock + shortfall, 4))
+  return {
+    current_stock,
+    reserved_stock: demand,
+    available_stock,
+    open_orders_demand: demand,
+    bom_demand: demand,
+    reorder_point,
+    safety_stock,
+    suggested_quantity,
+    lead_time_days: firstSet(product.lead_time_days, 7),
+    calculation_rationale: `المخزون المتاح (${available_stock} ${unit}) يقل عن نقطة إعادة الطلب (${reorder_point}) مع وجود احتياج أوامر تصنيع مفتوحة (${demand} ${unit}). الكمية المقترحة (${suggested_quantity}) لتغطية العجز ومخزون الأمان (${safety_stock}).`,
+  }
+}
+
+/** A figure that has been left at zero has not been set. The last one is the usual. */
+const firstSet = (...figures: number[]): number => figures.find((figure) => figure > 0) ?? 0
+
+function writePlan({ id, company_id, draft_id }: StockedProduct, figures: Figures): string {
+  if (draft_id) {
+    updateRow(PLANS, draft_id, { ...figures })
+    return draft_id
+  }
+  const planId = newRowId('rpl_', PLANS, 10)
+  insertRow(PLANS, { id: planId, company_id, product_id: id, ...figures })
+  return planId
+}

@@ -1,0 +1,85 @@
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import { and, type SqlClause } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { namedId } from '../lots/references.ts'
+
+/** The proposal to buy some more of a product, with what it was worked out from. */
+export interface ReplenishmentPlan {
+  id: string
+  company_id: string
+  product_id: string
+  current_stock: number
+  /** What open production orders still need, like the two demands. */
+  reserved_stock: number
+  available_stock: number
+  open_orders_demand: number
+  bom_demand: number
+  reorder_point: number
+  safety_stock: number
+  suggested_quantity: number
+  lead_time_days: number
+  calculation_rationale: string
+  /** A product has one draft at most. */
+  status: 'DRAFT' | 'ORDER_CREATED'
+  created_at: string
+  updated_at: string
+}
+
+export interface PlanAnswer extends ReplenishmentPlan {
+  product_name: string
+  product_sku: string | null
+  product_unit: string | null
+  standard_cost: number
+  estimated_cost: number
+}
+
+/** The plans of a company that are in one state, the largest quantity first. */
+export const getReplenishmentPlans = (
+  companyId: string,
+  { status }: { status?: string } = {},
+): PlanAnswer[] => readPlans(companyId, { sql: 'plan.status = ?', params: [status || 'DRAFT'] })
+
+export const getReplenishmentPlan = (companyId: string, id: string): PlanAnswer | undefined =>
+  readPlans(companyId, { sql: 'plan.id = ?', params: [id] })[0]
+
+export function readPlans(companyId: string, condition: SqlClause): PlanAnswer[] {
+  const { sql, params } = and({ sql: 'plan.company_id = ?', params: [companyId] }, condition)
+  return db.all<PlanAnswer>(
+    `SELECT plan.*, product.name AS product_name, product.sku AS product_sku, product.unit AS product_unit,
+       COALESCE(product.cost_price, 0) AS standard_cost,
+       plan.suggested_quantity * COALESCE(product.cost_price, 0) AS estimated_cost
+     FROM purchasing_replenishment_plans plan JOIN products product ON product.id = plan.product_id
+     WHERE ${sql} ORDER BY plan.suggested_quantity DESC, plan.rowid`,
+    ...params,
+  )
+}
+
+/** Takes a proposal up and gives what a purchase needs to know of it. The purchase itself is written elsewhere. */
+export function convertPlanToPurchaseDraft(
+  { companyId }: Ctx,
+  planId: unknown,
+  { supplierId, warehouseId }: { supplierId?: unknown; warehouseId?: unknown } = {},
+) {
+  const plan = typeof planId === 'string' ? getReplenishmentPlan(companyId, planId) : undefined
+  if (!plan) throw new Refusal('خطة التوريد غير موجودة.')
+  if (plan.status !== 'DRAFT') throw new Refusal('الخطة محولة أو مغلقة مسبقاً.')
+  const { product_name: productName, suggested_quantity: suggestedQuantity } = plan
+  const answer = {
+    success: true,
+    planId: plan.id,
+    suggestedQuantity,
+    productId: plan.product_id,
+    productName,
+    estimatedCost: plan.estimated_cost,
+    supplierId: namedId(companyId, 'suppliers', supplierId) ?? anySupplier(companyId),
+    warehouseId: namedId(companyId, 'warehouses', warehouseId),
+    message: `تم تحويل اقتراح الشراء للمنتج (${productName}) بكمية (${suggestedQuantity}) إلى طلب توريد مسودة بنجاح.`,
+  }
+  updateRow('purchasing_replenishment_plans', plan.id, { status: 'ORDER_CREATED' })
+  return answer
+}
+
+const anySupplier = (companyId: string): string | null =>
+  db.get<{ id: string }>('SELECT id FROM suppliers WHERE company_id = ? LIMIT 1', companyId)?.id ?? null

@@ -1,0 +1,89 @@
+import { nowUtc } from '../../../core/dates.ts'
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { and } from '../../db/sql.ts'
+
+/** A product in a warehouse, also one that there is none of. */
+interface Holding {
+  productId: string
+  productName: string
+  sku: string | null
+  unit: string | null
+  warehouseId: string
+  warehouseName: string
+  quantityOnHand: number
+  /** What one costs on average. */
+  wacUnitCost: number
+}
+
+/** From this on, stock and ledger say something else. */
+const DIFFERENT = 0.05
+
+/** What the stock is worth, how far that can be relied on, and whether the ledger says the same. */
+export function getInventoryValuationReport(
+  companyId: string,
+  filter: { warehouseId?: string; productId?: string } = {},
+) {
+  const holdings = holdingsOf(companyId, filter)
+  const value = holdings.reduce((total, held) => total + held.quantityOnHand * held.wacUnitCost, 0)
+  const items = holdings.map((held) => {
+    const warning = warningOf(held)
+    const totalValuation = round(held.quantityOnHand * held.wacUnitCost)
+    return { ...held, totalValuation, isReliable: warning === null, warning }
+  })
+  const unreliableProductsCount = items.filter(({ isReliable }) => !isReliable).length
+  const balance = inventoryBalance(companyId)
+  const reconciliationDiscrepancy = round(value - balance)
+  return {
+    companyId,
+    asOfDate: nowUtc(),
+    totalProductsCount: new Set(items.map(({ productId }) => productId)).size,
+    totalInventoryValuation: round(value),
+    reliableProductsCount: items.length - unreliableProductsCount,
+    unreliableProductsCount,
+    hasUnreliableValuations: unreliableProductsCount > 0,
+    glAccount123Balance: balance,
+    glAccount1200Balance: balance,
+    reconciliationDiscrepancy,
+    isReconciled: Math.abs(reconciliationDiscrepancy) < DIFFERENT,
+    items,
+  }
+}
+
+function holdingsOf(companyId: string, filter: { warehouseId?: string; productId?: string }): Holding[] {
+  const only = (column: string, id: string | undefined) =>
+    id ? { sql: `${column} = ?`, params: [id] } : undefined
+  const { sql, params } = and(
+    { sql: 'product.company_id = ?', params: [companyId] },
+    only('warehouse.id', filter.warehouseId),
+    only('product.id', filter.productId),
+  )
+  return db.all<Holding>(
+    `SELECT product.id AS productId, product.name AS productName, product.sku, product.unit,
+       warehouse.id AS warehouseId, warehouse.name AS warehouseName,
+       COALESCE(stock.quantity, 0) AS quantityOnHand, COALESCE(product.cost_price, 0) AS wacUnitCost
+     FROM products product
+     JOIN warehouses warehouse ON warehouse.company_id = product.company_id
+     LEFT JOIN warehouse_stock stock ON stock.company_id = product.company_id
+       AND stock.warehouse_id = warehouse.id AND stock.product_id = product.id
+     WHERE ${sql} ORDER BY warehouse.name, product.name`,
+    ...params,
+  )
+}
+
+function warningOf({ quantityOnHand, wacUnitCost }: Holding): string | null {
+  if (quantityOnHand < 0) return 'رصيد الصنف بالسالب بالمستودع'
+  const isWorthless = quantityOnHand > 0 && wacUnitCost <= 0.0001
+  return isWorthless ? 'تكلفة الصنف صفرية أو غير محددة (Cannot be valued reliably)' : null
+}
+
+/** What the ledger says of all inventory, whichever part of it is looked at. */
+function inventoryBalance(companyId: string): number {
+  const inventory = db.get<{ balance: number }>(
+    `SELECT TOTAL(account.balance) AS balance
+     FROM accounts account LEFT JOIN accounts parent ON parent.id = account.parent_id
+     WHERE account.company_id = ? AND account.is_posting = 1 AND (account.code LIKE '123%' OR parent.code = '123')`,
+    companyId,
+  )
+  return round(inventory?.balance)
+}

@@ -1,0 +1,142 @@
+/** Whatever is traded, in whatever order: party, account and ledger agree, and so does the stock with its moves. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { assertBooksAgree } from '../../tests/books.ts'
+import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { settings } from '../company/settings.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { Refusal } from '../http/refusal.ts'
+import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { COUNTED_MOVES, foldStock, readMoves } from '../stock/reading.ts'
+import { createInvoice } from './invoices/creation.ts'
+import { updateInvoice } from './invoices/editing.ts'
+import { postInvoice } from './invoices/posting.ts'
+import { voidInvoice } from './invoices/voiding.ts'
+import { SIDES, type TradeSide } from './sides.ts'
+
+const STEPS = 300
+const ctx = ctxOf()
+
+createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
+for (const id of ['wh_1', 'wh_2'])
+  insertRow('warehouses', { id, company_id: COMPANY, code: id, name: id, is_default: id === 'wh_1' })
+for (const id of ['prd_1', 'prd_2', 'prd_3'])
+  insertRow('products', {
+    ...{ id, company_id: COMPANY, sku: id, name: id, unit: 'piece' },
+    ...(id === 'prd_3' ? { pack_unit: 'كرتونة', pieces_per_pack: 12 } : {}),
+  })
+for (const { parties } of Object.values(SIDES))
+  for (const id of [1, 2])
+    insertRow(parties, {
+      id: `${parties}_${id}`,
+      company_id: COMPANY,
+      code: `P${id}`,
+      name: `${parties} ${id}`,
+    })
+
+/** The same numbers in every run, so that a failure can be repeated. */
+let state = 20260315
+function random(below: number): number {
+  state = (state * 48271) % 2147483647
+  return state % below
+}
+const pick = <T>(list: readonly T[]): T => list[random(list.length)] as T
+
+function randomInvoice({ parties, partyId, rate }: TradeSide): Record<string, unknown> {
+  const items = Array.from({ length: 1 + random(4) }, () => ({
+    product_id: pick(['prd_1', 'prd_2', 'prd_3', '']),
+    quantity: 1 + random(parties === 'suppliers' ? 40 : 8),
+    is_pack: random(4) === 0,
+    [rate]: random(100_000) / 1000,
+    discount_rate: pick([0, 0, 5, 12.5]),
+    tax_rate: pick([14, 14, 5, 0]),
+  }))
+  return {
+    [partyId]: pick([`${parties}_1`, `${parties}_2`, '']),
+    invoice_date: `2026-0${1 + random(3)}-1${random(5)}`,
+    warehouse_id: pick(['wh_1', 'wh_1', 'wh_2', '']),
+    items,
+    discount_amount: pick([0, 0, 3.33]),
+    tax_inclusive: random(3) === 0,
+    freight_amount: pick([0, 7.77]),
+  }
+}
+
+/** Documents of a table in one of these states. */
+function documents(table: string, ...states: string[]): string[] {
+  const rows = db.all<{ id: string }>(
+    `SELECT id FROM ${table} WHERE status IN (SELECT value FROM json_each(?)) ORDER BY rowid DESC`,
+    JSON.stringify(states),
+  )
+  return rows.map(({ id }) => id)
+}
+
+/** Does something with any such document, if there is one. */
+function onAny(table: string, states: string[], act: (id: string) => unknown): void {
+  const found = documents(table, ...states)
+  if (found.length > 0) act(pick(found))
+}
+
+type Act = [name: string, act: (side: TradeSide) => unknown]
+
+const ACTS: readonly Act[] = [
+  ['a draft', (side) => createInvoice(ctx, side, randomInvoice(side))],
+  ['a posted invoice', (side) => createInvoice(ctx, side, { ...randomInvoice(side), auto_post: true })],
+  ['a posting', (side) => onAny(side.invoices.table, ['DRAFT'], (id) => postInvoice(ctx, side, id))],
+  [
+    'an edit',
+    (side) =>
+      onAny(side.invoices.table, side.name === 'sales' ? ['DRAFT', 'POSTED', 'PAID'] : ['DRAFT'], (id) =>
+        updateInvoice(ctx, side, id, randomInvoice(side)),
+      ),
+  ],
+  [
+    'a void',
+    (side) => onAny(side.invoices.table, ['DRAFT', 'POSTED', 'PAID'], (id) => voidInvoice(ctx, side, id, '')),
+  ],
+]
+
+/** How everything is undone, in an order in which nothing stands in the way. */
+const UNDOING: readonly [table: string, states: string[], undo: (id: string) => unknown][] = [
+  ['sales_invoices', ['POSTED', 'PAID'], (id) => voidInvoice(ctx, SIDES.sales, id, '')],
+  ['purchase_invoices', ['POSTED', 'PAID'], (id) => voidInvoice(ctx, SIDES.purchase, id, '')],
+]
+
+function assertStockAgrees(after: string): void {
+  const moved = foldStock(readMoves(COMPANY, { sql: COUNTED_MOVES('sm'), params: [] }))
+  for (const { id, kept } of db.all<{ id: string; kept: number }>(
+    'SELECT id, ROUND(stock_quantity, 4) AS kept FROM products',
+  )) {
+    assert.equal(kept, moved.get(id) ?? 0, `After ${after} ${id} is kept as ${kept}`)
+    assert.ok(kept >= 0, `After ${after} ${id} is missing`)
+  }
+}
+
+for (const decimals of ['2', '3', '0']) {
+  it(`keeps books and stock in agreement with ${decimals} decimals, and ends at nothing`, () => {
+    settings.write(COMPANY, 'number_decimal_places', decimals, 'general')
+    const done = new Map<string, number>()
+    for (let step = 1; step <= STEPS; step++) {
+      const [name, act] = pick(ACTS)
+      const side = pick([SIDES.sales, SIDES.purchase])
+      const what = `${name} (${side.name}) in step ${step}`
+      try {
+        act(side)
+        done.set(name, (done.get(name) ?? 0) + 1)
+      } catch (error) {
+        // Goods that are not there cannot be sold, and not be sent back.
+        if (!(error instanceof Refusal)) throw error
+      }
+      assertBooksAgree(what)
+      assertStockAgrees(what)
+    }
+    for (const [name] of ACTS) assert.ok((done.get(name) ?? 0) > STEPS / 40, `Hardly ever ${name}`)
+
+    for (const [table, states, undo] of UNDOING) for (const id of documents(table, ...states)) undo(id)
+    assertBooksAgree('undoing everything')
+    const left = `SELECT id, balance AS left FROM accounts UNION ALL SELECT id, balance FROM customers
+      UNION ALL SELECT id, balance FROM suppliers UNION ALL SELECT id, stock_quantity FROM products`
+    assert.deepEqual(db.all(`SELECT * FROM (${left}) WHERE ABS(left) > 0.000001`), [])
+  })
+}

@@ -1,0 +1,63 @@
+import type { Ctx } from '../../http/context.ts'
+import type { PostingPlace } from '../../ledger/fiscal/postingGate.ts'
+import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
+import { movePartyBalance } from '../parties.ts'
+import type { TradeSide } from '../sides.ts'
+import { goodsOf, moveLine, productOf, quantityOf } from './goods.ts'
+import { type Invoice, linesOf } from './invoices.ts'
+import { INVOICES } from './sides.ts'
+
+/*
+ * What an invoice does to the stock, the ledger and the balance of its party: all of it or nothing, in the transaction
+ * of whoever posts, edits or voids it.
+ */
+
+/** Puts an invoice into the books as it stands now. Gives what the goods that leave have cost. */
+export function applyInvoice(
+  ctx: Ctx,
+  side: TradeSide,
+  invoice: Invoice,
+  { place, isEdited = false }: { place?: PostingPlace; isEdited?: boolean },
+): number {
+  const { companyId } = ctx
+  const { moveGoods, entryLines } = INVOICES[side.name]
+  const { id, invoice_number: number, invoice_date: date } = invoice
+  const cost = moveGoods(ctx, invoice, linesOf(side, id), isEdited)
+  writeDocumentEntry(ctx, {
+    type: side.invoiceEntry,
+    number,
+    documentId: id,
+    date,
+    description: `فاتورة ${side.word} رقم ${number}`,
+    lines: entryLines(companyId, invoice, cost),
+    place,
+  })
+  movePartyBalance(companyId, side, invoice[side.partyId], invoice.total_amount)
+  return cost
+}
+
+/** How the moves that bring the goods back refer to their invoice, and what they and the reversal say. */
+export interface Undoing {
+  reference: string
+  notes: string
+  reason: string
+}
+
+/** Takes a posted invoice out of the books again. It must still count as posted, since its goods are still moved. */
+export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
+  const { companyId } = ctx
+  const { unitCostBack } = INVOICES[side.name]
+  const { reference, notes, reason } = undoing
+  for (const line of goodsOf(linesOf(side, invoice.id))) {
+    if (quantityOf(line) <= 0) continue
+    moveLine(ctx, invoice, line, {
+      type: side.name === 'sales' ? 'IN' : 'OUT',
+      reference,
+      unitCost: unitCostBack(line, productOf(ctx, line)),
+      notes,
+      date: ctx.clientLocalDate,
+    })
+  }
+  reverseDocumentEntries(ctx, { type: side.invoiceEntry, documentId: invoice.id }, reason)
+  movePartyBalance(companyId, side, invoice[side.partyId], -invoice.total_amount)
+}

@@ -1,0 +1,361 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { assertBooksAgree } from '../../../tests/books.ts'
+import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
+import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { settings } from '../../company/settings.ts'
+import type { Value } from '../../db/connection.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { insertPeriods } from '../../ledger/fiscal/generation.ts'
+import type { Data, Filters } from '../requests.ts'
+import { SIDES, type TradeSide } from '../sides.ts'
+import { createInvoice } from './creation.ts'
+import { updateInvoice } from './editing.ts'
+import { registerSubmissions } from './einvoicing.ts'
+import { postInvoice } from './posting.ts'
+import { getInvoice, getInvoices, type InvoiceAnswer } from './reading.ts'
+import { voidInvoice } from './voiding.ts'
+
+const { sales, purchase } = SIDES
+const ctx = ctxOf()
+
+beforeEach(() => {
+  const tables = `sales_returns purchase_returns stock_moves journal_lines journal_entries sales_invoices purchase_invoices
+    products warehouses customers suppliers accounts company_settings`
+  for (const table of tables.split(/\s+/)) db.run(`DELETE FROM ${table}`)
+  clearCalendar()
+  addCalendar()
+  for (const company_id of [COMPANY, OTHER_COMPANY]) {
+    const id = (prefix: string) => (company_id === COMPANY ? prefix : `${prefix}_delta`)
+    insertRow('customers', { id: id('cust'), company_id, code: 'CUST-0001', name: 'مكتبة الأمل' })
+    insertRow('suppliers', { id: id('sup'), company_id, code: 'SUP-0001', name: 'مطابع الشروق' })
+    insertRow('warehouses', { id: id('wh'), company_id, code: 'W1', name: 'المخزن', is_default: 1 })
+    insertRow('products', {
+      id: id('prd'),
+      company_id,
+      sku: 'P1',
+      name: 'دفتر',
+      unit: 'piece',
+      cost_price: 6,
+    })
+  }
+})
+
+/** An open year of one period. */
+function addCalendar(): void {
+  const id = addYear(2026, { is_active: 1 })
+  insertPeriods({ id, company_id: COMPANY }, [
+    { name: 'السنة', period_number: 1, start_date: '2026-01-01', end_date: '2026-12-31', status: 'OPEN' },
+  ])
+}
+
+const NOTEBOOK = { product_id: 'prd', quantity: 3, unit_price: 10 }
+const SERVICE = { description: 'توصيل', quantity: 1, unit_price: 5 }
+
+const sell = (data: Data = {}) =>
+  createInvoice(ctx, sales, { customer_id: 'cust', items: [NOTEBOOK, SERVICE], ...data })
+const buy = (data: Data = {}) =>
+  createInvoice(ctx, purchase, { supplier_id: 'sup', items: [{ product_id: 'prd', unit_cost: 6 }], ...data })
+
+const stock = (quantity: number, unit_cost = 6) =>
+  buy({ auto_post: true, items: [{ product_id: 'prd', quantity, unit_cost, tax_rate: 0 }] })
+
+const valueIn = (sql: string, ...params: Value[]) =>
+  Object.values(db.get<Record<string, unknown>>(sql, ...params) ?? {})[0]
+
+/** The lines of an invoice's entry, without the text: account, debit, credit. */
+const entryOf = ({ journal_entry_id }: InvoiceAnswer) =>
+  db
+    .all<{ code: string; debit: number; credit: number }>(
+      `SELECT code, debit, credit FROM journal_lines JOIN accounts ON accounts.id = account_id
+       WHERE entry_id = ? ORDER BY journal_lines.rowid`,
+      journal_entry_id,
+    )
+    .map(({ code, debit, credit }) => [code, debit, credit])
+
+describe('a sale', () => {
+  it('moves goods, books and the balance of the customer on posting, and back when it is void', () => {
+    stock(10)
+    const { id, status } = sell({ discount_amount: 1 })
+    assert.equal(status, 'DRAFT')
+    assert.equal(valueIn("SELECT balance FROM customers WHERE id = 'cust'"), 0)
+
+    const posted = postInvoice(ctx, sales, id)
+    assert.equal(posted.status, 'POSTED')
+    assert.deepEqual(
+      [
+        posted.subtotal,
+        posted.discount_amount,
+        posted.tax_amount,
+        posted.total_amount,
+        posted.customer_balance,
+      ],
+      [34, 1, 4.76, 38.76, 38.76],
+    )
+    assert.deepEqual(entryOf(posted), [
+      ['1220001', 38.76, 0],
+      ['411002', 1, 0],
+      ['411000', 0, 35],
+      ['233002', 0, 4.76],
+      ['311006', 18, 0],
+      ['123000', 0, 18],
+    ])
+    assert.equal(valueIn("SELECT stock_quantity FROM products WHERE id = 'prd'"), 7)
+    assertBooksAgree('posting')
+    assert.throws(() => postInvoice(ctx, sales, id), { message: 'الفاتورة مرحلة بالفعل.' })
+
+    const voided = voidInvoice(ctx, sales, posted.invoice_number, ' خطأ ')
+    assert.deepEqual(
+      [voided.status, voided.notes, voided.customer_balance],
+      ['VOID', ' [تم الإلغاء: خطأ]', 0],
+    )
+    assert.equal(voided.journal_entry?.status, 'CANCELLED')
+    assert.equal(valueIn("SELECT stock_quantity FROM products WHERE id = 'prd'"), 10)
+    assertBooksAgree('voiding')
+    assert.throws(() => voidInvoice(ctx, sales, id, ''), { message: 'فاتورة المبيعات ملغاة بالفعل.' })
+    assert.throws(() => postInvoice(ctx, sales, id), /ملغاة/)
+  })
+
+  it('of which the prices contain the tax earns the rest', () => {
+    const posted = sell({ auto_post: true, tax_inclusive: true, items: [{ ...SERVICE, unit_price: 114 }] })
+    assert.deepEqual([posted.total_amount, posted.tax_amount], [114, 14])
+    assert.deepEqual(entryOf(posted), [
+      ['1220001', 114, 0],
+      ['411000', 0, 100],
+      ['233002', 0, 14],
+    ])
+  })
+
+  it('to nobody in particular is owed by all local customers', () => {
+    const posted = sell({ auto_post: true, customer_id: '', items: [SERVICE] })
+    assert.equal(posted.customer_name, 'عميل نقدي')
+    assert.equal(entryOf(posted)[0]?.[0], '122000')
+    assertBooksAgree()
+  })
+
+  it('takes no more than there is, unless the company allows it', () => {
+    stock(5)
+    const pack = { product_id: 'prd', quantity: 2, unit: 'كرتونة', conversion_factor: 3, unit_price: 30 }
+    const before = valueIn('SELECT COUNT(*) FROM sales_invoices')
+    for (const items of [[pack], [NOTEBOOK, NOTEBOOK]])
+      assert.throws(() => sell({ auto_post: true, items }), /الرصيد المتاح من الصنف \(دفتر\) في \(المخزن\)/)
+    assert.equal(valueIn('SELECT COUNT(*) FROM sales_invoices'), before)
+
+    settings.write(COMPANY, 'allow_negative_stock', 'true', 'stock')
+    const { id } = sell({ auto_post: true, items: [pack] })
+    assert.equal(valueIn("SELECT stock_quantity FROM products WHERE id = 'prd'"), -1)
+    assert.match(
+      String(valueIn('SELECT notes FROM stock_moves WHERE reference_id = ?', id)),
+      / \(2 كرتونة = 6 قطعة\)$/,
+    )
+  })
+})
+
+describe('a purchase', () => {
+  it('brings goods in at what they cost with discount, freight and customs', () => {
+    stock(10, 100)
+    const line = { product_id: 'prd', quantity: 1, unit_cost: 100 }
+    const charges = { freight_amount: 25, customs_amount: 10, discount_amount: 10 }
+    const posted = buy({ ...charges, items: [line, line, line], auto_post: true })
+    assert.deepEqual([posted.subtotal, posted.tax_amount, posted.total_amount], [290, 40.59, 365.59])
+    assert.deepEqual(entryOf(posted), [
+      ['123000', 335, 0],
+      ['125000', 40.59, 0],
+      ['512001', 0, 10],
+      ['2310001', 0, 365.59],
+    ])
+    const costs = db.all('SELECT DISTINCT unit_cost FROM stock_moves WHERE reference_id = ?', posted.id)
+    assert.deepEqual(costs, [{ unit_cost: 108.34 }])
+    // 10 at 100, then one after the other at 108.34.
+    assert.equal(valueIn("SELECT cost_price FROM products WHERE id = 'prd'"), 101.9246)
+    assertBooksAgree()
+  })
+
+  it('averages the second line of a product from the first', () => {
+    const items = [10, 20].map((unit_cost) => ({ product_id: 'prd', quantity: 10, unit_cost }))
+    buy({ items, auto_post: true })
+    assert.equal(valueIn("SELECT cost_price FROM products WHERE id = 'prd'"), 15)
+  })
+
+  it('can be voided only as long as its goods are there', () => {
+    const bought = buy({
+      auto_post: true,
+      items: [6, 6].map((unit_cost) => ({ product_id: 'prd', quantity: 5, unit_cost })),
+    })
+    const sale = sell({ auto_post: true })
+    // Each line could go back by itself, but not both.
+    assert.throws(() => voidInvoice(ctx, purchase, bought.id, ''), /غير كافٍ/)
+    assert.equal(getInvoice(COMPANY, purchase, bought.id)?.status, 'POSTED')
+    assertBooksAgree('a refused void')
+    voidInvoice(ctx, sales, sale.id, '')
+    voidInvoice(ctx, purchase, bought.id, '')
+    assert.equal(valueIn("SELECT balance FROM suppliers WHERE id = 'sup'"), 0)
+  })
+
+  it('with a line of nothing cannot be posted', () => {
+    assert.throws(
+      () => buy({ auto_post: true, items: [{ product_id: 'prd', quantity: -2 }] }),
+      /أكبر من الصفر/,
+    )
+  })
+})
+
+describe('an edit', () => {
+  it('of a posted sale replaces all that it has done', () => {
+    stock(10)
+    const { id, lines } = sell({
+      auto_post: true,
+      discount_amount: 1,
+      items: [{ ...NOTEBOOK, discount_rate: 10 }],
+    })
+    const [line] = lines
+    const items = [{ id: line?.id, ...NOTEBOOK, quantity: 5 }, SERVICE]
+    const edited = updateInvoice(ctx, sales, id, { items: [...items, items[0]] })
+    assert.deepEqual(
+      edited.lines.map((kept) => kept.id === line?.id),
+      [true, false, false],
+    )
+    // 100 and 5, less the invoice's own discount of 1: that of the line has gone with it.
+    assert.deepEqual([edited.subtotal, edited.discount_amount], [104, 1])
+    assert.equal(edited.customer_balance, edited.total_amount)
+    assert.equal(edited.journal_entry_number, `JE-SALES-${edited.invoice_number}-1`)
+    assert.equal(valueIn("SELECT stock_quantity FROM products WHERE id = 'prd'"), 0)
+    assertBooksAgree()
+  })
+
+  it('keeps what it does not name, except the due date', () => {
+    const { id, warehouse_id } = sell({ notes: 'عاجل', due_date: '2026-04-01' })
+    const edited = updateInvoice(ctx, sales, id, { items: [SERVICE] })
+    assert.deepEqual(
+      [edited.customer_id, edited.warehouse_id, edited.notes, edited.due_date, edited.status],
+      ['cust', warehouse_id, 'عاجل', null, 'DRAFT'],
+    )
+    const emptied = updateInvoice(ctx, sales, id, { items: [SERVICE], customer_id: '', warehouse_id: '' })
+    assert.deepEqual([emptied.customer_id, emptied.warehouse_id], [null, null])
+  })
+
+  it('is refused where others rely on the invoice as it is', () => {
+    const { id, invoice_number } = sell({ auto_post: true, items: [SERVICE] })
+    const edit = (data: Data = {}) => updateInvoice(ctx, sales, id, { items: [SERVICE], ...data })
+    assert.throws(() => edit({ items: [] }), { message: 'يجب أن تحتوي الفاتورة على بند واحد على الأقل.' })
+
+    db.run('UPDATE sales_invoices SET paid_amount = 5.5 WHERE id = ?', id)
+    assert.throws(() => edit({ customer_id: '' }), /لا يمكن تغيير/)
+    assert.throws(() => edit({ items: [{ ...SERVICE, unit_price: 1 }] }), /\(1\.14 EGP\).*\(5\.5 EGP\)/)
+    assert.equal(edit().remaining_amount, 0.2)
+    assert.equal(edit({ items: [{ ...SERVICE, tax_rate: 10 }] }).status, 'PAID')
+
+    registerSubmissions(() => [{ status: 'REJECTED' }, { status: 'SUBMITTED' }])
+    assert.throws(() => edit(), /الفاتورة الإلكترونية/)
+    registerSubmissions(() => [])
+
+    const found = { company_id: COMPANY, return_date: '2026-03-01', original_invoice_number: invoice_number }
+    insertRow('sales_returns', { id: 'sret', return_number: 'SR-1', original_invoice_id: id, ...found })
+    assert.throws(() => edit(), /مردود/)
+    // A draft holds back nothing but its quantities.
+    db.run("UPDATE sales_returns SET status = 'POSTED'")
+    assert.throws(() => voidInvoice(ctx, sales, id, ''), /مردود/)
+  })
+
+  it('changes purchases only as drafts', () => {
+    const { id } = buy()
+    assert.equal(updateInvoice(ctx, purchase, id, { items: [{ unit_cost: 50 }] }).total_amount, 57)
+    postInvoice(ctx, purchase, id)
+    assert.throws(() => updateInvoice(ctx, purchase, id, { items: [{ unit_cost: 50 }] }), /مرحلة/)
+  })
+})
+
+describe('closed books', () => {
+  const close = () => db.run("UPDATE fiscal_years SET is_closed = 1 WHERE id = 'fy_2025'")
+
+  it('take no invoice, and let none be changed or moved into them', () => {
+    addYear(2025)
+    const old = sell({ invoice_date: '2025-12-01', items: [SERVICE] })
+    const { id } = sell({ items: [SERVICE] })
+    close()
+    for (const write of [
+      () => sell({ invoice_date: '2025-12-01' }),
+      () => buy({ invoice_date: '2025-12-01' }),
+      () => updateInvoice(ctx, sales, old.id, { items: [SERVICE], invoice_date: '2026-02-01' }),
+      () => updateInvoice(ctx, sales, id, { items: [SERVICE], invoice_date: '2025-12-01' }),
+    ])
+      assert.throws(write, /السنة المالية المغلقة/)
+  })
+
+  it('of a period stop sales, but not purchases', () => {
+    db.run("UPDATE accounting_periods SET status = 'CLOSED'")
+    const { id } = sell({ items: [SERVICE] })
+    assert.throws(() => postInvoice(ctx, sales, id), /الفترة المحاسبية/)
+    assert.equal(stock(1).status, 'POSTED')
+    db.run("UPDATE accounting_periods SET status = 'OPEN'")
+    assert.equal(postInvoice(ctx, sales, id).status, 'POSTED')
+  })
+})
+
+describe('an invoice of either side', () => {
+  const sides: readonly [TradeSide, (data?: Data) => InvoiceAnswer, prefix: string, setting: string][] = [
+    [sales, sell, 'INV', 'invoice_prefix'],
+    [purchase, buy, 'PO', 'purchase_prefix'],
+  ]
+  for (const [side, create, prefix, setting] of sides) {
+    it(`of ${side.name} is numbered by the year of its date, and no number is given twice`, () => {
+      const number = (data?: Data) => create(data).invoice_number
+      addYear(2025)
+      assert.equal(number(), `${prefix}-2026-0001`)
+      assert.equal(number({ invoice_date: '2025-05-05' }), `${prefix}-2025-0001`)
+      assert.equal(number({ invoice_number: `${prefix}-2026-0009` }), `${prefix}-2026-0009`)
+      assert.equal(number(), `${prefix}-2026-0010`)
+      assert.throws(() => number({ invoice_number: `${prefix}-2026-0010` }), /مستخدم بالفعل/)
+      settings.write(COMPANY, setting, 'X/', 'general')
+      assert.equal(number(), 'X/2026-0001')
+    })
+
+    it(`of ${side.name} names nobody and nothing of another company`, () => {
+      const strange: Data[] = [
+        { [side.partyId]: `${side.party === 'customer' ? 'cust' : 'sup'}_delta` },
+        { warehouse_id: 'wh_delta' },
+        { items: [{ product_id: 'prd_delta' }] },
+      ]
+      for (const data of strange) assert.throws(() => create(data), /غير موجود/)
+      const { id } = create()
+      assert.throws(() => postInvoice(ctx, side, id, { warehouse_id: 'wh_delta' }), /غير موجود/)
+      assert.equal(getInvoice(OTHER_COMPANY, side, id), undefined)
+    })
+
+    it(`of ${side.name} needs lines, and a warehouse for its goods`, () => {
+      assert.throws(() => create({ items: [] }), {
+        message: `يجب إضافة بند واحد على الأقل في فاتورة ال${side.word}.`,
+      })
+      db.run('UPDATE warehouses SET is_active = 0')
+      assert.throws(() => create({ auto_post: true }), /^Refusal: يرجى اختيار مخزن/)
+      const { id } = create()
+      assert.throws(() => postInvoice(ctx, side, id), /^Refusal: يرجى تحديد مخزن/)
+    })
+  }
+
+  it('is found in lists by year, text, state and party', () => {
+    addYear(2025)
+    const old = sell({ invoice_date: '2025-06-01', notes: 'طلب قديم' })
+    const first = sell({ invoice_date: '2026-01-05' })
+    const last = sell({ auto_post: true, customer_id: '', customer_name: 'عابر', items: [SERVICE] })
+    const found: [Filters, InvoiceAnswer[]][] = [
+      [{}, [last, first]],
+      [{ fiscalYearId: 'fy_2025' }, [old]],
+      [{ fiscalYearId: 'all' }, [last, first, old]],
+      [{ dateFrom: '2026-01-01' }, [last, first, old]],
+      [{ q: 'قديم', fiscalYearId: 'ALL' }, [old]],
+      [{ search: 'cust-0001' }, [first]],
+      [{ status: 'POSTED, PAID' }, [last]],
+      [{ customer_id: 'cust' }, [first]],
+      [{ limit: '1' }, [last]],
+      [{ limit: 'x', offset: '1' }, [first]],
+    ]
+    for (const [filters, invoices] of found) {
+      const ids = getInvoices(COMPANY, sales, filters).map(({ id }) => id)
+      const wanted = invoices.map(({ id }) => id)
+      assert.deepEqual(ids, wanted, JSON.stringify(filters))
+    }
+    assert.equal(getInvoice(COMPANY, sales, last.invoice_number)?.customer_name, 'عابر')
+  })
+})

@@ -1,0 +1,56 @@
+import { round } from '../../../core/numbers.ts'
+import { InternalApproval } from '../../access/approval.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type { TradeSide } from '../sides.ts'
+import { createPayment, type Voucher } from '../vouchers/vouchers.ts'
+import type { Invoice } from './invoices.ts'
+
+/** What is paid of an invoice in the same act that posts it. */
+export interface PaymentAtOnce {
+  amount: number
+  /** How far it may lie above the invoice's total. */
+  tolerance: number
+  method: unknown
+  accountId: unknown
+  date: unknown
+  reference: unknown
+  notes: unknown
+}
+
+/** What the answer says of the voucher; nothing where nothing has been paid. */
+export interface PaidInvoice {
+  payment_voucher?: Voucher
+  payment_voucher_id?: string
+  payment_voucher_number?: string
+}
+
+export function payAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, payment: PaymentAtOnce): PaidInvoice {
+  const { amount, tolerance } = payment
+  const { total_amount: total } = invoice
+  if (amount <= 0) return {}
+  if (round(amount - total, 6) > tolerance)
+    throw new Refusal(`مبلغ السداد المدخل (${amount}) أكبر من إجمالي الفاتورة (${total}).`)
+  const voucher = createPayment(
+    ctx,
+    {
+      type: side.voucher,
+      amount,
+      payment_method: payment.method || 'CASH',
+      account_id: payment.accountId,
+      invoice_id: invoice.id,
+      party_id: invoice[side.partyId],
+      party_name: invoice[side.partyName],
+      date: payment.date,
+      reference: payment.reference,
+      notes: payment.notes,
+    },
+    // The invoice itself has been allowed, and this follows from it.
+    new InternalApproval(),
+  )
+  return {
+    payment_voucher: voucher,
+    payment_voucher_id: voucher.id,
+    payment_voucher_number: voucher.voucher_number,
+  }
+}

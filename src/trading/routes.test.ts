@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import { CLERK, COMPANY, startServer, type TestServer, tokenOf } from '../../tests/harness.ts'
+import { hashPassword } from '../access/passwords.ts'
+import { settings } from '../company/settings.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import type { InvoiceAnswer } from './invoices/reading.ts'
+
+let server: TestServer
+
+before(async () => {
+  // Somebody who writes invoices that others put into the books.
+  db.run('DELETE FROM user_roles WHERE user_id = ?', CLERK)
+  for (const key of ['sales.invoice.view', 'sales.invoice.create'])
+    insertRow('user_permissions', { id: key, company_id: COMPANY, user_id: CLERK, permission_id: key })
+  settings.write(COMPANY, 'invoice_prefix', 'فا/', 'general')
+  server = await startServer()
+})
+
+const items = [{ description: 'توصيل', quantity: 1, unit_price: 100 }]
+const create = (more: object = {}, userId?: string) =>
+  server.api<InvoiceAnswer>('POST', 'tenant/sales-invoices', { items, ...more }, userId)
+
+it('only those who may post an invoice can have it posted, also as it is created', async () => {
+  const draft = await create({}, CLERK)
+  assert.deepEqual([draft.status, draft.message], [201, 'تم إنشاء فاتورة المبيعات بنجاح.'])
+  const path = `tenant/sales-invoices/${draft.data.id}`
+  const refused = [
+    ...[{ auto_post: true }, { post_immediately: 1 }, { status: 'POSTED' }].map((more) =>
+      create(more, CLERK),
+    ),
+    server.api('POST', `${path}/post`, {}, CLERK),
+    server.api('POST', `${path}/void`, {}, CLERK),
+    server.api('PUT', path, { items }, CLERK),
+    server.api('GET', 'tenant/purchase-invoices', undefined, CLERK),
+  ]
+  for (const answer of await Promise.all(refused)) assert.equal(answer.status, 403)
+  const { data } = await server.api<InvoiceAnswer[]>('GET', 'tenant/sales-invoices', undefined, CLERK)
+  assert.deepEqual(
+    data.map(({ id, status }) => [id, status]),
+    [[draft.data.id, 'DRAFT']],
+  )
+})
+
+it('an invoice answers to its number, whatever signs that has', async () => {
+  const { data } = await create()
+  assert.match(data.invoice_number, /^فا\/\d{4}-0002$/)
+  const path = `tenant/sales-invoices/${encodeURIComponent(data.invoice_number)}`
+  const posted = await server.api<InvoiceAnswer>('POST', `${path}/post`)
+  assert.deepEqual([posted.status, posted.data.status], [200, 'POSTED'])
+  assert.equal((await server.api<InvoiceAnswer>('GET', path)).data.id, data.id)
+  const missing = await server.api('GET', `${path}7`)
+  assert.deepEqual(
+    [missing.status, missing.message],
+    [404, `فاتورة المبيعات (${data.invoice_number}7) غير موجودة.`],
+  )
+})
+
+it('a protected invoice is voided with the password only', async () => {
+  const { data } = await create({ auto_post: true })
+  settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
+  settings.write(COMPANY, 'tx_protection_password_hash', hashPassword('Safe-2026'), 'security')
+  const undo = (txPassword?: string) =>
+    server.api<InvoiceAnswer>('POST', `tenant/sales-invoices/${data.id}/cancel`, {
+      reason: 'خطأ',
+      txPassword,
+    })
+  for (const password of [undefined, 'wrong']) assert.equal((await undo(password)).status, 400)
+  const { data: kept } = await server.api<InvoiceAnswer>('GET', `tenant/sales-invoices/${data.id}`)
+  assert.equal(kept.status, 'POSTED')
+  assert.equal((await undo('Safe-2026')).data.status, 'VOID')
+})
+
+it('open pages are told of a new invoice', async () => {
+  const headers = { Authorization: `Bearer ${tokenOf()}` }
+  const stream = await fetch(`${server.url}/api/events/subscribe`, { headers })
+  const { data } = await create({ customer_name: 'عابر' })
+  let told = ''
+  for await (const chunk of stream.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+    told += chunk
+    if (told.includes(data.id) && told.endsWith('\n\n')) break
+  }
+  const event = JSON.parse(told.split('data: ').at(-1) ?? '')
+  assert.deepEqual(
+    [event.type, event.invoiceNumber, event.totalAmount, event.customerName, event.status],
+    ['SALES_INVOICE_CREATED', data.invoice_number, 114, 'عابر', 'DRAFT'],
+  )
+})

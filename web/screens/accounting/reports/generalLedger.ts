@@ -1,0 +1,336 @@
+/** The general ledger: what an account has moved, with its balance after each line. */
+import type { GeneralLedgerResult, GeneralLedgerRow } from '../../../../src/ledger/journal/generalLedger.ts'
+import {
+  type ColumnDescriptor,
+  exportTable,
+  getLocalToday,
+  moneyText,
+  printTable,
+} from '../../../engines/index.ts'
+import {
+  EXPORT_TOOL,
+  formatReferenceType,
+  PRINT_TOOL,
+  REFRESH_TOOL,
+  toolButton,
+} from '../../../frame/index.ts'
+import {
+  act,
+  callApi,
+  callMember,
+  callOnClick,
+  closeModal,
+  createPicker,
+  failureCard,
+  type Html,
+  html,
+  icon,
+  latest,
+  render,
+  renderTable,
+  showToast,
+  statusCard,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { accountOption, accountRank } from '../accountSearch.ts'
+import {
+  amountCell,
+  amountOrDash,
+  dateRange,
+  type Period,
+  periodFields,
+  queryOf,
+  readPeriod,
+} from './parts.ts'
+import { type ReturnContext, returnBanner } from './wayBack.ts'
+
+interface LedgerState extends Period {
+  accountId: string | null
+}
+
+declare module '../../../kit/act.ts' {
+  interface ErpModules {
+    /** What the ledger shows. It lasts until the company works in another year. */
+    _glState?: LedgerState | null
+    _glData?: GeneralLedgerResult | null
+    _glAccounts?: GeneralLedgerResult['accounts'] | null
+    /** The account that the ledger opens with the next time the workspace is drawn. */
+    _targetGlAccountId?: string | null
+    /** The report line that the user came from. */
+    _glReturnContext?: ReturnContext | null
+  }
+}
+
+type Shown = GeneralLedgerResult & { account: NonNullable<GeneralLedgerResult['account']> }
+
+const EMPTY: LedgerState = { accountId: null, dateFrom: '', dateTo: '' }
+
+const stateNow = (): LedgerState => ({ ...EMPTY, ...erpModules._glState })
+
+/** Loads the ledger of the chosen account, or of another one, and draws it into a tab. */
+export async function renderGeneralLedgerTab(view: HTMLElement, targetAccountId?: string): Promise<void> {
+  const state = stateNow()
+  if (targetAccountId) state.accountId = targetAccountId
+  erpModules._glState = state
+  const isLatest = latest(view)
+  const answer = await callApi<GeneralLedgerResult>('GET', `tenant/general-ledger${queryOf({ ...state })}`)
+  if (!isLatest() || !view.isConnected) return
+  if (!answer.ok) {
+    Object.assign(erpModules, { _glData: null, _glAccounts: null })
+    return render(
+      view,
+      html`${failureCard(answer, callOnClick('switchAccTab', 'ledger'), 'خطأ في تحميل دفتر الأستاذ:')}
+      ${state.accountId && html`<button type="button" class="btn" ${act('click', clearGlAccount)}>اختيار حساب آخر</button>`}`,
+    )
+  }
+  Object.assign(erpModules, { _glData: answer.data, _glAccounts: answer.data.accounts })
+  draw(view, answer.data, state)
+}
+
+function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState): void {
+  render(
+    view,
+    html`${returnBanner(erpModules._glReturnContext)}
+      ${isShown(data) && summary(data)}
+      <section class="card list">
+        <form ${act('submit', filterGeneralLedger)}>
+          <div class="toolbar">
+            <div class="inline-field ledger-account">
+              <label for="gl-account">اختر الحساب المالي:</label><div data-place="account"></div>
+            </div>
+            <span class="toolbar-gap"></span>
+            ${toolButton({ ...EXPORT_TOOL, tooltip: 'تصدير كشف الأستاذ إلى إكسل' }, act('click', exportGeneralLedgerToExcel))}
+            ${toolButton({ ...PRINT_TOOL, tooltip: 'طباعة كشف الحساب' }, act('click', printGeneralLedger))}
+            ${toolButton(REFRESH_TOOL, callOnClick('triggerGlobalRefresh'))}
+          </div>
+          <div class="toolbar">
+            ${periodFields('gl', state, ['من تاريخ:', 'إلى تاريخ:'])}
+            <button class="btn">${icon('search')}بحث</button>
+            <button type="button" class="btn btn-quiet" ${act('click', resetGeneralLedgerFilter)}>إلغاء الفلترة</button>
+          </div>
+        </form>
+        ${isShown(data) ? html`<div class="table-wrap"></div>` : invitation()}
+      </section>`,
+  )
+  view.querySelector('[data-place="account"]')?.replaceChildren(accountPicker(data).element)
+  if (isShown(data)) drawTable(view.querySelector('.table-wrap') as Element, data)
+}
+
+const isShown = (data: GeneralLedgerResult | null | undefined): data is Shown => Boolean(data?.account)
+
+const invitation = (): Html =>
+  statusCard({
+    state: 'empty',
+    title: 'يرجى اختيار حساب مالي',
+    text: 'اختر حساباً من القائمة المنسدلة أعلاه لعرض دفتر الأستاذ العام وحركات اليومية والرصيد التراكمي.',
+  })
+
+function accountPicker({ accounts, account }: GeneralLedgerResult) {
+  const chosen = accounts.find(({ id }) => id === account?.id)
+  return createPicker({
+    id: 'gl-account',
+    placeholder: '-- اضغط للاختيار أو ابحث بالرقم أو الاسم --',
+    rows: accounts,
+    show: accountOption,
+    rank: accountRank,
+    limit: Number.POSITIVE_INFINITY,
+    chosen,
+    // A group that is opened from a report cannot be chosen here, but it is what is shown.
+    stored: account && { id: account.id, name: `${account.code} — ${account.name_ar}` },
+    onChoose: (row) => onGlAccountChange(row?.id ?? ''),
+  })
+}
+
+/** A choice shows its ledger at once. While another one is being searched for, the old one stays in sight. */
+function onGlAccountChange(accountId: string): unknown {
+  erpModules._glState = { ...stateNow(), accountId: accountId || null }
+  return accountId && callMember('switchAccTab', 'ledger')
+}
+
+function clearGlAccount(): unknown {
+  erpModules._glState = { ...stateNow(), accountId: null }
+  return callMember('switchAccTab', 'ledger')
+}
+
+const DEBIT_SIDE = 'مدين'
+const CREDIT_SIDE = 'دائن'
+
+/** The side on which a balance stands: its account's own one, or, below zero, the other. */
+function sideOf(amount: number, { account }: Shown): string {
+  return amount >= 0 === (account.normal_balance === 'DEBIT') ? DEBIT_SIDE : CREDIT_SIDE
+}
+
+function summary(data: Shown): Html {
+  const { openingBalance, totalPeriodDebit, totalPeriodCredit, netMovement, closingBalance } = data
+  const ending = `${sideOf(closingBalance, data)} ${closingBalance >= 0 ? '✓' : '(شاذ)'}`
+  return html`<div class="figures figures-row">
+    ${figure('رصيد أول المدة المنقول', openingBalance, sideOf(openingBalance, data))}
+    ${figure('إجمالي حركات المدين (+)', totalPeriodDebit, 'حركات مدينة بالفترة')}
+    ${figure('إجمالي حركات الدائن (-)', totalPeriodCredit, 'حركات دائنة بالفترة')}
+    ${figure('صافي حركة الفترة', netMovement, 'التغير الصافي خلال الفترة', netMovement < 0 && 'text-danger')}
+    ${figure('رصيد آخر المدة النهائي', closingBalance, ending, closingBalance < 0 && 'text-danger')}
+  </div>`
+}
+
+const figure = (label: string, amount: number, note: string, look: string | false = false): Html =>
+  html`<div class="figure-card">
+    <div class="figure-label">${label}</div>
+    <div class="figure-value ${look}">${moneyText(amount)}</div>
+    <div class="figure-note">${note}</div>
+  </div>`
+
+function drawTable(place: Element, data: Shown): void {
+  const { rows, filters } = data
+  renderTable(place, {
+    rows,
+    drawRow: ledgerRow,
+    drawTable: (first) => html`<table class="table">
+      <thead>
+        <tr>
+          <th>التاريخ</th><th>رقم القيد</th><th>نوع المرجع</th><th>البيان / الشرح</th>
+          <th class="num">مدين (+)</th><th class="num">دائن (-)</th><th class="num">الرصيد التراكمي</th>
+        </tr>
+        <tr class="carried">
+          <td colspan="4">رصيد أول المدة المنقول ${filters.dateFrom && html`(قبل تاريخ <bdi>${filters.dateFrom}</bdi>)`}</td>
+          <td class="num">-</td><td class="num">-</td><td class="num">${moneyText(data.openingBalance)}</td>
+        </tr>
+      </thead>
+      <tbody>${
+        first.length > 0
+          ? first.map(ledgerRow)
+          : html`<tr><td class="table-empty" colspan="7">لا توجد حركات مسجلة على هذا الحساب خلال الفترة المحددة.</td></tr>`
+      }</tbody>
+      <tfoot>
+        <tr class="total">
+          <td colspan="4">إجمالي حركة الفترة والرصيد الختامي:</td>
+          <td class="num">${moneyText(data.totalPeriodDebit)}</td>
+          <td class="num">${moneyText(data.totalPeriodCredit)}</td>
+          <td class="num">${moneyText(data.closingBalance)}</td>
+        </tr>
+      </tfoot>
+    </table>`,
+  })
+}
+
+const textOfLine = ({ memo, description }: GeneralLedgerRow): string => memo || description || '-'
+
+const ledgerRow = (line: GeneralLedgerRow): Html => html`<tr>
+  <td class="code">${line.date}</td>
+  <td class="code"><button type="button" class="link" ${callOnClick('openViewJournalEntryModal', line.entry_id)}>${line.entry_number}</button></td>
+  <td>${formatReferenceType(line.reference_type)}</td>
+  <td>${textOfLine(line)}</td>
+  ${amountCell(line.debit)} ${amountCell(line.credit)}
+  <td class="num">${moneyText(line.running_balance)}</td>
+</tr>`
+
+function filterGeneralLedger(event: { currentTarget: HTMLElement }): unknown {
+  erpModules._glState = { ...stateNow(), ...readPeriod(event.currentTarget, 'gl') }
+  return callMember('switchAccTab', 'ledger')
+}
+
+/** The whole fiscal year again, of the same account. */
+function resetGeneralLedgerFilter(): unknown {
+  erpModules._glState = { ...EMPTY, accountId: stateNow().accountId }
+  return callMember('switchAccTab', 'ledger')
+}
+
+interface LedgerOptions extends Partial<Period> {
+  returnContext?: ReturnContext | null
+}
+
+/** Shows the ledger of an account from wherever its name is clicked. Dates that are not given stay as they are. */
+export function openAccountLedger(accountId: string | null, options: LedgerOptions = {}): unknown {
+  const { dateFrom, dateTo } = { ...stateNow(), ...options }
+  erpModules._glState = { accountId: accountId || null, dateFrom, dateTo }
+  if (options.returnContext !== undefined) erpModules._glReturnContext = options.returnContext
+  closeModal()
+  if (document.getElementById('accounting-tab-content'))
+    return callMember('switchAccTab', 'ledger', { accountId, dateFrom, dateTo })
+  erpModules._targetGlAccountId = accountId || null
+  location.hash = '#/accounting/ledger'
+  return undefined
+}
+
+/** The ledger that is shown, or the word that there is none. */
+function shownFor(purpose: string): Shown | undefined {
+  const data = erpModules._glData
+  if (isShown(data)) return data
+  showToast(`يرجى اختيار حساب مالي أولاً ${purpose} كشف الأستاذ العام.`, 'error')
+  return undefined
+}
+
+type LedgerColumn = ColumnDescriptor<GeneralLedgerRow>
+
+/** On paper an empty side is easier to read than a zero; a workbook wants the number. */
+function reportColumns(labels: { memo: string; debit: string; credit: string }): LedgerColumn[] {
+  const money = (key: 'debit' | 'credit' | 'running_balance', label: string): LedgerColumn => ({
+    key,
+    label,
+    type: 'currency',
+    numFmt: '#,##0.00',
+    total: key !== 'running_balance',
+    getValue: (line) => (key === 'running_balance' ? moneyText(line[key]) : amountOrDash(line[key])),
+    getRawValue: (line) => line[key],
+    formatTotal: (sum) => moneyText(sum),
+  })
+  return [
+    { key: 'date', label: 'التاريخ' },
+    { key: 'entry_number', label: 'رقم القيد' },
+    {
+      key: 'reference_type',
+      label: 'نوع المرجع',
+      getValue: ({ reference_type }) => formatReferenceType(reference_type),
+    },
+    { key: 'memo', label: labels.memo, getValue: textOfLine },
+    money('debit', labels.debit),
+    money('credit', labels.credit),
+    money('running_balance', 'الرصيد التراكمي'),
+  ]
+}
+
+export async function exportGeneralLedgerToExcel(): Promise<void> {
+  const data = shownFor('لتصدير')
+  if (!data) return
+  const { code, name_ar } = data.account
+  const parts = [
+    ['رصيد أول المدة', data.openingBalance],
+    ['إجمالي حركات المدين', data.totalPeriodDebit],
+    ['إجمالي حركات الدائن', data.totalPeriodCredit],
+    ['رصيد آخر المدة', data.closingBalance],
+  ] as const
+  await exportTable({
+    filename: `دفتر_الأستاذ_${code}_${getLocalToday()}`,
+    sheetName: 'الأستاذ العام',
+    title: `دفتر الأستاذ العام — ${code} — ${name_ar}`,
+    subtitle: parts.map(([label, amount]) => `${label}: ${moneyText(amount)}`).join(' | '),
+    columns: reportColumns({ memo: 'البيان والشرح', debit: 'مدين (+)', credit: 'دائن (-)' }),
+    data: data.rows,
+  })
+}
+
+export function printGeneralLedger(): void {
+  const data = shownFor('لطباعة')
+  if (!data) return
+  const { code, name_ar, category, type, normal_balance } = data.account
+  printTable({
+    title: `دفتر الأستاذ العام — ${code} / ${name_ar}`,
+    subtitle: `طبيعة الحساب: ${normal_balance === 'DEBIT' ? 'مدين أصلي' : 'دائن أصلي'} | التصنيف: ${category || type}${dateRange(data.filters)}`,
+    columns: reportColumns({ memo: 'البيان', debit: DEBIT_SIDE, credit: CREDIT_SIDE }),
+    data: data.rows,
+    summaryCards: [
+      { label: 'رصيد أول المدة', value: moneyText(data.openingBalance) },
+      { label: 'إجمالي المدين', value: moneyText(data.totalPeriodDebit) },
+      { label: 'إجمالي الدائن', value: moneyText(data.totalPeriodCredit) },
+      { label: 'صافي حركة الفترة', value: moneyText(data.netMovement) },
+      { label: 'رصيد آخر المدة', value: moneyText(data.closingBalance) },
+    ],
+    orientation: 'landscape',
+  })
+}
+
+Object.assign(erpModules, {
+  renderGeneralLedgerTab,
+  openAccountLedger,
+  exportGeneralLedgerToExcel,
+  printGeneralLedger,
+})

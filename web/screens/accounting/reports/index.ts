@@ -1,0 +1,5 @@
+/** The reports of the accounting workspace. */
+export { renderGeneralLedgerTab } from './generalLedger.ts'
+export { renderTrialBalanceTab } from './trialBalance.ts'
+
+import './wayBack.ts'

@@ -1,0 +1,37 @@
+/** What both reports have in common: their dates, and how they write amounts. */
+import { moneyText } from '../../../engines/index.ts'
+import { type Html, html } from '../../../kit/index.ts'
+
+/** Dates as texts `YYYY-MM-DD`; an empty one leaves that end to the fiscal year. */
+export interface Period {
+  dateFrom: string
+  dateTo: string
+}
+
+export function periodFields(prefix: string, { dateFrom, dateTo }: Period, captions = ['من:', 'إلى:']): Html {
+  const input = (name: keyof Period, caption: string | undefined, value: string) =>
+    html`<label class="inline-field" for="${prefix}-${name}">${caption}
+      <input class="input" type="date" id="${prefix}-${name}" value="${value}"></label>`
+  return html`${input('dateFrom', captions[0], dateFrom)} ${input('dateTo', captions[1], dateTo)}`
+}
+
+export function readPeriod(form: Element, prefix: string): Period {
+  const read = (name: keyof Period) => form.querySelector<HTMLInputElement>(`#${prefix}-${name}`)?.value ?? ''
+  return { dateFrom: read('dateFrom'), dateTo: read('dateTo') }
+}
+
+/** The filters that have been set, as the end of an address. */
+export function queryOf(filters: Record<string, string | null | undefined>): string {
+  const given = Object.entries(filters).filter((filter): filter is [string, string] => Boolean(filter[1]))
+  return given.length > 0 ? `?${new URLSearchParams(given)}` : ''
+}
+
+export const amountOrDash = (amount: number): string => (amount > 0 ? moneyText(amount) : '-')
+
+export const amountCell = (amount: number, look?: string): Html =>
+  html`<td class="num ${amount > 0 && look}">${amountOrDash(amount)}</td>`
+
+/** For a printed page, which cannot be asked what days it covers. */
+export function dateRange({ dateFrom, dateTo }: { dateFrom: string | null; dateTo: string | null }): string {
+  return dateFrom && dateTo ? ` | من ${dateFrom} إلى ${dateTo}` : ''
+}

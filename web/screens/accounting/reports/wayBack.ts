@@ -1,0 +1,86 @@
+/** From a line of a statement to the ledger of one of its accounts, and back to where the user was reading. */
+import { act, callMember, type Html, html } from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import type { Period } from './parts.ts'
+
+type Statement = 'pnl' | 'balance-sheet'
+
+export interface ReturnContext extends Period {
+  source: 'reports'
+  reportType: Statement
+  itemKey: string
+  itemLabel: string
+  /** The filters of the report screen. */
+  reportsState: Partial<Period> | null
+}
+
+declare module '../../../kit/act.ts' {
+  interface ErpModules {
+    /** The filters of the report screen. */
+    _reportsState?: Partial<Period> | null
+    /** The statements that were loaded last. */
+    _currentIncomeStatement?: { filters?: Partial<Period> } | null
+    _currentBalanceSheet?: { filters?: Partial<Period> } | null
+  }
+}
+
+const REPORTS: Readonly<
+  Record<Statement, { name: string; loaded: '_currentIncomeStatement' | '_currentBalanceSheet' }>
+> = {
+  pnl: { name: 'قائمة الدخل والأرباح والخسائر', loaded: '_currentIncomeStatement' },
+  'balance-sheet': { name: 'الميزانية العمومية والمركز المالي', loaded: '_currentBalanceSheet' },
+}
+
+export function returnBanner(context: ReturnContext | null | undefined): Html | undefined {
+  if (!context) return undefined
+  const { reportType, itemLabel, dateFrom, dateTo } = context
+  const { name } = REPORTS[reportType] ?? REPORTS['balance-sheet']
+  return html`<section class="card way-back">
+    <div>
+      <strong>تم الانتقال من تقرير ${name} — بند: ${itemLabel}</strong>
+      <div class="text-soft">الفترة المحاسبية المطبقة: ${dateFrom && html`من <bdi>${dateFrom}</bdi>`} ${dateTo && html`إلى <bdi>${dateTo}</bdi>`}</div>
+    </div>
+    <button type="button" class="btn" ${act('click', returnFromLedgerToReport)}>العودة إلى ${name}</button>
+  </section>`
+}
+
+export function openAccountLedgerFromReport(
+  accountId: string,
+  reportType: Statement,
+  itemKey: string,
+  itemLabel: string,
+): unknown {
+  const reportsState = erpModules._reportsState ?? null
+  const report = REPORTS[reportType]
+  const loaded = report && erpModules[report.loaded]?.filters
+  const dateOf = (end: keyof Period) => (report && (reportsState?.[end] || loaded?.[end])) || ''
+  const dates = { dateFrom: dateOf('dateFrom'), dateTo: dateOf('dateTo') }
+  const returnContext: ReturnContext = {
+    source: 'reports',
+    reportType,
+    itemKey,
+    itemLabel,
+    ...dates,
+    reportsState: reportsState && { ...reportsState },
+  }
+  return callMember('openAccountLedger', accountId, { ...dates, returnContext })
+}
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+/** Opens the report as it was left, and in it the accounts of the line that the user came from. */
+export async function returnFromLedgerToReport(): Promise<void> {
+  const context = erpModules._glReturnContext
+  erpModules._glReturnContext = null
+  if (context?.reportsState) erpModules._reportsState = { ...context.reportsState }
+  location.hash = '#/reports'
+  if (!context) return
+  const { reportType, itemKey, itemLabel } = context
+  await wait(150)
+  if (erpModules.switchReportTab) callMember('switchReportTab', reportType)
+  if (!itemKey || !erpModules.openLineItemDrilldownModal) return
+  await wait(250)
+  callMember('openLineItemDrilldownModal', reportType, itemKey, itemLabel)
+}
+
+Object.assign(erpModules, { openAccountLedgerFromReport, returnFromLedgerToReport })
