@@ -20,6 +20,10 @@ export function inList(column: string, values: readonly (string | number)[]): Sq
   return { sql: `${column} IN (SELECT value FROM json_each(?))`, params: [JSON.stringify(values)] }
 }
 
+/** A column with this value. An absent or empty one demands nothing. */
+export const equal = (column: string, value: string | null | undefined): SqlClause | undefined =>
+  value ? { sql: `${column} = ?`, params: [value] } : undefined
+
 /** A text in any of the columns; an empty one is in all. Within it, `%` and `_` stand for anything. */
 export function containing(columns: readonly string[], text: string): SqlClause | undefined {
   if (!text) return undefined

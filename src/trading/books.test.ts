@@ -13,6 +13,10 @@ import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
 import { postInvoice } from './invoices/posting.ts'
 import { voidInvoice } from './invoices/voiding.ts'
+import { cancelReturn } from './returns/cancelling.ts'
+import { createReturn } from './returns/creation.ts'
+import { postReturn } from './returns/posting.ts'
+import { getInvoiceReturnableItems } from './returns/returnable.ts'
 import { SIDES, type TradeSide } from './sides.ts'
 
 const STEPS = 300
@@ -63,6 +67,20 @@ function randomInvoice({ parties, partyId, rate }: TradeSide): Record<string, un
   }
 }
 
+/** Some of what is left of an invoice, priced as it was. */
+function randomReturn(side: TradeSide, invoiceId: string): Record<string, unknown> {
+  const { lines } = getInvoiceReturnableItems(COMPANY, side, invoiceId)
+  return {
+    original_invoice_id: invoiceId,
+    return_date: `2026-03-1${random(5)}`,
+    warehouse_id: pick(['wh_1', 'wh_2', '']),
+    lines: lines.map(({ id, remaining_base_quantity: left }) => ({
+      original_line_id: id,
+      loose_quantity: pick([left, random(Math.floor(left) + 1), 0]),
+    })),
+  }
+}
+
 /** Documents of a table in one of these states. */
 function documents(table: string, ...states: string[]): string[] {
   const rows = db.all<{ id: string }>(
@@ -95,10 +113,27 @@ const ACTS: readonly Act[] = [
     'a void',
     (side) => onAny(side.invoices.table, ['DRAFT', 'POSTED', 'PAID'], (id) => voidInvoice(ctx, side, id, '')),
   ],
+  [
+    'a return',
+    (side) =>
+      onAny(side.invoices.table, ['POSTED', 'PAID'], (id) =>
+        createReturn(ctx, side, { ...randomReturn(side, id), post_now: random(3) > 0 }),
+      ),
+  ],
+  [
+    'the posting of a return',
+    (side) => onAny(side.returns.table, ['DRAFT'], (id) => postReturn(ctx, side, id)),
+  ],
+  [
+    'the cancellation of a return',
+    (side) => onAny(side.returns.table, ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, side, id, '')),
+  ],
 ]
 
 /** How everything is undone, in an order in which nothing stands in the way. */
 const UNDOING: readonly [table: string, states: string[], undo: (id: string) => unknown][] = [
+  ['sales_returns', ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, SIDES.sales, id, '')],
+  ['purchase_returns', ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, SIDES.purchase, id, '')],
   ['sales_invoices', ['POSTED', 'PAID'], (id) => voidInvoice(ctx, SIDES.sales, id, '')],
   ['purchase_invoices', ['POSTED', 'PAID'], (id) => voidInvoice(ctx, SIDES.purchase, id, '')],
 ]
@@ -133,7 +168,10 @@ for (const decimals of ['2', '3', '0']) {
     }
     for (const [name] of ACTS) assert.ok((done.get(name) ?? 0) > STEPS / 40, `Hardly ever ${name}`)
 
+    // Goods that were returned may have been sold again, and come back only later.
+    settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
     for (const [table, states, undo] of UNDOING) for (const id of documents(table, ...states)) undo(id)
+    settings.write(COMPANY, 'allow_negative_stock', 'false', 'inventory')
     assertBooksAgree('undoing everything')
     const left = `SELECT id, balance AS left FROM accounts UNION ALL SELECT id, balance FROM customers
       UNION ALL SELECT id, balance FROM suppliers UNION ALL SELECT id, stock_quantity FROM products`

@@ -9,15 +9,12 @@ import { postInvoice } from './invoices/posting.ts'
 import { getInvoice, getInvoices } from './invoices/reading.ts'
 import { voidInvoice } from './invoices/voiding.ts'
 import { postsAtOnce } from './requests.ts'
-import {
-  cancelReturn,
-  createReturn,
-  getInvoiceReturnableItems,
-  getReturn,
-  getReturns,
-  postReturn,
-  searchInvoicesForReturn,
-} from './returns/returns.ts'
+import { cancelReturn } from './returns/cancelling.ts'
+import { createReturn } from './returns/creation.ts'
+import { searchInvoicesForReturn } from './returns/eligibility.ts'
+import { postReturn } from './returns/posting.ts'
+import { getReturn, getReturns } from './returns/reading.ts'
+import { getInvoiceReturnableItems } from './returns/returnable.ts'
 import { SIDES, type TradeSide } from './sides.ts'
 import { createPayment, getPayment, getPayments, voidPayment } from './vouchers/vouchers.ts'
 

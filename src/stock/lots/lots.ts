@@ -4,7 +4,7 @@ import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
-import { and, type SqlClause } from '../../db/sql.ts'
+import { and, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { businessDate } from '../businessDate.ts'
@@ -80,14 +80,12 @@ const IS_EXPIRING_SOON = `COALESCE(DATE(lot.exp_date) BETWEEN DATE('now')
 /** The lots of a company: first what expires first, and of that the oldest. */
 export function getLots(companyId: string, filter: LotFilter = {}): LotAnswer[] {
   const { productId, warehouseId, qcStatus, onlyAvailable, onlyExpired, onlyExpiringSoon } = filter
-  const is = (column: string, value: string | null | undefined) =>
-    value ? { sql: `lot.${column} = ?`, params: [value] } : undefined
   const only = (wanted: boolean | undefined, sql: string) => (wanted ? { sql, params: [] } : undefined)
   return readLots(
     companyId,
-    is('product_id', productId),
-    is('warehouse_id', warehouseId),
-    is('qc_status', qcStatus),
+    equal('lot.product_id', productId),
+    equal('lot.warehouse_id', warehouseId),
+    equal('lot.qc_status', qcStatus),
     only(onlyAvailable, 'ROUND(lot.quantity_available, 4) > 0'),
     only(onlyExpired, IS_EXPIRED),
     only(onlyExpiringSoon, IS_EXPIRING_SOON),

@@ -3,7 +3,7 @@ import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
-import { and, containing, type Row, type SqlClause } from '../../db/sql.ts'
+import { and, containing, equal, type Row, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
@@ -93,13 +93,11 @@ const STATES = new Map<string, Serial['status']>([
 
 /** The units of a company, the latest first. */
 export function getSerials(companyId: string, filter: SerialFilter = {}): SerialAnswer[] {
-  const is = (column: string, value: string | undefined) =>
-    value ? { sql: `serial.${column} = ?`, params: [value] } : undefined
   return readSerials(
     companyId,
-    is('product_id', filter.productId),
-    is('warehouse_id', filter.warehouseId),
-    is('status', filter.status),
+    equal('serial.product_id', filter.productId),
+    equal('serial.warehouse_id', filter.warehouseId),
+    equal('serial.status', filter.status),
     containing(['serial.serial_number'], textOf(filter.search)),
   )
 }

@@ -1,7 +1,7 @@
 import { nowUtc } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
-import { and } from '../../db/sql.ts'
+import { and, equal } from '../../db/sql.ts'
 
 /** A product in a warehouse, also one that there is none of. */
 interface Holding {
@@ -51,12 +51,10 @@ export function getInventoryValuationReport(
 }
 
 function holdingsOf(companyId: string, filter: { warehouseId?: string; productId?: string }): Holding[] {
-  const only = (column: string, id: string | undefined) =>
-    id ? { sql: `${column} = ?`, params: [id] } : undefined
   const { sql, params } = and(
     { sql: 'product.company_id = ?', params: [companyId] },
-    only('warehouse.id', filter.warehouseId),
-    only('product.id', filter.productId),
+    equal('warehouse.id', filter.warehouseId),
+    equal('product.id', filter.productId),
   )
   return db.all<Holding>(
     `SELECT product.id AS productId, product.name AS productName, product.sku, product.unit,

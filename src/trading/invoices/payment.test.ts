@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { assertBooksAgree } from '../../../tests/books.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import type { Data } from '../requests.ts'
+import { SIDES } from '../sides.ts'
+import { createPayment } from '../vouchers/vouchers.ts'
+import { createInvoice } from './creation.ts'
+import { postInvoice } from './posting.ts'
+import { getInvoice } from './reading.ts'
+import { voidInvoice } from './voiding.ts'
+
+const skip = String(createPayment).includes('notYet') && 'there are no vouchers yet'
+const ctx = ctxOf()
+const count = (table: string) => db.get<{ n: number }>(`SELECT COUNT(*) AS n FROM ${table}`)?.n
+
+for (const side of Object.values(SIDES)) {
+  const { table } = side.invoices
+  const partyId = `${side.party}_1`
+  insertRow(side.parties, { id: partyId, company_id: COMPANY, code: 'P1', name: 'شركة الأمل' })
+  const create = (data: Data = {}) =>
+    createInvoice(ctx, side, { [side.partyId]: partyId, items: [{ [side.rate]: 100 }], ...data })
+
+  describe(`what is paid of an invoice of ${side.name} at once`, { skip }, () => {
+    it('settles it with a voucher, as it is created or posted', () => {
+      const paid = create({ auto_post: true, paid_amount: 114 })
+      const posted = postInvoice(ctx, side, create().id, { paid_amount: '50', notes: 'دفعة أولى' })
+      assert.deepEqual(
+        [paid, posted].map((invoice) => [invoice.status, invoice.paid_amount, invoice.remaining_amount]),
+        [
+          ['PAID', 114, 0],
+          ['POSTED', 50, 64],
+        ],
+      )
+      for (const invoice of [paid, posted])
+        assert.deepEqual(
+          invoice.payments.map(({ id, voucher_number }) => [id, voucher_number]),
+          [[invoice.payment_voucher_id, invoice.payment_voucher_number]],
+        )
+      assert.match(String(paid.payments[0]?.notes), new RegExp(`${paid.invoice_number}$`))
+      assertBooksAgree()
+
+      // The money has been paid all the same, and stays with the party.
+      assert.equal(voidInvoice(ctx, side, paid.id, '').paid_amount, 114)
+      assert.equal(getInvoice(COMPANY, side, paid.id)?.payments[0]?.status, 'POSTED')
+      assertBooksAgree('voiding')
+    })
+
+    it('is not more than is owed, and nothing on a draft', () => {
+      const before = [count(table), count('erp_payments')]
+      assert.throws(() => create({ auto_post: true, paid_amount: 114.02 }), {
+        message: 'مبلغ السداد المدخل (114.02) أكبر من إجمالي الفاتورة (114).',
+      })
+      assert.throws(() => create({ paid_amount: 5, account_id: 'none' }), /حساب الخزينة أو البنك/)
+      assert.deepEqual([count(table), count('erp_payments')], before)
+      assert.deepEqual([create({ paid_amount: 114 }).status, count('erp_payments')], ['DRAFT', before[1]])
+    })
+  })
+}

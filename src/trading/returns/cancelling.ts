@@ -1,0 +1,65 @@
+import { textOf } from '../../../core/text.ts'
+import { InternalApproval, requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { reverseDocumentEntries } from '../entries.ts'
+import { movePartyBalance } from '../parties.ts'
+import type { TradeSide } from '../sides.ts'
+import { voidPayment } from '../vouchers/vouchers.ts'
+import { assertNothingMissing } from '../warehouses.ts'
+import { goodsOf, moveGoods } from './goods.ts'
+import { requireReturn } from './posting.ts'
+import { getReturn, type ReturnAnswer } from './reading.ts'
+import { RETURNS } from './rules.ts'
+
+/** Undoes all that a return has done, and keeps it as a cancelled one. Its goods can be returned again. */
+export function cancelReturn(ctx: Ctx, side: TradeSide, id: string, given: unknown): ReturnAnswer {
+  const { companyId } = ctx
+  const { module, word, returns } = side
+  const act = { action: `CANCEL_${returns.type}`, entityType: returns.entity, entityId: id }
+  requireApproval(ctx, act)
+  const returned = requireReturn(companyId, side, id)
+  if (returned.status === 'CANCELLED') throw new Refusal(`مردود ال${word} ملغي بالفعل.`)
+
+  const reason = textOf(given) || `إلغاء مردود ${word} معتمد`
+  const wasPosted = returned.status === 'POSTED'
+  db.transaction(() => {
+    // While it still counts as posted, since its goods are still moved.
+    if (wasPosted) undoReturn(ctx, side, returned, reason)
+    db.run(
+      `UPDATE ${returns.table} SET status = 'CANCELLED', cancelled_at = datetime('now'), cancellation_reason = ?,
+         updated_at = datetime('now') WHERE id = ?`,
+      reason,
+      id,
+    )
+    if (wasPosted && RETURNS[side.name].goods === 'IN') assertGoodsLeft(companyId, returned)
+    auditBy(ctx, { ...act, module })
+  })
+  return getReturn(companyId, side, id) as ReturnAnswer
+}
+
+function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: string): void {
+  const { word, partyId, returns } = side
+  const { goods, texts, unitCost } = RETURNS[side.name]
+  const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
+  if (voucherId && returned.payment_voucher_status === 'POSTED')
+    voidPayment(ctx, voucherId, reason, new InternalApproval())
+  moveGoods(ctx, returned, {
+    type: goods === 'IN' ? 'OUT' : 'IN',
+    unitCost,
+    reference: `${returns.type}_CANCEL`,
+    notes: `${texts.goodsMovedBack(number)} — ${reason}`,
+    date: ctx.clientLocalDate,
+    warehouseId,
+  })
+  const entryReason = `عكس القيد لإلغاء مردود ال${word} ${number}: ${reason}`
+  reverseDocumentEntries(ctx, { entryId: returned.journal_entry_id }, entryReason)
+  movePartyBalance(ctx.companyId, side, returned[partyId], returned.total_amount)
+}
+
+function assertGoodsLeft(companyId: string, returned: ReturnAnswer): void {
+  for (const { product_id, warehouse_id } of goodsOf(returned))
+    assertNothingMissing(companyId, product_id, warehouse_id || returned.warehouse_id)
+}

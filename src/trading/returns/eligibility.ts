@@ -1,0 +1,140 @@
+import { round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { db } from '../../db/connections.ts'
+import { and, containing } from '../../db/sql.ts'
+import { type Filters, paging } from '../requests.ts'
+import type { TradeSide } from '../sides.ts'
+
+/** How much of an invoice can still come back, in the base units of its products. */
+export interface ReturnEligibilitySummary {
+  original_total_qty: number
+  returned_total_qty: number
+  remaining_quantity: number
+  can_return: boolean
+  eligibility_status: 'ELIGIBLE' | 'PARTIALLY_RETURNED' | 'FULLY_RETURNED'
+  eligibility_label: string
+}
+
+/** An invoice as it is offered to whoever returns something; names and code of its party stand under the side's keys. */
+export interface ReturnSearchRow extends ReturnEligibilitySummary {
+  id: string
+  invoice_number: string
+  invoice_date: string
+  status: string
+  total_amount: number
+  subtotal: number
+  tax_amount: number
+  discount_amount: number
+  warehouse_id: string | null
+  warehouse_name: string
+  [partyFact: string]: unknown
+}
+
+export function computeReturnEligibilitySummary(
+  invoiced: unknown,
+  returned: unknown,
+): ReturnEligibilitySummary {
+  const original_total_qty = round(invoiced, 4)
+  const returned_total_qty = round(returned, 4)
+  const remaining_quantity = Math.max(0, round(original_total_qty - returned_total_qty, 4))
+  return {
+    original_total_qty,
+    returned_total_qty,
+    remaining_quantity,
+    can_return: remaining_quantity > 0,
+    ...stateOf(original_total_qty, returned_total_qty, remaining_quantity),
+  }
+}
+
+function stateOf(
+  original: number,
+  returned: number,
+  remaining: number,
+): Pick<ReturnEligibilitySummary, 'eligibility_status' | 'eligibility_label'> {
+  if (original > 0 && remaining === 0)
+    return { eligibility_status: 'FULLY_RETURNED', eligibility_label: 'تم إرجاع كامل الفاتورة (0 متبقي)' }
+  if (returned > 0) {
+    const eligibility_label = `مردود جزئي (متبقي ${remaining} من ${original} وحدة)`
+    return { eligibility_status: 'PARTIALLY_RETURNED', eligibility_label }
+  }
+  return { eligibility_status: 'ELIGIBLE', eligibility_label: `متاح للإرجاع (${remaining} وحدة)` }
+}
+
+/**
+ * The lines of all returns `returned` of an invoice that count against it: a draft holds its goods, and what has been
+ * cancelled is free again. Some old returns name their invoice by its number.
+ */
+const returnedLines = ({ returns }: TradeSide): string =>
+  `${returns.table} returned JOIN ${returns.lines} line ON line.return_id = returned.id
+     AND returned.company_id = invoice.company_id
+     AND returned.original_invoice_id IN (invoice.id, invoice.invoice_number)
+     AND returned.status IN ('POSTED', 'DRAFT')
+   LEFT JOIN products product ON product.id = line.product_id`
+
+/** For the database what `baseQuantityOf` says of a `line` and its `product`. */
+const BASE_QUANTITY = `CASE WHEN line.base_quantity > 0 THEN line.base_quantity ELSE line.quantity * CASE
+  WHEN line.conversion_factor > 0 THEN line.conversion_factor
+  WHEN line.unit = product.pack_unit AND product.pieces_per_pack > 1 THEN product.pieces_per_pack
+  ELSE 1 END END`
+
+/** What has been returned of each line of an invoice. Returned goods that name no line take from none. */
+export function returnedQuantities(side: TradeSide, invoiceId: string): Map<string, number> {
+  const rows = db.all<{ line_id: string; quantity: number }>(
+    `SELECT line.original_line_id AS line_id, TOTAL(${BASE_QUANTITY}) AS quantity
+     FROM ${side.invoices.table} invoice JOIN ${returnedLines(side)}
+     WHERE invoice.id = ? AND line.original_line_id IS NOT NULL GROUP BY line.original_line_id`,
+    invoiceId,
+  )
+  return new Map(rows.map(({ line_id, quantity }) => [line_id, quantity]))
+}
+
+/** The invoices against which something can be returned, the latest first, also those that came back whole. */
+export function searchInvoicesForReturn(
+  companyId: string,
+  side: TradeSide,
+  filters: Filters,
+): ReturnSearchRow[] {
+  const { party, partyId, partyName, invoices } = side
+  const page = pageOfInvoices(companyId, side, filters)
+  const rows = db.all<ReturnSearchRow & { invoiced: number; returned: number }>(
+    `WITH invoice AS MATERIALIZED (${page.sql})
+     SELECT invoice.id, invoice.invoice_number, invoice.invoice_date, invoice.status, invoice.total_amount,
+       invoice.subtotal, invoice.tax_amount, invoice.discount_amount, invoice.warehouse_id,
+       COALESCE(warehouse.name, '') AS warehouse_name, invoice.${partyId},
+       COALESCE(known_name, NULLIF(invoice.${partyName}, ''), ?) AS ${partyName},
+       COALESCE(known_code, '') AS ${party}_code,
+       (SELECT TOTAL(${BASE_QUANTITY}) FROM ${invoices.lines} line
+        LEFT JOIN products product ON product.id = line.product_id WHERE line.invoice_id = invoice.id) AS invoiced,
+       (SELECT TOTAL(${BASE_QUANTITY}) FROM ${returnedLines(side)}) AS returned
+     FROM invoice LEFT JOIN warehouses warehouse
+       ON warehouse.id = invoice.warehouse_id AND warehouse.company_id = invoice.company_id`,
+    ...page.params,
+    side.unknownParty,
+  )
+  return rows.map(({ invoiced, returned, ...invoice }) => ({
+    ...invoice,
+    ...computeReturnEligibilitySummary(invoiced, returned),
+  }))
+}
+
+function pageOfInvoices(companyId: string, side: TradeSide, filters: Filters) {
+  const { parties, partyId, partyName, invoices } = side
+  const columns = ['invoice.invoice_number', `invoice.${partyName}`, 'invoice.notes']
+  const wanted = and(
+    { sql: 'invoice.company_id = ?', params: [companyId] },
+    { sql: "invoice.status IN ('POSTED', 'PAID')", params: [] },
+    containing(
+      [...columns, 'party.name', 'party.code', 'party.phone'],
+      textOf(filters.search || filters.q || filters.query),
+    ),
+  )
+  const rows = paging(filters, 20, 50)
+  return {
+    sql: `SELECT invoice.*, party.name AS known_name, party.code AS known_code
+      FROM ${invoices.table} invoice
+      LEFT JOIN ${parties} party ON party.id = invoice.${partyId} AND party.company_id = invoice.company_id
+      WHERE ${wanted.sql}
+      ORDER BY invoice.invoice_date DESC, invoice.created_at DESC, invoice.rowid DESC ${rows.sql}`,
+    params: [...wanted.params, ...rows.params],
+  }
+}

@@ -1,0 +1,66 @@
+import { baseQuantityOf } from '../../../core/units.ts'
+import { findOwned } from '../../db/owned.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { createStockMove } from '../../stock/moves/recording.ts'
+import { allowsNegativeStock } from '../../stock/negativeStock.ts'
+import { availableStock } from '../../stock/reading.ts'
+import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
+import type { ReturnAnswer, ReturnLineAnswer } from './reading.ts'
+
+/** A line with goods. Services move no stock, and neither does a product that is gone. */
+type GoodsLine = ReturnLineAnswer & { product_id: string; product_name: string }
+
+export const goodsOf = ({ lines }: ReturnAnswer): GoodsLine[] =>
+  lines.filter((line): line is GoodsLine => Boolean(line.product_id && line.product_name !== null))
+
+export const quantityOf = (line: ReturnLineAnswer): number => baseQuantityOf(line, null, 4)
+
+/** Refuses to send back what is not there. Each line is held against the stock of its warehouse by itself. */
+export function assertInStock(
+  companyId: string,
+  returned: ReturnAnswer,
+  warehouseId: string | undefined,
+): void {
+  if (allowsNegativeStock(companyId, 'stockMove')) return
+  for (const line of goodsOf(returned)) {
+    const place = line.warehouse_id || warehouseId
+    const [there, wanted] = [
+      availableStock(companyId, { productId: line.product_id, warehouseId: place }),
+      quantityOf(line),
+    ]
+    if (there >= wanted) continue
+    const warehouse = findOwned<Warehouse>('warehouses', companyId, place)
+    const where = place ? ` في (${warehouse?.name || 'المستودع'})` : ''
+    throw new Refusal(
+      `الرصيد المتاح من الصنف (${line.product_name})${where} غير كافٍ لإتمام مردود المشتريات (الرصيد الحالي: ${there}، المطلوب إرجاعه: ${wanted}).`,
+    )
+  }
+}
+
+/** How the moves of a return refer to it, what they say and when they happen. */
+interface GoodsMove {
+  type: 'IN' | 'OUT'
+  reference: string
+  /** What a base unit of a line is worth. */
+  unitCost(line: ReturnLineAnswer): number
+  notes: string
+  date: string
+  /** For lines that name none. */
+  warehouseId: string | null | undefined
+}
+
+export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): void {
+  const { reference, warehouseId, unitCost, ...data } = move
+  for (const line of goodsOf(returned)) {
+    createStockMove(ctx, {
+      ...data,
+      productId: line.product_id,
+      quantity: quantityOf(line),
+      unitCost: unitCost(line),
+      warehouseId: line.warehouse_id || warehouseId,
+      referenceType: reference,
+      referenceId: returned.id,
+    })
+  }
+}

@@ -1,0 +1,112 @@
+import { numberOrZero, positiveOrZero, round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { getUnitArabicLabel } from '../../../core/units.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type Product, requireProduct } from '../../stock/products/products.ts'
+import type { InvoiceAnswer } from '../invoices/reading.ts'
+import type { Data } from '../requests.ts'
+import type { TradeSide } from '../sides.ts'
+import { namedWarehouse } from '../warehouses.ts'
+import { comesInPacks, type Packing, packingOf } from './packing.ts'
+import { type ReturnedQuantity, resolveReturnLineFinancials } from './prices.ts'
+import type { ReturnLine } from './reading.ts'
+import { type ReturnableLine, returnableLines } from './returnable.ts'
+import { RETURNS } from './rules.ts'
+
+/** A line as it is stored, with its amount before the discount. */
+export interface ComputedLine {
+  row: Omit<ReturnLine, 'id' | 'return_id'>
+  gross: number
+}
+
+/** Computes the lines that a request wants to return. Those without a quantity are left out. */
+export function readLines(
+  companyId: string,
+  side: TradeSide,
+  sent: readonly Data[],
+  invoice: InvoiceAnswer,
+  warehouseId: string | null,
+): ComputedLine[] {
+  const { decimals } = getCompanyLocalizationConfig(companyId)
+  const invoiced = new Map(returnableLines(side, invoice).map((line) => [line.id, line]))
+  return sent.flatMap((line) => {
+    const original = originalOf(invoiced, line)
+    const product = productOf(companyId, line, original)
+    const packing = original ?? packingOf(product, textOf(line.unit))
+    const returned = quantityOf(line, packing, original)
+    if (returned.baseQuantity <= 0) return []
+    if (original) takeFrom(original, returned.baseQuantity)
+
+    const amounts = resolveReturnLineFinancials(side, line, original, returned, decimals)
+    const row = {
+      original_line_id: original?.id ?? null,
+      product_id: original?.product_id ?? product?.id ?? null,
+      description: textOf(line.description) || original?.description || RETURNS[side.name].unnamedLine,
+      original_quantity: original?.original_quantity ?? returned.quantity,
+      quantity: returned.quantity,
+      unit: returned.unit,
+      conversion_factor: returned.factor,
+      base_quantity: returned.baseQuantity,
+      // What a sale had cost stands beside its price; what a purchase had cost is its price.
+      unit_cost: product?.cost_price ?? 0,
+      [side.rate]: amounts.recordedUnitRate,
+      discount_rate: amounts.discountRate,
+      discount_amount: amounts.lineDisc,
+      tax_rate: amounts.taxRate,
+      tax_amount: amounts.lineTax,
+      total_amount: amounts.lineTotal,
+      warehouse_id: namedWarehouse(companyId, line.warehouse_id)?.id ?? original?.warehouse_id ?? warehouseId,
+    }
+    return [{ row, gross: amounts.lineGross }]
+  })
+}
+
+/** The invoiced line that a line takes back, if it names one. */
+function originalOf(invoiced: ReadonlyMap<string, ReturnableLine>, line: Data): ReturnableLine | undefined {
+  const named = textOf(line.original_line_id || line.line_id)
+  if (!named) return undefined
+  const original = invoiced.get(named)
+  if (!original) throw new Refusal('أحد البنود المحددة لا ينتمي إلى الفاتورة الأصلية.')
+  return original
+}
+
+function productOf(companyId: string, line: Data, original?: ReturnableLine): Product | undefined {
+  // A product that has been deleted since it was invoiced has no name any more.
+  const named = original ? original.product_name && original.product_id : textOf(line.product_id)
+  return named ? requireProduct(companyId, named, 'أحد الأصناف المحددة في المردود غير موجود.') : undefined
+}
+
+/** Packs and single pieces, a quantity in base units, or one in the unit that is named. */
+function quantityOf(line: Data, packing: Packing, original?: ReturnableLine): ReturnedQuantity {
+  const { base_unit, pack_unit, pieces_per_pack } = packing
+  const pieces = (quantity: number) => ({ quantity, unit: base_unit, factor: 1, baseQuantity: quantity })
+  if (line.pack_quantity != null || line.loose_quantity != null) {
+    const packed = numberOrZero(line.pack_quantity) * Math.max(1, pieces_per_pack)
+    return pieces(round(packed + numberOrZero(line.loose_quantity), 4))
+  }
+
+  const quantity = positiveOrZero(line.quantity)
+  const baseQuantity = positiveOrZero(line.base_quantity)
+  if (baseQuantity > 0 && quantity === 0) return pieces(baseQuantity)
+  const unit = textOf(line.unit) || original?.unit || base_unit
+  const stated = positiveOrZero(line.conversion_factor)
+  if (baseQuantity > 0) return { quantity, unit, factor: stated || baseQuantity / quantity, baseQuantity }
+
+  const packFactor = unit === pack_unit && comesInPacks(packing) ? pieces_per_pack : 0
+  const ownFactor = unit === original?.unit ? original.conversion_factor : 1
+  const factor = stated || packFactor || ownFactor
+  return { quantity, unit, factor, baseQuantity: round(quantity * factor, 4) }
+}
+
+/** Several lines may take back goods of the same invoiced one, but together no more than is left of it. */
+function takeFrom(original: ReturnableLine, quantity: number): void {
+  const { description, remaining_base_quantity: remaining, base_unit } = original
+  if (quantity > remaining + 0.0001) {
+    const unit = getUnitArabicLabel(base_unit)
+    throw new Refusal(
+      `الكمية المرتجعة للصنف (${description || 'الصنف'}) [${quantity} ${unit}] تتجاوز الكمية المتبقية القابلة للإرجاع [${remaining} ${unit}].`,
+    )
+  }
+  original.remaining_base_quantity = Math.max(0, round(remaining - quantity, 4))
+}

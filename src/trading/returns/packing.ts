@@ -1,0 +1,55 @@
+import { positiveOrZero, round } from '../../../core/numbers.ts'
+import { getUnitArabicLabel as label, type PackedProduct } from '../../../core/units.ts'
+
+/** In which units a product is counted. */
+export interface Packing {
+  base_unit: string
+  pack_unit: string | null
+  /** Above 1 only where the product comes in packs. */
+  pieces_per_pack: number
+}
+
+/** A unit in which goods can be returned. */
+export interface ReturnUnit {
+  unit: string
+  /** Base units in one of it. */
+  conversion_factor: number
+  is_base: boolean
+  label: string
+}
+
+/** A line without a product is counted in its own unit. */
+export const packingOf = (product: PackedProduct | undefined, ownUnit?: string | null): Packing => ({
+  base_unit: product?.unit || ownUnit || 'قطعة',
+  pack_unit: product?.pack_unit || null,
+  pieces_per_pack: positiveOrZero(product?.pieces_per_pack),
+})
+
+export const comesInPacks = ({ pack_unit, pieces_per_pack }: Packing): boolean =>
+  Boolean(pack_unit) && pieces_per_pack > 1
+
+/** The units of the product, and that of the line where it is another one. */
+export function availableUnits(packing: Packing, lineUnit: string, lineFactor: number): ReturnUnit[] {
+  const { base_unit, pack_unit, pieces_per_pack } = packing
+  const base = label(base_unit)
+  const larger = (unit: string, factor: number): ReturnUnit => ({
+    unit,
+    conversion_factor: factor,
+    is_base: false,
+    label: `${label(unit)} (${factor} ${base})`,
+  })
+  const units = [{ unit: base_unit, conversion_factor: 1, is_base: true, label: `${base} (وحدة أساسية)` }]
+  if (pack_unit && comesInPacks(packing)) units.push(larger(pack_unit, pieces_per_pack))
+  if (!units.some(({ unit }) => unit === lineUnit)) units.push(larger(lineUnit, lineFactor))
+  return units
+}
+
+/** A quantity in packs and single pieces: "8 عبوة و 8 قطعة (104 قطعة)". */
+export function breakdown(quantity: number, packing: Packing): string {
+  const { base_unit, pack_unit, pieces_per_pack } = packing
+  const inPieces = (pieces: number) => `${pieces} ${label(base_unit)}`
+  const packs = comesInPacks(packing) ? Math.floor(quantity / pieces_per_pack) : 0
+  if (packs === 0) return inPieces(quantity)
+  const loose = round(quantity - packs * pieces_per_pack, 4)
+  return `${packs} ${label(pack_unit)}${loose > 0 ? ` و ${inPieces(loose)}` : ''} (${inPieces(quantity)})`
+}

@@ -1,0 +1,84 @@
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { validatePostingPeriod } from '../../ledger/fiscal/postingGate.ts'
+import { writeDocumentEntry } from '../entries.ts'
+import { findInvoice } from '../invoices/invoices.ts'
+import { movePartyBalance, partyAccount } from '../parties.ts'
+import type { TradeSide } from '../sides.ts'
+import { resolveWarehouse } from '../warehouses.ts'
+import { assertInStock, moveGoods } from './goods.ts'
+import { getReturn, type ReturnAnswer } from './reading.ts'
+import { requireInvoice } from './returnable.ts'
+import { RETURNS } from './rules.ts'
+import { issueReturnCashVoucher } from './settlement.ts'
+
+/** Puts a draft into the books. One that is there already is left as it is. */
+export const postReturn = (ctx: Ctx, side: TradeSide, id: string): ReturnAnswer =>
+  db.transaction(() => executePostReturn(ctx, side, id))
+
+/** The posting itself. It belongs into a transaction, which a new return that is posted at once shares. */
+export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): ReturnAnswer {
+  const { companyId } = ctx
+  const { module, returns } = side
+  const returned = requireReturn(companyId, side, id)
+  if (returned.status === 'POSTED') return returned
+  if (returned.status === 'CANCELLED') throw new Refusal('لا يمكن ترحيل مردود ملغي.')
+  // It may have been voided since the return was written.
+  requireInvoice(side, findInvoice(companyId, side, returned.original_invoice_id))
+  validatePostingPeriod(ctx, returned.return_date, { referenceType: returns.type })
+  const warehouseId = resolveWarehouse(companyId, returned.warehouse_id)?.id
+  if (RETURNS[side.name].goods === 'OUT') assertInStock(companyId, returned, warehouseId)
+
+  db.run(
+    `UPDATE ${returns.table} SET status = 'POSTED', posted_at = datetime('now'), updated_at = datetime('now')
+     WHERE id = ?`,
+    id,
+  )
+  applyReturn(ctx, side, returned, warehouseId)
+  auditBy(ctx, { action: `POST_${returns.type}`, module, entityType: returns.entity, entityId: id })
+  return getReturn(companyId, side, id) as ReturnAnswer
+}
+
+export function requireReturn(companyId: string, side: TradeSide, id: string): ReturnAnswer {
+  const returned = getReturn(companyId, side, id)
+  if (!returned) throw new Refusal(`مردود ال${side.word} غير موجود.`)
+  return returned
+}
+
+/** Moves the goods, writes the entry, lowers what is open with the party and, if that is wanted, refunds it. */
+function applyReturn(
+  ctx: Ctx,
+  side: TradeSide,
+  returned: ReturnAnswer,
+  warehouseId: string | undefined,
+): void {
+  const { companyId } = ctx
+  const { word, partyId, returns } = side
+  const { goods, unitCost, texts, entryLines } = RETURNS[side.name]
+  const { id, return_number: number, original_invoice_number: invoiceNumber, return_date: date } = returned
+  moveGoods(ctx, returned, {
+    type: goods,
+    unitCost,
+    reference: returns.type,
+    notes: texts.goodsMoved(number, invoiceNumber),
+    date,
+    warehouseId,
+  })
+
+  const account = partyAccount(companyId, side, returned[partyId])
+  const { entryId } = writeDocumentEntry(ctx, {
+    type: returns.type,
+    number,
+    documentId: id,
+    date,
+    description: `قيد تسوية مردود ${word} رقم ${number} (فاتورة رقم ${invoiceNumber})`,
+    lines: entryLines(companyId, returned, account, warehouseId),
+    keepsPosting: true,
+  })
+  updateRow(returns.table, id, { journal_entry_id: entryId })
+  movePartyBalance(companyId, side, returned[partyId], -returned.total_amount)
+  issueReturnCashVoucher(ctx, side, returned, account)
+}

@@ -1,0 +1,107 @@
+import { sum } from '../../../core/aggregates.ts'
+import { returnLine, returnTerms } from '../../../core/invoice.ts'
+import { positiveOrZero, readNumber, round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import type { InvoiceLine } from '../invoices/invoices.ts'
+import type { InvoiceAnswer } from '../invoices/reading.ts'
+import type { Data } from '../requests.ts'
+import type { TradeSide } from '../sides.ts'
+
+/** What a line costs that comes back, before its discount and without the tax. It has the prices of its side only. */
+export interface ReturnPrices {
+  unit_price?: number
+  base_unit_price?: number
+  unit_cost?: number
+  base_unit_cost?: number
+  tax_rate: number
+  discount_rate: number
+}
+
+/**
+ * How the lines of an invoice are priced when they come back. Their own rates say it all, unless the invoice had a
+ * discount of its own or prices with the tax in them: then a whole line still has to be worth what was owed for it.
+ */
+export function pricesOf({ rate }: TradeSide, invoice: InvoiceAnswer) {
+  const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
+  const { lines, subtotal, tax_amount, total_amount, discount_amount } = invoice
+  const containTax = tax_amount > 0 && total_amount === subtotal
+  const hasOwnDiscount = round(discount_amount - sum(lines, 'discount_amount', decimals), decimals) > 0
+
+  return (line: InvoiceLine, baseQuantity: number, factor: number): ReturnPrices => {
+    const unitRate = line[rate] || 0
+    const taxRate = line.tax_rate || 0
+    const prices = (perUnit: number, perBaseUnit: number) => ({
+      [rate]: perUnit,
+      [`base_${rate}`]: round(perBaseUnit, 4),
+    })
+    if (!containTax && !hasOwnDiscount) {
+      const discount_rate = line.discount_rate || 0
+      return { ...prices(unitRate, unitRate / factor), tax_rate: taxRate, discount_rate }
+    }
+    const { tax_amount: taxAmount, total_amount: totalAmount } = line
+    const invoiced = { baseQuantity, baseRate: unitRate / factor, taxRate, taxAmount, totalAmount }
+    const terms = returnTerms(invoiced, containTax, decimals)
+    return {
+      ...prices(round(terms.baseRate * factor, 4), terms.baseRate),
+      tax_rate: terms.taxRate,
+      discount_rate: terms.discountRate,
+    }
+  }
+}
+
+/** How much of something comes back: in a unit of its line, and in the base unit of the product. */
+export interface ReturnedQuantity {
+  quantity: number
+  unit: string
+  /** Base units in one `unit`. */
+  factor: number
+  baseQuantity: number
+}
+
+/** The amounts of a returned line, by what is sent and otherwise by what was invoiced. */
+export function resolveReturnLineFinancials(
+  side: TradeSide,
+  sent: Data,
+  invoiced: InvoicedPrices | undefined,
+  { quantity, baseQuantity, factor }: ReturnedQuantity,
+  decimals: number,
+) {
+  const baseRate = baseRateOf(side, sent, invoiced, factor)
+  const discountRate = percent(sent.discount_rate, invoiced?.discount_rate)
+  const taxRate = percent(sent.tax_rate, invoiced?.tax_rate)
+  const amounts = returnLine(baseQuantity, baseRate, discountRate, taxRate, decimals)
+  return {
+    ...{ baseRate, discountRate, taxRate },
+    ...amounts,
+    recordedUnitRate: round(amounts.lineGross / quantity, 4),
+  }
+}
+
+type InvoicedPrices = ReturnPrices & { conversion_factor: number }
+
+const isGiven = (value: unknown): boolean => textOf(value) !== ''
+
+function baseRateOf(
+  { rate }: TradeSide,
+  sent: Data,
+  invoiced: InvoicedPrices | undefined,
+  factor: number,
+): number {
+  // Rounded so that a price by the pack leads back to the price of the piece that it was made of.
+  const invoicedRate = round((invoiced?.[rate] ?? 0) / (invoiced?.conversion_factor || 1), 10)
+  const baseRate = sent[`base_${rate}`]
+  if (isGiven(baseRate)) {
+    const given = positiveOrZero(baseRate)
+    // Pages send back the price that they were shown, in which the twelfth part of a pack's price is rounded.
+    return given === invoiced?.[`base_${rate}`] ? invoicedRate : given
+  }
+  const unitRate = [sent[rate], sent.unit_price, sent.unit_cost].find(isGiven)
+  if (unitRate === undefined) return invoicedRate
+  return positiveOrZero(unitRate) / (positiveOrZero(sent.conversion_factor) || factor)
+}
+
+function percent(sent: unknown, invoiced = 0): number {
+  const given = isGiven(sent) ? readNumber(sent) : Number.NaN
+  return Number.isNaN(given) ? invoiced : Math.max(0, given)
+}

@@ -1,0 +1,59 @@
+import { safeSubtract } from '../../../core/numbers.ts'
+import type { Account } from '../../ledger/chart/accounts.ts'
+import { ensurePurchaseReturnsPostingAccount } from '../../ledger/chart/guaranteed.ts'
+import type { DocumentLine } from '../entries.ts'
+import { taxAccount } from '../parties.ts'
+import { SIDES } from '../sides.ts'
+import { inventoryAccount } from '../warehouses.ts'
+import type { ReturnAnswer } from './reading.ts'
+import type { ReturnRules } from './rules.ts'
+
+export const PURCHASE_RETURNS: ReturnRules = {
+  numberPrefix: 'PR-',
+  unnamedLine: 'صنف مردود مورد',
+  usualReason: 'إرجاع بضاعة للمورد',
+  texts: {
+    noLines: 'يجب تحديد الأصناف والكميات المراد إرجاعها للمورد.',
+    noQuantity: 'يجب تحديد كمية أكبر من صفر لصنف واحد على الأقل لإصدار مردود المشتريات.',
+    goodsMoved: (number, invoice) => `صرف مخزني لمردود مشتريات رقم ${number} للمورد (فاتورة ${invoice})`,
+    goodsMovedBack: (number) => `إدخال مخزني لعكس مردود مشتريات ${number}`,
+    refunded: (number) => `استرداد نقدي فوري لمردود مشتريات رقم ${number}`,
+  },
+  goods: 'OUT',
+  unitCost: ({ unit_cost, conversion_factor, current_product_cost }) =>
+    unit_cost / (conversion_factor || 1) || current_product_cost || 0,
+  entryLines,
+}
+
+function entryLines(
+  companyId: string,
+  returned: ReturnAnswer,
+  partyAccount: Account,
+  warehouseId: string | undefined,
+): DocumentLine[] {
+  const { return_number: number, subtotal, tax_amount, total_amount, discount_amount } = returned
+  return [
+    {
+      account: partyAccount,
+      debit: total_amount,
+      memo: `تخفيض استحقاق مورد بموجب مردود مشتريات رقم ${number}`,
+      always: true,
+    },
+    {
+      account: () =>
+        warehouseId
+          ? inventoryAccount(companyId, warehouseId)
+          : ensurePurchaseReturnsPostingAccount(companyId),
+      // What the supplier takes back the goods for, and not what they have cost on average.
+      credit: safeSubtract(subtotal, discount_amount),
+      memo: `تخفيض مخزون لمردود مشتريات رقم ${number}`,
+      always: true,
+      absorbs: true,
+    },
+    {
+      account: () => taxAccount(companyId, SIDES.purchase),
+      credit: tax_amount,
+      memo: `عكس ضريبة مدخلات لمردود مشتريات رقم ${number}`,
+    },
+  ]
+}

@@ -1,0 +1,165 @@
+import { db } from '../../db/connections.ts'
+import { and, type SqlClause } from '../../db/sql.ts'
+import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
+import { type EntryWithLines, getJournalEntry } from '../../ledger/journal/queries.ts'
+import { type Filters, fiscalScope } from '../requests.ts'
+import type { TradeSide } from '../sides.ts'
+
+/** A return as lists show it. It has the columns of its own side's party only. */
+export interface ListedReturn {
+  id: string
+  company_id: string
+  return_number: string
+  original_invoice_id: string
+  original_invoice_number: string
+  original_invoice_date: string | null
+  original_invoice_total: number | null
+  customer_id?: string | null
+  customer_name?: string
+  customer_code?: string | null
+  customer_phone?: string | null
+  supplier_id?: string | null
+  supplier_name?: string
+  supplier_code?: string | null
+  supplier_phone?: string | null
+  warehouse_id: string | null
+  warehouse_name: string | null
+  warehouse_code: string | null
+  return_date: string
+  status: 'DRAFT' | 'POSTED' | 'CANCELLED'
+  /** Before all discounts. */
+  subtotal: number
+  discount_amount: number
+  tax_amount: number
+  total_amount: number
+  refund_method: 'ON_ACCOUNT' | 'CASH'
+  refund_account_id: string | null
+  refund_account_name: string | null
+  refund_account_code: string | null
+  refund_amount: number
+  payment_method: string | null
+  payment_reference: string | null
+  payment_voucher_id: string | null
+  payment_voucher_number: string | null
+  payment_voucher_status: string | null
+  voucher_payment_method: string | null
+  return_reason: string | null
+  notes: string | null
+  journal_entry_id: string | null
+  posted_at: string | null
+  created_by: string | null
+  cancelled_at: string | null
+  cancellation_reason: string | null
+  created_at: string
+  updated_at: string
+}
+
+export interface ReturnLine {
+  id: string
+  return_id: string
+  original_line_id: string | null
+  /** Lines without one move no stock. */
+  product_id: string | null
+  description: string
+  original_quantity: number
+  quantity: number
+  unit: string | null
+  /** Base units in one unit of the line. */
+  conversion_factor: number
+  base_quantity: number
+  /** What the customer is credited for a unit. */
+  unit_price?: number
+  /** Of a sale what a base unit had cost; of a purchase what the supplier gives back for a unit. */
+  unit_cost: number
+  discount_rate: number
+  discount_amount: number
+  tax_rate: number
+  tax_amount: number
+  total_amount: number
+  warehouse_id: string | null
+}
+
+export interface ReturnLineAnswer extends ReturnLine {
+  product_name: string | null
+  product_code: string | null
+  product_sku: string | null
+  current_product_cost: number | null
+  product_unit: string | null
+  product_pack_unit: string | null
+  product_pieces_per_pack: number | null
+  warehouse_name: string | null
+}
+
+export interface ReturnAnswer extends ListedReturn {
+  lines: ReturnLineAnswer[]
+  journal_entry?: EntryWithLines
+}
+
+/** The returns of a company, the latest first; those of a year, unless the filters name dates. */
+export function getReturns(companyId: string, side: TradeSide, filters: Filters = {}): ListedReturn[] {
+  const exactly = ['status', side.partyId, 'original_invoice_id'].map((column) =>
+    comparison(`returned.${column} =`, filters[column]),
+  )
+  return readReturns(
+    companyId,
+    side,
+    fiscalScope(companyId, filters, 'returned.return_date', ['from_date', 'to_date']),
+    comparison('returned.return_date >=', filters.from_date),
+    comparison('returned.return_date <=', filters.to_date),
+    ...exactly,
+  )
+}
+
+/** One return with its lines and what the ledger says of it. */
+export function getReturn(companyId: string, side: TradeSide, id: string): ReturnAnswer | undefined {
+  const [found] = readReturns(companyId, side, { sql: 'returned.id = ?', params: [id] })
+  if (!found) return undefined
+  const entry = found.journal_entry_id ? getJournalEntry(companyId, found.journal_entry_id) : undefined
+  return { ...found, lines: linesOf(side, id), ...(entry && { journal_entry: entry }) }
+}
+
+const comparison = (condition: string, value: string | undefined): SqlClause | undefined =>
+  value ? { sql: `${condition} ?`, params: [value] } : undefined
+
+function readReturns(
+  companyId: string,
+  { party, parties, partyId, partyName, invoices, returns }: TradeSide,
+  ...conditions: (SqlClause | undefined)[]
+): ListedReturn[] {
+  ensureFiscalStockColumns()
+  const { sql, params } = and({ sql: 'returned.company_id = ?', params: [companyId] }, ...conditions)
+  const joined = (table: string, name: string, column: string) =>
+    `LEFT JOIN ${table} ${name} ON ${name}.id = returned.${column} AND ${name}.company_id = returned.company_id`
+  return db.all<ListedReturn>(
+    `SELECT returned.*, COALESCE(party.name, '') AS ${partyName}, party.code AS ${party}_code,
+       party.phone AS ${party}_phone, warehouse.name AS warehouse_name, warehouse.code AS warehouse_code,
+       COALESCE(invoice.invoice_number, returned.original_invoice_number) AS original_invoice_number,
+       invoice.invoice_date AS original_invoice_date, invoice.total_amount AS original_invoice_total,
+       account.name_ar AS refund_account_name, account.code AS refund_account_code,
+       voucher.voucher_number AS payment_voucher_number, voucher.status AS payment_voucher_status,
+       voucher.payment_method AS voucher_payment_method
+     FROM ${returns.table} returned
+     ${joined(parties, 'party', partyId)}
+     ${joined('warehouses', 'warehouse', 'warehouse_id')}
+     ${joined('accounts', 'account', 'refund_account_id')}
+     ${joined('erp_payments', 'voucher', 'payment_voucher_id')}
+     LEFT JOIN ${invoices.table} invoice ON invoice.company_id = returned.company_id
+       AND (invoice.id = returned.original_invoice_id OR invoice.invoice_number = returned.original_invoice_id)
+     WHERE ${sql} ORDER BY returned.created_at DESC, returned.rowid DESC`,
+    ...params,
+  )
+}
+
+/** The lines in the order in which they were written. */
+function linesOf({ returns }: TradeSide, returnId: string): ReturnLineAnswer[] {
+  return db.all<ReturnLineAnswer>(
+    `SELECT line.*, product.name AS product_name, product.sku AS product_code, product.sku AS product_sku,
+       product.cost_price AS current_product_cost, product.unit AS product_unit,
+       product.pack_unit AS product_pack_unit, product.pieces_per_pack AS product_pieces_per_pack,
+       warehouse.name AS warehouse_name
+     FROM ${returns.lines} line LEFT JOIN products product ON product.id = line.product_id
+     LEFT JOIN warehouses warehouse ON warehouse.id = line.warehouse_id
+     WHERE line.return_id = ? ORDER BY line.rowid`,
+    returnId,
+  )
+}

@@ -1,0 +1,147 @@
+import { sum } from '../../../core/aggregates.ts'
+import { round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { baseQuantityOf, resolveLineUnit } from '../../../core/units.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type Invoice, isVoid } from '../invoices/invoices.ts'
+import { getInvoice, type InvoiceAnswer, type InvoiceLineAnswer } from '../invoices/reading.ts'
+import type { TradeSide } from '../sides.ts'
+import {
+  computeReturnEligibilitySummary,
+  type ReturnEligibilitySummary,
+  returnedQuantities,
+} from './eligibility.ts'
+import {
+  availableUnits,
+  breakdown,
+  comesInPacks,
+  type Packing,
+  packingOf,
+  type ReturnUnit,
+} from './packing.ts'
+import { pricesOf, type ReturnPrices } from './prices.ts'
+
+/** A line of an invoice, and what is left of it to return. */
+export interface ReturnableLine extends Packing, ReturnPrices {
+  id: string
+  original_line_id: string
+  product_id: string | null
+  product_name: string | null
+  product_code: string | null
+  description: string
+  original_quantity: number
+  unit: string
+  /** Base units in one unit of the line. */
+  conversion_factor: number
+  original_base_quantity: number
+  previously_returned_base_quantity: number
+  previously_returned_quantity: number
+  remaining_base_quantity: number
+  remaining_quantity: number
+  has_pack_unit: boolean
+  available_units: ReturnUnit[]
+  remaining_breakdown: string
+  warehouse_id: string | null
+}
+
+export interface ReturnableItems {
+  /** With names and code of its party under the side's keys. */
+  invoice: ReturnEligibilitySummary & Record<string, unknown>
+  lines: ReturnableLine[]
+}
+
+const takesReturns = ({ status }: Invoice): boolean => status === 'POSTED' || status === 'PAID'
+
+/** The invoice against which a return is written or posted, or the refusal. */
+export function requireInvoice<Found extends Invoice>(
+  { word }: TradeSide,
+  invoice: Found | undefined,
+): Found {
+  if (!invoice) throw new Refusal(`فاتورة ال${word} الأصلية غير موجودة.`)
+  if (takesReturns(invoice)) return invoice
+  throw new Refusal(
+    `لا يمكن إنشاء مردود لفاتورة بحالة (${invoice.status}). يمكن الإرجاع من الفواتير المرحلة فقط.`,
+  )
+}
+
+/** An invoice, by its id or number, with what can still be returned of each line. */
+export function getInvoiceReturnableItems(companyId: string, side: TradeSide, name: string): ReturnableItems {
+  const { word, party, partyId, partyName } = side
+  const sent = textOf(name)
+  // Pages write out what they have no value for.
+  if (['', 'null', 'undefined'].includes(sent)) throw new Refusal(`يجب تحديد معرف فاتورة ال${word} الأصلية.`)
+  const invoice = getInvoice(companyId, side, sent)
+  if (!invoice) throw new Refusal(`فاتورة ال${word} الأصلية (${sent}) غير مسجلة في المنظومة.`)
+  if (!takesReturns(invoice)) throw new Refusal(whyNot(side, invoice))
+
+  const lines = returnableLines(side, invoice)
+  const { id, invoice_number, invoice_date, warehouse_id, warehouse_name } = invoice
+  const { subtotal, tax_amount, discount_amount, total_amount } = invoice
+  return {
+    invoice: {
+      ...{ id, invoice_number, invoice_date, warehouse_id, warehouse_name: warehouse_name ?? '' },
+      ...{ subtotal, tax_amount, discount_amount, total_amount },
+      [partyId]: invoice[partyId],
+      [partyName]: invoice[partyName],
+      [`${party}_code`]: invoice[`${party}_code`] ?? '',
+      ...computeReturnEligibilitySummary(
+        sum(lines, 'original_base_quantity', 4),
+        sum(lines, 'previously_returned_base_quantity', 4),
+      ),
+    },
+    lines,
+  }
+}
+
+function whyNot({ word }: TradeSide, invoice: Invoice): string {
+  const refused = `لا يمكن إنشاء مردود لفاتورة ${word}`
+  if (isVoid(invoice)) return `${refused} ملغاة.`
+  return invoice.status === 'DRAFT'
+    ? `${refused} مسودة (DRAFT). يجب اعتماد وترحيل الفاتورة أولاً لتسجيل حركتها المخزنية والمالية.`
+    : `${refused} بحالة (${invoice.status}). يمكن إنشاء مردود للفواتير المرحلة أو المسددة فقط.`
+}
+
+export function returnableLines(side: TradeSide, invoice: InvoiceAnswer): ReturnableLine[] {
+  const returned = returnedQuantities(side, invoice.id)
+  const priceOf = pricesOf(side, invoice)
+  return invoice.lines.map((line) => {
+    const packing = packingOfLine(line)
+    const unit = line.unit || packing.base_unit
+    const { factor } = resolveLineUnit(line, packing)
+    const original = baseQuantityOf(line, packing, 4)
+    const back = returned.get(line.id) ?? 0
+    const remaining = Math.max(0, round(original - back, 4))
+    return {
+      id: line.id,
+      original_line_id: line.id,
+      product_id: line.product_id,
+      product_name: line.product_name,
+      product_code: line.product_sku,
+      description: line.description || line.product_name || '',
+      original_quantity: line.quantity,
+      unit,
+      conversion_factor: factor,
+      original_base_quantity: original,
+      previously_returned_base_quantity: back,
+      previously_returned_quantity: round(back / factor, 4),
+      remaining_base_quantity: remaining,
+      remaining_quantity: round(remaining / factor, 4),
+      ...packing,
+      has_pack_unit: comesInPacks(packing),
+      available_units: availableUnits(packing, unit, factor),
+      remaining_breakdown: breakdown(remaining, packing),
+      ...priceOf(line, original, factor),
+      warehouse_id: line.warehouse_id || invoice.warehouse_id,
+    }
+  })
+}
+
+const packingOfLine = (line: InvoiceLineAnswer): Packing =>
+  packingOf(
+    {
+      unit: line.product_unit,
+      pack_unit: line.product_pack_unit,
+      pieces_per_pack: line.product_pieces_per_pack,
+    },
+    line.unit,
+  )

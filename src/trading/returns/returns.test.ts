@@ -1,0 +1,342 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
+import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
+import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { settings } from '../../company/settings.ts'
+import type { Value } from '../../db/connection.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { insertPeriods } from '../../ledger/fiscal/generation.ts'
+import { createInvoice } from '../invoices/creation.ts'
+import type { InvoiceAnswer } from '../invoices/reading.ts'
+import { voidInvoice } from '../invoices/voiding.ts'
+import type { Data } from '../requests.ts'
+import { SIDES, type TradeSide } from '../sides.ts'
+import { cancelReturn } from './cancelling.ts'
+import { createReturn } from './creation.ts'
+import { computeReturnEligibilitySummary, searchInvoicesForReturn } from './eligibility.ts'
+import { postReturn } from './posting.ts'
+import { getReturn, getReturns, type ReturnAnswer } from './reading.ts'
+import { getInvoiceReturnableItems } from './returnable.ts'
+
+const { sales, purchase } = SIDES
+const ctx = ctxOf()
+
+beforeEach(() => {
+  const tables = `erp_payments sales_returns purchase_returns stock_moves journal_lines journal_entries sales_invoices
+    purchase_invoices products warehouses customers suppliers accounts company_settings`
+  for (const table of tables.split(/\s+/)) db.run(`DELETE FROM ${table}`)
+  clearCalendar()
+  const year = { id: addYear(2026, { is_active: 1 }), company_id: COMPANY }
+  insertPeriods(year, [
+    { name: 'الأول', period_number: 1, start_date: '2026-01-01', end_date: '2026-02-28', status: 'CLOSED' },
+    { name: 'الثاني', period_number: 2, start_date: '2026-03-01', end_date: '2026-12-31', status: 'OPEN' },
+  ])
+  for (const company_id of [COMPANY, OTHER_COMPANY]) {
+    const id = (name: string) => (company_id === COMPANY ? name : `${name}_delta`)
+    insertRow('customers', { id: id('cust'), company_id, code: 'CUST-0001', name: 'مكتبة الأمل' })
+    insertRow('suppliers', { id: id('sup'), company_id, code: 'SUP-0001', name: 'مطابع الشروق' })
+    insertRow('warehouses', { id: id('wh'), company_id, code: 'W1', name: 'المخزن', is_default: 1 })
+    insertRow('products', {
+      ...{ id: id('prd'), company_id, sku: 'P1', name: 'دفتر', unit: 'piece', cost_price: 5 },
+      ...{ pack_unit: 'كرتونة', pieces_per_pack: 12 },
+    })
+  }
+})
+
+const PACKS = { product_id: 'prd', quantity: 10, unit: 'كرتونة' }
+
+const buy = (data: Data = {}) =>
+  createInvoice(ctx, purchase, {
+    supplier_id: 'sup',
+    auto_post: true,
+    items: [{ ...PACKS, unit_cost: 60, tax_rate: 14 }],
+    ...data,
+  })
+const sell = (data: Data = {}) =>
+  createInvoice(ctx, sales, {
+    customer_id: 'cust',
+    auto_post: true,
+    items: [{ ...PACKS, unit_price: 120, tax_rate: 14 }],
+    ...data,
+  })
+
+/** Sends lines back as the dialog does it, 16 pieces of the first one unless they are given. */
+const giveBack = (side: TradeSide, invoice: InvoiceAnswer, data: Data = {}) =>
+  createReturn(ctx, side, {
+    original_invoice_id: invoice.id,
+    lines: [{ original_line_id: invoice.lines[0]?.id, pack_quantity: 1, loose_quantity: 4 }],
+    ...data,
+  })
+
+const wholeOf = (invoice: InvoiceAnswer): Data => ({
+  lines: invoice.lines.map(({ id, quantity }) => ({ original_line_id: id, quantity })),
+})
+
+const valueIn = (sql: string, ...params: Value[]) =>
+  Object.values(db.get<Record<string, unknown>>(sql, ...params) ?? {})[0]
+const owed = ({ parties }: TradeSide) =>
+  valueIn(`SELECT balance FROM ${parties} WHERE company_id = ?`, COMPANY)
+const inStock = () => valueIn("SELECT stock_quantity FROM products WHERE id = 'prd'")
+
+const entryOf = ({ journal_entry_id }: ReturnAnswer) =>
+  db
+    .all<{ code: string; debit: number; credit: number }>(
+      `SELECT SUBSTR(code, 1, 6) AS code, debit, credit FROM journal_lines JOIN accounts ON accounts.id = account_id
+       WHERE entry_id = ? ORDER BY journal_lines.rowid`,
+      journal_entry_id,
+    )
+    .map(({ code, debit, credit }) => [code, debit, credit])
+
+describe('what is left to return', () => {
+  it('is summed up for an invoice', () => {
+    const cases: [invoiced: unknown, returned: unknown, left: number, state: string, label: string][] = [
+      [120, 0, 120, 'ELIGIBLE', 'متاح للإرجاع (120 وحدة)'],
+      ['120', '15.5', 104.5, 'PARTIALLY_RETURNED', 'مردود جزئي (متبقي 104.5 من 120 وحدة)'],
+      [120, 121, 0, 'FULLY_RETURNED', 'تم إرجاع كامل الفاتورة (0 متبقي)'],
+      [null, 'x', 0, 'ELIGIBLE', 'متاح للإرجاع (0 وحدة)'],
+    ]
+    for (const [invoiced, returned, left, state, label] of cases) {
+      const summary = computeReturnEligibilitySummary(invoiced, returned)
+      assert.deepEqual(
+        [
+          summary.remaining_quantity,
+          summary.can_return,
+          summary.eligibility_status,
+          summary.eligibility_label,
+        ],
+        [left, left > 0, state, label],
+      )
+    }
+  })
+
+  it('is told by the line, in packs and pieces; a draft holds its goods until it is cancelled', () => {
+    const invoice = buy()
+    const draft = giveBack(purchase, invoice)
+    const [line] = draft.lines
+    assert.deepEqual(
+      [line?.quantity, line?.unit, line?.conversion_factor, line?.base_quantity, line?.unit_cost],
+      [16, 'piece', 1, 16, 5],
+    )
+    const items = () => getInvoiceReturnableItems(COMPANY, purchase, invoice.invoice_number)
+    const [left] = items().lines
+    assert.deepEqual(
+      [left?.remaining_base_quantity, left?.remaining_quantity, left?.remaining_breakdown],
+      [104, 8.6667, '8 عبوة و 8 قطعة (104 قطعة)'],
+    )
+    assert.deepEqual(
+      left?.available_units.map(({ label }) => label),
+      ['قطعة (وحدة أساسية)', 'عبوة (12 قطعة)'],
+    )
+    cancelReturn(ctx, purchase, draft.id, '')
+    assert.equal(items().invoice.remaining_quantity, 120)
+    assert.equal(inStock(), 120)
+  })
+
+  it('is found by the invoice, the latest first', () => {
+    const first = buy({ invoice_date: '2026-03-02', notes: 'عاجل' })
+    const second = buy({ invoice_date: '2026-03-04' })
+    buy({ auto_post: false })
+    giveBack(purchase, first, { lines: [{ product_id: 'prd', quantity: 6, unit_cost: 5 }] })
+    db.run('UPDATE purchase_returns SET original_invoice_id = original_invoice_number')
+    const found = (filters: Record<string, string>, companyId = COMPANY) =>
+      searchInvoicesForReturn(companyId, purchase, filters).map((row) => [row.id, row.remaining_quantity])
+
+    assert.deepEqual(found({}), [
+      [second.id, 120],
+      [first.id, 114],
+    ])
+    assert.deepEqual(found({ limit: '1', offset: '1' }), [[first.id, 114]])
+    assert.deepEqual(found({ q: 'عاجل' }), [[first.id, 114]])
+    assert.equal(found({ query: 'SUP-0001' }).length, 2)
+    assert.deepEqual(found({}, OTHER_COMPANY), [])
+    // Goods that were returned without naming a line are missing from none.
+    assert.equal(getInvoiceReturnableItems(COMPANY, purchase, first.id).invoice.remaining_quantity, 120)
+  })
+
+  it('is refused for an invoice that is not in the books', () => {
+    const draft = buy({ auto_post: false })
+    const voided = buy()
+    voidInvoice(ctx, purchase, voided.id, '')
+    const cases: [name: string, refusal: RegExp][] = [
+      ['undefined', /^يجب تحديد معرف فاتورة المشتريات الأصلية\.$/],
+      ['PO-7', /^فاتورة المشتريات الأصلية \(PO-7\) غير مسجلة في المنظومة\.$/],
+      [draft.id, /لفاتورة مشتريات مسودة \(DRAFT\)/],
+      [voided.id, /لفاتورة مشتريات ملغاة\.$/],
+    ]
+    for (const [name, message] of cases)
+      assert.throws(() => getInvoiceReturnableItems(COMPANY, purchase, name), { message })
+  })
+})
+
+describe('a return of a sale', () => {
+  it('takes goods, revenue, tax and debt back, and gives them again when it is cancelled', () => {
+    buy()
+    const invoice = sell({ items: [{ ...PACKS, unit_price: 120, tax_rate: 14, discount_rate: 10 }] })
+    const returned = giveBack(sales, invoice, { post_now: true })
+    assert.match(returned.return_number, /^SR-2026-0001$/)
+    assert.deepEqual(
+      [returned.subtotal, returned.discount_amount, returned.tax_amount, returned.total_amount],
+      [160, 16, 20.16, 164.16],
+    )
+    assert.deepEqual(entryOf(returned), [
+      ['411001', 160, 0],
+      ['233002', 20.16, 0],
+      ['122000', 0, 164.16],
+      ['411002', 0, 16],
+      ['123000', 80, 0],
+      ['311006', 0, 80],
+    ])
+    assert.deepEqual([inStock(), owed(sales)], [16, 1231.2 - 164.16])
+    assertBooksAgree('a return')
+
+    assert.deepEqual(postReturn(ctx, sales, returned.id), getReturn(COMPANY, sales, returned.id))
+    assert.equal(inStock(), 16)
+
+    const cancelled = cancelReturn(ctx, sales, returned.id, ' خطأ ')
+    assert.deepEqual([cancelled.status, cancelled.cancellation_reason], ['CANCELLED', 'خطأ'])
+    assert.deepEqual([inStock(), owed(sales)], [0, 1231.2])
+    assertBooksAgree('its cancellation')
+    assert.throws(() => cancelReturn(ctx, sales, returned.id, ''), /ملغي بالفعل/)
+    assert.throws(() => postReturn(ctx, sales, returned.id), /لا يمكن ترحيل مردود ملغي/)
+  })
+
+  it('is worth what was owed for the lines, whatever discount and tax were in them', () => {
+    buy()
+    const item = { product_id: 'prd', quantity: 3, unit_price: 10, tax_rate: 14 }
+    const items = [
+      item,
+      { ...item, quantity: 7, unit_price: 3.33 },
+      { description: 'توصيل', unit_price: 0.99 },
+    ]
+    for (const terms of [{}, { discount_amount: 1.01 }, { tax_inclusive: true }]) {
+      const invoice = sell({ items, ...terms })
+      const returned = giveBack(sales, invoice, { ...wholeOf(invoice), post_now: true })
+      assert.equal(returned.total_amount, invoice.total_amount, JSON.stringify(terms))
+      assert.equal(owed(sales), 0)
+    }
+  })
+
+  it('has the price that is sent, and otherwise that of the invoice', () => {
+    buy()
+    const invoice = sell({ items: [{ ...PACKS, unit_price: 100, tax_rate: 0 }] })
+    const original_line_id = invoice.lines[0]?.id
+    const cases: [line: Data, total: number, unitPrice: number][] = [
+      [{ quantity: 2 }, 200, 100],
+      // As it is shown, a twelfth of the pack's price is 8.3333.
+      [{ loose_quantity: 12, base_unit_price: 8.3333 }, 100, 8.3333],
+      [{ loose_quantity: 3, base_unit_price: '3.333' }, 10, 3.3333],
+      [{ loose_quantity: 3, base_unit_price: 0 }, 0, 0],
+      [{ quantity: 1, base_unit_price: ' ', unit_cost: 24 }, 24, 24],
+      [{ quantity: 1, unit_price: 50, discount_rate: 100, tax_rate: 14 }, 0, 50],
+      [{ quantity: 1, unit_price: 50, discount_rate: 'x', tax_rate: 10 }, 55, 50],
+    ]
+    for (const [line, total, unitPrice] of cases) {
+      const { id, total_amount, lines } = giveBack(sales, invoice, { lines: [{ ...line, original_line_id }] })
+      assert.deepEqual([total_amount, lines[0]?.unit_price], [total, unitPrice], JSON.stringify(line))
+      cancelReturn(ctx, sales, id, '')
+    }
+  })
+
+  it('stays when its goods have been sold again', () => {
+    buy()
+    const returned = giveBack(sales, sell(), { post_now: true })
+    sell({ items: [{ product_id: 'prd', quantity: 10, unit_price: 10 }] })
+    assert.throws(() => cancelReturn(ctx, sales, returned.id, ''), /غير كاف|المتاح|المتوفر/)
+    assert.equal(getReturn(COMPANY, sales, returned.id)?.status, 'POSTED')
+    assertStockAgrees('a refused cancellation')
+  })
+})
+
+describe('a return of a purchase', () => {
+  it('sends goods back at their price and lowers the debt', () => {
+    const invoice = buy({ invoice_date: '2026-03-02' })
+    const line = { original_line_id: invoice.lines[0]?.id, quantity: 2, unit: 'كرتونة' }
+    const { id } = giveBack(purchase, invoice, { lines: [line], return_date: '2026-03-05' })
+    const returned = postReturn(ctx, purchase, id)
+    assert.deepEqual(entryOf(returned), [
+      ['231000', 136.8, 0],
+      ['123000', 0, 120],
+      ['125000', 0, 16.8],
+    ])
+    const move = db.get(
+      "SELECT quantity, unit_cost, move_date FROM stock_moves WHERE reference_type = 'PURCHASE_RETURN'",
+    )
+    assert.deepEqual({ ...move }, { quantity: 24, unit_cost: 5, move_date: '2026-03-05' })
+    assert.deepEqual([inStock(), owed(purchase)], [96, 684 - 136.8])
+    assertBooksAgree('a return')
+    cancelReturn(ctx, purchase, id, '')
+    assert.deepEqual([inStock(), owed(purchase)], [120, 684])
+    assertBooksAgree('its cancellation')
+  })
+
+  it('is refused as a whole when the goods are gone, unless stock may be short', () => {
+    const invoice = buy()
+    sell({ items: [{ product_id: 'prd', quantity: 110, unit_price: 10 }] })
+    assert.throws(() => giveBack(purchase, invoice, { post_now: true }), {
+      message:
+        'الرصيد المتاح من الصنف (دفتر) في (المخزن) غير كافٍ لإتمام مردود المشتريات (الرصيد الحالي: 10، المطلوب إرجاعه: 16).',
+    })
+    assert.deepEqual(getReturns(COMPANY, purchase), [])
+    settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+    assert.equal(giveBack(purchase, invoice, { post_now: true }).status, 'POSTED')
+    assert.equal(inStock(), -6)
+  })
+})
+
+describe('what is refused', () => {
+  it('leaves nothing behind', () => {
+    buy()
+    const invoice = sell()
+    const other = sell({ items: [{ description: 'خدمة', unit_price: 1 }] })
+    const original_line_id = invoice.lines[0]?.id
+    const cases: [data: Data, message: RegExp][] = [
+      [{ original_invoice_id: '' }, /^يجب تحديد فاتورة المبيعات الأصلية المراد الإرجاع منها\.$/],
+      [{ original_invoice_id: 'sinv_7' }, /^فاتورة المبيعات الأصلية غير موجودة\.$/],
+      [{ lines: [] }, /^يجب تحديد الأصناف والكميات المراد إرجاعها\.$/],
+      [{ lines: [{ original_line_id, quantity: 0 }] }, /^يجب تحديد كمية أكبر من صفر/],
+      [
+        { lines: [{ original_line_id, loose_quantity: 121 }] },
+        /^الكمية المرتجعة للصنف \(.+\) \[121 قطعة\] تتجاوز الكمية المتبقية القابلة للإرجاع \[120 قطعة\]\.$/,
+      ],
+      [{ lines: [6, 5].map((quantity) => ({ original_line_id, quantity })) }, /\[60 قطعة\] .* \[48 قطعة\]/],
+      [{ lines: [{ original_line_id: other.lines[0]?.id, quantity: 1 }] }, /لا ينتمي إلى الفاتورة/],
+      [{ lines: [{ product_id: 'prd_delta', quantity: 1 }] }, /غير موجود/],
+      [{ warehouse_id: 'wh_delta' }, /المستودع المحدد غير موجود/],
+      [{ lines: [{ original_line_id, quantity: 1, warehouse_id: 'wh_delta' }] }, /المستودع المحدد غير موجود/],
+      [{ refund_method: 'cash', refund_account_id: 'acc_7' }, /غير موجود بالنظام/],
+      [{ return_date: '2026-02-10', post_now: true }, /الفترة المحاسبية \(الأول\) مغلقة/],
+    ]
+    for (const [data, message] of cases)
+      assert.throws(() => giveBack(sales, invoice, data), { message }, JSON.stringify(data))
+    assert.deepEqual(getReturns(COMPANY, sales, { fiscalYearId: 'ALL' }), [])
+    assert.equal(inStock(), 0)
+  })
+
+  it('is a draft whose invoice has been voided since', () => {
+    buy()
+    const invoice = sell()
+    const draft = giveBack(sales, invoice)
+    voidInvoice(ctx, sales, invoice.id, '')
+    assert.throws(() => postReturn(ctx, sales, draft.id), /لفاتورة بحالة \(VOID\)/)
+  })
+})
+
+it('returns count on over the years, and lists keep to one', () => {
+  buy({ invoice_date: '2026-03-01' })
+  const invoice = sell()
+  const service = { lines: [{ description: 'خدمة', quantity: 1, unit_price: 10 }] }
+  db.run('UPDATE fiscal_years SET start_date = ?', '2026-03-01')
+  const numbers = ['2026-03-05', '2025-12-31', '2026-03-07'].map(
+    (return_date) => giveBack(sales, invoice, { ...service, return_date }).return_number,
+  )
+  assert.deepEqual(numbers, ['SR-2026-0001', 'SR-2025-0002', 'SR-2026-0003'])
+  const listed = (filters?: Record<string, string>) =>
+    getReturns(COMPANY, sales, filters).map(({ return_number }) => return_number.slice(-1))
+  assert.deepEqual(listed(), ['3', '1'])
+  assert.deepEqual(listed({ fiscalYearId: 'ALL' }), ['3', '2', '1'])
+  assert.deepEqual(listed({ to_date: '2026-03-05' }), ['2', '1'])
+  assert.deepEqual(listed({ status: 'POSTED' }), [])
+  assert.deepEqual(getReturns(OTHER_COMPANY, sales), [])
+})

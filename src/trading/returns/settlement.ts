@@ -1,0 +1,79 @@
+import { tolerances } from '../../../core/invoice.ts'
+import { positiveOrZero, round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { InternalApproval } from '../../access/approval.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import type { Account } from '../../ledger/chart/accounts.ts'
+import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
+import type { Data } from '../requests.ts'
+import { SIDES, type TradeSide } from '../sides.ts'
+import { createPayment } from '../vouchers/vouchers.ts'
+import type { ReturnAnswer } from './reading.ts'
+import { RETURNS } from './rules.ts'
+
+/**
+ * How a return is settled: on the account of its party, or in cash as soon as it is posted. From which cash box or
+ * bank may be left to the payment method.
+ */
+export function resolveReturnSettlementConfig(
+  companyId: string,
+  data: Data,
+  total: number,
+  decimals: number,
+) {
+  const inCash = textOf(data.refund_method).toUpperCase() === 'CASH'
+  const accountId = inCash && (data.refund_account_id || data.account_id)
+  const amount = Math.min(positiveOrZero(data.refund_amount) || total, total)
+  return {
+    refund_method: inCash ? 'CASH' : 'ON_ACCOUNT',
+    refund_account_id: accountId ? validatePaymentAccount(companyId, accountId).id : null,
+    refund_amount: inCash ? round(amount, decimals) : 0,
+    payment_method: textOf(data.payment_method).toUpperCase() || 'CASH',
+    payment_reference: textOf(data.payment_reference) || textOf(data.reference),
+  }
+}
+
+/** Pays a customer back, or takes the money back from a supplier, by a voucher that the return then names. */
+export function issueReturnCashVoucher(
+  ctx: Ctx,
+  side: TradeSide,
+  returned: ReturnAnswer,
+  partyAccount: Account,
+): void {
+  const { party, partyId, partyName, returns, unknownParty } = side
+  if (returned.refund_method !== 'CASH' || returned.payment_voucher_id) return
+  const { decimals } = getCompanyLocalizationConfig(ctx.companyId)
+  const amount = round(returned.refund_amount || returned.total_amount, decimals)
+  if (amount <= tolerances(decimals).balance) return
+
+  // Money goes the other way than for an invoice of this side.
+  const otherSide = side.name === 'sales' ? SIDES.purchase : SIDES.sales
+  const { id, return_number: number } = returned
+  const voucher = createPayment(
+    ctx,
+    {
+      type: otherSide.voucher,
+      party_type: party.toUpperCase(),
+      return_type: returns.type,
+      return_id: id,
+      return_number: number,
+      amount,
+      payment_method: returned.payment_method || 'CASH',
+      account_id: returned.refund_account_id,
+      party_id: returned[partyId],
+      party_name: returned[partyName] || partyAccount.name_ar || unknownParty,
+      target_account_id: partyAccount.id,
+      date: returned.return_date,
+      reference: returned.payment_reference || number,
+      notes: RETURNS[side.name].texts.refunded(number),
+    },
+    new InternalApproval(),
+  )
+  updateRow(returns.table, id, {
+    payment_voucher_id: voucher.id,
+    refund_amount: amount,
+    refund_account_id: voucher.account_id as string,
+  })
+}
