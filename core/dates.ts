@@ -73,6 +73,15 @@ export function addDays(date: string, days: number): string {
   return text
 }
 
+/** Days from the first to the last, both included. */
+export interface DateRange {
+  start_date: string
+  end_date: string
+}
+
+export const contains = ({ start_date, end_date }: DateRange, day: string): boolean =>
+  start_date <= day && day <= end_date
+
 /** The days from one date to another; negative where `to` is the earlier one. */
 export function daysBetween(from: string, to: string): number {
   return (midnightUtc(to).getTime() - midnightUtc(from).getTime()) / DAY_MS

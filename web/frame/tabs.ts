@@ -33,8 +33,8 @@ interface TabButton {
   label?: string
   /** The end of its button's id, where that is not the key. */
   button?: string
-  /** The right to see it. */
-  permission?: PermissionKey
+  /** Any one of them opens it. */
+  keys?: readonly PermissionKey[]
 }
 
 /** A tab with a list that `defineList` has described. */
@@ -55,9 +55,12 @@ interface DrawnTab {
   draw(view: HTMLElement, params?: object): unknown
 }
 
+/** Whether the user has the right to see a tab. */
+export const mayOpen = ({ keys = [] }: Pick<TabSpec, 'keys'>): boolean => hasPermission(...keys)
+
 /** The bar and the area of a workspace. The tab is opened by `openTab`. */
 export function tabArea({ area, switchTab, tabs }: Workspace): Html {
-  const buttons = tabs.filter(({ label, permission }) => label && (!permission || hasPermission(permission)))
+  const buttons = tabs.filter((tab) => tab.label && mayOpen(tab))
   return html`<div class="tabs" role="tablist">${buttons.map(
     ({ key, label, button = key }) =>
       html`<button type="button" class="tab" role="tab" id="tab-btn-${button}" ${callOnClick(switchTab, key)}>${label}</button>`,

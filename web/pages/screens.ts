@@ -1,3 +1,4 @@
 /** The screens of the application. Each subject joins `erpModules` when it is loaded. */
-import '../screens/accounting/lists/index.ts'
+import '../screens/accounting/index.ts'
 import '../screens/apps/directory.ts'
+import '../screens/fiscal/index.ts'

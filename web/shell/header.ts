@@ -20,11 +20,15 @@ export function renderHeaderAndSidebar(): void {
       'menu-user-name': name,
       'topbar-user-email': email ?? '',
       'topbar-user-avatar': initialOf(name),
-      'current-user-role-badge': currentRoles[0]?.name || (is_super_admin ? 'Super Admin' : 'Company User'),
+      'current-user-role-badge':
+        roleName(currentRoles[0]?.name) || (is_super_admin ? 'Super Admin' : 'Company User'),
     })
   }
   setupNavigationGuards()
 }
+
+/** Roles that come with the system bear an English name in brackets after the Arabic one. */
+const roleName = (name = ''): string => name.replace(/\s*\([ -~]*\)$/, '')
 
 const initialOf = (name: string): string => [...name.trim()][0]?.toUpperCase() ?? ''
 

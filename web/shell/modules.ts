@@ -1,5 +1,6 @@
 /** The members by which the shell and the screens reach each other. A screen adds the types of its own. */
 import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
+import type { FiscalYearStatus } from '../../src/ledger/fiscal/status.ts'
 
 export { erpModules } from '../kit/act.ts'
 
@@ -14,6 +15,6 @@ declare module '../kit/act.ts' {
     /** The fiscal year that the screens work in. */
     _selectedFiscalYear?: FiscalYear | null
     /** What the screens remember of the state of the fiscal years. */
-    _cachedFiscalYearStatus?: unknown
+    _cachedFiscalYearStatus?: FiscalYearStatus | null
   }
 }

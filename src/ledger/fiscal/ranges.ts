@@ -1,18 +1,11 @@
-import { addDays, isRealDate } from '../../../core/dates.ts'
+import { addDays, contains, type DateRange, isRealDate } from '../../../core/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 
-/** Days from the first to the last, both included. */
-export interface DateRange {
-  start_date: string
-  end_date: string
-}
+export { contains, type DateRange }
 
 export interface NamedRange extends DateRange {
   name: string
 }
-
-export const contains = ({ start_date, end_date }: DateRange, day: string): boolean =>
-  start_date <= day && day <= end_date
 
 export const overlap = (one: DateRange, other: DateRange): boolean =>
   one.start_date <= other.end_date && other.start_date <= one.end_date

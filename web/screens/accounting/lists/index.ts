@@ -2,3 +2,4 @@
 import './accounts.ts'
 import './expenses.ts'
 import './journal.ts'
+import './payments.ts'

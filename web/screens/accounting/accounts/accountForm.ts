@@ -1,0 +1,147 @@
+/** The dialog that adds an account to the chart, or edits one. */
+import type { Account, AccountType } from '../../../../src/ledger/chart/accounts.ts'
+import {
+  approvalField,
+  callApi,
+  createPicker,
+  type Html,
+  html,
+  inputField,
+  openForm,
+  pickerField,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { accountingChanged } from '../state.ts'
+import { switchAccTab } from '../workspace.ts'
+
+interface AccountFields {
+  code: string
+  name_ar: string
+  name_en: string
+  type: string
+  category: string
+  parent_id: string
+  is_posting: boolean
+}
+
+const TYPES: readonly { id: AccountType; name: string }[] = [
+  { id: 'ASSET', name: 'أصول (Asset)' },
+  { id: 'LIABILITY', name: 'التزامات وخصوم (Liability)' },
+  { id: 'EQUITY', name: 'حقوق ملكية (Equity)' },
+  { id: 'REVENUE', name: 'إيرادات (Revenue)' },
+  { id: 'EXPENSE', name: 'مصروفات (Expense)' },
+]
+
+export async function openAddAccountModal(parentId?: string): Promise<void> {
+  const accounts = await loadAccounts()
+  const added = await openForm<AccountFields, Account>({
+    title: 'إضافة حساب بدليل الحسابات',
+    sign: 'plus',
+    body: fields(),
+    pickers: [parentPicker(accounts, parentId)],
+    submit: { label: 'حفظ الحساب', busy: 'جاري الحفظ...' },
+    onSubmit: (values) => callApi('POST', 'tenant/accounts', accountFrom(values)),
+    done: 'تمت إضافة الحساب بنجاح.',
+  })
+  if (added) await accountingChanged('account-create', 'accounts')
+}
+
+export async function openEditAccountModal(id: string): Promise<void> {
+  const accounts = await loadAccounts()
+  const account = accounts.find((one) => one.id === id)
+  if (!account) return showToast('الحساب غير موجود.', 'error')
+
+  const others = accounts.filter((one) => one !== account)
+  const saved = await openForm<AccountFields & { managerPassword: string }, Account>({
+    title: `تعديل الحساب المالي (${account.code})`,
+    sign: 'edit',
+    body: html`${fields(account)}
+      ${approvalField({
+        label: 'كلمة مرور مدير النظام (لتأكيد الصلاحية الإدارية)',
+        required: false,
+        more: html`placeholder="أدخل كلمة مرور مدير النظام..."`,
+      })}`,
+    pickers: [parentPicker(others, account.parent_id)],
+    submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
+    onSubmit: ({ managerPassword: password, ...values }) =>
+      callApi('PUT', `tenant/accounts/${id}`, {
+        ...accountFrom(values),
+        ...(password && { managerApproval: { password } }),
+      }),
+    done: 'تم تحديث بيانات الحساب بنجاح.',
+  })
+  if (saved) await switchAccTab('accounts')
+}
+
+/** Without an answer there is no parent to choose; an account can be added all the same. */
+async function loadAccounts(): Promise<readonly Account[]> {
+  const answer = await callApi<readonly Account[]>('GET', 'tenant/accounts')
+  return answer.ok ? answer.data : []
+}
+
+function fields(account?: Account): Html {
+  const { code, name_ar, name_en, type = 'ASSET', category, is_posting = 1 } = account ?? {}
+  return html`<div class="form-grid">
+    ${inputField({
+      id: 'code',
+      label: 'كود الحساب',
+      type: 'code',
+      required: true,
+      value: code,
+      more: html`placeholder="مثال: 1015 أو 4020"`,
+    })}
+    ${inputField({
+      id: 'name_ar',
+      label: 'اسم الحساب بالعربية',
+      required: true,
+      value: name_ar,
+      more: html`placeholder="مثال: إيرادات عقود الصيانة"`,
+    })}
+    ${inputField({
+      id: 'name_en',
+      label: account ? 'الاسم بالإنجليزية' : 'الاسم بالإنجليزية (اختياري)',
+      value: name_en,
+      more: html`dir="auto" placeholder="Maintenance Contract Revenue"`,
+    })}
+    ${selectField({
+      id: 'type',
+      label: account ? 'النوع المالي' : 'النوع المالي الرئيسي',
+      required: true,
+      options: selectOptions(TYPES, { stored: type }),
+    })}
+    ${pickerField({ id: 'parent_id', label: 'الحساب الرئيسي الأب (Parent)', wide: true })}
+    ${inputField({
+      id: 'category',
+      label: 'التصنيف المحاسبي',
+      wide: true,
+      value: category,
+      more: html`dir="auto" placeholder="CURRENT_ASSET, BANK, CASH, OPERATING_EXPENSE"`,
+    })}
+    <div class="field field-wide">
+      <label class="check"><input type="checkbox" name="is_posting" ${is_posting !== 0 && html`checked`}
+        >حساب فرعي يقبل الترحيل المباشر لقيود اليومية (Posting Account)</label>
+      <p class="field-hint">إذا كان الحساب تجميعياً (Parent) يحتوي على حسابات فرعية، أزل التحديد لجعله حساباً رئيسياً للمجاميع فقط.</p>
+    </div>
+  </div>`
+}
+
+/** Charts have an account for every customer, so the parent is searched for. */
+function parentPicker(accounts: readonly Account[], parentId?: string | null) {
+  return createPicker({
+    id: 'parent_id',
+    placeholder: '-- بدون حساب أب (حساب رئيسي) --',
+    rows: accounts,
+    show: ({ id, code, name_ar }) => ({ id, code, name: name_ar, chosenText: `${code} - ${name_ar}` }),
+    chosen: accounts.find(({ id }) => id === parentId),
+  })
+}
+
+function accountFrom({ parent_id, is_posting, ...texts }: AccountFields) {
+  const trimmed = Object.entries(texts).map(([name, text]) => [name, text.trim()])
+  return { ...Object.fromEntries(trimmed), parent_id: parent_id || null, is_posting }
+}
+
+Object.assign(erpModules, { openAddAccountModal, openEditAccountModal })

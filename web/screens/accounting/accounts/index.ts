@@ -1,0 +1,48 @@
+/** The chart of accounts as a tree, and the dialogs that maintain it. */
+import { moduleData, updateModuleTable } from '../../../frame/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import './accountForm.ts'
+import './deletion.ts'
+import './merging.ts'
+import { getAccountNature, getAccountStatement, getAccountTypeDisplay } from './display.ts'
+import { buildAccountTree, type ChartAccount } from './tree.ts'
+import { branch, flattenVisibleAccountTree } from './visible.ts'
+
+declare module '../../../kit/act.ts' {
+  interface ErpModules {
+    /** The accounts of the tree that are open, for as long as the page lives. */
+    _expandedAccountIds?: Set<string>
+  }
+}
+
+const expandedIds = (): Set<string> => {
+  erpModules._expandedAccountIds ??= new Set()
+  return erpModules._expandedAccountIds
+}
+
+function toggleAccountTreeNode(id: string): Promise<void> {
+  if (!expandedIds().delete(id)) expandedIds().add(id)
+  return updateModuleTable('accounts')
+}
+
+function expandAllAccountTreeNodes(): Promise<void> {
+  const nodes = buildAccountTree(moduleData.accounts as readonly ChartAccount[] | undefined).flatMap(branch)
+  for (const { id, children } of nodes) if (children.length > 0) expandedIds().add(id)
+  return updateModuleTable('accounts')
+}
+
+function collapseAllAccountTreeNodes(): Promise<void> {
+  expandedIds().clear()
+  return updateModuleTable('accounts')
+}
+
+Object.assign(erpModules, {
+  getAccountNature,
+  getAccountStatement,
+  getAccountTypeDisplay,
+  buildAccountTree,
+  flattenVisibleAccountTree,
+  toggleAccountTreeNode,
+  expandAllAccountTreeNodes,
+  collapseAllAccountTreeNodes,
+})

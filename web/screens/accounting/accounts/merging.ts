@@ -1,0 +1,54 @@
+/** Completes the company's chart with what it lacks of the standard one. */
+import type { MergePreview } from '../../../../src/ledger/chart/template.ts'
+import { approvalField, callApi, type Html, html, openForm, showToast } from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { switchAccTab } from '../workspace.ts'
+
+/** What the standard chart covers. */
+const COVERAGE = [
+  ['الأصول', 'نقدية وبنوك وعملاء ومخزون، وأصول ثابتة وغير ملموسة ومشروعات تحت التنفيذ.'],
+  ['الالتزامات', 'موردون وقروض وضرائب وتأمينات، ومصروفات مستحقة ودفعات مقدمة.'],
+  ['حقوق الملكية', 'رأس المال والاحتياطيات والأرباح المرحلة وجاري الشركاء.'],
+  ['الإيرادات', 'مبيعات البضائع والمنتجات المصنعة، وإيرادات المقاولات والخدمات.'],
+  ['تكلفة المبيعات', 'مشتريات وخامات وأجور إنتاج، وتكاليف صناعية وتكاليف مشروعات.'],
+  ['المصروفات التشغيلية والعمومية', 'رواتب وإيجارات ومرافق وصيانة وتسويق وإهلاك ومصروفات تمويلية.'],
+]
+
+export async function openMergeAccountsModal(): Promise<void> {
+  const preview = await callApi<MergePreview>('GET', 'tenant/chart-of-accounts/merge-preview')
+  if (!preview.ok) return showToast(preview.message, 'error')
+  const merged = await openForm<{ managerPassword: string }, unknown>({
+    title: 'دمج وتحديث شجرة الحسابات بالدليل القياسي الموحد',
+    sign: 'folder',
+    note: 'توسيع دليل الحسابات ليدعم الأنشطة التجارية والصناعية والمقاولات والخدمات',
+    body: html`${summary(preview.data)}
+      ${approvalField({
+        label: 'كلمة مرور حماية العمليات والمدير (إذا كانت مفعلة)',
+        hint: 'مطلوبة فقط إذا كانت حماية الحركات مفعلة في إعدادات أمان الشركة.',
+        required: false,
+        more: html`placeholder="أدخل كلمة مرور حماية العمليات للمتابعة..."`,
+      })}`,
+    submit: { label: 'تأكيد وتنفيذ الدمج الآن', busy: 'جاري الدمج والتحديث...' },
+    onSubmit: ({ managerPassword: password }) =>
+      callApi('POST', 'tenant/chart-of-accounts/merge-execute', {
+        adminApproval: { password, action: 'MERGE_UNIVERSAL_CHART_OF_ACCOUNTS' },
+      }),
+  })
+  if (!merged) return
+  showToast(merged.message, 'success')
+  await switchAccTab('accounts')
+}
+
+const summary = ({ existingCount, toAddCount }: MergePreview): Html =>
+  html`<p class="text-success"><b>ضمان الأمان المحاسبي والنزاهة الرقمية:</b> عملية الدمج <b>لا تمس ولا تعدل</b> أي رصيد قائم، ولا تحذف أي حساب مسجل، ولا تكسر أي قيد محاسبي تاريخي. ستقوم العملية فقط بإضافة الحسابات والهياكل الرئيسية المفقودة وتنظيم الشجرة الهرمية.</p>
+    <div class="figures">
+      ${figure(String(existingCount), 'الحسابات المسجلة حالياً')}
+      ${figure(`+${toAddCount}`, 'حسابات وهياكل جديدة ستضاف')}
+    </div>
+    <p><b>التغطية الشاملة للأنشطة في الدليل الموحد:</b></p>
+    <ul>${COVERAGE.map(([group, accounts]) => html`<li><b>${group}:</b> ${accounts}</li>`)}</ul>`
+
+const figure = (value: string, label: string): Html =>
+  html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value">${value}</div></div>`
+
+Object.assign(erpModules, { openMergeAccountsModal })

@@ -1,0 +1,70 @@
+/** Which accounts of the tree are shown: those that are opened, or those that a search has found. */
+import { normalizeArabic } from '../../../../core/text.ts'
+import { filterList, type SearchMode } from '../../../engines/index.ts'
+import type { AccountTreeNode } from './tree.ts'
+
+export interface AccountTreeRow {
+  node: AccountTreeNode
+  /** 0 for a root. */
+  depth: number
+  isExpanded: boolean
+  hasChildren: boolean
+  isMatch: boolean
+  /** Code and name of the account above, for what a search has found. */
+  parentContext: string | null
+}
+
+export interface VisibleTree {
+  visible: AccountTreeRow[]
+  totalMatches: number
+  hasSearch: boolean
+}
+
+/** Where accounts are searched, in the tree as in the list of the same accounts. */
+export const ACCOUNT_SEARCH = { nameFields: ['name_ar', 'name_en'], codeFields: ['code'] }
+
+/** A search shows what it finds with the way there, whatever is opened. */
+export function flattenVisibleAccountTree(
+  roots: readonly AccountTreeNode[],
+  expanded: ReadonlySet<string> = new Set(),
+  text = '',
+  mode: SearchMode = 'all',
+): VisibleTree {
+  const hasSearch = normalizeArabic(text) !== ''
+  const found = new Set(hasSearch ? filterList(roots.flatMap(branch), { text, mode }, ACCOUNT_SEARCH) : [])
+  const above = new Set<AccountTreeNode>()
+  const leadsOn = (node: AccountTreeNode): boolean => {
+    // All children are asked, not only up to the first that leads on.
+    if (node.children.filter(leadsOn).length > 0) above.add(node)
+    return found.has(node) || above.has(node)
+  }
+  if (hasSearch) roots.forEach(leadsOn)
+
+  const visible: AccountTreeRow[] = []
+  const show = (node: AccountTreeNode, depth: number): void => {
+    const isMatch = found.has(node)
+    if (hasSearch && !isMatch && !above.has(node)) return
+    const hasChildren = node.children.length > 0
+    const isExpanded = hasSearch ? above.has(node) || (isMatch && hasChildren) : expanded.has(node.id)
+    visible.push({
+      node,
+      depth,
+      isExpanded,
+      hasChildren,
+      isMatch,
+      parentContext: isMatch ? parentOf(node) : null,
+    })
+    if (isExpanded) for (const child of node.children) show(child, depth + 1)
+  }
+  for (const root of roots) show(root, 0)
+  return { visible, totalMatches: found.size, hasSearch }
+}
+
+/** An account with all that hangs below it. */
+export function branch(node: AccountTreeNode): AccountTreeNode[] {
+  return [node, ...node.children.flatMap(branch)]
+}
+
+function parentOf({ _parentAccount: parent }: AccountTreeNode): string | null {
+  return parent ? `${parent.code} - ${parent.name_ar}` : null
+}

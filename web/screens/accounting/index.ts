@@ -1,0 +1,4 @@
+/** The accounting workspace with all that is opened in it. */
+import './accounts/index.ts'
+import './reports/index.ts'
+import './workspace.ts'

@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
+
+let page: Page
+
+before(async () => {
+  fillBelievableYear()
+  const server = await startServer()
+  page = await openPage(`${server.url}/app#/accounting/trial`, ADMIN)
+})
+
+/** What stands in the cells of a row. Amounts hold to their currency by a space that does not break. */
+async function cellsOf(row: string): Promise<string[]> {
+  const texts = await page.locator('tr', { hasText: row }).first().locator('td').allInnerTexts()
+  return texts.map((text) => text.replaceAll('\u00a0', ' '))
+}
+
+it('The trial balance says whether the books balance, in six columns or in two', async () => {
+  await page.getByText('✓ ميزان المراجعة متوازن ومطابق لمعايير القيد المزدوج').waitFor()
+  assert.deepEqual((await cellsOf('211000')).slice(3, 9), [
+    '-',
+    '-',
+    '-',
+    'EGP 750,000.00',
+    '-',
+    'EGP 750,000.00',
+  ])
+
+  await page.getByLabel('من:').fill('2026-02-01')
+  await page.getByText('تطبيق الفلترة').click()
+  await page.locator('tr', { hasText: '211000' }).locator('td').nth(4).getByText('750,000').waitFor()
+  assert.deepEqual((await cellsOf('211000')).slice(3, 9), [
+    '-',
+    'EGP 750,000.00',
+    '-',
+    '-',
+    '-',
+    'EGP 750,000.00',
+  ])
+
+  await page.getByText('عمودين (ختامي)').click()
+  assert.deepEqual((await cellsOf('211000')).slice(3, 5), ['-', 'EGP 750,000.00'])
+
+  await page.getByText('كل الفترات').click()
+  await page.waitForFunction(
+    () => document.querySelector<HTMLInputElement>('#tb-dateFrom')?.value === '2026-01-01',
+  )
+})
+
+it('An account in it leads to its ledger, and there a search to another one', async () => {
+  await page.locator('tr', { hasText: '211000' }).getByText('كشف').click()
+  await page.getByText('رصيد أول المدة - رأس المال').waitFor()
+  assert.match((await cellsOf('OP-2026-0001')).join(' '), /EGP 750,000.00 EGP 750,000.00$/)
+  assert.equal(await page.locator('.figure-note').last().innerText(), 'دائن ✓')
+
+  await page.locator('#gl-account').fill('الخزينة الرئ')
+  await page.keyboard.press('Enter')
+  await page.getByText('مبيعات نقدية للفرع الرئيسي').first().waitFor()
+  assert.equal(await page.locator('tbody tr').count(), 27)
+
+  await page.getByLabel('من تاريخ:').fill('2026-09-01')
+  await page.getByText('بحث', { exact: true }).click()
+  await page.getByText('(قبل تاريخ 2026-09-01)').waitFor()
+  assert.equal(await page.locator('tbody tr').count(), 3)
+})
+
+it('Both can be printed and exported as they are shown', async () => {
+  const [workbook] = await Promise.all([page.waitForEvent('download'), page.getByLabel('تصدير إكسل').click()])
+  assert.match(workbook.suggestedFilename(), /^دفتر_الأستاذ_121000_.*\.xlsx$/)
+  const [sheet] = await Promise.all([page.waitForEvent('popup'), page.getByLabel('طباعة').click()])
+  await sheet.getByText('دفتر الأستاذ العام — 121000 / الخزينة الرئيسية').first().waitFor()
+  assert.equal(await sheet.locator('tbody tr').count(), 3)
+})

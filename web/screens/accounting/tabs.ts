@@ -1,0 +1,165 @@
+/** The tabs of the accounting workspace. */
+import type { ListedEntry } from '../../../src/ledger/journal/queries.ts'
+import type { TabSpec, Workspace } from '../../frame/index.ts'
+import { callOnClick, type Data, type Html, html, type IconName, icon } from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { renderFiscalManagementTab } from '../fiscal/tab.ts'
+import './lists/index.ts'
+import { renderGeneralLedgerTab } from './reports/generalLedger.ts'
+import { renderTrialBalanceTab } from './reports/trialBalance.ts'
+import type { AccountingTab } from './state.ts'
+
+/** A button that calls a member of `erpModules`, as a rule to open a dialog. */
+export interface CallButton {
+  text: string
+  call: string
+  args?: Data[]
+  icon?: IconName
+  tooltip?: string
+  /** Whether it is what most users come for. */
+  isMain?: true
+}
+
+export function callButton({
+  text,
+  call,
+  args = [],
+  icon: sign = 'plus',
+  tooltip,
+  isMain,
+}: CallButton): Html {
+  return html`<button type="button" class="btn ${isMain && 'btn-primary'}" ${tooltip && html`title="${tooltip}"`}
+    ${callOnClick(call, ...args)}>${icon(sign)}${text}</button>`
+}
+
+/** Invites to the first record. */
+const invitation = (title: string, text: string, first: CallButton, ...others: CallButton[]) => ({
+  title,
+  text,
+  actions: html`${callButton({ ...first, isMain: true })}${others.map(callButton)}`,
+})
+
+/** Vouchers of the stores have screens of their own. */
+const isFromStores = ({ reference_type, entry_number }: ListedEntry): boolean =>
+  ['WAREHOUSE_DOCUMENT', 'WAREHOUSE', 'STOCK_MOVE'].includes(reference_type ?? '') ||
+  entry_number.startsWith('JE-WD-')
+
+const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
+  {
+    key: 'entries',
+    label: 'قيود اليومية العامة',
+    keys: ['accounting.journal.view'],
+    list: 'journal_entries',
+    path: 'journal-entries',
+    keep: (entry: ListedEntry) => !isFromStores(entry),
+    empty: () =>
+      invitation(
+        'لا توجد قيود يومية مسجلة بعد',
+        'يمكنك تسجيل قيود اليومية العامة اليدوية والتسويات المحاسبية المتوازنة بكل سهولة.',
+        { text: 'إنشاء أول قيد يومية', call: 'openAddJournalEntryModal' },
+      ),
+    failure: 'خطأ في تحميل قيود اليومية:',
+  },
+  {
+    key: 'opening',
+    label: 'القيود الافتتاحية',
+    keys: ['accounting.journal.view'],
+    list: 'opening_journal_entries',
+    path: 'opening-entries',
+    empty: () =>
+      invitation(
+        'لا توجد قيود افتتاحية مسجلة بعد',
+        'القيود الافتتاحية تتيح إدخال الأرصدة الافتتاحية المعتمدة لحسابات الأصول والخصوم وحقوق الملكية عند بدء النشاط أو في بداية سنة مالية جديدة.',
+        { text: 'إنشاء قيد أرصدة افتتاحية', call: 'openAddOpeningJournalEntryModal' },
+      ),
+    failure: 'خطأ في تحميل القيود الافتتاحية:',
+  },
+  {
+    key: 'adjustments',
+    label: 'قيود التسوية',
+    keys: ['accounting.journal.view'],
+    list: 'adjustment_journal_entries',
+    path: 'adjustment-entries',
+    empty: () =>
+      invitation(
+        'لا توجد قيود تسوية مسجلة',
+        'قيود التسوية مخصصة للمستحقات، المقدمات، إهلاك الأصول، التسويات الجردية، وتصحيح الأخطاء المحاسبية في الفترات المحاسبية.',
+        { text: 'إنشاء قيد تسوية جديد', call: 'openAddAdjustmentJournalEntryModal' },
+      ),
+    failure: 'خطأ في تحميل قيود التسوية:',
+  },
+  {
+    key: 'fiscal',
+    label: 'السنوات والفترات المالية',
+    keys: ['accounting.account.view', 'accounting.journal.view'],
+    draw: renderFiscalManagementTab,
+  },
+  {
+    key: 'payments',
+    label: 'سندات القبض والصرف',
+    keys: ['accounting.journal.view', 'sales.collection.view'],
+    list: 'payments',
+    path: 'payments',
+    empty: () =>
+      invitation(
+        'لا توجد سندات قبض أو صرف مسجلة',
+        'سندات القبض والصرف تضمن توثيق النقدية وتحديث أرصدة العملاء والموردين بدقة.',
+        { text: 'سند قبض عميل', call: 'openAddCustomerReceiptModal' },
+        { text: 'سند صرف مورد', call: 'openAddSupplierPaymentModal' },
+        { text: 'سجل المصروفات', icon: 'document', call: 'switchAccTab', args: ['expenses'] },
+      ),
+    failure: 'خطأ في تحميل السندات:',
+  },
+  {
+    key: 'accounts',
+    label: 'دليل الحسابات',
+    keys: ['accounting.account.view'],
+    list: 'accounts',
+    path: 'chart-of-accounts',
+    empty: () =>
+      invitation(
+        'دليل الحسابات فارغ',
+        'قم بتهيئة شجرة الحسابات المالية لإدارة الأصول والخصوم والإيرادات والمصروفات.',
+        { text: 'دمج وتوليد الدليل الموحد', icon: 'folder', call: 'openMergeAccountsModal' },
+        { text: 'إضافة حساب يدوي', call: 'openAddAccountModal' },
+      ),
+    failure: 'خطأ في تحميل دليل الحسابات:',
+  },
+  {
+    key: 'ledger',
+    label: 'دفتر الأستاذ العام',
+    keys: ['accounting.report.view', 'accounting.account.view'],
+    draw: drawLedger,
+  },
+  {
+    key: 'trial',
+    label: 'ميزان المراجعة',
+    keys: ['accounting.report.view'],
+    draw: renderTrialBalanceTab,
+  },
+  {
+    key: 'expenses',
+    list: 'expenses',
+    path: 'expenses',
+    empty: () =>
+      invitation(
+        'لا توجد مصروفات مسجلة',
+        'سجل مصروفات الإيجار، المرافق، الرواتب، والنثريات لحساب الأرباح بدقة.',
+        { text: 'تسجيل مصروف جديد', call: 'openAddExpenseModal' },
+      ),
+    failure: 'خطأ في تحميل المصروفات:',
+  },
+]
+
+export const WORKSPACE = {
+  area: 'accounting-tab-content',
+  switchTab: 'switchAccTab',
+  tabs: TABS,
+} satisfies Workspace
+
+/** The account that somebody was sent to with is opened once; after that the ledger stays where its user goes. */
+function drawLedger(view: HTMLElement, { accountId }: { accountId?: string } = {}): Promise<void> {
+  const target = accountId ?? erpModules._targetGlAccountId ?? undefined
+  erpModules._targetGlAccountId = null
+  return renderGeneralLedgerTab(view, target)
+}

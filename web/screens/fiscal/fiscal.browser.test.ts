@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
+import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
+import { addEntry } from '../../../tests/fiscal.ts'
+import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+
+/** Inside the page. */
+declare const erpModules: { refreshActiveModule(): Promise<void> }
+
+let server: TestServer
+let page: Page
+
+before(async () => {
+  server = await startServer()
+  page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
+  await page.clock.setFixedTime('2026-06-15T10:00:00Z')
+  await page.goto(`${server.url}/app#/accounting`)
+})
+
+const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click()
+const toast = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
+const workingIn = (period: string) => page.locator('.workspace-place', { hasText: period }).waitFor()
+const rowOf = (text: string) => page.locator('tr', { hasText: text }).first()
+
+const years = async () => (await server.api<FiscalYear[]>('GET', 'tenant/fiscal-years')).data
+const periodsOf = async (year?: FiscalYear) =>
+  (await server.api<AccountingPeriod[]>('GET', `tenant/accounting-periods?fiscal_year_id=${year?.id}`)).data
+
+it('The first year is set up with periods as they were edited, and a refresh takes none of that away', async () => {
+  await rowOf('فترة 6 (يونيو 2026)').getByText('فترة اليوم الحالي').waitFor()
+  await press('تعديل الفترات يدوياً')
+  await page.getByLabel('اسم الفترة المحاسبية').nth(1).fill('شهر الافتتاح')
+  await press(/إغلاق الفترات السابقة/)
+  await toast('تم تعيين (5) فترة')
+  await page.evaluate(() => erpModules.refreshActiveModule())
+  await press('إنهاء التعديل (معاينة)')
+  await rowOf('فترة 8').getByText('اختيار').click()
+  await press('حفظ التهيئة وبدء استخدام النظام المالي')
+
+  await workingIn('فترة 8 (أغسطس 2026)')
+  await page.locator('.workspace-place').getByText('يدوي').waitFor()
+  const periods = await periodsOf((await years())[0])
+  assert.deepEqual(
+    [periods[1]?.name, periods.filter(({ status }) => status === 'OPEN').length, periods.length],
+    ['شهر الافتتاح', 7, 12],
+  )
+})
+
+it('A year that was added without periods gets them on the setup screen', async () => {
+  await press('السنوات والفترات المالية')
+  await press('إضافة سنة مالية جديدة')
+  await page.getByText('سيتم إنشاء 12 فترة').waitFor()
+  await page.getByLabel('نظام تقسيم الفترات المحاسبية').selectOption('QUARTERLY')
+  await page.getByText('سيتم إنشاء 4 فترة').waitFor()
+  await page.getByLabel('توليد الفترات المحاسبية تلقائياً').uncheck()
+  await press('حفظ السنة المالية')
+
+  await rowOf('الربع الأول (يناير - مارس 2027)').waitFor()
+  assert.equal(await page.getByLabel('اسم / مسمى السنة المالية').inputValue(), 'السنة المالية 2027')
+  await press('حفظ التهيئة وبدء استخدام النظام المالي')
+  await workingIn('الربع الأول')
+  assert.deepEqual(
+    (await years()).map(({ periods_count, is_active }) => [periods_count, is_active]),
+    [
+      [4, 1],
+      [12, 0],
+    ],
+  )
+})
+
+it('Another year and period are chosen together, and not at all when the server refuses', async () => {
+  await press('تغيير / تعديل')
+  await page.getByLabel('1. السنة المالية').selectOption({ label: await labelOf('السنة المالية 2026') })
+  await page.getByLabel('2. الفترة المحاسبية').getByText('فترة 6').waitFor({ state: 'attached' })
+  await page.route('**/set-active', (route) => route.abort())
+  await press('اعتماد الاختيار والدخول إلى المحاسبة')
+  await toast('تعذر الاتصال بالخادم')
+  await page.unroute('**/set-active')
+  await press('إلغاء')
+  await workingIn('الربع الأول')
+
+  await press('تغيير / تعديل')
+  await page.getByLabel('1. السنة المالية').selectOption({ label: await labelOf('السنة المالية 2026') })
+  await press('اعتماد الاختيار والدخول إلى المحاسبة')
+  await workingIn('فترة 6 (يونيو 2026)')
+  assert.equal((await years())[1]?.is_active, 1)
+})
+
+const labelOf = async (text: string) =>
+  (await page.locator('option', { hasText: text }).first().textContent()) ?? ''
+
+it('A period with drafts is not closed; without them it is, and can be opened again for a reason', async () => {
+  addEntry('2026-07-10', { status: 'DRAFT' })
+  await press('السنوات والفترات المالية')
+  await rowOf('فترة 7').getByText('إغلاق الفترة').click()
+  await page.getByText('يوجد عدد (1) قيود يومية مسودة').waitFor()
+  assert.equal(await page.locator('#managerPassword').count(), 0)
+  await press('إغلاق')
+
+  await rowOf('فترة 9').getByText('إغلاق الفترة').click()
+  const confirm = page.getByRole('button', { name: 'تأكيد إغلاق الفترة' })
+  await confirm.waitFor()
+  assert.equal(await confirm.isDisabled(), true)
+  await page.getByLabel(/أقر بأنني/).check()
+  await page.fill('#managerPassword', 'سر')
+  await confirm.click()
+  await rowOf('فترة 9').getByText('إعادة فتح الفترة').click()
+  await page.getByLabel(/سبب إعادة فتح الفترة/).fill(' خطأ ')
+  await page.fill('#managerPassword', 'سر')
+  await press('تأكيد إعادة فتح الفترة')
+  await page.getByText('5 أحرف على الأقل').waitFor()
+  await page.getByLabel(/سبب إعادة فتح الفترة/).fill('تسوية ختامية')
+  await press('تأكيد إعادة فتح الفترة')
+  await rowOf('فترة 9').getByText('إغلاق الفترة').waitFor()
+})
+
+it('A closed year is looked at without changing which year is active', async () => {
+  await rowOf('السنة المالية 2027').getByText('إغلاق السنة').click()
+  await press('تأكيد الإغلاق')
+  await rowOf('السنة المالية 2027').getByText('عرض بيانات السنة').click()
+  await page.getByText('وضع استعراض بيانات سنة مالية مغلقة: السنة المالية 2027').waitFor()
+  await page.getByText('الفترات المحاسبية للسنة: السنة المالية 2027').waitFor()
+  await press('العودة إلى السنة النشطة (السنة المالية 2026)')
+  await workingIn('فترة 6 (يونيو 2026)')
+  await page.getByText('★ السنة النشطة الافتراضية').waitFor()
+})

@@ -1,0 +1,10 @@
+/** The screens, dialogs and acts of fiscal years and their periods. */
+import './details.ts'
+import './periodForm.ts'
+import './periodStatus.ts'
+import './selection.ts'
+import './setup/screen.ts'
+import './tab.ts'
+import './yearActions.ts'
+import './yearClosing.ts'
+import './yearForm.ts'

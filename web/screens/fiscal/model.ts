@@ -1,0 +1,327 @@
+/** The fiscal year and the period that this workstation works in. */
+import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
+import type { FiscalYearStatus } from '../../../src/ledger/fiscal/status.ts'
+import { moduleData } from '../../frame/index.ts'
+import { type Answer, callApi, readCompany, readStored, showToast, writeStored } from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
+import { isUsable } from './rules.ts'
+
+declare global {
+  /** The page of the manufacturing reports, once it has been loaded. */
+  var manufacturingReportsModule: { resetFilters(options: { reload: boolean }): void } | undefined
+}
+
+declare module '../../shell/session.ts' {
+  interface PageSession {
+    /** The period that new work goes into. */
+    currentActivePeriod?: AccountingPeriod | null
+  }
+}
+
+declare module '../../kit/act.ts' {
+  interface ErpModules {
+    _selectedPeriod?: AccountingPeriod | null
+    /** A year and a period have been adopted or confirmed since the page was loaded. */
+    _hasConfirmedFiscalSelection?: boolean
+  }
+}
+
+/** A period that the user works in although today belongs to another one, and its year. */
+export interface ManualPeriod {
+  fyId: string
+  periodId: string
+}
+
+/** What came of checking the stored selection, as far as the check got. */
+export interface FiscalSelectionValidation {
+  isValid: boolean
+  reason?: Reason
+  message?: string
+  fiscalYears?: readonly EffectiveFiscalYear[]
+  fiscalYear?: EffectiveFiscalYear
+  periods?: readonly AccountingPeriod[]
+  period?: AccountingPeriod
+}
+
+type Reason =
+  | 'NO_FISCAL_YEARS'
+  | 'NO_SELECTION'
+  | 'FISCAL_YEAR_NOT_FOUND'
+  | 'FISCAL_YEAR_CLOSED'
+  | 'NO_PERIOD_SELECTED'
+  | 'PERIOD_NOT_FOUND'
+  | 'PERIOD_CLOSED'
+  | 'VALIDATION_ERROR'
+
+type Id = string | null
+
+export const getCompanyId = (): string => session.currentCompany?.id || readCompany()?.id || 'default'
+
+/** One workstation may serve several companies, so each has keys of its own. */
+export const getFiscalStorageKey = (): string => `qorvelium_fiscal_year_${getCompanyId()}`
+export const getPeriodStorageKey = (): string => `qorvelium_fiscal_period_${getCompanyId()}`
+export const getManualPeriodOverrideKey = (): string => `qorvelium_manual_period_${getCompanyId()}`
+const configuredKey = (): string => `qorvelium_fiscal_configured_${getCompanyId()}`
+const CONFIRMED_KEY = 'qorvelium_fiscal_confirmed'
+
+/** A window keeps its own selection; a new one starts with that of the workstation. */
+export const getSelectedFiscalYearId = (): string => readText(getFiscalStorageKey())
+export const getSelectedPeriodId = (): string => readText(getPeriodStorageKey())
+
+export function setSelectedFiscalAndPeriod(yearId?: Id, periodId?: Id): void {
+  writeText(getFiscalStorageKey(), yearId)
+  if (!yearId) forgetYear()
+  writeText(getPeriodStorageKey(), periodId)
+  if (!periodId) forgetPeriod()
+  erpModules._hasConfirmedFiscalSelection = Boolean(yearId && periodId)
+}
+
+export function clearSelectedFiscalAndPeriod(): void {
+  setSelectedFiscalAndPeriod()
+  useStorage(() => sessionStorage.removeItem(CONFIRMED_KEY))
+}
+
+/** Notes, or takes back, that the user has a year and a period to work in. */
+export function confirmSelection(isConfirmed = true): void {
+  erpModules._hasConfirmedFiscalSelection = isConfirmed
+  useStorage(() => {
+    if (isConfirmed) {
+      localStorage.setItem(configuredKey(), 'true')
+      sessionStorage.setItem(CONFIRMED_KEY, 'true')
+    } else {
+      localStorage.removeItem(configuredKey())
+      sessionStorage.removeItem(CONFIRMED_KEY)
+    }
+  })
+}
+
+export function getManualPeriodOverride(): ManualPeriod | null {
+  const stored = readStored<Partial<ManualPeriod>>('localStorage', getManualPeriodOverrideKey())
+  return stored?.fyId && stored.periodId ? { fyId: stored.fyId, periodId: stored.periodId } : null
+}
+
+export function setManualPeriodOverride(yearId?: Id, periodId?: Id): void {
+  const key = getManualPeriodOverrideKey()
+  if (yearId && periodId) writeStored('localStorage', key, { fyId: yearId, periodId })
+  else useStorage(() => localStorage.removeItem(key))
+}
+
+/** Whether the selected year and period have been loaded and take new work. */
+export function hasActiveSelection(): boolean {
+  const { _selectedFiscalYear: year, _selectedPeriod: period } = erpModules
+  if (!year || !period) return false
+  const areStored = year.id === getSelectedFiscalYearId() && period.id === getSelectedPeriodId()
+  return areStored && !year.is_closed && isUsable(period)
+}
+
+export const loadYears = (): Promise<Answer<readonly EffectiveFiscalYear[]>> =>
+  callApi('GET', 'tenant/fiscal-years')
+
+export const loadPeriods = (yearId: string): Promise<Answer<readonly AccountingPeriod[]>> =>
+  callApi('GET', `tenant/accounting-periods?fiscal_year_id=${encodeURIComponent(yearId)}`)
+
+export async function checkFiscalYearStatus(): Promise<FiscalYearStatus | null> {
+  const answer = await callApi<FiscalYearStatus>('GET', 'tenant/fiscal-years/status')
+  if (answer.ok) return answer.data
+  console.warn('The state of the fiscal years could not be read:', answer.message)
+  return null
+}
+
+/** Checks the stored selection against the server, and drops what of it can no longer be worked in. */
+export async function validateActiveFiscalAndPeriod(): Promise<FiscalSelectionValidation> {
+  const years = await loadYears()
+  if (!years.ok) return unchecked(years.message)
+  const fiscalYears = years.data
+  const yearId = getSelectedFiscalYearId()
+  if (fiscalYears.length === 0) {
+    clearSelectedFiscalAndPeriod()
+    return invalid('NO_FISCAL_YEARS', 'لا توجد سنوات مالية معرفة للنظام. يرجى تهيئة السنة المالية أولاً.')
+  }
+  if (!yearId)
+    return invalid('NO_SELECTION', 'يرجى اختيار السنة المالية والفترة المحاسبية النشطة للمتابعة.', {
+      fiscalYears,
+    })
+
+  const fiscalYear = fiscalYears.find(({ id }) => id === yearId)
+  if (!fiscalYear) {
+    clearSelectedFiscalAndPeriod()
+    const message = 'السنة المالية المحددة مسبقاً لم تعد موجودة في النظام. يرجى اختيار سنة مالية أخرى.'
+    return invalid('FISCAL_YEAR_NOT_FOUND', message, { fiscalYears })
+  }
+  if (fiscalYear.is_closed) {
+    clearSelectedFiscalAndPeriod()
+    const message = `السنة المالية "${fiscalYear.name}" مغلقة محاسبياً. يرجى اختيار سنة مالية مفتوحة.`
+    return invalid('FISCAL_YEAR_CLOSED', message, { fiscalYears, fiscalYear })
+  }
+  return validatePeriod(fiscalYears, fiscalYear)
+}
+
+async function validatePeriod(
+  fiscalYears: readonly EffectiveFiscalYear[],
+  fiscalYear: EffectiveFiscalYear,
+): Promise<FiscalSelectionValidation> {
+  const periodId = getSelectedPeriodId()
+  if (!periodId)
+    return invalid('NO_PERIOD_SELECTED', 'يرجى اختيار الفترة المحاسبية داخل السنة المالية المحددة.', {
+      fiscalYears,
+      fiscalYear,
+    })
+
+  const answer = await loadPeriods(fiscalYear.id)
+  if (!answer.ok) return unchecked(answer.message)
+  const found = { fiscalYears, fiscalYear, periods: answer.data }
+  const period = answer.data.find(({ id }) => id === periodId)
+  if (!period) {
+    setSelectedFiscalAndPeriod(fiscalYear.id)
+    const message = 'الفترة المحاسبية المحددة لا تنتمي إلى هذه السنة المالية أو تم حذفها.'
+    return invalid('PERIOD_NOT_FOUND', message, found)
+  }
+  if (!isUsable(period)) {
+    setSelectedFiscalAndPeriod(fiscalYear.id)
+    const message = `الفترة المحاسبية "${period.name}" مغلقة أو مقفلة ولا يمكن الترحيل أو العمل عليها. يرجى اختيار فترة محاسبية مفتوحة.`
+    return invalid('PERIOD_CLOSED', message, { ...found, period })
+  }
+  adoptSelection(fiscalYear, period)
+  return { isValid: true, ...found, period }
+}
+
+/** Lets the whole page work in a year and a period. */
+export function adoptSelection(year: EffectiveFiscalYear, period: AccountingPeriod | null): void {
+  Object.assign(session, { currentActiveFiscalYear: year, currentActivePeriod: period })
+  Object.assign(erpModules, { _selectedFiscalYear: year, _selectedPeriod: period })
+}
+
+const invalid = (
+  reason: Reason,
+  message: string,
+  found: Partial<FiscalSelectionValidation> = {},
+): FiscalSelectionValidation => ({ ...found, isValid: false, reason, message })
+
+const unchecked = (message: string): FiscalSelectionValidation =>
+  invalid('VALIDATION_ERROR', `خطأ أثناء التحقق من السنة المالية والفترة: ${message}`)
+
+/** Whether the page shows a year that takes no new work. Whatever it has loaded of the year may say so. */
+export function isCurrentFiscalYearClosed(): boolean {
+  const status = erpModules._cachedFiscalYearStatus
+  return Boolean(
+    session.isViewingClosedFiscalYear ||
+      erpModules._selectedFiscalYear?.is_closed ||
+      session.currentActiveFiscalYear?.is_closed ||
+      status?.isViewingClosed ||
+      status?.effectiveFiscalYear?.is_closed,
+  )
+}
+
+/** To be asked before any dialog that records something new; it tells the user when he may not. */
+export function assertFiscalYearModifiable(): boolean {
+  if (!isCurrentFiscalYearClosed()) return true
+  showToast(
+    'السنة المالية المحددة مغلقة محاسبياً (وضع العرض والاطلاع فقط). يمنع تسجيل أو تعديل أي حركات جديدة.',
+    'error',
+  )
+  return false
+}
+
+/** What the page remembers of the books of one year. */
+const YEAR_CACHES = [
+  '_cachedFiscalYearStatus',
+  '_selectedFiscalYear',
+  '_selectedPeriod',
+  '_monthlyAnalyticsCache',
+  '_voucherData',
+  '_cachedAccounts',
+  '_cachedPostingAccounts',
+  '_cachedLedgerFiscalYears',
+  '_glData',
+  '_glAccounts',
+  '_glState',
+  '_trialBalanceData',
+  '_tbState',
+  '_reportsState',
+  '_currentWarehouseMovementReport',
+  '_currentIncomeStatement',
+]
+
+const YEAR_LISTS = [
+  'products',
+  'warehouses',
+  'sales_invoices',
+  'sales_returns',
+  'purchase_invoices',
+  'purchase_returns',
+  'customers',
+  'suppliers',
+  'journal_entries',
+  'opening_journal_entries',
+  'adjustment_journal_entries',
+  'payments',
+  'expenses',
+  'accounts',
+  'production_orders',
+  'boms',
+  'stock_moves',
+  'warehouse_documents',
+  'dashboard',
+  'employees',
+  'payroll_runs',
+  'gl',
+  'trial_balance',
+]
+
+/** To be called after the page has turned to another year: nothing goes on with the books of the one before. */
+export function resetFiscalRuntimeCaches(): void {
+  for (const name of YEAR_CACHES) erpModules[name] = null
+  for (const list of YEAR_LISTS) delete moduleData[list]
+  globalThis.manufacturingReportsModule?.resetFilters({ reload: false })
+}
+
+function forgetYear(): void {
+  erpModules._selectedFiscalYear = null
+  session.currentActiveFiscalYear = null
+}
+
+function forgetPeriod(): void {
+  erpModules._selectedPeriod = null
+  session.currentActivePeriod = null
+}
+
+function readText(key: string): string {
+  return useStorage(() => sessionStorage.getItem(key) || localStorage.getItem(key)) ?? ''
+}
+
+function writeText(key: string, text: string | null | undefined): void {
+  useStorage(() => {
+    for (const storage of [sessionStorage, localStorage])
+      if (text) storage.setItem(key, text)
+      else storage.removeItem(key)
+  })
+}
+
+/** A browser that keeps nothing must not keep anybody from working. */
+function useStorage<T>(work: () => T): T | undefined {
+  try {
+    return work()
+  } catch {
+    return undefined
+  }
+}
+
+Object.assign(erpModules, {
+  getCompanyId,
+  getFiscalStorageKey,
+  getPeriodStorageKey,
+  getManualPeriodOverrideKey,
+  getSelectedFiscalYearId,
+  getSelectedPeriodId,
+  getManualPeriodOverride,
+  setManualPeriodOverride,
+  setSelectedFiscalAndPeriod,
+  clearSelectedFiscalAndPeriod,
+  hasActiveSelection,
+  checkFiscalYearStatus,
+  validateActiveFiscalAndPeriod,
+  isCurrentFiscalYearClosed,
+  assertFiscalYearModifiable,
+  resetFiscalRuntimeCaches,
+})

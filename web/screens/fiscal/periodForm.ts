@@ -1,0 +1,45 @@
+/** Corrects the name and the dates of a period. */
+import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
+import { moduleData } from '../../frame/index.ts'
+import { callApi, html, inputField, openForm, refused, showToast } from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { openFiscalTab } from './reopening.ts'
+
+interface PeriodFields {
+  name: string
+  start_date: string
+  end_date: string
+}
+
+export async function openEditAccountingPeriodModal(periodId: string): Promise<void> {
+  const period = await findPeriod(periodId)
+  if (!period) return showToast('الفترة المحاسبية غير موجودة.', 'error')
+  const saved = await openForm<PeriodFields, AccountingPeriod>({
+    title: `تعديل الفترة المحاسبية (#${period.period_number})`,
+    sign: 'edit',
+    note: 'يجب أن تقع تواريخ الفترة ضمن نطاق السنة المالية وألا تتداخل مع فترات أخرى في نفس السنة.',
+    body: html`<div class="form-grid">
+      ${inputField({ id: 'name', label: 'اسم الفترة المحاسبية', required: true, wide: true, value: period.name })}
+      ${inputField({ id: 'start_date', label: 'تاريخ البداية', type: 'date', required: true, value: period.start_date })}
+      ${inputField({ id: 'end_date', label: 'تاريخ النهاية', type: 'date', required: true, value: period.end_date })}
+    </div>`,
+    submit: { label: 'حفظ تعديل الفترة', busy: 'جاري الحفظ...' },
+    onSubmit: (fields) =>
+      fields.start_date > fields.end_date
+        ? refused('يرجى التأكد من صحة تاريخي البداية والنهاية.')
+        : callApi('PUT', `tenant/accounting-periods/${periodId}`, fields),
+    done: 'تم تحديث بيانات الفترة المحاسبية بنجاح.',
+  })
+  if (saved) await openFiscalTab()
+}
+
+/** The tab lists the periods of one year; other dialogs show those of any. */
+async function findPeriod(periodId: string): Promise<AccountingPeriod | undefined> {
+  const find = (periods: readonly AccountingPeriod[]) => periods.find(({ id }) => id === periodId)
+  const listed = find((moduleData.fiscalPeriods ?? []) as readonly AccountingPeriod[])
+  if (listed) return listed
+  const answer = await callApi<readonly AccountingPeriod[]>('GET', 'tenant/accounting-periods')
+  return answer.ok ? find(answer.data) : undefined
+}
+
+Object.assign(erpModules, { openEditAccountingPeriodModal })

@@ -1,0 +1,298 @@
+/** The screen on which a workstation chooses the fiscal year and the period that it works in. */
+import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
+import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
+import { badge, type Words, wordBadge, wordFor } from '../../frame/index.ts'
+import {
+  type ActEvent,
+  type Answer,
+  accepted,
+  act,
+  bidi,
+  callApi,
+  callMember,
+  callOnClick,
+  failureCard,
+  field,
+  type Html,
+  html,
+  icon,
+  latest,
+  render,
+  showToast,
+  withBusy,
+} from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { currentView } from '../../shell/router.ts'
+import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
+import { notice, rangeOf, rangeText } from './display.ts'
+import {
+  confirmSelection,
+  type FiscalSelectionValidation,
+  getManualPeriodOverride,
+  getSelectedFiscalYearId,
+  getSelectedPeriodId,
+  loadPeriods,
+  loadYears,
+  setManualPeriodOverride,
+  setSelectedFiscalAndPeriod,
+  validateActiveFiscalAndPeriod,
+} from './model.ts'
+import { reloadYear } from './reopening.ts'
+import { contains, formatFrequencyLabel, getLocalTodayDate, isUsable, periodForToday } from './rules.ts'
+
+export interface SelectionInput extends Partial<Omit<FiscalSelectionValidation, 'fiscalYear'>> {
+  fiscalYear?: FiscalYear | null
+  /** The user has asked for the screen himself, and may leave it again. */
+  isPromptChange?: boolean
+}
+
+/** What the screen shows. */
+interface Selection {
+  view: HTMLElement
+  isChange: boolean
+  warning?: string
+  years: readonly EffectiveFiscalYear[]
+  year?: EffectiveFiscalYear
+  /** Nothing while they are being loaded. */
+  periods?: Answer<readonly AccountingPeriod[]>
+  period?: AccountingPeriod
+}
+
+let shown: Selection
+
+export async function renderFiscalPeriodSelectionScreen(
+  view = currentView(),
+  input: SelectionInput = {},
+): Promise<void> {
+  if (!view) return
+  const isLatest = latest(view)
+  const years = input.fiscalYears?.length ? accepted(input.fiscalYears) : await loadYears()
+  if (!isLatest()) return
+  if (!years.ok) return render(view, failureCard(years, callOnClick('renderFiscalPeriodSelectionScreen')))
+  const year = yearToOffer(years.data, input)
+  if (!year) return void (await callMember('renderFiscalYearSetupScreen', view))
+
+  const periods = input.periods?.length ? accepted(input.periods) : await loadPeriods(year.id)
+  if (!isLatest()) return
+  show({
+    view,
+    isChange: input.isPromptChange === true,
+    warning: input.reason === 'NO_SELECTION' ? undefined : input.message,
+    years: years.data,
+    year,
+    periods,
+    period: periods.ok ? periodToOffer(periods.data, year, input) : undefined,
+  })
+}
+
+/** Lets the user change the year and the period that he works in. */
+export function promptFiscalPeriodSelection(): Promise<void> {
+  erpModules._hasConfirmedFiscalSelection = false
+  return renderFiscalPeriodSelectionScreen(currentView(), { isPromptChange: true })
+}
+
+function yearToOffer(years: readonly EffectiveFiscalYear[], { fiscalYear }: SelectionInput) {
+  const chosenId = (fiscalYear ?? session.currentActiveFiscalYear)?.id ?? getSelectedFiscalYearId()
+  return years.find(({ id, is_closed }) => id === chosenId && !is_closed) ?? yearForToday(years) ?? years[0]
+}
+
+/** The open year to work in today, or else the one that the company works in. */
+function yearForToday(years: readonly EffectiveFiscalYear[]): EffectiveFiscalYear | undefined {
+  const open = years.filter(({ is_closed }) => !is_closed)
+  const today = getLocalTodayDate()
+  return open.find((year) => contains(year, today)) ?? open.find(({ is_active }) => is_active) ?? open[0]
+}
+
+function periodToOffer(
+  periods: readonly AccountingPeriod[],
+  year: EffectiveFiscalYear,
+  { period }: SelectionInput,
+): AccountingPeriod | undefined {
+  const manual = getManualPeriodOverride()
+  const chosenId = period?.id ?? (manual?.fyId === year.id ? manual.periodId : getSelectedPeriodId())
+  return periods.find((one) => one.id === chosenId && isUsable(one)) ?? periodForToday(periods)
+}
+
+function show(selection: Selection): void {
+  shown = selection
+  render(selection.view, screen(selection))
+}
+
+async function chooseYear(yearId: string): Promise<void> {
+  const { view, years } = shown
+  const isLatest = latest(view)
+  const year = years.find(({ id }) => id === yearId)
+  show({ ...shown, year, periods: undefined, period: undefined })
+  if (!year) return
+  const periods = await loadPeriods(year.id)
+  if (isLatest()) show({ ...shown, periods, period: periods.ok ? periodForToday(periods.data) : undefined })
+}
+
+const choosePeriod = (periodId: string): void =>
+  show({ ...shown, period: periodsOf(shown).find(({ id }) => id === periodId) })
+
+const periodsOf = ({ periods }: Selection): readonly AccountingPeriod[] => (periods?.ok ? periods.data : [])
+
+async function autoSelectDeviceFiscalAndPeriod(): Promise<void> {
+  const year = yearForToday(shown.years)
+  if (!year) return showToast('لا توجد سنة مالية مفتوحة مطابقة لتاريخ الجهاز الحالي.', 'warning')
+  setManualPeriodOverride()
+  await chooseYear(year.id)
+  const today = getLocalTodayDate()
+  showToast(`تم التحديد التلقائي للسنة (${year.name}) والفترة الموافقة لتاريخ ${today}.`, 'success')
+}
+
+async function confirmFiscalPeriodSelection({ currentTarget }: ActEvent<'submit'>): Promise<void> {
+  const button = currentTarget.querySelector('[type=submit]') as HTMLButtonElement
+  const { view, year, period } = shown
+  if (!year || !period) return
+  const refusal = await withBusy(button, 'جاري التحقق والاعتماد...', () => adopt(year, period))
+  if (refusal) return showToast(refusal, 'error')
+  showToast(`تم اعتماد ${year.name} - ${period.name} بنجاح.`, 'success')
+  await callMember('renderAccounting', view)
+}
+
+/** Works in a year and a period from now on; gives the reason where that cannot be. */
+async function adopt(year: EffectiveFiscalYear, period: AccountingPeriod): Promise<string | undefined> {
+  const { currentActiveFiscalYear } = session
+  if (currentActiveFiscalYear && currentActiveFiscalYear.id !== year.id) {
+    const answer = await callApi('POST', `tenant/fiscal-years/${year.id}/set-active`)
+    if (!answer.ok) return answer.message
+    await reloadYear()
+  }
+  const isTodays = contains(period, getLocalTodayDate())
+  setManualPeriodOverride(...(isTodays ? [] : [year.id, period.id]))
+  setSelectedFiscalAndPeriod(year.id, period.id)
+  confirmSelection()
+  const check = await validateActiveFiscalAndPeriod()
+  if (check.isValid) return undefined
+  confirmSelection(false)
+  return check.message
+}
+
+function screen(selection: Selection): Html {
+  const { isChange, warning, year, period } = selection
+  const today = getLocalTodayDate()
+  return html`<form class="screen" data-stays ${act('submit', confirmFiscalPeriodSelection)}>
+    <header class="screen-header">
+      <div class="fiscal-heading">${isChange ? CHANGE : COMPULSORY}</div>
+      ${isChange && html`<button type="button" class="btn" ${act('click', cancel)}>${icon('close')}إلغاء</button>`}
+    </header>
+    ${warning ? notice('danger', 'warning', html`<strong>تنبيه متعلق بالفترة المحاسبية:</strong> ${bidi(warning)}`) : EXPLANATION}
+    <section class="card card-body form-grid fiscal-choice">
+      ${yearField(selection)}
+      ${periodField(selection, today)}
+      <div class="field-wide">${periodCard(period, today)}</div>
+    </section>
+    <footer class="toolbar">
+      <button type="button" class="btn" title="ضبط تلقائي للسنة والفترة المطابقة لتاريخ الجهاز"
+        ${act('click', autoSelectDeviceFiscalAndPeriod)}><span>تحديد تلقائي (<bdi>${today}</bdi>)</span></button>
+      <button type="button" class="btn" title="عرض تفاصيل الفترات والسنوات المالية"
+        ${callOnClick('openFiscalYearDetailsModal', year?.id ?? '')}>${icon('calendar')}استعراض وتعديل الفترات</button>
+      <button type="submit" class="btn btn-primary toolbar-gap" ${!(period && isUsable(period)) && html`disabled`}
+        >اعتماد الاختيار والدخول إلى المحاسبة</button>
+    </footer>
+  </form>`
+}
+
+const CHANGE = html`<h1 class="screen-title">تغيير السنة المالية والفترة المحاسبية النشطة</h1>
+  <p class="text-soft">قم باختيار السنة المالية والفترة المحاسبية التي ترغب في الانتقال إليها</p>`
+
+const COMPULSORY = html`<h1 class="screen-title">اختيار السنة المالية والفترة المحاسبية الإلزامية</h1>
+  <p class="text-soft">يرجى تحديد السنة المالية والفترة المحاسبية للوصول إلى شاشات المالية والمحاسبة العامة</p>`
+
+const EXPLANATION = notice(
+  'info',
+  'info',
+  html`لضمان دقة العمليات المالية وترحيل القيود، يلزم اختيار سنة مالية مفتوحة وفترة محاسبية نشطة قبل الدخول لنظام المحاسبة.`,
+)
+
+const cancel = () => callMember('renderAccounting', shown.view)
+
+const yearChosen = ({ currentTarget }: ActEvent<'change'>) =>
+  chooseYear((currentTarget as HTMLSelectElement).value)
+const periodChosen = ({ currentTarget }: ActEvent<'change'>) =>
+  choosePeriod((currentTarget as HTMLSelectElement).value)
+
+interface Option {
+  id: string
+  text: string
+  isSelected: boolean
+  isOpen: boolean
+}
+
+const optionOf = ({ id, text, isSelected, isOpen }: Option): Html =>
+  html`<option value="${id}" ${isSelected && html`selected`} ${!isOpen && html`disabled`}>${text}</option>`
+
+function yearField({ years, year }: Selection): Html {
+  const options = years.map((one) => {
+    const { id, name, period_frequency, is_closed, is_active } = one
+    const mark = is_closed ? ' [مغلقة]' : is_active ? ' ★ (النشطة)' : ''
+    const text = `${name} (${rangeText(one)}) — ${formatFrequencyLabel(period_frequency)}${mark}`
+    return optionOf({ id, text, isSelected: id === year?.id, isOpen: !is_closed })
+  })
+  return field(
+    {
+      id: 'fiscal-year',
+      label: '1. السنة المالية',
+      hint: 'اختر السنة المالية التي تتبع لها القيود والتقارير.',
+      required: true,
+    },
+    html`<select class="input" id="fiscal-year" ${act('change', yearChosen)}
+      ><option value="">-- اختر السنة المالية --</option>${options}</select>`,
+  )
+}
+
+const TAGS: Words = { OPEN: { text: '✓' }, LOCKED: { text: '[مقفلة نهائياً]' }, other: { text: '[مغلقة]' } }
+
+function periodField({ year, periods, period }: Selection, today: string): Html {
+  const options = periods?.ok
+    ? periods.data.map((one) => {
+        const { id, name, status } = one
+        const mark = contains(one, today) ? ' (اليوم)' : ''
+        const text = `${name} (${rangeText(one)}) ${wordFor(TAGS, status, 'table')}${mark}`
+        return optionOf({ id, text, isSelected: id === period?.id, isOpen: isUsable(one) })
+      })
+    : []
+  return field(
+    {
+      id: 'fiscal-period',
+      label: '2. الفترة المحاسبية النشطة',
+      hint: 'فقط الفترات المفتوحة يمكن اعتمادها للعمل والترحيل.',
+      required: true,
+    },
+    html`<select class="input" id="fiscal-period" ${!periods?.ok && html`disabled`}
+      ${act('change', periodChosen)}
+      ><option value="">${invitation(year, periods)}</option>${options}</select>`,
+  )
+}
+
+function invitation(year: Selection['year'], periods: Selection['periods']): string {
+  if (!year) return '-- اختر السنة المالية أولاً --'
+  if (!periods) return 'جاري تحميل الفترات...'
+  if (!periods.ok) return `خطأ في تحميل الفترات: ${periods.message}`
+  return periods.data.length > 0
+    ? '-- اختر الفترة المحاسبية --'
+    : '-- لا توجد فترات محاسبية معرفة لهذه السنة --'
+}
+
+const STATES: Words = {
+  OPEN: { text: 'مفتوحة للعمليات والترحيل ✓', tone: 'success' },
+  LOCKED: { text: 'مقفلة نهائياً', tone: 'quiet' },
+  other: { text: 'مغلقة محاسبياً', tone: 'danger' },
+}
+
+function periodCard(period: AccountingPeriod | undefined, today: string): Html {
+  if (!period)
+    return html`<p class="field-hint">يرجى اختيار فترة محاسبية من القائمة أعلاه لعرض بياناتها وتأكيد الدخول.</p>`
+  return html`<dl class="fiscal-facts">
+    <div><dt>الفترة المحاسبية:</dt><dd>${period.name} ${period.period_number === 1 && badge('الأرصدة الافتتاحية')}</dd></div>
+    <div><dt>الحالة:</dt><dd>${wordBadge(STATES, period.status)}</dd></div>
+    <div><dt>نطاق التواريخ:</dt><dd>${rangeOf(period)}</dd></div>
+    <div><dt>مطابقة تاريخ اليوم:</dt><dd>${
+      contains(period, today) ? 'متطابق مع تاريخ اليوم' : html`غير متطابق (<bdi>${today}</bdi>)`
+    }</dd></div>
+  </dl>`
+}
+
+Object.assign(erpModules, { renderFiscalPeriodSelectionScreen, promptFiscalPeriodSelection })

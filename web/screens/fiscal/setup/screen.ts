@@ -1,0 +1,297 @@
+/** The first thing that a company does here: it sets up a fiscal year and its periods. */
+import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
+import type { PeriodDraft } from '../../../../src/ledger/fiscal/split.ts'
+import type { FiscalYearStatus } from '../../../../src/ledger/fiscal/status.ts'
+import type { YearWithPeriods } from '../../../../src/ledger/fiscal/years.ts'
+import {
+  type ActEvent,
+  type Answer,
+  act,
+  bidi,
+  callApi,
+  callMember,
+  checkFields,
+  type Html,
+  html,
+  icon,
+  latest,
+  readFields,
+  render,
+  selectField,
+  selectOptions,
+  showToast,
+  withBusy,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { notice, rangeText } from '../display.ts'
+import {
+  adoptSelection,
+  confirmSelection,
+  setManualPeriodOverride,
+  setSelectedFiscalAndPeriod,
+} from '../model.ts'
+import { reloadYear } from '../reopening.ts'
+import {
+  contains,
+  formatArabicDeviceDateLabel,
+  getLocalTodayDate,
+  isUsable,
+  periodForToday,
+} from '../rules.ts'
+import { calendarYear } from '../suggestion.ts'
+import { previewPeriods, type YearFields, yearFields } from '../yearForm.ts'
+import { closePast, faultOf, startingPeriod } from './rows.ts'
+import { type EditedField, setupTable } from './table.ts'
+
+interface Setup {
+  view: HTMLElement
+  /** A year that the company has already, without periods. */
+  unfinished?: FiscalYear | null
+  periods: PeriodDraft[]
+  /** The period that the user has picked to begin with. */
+  picked?: PeriodDraft
+  isEditing: boolean
+  /** Only then are the periods sent; else the server divides the year itself. */
+  isEdited: boolean
+}
+
+let setup: Setup
+
+export function renderFiscalYearSetupScreen(view: HTMLElement, status?: FiscalYearStatus): void {
+  const unfinished = status?.effectiveFiscalYear
+  begin(view, unfinished ?? calendarYear(thisYear()), unfinished)
+}
+
+const thisYear = () => getLocalTodayDate().slice(0, 4)
+
+function begin(view: HTMLElement, year: YearFields, unfinished: Setup['unfinished']): void {
+  latest(view)
+  setup = { view, unfinished, periods: [], isEditing: false, isEdited: false }
+  render(view, screen(year))
+  void updatePreview()
+}
+
+function resetToDeviceDate(): void {
+  begin(setup.view, calendarYear(thisYear()), setup.unfinished)
+  showToast(
+    `تمت استعادة اقتراح السنة المالية ${thisYear()} والفترة المطابقة لتاريخ اليوم (${getLocalTodayDate()}).`,
+    'info',
+  )
+}
+
+const form = () => setup.view.querySelector('form') as HTMLFormElement
+const place = (id: string) => setup.view.querySelector(`#${id}`) as HTMLElement
+const yearNow = () => readFields<YearFields & { [name: string]: string | boolean }>(form())
+
+/** Has the year divided anew. What was changed or picked by hand is gone with the periods that it was about. */
+async function updatePreview(): Promise<void> {
+  const isLatest = latest(setup)
+  const year = yearNow()
+  if (!year.start_date || !year.end_date) return refuse('يرجى تحديد تاريخي البداية والنهاية.')
+  if (year.start_date > year.end_date)
+    return refuse('تاريخ البداية يجب أن يكون مساوياً أو سابقاً لتاريخ النهاية.')
+  const answer = await previewPeriods(year)
+  if (!isLatest() || !form()) return
+  if (!answer.ok) return refuse(`خطأ في توليد المعاينة: ${answer.message}`)
+  Object.assign(setup, { periods: answer.data, picked: undefined, isEdited: false })
+  drawPeriods()
+}
+
+const refuse = (reason: string) =>
+  render(place('setup-periods'), html`<p class="form-error" role="alert">${bidi(reason)}</p>`)
+
+const yearEdited = ({ target }: ActEvent<'change'>) =>
+  (target as HTMLInputElement).name === 'name' ? undefined : updatePreview()
+
+function editPeriod(index: number, field: EditedField, { currentTarget }: ActEvent<'input'>): void {
+  const period = setup.periods[index]
+  if (!period) return
+  Object.assign(period, { [field]: (currentTarget as HTMLInputElement).value })
+  setup.isEdited = true
+  // Whoever is writing must not lose his field.
+  if (field === 'status') drawPeriods()
+  else drawStart()
+}
+
+function pickPeriod(index: number): void {
+  setup.picked = setup.periods[index]
+  drawPeriods()
+}
+
+const startChosen = ({ currentTarget }: ActEvent<'change'>) =>
+  pickPeriod(Number((currentTarget as HTMLSelectElement).value))
+
+function toggleEditing(): void {
+  setup.isEditing = !setup.isEditing
+  drawPeriods()
+}
+
+function closePastPeriods(): void {
+  const count = closePast(setup.periods, getLocalTodayDate())
+  setup.isEdited = true
+  drawPeriods()
+  const text = count
+    ? `تم تعيين (${count}) فترة سابقة لتاريخ اليوم كفترات مغلقة.`
+    : 'لا توجد فترات سابقة مفتوحة لإغلاقها.'
+  showToast(text, 'info')
+}
+
+function openAllPeriods(): void {
+  for (const period of setup.periods) period.status = 'OPEN'
+  setup.isEdited = true
+  drawPeriods()
+}
+
+async function save({ currentTarget }: ActEvent<'submit'>): Promise<void> {
+  const year = yearNow()
+  if (!checkFields(currentTarget as HTMLFormElement)) return
+  const fault = faultOf(year, setup.periods)
+  if (fault) return showToast(fault, 'warning')
+  const button = currentTarget.querySelector('[type=submit]') as HTMLButtonElement
+  const answer = await withBusy(button, 'جاري الحفظ والتهيئة...', () => store(year))
+  if (!answer) return
+  if (!answer.ok) return showToast(answer.message, 'error')
+  await startWorking(answer.data)
+  showToast('تم حفظ وتهيئة السنة المالية والفترات المحاسبية بنجاح.', 'success')
+  await callMember('renderAccounting', setup.view)
+}
+
+/** A year that exists may carry entries already; it then cannot be created anew, but it can be divided. */
+function store({
+  name,
+  start_date,
+  end_date,
+  period_frequency,
+}: YearFields): Promise<Answer<YearWithPeriods>> {
+  const year = { name, start_date, end_date, period_frequency }
+  const { unfinished, isEdited, periods } = setup
+  if (unfinished && !isEdited)
+    return callApi('PUT', `tenant/fiscal-years/${unfinished.id}`, { ...year, regenerate_periods: true })
+  const own = isEdited && periods.length > 0 ? { periods } : {}
+  return callApi('POST', 'tenant/fiscal-years', {
+    ...year,
+    ...own,
+    is_active: true,
+    auto_generate_periods: !('periods' in own),
+  })
+}
+
+/** The server numbers periods by their dates, so the one to begin with is found by its first day. */
+async function startWorking(year: YearWithPeriods): Promise<void> {
+  const today = getLocalTodayDate()
+  const { periods, picked } = setup
+  const start = startingPeriod(periods, picked, today)?.start_date
+  const period =
+    year.periods.find((one) => one.start_date === start && isUsable(one)) ??
+    periodForToday(year.periods, today) ??
+    year.periods[0] ??
+    null
+  await reloadYear()
+  setSelectedFiscalAndPeriod(year.id, period?.id)
+  const isManual = picked && period && !contains(period, today)
+  setManualPeriodOverride(...(isManual ? [year.id, period.id] : []))
+  confirmSelection()
+  adoptSelection(year, period)
+}
+
+function screen(year: YearFields): Html {
+  const today = getLocalTodayDate()
+  return html`<form class="screen" data-stays novalidate ${act('submit', save)}>
+    <header class="screen-header"><div class="fiscal-heading">
+      <h1 class="screen-title">تهيئة السنة المالية والفترات المحاسبية الإلزامية</h1>
+      <p class="text-soft">مرحباً بك في نظام المالية والمحاسبة — تم تحديد السنة المالية والفترة الحالية تلقائياً وفق تاريخ جهازك مع إمكانية التعديل الكامل</p>
+    </div></header>
+    ${notice(
+      'info',
+      'calendar',
+      html`<p>تاريخ الجهاز الحالي: <strong>${formatArabicDeviceDateLabel(today)}</strong> (<bdi>${today}</bdi>)</p>
+        <p id="setup-summary">الاقتراح التلقائي: ${year.name}</p>`,
+      html`<button type="button" class="btn" ${act('click', resetToDeviceDate)}
+        >ضبط تلقائي حسب تاريخ الجهاز (${thisYear()})</button>`,
+    )}
+    <div class="fiscal-setup">
+      <section class="card card-body">
+        <div class="form-grid" ${act('change', yearEdited)}>${yearFields(year)}</div>
+        <div id="setup-start">${startField([])}</div>
+        <button type="submit" class="btn btn-primary">${icon('check')}حفظ التهيئة وبدء استخدام النظام المالي</button>
+      </section>
+      <section class="card" id="setup-periods"></section>
+    </div>
+  </form>`
+}
+
+function drawPeriods(): void {
+  const { periods, picked, isEditing, isEdited } = setup
+  const today = getLocalTodayDate()
+  render(
+    place('setup-periods'),
+    html`<header class="card-header">
+        <h2 class="card-title">معاينة وتعديل الفترات المحاسبية الناتجة
+          <small class="text-soft">(${periods.length} فترة محاسبية${isEdited && ' — معدّلة يدوياً'})</small></h2>
+        <button type="button" class="btn" aria-pressed="${String(isEditing)}" ${act('click', toggleEditing)}
+          >${icon(isEditing ? 'check' : 'edit')}${isEditing ? 'إنهاء التعديل (معاينة)' : 'تعديل الفترات يدوياً'}</button>
+      </header>
+      ${(isEditing || isEdited) && tools(today, isEditing)}
+      <div class="table-wrap">${setupTable({
+        periods,
+        starting: startingPeriod(periods, picked, today),
+        today,
+        isEditing,
+        pick: pickPeriod,
+        edit: editPeriod,
+      })}</div>`,
+  )
+  drawStart()
+}
+
+const tools = (today: string, isEditing: boolean): Html =>
+  html`<div class="toolbar">
+    ${
+      isEditing &&
+      html`<p class="text-soft">يمكنك تعديل أسماء وتواريخ وحالات الفترات أدناه بحرية.</p>
+        <button type="button" class="btn btn-sm" ${act('click', closePastPeriods)}
+          >${icon('lock')}إغلاق الفترات السابقة ليوم <bdi>${today}</bdi></button>
+        <button type="button" class="btn btn-sm" ${act('click', openAllPeriods)}>${icon('check')}فتح جميع الفترات</button>`
+    }
+    <button type="button" class="btn btn-sm toolbar-gap" ${act('click', updatePreview)}
+      >${icon('undo')}إعادة التوليد التلقائي</button>
+  </div>`
+
+/** Where work begins, as a field and as a sentence. */
+function drawStart(): void {
+  const { periods, picked } = setup
+  const today = getLocalTodayDate()
+  const starting = startingPeriod(periods, picked, today)
+  render(place('setup-start'), startField(periods, starting))
+  const { start_date, end_date } = yearNow()
+  render(
+    place('setup-summary'),
+    html`النطاق: <bdi>${start_date}</bdi> إلى <bdi>${end_date}</bdi> | ${
+      starting
+        ? html`الفترة المختارة للبدء: <strong>${starting.name}</strong> ${reasonFor(starting, picked, today)}`
+        : 'تاريخ اليوم خارج نطاق الفترات المعروضة'
+    }`,
+  )
+}
+
+function reasonFor(starting: PeriodDraft, picked: PeriodDraft | undefined, today: string): string {
+  if (contains(starting, today)) return '(مطابقة لتاريخ اليوم ✓)'
+  return starting === picked ? '(مختارة يدوياً)' : '(أول فترة مفتوحة)'
+}
+
+function startField(periods: readonly PeriodDraft[], starting?: PeriodDraft): Html {
+  const choices = [...periods.entries()]
+    .filter(([, period]) => isUsable(period))
+    .map(([id, period]) => ({ id, name: `${period.name} (${rangeText(period)})` }))
+  return html`<div ${act('change', startChosen)}>${selectField({
+    id: 'starting_period_choice',
+    label: 'الفترة المحاسبية المختارة للبدء',
+    hint: 'تُحدد تلقائياً حسب تاريخ الجهاز ويمكنك تعديلها لأي فترة مفتوحة',
+    options: selectOptions(choices, {
+      stored: choices.length > 0 && starting ? periods.indexOf(starting) : null,
+      ...(choices.length === 0 && { none: 'يجب ترك فترة واحدة مفتوحة على الأقل' }),
+    }),
+  })}</div>`
+}
+
+Object.assign(erpModules, { renderFiscalYearSetupScreen })

@@ -1,0 +1,199 @@
+/** The dialogs that add a fiscal year, correct one, or divide one into other periods. */
+import type { GenerationResult } from '../../../src/ledger/fiscal/generation.ts'
+import type { PeriodDraft } from '../../../src/ledger/fiscal/split.ts'
+import type { YearWithPeriods } from '../../../src/ledger/fiscal/years.ts'
+import { moduleData } from '../../frame/index.ts'
+import {
+  type Answer,
+  bidi,
+  callApi,
+  type Html,
+  html,
+  inputField,
+  latest,
+  openForm,
+  readFields,
+  refused,
+  render,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import type { EffectiveFiscalYear } from '../../shell/session.ts'
+import { rangeOf } from './display.ts'
+import { loadYears, setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
+import { openFiscalTab, yearsChanged } from './reopening.ts'
+import { contains, formatFrequencyLabel, getLocalTodayDate } from './rules.ts'
+import { suggestYear } from './suggestion.ts'
+
+export interface YearFields {
+  name: string
+  start_date: string
+  end_date: string
+  period_frequency: string
+}
+
+const FREQUENCIES = [
+  { id: 'MONTHLY', name: 'شهرياً (Monthly) — 12 فترة محاسبية' },
+  { id: 'QUARTERLY', name: 'ربع سنوي (Quarterly) — 4 فترات محاسبية (كل 3 أشهر)' },
+  { id: 'SEMIANNUAL', name: 'نصف سنوي (Semiannual) — فترتان محاسبيتان (كل 6 أشهر)' },
+  { id: 'ANNUAL', name: 'سنوي (Annual) — فترة محاسبية واحدة شاملة' },
+]
+
+const frequencyField = (stored: string, label = 'نظام تقسيم الفترات المحاسبية'): Html =>
+  selectField({
+    id: 'period_frequency',
+    label,
+    required: true,
+    wide: true,
+    options: selectOptions(FREQUENCIES, { stored: stored.toUpperCase() || 'MONTHLY' }),
+  })
+
+/** What a year is made of, in the dialogs as on the first setup. */
+export const yearFields = ({ name, start_date, end_date, period_frequency }: YearFields): Html =>
+  html`${inputField({
+    id: 'name',
+    label: 'اسم / مسمى السنة المالية',
+    required: true,
+    wide: true,
+    value: name,
+    more: html`placeholder="مثال: ${name}"`,
+  })}
+    ${inputField({ id: 'start_date', label: 'تاريخ البداية', type: 'date', required: true, value: start_date })}
+    ${inputField({ id: 'end_date', label: 'تاريخ النهاية', type: 'date', required: true, value: end_date })}
+    ${frequencyField(period_frequency)}`
+
+/** The server alone knows how a year is divided. */
+export const previewPeriods = ({
+  start_date,
+  end_date,
+  period_frequency: frequency,
+}: YearFields): Promise<Answer<PeriodDraft[]>> =>
+  callApi('POST', 'tenant/fiscal-years/preview-periods', { start_date, end_date, frequency })
+
+const isReversed = ({ start_date, end_date }: YearFields): boolean => start_date > end_date
+
+interface NewYear extends YearFields {
+  auto_generate_periods: boolean
+  is_active: boolean
+}
+
+export async function openAddFiscalYearModal(): Promise<void> {
+  const { note, ...year } = suggestYear(await knownYears(), getLocalTodayDate())
+  const added = await openForm<NewYear, YearWithPeriods>({
+    title: 'إضافة سنة مالية جديدة',
+    sign: 'calendar',
+    note,
+    body: html`<div class="form-grid">${yearFields(year)}</div>
+      <p class="fiscal-preview" role="status">جاري معاينة الفترات الناتجة...</p>
+      ${checkBox({
+        name: 'auto_generate_periods',
+        label: 'توليد الفترات المحاسبية تلقائياً وفق النظام المختار',
+        hint: 'يتم إنشاء الفترات تلقائياً بدقة وفق التقويم الميلادي وعدد أيام كل شهر والسنوات الكبيسة، ويمكنك تعديل أي فترة بعد الحفظ.',
+        isChecked: true,
+      })}
+      ${checkBox({ name: 'is_active', label: 'تعيين هذه السنة كسنة نشطة افتراضية', isChecked: true })}`,
+    submit: { label: 'حفظ السنة المالية', busy: 'جاري الحفظ...' },
+    onOpen: (form) => {
+      form.addEventListener('change', () => showPreview(form))
+      void showPreview(form)
+    },
+    onSubmit: (fields) =>
+      isReversed(fields)
+        ? refused('تاريخ بداية السنة المالية يجب أن يسبق تاريخ النهاية.')
+        : callApi('POST', 'tenant/fiscal-years', fields),
+    done: 'تم إنشاء السنة المالية بنجاح.',
+  })
+  if (!added) return
+  const { id, is_active } = added.data
+  if (!is_active) return yearsChanged()
+  setManualPeriodOverride()
+  setSelectedFiscalAndPeriod(id)
+  await yearsChanged(id)
+}
+
+/** The header of the workspace opens the dialog too, before any tab has listed the years. */
+async function knownYears(): Promise<readonly EffectiveFiscalYear[]> {
+  const answer = await loadYears()
+  return answer.ok ? answer.data : []
+}
+
+/** Says how many periods the year would get, and which of them holds today. */
+async function showPreview(form: HTMLFormElement): Promise<void> {
+  const line = form.querySelector('.fiscal-preview') as HTMLElement
+  const isLatest = latest(line)
+  const year = readFields<YearFields & { [name: string]: string | boolean }>(form)
+  const isWrong = !year.start_date || !year.end_date || isReversed(year)
+  line.classList.toggle('text-danger', isWrong)
+  if (isWrong) return render(line, html`يرجى التأكد من أن تاريخ البداية يسبق تاريخ النهاية.`)
+
+  const answer = await previewPeriods(year)
+  if (isLatest())
+    render(line, answer.ok ? previewText(answer.data, year) : html`جاهز لتوليد الفترات عند الحفظ.`)
+}
+
+function previewText(periods: readonly PeriodDraft[], { period_frequency }: YearFields): Html {
+  const today = getLocalTodayDate()
+  const current = periods.find((period) => contains(period, today))
+  return html`<strong>معاينة تلقائية:</strong> سيتم إنشاء ${periods.length} فترة محاسبية (${formatFrequencyLabel(period_frequency)})
+    ${current && html`<br>الفترة الموافقة لتاريخ اليوم (<bdi>${today}</bdi>): <strong>${current.name}</strong>`}`
+}
+
+const listedYear = (yearId: string): EffectiveFiscalYear | undefined =>
+  ((moduleData.fiscalYears ?? []) as readonly EffectiveFiscalYear[]).find(({ id }) => id === yearId)
+
+export async function openEditFiscalYearModal(yearId: string): Promise<void> {
+  const year = listedYear(yearId)
+  if (!year) return showToast('السنة المالية غير موجودة.', 'error')
+  if (year.is_closed) return showToast('لا يمكن تعديل سنة مالية مغلقة.', 'warning')
+  const saved = await openForm<YearFields & { regenerate_periods: boolean }, YearWithPeriods>({
+    title: 'تعديل بيانات السنة المالية',
+    sign: 'edit',
+    body: html`<div class="form-grid">${yearFields(year)}</div>
+      ${checkBox({
+        name: 'regenerate_periods',
+        label: 'إعادة توليد وتحديث الفترات المحاسبية وفق التواريخ والنظام الجديد',
+        hint: 'يتم الحفاظ تلقائياً على أي فترة تحتوي على قيود يومية مسجلة دون التأثير عليها.',
+      })}`,
+    submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
+    onSubmit: (fields) =>
+      isReversed(fields)
+        ? refused('تاريخ البداية يجب أن يسبق تاريخ النهاية.')
+        : callApi('PUT', `tenant/fiscal-years/${yearId}`, fields),
+    done: 'تم تحديث بيانات السنة المالية بنجاح.',
+  })
+  if (saved) await yearsChanged()
+}
+
+export async function openRegeneratePeriodsModal(yearId: string): Promise<void> {
+  const year = listedYear(yearId)
+  if (!year) return
+  const divided = await openForm<{ period_frequency: string }, GenerationResult>({
+    title: 'إعادة تقسيم الفترات المحاسبية',
+    sign: 'refresh',
+    size: 'modal-sm',
+    body: html`<p>السنة المالية: <strong>${year.name}</strong> (${rangeOf(year)})</p>
+      ${frequencyField(year.period_frequency, 'اختر نظام التقسيم الجديد')}
+      <p class="field-hint">أي فترة بها قيود يومية مسجلة تظل محمية ولا تتأثر أثناء إعادة التقسيم.</p>`,
+    submit: { label: 'تطبيق التقسيم', busy: 'جاري التقسيم...' },
+    onSubmit: ({ period_frequency: frequency }) =>
+      callApi('POST', `tenant/fiscal-years/${yearId}/generate-periods`, { frequency }),
+  })
+  if (!divided) return
+  showToast(divided.message || 'تم إعادة تقسيم الفترات المحاسبية بنجاح.', 'success')
+  await openFiscalTab(yearId)
+}
+
+interface CheckBox {
+  name: string
+  label: string
+  hint?: string
+  isChecked?: boolean
+}
+
+const checkBox = ({ name, label, hint, isChecked }: CheckBox): Html =>
+  html`<div class="field"><label class="check"><input type="checkbox" name="${name}" ${isChecked && html`checked`}
+    >${label}</label>${hint && html`<p class="field-hint">${bidi(hint)}</p>`}</div>`
+
+Object.assign(erpModules, { openAddFiscalYearModal, openEditFiscalYearModal, openRegeneratePeriodsModal })
