@@ -42,6 +42,11 @@ Object.assign(erpModules, {
     void frame.openTab(workspace, 'entries')
   },
   switchAccTab: (tab: string) => frame.openTab(workspace, tab),
+  openViewJournalEntryModal() {},
+  openEditJournalEntryModal() {},
+  postJournalEntry() {},
+  handleDeleteDraftJournalEntry() {},
+  cancelJournalEntry() {},
   renderDashboard: (view: HTMLElement) => render(view, screen(html`<p>لوحة</p>`)),
 })
 openShell()

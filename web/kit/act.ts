@@ -51,6 +51,9 @@ export function callOnClick(member: string, ...args: Data[]): Html {
 
 const callWith = (member: string, args: Data[]) => callMember(member, ...args)
 
+/** Whether a script has brought a member. What would call one that is missing is better not offered. */
+export const hasMember = (name: string): boolean => typeof erpModules[name] === 'function'
+
 /** Calls a member by its name, where importing its subject would turn the order of the rooms round. */
 export function callMember(name: string, ...args: unknown[]): unknown {
   const member = erpModules[name]

@@ -22,9 +22,17 @@ export type Answer<T> = Success<T> | Failure
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
-/** Asks the server for the path below /api/. Never throws: a broken connection is an answer like a refusal. */
-export async function callApi<T>(method: Method, path: string, body?: object): Promise<Answer<T>> {
-  const request = { method, headers: headersOf(body), body: body && JSON.stringify(body) }
+/**
+ * Asks the server for the path below /api/. Never throws: a broken connection is an answer like a refusal, and so is
+ * a request that `signal` has ended.
+ */
+export async function callApi<T>(
+  method: Method,
+  path: string,
+  body?: object,
+  signal?: AbortSignal,
+): Promise<Answer<T>> {
+  const request = { method, headers: headersOf(body), body: body && JSON.stringify(body), signal }
   let status = 0
   let text: string
   try {
@@ -64,6 +72,8 @@ export function sessionHeaders(): Record<string, string> {
 interface Envelope<T> {
   success: boolean
   message?: string | null
+  /** The same text; some refusals have only this one. */
+  error?: string | null
   code?: string
   data: T
 }
@@ -73,7 +83,7 @@ function readEnvelope<T>(status: number, text: string): Answer<T> {
   if (typeof envelope?.success !== 'boolean')
     return refused(`وصل من الخادم رد غير مفهوم (${status}). أعد المحاولة بعد قليل.`, 'NO_JSON', status)
 
-  const { success, data, message, code } = envelope
+  const { success, data, error, message = error, code } = envelope
   if (success && status < 400) return { ok: true, status, data, message: message ?? '' }
   if (!message) return refused('رفض الخادم الطلب دون ذكر السبب.', code ?? 'NO_REASON', status)
   return refused(message, code, status)

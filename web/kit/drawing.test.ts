@@ -102,7 +102,7 @@ it('prints what is known of the company and nothing else', () => {
     'الأمل',
     'الرقم الضريبي (VAT): 300',
     'السجل التجاري (C.R): 10',
-    '| بريد: a@b.c',
+    'بريد: a@b.c',
   ])
   assert.match(
     a4Document({ title: '<تقرير>', landscape: true, body: html`` }),

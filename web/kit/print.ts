@@ -52,7 +52,7 @@ export function companyBlock(company: PrintedCompany | null): Html {
   const { phone, email, address } = company ?? {}
   const taxNumber = company?.vat_number || company?.tax_number
   const register = company?.commercial_reg || company?.cr_number
-  const contact = html`${phone && html`هاتف: <bdi>${phone}</bdi>`} ${email && html`| بريد: <bdi>${email}</bdi>`}`
+  const contact = html`${phone && html`هاتف: <bdi>${phone}</bdi>`} ${phone && email && '| '}${email && html`بريد: <bdi>${email}</bdi>`}`
   return html`<div class="print-company">
     <div class="print-company-name">${company?.name || 'VUVIDAZUR AZE'}</div>
     ${taxNumber && html`<div>الرقم الضريبي (VAT): <b><bdi>${taxNumber}</bdi></b></div>`}

@@ -1,4 +1,5 @@
 /** The screens of the application. Each subject joins `erpModules` when it is loaded. */
 import '../screens/accounting/index.ts'
 import '../screens/apps/directory.ts'
+import '../screens/dashboard/screen.ts'
 import '../screens/fiscal/index.ts'

@@ -1,5 +1,5 @@
 /** What the address of the page means: `#/sales` is the route "sales". */
-import { rendererOf, SCREENS, type Screen } from './screens.ts'
+import { SCREENS, type Screen } from './screens.ts'
 import { hasPermission, isAdmin } from './session.ts'
 
 /** Other names of routes, and where they lead. A star stands for the name itself and everything below it. */
@@ -23,9 +23,7 @@ const OTHER_NAMES: Record<string, string> = {
 /** The route that the address names; without one it is the start. */
 export function currentRoute(): string {
   const named = routeIn(location.hash.slice(1)) || routeIn(location.pathname.replace(/^\/app/, '')) || START
-  const route = OTHER_NAMES[named] ?? OTHER_NAMES[`${mainRouteOf(named)}/*`] ?? named
-  // A program without the dashboard starts on the first screen that it has.
-  return route === START ? (SCREENS.find(rendererOf)?.route ?? START) : route
+  return OTHER_NAMES[named] ?? OTHER_NAMES[`${mainRouteOf(named)}/*`] ?? named
 }
 
 const START = 'dashboard'

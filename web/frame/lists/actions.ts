@@ -1,4 +1,4 @@
-import { callOnClick, type Data, type Html, html, type IconName, icon } from '../../kit/index.ts'
+import { callOnClick, type Data, type Html, hasMember, html, type IconName, icon } from '../../kit/index.ts'
 
 /** What can be done with a row. */
 export interface RowAction {
@@ -14,7 +14,9 @@ export interface RowAction {
   tone?: 'primary' | 'danger'
 }
 
+/** Nothing where no script has brought what it calls. */
 export function actionButton({ text, call, args, icon: sign, tooltip = text, tone }: RowAction): Html {
+  if (!hasMember(call)) return html``
   const look = tone === 'primary' ? 'btn-primary' : `btn-quiet ${tone === 'danger' && 'text-danger'}`
   return html`<button type="button" class="btn btn-sm ${look}" title="${tooltip}"
     ${sign && html`aria-label="${text}"`} ${callOnClick(call, ...args)}>${sign ? icon(sign) : text}</button>`
@@ -22,5 +24,6 @@ export function actionButton({ text, call, args, icon: sign, tooltip = text, ton
 
 /** A button above a list that calls a member of `erpModules`, as a rule to add a record. */
 export function headerButton(text: string, call: string, tooltip?: string): Html {
+  if (!hasMember(call)) return html``
   return html`<button type="button" class="btn btn-primary" ${tooltip && html`title="${tooltip}"`} ${callOnClick(call)}>${icon('plus')}${text}</button>`
 }

@@ -20,6 +20,7 @@ before(async () => {
 })
 
 const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click()
+const openTab = () => page.getByRole('tab', { name: 'السنوات والفترات المالية' }).click()
 const toast = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
 const workingIn = (period: string) => page.locator('.workspace-place', { hasText: period }).waitFor()
 const rowOf = (text: string) => page.locator('tr', { hasText: text }).first()
@@ -49,7 +50,7 @@ it('The first year is set up with periods as they were edited, and a refresh tak
 })
 
 it('A year that was added without periods gets them on the setup screen', async () => {
-  await press('السنوات والفترات المالية')
+  await openTab()
   await press('إضافة سنة مالية جديدة')
   await page.getByText('سيتم إنشاء 12 فترة').waitFor()
   await page.getByLabel('نظام تقسيم الفترات المحاسبية').selectOption('QUARTERLY')
@@ -93,11 +94,12 @@ const labelOf = async (text: string) =>
 
 it('A period with drafts is not closed; without them it is, and can be opened again for a reason', async () => {
   addEntry('2026-07-10', { status: 'DRAFT' })
-  await press('السنوات والفترات المالية')
+  await openTab()
+  await rowOf('السنة المالية 2026').click()
   await rowOf('فترة 7').getByText('إغلاق الفترة').click()
   await page.getByText('يوجد عدد (1) قيود يومية مسودة').waitFor()
   assert.equal(await page.locator('#managerPassword').count(), 0)
-  await press('إغلاق')
+  await page.keyboard.press('Escape')
 
   await rowOf('فترة 9').getByText('إغلاق الفترة').click()
   const confirm = page.getByRole('button', { name: 'تأكيد إغلاق الفترة' })

@@ -61,6 +61,8 @@ it('the chart is a tree on screen and a list of codes on paper', () => {
     getAccountNature: () => 'مدين',
     getAccountStatement: () => 'المركز المالي',
     getAccountTypeDisplay: () => 'فرعي',
+    openEditAccountModal() {},
+    deleteAccount() {},
     buildAccountTree: (accounts: object[]) => accounts,
     flattenVisibleAccountTree: (...args: unknown[]) => {
       asked.push(args.slice(2))

@@ -1,42 +1,36 @@
-/** Receipt and payment vouchers: what customers, suppliers and others have paid or been paid. */
+/** Receipts and payments: the vouchers of cash boxes and banks. */
+
 import { moneyText } from '../../../engines/index.ts'
-import { badge, defineList, headerButton, withNote } from '../../../frame/index.ts'
-import { callMember, callOnClick, type Html, html, icon } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { badge, defineList, headerButton, type RowAction, withNote } from '../../../frame/index.ts'
+import { callOnClick, type Html, hasMember, html } from '../../../kit/index.ts'
 
-type Text = string | null
-
-/** A voucher as the list gets it. */
-interface ListedVoucher {
+/** A voucher as the list reads it. */
+interface Payment {
   id: string
-  type: 'CUSTOMER_RECEIPT' | 'SUPPLIER_PAYMENT'
+  type: string
   status: string
   payment_number: string
-  date: string
-  account_name: Text
-  account_code: Text
-  payment_method: string
-  /** Never below zero; the type says which way it went. */
+  account_name: string | null
+  account_code: string | null
   amount: number
-  reference: Text
-  notes: Text
-  party_name: Text
-  party_type: 'CUSTOMER' | 'SUPPLIER' | '' | null
-  /** The return whose money the voucher gives back. */
-  return_id?: Text
-  return_number?: Text
-  return_type?: 'SALES_RETURN' | 'PURCHASE_RETURN' | null
-  invoice_id?: Text
-  resolved_invoice_id?: Text
-  invoice_number?: Text
-  resolved_invoice_number?: Text
-  display_description?: Text
+  notes: string | null
+  party_type: string | null
+  return_id: string | null
+  return_number: string | null
+  return_type: string | null
+  invoice_id: string | null
+  resolved_invoice_id: string | null
+  invoice_number: string | null
+  resolved_invoice_number: string | null
+  display_description: string | null
 }
 
-const isReceipt = ({ type }: ListedVoucher): boolean => type === 'CUSTOMER_RECEIPT'
-const isVoid = ({ status }: ListedVoucher): boolean => status === 'VOID' || status === 'CANCELLED'
+const isReceipt = ({ type }: Payment): boolean => type === 'CUSTOMER_RECEIPT'
+const isVoid = ({ status }: Payment): boolean => ['VOID', 'CANCELLED'].includes(status)
 
-defineList<ListedVoucher>({
+const describe = ({ display_description, notes }: Payment): string => display_description || notes || '-'
+
+defineList<Payment>({
   name: 'payments',
   searchPlaceholder: 'ابحث برقم السند أو الحساب أو المرجع...',
   searchConfig: {
@@ -56,7 +50,6 @@ defineList<ListedVoucher>({
   printSubtitle: 'تقرير التحصيلات والمدفوعات النقدية والبنكية',
   filenamePrefix: 'سندات_القبض_والصرف',
   extraHeaderButtons: () => html`
-    <button type="button" class="btn" ${callOnClick('switchAccTab', 'expenses')}>سجل المصروفات</button>
     ${headerButton('سند قبض', 'openAddCustomerReceiptModal')}
     ${headerButton('سند صرف', 'openAddSupplierPaymentModal')}`,
   columns: [
@@ -69,7 +62,7 @@ defineList<ListedVoucher>({
         CUSTOMER_RECEIPT: { print: 'قبض', workbook: 'سند قبض' },
         other: { print: 'صرف', workbook: 'سند صرف' },
       },
-      cell: kindOf,
+      cell: kindBadge,
     },
     { key: 'party_name', label: { print: 'الطرف', workbook: 'الطرف (عميل/مورد)' } },
     { key: 'invoice_number', label: { workbook: 'الفاتورة المرتبطة' }, empty: '-' },
@@ -85,81 +78,77 @@ defineList<ListedVoucher>({
       label: 'المبلغ',
       type: 'money',
       total: true,
-      look: (voucher) => `strong ${isReceipt(voucher) ? 'text-success' : 'text-danger'}`,
-      cell: (voucher) => `${isReceipt(voucher) ? '+' : '-'}${moneyText(voucher.amount)}`,
+      cell: (payment) => (isReceipt(payment) ? '+' : '-') + moneyText(payment.amount),
+      look: (payment) => `strong ${isReceipt(payment) ? 'text-success' : 'text-danger'}`,
     },
-    { key: 'reference', label: { table: 'المرجع', workbook: 'المرجع' }, empty: '-' },
+    { key: 'reference', label: 'المرجع', empty: '-' },
     {
       key: 'display_description',
       label: { table: 'البيان والملاحظات', print: 'البيان', workbook: 'البيان والملاحظات' },
-      value: descriptionOf,
-      cell: (voucher) => html`${descriptionOf(voucher)} ${sourceOf(voucher)}`,
+      value: describe,
+      cell: (payment) => html`${describe(payment)} ${documentLink(payment)}`,
     },
-    { key: 'reference', label: { print: 'المرجع' } },
     {
       key: 'status',
       label: { table: 'الحالة', workbook: 'الحالة' },
-      value: (voucher) => (isVoid(voucher) ? 'VOID' : 'POSTED'),
+      value: (payment) => (isVoid(payment) ? 'VOID' : 'POSTED'),
       words: {
-        VOID: { table: 'ملغي ومسترد', workbook: 'ملغي', tone: 'quiet' },
-        POSTED: { table: 'مرحل للأستاذ العام ✓', workbook: 'مرحل', tone: 'success' },
+        VOID: { table: 'ملغي ومسترد', text: 'ملغي', tone: 'quiet' },
+        POSTED: { table: 'مرحل للأستاذ العام ✓', text: 'مرحل', tone: 'success' },
       },
     },
   ],
-  actions: (voucher) => [
-    { text: 'عرض', icon: 'view', call: 'openViewPaymentModal', args: [voucher.id] },
+  actions: actionsOf,
+  nothingFound: 'لا توجد سندات تطابق بحثك عن',
+})
+
+function actionsOf(payment: Payment): (RowAction | false)[] {
+  return [
+    { text: 'عرض', icon: 'view', call: 'openViewPaymentModal', args: [payment.id] },
     {
       text: 'طباعة',
       tooltip: 'معاينة وطباعة إيصال السند',
       icon: 'print',
       call: 'openPrintPaymentVoucher',
-      args: [voucher.id],
+      args: [payment.id],
     },
-    !isVoid(voucher) && {
+    !isVoid(payment) && {
       text: 'إلغاء',
       icon: 'undo',
       tone: 'danger',
       call: 'openVoidPaymentModal',
-      args: [voucher.id, voucher.payment_number],
+      args: [payment.id, payment.payment_number],
     },
-  ],
-  nothingFound: 'لا توجد سندات تطابق بحثك عن',
-})
+  ]
+}
 
-/** Money that comes back from a supplier is a receipt as well, and money given back to a customer a payment. */
-function kindOf(voucher: ListedVoucher): Html {
-  const { return_type, party_type } = voucher
-  if (isReceipt(voucher)) {
+/** Money usually comes from customers and goes to suppliers; the other way round it pays for a return. */
+function kindBadge(payment: Payment): Html {
+  const { return_type, party_type } = payment
+  if (isReceipt(payment)) {
     const isRefund = return_type === 'PURCHASE_RETURN' || party_type === 'SUPPLIER'
     return badge(isRefund ? 'سند قبض (استرداد مردود)' : 'سند قبض (تحصيل)', 'info')
   }
   const isRefund = return_type === 'SALES_RETURN' || party_type === 'CUSTOMER'
-  return badge(isRefund ? 'سند صرف (رد للعميل)' : 'سند صرف (سداد)')
+  return badge(isRefund ? 'سند صرف (رد للعميل)' : 'سند صرف (سداد)', 'quiet')
 }
 
-function descriptionOf(voucher: ListedVoucher): string {
-  if (voucher.display_description) return voucher.display_description
-  if (erpModules.formatPaymentDescription) return String(callMember('formatPaymentDescription', voucher))
-  return voucher.notes || '-'
-}
-
-/** The document that the voucher has settled. */
-function sourceOf(voucher: ListedVoucher): Html | undefined {
-  const { return_id, return_number, return_type, party_type } = voucher
-  const receipt = isReceipt(voucher)
+/** The document that the voucher pays or refunds. */
+function documentLink(payment: Payment): Html | false {
+  const { return_id, return_number, return_type, party_type } = payment
   if (return_id) {
-    const isSale = return_type === 'SALES_RETURN' || (!receipt && party_type === 'CUSTOMER')
+    const isSale = return_type === 'SALES_RETURN' || (!isReceipt(payment) && party_type === 'CUSTOMER')
     const text = `مردود ${isSale ? 'مبيعات' : 'مشتريات'}: ${return_number || return_id}`
-    const call = isSale ? 'openViewSalesReturnModal' : 'openViewPurchaseReturnModal'
-    return sourceLink(text, 'عرض تفاصيل المردود المرتبط', call, return_id)
+    return link(text, `openView${isSale ? 'Sales' : 'Purchase'}ReturnModal`, return_id)
   }
-  const invoiceId = voucher.invoice_id || voucher.resolved_invoice_id
-  const number = voucher.invoice_number || voucher.resolved_invoice_number || invoiceId
-  const text = `فاتورة: ${number}`
-  if (!invoiceId) return number ? html`<small class="cell-note">${text}</small>` : undefined
-  const call = receipt ? 'openViewSalesInvoiceModal' : 'openViewPurchaseInvoiceModal'
-  return sourceLink(text, 'عرض تفاصيل الفاتورة المرتبطة', call, invoiceId)
+  const id = payment.invoice_id || payment.resolved_invoice_id
+  const number = payment.invoice_number || payment.resolved_invoice_number || id
+  if (!number) return false
+  return link(`فاتورة: ${number}`, `openView${isReceipt(payment) ? 'Sales' : 'Purchase'}InvoiceModal`, id)
 }
 
-const sourceLink = (text: string, tooltip: string, call: string, id: string): Html =>
-  html`<button type="button" class="link cell-note" title="${tooltip}" ${callOnClick(call, id)}>${icon('document')} ${text}</button>`
+function link(text: string, call: string, id: string | null): Html {
+  return id && hasMember(call)
+    ? html`<button type="button" class="link cell-note" title="عرض تفاصيل المستند المرتبط" ${callOnClick(call, id)}>${text}</button>`
+    : html`<small class="cell-note">${text}</small>`
+}

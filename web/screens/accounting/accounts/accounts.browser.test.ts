@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
+
+let server: TestServer
+let page: Page
+
+before(async () => {
+  fillBelievableYear()
+  server = await startServer()
+  page = await openPage(`${server.url}/app#/accounting/accounts`, ADMIN)
+})
+
+const row = (code: string) =>
+  page.locator('tr', { has: page.locator('td.code', { hasText: new RegExp(`^${code}$`) }) })
+const submit = () => page.locator('.modal-footer [type=submit]').click()
+
+it('the tree opens as it was left, also after an account has been added to it', async () => {
+  await row('1').click()
+  await row('12').click()
+  assert.equal(await row('121').count(), 1)
+
+  await page.getByText('إضافة حساب').click()
+  await page.locator('#code').fill('121000')
+  await page.locator('#name_ar').fill('خزينة المعرض')
+  await page.locator('#parent_id').fill('121')
+  await page.keyboard.press('Enter')
+  await submit()
+  await page.getByText('كود الحساب (121000) مسجل بالفعل.').waitFor()
+  assert.equal(await page.locator('#name_ar').inputValue(), 'خزينة المعرض')
+
+  await page.locator('#code').fill(' 121900 ')
+  await submit()
+  await page.getByText('تمت إضافة الحساب بنجاح.').waitFor()
+  await row('121').click()
+  assert.match(await row('121900').innerText(), /خزينة المعرض.*مدين.*فرعي/s)
+})
+
+it('an edited account keeps what nobody has touched', async () => {
+  await row('121900').getByTitle('تعديل الحساب').click()
+  assert.equal(await page.locator('#parent_id').inputValue(), '121 - النقدية وما في حكمها')
+  await page.locator('#name_ar').fill('خزينة المعرض الجديد')
+  await submit()
+  await row('121900').getByText('خزينة المعرض الجديد').waitFor()
+  const { data } = await server.api<{ code: string; [field: string]: unknown }[]>('GET', 'tenant/accounts')
+  const [parent, account] = ['121', '121900'].map((code) => data.find((one) => one.code === code))
+  assert.deepEqual(
+    [account?.parent_id, account?.category, account?.name_en, account?.is_posting],
+    [parent?.id, 'GENERAL', 'خزينة المعرض', 1],
+  )
+})
+
+it('only an account that nothing needs can be deleted', async () => {
+  await row('121000').getByTitle('حذف الحساب نهائياً').click()
+  await page.getByText('لا يمكن حذف هذا الحساب نهائياً').waitFor()
+  assert.equal(await page.locator('.modal-body li').count(), 2)
+  assert.equal(await page.locator('.modal-content [type=password]').count(), 0)
+  await page.getByText('إغلاق', { exact: true }).click()
+
+  const protection = { enabled: true, newPassword: 'Guard-1', confirmPassword: 'Guard-1' }
+  assert.equal((await server.api('POST', 'tenant/transaction-security', protection)).success, true)
+  await row('121900').getByTitle('حذف الحساب نهائياً').click()
+  await page.locator('#managerPassword').fill('wrong')
+  await submit()
+  await page.locator('.form-error', { hasText: 'كلمة' }).waitFor()
+  await page.locator('#managerPassword').fill('Guard-1')
+  await submit()
+  await row('121900').waitFor({ state: 'detached' })
+})
+
+it('a chart that lacks accounts is completed from the standard one', async () => {
+  const { data } = await server.api<{ id: string; code: string }[]>('GET', 'tenant/accounts')
+  const stationery = data.find(({ code }) => code === '329001')
+  const managerApproval = { password: 'Guard-1' }
+  await server.api('DELETE', `tenant/accounts/${stationery?.id}`, { managerApproval })
+
+  await page.getByText('دمج الدليل الموحد').click()
+  await page.getByText('+1', { exact: true }).waitFor()
+  await page.locator('#managerPassword').fill('Guard-1')
+  await submit()
+  await page.getByText('تم دمج الدليل الموحد بنجاح: تمت إضافة 1 حساب').waitFor()
+  await page.locator('#search-input-accounts').fill('329001')
+  await row('329001').waitFor()
+})

@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+
+let server: TestServer
+let page: Page
+
+before(async () => {
+  fillBelievableYear()
+  server = await startServer()
+  page = await openPage(`${server.url}/app#/accounting`, ADMIN)
+})
+
+const openTab = (view = page) => view.locator('.tab[aria-selected=true]')
+const head = (view = page) => view.locator('.workspace-head')
+
+async function goTo(route: string): Promise<void> {
+  await page.goto(`${server.url}/app#/apps`)
+  await page.goto(`${server.url}/app#/${route}`)
+  await page.locator('#accounting-tab-content [class]').first().waitFor()
+}
+
+it('opens the tab that the address asks for, and else goes on with the last ledger', async () => {
+  const tabs = {
+    accounting: 'قيود اليومية العامة',
+    'accounting/coa': 'دليل الحسابات',
+    'accounting/periods': 'السنوات والفترات المالية',
+    'accounting/journal': 'قيود اليومية العامة',
+    'accounting/trial': 'ميزان المراجعة',
+  }
+  for (const [route, label] of Object.entries(tabs)) {
+    await goTo(route)
+    assert.equal(await openTab().innerText(), label, route)
+  }
+  await goTo('accounting/expenses')
+  assert.equal(await openTab().count(), 0)
+
+  await goTo('accounting/trial')
+  await page.locator('tr', { hasText: '211000' }).getByText('كشف').click()
+  await page.getByText('رصيد أول المدة - رأس المال').waitFor()
+  await goTo('accounting')
+  assert.equal(await openTab().innerText(), 'دفتر الأستاذ العام')
+  await page.getByText('رصيد أول المدة - رأس المال').waitFor()
+})
+
+it('works in the period that the user has chosen, for as long as it takes entries', async () => {
+  const { data: years } = await server.api<{ id: string }[]>('GET', 'tenant/fiscal-years')
+  const yearId = years[0]?.id
+  const periods = await server.api<{ id: string; name: string }[]>(
+    'GET',
+    `tenant/accounting-periods?fiscal_year_id=${yearId}`,
+  )
+  const february = periods.data[1]
+  await page.evaluate(`erpModules.setManualPeriodOverride('${yearId}', '${february?.id}')`)
+  await goTo('accounting')
+  assert.match(await head().innerText(), /فترة 2 .*\s*مفتوحة ✓\s*يدوي/)
+
+  await server.api('POST', `tenant/accounting-periods/${february?.id}/close`, { reason: 'انتهى الشهر' })
+  await head().getByText('يدوي').waitFor({ state: 'detached' })
+  assert.equal(await page.evaluate('erpModules.getManualPeriodOverride()'), null)
+})
+
+it('follows the company to a closed year, where nothing can be written, and back', async () => {
+  const year = { name: 'سنة 2025', start_date: '2025-01-01', end_date: '2025-12-31' }
+  const { data } = await server.api<{ id: string }>('POST', 'tenant/fiscal-years', {
+    ...year,
+    generate_periods: false,
+  })
+  await server.api('POST', `tenant/fiscal-years/${data.id}/close`)
+  await goTo('accounting/opening')
+  await page.getByText('OP-2026-0001').waitFor()
+  await server.api('POST', `tenant/fiscal-years/${data.id}/view`)
+
+  await page.locator('#tab-btn-adjustments').click()
+  await page.getByText('وضع استعراض بيانات سنة مالية مغلقة: سنة 2025').waitFor()
+  assert.equal(await openTab().innerText(), 'قيود التسوية')
+  assert.equal(await head().getByText('قيد يومية').count(), 0)
+  await goTo('accounting/opening')
+  await page.getByText('لا توجد قيود افتتاحية مسجلة بعد').waitFor()
+
+  await page.getByText('العودة إلى السنة النشطة').click()
+  await head().getByText('قيد يومية').waitFor()
+  assert.equal(await openTab().innerText(), 'السنوات والفترات المالية')
+})
+
+it('is open to those who may only read reports', async () => {
+  const role = await server.api<{ id: string }>('POST', 'tenant/roles', {
+    name: 'مراجع خارجي',
+    permissions: ['accounting.report.view'],
+  })
+  const user = { name: 'هدى', username: 'hoda', password: '123456', roleId: role.data.id }
+  const { data } = await server.api<{ id: string }>('POST', 'tenant/users', user)
+  const view = await openPage(`${server.url}/app#/accounting`, data.id)
+  await view.getByText('يرجى اختيار حساب مالي').waitFor()
+  assert.deepEqual(await view.locator('.tab').allInnerTexts(), ['دفتر الأستاذ العام', 'ميزان المراجعة'])
+  await view.locator('#tab-btn-trial').click()
+  await view.getByText('✓ ميزان المراجعة متوازن').waitFor()
+})
+
+it('tells why it cannot be opened, instead of asking for a first fiscal year', async () => {
+  await page.route('**/fiscal-years/status', (route) => route.abort())
+  await page.goto(`${server.url}/app#/apps`)
+  await page.goto(`${server.url}/app#/accounting/accounts`)
+  await page.getByText('تعذر تحميل البيانات').waitFor()
+  await page.unroute('**/fiscal-years/status')
+  await page.getByText('إعادة المحاولة').click()
+  await head().waitFor()
+  assert.equal(await openTab().innerText(), 'دليل الحسابات')
+})

@@ -1,0 +1,110 @@
+/** The dialog in which a user chooses what his start screen shows, and in which order. */
+
+import { numberOrZero } from '../../../core/numbers.ts'
+import type { DashboardPayload, PlacedWidget } from '../../../src/dashboard/dashboard.ts'
+import { refreshActiveModule } from '../../frame/index.ts'
+import {
+  type ActEvent,
+  act,
+  callApi,
+  type Heading,
+  type Html,
+  html,
+  lineInput,
+  loadingCard,
+  modalHeader,
+  openForm,
+  openModal,
+  render,
+  showToast,
+  statusCard,
+  submitDialog,
+} from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { signOf } from './signs.ts'
+
+const PATH = 'tenant/dashboard/preferences'
+
+const HEADING: Heading = {
+  title: 'تخصيص مؤشرات لوحة التحكم',
+  sign: 'settings',
+  note: 'تحكم في المؤشرات المعروضة وترتيبها وفقاً لصلاحيات حسابك المعتمدة.',
+}
+
+const CATEGORIES: Record<PlacedWidget['category'], string> = {
+  sales: 'المبيعات والعملاء',
+  inventory: 'المخزون والمستودعات',
+  accounting: 'المالية والمحاسبة',
+  manufacturing: 'التصنيع والإنتاج',
+}
+
+export async function openCustomizeDashboardModal(): Promise<void> {
+  void openModal(
+    html`${modalHeader(HEADING)}<div class="modal-body" id="customize-dashboard-content"
+      >${loadingCard('جاري تحميل قائمة المؤشرات المصرحة لك...')}</div>`,
+    'modal-md',
+  )
+  const content = document.getElementById('customize-dashboard-content') as HTMLElement
+  const answer = await callApi<DashboardPayload>('GET', 'tenant/dashboard')
+  if (!content.isConnected) return
+  if (!answer.ok)
+    return render(
+      content,
+      statusCard({ state: 'failed', title: `فشل تحميل قائمة المؤشرات: ${answer.message}` }),
+    )
+  const { allAuthorizedWidgets: widgets } = answer.data
+  if (widgets.length === 0)
+    return render(
+      content,
+      statusCard({ state: 'empty', title: 'لا توجد مؤشرات إضافية مصرحة لحسابك للتخصيص.' }),
+    )
+  await arrange(widgets)
+}
+
+async function arrange(widgets: readonly PlacedWidget[]): Promise<void> {
+  const saved = await openForm<Record<string, string | boolean>, unknown>({
+    ...HEADING,
+    body: html`<div class="widget-choices">${widgets.map(choice)}</div>
+      <button type="button" class="btn btn-quiet" ${act('click', handleResetDashboardPreferences)}
+        >استعادة الترتيب الافتراضي ↺</button>`,
+    submit: { label: 'حفظ التفضيلات ✓', busy: 'جاري الحفظ...' },
+    onSubmit: (fields) =>
+      callApi('PUT', PATH, {
+        preferences: widgets.map(({ id }) => ({
+          widget_id: id,
+          is_visible: fields[visibleField(id)] ? 1 : 0,
+          sort_order: Math.trunc(numberOrZero(fields[orderField(id)])),
+        })),
+      }),
+    done: 'تم حفظ تفضيلات لوحة التحكم بنجاح.',
+  })
+  if (saved) await refreshActiveModule()
+}
+
+const visibleField = (widgetId: string): string => `pref-vis-${widgetId}`
+const orderField = (widgetId: string): string => `pref-order-${widgetId}`
+
+function choice({ id, icon: sign, titleAr, category, isVisible, sortOrder }: PlacedWidget): Html {
+  const [visible, order] = [visibleField(id), orderField(id)]
+  return html`<div class="widget-choice">
+    <label for="${visible}"><input type="checkbox" id="${visible}" name="${visible}" data-widget-id="${id}"
+      ${isVisible && html`checked`}>${signOf(sign, 'reports')}<strong>${titleAr}</strong></label>
+    <span class="badge">${CATEGORIES[category]}</span>
+    <label class="inline-field" for="${order}">الترتيب:
+      ${lineInput({ name: order, label: `الترتيب: ${titleAr}`, type: 'amount', value: sortOrder, more: html`id="${order}"` })}</label>
+  </div>`
+}
+
+const RESET_QUESTION = 'هل أنت متأكد من رغبتك في استعادة الترتيب الافتراضي لمؤشرات لوحة التحكم؟'
+
+async function handleResetDashboardPreferences({ currentTarget }: ActEvent<'click'>): Promise<void> {
+  if (!confirm(RESET_QUESTION)) return
+  const reset = await submitDialog(currentTarget as HTMLButtonElement, 'جاري الاستعادة...', () =>
+    callApi('DELETE', PATH),
+  )
+  if (!reset) return
+  showToast('تمت استعادة الترتيب الافتراضي بنجاح.', 'success')
+  await refreshActiveModule()
+}
+
+Object.assign(erpModules, { openCustomizeDashboardModal })

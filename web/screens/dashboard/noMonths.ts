@@ -1,0 +1,32 @@
+/** What stands in place of the chart when nothing has been posted. */
+import type { MonthlyAnalyticsSummary } from '../../../src/dashboard/monthlyAnalytics.ts'
+import { moneyText } from '../../engines/index.ts'
+import { type Html, html, statusCard } from '../../kit/index.ts'
+
+export function noMonths(summary: MonthlyAnalyticsSummary): Html {
+  return html`<div class="no-months">
+    ${statusCard({
+      state: 'empty',
+      title: 'لا توجد بيانات مرحلة لعرض التحليل خلال هذه الفترة.',
+      text: 'يتم احتساب فواتير المبيعات والمشتريات والمصروفات المعتمدة والمرحلة تلقائياً أولاً بأول.',
+    })}
+    ${draftNotice(summary)}
+  </div>`
+}
+
+/** Whoever misses his invoices here may only have forgotten to post them. */
+function draftNotice(summary: MonthlyAnalyticsSummary): Html | false {
+  const { draftSalesCount, draftSalesTotal, draftPurchasesCount, draftPurchasesTotal } = summary
+  const drafts = [
+    draftSalesCount > 0 && `${draftSalesCount} فاتورة مبيعات (${moneyText(draftSalesTotal)})`,
+    draftPurchasesCount > 0 && `${draftPurchasesCount} فاتورة مشتريات (${moneyText(draftPurchasesTotal)})`,
+  ].filter(Boolean)
+  return (
+    drafts.length > 0 &&
+    html`<div class="draft-notice">
+      <strong>تنبيه: توجد فواتير محفوظة كـ "مسودة" ولم تُرحّل بعد:</strong>
+      <p>${drafts.join(' و ')}. قم بالضغط على زر <b>ترحيل</b> في قسم الفواتير لتنعكس فوراً في الأداء الشهري والقيود.</p>
+      ${draftSalesCount > 0 && html`<a class="btn btn-sm" href="#/sales">الانتقال لفواتير المبيعات لإتمام الترحيل ↗</a>`}
+    </div>`
+  )
+}

@@ -1,0 +1,83 @@
+/** The start screen: how the company stands, what needs attention, and the shortest ways to new records. */
+import type { DashboardPayload } from '../../../src/dashboard/dashboard.ts'
+import {
+  type Answer,
+  act,
+  callApi,
+  type Failure,
+  failureCard,
+  type Html,
+  html,
+  icon,
+  latest,
+  loadingCard,
+  render,
+  reportFailure,
+  statusCard,
+} from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { currentView } from '../../shell/router.ts'
+import { analyticsCard, loadMonthlyAnalyticsChart } from './analytics.ts'
+import { AUDIT_CARD, fillAuditStream } from './auditStream.ts'
+import { alertStrip, countsCard, profileReminder, welcomeBanner, widgetGrid } from './sections.ts'
+
+const TIME_LIMIT_MS = 6000
+
+/** Every change in the company draws it again: what is on screen stays until there are newer figures. */
+export async function renderDashboard(container?: HTMLElement): Promise<void> {
+  const view = container ?? currentView()
+  if (!view) return
+  const isLatest = latest(view)
+  if (!view.querySelector('.widgets'))
+    render(view, loadingCard('جاري قراءة مؤشرات الأداء الحية من قاعدة البيانات...'))
+  const answer = await callApi<DashboardPayload>(
+    'GET',
+    'tenant/dashboard',
+    undefined,
+    AbortSignal.timeout(TIME_LIMIT_MS),
+  )
+  if (!isLatest() || !view.isConnected) return
+  try {
+    draw(view, answer)
+    loadMonthlyAnalyticsChart().catch(reportFailure)
+    await fillAuditStream()
+  } catch (error) {
+    console.error('[QORVELIUM Dashboard] Fatal rendering error:', error)
+    render(view, brokenScreen(error))
+  }
+}
+
+/** The cards that load by themselves keep what they show. */
+function draw(view: HTMLElement, answer: Answer<DashboardPayload>): void {
+  if (!view.querySelector('.dashboard')) render(view, FRAME)
+  const fill = (selector: string, content: Html) => render(view.querySelector(selector) as Element, content)
+  fill('.dashboard-top', answer.ok ? overview(answer.data) : withoutFigures(answer))
+  fill('.dashboard-counts', answer.ok ? countsCard(answer.data.counts) : html``)
+}
+
+const FRAME = html`<div class="screen dashboard">
+  <div class="dashboard-top"></div>
+  <div class="dashboard-cards"><section class="card dashboard-counts"></section>${analyticsCard()}</div>
+  ${AUDIT_CARD}
+</div>`
+
+const overview = ({ alerts, quickActions, widgets }: DashboardPayload): Html =>
+  html`${profileReminder()}${alertStrip(alerts)}${welcomeBanner(quickActions)}${widgetGrid(widgets)}`
+
+/** Nothing that could be taken for the figures of an empty company. */
+const withoutFigures = (failure: Failure): Html =>
+  html`${profileReminder()}${welcomeBanner([])}<section class="card">${failureCard(failure, RETRY)}</section>`
+
+const RETRY = act('click', () => renderDashboard())
+
+const brokenScreen = (error: unknown): Html =>
+  statusCard({
+    state: 'failed',
+    title: 'تعذر عرض لوحة التحكم التنفيذية',
+    text: 'حدث خطأ غير متوقع أثناء معالجة مكونات لوحة التحكم.',
+    detail: (error instanceof Error && error.message) || 'Unknown dashboard rendering error',
+    actions: html`<button type="button" class="btn btn-primary" ${RETRY}>${icon('refresh')}إعادة المحاولة</button>
+      <button type="button" class="btn" ${act('click', () => location.reload())}>تحديث مساحة العمل</button>`,
+  })
+
+Object.assign(erpModules, { renderDashboard })

@@ -1,0 +1,114 @@
+/** What the start screen says of the company, as the server has cut it out for this user. */
+import type { DashboardAlert } from '../../../src/dashboard/alerts.ts'
+import type { Counts } from '../../../src/dashboard/counts.ts'
+import type { DashboardWidget } from '../../../src/dashboard/dashboard.ts'
+import type { QuickAction } from '../../../src/dashboard/quickActions.ts'
+import { moneyText } from '../../engines/index.ts'
+import { numberText } from '../../frame/index.ts'
+import { act, bidi, callOnClick, type Html, hasMember, html, icon } from '../../kit/index.ts'
+import { session } from '../../shell/session.ts'
+import { openCustomizeDashboardModal } from './customisation.ts'
+import { signOf } from './signs.ts'
+
+/** Invoices without these two are not valid. */
+export function profileReminder(): Html | false {
+  const { tax_number, address } = session.currentCompany ?? {}
+  return (
+    !(tax_number && address) &&
+    html`<section class="card attention" data-type="warning">${icon('company')}
+      <div><strong>يرجى استكمال إعداد بيانات الشركة.</strong>
+        <p>أدخل الرقم الضريبي، السجل التجاري، والعنوان الرسمي لتضمينها تلقائياً بالفواتير والتقارير المالية.</p></div>
+      <a class="btn btn-sm" href="#/settings/company">استكمال إعداد الشركة الآن ←</a></section>`
+  )
+}
+
+export const alertStrip = (alerts: readonly DashboardAlert[]): Html | false =>
+  alerts.length > 0 && html`<div class="attentions">${alerts.map(alertCard)}</div>`
+
+function alertCard({ type, icon: sign, titleAr, link }: DashboardAlert): Html {
+  return html`<section class="card attention" data-type="${type}">${signOf(sign, 'bell')}
+    <strong>${bidi(titleAr)}</strong>
+    ${link && html`<a class="btn btn-sm" href="${link}">معاينة السجلات ←</a>`}</section>`
+}
+
+export function welcomeBanner(quickActions: readonly QuickAction[]): Html {
+  const { currentUser, currentCompany } = session
+  return html`<section class="card welcome">
+    <div class="welcome-text">
+      <h2>مرحباً، ${currentUser?.name || 'مستخدم النظام'}</h2>
+      <span class="badge badge-success">● وضع التشغيل المخصص <bdi>(ROLE-BASED WORKSPACE)</bdi></span>
+      <p><bdi>${currentCompany?.name || 'مساحة العمل'}</bdi> • البيانات محفوظة مباشرة في قاعدة بيانات SQLite المحلية</p>
+    </div>
+    <div class="quick-actions">
+      ${quickActions.filter(({ action }) => hasMember(action)).map(quickButton)}
+      <button type="button" class="btn btn-sm btn-quiet" ${act('click', openCustomizeDashboardModal)}
+        >${icon('settings')}تخصيص المؤشرات</button>
+    </div>
+  </section>`
+}
+
+const quickButton = ({ titleAr, action }: QuickAction): Html =>
+  html`<button type="button" class="btn btn-sm" ${callOnClick(action)}>${titleAr}</button>`
+
+export const widgetGrid = (widgets: readonly DashboardWidget[]): Html =>
+  widgets.length > 0 ? html`<div class="card widgets">${widgets.map(widgetCard)}</div>` : NO_WIDGETS
+
+function widgetCard(widget: DashboardWidget): Html {
+  const { titleAr, icon: sign, category, data } = widget
+  if ('error' in data) return brokenWidget(titleAr)
+  return html`<article class="widget" data-category="${category}">
+    <h3>${titleAr}</h3><span class="widget-sign">${signOf(sign, 'reports')}</span>
+    <p class="widget-value">${widgetValue(widget)}</p>
+    <p class="widget-note ${data.isPositive && 'text-success'}">${bidi(data.subtitleAr)}</p>
+  </article>`
+}
+
+/** A figure that is not known is no zero. */
+const brokenWidget = (title: string): Html =>
+  html`<article class="widget" data-category="broken">
+    <h3>${title}</h3><span class="widget-sign">${icon('warning')}</span>
+    <p class="widget-value">-</p>
+    <p class="widget-note text-danger">تعذر تحميل بيانات المؤشر</p>
+  </article>`
+
+function widgetValue({ type, unit, data: { value } }: DashboardWidget): Html {
+  if (type === 'kpi_count') return html`<span class="num">${numberText(value)}</span> <small>${unit}</small>`
+  const [currency, amount] = moneyText(value).split('\u00a0')
+  return html`<span class="num"><small>${currency}</small> ${amount}</span>`
+}
+
+const NO_WIDGETS = html`<section class="card no-widgets">
+  <strong>لا توجد مؤشرات مفعلة حالياً</strong>
+  <p class="text-soft">قم باختيار المؤشرات التي ترغب بعرضها وفقاً لصلاحيات حسابك.</p>
+  <button type="button" class="btn btn-primary" ${act('click', openCustomizeDashboardModal)}
+    >${icon('settings')}تخصيص المؤشرات الآن</button>
+</section>`
+
+/** In the order in which they are shown. */
+const COUNTED: Record<string, string> = {
+  customers: 'العملاء المسجلون',
+  suppliers: 'الموردون المعتمدون',
+  products: 'المنتجات والأصناف',
+  warehouses: 'المستودعات والمخازن',
+  salesInvoices: 'فواتير المبيعات',
+  purchaseInvoices: 'فواتير المشتريات',
+  journalEntries: 'القيود المحاسبية',
+  employees: 'سجل الموظفين',
+}
+
+export function countsCard(counts: Counts): Html {
+  const rows = Object.entries(COUNTED).filter(([key]) => key in counts)
+  return html`<header class="card-header"><h2 class="card-title">إحصاء سجلات قاعدة البيانات المصرح بها</h2>
+      <span class="badge">صلاحيات محددة</span></header>
+    <div class="card-body">
+      ${
+        rows.length > 0
+          ? html`<dl class="counts">${rows.map(
+              ([key, label]) =>
+                html`<div><dt>${label}:</dt><dd class="num">${numberText(counts[key])}</dd></div>`,
+            )}</dl>`
+          : html`<p class="text-soft">لا توجد إحصاءات مصرحة لهذا الدور.</p>`
+      }
+    </div>
+    <footer class="card-note">كل رقم مستمد مباشرة من جدول المعاملات المقابل في SQLite وفق صلاحيات حسابك.</footer>`
+}
