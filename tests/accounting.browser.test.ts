@@ -43,8 +43,8 @@ it('a month goes from the first fiscal year to printed books', async () => {
   await press('تأكيد وتنفيذ الدمج الآن')
   await said('تم دمج الدليل الموحد بنجاح')
   await press('إضافة حساب')
-  await page.getByLabel('كود الحساب').fill('121900')
-  await page.getByLabel('اسم الحساب بالعربية').fill('خزينة المعرض')
+  await page.fill('#code', '121900')
+  await page.fill('#name_ar', 'خزينة المعرض')
   await press('حفظ الحساب')
   await said('تمت إضافة الحساب بنجاح.')
 
