@@ -11,7 +11,8 @@ let page: Page
 before(async () => {
   server = await startServer()
   page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
-  await page.clock.setFixedTime('2026-02-03T10:00:00Z')
+  await page.clock.install({ time: '2026-02-03T10:00:00Z' })
+  page.on('dialog', (question) => question.accept())
   await page.goto(`${server.url}/app#/accounting`)
 })
 
@@ -20,11 +21,35 @@ const openTab = (name: string) => page.getByRole('tab', { name }).click()
 const rowOf = (text: string) => page.locator('tr', { hasText: text }).first()
 const said = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
 
-/** An entry of two lines; the colleague has a workstation of his own. */
+/** Fills the two lines of the entry that is being written. */
+async function enterLines(debit: string, credit: string, amount: string): Promise<void> {
+  for (const [i, [code, side]] of [[debit, 'debit'] as const, [credit, 'credit'] as const].entries()) {
+    await page.fill(`#line-${i + 1}`, code)
+    await page
+      .locator(`#line-${i + 1}-list`)
+      .getByRole('option')
+      .first()
+      .click()
+    await page.locator(`[name=${side}]`).nth(i).fill(amount)
+  }
+}
+
+/** Writes a draft and posts it from the list. */
+async function enterSale(description: string, amount: string): Promise<void> {
+  await press('قيد يومية')
+  await page.fill('#description', description)
+  await page.fill('#date', '2026-01-15')
+  await enterLines('121900', '411000', amount)
+  await press('حفظ وترحيل القيد')
+  await rowOf(description).getByText('ترحيل', { exact: true }).click()
+  await rowOf(description).getByText('مرحل').waitFor()
+}
+
+/** What somebody else posts at his own workstation. */
 async function post(date: string, debit: string, credit: string, amount: number, path = 'journal-entries') {
   const { data: accounts } = await server.api<{ id: string; code: string }[]>('GET', 'tenant/accounts')
   const idOf = (code: string) => accounts.find((account) => account.code === code)?.id
-  return server.api<{ id: string; entry_number: string }>('POST', `tenant/${path}`, {
+  return server.api('POST', `tenant/${path}`, {
     date,
     description: `قيد ${amount}`,
     status: 'POSTED',
@@ -48,15 +73,27 @@ it('a month goes from the first fiscal year to printed books', async () => {
   await press('حفظ الحساب')
   await said('تمت إضافة الحساب بنجاح.')
 
-  await post('2026-01-01', '121004', '211000', 100_000, 'opening-entries')
-  await post('2026-01-15', '121900', '411000', 5_000.5)
-  const mistake = await post('2026-01-20', '121900', '411000', 777)
-  await server.api('POST', `tenant/journal-entries/${mistake.data.id}/reverse`, { reason: 'مكرر' })
+  await press('قيد افتتاحي')
+  const january = page.locator('#period_id option', { hasText: 'يناير' })
+  await page.selectOption('#period_id', await january.getAttribute('value'))
+  await enterLines('121004', '211000', '100000')
+  await press('حفظ وترحيل للأستاذ العام')
+  await rowOf('EGP 100,000.00').getByText('مرحل للأستاذ ✓').waitFor()
 
+  await openTab('قيود اليومية العامة')
+  await enterSale('مبيعات نقدية', '5000.50')
+  await enterSale('مبيعات مكررة', '777')
+  await rowOf('مبيعات مكررة').getByTitle('إلغاء وعكس').click()
+  await page.fill('#reason', 'سُجلت مرتين')
+  await press('تأكيد إلغاء وعكس القيد')
+  await rowOf('مبيعات مكررة').getByText('ملغي').first().waitFor()
+
+  const protection = { enabled: true, newPassword: 'Guard-1', confirmPassword: 'Guard-1' }
+  await server.api('POST', 'tenant/transaction-security', protection)
   await openTab('السنوات والفترات المالية')
   await rowOf('فترة 1 (يناير 2026)').getByText('إغلاق الفترة').click()
   await page.getByLabel(/أقر بأنني/).check()
-  await page.fill('#managerPassword', 'سر')
+  await page.fill('#managerPassword', 'Guard-1')
   await press('تأكيد إغلاق الفترة')
   await rowOf('فترة 1 (يناير 2026)').getByText('إعادة فتح الفترة').waitFor()
   assert.equal((await post('2026-01-31', '121900', '411000', 1)).success, false)
@@ -68,26 +105,31 @@ it('a month goes from the first fiscal year to printed books', async () => {
   const [workbook] = await Promise.all([page.waitForEvent('download'), page.getByLabel('تصدير إكسل').click()])
   assert.match(workbook.suggestedFilename(), /121900/)
   const [sheet] = await Promise.all([page.waitForEvent('popup'), page.getByLabel('طباعة').click()])
-  await sheet.getByText('قيد 5000.5').waitFor()
+  await sheet.getByText('مبيعات نقدية').waitFor()
   await sheet.close()
   assertBooksAgree()
 })
 
 it('what a colleague posts appears in the open tab, and takes nothing from the user', async () => {
   await openTab('القيود الافتتاحية')
-  await rowOf('قيد 100000').waitFor()
+  await rowOf('EGP 100,000.00').waitFor()
   await post('2026-02-01', '121004', '211000', 2_000, 'opening-entries')
   await rowOf('قيد 2000').waitFor()
 
   await openTab('ميزان المراجعة')
   const until = page.getByLabel('إلى:')
   await until.fill('2026-02-28')
-  const heard = page.waitForResponse(/notifications/)
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(request.url()))
+  const heard = page.waitForRequest(/notifications/)
   await post('2026-02-02', '121900', '411000', 3_000)
   await heard
-  // Whatever the event has started would have been drawn by the time another request is answered.
-  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 600)))
-  assert.equal(await until.inputValue(), '2026-02-28')
+  await page.clock.runFor(5_000)
+  assert.deepEqual(
+    [await until.inputValue(), asked.filter((url) => url.includes('trial'))],
+    ['2026-02-28', []],
+  )
+
   await press('تطبيق الفلترة')
   await rowOf('121900').getByText('EGP 8,000.50').first().waitFor()
   assert.equal(await page.locator('.tab[aria-selected=true]').innerText(), 'ميزان المراجعة')

@@ -8,6 +8,7 @@ import { getUserDashboardPreferences } from './preferences.ts'
 import { getAuthorizedQuickActions, type QuickAction } from './quickActions.ts'
 import { type CompanySummary, getCompanySummary, keyFigures } from './summary.ts'
 import {
+  CHARTED,
   canUserAccessWidget,
   computeWidget,
   WIDGET_CATALOG,
@@ -36,6 +37,8 @@ export interface DashboardPayload {
   counts: Counts
   quickActions: QuickAction[]
   alerts: DashboardAlert[]
+  /** Whether he may ask for the monthly chart. To ask without the right is put on record. */
+  seesChart: boolean
   /** Whether there is nothing yet of all that he may count. */
   isCleanState: boolean
   userRoleSummary: { userId: string; userName: string; isSuperAdmin: boolean; roles: string[] }
@@ -69,6 +72,7 @@ function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures): Dashb
     counts,
     quickActions,
     alerts,
+    seesChart: CHARTED.every((widget) => canUserAccessWidget(viewer, widget)),
     isCleanState: Object.values(counts).every((count) => count === 0),
     userRoleSummary: {
       userId: user.id,

@@ -9,10 +9,7 @@ import {
   resetUserDashboardPreferences,
   saveUserDashboardPreferences,
 } from './preferences.ts'
-import { canUserAccessWidget, WIDGET_CATALOG } from './widgets.ts'
-
-/** The chart shows by the month what these two widgets add up: whoever may not see one of them may not see it. */
-const CHARTED = WIDGET_CATALOG.filter(({ id }) => /^(sales_revenue|accounting_operating_expenses)$/.test(id))
+import { CHARTED, canUserAccessWidget } from './widgets.ts'
 
 const canSeeChart: Guard = (ctx) => {
   const closed = CHARTED.find((widget) => !canUserAccessWidget(ctx, widget))

@@ -260,6 +260,11 @@ export const WIDGET_CATALOG: readonly Widget[] = [
 export const canUserAccessWidget = (viewer: Rights, widget: Widget): boolean =>
   hasRoleOrKey(viewer, ['GENERAL_MANAGER', ...widget.allowedRoles], widget.requiredPermissions)
 
+/** The monthly chart shows what these two add up: whoever may not see one of them may not see it. */
+export const CHARTED = WIDGET_CATALOG.filter(({ id }) =>
+  /^(sales_revenue|accounting_operating_expenses)$/.test(id),
+)
+
 export function computeWidget(widget: Widget, figures: FiscalFigures): WidgetData {
   const { subtitles, isPositive, warns } = widget
   const value = widget.compute(figures)

@@ -18,6 +18,7 @@ import { createReturn } from './returns/creation.ts'
 import { postReturn } from './returns/posting.ts'
 import { getInvoiceReturnableItems } from './returns/returnable.ts'
 import { SIDES, type TradeSide } from './sides.ts'
+import { createPayment, voidPayment } from './vouchers/vouchers.ts'
 
 const STEPS = 300
 const ctx = ctxOf()
@@ -74,10 +75,36 @@ function randomReturn(side: TradeSide, invoiceId: string): Record<string, unknow
     original_invoice_id: invoiceId,
     return_date: `2026-03-1${random(5)}`,
     warehouse_id: pick(['wh_1', 'wh_2', '']),
+    refund_method: pick(['CASH', 'ON_ACCOUNT']),
+    refund_amount: pick([0, 5]),
     lines: lines.map(({ id, remaining_base_quantity: left }) => ({
       original_line_id: id,
       loose_quantity: pick([left, random(Math.floor(left) + 1), 0]),
     })),
+  }
+}
+
+const accountsOfParties = () =>
+  db
+    .all<{ account_id: string }>(
+      'SELECT account_id FROM customers UNION ALL SELECT account_id FROM suppliers',
+    )
+    .map(({ account_id }) => account_id)
+
+/** Money for an invoice, for whatever is open with a party, or from nobody in particular. */
+function randomPayment({ voucher, parties, invoices }: TradeSide): Record<string, unknown> {
+  const open = documents(invoices.table, 'POSTED')
+  return {
+    type: voucher,
+    amount: random(200_000) / 1000,
+    date: `2026-03-1${random(5)}`,
+    ...pick([
+      open.length > 0 ? { invoice_id: pick(open) } : { party_name: 'طرف' },
+      { party_id: `${parties}_1` },
+      { party_name: 'طرف غير مسجل' },
+      // Somebody's account, also that of a supplier who pays.
+      { counterAccountId: pick(accountsOfParties()) },
+    ]),
   }
 }
 
@@ -128,10 +155,13 @@ const ACTS: readonly Act[] = [
     'the cancellation of a return',
     (side) => onAny(side.returns.table, ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, side, id, '')),
   ],
+  ['a voucher', (side) => createPayment(ctx, randomPayment(side))],
+  ['the void of a voucher', () => onAny('erp_payments', ['POSTED'], (id) => voidPayment(ctx, id, ''))],
 ]
 
 /** How everything is undone, in an order in which nothing stands in the way. */
 const UNDOING: readonly [table: string, states: string[], undo: (id: string) => unknown][] = [
+  ['erp_payments', ['POSTED'], (id) => voidPayment(ctx, id, '')],
   ['sales_returns', ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, SIDES.sales, id, '')],
   ['purchase_returns', ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, SIDES.purchase, id, '')],
   ['sales_invoices', ['POSTED', 'PAID'], (id) => voidInvoice(ctx, SIDES.sales, id, '')],

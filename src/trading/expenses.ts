@@ -1,11 +1,117 @@
+import { numberOrZero, round } from '../../core/numbers.ts'
+import { textOf } from '../../core/text.ts'
+import { auditBy } from '../audit/recorder.ts'
+import { newRowId, nextFreeCode } from '../db/codes.ts'
+import { db } from '../db/connections.ts'
+import { findOwned, requireOwned } from '../db/owned.ts'
+import { insertRow } from '../db/rows.ts'
+import { and } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import { type Account, getAccount, getOrCreateAccount } from '../ledger/chart/accounts.ts'
+import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
+import { businessDate } from '../stock/businessDate.ts'
+import { writeDocumentEntry } from './entries.ts'
+import { chooseCashAccount, firstAccount } from './parties.ts'
 import type { Data } from './requests.ts'
 
-// Signatures that the routes call. The bodies follow.
-const notYet = (): never => {
-  throw new Refusal('غير متاح بعد.')
+/** A cost that is paid as it arises. */
+export interface Expense {
+  id: string
+  company_id: string
+  expense_number: string
+  date: string
+  category: string
+  amount: number
+  payment_method: string
+  description: string
+  project_id: string | null
+  created_at: string
 }
 
-export const getExpenses = (_companyId: string): object[] => notYet()
-export const createExpense = (_ctx: Ctx, _data: Data): object => notYet()
+/** Where expenses are booked: the first row of which a word is found in the category counts. */
+const ACCOUNTS: readonly (readonly [words: readonly string[], code: string, name: string])[] = [
+  [['إيجار'], '322000', 'إيجار المقرات والمكاتب'],
+  [['مرافق', 'كهرباء', 'مياه'], '323000', 'مرافق ومياه وكهرباء وإنترنت'],
+  [['رواتب', 'أجور'], '321000', 'رواتب وأجور إدارية'],
+  [['صيانة', 'تشغيل'], '324000', 'صيانة وتشغيل'],
+  [['تسويق', 'دعاية'], '325000', 'دعاية وإعلان وتسويق'],
+  [['نثر', 'مكتب'], '329000', 'نثريات ومصاريف مكتبية'],
+  [[''], '320000', 'مصروفات عمومية وإدارية متنوعة'],
+]
+
+/** The expenses of the year that the company works in, the latest first. */
+export function getExpenses(companyId: string): Expense[] {
+  const { sql, params } = and(
+    { sql: 'company_id = ?', params: [companyId] },
+    buildDateColumnFyClause(getEffectiveFiscalYear(companyId), 'date'),
+  )
+  return db.all<Expense>(
+    `SELECT * FROM expenses WHERE ${sql} ORDER BY date DESC, created_at DESC, rowid DESC`,
+    ...params,
+  )
+}
+
+/** Records an expense and books it at once, whatever year it falls in. */
+export function createExpense(ctx: Ctx, data: Data): Expense {
+  const { companyId } = ctx
+  // Entries keep four decimals, whatever the company shows.
+  const amount = round(numberOrZero(data.amount), 4)
+  if (amount <= 0) throw new Refusal('مبلغ المصروف يجب أن يكون أكبر من الصفر.')
+  const category = textOf(data.category)
+  const description = textOf(data.description)
+  const project = textOf(data.project_id) || null
+  if (project) requireOwned('projects', companyId, project, 'المشروع غير موجود.')
+  const expense = {
+    id: newRowId('exp_', 'expenses'),
+    company_id: companyId,
+    category: category || 'مصروفات عامة',
+    amount,
+    payment_method: textOf(data.payment_method) || 'CASH',
+    date: businessDate(data.date) ?? ctx.clientLocalDate,
+    description,
+    project_id: project,
+  }
+
+  return db.transaction(() => {
+    const number = nextFreeCode({
+      ...{ table: 'expenses', column: 'expense_number', companyId },
+      ...{ prefix: 'EXP-', digits: 4 },
+    })
+    insertRow('expenses', { ...expense, expense_number: number })
+    const memo = `سند مصروف رقم ${number} - ${category || 'مصروفات'}${description && ` (${description})`}`
+    writeDocumentEntry(ctx, {
+      ...{ type: 'EXPENSE', number, documentId: expense.id, date: expense.date, description: memo },
+      lines: [
+        {
+          account: getAccount(companyId, data.account_id) ?? expenseAccount(companyId, category),
+          debit: amount,
+          memo,
+        },
+        { account: chooseCashAccount(companyId, expense.payment_method), credit: amount, memo },
+      ],
+    })
+    auditBy(ctx, {
+      ...{ action: 'CREATE_EXPENSE', module: 'ACCOUNTING', entityType: 'Expense', entityId: expense.id },
+      newValues: { ...expense, expense_number: number },
+    })
+    return findOwned('expenses', companyId, expense.id) as Expense
+  })
+}
+
+function expenseAccount(companyId: string, category: string): Account {
+  const found = ACCOUNTS.find(([words]) => words.some((word) => category.includes(word)))
+  const [, code, name_ar] = found as (typeof ACCOUNTS)[number]
+  const anyExpense = () =>
+    db.get<Account>(
+      `SELECT * FROM accounts WHERE company_id = ? AND type = 'EXPENSE' AND is_posting = 1 ORDER BY code LIMIT 1`,
+      companyId,
+    )
+  return firstAccount(
+    companyId,
+    [code],
+    () =>
+      anyExpense() ??
+      getOrCreateAccount(companyId, { code, name_ar, type: 'EXPENSE', category: 'OPERATING_EXPENSE' }),
+  )
+}

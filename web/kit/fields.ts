@@ -134,7 +134,7 @@ function controlsOf(within: Element): Control[] {
 function faultOf(control: Control): string {
   if (!control.willValidate) return ''
   if (control.validity.customError) return control.validationMessage
-  if (isMissing(control)) return 'هذا الحقل مطلوب.'
+  if (isMissing(control)) return control.dataset.missing ?? 'هذا الحقل مطلوب.'
   if (control.type === 'email' && !control.validity.valid)
     return 'اكتب البريد الإلكتروني كاملًا، مثل info@company.com.'
   if (control.inputMode === 'decimal' && Number.isNaN(readNumber(typedAmount(control.value))))

@@ -6,13 +6,11 @@ import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Data } from '../requests.ts'
 import { SIDES } from '../sides.ts'
-import { createPayment } from '../vouchers/vouchers.ts'
 import { createInvoice } from './creation.ts'
 import { postInvoice } from './posting.ts'
 import { getInvoice } from './reading.ts'
 import { voidInvoice } from './voiding.ts'
 
-const skip = String(createPayment).includes('notYet') && 'there are no vouchers yet'
 const ctx = ctxOf()
 const count = (table: string) => db.get<{ n: number }>(`SELECT COUNT(*) AS n FROM ${table}`)?.n
 
@@ -23,7 +21,7 @@ for (const side of Object.values(SIDES)) {
   const create = (data: Data = {}) =>
     createInvoice(ctx, side, { [side.partyId]: partyId, items: [{ [side.rate]: 100 }], ...data })
 
-  describe(`what is paid of an invoice of ${side.name} at once`, { skip }, () => {
+  describe(`what is paid of an invoice of ${side.name} at once`, () => {
     it('settles it with a voucher, as it is created or posted', () => {
       const paid = create({ auto_post: true, paid_amount: 114 })
       const posted = postInvoice(ctx, side, create().id, { paid_amount: '50', notes: 'دفعة أولى' })

@@ -10,8 +10,7 @@ import type { TradeSide } from '../sides.ts'
 import { voidPayment } from '../vouchers/vouchers.ts'
 import { assertNothingMissing } from '../warehouses.ts'
 import { goodsOf, moveGoods } from './goods.ts'
-import { requireReturn } from './posting.ts'
-import { getReturn, type ReturnAnswer } from './reading.ts'
+import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { RETURNS } from './rules.ts'
 
 /** Undoes all that a return has done, and keeps it as a cancelled one. Its goods can be returned again. */

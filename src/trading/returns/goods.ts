@@ -8,32 +8,33 @@ import { availableStock } from '../../stock/reading.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import type { ReturnAnswer, ReturnLineAnswer } from './reading.ts'
 
-/** A line with goods. Services move no stock, and neither does a product that is gone. */
 type GoodsLine = ReturnLineAnswer & { product_id: string; product_name: string }
 
-export const goodsOf = ({ lines }: ReturnAnswer): GoodsLine[] =>
-  lines.filter((line): line is GoodsLine => Boolean(line.product_id && line.product_name !== null))
-
 export const quantityOf = (line: ReturnLineAnswer): number => baseQuantityOf(line, null, 4)
+
+/** The lines that move stock: services do not, and neither does a product that is gone. */
+export const goodsOf = ({ lines }: ReturnAnswer): GoodsLine[] =>
+  lines.filter(
+    (line): line is GoodsLine => Boolean(line.product_id && line.product_name) && quantityOf(line) > 0,
+  )
 
 /** Refuses to send back what is not there. Each line is held against the stock of its warehouse by itself. */
 export function assertInStock(
   companyId: string,
   returned: ReturnAnswer,
-  warehouseId: string | undefined,
+  usualWarehouseId: string | undefined,
 ): void {
   if (allowsNegativeStock(companyId, 'stockMove')) return
   for (const line of goodsOf(returned)) {
-    const place = line.warehouse_id || warehouseId
-    const [there, wanted] = [
-      availableStock(companyId, { productId: line.product_id, warehouseId: place }),
-      quantityOf(line),
-    ]
-    if (there >= wanted) continue
-    const warehouse = findOwned<Warehouse>('warehouses', companyId, place)
-    const where = place ? ` في (${warehouse?.name || 'المستودع'})` : ''
+    const { product_id: productId, product_name: name } = line
+    const warehouseId = line.warehouse_id || usualWarehouseId
+    const wanted = quantityOf(line)
+    const available = availableStock(companyId, { productId, warehouseId })
+    if (available >= wanted) continue
+    const warehouse = findOwned<Warehouse>('warehouses', companyId, warehouseId)
+    const where = warehouseId ? ` في (${warehouse?.name || 'المستودع'})` : ''
     throw new Refusal(
-      `الرصيد المتاح من الصنف (${line.product_name})${where} غير كافٍ لإتمام مردود المشتريات (الرصيد الحالي: ${there}، المطلوب إرجاعه: ${wanted}).`,
+      `الرصيد المتاح من الصنف (${name})${where} غير كافٍ لإتمام مردود المشتريات (الرصيد الحالي: ${available}، المطلوب إرجاعه: ${wanted}).`,
     )
   }
 }

@@ -1,6 +1,5 @@
 import { numberOrZero, positiveOrZero, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
-import { getUnitArabicLabel } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Product, requireProduct } from '../../stock/products/products.ts'
@@ -8,7 +7,7 @@ import type { InvoiceAnswer } from '../invoices/reading.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { namedWarehouse } from '../warehouses.ts'
-import { comesInPacks, type Packing, packingOf } from './packing.ts'
+import { comesInPacks, type Packing, packingOf, unitName } from './packing.ts'
 import { type ReturnedQuantity, resolveReturnLineFinancials } from './prices.ts'
 import type { ReturnLine } from './reading.ts'
 import { type ReturnableLine, returnableLines } from './returnable.ts'
@@ -103,7 +102,7 @@ function quantityOf(line: Data, packing: Packing, original?: ReturnableLine): Re
 function takeFrom(original: ReturnableLine, quantity: number): void {
   const { description, remaining_base_quantity: remaining, base_unit } = original
   if (quantity > remaining + 0.0001) {
-    const unit = getUnitArabicLabel(base_unit)
+    const unit = unitName(base_unit)
     throw new Refusal(
       `الكمية المرتجعة للصنف (${description || 'الصنف'}) [${quantity} ${unit}] تتجاوز الكمية المتبقية القابلة للإرجاع [${remaining} ${unit}].`,
     )

@@ -1,5 +1,5 @@
 import { positiveOrZero, round } from '../../../core/numbers.ts'
-import { getUnitArabicLabel as label, type PackedProduct } from '../../../core/units.ts'
+import { type PackedProduct, SUPPORTED_UNITS } from '../../../core/units.ts'
 
 /** In which units a product is counted. */
 export interface Packing {
@@ -18,6 +18,10 @@ export interface ReturnUnit {
   label: string
 }
 
+/** Units are stored by their keys, but packs as people call them. */
+export const unitName = (unit: string): string =>
+  SUPPORTED_UNITS.find(({ key }) => key === unit)?.labelAr ?? unit
+
 /** A line without a product is counted in its own unit. */
 export const packingOf = (product: PackedProduct | undefined, ownUnit?: string | null): Packing => ({
   base_unit: product?.unit || ownUnit || 'قطعة',
@@ -31,12 +35,12 @@ export const comesInPacks = ({ pack_unit, pieces_per_pack }: Packing): boolean =
 /** The units of the product, and that of the line where it is another one. */
 export function availableUnits(packing: Packing, lineUnit: string, lineFactor: number): ReturnUnit[] {
   const { base_unit, pack_unit, pieces_per_pack } = packing
-  const base = label(base_unit)
+  const base = unitName(base_unit)
   const larger = (unit: string, factor: number): ReturnUnit => ({
     unit,
     conversion_factor: factor,
     is_base: false,
-    label: `${label(unit)} (${factor} ${base})`,
+    label: `${unitName(unit)} (${factor} ${base})`,
   })
   const units = [{ unit: base_unit, conversion_factor: 1, is_base: true, label: `${base} (وحدة أساسية)` }]
   if (pack_unit && comesInPacks(packing)) units.push(larger(pack_unit, pieces_per_pack))
@@ -44,12 +48,12 @@ export function availableUnits(packing: Packing, lineUnit: string, lineFactor: n
   return units
 }
 
-/** A quantity in packs and single pieces: "8 عبوة و 8 قطعة (104 قطعة)". */
+/** A quantity in packs and single pieces: "8 كرتونة و 8 قطعة (104 قطعة)". */
 export function breakdown(quantity: number, packing: Packing): string {
   const { base_unit, pack_unit, pieces_per_pack } = packing
-  const inPieces = (pieces: number) => `${pieces} ${label(base_unit)}`
+  const inPieces = (pieces: number) => `${pieces} ${unitName(base_unit)}`
   const packs = comesInPacks(packing) ? Math.floor(quantity / pieces_per_pack) : 0
-  if (packs === 0) return inPieces(quantity)
+  if (!pack_unit || packs === 0) return inPieces(quantity)
   const loose = round(quantity - packs * pieces_per_pack, 4)
-  return `${packs} ${label(pack_unit)}${loose > 0 ? ` و ${inPieces(loose)}` : ''} (${inPieces(quantity)})`
+  return `${packs} ${unitName(pack_unit)}${loose > 0 ? ` و ${inPieces(loose)}` : ''} (${inPieces(quantity)})`
 }

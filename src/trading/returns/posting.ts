@@ -10,7 +10,7 @@ import { movePartyBalance, partyAccount } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { resolveWarehouse } from '../warehouses.ts'
 import { assertInStock, moveGoods } from './goods.ts'
-import { getReturn, type ReturnAnswer } from './reading.ts'
+import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { requireInvoice } from './returnable.ts'
 import { RETURNS } from './rules.ts'
 import { issueReturnCashVoucher } from './settlement.ts'
@@ -40,12 +40,6 @@ export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): Return
   applyReturn(ctx, side, returned, warehouseId)
   auditBy(ctx, { action: `POST_${returns.type}`, module, entityType: returns.entity, entityId: id })
   return getReturn(companyId, side, id) as ReturnAnswer
-}
-
-export function requireReturn(companyId: string, side: TradeSide, id: string): ReturnAnswer {
-  const returned = getReturn(companyId, side, id)
-  if (!returned) throw new Refusal(`مردود ال${side.word} غير موجود.`)
-  return returned
 }
 
 /** Moves the goods, writes the entry, lowers what is open with the party and, if that is wanted, refunds it. */

@@ -43,7 +43,7 @@ export function pricesOf({ rate }: TradeSide, invoice: InvoiceAnswer) {
     const invoiced = { baseQuantity, baseRate: unitRate / factor, taxRate, taxAmount, totalAmount }
     const terms = returnTerms(invoiced, containTax, decimals)
     return {
-      ...prices(round(terms.baseRate * factor, 4), terms.baseRate),
+      ...prices(round(terms.baseRate * factor, 10), terms.baseRate),
       tax_rate: terms.taxRate,
       discount_rate: terms.discountRate,
     }
@@ -71,11 +71,7 @@ export function resolveReturnLineFinancials(
   const discountRate = percent(sent.discount_rate, invoiced?.discount_rate)
   const taxRate = percent(sent.tax_rate, invoiced?.tax_rate)
   const amounts = returnLine(baseQuantity, baseRate, discountRate, taxRate, decimals)
-  return {
-    ...{ baseRate, discountRate, taxRate },
-    ...amounts,
-    recordedUnitRate: round(amounts.lineGross / quantity, 4),
-  }
+  return { ...amounts, discountRate, taxRate, recordedUnitRate: round(amounts.lineGross / quantity, 4) }
 }
 
 type InvoicedPrices = ReturnPrices & { conversion_factor: number }

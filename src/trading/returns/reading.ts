@@ -1,5 +1,6 @@
 import { db } from '../../db/connections.ts'
-import { and, type SqlClause } from '../../db/sql.ts'
+import { and, equal, type SqlClause } from '../../db/sql.ts'
+import { Refusal } from '../../http/refusal.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
 import { type EntryWithLines, getJournalEntry } from '../../ledger/journal/queries.ts'
 import { type Filters, fiscalScope } from '../requests.ts'
@@ -97,16 +98,16 @@ export interface ReturnAnswer extends ListedReturn {
 
 /** The returns of a company, the latest first; those of a year, unless the filters name dates. */
 export function getReturns(companyId: string, side: TradeSide, filters: Filters = {}): ListedReturn[] {
-  const exactly = ['status', side.partyId, 'original_invoice_id'].map((column) =>
-    comparison(`returned.${column} =`, filters[column]),
-  )
+  const { status, from_date, to_date, original_invoice_id } = filters
   return readReturns(
     companyId,
     side,
     fiscalScope(companyId, filters, 'returned.return_date', ['from_date', 'to_date']),
-    comparison('returned.return_date >=', filters.from_date),
-    comparison('returned.return_date <=', filters.to_date),
-    ...exactly,
+    from_date ? { sql: 'returned.return_date >= ?', params: [from_date] } : undefined,
+    to_date ? { sql: 'returned.return_date <= ?', params: [to_date] } : undefined,
+    equal('returned.status', status),
+    equal(`returned.${side.partyId}`, filters[side.partyId]),
+    equal('returned.original_invoice_id', original_invoice_id),
   )
 }
 
@@ -118,8 +119,11 @@ export function getReturn(companyId: string, side: TradeSide, id: string): Retur
   return { ...found, lines: linesOf(side, id), ...(entry && { journal_entry: entry }) }
 }
 
-const comparison = (condition: string, value: string | undefined): SqlClause | undefined =>
-  value ? { sql: `${condition} ?`, params: [value] } : undefined
+export function requireReturn(companyId: string, side: TradeSide, id: string): ReturnAnswer {
+  const returned = getReturn(companyId, side, id)
+  if (!returned) throw new Refusal(`مردود ال${side.word} غير موجود.`)
+  return returned
+}
 
 function readReturns(
   companyId: string,

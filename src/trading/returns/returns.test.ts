@@ -7,12 +7,14 @@ import { settings } from '../../company/settings.ts'
 import type { Value } from '../../db/connection.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { insertPeriods } from '../../ledger/fiscal/generation.ts'
 import { createInvoice } from '../invoices/creation.ts'
 import type { InvoiceAnswer } from '../invoices/reading.ts'
 import { voidInvoice } from '../invoices/voiding.ts'
 import type { Data } from '../requests.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
+import { voidPayment } from '../vouchers/vouchers.ts'
 import { cancelReturn } from './cancelling.ts'
 import { createReturn } from './creation.ts'
 import { computeReturnEligibilitySummary, searchInvoicesForReturn } from './eligibility.ts'
@@ -70,8 +72,12 @@ const giveBack = (side: TradeSide, invoice: InvoiceAnswer, data: Data = {}) =>
     ...data,
   })
 
-const wholeOf = (invoice: InvoiceAnswer): Data => ({
-  lines: invoice.lines.map(({ id, quantity }) => ({ original_line_id: id, quantity })),
+/** All that is left of an invoice, with the prices and rates that the dialog has been given. */
+const wholeOf = (side: TradeSide, { id }: InvoiceAnswer): Data => ({
+  lines: getInvoiceReturnableItems(COMPANY, side, id).lines.map(({ remaining_base_quantity, ...line }) => ({
+    ...line,
+    loose_quantity: remaining_base_quantity,
+  })),
 })
 
 const valueIn = (sql: string, ...params: Value[]) =>
@@ -123,11 +129,11 @@ describe('what is left to return', () => {
     const [left] = items().lines
     assert.deepEqual(
       [left?.remaining_base_quantity, left?.remaining_quantity, left?.remaining_breakdown],
-      [104, 8.6667, '8 عبوة و 8 قطعة (104 قطعة)'],
+      [104, 8.6667, '8 كرتونة و 8 قطعة (104 قطعة)'],
     )
     assert.deepEqual(
       left?.available_units.map(({ label }) => label),
-      ['قطعة (وحدة أساسية)', 'عبوة (12 قطعة)'],
+      ['قطعة (وحدة أساسية)', 'كرتونة (12 قطعة)'],
     )
     cancelReturn(ctx, purchase, draft.id, '')
     assert.equal(items().invoice.remaining_quantity, 120)
@@ -212,7 +218,7 @@ describe('a return of a sale', () => {
     ]
     for (const terms of [{}, { discount_amount: 1.01 }, { tax_inclusive: true }]) {
       const invoice = sell({ items, ...terms })
-      const returned = giveBack(sales, invoice, { ...wholeOf(invoice), post_now: true })
+      const returned = giveBack(sales, invoice, { ...wholeOf(sales, invoice), post_now: true })
       assert.equal(returned.total_amount, invoice.total_amount, JSON.stringify(terms))
       assert.equal(owed(sales), 0)
     }
@@ -282,6 +288,62 @@ describe('a return of a purchase', () => {
     settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
     assert.equal(giveBack(purchase, invoice, { post_now: true }).status, 'POSTED')
     assert.equal(inStock(), -6)
+  })
+})
+
+describe('a refund in cash', () => {
+  beforeEach(() => seedDefaultAccounts(COMPANY))
+  const CASH = { refund_method: 'cash', post_now: true }
+  /** How the return is settled, by which voucher, and what is open with the party. */
+  const settled = (side: TradeSide, { id }: ReturnAnswer) => {
+    const returned = getReturn(COMPANY, side, id)
+    const { refund_method, refund_amount, payment_voucher_number, payment_voucher_status } = returned ?? {}
+    return [refund_method, refund_amount, payment_voucher_number, payment_voucher_status, owed(side)]
+  }
+
+  it('is paid by a voucher, which goes with the return when that is cancelled', () => {
+    const bought = buy()
+    const cases = [
+      { side: purchase, invoice: bought, total: 91.2, debt: 684, number: 'REC-2026-0001' },
+      {
+        side: sales,
+        invoice: sell({ items: [{ ...PACKS, quantity: 5, unit_price: 60 }] }),
+        total: 91.2,
+        debt: 342,
+        number: 'PAY-2026-0001',
+      },
+    ]
+    for (const { side, invoice, total, debt, number } of cases) {
+      const returned = giveBack(side, invoice, { ...CASH, refund_amount: 1000 })
+      assert.deepEqual(settled(side, returned), ['CASH', total, number, 'POSTED', debt])
+      assert.match(`${returned.refund_account_code}`, /^121/)
+      assertBooksAgree('a refund')
+      cancelReturn(ctx, side, returned.id, '')
+      assert.deepEqual(settled(side, returned), ['CASH', total, number, 'VOID', debt])
+      assertBooksAgree('its cancellation')
+    }
+  })
+
+  it('that is undone by itself leaves the amount on the account of the party', () => {
+    buy()
+    const returned = giveBack(sales, sell(), { ...CASH, refund_amount: 50 })
+    assert.deepEqual(settled(sales, returned), ['CASH', 50, 'PAY-2026-0001', 'POSTED', 1368 - 182.4 + 50])
+    voidPayment(ctx, `${returned.payment_voucher_id}`, '')
+    assert.deepEqual(settled(sales, returned), ['ON_ACCOUNT', 0, null, null, 1368 - 182.4])
+    cancelReturn(ctx, sales, returned.id, '')
+    assert.equal(owed(sales), 1368)
+    assertBooksAgree('the cancellation')
+  })
+
+  it('from an account that is closed by now keeps the return a draft', () => {
+    const invoice = buy()
+    const { refund_account_id } = giveBack(purchase, invoice, CASH)
+    const draft = giveBack(purchase, invoice, { refund_method: 'CASH', refund_account_id })
+    db.run('UPDATE accounts SET is_active = 0 WHERE id = ?', refund_account_id)
+    const before = [inStock(), owed(purchase)]
+    assert.throws(() => postReturn(ctx, purchase, draft.id), /معطل/)
+    assert.equal(getReturn(COMPANY, purchase, draft.id)?.status, 'DRAFT')
+    assert.deepEqual([inStock(), owed(purchase)], before)
   })
 })
 

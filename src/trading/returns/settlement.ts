@@ -9,6 +9,7 @@ import type { Account } from '../../ledger/chart/accounts.ts'
 import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
 import type { Data } from '../requests.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
+import { partyTypeOf } from '../vouchers/kinds.ts'
 import { createPayment } from '../vouchers/vouchers.ts'
 import type { ReturnAnswer } from './reading.ts'
 import { RETURNS } from './rules.ts'
@@ -42,7 +43,7 @@ export function issueReturnCashVoucher(
   returned: ReturnAnswer,
   partyAccount: Account,
 ): void {
-  const { party, partyId, partyName, returns, unknownParty } = side
+  const { partyId, partyName, returns, unknownParty } = side
   if (returned.refund_method !== 'CASH' || returned.payment_voucher_id) return
   const { decimals } = getCompanyLocalizationConfig(ctx.companyId)
   const amount = round(returned.refund_amount || returned.total_amount, decimals)
@@ -55,7 +56,7 @@ export function issueReturnCashVoucher(
     ctx,
     {
       type: otherSide.voucher,
-      party_type: party.toUpperCase(),
+      party_type: partyTypeOf(side),
       return_type: returns.type,
       return_id: id,
       return_number: number,
@@ -74,6 +75,6 @@ export function issueReturnCashVoucher(
   updateRow(returns.table, id, {
     payment_voucher_id: voucher.id,
     refund_amount: amount,
-    refund_account_id: voucher.account_id as string,
+    refund_account_id: voucher.account_id,
   })
 }

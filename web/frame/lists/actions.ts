@@ -17,7 +17,7 @@ export interface RowAction {
 /** Nothing where no script has brought what it calls. */
 export function actionButton({ text, call, args, icon: sign, tooltip = text, tone }: RowAction): Html {
   if (!hasMember(call)) return html``
-  const look = tone === 'primary' ? 'btn-primary' : `btn-quiet ${tone === 'danger' && 'text-danger'}`
+  const look = { primary: 'btn-primary', danger: 'btn-quiet text-danger', none: 'btn-quiet' }[tone ?? 'none']
   return html`<button type="button" class="btn btn-sm ${look}" title="${tooltip}"
     ${sign && html`aria-label="${text}"`} ${callOnClick(call, ...args)}>${sign ? icon(sign) : text}</button>`
 }

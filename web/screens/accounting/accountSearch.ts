@@ -1,6 +1,6 @@
 /** How accounts are searched and shown wherever one is chosen. */
 import type { AccountWithBalance } from '../../../src/ledger/chart/tree.ts'
-import { comparable, matchRank, type PickerOption } from '../../kit/index.ts'
+import { type Comparable, comparable, matchRank, type PickerOption } from '../../kit/index.ts'
 
 export function accountOption({
   id,
@@ -19,11 +19,21 @@ export function accountOption({
   }
 }
 
+const comparables = new WeakMap<AccountWithBalance, Comparable>()
+
+/** What a search finds an account by. Its balance is shown beside it, but is no name of it. */
+function comparableOf(account: AccountWithBalance): Comparable {
+  const { name_ar: name, name_en: note, code } = account
+  const known = comparables.get(account) ?? comparable({ name, note, code })
+  comparables.set(account, known)
+  return known
+}
+
 /** Accounts whose code begins like the search come first, then those whose name does. */
 export function accountRank(account: AccountWithBalance, words: readonly string[]): number | null {
-  const option = comparable(accountOption(account))
-  if (matchRank(option, words) === null) return null
+  const names = comparableOf(account)
+  if (matchRank(names, words) === null) return null
   const query = words.join(' ')
-  if (option.code.startsWith(query)) return 0
-  return option.name.startsWith(query) ? 1 : 2
+  if (names.code.startsWith(query)) return 0
+  return names.name.startsWith(query) ? 1 : 2
 }

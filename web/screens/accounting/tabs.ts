@@ -1,7 +1,7 @@
 /** The tabs of the accounting workspace. */
 import type { ListedEntry } from '../../../src/ledger/journal/queries.ts'
 import type { TabSpec, Workspace } from '../../frame/index.ts'
-import { callOnClick, type Data, type Html, html, type IconName, icon } from '../../kit/index.ts'
+import { callOnClick, type Data, type Html, hasMember, html, type IconName, icon } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { renderFiscalManagementTab } from '../fiscal/tab.ts'
 import './lists/index.ts'
@@ -20,6 +20,7 @@ export interface CallButton {
   isMain?: true
 }
 
+/** Nothing where no script has brought what it calls. */
 export function callButton({
   text,
   call,
@@ -28,6 +29,7 @@ export function callButton({
   tooltip,
   isMain,
 }: CallButton): Html {
+  if (!hasMember(call)) return html``
   return html`<button type="button" class="btn ${isMain && 'btn-primary'}" ${tooltip && html`title="${tooltip}"`}
     ${callOnClick(call, ...args)}>${icon(sign)}${text}</button>`
 }

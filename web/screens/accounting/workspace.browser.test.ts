@@ -76,12 +76,12 @@ it('follows the company to a closed year, where nothing can be written, and back
   await page.locator('#tab-btn-adjustments').click()
   await page.getByText('وضع استعراض بيانات سنة مالية مغلقة: سنة 2025').waitFor()
   assert.equal(await openTab().innerText(), 'قيود التسوية')
-  assert.equal(await head().getByText('قيد يومية').count(), 0)
+  assert.equal(await head().getByText('دمج الدليل الموحد').count(), 0)
   await goTo('accounting/opening')
   await page.getByText('لا توجد قيود افتتاحية مسجلة بعد').waitFor()
 
   await page.getByText('العودة إلى السنة النشطة').click()
-  await head().getByText('قيد يومية').waitFor()
+  await head().getByText('دمج الدليل الموحد').waitFor()
   assert.equal(await openTab().innerText(), 'السنوات والفترات المالية')
 })
 

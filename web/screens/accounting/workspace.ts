@@ -1,29 +1,17 @@
-/** The accounting workspace: the year and the period it works in, its tabs, and the ways to new records. */
-import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
+/** The accounting workspace: the year and the period it works in, and its tabs. */
 import type { FiscalYearStatus } from '../../../src/ledger/fiscal/status.ts'
-import { badge, mayOpen, openTab, tabArea } from '../../frame/index.ts'
-import {
-  act,
-  callApi,
-  callOnClick,
-  failureCard,
-  type Html,
-  html,
-  icon,
-  latest,
-  render,
-  reportFailure,
-} from '../../kit/index.ts'
+import { mayOpen, openTab, tabArea } from '../../frame/index.ts'
+import { act, callApi, failureCard, html, latest, render, reportFailure } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { currentView, handleHashChange } from '../../shell/router.ts'
 import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
-import { resetFiscalRuntimeCaches } from '../fiscal/model.ts'
-import { formatFrequencyLabel, isUsable } from '../fiscal/rules.ts'
-import { renderFiscalPeriodSelectionScreen } from '../fiscal/selection.ts'
+import { reloadYear } from '../fiscal/changes.ts'
+import { renderFiscalPeriodSelectionScreen } from '../fiscal/selection/screen.ts'
 import { renderFiscalYearSetupScreen } from '../fiscal/setup/screen.ts'
+import { drawHead, HEAD, placeOfHead } from './head.ts'
 import type { AccountingTab } from './state.ts'
-import { type CallButton, callButton, WORKSPACE } from './tabs.ts'
-import { adoptYear, type WorkingYear } from './workingYear.ts'
+import { WORKSPACE } from './tabs.ts'
+import { adoptYear } from './workingYear.ts'
 
 const askStatus = () => callApi<FiscalYearStatus>('GET', 'tenant/fiscal-years/status')
 
@@ -43,11 +31,11 @@ export async function renderAccounting(view: HTMLElement): Promise<void> {
   render(
     view,
     html`<div class="screen">
-      <div class="workspace-top" id="accounting-top"></div>
+      ${HEAD}
       ${tabArea(WORKSPACE)}
     </div>`,
   )
-  drawTop(adoptYear(status, year))
+  drawHead(adoptYear(status, year))
   openTab(WORKSPACE, takeFirstTab()).catch(reportFailure)
 }
 
@@ -69,97 +57,16 @@ export async function switchAccTab(tab: AccountingTab, params?: object): Promise
 /** A colleague may have turned the company to another year meanwhile, or closed the period. */
 async function followYear(tab: AccountingTab): Promise<void> {
   const view = currentView()
-  if (!view || !placeOfTop()) return
-  const isLatest = latest(view)
+  const place = placeOfHead()
+  if (!view || !place) return
+  const isLatest = latest(place)
   const answer = await askStatus()
   const year = answer.ok && answer.data.effectiveFiscalYear
-  if (!year || !isLatest() || !view.isConnected) return
-  if (year.id === session.currentActiveFiscalYear?.id) return drawTop(adoptYear(answer.data, year))
-  resetFiscalRuntimeCaches()
+  if (!year || !isLatest() || !place.isConnected) return
+  if (year.id === session.currentActiveFiscalYear?.id) return drawHead(adoptYear(answer.data, year))
+  await reloadYear()
   erpModules._pendingAccountingTab = tab
   await renderAccounting(view)
 }
-
-const placeOfTop = () => document.getElementById('accounting-top')
-
-let shownTop = ''
-
-/** Only what has changed is drawn: no button may vanish under the finger that presses it. */
-function drawTop(working: WorkingYear): void {
-  const place = placeOfTop()
-  const content = top(working)
-  if (!place || (place.hasChildNodes() && `${content}` === shownTop)) return
-  shownTop = `${content}`
-  render(place, content)
-}
-
-const top = (working: WorkingYear): Html => html`
-  ${working.isClosed && closedBanner(working)}
-  <section class="card workspace-head">
-    <h2 class="card-title">المالية والمحاسبة العامة (General Accounting)</h2>
-    ${place(working)}
-    <div class="workspace-actions">
-      ${working.isClosed ? badge('قيود السنة مغلقة (عرض فقط)', 'warning') : ENTRY_BUTTONS.map(callButton)}
-      ${YEAR_BUTTONS.map(callButton)}
-    </div>
-  </section>`
-
-/** The year and the period, and how to work in others. */
-function place({ year, period, isManual, isClosed }: WorkingYear): Html {
-  return html`<p class="workspace-place ${isClosed && 'text-warning'}">
-    <span class="strong">${year.name}${isClosed && ' (مغلقة - للعرض فقط)'}</span>
-    ${badge(formatFrequencyLabel(year.period_frequency))}
-    <span aria-hidden="true">|</span>
-    ${
-      isClosed
-        ? html`${icon('lock')}<span>سنة مغلقة (${datesOf(year)})</span>`
-        : period
-          ? html`<span>الفترة المحاسبية: <b>${period.name}</b></span>${statusOf(period)}${isManual && badge('يدوي')}`
-          : html`<span>✓ سنة مالية نشطة (${datesOf(year)})</span>`
-    }
-    ${!isClosed && CHANGE_BUTTON}
-  </p>`
-}
-
-const statusOf = (period: AccountingPeriod): Html =>
-  isUsable(period) ? badge('مفتوحة ✓', 'success') : badge('مغلقة', 'danger')
-
-const datesOf = ({ start_date, end_date }: EffectiveFiscalYear): Html =>
-  html`<bdi>${start_date}</bdi> إلى <bdi>${end_date}</bdi>`
-
-const CHANGE_BUTTON = html`<button type="button" class="btn btn-sm btn-quiet"
-  title="تغيير السنة المالية أو الفترة المحاسبية النشطة" ${callOnClick('promptFiscalPeriodSelection')}
-  >${icon('refresh')}تغيير / تعديل</button>`
-
-function closedBanner({ year, activeYear }: WorkingYear): Html {
-  return html`<section class="card workspace-banner" role="status">
-    <div>
-      <strong>وضع استعراض بيانات سنة مالية مغلقة: ${year.name}</strong>
-      <p>كافة البيانات المعروضة في النظام الآن تخص هذه السنة فقط (${datesOf(year)}) وهي محمية ضد الإضافة أو التعديل.</p>
-    </div>
-    ${
-      activeYear &&
-      activeYear.id !== year.id &&
-      html`<button type="button" class="btn" ${callOnClick('clearViewingFiscalYear')}>العودة إلى السنة النشطة (${activeYear.name})</button>`
-    }
-  </section>`
-}
-
-const ENTRY_BUTTONS: readonly CallButton[] = [
-  {
-    text: 'دمج الدليل الموحد',
-    icon: 'folder',
-    call: 'openMergeAccountsModal',
-    tooltip: 'دمج وتحديث شجرة الحسابات بالدليل القياسي الموحد',
-  },
-  { text: 'قيد يومية', call: 'openAddJournalEntryModal', isMain: true },
-  { text: 'قيد افتتاحي', call: 'openAddOpeningJournalEntryModal' },
-  { text: 'قيد تسوية', icon: 'balance', call: 'openAddAdjustmentJournalEntryModal' },
-]
-
-const YEAR_BUTTONS: readonly CallButton[] = [
-  { text: 'سنة مالية', icon: 'calendar', call: 'openAddFiscalYearModal', tooltip: 'إضافة سنة مالية جديدة' },
-  { text: 'حساب جديد', call: 'openAddAccountModal' },
-]
 
 Object.assign(erpModules, { renderAccounting, switchAccTab })

@@ -65,8 +65,8 @@ async function arrange(widgets: readonly PlacedWidget[]): Promise<void> {
   const saved = await openForm<Record<string, string | boolean>, unknown>({
     ...HEADING,
     body: html`<div class="widget-choices">${widgets.map(choice)}</div>
-      <button type="button" class="btn btn-quiet" ${act('click', handleResetDashboardPreferences)}
-        >استعادة الترتيب الافتراضي ↺</button>`,
+      <p><button type="button" class="btn btn-quiet" ${act('click', handleResetDashboardPreferences)}
+        >استعادة الترتيب الافتراضي ↺</button></p>`,
     submit: { label: 'حفظ التفضيلات ✓', busy: 'جاري الحفظ...' },
     onSubmit: (fields) =>
       callApi('PUT', PATH, {

@@ -28,18 +28,13 @@ export async function renderDashboard(container?: HTMLElement): Promise<void> {
   const view = container ?? currentView()
   if (!view) return
   const isLatest = latest(view)
-  if (!view.querySelector('.widgets'))
+  if (!view.querySelector('.dashboard-counts > *'))
     render(view, loadingCard('جاري قراءة مؤشرات الأداء الحية من قاعدة البيانات...'))
-  const answer = await callApi<DashboardPayload>(
-    'GET',
-    'tenant/dashboard',
-    undefined,
-    AbortSignal.timeout(TIME_LIMIT_MS),
-  )
+  const inTime = AbortSignal.timeout(TIME_LIMIT_MS)
+  const answer = await callApi<DashboardPayload>('GET', 'tenant/dashboard', undefined, inTime)
   if (!isLatest() || !view.isConnected) return
   try {
     draw(view, answer)
-    loadMonthlyAnalyticsChart().catch(reportFailure)
     await fillAuditStream()
   } catch (error) {
     console.error('[QORVELIUM Dashboard] Fatal rendering error:', error)
@@ -47,12 +42,16 @@ export async function renderDashboard(container?: HTMLElement): Promise<void> {
   }
 }
 
-/** The cards that load by themselves keep what they show. */
+/** The cards that load by themselves keep what they show until then. */
 function draw(view: HTMLElement, answer: Answer<DashboardPayload>): void {
   if (!view.querySelector('.dashboard')) render(view, FRAME)
-  const fill = (selector: string, content: Html) => render(view.querySelector(selector) as Element, content)
-  fill('.dashboard-top', answer.ok ? overview(answer.data) : withoutFigures(answer))
-  fill('.dashboard-counts', answer.ok ? countsCard(answer.data.counts) : html``)
+  const part = (selector: string) => view.querySelector(selector) as HTMLElement
+  render(part('.dashboard-top'), answer.ok ? overview(answer.data) : withoutFigures(answer))
+  render(part('.dashboard-counts'), answer.ok ? countsCard(answer.data.counts) : html``)
+
+  const chart = part('#dashboard-analytics-card')
+  chart.hidden = answer.ok && !answer.data.seesChart
+  if (!chart.hidden) loadMonthlyAnalyticsChart().catch(reportFailure)
 }
 
 const FRAME = html`<div class="screen dashboard">

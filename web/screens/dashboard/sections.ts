@@ -18,7 +18,7 @@ export function profileReminder(): Html | false {
     html`<section class="card attention" data-type="warning">${icon('company')}
       <div><strong>يرجى استكمال إعداد بيانات الشركة.</strong>
         <p>أدخل الرقم الضريبي، السجل التجاري، والعنوان الرسمي لتضمينها تلقائياً بالفواتير والتقارير المالية.</p></div>
-      <a class="btn btn-sm" href="#/settings/company">استكمال إعداد الشركة الآن ←</a></section>`
+      <a class="btn btn-sm" href="#/settings/company">استكمال إعداد الشركة الآن →</a></section>`
   )
 }
 
@@ -41,8 +41,8 @@ export function welcomeBanner(quickActions: readonly QuickAction[]): Html {
     </div>
     <div class="quick-actions">
       ${quickActions.filter(({ action }) => hasMember(action)).map(quickButton)}
-      <button type="button" class="btn btn-sm btn-quiet" ${act('click', openCustomizeDashboardModal)}
-        >${icon('settings')}تخصيص المؤشرات</button>
+      <button type="button" class="btn btn-sm btn-quiet" title="تخصيص المؤشرات" aria-label="تخصيص المؤشرات"
+        ${act('click', openCustomizeDashboardModal)}>${icon('settings')}</button>
     </div>
   </section>`
 }
@@ -57,8 +57,8 @@ function widgetCard(widget: DashboardWidget): Html {
   const { titleAr, icon: sign, category, data } = widget
   if ('error' in data) return brokenWidget(titleAr)
   return html`<article class="widget" data-category="${category}">
-    <h3>${titleAr}</h3><span class="widget-sign">${signOf(sign, 'reports')}</span>
-    <p class="widget-value">${widgetValue(widget)}</p>
+    <h3>${titleAr}</h3>
+    <p class="widget-value">${widgetValue(widget)}</p><span class="widget-sign">${signOf(sign, 'reports')}</span>
     <p class="widget-note ${data.isPositive && 'text-success'}">${bidi(data.subtitleAr)}</p>
   </article>`
 }
@@ -66,8 +66,8 @@ function widgetCard(widget: DashboardWidget): Html {
 /** A figure that is not known is no zero. */
 const brokenWidget = (title: string): Html =>
   html`<article class="widget" data-category="broken">
-    <h3>${title}</h3><span class="widget-sign">${icon('warning')}</span>
-    <p class="widget-value">-</p>
+    <h3>${title}</h3>
+    <p class="widget-value">-</p><span class="widget-sign">${icon('warning')}</span>
     <p class="widget-note text-danger">تعذر تحميل بيانات المؤشر</p>
   </article>`
 

@@ -19,10 +19,10 @@ import {
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import type { EffectiveFiscalYear } from '../../shell/session.ts'
+import { openFiscalTab } from './changes.ts'
 import { notice, periodTable, rangeOf, yearStatus } from './display.ts'
-import { loadPeriods, loadYears } from './model.ts'
-import { openFiscalTab } from './reopening.ts'
 import { activeYear, contains, formatFrequencyLabel, getLocalTodayDate } from './rules.ts'
+import { loadPeriods, loadYears } from './validation.ts'
 
 /** Shows a year of the company; without one that it has, the active year. */
 export async function openFiscalYearDetailsModal(yearId?: string): Promise<void> {
@@ -52,7 +52,7 @@ function dialog(
     note: 'استعراض الفترات المحاسبية، متابعة الفترة الحالية، وحالة الإغلاق والترحيل',
   })}
     <div class="modal-body">
-      <dl class="fiscal-facts">
+      <dl class="fiscal-facts fiscal-shown">
         <div><dt>السنة المالية المعروضة:</dt><dd>${years.length > 1 ? yearChoice(year, years) : year.name}</dd></div>
         <div><dt>نطاق التواريخ:</dt><dd>${rangeOf(year)}</dd></div>
         <div><dt>نظام الفترات:</dt><dd>${formatFrequencyLabel(year.period_frequency)}</dd></div>

@@ -2,7 +2,7 @@
 import './details.ts'
 import './periodForm.ts'
 import './periodStatus.ts'
-import './selection.ts'
+import './selection/screen.ts'
 import './setup/screen.ts'
 import './tab.ts'
 import './yearActions.ts'

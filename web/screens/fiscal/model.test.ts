@@ -3,6 +3,7 @@ import { beforeEach, describe, it, mock } from 'node:test'
 import { erpModules } from '../../shell/modules.ts'
 import { session } from '../../shell/session.ts'
 import * as model from './model.ts'
+import { validateActiveFiscalAndPeriod } from './validation.ts'
 
 class Storage {
   readonly #items = new Map<string, string>()
@@ -54,7 +55,7 @@ describe('the stored selection', () => {
   ] as const)
     it(`of year "${year}" and period "${period}" is checked: ${reason ?? 'valid'}`, async () => {
       model.setSelectedFiscalAndPeriod(year, period)
-      const check = await model.validateActiveFiscalAndPeriod()
+      const check = await validateActiveFiscalAndPeriod()
       assert.deepEqual([check.isValid, check.reason, stored()], [!reason, reason, left])
       assert.equal(model.hasActiveSelection(), !reason)
     })
@@ -68,7 +69,7 @@ describe('the stored selection', () => {
     ] as const) {
       answers = { years: success(YEARS), periods: success(PERIODS), ...change }
       model.setSelectedFiscalAndPeriod('open', 'may')
-      const check = await model.validateActiveFiscalAndPeriod()
+      const check = await validateActiveFiscalAndPeriod()
       assert.deepEqual([check.reason, stored()], [reason, left])
     }
   })

@@ -1,8 +1,7 @@
 /** The fiscal year and the period that this workstation works in. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
-import type { FiscalYearStatus } from '../../../src/ledger/fiscal/status.ts'
 import { moduleData } from '../../frame/index.ts'
-import { type Answer, callApi, readCompany, readStored, showToast, writeStored } from '../../kit/index.ts'
+import { readCompany, readStored, showToast, writeStored } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
 import { isUsable } from './rules.ts'
@@ -32,27 +31,6 @@ export interface ManualPeriod {
   fyId: string
   periodId: string
 }
-
-/** What came of checking the stored selection, as far as the check got. */
-export interface FiscalSelectionValidation {
-  isValid: boolean
-  reason?: Reason
-  message?: string
-  fiscalYears?: readonly EffectiveFiscalYear[]
-  fiscalYear?: EffectiveFiscalYear
-  periods?: readonly AccountingPeriod[]
-  period?: AccountingPeriod
-}
-
-type Reason =
-  | 'NO_FISCAL_YEARS'
-  | 'NO_SELECTION'
-  | 'FISCAL_YEAR_NOT_FOUND'
-  | 'FISCAL_YEAR_CLOSED'
-  | 'NO_PERIOD_SELECTED'
-  | 'PERIOD_NOT_FOUND'
-  | 'PERIOD_CLOSED'
-  | 'VALIDATION_ERROR'
 
 type Id = string | null
 
@@ -115,91 +93,11 @@ export function hasActiveSelection(): boolean {
   return areStored && !year.is_closed && isUsable(period)
 }
 
-export const loadYears = (): Promise<Answer<readonly EffectiveFiscalYear[]>> =>
-  callApi('GET', 'tenant/fiscal-years')
-
-export const loadPeriods = (yearId: string): Promise<Answer<readonly AccountingPeriod[]>> =>
-  callApi('GET', `tenant/accounting-periods?fiscal_year_id=${encodeURIComponent(yearId)}`)
-
-export async function checkFiscalYearStatus(): Promise<FiscalYearStatus | null> {
-  const answer = await callApi<FiscalYearStatus>('GET', 'tenant/fiscal-years/status')
-  if (answer.ok) return answer.data
-  console.warn('The state of the fiscal years could not be read:', answer.message)
-  return null
-}
-
-/** Checks the stored selection against the server, and drops what of it can no longer be worked in. */
-export async function validateActiveFiscalAndPeriod(): Promise<FiscalSelectionValidation> {
-  const years = await loadYears()
-  if (!years.ok) return unchecked(years.message)
-  const fiscalYears = years.data
-  const yearId = getSelectedFiscalYearId()
-  if (fiscalYears.length === 0) {
-    clearSelectedFiscalAndPeriod()
-    return invalid('NO_FISCAL_YEARS', 'لا توجد سنوات مالية معرفة للنظام. يرجى تهيئة السنة المالية أولاً.')
-  }
-  if (!yearId)
-    return invalid('NO_SELECTION', 'يرجى اختيار السنة المالية والفترة المحاسبية النشطة للمتابعة.', {
-      fiscalYears,
-    })
-
-  const fiscalYear = fiscalYears.find(({ id }) => id === yearId)
-  if (!fiscalYear) {
-    clearSelectedFiscalAndPeriod()
-    const message = 'السنة المالية المحددة مسبقاً لم تعد موجودة في النظام. يرجى اختيار سنة مالية أخرى.'
-    return invalid('FISCAL_YEAR_NOT_FOUND', message, { fiscalYears })
-  }
-  if (fiscalYear.is_closed) {
-    clearSelectedFiscalAndPeriod()
-    const message = `السنة المالية "${fiscalYear.name}" مغلقة محاسبياً. يرجى اختيار سنة مالية مفتوحة.`
-    return invalid('FISCAL_YEAR_CLOSED', message, { fiscalYears, fiscalYear })
-  }
-  return validatePeriod(fiscalYears, fiscalYear)
-}
-
-async function validatePeriod(
-  fiscalYears: readonly EffectiveFiscalYear[],
-  fiscalYear: EffectiveFiscalYear,
-): Promise<FiscalSelectionValidation> {
-  const periodId = getSelectedPeriodId()
-  if (!periodId)
-    return invalid('NO_PERIOD_SELECTED', 'يرجى اختيار الفترة المحاسبية داخل السنة المالية المحددة.', {
-      fiscalYears,
-      fiscalYear,
-    })
-
-  const answer = await loadPeriods(fiscalYear.id)
-  if (!answer.ok) return unchecked(answer.message)
-  const found = { fiscalYears, fiscalYear, periods: answer.data }
-  const period = answer.data.find(({ id }) => id === periodId)
-  if (!period) {
-    setSelectedFiscalAndPeriod(fiscalYear.id)
-    const message = 'الفترة المحاسبية المحددة لا تنتمي إلى هذه السنة المالية أو تم حذفها.'
-    return invalid('PERIOD_NOT_FOUND', message, found)
-  }
-  if (!isUsable(period)) {
-    setSelectedFiscalAndPeriod(fiscalYear.id)
-    const message = `الفترة المحاسبية "${period.name}" مغلقة أو مقفلة ولا يمكن الترحيل أو العمل عليها. يرجى اختيار فترة محاسبية مفتوحة.`
-    return invalid('PERIOD_CLOSED', message, { ...found, period })
-  }
-  adoptSelection(fiscalYear, period)
-  return { isValid: true, ...found, period }
-}
-
 /** Lets the whole page work in a year and a period. */
 export function adoptSelection(year: EffectiveFiscalYear, period: AccountingPeriod | null): void {
   Object.assign(session, { currentActiveFiscalYear: year, currentActivePeriod: period })
   Object.assign(erpModules, { _selectedFiscalYear: year, _selectedPeriod: period })
 }
-
-const invalid = (
-  reason: Reason,
-  message: string,
-  found: Partial<FiscalSelectionValidation> = {},
-): FiscalSelectionValidation => ({ ...found, isValid: false, reason, message })
-
-const unchecked = (message: string): FiscalSelectionValidation =>
-  invalid('VALIDATION_ERROR', `خطأ أثناء التحقق من السنة المالية والفترة: ${message}`)
 
 /** Whether the page shows a year that takes no new work. Whatever it has loaded of the year may say so. */
 export function isCurrentFiscalYearClosed(): boolean {
@@ -319,8 +217,6 @@ Object.assign(erpModules, {
   setSelectedFiscalAndPeriod,
   clearSelectedFiscalAndPeriod,
   hasActiveSelection,
-  checkFiscalYearStatus,
-  validateActiveFiscalAndPeriod,
   isCurrentFiscalYearClosed,
   assertFiscalYearModifiable,
   resetFiscalRuntimeCaches,

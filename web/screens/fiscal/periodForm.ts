@@ -3,7 +3,7 @@ import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { moduleData } from '../../frame/index.ts'
 import { callApi, html, inputField, openForm, refused, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
-import { openFiscalTab } from './reopening.ts'
+import { openFiscalTab } from './changes.ts'
 
 interface PeriodFields {
   name: string

@@ -107,7 +107,8 @@ function review({ period, fiscalYear, blockingReasons, warnings }: PeriodCloseCh
 
 const findings = (list: readonly Finding[]): Html =>
   html`<ul>${list.map(
-    ({ message, details }) => html`<li>${bidi(message)} ${details && html`(<bdi>${details}</bdi>)`}</li>`,
+    ({ message, details }) =>
+      html`<li>${bidi(message)} ${details && html`<small class="cell-note">(<bdi>${details}</bdi>)</small>`}</li>`,
   )}</ul>`
 
 function demandAcknowledgement(form: HTMLFormElement): void {

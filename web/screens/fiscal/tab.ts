@@ -18,8 +18,9 @@ import {
 import { erpModules } from '../../shell/modules.ts'
 import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
 import { notice, PERIOD_STATUS, periodTable, rangeOf } from './display.ts'
-import { getSelectedPeriodId, loadPeriods, loadYears } from './model.ts'
+import { getSelectedPeriodId } from './model.ts'
 import { activeYear, contains, formatFrequencyLabel, getLocalTodayDate } from './rules.ts'
+import { loadPeriods, loadYears } from './validation.ts'
 import { yearTable } from './yearTable.ts'
 
 export async function renderFiscalManagementTab(

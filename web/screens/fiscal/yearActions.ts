@@ -2,8 +2,8 @@
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { type Answer, callApi, callMember, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
+import { openFiscalTab, yearsChanged } from './changes.ts'
 import { setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
-import { openFiscalTab, yearsChanged } from './reopening.ts'
 
 const post = <T>(path: string): Promise<Answer<T>> => callApi('POST', `tenant/fiscal-years/${path}`)
 

@@ -2,7 +2,7 @@
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { approvalField, callApi, confirmDialog, html, type SubmitButton } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
-import { yearsChanged } from './reopening.ts'
+import { yearsChanged } from './changes.ts'
 
 interface Act {
   path: 'close' | 'reopen'

@@ -21,11 +21,12 @@ import {
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import type { EffectiveFiscalYear } from '../../shell/session.ts'
+import { openFiscalTab, yearsChanged } from './changes.ts'
 import { rangeOf } from './display.ts'
-import { loadYears, setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
-import { openFiscalTab, yearsChanged } from './reopening.ts'
+import { setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
 import { contains, formatFrequencyLabel, getLocalTodayDate } from './rules.ts'
 import { suggestYear } from './suggestion.ts'
+import { loadYears } from './validation.ts'
 
 export interface YearFields {
   name: string
@@ -123,7 +124,7 @@ async function knownYears(): Promise<readonly EffectiveFiscalYear[]> {
 async function showPreview(form: HTMLFormElement): Promise<void> {
   const line = form.querySelector('.fiscal-preview') as HTMLElement
   const isLatest = latest(line)
-  const year = readFields<YearFields & { [name: string]: string | boolean }>(form)
+  const year = readFields<YearFields>(form)
   const isWrong = !year.start_date || !year.end_date || isReversed(year)
   line.classList.toggle('text-danger', isWrong)
   if (isWrong) return render(line, html`يرجى التأكد من أن تاريخ البداية يسبق تاريخ النهاية.`)

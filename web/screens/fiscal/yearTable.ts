@@ -26,7 +26,7 @@ function yearRow(year: EffectiveFiscalYear, isShown: boolean, isAnyViewed: boole
     <td class="nowrap"><bdi>${end_date}</bdi></td>
     <td>${yearStatus(year)}</td>
     <td>${activity(year, isAnyViewed)}</td>
-    <td>${periods_count ?? 0} فترة (${open_periods_count ?? 0} مفتوحة)</td>
+    <td class="nowrap">${periods_count ?? 0} فترة (${open_periods_count ?? 0} مفتوحة)</td>
     <td class="table-actions" title="" ${act('click', stay)}>${yearActions(year).map(actionButton)}</td>
   </tr>`
 }
@@ -65,6 +65,7 @@ function yearActions({ id, name, is_closed, periods_count }: EffectiveFiscalYear
   const generate: RowAction = {
     text: 'توليد الفترات',
     tooltip: 'توليد الفترات المحاسبية',
+    icon: 'bolt',
     call: 'generatePeriodsForYear',
     args: [id],
   }

@@ -70,6 +70,17 @@ it('only an account that nothing needs can be deleted', async () => {
   await row('121900').waitFor({ state: 'detached' })
 })
 
+it('an account is switched off with the consent of a manager', async () => {
+  const { data } = await server.api<{ id: string; code: string }[]>('GET', 'tenant/accounts')
+  const branch = data.find(({ code }) => code === '121001')
+  page.once('dialog', (question) => question.accept())
+  const switched = page.evaluate(`erpModules.toggleAccountActive('${branch?.id}', false)`)
+  await page.locator('#managerPassword').fill('Guard-1')
+  await submit()
+  await switched
+  assert.match((await row('121001').getAttribute('class')) ?? '', /faded/)
+})
+
 it('a chart that lacks accounts is completed from the standard one', async () => {
   const { data } = await server.api<{ id: string; code: string }[]>('GET', 'tenant/accounts')
   const stationery = data.find(({ code }) => code === '329001')

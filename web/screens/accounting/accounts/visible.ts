@@ -21,7 +21,7 @@ export interface VisibleTree {
 }
 
 /** Where accounts are searched, in the tree as in the list of the same accounts. */
-export const ACCOUNT_SEARCH = { nameFields: ['name_ar', 'name_en'], codeFields: ['code'] }
+export const ACCOUNT_SEARCH = { nameFields: ['name_ar', 'name_en', 'description'], codeFields: ['code'] }
 
 /** A search shows what it finds with the way there, whatever is opened. */
 export function flattenVisibleAccountTree(

@@ -1,23 +1,13 @@
 /** The chart of accounts: a tree on screen, a list by codes on paper and in a workbook. */
-import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import type { SearchQuery } from '../../../engines/index.ts'
 import { actionButton, badge, defineList, headerButton, moduleData, wordBadge } from '../../../frame/index.ts'
-import { act, callMember, callOnClick, type Html, html, icon } from '../../../kit/index.ts'
+import { act, callOnClick, type Html, html, icon } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { getAccountNature, getAccountStatement, getAccountTypeDisplay } from '../accounts/display.ts'
+import { type AccountTreeNode, buildAccountTree, type ChartAccount } from '../accounts/tree.ts'
+import { ACCOUNT_SEARCH, type AccountTreeRow, flattenVisibleAccountTree } from '../accounts/visible.ts'
 
-/** A row of the tree, as `flattenVisibleAccountTree` gives it. */
-interface AccountTreeRow {
-  node: Account & { nature: string; statement: string; account_type: string; is_virtual?: boolean }
-  /** 0 for a root. */
-  depth: number
-  isExpanded: boolean
-  hasChildren: boolean
-  isMatch: boolean
-  /** Code and name of the account above, for what a search has found. */
-  parentContext: string | null
-}
-
-type Entry = AccountTreeRow['node'] & Omit<AccountTreeRow, 'node'>
+type Entry = AccountTreeNode & Omit<AccountTreeRow, 'node'>
 
 /** The main accounts, which are never deleted. */
 const ROOTS = ['1', '2', '3', '4']
@@ -25,10 +15,10 @@ const ROOTS = ['1', '2', '3', '4']
 const NATURES = { مدين: { text: 'مدين', tone: 'info' }, other: { text: 'دائن', tone: 'warning' } } as const
 const TYPES = { رئيسي: { text: 'رئيسي' }, other: { text: 'فرعي ✓', tone: 'quiet' } } as const
 
-defineList<Account, Entry>({
+defineList<ChartAccount, Entry>({
   name: 'accounts',
   searchPlaceholder: 'ابحث باسم أو كود الحساب...',
-  searchConfig: { nameFields: ['name_ar', 'name_en', 'description'], codeFields: ['code'] },
+  searchConfig: ACCOUNT_SEARCH,
   sortDefaultField: 'code',
   sortDefaultDir: 'asc',
   sortFields: {},
@@ -46,13 +36,13 @@ defineList<Account, Entry>({
     {
       key: 'nature',
       label: 'طبيعة الحساب',
-      value: (account) => callMember('getAccountNature', account),
+      value: getAccountNature,
       cell: ({ nature }) => wordBadge(NATURES, nature),
     },
     {
       key: 'statement',
       label: 'القائمة',
-      value: (account) => callMember('getAccountStatement', account),
+      value: getAccountStatement,
       cell: ({ statement }) => statement,
       look: 'nowrap',
     },
@@ -65,7 +55,7 @@ defineList<Account, Entry>({
     {
       key: 'account_type',
       label: 'نوع الحساب',
-      value: (account) => callMember('getAccountTypeDisplay', account),
+      value: getAccountTypeDisplay,
       cell: ({ account_type }) => wordBadge(TYPES, account_type),
     },
   ],
@@ -77,12 +67,9 @@ defineList<Account, Entry>({
 })
 
 /** The tree is built from all accounts, so that each that is found stands below those that it belongs to. */
-function visibleTree(rows: readonly Account[], { text, mode }: SearchQuery): Entry[] {
-  const roots = callMember('buildAccountTree', moduleData.accounts ?? rows)
-  const expanded = erpModules._expandedAccountIds
-  const { visible } = callMember('flattenVisibleAccountTree', roots, expanded, text.trim(), mode) as {
-    visible: AccountTreeRow[]
-  }
+function visibleTree(rows: readonly ChartAccount[], { text, mode }: SearchQuery): Entry[] {
+  const roots = buildAccountTree((moduleData.accounts as readonly ChartAccount[] | undefined) ?? rows)
+  const { visible } = flattenVisibleAccountTree(roots, erpModules._expandedAccountIds, text, mode)
   return visible.map(({ node, ...place }) => ({ ...node, ...place }))
 }
 

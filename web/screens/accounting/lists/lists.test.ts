@@ -54,27 +54,16 @@ it('an opening entry is worded for each place where it is read', () => {
 })
 
 it('the chart is a tree on screen and a list of codes on paper', () => {
-  const account = { id: 'a', code: '1220001', name_ar: 'عميل <1>', name_en: '', type: 'ASSET', is_active: 0 }
-  const node = { ...account, nature: 'مدين', statement: 'المركز المالي', account_type: 'رئيسي' }
-  const asked: unknown[] = []
-  Object.assign(erpModules, {
-    getAccountNature: () => 'مدين',
-    getAccountStatement: () => 'المركز المالي',
-    getAccountTypeDisplay: () => 'فرعي',
-    openEditAccountModal() {},
-    deleteAccount() {},
-    buildAccountTree: (accounts: object[]) => accounts,
-    flattenVisibleAccountTree: (...args: unknown[]) => {
-      asked.push(args.slice(2))
-      const place = { isExpanded: false, hasChildren: true, isMatch: true, parentContext: '122 - عملاء' }
-      return {
-        visible: [
-          { node, depth: 4, ...place },
-          { node: { ...node, code: '1', is_virtual: true }, depth: 0 },
-        ],
-      }
-    },
-  })
+  const account = {
+    id: 'a',
+    code: '1220001',
+    name_ar: 'عميل <1>',
+    name_en: '',
+    type: 'ASSET',
+    is_posting: 1,
+    is_active: 0,
+  }
+  Object.assign(erpModules, { openEditAccountModal() {}, deleteAccount() {} })
   assert.deepEqual(reported('accounts', account).workbook, {
     'كود الحساب': '1220001',
     'اسم الحساب': 'عميل <1>',
@@ -84,15 +73,13 @@ it('the chart is a tree on screen and a list of codes on paper', () => {
     المستوى: '4',
     'نوع الحساب': 'فرعي',
   })
-  const [row = '', virtual = ''] =
-    `${moduleConfigs.accounts?.renderTable([account], { text: ' 122 ', mode: 'code' })}`
-      .split('<tbody>')[1]
-      ?.split('</tr>') ?? []
-  assert.deepEqual(asked, [['122', 'code']])
+  const table = `${moduleConfigs.accounts?.renderTable([account], { text: ' 122 ', mode: 'code' })}`
+  const [root = '', group = '', row = ''] = table.split('<tbody>')[1]?.split('</tr>') ?? []
   assert.match(
     row,
-    /found.*faded.*toggleAccountTreeNode.*--depth: 4.*عميل &lt;1&gt;.*الأصل: 122 - عملاء.*deleteAccount/s,
+    /found.*faded.*--depth: 2.*عميل &lt;1&gt;.*الأصل: 12 - أصول متداولة.*openEditAccountModal.*deleteAccount/s,
   )
-  assert.match(row, />5</)
-  assert.doesNotMatch(virtual, /AccountModal|toggleAccountTreeNode/)
+  assert.match(row, />3</)
+  assert.match(root, /toggleAccountTreeNode.*__tree_root_1/)
+  assert.doesNotMatch(root + group, /AccountModal|deleteAccount/)
 })

@@ -50,6 +50,7 @@ defineList<Payment>({
   printSubtitle: 'تقرير التحصيلات والمدفوعات النقدية والبنكية',
   filenamePrefix: 'سندات_القبض_والصرف',
   extraHeaderButtons: () => html`
+    <button type="button" class="btn" ${callOnClick('switchAccTab', 'expenses')}>سجل المصروفات</button>
     ${headerButton('سند قبض', 'openAddCustomerReceiptModal')}
     ${headerButton('سند صرف', 'openAddSupplierPaymentModal')}`,
   columns: [

@@ -1,14 +1,10 @@
 /** The first thing that a company does here: it sets up a fiscal year and its periods. */
-import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { PeriodDraft } from '../../../../src/ledger/fiscal/split.ts'
 import type { FiscalYearStatus } from '../../../../src/ledger/fiscal/status.ts'
-import type { YearWithPeriods } from '../../../../src/ledger/fiscal/years.ts'
 import {
   type ActEvent,
-  type Answer,
   act,
   bidi,
-  callApi,
   callMember,
   checkFields,
   type Html,
@@ -24,35 +20,16 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { notice, rangeText } from '../display.ts'
-import {
-  adoptSelection,
-  confirmSelection,
-  setManualPeriodOverride,
-  setSelectedFiscalAndPeriod,
-} from '../model.ts'
-import { reloadYear } from '../reopening.ts'
-import {
-  contains,
-  formatArabicDeviceDateLabel,
-  getLocalTodayDate,
-  isUsable,
-  periodForToday,
-} from '../rules.ts'
+import { contains, formatArabicDeviceDateLabel, getLocalTodayDate, isUsable } from '../rules.ts'
 import { calendarYear } from '../suggestion.ts'
 import { previewPeriods, type YearFields, yearFields } from '../yearForm.ts'
 import { closePast, faultOf, startingPeriod } from './rows.ts'
+import { saveYear, startWorking, type YearSetup } from './saving.ts'
 import { type EditedField, setupTable } from './table.ts'
 
-interface Setup {
+interface Setup extends YearSetup {
   view: HTMLElement
-  /** A year that the company has already, without periods. */
-  unfinished?: FiscalYear | null
-  periods: PeriodDraft[]
-  /** The period that the user has picked to begin with. */
-  picked?: PeriodDraft
   isEditing: boolean
-  /** Only then are the periods sent; else the server divides the year itself. */
-  isEdited: boolean
 }
 
 let setup: Setup
@@ -65,7 +42,6 @@ export function renderFiscalYearSetupScreen(view: HTMLElement, status?: FiscalYe
 const thisYear = () => getLocalTodayDate().slice(0, 4)
 
 function begin(view: HTMLElement, year: YearFields, unfinished: Setup['unfinished']): void {
-  latest(view)
   setup = { view, unfinished, periods: [], isEditing: false, isEdited: false }
   render(view, screen(year))
   void updatePreview()
@@ -81,17 +57,17 @@ function resetToDeviceDate(): void {
 
 const form = () => setup.view.querySelector('form') as HTMLFormElement
 const place = (id: string) => setup.view.querySelector(`#${id}`) as HTMLElement
-const yearNow = () => readFields<YearFields & { [name: string]: string | boolean }>(form())
+const yearNow = () => readFields<YearFields>(form())
 
 /** Has the year divided anew. What was changed or picked by hand is gone with the periods that it was about. */
 async function updatePreview(): Promise<void> {
-  const isLatest = latest(setup)
+  const isLatest = latest(updatePreview)
   const year = yearNow()
   if (!year.start_date || !year.end_date) return refuse('يرجى تحديد تاريخي البداية والنهاية.')
   if (year.start_date > year.end_date)
     return refuse('تاريخ البداية يجب أن يكون مساوياً أو سابقاً لتاريخ النهاية.')
   const answer = await previewPeriods(year)
-  if (!isLatest() || !form()) return
+  if (!isLatest() || !place('setup-periods')) return
   if (!answer.ok) return refuse(`خطأ في توليد المعاينة: ${answer.message}`)
   Object.assign(setup, { periods: answer.data, picked: undefined, isEdited: false })
   drawPeriods()
@@ -148,50 +124,12 @@ async function save({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   const fault = faultOf(year, setup.periods)
   if (fault) return showToast(fault, 'warning')
   const button = currentTarget.querySelector('[type=submit]') as HTMLButtonElement
-  const answer = await withBusy(button, 'جاري الحفظ والتهيئة...', () => store(year))
+  const answer = await withBusy(button, 'جاري الحفظ والتهيئة...', () => saveYear(year, setup))
   if (!answer) return
   if (!answer.ok) return showToast(answer.message, 'error')
-  await startWorking(answer.data)
+  await startWorking(answer.data, setup)
   showToast('تم حفظ وتهيئة السنة المالية والفترات المحاسبية بنجاح.', 'success')
   await callMember('renderAccounting', setup.view)
-}
-
-/** A year that exists may carry entries already; it then cannot be created anew, but it can be divided. */
-function store({
-  name,
-  start_date,
-  end_date,
-  period_frequency,
-}: YearFields): Promise<Answer<YearWithPeriods>> {
-  const year = { name, start_date, end_date, period_frequency }
-  const { unfinished, isEdited, periods } = setup
-  if (unfinished && !isEdited)
-    return callApi('PUT', `tenant/fiscal-years/${unfinished.id}`, { ...year, regenerate_periods: true })
-  const own = isEdited && periods.length > 0 ? { periods } : {}
-  return callApi('POST', 'tenant/fiscal-years', {
-    ...year,
-    ...own,
-    is_active: true,
-    auto_generate_periods: !('periods' in own),
-  })
-}
-
-/** The server numbers periods by their dates, so the one to begin with is found by its first day. */
-async function startWorking(year: YearWithPeriods): Promise<void> {
-  const today = getLocalTodayDate()
-  const { periods, picked } = setup
-  const start = startingPeriod(periods, picked, today)?.start_date
-  const period =
-    year.periods.find((one) => one.start_date === start && isUsable(one)) ??
-    periodForToday(year.periods, today) ??
-    year.periods[0] ??
-    null
-  await reloadYear()
-  setSelectedFiscalAndPeriod(year.id, period?.id)
-  const isManual = picked && period && !contains(period, today)
-  setManualPeriodOverride(...(isManual ? [year.id, period.id] : []))
-  confirmSelection()
-  adoptSelection(year, period)
 }
 
 function screen(year: YearFields): Html {

@@ -1,10 +1,8 @@
 /** The screen on which a workstation chooses the fiscal year and the period that it works in. */
-import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
-import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
-import { badge, type Words, wordBadge, wordFor } from '../../frame/index.ts'
+import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
+import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import {
   type ActEvent,
-  type Answer,
   accepted,
   act,
   bidi,
@@ -12,7 +10,6 @@ import {
   callMember,
   callOnClick,
   failureCard,
-  field,
   type Html,
   html,
   icon,
@@ -20,25 +17,29 @@ import {
   render,
   showToast,
   withBusy,
-} from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
-import { currentView } from '../../shell/router.ts'
-import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
-import { notice, rangeOf, rangeText } from './display.ts'
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { currentView } from '../../../shell/router.ts'
+import { type EffectiveFiscalYear, session } from '../../../shell/session.ts'
+import { reloadYear } from '../changes.ts'
+import { notice } from '../display.ts'
 import {
   confirmSelection,
-  type FiscalSelectionValidation,
   getManualPeriodOverride,
   getSelectedFiscalYearId,
   getSelectedPeriodId,
-  loadPeriods,
-  loadYears,
   setManualPeriodOverride,
   setSelectedFiscalAndPeriod,
+} from '../model.ts'
+import { contains, getLocalTodayDate, isUsable, periodForToday } from '../rules.ts'
+import { renderFiscalYearSetupScreen } from '../setup/screen.ts'
+import {
+  type FiscalSelectionValidation,
+  loadPeriods,
+  loadYears,
   validateActiveFiscalAndPeriod,
-} from './model.ts'
-import { reloadYear } from './reopening.ts'
-import { contains, formatFrequencyLabel, getLocalTodayDate, isUsable, periodForToday } from './rules.ts'
+} from '../validation.ts'
+import { periodCard, periodField, type Selection, yearField } from './fields.ts'
 
 export interface SelectionInput extends Partial<Omit<FiscalSelectionValidation, 'fiscalYear'>> {
   fiscalYear?: FiscalYear | null
@@ -46,19 +47,13 @@ export interface SelectionInput extends Partial<Omit<FiscalSelectionValidation, 
   isPromptChange?: boolean
 }
 
-/** What the screen shows. */
-interface Selection {
+interface Screen extends Selection {
   view: HTMLElement
   isChange: boolean
   warning?: string
-  years: readonly EffectiveFiscalYear[]
-  year?: EffectiveFiscalYear
-  /** Nothing while they are being loaded. */
-  periods?: Answer<readonly AccountingPeriod[]>
-  period?: AccountingPeriod
 }
 
-let shown: Selection
+let shown: Screen
 
 export async function renderFiscalPeriodSelectionScreen(
   view = currentView(),
@@ -68,9 +63,12 @@ export async function renderFiscalPeriodSelectionScreen(
   const isLatest = latest(view)
   const years = input.fiscalYears?.length ? accepted(input.fiscalYears) : await loadYears()
   if (!isLatest()) return
-  if (!years.ok) return render(view, failureCard(years, callOnClick('renderFiscalPeriodSelectionScreen')))
+  if (!years.ok) {
+    const again = input.isPromptChange ? promptFiscalPeriodSelection : renderAnew
+    return render(view, failureCard(years, act('click', again)))
+  }
   const year = yearToOffer(years.data, input)
-  if (!year) return void (await callMember('renderFiscalYearSetupScreen', view))
+  if (!year) return renderFiscalYearSetupScreen(view)
 
   const periods = input.periods?.length ? accepted(input.periods) : await loadPeriods(year.id)
   if (!isLatest()) return
@@ -84,6 +82,8 @@ export async function renderFiscalPeriodSelectionScreen(
     period: periods.ok ? periodToOffer(periods.data, year, input) : undefined,
   })
 }
+
+const renderAnew = () => renderFiscalPeriodSelectionScreen()
 
 /** Lets the user change the year and the period that he works in. */
 export function promptFiscalPeriodSelection(): Promise<void> {
@@ -113,9 +113,9 @@ function periodToOffer(
   return periods.find((one) => one.id === chosenId && isUsable(one)) ?? periodForToday(periods)
 }
 
-function show(selection: Selection): void {
-  shown = selection
-  render(selection.view, screen(selection))
+function show(screen: Screen): void {
+  shown = screen
+  render(screen.view, draw(screen))
 }
 
 async function chooseYear(yearId: string): Promise<void> {
@@ -131,7 +131,7 @@ async function chooseYear(yearId: string): Promise<void> {
 const choosePeriod = (periodId: string): void =>
   show({ ...shown, period: periodsOf(shown).find(({ id }) => id === periodId) })
 
-const periodsOf = ({ periods }: Selection): readonly AccountingPeriod[] => (periods?.ok ? periods.data : [])
+const periodsOf = ({ periods }: Screen): readonly AccountingPeriod[] => (periods?.ok ? periods.data : [])
 
 async function autoSelectDeviceFiscalAndPeriod(): Promise<void> {
   const year = yearForToday(shown.years)
@@ -170,8 +170,8 @@ async function adopt(year: EffectiveFiscalYear, period: AccountingPeriod): Promi
   return check.message
 }
 
-function screen(selection: Selection): Html {
-  const { isChange, warning, year, period } = selection
+function draw(screen: Screen): Html {
+  const { isChange, warning, year, period } = screen
   const today = getLocalTodayDate()
   return html`<form class="screen" data-stays ${act('submit', confirmFiscalPeriodSelection)}>
     <header class="screen-header">
@@ -180,9 +180,9 @@ function screen(selection: Selection): Html {
     </header>
     ${warning ? notice('danger', 'warning', html`<strong>تنبيه متعلق بالفترة المحاسبية:</strong> ${bidi(warning)}`) : EXPLANATION}
     <section class="card card-body form-grid fiscal-choice">
-      ${yearField(selection)}
-      ${periodField(selection, today)}
-      <div class="field-wide">${periodCard(period, today)}</div>
+      ${yearField(screen, yearChosen)}
+      ${periodField(screen, periodChosen)}
+      <div class="field-wide">${periodCard(period)}</div>
     </section>
     <footer class="toolbar">
       <button type="button" class="btn" title="ضبط تلقائي للسنة والفترة المطابقة لتاريخ الجهاز"
@@ -213,86 +213,5 @@ const yearChosen = ({ currentTarget }: ActEvent<'change'>) =>
   chooseYear((currentTarget as HTMLSelectElement).value)
 const periodChosen = ({ currentTarget }: ActEvent<'change'>) =>
   choosePeriod((currentTarget as HTMLSelectElement).value)
-
-interface Option {
-  id: string
-  text: string
-  isSelected: boolean
-  isOpen: boolean
-}
-
-const optionOf = ({ id, text, isSelected, isOpen }: Option): Html =>
-  html`<option value="${id}" ${isSelected && html`selected`} ${!isOpen && html`disabled`}>${text}</option>`
-
-function yearField({ years, year }: Selection): Html {
-  const options = years.map((one) => {
-    const { id, name, period_frequency, is_closed, is_active } = one
-    const mark = is_closed ? ' [مغلقة]' : is_active ? ' ★ (النشطة)' : ''
-    const text = `${name} (${rangeText(one)}) — ${formatFrequencyLabel(period_frequency)}${mark}`
-    return optionOf({ id, text, isSelected: id === year?.id, isOpen: !is_closed })
-  })
-  return field(
-    {
-      id: 'fiscal-year',
-      label: '1. السنة المالية',
-      hint: 'اختر السنة المالية التي تتبع لها القيود والتقارير.',
-      required: true,
-    },
-    html`<select class="input" id="fiscal-year" ${act('change', yearChosen)}
-      ><option value="">-- اختر السنة المالية --</option>${options}</select>`,
-  )
-}
-
-const TAGS: Words = { OPEN: { text: '✓' }, LOCKED: { text: '[مقفلة نهائياً]' }, other: { text: '[مغلقة]' } }
-
-function periodField({ year, periods, period }: Selection, today: string): Html {
-  const options = periods?.ok
-    ? periods.data.map((one) => {
-        const { id, name, status } = one
-        const mark = contains(one, today) ? ' (اليوم)' : ''
-        const text = `${name} (${rangeText(one)}) ${wordFor(TAGS, status, 'table')}${mark}`
-        return optionOf({ id, text, isSelected: id === period?.id, isOpen: isUsable(one) })
-      })
-    : []
-  return field(
-    {
-      id: 'fiscal-period',
-      label: '2. الفترة المحاسبية النشطة',
-      hint: 'فقط الفترات المفتوحة يمكن اعتمادها للعمل والترحيل.',
-      required: true,
-    },
-    html`<select class="input" id="fiscal-period" ${!periods?.ok && html`disabled`}
-      ${act('change', periodChosen)}
-      ><option value="">${invitation(year, periods)}</option>${options}</select>`,
-  )
-}
-
-function invitation(year: Selection['year'], periods: Selection['periods']): string {
-  if (!year) return '-- اختر السنة المالية أولاً --'
-  if (!periods) return 'جاري تحميل الفترات...'
-  if (!periods.ok) return `خطأ في تحميل الفترات: ${periods.message}`
-  return periods.data.length > 0
-    ? '-- اختر الفترة المحاسبية --'
-    : '-- لا توجد فترات محاسبية معرفة لهذه السنة --'
-}
-
-const STATES: Words = {
-  OPEN: { text: 'مفتوحة للعمليات والترحيل ✓', tone: 'success' },
-  LOCKED: { text: 'مقفلة نهائياً', tone: 'quiet' },
-  other: { text: 'مغلقة محاسبياً', tone: 'danger' },
-}
-
-function periodCard(period: AccountingPeriod | undefined, today: string): Html {
-  if (!period)
-    return html`<p class="field-hint">يرجى اختيار فترة محاسبية من القائمة أعلاه لعرض بياناتها وتأكيد الدخول.</p>`
-  return html`<dl class="fiscal-facts">
-    <div><dt>الفترة المحاسبية:</dt><dd>${period.name} ${period.period_number === 1 && badge('الأرصدة الافتتاحية')}</dd></div>
-    <div><dt>الحالة:</dt><dd>${wordBadge(STATES, period.status)}</dd></div>
-    <div><dt>نطاق التواريخ:</dt><dd>${rangeOf(period)}</dd></div>
-    <div><dt>مطابقة تاريخ اليوم:</dt><dd>${
-      contains(period, today) ? 'متطابق مع تاريخ اليوم' : html`غير متطابق (<bdi>${today}</bdi>)`
-    }</dd></div>
-  </dl>`
-}
 
 Object.assign(erpModules, { renderFiscalPeriodSelectionScreen, promptFiscalPeriodSelection })

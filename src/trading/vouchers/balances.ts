@@ -1,0 +1,33 @@
+import { db } from '../../db/connections.ts'
+import { movePartyBalance } from '../parties.ts'
+import { SIDES } from '../sides.ts'
+import type { StoredVoucher } from './reading.ts'
+
+/**
+ * Moves what is open with customers and suppliers as the entry of a voucher moves their accounts, so that both always
+ * say the same: money that is booked elsewhere changes nothing of what its party owes. -1 undoes it.
+ */
+export function movePartiesWithEntry(
+  {
+    company_id,
+    party_id,
+    journal_entry_id,
+  }: Pick<StoredVoucher, 'company_id' | 'party_id' | 'journal_entry_id'>,
+  factor: 1 | -1,
+): void {
+  const lines = db.all<{ account_id: string; debit: number }>(
+    'SELECT account_id, debit - credit AS debit FROM journal_lines WHERE entry_id = ?',
+    journal_entry_id,
+  )
+  for (const { account_id, debit } of lines)
+    for (const side of Object.values(SIDES)) {
+      // Old files have accounts that several parties share.
+      const holder = db.get<{ id: string }>(
+        `SELECT id FROM ${side.parties} WHERE company_id = ? AND account_id = ? ORDER BY id = ? DESC LIMIT 1`,
+        company_id,
+        account_id,
+        party_id,
+      )
+      movePartyBalance(company_id, side, holder?.id, factor * (side.name === 'sales' ? debit : -debit))
+    }
+}

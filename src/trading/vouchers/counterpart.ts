@@ -1,0 +1,84 @@
+import { firstOf } from '../../../core/audit/values.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type Account, getAccount } from '../../ledger/chart/accounts.ts'
+import { findInvoice, type Invoice } from '../invoices/invoices.ts'
+import type { TradingParty } from '../parties.ts'
+import type { Data } from '../requests.ts'
+import type { TradeSide } from '../sides.ts'
+import type { VoucherKind } from './kinds.ts'
+
+/** Whom the money comes from or goes to. */
+export interface Counterpart {
+  name: string
+  party?: TradingParty
+  /** The account that was chosen. Without one it is the party's own. */
+  account?: Account
+  /** What stands for the party: himself, or an account that was named in his place. */
+  partyId: string | null
+  /** The invoice that is to be paid first. */
+  invoice?: Invoice
+}
+
+/** A request may name an account, a customer or supplier, or an invoice; each leads to the others. */
+export function findCounterpart(companyId: string, kind: VoucherKind, data: Data): Counterpart {
+  const { side, settles, missing } = kind
+  const sent = firstOf('party_id partyId customerId supplierId', data)
+  const chosen = firstOf('counter_account_id counterAccountId target_account_id targetAccountId', data)
+  const sentAccount = getAccount(companyId, sent)
+  const account = getAccount(companyId, chosen) ?? sentAccount
+  const invoice = settles ? paidInvoice(companyId, side, data, account) : undefined
+
+  const owing = partyOf(companyId, side, invoice)
+  const party =
+    findOwned<TradingParty>(side.parties, companyId, sent) ?? holderOf(companyId, side, account) ?? owing
+  if (owing && owing.id !== party?.id) throw new Refusal('الفاتورة المحددة لا تخص الطرف المسجل بالسند.')
+  if (sent && !party && !account) throw new Refusal(side.missingParty)
+
+  const name =
+    firstOf('party_name partyName', data) ||
+    account?.name_ar ||
+    party?.name ||
+    (invoice && (invoice[side.partyName] || side.unknownParty))
+  if (!name) throw new Refusal(missing)
+  return {
+    name,
+    party,
+    // Whoever pays an invoice pays what its party owes.
+    account: owing && !isOwn(owing, account) ? undefined : account,
+    partyId: party?.id ?? sentAccount?.id ?? null,
+    invoice,
+  }
+}
+
+/**
+ * An invoice that is named as such must exist. A reference may say anything; the number of an invoice counts there,
+ * unless an account is chosen that has nothing to do with it.
+ */
+function paidInvoice(
+  companyId: string,
+  side: TradeSide,
+  data: Data,
+  account: Account | undefined,
+): Invoice | undefined {
+  const named = firstOf('invoice_id invoiceId', data)
+  const invoice = findInvoice(companyId, side, named || firstOf('invoice_number reference', data) || '')
+  if (named && !invoice) throw new Refusal(`فاتورة ال${side.word} المرتبطة غير موجودة.`)
+  const isMeant = named || !account || isOwn(partyOf(companyId, side, invoice), account)
+  return isMeant ? invoice : undefined
+}
+
+const partyOf = (companyId: string, { parties, partyId }: TradeSide, invoice: Invoice | undefined) =>
+  findOwned<TradingParty>(parties, companyId, invoice?.[partyId])
+
+const isOwn = (party: TradingParty | undefined, account: Account | undefined): boolean =>
+  account !== undefined && party?.account_id === account.id
+
+const holderOf = (companyId: string, { parties }: TradeSide, account: Account | undefined) =>
+  account &&
+  db.get<TradingParty>(
+    `SELECT * FROM ${parties} WHERE company_id = ? AND account_id = ? ORDER BY rowid`,
+    companyId,
+    account.id,
+  )

@@ -1,0 +1,173 @@
+import { firstOf } from '../../../core/audit/values.ts'
+import { round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { type InternalApproval, requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { insertRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { authorOf } from '../../ledger/journal/audit.ts'
+import { businessDate } from '../../stock/businessDate.ts'
+import { writeDocumentEntry } from '../entries.ts'
+import { nextByCount } from '../numbers.ts'
+import { chooseCashAccount, partyAccount } from '../parties.ts'
+import type { Data } from '../requests.ts'
+import { movePartiesWithEntry } from './balances.ts'
+import { type Counterpart, findCounterpart } from './counterpart.ts'
+import { findKind, partyTypeOf, type VoucherKind } from './kinds.ts'
+import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
+import { type Allocation, applyPaymentAllocationsToInvoices } from './settlement.ts'
+
+/** What is certain before anything is written. */
+interface Order {
+  kind: VoucherKind
+  amount: number
+  date: string
+  method: string
+  /** The cash box or bank account. */
+  accountId: string
+}
+
+/**
+ * Records money that has come in or gone out, and books it at once. With an internal approval the voucher follows from
+ * a document that has been allowed already, and belongs into its transaction.
+ */
+export function createPayment(ctx: Ctx, data: Data, internal?: InternalApproval): Voucher {
+  const { companyId } = ctx
+  const date = businessDate(data.date) ?? ctx.clientLocalDate
+  assertFiscalYearOpen(companyId, date)
+  const act = { action: 'CREATE_PAYMENT_VOUCHER', entityType: 'PaymentVoucher', entityId: null }
+  requireApproval(ctx, act, internal)
+
+  const kind = requestedKind(data)
+  const amount = round(data.amount, getCompanyLocalizationConfig(companyId).decimals)
+  if (amount <= 0) throw new Refusal('مبلغ السند يجب أن يكون أكبر من الصفر.')
+  const method = textOf(data.payment_method) || 'CASH'
+  const named = firstOf('account_id accountId', data)
+  const { id: accountId } = named
+    ? validatePaymentAccount(companyId, named)
+    : chooseCashAccount(companyId, method)
+  return db.transaction(() => record(ctx, data, { kind, amount, date, method, accountId }))
+}
+
+function requestedKind({ type, return_type, party_type }: Data): VoucherKind {
+  const kind = findKind({
+    type: textOf(type),
+    return_type: textOf(return_type),
+    party_type: textOf(party_type),
+  })
+  if (kind) return kind
+  throw new Refusal(
+    'نوع السند غير صالح. يجب أن يكون سند قبض (CUSTOMER_RECEIPT) أو سند صرف (SUPPLIER_PAYMENT).',
+  )
+}
+
+function record(ctx: Ctx, data: Data, order: Order): Voucher {
+  const { companyId } = ctx
+  const { kind, amount, date, method, accountId } = order
+  const counterpart = findCounterpart(companyId, kind, data)
+  const { name, partyId, account } = counterpart
+  const allocations = kind.settles ? settle(companyId, data, order, counterpart) : []
+  const voucher = {
+    id: newRowId('pmt_', 'erp_payments'),
+    company_id: companyId,
+    voucher_number: nextNumber(companyId, kind, date),
+    type: kind.type,
+    party_id: partyId,
+    party_name: name,
+    party_type: partyTypeOf(kind.side),
+    account_id: accountId,
+    target_account_id: account?.id ?? null,
+    amount,
+    payment_method: method,
+    date,
+    reference: textOf(data.reference),
+    notes: textOf(data.notes),
+    invoice_id: allocations[0]?.invoiceId ?? null,
+    invoice_number: allocations.map(({ invoiceNumber }) => invoiceNumber).join(', ') || null,
+    applied_allocations: allocations.length > 0 ? JSON.stringify(allocations) : null,
+    ...refundedReturn(companyId, kind, data),
+    created_by: authorOf(ctx),
+  }
+  const booked = { ...voucher, journal_entry_id: writeEntry(ctx, kind, voucher) }
+  insertRow('erp_payments', booked)
+  movePartiesWithEntry(booked, 1)
+  auditCreation(ctx, kind, voucher)
+  return getPayment(companyId, voucher.id) as Voucher
+}
+
+/** Only money on the party's own account pays what is open with him. */
+function settle(
+  companyId: string,
+  data: Data,
+  { kind, amount }: Order,
+  counterpart: Counterpart,
+): Allocation[] {
+  const { party, account, invoice } = counterpart
+  const isAlone =
+    data.skip_auto_settle || data.skipAutoSettle || (account && account.id !== party?.account_id)
+  return applyPaymentAllocationsToInvoices(companyId, kind.side, {
+    amount,
+    invoice,
+    party: isAlone ? undefined : party,
+  })
+}
+
+/** The return whose money is given back. Other vouchers have none, whatever they say. */
+function refundedReturn(companyId: string, { side, settles }: VoucherKind, data: Data) {
+  const id = settles ? undefined : firstOf('return_id', data)
+  const { table, type } = side.returns
+  const missing = `مردود ال${side.word} غير موجود.`
+  const returned = id && requireOwned<{ return_number: string }>(table, companyId, id, missing)
+  if (!returned) return { return_id: null, return_number: null, return_type: null }
+  return { return_id: id, return_number: returned.return_number, return_type: type }
+}
+
+/** Receipts and payments count apart. Their prefixes tell them apart, and have an index. */
+function nextNumber(companyId: string, { prefix }: VoucherKind, date: string): string {
+  const among = { sql: 'voucher_number BETWEEN ? AND ?', params: [prefix, `${prefix}~`] }
+  return nextByCount(companyId, { table: 'erp_payments', column: 'voucher_number', prefix, among }, date)
+}
+
+type NewVoucher = Omit<StoredVoucher, 'status' | 'journal_entry_id' | 'created_at' | 'updated_at'>
+
+function writeEntry(ctx: Ctx, kind: VoucherKind, voucher: NewVoucher): string {
+  const { type, side } = kind
+  const { id, voucher_number: number, amount, date, account_id, target_account_id, party_id } = voucher
+  const money = { id: account_id }
+  const other = target_account_id ? { id: target_account_id } : partyAccount(ctx.companyId, side, party_id)
+  const [debited, credited] = type === 'CUSTOMER_RECEIPT' ? [money, other] : [other, money]
+  const memo = entryDescription(kind, voucher)
+  const { entryId } = writeDocumentEntry(ctx, {
+    ...{ type, number, documentId: id, date, description: memo },
+    lines: [
+      { account: debited, debit: amount, memo },
+      { account: credited, credit: amount, memo },
+    ],
+  })
+  return entryId
+}
+
+function entryDescription({ entryTitle, settles }: VoucherKind, voucher: NewVoucher): string {
+  const { voucher_number, return_number, invoice_number, party_name, notes } = voucher
+  if (!settles) return `${entryTitle} رقم ${return_number ?? ''} - ${party_name}`
+  const invoices = invoice_number ? ` - فاتورة ${invoice_number}` : ''
+  return `${entryTitle} رقم ${voucher_number}${invoices} - ${party_name}${notes && ` (${notes})`}`
+}
+
+function auditCreation(ctx: Ctx, { type, module }: VoucherKind, voucher: NewVoucher): void {
+  const { id, voucher_number: voucherNumber, party_name: partyName, amount, invoice_number } = voucher
+  auditBy(ctx, {
+    action: `CREATE_${type}`,
+    module,
+    entityType: 'PaymentVoucher',
+    entityId: id,
+    newValues: { voucherNumber, partyName, amount, invoiceNumber: invoice_number },
+  })
+}

@@ -1,0 +1,165 @@
+import { formatPaymentDescription } from '../../../core/paymentDescription.ts'
+import { db } from '../../db/connections.ts'
+import { and, equal, type SqlClause } from '../../db/sql.ts'
+import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
+import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { computePartnerBalancesForFy } from '../../ledger/fiscal/maps.ts'
+import { SIDES, type TradeSide } from '../sides.ts'
+import { partyTypeOf } from './kinds.ts'
+
+/** A voucher as it is stored. */
+export interface StoredVoucher {
+  id: string
+  company_id: string
+  voucher_number: string
+  type: TradeSide['voucher']
+  /** A customer or supplier or, where the money is nobody's, the account that was named in their place. */
+  party_id: string | null
+  party_name: string
+  /** The first invoice that it has paid. */
+  invoice_id: string | null
+  /** The numbers of all of them. */
+  invoice_number: string | null
+  /** The cash box or bank account. */
+  account_id: string
+  amount: number
+  payment_method: string
+  date: string
+  reference: string | null
+  notes: string | null
+  status: 'POSTED' | 'VOID' | 'CANCELLED'
+  /** Only very old ones have none. */
+  journal_entry_id: string | null
+  created_by: string | null
+  created_at: string
+  updated_at: string
+  /** The account on the other side, where one was chosen. */
+  target_account_id: string | null
+  /** How much of which invoice it has paid, as a list in JSON. */
+  applied_allocations: string | null
+  return_id: string | null
+  return_number: string | null
+  return_type: string | null
+  party_type: string | null
+}
+
+/** A voucher with all that its pages show. Of several paid invoices it names the first. */
+export interface Voucher extends StoredVoucher {
+  payment_number: string
+  account_code: string | null
+  account_name: string | null
+  counter_account_code: string | null
+  counter_account_name: string | null
+  journal_entry_number: string | null
+  journal_entry_status: string | null
+  party_code: string | null
+  party_phone: string | null
+  party_tax: string | null
+  party_address: string | null
+  party_balance: number | null
+  resolved_invoice_id: string | null
+  resolved_invoice_number: string | null
+  invoice_date: string | null
+  invoice_total_amount: number | null
+  invoice_paid_amount: number | null
+  invoice_remaining_amount: number | null
+  invoice_status: string | null
+  display_description: string
+}
+
+interface ReadVoucher extends Omit<Voucher, 'display_description' | 'payment_number'> {
+  effective_party_type: string
+}
+
+/** The vouchers of the year that the company works in, of one type or of both, the latest first. */
+export function getPayments(companyId: string, type?: string): Voucher[] {
+  const year = getEffectiveFiscalYear(companyId)
+  const vouchers = readVouchers(
+    companyId,
+    buildDateColumnFyClause(year, 'payment.date'),
+    equal('payment.type', type),
+  )
+  if (!year || vouchers.length === 0) return vouchers.map(answerOf)
+  const { customerBalanceMap, supplierBalanceMap } = computePartnerBalancesForFy(companyId, year)
+  return vouchers.map((voucher) => {
+    const isCustomer = voucher.effective_party_type === partyTypeOf(SIDES.sales)
+    const balances = isCustomer ? customerBalanceMap : supplierBalanceMap
+    return answerOf({ ...voucher, party_balance: balances.get(voucher.party_id ?? '') ?? 0 })
+  })
+}
+
+export function getPayment(companyId: string, id: string): Voucher | undefined {
+  const [found] = readVouchers(companyId, { sql: 'payment.id = ?', params: [id] })
+  return found && answerOf(found)
+}
+
+function answerOf({ effective_party_type, ...read }: ReadVoucher): Voucher {
+  const isNamed = read.party_name && read.party_name !== 'حساب مالي'
+  const voucher = {
+    ...read,
+    payment_number: read.voucher_number,
+    party_name: (isNamed ? undefined : read.counter_account_name) ?? read.party_name,
+    invoice_id: read.resolved_invoice_id,
+    invoice_number: read.resolved_invoice_number,
+  }
+  return { ...voucher, display_description: formatPaymentDescription(voucher) }
+}
+
+const PARTY_TYPE = `COALESCE(NULLIF(payment.party_type, ''),
+  CASE payment.type WHEN 'CUSTOMER_RECEIPT' THEN 'CUSTOMER' ELSE 'SUPPLIER' END)`
+
+/** Of a customer or a supplier, or of a sales or a purchase invoice; a voucher never has both. */
+const ofEither = (table: 'party' | 'invoice', column: string): string =>
+  `COALESCE(sales_${table}.${column}, purchase_${table}.${column})`
+
+const JOINED = Object.values(SIDES)
+  .map(
+    (side) => `
+      LEFT JOIN ${side.parties} ${side.name}_party ON ${side.name}_party.id = payment.party_id
+        AND ${side.name}_party.company_id = payment.company_id AND ${PARTY_TYPE} = '${partyTypeOf(side)}'
+      LEFT JOIN ${side.invoices.table} ${side.name}_invoice ON ${side.name}_invoice.id = ${linkedInvoice(side)}`,
+  )
+  .join('')
+
+/**
+ * The invoice that a voucher names in one way or another: by id, by number, or only in its reference. Each way is
+ * asked for by itself, so that it finds its index.
+ */
+function linkedInvoice({ voucher, invoices }: TradeSide): string {
+  const find = (column: 'id' | 'invoice_number', name: string) =>
+    `(SELECT id FROM ${invoices.table}
+      WHERE company_id = payment.company_id AND ${column} = NULLIF(payment.${name}, ''))`
+  return `CASE WHEN payment.type = '${voucher}' AND COALESCE(payment.return_id, '') = '' THEN COALESCE(
+    ${find('id', 'invoice_id')}, ${find('invoice_number', 'invoice_number')},
+    CASE WHEN COALESCE(payment.invoice_id, '') = ''
+      THEN COALESCE(${find('invoice_number', 'reference')}, ${find('id', 'reference')}) END) END`
+}
+
+function readVouchers(companyId: string, ...conditions: (SqlClause | undefined)[]): ReadVoucher[] {
+  ensureFiscalStockColumns()
+  const { sql, params } = and({ sql: 'payment.company_id = ?', params: [companyId] }, ...conditions)
+  return db.all<ReadVoucher>(
+    `SELECT payment.*, ${PARTY_TYPE} AS effective_party_type,
+       account.code AS account_code, account.name_ar AS account_name,
+       counter.code AS counter_account_code, counter.name_ar AS counter_account_name,
+       entry.entry_number AS journal_entry_number, entry.status AS journal_entry_status,
+       COALESCE(${ofEither('party', 'code')}, counter.code) AS party_code,
+       ${ofEither('party', 'phone')} AS party_phone, ${ofEither('party', 'tax_number')} AS party_tax,
+       ${ofEither('party', 'address')} AS party_address, ${ofEither('party', 'balance')} AS party_balance,
+       COALESCE(${ofEither('invoice', 'id')}, payment.invoice_id) AS resolved_invoice_id,
+       COALESCE(${ofEither('invoice', 'invoice_number')}, payment.invoice_number) AS resolved_invoice_number,
+       ${ofEither('invoice', 'invoice_date')} AS invoice_date,
+       ${ofEither('invoice', 'total_amount')} AS invoice_total_amount,
+       ${ofEither('invoice', 'paid_amount')} AS invoice_paid_amount,
+       ${ofEither('invoice', 'remaining_amount')} AS invoice_remaining_amount,
+       ${ofEither('invoice', 'status')} AS invoice_status
+     FROM erp_payments payment
+     LEFT JOIN accounts account ON account.id = payment.account_id
+     LEFT JOIN accounts counter ON counter.id = COALESCE(payment.target_account_id, payment.party_id)
+       AND counter.company_id = payment.company_id
+     LEFT JOIN journal_entries entry ON entry.id = payment.journal_entry_id
+     ${JOINED}
+     WHERE ${sql} ORDER BY payment.date DESC, payment.created_at DESC, payment.rowid DESC`,
+    ...params,
+  )
+}

@@ -1,0 +1,124 @@
+import { safeParse } from '../../../core/audit/values.ts'
+import { tolerances } from '../../../core/invoice.ts'
+import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
+import { round } from '../../../core/numbers.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
+import { updateRow } from '../../db/rows.ts'
+import { and, inList } from '../../db/sql.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import type { Invoice } from '../invoices/invoices.ts'
+import type { TradingParty } from '../parties.ts'
+import { SIDES, type TradeSide } from '../sides.ts'
+import type { StoredVoucher } from './reading.ts'
+
+/** What a voucher has paid of one invoice. */
+export interface Allocation {
+  invoiceId: string
+  invoiceNumber: string
+  type: 'SALES' | 'PURCHASE'
+  amount: number
+}
+
+interface Money {
+  amount: number
+  /** The invoice that is to be paid first. */
+  invoice?: Invoice
+  /** Whose other open invoices are paid with the rest. */
+  party?: TradingParty
+}
+
+/**
+ * Pays invoices with the money of a voucher: the one that is named, then those of the party, the oldest first. What
+ * is left stays on the party's account.
+ */
+export function applyPaymentAllocationsToInvoices(
+  companyId: string,
+  side: TradeSide,
+  { amount, invoice, party }: Money,
+): Allocation[] {
+  const { decimals } = getCompanyLocalizationConfig(companyId)
+  const { tiny } = tolerances(decimals)
+  const allocations: Allocation[] = []
+  let left = amount
+  const pay = (invoice: Invoice) => {
+    const paid = round(Math.min(left, invoice.remaining_amount), decimals)
+    if (paid <= tiny) return
+    setPaid(side, invoice, round(invoice.paid_amount + paid, decimals), decimals)
+    left = round(left - paid, decimals)
+    const { id: invoiceId, invoice_number: invoiceNumber } = invoice
+    allocations.push({ invoiceId, invoiceNumber, type: typeOf(side), amount: paid })
+  }
+
+  if (invoice) {
+    assertPayable(invoice, decimals)
+    pay(invoice)
+  }
+  if (!party || left <= tiny) return allocations
+  for (const open of openInvoices(companyId, side, party, tiny)) {
+    if (left <= tiny) break
+    if (open.id !== invoice?.id) pay(open)
+  }
+  return allocations
+}
+
+const typeOf = ({ name }: TradeSide): Allocation['type'] => (name === 'sales' ? 'SALES' : 'PURCHASE')
+
+function assertPayable({ status, remaining_amount: remaining }: Invoice, decimals: number): void {
+  if (!isAmong(UNPAID_INVOICE, status))
+    throw new Refusal(`لا يمكن سداد فاتورة بحالة (${status}). يجب أن تكون الفاتورة مرحلة.`)
+  if (round(remaining, decimals) <= 0) throw new Refusal('هذه الفاتورة مسددة بالكامل بالفعل.')
+}
+
+const isAmong = (states: readonly string[], status: string): boolean => states.includes(status)
+
+function openInvoices(companyId: string, side: TradeSide, party: TradingParty, tiny: number): Invoice[] {
+  const { sql, params } = and(
+    {
+      sql: `company_id = ? AND ${side.partyId} = ? AND remaining_amount > ?`,
+      params: [companyId, party.id, tiny],
+    },
+    inList('status', UNPAID_INVOICE),
+    buildDateColumnFyClause(getEffectiveFiscalYear(companyId), 'invoice_date'),
+  )
+  return db.all<Invoice>(
+    `SELECT * FROM ${side.invoices.table} WHERE ${sql} ORDER BY invoice_date, created_at, invoice_number, rowid`,
+    ...params,
+  )
+}
+
+/** Gives invoices back what a voucher has paid of them. Those that have been voided since stay as they are. */
+export function reversePaymentInvoiceAllocations(companyId: string, voucher: StoredVoucher): void {
+  const { decimals } = getCompanyLocalizationConfig(companyId)
+  for (const { invoiceId, type, amount } of allocationsOf(voucher)) {
+    const side = type === 'PURCHASE' ? SIDES.purchase : SIDES.sales
+    const invoice = findOwned<Invoice>(side.invoices.table, companyId, invoiceId)
+    if (!invoice || !isAmong(BOOKED_INVOICE, invoice.status)) continue
+    setPaid(side, invoice, Math.max(0, round(invoice.paid_amount - amount, decimals)), decimals)
+    updateRow(side.invoices.table, invoice.id, { status: 'POSTED' })
+  }
+}
+
+/** Vouchers of earlier versions have no list, and have paid one invoice at most. */
+function allocationsOf({ type, amount, invoice_id, applied_allocations }: StoredVoucher): Allocation[] {
+  const listed = safeParse(applied_allocations)
+  if (Array.isArray(listed) && listed.length > 0) return listed
+  const side = type === SIDES.sales.voucher ? SIDES.sales : SIDES.purchase
+  return invoice_id ? [{ invoiceId: invoice_id, invoiceNumber: '', type: typeOf(side), amount }] : []
+}
+
+function setPaid(
+  side: TradeSide,
+  { id, total_amount: total }: Invoice,
+  paid: number,
+  decimals: number,
+): void {
+  const remaining = Math.max(0, round(round(total, decimals) - paid, decimals))
+  updateRow(side.invoices.table, id, {
+    paid_amount: paid,
+    remaining_amount: remaining,
+    status: remaining <= tolerances(decimals).zero ? 'PAID' : 'POSTED',
+  })
+}

@@ -1,0 +1,67 @@
+import { textOf } from '../../../core/text.ts'
+import { type InternalApproval, requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { moveAccountBalance } from '../../ledger/journal/writer.ts'
+import { reverseDocumentEntries } from '../entries.ts'
+import { movePartyBalance } from '../parties.ts'
+import { movePartiesWithEntry } from './balances.ts'
+import { findKind, type VoucherKind } from './kinds.ts'
+import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
+import { reversePaymentInvoiceAllocations } from './settlement.ts'
+
+/**
+ * Undoes all that a voucher has done, and keeps it as a void one. With an internal approval it goes together with the
+ * return that it has refunded, which then goes on naming it.
+ */
+export function voidPayment(ctx: Ctx, id: string, given: unknown, internal?: InternalApproval): Voucher {
+  const { companyId } = ctx
+  const act = { action: 'VOID_PAYMENT_VOUCHER', entityType: 'PaymentVoucher', entityId: id }
+  requireApproval(ctx, act, internal)
+  const voucher = requireOwned<StoredVoucher>('erp_payments', companyId, id, 'سند القبض أو الصرف غير موجود.')
+  if (voucher.status !== 'POSTED') throw new Refusal('السند ملغى بالفعل.')
+
+  const reason = textOf(given) || 'إلغاء سند مالي معتمد'
+  const kind = findKind(voucher) as VoucherKind
+  db.transaction(() => {
+    undoBalances(kind, voucher)
+    if (kind.settles) reversePaymentInvoiceAllocations(companyId, voucher)
+    else if (!internal) leaveOnAccount(kind, voucher)
+    const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}`
+    reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason)
+    db.run(
+      `UPDATE erp_payments SET status = 'VOID', notes = COALESCE(notes, '') || ?, updated_at = datetime('now')
+       WHERE id = ?`,
+      ` [تم الإلغاء: ${reason}]`,
+      id,
+    )
+  })
+  auditBy(ctx, { ...act, module: kind.module })
+  return getPayment(companyId, id) as Voucher
+}
+
+/** The reversal of the entry moves the accounts. Very old vouchers have no entry, and moved them by themselves. */
+function undoBalances({ type, side, settles }: VoucherKind, voucher: StoredVoucher): void {
+  const { company_id, party_id, account_id, amount, journal_entry_id } = voucher
+  if (journal_entry_id) {
+    movePartiesWithEntry(voucher, -1)
+    return
+  }
+  const [debit, credit] = type === 'CUSTOMER_RECEIPT' ? [0, amount] : [amount, 0]
+  moveAccountBalance(account_id, debit, credit)
+  movePartyBalance(company_id, side, party_id, settles ? amount : -amount)
+}
+
+/** A return whose refund is undone stays in the books; its party has the amount on his account. */
+function leaveOnAccount({ side }: VoucherKind, { id, company_id, return_id }: StoredVoucher): void {
+  db.run(
+    `UPDATE ${side.returns.table} SET payment_voucher_id = NULL, refund_method = 'ON_ACCOUNT', refund_amount = 0,
+       updated_at = datetime('now') WHERE id = ? AND company_id = ? AND payment_voucher_id = ?`,
+    return_id,
+    company_id,
+    id,
+  )
+}

@@ -1,0 +1,203 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { assertBooksAgree } from '../../../tests/books.ts'
+import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { getAccountByCode } from '../../ledger/chart/accounts.ts'
+import { ensureCustomerAccount, ensureCustomerAdvanceAccount } from '../../ledger/chart/linked.ts'
+import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
+import { createFiscalYear } from '../../ledger/fiscal/years.ts'
+import { reverseJournalEntry } from '../../ledger/journal/posting.ts'
+import { createExpense } from '../expenses.ts'
+import { createInvoice } from '../invoices/creation.ts'
+import { getInvoice } from '../invoices/reading.ts'
+import { voidInvoice } from '../invoices/voiding.ts'
+import type { Data } from '../requests.ts'
+import { SIDES, type TradeSide } from '../sides.ts'
+import { createPayment, getPayment, getPayments, voidPayment } from './vouchers.ts'
+
+const ctx = ctxOf()
+seedDefaultAccounts(COMPANY)
+createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
+const idOf = (code: string) => getAccountByCode(COMPANY, code)?.id as string
+
+let party = 0
+let partyId: string
+beforeEach(() => {
+  partyId = `party_${++party}`
+  for (const { parties } of Object.values(SIDES))
+    insertRow(parties, { id: partyId, company_id: COMPANY, code: partyId, name: 'شركة الأمل' })
+})
+
+const invoice = (side: TradeSide, invoice_date: string, price: number) =>
+  createInvoice(ctx, side, {
+    [side.partyId]: partyId,
+    invoice_date,
+    items: [{ [side.rate]: price, tax_rate: 0 }],
+    auto_post: true,
+  })
+
+const balanceOf = ({ parties }: TradeSide) =>
+  db.get<{ balance: number }>(`SELECT balance FROM ${parties} WHERE id = ?`, partyId)?.balance
+
+const codesOf = (entryId: string | null) =>
+  db
+    .all<{ code: string; debit: number }>(
+      `SELECT code, debit FROM journal_lines line JOIN accounts ON accounts.id = account_id
+       WHERE entry_id = ? ORDER BY line.rowid`,
+      entryId,
+    )
+    .map(({ code }) => code)
+
+for (const side of Object.values(SIDES)) {
+  const pay = (data: Data) => createPayment(ctx, { type: side.voucher, date: '2026-03-01', ...data })
+  const stateOf = (id: string) => {
+    const found = getInvoice(COMPANY, side, id)
+    return [found?.status, found?.paid_amount, found?.remaining_amount]
+  }
+
+  describe(`money for invoices of ${side.name}`, () => {
+    it('pays the oldest first, and gives everything back when it is void', () => {
+      const [young, old] = [invoice(side, '2026-02-01', 80), invoice(side, '2026-01-05', 100)]
+      const voucher = pay({ party_id: partyId, amount: '150' })
+      assert.deepEqual(
+        [stateOf(old.id), stateOf(young.id)],
+        [
+          ['PAID', 100, 0],
+          ['POSTED', 50, 30],
+        ],
+      )
+      assert.deepEqual([voucher.invoice_id, voucher.invoice_number], [old.id, old.invoice_number])
+      assert.match(voucher.journal_entry_number ?? '', /^JE-(REC|PAY)-2026-\d{4}$/)
+      assert.equal(balanceOf(side), 30)
+      assertBooksAgree('payment')
+
+      assert.match(voidPayment(ctx, voucher.id, 'خطأ').notes ?? '', /\[تم الإلغاء: خطأ\]$/)
+      assert.deepEqual(
+        [stateOf(old.id), stateOf(young.id)],
+        [
+          ['POSTED', 0, 100],
+          ['POSTED', 0, 80],
+        ],
+      )
+      assert.equal(balanceOf(side), 180)
+      assertBooksAgree('void')
+      assert.throws(() => voidPayment(ctx, voucher.id, ''), { message: 'السند ملغى بالفعل.' })
+    })
+
+    it('pays the named invoice first, alone if that is wanted, and leaves the rest on account', () => {
+      const [old, named] = [invoice(side, '2026-01-05', 100), invoice(side, '2026-02-01', 80)]
+      pay({ reference: named.invoice_number, amount: 90, skip_auto_settle: true })
+      assert.deepEqual(
+        [stateOf(named.id), stateOf(old.id)],
+        [
+          ['PAID', 80, 0],
+          ['POSTED', 0, 100],
+        ],
+      )
+      pay({ invoiceId: old.id, amount: 200 })
+      assert.deepEqual([stateOf(old.id), balanceOf(side)], [['PAID', 100, 0], -110])
+      assertBooksAgree()
+    })
+
+    it('is refused for invoices that nobody has to pay, or somebody else', () => {
+      const paid = invoice(side, '2026-01-05', 100)
+      const draft = createInvoice(ctx, side, { items: [{ [side.rate]: 5 }] })
+      pay({ invoice_id: paid.id, amount: 100 })
+      insertRow(side.parties, {
+        id: `strange_${partyId}`,
+        company_id: COMPANY,
+        code: `S${party}`,
+        name: 'آخر',
+      })
+      insertRow(side.parties, { id: `theirs_${partyId}`, company_id: OTHER_COMPANY, code: 'X', name: 'غريب' })
+      const open = invoice(side, '2026-01-05', 100)
+      const refusals: [Data, RegExp][] = [
+        [{ invoice_id: paid.id }, /بحالة \(PAID\)/],
+        [{ invoice_id: draft.id }, /بحالة \(DRAFT\)/],
+        [{ invoice_id: 'none' }, /المرتبطة غير موجودة/],
+        [{ invoice_id: open.id, party_id: `strange_${partyId}` }, /لا تخص الطرف/],
+        [{ party_id: `theirs_${partyId}` }, /غير موجود/],
+        [{ party_id: partyId, amount: 0.004 }, /أكبر من الصفر/],
+        [{ party_id: partyId, amount: Number.POSITIVE_INFINITY }, /أكبر من الصفر/],
+        [{}, /يجب تحديد الحساب المالي/],
+        [{ party_id: partyId, account_id: idOf('411000') }, /غير صالح/],
+        [{ party_id: partyId, type: 'GIFT' }, /نوع السند غير صالح/],
+      ]
+      const before = db.get('SELECT COUNT(*) AS n FROM erp_payments')
+      for (const [data, message] of refusals) assert.throws(() => pay({ amount: 10, ...data }), { message })
+      assert.deepEqual(db.get('SELECT COUNT(*) AS n FROM erp_payments'), before)
+    })
+
+    it('leaves an invoice alone that has been voided since, and an entry that has been reversed', () => {
+      const voided = invoice(side, '2026-01-05', 100)
+      const voucher = pay({ invoice_id: voided.id, amount: 100 })
+      voidInvoice(ctx, side, voided.id, '')
+      reverseJournalEntry(ctx, voucher.journal_entry_id as string, 'يدوي')
+      voidPayment(ctx, voucher.id, '')
+      assert.deepEqual(stateOf(voided.id), ['VOID', 100, 0])
+      assert.equal(balanceOf(side), 0)
+    })
+  })
+}
+
+it('Money that is booked elsewhere than on the account of its party does not pay what the party owes', () => {
+  const open = invoice(SIDES.sales, '2026-01-05', 100)
+  ensureCustomerAccount(COMPANY, partyId)
+  const advance = ensureCustomerAdvanceAccount(COMPANY, partyId)
+  const voucher = createPayment(ctx, {
+    ...{ type: 'CUSTOMER_RECEIPT', amount: 60, date: '2026-03-01', payment_method: 'CHEQUE' },
+    ...{ customerId: partyId, counterAccountId: advance?.id },
+  })
+  assert.deepEqual(codesOf(voucher.journal_entry_id), ['121004', advance?.code])
+  assert.deepEqual([balanceOf(SIDES.sales), getInvoice(COMPANY, SIDES.sales, open.id)?.paid_amount], [100, 0])
+  assertBooksAgree('an advance')
+  voidPayment(ctx, voucher.id, '')
+  assert.equal(balanceOf(SIDES.sales), 100)
+  assertBooksAgree('its void')
+})
+
+it('An account can be named in the place of a party', () => {
+  const voucher = createPayment(ctx, {
+    ...{ type: 'CUSTOMER_RECEIPT', amount: 25, date: '2026-03-01', party_id: idOf('421000') },
+  })
+  const { account_code, counter_account_code, party_name, display_description } = voucher
+  assert.deepEqual([account_code, counter_account_code], ['121000', '421000'])
+  assert.equal(display_description, `سند قبض - ${party_name}`)
+  assertBooksAgree()
+})
+
+it('Receipts and payments are counted apart, and listed with the latest first', () => {
+  const all = getPayments(COMPANY)
+  const receipts = getPayments(COMPANY, 'CUSTOMER_RECEIPT')
+  assert.ok(all.length > receipts.length && receipts.length > 3)
+  assert.deepEqual(
+    receipts.map(({ payment_number }) => payment_number),
+    receipts.map((_, i) => `REC-2026-${String(receipts.length - i).padStart(4, '0')}`),
+  )
+  assert.deepEqual(getPayments(COMPANY, 'GIFT'), [])
+  assert.equal(getPayment(OTHER_COMPANY, all[0]?.id as string), undefined)
+})
+
+it('An expense is booked by what its category says', () => {
+  const cases: [Data, debited: string, credited: string][] = [
+    [{ category: 'إيجارات وصيانة' }, '322000', '121000'],
+    [{ category: 'فاتورة كهرباء', payment_method: 'TRANSFER' }, '323000', '121004'],
+    [{ category: 'متنوع' }, '320000', '121000'],
+    [{ category: 'رواتب', account_id: idOf('328000') }, '328000', '121000'],
+  ]
+  for (const [data, ...codes] of cases) {
+    const { id, expense_number } = createExpense(ctx, { amount: '12.5', date: '2026-03-01', ...data })
+    const entry = db.get<{ id: string; entry_number: string }>(
+      'SELECT id, entry_number FROM journal_entries WHERE reference_id = ?',
+      id,
+    )
+    assert.deepEqual([entry?.entry_number, codesOf(entry?.id ?? null)], [`JE-${expense_number}`, codes])
+  }
+  assertBooksAgree()
+  for (const amount of [0, -5, 'x', undefined])
+    assert.throws(() => createExpense(ctx, { amount }), {
+      message: 'مبلغ المصروف يجب أن يكون أكبر من الصفر.',
+    })
+})

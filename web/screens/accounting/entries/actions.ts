@@ -1,0 +1,77 @@
+/** Posts an entry, reverses one, or deletes a draft. */
+import type { ReversedEntry } from '../../../../src/ledger/journal/posting.ts'
+import { approvalField, callApi, html, linesField, openForm, showToast } from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { shownTab } from '../../../shell/router.ts'
+import { notice } from '../../fiscal/display.ts'
+import { type AccountingTab, accountingChanged } from '../state.ts'
+import { switchAccTab } from '../workspace.ts'
+
+/** The entry may have been opened from any tab, and its user goes on there. */
+const tabOfUser = (): AccountingTab => (shownTab() ?? 'entries') as AccountingTab
+
+export async function postJournalEntry(id: string): Promise<void> {
+  const isMeant = confirm(
+    'هل أنت متأكد من ترحيل القيد المحاسبي؟ سيتم تحديث أرصدة الأستاذ العام وميزان المراجعة ولا يمكن حذف القيد بعد ترحيله.',
+  )
+  if (!isMeant) return
+  const answer = await callApi('POST', `tenant/journal-entries/${id}/post`)
+  if (!answer.ok) return showToast(answer.message, 'error')
+  showToast('تم ترحيل القيد المحاسبي بنجاح.', 'success')
+  await accountingChanged('journal-entry-post', tabOfUser())
+}
+
+export async function cancelJournalEntry(id: string): Promise<void> {
+  const reversed = await openForm<{ reason: string; txPassword: string }, ReversedEntry>({
+    title: 'إلغاء وعكس قيد يومية مرحل',
+    sign: 'warning',
+    body: html`${notice(
+      'danger',
+      'warning',
+      html`<b>قواعد الرقابة والتدقيق المحاسبي:</b> القيود المرحلة لا يتم حذفها مباشرة للحفاظ على سلامة الدورة المستندية.
+          سيقوم النظام آلياً بإنشاء <b>قيد عكسي متوازن <bdi>(REV-...)</bdi></b> يعكس المدين والدائن ويلغي أثر القيد على ميزان المراجعة والأستاذ العام.`,
+    )}
+      ${linesField({
+        id: 'reason',
+        label: 'سبب الإلغاء والعكس',
+        required: true,
+        more: html`placeholder="أدخل سبب عكس القيد المحاسبي المعتمد..."`,
+      })}
+      ${approvalField({
+        id: 'txPassword',
+        label: 'كلمة مرور تعديل وحماية الحركات (إذا كانت مفعلة)',
+        hint: 'إذا كانت حماية الحركات مفعلة في إعدادات الشركة، يجب إدخال كلمة المرور لاعتماد العملية.',
+        required: false,
+        more: html`placeholder="أدخل كلمة مرور تعديل الحركات إن طُلبت..."`,
+      })}`,
+    leave: 'تراجع',
+    submit: { label: 'تأكيد إلغاء وعكس القيد', busy: 'جاري العكس...', danger: true },
+    onSubmit: ({ reason, txPassword }) =>
+      callApi('POST', `tenant/journal-entries/${id}/cancel`, { reason: reason.trim(), txPassword }),
+  })
+  if (!reversed) return
+  const { entry_number } = reversed.data.reversalEntry
+  showToast(`تم إلغاء القيد وإنشاء القيد العكسي بنجاح (${entry_number})`, 'success')
+  await accountingChanged('journal-entry-cancel', tabOfUser())
+}
+
+export async function handleDeleteDraftJournalEntry(id: string, entryNumber: string): Promise<void> {
+  const deleted = await openForm<{ txPassword: string }, unknown>({
+    title: 'حذف مسودة قيد اليومية',
+    sign: 'delete',
+    size: 'modal-sm',
+    body: html`<p>هل أنت متأكد من حذف مسودة القيد <b><bdi>${entryNumber}</bdi></b> نهائياً؟</p>
+      ${approvalField({
+        id: 'txPassword',
+        label: 'كلمة مرور المدير لحماية الحركات (إذا تم تفعيل الحماية)',
+        required: false,
+        more: html`placeholder="أدخل كلمة مرور حماية العمليات إن طُلبت..."`,
+      })}`,
+    submit: { label: 'تأكيد الحذف', busy: 'جاري الحذف...', danger: true },
+    onSubmit: ({ txPassword }) => callApi('DELETE', `tenant/journal-entries/${id}`, { txPassword }),
+    done: 'تم حذف مسودة القيد بنجاح.',
+  })
+  if (deleted) await switchAccTab(tabOfUser())
+}
+
+Object.assign(erpModules, { postJournalEntry, cancelJournalEntry, handleDeleteDraftJournalEntry })

@@ -1,0 +1,109 @@
+/** The dialog for entries that belong to a certain period: opening balances, and adjustments. */
+import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
+import {
+  type Answer,
+  callApi,
+  type Html,
+  html,
+  inputField,
+  openForm,
+  refused,
+  selectField,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { accountingChanged } from '../state.ts'
+import { ADJUSTMENT, type DatedKind, OPENING } from './datedKinds.ts'
+import { EntryPlace, loadCalendar } from './entryPlace.ts'
+import { LINES_PLACE, LineGrid } from './lines.ts'
+
+interface DatedFields {
+  fiscal_year_id: string
+  period_id: string
+  date: string
+  description: string
+  notes: string
+  isDraft: boolean
+  /** Only adjustments have these two. */
+  category: string
+  txPassword: string
+}
+
+async function openDatedEntry(kind: DatedKind): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
+  const calendar = await loadCalendar()
+  const grid = new LineGrid(kind.lines)
+  let place: EntryPlace
+  const saved = await openForm<DatedFields, EntryWithLines>({
+    title: kind.title,
+    sign: kind.sign,
+    note: kind.note,
+    size: 'modal-xl',
+    body: body(kind),
+    pickers: [grid],
+    submit: { label: '✓ حفظ وترحيل للأستاذ العام', busy: 'جاري الترحيل...' },
+    others: [{ label: kind.saveDraft, busy: 'جاري الحفظ...', name: 'isDraft' }],
+    onOpen: (form) => {
+      place = new EntryPlace(kind, calendar, form, grid)
+    },
+    onSubmit: async (fields) => {
+      const answer = await send(kind, fields, place, grid)
+      if (!answer.ok && place.isClosed) document.getElementById('txPassword')?.focus()
+      return answer
+    },
+  })
+  if (!saved) return
+  showToast(saved.data.status === 'POSTED' ? kind.posted : kind.saved, 'success')
+  await accountingChanged(kind.mutation, kind.tab)
+}
+
+const body = ({ labels, description, above, below, advice }: DatedKind): Html => html`
+  <div class="entry-fields entry-fields-dated">
+    ${above}
+    ${selectField({ id: 'fiscal_year_id', label: 'السنة المالية المعتمدة', required: true, options: html`` })}
+    ${selectField({ id: 'period_id', label: 'الفترة المحاسبية', required: true, options: html`` })}
+    ${inputField({ id: 'date', label: labels.date, type: 'date', required: true, hint: ' ' })}
+  </div>
+  <div role="status" data-place="notice"></div>
+  <div class="entry-fields">
+    ${inputField({
+      id: 'description',
+      label: labels.description,
+      required: true,
+      value: description,
+      more: html`autofocus placeholder="${labels.descriptionHint}"`,
+    })}
+    ${inputField({ id: 'notes', label: labels.notes, more: html`placeholder="${labels.notesHint}"` })}
+  </div>
+  ${LINES_PLACE}
+  ${below}
+  <p class="field-hint">${advice}</p>`
+
+async function send(
+  kind: DatedKind,
+  { isDraft, category, ...fields }: DatedFields,
+  place: EntryPlace,
+  grid: LineGrid,
+): Promise<Answer<EntryWithLines>> {
+  const { description, notes, txPassword, fiscal_year_id, period_id, date } = fields
+  const lines = grid.read()
+  if (lines.length === 0) return refused('أدخل طرفاً واحداً على الأقل لحفظ المسودة.')
+  if (!isDraft && place.isClosed && txPassword?.trim() === '')
+    return refused('الفترة المحاسبية مغلقة وتتطلب إدخال كلمة مرور اعتماد المدير أدناه للترحيل.')
+  return callApi('POST', `tenant/${kind.path}`, {
+    fiscal_year_id,
+    period_id,
+    date,
+    description: description.trim(),
+    notes: kind.notesOf?.(category, notes.trim()) ?? notes.trim(),
+    lines,
+    postImmediately: !isDraft,
+    txPassword,
+  })
+}
+
+Object.assign(erpModules, {
+  openAddOpeningJournalEntryModal: () => openDatedEntry(OPENING),
+  openAddAdjustmentJournalEntryModal: () => openDatedEntry(ADJUSTMENT),
+})

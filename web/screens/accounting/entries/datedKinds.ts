@@ -1,0 +1,233 @@
+/** How opening entries and adjustments differ: their words, and where in the calendar they belong. */
+import { contains, type DateRange } from '../../../../core/dates.ts'
+import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
+import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
+import { getDeviceTimezone, getLocalDateString, getLocalToday } from '../../../engines/index.ts'
+import {
+  approvalField,
+  type Heading,
+  type Html,
+  html,
+  selectField,
+  selectOptions,
+} from '../../../kit/index.ts'
+import { rangeText } from '../../fiscal/display.ts'
+import type { AccountingMutation, AccountingTab } from '../state.ts'
+import { ENTRY_WORDS, type LineWords } from './lines.ts'
+
+export interface DatedKind extends Heading {
+  path: 'opening-entries' | 'adjustment-entries'
+  tab: AccountingTab
+  mutation: AccountingMutation
+  /** What the entry is called within a sentence. */
+  name: string
+  lines: LineWords
+  labels: { date: string; description: string; descriptionHint: string; notes: string; notesHint: string }
+  /** Comes before the days of its period. */
+  within: string
+  description: string
+  /** Stands beside the buttons. */
+  advice: string
+  saveDraft: string
+  posted: string
+  saved: string
+
+  today(): string
+  /** The year that a new entry begins in; the list begins with the latest. */
+  chooseYear(years: readonly FiscalYear[], today: string): FiscalYear | undefined
+  choosePeriod(periods: readonly AccountingPeriod[], day: string): AccountingPeriod | undefined
+  /** Where the entry begins. */
+  firstDay(range: DateRange, today: string): string
+  /** Where it goes when another period is chosen. */
+  moveDay(day: string, range: DateRange, today: string): string
+  /** Whether it goes to the present day wherever it can, and to the year of any day that is entered. */
+  followsToday: boolean
+  periodText(period: AccountingPeriod): string
+  notice(period: AccountingPeriod, today: string): Notice
+  /** What is said while there is no period. */
+  noPeriod: Notice
+
+  /** Fields that only this kind has, above and below the others. */
+  above?: Html
+  below?: Html
+  notesOf?(category: string, notes: string): string
+}
+
+export interface Notice {
+  tone: 'info' | 'success' | 'warning' | 'danger'
+  title: string
+  text: string
+}
+
+const ofStatus = <T>({ status }: AccountingPeriod, words: { open: T; CLOSED: T; LOCKED: T }): T =>
+  status === 'OPEN' ? words.open : words[status]
+
+const holding = (day: string) => (range: DateRange) => contains(range, day)
+
+const usableYear = (years: readonly FiscalYear[]): FiscalYear | undefined =>
+  years.find(({ is_active }) => is_active) ?? years.find(({ is_closed }) => !is_closed) ?? years[0]
+
+export const OPENING: DatedKind = {
+  path: 'opening-entries',
+  tab: 'opening',
+  mutation: 'opening-entry',
+  name: 'القيد الافتتاحي',
+  title: 'تسجيل قيد أرصدة افتتاحية (Opening Journal Entry)',
+  sign: 'plus',
+  note: 'إثبات الأرصدة الافتتاحية المعتمدة لحسابات الأصول والالتزامات وحقوق الملكية',
+  lines: {
+    account: 'الحساب المالي (حساب فرعي تفصيلي)',
+    memo: 'ملاحظات البند',
+    memoHint: 'رصيد افتتاحي...',
+    add: 'إضافة حساب آخر للقيد الافتتاحي',
+    noAmounts: 'أدخل مبالغ الأرصدة الافتتاحية',
+    balanced: '✓ القيد الافتتاحي متوازن بدقة (المدين == الدائن)',
+    off: '✗ غير متوازن (فارق التوازن:',
+  },
+  labels: {
+    date: 'تاريخ القيد الافتتاحي',
+    description: 'البيان / شرح القيد الافتتاحي',
+    descriptionHint: '',
+    notes: 'رقم المرجع / ملاحظات التوثيق',
+    notesHint: 'مثال: محضر جرد معتمد / مركز مالي مراجع',
+  },
+  within: 'ضمن نطاق الفترة',
+  description: 'الأرصدة الافتتاحية للمؤسسة لبداية النشاط',
+  advice: 'حفظ المسودة يتيح مراجعة البيانات لاحقاً ولا يؤثر على القوائم المالية حتى ترحيل القيد.',
+  saveDraft: 'حفظ كمسودة (0 أثر مالي)',
+  posted: 'تم حفظ وترحيل القيد الافتتاحي للأستاذ العام بنجاح.',
+  saved: 'تم حفظ مسودة القيد الافتتاحي بنجاح (بدون أثر مالي).',
+
+  // Opening balances are taken over on the day on which somebody sits at this machine.
+  today: () => getLocalDateString(undefined, getDeviceTimezone()),
+  chooseYear: (years, today) => years.find(holding(today)) ?? usableYear(years),
+  choosePeriod: (periods, day) =>
+    periods.find(holding(day)) ?? periods.find(({ period_number }) => period_number === 1) ?? periods[0],
+  firstDay: (range, today) => (contains(range, today) ? today : range.start_date),
+  moveDay: (day, range, today) => [today, day].find((one) => contains(range, one)) ?? range.start_date,
+  followsToday: true,
+  noPeriod: {
+    tone: 'info',
+    title: 'الفترة الأولى (فترة بداية السنة المالية)',
+    text: 'الأرصدة الافتتاحية للمؤسسة تسجل نظامياً فيها. سيتم ربط القيد تلقائياً بهذه الفترة.',
+  },
+  periodText: (period) => {
+    const status = ofStatus(period, { open: 'مفتوحة ✓', CLOSED: 'مغلقة 🔒', LOCKED: 'مقفلة نهائياً 🚫' })
+    const first = period.period_number === 1 ? ' [فترة بداية السنة / أرصدة افتتاحية]' : ''
+    return `${period.name}${first} (${status})`
+  },
+  notice: (period, today) => {
+    const { name, start_date, end_date } = period
+    const ifToday = (text: string) => (contains(period, today) ? text : '')
+    const todayIs = `تاريخ اليوم (${today}) يقع ضمن هذه الفترة وهي`
+    return ofStatus<Notice>(period, {
+      open: {
+        tone: 'info',
+        title: `فترة محاسبية مفتوحة (${name})`,
+        text: `الأرصدة الافتتاحية تسجل في نطاق الفترة (${start_date} إلى ${end_date})${ifToday(` — تم ضبط القيد تلقائياً على تاريخ اليوم (${today})`)}.`,
+      },
+      CLOSED: {
+        tone: 'warning',
+        title: `تنبيه: الفترة مغلقة (${name})`,
+        text: `${ifToday(`${todayIs} مغلقة. `)}يتطلب ترحيل القيد الافتتاحي صلاحيات إدارية عليا أو إعادة فتح الفترة.`,
+      },
+      LOCKED: {
+        tone: 'danger',
+        title: `تنبيه: الفترة مقفلة نهائياً (${name})`,
+        text: `${ifToday(`${todayIs} مقفلة نهائياً. `)}لا يمكن ترحيل قيود افتتاحية إلى فترة مقفلة.`,
+      },
+    })
+  },
+}
+
+const CATEGORIES = [
+  'مستحقات (Accruals - مصروف/إيراد مستحق)',
+  'مقدمات (Prepayments - مصروف/إيراد مقدم)',
+  'إهلاك أصول ثابتة (Depreciation)',
+  'تسوية جردية ومخزنية (Inventory Reconciliation)',
+  'تصحيح خطأ محاسبي (Correction of Errors)',
+  'إعادة تبويب وتصنيف (Reclassification)',
+  'تسويات مالية أخرى (Other Adjustments)',
+].map((name) => ({ id: name, name }))
+
+export const ADJUSTMENT: DatedKind = {
+  path: 'adjustment-entries',
+  tab: 'adjustments',
+  mutation: 'adjustment-entry',
+  name: 'قيد التسوية',
+  title: 'تسجيل قيد تسوية محاسبية (Adjustment Journal Entry)',
+  sign: 'balance',
+  note: 'تسوية الإيرادات والمصروفات المستحقة والمقدمة، إهلاك الأصول، وتسويات الجرد',
+  lines: {
+    ...ENTRY_WORDS,
+    add: 'إضافة طرف تسوية آخر',
+    noAmounts: 'أدخل مبالغ طرفي التسوية',
+    balanced: '✓ قيد التسوية متوازن بدقة (المدين == الدائن)',
+    off: '✗ غير متوازن (فارق التوازن:',
+  },
+  labels: {
+    date: 'تاريخ قيد التسوية',
+    description: 'البيان / الغرض من التسوية',
+    descriptionHint: 'مثال: إثبات إهلاك الأصول الثابتة للربع الأول أو تسوية إيجار مقدم...',
+    notes: 'رقم المرجع / المستند المؤيد',
+    notesHint: 'رقم مذكرة التسوية أو تقرير الجرد...',
+  },
+  within: 'ضمن الفترة',
+  description: '',
+  advice: 'قيود التسوية تقيد بالأستاذ العام وتحدث ميزان المراجعة وقائمة الدخل مباشرة.',
+  saveDraft: 'حفظ كمسودة',
+  posted: 'تم حفظ وترحيل قيد التسوية للأستاذ العام بنجاح.',
+  saved: 'تم حفظ مسودة قيد التسوية بنجاح (بدون أثر مالي).',
+
+  today: getLocalToday,
+  chooseYear: usableYear,
+  choosePeriod: (periods, day) =>
+    periods.find((period) => period.status === 'OPEN' && contains(period, day)) ??
+    periods.find(holding(day)) ??
+    periods.find(({ status }) => status === 'OPEN') ??
+    periods[0],
+  firstDay: ({ start_date, end_date }, today) => [start_date, today, end_date].sort()[1] as string,
+  moveDay: (day, range) => (contains(range, day) ? day : range.end_date),
+  followsToday: false,
+  noPeriod: {
+    tone: 'warning',
+    title: 'لا توجد فترات محاسبية',
+    text: 'يرجى توليد فترات هذه السنة المالية أولاً.',
+  },
+  periodText: (period) => {
+    const status = ofStatus(period, { open: 'مفتوحة ✓', CLOSED: 'مغلقة 🔒', LOCKED: 'مقفلة 🚫' })
+    return `${period.name} (${rangeText(period)}) [${status}]`
+  },
+  notice: (period) =>
+    ofStatus<Notice>(period, {
+      open: {
+        tone: 'success',
+        title: `فترة محاسبية مفتوحة (${period.name})`,
+        text: 'جاهزة للتسويات والترحيل للأستاذ العام.',
+      },
+      CLOSED: {
+        tone: 'warning',
+        title: `فترة مغلقة (${period.name})`,
+        text: 'يتطلب الترحيل إدخال كلمة مرور اعتماد المدير أدناه.',
+      },
+      LOCKED: {
+        tone: 'danger',
+        title: `فترة مقفلة نهائياً (${period.name})`,
+        text: 'لا يمكن ترحيل قيود تسوية إلى فترة مقفلة.',
+      },
+    }),
+
+  above: selectField({
+    id: 'category',
+    label: 'تصنيف قيد التسوية',
+    required: true,
+    options: selectOptions(CATEGORIES, { stored: CATEGORIES[0]?.id }),
+  }),
+  below: html`<div class="callout callout-danger" data-closed hidden>${approvalField({
+    id: 'txPassword',
+    label: 'إذن المدير للترحيل في الفترات المغلقة (إذا كانت الفترة المحددة مغلقة)',
+    required: false,
+    more: html`placeholder="أدخل كلمة مرور المدير في حال الترحيل لفترة مغلقة..."`,
+  })}</div>`,
+  notesOf: (category, notes) => `[تصنيف التسوية: ${category}] ${notes}`.trim(),
+}

@@ -1,0 +1,126 @@
+/** Shows an entry, with what can be done about it. */
+import type { EntryWithLines, JournalLine } from '../../../../src/ledger/journal/queries.ts'
+import { moneyText } from '../../../engines/index.ts'
+import { type Words, wordBadge } from '../../../frame/index.ts'
+import {
+  act,
+  callMember,
+  callOnClick,
+  cancelButton,
+  closeModal,
+  type Data,
+  type Html,
+  html,
+  type IconName,
+  icon,
+  modalHeader,
+  openModal,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { isBalanced, loadEntry } from './entry.ts'
+
+const STATUS: Words = {
+  POSTED: { text: 'مرحل ومقيد للأستاذ', tone: 'success' },
+  CANCELLED: { text: 'ملغي ومسترجع', tone: 'danger' },
+  other: { text: 'مسودة غير مرحلة (0 أثر مالي)', tone: 'warning' },
+}
+
+const KINDS: Words = {
+  OPENING: { text: 'قيد أرصدة افتتاحية', tone: 'info' },
+  ADJUSTMENT: { text: 'قيد تسوية', tone: 'warning' },
+  other: { text: 'قيد يومية عام' },
+}
+
+export async function openViewJournalEntryModal(id: string): Promise<void> {
+  const entry = await loadEntry(id)
+  if (!entry) return
+  void openModal(
+    html`${modalHeader({ title: `قيد محاسبي: ${entry.entry_number}`, sign: 'document' })}
+      <div class="modal-body">
+        <div>${wordBadge(STATUS, entry.status)}</div>
+        ${facts(entry)}
+        ${linesTable(entry)}
+      </div>
+      <footer class="modal-footer">
+        ${cancelButton('إغلاق')}
+        <button type="button" class="btn" ${callOnClick('printSingleJournalEntry', id)}>${icon('print')}طباعة القيد (PDF)</button>
+        ${actionsOf(entry).map(actionButton)}
+      </footer>`,
+    'modal-lg',
+  )
+}
+
+function facts(entry: EntryWithLines): Html {
+  const fact = (label: string, value: string | Html | null, look = '') =>
+    html`<div class="${look}"><dt>${label}</dt><dd>${value || '-'}</dd></div>`
+  const { date, fiscal_year_name, period_name, created_by, posted_by, notes, cancellation_reason } = entry
+  return html`<dl class="fiscal-facts entry-facts">
+    ${fact('تاريخ القيد:', html`<bdi>${date}</bdi>`)}
+    ${fact('نوع القيد:', wordBadge(KINDS, entry.reference_type))}
+    ${fact('السنة المالية:', fiscal_year_name)}
+    ${fact('الفترة المحاسبية:', period_name)}
+    ${fact('محرر القيد:', created_by)}
+    ${posted_by && fact('رُحّل بواسطة:', posted_by)}
+    ${notes && fact('الملاحظات والتوثيق:', notes, 'wide')}
+    ${cancellation_reason && fact('سبب الإلغاء:', cancellation_reason, 'wide text-danger')}
+    ${fact('البيان / الوصف:', entry.description, 'wide')}
+  </dl>`
+}
+
+const linesTable = (entry: EntryWithLines): Html => html`<table class="table">
+  <thead><tr>
+    <th class="code">كود الحساب</th><th>اسم الحساب المالي</th>
+    <th class="num">مدين (Debit)</th><th class="num">دائن (Credit)</th><th>البيان / ملاحظات البند</th>
+  </tr></thead>
+  <tbody>${entry.lines.map(lineRow)}</tbody>
+  <tfoot><tr class="total">
+    <td colspan="2">الإجمالي المتوازن:</td>
+    <td class="num">${moneyText(entry.total_debit)}</td>
+    <td class="num">${moneyText(entry.total_credit)}</td>
+    <td>${isBalanced(entry) && html`<span class="text-success">✓ متطابق تماماً</span>`}</td>
+  </tr></tfoot>
+</table>`
+
+const lineRow = ({ account_code, account_name, debit, credit, memo }: JournalLine): Html => html`<tr>
+  <td class="code">${account_code}</td><td>${account_name}</td>${amount(debit)}${amount(credit)}<td>${memo || '-'}</td>
+</tr>`
+
+const amount = (value: number): Html =>
+  html`<td class="num ${!(value > 0) && 'text-soft'}">${moneyText(value)}</td>`
+
+interface EntryAction {
+  text: string
+  call: string
+  args: Data[]
+  sign?: IconName
+  look?: 'btn-primary' | 'text-danger'
+}
+
+function actionsOf({ id, status, entry_number }: EntryWithLines): EntryAction[] {
+  if (status === 'POSTED')
+    return [
+      { text: 'إلغاء وعكس القيد', sign: 'undo', call: 'cancelJournalEntry', args: [id], look: 'text-danger' },
+    ]
+  if (status === 'CANCELLED') return []
+  return [
+    {
+      text: 'حذف المسودة',
+      sign: 'delete',
+      call: 'handleDeleteDraftJournalEntry',
+      args: [id, entry_number],
+      look: 'text-danger',
+    },
+    { text: 'تعديل القيد', sign: 'edit', call: 'openEditJournalEntryModal', args: [id] },
+    { text: 'ترحيل القيد للأستاذ العام ✓', call: 'postJournalEntry', args: [id], look: 'btn-primary' },
+  ]
+}
+
+const actionButton = ({ text, sign, call, args, look }: EntryAction): Html =>
+  html`<button type="button" class="btn ${look}" ${act('click', leaveFor, call, args)}>${sign && icon(sign)}${text}</button>`
+
+function leaveFor(call: string, args: Data[]): unknown {
+  closeModal(true)
+  return callMember(call, ...args)
+}
+
+Object.assign(erpModules, { openViewJournalEntryModal })

@@ -1,0 +1,14 @@
+import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
+import { callApi, showToast } from '../../../kit/index.ts'
+
+/** An entry with its lines. Where it cannot be had, the user is told why. */
+export async function loadEntry(id: string): Promise<EntryWithLines | undefined> {
+  const answer = await callApi<EntryWithLines>('GET', `tenant/journal-entries/${id}`)
+  if (answer.ok) return answer.data
+  showToast(answer.message, 'error')
+  return undefined
+}
+
+/** Whether both sides are the same. Books taken over from elsewhere may hold entries of which that is not true. */
+export const isBalanced = ({ total_debit, total_credit }: EntryWithLines): boolean =>
+  total_debit === total_credit

@@ -1,0 +1,103 @@
+/** The dialogs that write a general entry, and correct one that is still a draft. */
+import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
+import { getLocalToday } from '../../../engines/index.ts'
+import {
+  approvalField,
+  callApi,
+  type Html,
+  html,
+  inputField,
+  openForm,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { accountingChanged } from '../state.ts'
+import { switchAccTab } from '../workspace.ts'
+import { loadEntry } from './entry.ts'
+import { ENTRY_WORDS, LINES_PLACE, LineGrid } from './lines.ts'
+
+interface EntryFields {
+  date: string
+  description: string
+}
+
+export async function openAddJournalEntryModal(): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
+  const today = getLocalToday()
+  const grid = new LineGrid(ENTRY_WORDS)
+  const saved = await openForm<EntryFields, EntryWithLines>({
+    title: 'تسجيل قيد يومية عام (Double-Entry Journal)',
+    sign: 'plus',
+    size: 'modal-xl',
+    body: html`<div class="entry-fields">
+        ${descriptionField({
+          label: 'البيان / شرح القيد',
+          hint: 'مثال: إيداع رأس المال أو قيد تسوية رصيد...',
+        })}
+        ${inputField({ id: 'date', label: 'تاريخ القيد', type: 'date', value: today })}
+      </div>
+      ${LINES_PLACE}`,
+    pickers: [grid],
+    submit: { label: 'حفظ وترحيل القيد', busy: 'جاري الحفظ...' },
+    onOpen: (form) => grid.serve(form),
+    onSubmit: ({ date, description }) =>
+      callApi('POST', 'tenant/journal-entries', { date, description, lines: grid.read() }),
+    done: 'تم تسجيل القيد المحاسبي بنجاح. القيد الآن مسودة، ولا تتغير الأرصدة إلا بعد ترحيله.',
+  })
+  if (saved) await accountingChanged('journal-entry-create', 'entries')
+}
+
+export async function openEditJournalEntryModal(id: string): Promise<void> {
+  const entry = await loadEntry(id)
+  if (!entry) return
+  if (entry.status !== 'DRAFT') return showToast('لا يمكن تعديل القيود المحاسبية بعد ترحيلها.', 'warning')
+
+  const grid = new LineGrid({ ...ENTRY_WORDS, memo: 'البيان / ملاحظات' }, entry.lines)
+  const saved = await openForm<EntryFields & { txPassword: string }, EntryWithLines>({
+    title: `تعديل قيد اليومية: ${entry.entry_number}`,
+    sign: 'edit',
+    size: 'modal-xl',
+    body: html`<div class="entry-fields">
+        ${descriptionField({
+          label: 'البيان / الوصف',
+          hint: 'شرح القيد المحاسبي...',
+          value: entry.description,
+        })}
+        ${inputField({ id: 'date', label: 'تاريخ القيد', type: 'date', required: true, value: entry.date })}
+      </div>
+      ${LINES_PLACE}
+      ${approvalField({
+        id: 'txPassword',
+        label: 'كلمة مرور المدير لحماية التعديل (إذا تم تفعيل الحماية)',
+        required: false,
+        more: html`placeholder="أدخل كلمة مرور حماية العمليات للمتابعة..."`,
+      })}`,
+    pickers: [grid],
+    submit: { label: 'حفظ تعديلات القيد', busy: 'جاري الحفظ...' },
+    onOpen: (form) => grid.serve(form),
+    onSubmit: ({ date, description, txPassword }) =>
+      callApi('PUT', `tenant/journal-entries/${id}`, {
+        date,
+        description: description.trim(),
+        lines: grid.read(),
+        txPassword,
+      }),
+    done: 'تم حفظ تعديلات القيد بنجاح.',
+  })
+  // A draft moves no balance, so nobody else has to know.
+  if (saved) await switchAccTab('entries')
+}
+
+function descriptionField(text: { label: string; hint: string; value?: string | null }): Html {
+  const { label, hint, value } = text
+  return inputField({
+    id: 'description',
+    label,
+    required: true,
+    value,
+    more: html`autofocus placeholder="${hint}"`,
+  })
+}
+
+Object.assign(erpModules, { openAddJournalEntryModal, openEditJournalEntryModal })

@@ -1,0 +1,172 @@
+/** Where in the calendar an entry goes: its year, its period and its day, which must agree. */
+import { contains, type DateRange } from '../../../../core/dates.ts'
+import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
+import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
+import { type Answer, bidi, callApi, html, render, selectOptions } from '../../../kit/index.ts'
+import { notice, rangeOf, rangeText } from '../../fiscal/display.ts'
+import type { DatedKind, Notice } from './datedKinds.ts'
+import { type LineGrid, onDay } from './lines.ts'
+
+/** Years, the latest first, and the periods of all of them, the earliest first. */
+interface Calendar {
+  years: readonly FiscalYear[]
+  periods: Answer<readonly AccountingPeriod[]>
+}
+
+/** All periods at once: nobody waits for them when he turns to another year. */
+export async function loadCalendar(): Promise<Calendar> {
+  const [years, periods] = await Promise.all([
+    callApi<readonly FiscalYear[]>('GET', 'tenant/fiscal-years'),
+    callApi<readonly AccountingPeriod[]>('GET', 'tenant/accounting-periods'),
+  ])
+  return { years: years.ok ? years.data : [], periods }
+}
+
+/** Keeps the fields of a dialog in agreement, and lets it post only what its period takes. */
+export class EntryPlace {
+  readonly #kind: DatedKind
+  readonly #calendar: Calendar
+  readonly #form: HTMLFormElement
+  readonly #grid: LineGrid
+  readonly #today: string
+  #year: FiscalYear | undefined
+  #period: AccountingPeriod | undefined
+  #isBalanced = false
+
+  constructor(kind: DatedKind, calendar: Calendar, form: HTMLFormElement, grid: LineGrid) {
+    this.#kind = kind
+    this.#calendar = calendar
+    this.#form = form
+    this.#grid = grid
+    this.#today = kind.today()
+
+    const { years } = calendar
+    const year = kind.chooseYear(years, this.#today)
+    const options = years.map((one) => ({ id: one.id, name: yearText(one) }))
+    render(this.#field('fiscal_year_id'), selectOptions(options, { stored: year?.id }))
+    this.#openYear(year, this.#today)
+    this.#setDay(kind.firstDay(this.#range, this.#today))
+    this.#listen()
+  }
+
+  get isClosed(): boolean {
+    return this.#period?.status === 'CLOSED'
+  }
+
+  get #range(): DateRange {
+    return this.#period ?? this.#year ?? { start_date: this.#today, end_date: this.#today }
+  }
+
+  #listen(): void {
+    const [year, period] = [this.#field('fiscal_year_id'), this.#field('period_id')]
+    year.addEventListener('change', () => {
+      const chosen = this.#calendar.years.find(({ id }) => id === year.value)
+      this.#openYear(chosen, this.#kind.followsToday ? this.#today : this.#field('date').value)
+      this.#moveDay()
+    })
+    period.addEventListener('change', () => {
+      this.#openPeriod(this.#periods().find(({ id }) => id === period.value))
+      this.#moveDay()
+    })
+    onDay(this.#form, (day) => this.#followDay(day))
+    this.#grid.watch(({ isBalanced }) => {
+      this.#isBalanced = isBalanced
+      this.#guardPosting()
+    })
+  }
+
+  #openYear(year: FiscalYear | undefined, day: string): void {
+    this.#year = year
+    this.#field('fiscal_year_id').value = year?.id ?? ''
+    const period = this.#kind.choosePeriod(this.#periods(), day)
+    const options = this.#periods().map((one) => ({ id: one.id, name: this.#kind.periodText(one) }))
+    const none = options.length > 0 ? undefined : this.#reasonForNone()
+    render(this.#field('period_id'), selectOptions(options, { stored: period?.id, none }))
+    this.#openPeriod(period)
+  }
+
+  #reasonForNone(): string {
+    const { periods } = this.#calendar
+    return periods.ok
+      ? '-- لا توجد فترات محاسبية (يرجى توليد الفترات) --'
+      : `خطأ في تحميل الفترات: ${periods.message}`
+  }
+
+  #openPeriod(period: AccountingPeriod | undefined): void {
+    this.#period = period
+    this.#field('period_id').value = period?.id ?? ''
+    const { start_date, end_date } = this.#range
+    const date = this.#field('date')
+    Object.assign(date, { min: start_date, max: end_date })
+    const hint = date.closest('.field')?.querySelector('.field-hint') as Element
+    render(hint, html`${this.#kind.within} (${rangeOf(this.#range)})`)
+    this.#showNotice(period && this.#kind.notice(period, this.#today))
+    this.#form.querySelector('[data-closed]')?.toggleAttribute('hidden', !this.isClosed)
+    this.#guardPosting()
+  }
+
+  /** The period, and where the kind wants it the year, that hold a day which has been entered. */
+  #followDay(day: string): void {
+    const holdsDay = (range: DateRange) => contains(range, day)
+    const period = this.#periods().find(holdsDay)
+    const year = this.#kind.followsToday && this.#calendar.years.find(holdsDay)
+    if (period) this.#openPeriod(period)
+    else if (year && year !== this.#year) this.#openYear(year, day)
+    else if (this.#kind.followsToday) this.#showNotice(outside(day))
+    if (year && !period) this.#moveDay()
+    else this.#setDay(day)
+  }
+
+  #moveDay(): void {
+    this.#setDay(this.#kind.moveDay(this.#field('date').value, this.#range, this.#today))
+  }
+
+  /** A day outside the period can be entered, but not sent. */
+  #setDay(day: string): void {
+    const date = this.#field('date') as HTMLInputElement
+    date.value = day
+    const period = this.#period
+    const isOutside = period && !contains(period, day)
+    date.setCustomValidity(isOutside ? this.#outsidePeriod(period, day) : '')
+    this.#grid.showBalancesOf(day)
+  }
+
+  #outsidePeriod({ name, start_date, end_date }: AccountingPeriod, day: string): string {
+    return `تاريخ ${this.#kind.name} (${day}) يجب أن يقع ضمن نطاق الفترة المحاسبية المحددة (${name}: من ${start_date} إلى ${end_date}).`
+  }
+
+  #showNotice(shown: Notice | undefined): void {
+    const { tone = 'info', title, text } = shown ?? this.#kind.noPeriod
+    const place = this.#form.querySelector('[data-place="notice"]') as Element
+    render(place, notice(tone, SIGNS[tone], html`<b>${bidi(title)}</b>: ${bidi(text)}`))
+  }
+
+  #guardPosting(): void {
+    const isLocked = this.#period?.status === 'LOCKED'
+    const submit = this.#form.querySelector('.modal-footer .btn-primary') as HTMLButtonElement
+    submit.disabled = isLocked || !this.#isBalanced
+    submit.title = isLocked ? 'الفترة مقفلة نهائياً ولا تقبل الترحيل' : ''
+  }
+
+  #periods(): readonly AccountingPeriod[] {
+    const { periods } = this.#calendar
+    return periods.ok ? periods.data.filter(({ fiscal_year_id }) => fiscal_year_id === this.#year?.id) : []
+  }
+
+  #field(name: 'fiscal_year_id' | 'period_id' | 'date'): HTMLInputElement | HTMLSelectElement {
+    return this.#form.elements.namedItem(name) as HTMLInputElement | HTMLSelectElement
+  }
+}
+
+const SIGNS = { info: 'info', success: 'check', warning: 'lock', danger: 'warning' } as const
+
+const yearText = (year: FiscalYear): string => {
+  const mark = year.is_active ? ' ★ نشطة' : year.is_closed ? ' [مغلقة]' : ''
+  return `${year.name} (${rangeText(year)})${mark}`
+}
+
+const outside = (day: string): Notice => ({
+  tone: 'danger',
+  title: 'تنبيه',
+  text: `التاريخ المحدد (${day}) يقع خارج نطاق الفترات المحاسبية المعتمدة للسنة المالية الحالية.`,
+})

@@ -1,0 +1,254 @@
+/** The lines of an entry that is being written: one account each, what it is debited or credited, and why. */
+import { type EntryTotals, entryTotals } from '../../../../core/entries.ts'
+import { numberOrZero } from '../../../../core/numbers.ts'
+import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
+import type { JournalLine } from '../../../../src/ledger/journal/queries.ts'
+import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
+import {
+  createPicker,
+  type Html,
+  html,
+  icon,
+  lineInput,
+  type PickerOption,
+  readFields,
+  render,
+} from '../../../kit/index.ts'
+import { accountOption, accountRank } from '../accountSearch.ts'
+import { balanceBadge, PostingAccounts } from './postingAccounts.ts'
+
+/** What the dialogs say differently about the same lines. */
+export interface LineWords {
+  account: string
+  memo: string
+  /** Stands in an empty memo. */
+  memoHint: string
+  add: string
+  /** Whether the entry balances; `off` comes before the difference. */
+  noAmounts: string
+  balanced: string
+  off: string
+}
+
+export const ENTRY_WORDS: LineWords = {
+  account: 'الحساب المالي',
+  memo: 'ملاحظات السطر',
+  memoHint: 'ملاحظة...',
+  add: 'إضافة طرف قيد آخر',
+  noAmounts: 'أدخل مبالغ القيد',
+  balanced: '✓ القيد متوازن بدقة (المدين == الدائن)',
+  off: '✗ غير متوازن (الفرق:',
+}
+
+/** A line as it is sent. */
+export interface SentLine {
+  account_id: string
+  debit: number
+  credit: number
+  memo: string
+  cost_center_id: string
+}
+
+type LineFields = Record<keyof SentLine, string>
+
+/** The place in a dialog's body that the lines take. */
+export const LINES_PLACE = html`<div data-picker="lines"></div>`
+
+/** Rows for the lines with their totals below. The `element` goes into a dialog as its pickers do. */
+export class LineGrid {
+  readonly id = 'lines'
+  readonly element = document.createElement('div')
+  readonly #words: LineWords
+  readonly #accounts = new PostingAccounts()
+  readonly #body: HTMLElement
+  #rowsMade = 0
+  #onTotals: (totals: EntryTotals) => void = () => {}
+
+  constructor(words: LineWords, lines: readonly JournalLine[] = []) {
+    this.#words = words
+    this.element.className = 'entry-lines'
+    render(this.element, frame(words))
+    this.#body = this.element.querySelector('tbody') as HTMLElement
+    for (const line of lines.length > 0 ? lines : [undefined, undefined]) this.#addRow(line)
+    this.#listen()
+    this.#showTotals()
+  }
+
+  /** Tells of the totals, now and whenever they change. */
+  watch(onTotals: (totals: EntryTotals) => void): void {
+    this.#onTotals = onTotals
+    this.#showTotals()
+  }
+
+  /** Lets a dialog be sent only while the lines balance, and shows the balances of the day in its field `date`. */
+  serve(form: HTMLFormElement): void {
+    const submit = form.querySelector('.modal-footer .btn-primary') as HTMLButtonElement
+    this.watch(({ isBalanced }) => {
+      submit.disabled = !isBalanced
+    })
+    this.showBalancesOf(dayField(form).value)
+    onDay(form, (day) => this.showBalancesOf(day))
+  }
+
+  /** The lines that move something. */
+  read(): SentLine[] {
+    return this.#rows().map(readLine).filter(hasAmount)
+  }
+
+  async showBalancesOf(day: string): Promise<void> {
+    await this.#accounts.follow(day)
+    for (const row of this.#rows()) this.#showBalance(row)
+  }
+
+  #rows(): HTMLTableRowElement[] {
+    return [...this.#body.children] as HTMLTableRowElement[]
+  }
+
+  #addRow(line?: JournalLine): HTMLTableRowElement {
+    const row = document.createElement('tr')
+    render(row, cells(this.#words, line))
+    const picker = createPicker<AccountWithBalance>({
+      id: `line-${++this.#rowsMade}`,
+      name: 'account_id',
+      label: this.#words.account,
+      placeholder: 'ابحث برقم أو اسم الحساب...',
+      rows: () => this.#accounts.offered,
+      show: chosenOption,
+      rank: accountRank,
+      stored: line && storedOption(line),
+      onChoose: (account) => {
+        this.#showBalance(row)
+        if (account) inputOf(row, 'debit').select()
+      },
+    })
+    row.cells[0]?.prepend(picker.element)
+    accountInput(row).dataset.missing = 'يرجى تحديد الحساب المالي لكل طرف يحتوي على مبالغ.'
+    this.#body.append(row)
+    return row
+  }
+
+  #showBalance(row: HTMLTableRowElement): void {
+    const account = this.#accounts.find(readLine(row).account_id)
+    render(row.querySelector('.entry-balance') as Element, html`${account && balanceBadge(account)}`)
+  }
+
+  #listen(): void {
+    this.#body.addEventListener('input', () => this.#showTotals())
+    this.#body.addEventListener('click', ({ target }) => {
+      const button = (target as Element).closest('button')
+      if (button) this.#remove(button.closest('tr') as HTMLTableRowElement)
+    })
+    this.#body.addEventListener('keydown', (event) => this.#goOn(event))
+    this.#addButton().addEventListener('click', () => focusAccount(this.#addRow()))
+  }
+
+  /** The Enter key leads from line to line, and makes a new one below the last: it must not send half an entry. */
+  #goOn(event: KeyboardEvent): void {
+    const { key, target, defaultPrevented } = event
+    if (key !== 'Enter' || defaultPrevented || !(target instanceof HTMLInputElement)) return
+    event.preventDefault()
+    const next = target.closest('tr')?.nextElementSibling as HTMLTableRowElement | null
+    focusAccount(next ?? this.#addRow())
+  }
+
+  #remove(row: HTMLTableRowElement): void {
+    const neighbour = row.nextElementSibling ?? row.previousElementSibling
+    row.remove()
+    const next = neighbour?.querySelector('button') ?? this.#addButton()
+    next.focus()
+    this.#showTotals()
+  }
+
+  #addButton(): HTMLButtonElement {
+    return this.element.querySelector('.entry-add') as HTMLButtonElement
+  }
+
+  #showTotals(): void {
+    const lines = this.#rows().map((row) => {
+      const line = readLine(row)
+      // An amount without an account is marked when the form is sent.
+      accountInput(row).required = hasAmount(line)
+      return line
+    })
+    const totals = entryTotals(lines, getDecimalPlaces())
+    render(this.element.querySelector('.entry-totals') as Element, totalsText(totals, this.#words))
+    this.#onTotals(totals)
+  }
+}
+
+const dayField = (form: HTMLFormElement) => form.elements.namedItem('date') as HTMLInputElement
+
+/** Tells of each day that is entered into the field `date`. A year that is being typed passes by 2, 20 and 202. */
+export function onDay(form: HTMLFormElement, tell: (day: string) => unknown): void {
+  const date = dayField(form)
+  date.addEventListener('change', () => {
+    if (/^[1-9]/.test(date.value)) tell(date.value)
+  })
+}
+
+const frame = ({ account, memo, add }: LineWords): Html => html`
+  <table class="table">
+    <thead><tr>
+      <th>${account}</th><th class="num">مدين (Debit)</th><th class="num">دائن (Credit)</th><th>${memo}</th><th></th>
+    </tr></thead>
+    <tbody data-lines></tbody>
+  </table>
+  <button type="button" class="btn btn-quiet entry-add">${icon('plus')}${add}</button>
+  <p class="entry-totals" role="status"></p>`
+
+function cells({ memo, memoHint }: LineWords, line?: JournalLine): Html {
+  const amount = (name: 'debit' | 'credit', label: string) =>
+    html`<td>${lineInput({
+      name,
+      label,
+      type: 'amount',
+      value: line?.[name] || '',
+      more: html`placeholder="${(0).toFixed(getDecimalPlaces())}"`,
+    })}</td>`
+  return html`<td class="entry-account"><span class="entry-balance"></span></td>
+    ${amount('debit', 'مدين')} ${amount('credit', 'دائن')}
+    <td>${lineInput({ name: 'memo', label: memo, value: line?.memo, more: html`placeholder="${memoHint}"` })}</td>
+    <td class="table-actions">
+      <input type="hidden" name="cost_center_id" value="${line?.cost_center_id}">
+      <button type="button" class="btn btn-sm btn-quiet text-danger" title="حذف السطر" aria-label="حذف السطر">${icon('close')}</button>
+    </td>`
+}
+
+/** The balance stands beside the field, and changes with the day of the entry. */
+const chosenOption = (account: AccountWithBalance): PickerOption => ({
+  ...accountOption(account),
+  chosenText: `${account.code} — ${account.name_ar}`,
+})
+
+/** An account that takes no more entries still shows in the lines that name it. */
+const storedOption = ({ account_id, account_code, account_name }: JournalLine): PickerOption => ({
+  id: account_id,
+  name: `${account_code} — ${account_name}`,
+})
+
+function readLine(row: HTMLTableRowElement): SentLine {
+  const { account_id, debit, credit, memo, cost_center_id } = readFields<LineFields>(row)
+  return { account_id, debit: numberOrZero(debit), credit: numberOrZero(credit), memo, cost_center_id }
+}
+
+const hasAmount = ({ debit, credit }: SentLine): boolean => debit > 0 || credit > 0
+
+const inputOf = (row: HTMLTableRowElement, name: string): HTMLInputElement =>
+  row.querySelector(`[name="${name}"]`) as HTMLInputElement
+
+const accountInput = (row: HTMLTableRowElement): HTMLInputElement =>
+  row.querySelector('.picker-input') as HTMLInputElement
+
+const focusAccount = (row: HTMLTableRowElement): void => accountInput(row).focus()
+
+function totalsText(totals: EntryTotals, { noAmounts, balanced, off }: LineWords): Html {
+  const { debit, credit, difference, isBalanced } = totals
+  const isEmpty = debit === 0 && credit === 0
+  const state = isEmpty
+    ? html`<span class="text-soft">${noAmounts}</span>`
+    : isBalanced
+      ? html`<span class="text-success">${balanced}</span>`
+      : html`<span class="text-danger">${off} ${moneyText(Math.abs(difference))})</span>`
+  return html`<span>إجمالي المدين: <b>${moneyText(debit)}</b></span><span aria-hidden="true">|</span
+    ><span>إجمالي الدائن: <b>${moneyText(credit)}</b></span>${state}`
+}

@@ -1,0 +1,52 @@
+/** The accounts that a line of an entry can name, with their balances on the day of the entry. */
+import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
+import { moneyText } from '../../../engines/index.ts'
+import { badge, type Tone } from '../../../frame/index.ts'
+import { type Answer, accepted, callApi, type Html, refused } from '../../../kit/index.ts'
+
+type Accounts = readonly AccountWithBalance[]
+
+export class PostingAccounts {
+  /** What a picker offers: it waits for balances that are on their way. */
+  offered: Promise<Answer<Accounts>> = Promise.resolve(refused('لم تُحمَّل الحسابات بعد.'))
+  #byId: ReadonlyMap<string, AccountWithBalance> = new Map()
+
+  find(id: string): AccountWithBalance | undefined {
+    return this.#byId.get(id)
+  }
+
+  /** Goes on with the balances of a day. If they cannot be had, those that are known stay. */
+  async follow(day: string): Promise<void> {
+    const known = this.offered
+    const asked = load(day).then(async (answer) => (answer.ok || !(await known).ok ? answer : known))
+    this.offered = asked
+    const answer = await asked
+    if (answer.ok && asked === this.offered)
+      this.#byId = new Map(answer.data.map((account) => [account.id, account]))
+  }
+}
+
+async function load(day: string): Promise<Answer<Accounts>> {
+  const answer = await callApi<Accounts>('GET', `tenant/accounts?as_of=${encodeURIComponent(day)}`)
+  return answer.ok ? accepted(answer.data.filter(takesEntries).sort(byCode)) : answer
+}
+
+const takesEntries = ({ is_posting, is_parent, is_active }: AccountWithBalance): boolean =>
+  is_posting !== 0 && is_parent !== 1 && is_active !== 0
+
+/** 112 comes before 1101. */
+const { compare } = new Intl.Collator('en', { numeric: true })
+const byCode = (a: AccountWithBalance, b: AccountWithBalance): number => compare(a.code, b.code)
+
+const SIDES: Readonly<Record<AccountWithBalance['balance_nature'], { name: string; tone?: Tone }>> = {
+  DEBIT: { name: 'مدين:', tone: 'success' },
+  CREDIT: { name: 'دائن:', tone: 'danger' },
+  ZERO: { name: 'متزن' },
+}
+
+/** On which side an account stands, and by how much. */
+export function balanceBadge({ balance_nature, current_balance }: AccountWithBalance): Html {
+  const { name, tone } = SIDES[balance_nature]
+  const amount = moneyText(current_balance)
+  return badge(`${name} ${balance_nature === 'ZERO' ? `(${amount})` : amount}`, tone)
+}

@@ -1,0 +1,82 @@
+/** The head of the accounting workspace: where it works, and the ways to new records. */
+import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
+import { badge } from '../../frame/index.ts'
+import { callOnClick, type Html, html, icon, render } from '../../kit/index.ts'
+import { rangeOf } from '../fiscal/display.ts'
+import { formatFrequencyLabel, isUsable } from '../fiscal/rules.ts'
+import { type CallButton, callButton } from './tabs.ts'
+import type { WorkingYear } from './workingYear.ts'
+
+export const HEAD = html`<div class="workspace-top" id="accounting-head"></div>`
+
+export const placeOfHead = () => document.getElementById('accounting-head')
+
+let shownHead = ''
+
+/** Only what has changed is drawn: no button may vanish under the finger that presses it. */
+export function drawHead(working: WorkingYear): void {
+  const place = placeOfHead()
+  const content = head(working)
+  if (!place || (place.hasChildNodes() && `${content}` === shownHead)) return
+  shownHead = `${content}`
+  render(place, content)
+}
+
+const head = (working: WorkingYear): Html => html`
+  ${working.isClosed && closedBanner(working)}
+  <section class="card workspace-head">
+    <h2 class="card-title">المالية والمحاسبة العامة (General Accounting)</h2>
+    ${place(working)}
+    <div class="workspace-actions">
+      ${working.isClosed ? badge('قيود السنة مغلقة (عرض فقط)', 'warning') : ENTRY_BUTTONS.map(callButton)}
+      ${YEAR_BUTTONS.map(callButton)}
+    </div>
+  </section>`
+
+/** The year and the period, and how to work in others. */
+function place({ year, period, isManual, isClosed }: WorkingYear): Html {
+  return html`<p class="workspace-place ${isClosed && 'closed'}">
+    <span class="strong">${year.name}${isClosed && ' (مغلقة - للعرض فقط)'}</span>
+    ${badge(formatFrequencyLabel(year.period_frequency))}
+    <span aria-hidden="true">|</span>
+    ${isClosed ? html`${icon('lock')}<span>سنة مغلقة (${rangeOf(year)})</span>` : period && workingIn(period, isManual)}
+  </p>`
+}
+
+const workingIn = (period: AccountingPeriod, isManual: boolean): Html => html`
+  <span>الفترة المحاسبية: <b>${period.name}</b></span>
+  ${isUsable(period) ? badge('مفتوحة ✓', 'success') : badge('مغلقة', 'danger')}
+  ${isManual && badge('يدوي')}
+  <button type="button" class="btn btn-sm btn-quiet" title="تغيير السنة المالية أو الفترة المحاسبية النشطة"
+    ${callOnClick('promptFiscalPeriodSelection')}>${icon('refresh')}تغيير / تعديل</button>`
+
+function closedBanner({ year, activeYear }: WorkingYear): Html {
+  return html`<section class="card workspace-banner" role="status">
+    <div>
+      <strong>وضع استعراض بيانات سنة مالية مغلقة: ${year.name}</strong>
+      <p>كافة البيانات المعروضة في النظام الآن تخص هذه السنة فقط (${rangeOf(year)}) وهي محمية ضد الإضافة أو التعديل.</p>
+    </div>
+    ${
+      activeYear &&
+      activeYear.id !== year.id &&
+      html`<button type="button" class="btn" ${callOnClick('clearViewingFiscalYear')}>العودة إلى السنة النشطة (${activeYear.name})</button>`
+    }
+  </section>`
+}
+
+const ENTRY_BUTTONS: readonly CallButton[] = [
+  {
+    text: 'دمج الدليل الموحد',
+    icon: 'folder',
+    call: 'openMergeAccountsModal',
+    tooltip: 'دمج وتحديث شجرة الحسابات بالدليل القياسي الموحد',
+  },
+  { text: 'قيد يومية', call: 'openAddJournalEntryModal', isMain: true },
+  { text: 'قيد افتتاحي', call: 'openAddOpeningJournalEntryModal' },
+  { text: 'قيد تسوية', icon: 'balance', call: 'openAddAdjustmentJournalEntryModal' },
+]
+
+const YEAR_BUTTONS: readonly CallButton[] = [
+  { text: 'سنة مالية', icon: 'calendar', call: 'openAddFiscalYearModal', tooltip: 'إضافة سنة مالية جديدة' },
+  { text: 'حساب جديد', call: 'openAddAccountModal' },
+]

@@ -1,0 +1,138 @@
+import assert from 'node:assert/strict'
+import { afterEach, it } from 'node:test'
+import type { Page, Route } from 'playwright-core'
+import type { DashboardPayload } from '../../../src/dashboard/dashboard.ts'
+import type { MonthlyAnalytics } from '../../../src/dashboard/monthlyAnalytics.ts'
+import { db } from '../../../src/db/connections.ts'
+import { insertRow } from '../../../src/db/rows.ts'
+import { ADMIN, CLERK, COMPANY, openPage, startServer } from '../../../tests/harness.ts'
+
+const MONTH = new Date().toISOString().slice(0, 7)
+insertRow('sales_invoices', {
+  ...{ id: 'inv', company_id: COMPANY, invoice_number: 'INV-1', invoice_date: `${MONTH}-01` },
+  ...{ status: 'POSTED', total_amount: 1140 },
+})
+
+const server = await startServer()
+const PAYLOAD = '**/api/tenant/dashboard'
+const MONTHS = '**/api/tenant/dashboard/monthly-analytics*'
+
+let page: Page
+afterEach(() => page.context().close())
+
+/** The start screen, with these answers of the server changed on their way. */
+async function open(changes: Record<string, (route: Route) => unknown> = {}, userId = ADMIN): Promise<void> {
+  page = await openPage(`${server.url}/locales/ar.json`, userId)
+  for (const [address, change] of Object.entries(changes)) await page.route(address, change)
+  await page.goto(`${server.url}/app`)
+}
+
+/** Lets the server answer, and changes what it has said. */
+const altered =
+  <T>(change: (data: T) => void) =>
+  async (route: Route) => {
+    const answer = await (await route.fetch()).json()
+    change(answer.data)
+    await route.fulfill({ json: answer })
+  }
+
+const widget = (title: string) => page.locator('.widget', { hasText: title })
+const titles = () => page.locator('.widget h3').allTextContents()
+const chart = () => page.locator('#dashboard-analytics-card')
+
+it('shows what there is, and never a zero for a figure that is not known', async () => {
+  await open({
+    [PAYLOAD]: altered<DashboardPayload>(({ widgets }) => {
+      for (const one of widgets)
+        if (one.id === 'accounting_cash_on_hand') one.data = { value: 0, error: 'تعذر حساب هذا المؤشر.' }
+    }),
+  })
+  await widget('إيرادات المبيعات').getByText('1,140.00').waitFor()
+  assert.match(
+    (await widget('النقدية بالصناديق').innerText()).replace(/\s+/g, ' '),
+    / - تعذر تحميل بيانات المؤشر$/,
+  )
+  await page.getByText('يرجى استكمال إعداد بيانات الشركة.').waitFor()
+  await chart().getByText('1 فاتورة مبيعات').waitFor()
+})
+
+it('without an answer it says so, and tries again', async () => {
+  await open({ [PAYLOAD]: (route) => route.abort() })
+  const failure = page.locator('.dashboard-top .status-card[data-state=failed]')
+  await failure.waitFor()
+  assert.equal(await page.locator('.widgets, .counts, .no-widgets').count(), 0)
+  await chart().getByText('1 فاتورة مبيعات').waitFor()
+
+  await page.unroute(PAYLOAD)
+  await failure.getByRole('button').click()
+  await page.getByText('فواتير المبيعات:').waitFor()
+})
+
+it('whoever may not see the months is not even reported for asking', async () => {
+  await open({}, CLERK)
+  await page.locator('#dashboard-audit-container :is(table, [data-state=empty])').waitFor()
+  assert.equal(await chart().isVisible(), false)
+  assert.equal(
+    db.get('SELECT 1 FROM audit_logs WHERE user_id = ? AND module = ?', CLERK, 'SECURITY'),
+    undefined,
+  )
+})
+
+it('another metric is drawn from what is known; of two periods the one chosen last stays', async () => {
+  const asked: string[] = []
+  const held: (() => unknown)[] = []
+  const answer = altered<MonthlyAnalytics>((data) => {
+    data.periodLabel = `الفترة ${data.period}`
+  })
+  await open({
+    [MONTHS]: (route) => {
+      const period = new URL(route.request().url()).searchParams.get('period') ?? ''
+      asked.push(period)
+      return period === '12m' ? held.push(() => answer(route)) : answer(route)
+    },
+  })
+  await chart().getByText('إجمالي المشتريات (الفترة 6m)').waitFor()
+  await page.locator('#dashboard-analytics-metric').selectOption('sales_expenses')
+  await chart().getByText('إجمالي المصروفات (الفترة 6m)').waitFor()
+  assert.deepEqual(asked, ['6m'])
+
+  for (const period of ['12m', 'fy']) await page.locator('#dashboard-analytics-period').selectOption(period)
+  await chart().getByText('إجمالي المصروفات (الفترة fy)').waitFor()
+  const late = page.waitForResponse(/period=12m/)
+  await Promise.all([late, ...held.map((release) => release())])
+  await (await late).finished()
+  await page.evaluate(() => new Promise(requestAnimationFrame))
+  assert.equal(await chart().getByText('الفترة 12m').count(), 0)
+
+  await chart().locator('.month').last().hover()
+  assert.equal(await page.locator('#dashboard-analytics-tooltip').isVisible(), true)
+  await page.getByRole('heading', { name: /مرحباً/ }).hover()
+  assert.equal(await page.locator('#dashboard-analytics-tooltip').isVisible(), false)
+})
+
+it('the user arranges his indicators, and gets the usual ones back', async () => {
+  await open()
+  const customise = () => page.getByRole('button', { name: 'تخصيص المؤشرات' }).first().click()
+  await widget('إيرادات المبيعات').waitFor()
+  const usual = await titles()
+
+  await customise()
+  await page.locator('#pref-vis-sales_revenue').uncheck()
+  await page.locator('#pref-order-manufacturing_wip_balance').fill('-5.7')
+  await page.getByText('حفظ التفضيلات').click()
+  await page.getByText('تم حفظ تفضيلات لوحة التحكم بنجاح.').waitFor()
+  await widget('إيرادات المبيعات').waitFor({ state: 'detached' })
+  assert.deepEqual(await titles(), [usual.at(-1), ...usual.slice(1, -1)])
+  const saved = 'SELECT sort_order FROM user_dashboard_preferences WHERE widget_id = ?'
+  assert.deepEqual(db.get(saved, 'manufacturing_wip_balance'), { sort_order: -5 })
+
+  await customise()
+  const reset = page.getByText('استعادة الترتيب الافتراضي')
+  page.once('dialog', (question) => question.dismiss())
+  await reset.click()
+  assert.equal(await page.locator('#pref-vis-sales_revenue').isChecked(), false)
+  page.once('dialog', (question) => question.accept())
+  await reset.click()
+  await widget('إيرادات المبيعات').waitFor()
+  assert.deepEqual(await titles(), usual)
+})

@@ -1,0 +1,59 @@
+/** Stores the year that has been set up, and begins to work in it. */
+import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
+import type { PeriodDraft } from '../../../../src/ledger/fiscal/split.ts'
+import type { YearWithPeriods } from '../../../../src/ledger/fiscal/years.ts'
+import { type Answer, callApi } from '../../../kit/index.ts'
+import { reloadYear } from '../changes.ts'
+import {
+  adoptSelection,
+  confirmSelection,
+  setManualPeriodOverride,
+  setSelectedFiscalAndPeriod,
+} from '../model.ts'
+import { contains, getLocalTodayDate, isUsable, periodForToday } from '../rules.ts'
+import type { YearFields } from '../yearForm.ts'
+import { startingPeriod } from './rows.ts'
+
+export interface YearSetup {
+  /** A year that the company has already, without periods. */
+  unfinished?: FiscalYear | null
+  periods: PeriodDraft[]
+  /** The period that the user has picked to begin with. */
+  picked?: PeriodDraft
+  /** Only then are the periods sent; else the server divides the year itself. */
+  isEdited: boolean
+}
+
+export function saveYear(
+  { name, start_date, end_date, period_frequency }: YearFields,
+  { unfinished, isEdited, periods }: YearSetup,
+): Promise<Answer<YearWithPeriods>> {
+  const year = { name, start_date, end_date, period_frequency }
+  const hasOwnPeriods = isEdited && periods.length > 0
+  // It may carry entries already. Then it cannot be created anew, but it can be divided.
+  if (unfinished && !hasOwnPeriods)
+    return callApi('PUT', `tenant/fiscal-years/${unfinished.id}`, { ...year, regenerate_periods: true })
+  return callApi('POST', 'tenant/fiscal-years', {
+    ...year,
+    is_active: true,
+    auto_generate_periods: !hasOwnPeriods,
+    ...(hasOwnPeriods && { periods }),
+  })
+}
+
+/** The server numbers periods by their dates, so the one to begin with is found by its first day. */
+export async function startWorking(year: YearWithPeriods, { periods, picked }: YearSetup): Promise<void> {
+  const today = getLocalTodayDate()
+  const start = startingPeriod(periods, picked, today)?.start_date
+  const period =
+    year.periods.find((one) => one.start_date === start && isUsable(one)) ??
+    periodForToday(year.periods, today) ??
+    year.periods[0] ??
+    null
+  await reloadYear()
+  setSelectedFiscalAndPeriod(year.id, period?.id)
+  const isManual = picked && period && !contains(period, today)
+  setManualPeriodOverride(...(isManual ? [year.id, period.id] : []))
+  confirmSelection()
+  adoptSelection(year, period)
+}
