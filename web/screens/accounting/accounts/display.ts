@@ -15,11 +15,14 @@ export const codeOf = ({ code }: Pick<Account, 'code'>): string => String(code ?
 
 export function getAccountNature(account: Described): string {
   const code = codeOf(account)
-  if (code === '311004' || code === '321004' || code.startsWith('32300')) return CREDIT
+  if (code === '311004' || code === '321004' || isDepreciation(code)) return CREDIT
   if (code === '411001') return DEBIT
   if (account.nature) return account.nature
   return ['LIABILITY', 'EQUITY', 'REVENUE'].includes(account.type) ? CREDIT : DEBIT
 }
+
+/** Older charts keep accumulated depreciation beside what is paid for water and power. */
+const isDepreciation = (code: string): boolean => code.startsWith('32300') && code !== '323000'
 
 export function getAccountStatement({ statement, type }: Described): string {
   return statement || (type === 'REVENUE' || type === 'EXPENSE' ? INCOME : FINANCIAL_POSITION)

@@ -67,10 +67,10 @@ it('a stored link places an account first, but never moves the heads of the tree
 })
 
 it('readers are told nature and kind by code before type', () => {
-  const natures = ['311004', '323005', '411001', '3230', '411000', ' 321004 '].map((code) =>
+  const natures = ['311004', '323005', '323000', '411001', '3230', '411000', ' 321004 '].map((code) =>
     getAccountNature(account(code)),
   )
-  assert.deepEqual(natures, ['دائن', 'دائن', 'مدين', 'مدين', 'دائن', 'دائن'])
+  assert.deepEqual(natures, ['دائن', 'دائن', 'مدين', 'مدين', 'مدين', 'دائن', 'دائن'])
   assert.equal(getAccountNature(account('5', { nature: 'دائن' })), 'دائن')
   assert.equal(getAccountNature(account('411001', { nature: 'دائن' })), 'مدين')
 

@@ -58,9 +58,8 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
   await accountingChanged(kind.mutation, kind.tab)
 }
 
-const body = ({ labels, description, above, below, advice }: DatedKind): Html => html`
-  <div class="entry-fields entry-fields-dated">
-    ${above}
+const body = ({ labels, description, moreFields, approval, advice }: DatedKind): Html => html`
+  <div class="entry-fields entry-place">
     ${selectField({ id: 'fiscal_year_id', label: 'السنة المالية المعتمدة', required: true, options: html`` })}
     ${selectField({ id: 'period_id', label: 'الفترة المحاسبية', required: true, options: html`` })}
     ${inputField({ id: 'date', label: labels.date, type: 'date', required: true, hint: ' ' })}
@@ -75,9 +74,10 @@ const body = ({ labels, description, above, below, advice }: DatedKind): Html =>
       more: html`autofocus placeholder="${labels.descriptionHint}"`,
     })}
     ${inputField({ id: 'notes', label: labels.notes, more: html`placeholder="${labels.notesHint}"` })}
+    ${moreFields}
   </div>
   ${LINES_PLACE}
-  ${below}
+  <div data-closed hidden>${approval}</div>
   <p class="field-hint">${advice}</p>`
 
 async function send(

@@ -11,7 +11,7 @@ import {
   selectField,
   selectOptions,
 } from '../../../kit/index.ts'
-import { rangeText } from '../../fiscal/display.ts'
+import { notice, rangeText } from '../../fiscal/display.ts'
 import type { AccountingMutation, AccountingTab } from '../state.ts'
 import { ENTRY_WORDS, type LineWords } from './lines.ts'
 
@@ -47,9 +47,9 @@ export interface DatedKind extends Heading {
   /** What is said while there is no period. */
   noPeriod: Notice
 
-  /** Fields that only this kind has, above and below the others. */
-  above?: Html
-  below?: Html
+  /** Fields that only this kind has: among those that describe the entry, and below its lines. */
+  moreFields?: Html
+  approval?: Html
   notesOf?(category: string, notes: string): string
 }
 
@@ -217,17 +217,21 @@ export const ADJUSTMENT: DatedKind = {
       },
     }),
 
-  above: selectField({
+  moreFields: selectField({
     id: 'category',
     label: 'تصنيف قيد التسوية',
     required: true,
     options: selectOptions(CATEGORIES, { stored: CATEGORIES[0]?.id }),
   }),
-  below: html`<div class="callout callout-danger" data-closed hidden>${approvalField({
-    id: 'txPassword',
-    label: 'إذن المدير للترحيل في الفترات المغلقة (إذا كانت الفترة المحددة مغلقة)',
-    required: false,
-    more: html`placeholder="أدخل كلمة مرور المدير في حال الترحيل لفترة مغلقة..."`,
-  })}</div>`,
+  approval: notice(
+    'danger',
+    'lock',
+    approvalField({
+      id: 'txPassword',
+      label: 'إذن المدير للترحيل في الفترات المغلقة (إذا كانت الفترة المحددة مغلقة)',
+      required: false,
+      more: html`placeholder="أدخل كلمة مرور المدير في حال الترحيل لفترة مغلقة..."`,
+    }),
+  ),
   notesOf: (category, notes) => `[تصنيف التسوية: ${category}] ${notes}`.trim(),
 }
