@@ -23,7 +23,12 @@ export const rangeText = ({ start_date, end_date }: DateRange): string =>
   `\u2066${start_date}\u2069 إلى \u2066${end_date}\u2069`
 
 /** What the user should know before he goes on, and what he may do about it. */
-export function notice(tone: 'info' | 'success' | 'warning' | 'danger', sign: IconName, text: Html, action?: Html): Html {
+export function notice(
+  tone: 'info' | 'success' | 'warning' | 'danger',
+  sign: IconName,
+  text: Html,
+  action?: Html,
+): Html {
   return html`<div class="fiscal-note fiscal-note-${tone}">${icon(sign)}<div>${text}</div>${action}</div>`
 }
 

@@ -44,8 +44,6 @@ export interface DatedKind extends Heading {
   followsToday: boolean
   periodText(period: AccountingPeriod): string
   notice(period: AccountingPeriod, today: string): Notice
-  /** What is said while there is no period. */
-  noPeriod: Notice
 
   /** Fields that only this kind has: among those that describe the entry, and below its lines. */
   moreFields?: Html
@@ -106,11 +104,6 @@ export const OPENING: DatedKind = {
   firstDay: (range, today) => (contains(range, today) ? today : range.start_date),
   moveDay: (day, range, today) => [today, day].find((one) => contains(range, one)) ?? range.start_date,
   followsToday: true,
-  noPeriod: {
-    tone: 'info',
-    title: 'الفترة الأولى (فترة بداية السنة المالية)',
-    text: 'الأرصدة الافتتاحية للمؤسسة تسجل نظامياً فيها. سيتم ربط القيد تلقائياً بهذه الفترة.',
-  },
   periodText: (period) => {
     const status = ofStatus(period, { open: 'مفتوحة ✓', CLOSED: 'مغلقة 🔒', LOCKED: 'مقفلة نهائياً 🚫' })
     const first = period.period_number === 1 ? ' [فترة بداية السنة / أرصدة افتتاحية]' : ''
@@ -189,11 +182,6 @@ export const ADJUSTMENT: DatedKind = {
   firstDay: ({ start_date, end_date }, today) => [start_date, today, end_date].sort()[1] as string,
   moveDay: (day, range) => (contains(range, day) ? day : range.end_date),
   followsToday: false,
-  noPeriod: {
-    tone: 'warning',
-    title: 'لا توجد فترات محاسبية',
-    text: 'يرجى توليد فترات هذه السنة المالية أولاً.',
-  },
   periodText: (period) => {
     const status = ofStatus(period, { open: 'مفتوحة ✓', CLOSED: 'مغلقة 🔒', LOCKED: 'مقفلة 🚫' })
     return `${period.name} (${rangeText(period)}) [${status}]`

@@ -2,7 +2,7 @@
 import { contains, type DateRange } from '../../../../core/dates.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
-import { type Answer, bidi, callApi, html, render, selectOptions } from '../../../kit/index.ts'
+import { bidi, callApi, type Failure, html, render, selectOptions } from '../../../kit/index.ts'
 import { notice, rangeOf, rangeText } from '../../fiscal/display.ts'
 import type { DatedKind, Notice } from './datedKinds.ts'
 import { type LineGrid, onDay } from './lines.ts'
@@ -10,7 +10,9 @@ import { type LineGrid, onDay } from './lines.ts'
 /** Years, the latest first, and the periods of all of them, the earliest first. */
 interface Calendar {
   years: readonly FiscalYear[]
-  periods: Answer<readonly AccountingPeriod[]>
+  periods: readonly AccountingPeriod[]
+  /** Why they could not be loaded. */
+  failure?: string
 }
 
 /** All periods at once: nobody waits for them when he turns to another year. */
@@ -19,7 +21,9 @@ export async function loadCalendar(): Promise<Calendar> {
     callApi<readonly FiscalYear[]>('GET', 'tenant/fiscal-years'),
     callApi<readonly AccountingPeriod[]>('GET', 'tenant/accounting-periods'),
   ])
-  return { years: years.ok ? years.data : [], periods }
+  if (years.ok && periods.ok) return { years: years.data, periods: periods.data }
+  const { message } = [years, periods].find(({ ok }) => !ok) as Failure
+  return { years: [], periods: [], failure: message }
 }
 
 /** Keeps the fields of a dialog in agreement, and lets it post only what its period takes. */
@@ -80,16 +84,14 @@ export class EntryPlace {
     this.#field('fiscal_year_id').value = year?.id ?? ''
     const period = this.#kind.choosePeriod(this.#periods(), day)
     const options = this.#periods().map((one) => ({ id: one.id, name: this.#kind.periodText(one) }))
-    const none = options.length > 0 ? undefined : this.#reasonForNone()
+    const none = options.length > 0 ? undefined : `-- ${this.#reasonForNone()} --`
     render(this.#field('period_id'), selectOptions(options, { stored: period?.id, none }))
     this.#openPeriod(period)
   }
 
   #reasonForNone(): string {
-    const { periods } = this.#calendar
-    return periods.ok
-      ? '-- لا توجد فترات محاسبية (يرجى توليد الفترات) --'
-      : `خطأ في تحميل الفترات: ${periods.message}`
+    const { failure } = this.#calendar
+    return failure ? `خطأ في تحميل الفترات: ${failure}` : 'لا توجد فترات محاسبية (يرجى توليد الفترات)'
   }
 
   #openPeriod(period: AccountingPeriod | undefined): void {
@@ -100,7 +102,9 @@ export class EntryPlace {
     Object.assign(date, { min: start_date, max: end_date })
     const hint = date.closest('.field')?.querySelector('.field-hint') as Element
     render(hint, html`${this.#kind.within} (${rangeOf(this.#range)})`)
-    this.#showNotice(period && this.#kind.notice(period, this.#today))
+    this.#showNotice(
+      period ? this.#kind.notice(period, this.#today) : { ...ATTENTION, text: this.#reasonForNone() },
+    )
     this.#form.querySelector('[data-closed]')?.toggleAttribute('hidden', !this.isClosed)
     this.#guardPosting()
   }
@@ -109,12 +113,15 @@ export class EntryPlace {
   #followDay(day: string): void {
     const holdsDay = (range: DateRange) => contains(range, day)
     const period = this.#periods().find(holdsDay)
-    const year = this.#kind.followsToday && this.#calendar.years.find(holdsDay)
+    const year = this.#calendar.years.find((one) => one !== this.#year && holdsDay(one))
+    if (!period && year && this.#kind.followsToday) {
+      this.#openYear(year, day)
+      this.#moveDay()
+      return
+    }
     if (period) this.#openPeriod(period)
-    else if (year && year !== this.#year) this.#openYear(year, day)
     else if (this.#kind.followsToday) this.#showNotice(outside(day))
-    if (year && !period) this.#moveDay()
-    else this.#setDay(day)
+    this.#setDay(day)
   }
 
   #moveDay(): void {
@@ -123,7 +130,7 @@ export class EntryPlace {
 
   /** A day outside the period can be entered, but not sent. */
   #setDay(day: string): void {
-    const date = this.#field('date') as HTMLInputElement
+    const date = this.#field('date')
     date.value = day
     const period = this.#period
     const isOutside = period && !contains(period, day)
@@ -135,8 +142,7 @@ export class EntryPlace {
     return `تاريخ ${this.#kind.name} (${day}) يجب أن يقع ضمن نطاق الفترة المحاسبية المحددة (${name}: من ${start_date} إلى ${end_date}).`
   }
 
-  #showNotice(shown: Notice | undefined): void {
-    const { tone = 'info', title, text } = shown ?? this.#kind.noPeriod
+  #showNotice({ tone, title, text }: Notice): void {
     const place = this.#form.querySelector('[data-place="notice"]') as Element
     render(place, notice(tone, SIGNS[tone], html`<b>${bidi(title)}</b>: ${bidi(text)}`))
   }
@@ -149,8 +155,7 @@ export class EntryPlace {
   }
 
   #periods(): readonly AccountingPeriod[] {
-    const { periods } = this.#calendar
-    return periods.ok ? periods.data.filter(({ fiscal_year_id }) => fiscal_year_id === this.#year?.id) : []
+    return this.#calendar.periods.filter(({ fiscal_year_id }) => fiscal_year_id === this.#year?.id)
   }
 
   #field(name: 'fiscal_year_id' | 'period_id' | 'date'): HTMLInputElement | HTMLSelectElement {
@@ -165,8 +170,9 @@ const yearText = (year: FiscalYear): string => {
   return `${year.name} (${rangeText(year)})${mark}`
 }
 
+const ATTENTION = { tone: 'danger', title: 'تنبيه' } as const
+
 const outside = (day: string): Notice => ({
-  tone: 'danger',
-  title: 'تنبيه',
+  ...ATTENTION,
   text: `التاريخ المحدد (${day}) يقع خارج نطاق الفترات المحاسبية المعتمدة للسنة المالية الحالية.`,
 })

@@ -178,11 +178,29 @@ export class LineGrid {
 
 const dayField = (form: HTMLFormElement) => form.elements.namedItem('date') as HTMLInputElement
 
-/** Tells of each day that is entered into the field `date`. A year that is being typed passes by 2, 20 and 202. */
+/**
+ * Tells of each day that is entered into the field `date`. While one is being typed, every digit makes another day of
+ * it, and nothing may change the field: so it is told of when the field is left, or the form sent.
+ */
 export function onDay(form: HTMLFormElement, tell: (day: string) => unknown): void {
   const date = dayField(form)
+  let isTyping = false
+  let isNew = false
+  const settle = () => {
+    if (isNew && date.value) tell(date.value)
+    isNew = false
+  }
+  date.addEventListener('keydown', ({ key }) => {
+    isTyping = key !== 'Enter'
+    if (!isTyping) settle()
+  })
   date.addEventListener('change', () => {
-    if (/^[1-9]/.test(date.value)) tell(date.value)
+    isNew = true
+    if (!isTyping) settle()
+  })
+  date.addEventListener('blur', () => {
+    isTyping = false
+    settle()
   })
 }
 

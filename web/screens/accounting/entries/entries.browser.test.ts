@@ -1,0 +1,198 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
+import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
+import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
+import { assertBooksAgree } from '../../../../tests/books.ts'
+import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
+
+let server: TestServer
+let page: Page
+
+before(async () => {
+  fillBelievableYear()
+  server = await startServer()
+  page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
+  await page.clock.install({ time: '2026-09-20T10:00:00Z' })
+  await page.goto(`${server.url}/app#/accounting`)
+  page.on('dialog', (dialog) => dialog.accept())
+})
+
+const row = (text: string) => page.locator('tr', { hasText: text }).first()
+const submit = () => page.locator('.modal-footer .btn-primary, .modal-footer .btn-danger')
+const said = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
+const openNew = (name: string) =>
+  page.locator('.workspace-actions').getByRole('button', { name, exact: true }).click()
+
+/** What somebody types who never takes his hands from the keyboard. */
+async function type(...texts: string[]): Promise<void> {
+  for (const text of texts) {
+    if (/^(Enter|Tab|Shift\+Tab|Escape)$/.test(text)) await page.keyboard.press(text)
+    else await page.keyboard.type(text)
+  }
+}
+
+/** The code alone chooses the account: the Enter key waits for the list. */
+const line = (code: string, side: 'debit' | 'credit', amount: string) =>
+  type(code, 'Enter').then(async () => {
+    await page.waitForFunction(() => document.activeElement?.getAttribute('name') === 'debit')
+    await type(...(side === 'credit' ? ['Tab'] : []), amount)
+  })
+
+async function entry(text: string, path = 'journal-entries'): Promise<EntryWithLines> {
+  const { data } = await server.api<{ id: string; description: string }[]>('GET', `tenant/${path}`)
+  const id = data.find(({ description }) => description === text)?.id
+  return (await server.api<EntryWithLines>('GET', `tenant/journal-entries/${id}`)).data
+}
+
+const linesOf = ({ lines }: EntryWithLines) =>
+  lines.map(({ account_code, debit, credit }) => [account_code, debit, credit])
+
+it('an entry is written by keyboard alone, and is a draft until somebody posts it', async () => {
+  await openNew('قيد يومية')
+  await submit().waitFor()
+  assert.equal(await submit().isDisabled(), true)
+  await type('إيجار وكهرباء', 'Tab')
+  await page.locator('#line-1').focus()
+  await line('322000', 'debit', '1500.25')
+  await type('Enter')
+  await line('323000', 'debit', '499.75')
+  await page.getByText('✗ غير متوازن (الفرق: EGP 2,000.00)').waitFor()
+  await type('Enter')
+  await line('121000', 'credit', '2,000')
+  await page.getByText('✓ القيد متوازن بدقة').waitFor()
+  await submit().focus()
+  await type('Enter')
+  await said('القيد الآن مسودة')
+  const written = await entry('إيجار وكهرباء')
+  assert.deepEqual(
+    [written.status, written.date, linesOf(written)],
+    [
+      'DRAFT',
+      '2026-09-20',
+      [
+        ['322000', 1500.25, 0],
+        ['323000', 499.75, 0],
+        ['121000', 0, 2000],
+      ],
+    ],
+  )
+})
+
+it('an edited draft keeps its cost centres, and accounts that take no more entries', async () => {
+  const { data: accounts } = await server.api<AccountWithBalance[]>('GET', 'tenant/accounts')
+  const idOf = (code: string) => accounts.find((account) => account.code === code)?.id
+  await server.api('POST', 'tenant/journal-entries', {
+    date: '2026-09-10',
+    description: 'صيانة الفرع',
+    lines: [
+      { account_id: idOf('324001'), debit: 700, memo: 'زيت', cost_center_id: 'cc_1' },
+      { account_id: idOf('121000'), credit: 700 },
+    ],
+  })
+  await server.api('POST', `tenant/accounts/${idOf('324001')}/toggle-active`, { is_active: 0 })
+  await page.locator('#global-topbar-refresh-btn').click()
+  await row('صيانة الفرع').getByLabel('تعديل').click()
+  assert.match(await page.locator('#line-1').inputValue(), /324001/)
+
+  await page.locator('#description').fill('صيانة فرع المعادي')
+  await page.getByRole('button', { name: 'إضافة طرف قيد آخر' }).click()
+  await page.locator('#line-3').locator('xpath=ancestor::tr').getByLabel('مدين').fill('5')
+  assert.equal(await submit().isDisabled(), true)
+  await page.locator('#line-3').locator('xpath=ancestor::tr').getByLabel('دائن').fill('5')
+  await submit().click()
+  await page.getByText('يرجى تحديد الحساب المالي لكل طرف يحتوي على مبالغ.').waitFor()
+  await page.getByLabel('حذف السطر').last().click()
+  await submit().click()
+  // The server refuses new amounts on an account that has been switched off, and the dialog keeps everything.
+  await page.locator('.form-error', { hasText: 'معطل' }).waitFor()
+
+  await server.api('POST', `tenant/accounts/${idOf('324001')}/toggle-active`, { is_active: 1 })
+  await submit().click()
+  await said('تم حفظ تعديلات القيد بنجاح.')
+  const { lines } = await entry('صيانة فرع المعادي')
+  assert.deepEqual(
+    lines.map(({ memo, cost_center_id }) => [memo, cost_center_id]),
+    [
+      ['زيت', 'cc_1'],
+      ['', null],
+    ],
+  )
+})
+
+it('a draft is posted and reversed from where it is looked at', async () => {
+  await row('إيجار وكهرباء').getByLabel('عرض').click()
+  await page.locator('.modal-footer').getByText('ترحيل القيد للأستاذ العام').click()
+  await said('تم ترحيل القيد المحاسبي بنجاح.')
+  await row('إيجار وكهرباء').getByLabel('إلغاء وعكس').click()
+  await submit().click()
+  await page.getByText('هذا الحقل مطلوب.').waitFor()
+  await page.locator('#reason').fill('سُجل مرتين')
+  await submit().click()
+  await said('بنجاح (REV-')
+  await row('إيجار وكهرباء').getByLabel('عرض').click()
+  await page.locator('.text-danger', { hasText: 'سُجل مرتين' }).waitFor()
+  assert.deepEqual(await page.locator('.modal-footer button').allInnerTexts(), ['إغلاق', 'طباعة القيد (PDF)'])
+  await type('Escape')
+  assertBooksAgree()
+})
+
+it('opening balances follow the day that is typed, and never leave its period', async () => {
+  await openNew('قيد افتتاحي')
+  const date = page.locator('#date')
+  await date.focus()
+  await type('01012026', 'Tab')
+  assert.equal(await date.inputValue(), '2026-01-01')
+  assert.match(await page.locator('#period_id option:checked').innerText(), /فترة 1 .*\[فترة بداية السنة/)
+  await page.locator('#line-1').focus()
+  await line('121004', 'debit', '9000')
+  await type('Enter')
+  await line('211000', 'credit', '9000')
+  await date.focus()
+  await type('01012030', 'Tab')
+  await page.getByText('يقع خارج نطاق الفترات المحاسبية المعتمدة').waitFor()
+  await submit().click()
+  await page.locator('.field-error', { hasText: 'يجب أن يقع ضمن نطاق الفترة' }).waitFor()
+  await date.focus()
+  await type('01012026', 'Enter')
+  await said('تم حفظ وترحيل القيد الافتتاحي')
+  await page.locator('.tab[aria-selected=true]', { hasText: 'القيود الافتتاحية' }).waitFor()
+  const { status, period_name } = await entry('الأرصدة الافتتاحية للمؤسسة لبداية النشاط', 'opening-entries')
+  assert.deepEqual([status, period_name], ['POSTED', 'فترة 1 (يناير 2026)'])
+})
+
+it('an adjustment goes into a closed period only with the word of the manager', async () => {
+  const { data: periods } = await server.api<AccountingPeriod[]>('GET', 'tenant/accounting-periods')
+  const march = periods.find(({ start_date }) => start_date === '2026-03-01')
+  const protection = { enabled: true, newPassword: 'Guard-1', confirmPassword: 'Guard-1' }
+  await server.api('POST', 'tenant/transaction-security', protection)
+  const closed = await server.api('POST', `tenant/accounting-periods/${march?.id}/close`, {
+    managerPassword: 'Guard-1',
+  })
+  assert.equal(closed.success, true, closed.message)
+
+  await openNew('قيد تسوية')
+  await page.locator('#description').fill('إهلاك الربع الأول')
+  await page.locator('#category').selectOption({ label: 'إهلاك أصول ثابتة (Depreciation)' })
+  assert.equal(await page.locator('#txPassword').isVisible(), false)
+  await page.locator('#period_id').selectOption(march?.id ?? '')
+  assert.equal(await page.locator('#date').inputValue(), '2026-03-31')
+  await page.locator('#line-1').focus()
+  await line('324002', 'debit', '120')
+  await type('Enter')
+  await line('121000', 'credit', '120')
+
+  await submit().click()
+  await page.locator('.form-error', { hasText: 'تتطلب إدخال كلمة مرور' }).waitFor()
+  await type('wrong')
+  await submit().click()
+  await page.locator('.form-error', { hasText: 'مغلقة. لا يمكن ترحيل قيود' }).waitFor()
+  await page.locator('#txPassword').fill('Guard-1')
+  await submit().click()
+  await said('تم حفظ وترحيل قيد التسوية')
+  const { notes, date } = await entry('إهلاك الربع الأول', 'adjustment-entries')
+  assert.deepEqual([notes, date], ['[تصنيف التسوية: إهلاك أصول ثابتة (Depreciation)]', '2026-03-31'])
+  assertBooksAgree()
+})
