@@ -167,7 +167,10 @@ export const voucherRows: Row[] = [
     'POST',
     'expenses',
     can('accounting.journal.create'),
-    endpoint((ctx) => createExpense(ctx, ctx.body), { status: 201 }),
+    endpoint((ctx) => createExpense(ctx, ctx.body), {
+      status: 201,
+      message: 'تم تسجيل المصروف وترحيل القيد بنجاح.',
+    }),
   ),
   row(
     'GET',

@@ -22,6 +22,8 @@ export interface PickerSettings<T> {
   /** Says what is searched for where no label stands beside the field, as in a table. */
   label?: string
   placeholder?: string
+  /** Said when no row fits. */
+  nothing?: string
   required?: boolean
   /** All rows, also while they are still on their way, or how the server is asked for those that fit what was typed. */
   rows: readonly T[] | Promise<Answer<readonly T[]>> | ((query: string) => Promise<Answer<readonly T[]>>)
@@ -114,7 +116,11 @@ class Picker<T> {
       this.#open()
       if (hadChoice) this.#settings.onChoose?.(null)
     })
-    this.#input.addEventListener('click', () => this.#open())
+    this.#input.addEventListener('click', () => {
+      // What is typed next takes the place of the choice.
+      if (this.#choiceId.value) this.#input.select()
+      this.#open()
+    })
     this.#input.addEventListener('keydown', (event) => this.#handleKey(event))
     this.#input.addEventListener('blur', () => {
       this.#close()
@@ -202,7 +208,7 @@ class Picker<T> {
 
   #offer(rows: T[], words: readonly string[]): void {
     if (rows.length === 0) {
-      this.#note('لا توجد نتائج مطابقة.')
+      this.#note(this.#settings.nothing ?? 'لا توجد نتائج مطابقة.')
       return
     }
     const options = rows.map((row, i) => this.#option(this.#settings.show(row), i, words))

@@ -38,6 +38,8 @@ async function openApp(
       switches: [...SCREENS.flatMap(({ switchTab }) => switchTab ?? []), 'openLowStockReportModal'],
     },
   )
+  // The screens that exist by now would take the places of those that only write down.
+  await page.route('**/js/screens.js', (route) => route.fulfill({ contentType: 'text/javascript', body: '' }))
   await prepare?.(page)
   await page.goto(`${server.url}/app${address}`)
   return page

@@ -26,30 +26,24 @@ export function findCounterpart(companyId: string, kind: VoucherKind, data: Data
   const { side, settles, missing } = kind
   const sent = firstOf('party_id partyId customerId supplierId', data)
   const chosen = firstOf('counter_account_id counterAccountId target_account_id targetAccountId', data)
+  const sentParty = findOwned<TradingParty>(side.parties, companyId, sent)
   const sentAccount = getAccount(companyId, sent)
-  const account = getAccount(companyId, chosen) ?? sentAccount
-  const invoice = settles ? paidInvoice(companyId, side, data, account) : undefined
+  if (sent && !sentParty && !sentAccount) throw new Refusal(side.missingParty)
+  const named = getAccount(companyId, chosen) ?? sentAccount
+  const invoice = settles ? paidInvoice(companyId, side, data, named) : undefined
 
   const owing = partyOf(companyId, side, invoice)
-  const party =
-    findOwned<TradingParty>(side.parties, companyId, sent) ?? holderOf(companyId, side, account) ?? owing
+  const party = sentParty ?? holderOf(companyId, side, named) ?? owing
   if (owing && owing.id !== party?.id) throw new Refusal('الفاتورة المحددة لا تخص الطرف المسجل بالسند.')
-  if (sent && !party && !account) throw new Refusal(side.missingParty)
-
+  // Whoever pays an invoice pays what its party owes, and not into any other account.
+  const account = owing && !isOwn(owing, named) ? undefined : named
   const name =
     firstOf('party_name partyName', data) ||
     account?.name_ar ||
     party?.name ||
     (invoice && (invoice[side.partyName] || side.unknownParty))
   if (!name) throw new Refusal(missing)
-  return {
-    name,
-    party,
-    // Whoever pays an invoice pays what its party owes.
-    account: owing && !isOwn(owing, account) ? undefined : account,
-    partyId: party?.id ?? sentAccount?.id ?? null,
-    invoice,
-  }
+  return { name, party, account, partyId: party?.id ?? sentAccount?.id ?? null, invoice }
 }
 
 /**

@@ -110,12 +110,12 @@ function settle(
   counterpart: Counterpart,
 ): Allocation[] {
   const { party, account, invoice } = counterpart
-  const isAlone =
+  const paysNoOthers =
     data.skip_auto_settle || data.skipAutoSettle || (account && account.id !== party?.account_id)
   return applyPaymentAllocationsToInvoices(companyId, kind.side, {
     amount,
     invoice,
-    party: isAlone ? undefined : party,
+    party: paysNoOthers ? undefined : party,
   })
 }
 

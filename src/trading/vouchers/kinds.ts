@@ -20,11 +20,7 @@ export interface VoucherKind extends VoucherType {
 }
 
 const RECEIPT: VoucherType = { type: 'CUSTOMER_RECEIPT', prefix: 'REC-', module: 'SALES' }
-const PAYMENT: VoucherType = {
-  type: 'SUPPLIER_PAYMENT',
-  prefix: 'PAY-',
-  module: 'PURCHASING',
-}
+const PAYMENT: VoucherType = { type: 'SUPPLIER_PAYMENT', prefix: 'PAY-', module: 'PURCHASING' }
 
 const KINDS: readonly VoucherKind[] = [
   {

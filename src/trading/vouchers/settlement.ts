@@ -18,7 +18,7 @@ import type { StoredVoucher } from './reading.ts'
 export interface Allocation {
   invoiceId: string
   invoiceNumber: string
-  type: 'SALES' | 'PURCHASE'
+  type: TradeSide['invoiceEntry']
   amount: number
 }
 
@@ -40,16 +40,19 @@ export function applyPaymentAllocationsToInvoices(
   { amount, invoice, party }: Money,
 ): Allocation[] {
   const { decimals } = getCompanyLocalizationConfig(companyId)
-  const { tiny } = tolerances(decimals)
+  const { tiny, zero } = tolerances(decimals)
   const allocations: Allocation[] = []
   let left = amount
   const pay = (invoice: Invoice) => {
     const paid = round(Math.min(left, invoice.remaining_amount), decimals)
     if (paid <= tiny) return
-    setPaid(side, invoice, round(invoice.paid_amount + paid, decimals), decimals)
+    const paid_amount = round(invoice.paid_amount + paid, decimals)
+    const remaining_amount = remainderOf(invoice, paid_amount, decimals)
+    const status = remaining_amount <= zero ? 'PAID' : 'POSTED'
+    updateRow(side.invoices.table, invoice.id, { paid_amount, remaining_amount, status })
     left = round(left - paid, decimals)
     const { id: invoiceId, invoice_number: invoiceNumber } = invoice
-    allocations.push({ invoiceId, invoiceNumber, type: typeOf(side), amount: paid })
+    allocations.push({ invoiceId, invoiceNumber, type: side.invoiceEntry, amount: paid })
   }
 
   if (invoice) {
@@ -63,8 +66,6 @@ export function applyPaymentAllocationsToInvoices(
   }
   return allocations
 }
-
-const typeOf = ({ name }: TradeSide): Allocation['type'] => (name === 'sales' ? 'SALES' : 'PURCHASE')
 
 function assertPayable({ status, remaining_amount: remaining }: Invoice, decimals: number): void {
   if (!isAmong(UNPAID_INVOICE, status))
@@ -96,8 +97,9 @@ export function reversePaymentInvoiceAllocations(companyId: string, voucher: Sto
     const side = type === 'PURCHASE' ? SIDES.purchase : SIDES.sales
     const invoice = findOwned<Invoice>(side.invoices.table, companyId, invoiceId)
     if (!invoice || !isAmong(BOOKED_INVOICE, invoice.status)) continue
-    setPaid(side, invoice, Math.max(0, round(invoice.paid_amount - amount, decimals)), decimals)
-    updateRow(side.invoices.table, invoice.id, { status: 'POSTED' })
+    const paid_amount = Math.max(0, round(invoice.paid_amount - amount, decimals))
+    const remaining_amount = remainderOf(invoice, paid_amount, decimals)
+    updateRow(side.invoices.table, invoice.id, { paid_amount, remaining_amount, status: 'POSTED' })
   }
 }
 
@@ -106,19 +108,8 @@ function allocationsOf({ type, amount, invoice_id, applied_allocations }: Stored
   const listed = safeParse(applied_allocations)
   if (Array.isArray(listed) && listed.length > 0) return listed
   const side = type === SIDES.sales.voucher ? SIDES.sales : SIDES.purchase
-  return invoice_id ? [{ invoiceId: invoice_id, invoiceNumber: '', type: typeOf(side), amount }] : []
+  return invoice_id ? [{ invoiceId: invoice_id, invoiceNumber: '', type: side.invoiceEntry, amount }] : []
 }
 
-function setPaid(
-  side: TradeSide,
-  { id, total_amount: total }: Invoice,
-  paid: number,
-  decimals: number,
-): void {
-  const remaining = Math.max(0, round(round(total, decimals) - paid, decimals))
-  updateRow(side.invoices.table, id, {
-    paid_amount: paid,
-    remaining_amount: remaining,
-    status: remaining <= tolerances(decimals).zero ? 'PAID' : 'POSTED',
-  })
-}
+const remainderOf = ({ total_amount }: Invoice, paid: number, decimals: number): number =>
+  Math.max(0, round(round(total_amount, decimals) - paid, decimals))

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
@@ -142,6 +143,49 @@ for (const side of Object.values(SIDES)) {
   })
 }
 
+it('An invoice is paid as soon as no more is left than its currency can tell', () => {
+  for (const [decimals, rest, status] of [
+    ['2', 0.01, 'PAID'],
+    ['3', 0.001, 'POSTED'],
+  ] as const) {
+    settings.write(COMPANY, 'number_decimal_places', decimals, 'general')
+    const { id } = invoice(SIDES.sales, '2026-01-05', 100)
+    createPayment(ctx, { type: 'CUSTOMER_RECEIPT', date: '2026-03-01', invoice_id: id, amount: 100 - rest })
+    const paid = getInvoice(COMPANY, SIDES.sales, id)
+    assert.deepEqual([paid?.status, paid?.remaining_amount], [status, rest])
+  }
+  settings.write(COMPANY, 'number_decimal_places', '2', 'general')
+})
+
+it('An invoice of another year is paid only when it is named', () => {
+  const { id } = invoice(SIDES.sales, '2026-01-05', 100)
+  db.run("UPDATE sales_invoices SET invoice_date = '2025-12-31' WHERE id = ?", id)
+  const pay = (data: Data) =>
+    createPayment(ctx, { type: 'CUSTOMER_RECEIPT', date: '2026-03-01', amount: 40, ...data })
+  assert.equal(pay({ party_id: partyId }).applied_allocations, null)
+  assert.equal(pay({ party_id: partyId, invoice_id: id }).invoice_paid_amount, 40)
+})
+
+it('Vouchers of earlier versions, without an entry or a list of what they have paid, can be void too', () => {
+  const { id } = invoice(SIDES.purchase, '2026-01-05', 100)
+  db.run(
+    "UPDATE purchase_invoices SET paid_amount = 100, remaining_amount = 0, status = 'PAID' WHERE id = ?",
+    id,
+  )
+  db.run('UPDATE suppliers SET balance = 0 WHERE id = ?', partyId)
+  const cash = () => getAccountByCode(COMPANY, '121000')?.balance ?? 0
+  const before = cash()
+  insertRow('erp_payments', {
+    ...{ id: 'pmt_old', company_id: COMPANY, voucher_number: 'PAY-2019-0001', type: 'SUPPLIER_PAYMENT' },
+    ...{ party_id: partyId, party_name: '', invoice_id: id, account_id: idOf('121000'), amount: 100 },
+  })
+  voidPayment(ctx, 'pmt_old', '')
+  const freed = getInvoice(COMPANY, SIDES.purchase, id)
+  assert.deepEqual([freed?.status, freed?.paid_amount, freed?.remaining_amount], ['POSTED', 0, 100])
+  assert.deepEqual([balanceOf(SIDES.purchase), cash() - before], [100, 100])
+  db.run('UPDATE accounts SET balance = ? WHERE id = ?', before, idOf('121000'))
+})
+
 it('Money that is booked elsewhere than on the account of its party does not pay what the party owes', () => {
   const open = invoice(SIDES.sales, '2026-01-05', 100)
   ensureCustomerAccount(COMPANY, partyId)
@@ -156,6 +200,22 @@ it('Money that is booked elsewhere than on the account of its party does not pay
   voidPayment(ctx, voucher.id, '')
   assert.equal(balanceOf(SIDES.sales), 100)
   assertBooksAgree('its void')
+})
+
+it('Money for an invoice goes to the account of its party, whichever was chosen', () => {
+  const { id, invoice_number } = invoice(SIDES.sales, '2026-01-05', 100)
+  const pay = (data: Data) =>
+    createPayment(ctx, {
+      ...{ type: 'CUSTOMER_RECEIPT', date: '2026-03-01', amount: 40, counterAccountId: idOf('421000') },
+      ...data,
+    })
+  const { party_name, journal_entry_id } = pay({ invoiceId: id })
+  assert.deepEqual([party_name, balanceOf(SIDES.sales)], ['شركة الأمل', 60])
+  assert.equal(codesOf(journal_entry_id).includes('421000'), false)
+  // A reference can be a remark on money that is for something else.
+  const { counter_account_code } = pay({ reference: invoice_number })
+  assert.deepEqual([counter_account_code, balanceOf(SIDES.sales)], ['421000', 60])
+  assertBooksAgree()
 })
 
 it('An account can be named in the place of a party', () => {

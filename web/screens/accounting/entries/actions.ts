@@ -1,11 +1,12 @@
 /** Posts an entry, reverses one, or deletes a draft. */
 import type { ReversedEntry } from '../../../../src/ledger/journal/posting.ts'
-import { approvalField, callApi, html, linesField, openForm, showToast } from '../../../kit/index.ts'
+import { callApi, html, linesField, openForm, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { shownTab } from '../../../shell/router.ts'
 import { notice } from '../../fiscal/display.ts'
 import { type AccountingTab, accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
+import { passwordField } from './entry.ts'
 
 /** The entry may have been opened from any tab, and its user goes on there. */
 const tabOfUser = (): AccountingTab => (shownTab() ?? 'entries') as AccountingTab
@@ -37,13 +38,7 @@ export async function cancelJournalEntry(id: string): Promise<void> {
         required: true,
         more: html`placeholder="أدخل سبب عكس القيد المحاسبي المعتمد..."`,
       })}
-      ${approvalField({
-        id: 'txPassword',
-        label: 'كلمة مرور تعديل وحماية الحركات (إذا كانت مفعلة)',
-        hint: 'إذا كانت حماية الحركات مفعلة في إعدادات الشركة، يجب إدخال كلمة المرور لاعتماد العملية.',
-        required: false,
-        more: html`placeholder="أدخل كلمة مرور تعديل الحركات إن طُلبت..."`,
-      })}`,
+      ${passwordField('كلمة مرور تعديل وحماية الحركات (إذا كانت مفعلة)', 'أدخل كلمة مرور تعديل الحركات إن طُلبت...', 'إذا كانت حماية الحركات مفعلة في إعدادات الشركة، يجب إدخال كلمة المرور لاعتماد العملية.')}`,
     leave: 'تراجع',
     submit: { label: 'تأكيد إلغاء وعكس القيد', busy: 'جاري العكس...', danger: true },
     onSubmit: ({ reason, txPassword }) =>
@@ -61,12 +56,7 @@ export async function handleDeleteDraftJournalEntry(id: string, entryNumber: str
     sign: 'delete',
     size: 'modal-sm',
     body: html`<p>هل أنت متأكد من حذف مسودة القيد <b><bdi>${entryNumber}</bdi></b> نهائياً؟</p>
-      ${approvalField({
-        id: 'txPassword',
-        label: 'كلمة مرور المدير لحماية الحركات (إذا تم تفعيل الحماية)',
-        required: false,
-        more: html`placeholder="أدخل كلمة مرور حماية العمليات إن طُلبت..."`,
-      })}`,
+      ${passwordField('كلمة مرور المدير لحماية الحركات (إذا تم تفعيل الحماية)', 'أدخل كلمة مرور حماية العمليات إن طُلبت...')}`,
     submit: { label: 'تأكيد الحذف', busy: 'جاري الحذف...', danger: true },
     onSubmit: ({ txPassword }) => callApi('DELETE', `tenant/journal-entries/${id}`, { txPassword }),
     done: 'تم حذف مسودة القيد بنجاح.',

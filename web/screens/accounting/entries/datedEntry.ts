@@ -58,14 +58,14 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
   await accountingChanged(kind.mutation, kind.tab)
 }
 
-const body = ({ labels, description, moreFields, approval, advice }: DatedKind): Html => html`
+const body = ({ labels, within, description, moreFields, approval, advice }: DatedKind): Html => html`
   <div class="entry-fields entry-place">
     ${selectField({ id: 'fiscal_year_id', label: 'السنة المالية المعتمدة', required: true, options: html`` })}
     ${selectField({ id: 'period_id', label: 'الفترة المحاسبية', required: true, options: html`` })}
-    ${inputField({ id: 'date', label: labels.date, type: 'date', required: true, hint: ' ' })}
+    ${inputField({ id: 'date', label: labels.date, type: 'date', required: true, hint: within })}
   </div>
   <div role="status" data-place="notice"></div>
-  <div class="entry-fields">
+  <div class="entry-fields entry-text">
     ${inputField({
       id: 'description',
       label: labels.description,

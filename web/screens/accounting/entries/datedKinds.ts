@@ -3,16 +3,10 @@ import { contains, type DateRange } from '../../../../core/dates.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import { getDeviceTimezone, getLocalDateString, getLocalToday } from '../../../engines/index.ts'
-import {
-  approvalField,
-  type Heading,
-  type Html,
-  html,
-  selectField,
-  selectOptions,
-} from '../../../kit/index.ts'
+import { type Heading, type Html, selectField, selectOptions } from '../../../kit/index.ts'
 import { notice, rangeText } from '../../fiscal/display.ts'
 import type { AccountingMutation, AccountingTab } from '../state.ts'
+import { passwordField } from './entry.ts'
 import { ENTRY_WORDS, type LineWords } from './lines.ts'
 
 export interface DatedKind extends Heading {
@@ -214,12 +208,10 @@ export const ADJUSTMENT: DatedKind = {
   approval: notice(
     'danger',
     'lock',
-    approvalField({
-      id: 'txPassword',
-      label: 'إذن المدير للترحيل في الفترات المغلقة (إذا كانت الفترة المحددة مغلقة)',
-      required: false,
-      more: html`placeholder="أدخل كلمة مرور المدير في حال الترحيل لفترة مغلقة..."`,
-    }),
+    passwordField(
+      'إذن المدير للترحيل في الفترات المغلقة (إذا كانت الفترة المحددة مغلقة)',
+      'أدخل كلمة مرور المدير في حال الترحيل لفترة مغلقة...',
+    ),
   ),
   notesOf: (category, notes) => `[تصنيف التسوية: ${category}] ${notes}`.trim(),
 }

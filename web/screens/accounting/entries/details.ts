@@ -93,13 +93,19 @@ interface EntryAction {
   call: string
   args: Data[]
   sign?: IconName
-  look?: 'btn-primary' | 'text-danger'
+  look?: 'btn-primary' | 'btn-quiet text-danger'
 }
 
 function actionsOf({ id, status, entry_number }: EntryWithLines): EntryAction[] {
   if (status === 'POSTED')
     return [
-      { text: 'إلغاء وعكس القيد', sign: 'undo', call: 'cancelJournalEntry', args: [id], look: 'text-danger' },
+      {
+        text: 'إلغاء وعكس القيد',
+        sign: 'undo',
+        call: 'cancelJournalEntry',
+        args: [id],
+        look: 'btn-quiet text-danger',
+      },
     ]
   if (status === 'CANCELLED') return []
   return [
@@ -108,7 +114,7 @@ function actionsOf({ id, status, entry_number }: EntryWithLines): EntryAction[] 
       sign: 'delete',
       call: 'handleDeleteDraftJournalEntry',
       args: [id, entry_number],
-      look: 'text-danger',
+      look: 'btn-quiet text-danger',
     },
     { text: 'تعديل القيد', sign: 'edit', call: 'openEditJournalEntryModal', args: [id] },
     { text: 'ترحيل القيد للأستاذ العام ✓', call: 'postJournalEntry', args: [id], look: 'btn-primary' },

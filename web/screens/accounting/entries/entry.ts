@@ -1,5 +1,5 @@
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
-import { callApi, showToast } from '../../../kit/index.ts'
+import { approvalField, callApi, type Html, html, showToast } from '../../../kit/index.ts'
 
 /** An entry with its lines. Where it cannot be had, the user is told why. */
 export async function loadEntry(id: string): Promise<EntryWithLines | undefined> {
@@ -12,3 +12,13 @@ export async function loadEntry(id: string): Promise<EntryWithLines | undefined>
 /** Whether both sides are the same. Books taken over from elsewhere may hold entries of which that is not true. */
 export const isBalanced = ({ total_debit, total_credit }: EntryWithLines): boolean =>
   total_debit === total_credit
+
+/** For the password that protects entries, in companies that have set one. */
+export const passwordField = (label: string, placeholder: string, hint?: string): Html =>
+  approvalField({
+    id: 'txPassword',
+    label,
+    hint,
+    required: false,
+    more: html`placeholder="${placeholder}"`,
+  })

@@ -1,20 +1,12 @@
 /** The dialogs that write a general entry, and correct one that is still a draft. */
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { getLocalToday } from '../../../engines/index.ts'
-import {
-  approvalField,
-  callApi,
-  type Html,
-  html,
-  inputField,
-  openForm,
-  showToast,
-} from '../../../kit/index.ts'
+import { callApi, type Html, html, inputField, openForm, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
-import { loadEntry } from './entry.ts'
+import { loadEntry, passwordField } from './entry.ts'
 import { ENTRY_WORDS, LINES_PLACE, LineGrid } from './lines.ts'
 
 interface EntryFields {
@@ -24,20 +16,12 @@ interface EntryFields {
 
 export async function openAddJournalEntryModal(): Promise<void> {
   if (!assertFiscalYearModifiable()) return
-  const today = getLocalToday()
   const grid = new LineGrid(ENTRY_WORDS)
   const saved = await openForm<EntryFields, EntryWithLines>({
     title: 'تسجيل قيد يومية عام (Double-Entry Journal)',
     sign: 'plus',
     size: 'modal-xl',
-    body: html`<div class="entry-fields">
-        ${descriptionField({
-          label: 'البيان / شرح القيد',
-          hint: 'مثال: إيداع رأس المال أو قيد تسوية رصيد...',
-        })}
-        ${inputField({ id: 'date', label: 'تاريخ القيد', type: 'date', value: today })}
-      </div>
-      ${LINES_PLACE}`,
+    body: body({ label: 'البيان / شرح القيد', hint: 'مثال: إيداع رأس المال أو قيد تسوية رصيد...' }),
     pickers: [grid],
     submit: { label: 'حفظ وترحيل القيد', busy: 'جاري الحفظ...' },
     onOpen: (form) => grid.serve(form),
@@ -58,21 +42,8 @@ export async function openEditJournalEntryModal(id: string): Promise<void> {
     title: `تعديل قيد اليومية: ${entry.entry_number}`,
     sign: 'edit',
     size: 'modal-xl',
-    body: html`<div class="entry-fields">
-        ${descriptionField({
-          label: 'البيان / الوصف',
-          hint: 'شرح القيد المحاسبي...',
-          value: entry.description,
-        })}
-        ${inputField({ id: 'date', label: 'تاريخ القيد', type: 'date', required: true, value: entry.date })}
-      </div>
-      ${LINES_PLACE}
-      ${approvalField({
-        id: 'txPassword',
-        label: 'كلمة مرور المدير لحماية التعديل (إذا تم تفعيل الحماية)',
-        required: false,
-        more: html`placeholder="أدخل كلمة مرور حماية العمليات للمتابعة..."`,
-      })}`,
+    body: html`${body({ label: 'البيان / الوصف', hint: 'شرح القيد المحاسبي...', entry })}
+      ${passwordField('كلمة مرور المدير لحماية التعديل (إذا تم تفعيل الحماية)', 'أدخل كلمة مرور حماية العمليات للمتابعة...')}`,
     pickers: [grid],
     submit: { label: 'حفظ تعديلات القيد', busy: 'جاري الحفظ...' },
     onOpen: (form) => grid.serve(form),
@@ -89,15 +60,30 @@ export async function openEditJournalEntryModal(id: string): Promise<void> {
   if (saved) await switchAccTab('entries')
 }
 
-function descriptionField(text: { label: string; hint: string; value?: string | null }): Html {
-  const { label, hint, value } = text
-  return inputField({
-    id: 'description',
-    label,
-    required: true,
-    value,
-    more: html`autofocus placeholder="${hint}"`,
-  })
+interface BodyText {
+  /** What the description is called, and what stands in it while it is empty. */
+  label: string
+  hint: string
+  entry?: EntryWithLines
 }
+
+/** The day comes first: from the description, where work begins, the Tab key leads straight to the lines. */
+const body = ({ label, hint, entry }: BodyText): Html => html`<div class="entry-fields">
+    ${inputField({
+      id: 'date',
+      label: 'تاريخ القيد',
+      type: 'date',
+      required: entry !== undefined,
+      value: entry?.date ?? getLocalToday(),
+    })}
+    ${inputField({
+      id: 'description',
+      label,
+      required: true,
+      value: entry?.description,
+      more: html`autofocus placeholder="${hint}"`,
+    })}
+  </div>
+  ${LINES_PLACE}`
 
 Object.assign(erpModules, { openAddJournalEntryModal, openEditJournalEntryModal })

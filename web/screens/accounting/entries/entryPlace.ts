@@ -5,7 +5,8 @@ import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import { bidi, callApi, type Failure, html, render, selectOptions } from '../../../kit/index.ts'
 import { notice, rangeOf, rangeText } from '../../fiscal/display.ts'
 import type { DatedKind, Notice } from './datedKinds.ts'
-import { type LineGrid, onDay } from './lines.ts'
+import { onDay } from './entryDay.ts'
+import type { LineGrid } from './lines.ts'
 
 /** Years, the latest first, and the periods of all of them, the earliest first. */
 interface Calendar {

@@ -15,6 +15,7 @@ import {
   render,
 } from '../../../kit/index.ts'
 import { accountOption, accountRank } from '../accountSearch.ts'
+import { dayField, onDay } from './entryDay.ts'
 import { balanceBadge, PostingAccounts } from './postingAccounts.ts'
 
 /** What the dialogs say differently about the same lines. */
@@ -112,6 +113,7 @@ export class LineGrid {
       name: 'account_id',
       label: this.#words.account,
       placeholder: 'ابحث برقم أو اسم الحساب...',
+      nothing: 'لا توجد حسابات مطابقة للبحث أو أن الحساب رئيسي غير قابل للترحيل',
       rows: () => this.#accounts.offered,
       show: chosenOption,
       rank: accountRank,
@@ -174,34 +176,6 @@ export class LineGrid {
     render(this.element.querySelector('.entry-totals') as Element, totalsText(totals, this.#words))
     this.#onTotals(totals)
   }
-}
-
-const dayField = (form: HTMLFormElement) => form.elements.namedItem('date') as HTMLInputElement
-
-/**
- * Tells of each day that is entered into the field `date`. While one is being typed, every digit makes another day of
- * it, and nothing may change the field: so it is told of when the field is left, or the form sent.
- */
-export function onDay(form: HTMLFormElement, tell: (day: string) => unknown): void {
-  const date = dayField(form)
-  let isTyping = false
-  let isNew = false
-  const settle = () => {
-    if (isNew && date.value) tell(date.value)
-    isNew = false
-  }
-  date.addEventListener('keydown', ({ key }) => {
-    isTyping = key !== 'Enter'
-    if (!isTyping) settle()
-  })
-  date.addEventListener('change', () => {
-    isNew = true
-    if (!isTyping) settle()
-  })
-  date.addEventListener('blur', () => {
-    isTyping = false
-    settle()
-  })
 }
 
 const frame = ({ account, memo, add }: LineWords): Html => html`

@@ -89,6 +89,7 @@ const CSS = `
   break-inside: avoid;
 }
 .voucher-facts > :last-child { grid-column: 1 / -1; }
+.print-table th { white-space: nowrap; }
 .print-signatures > div::after { content: "التوقيع: ..................."; display: block; margin-top: 22px; color: #6b7280; }
 `
 
