@@ -1,5 +1,6 @@
 /** What the address of the page means: `#/sales` is the route "sales". */
-import { SCREENS, type Screen } from './screens.ts'
+import { type Html, html } from '../kit/index.ts'
+import { rendererOf, SCREENS, type Screen } from './screens.ts'
 import { hasPermission, isAdmin } from './session.ts'
 
 /** Other names of routes, and where they lead. A star stands for the name itself and everything below it. */
@@ -21,10 +22,11 @@ const OTHER_NAMES: Record<string, string> = {
 }
 
 /** The route that the address names; without one it is the start. */
-export function currentRoute(): string {
-  const named = routeIn(location.hash.slice(1)) || routeIn(location.pathname.replace(/^\/app/, '')) || START
-  return OTHER_NAMES[named] ?? OTHER_NAMES[`${mainRouteOf(named)}/*`] ?? named
-}
+export const currentRoute = (): string =>
+  realName(routeIn(location.hash.slice(1)) || routeIn(location.pathname.replace(/^\/app/, '')) || START)
+
+const realName = (named: string): string =>
+  OTHER_NAMES[named] ?? OTHER_NAMES[`${mainRouteOf(named)}/*`] ?? named
 
 const START = 'dashboard'
 
@@ -47,4 +49,11 @@ export const currentScreen = (): Screen | undefined => findScreen(currentRoute()
 /** Whether the user may open a screen. */
 export function isOpen({ adminOnly, keys = [] }: Screen): boolean {
   return adminOnly ? isAdmin() : hasPermission(...keys)
+}
+
+/** A way to another screen, such as "#/sales"; nothing where that does not exist, or is not for this user. */
+export function screenLink(address: string, text: string, look = ''): Html | false {
+  const screen = findScreen(realName(routeIn(address.replace('#', ''))))
+  if (!screen || !rendererOf(screen) || !isOpen(screen)) return false
+  return html`<a class="btn btn-sm ${look}" href="${address}">${text}</a>`
 }

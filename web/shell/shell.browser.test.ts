@@ -120,11 +120,8 @@ describe('the start', () => {
       prepare: (page) => page.evaluate(() => Object.assign(localStorage, { reduveroz_oveva: 'old' })),
     })
     await page.waitForURL('**/desktop-login?expired=1')
-    const kept = await page.evaluate(() => [
-      sessionStorage.qorvelium_session_expired,
-      localStorage.reduveroz_oveva,
-    ])
-    assert.deepEqual(kept, ['1', undefined])
+    await page.getByText('انتهت صلاحية الجلسة').waitFor()
+    assert.equal(await page.evaluate(() => localStorage.reduveroz_oveva), undefined)
   })
 
   it('says what is wrong with the server, and begins anew on request', async () => {

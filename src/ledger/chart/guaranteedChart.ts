@@ -32,6 +32,7 @@ export type GuaranteedCode =
   | '231'
   | '231000'
   | '231001'
+  | '2310000'
   | '233'
   | '233001'
   | '235'
@@ -76,6 +77,12 @@ export const GUARANTEED: Readonly<Record<GuaranteedCode, Guaranteed>> = {
     ...CURRENT_LIABILITY,
     below: '231',
     restores: 'place',
+  },
+  '2310000': {
+    names: ['موردون محليون (متنوعون)', 'Local Suppliers (Sundry)'],
+    ...CURRENT_LIABILITY,
+    below: '231000',
+    posting: true,
   },
   '233': {
     names: ['مصاريف مستحقة وأرصدة دائنة أخري', 'Accrued Expenses & Other Credit Balances'],

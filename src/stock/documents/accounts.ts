@@ -11,6 +11,8 @@ import {
   insertAccount,
   LEGACY_ACCOUNT_CODE_MAP,
 } from '../../ledger/chart/accounts.ts'
+import { ensureAccount } from '../../ledger/chart/guaranteed.ts'
+import type { GuaranteedCode } from '../../ledger/chart/guaranteedChart.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 
 const OFFSET_SETTINGS = [
@@ -49,10 +51,15 @@ export function getPostingAcc(companyId: string, codes: readonly string[]): Acco
   )
 }
 
-/** What the goods of a later receipt are owed to. */
-export function requireOffsetAccount(companyId: string, codes: readonly string[]): Account {
+/** What stands against the goods of a later receipt. An account that the system guarantees is made if need be. */
+export function requireOffsetAccount(
+  companyId: string,
+  codes: readonly string[],
+  guaranteed?: GuaranteedCode,
+): Account {
   const account = chosenAccount(companyId, OFFSET_SETTINGS) ?? getPostingAcc(companyId, codes)
   if (account) return account
+  if (guaranteed) return ensureAccount(companyId, guaranteed)
   throw new Refusal('تعذر العثور على الحساب المقابل المعتمد لإضافات المخزون المتكررة بدليل الحسابات.')
 }
 

@@ -266,7 +266,7 @@ it('lists the documents of the year, or of the days that are asked for', () => {
 describe('posting', () => {
   // There are 20 in the main warehouse, at 4 each.
   const kinds: [type: string, item: Sent, stock: number[], entry: string][] = [
-    ['RECEIPT', { quantity: 5, unitCost: 8 }, [20, 5], '123001 40, 421000 -40'],
+    ['RECEIPT', { quantity: 5, unitCost: 8 }, [20, 5], '123001 40, 2310000 -40'],
     ['FG_RECEIPT', { quantity: 5, unitCost: 8 }, [20, 5], '123001 40, 124000 -40'],
     ['PROD_RETURN', { quantity: 5 }, [20, 5], '123001 20, 311006 -20'],
     ['ISSUE', { quantity: 1, unit: 'كرتونة' }, [8, 0], '311006 48, 123000 -48'],
@@ -343,14 +343,13 @@ describe('the entry of a document', () => {
       { productId: known, ...item },
       { productId: fresh, ...item },
     ]
-    assert.equal(entryOf(post('RECEIPT', items)), '123001 150, 211000 -100, 421000 -50')
+    assert.equal(entryOf(post('RECEIPT', items)), '123001 150, 211000 -100, 2310000 -50')
   })
 
   it('depends on what the document says of its reason', () => {
     const productId = tea()
     receive(productId, 50)
     const item = { productId, quantity: 1, unitCost: 4 }
-    insertAccount(COMPANY, { code: '2310000', name_ar: 'موردون متنوعون', type: 'LIABILITY', category: null })
     const entries: [type: string, more: Sent, entry: string][] = [
       ['RECEIPT', {}, '123001 4, 2310000 -4'],
       ['RECEIPT', { reason: 'بونص المورد' }, '123001 4, 421000 -4'],
@@ -380,10 +379,10 @@ describe('the entry of a document', () => {
   it('takes the whole posting back if it cannot be written', () => {
     const productId = tea()
     receive(productId, 5)
-    const { id } = draft('RECEIPT', { productId, quantity: 5 })
-    db.run("UPDATE accounts SET is_posting = 0 WHERE code IN ('2310000', '421000')")
+    const { id } = draft('RECEIPT', { productId, quantity: 5 }, { reason: 'هدية المورد' })
+    db.run("UPDATE accounts SET is_posting = 0 WHERE code IN ('311005', '421000')")
     assert.throws(() => postDocument(ctx, id), { message: /^تعذر العثور على الحساب المقابل المعتمد/ })
-    db.run("UPDATE accounts SET is_posting = 1 WHERE code IN ('2310000', '421000')")
+    db.run("UPDATE accounts SET is_posting = 1 WHERE code IN ('311005', '421000')")
     assert.equal(requireDocument(COMPANY, id).status, 'DRAFT')
     assert.deepEqual(stockOf(productId), [5, 0])
     assertStockAgrees()

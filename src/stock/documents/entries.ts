@@ -11,7 +11,7 @@ import { evaluateVoucherItemsEligibility } from './firstReceipts.ts'
 
 /** What stands against the stock, by codes; the first account that a company has is taken. */
 const ACCOUNTS = {
-  owed: ['2310000', '231000', '231001', '231', '2110', '2100', '421000'],
+  owed: ['2310000', '231000', '231001', '231', '2110', '2100'],
   gifts: ['421000', '311005', '421', '4200'],
   production: ['124000', '124', '2310000', '231000', '231'],
   used: ['311006', '5020', '511001', '311000', '311'],
@@ -129,8 +129,9 @@ function receiptLines(document: WarehouseDocument): NewLine[] {
     lines.push({ account_id: account.id, credit: capital, memo: 'رأس المال - رصيد مخزني افتتاحي وارد' })
   }
   if (standard > 0) {
-    const codes = speaksOf(document, GIFT_WORDS) ? ACCOUNTS.gifts : ACCOUNTS.owed
-    const account = requireOffsetAccount(company_id, codes)
+    const account = speaksOf(document, GIFT_WORDS)
+      ? requireOffsetAccount(company_id, ACCOUNTS.gifts)
+      : requireOffsetAccount(company_id, ACCOUNTS.owed, '2310000')
     lines.push({ account_id: account.id, credit: standard, memo: 'استحقاق بضاعة واردة' })
   }
   return lines

@@ -2,10 +2,11 @@
 import type { AuditNotice } from '../../../src/company/auditLog.ts'
 import { formatDateTime, formatShortDate } from '../../engines/index.ts'
 import { act, answerView, callApi, type Html, html, latest, loadingCard, render } from '../../kit/index.ts'
+import { screenLink } from '../../shell/routes.ts'
 
-export const AUDIT_CARD = html`<section class="card">
+export const auditCard = (): Html => html`<section class="card">
   <header class="card-header"><h2 class="card-title">سجل العمليات والأمان الموثق <bdi>(Audit Trail)</bdi></h2>
-    <a class="btn btn-sm btn-quiet" href="#/settings/audit">عرض السجل الكامل</a></header>
+    ${screenLink('#/settings/audit', 'عرض السجل الكامل', 'btn-quiet')}</header>
   <div id="dashboard-audit-container">${loadingCard('جاري قراءة سجل العمليات...')}</div>
 </section>`
 

@@ -2,6 +2,7 @@
 import type { MonthlyAnalyticsSummary } from '../../../src/dashboard/monthlyAnalytics.ts'
 import { moneyText } from '../../engines/index.ts'
 import { type Html, html, statusCard } from '../../kit/index.ts'
+import { screenLink } from '../../shell/routes.ts'
 
 export function noMonths(summary: MonthlyAnalyticsSummary): Html {
   return html`<div class="no-months">
@@ -26,7 +27,7 @@ function draftNotice(summary: MonthlyAnalyticsSummary): Html | false {
     html`<div class="draft-notice">
       <strong>تنبيه: توجد فواتير محفوظة كـ "مسودة" ولم تُرحّل بعد:</strong>
       <p>${drafts.join(' و ')}. قم بالضغط على زر <b>ترحيل</b> في قسم الفواتير لتنعكس فوراً في الأداء الشهري والقيود.</p>
-      ${draftSalesCount > 0 && html`<a class="btn btn-sm" href="#/sales">الانتقال لفواتير المبيعات لإتمام الترحيل ↗</a>`}
+      ${draftSalesCount > 0 && screenLink('#/sales', 'الانتقال لفواتير المبيعات لإتمام الترحيل ↗')}
     </div>`
   )
 }

@@ -18,7 +18,7 @@ import {
 import { erpModules } from '../../shell/modules.ts'
 import { currentView } from '../../shell/router.ts'
 import { analyticsCard, loadMonthlyAnalyticsChart } from './analytics.ts'
-import { AUDIT_CARD, fillAuditStream } from './auditStream.ts'
+import { auditCard, fillAuditStream } from './auditStream.ts'
 import { alertStrip, countsCard, profileReminder, welcomeBanner, widgetGrid } from './sections.ts'
 
 const TIME_LIMIT_MS = 6000
@@ -44,7 +44,7 @@ export async function renderDashboard(container?: HTMLElement): Promise<void> {
 
 /** The cards that load by themselves keep what they show until then. */
 function draw(view: HTMLElement, answer: Answer<DashboardPayload>): void {
-  if (!view.querySelector('.dashboard')) render(view, FRAME)
+  if (!view.querySelector('.dashboard')) render(view, frame())
   const part = (selector: string) => view.querySelector(selector) as HTMLElement
   render(part('.dashboard-top'), answer.ok ? overview(answer.data) : withoutFigures(answer))
   render(part('.dashboard-counts'), answer.ok ? countsCard(answer.data.counts) : html``)
@@ -54,10 +54,10 @@ function draw(view: HTMLElement, answer: Answer<DashboardPayload>): void {
   if (!chart.hidden) loadMonthlyAnalyticsChart().catch(reportFailure)
 }
 
-const FRAME = html`<div class="screen dashboard">
+const frame = (): Html => html`<div class="screen dashboard">
   <div class="dashboard-top"></div>
   <div class="dashboard-cards"><section class="card dashboard-counts"></section>${analyticsCard()}</div>
-  ${AUDIT_CARD}
+  ${auditCard()}
 </div>`
 
 const overview = ({ alerts, quickActions, widgets }: DashboardPayload): Html =>

@@ -6,6 +6,7 @@ import type { QuickAction } from '../../../src/dashboard/quickActions.ts'
 import { moneyText } from '../../engines/index.ts'
 import { numberText } from '../../frame/index.ts'
 import { act, bidi, callOnClick, type Html, hasMember, html, icon } from '../../kit/index.ts'
+import { screenLink } from '../../shell/routes.ts'
 import { session } from '../../shell/session.ts'
 import { openCustomizeDashboardModal } from './customisation.ts'
 import { signOf } from './signs.ts'
@@ -18,7 +19,7 @@ export function profileReminder(): Html | false {
     html`<section class="card attention" data-type="warning">${icon('company')}
       <div><strong>يرجى استكمال إعداد بيانات الشركة.</strong>
         <p>أدخل الرقم الضريبي، السجل التجاري، والعنوان الرسمي لتضمينها تلقائياً بالفواتير والتقارير المالية.</p></div>
-      <a class="btn btn-sm" href="#/settings/company">استكمال إعداد الشركة الآن →</a></section>`
+      ${screenLink('#/settings/company', 'استكمال إعداد الشركة الآن →')}</section>`
   )
 }
 
@@ -28,7 +29,7 @@ export const alertStrip = (alerts: readonly DashboardAlert[]): Html | false =>
 function alertCard({ type, icon: sign, titleAr, link }: DashboardAlert): Html {
   return html`<section class="card attention" data-type="${type}">${signOf(sign, 'bell')}
     <strong>${bidi(titleAr)}</strong>
-    ${link && html`<a class="btn btn-sm" href="${link}">معاينة السجلات ←</a>`}</section>`
+    ${link && screenLink(link, 'معاينة السجلات ←')}</section>`
 }
 
 export function welcomeBanner(quickActions: readonly QuickAction[]): Html {
