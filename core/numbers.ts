@@ -44,6 +44,10 @@ export function round(value: unknown, decimals = 2): number {
   return roundWith(Math.round, Number.EPSILON, value, decimals)
 }
 
+/** Whether a number is small enough to be kept to its last decimal. */
+export const isExact = (value: number, decimals = 2): boolean =>
+  Math.abs(value) * 10 ** decimals <= Number.MAX_SAFE_INTEGER
+
 /** Rounds toward positive infinity. */
 export function roundUp(value: unknown, decimals = 2): number {
   return roundWith(Math.ceil, -Number.EPSILON, value, decimals)

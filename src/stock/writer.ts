@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import { isExact } from '../../core/numbers.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import { Refusal } from '../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { keptHoldings, readMoves, SETS_STOCK, type StockMove, stockEffect } from './reading.ts'
 
@@ -43,11 +45,12 @@ export interface WrittenStockMove {
 }
 
 /**
- * The only way into the stock: writes a move and brings along what is kept of its product. It checks nothing and
- * belongs into the transaction of what it records.
+ * The only way into the stock: writes a move and brings along what is kept of its product. It hardly checks
+ * anything and belongs into the transaction of what it records.
  */
 export function writeStockMove(move: NewStockMove): WrittenStockMove {
   const { companyId, date, type } = move
+  assertExact(move.quantity, move.unitCost)
   return db.transaction(() => {
     const row = {
       id: newRowId('sm_', 'stock_moves'),
@@ -78,6 +81,12 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
     )
     return { id: row.id, moveNumber: row.move_number, newStock: product?.stock_quantity ?? 0 }
   })
+}
+
+/** A barcode that is scanned into the field of a quantity would spoil all that is reckoned from it. */
+export function assertExact(quantity: number, unitCost: number): void {
+  if (isExact(quantity, 4) && isExact(quantity * unitCost)) return
+  throw new Refusal('الكمية أو قيمتها أكبر من أن يحفظها المخزون بدقة. يرجى مراجعة الكمية والتكلفة.')
 }
 
 type WrittenRow = Omit<StockMove, 'sets_stock'> & { company_id: string; move_date: string }

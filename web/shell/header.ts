@@ -1,4 +1,5 @@
 /** Whose company this is, who is at work and as what: in the sidebar, the top bar and the user menu. */
+import { roleLabel } from '../../core/roles.ts'
 import { html, icon, render } from '../kit/index.ts'
 import { applyMenuPreferencesToUI } from './menu.ts'
 import { fillPlaces } from './places.ts'
@@ -21,14 +22,12 @@ export function renderHeaderAndSidebar(): void {
       'topbar-user-email': email ?? '',
       'topbar-user-avatar': initialOf(name),
       'current-user-role-badge':
-        roleName(currentRoles[0]?.name) || (is_super_admin ? 'Super Admin' : 'Company User'),
+        (currentRoles[0] && roleLabel(currentRoles[0]).ar) ||
+        (is_super_admin ? 'Super Admin' : 'Company User'),
     })
   }
   setupNavigationGuards()
 }
-
-/** Roles that come with the system bear an English name in brackets after the Arabic one. */
-const roleName = (name = ''): string => name.replace(/\s*\([ -~]*\)$/, '')
 
 const initialOf = (name: string): string => [...name.trim()][0]?.toUpperCase() ?? ''
 

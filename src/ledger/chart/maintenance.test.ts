@@ -138,6 +138,14 @@ it('an edited account is a group or takes entries as the form and its children s
   }
 })
 
+it('an account whose type changes keeps what it is worth', () => {
+  const id = idOf('329000')
+  updateRow('accounts', id, { balance: 70 })
+  const balanceAs = (type: string) => updateAccount(ctx, id, { type }).balance
+  assert.deepEqual(['ASSET', 'LIABILITY', 'REVENUE', 'EXPENSE'].map(balanceAs), [70, -70, -70, 70])
+  updateRow('accounts', id, { balance: 0 })
+})
+
 it('a protected chart changes only with the password of its company', () => {
   settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
   settings.write(COMPANY, 'tx_protection_password_hash', hashPassword('0000'), 'security')

@@ -6,6 +6,7 @@ import { requireOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { normalBalance } from '../journal/writer.ts'
 import {
   type Account,
   type AccountType,
@@ -89,6 +90,8 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
       name_ar: textOf(data.name_ar) || account.name_ar,
       name_en: given(data.name_en),
       type,
+      // Balances are kept on the normal side of the type.
+      balance: normalBalance(type) === normalBalance(account.type) ? undefined : -account.balance,
       category: given(data.category),
       parent_id: parent?.id ?? null,
       is_active,

@@ -150,6 +150,7 @@ const ACCOUNTS: readonly (readonly [code: string, english: string, arabic: strin
   ['23', 'Current Liabilities', 'التزامات متداولة'],
   ['231', 'Trade Creditors & Payables', 'دائنون تجاريون'],
   ['231000', 'Local Suppliers', 'موردون محليون'],
+  ['2310000', 'Local Suppliers (Sundry)', 'موردون محليون (متنوعون)'],
   ['231001', 'Foreign Suppliers', 'موردون خارجيون'],
   ['232', 'Short-Term Loans & Facilities', 'قروض وتسهيلات قصيرة الأجل'],
   ['232000', 'Bank Facilities & Overdrafts', 'تسهيلات بنكية وسحب على المكشوف'],

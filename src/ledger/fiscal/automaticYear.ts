@@ -9,6 +9,7 @@ import { planPeriods, splitYear } from './generation.ts'
 import { type AccountingPeriod, periodOn } from './periods.ts'
 import { contains, type DateRange, freeParts } from './ranges.ts'
 import { readFrequency } from './split.ts'
+import { takeInStockMoves } from './stockMoves.ts'
 
 /** The year and period that a date belongs to. Where the company has none for it, they are made. */
 export function ensureFiscalYearAndPeriods(
@@ -38,6 +39,7 @@ function addYear(companyId: string, day: string, years: readonly FiscalYear[]): 
     is_active: years.length === 0,
     period_frequency: 'MONTHLY',
   })
+  takeInStockMoves({ id, company_id: companyId, ...range })
   return requireFiscalYear(companyId, id)
 }
 

@@ -168,6 +168,17 @@ describe('an edited year', () => {
     assert.deepEqual(lastAudit().endDate, '2026-06-30')
   })
 
+  it('takes periods that were laid out by hand while it has none', () => {
+    const id = addYear(2026)
+    addEntry('2026-05-01', { fiscal_year_id: id })
+    const half = { name: 'النصف الأول', start_date: '2026-01-01', end_date: '2026-06-30' }
+    const names = (periods: object[]) =>
+      updateFiscalYear(ctx, id, { periods }).periods.map(({ name }) => name)
+    assert.throws(() => names([{ ...half, end_date: '2027-06-30' }]), /ضمن نطاق السنة المالية/)
+    assert.deepEqual(names([half]), ['النصف الأول'])
+    assert.deepEqual(names([{ ...half, name: 'آخر' }]), ['النصف الأول'])
+  })
+
   it('has to hold its entries and to leave the other years their days', () => {
     const { id } = create({})
     addYear(2027)

@@ -18,6 +18,7 @@ import { insertPeriods, planPeriods, splitYear } from './generation.ts'
 import { auditedRange, entriesOutside, getAccountingPeriods, type ListedPeriod } from './periods.ts'
 import { assertRange, type NamedRange, overlap, type RangeTexts, rangeText, sameRange } from './ranges.ts'
 import { calculateFiscalPeriods, type Frequency, type PeriodDraft, readFrequency } from './split.ts'
+import { takeInStockMoves } from './stockMoves.ts'
 
 export interface YearWithPeriods extends FiscalYear {
   periods: ListedPeriod[]
@@ -78,6 +79,7 @@ export function createFiscalYear(ctx: Ctx, data: Record<string, unknown>): YearW
   db.transaction(() => {
     if (unused) updateRow('fiscal_years', id, { ...draft })
     else insertRow('fiscal_years', year)
+    takeInStockMoves(year)
     if (markActive) flagActive(companyId, id)
 
     if (customPeriods.length > 0) insertPeriods(year, customPeriods)
@@ -100,11 +102,16 @@ export function updateFiscalYear(ctx: Ctx, yearId: string, data: Record<string, 
   assertFree(changed, others, `اسم السنة المالية (${changed.name}) مسجل لسنة أخرى.`)
   if (!sameRange(changed, year)) assertHoldsEntries(changed, yearId)
 
-  const regeneratePeriods = data.regenerate_periods === true
+  // Only a year that has none yet can be given periods that were laid out by hand.
+  const isDivided = year.periods_count > 0 || !Array.isArray(data.periods)
+  const customPeriods = isDivided ? [] : readCustomPeriods(changed, data.periods as unknown[])
+  const regeneratePeriods = data.regenerate_periods === true && customPeriods.length === 0
   const layout = regeneratePeriods && planPeriods({ ...year, ...changed }, changed.period_frequency)
   db.transaction(() => {
     updateRow('fiscal_years', yearId, { ...changed })
+    takeInStockMoves({ ...year, ...changed })
     if (layout) splitYear(year, layout, ctx)
+    else insertPeriods(year, customPeriods)
     auditYear(ctx, 'UPDATE_FISCAL_YEAR', yearId, {
       oldValues: auditedYear(year),
       newValues: { ...auditedYear(changed), regeneratePeriods },

@@ -1,10 +1,10 @@
 import { isRealDate } from '../../../core/dates.ts'
 import { type EntryTotals, entryDecimals, entryTotals } from '../../../core/entries.ts'
-import { numberOrZero, round } from '../../../core/numbers.ts'
+import { isExact, numberOrZero, round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getAccount } from '../chart/accounts.ts'
-import type { JournalEntry, NewLine } from './writer.ts'
+import { type JournalEntry, type NewLine, TOO_LARGE } from './writer.ts'
 
 /** The lines of an entry as they may be stored, with their totals; or the refusal for the first that may not. */
 export function checkedLines(
@@ -29,8 +29,7 @@ function checkedLine(companyId: string, line: NewLine, decimals: number): NewLin
     )
   const [debit, credit] = [numberOrZero(line.debit), numberOrZero(line.credit)]
   if (debit < 0 || credit < 0) throw new Refusal('لا يمكن إدخال مبالغ سالبة في أطراف القيد.')
-  if (Math.max(debit, credit) * 10 ** decimals > Number.MAX_SAFE_INTEGER)
-    throw new Refusal('المبلغ أكبر من أن تحفظه الدفاتر بدقة.')
+  if (!isExact(Math.max(debit, credit), decimals)) throw new Refusal(TOO_LARGE)
   // What is smaller than the smallest unit would stay in the books as a difference that nobody can see.
   return { ...line, debit: round(debit, decimals), credit: round(credit, decimals) }
 }

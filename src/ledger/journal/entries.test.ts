@@ -214,7 +214,7 @@ describe('reversing', () => {
     assertBooksAgree()
   })
 
-  it('may fall into a closed period, but not into a closed year', () => {
+  it('may fall into a closed period, but not into a closed year or into none', () => {
     setPeriod('2026-03-31', 'CLOSED')
     insertRow('fiscal_years', {
       id: 'fy_2025',
@@ -228,6 +228,7 @@ describe('reversing', () => {
     const on = (date: string) => reverseJournalEntry(ctx, id, '', { date }).reversalEntry.date
     assert.throws(() => on('2025-12-31'), /سنة مالية مغلقة/)
     assert.throws(() => on('2026-02-30'), /تاريخ القيد غير صحيح/)
+    assert.throws(() => on('2019-01-01'), /خارج نطاق السنوات المالية/)
     assert.equal(on('2026-03-31'), '2026-03-31')
   })
 

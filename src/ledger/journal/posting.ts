@@ -5,8 +5,9 @@ import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertFiscalYearOpen } from '../fiscal/context.ts'
+import { assertFiscalYearOpen, fiscalYears } from '../fiscal/context.ts'
 import { validatePostingPeriod } from '../fiscal/postingGate.ts'
+import { contains } from '../fiscal/ranges.ts'
 import { actOn, auditEntry, authorOf } from './audit.ts'
 import { checkedDate, postedAs } from './checks.ts'
 import { MISSING_ENTRY } from './entries.ts'
@@ -59,6 +60,13 @@ function assertCanPost(ctx: Ctx, entry: JournalEntry): void {
   })
 }
 
+/** In no year, the reversal would stand in no report, and what it reverses would go on counting alone. */
+function assertWithinYears(companyId: string, day: string): void {
+  const years = fiscalYears(companyId)
+  if (years.length === 0 || years.some((year) => contains(year, day))) return
+  throw new Refusal(`تاريخ القيد (${day}) خارج نطاق السنوات المالية المسجلة.`)
+}
+
 /**
  * The only way to undo a posted entry: another one with its sides exchanged. Documents that undo their own entry
  * have been approved already and hand on an `internal` approval.
@@ -72,6 +80,7 @@ export function reverseJournalEntry(
   const { companyId } = ctx
   const day = checkedDate(date) ?? ctx.clientLocalDate
   assertFiscalYearOpen(companyId, day, 'لا يمكن عكس أو تعديل قيود يومية في سنة مالية مغلقة.')
+  if (date) assertWithinYears(companyId, day)
   const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
   const { managerUser } = requireApproval(ctx, act, internal)
   const entry = requireOwned<JournalEntry>('journal_entries', companyId, id, MISSING_ENTRY)

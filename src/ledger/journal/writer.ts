@@ -1,7 +1,8 @@
-import { safeAdd } from '../../../core/numbers.ts'
+import { isExact, safeAdd } from '../../../core/numbers.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
+import { Refusal } from '../../http/refusal.ts'
 
 export type EntryStatus = 'DRAFT' | 'POSTED' | 'CANCELLED'
 
@@ -70,6 +71,8 @@ export interface Reversal {
 /** Documents move the balance of their party themselves; entries written by hand leave it to the journal. */
 const WRITTEN_BY_HAND = ['MANUAL', 'OPENING', 'ADJUSTMENT']
 
+export const TOO_LARGE = 'المبلغ أكبر من أن تحفظه الدفاتر بدقة.'
+
 /** The condition for entries that count in the books. A reversed entry does, and so does the one that reverses it. */
 export const COUNTED_ENTRY = (alias: string): string =>
   `(${alias}.status = 'POSTED' OR (${alias}.status = 'CANCELLED' AND ${alias}.reversal_entry_id IS NOT NULL))`
@@ -84,7 +87,7 @@ export const normalSide = (type: string | null, debit: number, credit: number): 
 
 /**
  * The only way into the journal: writes an entry with its lines and, unless it is a draft, moves the balances of
- * its accounts. It checks nothing and belongs into the transaction of what it records. Gives the entry's id.
+ * its accounts. It hardly checks anything and belongs into the transaction of what it records. Gives the entry's id.
  */
 export function insertEntry(entry: NewEntry, lines: readonly NewLine[], idPrefix = 'je_'): string {
   const id = newRowId(idPrefix, 'journal_entries')
@@ -104,6 +107,7 @@ export function insertEntry(entry: NewEntry, lines: readonly NewLine[], idPrefix
 
 export function insertLines(entryId: string, lines: readonly NewLine[]): void {
   for (const { account_id, debit = 0, credit = 0, memo, cost_center_id } of lines) {
+    if (!isExact(debit) || !isExact(credit)) throw new Refusal(TOO_LARGE)
     insertRow('journal_lines', {
       id: newRowId('jl_', 'journal_lines'),
       entry_id: entryId,

@@ -7,7 +7,6 @@ import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
-import { insertAccount } from '../../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createWarehouse } from '../warehouses/maintenance.ts'
 import { getProductWarehouseStock } from '../warehouses/stock.ts'
@@ -85,7 +84,8 @@ const entryOf = ({ journal_entry_id }: { journal_entry_id: string | null }) =>
     .map(({ code, amount }) => `${code} ${amount}`)
     .join(', ')
 
-const balances = () => db.all('SELECT code, ROUND(balance, 2) AS balance FROM accounts ORDER BY code')
+const balances = () =>
+  db.all('SELECT code, ROUND(balance, 2) AS balance FROM accounts WHERE balance <> 0 ORDER BY code')
 
 describe('a draft', () => {
   it('is numbered among those of its kind', () => {
@@ -168,6 +168,13 @@ describe('a draft', () => {
       { ...item, quantity: 'abc' },
       {},
       /^الكمية المحددة للمنتج \(شاي\) يجب أن تكون أكبر/,
+    ],
+    [
+      'of as many as a barcode says',
+      'RECEIPT',
+      { ...item, quantity: 6_221_234_567_890 },
+      {},
+      /^الكمية أو قيمتها أكبر من أن يحفظها/,
     ],
   ]
   for (const [what, type, line, more, message] of refused)

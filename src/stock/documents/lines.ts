@@ -4,6 +4,7 @@ import { resolveLineUnit } from '../../../core/units.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Product, requireProduct } from '../products/products.ts'
+import { assertExact } from '../writer.ts'
 import { assertLineAvailable } from './availability.ts'
 import { quantityBefore } from './changes.ts'
 import type { DocumentHead, DocumentItem } from './documents.ts'
@@ -50,6 +51,8 @@ export function readLine(head: DocumentHead, sent: Sent): NewItem {
   assertLineAvailable(head, { product_id, product_name, base_quantity })
 
   const unitSize = base_quantity / quantity
+  const unit_cost = positiveOrZero(given(sent, 'unitCost') ?? product.cost_price * unitSize)
+  assertExact(Math.max(quantity, base_quantity), unit_cost)
   const system_quantity = readSystemQuantity(head, product_id, sent, unitSize)
   return {
     product_id,
@@ -59,7 +62,7 @@ export function readLine(head: DocumentHead, sent: Sent): NewItem {
     base_quantity,
     system_quantity,
     difference_quantity: numberOrZero(given(sent, 'differenceQuantity') ?? quantity - system_quantity),
-    unit_cost: positiveOrZero(given(sent, 'unitCost') ?? product.cost_price * unitSize),
+    unit_cost,
     lot_id: readLot(product, given(sent, 'lotId')),
     serial_number: textOf(given(sent, 'serialNumber')) || null,
     notes: textOf(sent.notes),

@@ -6,6 +6,7 @@ import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { availableStock } from '../reading.ts'
 import { averageCost, writeStockMove } from '../writer.ts'
 import { getStockMoves } from './history.ts'
@@ -124,6 +125,14 @@ describe('a stock move', () => {
     })
   })
 
+  it('before its year has been set up counts in the active one, and in its own from then on', () => {
+    move({ type: 'IN', quantity: 5, date: '2027-01-02' })
+    const heldIn = (fiscalYearId: string) => availableStock(COMPANY, { productId: TEA, fiscalYearId })
+    assert.equal(heldIn('fy_2026'), 5)
+    const { id } = createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31' })
+    assert.deepEqual([heldIn('fy_2026'), heldIn(id)], [0, 5])
+  })
+
   it('is refused before anything is written', () => {
     addYear(2025, { is_closed: 1 })
     const quantity = 'كمية الحركة المخزنية يجب أن تكون أكبر من الصفر.'
@@ -132,6 +141,7 @@ describe('a stock move', () => {
       [{ quantity: 0 }, quantity],
       [{ quantity: -1 }, quantity],
       [{ quantity: 'x' }, quantity],
+      [{ quantity: 6_221_234_567_890 }, /أكبر من أن يحفظها المخزون بدقة/],
       [{ type: 'GIFT' }, /نوع الحركة المخزنية غير صالح/],
       [{ type: 'TRANSFER' }, 'يجب تحديد مستودع المصدر ومستودع الوجهة.'],
       [{ type: 'TRANSFER', destinationWarehouseId: MAIN }, /لنفس المستودع/],

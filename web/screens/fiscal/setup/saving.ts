@@ -30,14 +30,17 @@ export function saveYear(
 ): Promise<Answer<YearWithPeriods>> {
   const year = { name, start_date, end_date, period_frequency }
   const hasOwnPeriods = isEdited && periods.length > 0
+  const own = hasOwnPeriods && { periods }
   // It may carry entries already. Then it cannot be created anew, but it can be divided.
-  if (unfinished && !hasOwnPeriods)
-    return callApi('PUT', `tenant/fiscal-years/${unfinished.id}`, { ...year, regenerate_periods: true })
+  if (unfinished) {
+    const path = `tenant/fiscal-years/${unfinished.id}`
+    return callApi('PUT', path, { ...year, regenerate_periods: !hasOwnPeriods, ...own })
+  }
   return callApi('POST', 'tenant/fiscal-years', {
     ...year,
     is_active: true,
     auto_generate_periods: !hasOwnPeriods,
-    ...(hasOwnPeriods && { periods }),
+    ...own,
   })
 }
 

@@ -1,0 +1,18 @@
+import { db } from '../../db/connections.ts'
+import type { FiscalYear } from './context.ts'
+
+type YearOfMoves = Pick<FiscalYear, 'id' | 'company_id' | 'start_date' | 'end_date'>
+
+/**
+ * Goods move also before anybody has set up their year, and count in the active one until then. A year that comes
+ * later takes them in, or its stock would not be what its entries say.
+ */
+export function takeInStockMoves({ id, company_id, start_date, end_date }: YearOfMoves): void {
+  db.run(
+    'UPDATE stock_moves SET fiscal_year_id = ? WHERE company_id = ? AND move_date BETWEEN ? AND ?',
+    id,
+    company_id,
+    start_date,
+    end_date,
+  )
+}
