@@ -2,8 +2,9 @@ import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { COMPANY, ctxOf, OTHER_ADMIN, OTHER_COMPANY, startServer } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
-import { insertRow, updateRow } from '../../db/rows.ts'
+import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
+import { insertEntry } from '../../ledger/journal/writer.ts'
 import { generateReplenishmentPlan } from './planning.ts'
 import { convertPlanToPurchaseDraft, getReplenishmentPlans, type PlanAnswer } from './plans.ts'
 import { getInventoryValuationReport } from './valuation.ts'
@@ -158,19 +159,30 @@ describe('the valuation', () => {
 
   it('compares with all inventory accounts, whatever it looks at', () => {
     const productId = wood([4, 3], { cost_price: 2.5 })
-    const account = (id: string, code: string, balance: number, more: Row = { is_posting: 1 }) =>
-      insertRow('accounts', { id, company_id: COMPANY, code, name_ar: id, type: 'ASSET', balance, ...more })
-    account('group', '123', 99, { is_posting: 0 })
-    account('main', '123900', 17)
-    account('below', '9', 0.46, { is_posting: 1, parent_id: 'group' })
-    account('other', '1250', 5)
+    const account = (code: string, more: Row = { is_posting: 1 }) =>
+      insertRow('accounts', { id: code, company_id: COMPANY, code, name_ar: code, type: 'ASSET', ...more })
+    const enter = (account_id: string, debit: number) => {
+      const facts = { date: '2026-03-01', description: '', reference_type: 'ADJUSTMENT', created_by: null }
+      insertEntry({ company_id: COMPANY, entry_number: `${account_id} ${debit}`, ...facts }, [
+        { account_id, debit },
+        { account_id: '1250', credit: debit },
+      ])
+    }
+    account('123', { is_posting: 0 })
+    account('123900')
+    account('9', { is_posting: 1, parent_id: '123' })
+    account('1250')
+    enter('123900', 17)
+    enter('9', 0.46)
+    // Whoever has looked at another year has left its balances behind.
+    db.run('UPDATE accounts SET balance = 99')
     const report = (warehouseId?: string) => getInventoryValuationReport(COMPANY, { productId, warehouseId })
     const { totalInventoryValuation, glAccount123Balance, reconciliationDiscrepancy, isReconciled } = report()
     assert.deepEqual(
       [totalInventoryValuation, glAccount123Balance, reconciliationDiscrepancy, isReconciled],
       [17.5, 17.46, 0.04, true],
     )
-    updateRow('accounts', 'below', { balance: 0.45 })
+    enter('9', -0.01)
     assert.equal(report().isReconciled, false)
     assert.deepEqual([report(MAIN).totalInventoryValuation, report(MAIN).glAccount123Balance], [10, 17.45])
   })

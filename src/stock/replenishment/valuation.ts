@@ -1,7 +1,9 @@
+import { sum } from '../../../core/aggregates.ts'
 import { nowUtc } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
+import { readBooks } from '../../ledger/chart/balances.ts'
 
 /** A product in a warehouse, also one that there is none of. */
 interface Holding {
@@ -75,13 +77,17 @@ function warningOf({ quantityOnHand, wacUnitCost }: Holding): string | null {
   return isWorthless ? 'تكلفة الصنف صفرية أو غير محددة (Cannot be valued reliably)' : null
 }
 
-/** What the ledger says of all inventory, whichever part of it is looked at. */
+/** What the ledger says of all inventory, whichever part of it is looked at. Kept balances may be another year's. */
 function inventoryBalance(companyId: string): number {
-  const inventory = db.get<{ balance: number }>(
-    `SELECT TOTAL(account.balance) AS balance
+  const { movements } = readBooks(companyId)
+  const accounts = db.all<{ id: string }>(
+    `SELECT account.id
      FROM accounts account LEFT JOIN accounts parent ON parent.id = account.parent_id
      WHERE account.company_id = ? AND account.is_posting = 1 AND (account.code LIKE '123%' OR parent.code = '123')`,
     companyId,
   )
-  return round(inventory?.balance)
+  return sum(accounts, ({ id }) => {
+    const { debit = 0, credit = 0 } = movements.get(id) ?? {}
+    return debit - credit
+  })
 }
