@@ -1,6 +1,7 @@
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { isUserName } from '../../core/users.ts'
 import { generateId, hashPassword, sha256 } from '../access/passwords.ts'
+import { endSessions } from '../access/sessions.ts'
 import { auditBy } from '../audit/recorder.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
@@ -84,13 +85,18 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
     ...changedPassword(data.password),
   }
   const permissions = data.permissions === undefined ? undefined : readKeys(data.permissions)
+  const role = findRole(companyId, data.roleId)
+  const losesRole = data.roleId !== undefined && role?.code !== 'COMPANY_ADMIN'
+  if (losesRole || (changes.status && changes.status !== 'ACTIVE')) assertOthersLead(companyId, id)
 
   db.transaction(() => {
     updateRow('users', id, changes)
     const formerly = roleKeys(id)
-    if (data.roleId !== undefined) assignRole(id, findRole(companyId, data.roleId))
+    if (data.roleId !== undefined) assignRole(id, role)
     if (permissions) grantOwn(companyId, id, permissions, formerly)
     else dropOutlivedCopies({ sql: '?', params: [id] })
+    // Whoever knew the old password may still be signed in with it.
+    if (changes.password_hash && id !== ctx.user.id) endSessions({ userId: id })
   })
   const { name = stored.name, status = stored.status } = changes
   record(ctx, 'UPDATE_USER', id, {
@@ -98,6 +104,18 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
     newValues: { name, status, roleId: data.roleId, permissionsCount: permissions?.length },
   })
   return { success: true, id, permissions: ownKeys(id) }
+}
+
+/** A company without an active administrator could never appoint one again. */
+function assertOthersLead(companyId: string, id: string): void {
+  const leading = db.all<{ id: string }>(
+    `SELECT id FROM users WHERE company_id = ? AND status = 'ACTIVE' AND id IN (
+       SELECT held.user_id FROM user_roles held JOIN roles ON roles.id = held.role_id
+       WHERE roles.code = 'COMPANY_ADMIN')`,
+    companyId,
+  )
+  if (leading.length === 1 && leading[0]?.id === id)
+    throw new Refusal('هذا المستخدم هو مدير الشركة الوحيد. يرجى تعيين مدير آخر قبل إيقافه أو تغيير دوره.')
 }
 
 /** The new user name or mail address, if one has been sent that differs. */

@@ -7,10 +7,12 @@ import {
   ctxOf,
   OTHER_ADMIN,
   OTHER_COMPANY,
+  PASSWORD,
   PLATFORM_ADMIN,
+  signIn,
 } from '../../tests/harness.ts'
 import { verifyPassword } from '../access/passwords.ts'
-import { getUserSessionDetails } from '../access/sessions.ts'
+import { getSession, getUserSessionDetails } from '../access/sessions.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { createCustomRole, getCompanyRoles, updateRolePermissions } from './roles.ts'
@@ -106,6 +108,25 @@ describe('a user who is changed', () => {
     assert.throws(() => updateCompanyUser(ctx, id, { email: `admin@${COMPANY}.example.com` }), /لمستخدم آخر/)
   })
 
+  it('is signed out everywhere by a password that somebody else has given him', () => {
+    const tokens = [ADMIN, CLERK].map(signIn)
+    for (const id of [ADMIN, CLERK]) updateCompanyUser(ctx, id, { password: PASSWORD })
+    const isOpen = (token: string) => getSession(token) !== null
+    assert.deepEqual(tokens.map(isOpen), [true, false])
+  })
+
+  it('stays in charge of the company as long as nobody else is', () => {
+    const { id } = create({ roleId: 'role_company_admin' })
+    updateCompanyUser(ctx, id, { status: 'SUSPENDED' })
+    for (const change of [{ roleId: 'role_sales' }, { roleId: '' }, { status: 'DISABLED' }])
+      assert.throws(() => updateCompanyUser(ctx, ADMIN, change), /مدير الشركة الوحيد/)
+    updateCompanyUser(ctx, ADMIN, { roleId: 'role_company_admin', status: 'ACTIVE' })
+
+    updateCompanyUser(ctx, id, { status: 'ACTIVE' })
+    updateCompanyUser(ctx, ADMIN, { roleId: 'role_sales' })
+    updateCompanyUser(ctx, ADMIN, { roleId: 'role_company_admin' })
+  })
+
   it('is one of the own company, and no administrator of the platform', () => {
     assert.throws(() => updateCompanyUser(ctx, OTHER_ADMIN, { password: '123456' }), /المستخدم غير موجود/)
     db.run('UPDATE users SET company_id = ? WHERE id = ?', COMPANY, PLATFORM_ADMIN)
@@ -142,6 +163,9 @@ describe('the list of users', () => {
     insertRow('user_roles', { id: 'ur_second', user_id: ADMIN, role_id: 'role_accountant' })
     db.run('UPDATE user_roles SET rowid = -1 WHERE id = ?', 'ur_second')
     copyTo(CLERK, PAY)
+    // The first day's instants are written in two forms.
+    db.run("UPDATE users SET created_at = '2026-01-01T08:00:00.000Z' WHERE id = ?", ADMIN)
+    db.run("UPDATE users SET created_at = '2026-01-01 09:00:00' WHERE id = ?", CLERK)
     const [admin, clerk, ...others] = getCompanyUsers(COMPANY)
     assert.deepEqual([admin?.id, admin?.role_code, admin?.is_company_admin], [ADMIN, 'COMPANY_ADMIN', 1])
     assert.deepEqual([clerk?.id, clerk?.is_company_admin, others], [CLERK, 0, []])

@@ -41,7 +41,7 @@ export function getCompanyUsers(companyId: string): CompanyUser[] {
      LEFT JOIN user_roles held ON held.user_id = user.id
      LEFT JOIN roles role ON role.id = held.role_id
      WHERE user.company_id = ?
-     ORDER BY user.created_at, user.rowid, role.code IS 'COMPANY_ADMIN' DESC, held.rowid`,
+     ORDER BY datetime(user.created_at), user.rowid, role.code IS 'COMPANY_ADMIN' DESC, held.rowid`,
     companyId,
   )
   const visible = db.all<{ id: string }>(VISIBLE_KEYS).map(({ id }) => id)

@@ -31,6 +31,10 @@ export interface Relocation {
   verifiedChecksum: string | null
 }
 
+/** The notice that a move of the data leaves in the old folder, and the words there before the new one. */
+export const MOVED_NOTICE = 'SAFELY_MIGRATED_TO_NEW_LOCATION.txt'
+export const NEW_PLACE = 'الموقع الجديد النشط: '
+
 const WINDOWS_DATA_DIR = 'D:\\QORVELIUM Data'
 const WINDOWS_FALLBACK_DIR = 'C:\\QORVELIUM Data'
 
@@ -75,13 +79,26 @@ function loadConfig(): DataConfig {
     console.warn('[DataConfig] Could not parse config.json, using defaults:', (error as Error).message)
   }
   return {
-    dataPath: getDefaultDataDir(),
+    dataPath: followMoves(getDefaultDataDir()),
     isConfigured: false,
     serverUrl: 'http://localhost:3000',
     appVersion: '1.0.0',
     lastMigration: null,
     createdAt: nowUtc(),
   }
+}
+
+/**
+ * Where the data of a folder lies now, as far as the notices lead to a database. Without config.json, which each user
+ * of a Windows machine has for himself, nothing else tells that the one in the folder is out of use.
+ */
+function followMoves(folder: string, before: readonly string[] = []): string {
+  const notice = join(folder, MOVED_NOTICE)
+  if (!existsSync(notice)) return folder
+  const [, rest = ''] = readFileSync(notice, 'utf8').split(NEW_PLACE)
+  const [place = ''] = rest.split('\r\n')
+  const isKnown = place && !before.includes(place) && companyDbFile(place)
+  return isKnown ? followMoves(place, [...before, folder]) : folder
 }
 
 /**
@@ -123,9 +140,6 @@ export const dataConfigService = {
   getDefaultDataDir,
   getDataPath,
 }
-
-/** The notice that a move of the data leaves in the old folder. */
-export const MOVED_NOTICE = 'SAFELY_MIGRATED_TO_NEW_LOCATION.txt'
 
 /** From where to where the data went that once lay in a folder, or in the one around it, if it is gone from there. */
 export function moveOutOf(folder: string): { from: string; to: string } | undefined {

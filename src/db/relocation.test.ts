@@ -119,10 +119,12 @@ describe('a move of the data', () => {
       [target, false, 'شركة النيل', old],
     )
     const script = `const { db } = await import(${moduleOf('connections.ts')}); console.log(db.getActivePath())`
-    const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', script], {
-      encoding: 'utf8',
-    })
-    assert.equal(stdout.trim(), dbFileOf(target))
+    const opened = () =>
+      spawnSync(process.execPath, ['--input-type=module', '-e', script], { encoding: 'utf8' }).stdout.trim()
+    assert.equal(opened(), dbFileOf(target))
+    rmSync(configFile)
+    assert.equal(opened(), dbFileOf(target))
+    dataConfigService.saveConfigStrictly({})
   })
 
   it('keeps the database of another company that it meets, with what was only in its log', () => {

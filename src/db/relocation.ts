@@ -5,7 +5,7 @@ import { Refusal } from '../http/refusal.ts'
 import { Connection } from './connection.ts'
 import { db } from './connections.ts'
 import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
-import { dataConfigService, MOVED_NOTICE, type Relocation } from './dataLocation.ts'
+import { dataConfigService, MOVED_NOTICE, NEW_PLACE, type Relocation } from './dataLocation.ts'
 import { computeFileHash, copyDirectorySync } from './files.ts'
 
 export interface RelocationResult {
@@ -152,7 +152,7 @@ function activate(newFile: string, oldFile: string, record: Relocation): void {
 function leaveNotice(oldPath: string, newPath: string): void {
   const text = noticeText('VUVIDAZUR AZE — تم نقل موقع تخزين البيانات بنجاح', [
     `تاريخ النقل: ${new Date().toLocaleString('ar-EG')}`,
-    `الموقع الجديد النشط: ${newPath}`,
+    NEW_PLACE + newPath,
     '',
     'تم نقل جميع ملفات قاعدة البيانات والمرفقات والنسخ الاحتياطية بنجاح وتم التحقق',
     'من تطابق البصمة الرقمية (Checksum SHA-256) بنسبة 100%.',

@@ -17,6 +17,9 @@ const server = await startServer()
 const PAYLOAD = '**/api/tenant/dashboard'
 const MONTHS = '**/api/tenant/dashboard/monthly-analytics*'
 
+/** Inside the page. */
+declare const erpModules: object
+
 let page: Page
 afterEach(() => page.context().close())
 
@@ -52,8 +55,20 @@ it('shows what there is, and never a zero for a figure that is not known', async
     (await widget('النقدية بالصناديق').innerText()).replace(/\s+/g, ' '),
     / - تعذر تحميل بيانات المؤشر$/,
   )
-  await page.getByText('يرجى استكمال إعداد بيانات الشركة.').waitFor()
   await chart().getByText('1 فاتورة مبيعات').waitFor()
+})
+
+it('reminds of what is missing on invoices as soon as it can be entered', async () => {
+  await open()
+  const reminder = page.getByText('يرجى استكمال إعداد بيانات الشركة.')
+  await page.locator('.widget').first().waitFor()
+  assert.equal(await reminder.count(), 0)
+  await page.evaluate(async () => {
+    const modules = erpModules as Record<string, (...args: unknown[]) => unknown>
+    modules.renderCompanySettingsView = () => {}
+    await modules.renderDashboard?.()
+  })
+  await reminder.waitFor()
 })
 
 it('without an answer it says so, and tries again', async () => {

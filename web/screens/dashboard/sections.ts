@@ -11,15 +11,17 @@ import { session } from '../../shell/session.ts'
 import { openCustomizeDashboardModal } from './customisation.ts'
 import { signOf } from './signs.ts'
 
-/** Invoices without these two are not valid. */
+/** Invoices without these two are not valid. Said to whoever can enter them. */
 export function profileReminder(): Html | false {
   const { tax_number, address } = session.currentCompany ?? {}
+  const way = screenLink('#/settings/company', 'استكمال إعداد الشركة الآن →')
   return (
+    way &&
     !(tax_number && address) &&
     html`<section class="card attention" data-type="warning">${icon('company')}
       <div><strong>يرجى استكمال إعداد بيانات الشركة.</strong>
         <p>أدخل الرقم الضريبي، السجل التجاري، والعنوان الرسمي لتضمينها تلقائياً بالفواتير والتقارير المالية.</p></div>
-      ${screenLink('#/settings/company', 'استكمال إعداد الشركة الآن →')}</section>`
+      ${way}</section>`
   )
 }
 
