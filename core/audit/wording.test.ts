@@ -82,6 +82,7 @@ test('only fields that differ are listed, the old ones first', () => {
     ],
   )
   assert.deepEqual(getChangesBreakdown('only a text', null), [])
+  assert.equal(getChangesBreakdown(null, { passwordUpdated: false })[0]?.newValue, 'لم تتغير')
 })
 
 test('stored values leave the server without their secrets', () => {

@@ -120,7 +120,7 @@ function listText(list: readonly unknown[], isOld: boolean): string {
 
 const STAMPS: ReadonlySet<string> = new Set(['updated_at', 'updatedAt', 'created_at', 'createdAt'])
 
-/** The fields in which two recorded sets of values differ. Secrets are named, not shown. */
+/** The fields in which two recorded sets of values differ. Secrets are named, not shown; one that stayed says so. */
 export function getChangesBreakdown(
   oldValues: unknown,
   newValues: unknown,
@@ -134,7 +134,7 @@ export function getChangesBreakdown(
       label: translateField(key),
       isSensitive: isSensitiveKey(key),
       oldValue: hidden(key, true) ?? formatValue(before[key], key, true, find),
-      newValue: hidden(key, false) ?? formatValue(after[key], key, false, find),
+      newValue: (!isNo(after[key]) && hidden(key, false)) || formatValue(after[key], key, false, find),
     }))
 }
 

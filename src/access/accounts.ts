@@ -9,17 +9,22 @@ export interface Account<Row> {
 
 /**
  * Looks for an account, or for something of its own, in the company file and then in the platform file. Copies
- * may stand in both: the platform file decides on the platform's administrators, the company file on others.
+ * may stand in both: the platform file decides on the platform's administrators, the company file on others. It
+ * also remembers people whose company has its books in another folder by now; they could do nothing here.
  */
-export function findAccount<Row extends { is_super_admin: number }>(
+export function findAccount<Row extends { is_super_admin: number; company_id: string | null }>(
   look: (file: Db) => Row | undefined,
 ): Account<Row> | undefined {
   const own = look(db)
   if (own && !own.is_super_admin) return { file: db, row: own }
   const known = inPlatformFile(look)
-  if (known) return { file: centralDb, row: known }
+  if (known && (own || known.is_super_admin || hasBooksHere(known.company_id)))
+    return { file: centralDb, row: known }
   return own && { file: db, row: own }
 }
+
+const hasBooksHere = (companyId: string | null): boolean =>
+  !companyId || db.get('SELECT 1 FROM companies WHERE id = ?', companyId) !== undefined
 
 /**
  * What the platform file knows, or what is to be written there, where it is a file of its own. One that cannot be

@@ -53,8 +53,8 @@ export function managerWithPassword(
 
 function passwordHashOf(userId: string): string | null | undefined {
   return findAccount((file) =>
-    file.get<{ is_super_admin: number; password_hash: string | null }>(
-      'SELECT is_super_admin, password_hash FROM users WHERE id = ?',
+    file.get<{ is_super_admin: number; company_id: string | null; password_hash: string | null }>(
+      'SELECT is_super_admin, company_id, password_hash FROM users WHERE id = ?',
       userId,
     ),
   )?.row.password_hash

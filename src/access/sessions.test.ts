@@ -120,6 +120,21 @@ describe('an account in two files', () => {
     assert.equal(userOf(token), CLERK)
   })
 
+  it('opens nothing while the books of its company are in another folder', () => {
+    centralDb.run("INSERT INTO companies (id, name, status) VALUES ('comp_away', 'الواحة', 'ACTIVE')")
+    centralDb.run(
+      `INSERT INTO users (id, company_id, name, email, status, password_hash)
+       SELECT 'user_away', 'comp_away', name, 'away@example.com', status, password_hash FROM users WHERE id = ?`,
+      PLATFORM_ADMIN,
+    )
+    centralDb.run(
+      `INSERT INTO sessions (id, user_id, company_id, token, expires_at)
+       VALUES ('away', 'user_away', 'comp_away', 'away', '2099-01-01')`,
+    )
+    assert.equal(getSession('away'), null)
+    assert.throws(() => login({ username: 'away@example.com', password: PASSWORD }), { name: 'Refusal' })
+  })
+
   it('of a platform administrator is decided by the platform file', () => {
     db.run('UPDATE users SET password_hash = NULL WHERE id = ?', PLATFORM_ADMIN)
     const { token } = login({ username: 'superadmin', password: PASSWORD })

@@ -63,11 +63,17 @@ export function fileOfUser(id: string): Db {
   return findUser(id)?.file ?? db
 }
 
+interface Session {
+  user_id: string
+  company_id: string | null
+  is_super_admin: number
+}
+
 /** A session that has not expired, in the file that decides on its user. */
-function findSession(token: string): Account<{ user_id: string; is_super_admin: number }> | undefined {
+function findSession(token: string): Account<Session> | undefined {
   return findAccount((file) =>
     file.get(
-      `SELECT user_id, (SELECT is_super_admin FROM users WHERE id = user_id) AS is_super_admin
+      `SELECT user_id, company_id, (SELECT is_super_admin FROM users WHERE id = user_id) AS is_super_admin
        FROM sessions WHERE token = ? AND datetime(expires_at) > datetime('now')`,
       token,
     ),

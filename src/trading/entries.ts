@@ -127,7 +127,12 @@ export type WrittenEntries = { entryId: string | null } | { type: DocumentEntryT
  * Reverses the entries of a document that is undone. One that somebody has reversed already is passed over; any other
  * refusal, such as that of a closed year, must undo the whole operation.
  */
-export function reverseDocumentEntries(ctx: Ctx, entries: WrittenEntries, reason: string): void {
+export function reverseDocumentEntries(
+  ctx: Ctx,
+  entries: WrittenEntries,
+  reason: string,
+  date?: string,
+): void {
   const [condition, ...params] =
     'entryId' in entries
       ? ['id = ?', entries.entryId]
@@ -139,5 +144,5 @@ export function reverseDocumentEntries(ctx: Ctx, entries: WrittenEntries, reason
     ...params,
   )
   // The operation around this has been approved already.
-  for (const { id } of posted) reverseJournalEntry(ctx, id, reason, { internal: new InternalApproval() })
+  for (const { id } of posted) reverseJournalEntry(ctx, id, reason, { date, internal: new InternalApproval() })
 }

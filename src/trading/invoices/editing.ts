@@ -10,6 +10,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import type { PostingPlace } from '../../ledger/fiscal/postingGate.ts'
 import { businessDate } from '../../stock/businessDate.ts'
 import { namedParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
@@ -44,13 +45,14 @@ export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Dat
 
   const { lines, ...changes } = readChanges(ctx, side, stored, data)
   const edited = { ...stored, ...changes }
-  const place = isPosted(stored) ? INVOICES[side.name].assertOpen(ctx, edited.invoice_date) : undefined
+  const place = isPosted(stored) ? openPlace(ctx, side, stored, edited) : undefined
   db.transaction(() => {
     if (isPosted(stored))
       undoInvoice(ctx, side, stored, {
         reference: `${invoices.type}_EDIT`,
         notes: `تسوية مخزنية لإعادة الكميات السابقة لتعديل فاتورة ${word} رقم ${number}`,
         reason: `عكس القيد لتعديل فاتورة ${word} رقم ${number}`,
+        entryDate: stored.invoice_date,
       })
     updateRow(invoices.table, id, changes)
     db.run(`DELETE FROM ${invoices.lines} WHERE invoice_id = ?`, id)
@@ -66,6 +68,16 @@ export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Dat
     })
   })
   return getInvoice(companyId, side, id) as InvoiceAnswer
+}
+
+/**
+ * Where the new entry belongs. The earlier one is taken back on its own day, so that no month shows the invoice twice;
+ * that day must be open as well.
+ */
+function openPlace(ctx: Ctx, side: TradeSide, stored: Invoice, edited: Invoice): PostingPlace | undefined {
+  const { assertOpen } = INVOICES[side.name]
+  assertOpen(ctx, stored.invoice_date)
+  return assertOpen(ctx, edited.invoice_date)
 }
 
 const summaryOf = ({ party, partyName }: TradeSide, invoice: Invoice) => ({

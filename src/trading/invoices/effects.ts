@@ -41,13 +41,15 @@ export interface Undoing {
   reference: string
   notes: string
   reason: string
+  /** On which day the entry is reversed, if that is not today. */
+  entryDate?: string
 }
 
 /** Takes a posted invoice out of the books again. It must still count as posted, since its goods are still moved. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
   const { companyId } = ctx
   const { unitCostBack } = INVOICES[side.name]
-  const { reference, notes, reason } = undoing
+  const { reference, notes, reason, entryDate } = undoing
   for (const line of goodsOf(linesOf(side, invoice.id))) {
     if (quantityOf(line) <= 0) continue
     moveLine(ctx, invoice, line, {
@@ -58,6 +60,6 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
       date: ctx.clientLocalDate,
     })
   }
-  reverseDocumentEntries(ctx, { type: side.invoiceEntry, documentId: invoice.id }, reason)
+  reverseDocumentEntries(ctx, { type: side.invoiceEntry, documentId: invoice.id }, reason, entryDate)
   movePartyBalance(companyId, side, invoice[side.partyId], -invoice.total_amount)
 }

@@ -224,6 +224,21 @@ describe('an edit', () => {
     assertBooksAgree()
   })
 
+  it('shows the invoice once in the month of its date, and is refused when that is closed', () => {
+    const { id } = sell({ auto_post: true, invoice_date: '2026-01-10', items: [SERVICE] })
+    updateInvoice(ctx, sales, id, { items: [{ ...SERVICE, unit_price: 4 }] })
+    const earned = `SELECT SUM(credit - debit) FROM journal_lines JOIN journal_entries entry ON entry.id = entry_id
+      JOIN accounts ON accounts.id = account_id WHERE code = '411000' AND date <= '2026-01-31'`
+    assert.equal(valueIn(earned), 4)
+
+    db.run("UPDATE accounting_periods SET end_date = '2026-01-31', status = 'CLOSED'")
+    insertPeriods({ id: 'fy_2026', company_id: COMPANY }, [
+      { name: 'بعدها', period_number: 2, start_date: '2026-02-01', end_date: '2026-12-31', status: 'OPEN' },
+    ])
+    const later = { items: [SERVICE], invoice_date: '2026-02-01' }
+    assert.throws(() => updateInvoice(ctx, sales, id, later), /الفترة المحاسبية/)
+  })
+
   it('keeps what it does not name, except the due date', () => {
     const { id, warehouse_id } = sell({ notes: 'عاجل', due_date: '2026-04-01' })
     const edited = updateInvoice(ctx, sales, id, { items: [SERVICE] })
