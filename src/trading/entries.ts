@@ -131,7 +131,7 @@ export function reverseDocumentEntries(
   ctx: Ctx,
   entries: WrittenEntries,
   reason: string,
-  date?: string,
+  date: string,
 ): void {
   const [condition, ...params] =
     'entryId' in entries
@@ -144,5 +144,6 @@ export function reverseDocumentEntries(
     ...params,
   )
   // The operation around this has been approved already.
-  for (const { id } of posted) reverseJournalEntry(ctx, id, reason, { date, internal: new InternalApproval() })
+  for (const { id } of posted)
+    reverseJournalEntry(ctx, id, reason, { date, internal: new InternalApproval() })
 }

@@ -62,6 +62,7 @@ beforeEach(async () => {
   await page.evaluate(() => {
     localStorage.clear()
     sessionStorage.clear()
+    history.replaceState(null, '', '#/accounting')
   })
   await page.reload()
   await rows().first().waitFor()

@@ -1,6 +1,8 @@
 /** The tabs of a workspace: a bar of buttons, and below it the area in which one of them is open. */
 import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
 import {
+  type ActEvent,
+  act,
   callApi,
   callOnClick,
   failureCard,
@@ -13,6 +15,7 @@ import {
   type StatusCard,
   statusCard,
 } from '../kit/index.ts'
+import { followTab } from '../shell/router.ts'
 import { hasPermission } from '../shell/session.ts'
 import { moduleData } from './lists/rows.ts'
 import { renderModuleShell, updateModuleTable } from './lists/shell.ts'
@@ -61,7 +64,7 @@ export const mayOpen = ({ keys = [] }: Pick<TabSpec, 'keys'>): boolean => hasPer
 /** The bar and the area of a workspace. The tab is opened by `openTab`. */
 export function tabArea({ area, switchTab, tabs }: Workspace): Html {
   const buttons = tabs.filter((tab) => tab.label && mayOpen(tab))
-  return html`<div class="tabs" role="tablist">${buttons.map(
+  return html`<div class="tabs" role="tablist" ${act('keydown', stepAlong)}>${buttons.map(
     ({ key, label, button = key }) =>
       html`<button type="button" class="tab" role="tab" id="tab-btn-${button}" ${callOnClick(switchTab, key)}>${label}</button>`,
   )}</div>
@@ -78,6 +81,7 @@ export async function openTab(
   const tab = tabs.find((one) => one.key === key)
   if (!area || !tab) return
   for (const { key, button = key } of tabs) markButton(`tab-btn-${button}`, key === tab.key)
+  followTab(key)
   const view = viewFor(area, key)
   if ('draw' in tab) await tab.draw(view, params)
   else await openList(view, tab, callOnClick(switchTab, key))
@@ -85,8 +89,20 @@ export async function openTab(
 
 function markButton(id: string, isOpen: boolean): void {
   const button = document.getElementById(id)
-  button?.classList.toggle('active', isOpen)
-  if (button) button.ariaSelected = String(isOpen)
+  if (!button || button.ariaSelected === String(isOpen)) return
+  button.classList.toggle('active', isOpen)
+  button.ariaSelected = String(isOpen)
+  // On a narrow screen the bar shows only some of its buttons.
+  if (isOpen) button.scrollIntoView({ block: 'nearest', inline: 'center' })
+}
+
+const STEPS: Record<string, number> = { ArrowLeft: 1, ArrowRight: -1 }
+
+/** The arrow keys go along the bar, which runs from right to left. */
+function stepAlong({ key, target, currentTarget }: ActEvent<'keydown'>): void {
+  const buttons = [...currentTarget.children] as HTMLElement[]
+  const step = STEPS[key]
+  if (step) buttons.at((buttons.indexOf(target as HTMLElement) + step) % buttons.length)?.focus()
 }
 
 /** Each tab gets an element of its own, so that one which answers late cannot draw over its successor. */

@@ -38,11 +38,14 @@ const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]'
 
 /** Replaces what an element shows. Whoever works by keyboard stays where he was. */
 export function render(element: Element, content: Html): void {
-  const position = [...element.querySelectorAll(FOCUSABLE)].indexOf(document.activeElement as Element)
+  const focused = document.activeElement as Element
+  const position = [...element.querySelectorAll(FOCUSABLE)].indexOf(focused)
   element.innerHTML = content.toString()
   if (position < 0) return
-  const candidates = element.querySelectorAll<HTMLElement>(FOCUSABLE)
-  candidates[Math.min(position, candidates.length - 1)]?.focus({ preventScroll: true })
+  const candidates = [...element.querySelectorAll<HTMLElement>(FOCUSABLE)]
+  const same = candidates.find(({ id }) => id && id === focused.id)
+  const next = same ?? candidates[Math.min(position, candidates.length - 1)]
+  next?.focus({ preventScroll: true })
 }
 
 function markupOf(value: Insert): string {

@@ -120,9 +120,13 @@ describe('act', () => {
       list()
       main.querySelectorAll('button')[1]?.focus()
       list()
-      return document.activeElement?.textContent
+      const { textContent } = document.activeElement as Element
+      kit.render(main, kit.html`<input id="code">`)
+      main.querySelector('input')?.focus()
+      kit.render(main, kit.html`<button>new</button><input id="code">`)
+      return [textContent, document.activeElement?.id]
     })
-    assert.equal(focused, '2')
+    assert.deepEqual(focused, ['2', 'code'])
   })
 
   it('never lets a failing handler pass in silence', async () => {

@@ -1,3 +1,4 @@
+import { act } from './act.ts'
 import type { Answer, Failure } from './api.ts'
 import { bidi } from './bidi.ts'
 import { type Html, html } from './html.ts'
@@ -13,13 +14,14 @@ export interface StatusCard {
   actions?: Html
 }
 
-const SIGNS = { loading: null, empty: icon('empty'), refused: icon('lock'), failed: icon('unplugged') }
+const SIGNS = { loading: null, empty: 'empty', refused: 'lock', failed: 'unplugged' } as const
 
 /** What a view shows in place of its content. */
 export function statusCard({ state, title, text, detail, actions }: StatusCard): Html {
   const urgent = state === 'refused' || state === 'failed'
+  const sign = SIGNS[state]
   return html`<div class="status-card" data-state="${state}" role="${urgent ? 'alert' : 'status'}">
-    <span class="status-icon">${SIGNS[state]}</span>
+    <span class="status-icon">${sign && icon(sign)}</span>
     <p class="status-title">${title}</p>
     ${text && html`<p class="status-text">${bidi(text)}</p>`}
     ${detail && html`<p class="status-detail"><bdi>${detail}</bdi></p>`}
@@ -56,6 +58,9 @@ export function answerView<T>(
     : draw(answer.data)
 }
 
+/** The start of the page finds that the session has ended, and leads to the sign-in. */
+const signInAgain = () => location.reload()
+
 /** The server has said no, or has given no usable answer; either way the user may ask again. */
 export function failureCard({ status, code, message }: Failure, retry: Html, title?: string): Html {
   const isRefusal = status >= 200 && status < 500 && code !== 'NO_JSON'
@@ -64,6 +69,9 @@ export function failureCard({ status, code, message }: Failure, retry: Html, tit
     title: title ?? (isRefusal ? 'لا يمكن عرض هذه البيانات' : 'تعذر تحميل البيانات'),
     text: message,
     detail: isRefusal || !status ? undefined : `HTTP ${status}`,
-    actions: html`<button type="button" class="btn" ${retry}>${icon('refresh')}إعادة المحاولة</button>`,
+    actions:
+      status === 401
+        ? html`<button type="button" class="btn btn-primary" ${act('click', signInAgain)}>${icon('user')}تسجيل الدخول من جديد</button>`
+        : html`<button type="button" class="btn" ${retry}>${icon('refresh')}إعادة المحاولة</button>`,
   })
 }

@@ -1,5 +1,6 @@
 /** The shell of the application, under the names by which the scripts of its page call it. */
 import { escapeHtml } from '../../core/text.ts'
+import { keepIcons } from '../kit/icons.ts'
 import { readToken } from '../kit/session.ts'
 import { bindControls } from './controls.ts'
 import { loadActiveFiscalYearConfig } from './fiscalYear.ts'
@@ -47,5 +48,6 @@ export function openShell(): void {
   addEventListener('pageshow', ({ persisted }) => {
     if (persisted && !readToken()) location.replace('/desktop-login')
   })
+  void keepIcons()
   void initApp()
 }

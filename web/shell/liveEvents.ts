@@ -3,7 +3,7 @@ import { readToken } from '../kit/session.ts'
 import { erpModules } from './modules.ts'
 import { fetchNotifications } from './notifications.ts'
 import { fillPlaces } from './places.ts'
-import { handleHashChange } from './router.ts'
+import { handleHashChange, viewContainer } from './router.ts'
 import { currentRoute, currentScreen, mainRouteOf } from './routes.ts'
 import { holdsUnsavedInput } from './typedInput.ts'
 
@@ -19,7 +19,11 @@ export function initLanEventSubscription(): void {
   if (!token) return
   stream?.close()
   stream = new EventSource(`/api/events/subscribe?token=${encodeURIComponent(token)}`)
-  stream.onopen = () => updateLanConnectionIndicator(true)
+  stream.onopen = () => {
+    updateLanConnectionIndicator(true)
+    // What could not be loaded while the server was away can be by now.
+    if (viewContainer()?.querySelector('.status-card[data-state=failed]')) scheduleRefresh()
+  }
   stream.onerror = () => updateLanConnectionIndicator(false)
   stream.onmessage = ({ data }) => {
     try {

@@ -3,7 +3,7 @@ import { act, type Html, html, icon, render, statusCard } from '../kit/index.ts'
 import { markMenu } from './menu.ts'
 import { erpModules } from './modules.ts'
 import { fillPlaces } from './places.ts'
-import { currentRoute, findScreen, isOpen } from './routes.ts'
+import { currentRoute, currentScreen, findScreen, isOpen } from './routes.ts'
 import type { Renderer, Screen } from './screens.ts'
 import { scriptErrors } from './scriptErrors.ts'
 import { NO_PERMISSION } from './session.ts'
@@ -63,14 +63,26 @@ function refuse(view: HTMLElement, screen: Screen): void {
 
 async function openScreen(view: HTMLElement, screen: Screen, subRoute: string): Promise<void> {
   const tab = screen.tabs?.includes(subRoute) ? subRoute : screen.defaultTab
-  const [title, breadcrumb] = screen.headings?.[subRoute] ?? [screen.title, screen.breadcrumb]
-  fillPlaces({ 'page-title': title, 'page-breadcrumb': breadcrumb })
+  showHeading(screen, subRoute)
   if (screen.route === 'accounting' && tab) erpModules._pendingAccountingSubRoute = tab
 
   await callModuleRenderer(view, screen.renderer, screen.title, tab)
   if (!view.isConnected) return
   if (tab && shownTab() !== tab) await callMember(screen.switchTab, tab)
   await callMember(screen.dialogs?.[subRoute])
+}
+
+function showHeading({ title, breadcrumb, headings }: Screen, subRoute: string): void {
+  const [ownTitle, ownBreadcrumb] = headings?.[subRoute] ?? [title, breadcrumb]
+  fillPlaces({ 'page-title': ownTitle, 'page-breadcrumb': ownBreadcrumb })
+}
+
+/** The heading and the address follow the tab that is open, so that loading the page again leads back to it. */
+export function followTab(tab: string): void {
+  const screen = currentScreen()
+  if (!screen?.tabs?.includes(tab)) return
+  showHeading(screen, tab)
+  history.replaceState(history.state, '', `#/${screen.route}/${tab}`)
 }
 
 const callMember = (name = '', ...args: string[]): unknown =>

@@ -15,7 +15,7 @@ import { businessDate } from '../../stock/businessDate.ts'
 import { namedParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import { namedWarehouse } from '../warehouses.ts'
+import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import { type ComputedLine, insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { applyInvoice, undoInvoice } from './effects.ts'
 import { isWithAuthority } from './einvoicing.ts'
@@ -108,18 +108,25 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
   const party = namedParty(companyId, side, partyId in data ? data[partyId] : stored[partyId])
   const storedLines = linesOf(side, stored.id)
   const { amounts, lines } = readContents(companyId, side, withDiscount(data, stored, storedLines))
-  const warehouse = ['warehouse_id', 'warehouseId'].find((key) => key in data)
   return {
     invoice_date: date,
     due_date: textOf(data.due_date) || null,
     [partyId]: party?.id ?? null,
     [partyName]: party?.name || textOf(data[partyName]) || stored[partyName],
-    warehouse_id: warehouse ? (namedWarehouse(companyId, data[warehouse])?.id ?? null) : stored.warehouse_id,
+    warehouse_id: warehouseOf(stored, data),
     ...amounts,
     ...paymentOf(side, stored, party?.id, amounts.total_amount),
     notes: data.notes === undefined ? stored.notes : textOf(data.notes),
     lines: withKnownIds(storedLines, sentLines(data), lines),
   }
+}
+
+/** A draft may leave open where its goods come from. Those of a posted invoice have to find their way back. */
+function warehouseOf(stored: Invoice, data: Data): string | null {
+  const named = ['warehouse_id', 'warehouseId'].find((key) => key in data)
+  if (!named) return stored.warehouse_id
+  const find = isPosted(stored) ? resolveWarehouse : namedWarehouse
+  return find(stored.company_id, data[named])?.id ?? null
 }
 
 /** The invoice's own discount stays if none is sent. What is stored has those of the lines in it. */

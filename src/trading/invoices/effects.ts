@@ -3,6 +3,7 @@ import type { PostingPlace } from '../../ledger/fiscal/postingGate.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
+import { undoingDay } from '../undoingDay.ts'
 import { goodsOf, moveLine, productOf, quantityOf } from './goods.ts'
 import { type Invoice, linesOf } from './invoices.ts'
 import { INVOICES } from './sides.ts'
@@ -41,15 +42,16 @@ export interface Undoing {
   reference: string
   notes: string
   reason: string
-  /** On which day the entry is reversed, if that is not today. */
+  /** On which day the entry is reversed, if that is not the day on which the goods move. */
   entryDate?: string
 }
 
 /** Takes a posted invoice out of the books again. It must still count as posted, since its goods are still moved. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
   const { companyId } = ctx
-  const { unitCostBack } = INVOICES[side.name]
-  const { reference, notes, reason, entryDate } = undoing
+  const { unitCostBack, assertOpen } = INVOICES[side.name]
+  const day = undoingDay(ctx, invoice.invoice_date, assertOpen)
+  const { reference, notes, reason, entryDate = day } = undoing
   for (const line of goodsOf(linesOf(side, invoice.id))) {
     if (quantityOf(line) <= 0) continue
     moveLine(ctx, invoice, line, {
@@ -57,7 +59,7 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
       reference,
       unitCost: unitCostBack(line, productOf(ctx, line)),
       notes,
-      date: ctx.clientLocalDate,
+      date: day,
     })
   }
   reverseDocumentEntries(ctx, { type: side.invoiceEntry, documentId: invoice.id }, reason, entryDate)

@@ -211,14 +211,14 @@ describe('an edit', () => {
     })
     const [line] = lines
     const items = [{ id: line?.id, ...NOTEBOOK, quantity: 5 }, SERVICE]
-    const edited = updateInvoice(ctx, sales, id, { items: [...items, items[0]] })
+    const edited = updateInvoice(ctx, sales, id, { items: [...items, items[0]], warehouse_id: '' })
     assert.deepEqual(
       edited.lines.map((kept) => kept.id === line?.id),
       [true, false, false],
     )
     // 100 and 5, less the invoice's own discount of 1: that of the line has gone with it.
     assert.deepEqual([edited.subtotal, edited.discount_amount], [104, 1])
-    assert.equal(edited.customer_balance, edited.total_amount)
+    assert.deepEqual([edited.customer_balance, edited.warehouse_id], [edited.total_amount, 'wh'])
     assert.equal(edited.journal_entry_number, `JE-SALES-${edited.invoice_number}-1`)
     assert.equal(valueIn("SELECT stock_quantity FROM products WHERE id = 'prd'"), 0)
     assertBooksAgree()

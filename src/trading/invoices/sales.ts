@@ -7,6 +7,7 @@ import { validatePostingPeriod } from '../../ledger/fiscal/postingGate.ts'
 import type { DocumentLine } from '../entries.ts'
 import { firstAccount, partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
+import { undoingDay } from '../undoingDay.ts'
 import { inventoryAccount } from '../warehouses.ts'
 import { goodsOf, moveLine, packsIn, productOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
@@ -42,8 +43,8 @@ function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[], i
       reference: SIDES.sales.invoices.type,
       unitCost,
       notes: `صرف مخزني ${occasion}${packsIn(line)}`,
-      // What an edit changes, it changes today.
-      date: isEdited ? ctx.clientLocalDate : date,
+      // An edit issues the goods on the day on which it takes the earlier ones back.
+      date: isEdited ? undoingDay(ctx, date) : date,
     })
     return round(quantityOf(line) * unitCost, decimals)
   })

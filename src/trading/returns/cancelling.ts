@@ -4,9 +4,11 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { validatePostingPeriod } from '../../ledger/fiscal/postingGate.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
+import { undoingDay } from '../undoingDay.ts'
 import { voidPayment } from '../vouchers/vouchers.ts'
 import { assertNothingMissing } from '../warehouses.ts'
 import { goodsOf, moveGoods } from './goods.ts'
@@ -43,6 +45,7 @@ function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: s
   const { word, partyId, returns } = side
   const { goods, texts, unitCost } = RETURNS[side.name]
   const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
+  const date = undoingDay(ctx, returned.return_date, validatePostingPeriod)
   if (voucherId && returned.payment_voucher_status === 'POSTED')
     voidPayment(ctx, voucherId, reason, new InternalApproval())
   moveGoods(ctx, returned, {
@@ -50,11 +53,11 @@ function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: s
     unitCost,
     reference: `${returns.type}_CANCEL`,
     notes: `${texts.goodsMovedBack(number)} — ${reason}`,
-    date: ctx.clientLocalDate,
+    date,
     warehouseId,
   })
   const entryReason = `عكس القيد لإلغاء مردود ال${word} ${number}: ${reason}`
-  reverseDocumentEntries(ctx, { entryId: returned.journal_entry_id }, entryReason)
+  reverseDocumentEntries(ctx, { entryId: returned.journal_entry_id }, entryReason, date)
   movePartyBalance(ctx.companyId, side, returned[partyId], returned.total_amount)
 }
 

@@ -8,6 +8,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { moveAccountBalance } from '../../ledger/journal/writer.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
+import { undoingDay } from '../undoingDay.ts'
 import { movePartiesWithEntry } from './balances.ts'
 import { findKind, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
@@ -31,7 +32,8 @@ export function voidPayment(ctx: Ctx, id: string, given: unknown, internal?: Int
     if (kind.settles) reversePaymentInvoiceAllocations(companyId, voucher)
     else if (!internal) leaveOnAccount(kind, voucher)
     const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}`
-    reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason)
+    const day = undoingDay(ctx, voucher.date)
+    reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason, day)
     db.run(
       `UPDATE erp_payments SET status = 'VOID', notes = COALESCE(notes, '') || ?, updated_at = datetime('now')
        WHERE id = ?`,

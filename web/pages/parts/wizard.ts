@@ -37,9 +37,10 @@ export function startWizard({ checks, onShow, finish }: WizardSettings): Wizard 
   let current = 1
 
   const shown = () => panels[current - 1] as HTMLElement
+  const beginStep = () => shown().querySelector<HTMLElement>('.input, [type=submit]')?.focus()
   const moveTo = (step: number) => {
     wizard.currentStep = step
-    shown().querySelector<HTMLElement>('.input, [type=submit]')?.focus()
+    beginStep()
   }
   const wizard: Wizard = {
     get currentStep() {
@@ -76,6 +77,7 @@ export function startWizard({ checks, onShow, finish }: WizardSettings): Wizard 
   })
   for (const button of form.querySelectorAll('.back')) button.addEventListener('click', wizard.goToPrevStep)
   wizard.updateStepUI()
+  beginStep()
   return wizard
 }
 

@@ -45,6 +45,19 @@ it('opens the tab that the address asks for, and else goes on with the last ledg
   await page.getByText('رصيد أول المدة - رأس المال').waitFor()
 })
 
+it('names the open tab in its heading and address, and the arrow keys lead along the bar', async () => {
+  await goTo('accounting/opening')
+  await page.getByRole('tab', { name: 'ميزان المراجعة' }).focus()
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Enter')
+  const heading = page.locator('#page-title', { hasText: 'دفتر الأستاذ العام' })
+  await heading.waitFor()
+  await page.reload()
+  await heading.waitFor()
+  await page.getByText('يرجى اختيار حساب مالي').waitFor()
+  assert.equal(await openTab().innerText(), 'دفتر الأستاذ العام')
+})
+
 it('works in the period that the user has chosen, for as long as it takes entries', async () => {
   const { data: years } = await server.api<{ id: string }[]>('GET', 'tenant/fiscal-years')
   const yearId = years[0]?.id
@@ -108,4 +121,20 @@ it('tells why it cannot be opened, instead of asking for a first fiscal year', a
   await page.getByText('إعادة المحاولة').click()
   await head().waitFor()
   assert.equal(await openTab().innerText(), 'دليل الحسابات')
+})
+
+it('goes on by itself when the server is back, and leads to the sign-in when the session has ended', async () => {
+  const view = await openPage(`${server.url}/app#/accounting/opening`, ADMIN)
+  await view.getByText('OP-2026-0001').waitFor()
+  const { port } = new URL(server.url)
+  await server.stop()
+  await view.locator('#tab-btn-fiscal').click()
+  await view.getByText('تعذر الاتصال بالخادم').waitFor()
+  server = await startServer({ PORT: port })
+  await view.getByText('قائمة السنوات المالية المسجلة').waitFor()
+
+  await server.api('POST', 'auth/logout')
+  await view.locator('#tab-btn-opening').click()
+  await view.getByRole('button', { name: 'تسجيل الدخول من جديد' }).click()
+  await view.waitForURL('**/desktop-login?expired=1')
 })

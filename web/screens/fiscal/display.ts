@@ -60,8 +60,8 @@ function periodRow({ year, workingPeriodId }: PeriodTable, period: AccountingPer
     <td>${period_number}</td>
     <td><span class="strong">${name}</span>
       ${period_number === 1 && badge('فترة الأرصدة الافتتاحية')} ${isWorking && badge('✓ نشطة للعمل', 'info')}</td>
-    <td><bdi>${start_date}</bdi></td>
-    <td><bdi>${end_date}</bdi></td>
+    <td class="nowrap"><bdi>${start_date}</bdi></td>
+    <td class="nowrap"><bdi>${end_date}</bdi></td>
     <td>${wordBadge(PERIOD_STATUS, status)}</td>
     <td>${isToday ? badge('نعم (اليوم)', 'warning') : '—'}</td>
     <td class="table-actions">${periodActions(year, period, canBeChosen).map(actionButton)}</td>

@@ -171,7 +171,7 @@ function actionsOf(
   if (status === 'POSTED')
     return [
       view,
-      isDaily && LOCKED_EDIT,
+      isDaily && lockedEdit(),
       { text: 'إلغاء وعكس', icon: 'undo', tone: 'danger', call: 'cancelJournalEntry', args: [id] },
     ]
   return [view, CANCELLED]
@@ -186,5 +186,5 @@ const explainLock = () =>
   )
 
 /** Who looks for the button that edits a posted entry learns why there is none. */
-const LOCKED_EDIT = html`<button type="button" class="btn btn-sm btn-quiet text-soft" title="تعديل"
+const lockedEdit = (): Html => html`<button type="button" class="btn btn-sm btn-quiet text-soft" title="تعديل"
   aria-label="تعديل" ${act('click', explainLock)}>${icon('lock')}</button>`

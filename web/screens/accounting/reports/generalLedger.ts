@@ -96,7 +96,7 @@ function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState):
         <form ${act('submit', filterGeneralLedger)}>
           <div class="toolbar">
             <div class="inline-field ledger-account">
-              <label for="gl-account">اختر الحساب المالي:</label><div data-place="account"></div>
+              <label for="gl-account">اختر الحساب المالي:</label><input id="gl-account">
             </div>
             <span class="toolbar-gap"></span>
             ${toolButton({ ...EXPORT_TOOL, tooltip: 'تصدير كشف الأستاذ إلى إكسل' }, act('click', exportGeneralLedgerToExcel))}
@@ -112,7 +112,7 @@ function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState):
         ${isShown(data) ? html`<div class="table-wrap"></div>` : invitation()}
       </section>`,
   )
-  view.querySelector('[data-place="account"]')?.replaceChildren(accountPicker(data).element)
+  placePicker(view.querySelector('#gl-account') as HTMLElement, data)
   if (isShown(data)) drawTable(view.querySelector('.table-wrap') as Element, data)
 }
 
@@ -124,6 +124,14 @@ const invitation = (): Html =>
     title: 'يرجى اختيار حساب مالي',
     text: 'اختر حساباً من القائمة المنسدلة أعلاه لعرض دفتر الأستاذ العام وحركات اليومية والرصيد التراكمي.',
   })
+
+/** The search takes the place of a plain field, and the focus if that has it. */
+function placePicker(field: HTMLElement, data: GeneralLedgerResult): void {
+  const hadFocus = field === document.activeElement
+  const { element } = accountPicker(data)
+  field.replaceWith(element)
+  if (hadFocus) element.querySelector('input')?.focus()
+}
 
 function accountPicker({ accounts, account }: GeneralLedgerResult) {
   const chosen = accounts.find(({ id }) => id === account?.id)
