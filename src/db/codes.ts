@@ -1,12 +1,13 @@
-import { randomBytes } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { db } from './connections.ts'
 import { identifier } from './sql.ts'
 
-/** A short random id, such as `cust_5f0c9a1b7e42`, that no row of the table has. `digits` is an even number. */
+/** A short random id, such as `cust_5f0c9a1b7e42`, that no row of the table has. */
 export function newRowId(prefix: string, table: string, digits = 12): string {
   const taken = `SELECT 1 FROM ${identifier(table)} WHERE id = ?`
   let id: string
-  do id = prefix + randomBytes(digits / 2).toString('hex')
+  // Several times faster than asking for so many random bytes.
+  do id = prefix + randomUUID().replaceAll('-', '').slice(0, digits)
   while (db.get(taken, id))
   return id
 }

@@ -89,12 +89,13 @@ export function hasReturns(
   { id, company_id, invoice_number }: Invoice,
   ...states: ('DRAFT' | 'POSTED')[]
 ): boolean {
+  // The plus signs lead to the few returns of the invoice instead of all that the company has.
   const returned = db.get(
-    `SELECT 1 FROM ${side.returns.table} WHERE company_id = ? AND original_invoice_id IN (?, ?)
-       AND status IN (SELECT value FROM json_each(?))`,
-    company_id,
+    `SELECT 1 FROM ${side.returns.table} WHERE original_invoice_id IN (?, ?) AND +company_id = ?
+       AND +status IN (SELECT value FROM json_each(?))`,
     id,
     invoice_number,
+    company_id,
     JSON.stringify(states),
   )
   return returned !== undefined
