@@ -31,6 +31,10 @@ export interface ConversionRule {
 
 type Rules = List<ConversionRule | null>
 
+/** Units are stored by their keys, but packs as people call them. */
+export const unitName = (unit: string): string =>
+  SUPPORTED_UNITS.find(({ key }) => key === unit)?.labelAr ?? unit
+
 /** The key of a unit by any of its names; a unit that is not known keeps its own. */
 export function normalizeUnit(unit: unknown): string {
   if (!unit) return 'piece'

@@ -1,7 +1,7 @@
 import { sumIf } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
-import { and, type SqlClause } from '../db/sql.ts'
+import { and, equal, type SqlClause } from '../db/sql.ts'
 import {
   buildStockMoveFyClause,
   type FiscalYear,
@@ -196,7 +196,7 @@ export function stockOfYear(
   const quantities = stockQuantities(
     and(
       { sql: 'sm.company_id = ?', params: [companyId] },
-      productId ? { sql: 'sm.product_id = ?', params: [productId] } : undefined,
+      equal('sm.product_id', productId),
       warehouseId
         ? { sql: '? IN (sm.warehouse_id, sm.destination_warehouse_id)', params: [warehouseId] }
         : undefined,

@@ -1,7 +1,7 @@
 import { round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { and } from '../../db/sql.ts'
+import { and, equal } from '../../db/sql.ts'
 import { dated, type Movement, movementsByAccount } from '../journal/scope.ts'
 import { COUNTED_ENTRY } from '../journal/writer.ts'
 import { buildDateColumnFyClause, buildJournalFyClause, type FiscalYear } from './context.ts'
@@ -30,7 +30,7 @@ export function computeAccountMovementsMapForFy(
     { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
     buildJournalFyClause(year),
     dated('<=', asOfDate),
-    accountId ? { sql: 'line.account_id = ?', params: [accountId] } : undefined,
+    equal('line.account_id', accountId),
   )
   const add = (account: string | null, debit: number, credit: number) => {
     if (!account) return
@@ -90,7 +90,7 @@ export function partnerBalances(
     const sign = table === 'customers' ? 1 : -1
     const { sql, params } = and(
       { sql: 'company_id = ?', params: [companyId] },
-      accountId ? { sql: 'account_id = ?', params: [accountId] } : undefined,
+      equal('account_id', accountId),
     )
     const parties = db.all<{ id: string; account_id: string | null }>(
       `SELECT id, account_id FROM ${table} WHERE ${sql}`,

@@ -1,5 +1,5 @@
 import { db } from '../../db/connections.ts'
-import { and, type SqlClause } from '../../db/sql.ts'
+import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { buildJournalFyClause, getEffectiveFiscalYear, getFiscalYear } from '../fiscal/context.ts'
 import { DAILY_JOURNAL, type IncludeFlag, SELECTIONS, type Selection } from './families.ts'
 import type { JournalEntry } from './writer.ts'
@@ -73,7 +73,7 @@ export function getJournalEntries(companyId: string, filters: EntryFilters = {})
   const where = and(
     { sql: 'je.company_id = ?', params: [companyId] },
     selected(filters),
-    status ? { sql: 'je.status = ?', params: [status.toUpperCase()] } : undefined,
+    equal('je.status', status?.toUpperCase()),
     dateFrom ? { sql: 'je.date >= ?', params: [dateFrom] } : undefined,
     dateTo ? { sql: 'je.date <= ?', params: [dateTo] } : undefined,
     withinYear(companyId, filters),

@@ -3,7 +3,7 @@ import { numberOrZero, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
-import { and, containing, inList } from '../../db/sql.ts'
+import { and, containing, equal, inList } from '../../db/sql.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { stockOfYear } from '../reading.ts'
 import { refreshMadeCosts } from './billCosting.ts'
@@ -79,7 +79,7 @@ export function getProducts(companyId: string, filter: ProductFilter = {}): Prod
   const { sql, params } = and(
     { sql: 'company_id = ?', params: [companyId] },
     containing(['name', 'sku', 'barcode'], textOf(filter.search)),
-    filter.category ? { sql: 'category = ?', params: [filter.category] } : undefined,
+    equal('category', filter.category),
     types.length > 0 ? inList('item_type', types) : undefined,
   )
   const products = db.all<Product>(

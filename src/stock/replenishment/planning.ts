@@ -1,4 +1,5 @@
 import { round } from '../../../core/numbers.ts'
+import { unitName } from '../../../core/units.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
@@ -61,7 +62,8 @@ const activeProducts = (companyId: string): StockedProduct[] =>
 
 /** What to buy of a product and why; nothing as long as there is enough. */
 function proposalFor(product: StockedProduct): Figures | undefined {
-  const { kept, unit } = product
+  const { kept } = product
+  const unit = unitName(product.unit)
   const current_stock = Math.max(0, round(kept > 0 ? kept : product.stock_quantity, 4))
   const demand = Math.max(0, round(product.demand, 4))
   const available_stock = Math.max(0, round(current_stock - demand, 4))

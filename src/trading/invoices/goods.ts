@@ -1,4 +1,4 @@
-import { baseQuantityOf, SUPPORTED_UNITS } from '../../../core/units.ts'
+import { baseQuantityOf, unitName } from '../../../core/units.ts'
 import type { Ctx } from '../../http/context.ts'
 import { createStockMove } from '../../stock/moves/recording.ts'
 import { type Product, requireProduct } from '../../stock/products/products.ts'
@@ -41,6 +41,5 @@ export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: Good
 /** Tells, where a line counts in packs, how much that is: " (2 كرتونة = 24 قطعة)". */
 export function packsIn(line: InvoiceLine): string {
   if (!(line.conversion_factor > 1)) return ''
-  const unit = SUPPORTED_UNITS.find(({ key }) => key === line.unit)?.labelAr ?? line.unit
-  return ` (${line.quantity} ${unit || 'عبوة'} = ${quantityOf(line)} قطعة)`
+  return ` (${line.quantity} ${unitName(line.unit || 'عبوة')} = ${quantityOf(line)} قطعة)`
 }

@@ -1,6 +1,6 @@
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
-import { and, containing } from '../../db/sql.ts'
+import { and, containing, equal } from '../../db/sql.ts'
 import { type Filters, fiscalScope, paging, statusIn } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { type Submission, submissionsOf } from './einvoicing.ts'
@@ -56,13 +56,12 @@ const joined = ({ invoices, parties, partyId }: TradeSide): string =>
 export function getInvoices(companyId: string, side: TradeSide, filters: Filters = {}): ListedInvoice[] {
   const { party, partyId, partyName } = side
   const wanted = textOf(filters.search) || textOf(filters.q)
-  const partyOnly = filters[partyId]
   const { sql, params } = and(
     { sql: 'invoice.company_id = ?', params: [companyId] },
     fiscalScope(companyId, filters, 'invoice.invoice_date'),
     containing(['invoice.invoice_number', 'party.name', 'party.code', 'invoice.notes'], wanted),
     statusIn('invoice.status', filters.status),
-    partyOnly ? { sql: `invoice.${partyId} = ?`, params: [partyOnly] } : undefined,
+    equal(`invoice.${partyId}`, filters[partyId]),
   )
   const page = filters.limit ? paging(filters, 20, 100) : { sql: '', params: [] }
   return db.all<ListedInvoice>(

@@ -1,5 +1,5 @@
 import { positiveOrZero, round } from '../../../core/numbers.ts'
-import { type PackedProduct, SUPPORTED_UNITS } from '../../../core/units.ts'
+import { type PackedProduct, unitName } from '../../../core/units.ts'
 
 /** In which units a product is counted. */
 export interface Packing {
@@ -17,10 +17,6 @@ export interface ReturnUnit {
   is_base: boolean
   label: string
 }
-
-/** Units are stored by their keys, but packs as people call them. */
-export const unitName = (unit: string): string =>
-  SUPPORTED_UNITS.find(({ key }) => key === unit)?.labelAr ?? unit
 
 /** A line without a product is counted in its own unit. */
 export const packingOf = (product: PackedProduct | undefined, ownUnit?: string | null): Packing => ({
