@@ -6,5 +6,5 @@ import { type Html, html } from './html.ts'
  */
 export function bidi(sentence: string): Html {
   const pieces = sentence.split(/(?<=[\u0600-\u06FF][^A-Za-z]*)([+-]?\d+(?:[-.,:/]\d+)*)/)
-  return html`${pieces.map((piece, i) => (i % 2 ? html`<bdi>${piece}</bdi>` : piece))}`
+  return html`${pieces.map((piece, i) => (i % 2 ? html`<bdi class="nowrap">${piece}</bdi>` : piece))}`
 }

@@ -22,8 +22,8 @@ it('marks what matches, however the Arabic letters are written', () => {
 
 it('keeps numbers in order inside an Arabic sentence', () => {
   const cases = [
-    ['الفترة مغلقة حتى 2026-09-30.', 'الفترة مغلقة حتى <bdi>2026-09-30</bdi>.'],
-    ['الرصيد (-1,250.50) <ر.س>', 'الرصيد (<bdi>-1,250.50</bdi>) &lt;ر.س&gt;'],
+    ['الفترة مغلقة حتى 2026-09-30.', 'الفترة مغلقة حتى <bdi class="nowrap">2026-09-30</bdi>.'],
+    ['الرصيد (-1,250.50) <ر.س>', 'الرصيد (<bdi class="nowrap">-1,250.50</bdi>) &lt;ر.س&gt;'],
     ['الفاتورة INV-2026-00418', 'الفاتورة INV-2026-00418'],
     ['Closed on 2026-09-30', 'Closed on 2026-09-30'],
   ] as const

@@ -24,6 +24,13 @@ export function saveSession({ token, user, company }: StoredSession): void {
   saveCompany(company)
 }
 
+/** Tells who signs in on another page of this browser. */
+export function onSignIn(listener: (user: { id: string }) => void): void {
+  addEventListener('storage', ({ key, newValue }) => {
+    if (key === USER_KEY && newValue) listener(JSON.parse(newValue))
+  })
+}
+
 /** Keeps the company as the server knows it now. */
 export function saveCompany(company: StoredCompany | null): void {
   store(COMPANY_KEY, company)

@@ -1,6 +1,7 @@
 /** Who is at work here, on whose books, and what he may do. */
 import { hasAnyKey, isCompanyAdmin } from '../../core/permissions.ts'
 import type { Company, Role, SessionDetails, SessionUser } from '../../src/access/types.ts'
+import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
 import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
 import type { CompanySettings } from '../engines/company.ts'
 import { showToast } from '../kit/toast.ts'
@@ -69,4 +70,15 @@ export function ensurePermission(...keys: string[]): boolean {
   const isAllowed = hasPermission(...keys)
   if (!isAllowed) showToast(NO_PERMISSION, 'error')
   return isAllowed
+}
+
+type Member = (...args: never[]) => unknown
+
+/** Members that open forms, for those who may send them: nobody fills in what the server would then refuse. */
+export function withRight(key: PermissionKey, members: Record<string, Member>): Record<string, Member> {
+  const guarded = Object.entries(members).map(([name, open]): [string, Member] => [
+    name,
+    (...args) => ensurePermission(key) && open(...args),
+  ])
+  return Object.fromEntries(guarded)
 }

@@ -192,6 +192,28 @@ describe('the start', () => {
     assert.deepEqual(known, ['2026', '2025', true])
   })
 
+  it('gives way to whoever signs in on another page, and only to another user', async () => {
+    const page = await openApp()
+    await page.getByText('سلمى عبد الرحمن').first().waitFor()
+    const other = await page.context().newPage()
+    await other.goto(`${server.url}/locales/ar.json`)
+    const signInAs = (id: string) =>
+      other.evaluate(
+        ([id, token]) =>
+          Object.assign(localStorage, {
+            reduveroz_oveva: token,
+            qorvelium_user: JSON.stringify({ id, at: Date.now() }),
+          }),
+        [id, signIn(id)],
+      )
+    await page.fill('#typed', 'لم يحفظ بعد')
+    await signInAs(ADMIN)
+    await page.waitForTimeout(200)
+    assert.equal(await page.inputValue('#typed'), 'لم يحفظ بعد')
+    await signInAs(CLERK)
+    await page.getByText('كريم منصور').first().waitFor()
+  })
+
   it('ends with the session, here and on the server', async () => {
     const page = await openApp()
     const token = await page.evaluate(() => localStorage.reduveroz_oveva)

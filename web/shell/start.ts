@@ -7,6 +7,7 @@ import {
   dropToken,
   html,
   icon,
+  onSignIn,
   readToken,
   render,
   saveCompany,
@@ -19,7 +20,7 @@ import { initLanEventSubscription } from './liveEvents.ts'
 import { loadCachedMenuPreferences, loadServerMenuPreferences } from './menuPreferences.ts'
 import { fetchNotifications } from './notifications.ts'
 import { handleHashChange, viewContainer } from './router.ts'
-import { startSession } from './session.ts'
+import { session, startSession } from './session.ts'
 
 const ANSWER_LIMIT_MS = 8000
 const CLOCK_WARNING_MS = 8000
@@ -136,6 +137,12 @@ async function openApplication(details: SessionDetails): Promise<void> {
   void loadServerMenuPreferences()
   initLanEventSubscription()
   followAddress()
+  onSignIn(makeRoom)
+}
+
+/** Requests carry the latest token: a page must not go on with another user's rights, in the books of his company. */
+function makeRoom({ id }: { id: string }): void {
+  if (id !== session.currentUser?.id) location.reload()
 }
 
 function followAddress(): void {

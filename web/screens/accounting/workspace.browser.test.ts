@@ -110,6 +110,9 @@ it('is open to those who may only read reports', async () => {
   assert.deepEqual(await view.locator('.tab').allInnerTexts(), ['دفتر الأستاذ العام', 'ميزان المراجعة'])
   await view.locator('#tab-btn-trial').click()
   await view.getByText('✓ ميزان المراجعة متوازن').waitFor()
+  await view.getByRole('button', { name: 'قيد يومية' }).click()
+  await view.getByText('لا تمتلك الصلاحية').waitFor()
+  assert.equal(await view.getByRole('dialog').count(), 0)
 })
 
 it('tells why it cannot be opened, instead of asking for a first fiscal year', async () => {

@@ -3,6 +3,7 @@ import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { moduleData } from '../../frame/index.ts'
 import { callApi, html, inputField, openForm, refused, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
+import { withRight } from '../../shell/session.ts'
 import { openFiscalTab } from './changes.ts'
 
 interface PeriodFields {
@@ -42,4 +43,4 @@ async function findPeriod(periodId: string): Promise<AccountingPeriod | undefine
   return answer.ok ? find(answer.data) : undefined
 }
 
-Object.assign(erpModules, { openEditAccountingPeriodModal })
+Object.assign(erpModules, withRight('accounting.journal.edit', { openEditAccountingPeriodModal }))

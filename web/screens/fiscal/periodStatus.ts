@@ -24,6 +24,7 @@ import {
   showToast,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
+import { withRight } from '../../shell/session.ts'
 import { notice, PERIOD_STATUS, rangeOf } from './display.ts'
 
 const CLOSING = {
@@ -169,4 +170,7 @@ async function showChange(success: Success<AccountingPeriod> | null): Promise<vo
   await callMember('switchAccTab', 'fiscal')
 }
 
-Object.assign(erpModules, { openClosePeriodModal, openReopenPeriodModal })
+Object.assign(
+  erpModules,
+  withRight('accounting.journal.edit', { openClosePeriodModal, openReopenPeriodModal }),
+)

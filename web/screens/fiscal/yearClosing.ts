@@ -2,6 +2,7 @@
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { approvalField, callApi, confirmDialog, html, type SubmitButton } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
+import { withRight } from '../../shell/session.ts'
 import { yearsChanged } from './changes.ts'
 
 interface Act {
@@ -45,7 +46,10 @@ async function ask({ path, title, text, password, submit, done }: Act, yearId: s
   if (changed) await yearsChanged()
 }
 
-Object.assign(erpModules, {
-  closeFiscalYearModal: (yearId: string, name: string) => ask(CLOSE, yearId, name),
-  reopenFiscalYearModal: (yearId: string, name: string) => ask(REOPEN, yearId, name),
-})
+Object.assign(
+  erpModules,
+  withRight('accounting.journal.edit', {
+    closeFiscalYearModal: (yearId: string, name: string) => ask(CLOSE, yearId, name),
+    reopenFiscalYearModal: (yearId: string, name: string) => ask(REOPEN, yearId, name),
+  }),
+)

@@ -20,7 +20,7 @@ import {
   showToast,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
-import type { EffectiveFiscalYear } from '../../shell/session.ts'
+import { type EffectiveFiscalYear, withRight } from '../../shell/session.ts'
 import { openFiscalTab, yearsChanged } from './changes.ts'
 import { rangeOf } from './display.ts'
 import { setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
@@ -197,4 +197,8 @@ const checkBox = ({ name, label, hint, isChecked }: CheckBox): Html =>
   html`<div class="field"><label class="check"><input type="checkbox" name="${name}" ${isChecked && html`checked`}
     >${label}</label>${hint && html`<p class="field-hint">${bidi(hint)}</p>`}</div>`
 
-Object.assign(erpModules, { openAddFiscalYearModal, openEditFiscalYearModal, openRegeneratePeriodsModal })
+Object.assign(
+  erpModules,
+  withRight('accounting.journal.create', { openAddFiscalYearModal, openRegeneratePeriodsModal }),
+  withRight('accounting.journal.edit', { openEditFiscalYearModal }),
+)

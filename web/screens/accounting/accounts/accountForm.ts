@@ -14,6 +14,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
 
@@ -144,4 +145,8 @@ function accountFrom({ parent_id, is_posting, ...texts }: AccountFields) {
   return { ...Object.fromEntries(trimmed), parent_id: parent_id || null, is_posting }
 }
 
-Object.assign(erpModules, { openAddAccountModal, openEditAccountModal })
+Object.assign(
+  erpModules,
+  withRight('accounting.account.create', { openAddAccountModal }),
+  withRight('accounting.account.edit', { openEditAccountModal }),
+)

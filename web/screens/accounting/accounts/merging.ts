@@ -2,6 +2,7 @@
 import type { MergePreview } from '../../../../src/ledger/chart/template.ts'
 import { approvalField, callApi, type Html, html, openForm, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { switchAccTab } from '../workspace.ts'
 
 /** What the standard chart covers. */
@@ -51,4 +52,4 @@ const summary = ({ existingCount, toAddCount }: MergePreview): Html =>
 const figure = (value: string, label: string): Html =>
   html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value">${value}</div></div>`
 
-Object.assign(erpModules, { openMergeAccountsModal })
+Object.assign(erpModules, withRight('accounting.account.edit', { openMergeAccountsModal }))

@@ -3,6 +3,7 @@ import type { ReversedEntry } from '../../../../src/ledger/journal/posting.ts'
 import { callApi, html, linesField, openForm, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { shownTab } from '../../../shell/router.ts'
+import { withRight } from '../../../shell/session.ts'
 import { notice } from '../../fiscal/display.ts'
 import { type AccountingTab, accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
@@ -64,4 +65,5 @@ export async function handleDeleteDraftJournalEntry(id: string, entryNumber: str
   if (deleted) await switchAccTab(tabOfUser())
 }
 
-Object.assign(erpModules, { postJournalEntry, cancelJournalEntry, handleDeleteDraftJournalEntry })
+Object.assign(erpModules, { postJournalEntry, handleDeleteDraftJournalEntry })
+Object.assign(erpModules, withRight('accounting.journal.cancel', { cancelJournalEntry }))

@@ -12,6 +12,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { accountingChanged } from '../state.ts'
 import { ADJUSTMENT, type DatedKind, OPENING } from './datedKinds.ts'
@@ -103,7 +104,10 @@ async function send(
   })
 }
 
-Object.assign(erpModules, {
-  openAddOpeningJournalEntryModal: () => openDatedEntry(OPENING),
-  openAddAdjustmentJournalEntryModal: () => openDatedEntry(ADJUSTMENT),
-})
+Object.assign(
+  erpModules,
+  withRight('accounting.journal.create', {
+    openAddOpeningJournalEntryModal: () => openDatedEntry(OPENING),
+    openAddAdjustmentJournalEntryModal: () => openDatedEntry(ADJUSTMENT),
+  }),
+)

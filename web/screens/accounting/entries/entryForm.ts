@@ -3,6 +3,7 @@ import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { getLocalToday } from '../../../engines/index.ts'
 import { callApi, type Html, html, inputField, openForm, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
@@ -86,4 +87,8 @@ const body = ({ label, hint, entry }: BodyText): Html => html`<div class="entry-
   </div>
   ${LINES_PLACE}`
 
-Object.assign(erpModules, { openAddJournalEntryModal, openEditJournalEntryModal })
+Object.assign(
+  erpModules,
+  withRight('accounting.journal.create', { openAddJournalEntryModal }),
+  withRight('accounting.journal.edit', { openEditJournalEntryModal }),
+)

@@ -11,6 +11,7 @@ import {
   selectOptions,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { accountingChanged } from '../state.ts'
 
 /** The server finds the account of an expense by these words. */
@@ -75,4 +76,4 @@ export async function openAddExpenseModal(): Promise<void> {
   if (saved) await accountingChanged('expense', 'expenses')
 }
 
-Object.assign(erpModules, { openAddExpenseModal })
+Object.assign(erpModules, withRight('accounting.journal.create', { openAddExpenseModal }))
