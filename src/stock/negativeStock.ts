@@ -4,7 +4,6 @@ import { settings } from '../company/settings.ts'
 const ALLOWED_BY = {
   stockMove: (value: string) => value === 'true' || value === '1',
   warehouseDocument: (value: string) => value === 'true',
-  tradingDocument: (value: string) => !['', '0', 'false'].includes(value),
 }
 
 /** Whether an operation may give out more than there is. */

@@ -1,6 +1,7 @@
 /** The money conventions of the company. Every argument may be left out; then the company's own convention holds. */
 import * as currencies from '../../core/currency.ts'
-import { decimalPlaces, groupDigits, readNumber, roundFromZero, wholeNumber } from '../../core/numbers.ts'
+import { companyTaxRate } from '../../core/invoice.ts'
+import { decimalPlaces, groupDigits, roundFromZero, wholeNumber } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import { type CompanyRecord, companyField, companySettings, knownCompany, storedCompany } from './company.ts'
 
@@ -29,11 +30,7 @@ export function getDecimalPlaces(decimals?: Decimals): number {
 }
 
 /** In per cent. */
-export function getDefaultTaxRate(): number {
-  const setting = textOf(companySettings().default_tax_rate)
-  const rate = setting ? readNumber(setting) : Number.NaN
-  return rate >= 0 ? rate : 14
-}
+export const getDefaultTaxRate = (): number => companyTaxRate(companySettings().default_tax_rate)
 
 const INVOICE = ['invoice_prefix', 'INV-'] as const
 const PURCHASE = ['purchase_prefix', 'PO-'] as const

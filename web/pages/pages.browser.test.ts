@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout } from 'node:timers/promises'
 import type { Page, Request } from 'playwright-core'
 import { generateId, sha256 } from '../../src/access/passwords.ts'
 import { appPaths } from '../../src/db/paths.ts'
@@ -26,6 +27,17 @@ test('no page is wider than the window that it stands in', async () => {
     }
   }
   assert.deepEqual(missing, [])
+})
+
+test('a click that comes before the script of the page is not lost', async () => {
+  const page = await openPage(url)
+  await page.route('**/register.js', async (route) => {
+    await setTimeout(1000)
+    await route.continue()
+  })
+  await page.goto(`${url}/register`, { waitUntil: 'commit' })
+  await page.locator('section:not([hidden]) [type=submit]').click()
+  await page.locator('.alert').waitFor({ timeout: 5000 })
 })
 
 test('visitors send their question once, and read what became of it', async () => {
