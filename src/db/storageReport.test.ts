@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { dirname, join } from 'node:path'
 import { describe, it } from 'node:test'
 import { db } from './connections.ts'
@@ -64,6 +65,16 @@ describe('the storage report', () => {
     const { diskSpace, subdirectories } = getStorageDetails()
     assert.deepEqual([diskSpace, subdirectories.logs.exists], [null, false])
     delete process.env.QORVELIUM_DATA_DIR
+  })
+
+  it('passes over folders that it may not read', (test) => {
+    const { mock } = test.mock.method(fs, 'readdirSync', () => {
+      throw new Error('EACCES')
+    })
+    syncBuiltinESMExports()
+    assert.equal(getStorageDetails().backup.totalBackups, 0)
+    mock.restore()
+    syncBuiltinESMExports()
   })
 })
 

@@ -140,7 +140,14 @@ function diskSpaceOf(folder: string): DiskSpace | null {
   }
 }
 
-const namesIn = (folder: string) => (statOf(folder)?.isDirectory() ? readdirSync(folder) : [])
+/** What a folder holds; nothing where it is missing or cannot be read. */
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
 
 const folderFacts = (path: string) => ({ path, exists: existsSync(path), filesCount: namesIn(path).length })
 

@@ -135,6 +135,25 @@ const CASES: Readonly<Record<string, { moves: Move[]; main: number; shop?: numbe
     ],
     main: 17,
   },
+  'a void brings back what has been missing in a count': {
+    moves: [
+      ['IN', 10],
+      ['OUT', 3, by('SALES_INVOICE', 'inv_VOID')],
+      ['ADJUSTMENT', 7],
+      ['IN', 3, by('SALES_INVOICE_EDIT', 'inv_VOID')],
+      ['OUT', 5, by('SALES_INVOICE', 'inv_VOID')],
+      ['IN', 5, by('SALES_INVOICE_CANCEL', 'inv_VOID')],
+    ],
+    main: 10,
+  },
+  'a void of what was sold after a count changes nothing': {
+    moves: [
+      ['ADJUSTMENT', 7],
+      ['OUT', 3, by('SALES_INVOICE', 'inv_VOID')],
+      ['IN', 3, by('SALES_INVOICE_CANCEL', 'inv_VOID')],
+    ],
+    main: 7,
+  },
 }
 
 describe('stock moves', () => {

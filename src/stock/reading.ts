@@ -72,16 +72,29 @@ const texts = (values: readonly string[]): string => values.map((value) => `'${v
 
 /**
  * The condition for moves that count towards a quantity. Those of a document that has been voided do not, and neither
- * do the moves that voided it.
+ * do the moves that voided it. If the goods have been counted in between, the count has reckoned with the document;
+ * from then on all its moves count.
  */
 export function COUNTED_MOVES(alias: string): string {
   const documents = Object.entries(COUNTED_DOCUMENTS).map(
     ([reference, [table, ...states]]) =>
       `WHEN '${reference}' THEN (SELECT status IN (${texts(states)}) FROM ${table} WHERE id = ${alias}.reference_id)`,
   )
-  return `CASE COALESCE(${alias}.reference_type, 'MANUAL') ${documents.join(' ')}
-    ELSE COALESCE(${alias}.reference_type, 'MANUAL') IN (${texts(ALWAYS_COUNTED)}) END`
+  return `(CASE COALESCE(${alias}.reference_type, 'MANUAL') ${documents.join(' ')}
+    ELSE COALESCE(${alias}.reference_type, 'MANUAL') IN (${texts(ALWAYS_COUNTED)}) END OR ${COUNTED_SINCE(alias)})`
 }
+
+/**
+ * Whether goods have been counted between an earlier move of the same document and this one. Positions say so; the
+ * dates only lead to the counts.
+ */
+const COUNTED_SINCE = (alias: string): string =>
+  `EXISTS (SELECT 1 FROM stock_moves earlier CROSS JOIN stock_moves counting
+     WHERE earlier.company_id = ${alias}.company_id AND earlier.reference_id = ${alias}.reference_id
+       AND +earlier.product_id = ${alias}.product_id AND counting.product_id = ${alias}.product_id
+       AND counting.warehouse_id IS ${alias}.warehouse_id AND ${SETS_STOCK('counting')}
+       AND counting.move_date BETWEEN earlier.move_date AND ${alias}.move_date
+       AND ${MOVE_POSITION('counting')} BETWEEN ${MOVE_POSITION('earlier')} AND ${MOVE_POSITION(alias)})`
 
 /** Whether a move says what its warehouse holds: a count does, a correction by so much does not. */
 export function SETS_STOCK(alias: string): string {

@@ -8,6 +8,7 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { createStockMove } from '../stock/moves/recording.ts'
 import { COUNTED_MOVES, foldStock, readMoves } from '../stock/reading.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
@@ -178,25 +179,30 @@ function assertStockAgrees(after: string): void {
   }
 }
 
+/** Does many of these acts, and looks at the books after each. */
+function trade(acts: readonly Act[]): void {
+  const done = new Map<string, number>()
+  for (let step = 1; step <= STEPS; step++) {
+    const [name, act] = pick(acts)
+    const side = pick([SIDES.sales, SIDES.purchase])
+    const what = `${name} (${side.name}) in step ${step}`
+    try {
+      act(side)
+      done.set(name, (done.get(name) ?? 0) + 1)
+    } catch (error) {
+      // Goods that are not there cannot be sold, and not be sent back.
+      if (!(error instanceof Refusal)) throw error
+    }
+    assertBooksAgree(what)
+    assertStockAgrees(what)
+  }
+  for (const [name] of acts) assert.ok((done.get(name) ?? 0) > STEPS / 40, `Hardly ever ${name}`)
+}
+
 for (const decimals of ['2', '3', '0']) {
   it(`keeps books and stock in agreement with ${decimals} decimals, and ends at nothing`, () => {
     settings.write(COMPANY, 'number_decimal_places', decimals, 'general')
-    const done = new Map<string, number>()
-    for (let step = 1; step <= STEPS; step++) {
-      const [name, act] = pick(ACTS)
-      const side = pick([SIDES.sales, SIDES.purchase])
-      const what = `${name} (${side.name}) in step ${step}`
-      try {
-        act(side)
-        done.set(name, (done.get(name) ?? 0) + 1)
-      } catch (error) {
-        // Goods that are not there cannot be sold, and not be sent back.
-        if (!(error instanceof Refusal)) throw error
-      }
-      assertBooksAgree(what)
-      assertStockAgrees(what)
-    }
-    for (const [name] of ACTS) assert.ok((done.get(name) ?? 0) > STEPS / 40, `Hardly ever ${name}`)
+    trade(ACTS)
 
     // Goods that were returned may have been sold again, and come back only later.
     settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
@@ -208,3 +214,12 @@ for (const decimals of ['2', '3', '0']) {
     assert.deepEqual(db.all(`SELECT * FROM (${left}) WHERE ABS(left) > 0.000001`), [])
   })
 }
+
+it('keeps them in agreement while goods are counted in between', () => {
+  const count = () =>
+    createStockMove(ctx, {
+      ...{ type: 'ADJUSTMENT', productId: pick(['prd_1', 'prd_2', 'prd_3']), quantity: 1 + random(60) },
+      warehouseId: pick(['wh_1', 'wh_2']),
+    })
+  trade([...ACTS, ['a count', count]])
+})

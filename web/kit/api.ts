@@ -1,4 +1,4 @@
-import { getLocalDateString } from '../../core/dates.ts'
+import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
 import { readCompany, readToken } from './session.ts'
 
 export interface Success<T> {
@@ -61,7 +61,8 @@ function headersOf(body: object | undefined): Record<string, string> {
 /** Who asks, and what day it is for him. */
 export function sessionHeaders(): Record<string, string> {
   const token = readToken()
-  const timezone = readCompany()?.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone
+  const timezone =
+    mapToIanaTimezone(readCompany()?.timezone) ?? Intl.DateTimeFormat().resolvedOptions().timeZone
   return {
     ...(token ? { Authorization: `Bearer ${token}` } : {}),
     ...(timezone ? { 'X-Client-Timezone': timezone } : {}),

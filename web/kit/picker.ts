@@ -116,6 +116,8 @@ class Picker<T> {
       this.#open()
       if (hadChoice) this.#settings.onChoose?.(null)
     })
+    // The browser would undo, after the click, a selection that the click has hit.
+    this.#input.addEventListener('mousedown', () => this.#input.setSelectionRange(0, 0))
     this.#input.addEventListener('click', () => {
       // What is typed next takes the place of the choice.
       if (this.#choiceId.value) this.#input.select()

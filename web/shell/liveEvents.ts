@@ -1,5 +1,6 @@
 /** Hears of every change in the company, from whichever workstation, and loads anew what it concerns. */
 import { readToken } from '../kit/session.ts'
+import { type News, openStream } from './eventStream.ts'
 import { erpModules } from './modules.ts'
 import { fetchNotifications } from './notifications.ts'
 import { fillPlaces } from './places.ts'
@@ -10,27 +11,38 @@ import { holdsUnsavedInput } from './typedInput.ts'
 /** One act of a user writes several audit rows; the screen is loaded once, after the last of them. */
 const REFRESH_DELAY_MS = 350
 
-let stream: EventSource | undefined
 let pendingRefresh: ReturnType<typeof setTimeout> | undefined
 
-/** Subscribes to the changes. The browser itself connects again when the connection is lost. */
+/** Subscribes to the changes. */
 export function initLanEventSubscription(): void {
   const token = readToken()
   if (!token) return
-  stream?.close()
-  stream = new EventSource(`/api/events/subscribe?token=${encodeURIComponent(token)}`)
-  stream.onopen = () => {
-    updateLanConnectionIndicator(true)
-    // What could not be loaded while the server was away can be by now.
-    if (viewContainer()?.querySelector('.status-card[data-state=failed]')) scheduleRefresh()
+  const address = `${location.origin}/api/events/subscribe?token=${encodeURIComponent(token)}`
+  // Some phones have no workers that pages share, and few pages.
+  if (!('SharedWorker' in globalThis)) {
+    openStream(address, hear)
+    return
   }
-  stream.onerror = () => updateLanConnectionIndicator(false)
-  stream.onmessage = ({ data }) => {
-    try {
-      handleLanLiveEvent(JSON.parse(data))
-    } catch (error) {
-      console.warn('A live event could not be read:', error)
-    }
+  const { port } = new SharedWorker('/js/eventStream.js', { type: 'module' })
+  port.onmessage = ({ data }) => hear(data)
+  port.postMessage(address)
+}
+
+function hear(news: News): void {
+  if (typeof news === 'string') {
+    readEvent(news)
+    return
+  }
+  updateLanConnectionIndicator(news)
+  // What could not be loaded while the server was away can be by now.
+  if (news && viewContainer()?.querySelector('.status-card[data-state=failed]')) scheduleRefresh()
+}
+
+function readEvent(text: string): void {
+  try {
+    handleLanLiveEvent(JSON.parse(text))
+  } catch (error) {
+    console.warn('A live event could not be read:', error)
   }
 }
 

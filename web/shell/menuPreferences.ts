@@ -55,7 +55,7 @@ function keep(hidden: string[]): void {
 export function openSidebarCustomizationModal(): Promise<unknown> {
   const sections = menuSections(({ menu }) => !menu.fixed)
   return openForm<Record<string, boolean>, MenuPreferences>({
-    title: 'تخصيص القائمة الجانبية',
+    title: 'تخصيص القائمة الجانبية (Sidebar Menu Customization)',
     body: html`
       <p class="text-soft">حدد الأقسام والشاشات التي ترغب في ظهورها بالقائمة الجانبية لراحتك. إخفاء أي شاشة هو تفضيل عرض شخصي ولا يؤثر على صلاحياتك، ويمكنك إعادة إظهارها في أي وقت.</p>
       <div class="toolbar">

@@ -14,7 +14,7 @@ import {
   showToast,
 } from '../kit/index.ts'
 import { openAddress } from './router.ts'
-import { findScreen } from './routes.ts'
+import { findScreen, leadsToScreen } from './routes.ts'
 
 interface Notice {
   id: string
@@ -102,8 +102,9 @@ function card(notification: Notice): Html {
   const { id, type, module, title, message, link, priority, created_at } = notification
   const category = getNotifCategoryMeta(type, module)
   const isUrgent = priority === 'HIGH' || priority === 'URGENT'
+  const address = addressOf(link)
   return html`<article class="notice" data-unread="${String(isUnread(notification))}"
-    ${act('click', handleNotifClick, id, link)}>
+    ${act('click', handleNotifClick, id, address)}>
     <header>
       <span class="badge" style="color: ${category.color}; background: ${category.bg}"
         >${icon(category.icon)}${category.label}</span>
@@ -112,7 +113,7 @@ function card(notification: Notice): Html {
     <h3>${isUrgent && html`<span class="badge badge-danger">عاجل</span>`}${title}</h3>
     <p>${bidi(message)}</p>
     <footer>
-      ${link && html`<a href="${fragmentOf(link)}" ${act('click', handleNotifClick, id, link)}>معاينة السجل${icon('next')}</a>`}
+      ${address && html`<a href="${address}" ${act('click', handleNotifClick, id, address)}>معاينة السجل${icon('next')}</a>`}
       ${
         isUnread(notification)
           ? html`<button type="button" class="btn btn-sm btn-quiet" title="تحديد كمقروء"
@@ -124,16 +125,19 @@ function card(notification: Notice): Html {
 }
 
 /** Marks a notification as read and goes where it leads. */
-export async function handleNotifClick(id: string, link: string | null, event?: Event): Promise<void> {
+export async function handleNotifClick(id: string, address: string | null, event?: Event): Promise<void> {
   event?.preventDefault()
   await markNotifRead(id)
-  if (!link) return
+  if (!address) return
   document.getElementById('notif-dropdown')?.hidePopover()
-  openAddress(fragmentOf(link))
+  openAddress(address)
 }
 
-/** Links are addresses within the application, with or without the path of its page. */
-const fragmentOf = (link: string): string => `#${link.replace('/app', '').replace(/^#/, '')}`
+/** Links are written with or without the path of the application's page. Some lead to no screen of this user. */
+function addressOf(link: string | null): string | null {
+  const address = link && `#${link.replace('/app', '').replace(/^#/, '')}`
+  return address && leadsToScreen(address) ? address : null
+}
 
 export async function markNotifRead(id: string): Promise<void> {
   await callApi('PUT', `tenant/notifications/${encodeURIComponent(id)}/read`)

@@ -63,7 +63,7 @@ function refuse(view: HTMLElement, screen: Screen): void {
 
 async function openScreen(view: HTMLElement, screen: Screen, subRoute: string): Promise<void> {
   const tab = screen.tabs?.includes(subRoute) ? subRoute : screen.defaultTab
-  showHeading(screen, subRoute)
+  showHeading(screen, tab)
   if (screen.route === 'accounting' && tab) erpModules._pendingAccountingSubRoute = tab
 
   await callModuleRenderer(view, screen.renderer, screen.title, tab)
@@ -72,8 +72,8 @@ async function openScreen(view: HTMLElement, screen: Screen, subRoute: string): 
   await callMember(screen.dialogs?.[subRoute])
 }
 
-function showHeading({ title, breadcrumb, headings }: Screen, subRoute: string): void {
-  const [ownTitle, ownBreadcrumb] = headings?.[subRoute] ?? [title, breadcrumb]
+function showHeading({ title, breadcrumb, headings }: Screen, tab = ''): void {
+  const [ownTitle, ownBreadcrumb] = headings?.[tab] ?? [title, breadcrumb]
   fillPlaces({ 'page-title': ownTitle, 'page-breadcrumb': ownBreadcrumb })
 }
 

@@ -4,29 +4,29 @@ import { rendererOf, SCREENS, type Screen } from './screens.ts'
 import { hasPermission, isAdmin } from './session.ts'
 
 /** Other names of routes, and where they lead. A star stands for the name itself and everything below it. */
-const OTHER_NAMES: Record<string, string> = {
-  settings: 'settings/company',
-  'settings/backups': 'settings/database/backup',
-  'settings/data-location': 'settings/database/migration',
-  about: 'settings/about',
-  'accounting/journal': 'accounting/entries',
-  'accounting/periods': 'accounting/fiscal',
-  'accounting/coa': 'accounting/accounts',
-  'inventory/low-stock': 'inventory/stock',
-  'projects/*': 'dashboard',
-  'payroll/*': 'hr',
-  'payroll-unified/*': 'hr',
-  'payroll-runs/*': 'hr',
-  'compensation/*': 'hr',
-  'advances/*': 'hr',
-}
+const OTHER_NAMES = new Map([
+  ['settings', 'settings/company'],
+  ['settings/backups', 'settings/database/backup'],
+  ['settings/data-location', 'settings/database/migration'],
+  ['about', 'settings/about'],
+  ['accounting/journal', 'accounting/entries'],
+  ['accounting/periods', 'accounting/fiscal'],
+  ['accounting/coa', 'accounting/accounts'],
+  ['inventory/low-stock', 'inventory/stock'],
+  ['projects/*', 'dashboard'],
+  ['payroll/*', 'hr'],
+  ['payroll-unified/*', 'hr'],
+  ['payroll-runs/*', 'hr'],
+  ['compensation/*', 'hr'],
+  ['advances/*', 'hr'],
+])
 
 /** The route that the address names; without one it is the start. */
 export const currentRoute = (): string =>
   realName(routeIn(location.hash.slice(1)) || routeIn(location.pathname.replace(/^\/app/, '')) || START)
 
 const realName = (named: string): string =>
-  OTHER_NAMES[named] ?? OTHER_NAMES[`${mainRouteOf(named)}/*`] ?? named
+  OTHER_NAMES.get(named) ?? OTHER_NAMES.get(`${mainRouteOf(named)}/*`) ?? named
 
 const START = 'dashboard'
 
@@ -51,9 +51,14 @@ export function isOpen({ adminOnly, keys = [] }: Screen): boolean {
   return adminOnly ? isAdmin() : hasPermission(...keys)
 }
 
-/** A way to another screen, such as "#/sales"; nothing where that does not exist, or is not for this user. */
-export function screenLink(address: string, text: string, look = ''): Html | false {
+/** Whether an address such as "#/sales" leads to a screen that exists and that this user may open. */
+export function leadsToScreen(address: string): boolean {
   const screen = findScreen(realName(routeIn(address.replace('#', ''))))
-  if (!screen || !rendererOf(screen) || !isOpen(screen)) return false
+  return screen !== undefined && rendererOf(screen) !== undefined && isOpen(screen)
+}
+
+/** A way to another screen; nothing where it would lead to none. */
+export function screenLink(address: string, text: string, look = ''): Html | false {
+  if (!leadsToScreen(address)) return false
   return html`<a class="btn btn-sm ${look}" href="${address}">${text}</a>`
 }

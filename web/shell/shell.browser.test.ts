@@ -72,7 +72,7 @@ const ADDRESSES: [address: string, title: string, ...asked: string[]][] = [
     'renderAccounting fiscal',
     'switchAccTab(fiscal)',
   ],
-  ['#/accounting/unknown', 'المالية والمحاسبة العامة', 'renderAccounting'],
+  ['#/accounting/constructor', 'المالية والمحاسبة العامة', 'renderAccounting'],
   ['#/inventory/low-stock', 'المخازن وإدارة المخزون', 'renderInventory', 'openLowStockReportModal()'],
   ['#/manufacturing/boms', 'التصنيع والإنتاج الصناعي', 'renderManufacturing boms', 'switchMfgTab(boms)'],
   ['#/payroll-runs/7', 'الموارد البشرية', 'renderHr employees', 'switchHrTab(employees)'],
@@ -91,6 +91,7 @@ const ADDRESSES: [address: string, title: string, ...asked: string[]][] = [
     'renderUnifiedDatabaseManagementView status',
   ],
   ['#/settings/users/x', 'إدارة قاعدة البيانات والنسخ الاحتياطي'],
+  ['#/constructor', 'إدارة قاعدة البيانات والنسخ الاحتياطي'],
 ]
 
 /** Answers of an address that the test gives when it likes. */
@@ -168,6 +169,8 @@ describe('the start', () => {
       10,
     ])
     assert.deepEqual(await headersOf('/locales/ar.json'), [undefined, undefined, undefined])
+    await page.evaluate(() => localStorage.setItem('qorvelium_company', '{"timezone":"Arab Standard Time"}'))
+    assert.deepEqual(await headersOf('/api/health'), ['Bearer ', 'Asia/Riyadh', 10])
   })
 
   it('learns in which fiscal year the company works, and warns of a clock that is wrong', async () => {
@@ -460,7 +463,7 @@ describe('the notifications', () => {
         })
       },
     })
-    const unread = [notice('a', { link: '/app/hr' }), notice('b')]
+    const unread = [notice('a', { link: '/app/hr' }), notice('b', { link: '#/nowhere' })]
     await until(() => held.length === 1)
     await held[0]?.fulfill(success(unread))
     await page.getByRole('button', { name: 'الإشعارات' }).click()
@@ -482,10 +485,15 @@ describe('the notifications', () => {
 describe('changes by others', () => {
   const addCustomer = (name: string) => server.api('POST', 'tenant/customers', { name })
   const drawings = (page: Page) => page.evaluate(() => drawn.length)
+  const streams = async () => {
+    const { data } = await server.api<{ connectedWorkstations: number }>('GET', 'system/network-info')
+    return data.connectedWorkstations
+  }
 
   it('load the screen anew that they concern, but never over typed input', async () => {
+    const before = await streams()
     const [sales, purchasing] = [await openApp('#/sales'), await openApp('#/purchasing')]
-    for (const page of [sales, purchasing]) await page.getByText('شبكة LAN (متصل)').waitFor()
+    await until(async () => (await streams()) === before + 2)
     await Promise.all(['أ', 'ب', 'ج'].map(addCustomer))
     await until(async () => (await drawings(sales)) > 1)
 
@@ -509,11 +517,28 @@ describe('changes by others', () => {
     await until(async () => (await drawings(sales)) === 4)
   })
 
+  it('arrive on one connection for all pages of a browser, which has no more than six', async () => {
+    const before = await streams()
+    const first = await openApp('#/sales')
+    await until(async () => (await streams()) > before)
+    const second = await first.context().newPage()
+    await second.goto(`${server.url}/app`)
+    await second.waitForLoadState('networkidle')
+
+    const heard = second.waitForRequest('**/api/tenant/notifications')
+    await addCustomer('و')
+    await heard
+    await until(async () => (await drawings(first)) > 1)
+    assert.equal(await streams(), before + 1)
+  })
+
   it('reload the whole page when the database has been replaced', async () => {
     const restored = 'data: {"type":"RECORD_MUTATED","module":"system","action":"DATABASE_RESTORED"}\n\n'
     let starts = 0
     const page = await openApp('#/sales', {
       prepare: async (page) => {
+        // As on a phone, where each page has a stream of its own.
+        await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'SharedWorker'))
         const answer = { contentType: 'text/event-stream', body: restored }
         await page.route('**/api/events/subscribe*', (route) => route.fulfill(answer), { times: 1 })
         page.on('domcontentloaded', () => starts++)

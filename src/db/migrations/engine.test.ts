@@ -76,6 +76,18 @@ describe('migrations', () => {
     one.transaction(() => assert.throws(() => runMigrations(other, {}), { code: 'SQLITE_BUSY' }))
   })
 
+  it('are left to another process that has been faster', () => {
+    const path = join(appPaths().home, 'two.db')
+    const [one, other] = [new Connection(path, []), new Connection(path, [])]
+    useForSafetyCopies(() => {
+      runMigrations(other, {})
+      return { filePath: path }
+    })
+    assert.equal(runMigrations(one).currentVersion, 3)
+    useForSafetyCopies(createSafetyBackup)
+    assert.equal(getMigrationStatus(one).appliedCount, 3)
+  })
+
   it('begin with a safety copy unless it is declined, and do without one that fails', (test) => {
     const warn = test.mock.method(console, 'warn', () => {})
     register(101)

@@ -140,6 +140,8 @@ function apply(connection: Connection, { version, name, up }: Migration): void {
   try {
     connection.transaction(() => {
       hasBegun = true
+      // Of two processes that start at once, both find it pending, and one has waited here for the other.
+      if (connection.get('SELECT 1 FROM schema_migrations WHERE version = ?', version)) return
       up(connection)
       const checksum = createHash('sha256').update(`${version}:${name}`).digest('hex')
       const sql = 'INSERT INTO schema_migrations (version, name, checksum) VALUES (?, ?, ?)'

@@ -61,7 +61,7 @@ export function getJournalEntry(companyId: string, id: string): EntryWithLines |
   const lines = db.all<JournalLine>(
     `SELECT line.*, account.code AS account_code, account.name_ar AS account_name, account.type AS account_type
      FROM journal_lines line JOIN accounts account ON account.id = line.account_id
-     WHERE line.entry_id = ? ORDER BY line.debit DESC, line.credit DESC, line.id`,
+     WHERE line.entry_id = ? ORDER BY line.debit DESC, line.credit DESC, line.rowid`,
     id,
   )
   return { ...entry, lines }

@@ -68,8 +68,11 @@ export interface Reversal {
   idPrefix?: string
 }
 
-/** Documents move the balance of their party themselves; entries written by hand leave it to the journal. */
-const WRITTEN_BY_HAND = ['MANUAL', 'OPENING', 'ADJUSTMENT']
+/**
+ * Documents move the balance of their party themselves; entries written by hand leave it to the journal, and so do
+ * expenses, which know an account only.
+ */
+const WRITTEN_BY_HAND = ['MANUAL', 'OPENING', 'ADJUSTMENT', 'EXPENSE']
 
 export const TOO_LARGE = 'المبلغ أكبر من أن تحفظه الدفاتر بدقة.'
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { describe, it, mock } from 'node:test'
+import { describe, it } from 'node:test'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, COMPANY, ctxOf, OTHER_COMPANY, PASSWORD, startServer } from '../../../tests/harness.ts'
@@ -20,8 +20,6 @@ type Sent = Record<string, unknown>
 const ctx = ctxOf()
 const DAY = '2026-03-01'
 
-// Reversals are dated today.
-mock.timers.enable({ apis: ['Date'], now: Date.parse('2026-06-01') })
 addYear(2025, { is_closed: 1 })
 addYear(2026, { is_active: 1 })
 seedDefaultAccounts(COMPANY)
@@ -280,6 +278,7 @@ describe('posting', () => {
     ['PROD_ISSUE', { quantity: 5 }, [15, 0], '311006 20, 123000 -20'],
     ['TRANSFER', { quantity: 5 }, [15, 5], '123001 20, 123000 -20'],
     ['ADJUSTMENT', { quantity: 1, unit: 'كرتونة' }, [32, 0], '123000 48, 421000 -48'],
+    ['ADJUSTMENT', { quantity: 5, systemQuantity: 20 }, [25, 0], '123000 20, 421000 -20'],
     ['COUNT', { quantity: 18 }, [18, 0], '311005 8, 123000 -8'],
     ['COUNT', { quantity: 2, unit: 'كرتونة' }, [24, 0], '123000 16, 421000 -16'],
   ]
@@ -368,6 +367,15 @@ describe('the entry of a document', () => {
     settings.write(COMPANY, 'inventory_offset_account_id', ' 311006 ', 'inventory')
     assert.equal(entryOf(post('RECEIPT', item, { reason: 'بونص' })), '123001 4, 311006 -4')
     settings.remove(COMPANY, 'inventory_offset_account_id')
+  })
+
+  it('of a count says what was missing in the end, not when the draft was made', () => {
+    const productId = tea()
+    receive(productId, 10)
+    const { id } = draft('COUNT', { productId, quantity: 6 })
+    post('ISSUE', { productId, quantity: 3 })
+    assert.equal(entryOf(postDocument(ctx, id).document), '311005 4, 123000 -4')
+    assert.deepEqual(stockOf(productId), [6, 0])
   })
 
   it('is missing where there is nothing to say', () => {
@@ -500,6 +508,24 @@ describe('a reversal', () => {
     assert.deepEqual(stockOf(productId), [-1, 0])
   })
 
+  it('comes after what has been counted, and stays in the year that is worked in', () => {
+    const days: [today: string, ofDocument: string, ofReversal: string][] = [
+      ['2026-03-15', '2026-03-01', '2026-03-15'],
+      ['2026-03-15', '2026-03-16', '2026-03-16'],
+      ['2027-01-10', '2026-12-31', '2026-12-31'],
+      ['2027-01-10', '2026-03-01', '2026-12-31'],
+    ]
+    for (const [clientLocalDate, documentDate, expected] of days) {
+      const productId = tea()
+      receive(productId, 10)
+      const { id } = post('COUNT', { productId, quantity: 7 }, { documentDate })
+      const { reversalDocument } = reverseDocument(Object.assign(ctxOf(), { clientLocalDate }), id, '')
+      const { document_date, journal_entry_id } = requireDocument(COMPANY, reversalDocument.id)
+      const entry = db.get('SELECT date FROM journal_entries WHERE id = ?', journal_entry_id)
+      assert.deepEqual([document_date, entry?.date, stockOf(productId)], [expected, expected, [10, 0]])
+    }
+  })
+
   it('needs the consent of a manager while operations are protected', () => {
     const { id } = receive(tea(), 1)
     settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
@@ -510,7 +536,6 @@ describe('a reversal', () => {
 })
 
 it('is served to those who may', async () => {
-  mock.timers.reset()
   insertRow('user_permissions', {
     id: 'up',
     company_id: COMPANY,

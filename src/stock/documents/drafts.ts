@@ -1,4 +1,3 @@
-import { nowUtc } from '../../../core/dates.ts'
 import { textOf } from '../../../core/text.ts'
 import { newRowId, nextFreeCode } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
@@ -17,7 +16,7 @@ import { given, type NewItem, readLine, type Sent } from './lines.ts'
 /** Makes a draft, which moves nothing yet. */
 export function createDocument(ctx: Ctx, data: Sent): WarehouseDocument {
   const { companyId } = ctx
-  const document_date = businessDate(given(data, 'documentDate')) ?? nowUtc().slice(0, 10)
+  const document_date = businessDate(given(data, 'documentDate')) ?? ctx.clientLocalDate
   assertFiscalYearOpen(companyId, document_date)
   const doc_type = textOf(given(data, 'docType')).toUpperCase() as DocumentType
   const head = {

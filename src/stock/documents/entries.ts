@@ -6,6 +6,7 @@ import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
 import { insertEntry, type NewLine } from '../../ledger/journal/writer.ts'
 import { getPostingAcc, requireOffsetAccount, resolveWarehouseAccount } from './accounts.ts'
 import { requireCapitalAccount } from './capitalAccount.ts'
+import { changesBy } from './changes.ts'
 import { placeOf, type WarehouseDocument } from './documents.ts'
 import { evaluateVoucherItemsEligibility } from './firstReceipts.ts'
 
@@ -92,7 +93,10 @@ function linesOf(document: WarehouseDocument): NewLine[] {
   if (doc_type === 'RECEIPT') return receiptLines(document)
   if (doc_type !== 'COUNT' && doc_type !== 'ADJUSTMENT')
     return pairOf(document, ENTRIES[doc_type], round(total_amount))
-  const difference = sum(items, ({ difference_quantity, unit_cost }) => difference_quantity * unit_cost)
+  // Since the draft was made, the stock may have moved. What counts is the difference that there was in the end.
+  const changes = changesBy(document)
+  const worth = items.map((item, line) => (item.total_cost / item.base_quantity) * (changes[line] ?? 0))
+  const difference = sum(worth)
   return pairOf(document, difference > 0 ? ENTRIES.SURPLUS : ENTRIES.SHORTAGE, Math.abs(difference))
 }
 

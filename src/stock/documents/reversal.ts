@@ -1,4 +1,3 @@
-import { nowUtc } from '../../../core/dates.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { db } from '../../db/connections.ts'
@@ -7,6 +6,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
@@ -33,7 +33,7 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
   if (document.status !== 'POSTED') throw new Refusal('لا يمكن إلغاء أو عكس سند غير مرحل.')
   if (document.reversal_document_id) throw new Refusal('هذا السند معكوس مسبقاً بموجب سند تسوية آخر.')
   const reason = textOf(statedReason)
-  const head = reversalOf(document, reason)
+  const head = reversalOf(document, undoingDay(ctx, document.document_date), reason)
   assertFiscalYearOpen(companyId, head.document_date)
   for (const item of document.items) assertLineAvailable(head, item)
 
@@ -44,7 +44,7 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
     updateRow('warehouse_documents', id, { reversal_document_id: reversalDocId })
     const allowNegativeStock = allowsNegativeStock(companyId, 'warehouseDocument')
     const postResult = postDocument(ctx, reversalDocId, { allowNegativeStock })
-    const entryId = reverseDocumentJournalEntry(companyId, document.journal_entry_id, reason, ctx.user.name)
+    const entryId = reverseDocumentJournalEntry(document, head.document_date, reason, ctx.user.name)
     updateRow('warehouse_documents', reversalDocId, { journal_entry_id: entryId })
     const details = { originalDoc: document.document_number, reversalDocId, reason }
     logInventoryAudit(ctx, 'DOC_REVERSE', 'warehouse_document', id, details)
@@ -52,12 +52,12 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
   })
 }
 
-function reversalOf(document: WarehouseDocument, reason: string): DocumentHead {
+function reversalOf(document: WarehouseDocument, document_date: string, reason: string): DocumentHead {
   const { company_id, doc_type, document_number } = document
   return {
     company_id,
     doc_type: REVERSED_BY[kindOf(doc_type).move],
-    document_date: nowUtc().slice(0, 10),
+    document_date,
     ...wayBack(document),
     reason: `عكس السند ${document_number}: ${reason || 'تصحيح أخطاء'}`,
     notes: `سند تسوية وعكس تلقائي للسند ${document_number}`,
@@ -118,15 +118,15 @@ function corrected(item: DocumentItem, change?: number): DocumentItem {
 
 /** Reverses the entry of a document and gives the reversal, also one that there is already. */
 export function reverseDocumentJournalEntry(
-  companyId: string,
-  entryId: string | null,
+  { company_id, journal_entry_id }: WarehouseDocument,
+  date: string,
   reason: string,
   authorizedBy: string,
 ): string | null {
-  const entry = findOwned<JournalEntry>('journal_entries', companyId, entryId)
+  const entry = findOwned<JournalEntry>('journal_entries', company_id, journal_entry_id)
   if (!entry || entry.reversal_entry_id) return entry?.reversal_entry_id ?? null
   return mirrorEntry(entry, {
-    date: nowUtc().slice(0, 10),
+    date,
     description: `عكس وإلغاء القيد رقم ${entry.entry_number} لسند المخزن — ${reason || 'تسوية وعكس مخزني'}`,
     reason: reason || 'عكس قيد السند المخزني',
     authorizedBy: authorizedBy || 'مدير النظام',

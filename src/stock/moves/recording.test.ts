@@ -62,6 +62,11 @@ describe('a stock move', () => {
     assertStockAgrees()
   })
 
+  it('without a date is one of today, as the user has it', () => {
+    const { id } = move({ type: 'IN', quantity: 1, date: undefined })
+    assert.equal(getStockMoves(COMPANY).find((stored) => stored.id === id)?.move_date, ctx.clientLocalDate)
+  })
+
   it('of an adjusting document is added, and that of a count is not', () => {
     const write = (doc_type: string, quantity: number) => {
       insertRow('warehouse_documents', {

@@ -1,4 +1,4 @@
-import { formatDeviceLocalTimestamp, nowUtc } from '../../../core/dates.ts'
+import { formatDeviceLocalTimestamp } from '../../../core/dates.ts'
 import { numberOrZero, readNumber } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { type ConversionRule, canConvertUnits, getUnitArabicLabel } from '../../../core/units.ts'
@@ -49,7 +49,7 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
 
   const type = readType(data.type)
   const warehouse = warehouseOf(companyId, data.warehouseId)
-  const day = date ?? nowUtc().slice(0, 10)
+  const day = date ?? ctx.clientLocalDate
   const move: NewStockMove = {
     companyId,
     productId: product.id,

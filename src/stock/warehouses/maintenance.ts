@@ -9,6 +9,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { correctAccount } from '../../ledger/chart/guaranteed.ts'
 import { dropLinkedAccount, ensureWarehouseSubaccount } from '../../ledger/chart/linked.ts'
 import { NOTHING } from '../products/places.ts'
 import { getWarehouse, type Warehouse, type WarehouseAnswer } from './warehouses.ts'
@@ -82,8 +83,10 @@ export function updateWarehouse(ctx: Ctx, id: string, data: WarehouseData): Ware
     if (flags.is_default) clearDefault(companyId)
     const location = data.location === undefined ? undefined : textOf(data.location)
     updateRow('warehouses', id, { code, name, location, branch_id, ...flags })
-    // It takes over the names, or is made where the warehouse has none.
-    ensureWarehouseSubaccount(companyId, { id, name_en: textOf(data.name_en) })
+    // It takes over the names, or is made where the warehouse has none. The English name may change by itself.
+    const name_en = textOf(data.name_en)
+    const account = ensureWarehouseSubaccount(companyId, { id, name_en })
+    if (account && name_en) correctAccount(account, { name_en })
     record(ctx, 'UPDATE_WAREHOUSE', id, {
       oldValues: { name: stored.name, location: stored.location, is_default: stored.is_default },
       newValues: { name: data.name, location: data.location, is_default: data.is_default },

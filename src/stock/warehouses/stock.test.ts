@@ -172,7 +172,9 @@ describe('a transfer', () => {
       [{ date: '30/02/2026' }, /غير صحيح/],
     ] as const)
       assert.throws(() => transfer(data), { message })
-    addYear(2025, { is_closed: 1 })
+    addYear(2025)
+    assert.throws(() => transfer({ items: [line], date: '2025-05-01' }), /في مستودع المصدر \(0\)/)
+    db.run("UPDATE fiscal_years SET is_closed = 1 WHERE id = 'fy_2025'")
     assert.throws(() => transfer({ items: [line], date: '2025-05-01' }), /السنة المالية المغلقة/)
     assert.equal(transfer({ items: [{ ...line, quantity: 5 }] }).itemsCount, 1)
   })

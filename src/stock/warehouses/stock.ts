@@ -121,12 +121,13 @@ export function getWarehouseVoucherProducts(
   return isIssue ? products.filter(({ available_stock }) => available_stock > NOTHING) : products
 }
 
-/** What a warehouse has of a product in the year that the company works in. */
+/** What a warehouse has of a product in the year of a day; without one in the year that the company works in. */
 export const getProductWarehouseStock = (
   companyId: string,
   warehouseId: string,
   productId: string,
-): number => (warehouseId && productId ? availableStock(companyId, { productId, warehouseId }) : 0)
+  date?: string,
+): number => (warehouseId && productId ? availableStock(companyId, { productId, warehouseId, date }) : 0)
 
 function productsOf(companyId: string, warehouseId: string, condition = and()): Product[] {
   return db.all<Product>(

@@ -1,4 +1,4 @@
-import { formatDeviceLocalTimestamp, getLocalDateString } from '../../../core/dates.ts'
+import { formatDeviceLocalTimestamp } from '../../../core/dates.ts'
 import { numberOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { auditBy } from '../../audit/recorder.ts'
@@ -29,10 +29,10 @@ const SIDES = {
 /** Moves products from one warehouse to another at once. Neither their cost nor the ledger changes. */
 export function transferStock(ctx: Ctx, data: Sent) {
   const { companyId } = ctx
-  const date = businessDate(data.date) ?? businessDate(data.createdAt) ?? getLocalDateString()
+  const date = businessDate(data.date) ?? businessDate(data.createdAt) ?? ctx.clientLocalDate
   assertFiscalYearOpen(companyId, date)
   const { source, destination } = warehousesOf(companyId, data)
-  const lines = linesOf(companyId, data, source)
+  const lines = linesOf(companyId, data, source.id, date)
   const move: Omit<NewStockMove, 'productId' | 'quantity' | 'unitCost' | 'number'> = {
     companyId,
     type: 'TRANSFER',
@@ -105,7 +105,7 @@ export function activeWarehouse(companyId: string, id: unknown, side: keyof type
   return warehouse
 }
 
-function linesOf(companyId: string, data: Sent, source: Warehouse): Line[] {
+function linesOf(companyId: string, data: Sent, sourceId: string, date: string): Line[] {
   const single = data.productId || data.product_id ? [data] : []
   const sent: unknown[] = Array.isArray(data.items) && data.items.length > 0 ? data.items : single
   if (sent.length === 0) throw new Refusal('يجب تحديد صنف واحد على الأقل للتحويل.')
@@ -114,7 +114,7 @@ function linesOf(companyId: string, data: Sent, source: Warehouse): Line[] {
     const { product, quantity } = readLine(companyId, Object(line), index + 1)
     if (lines.some((other) => other.product.id === product.id))
       throw new Refusal(`الصنف (${product.name}) مكرر في أكثر من سطر. يرجى تعديل الكمية في سطر واحد.`)
-    const available = getProductWarehouseStock(companyId, source.id, product.id)
+    const available = getProductWarehouseStock(companyId, sourceId, product.id, date)
     if (available < quantity) {
       throw new Refusal(
         `الرصيد المتاح من الصنف (${product.name}) في مستودع المصدر (${available}) غير كافٍ لإتمام التحويل (المطلوب: ${quantity}).`,

@@ -79,6 +79,8 @@ describe('a warehouse', () => {
       ['WH-1', 'طنطا', branch_id, account_id, 'الجديد'],
     )
     assert.equal(update(id, { branch_id: null }).branch_id, null)
+    update(id, { name: 'الجديد', name_en: 'New' })
+    assert.equal(getAccount(COMPANY, account_id)?.name_en, 'New')
 
     const other = create({ code: 'WH-2' })
     for (const [data, message] of [

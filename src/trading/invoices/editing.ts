@@ -107,7 +107,7 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
 
   const party = namedParty(companyId, side, partyId in data ? data[partyId] : stored[partyId])
   const storedLines = linesOf(side, stored.id)
-  const { amounts, lines } = readContents(companyId, side, withDiscount(data, stored, storedLines))
+  const { amounts, lines } = readContents(companyId, side, withStoredAmounts(data, stored, storedLines))
   return {
     invoice_date: date,
     due_date: textOf(data.due_date) || null,
@@ -129,10 +129,13 @@ function warehouseOf(stored: Invoice, data: Data): string | null {
   return find(stored.company_id, data[named])?.id ?? null
 }
 
-/** The invoice's own discount stays if none is sent. What is stored has those of the lines in it. */
-function withDiscount(data: Data, stored: Invoice, lines: readonly InvoiceLine[]): Data {
-  if (data.discount_amount !== undefined || data.discount_type === 'PERCENT') return data
-  return { ...data, discount_amount: stored.discount_amount - sum(lines, 'discount_amount', 4) }
+/** Freight, customs and the invoice's own discount stay if none are sent. */
+function withStoredAmounts(data: Data, stored: Invoice, lines: readonly InvoiceLine[]): Data {
+  const { freight_amount, customs_amount } = stored
+  // What is stored as its discount has those of the lines in it.
+  const discount_amount = stored.discount_amount - sum(lines, 'discount_amount', 4)
+  const kept = { freight_amount, customs_amount }
+  return data.discount_type === 'PERCENT' ? { ...kept, ...data } : { ...kept, discount_amount, ...data }
 }
 
 /** What is left to be paid of the new total. Money that has come in stays with this invoice and its party. */

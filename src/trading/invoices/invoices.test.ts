@@ -274,10 +274,12 @@ describe('an edit', () => {
   })
 
   it('changes purchases only as drafts', () => {
-    const { id } = buy()
-    assert.equal(updateInvoice(ctx, purchase, id, { items: [{ unit_cost: 50 }] }).total_amount, 57)
+    const { id } = buy({ freight_amount: 25, customs_amount: 10 })
+    const edit = (data: Data) => updateInvoice(ctx, purchase, id, { items: [{ unit_cost: 50 }], ...data })
+    assert.equal(edit({}).total_amount, 92)
+    assert.equal(edit({ freight_amount: 0 }).total_amount, 67)
     postInvoice(ctx, purchase, id)
-    assert.throws(() => updateInvoice(ctx, purchase, id, { items: [{ unit_cost: 50 }] }), /مرحلة/)
+    assert.throws(() => edit({}), /مرحلة/)
   })
 })
 

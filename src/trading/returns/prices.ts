@@ -1,4 +1,3 @@
-import { sum } from '../../../core/aggregates.ts'
 import { returnLine, returnTerms } from '../../../core/invoice.ts'
 import { positiveOrZero, readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
@@ -19,27 +18,28 @@ export interface ReturnPrices {
 }
 
 /**
- * How the lines of an invoice are priced when they come back. Their own rates say it all, unless the invoice had a
- * discount of its own or prices with the tax in them: then a whole line still has to be worth what was owed for it.
+ * How the lines of an invoice are priced when they come back. Their own rates say it all, unless with them a whole line
+ * would be worth something else than was owed for it: the invoice had a discount of its own, prices contained the tax,
+ * or a discount by amount has a rate that is rounded.
  */
 export function pricesOf({ rate }: TradeSide, invoice: InvoiceAnswer) {
   const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
-  const { lines, subtotal, tax_amount, total_amount, discount_amount } = invoice
+  const { subtotal, tax_amount, total_amount } = invoice
   const containTax = tax_amount > 0 && total_amount === subtotal
-  const hasOwnDiscount = round(discount_amount - sum(lines, 'discount_amount', decimals), decimals) > 0
 
   return (line: InvoiceLine, baseQuantity: number, factor: number): ReturnPrices => {
+    const { tax_amount: taxAmount, total_amount: totalAmount } = line
     const unitRate = line[rate] || 0
     const taxRate = line.tax_rate || 0
+    const discountRate = line.discount_rate || 0
     const prices = (perUnit: number, perBaseUnit: number) => ({
       [rate]: perUnit,
       [`base_${rate}`]: round(perBaseUnit, 4),
     })
-    if (!containTax && !hasOwnDiscount) {
-      const discount_rate = line.discount_rate || 0
-      return { ...prices(unitRate, unitRate / factor), tax_rate: taxRate, discount_rate }
-    }
-    const { tax_amount: taxAmount, total_amount: totalAmount } = line
+    const whole = returnLine(baseQuantity, perPiece(unitRate, factor), discountRate, taxRate, decimals)
+    if (whole.lineTax === taxAmount && whole.lineTotal === totalAmount)
+      return { ...prices(unitRate, unitRate / factor), tax_rate: taxRate, discount_rate: discountRate }
+
     const invoiced = { baseQuantity, baseRate: unitRate / factor, taxRate, taxAmount, totalAmount }
     const terms = returnTerms(invoiced, containTax, decimals)
     return {
@@ -49,6 +49,9 @@ export function pricesOf({ rate }: TradeSide, invoice: InvoiceAnswer) {
     }
   }
 }
+
+/** Rounded so that a price by the pack leads back to the price of the piece that it was made of. */
+const perPiece = (unitRate: number, factor: number): number => round(unitRate / factor, 10)
 
 /** How much of something comes back: in a unit of its line, and in the base unit of the product. */
 export interface ReturnedQuantity {
@@ -84,8 +87,7 @@ function baseRateOf(
   invoiced: InvoicedPrices | undefined,
   factor: number,
 ): number {
-  // Rounded so that a price by the pack leads back to the price of the piece that it was made of.
-  const invoicedRate = round((invoiced?.[rate] ?? 0) / (invoiced?.conversion_factor || 1), 10)
+  const invoicedRate = perPiece(invoiced?.[rate] ?? 0, invoiced?.conversion_factor || 1)
   const baseRate = sent[`base_${rate}`]
   if (isGiven(baseRate)) {
     const given = positiveOrZero(baseRate)

@@ -216,7 +216,15 @@ describe('a return of a sale', () => {
       { ...item, quantity: 7, unit_price: 3.33 },
       { description: 'توصيل', unit_price: 0.99 },
     ]
-    for (const terms of [{}, { discount_amount: 1.01 }, { tax_inclusive: true }]) {
+    const byAmount = { ...item, unit_price: 1000, discount_type: 'FIXED', discount_amount: 33.4 }
+    const halfPacks = { ...item, unit: 'كرتونة', quantity: 2.5, unit_price: 12.31 }
+    for (const terms of [
+      {},
+      { discount_amount: 1.01 },
+      { tax_inclusive: true },
+      { items: [byAmount] },
+      { items: [halfPacks] },
+    ]) {
       const invoice = sell({ items, ...terms })
       const returned = giveBack(sales, invoice, { ...wholeOf(sales, invoice), post_now: true })
       assert.equal(returned.total_amount, invoice.total_amount, JSON.stringify(terms))

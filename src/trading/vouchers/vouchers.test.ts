@@ -6,7 +6,11 @@ import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
-import { ensureCustomerAccount, ensureCustomerAdvanceAccount } from '../../ledger/chart/linked.ts'
+import {
+  ensureCustomerAccount,
+  ensureCustomerAdvanceAccount,
+  ensureSupplierAccount,
+} from '../../ledger/chart/linked.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { reverseJournalEntry } from '../../ledger/journal/posting.ts'
@@ -256,6 +260,12 @@ it('An expense is booked by what its category says', () => {
     assert.deepEqual([entry?.entry_number, codesOf(entry?.id ?? null)], [`JE-${expense_number}`, codes])
   }
   assertBooksAgree()
+  const supplier = ensureSupplierAccount(COMPANY, partyId)
+  const { id } = createExpense(ctx, { amount: 5, date: '2026-03-01', account_id: supplier?.id })
+  assert.equal(balanceOf(SIDES.purchase), -5)
+  const entry = db.get<{ id: string }>('SELECT id FROM journal_entries WHERE reference_id = ?', id)
+  reverseJournalEntry(ctx, entry?.id as string)
+  assertBooksAgree('an expense on the account of a supplier, and its reversal')
   for (const amount of [0, -5, 'x', undefined])
     assert.throws(() => createExpense(ctx, { amount }), {
       message: 'مبلغ المصروف يجب أن يكون أكبر من الصفر.',

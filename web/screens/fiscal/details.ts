@@ -47,7 +47,7 @@ function dialog(
   periods: readonly AccountingPeriod[],
 ): Html {
   return html`${modalHeader({
-    title: 'تفاصيل السنة والفترات المحاسبية',
+    title: 'تفاصيل السنة والفترات المحاسبية (Fiscal Year & Periods Details)',
     sign: 'calendar',
     note: 'استعراض الفترات المحاسبية، متابعة الفترة الحالية، وحالة الإغلاق والترحيل',
   })}

@@ -60,6 +60,12 @@ it('A year that was added without periods gets them on the setup screen', async 
 
   await rowOf('الربع الأول (يناير - مارس 2027)').waitFor()
   assert.equal(await page.getByLabel('اسم / مسمى السنة المالية').inputValue(), 'السنة المالية 2027')
+
+  // The periods of other dates, which nobody sees any more, don't stand in the way.
+  await page.route('**/preview-periods', (route) => route.abort())
+  await page.getByLabel('تاريخ البداية').fill('2027-02-01')
+  await page.getByText('خطأ في توليد المعاينة').waitFor()
+  await page.unroute('**/preview-periods')
   await press('حفظ التهيئة وبدء استخدام النظام المالي')
   await workingIn('الربع الأول')
   assert.deepEqual(

@@ -15,13 +15,13 @@ import {
   type Html,
   html,
   linesField,
-  loadingCard,
   modalHeader,
   openForm,
   openModal,
   refused,
   type Success,
   showToast,
+  statusCard,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
@@ -33,19 +33,28 @@ const CLOSING = {
   sign: 'lock',
 } as const
 
+const CHECKING = statusCard({
+  state: 'loading',
+  title: 'جاري فحص الحسابات والقيود المحاسبية للفترة...',
+  text: 'التحقق من مسودات القيود، عدم اتزان الدفاتر، وتوافق السنة المالية',
+})
+
 const checkPeriod = (periodId: string): Promise<Answer<PeriodCloseCheck>> =>
   callApi('GET', `tenant/accounting-periods/${periodId}/pre-close-validation`)
 
 /** Has the period checked first, and offers to close it only when nothing stands in the way. */
 export async function openClosePeriodModal(periodId: string): Promise<void> {
   let isLeft = false
-  const left = openModal(loadingCard('جاري فحص الحسابات والقيود المحاسبية للفترة...'), 'modal-md')
+  const left = openModal(CHECKING, 'modal-md')
   void left.then(() => {
     isLeft = true
   })
   const check = await checkPeriod(periodId)
   if (isLeft) return
-  if (!check.ok) return showBox(html`<p class="form-error" role="alert">${bidi(check.message)}</p>`)
+  if (!check.ok)
+    return showBox(
+      html`<p class="form-error" role="alert"><b>خطأ في قراءة بيانات الفترة:</b> ${bidi(check.message)}</p>`,
+    )
   if (!check.data.canClose) return showBox(review(check.data), toEntriesButton())
 
   const closed = await openForm<{ acknowledged: boolean; managerPassword: string }, AccountingPeriod>({
@@ -133,7 +142,7 @@ export async function openReopenPeriodModal(periodId: string): Promise<void> {
       'warning',
       'shield',
       html`<strong>تنبيه أمني وتدقيقي:</strong> إعادة فتح الفترة يتيح إدخال قيود أو تعديل سندات في فترة منتهية. سيتم
-        تسجيل اسم المستخدم وتاريخ العملية وسبب الفتح بشكل دائم في سجل الرقابة والتدقيق ولن يتم تعديل أي أرصدة سابقة تلقائياً.`,
+        تسجيل اسم المستخدم وتاريخ العملية وسبب الفتح بشكل دائم في سجل الرقابة والتدقيق (Audit Trail) ولن يتم تعديل أي أرصدة سابقة تلقائياً.`,
     )}
       ${check.ok && periodFacts(check.data)}
       ${linesField({

@@ -79,7 +79,7 @@ function screen(calendar: Calendar): Html {
   return html`
     <header class="screen-header">
       <div class="fiscal-heading">
-        <h2 class="screen-title">إدارة السنوات والفترات المالية</h2>
+        <h2 class="screen-title">إدارة السنوات والفترات المالية (Fiscal Years & Periods)</h2>
         <p class="text-soft">تهيئة السنوات المالية، تقسيم الفترات (شهري، ربع سنوي، نصف سنوي، سنوي)، ضبط السنة النشطة، والتحكم في إغلاق وفتح الفترات</p>
       </div>
       ${toolButton(REFRESH_TOOL, callOnClick('switchAccTab', 'fiscal'))}

@@ -52,10 +52,14 @@ const frequencyField = (stored: string, label = 'نظام تقسيم الفتر�
   })
 
 /** What a year is made of, in the dialogs as on the first setup. */
-export const yearFields = ({ name, start_date, end_date, period_frequency }: YearFields): Html =>
+export const yearFields = (
+  { name, start_date, end_date, period_frequency }: YearFields,
+  nameHint?: string,
+): Html =>
   html`${inputField({
     id: 'name',
     label: 'اسم / مسمى السنة المالية',
+    hint: nameHint,
     required: true,
     wide: true,
     value: name,
@@ -83,7 +87,7 @@ interface NewYear extends YearFields {
 export async function openAddFiscalYearModal(): Promise<void> {
   const { note, ...year } = suggestYear(await knownYears(), getLocalTodayDate())
   const added = await openForm<NewYear, YearWithPeriods>({
-    title: 'إضافة سنة مالية جديدة',
+    title: 'إضافة سنة مالية جديدة (New Fiscal Year)',
     sign: 'calendar',
     note,
     body: html`<div class="form-grid">${yearFields(year)}</div>

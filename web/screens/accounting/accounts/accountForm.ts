@@ -1,6 +1,7 @@
 /** The dialog that adds an account to the chart, or edits one. */
 import type { Account, AccountType } from '../../../../src/ledger/chart/accounts.ts'
 import {
+  type Answer,
   approvalField,
   callApi,
   createPicker,
@@ -37,7 +38,9 @@ const TYPES: readonly { id: AccountType; name: string }[] = [
 ]
 
 export async function openAddAccountModal(parentId?: string): Promise<void> {
-  const accounts = await loadAccounts()
+  // Without an answer there is no parent to choose; an account can be added all the same.
+  const answer = await loadAccounts()
+  const accounts = answer.ok ? answer.data : []
   const added = await openForm<AccountFields, Account>({
     title: 'إضافة حساب بدليل الحسابات',
     sign: 'plus',
@@ -51,11 +54,12 @@ export async function openAddAccountModal(parentId?: string): Promise<void> {
 }
 
 export async function openEditAccountModal(id: string): Promise<void> {
-  const accounts = await loadAccounts()
-  const account = accounts.find((one) => one.id === id)
+  const answer = await loadAccounts()
+  if (!answer.ok) return showToast(answer.message, 'error')
+  const account = answer.data.find((one) => one.id === id)
   if (!account) return showToast('الحساب غير موجود.', 'error')
 
-  const others = accounts.filter((one) => one !== account)
+  const others = answer.data.filter((one) => one !== account)
   const saved = await openForm<AccountFields & { managerPassword: string }, Account>({
     title: `تعديل الحساب المالي (${account.code})`,
     sign: 'edit',
@@ -77,11 +81,7 @@ export async function openEditAccountModal(id: string): Promise<void> {
   if (saved) await switchAccTab('accounts')
 }
 
-/** Without an answer there is no parent to choose; an account can be added all the same. */
-async function loadAccounts(): Promise<readonly Account[]> {
-  const answer = await callApi<readonly Account[]>('GET', 'tenant/accounts')
-  return answer.ok ? answer.data : []
-}
+const loadAccounts = (): Promise<Answer<readonly Account[]>> => callApi('GET', 'tenant/accounts')
 
 function fields(account?: Account): Html {
   const { code, name_ar, name_en, type = 'ASSET', category, is_posting = 1 } = account ?? {}

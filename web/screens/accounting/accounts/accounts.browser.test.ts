@@ -39,6 +39,11 @@ it('the tree opens as it was left, also after an account has been added to it', 
 })
 
 it('an edited account keeps what nobody has touched', async () => {
+  await page.route('**/tenant/accounts', (route) => route.abort())
+  await row('121900').getByTitle('تعديل الحساب').click()
+  await page.locator('.toast', { hasText: 'تعذر الاتصال بالخادم' }).waitFor()
+  await page.unroute('**/tenant/accounts')
+
   await row('121900').getByTitle('تعديل الحساب').click()
   assert.equal(await page.locator('#parent_id').inputValue(), '121 - النقدية وما في حكمها')
   await page.locator('#name_ar').fill('خزينة المعرض الجديد')

@@ -1,4 +1,6 @@
+import { entryTotals } from '../../../../core/entries.ts'
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
+import { getDecimalPlaces } from '../../../engines/index.ts'
 import { approvalField, callApi, type Html, html, showToast } from '../../../kit/index.ts'
 
 /** An entry with its lines. Where it cannot be had, the user is told why. */
@@ -10,8 +12,8 @@ export async function loadEntry(id: string): Promise<EntryWithLines | undefined>
 }
 
 /** Whether both sides are the same. Books taken over from elsewhere may hold entries of which that is not true. */
-export const isBalanced = ({ total_debit, total_credit }: EntryWithLines): boolean =>
-  total_debit === total_credit
+export const isBalanced = ({ total_debit: debit, total_credit: credit }: EntryWithLines): boolean =>
+  entryTotals([{ debit, credit }], getDecimalPlaces()).difference === 0
 
 /** For the password that protects entries, in companies that have set one. */
 export const passwordField = (label: string, placeholder: string, hint?: string): Html =>

@@ -18,4 +18,6 @@ it('a voucher shows texts as they were typed, and calls only equal sides equal',
   for (const text of ['عمولة &lt;b&gt;10%&lt;/b&gt;', 'قيد عكسي', 'مسودة غير مرحلة', '✓ متطابق تماماً'])
     assert.ok(page.includes(text), text)
   assert.ok(!voucher({ ...entry, total_credit: 99 }).includes('متطابق'))
+  // Older programs stored sums as the machine adds them.
+  assert.ok(voucher({ ...entry, total_debit: 0.1 + 0.2, total_credit: 0.3 }).includes('متطابق'))
 })

@@ -127,10 +127,22 @@ const invitation = (): Html =>
 
 /** The search takes the place of a plain field, and the focus if that has it. */
 function placePicker(field: HTMLElement, data: GeneralLedgerResult): void {
-  const hadFocus = field === document.activeElement
+  const hadFocus = field.contains(document.activeElement)
   const { element } = accountPicker(data)
+  const input = element.querySelector('input') as HTMLInputElement
+  // Whoever gives up a search sees again which account is shown.
+  const giveUp = () => {
+    if (!data.account || input.validity.valid) return
+    input.setCustomValidity('')
+    placePicker(element, data)
+  }
+  element.addEventListener('focusout', giveUp)
+  element.addEventListener('keydown', ({ key }) => key === 'Escape' && giveUp())
   field.replaceWith(element)
-  if (hadFocus) element.querySelector('input')?.focus()
+  if (!hadFocus) return
+  input.focus()
+  // What is typed next takes the place of the account.
+  input.select()
 }
 
 function accountPicker({ accounts, account }: GeneralLedgerResult) {
@@ -138,6 +150,7 @@ function accountPicker({ accounts, account }: GeneralLedgerResult) {
   return createPicker({
     id: 'gl-account',
     placeholder: '-- اضغط للاختيار أو ابحث بالرقم أو الاسم --',
+    nothing: 'لا توجد حسابات مطابقة للبحث.',
     rows: accounts,
     show: accountOption,
     rank: accountRank,
@@ -145,14 +158,14 @@ function accountPicker({ accounts, account }: GeneralLedgerResult) {
     chosen,
     // A group that is opened from a report cannot be chosen here, but it is what is shown.
     stored: account && { id: account.id, name: `${account.code} — ${account.name_ar}` },
-    onChoose: (row) => onGlAccountChange(row?.id ?? ''),
+    onChoose: (row) => row && onGlAccountChange(row.id),
   })
 }
 
-/** A choice shows its ledger at once. While another one is being searched for, the old one stays in sight. */
+/** A choice shows its ledger at once. While another one is being searched for, the old one stays. */
 function onGlAccountChange(accountId: string): unknown {
-  erpModules._glState = { ...stateNow(), accountId: accountId || null }
-  return accountId && callMember('switchAccTab', 'ledger')
+  erpModules._glState = { ...stateNow(), accountId }
+  return callMember('switchAccTab', 'ledger')
 }
 
 function clearGlAccount(): unknown {
@@ -231,8 +244,11 @@ const ledgerRow = (line: GeneralLedgerRow): Html => html`<tr>
   <td class="num">${moneyText(line.running_balance)}</td>
 </tr>`
 
-function filterGeneralLedger(event: { currentTarget: HTMLElement }): unknown {
-  erpModules._glState = { ...stateNow(), ...readPeriod(event.currentTarget, 'gl') }
+/** Whoever has emptied the search wants to see no account. */
+function filterGeneralLedger({ currentTarget: form }: { currentTarget: HTMLElement }): unknown {
+  const { accountId } = stateNow()
+  const isEmptied = form.querySelector<HTMLInputElement>('#gl-account')?.value.trim() === ''
+  erpModules._glState = { accountId: isEmptied ? null : accountId, ...readPeriod(form, 'gl') }
   return callMember('switchAccTab', 'ledger')
 }
 

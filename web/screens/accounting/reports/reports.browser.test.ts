@@ -61,6 +61,17 @@ it('An account in it leads to its ledger, and there a search to another one', as
   await page.getByText('مبيعات نقدية للفرع الرئيسي').first().waitFor()
   assert.equal(await page.locator('tbody tr').count(), 27)
 
+  // A search that is given up takes nothing away, and the next one begins anew.
+  const search = page.locator('#gl-account')
+  const shown = await search.inputValue()
+  for (const leave of ['Escape', 'Tab']) {
+    await page.keyboard.type('خزينة')
+    assert.equal(await search.inputValue(), 'خزينة')
+    await page.keyboard.press(leave)
+    assert.equal(await search.inputValue(), shown)
+    await search.click()
+  }
+
   await page.getByLabel('من تاريخ:').fill('2026-09-01')
   await page.getByText('بحث', { exact: true }).click()
   await page.getByText('(قبل تاريخ 2026-09-01)').waitFor()

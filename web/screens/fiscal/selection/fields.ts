@@ -38,7 +38,7 @@ export function yearField({ years, year }: Selection, chosen: Chosen): Html {
   return field(
     {
       id: 'fiscal-year',
-      label: '1. السنة المالية',
+      label: '1. السنة المالية (Fiscal Year)',
       hint: 'اختر السنة المالية التي تتبع لها القيود والتقارير.',
       required: true,
     },
@@ -62,7 +62,7 @@ export function periodField({ year, periods, period }: Selection, chosen: Chosen
   return field(
     {
       id: 'fiscal-period',
-      label: '2. الفترة المحاسبية النشطة',
+      label: '2. الفترة المحاسبية النشطة (Accounting Period)',
       hint: 'فقط الفترات المفتوحة يمكن اعتمادها للعمل والترحيل.',
       required: true,
     },

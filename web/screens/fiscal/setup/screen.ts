@@ -66,10 +66,15 @@ async function updatePreview(): Promise<void> {
   if (!year.start_date || !year.end_date) return refuse('يرجى تحديد تاريخي البداية والنهاية.')
   if (year.start_date > year.end_date)
     return refuse('تاريخ البداية يجب أن يكون مساوياً أو سابقاً لتاريخ النهاية.')
+  // What has been shown belongs to other dates, and is not to be saved with these.
+  Object.assign(setup, { periods: [], picked: undefined, isEdited: false })
   const answer = await previewPeriods(year)
   if (!isLatest() || !place('setup-periods')) return
-  if (!answer.ok) return refuse(`خطأ في توليد المعاينة: ${answer.message}`)
-  Object.assign(setup, { periods: answer.data, picked: undefined, isEdited: false })
+  if (!answer.ok) {
+    drawStart()
+    return refuse(`خطأ في توليد المعاينة: ${answer.message}`)
+  }
+  setup.periods = answer.data
   drawPeriods()
 }
 
@@ -132,6 +137,8 @@ async function save({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   await callMember('renderAccounting', setup.view)
 }
 
+const SUGGESTED = 'تم اقتراح الاسم تلقائياً استناداً إلى السنة والتاريخ المحلي للجهاز (قابل للتعديل)'
+
 function screen(year: YearFields): Html {
   const today = getLocalTodayDate()
   return html`<form class="screen" data-stays novalidate ${act('submit', save)}>
@@ -149,7 +156,7 @@ function screen(year: YearFields): Html {
     )}
     <div class="fiscal-setup">
       <section class="card card-body">
-        <div class="form-grid" ${act('change', yearEdited)}>${yearFields(year)}</div>
+        <div class="form-grid" ${act('change', yearEdited)}>${yearFields(year, setup.unfinished ? undefined : SUGGESTED)}</div>
         <div id="setup-start">${startField([])}</div>
         <button type="submit" class="btn btn-primary">${icon('check')}حفظ التهيئة وبدء استخدام النظام المالي</button>
       </section>
@@ -186,7 +193,7 @@ const tools = (today: string, isEditing: boolean): Html =>
   html`<div class="toolbar">
     ${
       isEditing &&
-      html`<p class="text-soft">يمكنك تعديل أسماء وتواريخ وحالات الفترات أدناه بحرية.</p>
+      html`<p class="text-soft"><strong>وضع التعديل اليدوي مفعل:</strong> يمكنك تعديل أسماء وتواريخ وحالات الفترات أدناه بحرية.</p>
         <button type="button" class="btn btn-sm" ${act('click', closePastPeriods)}
           >${icon('lock')}إغلاق الفترات السابقة ليوم <bdi>${today}</bdi></button>
         <button type="button" class="btn btn-sm" ${act('click', openAllPeriods)}>${icon('check')}فتح جميع الفترات</button>`
@@ -218,16 +225,21 @@ function reasonFor(starting: PeriodDraft, picked: PeriodDraft | undefined, today
 }
 
 function startField(periods: readonly PeriodDraft[], starting?: PeriodDraft): Html {
+  const today = getLocalTodayDate()
   const choices = [...periods.entries()]
     .filter(([, period]) => isUsable(period))
-    .map(([id, period]) => ({ id, name: `${period.name} (${rangeText(period)})` }))
+    .map(([id, period]) => {
+      const mark = contains(period, today) ? ' — فترة اليوم الحالي (تلقائي)' : ''
+      return { id, name: `${period.name} (${rangeText(period)})${mark}` }
+    })
+  const none = periods.length > 0 ? 'يجب ترك فترة واحدة مفتوحة على الأقل' : 'جاري التحديد التلقائي...'
   return html`<div ${act('change', startChosen)}>${selectField({
     id: 'starting_period_choice',
     label: 'الفترة المحاسبية المختارة للبدء',
     hint: 'تُحدد تلقائياً حسب تاريخ الجهاز ويمكنك تعديلها لأي فترة مفتوحة',
     options: selectOptions(choices, {
       stored: choices.length > 0 && starting ? periods.indexOf(starting) : null,
-      ...(choices.length === 0 && { none: 'يجب ترك فترة واحدة مفتوحة على الأقل' }),
+      ...(choices.length === 0 && { none }),
     }),
   })}</div>`
 }

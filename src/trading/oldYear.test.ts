@@ -7,6 +7,9 @@ import { insertRow } from '../db/rows.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { CUSTOMERS, SUPPLIERS } from '../parties/kinds.ts'
 import { getParties } from '../parties/parties.ts'
+import { createStockMove } from '../stock/moves/recording.ts'
+import { getProduct } from '../stock/products/products.ts'
+import { getProductWarehouseStock } from '../stock/warehouses/stock.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
 import { voidInvoice } from './invoices/voiding.ts'
@@ -39,12 +42,16 @@ it('a company that still works on its old year undoes the documents of that year
   const receipt = createPayment(ctx, {
     ...{ type: 'CUSTOMER_RECEIPT', party_id: 'cust', amount: 5, date: '2025-12-22' },
   })
+  createStockMove(ctx, { type: 'ADJUSTMENT', productId: 'prd', quantity: 5, date: '2025-12-31' })
 
   voidPayment(ctx, receipt.id, '')
   cancelReturn(ctx, sales, returned.id, '')
   voidInvoice(ctx, sales, id, '')
   voidInvoice(ctx, purchase, bought.id, '')
   assertBooksAgree()
+  // Two more than the books had were counted.
+  assert.equal(getProductWarehouseStock(COMPANY, 'wh', 'prd'), 2)
+  assert.equal(getProduct(COMPANY, 'prd')?.stock_quantity, 2)
   for (const kind of [CUSTOMERS, SUPPLIERS])
     assert.deepEqual(
       getParties(COMPANY, kind).map(({ balance }) => balance),

@@ -1,0 +1,3 @@
+import { serveAllPages } from '../shell/eventStream.ts'
+
+serveAllPages()
