@@ -59,6 +59,12 @@ test('names come from the caller, from the recorded values or from the record of
     [{ entityName: 'أ', newValues: 'no record' }, 'أ', 'CUST-0001'],
     [{ newValues: { name: '  ' } }, '', 'CUST-0001'],
     [{ entityType: 'sales_invoice', entityId: 'sinv_1' }, 'فاتورة مبيعات (INV-7)', 'INV-7'],
+    // A voucher names the invoice that it pays, too.
+    [
+      { entityType: 'PaymentVoucher', newValues: { voucherNumber: 'REC-1', invoiceNumber: 'INV-7' } },
+      null,
+      'REC-1',
+    ],
     [{ entityId: 'cust_2' }, null, null],
     [{ entityType: 'PermissionCheck' }, null, null],
   ]

@@ -52,8 +52,8 @@ const NO_RECORD = /^(|-|SYSTEM|0)$/
 /** Members of recorded values that name the record or give its code, the best first. */
 const NAMES = 'name title companyName company_name narration userName user_name'.split(' ')
 const CODES =
-  `code sku barcode invoice_number invoiceNumber return_number return_code entry_number entryNumber
-  bom_number order_number doc_number document_number`.split(/\s+/)
+  `code sku barcode voucherNumber invoice_number invoiceNumber return_number return_code entry_number
+  entryNumber bom_number order_number doc_number document_number`.split(/\s+/)
 
 /** What a row says of the record that it speaks of. */
 interface Subject {

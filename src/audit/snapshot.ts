@@ -12,8 +12,8 @@ export interface EntitySnapshot {
 const NAMES = `name title displayName display_name companyName company_name narration userName user_name
   description`.split(/\s+/)
 const CODES =
-  `code business_code sku barcode invoice_number invoiceNumber return_number return_code entry_number
-  entryNumber order_number bom_number doc_number period_number`.split(/\s+/)
+  `code business_code sku barcode voucherNumber invoice_number invoiceNumber return_number return_code
+  entry_number entryNumber order_number bom_number doc_number period_number`.split(/\s+/)
 
 /**
  * What a record is called at this moment, so that its rows still name it when it has another name or is gone. The

@@ -59,11 +59,14 @@ test('visitors send their question once, and read what became of it', async () =
   await page.locator('#contact-form-message').fill('هل يعمل البرنامج على جهازين؟')
   await send.click()
   await alert(page, 'تم تجاوز الحد المسموح به لإرسال الاستفسارات مؤقتاً.')
+  answer = { status: 404, json: { success: false, error: 'API route not found.' } }
+  await send.click()
+  await alert(page, 'لا يستقبل هذا الخادم الاستفسارات.')
   answer = { status: 201, json: { success: true } }
   await send.dblclick()
   await alert(page, 'شكراً لتواصلك يا <b>منى</b>. تم استلام استفسارك بنجاح')
-  assert.equal(sent.length, 2)
-  assert.deepEqual(sent[1]?.postDataJSON(), {
+  assert.equal(sent.length, 3)
+  assert.deepEqual(sent[2]?.postDataJSON(), {
     website_hp: '',
     fullName: '<b>منى</b>',
     email: 'mona@example.com',

@@ -7,6 +7,8 @@ import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { getAccount, insertAccount } from '../chart/accounts.ts'
+import { setActiveFiscalYear } from '../fiscal/activeYear.ts'
+import { createFiscalYear } from '../fiscal/years.ts'
 import { createJournalEntry, deleteJournalEntry, type EntryData, updateJournalEntry } from './entries.ts'
 import { postJournalEntry, reverseJournalEntry } from './posting.ts'
 import { getJournalEntry } from './queries.ts'
@@ -230,6 +232,19 @@ describe('reversing', () => {
     assert.throws(() => on('2026-02-30'), /تاريخ القيد غير صحيح/)
     assert.throws(() => on('2019-01-01'), /خارج نطاق السنوات المالية/)
     assert.equal(on('2026-03-31'), '2026-03-31')
+  })
+
+  it('stays in the old year while the company still works on it', () => {
+    const { id } = posted()
+    const year = { name: '2024', start_date: '2024-01-01', end_date: '2024-12-31', is_active: true }
+    createFiscalYear(ctx, year)
+    try {
+      const old = write({ date: '2024-12-20', status: 'POSTED' })
+      assert.equal(reverseJournalEntry(ctx, old.id).reversalEntry.date, '2024-12-31')
+      assert.equal(reverseJournalEntry(ctx, id).reversalEntry.date, ctx.clientLocalDate)
+    } finally {
+      setActiveFiscalYear(ctx, periodOf('2026-01-31')?.fiscal_year_id as string)
+    }
   })
 
   it('needs a manager where acts are protected, unless the document has been approved', () => {

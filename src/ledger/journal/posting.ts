@@ -2,12 +2,13 @@ import { entryTotals } from '../../../core/entries.ts'
 import { type InternalApproval, requireApproval } from '../../access/approval.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { requireOwned } from '../../db/owned.ts'
+import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertFiscalYearOpen, fiscalYears } from '../fiscal/context.ts'
 import { validatePostingPeriod } from '../fiscal/postingGate.ts'
 import { contains } from '../fiscal/ranges.ts'
+import { undoingDay } from '../fiscal/undoingDay.ts'
 import { actOn, auditEntry, authorOf } from './audit.ts'
 import { checkedDate, postedAs } from './checks.ts'
 import { MISSING_ENTRY } from './entries.ts'
@@ -78,12 +79,13 @@ export function reverseJournalEntry(
   { date, internal }: { date?: string; internal?: InternalApproval } = {},
 ): ReversedEntry {
   const { companyId } = ctx
-  const day = checkedDate(date) ?? ctx.clientLocalDate
+  const entry = findOwned<JournalEntry>('journal_entries', companyId, id)
+  const day = checkedDate(date) ?? (entry ? undoingDay(ctx, entry.date) : ctx.clientLocalDate)
   assertFiscalYearOpen(companyId, day, 'لا يمكن عكس أو تعديل قيود يومية في سنة مالية مغلقة.')
   if (date) assertWithinYears(companyId, day)
   const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
   const { managerUser } = requireApproval(ctx, act, internal)
-  const entry = requireOwned<JournalEntry>('journal_entries', companyId, id, MISSING_ENTRY)
+  if (!entry) throw new Refusal(MISSING_ENTRY)
   if (entry.status !== 'POSTED')
     throw new Refusal(`لا يمكن عكس قيد بحالة (${entry.status}). يمكن عكس القيود المرحلة فقط.`)
   if (entry.reversal_entry_id) throw new Refusal('هذا القيد تم عكسه وإلغاؤه مسبقاً.')
