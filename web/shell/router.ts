@@ -21,13 +21,21 @@ export const currentView = (): HTMLElement | null =>
 export const shownTab = (): string | undefined =>
   currentView()?.querySelector<HTMLElement>('[data-tab]')?.dataset.tab
 
+/** The part of the address that the open screen was drawn for. The browser tells of a new one only a moment later. */
+let shownFragment: string | undefined
+
+function replaceFragment(route: string): void {
+  history.replaceState(history.state, '', `#/${route}`)
+  shownFragment = location.hash
+}
+
 /** Draws the screen of the address anew. */
 export function handleHashChange(): void {
   const view = freshView()
   if (!view) return
   const route = currentRoute()
-  if (location.hash && !location.hash.startsWith(`#/${route}`))
-    history.replaceState(history.state, '', `#/${route}`)
+  shownFragment = location.hash
+  if (location.hash && !location.hash.startsWith(`#/${route}`)) replaceFragment(route)
   markMenu(route)
 
   const screen = findScreen(route)
@@ -77,12 +85,16 @@ function showHeading({ title, breadcrumb, headings }: Screen, tab = ''): void {
   fillPlaces({ 'page-title': ownTitle, 'page-breadcrumb': ownBreadcrumb })
 }
 
-/** The heading and the address follow the tab that is open, so that loading the page again leads back to it. */
+/**
+ * The heading and the address follow the tab that is open, so that loading the page again leads back to it. An address
+ * that the user has just gone to stays: its screen is about to be drawn.
+ */
 export function followTab(tab: string): void {
+  if (location.hash !== shownFragment) return
   const screen = currentScreen()
   if (!screen?.tabs?.includes(tab)) return
   showHeading(screen, tab)
-  history.replaceState(history.state, '', `#/${screen.route}/${tab}`)
+  replaceFragment(`${screen.route}/${tab}`)
 }
 
 const callMember = (name = '', ...args: string[]): unknown =>

@@ -58,6 +58,13 @@ it('names the open tab in its heading and address, and the arrow keys lead along
   assert.equal(await openTab().innerText(), 'دفتر الأستاذ العام')
 })
 
+it('leads where a link leads, whatever is loaded anew at that moment', async () => {
+  await goTo('accounting/adjustments')
+  await page.evaluate("location.hash = '#/accounting/trial'; void erpModules.refreshActiveModule()")
+  await page.getByText('✓ ميزان المراجعة متوازن').waitFor()
+  assert.equal(await openTab().innerText(), 'ميزان المراجعة')
+})
+
 it('works in the period that the user has chosen, for as long as it takes entries', async () => {
   const { data: years } = await server.api<{ id: string }[]>('GET', 'tenant/fiscal-years')
   const yearId = years[0]?.id
