@@ -3,7 +3,7 @@ import type { FiscalYearStatus } from '../../../src/ledger/fiscal/status.ts'
 import { mayOpen, openTab, tabArea } from '../../frame/index.ts'
 import { act, callApi, failureCard, html, latest, render, reportFailure } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
-import { currentView, handleHashChange } from '../../shell/router.ts'
+import { currentView, handleHashChange, shownTab } from '../../shell/router.ts'
 import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
 import { reloadYear } from '../fiscal/changes.ts'
 import { renderFiscalPeriodSelectionScreen } from '../fiscal/selection/screen.ts'
@@ -65,7 +65,7 @@ async function followYear(tab: AccountingTab): Promise<void> {
   if (!year || !isLatest() || !place.isConnected) return
   if (year.id === session.currentActiveFiscalYear?.id) return drawHead(adoptYear(answer.data, year))
   await reloadYear()
-  erpModules._pendingAccountingTab = tab
+  erpModules._pendingAccountingTab = (shownTab() as AccountingTab | undefined) ?? tab
   await renderAccounting(view)
 }
 

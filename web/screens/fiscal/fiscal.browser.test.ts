@@ -101,7 +101,11 @@ const labelOf = async (text: string) =>
 it('A period with drafts is not closed; without them it is, and can be opened again for a reason', async () => {
   addEntry('2026-07-10', { status: 'DRAFT' })
   await openTab()
-  await rowOf('السنة المالية 2026').click()
+  // What a colleague does loads the tab anew, and leaves the choice of the year as it is.
+  await rowOf('السنة المالية 2026').evaluate((row: HTMLElement) => {
+    row.click()
+    void erpModules.refreshActiveModule()
+  })
   await rowOf('فترة 7').getByText('إغلاق الفترة').click()
   await page.getByText('يوجد عدد (1) قيود يومية مسودة').waitFor()
   assert.equal(await page.locator('#managerPassword').count(), 0)

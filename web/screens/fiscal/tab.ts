@@ -27,13 +27,15 @@ export async function renderFiscalManagementTab(
   view: HTMLElement,
   { fiscalYearId }: { fiscalYearId?: string } = {},
 ): Promise<void> {
+  // Noted before asking: whatever loads the tab anew meanwhile shows the year that was chosen.
+  if (fiscalYearId) erpModules._selectedFiscalYearId = fiscalYearId
   const isLatest = latest(view)
   const answer = await loadYears()
   if (!isLatest()) return
   if (!answer.ok) return render(view, failure(answer))
   const years = answer.data
   moduleData.fiscalYears = years
-  const year = shownYear(years, fiscalYearId ?? erpModules._selectedFiscalYearId)
+  const year = shownYear(years, erpModules._selectedFiscalYearId)
   if (!year) return render(view, NO_YEARS)
   erpModules._selectedFiscalYearId = year.id
 
