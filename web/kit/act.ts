@@ -78,7 +78,10 @@ function serve(event: string): void {
   if (served.has(event) || typeof document === 'undefined') return
   served.add(event)
   document.addEventListener(event, dispatch, true)
-  if (event === 'click') document.addEventListener('keydown', clickByKey)
+  if (event !== 'click') return
+  document.addEventListener('keydown', clickByKey)
+  document.addEventListener('mousedown', notePressed, true)
+  document.addEventListener('mouseup', clickRedrawn, true)
 }
 
 /** A row that acts on a click does so by the Enter key too, as buttons and links do by themselves. */
@@ -87,16 +90,31 @@ function clickByKey({ key, target, defaultPrevented }: KeyboardEvent): void {
   if (target.matches('[data-act-click]:not(a, button, input, select, textarea)')) target.click()
 }
 
+/** What the mouse button went down on. */
+let pressed: Element | null = null
+
+function notePressed(event: MouseEvent): void {
+  pressed = event.button === 0 ? actingElement(event, 'click') : null
+}
+
+/** The browser drops the click when its element was drawn anew under the pressed button. The new one gets it. */
+function clickRedrawn(event: MouseEvent): void {
+  const element = actingElement(event, 'click')
+  if (!pressed || pressed.isConnected || !(element instanceof HTMLElement)) return
+  const call = element.dataset.actClick
+  if (call === pressed.getAttribute('data-act-click') && functionIn(call)) element.click()
+}
+
 /** Elements whose click is still being worked on: a double click must not do twice what was meant once. */
 const atWork = new WeakSet<Element>()
 
 async function dispatch(event: Event): Promise<void> {
   const element = actingElement(event)
   if (!element) return
-  const [name, ...args] = JSON.parse(element.getAttribute(`data-act-${event.type}`) ?? '[]')
-  const fn = erpModules[name] as Handler
-  // Another bundle on the same page listens as well and serves its own functions.
-  if (names.get(fn) !== name) return
+  const call = element.getAttribute(`data-act-${event.type}`) ?? '[]'
+  const fn = functionIn(call)
+  if (!fn) return
+  const args = JSON.parse(call).slice(1)
 
   if (event.type === 'submit') event.preventDefault()
   const isAct = event.type === 'click' || event.type === 'submit'
@@ -111,6 +129,13 @@ async function dispatch(event: Event): Promise<void> {
   }
 }
 
+/** Another bundle on the same page listens as well and serves its own functions. */
+function functionIn(call: string | undefined): Handler | undefined {
+  const [name] = JSON.parse(call ?? '[]')
+  const fn = erpModules[name] as Handler
+  return names.get(fn) === name ? fn : undefined
+}
+
 /** Lends the event its element. As with any listener that holds until the first await. */
 function withTarget(currentTarget: Element, event: Event, call: () => unknown): unknown {
   Object.defineProperty(event, 'currentTarget', { value: currentTarget, configurable: true })
@@ -122,7 +147,7 @@ function withTarget(currentTarget: Element, event: Event, call: () => unknown): 
 }
 
 /** The innermost element that asks for the event, unless a disabled control inside it was meant. */
-function actingElement({ type, target, bubbles }: Event): Element | null {
+function actingElement({ target, bubbles, type: own }: Event, type = own): Element | null {
   if (!(target instanceof Element)) return null
   const element = target.closest(`[data-act-${type}]`)
   if (!element || (!bubbles && element !== target)) return null

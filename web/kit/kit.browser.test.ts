@@ -113,6 +113,28 @@ describe('act', () => {
     assert.deepEqual(await seenNow(), ['button', 'done', 'row'])
   })
 
+  it('hears a click although its element is drawn anew while the button is down', async () => {
+    const draw = () =>
+      page.evaluate(() => {
+        const open = (id: number) => seen.push(id)
+        kit.erpModules.openRow ??= open
+        const rows = [1, 2].map((id) => kit.html`<p ${kit.callOnClick('openRow', id)}>صف ${id}</p>`)
+        kit.render(document.querySelector('main') as Element, kit.html`<div>${rows}</div>`)
+      })
+    await draw()
+    const second = page.locator('main p').last()
+    await second.hover()
+    await page.mouse.down()
+    await draw()
+    await page.mouse.up()
+    await second.hover()
+    await page.mouse.down()
+    await draw()
+    await page.locator('main p').first().hover()
+    await page.mouse.up()
+    assert.deepEqual(await seenNow(), [2])
+  })
+
   it('leaves the focus at its place when what surrounds it is drawn anew', async () => {
     const focused = await page.evaluate(() => {
       const main = document.querySelector('main') as HTMLElement
