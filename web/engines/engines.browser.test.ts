@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { openPage } from '../../tests/harness.ts'
@@ -42,6 +43,8 @@ const server = createServer(async (req, res) => {
   if (!/^\/(css|locales|assets)\//.test(url)) return res.setHeader('Content-Type', 'text/html').end(PAGE)
   const types = { css: 'text/css', svg: 'image/svg+xml', json: 'application/json' }
   res.setHeader('Content-Type', types[url.split('.').pop() as keyof typeof types])
+  // A logo takes its time on a slow network.
+  if (url === '/assets/mark.svg') await delay(600)
   return res.end(await readFile(join(root, 'public', url)))
 })
 

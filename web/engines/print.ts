@@ -106,8 +106,8 @@ async function show(page: string, view: Window, settlesMs: number): Promise<void
   view.document.write(page)
   view.document.close()
   await delay(settlesMs)
-  if (view.document.readyState !== 'complete')
-    await new Promise((loaded) => view.addEventListener('load', loaded, { once: true }))
+  // A document that has been written counts as complete before its pictures are there.
+  await Promise.all([...view.document.images].filter(({ complete }) => !complete).map(arrival))
   try {
     view.focus()
     view.print()
@@ -115,6 +115,13 @@ async function show(page: string, view: Window, settlesMs: number): Promise<void
     console.error('The document could not be printed:', error)
   }
 }
+
+/** Ends also when the picture cannot be had. */
+const arrival = (image: HTMLImageElement): Promise<unknown> =>
+  new Promise((over) => {
+    image.addEventListener('load', over)
+    image.addEventListener('error', over)
+  })
 
 const delay = (ms: number): Promise<void> => new Promise((over) => setTimeout(over, ms))
 
