@@ -16,7 +16,9 @@ import { adoptYear } from './workingYear.ts'
 const askStatus = () => callApi<FiscalYearStatus>('GET', 'tenant/fiscal-years/status')
 
 /** Draws the workspace, or first lets the user settle the year that it needs. */
-export async function renderAccounting(view: HTMLElement): Promise<void> {
+export const renderAccounting = (view: HTMLElement): Promise<void> => drawWorkspace(view, takeFirstTab)
+
+async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): Promise<void> {
   const isLatest = latest(view)
   const answer = await askStatus()
   if (!isLatest() || !view.isConnected) return
@@ -28,6 +30,7 @@ export async function renderAccounting(view: HTMLElement): Promise<void> {
   if (!status.isValid && !year?.is_viewing) return renderFiscalYearSetupScreen(view, status)
   if (!year) return renderFiscalPeriodSelectionScreen(view, status)
 
+  const tab = firstTab()
   render(
     view,
     html`<div class="screen">
@@ -36,7 +39,7 @@ export async function renderAccounting(view: HTMLElement): Promise<void> {
     </div>`,
   )
   drawHead(adoptYear(status, year))
-  openTab(WORKSPACE, takeFirstTab()).catch(reportFailure)
+  openTab(WORKSPACE, tab).catch(reportFailure)
 }
 
 /** The tab that has been asked for, else the ledger that was looked at last, else the first that the user may see. */
@@ -47,6 +50,12 @@ function takeFirstTab(): AccountingTab {
   const asked = tabs.find(({ key }) => key === (_pendingAccountingSubRoute ?? _pendingAccountingTab))
   if (asked) return asked.key
   return _targetGlAccountId || _glState?.accountId ? 'ledger' : (tabs.find(mayOpen)?.key ?? 'entries')
+}
+
+/** The tab that is open by now: the user may have gone to another one while the year was being read. */
+function stayOnTab(): AccountingTab {
+  const first = takeFirstTab()
+  return (shownTab() as AccountingTab | undefined) ?? first
 }
 
 /** Opens a tab of the workspace, where that is on screen, or loads anew the one that is open. */
@@ -65,8 +74,8 @@ async function followYear(tab: AccountingTab): Promise<void> {
   if (!year || !isLatest() || !place.isConnected) return
   if (year.id === session.currentActiveFiscalYear?.id) return drawHead(adoptYear(answer.data, year))
   await reloadYear()
-  erpModules._pendingAccountingTab = (shownTab() as AccountingTab | undefined) ?? tab
-  await renderAccounting(view)
+  erpModules._pendingAccountingTab = tab
+  await drawWorkspace(view, stayOnTab)
 }
 
 Object.assign(erpModules, { renderAccounting, switchAccTab })
