@@ -291,6 +291,8 @@ describe('the router', () => {
 
   it('says why a screen cannot be shown, and tries again', async () => {
     const page = await openApp('#/dashboard')
+    // As soon as the live events arrive, it tries again by itself.
+    await page.locator('#lan-topbar-pill[data-connected=true]').waitFor({ state: 'attached' })
     await page.evaluate(() => {
       const { erpModules } = globalThis
       const { renderSales } = erpModules as { renderSales: unknown }

@@ -102,9 +102,13 @@ it('A period with drafts is not closed; without them it is, and can be opened ag
   addEntry('2026-07-10', { status: 'DRAFT' })
   await openTab()
   // What a colleague does loads the tab anew, and leaves the choice of the year as it is.
-  await rowOf('السنة المالية 2026').evaluate((row: HTMLElement) => {
-    row.click()
-    void erpModules.refreshActiveModule()
+  await page.waitForFunction(() => {
+    const row = [...document.querySelectorAll('tr')].find((one) =>
+      one.textContent?.includes('السنة المالية 2026'),
+    )
+    row?.click()
+    if (row) void erpModules.refreshActiveModule()
+    return row !== undefined
   })
   await rowOf('فترة 7').getByText('إغلاق الفترة').click()
   await page.getByText('يوجد عدد (1) قيود يومية مسودة').waitFor()

@@ -83,7 +83,7 @@ it('an account is switched off with the consent of a manager', async () => {
   await page.locator('#managerPassword').fill('Guard-1')
   await submit()
   await switched
-  assert.match((await row('121001').getAttribute('class')) ?? '', /faded/)
+  await page.locator('tr.faded', { hasText: '121001' }).waitFor()
 })
 
 it('a chart that lacks accounts is completed from the standard one', async () => {
