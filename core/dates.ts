@@ -50,6 +50,11 @@ export function nowUtc(): string {
   return new Date().toISOString()
 }
 
+/** The present moment as the database notes it. */
+export function storedNow(): string {
+  return nowUtc().slice(0, 19).replace('T', ' ')
+}
+
 /** Milliseconds since 1970. */
 export function nowUnix(): number {
   return Date.now()

@@ -44,6 +44,11 @@ export function round(value: unknown, decimals = 2): number {
   return roundWith(Math.round, Number.EPSILON, value, decimals)
 }
 
+/** The same without the nudge: what is kept a little below its half goes down. */
+export function roundPlainly(value: unknown, decimals = 2): number {
+  return roundWith(Math.round, 0, value, decimals)
+}
+
 /** Whether a number is small enough to be kept to its last decimal. */
 export const isExact = (value: number, decimals = 2): boolean =>
   Math.abs(value) * 10 ** decimals <= Number.MAX_SAFE_INTEGER

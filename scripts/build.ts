@@ -1,6 +1,6 @@
 /** Bundles the pages' scripts into public/js and puts the fonts where pages find them. */
 import { copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { type BuildOptions, build, type Metafile, type Plugin } from 'esbuild'
 import { packDiskPages } from './diskPages.ts'
 
@@ -18,6 +18,20 @@ const noServerCode: Plugin = {
     })),
 }
 
+/**
+ * The writer of workbooks packs larger tables in a worker made of a text, which the content policy of the pages
+ * refuses; the writer would wait for it for ever. Its other way packs them in the page.
+ */
+const packWithoutWorker: Plugin = {
+  name: 'pack-without-worker',
+  setup: ({ onLoad }) =>
+    onLoad({ filter: /write-excel-file.modules.zip.zipToArrayBuffer\.js$/ }, ({ path }) => ({
+      contents: `import pack from './zipToArrayBufferSync.js'
+        export default async (files) => pack(files)`,
+      resolveDir: dirname(path),
+    })),
+}
+
 export function buildOptions(): BuildOptions {
   return {
     absWorkingDir: root,
@@ -26,7 +40,7 @@ export function buildOptions(): BuildOptions {
       .map((name) => join(pages, name)),
     outdir: join(root, 'public/js'),
     bundle: true,
-    plugins: [noServerCode],
+    plugins: [noServerCode, packWithoutWorker],
     format: 'esm',
     // What pages share, and what they load only when it is needed, becomes files of its own.
     splitting: true,

@@ -2,6 +2,7 @@ import { authRows } from './access/routes.ts'
 import { backOfficeSections } from './backoffice/routes.ts'
 import { companyRows } from './company/routes.ts'
 import { dashboardRows } from './dashboard/routes.ts'
+import { hrRows } from './hr/routes.ts'
 import { networkRows } from './http/networkRoutes.ts'
 import type { Section } from './http/routes.ts'
 import { accountRows, lookupRows } from './ledger/chart/routes.ts'
@@ -37,6 +38,7 @@ export const api: readonly Section[] = [
       ...salesRows,
       ...purchaseRows,
       ...voucherRows,
+      ...hrRows,
       ...accountRows,
       ...fiscalRows,
       ...journalRows,

@@ -2,6 +2,8 @@ import { enableCompileCache } from 'node:module'
 
 // Whatever is imported after this line is compiled once and then read from the cache.
 enableCompileCache()
+// Whatever the server writes holds a company's data: nobody else on this machine may read it.
+process.umask(0o077)
 const { api } = await import('./api.ts')
 const { initDatabase } = await import('./db/bootstrap.ts')
 const { runSeed } = await import('./db/seed.ts')

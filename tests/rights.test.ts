@@ -7,7 +7,8 @@ import { before, describe, it } from 'node:test'
 import { forgetWrongPasswords, getProtectionConfig } from '../src/access/protection.ts'
 import { api as sections } from '../src/api.ts'
 import { db } from '../src/db/connections.ts'
-import { COMPANY, startServer } from './harness.ts'
+import { insertRow } from '../src/db/rows.ts'
+import { ADMIN, COMPANY, startServer } from './harness.ts'
 import { fillTables, ownPath, pathWith } from './strangers.ts'
 
 const { api } = await startServer()
@@ -113,6 +114,21 @@ const PROTECTED = list(`
   PUT journal-entries/:id
   DELETE journal-entries/:id
   POST journal-entries/:id/(reverse|cancel)
+  PUT departments/:id/toggle-status
+  PUT departments/:id
+  DELETE departments/:id
+  PUT positions/:id/toggle-status
+  PUT positions/:id
+  DELETE positions/:id
+  PUT work-shifts/:id/toggle-status
+  PUT work-shifts/:id
+  DELETE work-shifts/:id
+  PUT employees/:id/toggle-active
+  PUT employees/:id
+  DELETE employees/:id
+  PUT attendance/:id
+  POST attendance/:id/reverse
+  DELETE attendance/:id
 `)
 
 describe('while a company protects its operations, each of them', () => {
@@ -123,14 +139,23 @@ describe('while a company protects its operations, each of them', () => {
   const acts: Route[] = []
 
   /** Tries an act on something that exists, and gives what is answered. */
-  async function attempt([method, path]: Route, password?: string): Promise<string> {
+  async function attempt([method, path]: Route, password?: string, userId = ADMIN): Promise<string> {
     fillTables()
     // Drafts can be changed, but keep their period open.
     db.run('UPDATE journal_entries SET status = ?', path.startsWith('journal') ? 'DRAFT' : 'POSTED')
     const texts = { name: 'x', description: 'x', reason: 'سبب واضح للتغيير', date: '2026-03-15' }
-    const answer = await api(method, `tenant/${ownPath(path)}`, { ...texts, password })
+    const answer = await api(method, `tenant/${ownPath(path)}`, { ...texts, password }, userId)
     const { message, error = '' } = answer as { message?: string; error?: string }
     return message ?? error
+  }
+
+  /** One more administrator of the company. */
+  function colleague(number: number): string {
+    const id = `user_colleague_${number}`
+    if (db.get('SELECT 1 FROM users WHERE id = ?', id)) return id
+    insertRow('users', { id, company_id: COMPANY, name: id, username: id, email: id, status: 'ACTIVE' })
+    insertRow('user_roles', { id, user_id: id, role_id: 'role_company_admin' })
+    return id
   }
 
   const isLocked = () => getProtectionConfig(COMPANY).isLocked
@@ -151,9 +176,10 @@ describe('while a company protects its operations, each of them', () => {
   })
 
   it('is refused with a wrong one, and after five of them with the right one too', async () => {
-    for (const act of acts) {
+    for (const [i, act] of acts.entries()) {
       if (isLocked()) forgetWrongPasswords(COMPANY)
-      assert.match(await attempt(act, 'wrong'), WRONG, nameOf(act))
+      // Whoever guesses for long is stopped, whatever the company does.
+      assert.match(await attempt(act, 'wrong', colleague(Math.floor(i / 20))), WRONG, nameOf(act))
     }
     for (const [act] = acts; act && !isLocked(); ) await attempt(act, 'wrong')
     for (const act of acts) assert.match(await attempt(act, PASSWORD), LOCKED, nameOf(act))

@@ -67,6 +67,11 @@ export const ACTION_MAP: Dictionary = dictionary({
   // Staff
   ACTIVATE_EMPLOYEE: 'تفعيل موظف',
   DEACTIVATE_EMPLOYEE: 'إيقاف موظف',
+  TOGGLE_EMPLOYEE: 'تغيير حالة موظف',
+  TOGGLE_DEPARTMENT: 'تغيير حالة قسم',
+  TOGGLE_POSITION: 'تغيير حالة مسمى وظيفي',
+  TOGGLE_WORK_SHIFT: 'تغيير حالة وردية عمل',
+  CHECK_OUT_ATTENDANCE: 'تسجيل انصراف',
   UPSERT_LEAVE_BALANCE: 'ضبط رصيد إجازات',
   REJECT_LEAVE_REQUEST: 'رفض طلب إجازة',
   OVERRIDE_EMPLOYEE_SALARY_COMPONENT: 'تخصيص مكون راتب لموظف',

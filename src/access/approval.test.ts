@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { copyFileSync } from 'node:fs'
+import { copyFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, it } from 'node:test'
 import {
@@ -15,6 +15,7 @@ import { settings } from '../company/settings.ts'
 import { centralDb, closeDatabase, DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
 import type { PermissionKey } from '../db/permissionCatalogue.ts'
+import { insertRow } from '../db/rows.ts'
 import { InternalApproval, requireApproval } from './approval.ts'
 import { confirmManager } from './confirmation.ts'
 import { findManager } from './managers.ts'
@@ -121,12 +122,12 @@ describe("a manager's own consent", () => {
     db.run('UPDATE users SET password_hash = ? WHERE id = ?', hashPassword(password), id)
   const setStatus = (status: string) => db.run('UPDATE users SET status = ? WHERE id = ?', status, ADMIN)
 
-  it('counts when the person manages this company or the platform', () => {
+  it('counts when the person manages this company', () => {
     const cases: [object, string | undefined][] = [
       [{ password: 'own-nile' }, ADMIN],
       [{ txPassword: 'own-nile', username: ' ADMIN ' }, ADMIN],
       [{ password: 'own-nile', email: `admin@${COMPANY}.example.com` }, ADMIN],
-      [{ password: 'own-all' }, PLATFORM_ADMIN],
+      [{ password: 'own-all' }, undefined],
       [{ password: 'own-all', username: 'admin' }, undefined],
       [{ password: 'own-clerk', username: 'clerk' }, undefined],
       [{ password: 'own-delta', username: 'admin' }, undefined],
@@ -140,6 +141,17 @@ describe("a manager's own consent", () => {
     setStatus('DISABLED')
     assert.throws(() => approve({ password: 'own-nile' }), WRONG)
     setStatus('ACTIVE')
+  })
+
+  it('cannot be guessed at between right answers', () => {
+    insertRow('users', { id: 'guesser', company_id: COMPANY, name: 'x', status: 'ACTIVE' })
+    for (let i = 0; i < 29; i++) {
+      assert.throws(() => approve(wrong, 'guesser'), WRONG)
+      assert.ok(approve(right, 'guesser').authorized)
+    }
+    assert.throws(() => approve(wrong, 'guesser'), WRONG)
+    assert.throws(() => approve(right, 'guesser'), { code: 'TOO_MANY_ATTEMPTS' })
+    assert.ok(approve(right).authorized)
   })
 
   it('lends nobody a right', () => {
@@ -188,7 +200,9 @@ describe("a manager's own consent", () => {
     t.mock.timers.reset()
     delete process.env.QORVELIUM_AUTH_SECRET
     assert.throws(() => use(), NO_PASSWORD)
-    assert.throws(() => confirm({ password: 'own-nile' }), /QORVELIUM_AUTH_SECRET/)
+    // Without the setting the installation signs with a key of its own.
+    assert.equal(use({}, confirm({ password: 'own-nile' }).token), 'TOKEN')
+    assert.equal(statSync(join(appPaths().dataDir, 'keys', 'approval.key')).mode & 0o077, 0)
   })
 
   it('leaves no token where nobody has given it', () => {
@@ -203,9 +217,8 @@ describe("a manager's own consent", () => {
     closeDatabase()
     copyFileSync(DEFAULT_DB_PATH, companyFile)
     db.switchPath(companyFile)
-    assert.equal(approve({ password: 'own-all' }).managerUser?.id, PLATFORM_ADMIN)
+    assert.equal(findManager(PLATFORM_ADMIN)?.id, PLATFORM_ADMIN)
     centralDb.run("UPDATE users SET status = 'DISABLED' WHERE id = ?", PLATFORM_ADMIN)
-    assert.throws(() => approve({ password: 'own-all' }), WRONG)
     assert.equal(findManager(PLATFORM_ADMIN), undefined)
     assert.equal(approve({ password: 'own-nile' }).managerUser?.id, ADMIN)
   })

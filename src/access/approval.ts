@@ -6,12 +6,15 @@ import type { Approval } from '../http/approval.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { verifyConfirmationToken } from './confirmationToken.ts'
-import { isEligibleManager, type Manager, managerWithPassword } from './managers.ts'
+import { assertNotGuessing, noteWrongPassword } from './guessing.ts'
+import { isEligibleManager, type Manager, managerHashes, managerWithPassword } from './managers.ts'
+import { withKeys } from './passwords.ts'
 import {
   countWrongPassword,
   forgetWrongPasswords,
   getProtectionConfig,
   isProtectionPassword,
+  protectionHash,
 } from './protection.ts'
 
 /** What is to be approved. The service names it; a request never does. */
@@ -51,6 +54,20 @@ interface Attempt {
   approval: Approval
 }
 
+/**
+ * Lets a request be answered, with the password of its approval tested ahead where one will be asked for, so that the
+ * server answers others meanwhile.
+ */
+export function withApproval<T>(ctx: Ctx, work: () => Promise<T>): Promise<T> {
+  const companyId = ctx.session?.user.company_id
+  const { password, username, email } = ctx.approval
+  if (!companyId || !password) return work()
+  const { enabled, isLocked } = getProtectionConfig(companyId)
+  if (!enabled || isLocked) return work()
+  const hashes = [protectionHash(companyId), ...managerHashes(companyId, username || email)]
+  return withKeys(password.trim(), hashes, work)
+}
+
 /** Lets a sensitive operation pass, or refuses it: while a company protects them, a manager has to consent. */
 export function requireApproval(
   ctx: Ctx,
@@ -70,6 +87,7 @@ export function requireApproval(
       `تم قفل عمليات التحقق مؤقتاً لحماية النظام بعد 5 محاولات خاطئة. يرجى الانتظار لمدة ${minutes} دقيقة.`,
     )
   }
+  assertNotGuessing(ctx.user.id)
   const attempt = { ctx, companyId, act, approval }
   return approvalByToken(attempt) ?? approvalByPassword(attempt)
 }
@@ -104,6 +122,7 @@ function approvalByPassword(attempt: Attempt): Authorization {
   const manager = managerWithPassword(companyId, password, approval.username || approval.email)
   if (manager) return approved(attempt, manager)
 
+  noteWrongPassword(ctx.user.id)
   remember(() => {
     const attempts = countWrongPassword(companyId)
     record(ctx, 'MANAGER_AUTH_FAILED', act, { reason: 'INVALID_PASSWORD', attempts })

@@ -8,12 +8,15 @@ import type { Company } from './types.ts'
 
 const inEitherFile = <T>(look: (file: Db) => T | undefined): T | undefined => look(db) ?? inPlatformFile(look)
 
-/** The company with a mail address or a slug, wherever it is known, if people may work there. */
+/**
+ * The company with a mail address or a slug, wherever it is known, if people may work there. Of two with one name it
+ * is the older: whoever comes later must not shut the others out.
+ */
 export function openCompanyNamed(name: string): Company {
   const company = inEitherFile((file) =>
     file.get<Company>(
       `SELECT * FROM companies WHERE (email = ? COLLATE NOCASE OR slug = ?) AND status <> 'DELETED'
-       ORDER BY created_at DESC LIMIT 1`,
+       ORDER BY created_at, rowid LIMIT 1`,
       name,
       name,
     ),
@@ -21,6 +24,20 @@ export function openCompanyNamed(name: string): Company {
   if (!company) throw noCompanyNamed(name)
   assertCompanyOpen(company)
   return company
+}
+
+/** Refuses a mail address under which the people of another company sign in. */
+export function assertCompanyNameFree(name: string, companyId: string): void {
+  const taken = inEitherFile((file) =>
+    file.get(
+      `SELECT 1 FROM companies WHERE (email = ? COLLATE NOCASE OR slug = ? COLLATE NOCASE)
+         AND id <> ? AND status <> 'DELETED'`,
+      name,
+      name,
+      companyId,
+    ),
+  )
+  if (taken) throw new Refusal('هذا البريد الإلكتروني مستخدم لمنشأة أخرى. يرجى إدخال بريد آخر.')
 }
 
 /** Refuses a company that the platform has deleted or closed, whatever is left of it in its own file. */

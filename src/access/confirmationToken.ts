@@ -1,6 +1,6 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import { textOf } from '../../core/text.ts'
-import { Refusal } from '../http/refusal.ts'
+import { installationKey } from '../db/keys.ts'
 import { findManager, type Manager } from './managers.ts'
 import { generateToken } from './passwords.ts'
 
@@ -42,10 +42,7 @@ export function generateConfirmationToken(consent: Consent): string {
     rnd: generateToken(8),
   }
   const text = Buffer.from(JSON.stringify(payload)).toString('base64url')
-  const signature = sign(text)
-  if (!signature)
-    throw new Refusal('تعذر إصدار رمز الاعتماد: لم يتم ضبط مفتاح التوقيع QORVELIUM_AUTH_SECRET على الخادم.')
-  return `${text}.${signature}`
+  return `${text}.${sign(text)}`
 }
 
 /** The consent that a token proves, or null when it proves none to this act. */
@@ -62,7 +59,7 @@ export function verifyConfirmationToken(
 
   const manager = findManager(mid)
   if (!manager) return null
-  if (cid && !manager.is_super_admin && manager.company_id !== cid) {
+  if (manager.is_super_admin || (cid && manager.company_id !== cid)) {
     console.warn(
       `[Security] Cross-company manager authorization blocked: user company ${manager.company_id} !== token company ${cid}`,
     )
@@ -71,10 +68,11 @@ export function verifyConfirmationToken(
   return { valid: true, manager, companyId: cid, action: act }
 }
 
-/** Empty without a key: the server has none of its own, and then no token is worth anything. */
+/** The key of the setting, else the one that this installation has made for itself. */
+const signingKey = (): string => process.env.QORVELIUM_AUTH_SECRET || installationKey('approval')
+
 function sign(text: string): string {
-  const key = process.env.QORVELIUM_AUTH_SECRET
-  return key ? createHmac('sha256', key).update(text).digest('base64url') : ''
+  return createHmac('sha256', signingKey()).update(text).digest('base64url')
 }
 
 function isSignatureOf(text: string, signature: string): boolean {

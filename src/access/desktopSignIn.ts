@@ -5,8 +5,9 @@ import { Refusal } from '../http/refusal.ts'
 import { type Account, inPlatformFile } from './accounts.ts'
 import { openCompanyNamed } from './companies.ts'
 import { copySession, keepInBothFiles } from './companyCopies.ts'
+import { assertNotGuessing, noteWrongPassword } from './guessing.ts'
 import { minutesLeft } from './lockout.ts'
-import { verifyPassword } from './passwords.ts'
+import { verifyPassword, withKeys } from './passwords.ts'
 import { ALL_KEYS, permissionsOf } from './rights.ts'
 import { ACCOUNT_DISABLED, getUserSessionDetails, openSession } from './sessions.ts'
 import { countFailure, noteSignIn } from './signIn.ts'
@@ -51,6 +52,12 @@ interface UserRow extends PasswordHolder {
   status: string
 }
 
+/** The same without holding up the others while the password is tested. */
+export function authenticateDesktopUserBeside(request: DesktopSignIn): Promise<DesktopSession> {
+  const hashes = passwordHashesAt(normalizeLogin(request.companyEmail), normalizeLogin(request.username))
+  return withKeys(request.password, hashes, () => authenticateDesktopUser(request))
+}
+
 /** Signs somebody in who names his company, so that no namesake elsewhere can be meant. */
 export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession {
   const companyName = normalizeLogin(request.companyEmail)
@@ -59,13 +66,15 @@ export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession 
   if (!companyName || !userName || typeof password !== 'string' || !password) {
     throw refusal('MISSING_FIELDS', 'يرجى إدخال البريد الإلكتروني للشركة واسم المستخدم وكلمة المرور.')
   }
+  assertNotGuessing(request.clientIp)
   const company = openCompanyNamed(companyName)
   const user = userNamed(company.id, userName)
   keepInBothFiles(company, user.id)
   assertNotDisabled(user)
-  assertPassword({ file: db, row: user }, password, (left) =>
-    refusal('INVALID_PASSWORD', `${WRONG_CREDENTIALS} (متبقي ${left} محاولات قبل قفل الحساب)`),
-  )
+  assertPassword({ file: db, row: user }, password, (left) => {
+    noteWrongPassword(request.clientIp)
+    return refusal('INVALID_PASSWORD', `${WRONG_CREDENTIALS} (متبقي ${left} محاولات قبل قفل الحساب)`)
+  })
   noteSignIn({ file: db, row: user })
   if (user.status !== 'ACTIVE') throw new Refusal('تم إيقاف حساب هذا المستخدم. يرجى مراجعة مسؤول الشركة.')
 
@@ -81,6 +90,19 @@ export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession 
 }
 
 const refusal = (code: string, message: string): Refusal => new Refusal(message, { code })
+
+function passwordHashesAt(company: string, name: string): (string | null)[] {
+  return db
+    .all<Pick<UserRow, 'password_hash'>>(
+      `SELECT password_hash FROM users WHERE (username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE)
+         AND company_id IN (SELECT id FROM companies WHERE email = ? COLLATE NOCASE OR slug = ?)`,
+      name,
+      name,
+      company,
+      company,
+    )
+    .map(({ password_hash }) => password_hash)
+}
 
 /** Somebody who has left may have had the name before. */
 function userNamed(companyId: string, name: string): UserRow {

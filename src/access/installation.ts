@@ -41,9 +41,13 @@ function isOwnAdmin({ session }: Ctx): boolean {
   return session.user.company_id === ownCompanyId()
 }
 
+/** Whether somebody decides on what all companies of this server share. */
+export const isInstallationAdmin = (ctx: Ctx): boolean =>
+  Boolean(ctx.session?.user.is_super_admin) || isOwnAdmin(ctx)
+
 /** For what touches the data of every company on this server, such as moving or restoring its database. */
 export const requireInstallationAdmin: Guard = (ctx) => {
-  if (ctx.session?.user.is_super_admin || isOwnAdmin(ctx)) return true
+  if (isInstallationAdmin(ctx)) return true
   sendForbidden(ctx.res, 'غير مصرح: هذا الإجراء مقصور على مدير المنشأة المالكة لهذا الخادم.')
   return false
 }

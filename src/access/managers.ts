@@ -22,6 +22,9 @@ const MANAGERS = `SELECT id, name, username, email, company_id, is_super_admin, 
     SELECT held.user_id FROM user_roles held JOIN roles ON roles.id = held.role_id
     WHERE roles.code IN ('${ROLES.join("', '")}')))`
 
+/** The platform's administrators act in their own name, but approve nothing for a company. */
+const OF_COMPANY = 'is_super_admin = 0 AND company_id = ?'
+
 export function isEligibleManager(user: SessionUser, roles: readonly Role[]): boolean {
   return Boolean(user.is_super_admin) || roles.some(({ code }) => ROLES.includes(code))
 }
@@ -45,10 +48,18 @@ export function managerWithPassword(
   password: string,
   signInName: unknown,
 ): Manager | undefined {
+  return managersNamed(companyId, signInName).find(({ id }) => verifyPassword(password, passwordHashOf(id)))
+}
+
+/** Against what a manager's password is going to be tested. */
+export const managerHashes = (companyId: string, signInName: unknown): (string | null | undefined)[] =>
+  managersNamed(companyId, signInName).map(({ id }) => passwordHashOf(id))
+
+function managersNamed(companyId: string, signInName: unknown): Manager[] {
   const name = normalizeLogin(signInName)
-  return managers('is_super_admin = 1 OR company_id = ?', companyId)
-    .filter(({ username, email }) => !name || [username, email].map(normalizeLogin).includes(name))
-    .find(({ id }) => verifyPassword(password, passwordHashOf(id)))
+  return managers(OF_COMPANY, companyId).filter(
+    ({ username, email }) => !name || [username, email].map(normalizeLogin).includes(name),
+  )
 }
 
 function passwordHashOf(userId: string): string | null | undefined {

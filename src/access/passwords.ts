@@ -1,4 +1,13 @@
-import { createHash, randomBytes, randomInt, randomUUID, scryptSync, timingSafeEqual } from 'node:crypto'
+import {
+  createHash,
+  randomBytes,
+  randomInt,
+  randomUUID,
+  scrypt,
+  scryptSync,
+  timingSafeEqual,
+} from 'node:crypto'
+import { promisify } from 'node:util'
 
 const KEY_BYTES = 64
 const COST = { N: 16384, r: 8, p: 1 }
@@ -9,11 +18,11 @@ const CHARACTERS = ['ABCDEFGHJKLMNPQRSTUVWXYZ', 'abcdefghijkmnpqrstuvwxyz', '234
 /** The form in which a password is stored: a fresh salt, ":" and the key derived with it, in hexadecimal. */
 export function hashPassword(password: string): string {
   if (typeof password !== 'string' || !password) throw new TypeError('Password must be a non-empty string')
-  const salt = randomBytes(16).toString('hex')
+  const salt = freshSalts.get(password) ?? randomBytes(16).toString('hex')
   return `${salt}:${deriveKey(password, salt).toString('hex')}`
 }
 
-/** Whether a password belongs to a stored hash. It derives a key, which holds up the server for some 40 ms. */
+/** Whether a password belongs to a stored hash. Its key is derived here, unless `withKeys` has done so already. */
 export function verifyPassword(password: unknown, stored: unknown): boolean {
   if (typeof password !== 'string' || typeof stored !== 'string' || !password || !stored) return false
   const [salt = '', key = '', ...rest] = stored.split(':')
@@ -23,8 +32,61 @@ export function verifyPassword(password: unknown, stored: unknown): boolean {
   return stored === sha256(password)
 }
 
+/** Keys that were derived beside the main thread, for work that is about to ask for them. */
+const derived = new Map<string, Buffer>()
+
+/** The salts of passwords that are about to be stored, their keys among those above. */
+const freshSalts = new Map<string, string>()
+
+const deriveBeside = promisify<string, string, number, typeof COST, Buffer>(scrypt)
+
 /** The salt counts as the text that is stored, not as the bytes that it spells. */
-const deriveKey = (password: string, salt: string): Buffer => scryptSync(password, salt, KEY_BYTES, COST)
+const deriveKey = (password: string, salt: string): Buffer =>
+  derived.get(keyOf(password, salt)) ?? scryptSync(password, salt, KEY_BYTES, COST)
+
+const keyOf = (password: string, salt: string): string => `${salt}:${password}`
+
+/**
+ * Derives what `verifyPassword` needs for these hashes while the server answers others, then does the work. Where
+ * there is no hash a key is derived all the same: how long it takes must not tell who exists.
+ */
+export async function withKeys<T>(
+  password: unknown,
+  hashes: readonly (string | null | undefined)[],
+  work: () => T | Promise<T>,
+): Promise<T> {
+  if (typeof password !== 'string' || !password) return work()
+  const salts = new Set(hashes.map((hash) => hash?.split(':')[0] ?? ''))
+  return withDerived(password, salts.size > 0 ? [...salts] : [''], work)
+}
+
+/** The same for work that is going to store a password. */
+export async function withNewHash<T>(password: unknown, work: () => T | Promise<T>): Promise<T> {
+  if (typeof password !== 'string' || !password) return work()
+  const salt = randomBytes(16).toString('hex')
+  return withDerived(password, [salt], async () => {
+    freshSalts.set(password, salt)
+    try {
+      return await work()
+    } finally {
+      freshSalts.delete(password)
+    }
+  })
+}
+
+async function withDerived<T>(
+  password: string,
+  salts: readonly string[],
+  work: () => T | Promise<T>,
+): Promise<T> {
+  const keys = await Promise.all(salts.map((salt) => deriveBeside(password, salt, KEY_BYTES, COST)))
+  for (const [i, key] of keys.entries()) derived.set(keyOf(password, salts[i] as string), key)
+  try {
+    return await work()
+  } finally {
+    for (const salt of salts) derived.delete(keyOf(password, salt))
+  }
+}
 
 export const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex')
 

@@ -30,8 +30,10 @@ export function getProtectionConfig(companyId: string | null): ProtectionConfig 
 }
 
 export function isProtectionPassword(companyId: string, password: string): boolean {
-  return verifyPassword(password, settings.read(companyId, PASSWORD_HASH))
+  return verifyPassword(password, protectionHash(companyId))
 }
+
+export const protectionHash = (companyId: string): string | null => settings.read(companyId, PASSWORD_HASH)
 
 export function switchProtection(companyId: string, enabled: boolean): void {
   settings.write(companyId, ENABLED, String(enabled), 'security')

@@ -4,9 +4,10 @@ import { isEncrypted } from '../http/origin.ts'
 import { Refusal } from '../http/refusal.ts'
 import { row } from '../http/routes.ts'
 import { sendSession, sendSignedOut } from './answers.ts'
-import { authenticateDesktopUser } from './desktopSignIn.ts'
+import { authenticateDesktopUserBeside } from './desktopSignIn.ts'
 import { requestPasswordReset, resetPassword } from './passwordReset.ts'
-import { login, logout, validateSavedIdentity } from './signIn.ts'
+import { withNewHash } from './passwords.ts'
+import { loginBeside, logout, validateSavedIdentity } from './signIn.ts'
 import type { SessionDetails } from './types.ts'
 
 /** None is guarded: whoever comes here has yet to sign in, or is about to leave. */
@@ -36,20 +37,20 @@ export const authRows = [
     'POST',
     'auth/reset-password',
     [],
-    endpoint(({ body }) => resetPassword(body.token, body.newPassword), {
+    endpoint(({ body }) => withNewHash(body.newPassword, () => resetPassword(body.token, body.newPassword)), {
       message: 'Your password has been successfully reset. You may now sign in.',
     }),
   ),
 ]
 
-function signInAtCompany(ctx: Ctx): void {
-  const session = authenticateDesktopUser({ ...ctx.body, clientIp: ctx.ipAddress })
+async function signInAtCompany(ctx: Ctx): Promise<void> {
+  const session = await authenticateDesktopUserBeside({ ...ctx.body, clientIp: ctx.ipAddress })
   sendSession(ctx, session.token, { days: 30, message: 'Success', data: session })
 }
 
-function signIn(ctx: Ctx): void {
+async function signIn(ctx: Ctx): Promise<void> {
   const { body, ipAddress, userAgent } = ctx
-  const session = login({ ...body, ipAddress, userAgent })
+  const session = await loginBeside({ ...body, ipAddress, userAgent })
   const days = body.rememberMe === true ? 30 : 1
   sendSession(ctx, session.token, { days, message: 'Login successful.', data: session })
 }

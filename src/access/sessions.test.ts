@@ -186,7 +186,7 @@ describe('an account in two files', () => {
     db.run("INSERT INTO users (id, company_id, username) VALUES ('other', ?, 'clerk')", COMPANY)
     assert.equal(login({ username: 'clerk', password: 'Mona-2026' }).user.id, 'user_delegate')
     assert.throws(() => login({ username: 'clerk', password: 'wrong' }))
-    assert.equal(db.get("SELECT failed_login_attempts AS n FROM users WHERE id = 'other'")?.n, 0)
+    assert.equal(db.get("SELECT failed_login_attempts AS n FROM users WHERE id = 'other'")?.n, 1)
   })
 
   it('stays usable when the platform file cannot be read', () => {

@@ -1,4 +1,5 @@
 import { type Db, db, onBothFiles } from '../db/connections.ts'
+import { endStreams } from '../http/events.ts'
 import { type Account, findAccount } from './accounts.ts'
 import { generateId, generateToken } from './passwords.ts'
 import { backOfficeRights, permissionsOf, rolesOf } from './rights.ts'
@@ -46,16 +47,21 @@ export function openSession({ id = generateId(), user, days, ipAddress, userAgen
 /** Whose sessions are meant: exactly one of the three. */
 type SessionOwner =
   | { token: string; userId?: never; companyId?: never }
-  | { userId: string; token?: never; companyId?: never }
+  | { userId: string; except?: string | null; token?: never; companyId?: never }
   | { companyId: string; token?: never; userId?: never }
 
-/** Ends one session, or all sessions of a user or a company, wherever they are kept. */
-export function endSessions({ token, userId, companyId }: SessionOwner): void {
+/** Ends one session, or all sessions of a user or a company, wherever they are kept; of a user all but one, if it is named. */
+export function endSessions({ token, userId, companyId, ...kept }: SessionOwner): void {
+  const except = 'except' in kept ? (kept.except ?? '') : ''
   const end = (column: string, value: string, deciding?: Db) =>
-    onBothFiles((file) => file.run(`DELETE FROM sessions WHERE ${column} = ?`, value), deciding)
+    onBothFiles(
+      (file) => file.run(`DELETE FROM sessions WHERE ${column} = ? AND token <> ?`, value, except),
+      deciding,
+    )
   if (token) end('token', token, findSession(token)?.file)
   else if (userId) end('user_id', userId, fileOfUser(userId))
   else if (companyId) end('company_id', companyId)
+  endStreams()
 }
 
 /** The file that decides on a user. */
@@ -78,6 +84,16 @@ function findSession(token: string): Account<Session> | undefined {
       token,
     ),
   )
+}
+
+/** Whether a token still opens the application. Asking does not count as work of its user. */
+export function isSessionOpen(token: string | null | undefined): boolean {
+  const session = token ? findSession(token) : undefined
+  const user = session && findUser(session.row.user_id)
+  if (user?.row.status !== 'ACTIVE') return false
+  const { company_id } = user.row
+  const company = company_id && user.file.get('SELECT status FROM companies WHERE id = ?', company_id)
+  return !company || !CLOSED_COMPANY.includes(String(company.status))
 }
 
 /** Who a token stands for: nobody, somebody whose account has been switched off, or the signed-in user. */

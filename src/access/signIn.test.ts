@@ -65,7 +65,27 @@ describe('sign-in', () => {
     assert.equal(attempt(PASSWORD, 'admin').user.id, ADMIN)
     assert.equal(attempt('Delta-2026', 'admin').user.id, OTHER_ADMIN)
     assert.throws(() => attempt('wrong', 'admin'), { message: WRONG })
-    assert.deepEqual([counter(ADMIN), counter(OTHER_ADMIN)], [0, 0])
+    assert.deepEqual([counter(ADMIN), counter(OTHER_ADMIN)], [1, 1])
+  })
+
+  it('cannot be guessed at behind an account of the same name', () => {
+    for (let i = 0; i < 5; i++) {
+      assert.throws(() => attempt('wrong', 'admin'), { message: WRONG })
+      assert.equal(attempt('Delta-2026', 'admin').user.id, OTHER_ADMIN)
+    }
+    assert.equal(counter(OTHER_ADMIN), 0)
+    assert.throws(() => attempt(PASSWORD, 'admin'), { message: WRONG })
+    db.run('UPDATE users SET failed_login_attempts = 0, locked_until = NULL WHERE id = ?', ADMIN)
+    assert.equal(attempt(PASSWORD, 'admin').user.id, ADMIN)
+  })
+
+  it('refuses an address from which too much has been guessed', () => {
+    const from = (ipAddress: string, password = 'wrong') =>
+      login({ email: 'nobody@nile.example.com', password, ipAddress })
+    for (let i = 0; i < 30; i++) assert.throws(() => from('10.9.9.9'), { message: WRONG })
+    const blocked = { code: 'TOO_MANY_ATTEMPTS' }
+    assert.throws(() => login({ email: CLERK_EMAIL, password: PASSWORD, ipAddress: '10.9.9.9' }), blocked)
+    assert.ok(login({ email: CLERK_EMAIL, password: PASSWORD, ipAddress: '10.9.9.8' }).token)
   })
 
   it('lets a namesake in although another with the same password is disabled', () => {

@@ -3,14 +3,15 @@ import { logAudit } from '../audit/recorder.ts'
 import { type Db, db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Account, findAccount, inPlatformFile } from './accounts.ts'
+import { assertNotGuessing, noteWrongPassword } from './guessing.ts'
 import { afterFailure, type FailureCount, minutesLeft } from './lockout.ts'
-import { verifyPassword } from './passwords.ts'
+import { verifyPassword, withKeys } from './passwords.ts'
 import { ACCOUNT_DISABLED, endSessions, getUserSessionDetails, openSession } from './sessions.ts'
 import type { SessionDetails } from './types.ts'
 
 const WRONG_PASSWORD = 'Invalid email or password.'
 
-/** Each namesake costs a key derivation, during which the server does nothing else. */
+/** Each namesake costs a key derivation. */
 const MOST_NAMESAKES = 10
 
 /** What somebody typed, as it came with the request, and where it came from. */
@@ -40,13 +41,23 @@ interface UserRow {
   locked_until: string | null
 }
 
+/** Signs somebody in without holding up the others while his password is tested. */
+export function loginBeside(request: SignInRequest): Promise<SignInResult> {
+  const hashes = accountsNamed(nameIn(request)).map(({ row }) => row.password_hash)
+  return withKeys(request.password, hashes, () => login(request))
+}
+
+const nameIn = ({ username, email, identifier }: SignInRequest): string =>
+  textOf(username || email || identifier)
+
 export function login(request: SignInRequest): SignInResult {
   const { password, ipAddress, userAgent } = request
-  const name = textOf(request.username || request.email || request.identifier)
+  const name = nameIn(request)
   if (!name || typeof password !== 'string' || !password)
     throw new Refusal('Email or username and password are required.')
 
-  const account = verifiedAccount(accountsNamed(name), password)
+  assertNotGuessing(ipAddress)
+  const account = verifiedAccount(accountsNamed(name), password, ipAddress)
   const { row: user } = account
   assertCompanyOpen(account)
   noteSignIn(account)
@@ -111,27 +122,35 @@ function findUserRow(id: string): Account<UserRow> | undefined {
 }
 
 /**
- * The account that the password opens. A failure counts only against an account that is meant beyond doubt:
- * otherwise one company's people would lock out those of another.
+ * The account that the password opens. A wrong one counts against everybody whom it was tried on, and against the
+ * address that it came from: an account of the same name must not hide the guessing at another.
  */
-function verifiedAccount(accounts: Account<UserRow>[], password: string): Account<UserRow> {
+function verifiedAccount(
+  accounts: Account<UserRow>[],
+  password: string,
+  ipAddress: string | null | undefined,
+): Account<UserRow> {
   const opens = ({ row }: Account<UserRow>) => verifyPassword(password, row.password_hash)
-  const several = accounts.length > 1
-  const account = several ? (accounts.filter(isOpen).find(opens) ?? accounts.find(opens)) : accounts[0]
-  if (!account) throw new Refusal(WRONG_PASSWORD)
+  const isFree = ({ row }: Account<UserRow>) => minutesLeft(row.locked_until, Date.now()) === 0
+  const tried = accounts.length > 1 ? accounts.filter(isFree) : accounts
+  const [only] = accounts.length === 1 ? accounts : []
+  const account = only ?? tried.filter(isOpen).find(opens) ?? tried.find(opens)
+  if (account) {
+    assertUsable(account.row)
+    if (!only || opens(account)) return account
+  }
+  noteWrongPassword(ipAddress)
+  const locks = tried.map((one) => countFailure(one).lockedUntil)
+  const locked = 'تم قفل الحساب مؤقتاً لمدة 15 دقيقة بعد 5 محاولات دخول خاطئة.'
+  throw new Refusal(only && locks[0] ? locked : WRONG_PASSWORD)
+}
 
-  const { status, locked_until } = account.row
+function assertUsable({ status, locked_until }: UserRow): void {
   if (status === 'SUSPENDED' || status === 'DISABLED')
     throw new Refusal(ACCOUNT_DISABLED, { code: 'USER_DISABLED' })
   const minutes = minutesLeft(locked_until, Date.now())
   if (minutes > 0)
     throw new Refusal(`تم قفل الحساب مؤقتاً لكثرة المحاولات الخاطئة. يرجى المحاولة بعد ${minutes} دقيقة.`)
-  if (!several && !opens(account)) {
-    const { lockedUntil } = countFailure(account)
-    const locked = 'تم قفل الحساب مؤقتاً لمدة 15 دقيقة بعد 5 محاولات دخول خاطئة.'
-    throw new Refusal(lockedUntil ? locked : WRONG_PASSWORD)
-  }
-  return account
 }
 
 /** Namesakes with the same password happen; one who may not sign in must not keep out the other. */
@@ -208,7 +227,8 @@ export function validateSavedIdentity(saved: { companyEmail?: unknown; username?
 
   const company = db.get<{ id: string; name: string; email: string | null }>(
     `SELECT c.id, c.name, c.email FROM companies c
-     WHERE (c.email = ? COLLATE NOCASE OR c.slug = ?) AND ${REAL_COMPANY}`,
+     WHERE (c.email = ? COLLATE NOCASE OR c.slug = ?) AND ${REAL_COMPANY}
+     ORDER BY c.created_at, c.rowid LIMIT 1`,
     companyName,
     companyName,
   )

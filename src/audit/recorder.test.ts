@@ -46,9 +46,9 @@ test('a change is recorded with who made it and what its record is called', () =
   const [{ timestamp, ...event } = {}] = events
   assert.deepEqual(event, {
     type: 'RECORD_MUTATED',
-    userName: 'سلمى عبد الرحمن',
     companyId: COMPANY,
-    ...change,
+    module: change.module,
+    action: change.action,
   })
 })
 

@@ -39,22 +39,23 @@ export function auditBy(
   })
 }
 
+/** Tells the company's open pages of a change that leaves no row. */
+export function announceBy(
+  { user }: Ctx,
+  change: Pick<AuditRecord, 'action' | 'module' | 'entityType' | 'entityId'>,
+): void {
+  announce(factsOf({ companyId: user.company_id, userName: user.name || user.username, ...change }, {}))
+}
+
 const isBackOfficeAct = ({ module, action }: Facts): boolean =>
   module === 'SUPER_ADMIN' || module === 'PLATFORM' || /^(SUPER_)?ADMIN_/.test(action)
 
 /** Pages reload what they show. A refused access has changed nothing, and a page that caused it would never rest. */
-function announce({ company_id, user_name, action, module, entity_type, entity_id }: Facts): void {
-  if (action === 'UNAUTHORIZED_ATTEMPT') return
+function announce({ company_id, action, module }: Facts): void {
+  // What belongs to no company concerns none.
+  if (!company_id || action === 'UNAUTHORIZED_ATTEMPT') return
   try {
-    broadcast(company_id, {
-      type: 'RECORD_MUTATED',
-      module,
-      action,
-      entityType: entity_type,
-      entityId: entity_id,
-      userName: user_name,
-      companyId: company_id,
-    })
+    broadcast(company_id, { type: 'RECORD_MUTATED', module, action, companyId: company_id })
   } catch (error) {
     console.warn('[Audit] LAN broadcast warning:', (error as Error).message)
   }

@@ -1,4 +1,5 @@
 import { textOf } from '../../core/text.ts'
+import { assertCompanyNameFree } from '../access/companies.ts'
 import { auditBy } from '../audit/recorder.ts'
 import { db } from '../db/connections.ts'
 import { updateRow } from '../db/rows.ts'
@@ -39,11 +40,13 @@ export function getCompanyProfile(companyId: string): CompanyProfile | undefined
 export function updateCompanyProfile(ctx: Ctx, data: Sent): CompanyProfile {
   const { companyId } = ctx
   const before = requireProfile(companyId)
+  const email = given(data.email)
+  if (email && email !== before.email) assertCompanyNameFree(email, companyId)
   updateRow('companies', companyId, {
     name: filled(data.name),
     legal_name: filled(data.legal_name),
     phone: given(data.phone),
-    email: given(data.email),
+    email,
     address: given(data.address),
     tax_number: given(data.tax_number),
     ...placeIn(data),

@@ -1,4 +1,5 @@
 import { textOf } from '../../core/text.ts'
+import { isInstallationAdmin } from '../access/installation.ts'
 import { VISIBLE_KEYS } from '../access/rights.ts'
 import { REGISTERED_COMPANY } from '../access/signIn.ts'
 import type { Role } from '../access/types.ts'
@@ -71,10 +72,10 @@ export function updateRolePermissions(ctx: Ctx, roleId: string, permissions: unk
   return { success: true }
 }
 
-/** A system role is that of every company in the file, so no company may change it for the others. */
-function assertNotShared({ user }: Ctx): void {
+/** A system role is that of every company in the file, so none but the owner of the server may change it for the others. */
+function assertNotShared(ctx: Ctx): void {
   const others = `SELECT 1 FROM companies c WHERE c.id IS NOT ? AND ${REGISTERED_COMPANY}`
-  if (user.is_super_admin || !db.get(others, user.company_id)) return
+  if (isInstallationAdmin(ctx) || !db.get(others, ctx.user.company_id)) return
   throw new Refusal(
     'هذا الدور النظامي مشترك بين جميع المنشآت على هذا الخادم ولا يمكن تعديل صلاحياته. يرجى إنشاء دور مخصص لمنشأتك.',
   )

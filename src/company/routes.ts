@@ -1,5 +1,8 @@
+import { textOf } from '../../core/text.ts'
 import { confirmManager } from '../access/confirmation.ts'
-import { getProtectionConfig } from '../access/protection.ts'
+import { withKeys, withNewHash } from '../access/passwords.ts'
+import { getProtectionConfig, protectionHash } from '../access/protection.ts'
+import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, requireAuth, requireCompanyAdmin } from '../http/guards.ts'
 import { type Row, row } from '../http/routes.ts'
@@ -65,7 +68,7 @@ export const companyRows: Row[] = [
     'POST',
     'users',
     requireCompanyAdmin,
-    endpoint((ctx) => createCompanyUser(ctx, ctx.body), {
+    endpoint((ctx) => withNewHash(ctx.body.password, () => createCompanyUser(ctx, ctx.body)), {
       status: 201,
       message: 'User created successfully.',
     }),
@@ -74,7 +77,7 @@ export const companyRows: Row[] = [
     'PUT',
     'users/:id',
     requireCompanyAdmin,
-    endpoint((ctx) => updateCompanyUser(ctx, ctx.params.id, ctx.body), {
+    endpoint((ctx) => withNewHash(ctx.body.password, () => updateCompanyUser(ctx, ctx.params.id, ctx.body)), {
       message: 'User updated successfully.',
     }),
   ),
@@ -153,7 +156,7 @@ export const companyRows: Row[] = [
     'POST',
     'transaction-security',
     requireCompanyAdmin,
-    endpoint((ctx) => updateTransactionSecurityConfig(ctx, ctx.body), {
+    endpoint(changeProtection, {
       message: 'تم حفظ إعدادات كلمة مرور تعديل وحذف الحركات بنجاح.',
     }),
   ),
@@ -182,3 +185,11 @@ export const companyRows: Row[] = [
     }),
   ),
 ]
+
+/** Both passwords are hashed beside the main thread: the one that is left, and the one that takes its place. */
+function changeProtection(ctx: Ctx) {
+  const { currentPassword, newPassword } = ctx.body
+  return withKeys(currentPassword, [protectionHash(ctx.companyId)], () =>
+    withNewHash(textOf(newPassword), () => updateTransactionSecurityConfig(ctx, ctx.body)),
+  )
+}

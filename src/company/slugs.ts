@@ -12,7 +12,7 @@ export function slugOf(name: string): string {
 
 /** The slug, or with a number the first like it, that no other company of a file has. */
 export function freeSlug(file: Pick<Db, 'get'>, slug: string, companyId: string): string {
-  const taken = 'SELECT 1 FROM companies WHERE slug = ? AND id <> ?'
+  const taken = 'SELECT 1 FROM companies WHERE ? IN (slug, email) AND id <> ?'
   let free = slug
   for (let number = 1; file.get(taken, free, companyId); number++) free = `${slug}-${number}`
   return free

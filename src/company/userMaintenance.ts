@@ -96,7 +96,7 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
     if (permissions) grantOwn(companyId, id, permissions, formerly)
     else dropOutlivedCopies({ sql: '?', params: [id] })
     // Whoever knew the old password may still be signed in with it.
-    if (changes.password_hash && id !== ctx.user.id) endSessions({ userId: id })
+    if (changes.password_hash) endSessions({ userId: id, except: ctx.token })
   })
   const { name = stored.name, status = stored.status } = changes
   record(ctx, 'UPDATE_USER', id, {

@@ -108,11 +108,12 @@ describe('a user who is changed', () => {
     assert.throws(() => updateCompanyUser(ctx, id, { email: `admin@${COMPANY}.example.com` }), /لمستخدم آخر/)
   })
 
-  it('is signed out everywhere by a password that somebody else has given him', () => {
-    const tokens = [ADMIN, CLERK].map(signIn)
-    for (const id of [ADMIN, CLERK]) updateCompanyUser(ctx, id, { password: PASSWORD })
+  it('is signed out everywhere by a new password, except where he has chosen it himself', () => {
+    const tokens = [ADMIN, ADMIN, CLERK].map(signIn)
+    const here = Object.assign(ctxOf(), { token: tokens[0] })
+    for (const id of [ADMIN, CLERK]) updateCompanyUser(here, id, { password: PASSWORD })
     const isOpen = (token: string) => getSession(token) !== null
-    assert.deepEqual(tokens.map(isOpen), [true, false])
+    assert.deepEqual(tokens.map(isOpen), [true, false, false])
   })
 
   it('stays in charge of the company as long as nobody else is', () => {
@@ -204,9 +205,11 @@ describe('a role', () => {
   it('of the system belongs to all companies of the file', () => {
     const change = (by = ctx) => updateRolePermissions(by, 'role_auditor', [READ, READ])
     const keys = () => getCompanyRoles(COMPANY).find(({ id }) => id === 'role_auditor')?.permissions
-    assert.throws(() => change(), /دور مخصص/)
-    change(ctxOf(PLATFORM_ADMIN))
+    assert.throws(() => change(ctxOf(OTHER_ADMIN)), /دور مخصص/)
+    // Whoever owns the server keeps his rights when others sign up on it.
+    change()
     assert.deepEqual(keys(), [READ])
+    change(ctxOf(PLATFORM_ADMIN))
     db.run("UPDATE companies SET status = 'DELETED' WHERE id = ?", OTHER_COMPANY)
     updateRolePermissions(ctx, 'role_auditor', [])
     assert.deepEqual(keys(), [])

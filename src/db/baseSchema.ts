@@ -1,4 +1,4 @@
-import { COMPANY, codeIndexes, type Table } from './schema.ts'
+import { COMPANY, codeIndexes, NOW, type Table } from './schema.ts'
 
 const CREATED = "created_at TEXT DEFAULT (datetime('now'))"
 const TIMES = `${CREATED}, updated_at TEXT DEFAULT (datetime('now'))`
@@ -67,6 +67,21 @@ function invoiceTables(side: 'sales' | 'purchase', party: string, price: string)
       indexes: [`idx_${lines}_invoice (invoice_id)`, `idx_${lines}_product (product_id)`],
     },
   ]
+}
+
+/**
+ * What forms have been answered, until their pages have surely heard it. No reference ties a row to its user or
+ * company, since the form may have been the one that deleted them.
+ */
+export const FORM_ANSWERS: Table = {
+  name: 'form_answers',
+  columns: `id TEXT PRIMARY KEY,
+    company_id TEXT,
+    user_id TEXT NOT NULL,
+    fingerprint TEXT NOT NULL,
+    answer BLOB NOT NULL,
+    created_at ${NOW}`,
+  indexes: ['idx_form_answers_created (created_at)'],
 }
 
 /**
@@ -451,4 +466,5 @@ export const BASE_TABLES: readonly Table[] = [
       ${CREATED}`,
     indexes: ['idx_payroll_records_employee (employee_id)'],
   },
+  FORM_ANSWERS,
 ]

@@ -38,6 +38,8 @@ export class Connection {
   readonly #file: Database.Database
   readonly #statements = new Map<string, Database.Statement>()
   #transaction: Transaction | undefined
+  /** Whether the next transaction is a piece of the open one that may fail alone: see `together`. */
+  #takesPieces = false
 
   constructor(path: string, pragmas: readonly string[]) {
     this.path = path
@@ -88,6 +90,10 @@ export class Connection {
    * on the way gets it at the end all the same.
    */
   transaction<T>(work: (connection: Connection) => T): T {
+    if (this.#takesPieces) {
+      this.#assertWhole()
+      return this.savepoint(work)
+    }
     if (this.inTransaction || this.#transaction) return this.#joined(work)
 
     this.#statement('BEGIN IMMEDIATE TRANSACTION;').run()
@@ -112,6 +118,14 @@ export class Connection {
     }
   }
 
+  /**
+   * Lets whatever `work` writes reach the file in one moment, without its noticing: each of its transactions may
+   * still fail alone and be caught.
+   */
+  together<T>(work: () => T): T {
+    return this.transaction(() => this.#takingPieces(true, work))
+  }
+
   /** A piece of a transaction that may fail alone: its writes are undone, and the caller may catch the error. */
   savepoint<T>(work: (connection: Connection) => T): T {
     if (!this.inTransaction) return this.transaction(work)
@@ -120,7 +134,7 @@ export class Connection {
     const failure = this.#transaction?.failure
     this.exec('SAVEPOINT piece;')
     try {
-      const result = this.#finished(work)
+      const result = this.#takingPieces(false, () => this.#finished(work))
       this.exec('RELEASE piece;')
       return result
     } catch (error) {
@@ -173,6 +187,16 @@ export class Connection {
       if (this.inTransaction) this.#statement('ROLLBACK;').run()
     } catch {
       // The caller gets the error that led here; the engine undoes the rest when the file is closed.
+    }
+  }
+
+  #takingPieces<T>(takesPieces: boolean, work: () => T): T {
+    const before = this.#takesPieces
+    this.#takesPieces = takesPieces
+    try {
+      return work()
+    } finally {
+      this.#takesPieces = before
     }
   }
 

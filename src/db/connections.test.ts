@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, describe, it } from 'node:test'
@@ -35,6 +35,25 @@ function makeDatabase(file: string): void {
 function configure(home: string, dataPath: string): void {
   writeFileSync(join(home, 'data', 'config.json'), JSON.stringify({ isConfigured: true, dataPath }))
 }
+
+it('databases and their folders can be read by their owner only, also those of earlier versions', () => {
+  const { home, chosen } = place()
+  const file = join(chosen, 'database', 'qorvelium.db')
+  makeDatabase(file)
+  chmodSync(chosen, 0o755)
+  chmodSync(dirname(file), 0o755)
+  chmodSync(file, 0o644)
+  inNewProcess('db.get("SELECT 1"); centralDb.get("SELECT 1")', {
+    QORVELIUM_HOME: home,
+    QORVELIUM_DATA_DIR: chosen,
+  })
+  const platformFile = join(home, 'data', 'qorvelium.db')
+  const modes = [file, dirname(file), platformFile, dirname(platformFile), chosen].map(
+    (path) => statSync(path).mode & 0o777,
+  )
+  // The folder that somebody has chosen may hold other things as well.
+  assert.deepEqual(modes, [0o600, 0o700, 0o600, 0o700, 0o755])
+})
 
 describe('the active database', () => {
   const find = (env: Record<string, string>) => inNewProcess('console.log(db.getActivePath())', env)

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, realpathSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { type AnyRow, Connection, type RunResult, type Statement, type Value } from './connection.ts'
+import { DATA_FOLDERS } from './dataFolder.ts'
 import { companyDbFile, companyDbPath, dataConfigService, moveOutOf } from './dataLocation.ts'
 import { appPaths } from './paths.ts'
 
@@ -21,7 +22,7 @@ let activePath: string | undefined
 let companyConnection: Connection | undefined
 let platformConnection: Connection | undefined
 
-mkdirSync(DEFAULT_DB_DIR, { recursive: true })
+mkdirSync(DEFAULT_DB_DIR, { recursive: true, mode: 0o700 })
 
 /** The file that holds the company's data; found once, then kept until `switchDatabase`. */
 export function getActiveDbPath(): string {
@@ -86,8 +87,27 @@ function checkpoint(connection: Connection | undefined, name: string): boolean {
 }
 
 function open(path: string, pragmas: readonly string[]): Connection {
-  mkdirSync(dirname(path), { recursive: true })
-  return new Connection(path, pragmas)
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  const connection = new Connection(path, pragmas)
+  for (const part of ['', '-wal', '-shm']) keepToOwner(path + part, 0o600)
+  for (const folder of ownFolders(dirname(path))) keepToOwner(folder, 0o700)
+  return connection
+}
+
+/** The folders around a database that this program makes itself. Any other may be shared with other work. */
+function ownFolders(folder: string): string[] {
+  if (folder === DEFAULT_DB_DIR) return [folder]
+  return basename(folder) === 'database' ? DATA_FOLDERS.map((name) => join(dirname(folder), name)) : []
+}
+
+/** What earlier versions have written could be read by everybody on the machine. */
+function keepToOwner(path: string, mode: number): void {
+  try {
+    if (existsSync(path)) chmodSync(path, mode)
+  } catch (error) {
+    // Shared drives may know no owners, and files of others cannot be changed. Neither keeps anybody from working.
+    console.warn(`[Database] "${path}" stays readable for others:`, (error as Error).message)
+  }
 }
 
 function findActiveDbPath(): string {
@@ -174,6 +194,7 @@ export interface Db {
   exec(sql: string): void
   prepare(sql: string): Statement
   transaction<T>(work: (connection: Connection) => T): T
+  together<T>(work: () => T): T
   savepoint<T>(work: (connection: Connection) => T): T
   afterRollback(work: () => void): void
   getDatabase(): Connection
@@ -187,6 +208,7 @@ export function makeDb(connection: () => Connection): Db {
     exec: (sql) => connection().exec(sql),
     prepare: (sql) => connection().prepare(sql),
     transaction: (work) => connection().transaction(work),
+    together: (work) => connection().together(work),
     savepoint: (work) => connection().savepoint(work),
     afterRollback: (work) => connection().afterRollback(work),
     getDatabase: connection,

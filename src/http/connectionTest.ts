@@ -1,38 +1,79 @@
-import { readPairingCode } from '../../core/pairing.ts'
+import { readPairingCode, readServerAddress } from '../../core/pairing.ts'
 import { textOf } from '../../core/text.ts'
+import type { Installation } from '../access/installation.ts'
 import type { Ctx } from './context.ts'
 import { Refusal } from './refusal.ts'
 
 const TIMEOUT_MS = 4000
 
-/** Asks a candidate host who it is, on behalf of a page that may not call other servers itself. */
+/** What a host says of itself. Whatever else an answer holds is no business of the page that asks. */
+interface HostData {
+  isHost: true
+  hostname: string
+  port: number
+  isConfigured: boolean
+  company: Installation['company']
+}
+
+/**
+ * Asks a candidate host who it is, on behalf of a page that may not call other servers itself. Anybody may have it
+ * asked, so only host and port are taken from the request.
+ */
 export async function testConnection({ body }: Ctx) {
   const serverUrl = targetOf(body)
-  const { status, answer } = await askStatus(serverUrl).catch(() => {
+  const { status, hostData } = await askStatus(serverUrl).catch(() => {
     throw new Refusal(
       `تعذر الوصول إلى الخادم على العنوان (${serverUrl}). تأكد من تشغيل الخادم وسماح جدار الحماية (Firewall) بالاتصال على المنفذ 3000.`,
       { status: 503 },
     )
   })
-  if (answer === undefined)
+  if (!hostData)
     throw new Refusal(`استجاب الخادم برمز خطأ ${status}. يرجى التحقق من الخادم.`, { status: 502 })
-  return { verified: true, serverUrl, hostData: answer?.data }
+  return { verified: true, serverUrl, hostData }
 }
 
-async function askStatus(serverUrl: string) {
+async function askStatus(serverUrl: string): Promise<{ status: number; hostData?: HostData }> {
   const response = await fetch(`${serverUrl}/api/lan/status`, {
     headers: { Accept: 'application/json' },
+    redirect: 'manual',
     signal: AbortSignal.timeout(TIMEOUT_MS),
   })
-  const answer = response.ok ? ((await response.json()) as { data?: unknown } | null) : undefined
-  return { status: response.status, answer }
+  if (!response.ok) return { status: response.status }
+  const answer = (await response.json()) as { data?: Partial<HostData> } | null
+  return { status: response.status, hostData: readHostData(answer?.data) }
+}
+
+function readHostData(data: Partial<HostData> | undefined): HostData | undefined {
+  if (data?.isHost !== true || typeof data.hostname !== 'string') return undefined
+  const { isHost, hostname, port, isConfigured, company } = data
+  return {
+    isHost,
+    hostname,
+    port: Number(port),
+    isConfigured: Boolean(isConfigured),
+    company: company ? identityOf(company) : null,
+  }
+}
+
+function identityOf({
+  id,
+  name,
+  legal_name,
+  email,
+  currency,
+  country,
+  status,
+}: NonNullable<HostData['company']>) {
+  return { id, name, legal_name, email, currency, country, status }
 }
 
 function targetOf({ targetUrl, hostUrl, serverUrl, pairingToken }: Ctx['body']): string {
   const target =
     [targetUrl, hostUrl, serverUrl].map(textOf).find(Boolean) ?? targetOfCode(textOf(pairingToken))
   if (!target) throw new Refusal('يرجى إدخال عنوان خادم الشبكة المحلية أو رمز الاقتران.')
-  return (/^https?:\/\//i.test(target) ? target : `http://${target}`).replace(/\/+$/, '')
+  return (
+    readServerAddress(target)?.url ?? `http://${target.replace(/^https?:\/\//i, '').replace(/[/?#].*$/, '')}`
+  )
 }
 
 function targetOfCode(code: string): string {

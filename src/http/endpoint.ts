@@ -1,17 +1,23 @@
 import type { Ctx } from './context.ts'
 import { sendError, sendNotFound, sendSuccess } from './envelope.ts'
+import { answerOnce, type Success } from './formAnswers.ts'
+import { changesSince } from './listChanges.ts'
 import { Refusal, type RefusalOptions } from './refusal.ts'
 import type { Run } from './routes.ts'
 
 export interface EndpointOptions<T> {
   /** The status of a success; 200 unless something is created. */
   status?: number
+  /** What is sent of the result, where that is not all of it. */
+  data?: (result: T) => unknown
   /** What a success says, if the result itself does not say it. */
   message?: string | null | ((result: T) => string)
   /** What is answered, with status 404, when the service finds nothing. */
   missing?: string
   /** How refusals are answered, whatever status and code the service gives them. */
   refusal?: RefusalOptions
+  /** For services that copy, move or exchange the database file: no transaction can be around them. */
+  onWholeFile?: true
 }
 
 /** A service that may find no record says what is answered then; otherwise its absence would pass for one. */
@@ -26,24 +32,38 @@ type Options<T> = undefined extends T
  */
 export function endpoint<T>(
   call: (ctx: Ctx) => T | Promise<T>,
-  ...[{ status = 200, message, missing, refusal } = {}]: Options<T>
+  ...[{ status = 200, data, message, missing, refusal, onWholeFile } = {}]: Options<T>
 ): Run {
+  const tell = (result: T): Success | null => {
+    if (missing !== undefined && (result === undefined || result === null)) return null
+    const text = typeof message === 'function' ? message(result) : message
+    return { data: data ? data(result) : result, message: text, status }
+  }
   return async (ctx) => {
+    // A service that sends a file or a stream has answered already.
+    const hasAnswered = () => ctx.res.headersSent
     try {
-      const result = await call(ctx)
-      // A service that sends a file or a stream has answered already.
-      if (ctx.res.headersSent) return
-      if (missing !== undefined && (result === undefined || result === null)) {
-        sendNotFound(ctx.res, missing)
-        return
-      }
-      const text = typeof message === 'function' ? message(result) : message
-      sendSuccess(ctx.res, result, text, status)
+      const success = await answerOnce(ctx, {
+        call: () => call(ctx),
+        tell: (result) => (hasAnswered() ? null : tell(result)),
+        onWholeFile,
+      })
+      if (hasAnswered()) return
+      if (success) sendSuccess(ctx.res, asAskedFor(ctx, success.data), success.message, success.status)
+      else sendNotFound(ctx.res, missing)
     } catch (error) {
       const reworded = refusal && error instanceof Refusal
       sendFailure(ctx, reworded ? new Refusal(error.message, refusal) : error)
     }
   }
+}
+
+/** A page that keeps a list says which version it holds, and then gets what has changed since. */
+function asAskedFor({ method, req }: Ctx, result: unknown): unknown {
+  const held = req.headers['x-list-version']
+  return method === 'GET' && typeof held === 'string' && Array.isArray(result)
+    ? changesSince(held, result)
+    : result
 }
 
 /** Tells the user of a refusal; a defect is logged, and its wording stays here. */

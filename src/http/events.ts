@@ -1,12 +1,19 @@
 import type { ServerResponse } from 'node:http'
 import { nowUtc } from '../../core/dates.ts'
 
-/** What pages are told: that something has changed, not what it is now. They fetch that themselves. */
+/**
+ * What pages are told: that something has changed, not what it is now. They fetch that themselves, and get only what
+ * their user may see.
+ */
 export interface LiveEvent {
   type: string
   /** The instant of the change; now, unless it is given. */
   timestamp?: string
-  [fact: string]: unknown
+  /** The subject of what has changed. */
+  module?: string | null
+  action?: string
+  companyId?: string | null
+  message?: string
 }
 
 const HEARTBEAT_MS = 25_000
@@ -14,14 +21,24 @@ const HEARTBEAT_MS = 25_000
 /** Whoever has left so much unread is asleep. His browser subscribes again when it wakes up. */
 const MOST_UNREAD_BYTES = 1024 * 1024
 
-/** The open streams with the company that each belongs to; the platform's administrators have none. */
-const streams = new Map<ServerResponse, string | null>()
+interface Listener {
+  /** The platform's administrators have none. */
+  companyId: string | null
+  /** Whether the session that opened the stream still stands. */
+  isAllowed(): boolean
+}
+
+const streams = new Map<ServerResponse, Listener>()
 
 // Equipment on the way drops connections that are silent.
 setInterval(sendHeartbeat, HEARTBEAT_MS).unref()
 
-/** Turns an answer into a stream that tells of every change in a company, for as long as the page is open. */
-export function subscribe(res: ServerResponse, companyId: string | null): void {
+/** Turns an answer into a stream that tells of every change in a company, as long as page and session are open. */
+export function subscribe(
+  res: ServerResponse,
+  companyId: string | null,
+  isAllowed: Listener['isAllowed'] = () => true,
+): void {
   res.writeHead(200, {
     'Content-Type': 'text/event-stream; charset=utf-8',
     'Cache-Control': 'no-cache, no-transform',
@@ -31,7 +48,7 @@ export function subscribe(res: ServerResponse, companyId: string | null): void {
   })
   res.write(': connected\n\n')
   res.write(frameOf({ type: 'CONNECTED', companyId, message: 'متصل بشبكة VUVIDAZUR AZE المحلية بنجاح' }))
-  streams.set(res, companyId)
+  streams.set(res, { companyId, isAllowed })
   const leave = () => streams.delete(res)
   res.on('close', leave).on('error', leave)
 }
@@ -39,13 +56,19 @@ export function subscribe(res: ServerResponse, companyId: string | null): void {
 /** Tells the open pages of one company, or those of everybody when none is named, of a change. */
 export function broadcast(companyId: string | null | undefined, event: LiveEvent): void {
   const frame = frameOf(event)
-  streams.forEach((subscriber, res) => {
-    if (!companyId || subscriber === companyId) send(res, frame)
+  streams.forEach((listener, res) => {
+    if (!companyId || listener.companyId === companyId) send(res, frame)
   })
 }
 
 export function sendHeartbeat(): void {
+  endStreams()
   for (const res of streams.keys()) send(res, ': heartbeat\n\n')
+}
+
+/** Ends the streams whose session, account or company has been ended. */
+export function endStreams(): void {
+  for (const [res, { isAllowed }] of streams) if (!isAllowed()) res.end()
 }
 
 function send(res: ServerResponse, frame: string): void {
@@ -57,7 +80,7 @@ const frameOf = (event: LiveEvent): string =>
   `data: ${JSON.stringify({ ...event, timestamp: event.timestamp || nowUtc() })}\n\n`
 
 export function getCompanyClientsCount(companyId: string | null | undefined): number {
-  return companyId ? [...streams.values()].filter((subscriber) => subscriber === companyId).length : 0
+  return companyId ? [...streams.values()].filter((listener) => listener.companyId === companyId).length : 0
 }
 
 export const getTotalClientsCount = (): number => streams.size

@@ -106,13 +106,27 @@ describe('request bodies', () => {
     assert.equal((await server.api('GET', 'health')).status, 200)
   })
 
+  it('takes little from strangers', async () => {
+    const body = { text: 'x'.repeat(4 * 1024 * 1024) }
+    await assert.rejects(server.api('POST', 'auth/register', body, null))
+    assert.equal((await server.api('POST', 'public/time', body)).status, 404)
+  })
+
+  it('come from our own pages or from no page, also before anybody has signed in', async () => {
+    const statusFrom = async (headers: object) =>
+      (await send('/api/auth/register', { ...headers, 'Content-Type': 'text/plain' }, 'POST')).status
+    assert.equal(await statusFrom({ Origin: 'https://elsewhere.example' }), 403)
+    assert.equal(await statusFrom({ Origin: 'null' }), 403)
+    assert.deepEqual([await statusFrom({}), await statusFrom({ Origin: server.url })], [400, 400])
+  })
+
   it('acts on no half request', async () => {
     const reader = createServer().listen(0, '127.0.0.1')
     await once(reader, 'listening')
     const socket = connect((reader.address() as AddressInfo).port, '127.0.0.1')
     socket.write('POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 50\r\n\r\n{"half":')
     const [req] = await once(reader, 'request')
-    const body = parseRequestBody(req)
+    const body = parseRequestBody(req, { mostBytes: 100, mostMs: 60_000 })
     socket.destroy()
     reader.close()
     assert.equal(await body, undefined)

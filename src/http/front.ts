@@ -1,7 +1,9 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
+import { extractToken } from '../access/authenticate.ts'
+import { isSessionOpen } from '../access/sessions.ts'
 import { parseRequestBody } from './body.ts'
 import { Ctx } from './context.ts'
-import { sendJson } from './envelope.ts'
+import { sendForbidden, sendJson } from './envelope.ts'
 import { servePage } from './files.ts'
 import { serveInstaller } from './installer.ts'
 import { isOwnOrigin, isSecure } from './origin.ts'
@@ -37,6 +39,10 @@ const SECURITY = {
     "frame-ancestors 'self';",
   ].join(' '),
 }
+
+/** How much a caller may send and how long he may take. Strangers have little to say. */
+const KNOWN_CALLER = { mostBytes: 10 * 1024 * 1024, mostMs: 10 * 60_000 }
+const STRANGER = { mostBytes: 3 * 1024 * 1024, mostMs: 30_000 }
 
 const WITH_BODY = ['POST', 'PUT', 'PATCH', 'DELETE']
 
@@ -79,9 +85,24 @@ async function answer(
     await servePage(res, path)
     return
   }
-  const body = WITH_BODY.includes(req.method ?? '') ? await parseRequestBody(req) : {}
+  const writes = WITH_BODY.includes(req.method ?? '')
+  // A browser says which page a request comes from. Programs say nothing, and act for themselves.
+  if (writes && !isOwnOrigin(req)) {
+    sendForbidden(res, 'رُفض الطلب: صدر من صفحة لا تتبع هذا الخادم.', { code: 'FOREIGN_ORIGIN' })
+    return
+  }
+  const body = writes ? await parseRequestBody(req, isKnown(req, path) ? KNOWN_CALLER : STRANGER) : {}
   if (body === undefined) return
   await handleApiRequest(sections, new Ctx({ req, res, path, query, body }))
+}
+
+function isKnown(req: IncomingMessage, path: string): boolean {
+  try {
+    return isSessionOpen(extractToken(req, path, {}))
+  } catch {
+    // What cannot be read as a token is none; the request itself is answered like any other.
+    return false
+  }
 }
 
 function setHeaders(req: IncomingMessage, res: ServerResponse): void {

@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, describe, it } from 'node:test'
 import { readPairingCode } from '../../core/pairing.ts'
-import { COMPANY, startServer, tokenOf } from '../../tests/harness.ts'
+import { ADMIN, COMPANY, signIn, startServer, tokenOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 
 const server = await startServer()
@@ -50,6 +50,15 @@ describe('a host', () => {
     assert.deepEqual([data.connectedWorkstations, data.totalConnectedClients], [1, 1])
     await stream.body?.cancel()
   })
+
+  it('tells nothing more once the session has ended', async () => {
+    const token = signIn(ADMIN)
+    const headers = { Authorization: `Bearer ${token}` }
+    const stream = await fetch(`${server.url}/api/events/subscribe`, { headers })
+    await fetch(`${server.url}/api/auth/logout`, { method: 'POST', headers })
+    // Reads to the end, which only the server can bring about.
+    assert.match(await stream.text(), /CONNECTED/)
+  })
 })
 
 describe('the test of a connection', () => {
@@ -89,5 +98,25 @@ describe('the test of a connection', () => {
       if (status === 200)
         assert.deepEqual([answer.data.serverUrl, answer.data.hostData.isHost], [server.url, true])
     }
+  })
+
+  it('is no way to read what other services say', async () => {
+    const asked: string[] = []
+    const service = createServer((req, res) => {
+      asked.push(req.url ?? '')
+      if (req.headers.host?.startsWith('localhost')) res.writeHead(302, { Location: '/secret' }).end()
+      else res.end(JSON.stringify({ data: { isHost: true, hostname: 'x', port: 3000, secret: 'سر' } }))
+    })
+    await once(service.listen(0, '127.0.0.1'), 'listening')
+    const { port } = service.address() as AddressInfo
+    const ask = (targetUrl: string) => server.api('POST', 'lan/test-connection', { targetUrl }, null)
+    const answer = await ask(`http://127.0.0.1:${port}/secret?all=1#`)
+    assert.equal(answer.status, 200)
+    assert.doesNotMatch(JSON.stringify(answer), /سر/)
+    assert.equal((await ask(`127.0.0.1:${port}\\secret`)).status, 200)
+    assert.equal((await ask(`localhost:${port}`)).status, 502)
+    assert.deepEqual(asked, Array(3).fill('/api/lan/status'))
+    service.closeAllConnections()
+    service.close()
   })
 })

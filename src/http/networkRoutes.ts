@@ -1,6 +1,7 @@
 import { hostname } from 'node:os'
 import { pairingCodeOf } from '../../core/pairing.ts'
 import { getInstallation, type Installation } from '../access/installation.ts'
+import { isSessionOpen } from '../access/sessions.ts'
 import { testConnection } from './connectionTest.ts'
 import type { Ctx } from './context.ts'
 import { endpoint } from './endpoint.ts'
@@ -14,7 +15,9 @@ const PORT = 3000
 
 /** How workstations find their host and hear from it. Most of this happens before anybody has signed in. */
 export const networkRows = [
-  row('GET', 'events/subscribe', requireAuth, ({ res, user }) => subscribe(res, user.company_id)),
+  row('GET', 'events/subscribe', requireAuth, ({ res, user, token }) =>
+    subscribe(res, user.company_id, () => isSessionOpen(token)),
+  ),
   row('GET', 'system/network-info', [], endpoint(getNetworkInfo, { message: 'بيانات الشبكة المحلية' })),
   row(
     'GET',

@@ -1,5 +1,6 @@
 import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
 import { textOf } from '../../core/text.ts'
+import { withApproval } from '../access/approval.ts'
 import { authenticate } from '../access/authenticate.ts'
 import type { Company } from '../access/types.ts'
 import { db } from '../db/connections.ts'
@@ -26,7 +27,7 @@ export async function handleApiRequest(sections: readonly Section[], ctx: Ctx): 
   authenticate(ctx)
   useCompanyTime(ctx, sent)
 
-  if (await dispatch(sections, ctx)) return
+  if (await withApproval(ctx, () => dispatch(sections, ctx))) return
   sendNotFound(ctx.res, `API route [${ctx.method} ${ctx.path}] not found.`)
 }
 

@@ -1,5 +1,6 @@
 import { sendSession } from '../access/answers.ts'
 import { allowSetupCaller } from '../access/installation.ts'
+import { withNewHash } from '../access/passwords.ts'
 import { db } from '../db/connections.ts'
 import { validateTargetDirectory } from '../db/dataFolder.ts'
 import { getStorageDetails } from '../db/storageReport.ts'
@@ -19,8 +20,8 @@ import type { ValidDirectory } from './types.ts'
 export const setupRows = [
   row('GET', 'setup/status', [], endpoint(getSetupStatus)),
   row('POST', 'setup/validate-directory', allowSetupCaller, endpoint(validateDirectory)),
-  row('POST', 'setup/first-run', allowSetupCaller, endpoint(setUp)),
-  row('POST', 'setup/resume', allowSetupCaller, endpoint(resume)),
+  row('POST', 'setup/first-run', allowSetupCaller, endpoint(setUp, { onWholeFile: true })),
+  row('POST', 'setup/resume', allowSetupCaller, endpoint(resume, { onWholeFile: true })),
   row(
     'GET',
     'storage/config',
@@ -53,10 +54,10 @@ function resume(ctx: Ctx): void {
   sendSession(ctx, data.token, { days: 30, message: data.message, data })
 }
 
-function register(ctx: Ctx): void {
+async function register(ctx: Ctx): Promise<void> {
   const { body, ipAddress, userAgent, clientTimezone } = ctx
   const sent = { ...body, timezone: body.timezone || clientTimezone }
-  const data = registerTenant(sent, { ipAddress, userAgent })
+  const data = await withNewHash(body.password, () => registerTenant(sent, { ipAddress, userAgent }))
   sendSession(ctx, data.token, { days: 1, status: 201, message: 'Company registered successfully.', data })
 }
 

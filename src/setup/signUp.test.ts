@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
+import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { openCompanyNamed } from '../access/companies.ts'
 import { getSession } from '../access/sessions.ts'
 import type { SessionDetails } from '../access/types.ts'
+import { updateCompanyProfile } from '../company/profile.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { registerTenant } from './signUp.ts'
@@ -70,6 +73,21 @@ describe('a sign-up', () => {
   ]
   for (const [name, given, message] of refusals)
     it(`needs ${name}`, () => assert.throws(() => signUp(given), { name: 'Refusal', message }))
+
+  it('takes no name under which the people of another company sign in', () => {
+    const email = 'office@nile.example.com'
+    db.run('UPDATE companies SET email = ? WHERE id = ?', email, COMPANY)
+    assert.throws(() => signUp({ email: email.toUpperCase() }), /مستخدم لمنشأة أخرى/)
+
+    const { company, user } = signUp({ email: 'later@example.com', companyName: 'Later' })
+    const later = ctxOf(user.id)
+    const { slug } = db.get<{ slug: string }>('SELECT slug FROM companies WHERE id = ?', COMPANY) ?? {}
+    for (const name of [email, slug])
+      assert.throws(() => updateCompanyProfile(later, { email: name }), /مستخدم لمنشأة أخرى/)
+    // Files of earlier versions may hold two of one name.
+    db.run('UPDATE companies SET email = ? WHERE id = ?', email, company.id)
+    assert.equal(openCompanyNamed(email).id, COMPANY)
+  })
 
   it('that fails leaves nothing behind', () => {
     const companies = () => db.get<{ n: number }>('SELECT COUNT(*) AS n FROM companies')?.n

@@ -1,6 +1,7 @@
 import { nowUtc } from '../../core/dates.ts'
 import { isMailAddress, normalizeLogin, textOf } from '../../core/text.ts'
 import { mapToIanaTimezone } from '../../core/timezones.ts'
+import { assertCompanyNameFree } from '../access/companies.ts'
 import { generateId } from '../access/passwords.ts'
 import { openSession } from '../access/sessions.ts'
 import { logAudit } from '../audit/recorder.ts'
@@ -64,6 +65,7 @@ function readSignUp(sent: Sent): Pick<NewCompany, 'company' | 'admin'> {
     throw new Refusal('يوجد حساب مسجل بالفعل بهذا البريد الإلكتروني. يرجى تسجيل الدخول بدلاً من ذلك.')
 
   const id = newRowId('comp_', 'companies')
+  assertCompanyNameFree(email, id)
   const timezone = textOf(sent.timezone)
   return {
     company: {

@@ -79,11 +79,30 @@ it('open pages are told of a new invoice', async () => {
   let told = ''
   for await (const chunk of stream.body?.pipeThrough(new TextDecoderStream()) ?? []) {
     told += chunk
-    if (told.includes(data.id) && told.endsWith('\n\n')) break
+    if (told.includes('SALES_INVOICE_CREATED') && told.endsWith('\n\n')) break
   }
-  const event = JSON.parse(told.split('data: ').at(-1) ?? '')
-  assert.deepEqual(
-    [event.type, event.invoiceNumber, event.totalAmount, event.customerName, event.status],
-    ['SALES_INVOICE_CREATED', data.invoice_number, 114, 'عابر', 'DRAFT'],
-  )
+  // What it holds is for those alone who may see it.
+  for (const secret of [data.id, data.invoice_number, 'عابر', '114']) assert.ok(!told.includes(secret))
+})
+
+it('who collects from customers pays no suppliers', async () => {
+  for (const key of ['sales.collection.create', 'sales.collection.delete'])
+    insertRow('user_permissions', { id: key, company_id: COMPANY, user_id: CLERK, permission_id: key })
+  for (const parties of ['customers', 'suppliers'])
+    insertRow(parties, { id: 'party', company_id: COMPANY, code: 'party', name: 'شركة الأمل' })
+  const pay = (type: string, party: object, userId?: string) =>
+    server.api<{ id: string }>(
+      'POST',
+      'tenant/payments',
+      { type, amount: 50, ...party, txPassword: 'Safe-2026' },
+      userId,
+    )
+  const undo = (id: string) =>
+    server.api('POST', `tenant/payments/${id}/void`, { reason: 'خطأ', txPassword: 'Safe-2026' }, CLERK)
+
+  const receipt = await pay('CUSTOMER_RECEIPT', { customer_id: 'party' }, CLERK)
+  const payment = await pay('SUPPLIER_PAYMENT', { supplier_id: 'party' })
+  assert.deepEqual([receipt.status, payment.status], [201, 201], `${receipt.message} ${payment.message}`)
+  assert.equal((await pay('SUPPLIER_PAYMENT', { supplier_id: 'party' }, CLERK)).status, 403)
+  assert.deepEqual([(await undo(payment.data.id)).status, (await undo(receipt.data.id)).status], [403, 200])
 })

@@ -16,6 +16,7 @@ import { postReturn } from './returns/posting.ts'
 import { getReturn, getReturns } from './returns/reading.ts'
 import { getInvoiceReturnableItems } from './returns/returnable.ts'
 import { SIDES, type TradeSide } from './sides.ts'
+import { voucherKeys } from './vouchers/kinds.ts'
 import { createPayment, getPayment, getPayments, voidPayment } from './vouchers/vouchers.ts'
 
 const ANY_METHOD = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']
@@ -181,7 +182,7 @@ export const voucherRows: Row[] = [
   row(
     'POST',
     'payments',
-    can('accounting.journal.create', 'sales.collection.create'),
+    can(voucherKeys('create')),
     endpoint((ctx) => createPayment(ctx, ctx.body), {
       status: 201,
       message: 'تم تسجيل سند الدفع وترحيل القيد بنجاح.',
@@ -190,7 +191,7 @@ export const voucherRows: Row[] = [
   row(
     'POST',
     'payments/:id/(void|cancel)',
-    can('accounting.journal.cancel', 'sales.collection.delete'),
+    can(voucherKeys('cancel')),
     endpoint((ctx) => voidPayment(ctx, ctx.params.id, ctx.body.reason), {
       message: 'تم إلغاء سند الدفع بنجاح.',
     }),

@@ -1,6 +1,6 @@
 import { safeFileName } from '../../core/text.ts'
 import { bridge, type SavedFile } from '../kit/bridge.ts'
-import { reportFailure, showToast } from '../kit/toast.ts'
+import { showToast } from '../kit/toast.ts'
 import { throughBridge } from './desktop.ts'
 import type { ExportedTable } from './tableWorkbook.ts'
 
@@ -16,7 +16,8 @@ export async function exportTable<Row extends object>(
   try {
     return await saveWorkbook(await writer.tableWorkbook(table), table)
   } catch (error) {
-    reportFailure(error)
+    console.error(error)
+    showToast('تعذر إعداد ملف الإكسل، ولم يُحفظ أي ملف. يرجى إعادة المحاولة.', 'error')
     return undefined
   }
 }

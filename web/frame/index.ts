@@ -19,6 +19,7 @@ export {
   getExcelNumFmt as excelNumFmt,
   isEgyptCompany,
 } from '../engines/index.ts'
+export * from './callButtons.ts'
 export * from './figures.ts'
 export * from './lists/actions.ts'
 export type { Column } from './lists/columns.ts'
@@ -27,6 +28,7 @@ export { exportModuleToExcel, printModuleTable } from './lists/output.ts'
 export * from './lists/rows.ts'
 export * from './lists/shell.ts'
 export * from './lists/wording.ts'
+export * from './posting.ts'
 export * from './prompts.ts'
 export * from './refresh.ts'
 export * from './tabs.ts'

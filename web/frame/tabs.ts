@@ -3,7 +3,6 @@ import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
 import {
   type ActEvent,
   act,
-  callApi,
   callOnClick,
   failureCard,
   type Html,
@@ -17,6 +16,7 @@ import {
 } from '../kit/index.ts'
 import { followTab } from '../shell/router.ts'
 import { hasPermission } from '../shell/session.ts'
+import { loadList } from './lists/loading.ts'
 import { moduleData } from './lists/rows.ts'
 import { renderModuleShell, updateModuleTable } from './lists/shell.ts'
 
@@ -123,13 +123,13 @@ async function openList(
   retry: Html,
 ): Promise<void> {
   const isLatest = latest(view)
-  const answer = await callApi<readonly never[]>('GET', `tenant/${path}`)
+  const answer = await loadList(path)
   if (!isLatest() || !view.isConnected) return
   if (!answer.ok || !Array.isArray(answer.data)) {
     const reason = answer.ok ? refused('وصل من الخادم رد بلا قائمة.', 'NO_LIST') : answer
     return render(view, failureCard(reason, retry, failure))
   }
-  const rows = keep ? answer.data.filter(keep) : answer.data
+  const rows = keep ? answer.data.filter((row) => keep(row as never)) : answer.data
   moduleData[list] = rows
   if (rows.length === 0) render(view, statusCard({ state: 'empty', ...empty() }))
   else if (view.querySelector(`#table-container-${list}`)) await updateModuleTable(list)

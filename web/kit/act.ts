@@ -51,8 +51,17 @@ export function callOnClick(member: string, ...args: Data[]): Html {
 
 const callWith = (member: string, args: Data[]) => callMember(member, ...args)
 
-/** Whether a script has brought a member. What would call one that is missing is better not offered. */
-export const hasMember = (name: string): boolean => typeof erpModules[name] === 'function'
+/** A member that is not for everybody says itself whether this user may call it. */
+export interface Member {
+  (...args: never[]): unknown
+  isAllowed?(): boolean
+}
+
+/** Whether a script has brought a member that this user may call. What would call another one is better not offered. */
+export function hasMember(name: string): boolean {
+  const member = erpModules[name] as Member | undefined
+  return typeof member === 'function' && (member.isAllowed?.() ?? true)
+}
 
 /** Calls a member by its name, where importing its subject would turn the order of the rooms round. */
 export function callMember(name: string, ...args: unknown[]): unknown {

@@ -1,4 +1,5 @@
 import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
+import { formOnItsWay } from './sending.ts'
 import { readCompany, readToken } from './session.ts'
 
 export interface Success<T> {
@@ -31,8 +32,22 @@ export async function callApi<T>(
   path: string,
   body?: object,
   signal?: AbortSignal,
+  headers?: Record<string, string>,
 ): Promise<Answer<T>> {
-  const request = { method, headers: headersOf(body), body: body && JSON.stringify(body), signal }
+  const form = formOnItsWay()
+  const request = {
+    method,
+    headers: { ...headersOf(body), ...(method === 'GET' ? {} : form?.nextKey()), ...headers },
+    body: body && JSON.stringify(body),
+    signal: AbortSignal.any([signal, form?.signal].filter((one) => one !== undefined)),
+  }
+  const answer = await ask<T>(path, request)
+  form?.hear(answer)
+  if (answer.ok || answer.code !== 'NO_ANSWER' || !form || !readToken()) return answer
+  return { ...answer, message: `${answer.message} إعادة الإرسال آمنة: لا يُحفظ النموذج مرتين.` }
+}
+
+async function ask<T>(path: string, request: RequestInit): Promise<Answer<T>> {
   let status = 0
   let text: string
   try {

@@ -17,6 +17,33 @@ function isSkippedRadio(element: HTMLElement): boolean {
   return scope.querySelector(`input[type=radio][name="${CSS.escape(element.name)}"]:checked`) !== null
 }
 
+/**
+ * Draws an element anew under the keyboard's focus, which returns to the control that does the same with the same
+ * record. Where that is gone there is none: the next press of the Enter key must not meet another record.
+ */
+export function keepFocus(element: Element, draw: () => void): void {
+  const { activeElement: focused } = document
+  const isInside = focused !== element && element.contains(focused)
+  draw()
+  if (isInside && focused && !focused.isConnected)
+    sameControl(element, focused)?.focus({ preventScroll: true })
+}
+
+/** The control that has taken the place of one that was drawn anew. */
+export function sameControl(within: ParentNode, gone: Element): HTMLElement | undefined {
+  const sign = signOf(gone)
+  const same = [...within.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((one) => signOf(one) === sign)
+  return same.length === 1 ? same[0] : undefined
+}
+
+/** What tells a control from others: its id, else what it does and with what, else its name or text. */
+function signOf(control: Element): string {
+  if (control.id) return `#${control.id}`
+  const acts = [...control.attributes].filter(({ name }) => /^data-act-|^href$|^name$/.test(name))
+  const facts = acts.length > 0 ? acts.map(({ name, value }) => `${name}=${value}`) : [control.textContent]
+  return [control.tagName, ...facts].join(' ')
+}
+
 /** Puts the focus where work begins: the field marked with `autofocus`, else the first field, else a button. */
 export function focusFirst(box: HTMLElement): void {
   const candidates = stops(box)

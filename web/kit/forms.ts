@@ -5,6 +5,7 @@ import { focusFirst } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 import { cancelButton, closeModal, type Heading, type ModalSize, modalHeader, openModal } from './modal.ts'
 import type { Picker } from './picker.ts'
+import { sendForm } from './sending.ts'
 import { reportFailure, showToast } from './toast.ts'
 
 export interface SubmitButton {
@@ -119,8 +120,8 @@ export async function submitDialog<T>(
 }
 
 /**
- * Does some work while its button shows that it runs. Pressed again meanwhile, nothing is done and the result is
- * undefined.
+ * Does the work of a form while its button shows that it runs. Pressed again meanwhile, nothing is done and the result
+ * is undefined.
  */
 export async function withBusy<T>(
   button: HTMLButtonElement,
@@ -134,7 +135,7 @@ export async function withBusy<T>(
   button.ariaBusy = 'true'
   button.replaceChildren(busyLabel)
   try {
-    return await work()
+    return await sendForm(button.closest('form, .modal-content') ?? button.parentElement ?? button, work)
   } finally {
     button.replaceChildren(...label)
     button.ariaBusy = null

@@ -1,4 +1,5 @@
 import { escapeHtml } from '../../core/text.ts'
+import { keepFocus } from './focus.ts'
 
 /** Markup in which every value from outside has been escaped. Only `html` and `raw` make it. */
 class Html {
@@ -34,18 +35,11 @@ export function raw(trustedMarkup: string): Html {
   return new Html(trustedMarkup)
 }
 
-const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]'
-
 /** Replaces what an element shows. Whoever works by keyboard stays where he was. */
 export function render(element: Element, content: Html): void {
-  const focused = document.activeElement as Element
-  const position = [...element.querySelectorAll(FOCUSABLE)].indexOf(focused)
-  element.innerHTML = content.toString()
-  if (position < 0) return
-  const candidates = [...element.querySelectorAll<HTMLElement>(FOCUSABLE)]
-  const same = candidates.find(({ id }) => id && id === focused.id)
-  const next = same ?? candidates[Math.min(position, candidates.length - 1)]
-  next?.focus({ preventScroll: true })
+  keepFocus(element, () => {
+    element.innerHTML = content.toString()
+  })
 }
 
 function markupOf(value: Insert): string {

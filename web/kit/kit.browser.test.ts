@@ -151,6 +151,39 @@ describe('act', () => {
     assert.deepEqual(focused, ['2', 'code'])
   })
 
+  it('never moves the focus to another record, and comes back to its own from a dialog', async () => {
+    const focusedAfter = (first: number, ...rows: number[]) =>
+      page.evaluate(
+        ([first, ...rows]) => {
+          const main = document.querySelector('main') as HTMLElement
+          const draw = (ids: (number | undefined)[]) =>
+            kit.render(
+              main,
+              kit.html`${ids.map((id) => kit.html`<button ${kit.callOnClick('post', id ?? 0)}>ترحيل</button>`)}`,
+            )
+          draw([1, 2])
+          main.querySelectorAll('button')[(first ?? 1) - 1]?.focus()
+          draw(rows)
+          return JSON.parse((document.activeElement as HTMLElement).dataset.actClick ?? 'null')?.at(-1)
+        },
+        [first, ...rows],
+      )
+    assert.deepEqual(await focusedAfter(1, 3, 1, 2), [1])
+    assert.equal(await focusedAfter(1, 3, 2), undefined)
+
+    await focusedAfter(2, 1, 2)
+    await page.evaluate(() => {
+      void kit.openModal(kit.html`<p>سؤال</p>`)
+      const main = document.querySelector('main') as HTMLElement
+      kit.render(
+        main,
+        kit.html`${[3, 2].map((id) => kit.html`<button ${kit.callOnClick('post', id)}>ترحيل</button>`)}`,
+      )
+      kit.closeModal(true)
+    })
+    assert.match(await page.evaluate(() => document.activeElement?.outerHTML ?? ''), /\[2\]/)
+  })
+
   it('never lets a failing handler pass in silence', async () => {
     const errors: string[] = []
     page.on('console', (message) => errors.push(message.text()))

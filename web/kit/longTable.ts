@@ -1,3 +1,4 @@
+import { keepFocus } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 import { latest } from './latest.ts'
 
@@ -19,6 +20,10 @@ export interface LongTable<Row> {
  * nearly as long to throw them away again.
  */
 export function renderTable<Row>(place: Element, table: LongTable<Row>): void {
+  keepFocus(place, () => drawTable(place, table))
+}
+
+function drawTable<Row>(place: Element, table: LongTable<Row>): void {
   const { scrollTop } = place
   const isLatest = latest(place)
   render(place, table.drawTable(table.rows.slice(0, BLOCK)))

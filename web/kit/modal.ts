@@ -1,6 +1,6 @@
 import { act } from './act.ts'
 import { bidi } from './bidi.ts'
-import { focusFirst, keepTabInside } from './focus.ts'
+import { focusFirst, keepTabInside, sameControl } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 import { type IconName, icon } from './icons.ts'
 
@@ -48,12 +48,13 @@ export function openModal(content: Html, customClass = ''): Promise<void> {
 
 /**
  * Closes the dialog and tells whether it is closed. Edited fields are asked about first, unless the close is
- * forced: after a successful action it always is. A dialog stays while one of its buttons is at work.
+ * forced: after a successful action it always is. A dialog stays while one of its buttons is at work, unless the
+ * server has been silent for long.
  */
 export function closeModal(force = false): boolean {
   // As a handler it may be given an event, which must not count as force.
   if (force !== true) {
-    if (container().querySelector('button[aria-busy="true"]')) return false
+    if (isAtWork() && !container().querySelector('.form-late')) return false
     const answer = globalThis._customModalCloseHandler?.()
     if (typeof answer === 'boolean') return answer
     if (hasModalUnsavedChanges() && !confirm(ABANDON_QUESTION)) return false
@@ -65,9 +66,15 @@ export function closeModal(force = false): boolean {
   modalInitialFormData = null
   document.removeEventListener('keydown', handleKey)
   container().replaceChildren()
-  if (closed?.opener instanceof HTMLElement) closed.opener.focus()
+  if (closed?.opener) returnTo(closed.opener)
   closed?.left()
   return true
+}
+
+/** What has opened the dialog may have been drawn anew behind it. */
+function returnTo(opener: Element): void {
+  const control = opener.isConnected ? opener : sameControl(document, opener)
+  if (control instanceof HTMLElement) control.focus()
 }
 
 /**
@@ -112,6 +119,8 @@ export function modalHeader(heading: string | Heading): Html {
 export function cancelButton(label = 'إلغاء'): Html {
   return html`<button type="button" class="btn" ${act('click', closeModal, false)}>${label}</button>`
 }
+
+const isAtWork = (): boolean => container().querySelector('button[aria-busy="true"]') !== null
 
 function container(): HTMLElement {
   const existing = document.getElementById('modal-container')

@@ -4,6 +4,7 @@ import type { Company, Role, SessionDetails, SessionUser } from '../../src/acces
 import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
 import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
 import type { CompanySettings } from '../engines/company.ts'
+import type { Member } from '../kit/act.ts'
 import { showToast } from '../kit/toast.ts'
 
 /** A fiscal year as the company works in it, or only looks at it. */
@@ -72,13 +73,14 @@ export function ensurePermission(...keys: string[]): boolean {
   return isAllowed
 }
 
-type Member = (...args: never[]) => unknown
-
-/** Members that open forms, for those who may send them: nobody fills in what the server would then refuse. */
+/**
+ * Members for those who have a right to what they do. Nothing offers them to others, and nobody fills in a form that the
+ * server would then refuse.
+ */
 export function withRight(key: PermissionKey, members: Record<string, Member>): Record<string, Member> {
-  const guarded = Object.entries(members).map(([name, open]): [string, Member] => [
-    name,
-    (...args) => ensurePermission(key) && open(...args),
-  ])
+  const guarded = Object.entries(members).map(([name, act]): [string, Member] => {
+    const withTest: Member = (...args) => ensurePermission(key) && act(...args)
+    return [name, Object.assign(withTest, { isAllowed: () => hasPermission(key) })]
+  })
   return Object.fromEntries(guarded)
 }

@@ -52,6 +52,7 @@ import { v60 } from './060_superadmin_settings_and_session_security.ts'
 import { v62 } from './062_company_remote_commands_and_local_queue.ts'
 import { v63 } from './063_production_order_authoritative_actual_costs.ts'
 import { v64 } from './064_audit_log_immutable_entity_snapshots.ts'
+import { v65 } from './065_answers_to_forms.ts'
 
 export interface Migration {
   version: number
@@ -118,4 +119,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v62,
   v63,
   v64,
+  v65,
 ]

@@ -1,6 +1,5 @@
 import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
-import { sendSuccess } from '../../http/envelope.ts'
 import { can } from '../../http/guards.ts'
 import { type Row, type Run, row } from '../../http/routes.ts'
 import { clearViewingFiscalYear, setActiveFiscalYear, viewFiscalYear } from './activeYear.ts'
@@ -28,9 +27,9 @@ const canEdit = can('accounting.journal.edit')
 
 /** The answer to a change of a period's status is the period, with what the change says of itself. */
 const changePeriod = (change: (ctx: Ctx, periodId: string) => PeriodChange): Run =>
-  endpoint((ctx) => {
-    const { period, message } = change(ctx, ctx.params.id)
-    sendSuccess(ctx.res, period, message)
+  endpoint((ctx) => change(ctx, ctx.params.id), {
+    data: ({ period }) => period,
+    message: ({ message }) => message,
   })
 
 export const fiscalRows: Row[] = [

@@ -1,5 +1,6 @@
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
+import { Refusal } from '../../http/refusal.ts'
 import { buildJournalFyClause, getEffectiveFiscalYear } from '../fiscal/context.ts'
 import { COUNTED_ENTRY } from './writer.ts'
 
@@ -26,6 +27,8 @@ export interface Movement {
 }
 
 export function reportScope(companyId: string, filters: ReportFilters): ReportScope {
+  if (filters.dateFrom && filters.dateTo && filters.dateFrom > filters.dateTo)
+    throw new Refusal('تاريخ البداية يجب أن يسبق تاريخ النهاية.')
   const year = filters.allYears ? undefined : getEffectiveFiscalYear(companyId, filters.fiscalYearId)
   const counted = { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] }
   return {

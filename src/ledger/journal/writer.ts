@@ -1,3 +1,4 @@
+import { storedNow } from '../../../core/dates.ts'
 import { isExact, safeAdd } from '../../../core/numbers.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
@@ -208,6 +209,3 @@ function isWrittenByHand({ company_id, reference_type, reference_id }: MovingEnt
   )
   return !reversed || isWrittenByHand(reversed)
 }
-
-/** The present moment as the database notes it. */
-const storedNow = (): string => new Date().toISOString().slice(0, 19).replace('T', ' ')

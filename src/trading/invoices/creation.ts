@@ -42,7 +42,7 @@ export function createInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAns
     return posts ? postAtOnce(ctx, side, findInvoice(companyId, side, id) as Invoice, data) : {}
   })
   const created = { ...(getInvoice(companyId, side, id) as InvoiceAnswer), ...payment }
-  announce(ctx, side, created)
+  broadcast(companyId, { type: `${side.invoices.type}_CREATED` })
   return created
 }
 
@@ -96,16 +96,4 @@ function numberFor(companyId: string, side: TradeSide, data: Data, date: string)
   if (db.get(`SELECT 1 FROM ${table} WHERE company_id = ? AND invoice_number = ?`, companyId, sent))
     throw new Refusal(`رقم الفاتورة (${sent}) مستخدم بالفعل في فاتورة ${side.word} أخرى.`)
   return sent
-}
-
-function announce(ctx: Ctx, side: TradeSide, invoice: InvoiceAnswer): void {
-  broadcast(ctx.companyId, {
-    type: `${side.invoices.type}_CREATED`,
-    invoiceId: invoice.id,
-    invoiceNumber: invoice.invoice_number,
-    totalAmount: invoice.total_amount,
-    [`${side.party}Name`]: invoice[side.partyName],
-    status: invoice.status,
-    createdBy: authorOf(ctx),
-  })
 }

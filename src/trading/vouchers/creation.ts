@@ -20,7 +20,7 @@ import { chooseCashAccount, partyAccount } from '../parties.ts'
 import type { Data } from '../requests.ts'
 import { movePartiesWithEntry } from './balances.ts'
 import { type Counterpart, findCounterpart } from './counterpart.ts'
-import { findKind, partyTypeOf, type VoucherKind } from './kinds.ts'
+import { assertMayTouch, findKind, partyTypeOf, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
 import { type Allocation, applyPaymentAllocationsToInvoices } from './settlement.ts'
 
@@ -43,9 +43,10 @@ export function createPayment(ctx: Ctx, data: Data, internal?: InternalApproval)
   const date = businessDate(data.date) ?? ctx.clientLocalDate
   assertFiscalYearOpen(companyId, date)
   const act = { action: 'CREATE_PAYMENT_VOUCHER', entityType: 'PaymentVoucher', entityId: null }
+  const kind = requestedKind(data)
+  if (!internal) assertMayTouch(ctx, kind, 'create')
   requireApproval(ctx, act, internal)
 
-  const kind = requestedKind(data)
   const amount = round(data.amount, getCompanyLocalizationConfig(companyId).decimals)
   if (amount <= 0) throw new Refusal('مبلغ السند يجب أن يكون أكبر من الصفر.')
   const method = textOf(data.payment_method) || 'CASH'

@@ -1,3 +1,7 @@
+import { hasAnyKey } from '../../../core/permissions.ts'
+import type { PermissionKey } from '../../db/permissionCatalogue.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 
 /** What a voucher is in itself: money that comes in, or money that goes out. */
@@ -58,6 +62,32 @@ export interface KindMarks {
   type: string
   return_type?: string | null
   party_type?: string | null
+}
+
+/** Who records vouchers with customers and with suppliers, and who voids them. The keepers of the books do both. */
+const KEYS: Record<TradeSide['name'], Record<'create' | 'cancel', readonly PermissionKey[]>> = {
+  sales: {
+    create: ['accounting.journal.create', 'sales.collection.create'],
+    cancel: ['accounting.journal.cancel', 'sales.collection.delete'],
+  },
+  purchase: {
+    create: ['accounting.journal.create', 'purchasing.invoice.post'],
+    cancel: ['accounting.journal.cancel', 'purchasing.invoice.cancel'],
+  },
+}
+
+/** The keys that open the way to vouchers at all. Which of them a user may touch depends on the voucher. */
+export const voucherKeys = (act: 'create' | 'cancel'): PermissionKey[] => [
+  ...new Set([...KEYS.sales[act], ...KEYS.purchase[act]]),
+]
+
+/** Refuses whoever has to do with the money of the other side only. */
+export function assertMayTouch(ctx: Ctx, { side }: VoucherKind, act: 'create' | 'cancel'): void {
+  if (hasAnyKey(ctx, KEYS[side.name][act])) return
+  throw new Refusal('عذرًا، لا تمتلك الصلاحية اللازمة لتنفيذ هذه العملية. يرجى مراجعة مسؤول النظام.', {
+    status: 403,
+    code: 'FORBIDDEN',
+  })
 }
 
 export const partyTypeOf = ({ party }: TradeSide): string => party.toUpperCase()

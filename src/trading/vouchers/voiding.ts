@@ -10,7 +10,7 @@ import { moveAccountBalance } from '../../ledger/journal/writer.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import { movePartiesWithEntry } from './balances.ts'
-import { findKind, type VoucherKind } from './kinds.ts'
+import { assertMayTouch, findKind, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
 import { reversePaymentInvoiceAllocations } from './settlement.ts'
 
@@ -21,12 +21,13 @@ import { reversePaymentInvoiceAllocations } from './settlement.ts'
 export function voidPayment(ctx: Ctx, id: string, given: unknown, internal?: InternalApproval): Voucher {
   const { companyId } = ctx
   const act = { action: 'VOID_PAYMENT_VOUCHER', entityType: 'PaymentVoucher', entityId: id }
-  requireApproval(ctx, act, internal)
   const voucher = requireOwned<StoredVoucher>('erp_payments', companyId, id, 'سند القبض أو الصرف غير موجود.')
+  const kind = findKind(voucher) as VoucherKind
+  if (!internal) assertMayTouch(ctx, kind, 'cancel')
+  requireApproval(ctx, act, internal)
   if (voucher.status !== 'POSTED') throw new Refusal('السند ملغى بالفعل.')
 
   const reason = textOf(given) || 'إلغاء سند مالي معتمد'
-  const kind = findKind(voucher) as VoucherKind
   db.transaction(() => {
     undoBalances(kind, voucher)
     if (kind.settles) reversePaymentInvoiceAllocations(companyId, voucher)
@@ -40,8 +41,8 @@ export function voidPayment(ctx: Ctx, id: string, given: unknown, internal?: Int
       ` [تم الإلغاء: ${reason}]`,
       id,
     )
+    auditBy(ctx, { ...act, module: kind.module })
   })
-  auditBy(ctx, { ...act, module: kind.module })
   return getPayment(companyId, id) as Voucher
 }
 

@@ -25,6 +25,8 @@ export interface Column<Row extends object, Entry = Row> {
   empty?: string
   /** Whether it is summed, or in which place alone. */
   total?: boolean | Place
+  /** Whether a row counts in the sum; without it every row does. */
+  counts?(row: Row): boolean
   /** What its cells show on screen, where that is more than the value. */
   cell?(entry: Entry): Insert
   /** Classes for its cells: `strong`, `text-soft`, `text-danger`. */
@@ -94,6 +96,7 @@ export function descriptorsFor<Row extends object>(
         total: column.total === true || column.total === place,
         getValue: (row) => textIn(column, row, place),
         getRawValue: number && ((row) => valueIn(column, row, place)),
+        totalValue: column.counts && ((row) => (column.counts?.(row) ? valueIn(column, row, place) : 0)),
         formatTotal: write,
       }
     })

@@ -1,10 +1,9 @@
 /** The head of the accounting workspace: where it works, and the ways to new records. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
-import { badge } from '../../frame/index.ts'
+import { badge, type CallButton, callButton } from '../../frame/index.ts'
 import { callOnClick, type Html, html, icon, render } from '../../kit/index.ts'
 import { rangeOf } from '../fiscal/display.ts'
 import { formatFrequencyLabel, isUsable } from '../fiscal/rules.ts'
-import { type CallButton, callButton } from './tabs.ts'
 import type { WorkingYear } from './workingYear.ts'
 
 export const HEAD = html`<div class="workspace-top" id="accounting-head"></div>`

@@ -1,45 +1,12 @@
 /** The tabs of the accounting workspace. */
 import type { ListedEntry } from '../../../src/ledger/journal/queries.ts'
-import type { TabSpec, Workspace } from '../../frame/index.ts'
-import { callOnClick, type Data, type Html, hasMember, html, type IconName, icon } from '../../kit/index.ts'
+import { invitation, type TabSpec, type Workspace } from '../../frame/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { renderFiscalManagementTab } from '../fiscal/tab.ts'
 import './lists/index.ts'
 import { renderGeneralLedgerTab } from './reports/generalLedger.ts'
 import { renderTrialBalanceTab } from './reports/trialBalance.ts'
 import type { AccountingTab } from './state.ts'
-
-/** A button that calls a member of `erpModules`, as a rule to open a dialog. */
-export interface CallButton {
-  text: string
-  call: string
-  args?: Data[]
-  icon?: IconName
-  tooltip?: string
-  /** Whether it is what most users come for. */
-  isMain?: true
-}
-
-/** Nothing where no script has brought what it calls. */
-export function callButton({
-  text,
-  call,
-  args = [],
-  icon: sign = 'plus',
-  tooltip,
-  isMain,
-}: CallButton): Html {
-  if (!hasMember(call)) return html``
-  return html`<button type="button" class="btn ${isMain && 'btn-primary'}" ${tooltip && html`title="${tooltip}"`}
-    ${callOnClick(call, ...args)}>${icon(sign)}${text}</button>`
-}
-
-/** Invites to the first record. */
-const invitation = (title: string, text: string, first: CallButton, ...others: CallButton[]) => ({
-  title,
-  text,
-  actions: html`${callButton({ ...first, isMain: true })}${others.map(callButton)}`,
-})
 
 /** Vouchers of the stores have screens of their own. */
 const isFromStores = ({ reference_type, entry_number }: ListedEntry): boolean =>

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
+import { readFile } from 'node:fs/promises'
 import { before, it } from 'node:test'
+import { unzipSync } from 'fflate'
 import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
@@ -117,9 +119,31 @@ it('is open to those who may only read reports', async () => {
   assert.deepEqual(await view.locator('.tab').allInnerTexts(), ['دفتر الأستاذ العام', 'ميزان المراجعة'])
   await view.locator('#tab-btn-trial').click()
   await view.getByText('✓ ميزان المراجعة متوازن').waitFor()
-  await view.getByRole('button', { name: 'قيد يومية' }).click()
-  await view.getByText('لا تمتلك الصلاحية').waitFor()
-  assert.equal(await view.getByRole('dialog').count(), 0)
+  assert.equal(await view.getByRole('button', { name: 'قيد يومية' }).count(), 0)
+})
+
+it('exports a list of any length, and says so where it cannot', async () => {
+  await page.route('**/tenant/journal-entries', async (route) => {
+    const { data } = await server.api<object[]>('GET', 'tenant/journal-entries')
+    const long = Array.from({ length: 3000 }, (_, i) => ({ ...data[0], id: `${i}`, entry_number: `JE-${i}` }))
+    await route.fulfill({ json: { success: true, data: long } })
+  })
+  await goTo('accounting/journal')
+  const button = page.getByRole('button', { name: 'تصدير إكسل' })
+  const [download] = await Promise.all([page.waitForEvent('download'), button.click()])
+  const files = unzipSync(await readFile(await download.path()))
+  const sheet = new TextDecoder().decode(files['xl/worksheets/sheet1.xml'])
+  assert.ok(sheet.split('<row ').length > 3000)
+
+  await page.evaluate(() => {
+    URL.createObjectURL = () => {
+      throw new Error('no room')
+    }
+  })
+  await button.click()
+  await page.getByText('تعذر إعداد ملف الإكسل').waitFor()
+  await page.unroute('**/tenant/journal-entries')
+  await page.reload()
 })
 
 it('tells why it cannot be opened, instead of asking for a first fiscal year', async () => {

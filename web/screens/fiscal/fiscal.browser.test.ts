@@ -38,6 +38,9 @@ it('The first year is set up with periods as they were edited, and a refresh tak
   await page.evaluate(() => erpModules.refreshActiveModule())
   await press('إنهاء التعديل (معاينة)')
   await rowOf('فترة 8').getByText('اختيار').click()
+  await page.getByLabel('الفترة المحاسبية المختارة للبدء').selectOption('8')
+  await rowOf('فترة 9').getByText('✓ مختارة للبدء').waitFor()
+  await page.getByLabel('الفترة المحاسبية المختارة للبدء').selectOption('7')
   await press('حفظ التهيئة وبدء استخدام النظام المالي')
 
   await workingIn('فترة 8 (أغسطس 2026)')
@@ -56,6 +59,10 @@ it('A year that was added without periods gets them on the setup screen', async 
   await page.getByLabel('نظام تقسيم الفترات المحاسبية').selectOption('QUARTERLY')
   await page.getByText('سيتم إنشاء 4 فترة').waitFor()
   await page.getByLabel('توليد الفترات المحاسبية تلقائياً').uncheck()
+  // Whoever prepares the next year does not move the company there.
+  const isActive = page.getByLabel('تعيين هذه السنة كسنة نشطة افتراضية')
+  assert.equal(await isActive.isChecked(), false)
+  await isActive.check()
   await press('حفظ السنة المالية')
 
   await rowOf('الربع الأول (يناير - مارس 2027)').waitFor()

@@ -2,6 +2,7 @@
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { type Answer, callApi, callMember, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
+import { withRight } from '../../shell/session.ts'
 import { openFiscalTab, yearsChanged } from './changes.ts'
 import { setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
 
@@ -48,10 +49,6 @@ export async function setWorkingPeriod(yearId: string, periodId: string): Promis
   await openFiscalTab(yearId)
 }
 
-Object.assign(erpModules, {
-  setActiveFiscalYear,
-  viewFiscalYear,
-  clearViewingFiscalYear,
-  generatePeriodsForYear,
-  setWorkingPeriod,
-})
+Object.assign(erpModules, { viewFiscalYear, clearViewingFiscalYear, setWorkingPeriod })
+Object.assign(erpModules, withRight('accounting.journal.edit', { setActiveFiscalYear }))
+Object.assign(erpModules, withRight('accounting.journal.create', { generatePeriodsForYear }))

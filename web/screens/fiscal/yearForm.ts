@@ -98,10 +98,13 @@ export async function openAddFiscalYearModal(): Promise<void> {
         hint: 'يتم إنشاء الفترات تلقائياً بدقة وفق التقويم الميلادي وعدد أيام كل شهر والسنوات الكبيسة، ويمكنك تعديل أي فترة بعد الحفظ.',
         isChecked: true,
       })}
-      ${checkBox({ name: 'is_active', label: 'تعيين هذه السنة كسنة نشطة افتراضية', isChecked: true })}`,
+      ${checkBox({ name: 'is_active', label: 'تعيين هذه السنة كسنة نشطة افتراضية', isChecked: holdsToday(year) })}`,
     submit: { label: 'حفظ السنة المالية', busy: 'جاري الحفظ...' },
     onOpen: (form) => {
-      form.addEventListener('change', () => showPreview(form))
+      form.addEventListener('change', ({ target }) => {
+        if ((target as HTMLInputElement).type === 'date') proposeActive(form)
+        void showPreview(form)
+      })
       void showPreview(form)
     },
     onSubmit: (fields) =>
@@ -116,6 +119,14 @@ export async function openAddFiscalYearModal(): Promise<void> {
   setManualPeriodOverride()
   setSelectedFiscalAndPeriod(id)
   await yearsChanged(id)
+}
+
+const holdsToday = (year: YearFields): boolean => contains(year, getLocalTodayDate())
+
+/** Whoever prepares the next year goes on working in this one, and so does the whole company. */
+function proposeActive(form: HTMLFormElement): void {
+  const box = form.elements.namedItem('is_active') as HTMLInputElement
+  box.checked = holdsToday(readFields<YearFields>(form))
 }
 
 /** The header of the workspace opens the dialog too, before any tab has listed the years. */

@@ -44,8 +44,8 @@ export async function openAddAccountModal(parentId?: string): Promise<void> {
   const added = await openForm<AccountFields, Account>({
     title: 'إضافة حساب بدليل الحسابات',
     sign: 'plus',
-    body: fields(),
-    pickers: [parentPicker(accounts, parentId)],
+    body: fields({ type: accounts.find(({ id }) => id === parentId)?.type }),
+    pickers: [parentPicker(accounts, parentId, takeTypeOf)],
     submit: { label: 'حفظ الحساب', busy: 'جاري الحفظ...' },
     onSubmit: (values) => callApi('POST', 'tenant/accounts', accountFrom(values)),
     done: 'تمت إضافة الحساب بنجاح.',
@@ -81,10 +81,16 @@ export async function openEditAccountModal(id: string): Promise<void> {
   if (saved) await switchAccTab('accounts')
 }
 
+/** What hangs below an account is as a rule of its kind; the user may say otherwise. */
+function takeTypeOf(parent: Account | null): void {
+  const type = document.getElementById('type') as HTMLSelectElement
+  if (parent) type.value = parent.type
+}
+
 const loadAccounts = (): Promise<Answer<readonly Account[]>> => callApi('GET', 'tenant/accounts')
 
-function fields(account?: Account): Html {
-  const { code, name_ar, name_en, type = 'ASSET', category, is_posting = 1 } = account ?? {}
+function fields(account: Partial<Account>): Html {
+  const { id, code, name_ar, name_en, type = 'ASSET', category, is_posting = 1 } = account
   return html`<div class="form-grid">
     ${inputField({
       id: 'code',
@@ -103,13 +109,13 @@ function fields(account?: Account): Html {
     })}
     ${inputField({
       id: 'name_en',
-      label: account ? 'الاسم بالإنجليزية' : 'الاسم بالإنجليزية (اختياري)',
+      label: id ? 'الاسم بالإنجليزية' : 'الاسم بالإنجليزية (اختياري)',
       value: name_en,
       more: html`dir="auto" placeholder="Maintenance Contract Revenue"`,
     })}
     ${selectField({
       id: 'type',
-      label: account ? 'النوع المالي' : 'النوع المالي الرئيسي',
+      label: id ? 'النوع المالي' : 'النوع المالي الرئيسي',
       required: true,
       options: selectOptions(TYPES, { stored: type }),
     })}
@@ -130,13 +136,18 @@ function fields(account?: Account): Html {
 }
 
 /** Charts have an account for every customer, so the parent is searched for. */
-function parentPicker(accounts: readonly Account[], parentId?: string | null) {
+function parentPicker(
+  accounts: readonly Account[],
+  parentId?: string | null,
+  onChoose?: (parent: Account | null) => void,
+) {
   return createPicker({
     id: 'parent_id',
     placeholder: '-- بدون حساب أب (حساب رئيسي) --',
     rows: accounts,
     show: ({ id, code, name_ar }) => ({ id, code, name: name_ar, chosenText: `${code} - ${name_ar}` }),
     chosen: accounts.find(({ id }) => id === parentId),
+    onChoose,
   })
 }
 

@@ -25,8 +25,17 @@ it('the tree opens as it was left, also after an account has been added to it', 
   await page.getByText('إضافة حساب').click()
   await page.locator('#code').fill('121000')
   await page.locator('#name_ar').fill('خزينة المعرض')
-  await page.locator('#parent_id').fill('121')
-  await page.keyboard.press('Enter')
+  for (const [parent, type] of [
+    ['321', 'EXPENSE'],
+    ['121', 'ASSET'],
+  ] as const) {
+    await page.locator('#parent_id').fill(parent)
+    await page.keyboard.press('Enter')
+    await page.waitForFunction(
+      (type) => document.querySelector<HTMLSelectElement>('#type')?.value === type,
+      type,
+    )
+  }
   await submit()
   await page.getByText('كود الحساب (121000) مسجل بالفعل.').waitFor()
   assert.equal(await page.locator('#name_ar').inputValue(), 'خزينة المعرض')

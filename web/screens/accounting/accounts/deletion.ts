@@ -16,6 +16,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { switchAccTab } from '../workspace.ts'
 
 /** Asks first whether the account can go, and says what stands against it. */
@@ -84,4 +85,5 @@ export async function toggleAccountActive(id: string, isActive: boolean): Promis
   if (answer.ok) await switchAccTab('accounts')
 }
 
-Object.assign(erpModules, { deleteAccount, toggleAccountActive })
+Object.assign(erpModules, withRight('accounting.account.delete', { deleteAccount }))
+Object.assign(erpModules, withRight('accounting.account.edit', { toggleAccountActive }))

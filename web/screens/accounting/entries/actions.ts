@@ -12,9 +12,9 @@ import { passwordField } from './entry.ts'
 /** The entry may have been opened from any tab, and its user goes on there. */
 const tabOfUser = (): AccountingTab => (shownTab() ?? 'entries') as AccountingTab
 
-export async function postJournalEntry(id: string): Promise<void> {
+export async function postJournalEntry(id: string, entryNumber: string): Promise<void> {
   const isMeant = confirm(
-    'هل أنت متأكد من ترحيل القيد المحاسبي؟ سيتم تحديث أرصدة الأستاذ العام وميزان المراجعة ولا يمكن حذف القيد بعد ترحيله.',
+    `هل أنت متأكد من ترحيل القيد المحاسبي ${entryNumber}؟ سيتم تحديث أرصدة الأستاذ العام وميزان المراجعة ولا يمكن حذف القيد بعد ترحيله.`,
   )
   if (!isMeant) return
   const answer = await callApi('POST', `tenant/journal-entries/${id}/post`)
@@ -65,5 +65,6 @@ export async function handleDeleteDraftJournalEntry(id: string, entryNumber: str
   if (deleted) await switchAccTab(tabOfUser())
 }
 
-Object.assign(erpModules, { postJournalEntry, handleDeleteDraftJournalEntry })
+Object.assign(erpModules, withRight('accounting.journal.post', { postJournalEntry }))
+Object.assign(erpModules, withRight('accounting.journal.delete', { handleDeleteDraftJournalEntry }))
 Object.assign(erpModules, withRight('accounting.journal.cancel', { cancelJournalEntry }))

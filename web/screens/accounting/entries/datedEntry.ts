@@ -1,5 +1,6 @@
 /** The dialog for entries that belong to a certain period: opening balances, and adjustments. */
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
+import { postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
   type Answer,
   callApi,
@@ -46,6 +47,7 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
     submit: { label: '✓ حفظ وترحيل للأستاذ العام', busy: 'جاري الترحيل...' },
     others: [{ label: kind.saveDraft, busy: 'جاري الحفظ...', name: 'isDraft' }],
     onOpen: (form) => {
+      postOnlyOnPurpose(form)
       place = new EntryPlace(kind, calendar, form, grid)
     },
     onSubmit: async (fields) => {

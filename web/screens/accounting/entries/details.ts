@@ -10,6 +10,7 @@ import {
   closeModal,
   type Data,
   type Html,
+  hasMember,
   html,
   type IconName,
   icon,
@@ -44,7 +45,9 @@ export async function openViewJournalEntryModal(id: string): Promise<void> {
       <footer class="modal-footer">
         ${cancelButton('إغلاق')}
         <button type="button" class="btn" ${callOnClick('printSingleJournalEntry', id)}>${icon('print')}طباعة القيد (PDF)</button>
-        ${actionsOf(entry).map(actionButton)}
+        ${actionsOf(entry)
+          .filter(({ call }) => hasMember(call))
+          .map(actionButton)}
       </footer>`,
     'modal-lg',
   )
@@ -117,7 +120,12 @@ function actionsOf({ id, status, entry_number }: EntryWithLines): EntryAction[] 
       look: 'btn-quiet text-danger',
     },
     { text: 'تعديل القيد', sign: 'edit', call: 'openEditJournalEntryModal', args: [id] },
-    { text: 'ترحيل القيد للأستاذ العام ✓', call: 'postJournalEntry', args: [id], look: 'btn-primary' },
+    {
+      text: 'ترحيل القيد للأستاذ العام ✓',
+      call: 'postJournalEntry',
+      args: [id, entry_number],
+      look: 'btn-primary',
+    },
   ]
 }
 

@@ -155,11 +155,40 @@ it('opening balances follow the day that is typed, and never leave its period', 
   await submit().click()
   await page.locator('.field-error', { hasText: 'يجب أن يقع ضمن نطاق الفترة' }).waitFor()
   await date.focus()
-  await type('01012026', 'Enter')
+  await type('01012026', 'Tab')
+  // A stray Enter posts nothing.
+  await page.locator('#notes').fill('محضر جرد')
+  await type('Enter')
+  assert.equal(await submit().isEnabled(), true)
+  await date.focus()
+  await type('01022026')
+  await page.keyboard.press('Control+Enter')
   await said('تم حفظ وترحيل القيد الافتتاحي')
   await page.locator('.tab[aria-selected=true]', { hasText: 'القيود الافتتاحية' }).waitFor()
-  const { status, period_name } = await entry('الأرصدة الافتتاحية للمؤسسة لبداية النشاط', 'opening-entries')
-  assert.deepEqual([status, period_name], ['POSTED', 'فترة 1 (يناير 2026)'])
+  const written = await entry('الأرصدة الافتتاحية للمؤسسة لبداية النشاط', 'opening-entries')
+  assert.deepEqual(
+    [written.status, written.period_name, written.date],
+    ['POSTED', 'فترة 1 (يناير 2026)', '2026-01-02'],
+  )
+})
+
+it('a line is written on while the balances of another day are on their way', async () => {
+  await openNew('قيد يومية')
+  await type('شراء وقود', 'Tab')
+  await line('322000', 'debit', '10')
+  const held: (() => unknown)[] = []
+  await page.route('**/tenant/accounts?as_of=*', (route) => void held.push(() => route.continue()))
+  await page.locator('#date').fill('2026-08-01')
+  await page.locator('#line-2').click()
+  await type('121000', 'Enter')
+  await page.waitForFunction(() => document.activeElement?.getAttribute('name') === 'debit')
+  await type('Tab', '10')
+  await page.getByText('✓ القيد متوازن بدقة').waitFor()
+  assert.equal(held.length, 1)
+  for (const go of held) await go()
+  await page.unroute('**/tenant/accounts?as_of=*')
+  await submit().click()
+  await said('القيد الآن مسودة')
 })
 
 it('an adjustment goes into a closed period only with the word of the manager', async () => {

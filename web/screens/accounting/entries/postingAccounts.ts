@@ -2,12 +2,12 @@
 import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { badge, type Tone } from '../../../frame/index.ts'
-import { type Answer, accepted, callApi, type Html, refused } from '../../../kit/index.ts'
+import { type Answer, accepted, callApi, type Html, latest, refused } from '../../../kit/index.ts'
 
 type Accounts = readonly AccountWithBalance[]
 
 export class PostingAccounts {
-  /** What a picker offers: it waits for balances that are on their way. */
+  /** What a picker offers. Only the first accounts are waited for: whoever types fast is in the next field already. */
   offered: Promise<Answer<Accounts>> = Promise.resolve(refused('لم تُحمَّل الحسابات بعد.'))
   #byId: ReadonlyMap<string, AccountWithBalance> = new Map()
 
@@ -15,14 +15,16 @@ export class PostingAccounts {
     return this.#byId.get(id)
   }
 
-  /** Goes on with the balances of a day. If they cannot be had, those that are known stay. */
+  /** Goes on with the balances of a day. Until they are there, and if they cannot be had, those that are known stay. */
   async follow(day: string): Promise<void> {
+    const isLatest = latest(this)
     const known = this.offered
     const asked = load(day).then(async (answer) => (answer.ok || !(await known).ok ? answer : known))
-    this.offered = asked
+    if (this.#byId.size === 0) this.offered = asked
     const answer = await asked
-    if (answer.ok && asked === this.offered)
-      this.#byId = new Map(answer.data.map((account) => [account.id, account]))
+    if (!answer.ok || !isLatest()) return
+    this.offered = asked
+    this.#byId = new Map(answer.data.map((account) => [account.id, account]))
   }
 }
 

@@ -158,7 +158,7 @@ function actionsOf(
         text: isDaily ? 'ترحيل' : 'ترحيل للأستاذ',
         tone: 'primary',
         call: 'postJournalEntry',
-        args: [id],
+        args: [id, entry_number],
       },
       {
         text: 'حذف',

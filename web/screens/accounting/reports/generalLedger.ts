@@ -246,9 +246,11 @@ const ledgerRow = (line: GeneralLedgerRow): Html => html`<tr>
 
 /** Whoever has emptied the search wants to see no account. */
 function filterGeneralLedger({ currentTarget: form }: { currentTarget: HTMLElement }): unknown {
+  const period = readPeriod(form, 'gl')
+  if (!period) return undefined
   const { accountId } = stateNow()
   const isEmptied = form.querySelector<HTMLInputElement>('#gl-account')?.value.trim() === ''
-  erpModules._glState = { accountId: isEmptied ? null : accountId, ...readPeriod(form, 'gl') }
+  erpModules._glState = { accountId: isEmptied ? null : accountId, ...period }
   return callMember('switchAccTab', 'ledger')
 }
 

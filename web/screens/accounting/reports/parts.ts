@@ -1,6 +1,6 @@
 /** What both reports have in common: their dates, and how they write amounts. */
 import { moneyText } from '../../../engines/index.ts'
-import { type Html, html } from '../../../kit/index.ts'
+import { type Html, html, showToast } from '../../../kit/index.ts'
 
 /** Dates as texts `YYYY-MM-DD`; an empty one leaves that end to the fiscal year. */
 export interface Period {
@@ -15,9 +15,13 @@ export function periodFields(prefix: string, { dateFrom, dateTo }: Period, capti
   return html`${input('dateFrom', captions[0], dateFrom)} ${input('dateTo', captions[1], dateTo)}`
 }
 
-export function readPeriod(form: Element, prefix: string): Period {
+/** The dates that were entered; nothing, and the user is told, if they end before they begin. */
+export function readPeriod(form: Element, prefix: string): Period | undefined {
   const read = (name: keyof Period) => form.querySelector<HTMLInputElement>(`#${prefix}-${name}`)?.value ?? ''
-  return { dateFrom: read('dateFrom'), dateTo: read('dateTo') }
+  const [dateFrom, dateTo] = [read('dateFrom'), read('dateTo')]
+  if (!dateFrom || !dateTo || dateFrom <= dateTo) return { dateFrom, dateTo }
+  showToast('تاريخ البداية يجب أن يسبق تاريخ النهاية.', 'warning')
+  return undefined
 }
 
 /** The filters that have been set, as the end of an address. */

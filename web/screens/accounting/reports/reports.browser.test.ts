@@ -29,6 +29,12 @@ it('The trial balance says whether the books balance, in six columns or in two',
     'EGP 750,000.00',
   ])
 
+  await page.getByLabel('من:').fill('2026-12-31')
+  await page.getByLabel('إلى:').fill('2026-12-01')
+  await page.getByText('تطبيق الفلترة').click()
+  await page.getByText('تاريخ البداية يجب أن يسبق تاريخ النهاية.').waitFor()
+  await page.getByLabel('إلى:').fill('2026-12-31')
+
   await page.getByLabel('من:').fill('2026-02-01')
   await page.getByText('تطبيق الفلترة').click()
   await page.locator('tr', { hasText: '211000' }).locator('td').nth(4).getByText('750,000').waitFor()

@@ -215,7 +215,9 @@ const totalsRow = (data: TrialBalanceResult, columns: readonly AmountColumn[]): 
 
 /** Takes the dates of the form. Whoever empties the first gets the whole year back. */
 function filterTrialBalance(event: { currentTarget: HTMLElement }): unknown {
-  erpModules._tbState = { ...currentState(), ...readPeriod(event.currentTarget, 'tb') }
+  const period = readPeriod(event.currentTarget, 'tb')
+  if (!period) return undefined
+  erpModules._tbState = { ...currentState(), ...period }
   return callMember('switchAccTab', 'trial')
 }
 

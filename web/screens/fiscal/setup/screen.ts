@@ -99,8 +99,8 @@ function pickPeriod(index: number): void {
   drawPeriods()
 }
 
-const startChosen = ({ currentTarget }: ActEvent<'change'>) =>
-  pickPeriod(Number((currentTarget as HTMLSelectElement).value))
+const startChosen = ({ target }: ActEvent<'change'>) =>
+  pickPeriod(Number((target as HTMLSelectElement).value))
 
 function toggleEditing(): void {
   setup.isEditing = !setup.isEditing

@@ -1,0 +1,188 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import {
+  calculateAttendanceMetrics,
+  type DayFigures,
+  type Schedule,
+  USUAL_SCHEDULE,
+  type WorkingDay,
+} from './workingDay.ts'
+
+const [SUNDAY, FRIDAY] = ['2025-01-05', '2025-01-03']
+const NIGHT: Schedule = { ...USUAL_SCHEDULE, start_time: '22:00', end_time: '06:00', is_overnight: 1 }
+const ROUND_THE_CLOCK: Schedule = { ...USUAL_SCHEDULE, start_time: '08:00', end_time: '08:00' }
+
+const figuresOf = (day: Partial<WorkingDay>) =>
+  calculateAttendanceMetrics({ attendanceDate: SUNDAY, status: 'PRESENT', ...day }) as DayFigures
+
+type Day = [status: string, checkIn: string, checkOut: string]
+type Figures = [status: string, worked: number, hours: number, late: number, early: number, overtime: number]
+
+function assertFigures(days: [Day, Figures][], more: Partial<WorkingDay> = {}): void {
+  for (const [[status, checkIn, checkOut], expected] of days) {
+    const day = figuresOf({ status, checkIn, checkOut, ...more })
+    const { worked_minutes, worked_hours, late_minutes, early_leave_minutes, overtime_minutes } = day
+    assert.deepEqual(
+      [day.status, worked_minutes, worked_hours, late_minutes, early_leave_minutes, overtime_minutes],
+      expected,
+      `${status} ${checkIn} ${checkOut}`,
+    )
+  }
+}
+
+describe('a working day', () => {
+  it('from nine to five is late after the grace, and then by the whole delay', () =>
+    assertFigures([
+      [
+        ['PRESENT', '09:15', '17:00'],
+        ['PRESENT', 465, 7.75, 0, 0, 0],
+      ],
+      [
+        ['PRESENT', '09:16', '17:00'],
+        ['LATE', 464, 7.73, 16, 0, 0],
+      ],
+      [
+        ['PRESENT', '09:00', '16:45'],
+        ['PRESENT', 465, 7.75, 0, 0, 0],
+      ],
+      [
+        ['PRESENT', '09:00', '16:44'],
+        ['PRESENT', 464, 7.73, 0, 16, 0],
+      ],
+      [
+        ['PRESENT', '08:30', '17:20'],
+        ['PRESENT', 530, 8.83, 0, 0, 50],
+      ],
+      [
+        ['PRESENT', '09:00', '17:25'],
+        ['PRESENT', 505, 8.42, 0, 0, 0],
+      ],
+      [
+        ['PRESENT', '09:00', '17:30'],
+        ['PRESENT', 510, 8.5, 0, 0, 30],
+      ],
+      [
+        ['PRESENT', '09:40', ''],
+        ['LATE', 0, 0, 40, 0, 0],
+      ],
+      [
+        ['ABSENT', '', ''],
+        ['ABSENT', 0, 0, 0, 0, 0],
+      ],
+      [
+        ['LATE', '', ''],
+        ['LATE', 0, 0, 0, 0, 0],
+      ],
+      [
+        ['HOLIDAY', '10:00', '15:00'],
+        ['HOLIDAY', 300, 5, 0, 0, 300],
+      ],
+      [
+        ['late', '09:00', '17:00'],
+        ['PRESENT', 480, 8, 0, 0, 0],
+      ],
+      [
+        ['EXCUSED', '11:00', '17:00'],
+        ['EXCUSED', 360, 6, 120, 0, 0],
+      ],
+      [
+        ['ON_LEAVE', '11:00', '16:00'],
+        ['ON_LEAVE', 300, 5, 0, 60, 0],
+      ],
+      [
+        ['WEEKEND', '10:00', '14:00'],
+        ['WEEKEND', 240, 4, 60, 0, 240],
+      ],
+    ]))
+
+  it('on a weekend is all overtime', () =>
+    assertFigures(
+      [
+        [
+          ['PRESENT', '10:00', '14:00'],
+          ['PRESENT', 240, 4, 0, 0, 240],
+        ],
+        [
+          ['PRESENT', '10:00', '10:20'],
+          ['PRESENT', 20, 0.33, 0, 0, 0],
+        ],
+        [
+          ['LATE', '09:00', '17:00'],
+          ['LATE', 480, 8, 0, 0, 480],
+        ],
+        [
+          ['', '', ''],
+          ['WEEKEND', 0, 0, 0, 0, 0],
+        ],
+      ],
+      { attendanceDate: FRIDAY },
+    ))
+
+  it('goes on after midnight where the shift does', () => {
+    assertFigures(
+      [
+        [
+          ['PRESENT', '22:10', '06:05'],
+          ['PRESENT', 475, 7.92, 0, 0, 0],
+        ],
+        [
+          ['PRESENT', '23:00', '07:00'],
+          ['LATE', 480, 8, 60, 0, 60],
+        ],
+        [
+          ['PRESENT', '22:00', '22:00'],
+          ['PRESENT', 1440, 24, 0, 0, 960],
+        ],
+        [
+          ['PRESENT', '00:30', '06:00'],
+          ['LATE', 330, 5.5, 150, 0, 0],
+        ],
+        [
+          ['PRESENT', '17:00', '09:00'],
+          ['PRESENT', 960, 16, 0, 0, 480],
+        ],
+      ],
+      { shift: NIGHT },
+    )
+    assertFigures(
+      [
+        [
+          ['PRESENT', '07:50', '08:00'],
+          ['PRESENT', 10, 0.17, 0, 1440, 0],
+        ],
+      ],
+      {
+        shift: ROUND_THE_CLOCK,
+      },
+    )
+  })
+
+  it('takes what a manager has set, and its status follows the lateness', () => {
+    const times = { checkIn: '10:00', checkOut: '17:00' }
+    const excused = figuresOf({ ...times, status: 'LATE', set: { late_minutes: 0, overtime_minutes: 90 } })
+    assert.deepEqual([excused.status, excused.overtime_hours, excused.worked_minutes], ['PRESENT', 1.5, 420])
+    assert.equal(figuresOf({ checkIn: '09:00', set: { late_minutes: 25 } }).status, 'LATE')
+  })
+
+  it('counts every minute where a shift leaves no grace', () => {
+    const strict = { ...USUAL_SCHEDULE, grace_in_minutes: 0, overtime_threshold_minutes: -5 }
+    const { late_minutes, overtime_minutes } = figuresOf({
+      shift: strict,
+      checkIn: '09:01',
+      checkOut: '17:02',
+    })
+    assert.deepEqual([late_minutes, overtime_minutes], [1, 2])
+  })
+
+  it('is refused with the first thing that is wrong', () => {
+    const refusals: [Partial<WorkingDay>, RegExp][] = [
+      [{ status: 'ABSENT', shift: { ...NIGHT, start_time: '9:00' } }, /^الوردية المحددة لا تحتوي/],
+      [{ checkIn: '9:00', checkOut: 'x' }, /^صيغة وقت الحضور \(9:00\)/],
+      [{ checkOut: '24:00' }, /^صيغة وقت الانصراف \(24:00\)/],
+      [{ checkOut: '17:00' }, /^لا يمكن تسجيل وقت الانصراف بدون/],
+      [{ checkIn: '17:00', checkOut: '09:00' }, /^وقت الانصراف \(09:00\) .+ \(17:00\) في نفس اليوم\.$/],
+    ]
+    for (const [day, refusal] of refusals)
+      assert.match((figuresOf(day) as unknown as { refusal: string }).refusal, refusal)
+  })
+})

@@ -1,0 +1,185 @@
+import { round, wholeNumber } from './numbers.ts'
+import { textOf } from './text.ts'
+
+/** The days of the week in their order, as shifts name them. */
+export const WEEK = ['SUN', 'MON', 'TUE', 'WED', 'THU', 'FRI', 'SAT'] as const
+export type DayCode = (typeof WEEK)[number]
+
+/** What a working day is measured against. Times are `HH:MM`. */
+export interface Schedule {
+  start_time: string
+  end_time: string
+  is_overnight?: unknown
+  grace_in_minutes?: unknown
+  grace_out_minutes?: unknown
+  overtime_threshold_minutes?: unknown
+  weekend_days_list?: readonly string[]
+}
+
+/** Holds for whoever has no shift, and for whatever a shift leaves open. */
+export const USUAL_SCHEDULE = {
+  start_time: '09:00',
+  end_time: '17:00',
+  is_overnight: 0,
+  grace_in_minutes: 15,
+  grace_out_minutes: 15,
+  overtime_threshold_minutes: 30,
+  weekend_days_list: ['FRI', 'SAT'],
+} as const satisfies Schedule
+
+/** The minutes that a manager can set by hand. */
+export interface SetMinutes {
+  late_minutes?: number
+  early_leave_minutes?: number
+  overtime_minutes?: number
+}
+
+export interface WorkingDay {
+  attendanceDate: string
+  status?: string | null
+  checkIn?: string | null
+  checkOut?: string | null
+  shift?: Schedule | null
+  /** Counts in place of what is measured. */
+  set?: SetMinutes
+}
+
+export interface DayFigures extends Required<SetMinutes> {
+  status: string
+  check_in: string | null
+  check_out: string | null
+  scheduled_start: string
+  scheduled_end: string
+  worked_minutes: number
+  worked_hours: number
+  overtime_hours: number
+}
+
+const DAY_MINUTES = 1440
+
+export const isTimeOfDay = (text: string): boolean => /^([01]\d|2[0-3]):[0-5]\d$/.test(text)
+
+/** What a user is told of a time that is none; the label says which one is meant. */
+export const noTimeOfDay = (label: string, text: string): string =>
+  `صيغة ${label} (${text}) غير صحيحة. يرجى استخدام صيغة 24 ساعة (HH:MM) مثل 09:00 أو 17:00.`
+
+/** Minutes since midnight. */
+export function timeToMinutes(time: string): number {
+  const [hours, minutes] = time.split(':').map(Number)
+  return (hours ?? 0) * 60 + (minutes ?? 0)
+}
+
+/** The weekday of a calendar date, in whatever zone the machine may be. */
+export const getDayNameCode = (date: string): DayCode =>
+  WEEK[new Date(`${date}T00:00:00Z`).getUTCDay()] as DayCode
+
+/** From one time of day to the next moment at which the clock shows the other: 24 hours if both are the same. */
+export function minutesBetween(start: string, end: string): number {
+  const minutes = timeToMinutes(end) - timeToMinutes(start)
+  return minutes > 0 ? minutes : minutes + DAY_MINUTES
+}
+
+export const hoursOf = (minutes: number): number => round(minutes / 60)
+
+/** Minutes as somebody has entered them: whole ones, none below zero. What is missing has a default. */
+export const wholeMinutes = (value: unknown, missing = 0): number =>
+  value === undefined || value === null ? missing : Math.max(0, wholeNumber(value) ?? 0)
+
+/**
+ * What came of one employee's working day, or why it cannot be. Breaks are not deducted. Grace decides whether an
+ * arrival is late at all; if it is, the whole delay counts.
+ */
+export function calculateAttendanceMetrics(day: WorkingDay): DayFigures | { refusal: string } {
+  const shift = day.shift ?? USUAL_SCHEDULE
+  const [checkIn, checkOut] = [textOf(day.checkIn), textOf(day.checkOut)]
+  const refusal = refusalOf(shift, checkIn, checkOut)
+  if (refusal) return { refusal }
+
+  const isWeekend = (shift.weekend_days_list ?? USUAL_SCHEDULE.weekend_days_list).some(
+    (code) => code === getDayNameCode(day.attendanceDate),
+  )
+  const asked = textOf(day.status).toUpperCase() || (isWeekend && !checkIn ? 'WEEKEND' : 'PRESENT')
+  const measured = checkIn ? measure(shift, checkIn, checkOut, asked, isWeekend) : NOTHING
+  const minutes = { ...measured, ...given(day.set) }
+  const isJudged = Boolean(checkIn) || day.set?.late_minutes !== undefined
+  return {
+    ...minutes,
+    status: isJudged ? statusByLateness(asked, minutes.late_minutes, isWeekend) : asked,
+    check_in: checkIn || null,
+    check_out: checkOut || null,
+    scheduled_start: shift.start_time,
+    scheduled_end: shift.end_time,
+    worked_hours: hoursOf(minutes.worked_minutes),
+    overtime_hours: hoursOf(minutes.overtime_minutes),
+  }
+}
+
+type Minutes = Required<SetMinutes> & { worked_minutes: number }
+
+const NOTHING: Minutes = { worked_minutes: 0, late_minutes: 0, early_leave_minutes: 0, overtime_minutes: 0 }
+
+const given = (set: SetMinutes = {}): Partial<Minutes> =>
+  Object.fromEntries(Object.entries(set).filter(([, minutes]) => minutes !== undefined))
+
+function refusalOf(shift: Schedule, checkIn: string, checkOut: string): string | undefined {
+  if (![shift.start_time, shift.end_time].every((time) => /^\d\d:\d\d$/.test(textOf(time))))
+    return 'الوردية المحددة لا تحتوي على أوقات عمل صالحة (وقت البداية والنهاية). يرجى مراجعة إعدادات الوردية.'
+  if (checkIn && !isTimeOfDay(checkIn)) return noTimeOfDay('وقت الحضور', checkIn)
+  if (checkOut && !isTimeOfDay(checkOut)) return noTimeOfDay('وقت الانصراف', checkOut)
+  if (checkOut && !checkIn) return 'لا يمكن تسجيل وقت الانصراف بدون تحديد وقت الحضور.'
+  if (checkOut && checkOut <= checkIn && !isOvernight(shift))
+    return `وقت الانصراف (${checkOut}) لا يمكن أن يكون قبل أو مساوياً لوقت الحضور (${checkIn}) في نفس اليوم.`
+  return undefined
+}
+
+const isOvernight = ({ is_overnight, start_time, end_time }: Schedule): boolean =>
+  Boolean(is_overnight) || timeToMinutes(end_time) <= timeToMinutes(start_time)
+
+/** Times are counted from the midnight with which the day begins; those of the next day lie beyond 1440. */
+function measure(
+  shift: Schedule,
+  checkIn: string,
+  checkOut: string,
+  status: string,
+  isWeekend: boolean,
+): Minutes {
+  const start = timeToMinutes(shift.start_time)
+  const scheduled = minutesBetween(shift.start_time, shift.end_time)
+  const end = start + scheduled
+  const { grace_in_minutes, grace_out_minutes, overtime_threshold_minutes } = USUAL_SCHEDULE
+
+  const arrivalClock = timeToMinutes(checkIn)
+  const dayOfArrival = comesAfterMidnight(arrivalClock, start, end) ? DAY_MINUTES : 0
+  const arrival = arrivalClock + dayOfArrival
+  const hasToBeOnTime = !isWeekend && status !== 'HOLIDAY' && status !== 'ON_LEAVE'
+  const isLate = hasToBeOnTime && arrival > start + wholeMinutes(shift.grace_in_minutes, grace_in_minutes)
+  const late_minutes = isLate ? arrival - start : 0
+  if (!checkOut) return { ...NOTHING, late_minutes }
+
+  const leaving = timeToMinutes(checkOut) + dayOfArrival
+  const departure = leaving > arrival ? leaving : leaving + DAY_MINUTES
+  const worked_minutes = departure - arrival
+  const isFree = isWeekend || status === 'HOLIDAY' || status === 'WEEKEND'
+  const isEarly = !isFree && departure < end - wholeMinutes(shift.grace_out_minutes, grace_out_minutes)
+  const extra = isFree ? worked_minutes : Math.max(0, worked_minutes - scheduled, departure - end)
+  const isOvertime = extra >= wholeMinutes(shift.overtime_threshold_minutes, overtime_threshold_minutes)
+  return {
+    worked_minutes,
+    late_minutes,
+    early_leave_minutes: isEarly ? end - departure : 0,
+    overtime_minutes: isOvertime ? extra : 0,
+  }
+}
+
+/**
+ * Whoever comes at 00:30 to a shift from 22:00 to 06:00 is late, not a day early. At 07:50 for a shift from 08:00 to
+ * 08:00 he is ten minutes early.
+ */
+const comesAfterMidnight = (arrival: number, start: number, end: number): boolean =>
+  arrival < end - DAY_MINUTES && start - arrival > DAY_MINUTES / 2
+
+function statusByLateness(status: string, lateMinutes: number, isWeekend: boolean): string {
+  if (status === 'PRESENT' && lateMinutes > 0) return 'LATE'
+  if (status === 'LATE' && lateMinutes === 0 && !isWeekend) return 'PRESENT'
+  return status
+}

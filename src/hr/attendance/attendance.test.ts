@@ -1,0 +1,190 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it, mock } from 'node:test'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { Ctx } from '../../http/context.ts'
+import type { Data } from '../requests.ts'
+import { createWorkShift } from '../shifts/maintenance.ts'
+import { recordCheckInOut, reverseAttendanceRecord, updateAttendanceRecord } from './changes.ts'
+import { createAttendanceRecord, importAttendanceExternalBatch } from './creation.ts'
+import { getAttendancePrintData, getAttendanceRecords } from './records.ts'
+
+const ctx = ctxOf()
+const [SUNDAY, MONDAY] = ['2025-01-05', '2025-01-06']
+const refused = (work: () => unknown, message: string | RegExp) => assert.throws(work, { message })
+
+beforeEach(() => {
+  for (const table of ['attendance_records', 'employees', 'work_shifts', 'audit_logs'])
+    db.run(`DELETE FROM ${table}`)
+  for (const [id, name] of Object.entries({ mona: 'منى', omar: 'عمر' }))
+    insertRow('employees', { id, company_id: COMPANY, code: id, name, status: 'ACTIVE' })
+})
+
+const attend = (data: Data = {}) =>
+  createAttendanceRecord(ctx, { employee_id: 'mona', attendance_date: SUNDAY, check_in: '09:00', ...data })
+const stamp = (data: Data) => recordCheckInOut(ctx, { employee_id: 'mona', attendance_date: SUNDAY, ...data })
+const actsOn = ({ audit_history }: { audit_history: { action: string }[] }) =>
+  audit_history.map(({ action }) => action)
+
+describe('a record', () => {
+  it('stands once for a day, until it is reversed', () => {
+    const first = attend({ check_out: '17:00', source: 'IMPORT' })
+    assert.deepEqual([first.code, first.worked_hours, first.source], ['ATT-0001', 8, 'MANUAL'])
+    refused(attend, /للموظف \(منى\) في تاريخ \(2025-01-05\) برقم \(ATT-0001\)/)
+    const reversed = reverseAttendanceRecord(ctx, first.id, {})
+    assert.deepEqual(
+      [reversed.status, reversed.is_active, actsOn(reversed)],
+      ['REVERSED', 0, ['REVERSE', 'CREATE']],
+    )
+    assert.equal(attend().code, 'ATT-0002')
+    refused(() => reverseAttendanceRecord(ctx, first.id, {}), 'سجل الحضور ملغى / معكوس مسبقاً.')
+    refused(() => updateAttendanceRecord(ctx, first.id, {}), 'لا يمكن تعديل سجل حضور ملغى / معكوس.')
+  })
+
+  it('is refused for what cannot be', () => {
+    const refusals: [Data, string | RegExp][] = [
+      [{ employee_id: '' }, 'يرجى اختيار الموظف لتسجيل الحضور.'],
+      [{ employee_id: 'x' }, 'الموظف المحدد غير موجود.'],
+      [{ attendance_date: '2025-02-30' }, 'صيغة تاريخ الحضور غير صحيحة (YYYY-MM-DD).'],
+      [{ shift_id: 'x' }, 'الوردية المحددة غير موجودة.'],
+      [{ status: 'reversed' }, 'حالة الحضور (REVERSED) غير صالحة.'],
+      [{ status: 'EXCUSED', check_in: '' }, /^يرجى إدخال وقت الحضور/],
+      [{ is_manual_adjustment: true }, /^يرجى إدخال سبب التعديل/],
+    ]
+    for (const [data, message] of refusals) refused(() => attend(data), message)
+    db.run("UPDATE employees SET status = 'TERMINATED'")
+    refused(attend, /\(منى\) لأن حالته غير نشطة/)
+    assert.equal(db.all('SELECT 1 FROM attendance_records').length, 0)
+  })
+
+  it('is measured by the shift that is named, the employee’s or the company’s', () => {
+    const shift = (name: string, start_time: string, more: Data = {}) =>
+      createWorkShift(ctx, { name, start_time, end_time: '18:00', ...more }).id
+    const [usual, own, named] = [
+      shift('أ', '08:00', { is_default: true }),
+      shift('ب', '07:00'),
+      shift('ج', '06:00'),
+    ]
+    const late = (data: Data) => {
+      const { shift_id, late_minutes } = attend(data)
+      db.run('DELETE FROM attendance_records')
+      return [shift_id, late_minutes]
+    }
+    assert.deepEqual(late({}), [usual, 60])
+    db.run('UPDATE employees SET shift_id = ?', own)
+    assert.deepEqual(late({}), [own, 120])
+    assert.deepEqual(late({ shift_id: named }), [named, 180])
+  })
+
+  it('takes minutes set by hand only with a reason', () => {
+    const set = { late_minutes: 25.9, overtime_minutes: -3 }
+    assert.equal(attend(set).late_minutes, 0)
+    const why = { is_manual_adjustment: true, adjustment_reason: 'عطل الجهاز' }
+    const { status, late_minutes, overtime_minutes } = attend({ ...set, ...why, employee_id: 'omar' })
+    assert.deepEqual([status, late_minutes, overtime_minutes], ['LATE', 25, 0])
+  })
+})
+
+describe('coming and going', () => {
+  it('opens and closes the record of the day', () => {
+    refused(() => stamp({ action: 'CHECK_OUT', time: '17:00' }), /^لا يوجد سجل حضور مفتوح/)
+    assert.equal(stamp({ time: '09:40' }).status, 'LATE')
+    refused(() => stamp({ time: '10:00' }), /الساعة \(09:40\)/)
+    assert.equal(stamp({ action: ' check_out ', time: '16:00' }).early_leave_minutes, 60)
+    const closed = stamp({ action: 'CHECK_OUT', time: '17:00' })
+    assert.deepEqual([closed.worked_minutes, closed.early_leave_minutes], [440, 0])
+    assert.deepEqual(actsOn(closed), ['CHECK_OUT', 'CHECK_OUT', 'CHECK_IN'])
+    refused(() => stamp({ action: 'LUNCH' }), 'نوع حركة البصمة/الحضور (LUNCH) غير مدعوم.')
+    attend({ attendance_date: MONDAY, status: 'ABSENT', check_in: '' })
+    refused(
+      () => stamp({ action: 'CHECK_OUT', attendance_date: MONDAY }),
+      /^لا يمكن تسجيل الانصراف لسجل غياب/,
+    )
+  })
+
+  it('reads day and time from the clock of the company', () => {
+    // 22:30 of the day before in UTC.
+    mock.timers.enable({ apis: ['Date'], now: Date.parse('2025-01-05T22:30:00Z') })
+    try {
+      const { attendance_date, check_in } = recordCheckInOut(ctx, { employee_id: 'mona' })
+      assert.deepEqual([attendance_date, check_in], [MONDAY, '00:30'])
+    } finally {
+      mock.timers.reset()
+    }
+  })
+})
+
+describe('a correction', () => {
+  it('excuses lateness for good', () => {
+    const { id } = stamp({ time: '10:00' })
+    const excused = updateAttendanceRecord(ctx, id, { late_minutes: 0, reason: 'مهمة خارجية' })
+    assert.deepEqual([excused.status, excused.is_manual_adjustment], ['PRESENT', 1])
+    const closed = stamp({ action: 'CHECK_OUT', time: '17:00' })
+    assert.deepEqual([closed.status, closed.late_minutes, closed.worked_minutes], ['PRESENT', 0, 420])
+  })
+
+  it('changes what it says, and clears the times of an absence', () => {
+    const { id } = attend({ check_out: '17:00' })
+    const change = (data: Data) => updateAttendanceRecord(ctx, id, { reason: 'تصحيح', ...data })
+    assert.equal(change({ status: 'PRESENT' }).check_out, '17:00')
+    const { code } = attend({ attendance_date: MONDAY })
+    refused(() => change({ attendance_date: MONDAY }), new RegExp(`سجل حضور آخر \\(${code}\\)`))
+    refused(() => change({ reason: '' }), /^يرجى إدخال سبب التعديل/)
+    refused(() => change({ shift_id: 'x' }), 'الوردية المحددة غير موجودة.')
+    refused(() => change({ attendance_date: '2025/01/07' }), /^صيغة تاريخ الحضور/)
+    const { check_in, check_out, worked_minutes } = change({ status: 'absent' })
+    assert.deepEqual([check_in, check_out, worked_minutes], [null, null, 0])
+  })
+})
+
+describe('many records', () => {
+  it('are imported one by one, and what is refused is reported', () => {
+    const entries = [
+      { employee_code: ' mona ', check_in: '09:00', log_id: 77 },
+      { employee_code: 'nobody' },
+      { employee_id: 'mona', check_in: '09:00' },
+      { employee_id: 'omar', status: 'absent' },
+      5,
+      null,
+    ].map((entry) => (entry && typeof entry === 'object' ? { ...entry, attendance_date: SUNDAY } : entry))
+    const { req, res } = ctx
+    const request = new Ctx({ req, res, path: '/', body: entries })
+    request.session = ctx.session
+    const { imported, skipped, importedCount } = importAttendanceExternalBatch(request)
+    assert.equal(importedCount, 2)
+    assert.deepEqual(
+      imported.map(({ status, device_reference }) => [status, device_reference]),
+      [
+        ['PRESENT', '77'],
+        ['ABSENT', 'EXT-IMPORT'],
+      ],
+    )
+    const errors = skipped.map(({ error }) => error)
+    assert.match(errors[1] ?? '', /^يوجد سجل حضور/)
+    assert.deepEqual(
+      [errors[0], errors[2]],
+      ['تعذر العثور على الموظف (nobody)', 'تعذر العثور على الموظف (-)'],
+    )
+    refused(() => importAttendanceExternalBatch(ctx), 'لا توجد سجلات حضور في دفعة الاستيراد.')
+  })
+
+  it('are filtered, sorted and summed up', () => {
+    attend({ check_in: '09:40', check_out: '17:40' })
+    attend({ employee_id: 'omar', check_in: '', status: 'ABSENT', notes: 'Sick' })
+    reverseAttendanceRecord(ctx, attend({ attendance_date: MONDAY }).id, {})
+    const found = (query: Record<string, string>) =>
+      getAttendanceRecords(ctx, query).map(({ employee_id }) => employee_id)
+    assert.deepEqual(found({ status: 'ALL', include_reversed: 'yes' }), ['mona', 'omar'])
+    assert.deepEqual(found({ include_reversed: '1' }), ['mona', 'mona', 'omar'])
+    assert.deepEqual(found({ search: 'sick' }), ['omar'])
+    assert.deepEqual(found({ employeeId: 'mona', dateFrom: SUNDAY, date_to: SUNDAY }), ['mona'])
+    assert.deepEqual(found({ sort_field: 'worked_minutes', sort_order: 'asc' }), ['omar', 'mona'])
+    const { summary } = getAttendancePrintData(ctx, {})
+    assert.deepEqual(summary, {
+      ...{ totalRecords: 2, presentCount: 1, lateCount: 1, absentCount: 1, onLeaveCount: 0 },
+      ...{ totalWorkedMinutes: 480, totalWorkedHours: 8, totalLateMinutes: 40, totalEarlyLeaveMinutes: 0 },
+      ...{ totalOvertimeMinutes: 40, totalOvertimeHours: 0.67 },
+    })
+  })
+})

@@ -1,0 +1,176 @@
+import { nowUtc } from '../../../core/dates.ts'
+import { textOf } from '../../../core/text.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { announceBy, auditBy } from '../../audit/recorder.ts'
+import { findOwned } from '../../db/owned.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { checkHrPermission } from '../access.ts'
+import { companyNow, type Data } from '../requests.ts'
+import { ensureDefaultWorkShift, findShift, type Shift, validateTimeFormat } from '../shifts/shifts.ts'
+import {
+  countedFigures,
+  createAttendanceRecord,
+  measureDay,
+  minutesSet,
+  realDate,
+  requireShift,
+  stateOf,
+  WITHOUT_TIMES,
+} from './creation.ts'
+import { writeAttendance } from './history.ts'
+import { type AttendanceRecord, type AttendanceWithHistory, activeRecord, readAttendance } from './records.ts'
+
+const MISSING = 'سجل الحضور غير موجود.'
+
+export const actionOf = (data: Data): string => textOf(data.action).toUpperCase() || 'CHECK_IN'
+
+/** Notes that somebody has come or gone. A night shift ends on the record of the day on which it began. */
+export function recordCheckInOut(ctx: Ctx, data: Data): AttendanceWithHistory {
+  checkHrPermission(ctx, 'recordCheckInOut')
+  const { companyId } = ctx
+  const employeeId = textOf(data.employee_id)
+  if (!employeeId) throw new Refusal('يرجى اختيار الموظف.')
+  const now = companyNow(ctx)
+  const date = textOf(data.attendance_date) || now.date
+  const action = actionOf(data)
+  const label = action === 'CHECK_OUT' ? 'وقت الانصراف' : 'وقت الحضور'
+  const time = validateTimeFormat(textOf(data.time) || now.time, label)
+  const found = activeRecord(employeeId, date)
+  const record = found?.company_id === companyId ? found : undefined
+  if (action === 'CHECK_OUT') return checkOut(ctx, data, record, date, time)
+  if (action !== 'CHECK_IN') throw new Refusal(`نوع حركة البصمة/الحضور (${action}) غير مدعوم.`)
+  if (record)
+    throw new Refusal(`تم تسجيل حضور الموظف مسبقاً في تاريخ (${date}) الساعة (${record.check_in ?? '-'}).`)
+  return createAttendanceRecord(ctx, {
+    employee_id: employeeId,
+    shift_id: data.shift_id,
+    attendance_date: date,
+    check_in: time,
+    source: 'CHECK_IN_OUT',
+    notes: textOf(data.notes) || 'تسجيل حضور يومي مباشر',
+  })
+}
+
+function checkOut(
+  ctx: Ctx,
+  data: Data,
+  record: AttendanceRecord | undefined,
+  date: string,
+  time: string,
+): AttendanceWithHistory {
+  if (!record) throw new Refusal(`لا يوجد سجل حضور مفتوح للموظف في تاريخ (${date}) لتسجيل الانصراف عليه.`)
+  if (!record.check_in) throw new Refusal('لا يمكن تسجيل الانصراف لسجل غياب أو إجازة بدون وقت حضور.')
+  const { scheduled_start, scheduled_end, ...figures } = measureDay({
+    attendanceDate: date,
+    status: record.status,
+    checkIn: record.check_in,
+    checkOut: time,
+    shift: shiftNamed(ctx.companyId, record.shift_id),
+    // What a manager has excused in the morning is not held against anybody in the evening.
+    set: record.is_manual_adjustment ? { late_minutes: record.late_minutes } : {},
+  })
+  const { check_in, check_out, worked_hours, early_leave_minutes, overtime_minutes } = figures
+  const change = {
+    before: { check_in, check_out: record.check_out, worked_hours: record.worked_hours },
+    after: { check_in, check_out, worked_hours, early_leave_minutes, overtime_minutes },
+    reason: textOf(data.notes) || 'تسجيل انصراف يومي مباشر',
+  }
+  writeAttendance(ctx, figures, { action: 'CHECK_OUT', source: 'CHECK_IN_OUT', ...change }, record)
+  const entity = { entityType: 'AttendanceRecord', entityId: record.id }
+  announceBy(ctx, { action: 'CHECK_OUT_ATTENDANCE', module: 'HR', ...entity })
+  return readAttendance(ctx.companyId, record.id) as AttendanceWithHistory
+}
+
+const shiftNamed = (companyId: string, id: string | null): Shift | undefined =>
+  id ? findShift(companyId, id) : ensureDefaultWorkShift(companyId)
+
+/** Corrects whatever the form says, for a reason. */
+export function updateAttendanceRecord(ctx: Ctx, id: string, data: Data): AttendanceWithHistory {
+  checkHrPermission(ctx, 'updateAttendanceRecord')
+  const { companyId } = ctx
+  const stored = approvedRecord(ctx, 'UPDATE_ATTENDANCE_RECORD', id, 'لا يمكن تعديل سجل حضور ملغى / معكوس.')
+  const reason = [data.adjustment_reason, data.reason, data.notes].map(textOf).find(Boolean)
+  if (!reason) throw new Refusal('يرجى إدخال سبب التعديل اليدوي لسجل الحضور لتوثيقه في سجل المراجعة.')
+
+  const attendance_date = dateAfter(stored, data)
+  const shift =
+    data.shift_id === undefined
+      ? shiftNamed(companyId, stored.shift_id)
+      : textOf(data.shift_id)
+        ? requireShift(companyId, textOf(data.shift_id))
+        : ensureDefaultWorkShift(companyId)
+  const status = data.status === undefined ? stored.status : stateOf(data.status)
+  const timeAfter = (column: 'check_in' | 'check_out') => {
+    if (data[column] !== undefined) return textOf(data[column])
+    return WITHOUT_TIMES.includes(status) ? null : stored[column]
+  }
+  const times = { checkIn: timeAfter('check_in'), checkOut: timeAfter('check_out') }
+  const day = { attendanceDate: attendance_date, status, shift, ...times }
+  const figures = measureDay({ ...day, set: minutesSet(data) })
+
+  const before = {
+    attendance_date: stored.attendance_date,
+    ...countedFigures(stored),
+    source: stored.source,
+  }
+  const after = { attendance_date, ...countedFigures(figures), source: 'MANUAL' }
+  writeAttendance(
+    ctx,
+    {
+      shift_id: shift?.id ?? null,
+      attendance_date,
+      ...figures,
+      is_manual_adjustment: 1,
+      adjustment_reason: reason,
+      notes: data.notes === undefined ? undefined : textOf(data.notes) || null,
+    },
+    { action: 'MANUAL_ADJUSTMENT', source: 'MANUAL', before, after, reason },
+    stored,
+  )
+  record(ctx, 'UPDATE_ATTENDANCE_RECORD', id, before, { ...after, adjustmentReason: reason })
+  return readAttendance(companyId, id) as AttendanceWithHistory
+}
+
+function dateAfter({ id, employee_id, attendance_date }: AttendanceRecord, data: Data): string {
+  const date = textOf(data.attendance_date) ? realDate(textOf(data.attendance_date)) : attendance_date
+  const other = date === attendance_date ? undefined : activeRecord(employee_id, date, id)
+  if (other) throw new Refusal(`يوجد سجل حضور آخر (${other.code}) لنفس الموظف في تاريخ (${date}).`)
+  return date
+}
+
+/** Cancels a record. It stays, with its history, and its day is free again. */
+export function reverseAttendanceRecord(ctx: Ctx, id: string, data: Data): AttendanceWithHistory {
+  checkHrPermission(ctx, 'reverseAttendanceRecord')
+  const stored = approvedRecord(ctx, 'REVERSE_ATTENDANCE_RECORD', id, 'سجل الحضور ملغى / معكوس مسبقاً.')
+  const { code, status, check_in, check_out } = stored
+  const reason = textOf(data.reason) || textOf(data.reversal_reason) || 'إلغاء / عكس سجل حضور بموافقة المدير'
+  const reversed = { status: 'REVERSED', is_active: 0, reversal_reason: reason }
+  writeAttendance(
+    ctx,
+    { ...reversed, reversed_at: nowUtc(), reversed_by: ctx.user.id },
+    {
+      action: 'REVERSE',
+      source: 'MANUAL',
+      before: { status, is_active: 1, check_in, check_out },
+      after: reversed,
+      reason,
+    },
+    stored,
+  )
+  record(ctx, 'REVERSE_ATTENDANCE_RECORD', id, { code, status }, { status: 'REVERSED', reason })
+  return readAttendance(ctx.companyId, id) as AttendanceWithHistory
+}
+
+function approvedRecord(ctx: Ctx, action: string, id: string, reversed: string): AttendanceRecord {
+  requireApproval(ctx, { action, entityType: 'AttendanceRecord', entityId: id })
+  const stored = findOwned<AttendanceRecord>('attendance_records', ctx.companyId, id)
+  if (!stored) throw new Refusal(MISSING)
+  if (!stored.is_active || stored.status === 'REVERSED') throw new Refusal(reversed)
+  return stored
+}
+
+function record(ctx: Ctx, action: string, entityId: string, oldValues: object, newValues: object): void {
+  const entity = { entityType: 'AttendanceRecord', entityId }
+  auditBy(ctx, { action, module: 'HR', ...entity, oldValues, newValues })
+}

@@ -1,0 +1,208 @@
+import { isRealDate } from '../../../core/dates.ts'
+import { textOf } from '../../../core/text.ts'
+import {
+  calculateAttendanceMetrics,
+  type DayFigures,
+  type SetMinutes,
+  type WorkingDay,
+  wholeMinutes,
+} from '../../../core/workingDay.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { checkHrPermission } from '../access.ts'
+import { nextCode } from '../codes.ts'
+import { companyNow, type Data } from '../requests.ts'
+import { ensureDefaultWorkShift, findShift, type Shift } from '../shifts/shifts.ts'
+import { type Source, writeAttendance } from './history.ts'
+import { type AttendanceWithHistory, activeRecord, readAttendance } from './records.ts'
+
+interface Employee {
+  id: string
+  name: string
+  code: string
+  status: string
+  is_active: number
+  shift_id: string | null
+}
+
+/** States of a day on which nobody has to have come. */
+export const WITHOUT_TIMES = ['ABSENT', 'ON_LEAVE', 'WEEKEND', 'HOLIDAY']
+const STATES = ['PRESENT', 'LATE', 'EXCUSED', ...WITHOUT_TIMES]
+const SOURCES: readonly Source[] = ['MANUAL', 'CHECK_IN_OUT', 'IMPORT_CONNECTOR', 'LEAVE_SYNC']
+
+export function createAttendanceRecord(ctx: Ctx, data: Data): AttendanceWithHistory {
+  checkHrPermission(ctx, 'createAttendanceRecord')
+  return recordAttendance(ctx, data)
+}
+
+/** The same without asking for a right, for whatever has been allowed already, such as the days of a leave. */
+export function recordAttendance(ctx: Ctx, data: Data): AttendanceWithHistory {
+  const { companyId } = ctx
+  return db.transaction(() => {
+    const employee = presentEmployee(companyId, data.employee_id)
+    const attendance_date = realDate(textOf(data.attendance_date) || companyNow(ctx).date)
+    assertFree(employee, attendance_date)
+    const shift = shiftOf(companyId, data, employee)
+    const status = stateOf(data.status)
+    if (!textOf(data.check_in) && !WITHOUT_TIMES.includes(status))
+      throw new Refusal('يرجى إدخال وقت الحضور (Check-in) أو تحديد الحالة كـ غياب / إجازة.')
+
+    const times = { checkIn: textOf(data.check_in), checkOut: textOf(data.check_out) }
+    const isSetByHand = Boolean(data.is_manual_adjustment)
+    const figures = measureDay({ attendanceDate: attendance_date, status, shift, ...times })
+    const adjustment_reason = textOf(data.adjustment_reason) || null
+    if (isSetByHand && !adjustment_reason)
+      throw new Refusal('يرجى إدخال سبب التعديل اليدوي لتوثيقه في سجل المراجعة.')
+    const settled = isSetByHand
+      ? measureDay({ attendanceDate: attendance_date, status, shift, ...times, set: minutesSet(data) })
+      : figures
+
+    const source = SOURCES.find((known) => known === data.source) ?? 'MANUAL'
+    const notes = textOf(data.notes) || null
+    const code = nextCode(companyId, 'attendance_records')
+    const action = isSetByHand ? 'MANUAL_ADJUSTMENT' : source === 'CHECK_IN_OUT' ? 'CHECK_IN' : 'CREATE'
+    const id = writeAttendance(
+      ctx,
+      {
+        code,
+        employee_id: employee.id,
+        shift_id: shift?.id ?? null,
+        attendance_date,
+        ...settled,
+        source,
+        device_reference: textOf(data.device_reference) || null,
+        is_manual_adjustment: Number(isSetByHand),
+        adjustment_reason,
+        notes,
+      },
+      {
+        action,
+        source,
+        after: { code, attendance_date, ...countedFigures(settled) },
+        reason: adjustment_reason ?? notes ?? 'تسجيل حضور أولي',
+      },
+    )
+    auditBy(ctx, {
+      action: 'CREATE_ATTENDANCE_RECORD',
+      module: 'HR',
+      entityType: 'AttendanceRecord',
+      entityId: id,
+      newValues: {
+        code,
+        employeeId: employee.id,
+        attendanceDate: attendance_date,
+        status: settled.status,
+        checkIn: settled.check_in,
+        checkOut: settled.check_out,
+        source,
+      },
+    })
+    return readAttendance(companyId, id) as AttendanceWithHistory
+  })
+}
+
+function presentEmployee(companyId: string, id: unknown): Employee {
+  if (!textOf(id)) throw new Refusal('يرجى اختيار الموظف لتسجيل الحضور.')
+  const employee = requireOwned<Employee>('employees', companyId, textOf(id), 'الموظف المحدد غير موجود.')
+  if (employee.status === 'TERMINATED' || !employee.is_active)
+    throw new Refusal(`لا يمكن تسجيل حضور للموظف (${employee.name}) لأن حالته غير نشطة / منتهي الخدمة.`)
+  return employee
+}
+
+function assertFree({ id, name }: Employee, date: string): void {
+  const existing = activeRecord(id, date)
+  if (existing)
+    throw new Refusal(
+      `يوجد سجل حضور مسجل مسبقاً للموظف (${name}) في تاريخ (${date}) برقم (${existing.code}). لا يمكن تكرار أو تداخل سجلات الحضور لنفس اليوم.`,
+    )
+}
+
+/** The shift that is named, else the employee's, else the company's. */
+function shiftOf(companyId: string, data: Data, employee: Employee): Shift | undefined {
+  const named = textOf(data.shift_id)
+  if (named) return requireShift(companyId, named)
+  return findShift(companyId, employee.shift_id) ?? ensureDefaultWorkShift(companyId)
+}
+
+export function requireShift(companyId: string, id: string): Shift {
+  const shift = findShift(companyId, id)
+  if (!shift) throw new Refusal('الوردية المحددة غير موجودة.')
+  return shift
+}
+
+/** A day that the calendar has, or the refusal. */
+export function realDate(date: string): string {
+  if (!isRealDate(date)) throw new Refusal('صيغة تاريخ الحضور غير صحيحة (YYYY-MM-DD).')
+  return date
+}
+
+export function stateOf(value: unknown): string {
+  const state = textOf(value).toUpperCase() || 'PRESENT'
+  if (!STATES.includes(state)) throw new Refusal(`حالة الحضور (${state}) غير صالحة.`)
+  return state
+}
+
+export function measureDay(day: WorkingDay): DayFigures {
+  const figures = calculateAttendanceMetrics(day)
+  if ('refusal' in figures) throw new Refusal(figures.refusal)
+  return figures
+}
+
+/** The minutes that somebody has set by hand. */
+export function minutesSet(data: Data): SetMinutes {
+  const set = (value: unknown) => (value === undefined || value === null ? undefined : wholeMinutes(value))
+  return {
+    late_minutes: set(data.late_minutes),
+    early_leave_minutes: set(data.early_leave_minutes),
+    overtime_minutes: set(data.overtime_minutes),
+  }
+}
+
+/** What the history of a record keeps of its figures. */
+export const countedFigures = (figures: Omit<DayFigures, 'scheduled_start' | 'scheduled_end'>) => ({
+  status: figures.status,
+  check_in: figures.check_in,
+  check_out: figures.check_out,
+  worked_hours: figures.worked_hours,
+  late_minutes: figures.late_minutes,
+  early_leave_minutes: figures.early_leave_minutes,
+  overtime_minutes: figures.overtime_minutes,
+})
+
+/** Several days at once from another system. Each stands by itself: what is refused is reported, the rest is kept. */
+export function importAttendanceExternalBatch(ctx: Ctx) {
+  checkHrPermission(ctx, 'createAttendanceRecord')
+  const entries = ctx.bodyList ?? (Array.isArray(ctx.body.records) ? ctx.body.records : [])
+  if (entries.length === 0) throw new Refusal('لا توجد سجلات حضور في دفعة الاستيراد.')
+  const imported: AttendanceWithHistory[] = []
+  const skipped: { item: unknown; error: string }[] = []
+  for (const item of entries) {
+    try {
+      imported.push(importEntry(ctx, item && typeof item === 'object' ? item : {}))
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+      skipped.push({ item, error: error.message })
+    }
+  }
+  return { importedCount: imported.length, skippedCount: skipped.length, imported, skipped }
+}
+
+function importEntry(ctx: Ctx, entry: Data): AttendanceWithHistory {
+  const [id, code] = [textOf(entry.employee_id), textOf(entry.employee_code)]
+  const employee_id = id || (code && employeeWithCode(ctx.companyId, code))
+  if (!employee_id) throw new Refusal(`تعذر العثور على الموظف (${code || '-'})`)
+  const { shift_id, attendance_date, check_in, check_out } = entry
+  return recordAttendance(ctx, {
+    ...{ employee_id, shift_id, attendance_date, check_in, check_out },
+    status: entry.status,
+    source: 'IMPORT_CONNECTOR',
+    device_reference: textOf(entry.device_reference) || textOf(entry.log_id) || 'EXT-IMPORT',
+    notes: textOf(entry.notes) || 'مستورد عبر نقطة التكامل الخارجي',
+  })
+}
+
+const employeeWithCode = (companyId: string, code: string): string | undefined =>
+  db.get<{ id: string }>('SELECT id FROM employees WHERE company_id = ? AND code = ?', companyId, code)?.id

@@ -1,0 +1,126 @@
+import { storedNow } from '../../../core/dates.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Row } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { checkHrPermission } from '../access.ts'
+import { insertFresh } from '../codes.ts'
+import type { AttendanceRecord } from './records.ts'
+
+export type Source = 'MANUAL' | 'CHECK_IN_OUT' | 'IMPORT_CONNECTOR' | 'LEAVE_SYNC'
+
+/** One change of a record, as it is kept for good. */
+export interface AuditLog {
+  id: string
+  company_id: string
+  attendance_id: string
+  employee_id: string
+  action: string
+  source: Source
+  old_values: string | null
+  new_values: string | null
+  reason: string | null
+  changed_by: string | null
+  changed_by_name: string | null
+  created_at: string
+  employee_name: string
+  employee_code: string
+  record_attendance_date: string
+  old_values_parsed: unknown
+  new_values_parsed: unknown
+}
+
+export interface Change {
+  action: 'CREATE' | 'CHECK_IN' | 'CHECK_OUT' | 'MANUAL_ADJUSTMENT' | 'REVERSE'
+  source: Source
+  before?: object
+  after: object
+  reason: string
+}
+
+/**
+ * The way in which attendance is written: a new record or a changed one, and with it the entry that tells of the
+ * change. Gives the record's id.
+ */
+export function writeAttendance(
+  ctx: Ctx,
+  values: Row,
+  { action, source, before, after, reason }: Change,
+  stored?: Pick<AttendanceRecord, 'id' | 'employee_id'>,
+): string {
+  const { companyId, user } = ctx
+  return db.transaction(() => {
+    const row = { ...values, updated_by: user.id }
+    if (stored) updateRow('attendance_records', stored.id, row)
+    const id =
+      stored?.id ?? insertFresh('attendance_records', { company_id: companyId, created_by: user.id, ...row })
+    insertRow('attendance_audit_logs', {
+      id: newRowId('aal_', 'attendance_audit_logs', 8),
+      company_id: companyId,
+      attendance_id: id,
+      employee_id: stored?.employee_id ?? values.employee_id,
+      action,
+      source,
+      old_values: before && JSON.stringify(before),
+      new_values: JSON.stringify(after),
+      reason,
+      changed_by: user.id,
+      changed_by_name: user.name || 'النظام',
+    })
+    return id
+  })
+}
+
+/**
+ * Days that end together with their leave, whose request keeps the history. Where it has been corrected that somebody
+ * came after all, the day stands.
+ */
+export function reverseLeaveDays(
+  { companyId, user }: Ctx,
+  { employee_id, code }: { employee_id: string; code: string },
+): void {
+  db.run(
+    `UPDATE attendance_records SET status = 'REVERSED', is_active = 0, reversed_at = ?, reversed_by = ?,
+       reversal_reason = ?
+     WHERE company_id = ? AND employee_id = ? AND is_active = 1 AND status = 'ON_LEAVE'
+       AND source = 'LEAVE_SYNC' AND device_reference = ?`,
+    storedNow(),
+    user.id,
+    `عكس تلقائي لإلغاء طلب الإجازة ${code}`,
+    companyId,
+    employee_id,
+    code,
+  )
+}
+
+export function getAttendanceAuditLogs(ctx: Ctx, id: string): AuditLog[] {
+  checkHrPermission(ctx, 'getAttendanceRecords')
+  return historyOf(ctx.companyId, id)
+}
+
+/** Everything that has happened to a record, the latest first. */
+export function historyOf(companyId: string, id: string): AuditLog[] {
+  const entries = db.all<AuditLog>(
+    `SELECT entry.*, employee.name AS employee_name, employee.code AS employee_code,
+       record.attendance_date AS record_attendance_date
+     FROM attendance_audit_logs entry JOIN attendance_records record ON record.id = entry.attendance_id
+     LEFT JOIN employees employee ON employee.id = entry.employee_id
+     WHERE entry.attendance_id = ? AND entry.company_id = ? ORDER BY entry.created_at DESC, entry.rowid DESC`,
+    id,
+    companyId,
+  )
+  return entries.map((entry) => ({
+    ...entry,
+    old_values_parsed: parsed(entry.old_values),
+    new_values_parsed: parsed(entry.new_values),
+  }))
+}
+
+function parsed(text: string | null): unknown {
+  try {
+    return JSON.parse(text || 'null')
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,181 @@
+import { nowUtc } from '../../../core/dates.ts'
+import { numberOrZero } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { hoursOf } from '../../../core/workingDay.ts'
+import { db } from '../../db/connections.ts'
+import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { checkHrPermission } from '../access.ts'
+import { EMPLOYEE_COLUMNS, employeeJoins } from '../people.ts'
+import { type AuditLog, historyOf } from './history.ts'
+
+/** One working day of one employee. */
+export interface AttendanceRecord {
+  id: string
+  company_id: string
+  code: string
+  employee_id: string
+  shift_id: string | null
+  attendance_date: string
+  status: string
+  check_in: string | null
+  check_out: string | null
+  scheduled_start: string | null
+  scheduled_end: string | null
+  worked_minutes: number
+  worked_hours: number
+  late_minutes: number
+  early_leave_minutes: number
+  overtime_minutes: number
+  overtime_hours: number
+  source: string
+  device_reference: string | null
+  is_manual_adjustment: number
+  adjustment_reason: string | null
+  notes: string | null
+  created_by: string | null
+  updated_by: string | null
+  is_active: number
+  reversed_at: string | null
+  reversed_by: string | null
+  reversal_reason: string | null
+  created_at: string
+  updated_at: string
+}
+
+export interface ListedAttendance extends AttendanceRecord {
+  employee_name: string
+  employee_name_en: string | null
+  employee_code: string
+  department_id: string | null
+  department_name: string
+  position_title: string
+  shift_name: string | null
+  shift_code: string | null
+}
+
+export interface AttendanceWithHistory extends ListedAttendance {
+  audit_history: AuditLog[]
+}
+
+type Filters = Ctx['query']
+
+const STANDS = "record.is_active = 1 AND record.status <> 'REVERSED'"
+
+/** The record that stands for a day of an employee; there is one at the most. */
+export function activeRecord(employeeId: string, date: string, exceptId = ''): AttendanceRecord | undefined {
+  return db.get<AttendanceRecord>(
+    `SELECT record.* FROM employees employee JOIN attendance_records record
+       ON record.company_id = employee.company_id AND record.employee_id = employee.id
+     WHERE employee.id = ? AND attendance_date = ? AND record.id <> ?
+       AND ${STANDS}`,
+    employeeId,
+    date,
+    exceptId,
+  )
+}
+
+export function getAttendanceRecord(ctx: Ctx, id: string): AttendanceWithHistory | undefined {
+  checkHrPermission(ctx, 'getAttendanceRecords')
+  return readAttendance(ctx.companyId, id)
+}
+
+export function readAttendance(companyId: string, id: string): AttendanceWithHistory | undefined {
+  const [record] = readRecords(companyId, { sql: 'record.id = ?', params: [id] }, 'record.id')
+  return record && { ...record, audit_history: historyOf(companyId, id) }
+}
+
+export function getAttendanceRecords(ctx: Ctx, filters: Filters): ListedAttendance[] {
+  checkHrPermission(ctx, 'getAttendanceRecords')
+  const all = filters.include_reversed === '1' || filters.include_reversed === 'true'
+  const condition = and(all ? undefined : { sql: STANDS, params: [] }, conditionOf(filters))
+  return readRecords(ctx.companyId, condition, orderOf(filters))
+}
+
+const SEARCHED =
+  'employee.name employee.name_en employee.code department.name employee.department record.code record.notes'
+
+const unlessAll = (value: string | undefined) => (value === 'ALL' ? undefined : value)
+
+function conditionOf(filters: Filters): SqlClause {
+  const from = filters.date_from || filters.dateFrom
+  const to = filters.date_to || filters.dateTo
+  return and(
+    equal('record.employee_id', filters.employee_id || filters.employeeId),
+    equal('employee.department_id', filters.department_id || filters.departmentId),
+    equal('record.shift_id', filters.shift_id || filters.shiftId),
+    equal('record.status', unlessAll(filters.status)),
+    equal('record.source', unlessAll(filters.source)),
+    equal('record.attendance_date', filters.attendance_date),
+    from ? { sql: 'record.attendance_date >= ?', params: [from] } : undefined,
+    to ? { sql: 'record.attendance_date <= ?', params: [to] } : undefined,
+    containing(SEARCHED.split(' '), textOf(filters.search)),
+  )
+}
+
+const BY_DATE = 'record.attendance_date'
+const SORTED_BY = new Map([
+  ['code', 'record.code'],
+  ['employee_name', 'employee.name COLLATE NOCASE'],
+  ['check_in', 'record.check_in'],
+  ['check_out', 'record.check_out'],
+  ['worked_minutes', 'record.worked_minutes'],
+])
+
+function orderOf(filters: Filters): string {
+  const column = SORTED_BY.get(filters.sort_field || filters.sortField || '') ?? BY_DATE
+  const isRising = (filters.sort_order || filters.sortOrder)?.toUpperCase() === 'ASC'
+  const next = column === BY_DATE ? 'employee.code' : `${BY_DATE} DESC`
+  return `${column} ${isRising ? 'ASC' : 'DESC'}, ${next}, record.created_at DESC`
+}
+
+function readRecords(companyId: string, condition: SqlClause, order: string): ListedAttendance[] {
+  const { sql, params } = and({ sql: 'record.company_id = ?', params: [companyId] }, condition)
+  return db.all<ListedAttendance>(
+    `SELECT record.*, ${EMPLOYEE_COLUMNS}, shift.name AS shift_name, shift.code AS shift_code
+     FROM attendance_records record ${employeeJoins('record.employee_id')}
+     LEFT JOIN work_shifts shift ON shift.id = record.shift_id
+     WHERE ${sql} ORDER BY ${order}`,
+    ...params,
+  )
+}
+
+/** What the printed sheet shows. */
+export function getAttendancePrintData(ctx: Ctx, filters: Filters) {
+  checkHrPermission(ctx, 'getAttendancePrintData')
+  const { include_reversed, sort_field, sortField, sort_order, sortOrder, ...kept } = filters
+  const records = getAttendanceRecords(ctx, { ...kept, source: undefined, attendance_date: undefined })
+  return {
+    company: ctx.company ?? {},
+    filters: {
+      employee_id: filters.employee_id || filters.employeeId || null,
+      department_id: filters.department_id || filters.departmentId || null,
+      status: filters.status || 'ALL',
+      date_from: filters.date_from || filters.dateFrom || null,
+      date_to: filters.date_to || filters.dateTo || null,
+    },
+    summary: summaryOf(records),
+    records,
+    generatedAt: nowUtc(),
+  }
+}
+
+function summaryOf(records: readonly AttendanceRecord[]) {
+  const count = (...states: string[]) => records.filter(({ status }) => states.includes(status)).length
+  const total = (column: 'worked_minutes' | 'late_minutes' | 'early_leave_minutes' | 'overtime_minutes') =>
+    records.reduce((sum, record) => sum + Math.trunc(numberOrZero(record[column])), 0)
+  const [totalWorkedMinutes, totalOvertimeMinutes] = [total('worked_minutes'), total('overtime_minutes')]
+  return {
+    totalRecords: records.length,
+    presentCount: count('PRESENT', 'LATE'),
+    lateCount: count('LATE'),
+    absentCount: count('ABSENT'),
+    onLeaveCount: count('ON_LEAVE'),
+    totalWorkedMinutes,
+    totalWorkedHours: hoursOf(totalWorkedMinutes),
+    totalLateMinutes: total('late_minutes'),
+    totalEarlyLeaveMinutes: total('early_leave_minutes'),
+    totalOvertimeMinutes,
+    totalOvertimeHours: hoursOf(totalOvertimeMinutes),
+  }
+}

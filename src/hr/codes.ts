@@ -1,0 +1,81 @@
+import { newRowId, nextFreeCode } from '../db/codes.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import type { Row } from '../db/sql.ts'
+import { Refusal } from '../http/refusal.ts'
+
+interface Naming {
+  /** How ids begin. */
+  id: string
+  /** How running codes begin, and how many digits they have at least. */
+  prefix: string
+  digits: number
+  /** Whether a number is never lower than that of the rows. */
+  floor: 'highest' | 'count'
+  /** Nobody types these codes, so an index finds the last one. */
+  isDrawn?: true
+}
+
+const NAMING = {
+  departments: { id: 'dept_', prefix: 'DEP-', digits: 3, floor: 'highest' },
+  positions: { id: 'pos_', prefix: 'POS-', digits: 3, floor: 'highest' },
+  employees: { id: 'emp_', prefix: 'EMP-', digits: 4, floor: 'highest' },
+  work_shifts: { id: 'shf_', prefix: 'SHF-', digits: 3, floor: 'count' },
+  attendance_records: { id: 'att_', prefix: 'ATT-', digits: 4, floor: 'count', isDrawn: true },
+  leave_types: { id: 'lvt_', prefix: 'LVT-', digits: 3, floor: 'count' },
+  leave_requests: { id: 'lvr_', prefix: 'LVR-', digits: 4, floor: 'count', isDrawn: true },
+} as const satisfies Record<string, Naming>
+
+export type CodedTable = keyof typeof NAMING
+
+export function isCodeTaken(companyId: string, table: CodedTable, code: string): boolean {
+  return db.get(`SELECT 1 FROM ${table} WHERE company_id = ? AND code = ?`, companyId, code) !== undefined
+}
+
+/** The code after the highest running one, in whatever letters that was typed. */
+export function nextCode(companyId: string, table: CodedTable): string {
+  const { prefix, digits, floor, isDrawn }: Naming = NAMING[table]
+  if (isDrawn) {
+    const rows = db.get<{ count: number }>(
+      `SELECT COUNT(*) AS count FROM ${table} WHERE company_id = ?`,
+      companyId,
+    )
+    return nextFreeCode({ table, companyId, prefix, digits, first: (rows?.count ?? 0) + 1 })
+  }
+  const codes = db.all<{ code: string }>(`SELECT code FROM ${table} WHERE company_id = ?`, companyId)
+  const numbers = codes.map(({ code }) => runningNumber(code, prefix) ?? 0)
+  let number = Math.max(floor === 'count' ? codes.length : 0, ...numbers)
+  let code: string
+  do code = prefix + String(++number).padStart(digits, '0')
+  while (isCodeTaken(companyId, table, code))
+  return code
+}
+
+/** Longer numbers are not exact, and nothing could be added to them. */
+function runningNumber(code: string | null, prefix: string): number | undefined {
+  const [, number] = new RegExp(`^${prefix}(\\d{1,15})$`, 'i').exec(code?.trim() ?? '') ?? []
+  return number === undefined ? undefined : Number(number)
+}
+
+/**
+ * The code for a new row. Somebody else may have saved a running one that a form has offered: the next one takes its
+ * place. A code of the user's own that is taken is refused.
+ */
+export function codeFor(
+  companyId: string,
+  table: CodedTable,
+  typed: string,
+  taken: (code: string) => string,
+): string {
+  if (!typed) return nextCode(companyId, table)
+  if (!isCodeTaken(companyId, table, typed)) return typed
+  if (runningNumber(typed, NAMING[table].prefix) === undefined) throw new Refusal(taken(typed))
+  return nextCode(companyId, table)
+}
+
+/** Inserts a row under an id that is free, and gives the id. */
+export function insertFresh(table: CodedTable, row: Row): string {
+  const id = newRowId(NAMING[table].id, table, 8)
+  insertRow(table, { id, ...row })
+  return id
+}

@@ -1,0 +1,146 @@
+import { leadingNumber } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
+import type { Row } from '../../db/sql.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type Data, flag, optionalText } from '../requests.ts'
+import type { EmployeeRow } from './employees.ts'
+
+const EMPLOYMENT_TYPES = ['FULL_TIME', 'PART_TIME', 'CONTRACT', 'TEMPORARY', 'PROBATION']
+const STATES = ['ACTIVE', 'ON_LEAVE', 'TERMINATED']
+
+/** What a form says of an employee, his name and code aside. What it leaves out stays, or has a default. */
+export function valuesOf(companyId: string, data: Data, stored?: EmployeeRow): Row {
+  const text = (value: unknown, usual = '') =>
+    value === undefined && stored ? undefined : textOf(value) || usual
+  const oneOf = (known: readonly string[], value: unknown) =>
+    known.find((word) => word === value) ?? (stored ? undefined : known[0])
+  const status = oneOf(STATES, data.status)
+  return {
+    national_id: nationalIdOf(companyId, data, stored),
+    ...departmentOf(companyId, data, stored),
+    ...positionOf(companyId, data, stored),
+    manager_id: managerOf(companyId, data, stored),
+    shift_id: linked('work_shifts', companyId, data.shift_id),
+    ...contractOf(data, stored),
+    name_en: optionalText(data.name_en),
+    address: optionalText(data.address),
+    notes: optionalText(data.notes),
+    phone: text(data.phone),
+    email: text(data.email),
+    work_location: text(data.work_location, 'المقر الرئيسي'),
+    employment_type: oneOf(EMPLOYMENT_TYPES, data.employment_type),
+    contract_type: text(data.contract_type, 'LIMITED'),
+    basic_salary:
+      data.basic_salary === undefined && stored
+        ? undefined
+        : Math.max(0, leadingNumber(data.basic_salary) ?? 0),
+    documents: documentsOf(data.documents),
+    status,
+    is_active:
+      (status ?? stored?.status) === 'TERMINATED' ? 0 : (flag(data.is_active) ?? stored?.is_active ?? 1),
+  }
+}
+
+/** The full name, or given and family name together. */
+export function nameOf(data: Data, stored?: EmployeeRow): string {
+  const full = textOf(data.name)
+  if (full) return full
+  if (stored && data.first_name === undefined && data.last_name === undefined) return stored.name
+  const part = (key: 'first_name' | 'last_name') =>
+    data[key] === undefined ? textOf(stored?.[key]) : textOf(data[key])
+  return [part('first_name'), part('last_name')].filter(Boolean).join(' ')
+}
+
+function nationalIdOf(companyId: string, data: Data, stored?: EmployeeRow): string {
+  const nationalId = textOf(data.national_id === undefined ? stored?.national_id : data.national_id)
+  const holder =
+    nationalId &&
+    db.get<{ name: string; code: string }>(
+      'SELECT name, code FROM employees WHERE company_id = ? AND national_id = ? AND id <> ?',
+      companyId,
+      nationalId,
+      stored?.id ?? '',
+    )
+  if (holder)
+    throw new Refusal(
+      `الرقم القومي / الهوية (${nationalId}) مسجل مسبقاً للموظف ${holder.name} (${holder.code}).`,
+    )
+  return nationalId
+}
+
+/** The id of a row of this company; null for anything else that is sent. */
+function linked(table: string, companyId: string, id: unknown): string | null | undefined {
+  if (id === undefined) return undefined
+  return findOwned<{ id: string }>(table, companyId, textOf(id))?.id ?? null
+}
+
+function managerOf(companyId: string, data: Data, stored?: EmployeeRow): string | null | undefined {
+  if (stored && textOf(data.manager_id) === stored.id)
+    throw new Refusal('لا يمكن للموظف أن يكون مديراً لنفسه.')
+  return linked('employees', companyId, data.manager_id)
+}
+
+interface Place {
+  id: string
+  name: string
+}
+
+/** A department or position that is called so, by its name or its code. */
+const placeCalled = (table: string, column: string, companyId: string, text: string): string | null =>
+  db.get<Place>(
+    `SELECT id FROM ${table} WHERE company_id = ? AND (${column} = ? OR code = ?)`,
+    companyId,
+    text,
+    text,
+  )?.id ?? null
+
+const ANY_DEPARTMENT = 'عام'
+const ANY_POSITION = 'موظف'
+
+function departmentOf(companyId: string, data: Data, stored?: EmployeeRow): Row {
+  const id = textOf(data.department_id)
+  const department = findOwned<Place>('departments', companyId, id)
+  if (department) return { department_id: department.id, department: department.name }
+  const text = textOf(data.department) || ANY_DEPARTMENT
+  if (stored) {
+    if (id || (data.department_id === undefined && data.department === undefined)) return {}
+    if (data.department_id !== undefined) return { department_id: null, department: text }
+  }
+  const isCalled = !id && text !== ANY_DEPARTMENT
+  return {
+    department: text,
+    department_id: isCalled ? placeCalled('departments', 'name', companyId, text) : null,
+  }
+}
+
+function positionOf(companyId: string, data: Data, stored?: EmployeeRow): Row {
+  const id = textOf(data.position_id)
+  const held = findOwned<{ id: string; title: string }>('positions', companyId, id)
+  if (held) return { position_id: held.id, position: held.title, job_title: held.title }
+  const position = textOf(data.position) || textOf(data.job_title) || ANY_POSITION
+  const texts = { position, job_title: textOf(data.job_title) || position }
+  if (stored) {
+    const isSaid = data.position !== undefined || data.job_title !== undefined
+    if (id || (data.position_id === undefined && !isSaid)) return {}
+    if (data.position_id !== undefined) return { position_id: null, ...texts }
+  }
+  const isCalled = !id && position !== ANY_POSITION
+  return { ...texts, position_id: isCalled ? placeCalled('positions', 'title', companyId, position) : null }
+}
+
+function contractOf(data: Data, stored?: EmployeeRow): Row {
+  const dates = {
+    contract_start_date: optionalText(data.contract_start_date),
+    contract_end_date: optionalText(data.contract_end_date),
+  }
+  const start =
+    dates.contract_start_date === undefined ? stored?.contract_start_date : dates.contract_start_date
+  const end = dates.contract_end_date === undefined ? stored?.contract_end_date : dates.contract_end_date
+  if (start && end && end < start) throw new Refusal('تاريخ نهاية العقد لا يمكن أن يسبق تاريخ بداية العقد.')
+  return dates
+}
+
+const documentsOf = (value: unknown): string | null | undefined =>
+  value && typeof value === 'object' ? JSON.stringify(value) : optionalText(value)

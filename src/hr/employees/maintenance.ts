@@ -1,0 +1,197 @@
+import { textOf } from '../../../core/text.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { dropLinkedAccount, ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
+import { codeFor, insertFresh, isCodeTaken } from '../codes.ts'
+import { companyNow, type Data, flag, optionalText } from '../requests.ts'
+import { type Employee, type EmployeeRow, getEmployee, namesOf } from './employees.ts'
+import { nameOf, valuesOf } from './form.ts'
+
+const MISSING = 'سجل الموظف غير موجود.'
+
+/** An employee and his account in the ledger stand or fall together. */
+export function createEmployee(ctx: Ctx, data: Data): Employee {
+  const { companyId } = ctx
+  return db.transaction(() => {
+    const name = nameOf(data)
+    if (!name) throw new Refusal('يرجى إدخال اسم الموظف واسم العائلة.')
+    const typed = textOf(data.code) || textOf(data.employee_code)
+    const code = codeFor(
+      companyId,
+      'employees',
+      typed,
+      (taken) => `كود الموظف (${taken}) مسجل مسبقاً في الشركة.`,
+    )
+    const names = namesOf({ name, first_name: textOf(data.first_name), last_name: textOf(data.last_name) })
+    const id = insertFresh('employees', {
+      ...{ company_id: companyId, code, name, ...names },
+      ...valuesOf(companyId, data),
+      hire_date: textOf(data.hire_date) || companyNow(ctx).date,
+    })
+    if (!ensureEmployeeAccount(companyId, id))
+      throw new Refusal('تعذر إنشاء وربط الحساب المحاسبي الفرعي للموظف تحت حساب الموظفين (235).')
+    const employee = getEmployee(companyId, id) as Employee
+    record(ctx, 'CREATE_EMPLOYEE', id, {
+      newValues: {
+        code,
+        name,
+        department: employee.department,
+        position: employee.position,
+        basicSalary: employee.basic_salary,
+        accountId: employee.account_id,
+        accountCode: employee.account_code,
+      },
+    })
+    return employee
+  })
+}
+
+/** Changes what the form says. The account takes over a new name. */
+export function updateEmployee(ctx: Ctx, id: string, data: Data): Employee {
+  const { companyId } = ctx
+  requireApproval(ctx, { action: 'UPDATE_EMPLOYEE', entityType: 'Employee', entityId: id })
+  const stored = requireOwned<EmployeeRow>('employees', companyId, id, MISSING)
+  const before = getEmployee(companyId, id) as Employee
+  const name = nameOf(data, stored)
+  if (!name) throw new Refusal('اسم الموظف مطلوب ولا يمكن تركه فارغاً.')
+  const code = editedCode(stored, data)
+  const values = valuesOf(companyId, data, stored)
+  return db.transaction(() => {
+    updateRow('employees', id, {
+      ...{ code, name, ...namesAfter(name, data, stored), ...values },
+      hire_date: textOf(data.hire_date) || undefined,
+      termination_date: optionalText(data.termination_date),
+      termination_reason: optionalText(data.termination_reason),
+    })
+    ensureEmployeeAccount(companyId, id)
+    const employee = getEmployee(companyId, id) as Employee
+    record(ctx, 'UPDATE_EMPLOYEE', id, {
+      oldValues: audited(before),
+      newValues: { ...audited(employee), is_active: employee.is_active },
+    })
+    return employee
+  })
+}
+
+/** Parts of the name that the form leaves out stay as long as the full name does. */
+function namesAfter(name: string, data: Data, stored: EmployeeRow) {
+  const kept = name === stored.name ? stored : undefined
+  const part = (key: 'first_name' | 'last_name') => textOf(data[key] === undefined ? kept?.[key] : data[key])
+  return namesOf({ name, first_name: part('first_name'), last_name: part('last_name') })
+}
+
+function editedCode({ company_id, code }: EmployeeRow, data: Data): string {
+  const sent = data.code ?? data.employee_code
+  if (sent === undefined) return code
+  const edited = textOf(sent)
+  if (!edited) throw new Refusal('كود الموظف مطلوب ولا يمكن تركه فارغاً.')
+  if (edited !== code && isCodeTaken(company_id, 'employees', edited))
+    throw new Refusal(`كود الموظف (${edited}) مستخدم بالفعل لموظف آخر.`)
+  return edited
+}
+
+/** Suspends an employee or takes him back, as the request says, else the other way round. */
+export function toggleEmployeeActive(ctx: Ctx, id: string): Employee {
+  const { companyId, body, approval } = ctx
+  requireApproval(ctx, { action: 'TOGGLE_EMPLOYEE', entityType: 'Employee', entityId: id })
+  const stored = requireOwned<EmployeeRow>('employees', companyId, id, MISSING)
+  const isWorking = stored.is_active === 1 && stored.status !== 'TERMINATED'
+  const is_active = flag(body.is_active ?? approval.is_active ?? !isWorking)
+  const inactive = stored.status === 'TERMINATED' ? 'TERMINATED' : 'SUSPENDED'
+  const change = { status: is_active ? 'ACTIVE' : inactive, is_active }
+  return db.transaction(() => {
+    updateRow('employees', id, change)
+    record(ctx, is_active ? 'ACTIVATE_EMPLOYEE' : 'DEACTIVATE_EMPLOYEE', id, { newValues: change })
+    return getEmployee(companyId, id) as Employee
+  })
+}
+
+/** What keeps an employee from being deleted, in the order in which it is told. */
+const REFERENCES: readonly [table: string, column: string, told: (name: string, count: number) => string][] =
+  [
+    [
+      'departments',
+      'manager_id',
+      (name, count) =>
+        `لا يمكن حذف الموظف (${name}) لأنه مسجل كمدير لـ (${count}) قسم إداري. يرجى تعيين مدير آخر للقسم أولاً.`,
+    ],
+    [
+      'employees',
+      'manager_id',
+      (name, count) =>
+        `لا يمكن حذف الموظف (${name}) لأنه مسجل كمدير مباشر لـ (${count}) موظف آخر. يرجى نقل التبعية الإدارية أولاً أو تغيير حالة الموظف.`,
+    ],
+    [
+      'payroll_records',
+      'employee_id',
+      (_, count) =>
+        `لا يمكن حذف الموظف لوجود (${count}) مسير رواتب مسجل له. يرجى تغيير حالة الموظف إلى (منتهي الخدمة) بدلاً من الحذف.`,
+    ],
+    [
+      'attendance_records',
+      'employee_id',
+      (name, count) =>
+        `لا يمكن حذف الموظف (${name}) لوجود (${count}) سجل حضور وانصراف مرتبط به. يرجى تعطيل الموظف أو إنهاء خدمته للحفاظ على السجل التاريخي.`,
+    ],
+    [
+      'leave_requests',
+      'employee_id',
+      (name, count) =>
+        `لا يمكن حذف الموظف (${name}) لوجود (${count}) طلب إجازة مسجل له. يرجى تعطيل الموظف أو إنهاء خدمته للحفاظ على السجل التاريخي.`,
+    ],
+    [
+      'employee_advances',
+      'employee_id',
+      (name, count) =>
+        `لا يمكن حذف الموظف (${name}) لوجود (${count}) سلفة/قرض مسجل له. يرجى تعطيل الموظف أو إنهاء خدمته للحفاظ على السجل المالي.`,
+    ],
+    [
+      'employee_salary_components',
+      'employee_id',
+      (name, count) =>
+        `لا يمكن حذف الموظف (${name}) لوجود (${count}) بند راتب/بدل مخصص له. يرجى تعطيل الموظف أو إنهاء خدمته للحفاظ على السجل التاريخي.`,
+    ],
+  ]
+
+/** Deletes an employee of whom no record speaks, together with his account. */
+export function deleteEmployee(ctx: Ctx, id: string) {
+  const { companyId } = ctx
+  requireApproval(ctx, { action: 'DELETE_EMPLOYEE', entityType: 'Employee', entityId: id })
+  const employee = getEmployee(companyId, id)
+  if (!employee) throw new Refusal(MISSING)
+  const { name, code, account_id, account_code, account_balance } = employee
+  for (const [table, column, told] of REFERENCES) {
+    const count = countRows(`${table} WHERE company_id = ? AND ${column} = ?`, companyId, id)
+    if (count > 0) throw new Refusal(told(name, count))
+  }
+  const lines = countRows('journal_lines WHERE account_id = ?', account_id ?? '')
+  if (lines > 0)
+    throw new Refusal(
+      `لا يمكن حذف الموظف لوجود (${lines}) حركة محاسبية مسجلة على حسابه المالي (${account_code}). يمكنك تعطيل الموظف أو إنهاء خدمته.`,
+    )
+  if (Math.abs(account_balance) > 0.001)
+    throw new Refusal(`لا يمكن حذف الموظف لأن حسابه المالي يحمل رصيداً قائماً (${account_balance}).`)
+
+  db.transaction(() => {
+    record(ctx, 'DELETE_EMPLOYEE', id, { oldValues: { code, name, accountCode: account_code } })
+    db.run('DELETE FROM employees WHERE id = ?', id)
+    dropLinkedAccount(companyId, account_id)
+  })
+  return { success: true, message: 'تم حذف سجل الموظف بنجاح.' }
+}
+
+const countRows = (rows: string, ...params: string[]): number =>
+  db.get<{ count: number }>(`SELECT COUNT(*) AS count FROM ${rows}`, ...params)?.count ?? 0
+
+const audited = ({ code, name, department, position, basic_salary, status }: Employee) => ({
+  ...{ code, name, department, position, basic_salary, status },
+})
+
+function record(ctx: Ctx, action: string, entityId: string, values: object): void {
+  auditBy(ctx, { action, module: 'HR', entityType: 'Employee', entityId, ...values })
+}

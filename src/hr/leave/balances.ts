@@ -1,0 +1,220 @@
+import { round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { checkHrPermission } from '../access.ts'
+import { EMPLOYEE_COLUMNS, employeeJoins } from '../people.ts'
+import { companyYear } from '../requests.ts'
+import {
+  type AccrualMethod,
+  accruedDays,
+  type Entitlement,
+  ensureDefaultLeaveTypes,
+  getLeaveType,
+  isUpfront,
+  type LeaveType,
+} from './types.ts'
+
+/** The days of one kind of leave that an employee has in a year. */
+interface BalanceRow {
+  id: string
+  company_id: string
+  employee_id: string
+  leave_type_id: string
+  year: number
+  opening_balance: number
+  accrued_days: number
+  carried_forward_days: number
+  manual_adjustment_days: number
+  /** Days of approved and of waiting requests that begin in the year. */
+  used_days: number
+  pending_days: number
+  /** What has been granted less what has been used. Waiting requests have taken nothing yet. */
+  remaining_balance: number
+  last_accrual_date: string | null
+  notes: string | null
+  created_at: string
+  updated_at: string
+}
+
+export interface LeaveBalance extends BalanceRow {
+  employee_name: string
+  employee_name_en: string | null
+  employee_code: string
+  department_id: string | null
+  department_name: string
+  position_title: string
+  leave_type_name: string
+  leave_type_code: string
+  accrual_method: AccrualMethod
+  accrual_rate_per_month: number
+  annual_entitlement_days: number
+  allow_negative_balance: number
+  is_paid: number
+}
+
+/** Which balances of a company are meant: all of a year, or those of one employee or type. */
+export interface BalanceScope {
+  year: number
+  employee_id?: string
+  leave_type_id?: string
+}
+
+/** One balance. */
+export type BalanceKey = Required<BalanceScope>
+
+const WORKING = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"
+
+/** The balances of a year, those of everybody who works there made where they are missing. */
+export function getEmployeeLeaveBalances(ctx: Ctx, filters: Ctx['query']): LeaveBalance[] {
+  checkHrPermission(ctx, 'getEmployeeLeaveBalances')
+  const { companyId } = ctx
+  const scope = { year: companyYear(ctx, filters.year), employee_id: filters.employee_id }
+  ensureDefaultLeaveTypes(companyId)
+  refreshBalances(companyId, scope, scope.employee_id ? undefined : WORKING)
+  return readBalances(
+    companyId,
+    { ...scope, leave_type_id: filters.leave_type_id },
+    and(
+      equal('employee.department_id', filters.department_id),
+      containing(SEARCHED.split(' '), textOf(filters.search)),
+    ),
+  )
+}
+
+const SEARCHED = 'employee.name employee.name_en employee.code department.name employee.department type.name'
+
+/** The balances of everybody who works there, for all types in use, with what is missing made. */
+export function openBalances(companyId: string, scope: BalanceScope): LeaveBalance[] {
+  refreshBalances(companyId, scope, WORKING)
+  return readBalances(companyId, scope, { sql: `${WORKING} AND type.is_active = 1`, params: [] })
+}
+
+/** The balance of one employee and type, made if it is missing. */
+export function ensureEmployeeLeaveBalance(companyId: string, key: BalanceKey): LeaveBalance {
+  if (!getLeaveType(companyId, key.leave_type_id)) throw new Refusal('نوع الإجازة غير موجود.')
+  requireOwned('employees', companyId, key.employee_id, 'الموظف غير موجود.')
+  return db.transaction(() => {
+    grantMissingDays(companyId, key)
+    return recalculateEmployeeLeaveBalance(companyId, key) as LeaveBalance
+  })
+}
+
+/** Counts anew what has been taken and what is left. Makes no balance where there is none. */
+export function recalculateEmployeeLeaveBalance(
+  companyId: string,
+  key: BalanceKey,
+): LeaveBalance | undefined {
+  recount(companyId, key)
+  return readBalances(companyId, key)[0]
+}
+
+function refreshBalances(companyId: string, scope: BalanceScope, who = 'TRUE'): void {
+  db.transaction(() => {
+    grantMissingDays(companyId, scope, `${who} AND type.is_active = 1`)
+    recount(companyId, scope)
+  })
+}
+
+/** Makes the balances that are missing. Days that a year begins with also reach those that have got none yet. */
+function grantMissingDays(companyId: string, scope: BalanceScope, condition = 'TRUE'): void {
+  const { year, employee_id, leave_type_id } = scope
+  const who = and(equal('employee.id', employee_id), equal('type.id', leave_type_id))
+  const ungranted = db.all<Entitlement & { id: string | null; employee_id: string; leave_type_id: string }>(
+    `SELECT balance.id, employee.id AS employee_id, type.id AS leave_type_id, type.is_paid,
+       type.annual_entitlement_days, type.accrual_method, type.accrual_rate_per_month
+     FROM employees employee JOIN leave_types type ON type.company_id = employee.company_id
+     LEFT JOIN employee_leave_balances balance ON balance.company_id = employee.company_id
+       AND balance.employee_id = employee.id AND balance.leave_type_id = type.id AND balance.year = ?
+     WHERE employee.company_id = ? AND ${condition} AND ${who.sql}
+       AND (balance.id IS NULL OR (balance.accrued_days = 0 AND balance.manual_adjustment_days = 0))`,
+    year,
+    companyId,
+    ...who.params,
+  )
+  for (const { id, employee_id, leave_type_id, ...entitlement } of ungranted) {
+    const accrued_days = accruedDays(entitlement, 0)
+    const granted = { accrued_days, remaining_balance: accrued_days }
+    if (!id)
+      insertRow('employee_leave_balances', {
+        id: newRowId('elb_', 'employee_leave_balances', 8),
+        ...{ company_id: companyId, employee_id, leave_type_id, year, ...granted },
+      })
+    else if (accrued_days > 0) updateRow('employee_leave_balances', id, { accrued_days })
+  }
+}
+
+/** Brings what is derived from the requests up to date, and writes only what has changed. */
+function recount(companyId: string, scope: BalanceScope): void {
+  const { sql, params } = conditionOf(companyId, scope)
+  const balances = db.all<BalanceRow & { used: number; pending: number }>(
+    `SELECT balance.*,
+       TOTAL(CASE request.status WHEN 'APPROVED' THEN request.days_count END) AS used,
+       TOTAL(CASE request.status WHEN 'PENDING' THEN request.days_count END) AS pending
+     FROM employee_leave_balances balance
+     LEFT JOIN leave_requests request ON request.company_id = balance.company_id
+       AND request.employee_id = balance.employee_id AND request.leave_type_id = balance.leave_type_id
+       AND SUBSTR(request.start_date, 1, 4) = balance.year
+     WHERE ${sql} GROUP BY balance.id`,
+    ...params,
+  )
+  for (const { id, used, pending, ...stored } of balances) {
+    const [used_days, pending_days] = [round(used), round(pending)]
+    const remaining_balance = round(grantedDays(stored) - used_days)
+    const isKept =
+      used_days === stored.used_days &&
+      pending_days === stored.pending_days &&
+      remaining_balance === stored.remaining_balance
+    if (!isKept) updateRow('employee_leave_balances', id, { used_days, pending_days, remaining_balance })
+  }
+}
+
+const grantedDays = (balance: Omit<BalanceRow, 'id'>): number =>
+  round(
+    balance.opening_balance +
+      balance.accrued_days +
+      balance.carried_forward_days +
+      balance.manual_adjustment_days,
+  )
+
+/** Gives the balances that still have what the type used to grant what it grants now. */
+export function changeEntitlement(before: LeaveType, after: LeaveType, year: number): void {
+  if (!isUpfront(after)) return
+  const { id, company_id } = after
+  db.run(
+    `UPDATE employee_leave_balances SET accrued_days = ?, updated_at = datetime('now')
+     WHERE company_id = ? AND leave_type_id = ? AND year = ?
+       AND manual_adjustment_days = 0 AND accrued_days IN (0, ?)`,
+    round(after.annual_entitlement_days),
+    company_id,
+    id,
+    year,
+    round(before.annual_entitlement_days),
+  )
+  recount(company_id, { year, leave_type_id: id })
+}
+
+const conditionOf = (companyId: string, { year, employee_id, leave_type_id }: BalanceScope): SqlClause =>
+  and(
+    { sql: 'balance.company_id = ? AND balance.year = ?', params: [companyId, year] },
+    equal('balance.employee_id', employee_id),
+    equal('balance.leave_type_id', leave_type_id),
+  )
+
+function readBalances(companyId: string, scope: BalanceScope, condition?: SqlClause): LeaveBalance[] {
+  const { sql, params } = and(conditionOf(companyId, scope), condition)
+  return db.all<LeaveBalance>(
+    `SELECT balance.*, ${EMPLOYEE_COLUMNS}, type.name AS leave_type_name, type.code AS leave_type_code,
+       type.accrual_method, type.accrual_rate_per_month, type.annual_entitlement_days,
+       type.allow_negative_balance, type.is_paid
+     FROM employee_leave_balances balance ${employeeJoins('balance.employee_id')}
+     JOIN leave_types type ON type.id = balance.leave_type_id
+     WHERE ${sql} ORDER BY employee.code, type.code`,
+    ...params,
+  )
+}

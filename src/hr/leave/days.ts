@@ -1,0 +1,43 @@
+import { addDays, daysBetween, isRealDate } from '../../../core/dates.ts'
+import { getDayNameCode, USUAL_SCHEDULE } from '../../../core/workingDay.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type { Shift } from '../shifts/shifts.ts'
+
+export interface LeaveDates {
+  startDate: string
+  endDate: string
+  isHalfDay?: boolean
+  excludeWeekends?: boolean
+  /** Says when the weekend is. */
+  shift?: Shift
+}
+
+/** A mistyped year would otherwise be entered into the register of attendance day by day. */
+const MOST_DAYS = 5 * 366
+
+/** How many days a leave takes from the balance. */
+export function calculateLeaveDaysCount({
+  startDate,
+  endDate,
+  isHalfDay,
+  excludeWeekends,
+  shift,
+}: LeaveDates): number {
+  if (!isRealDate(startDate) || !isRealDate(endDate))
+    throw new Refusal('يرجى إدخال تاريخ بداية ونهاية الإجازة بصيغة صحيحة (YYYY-MM-DD).')
+  if (endDate < startDate) throw new Refusal('تاريخ نهاية الإجازة لا يمكن أن يكون قبل تاريخ بداية الإجازة.')
+  if (isHalfDay) {
+    if (endDate !== startDate) throw new Refusal('إجازة نصف اليوم يجب أن تكون في نفس التاريخ.')
+    return 0.5
+  }
+  if (daysBetween(startDate, endDate) >= MOST_DAYS)
+    throw new Refusal('لا يمكن أن تتجاوز مدة الإجازة خمس سنوات. يرجى مراجعة التاريخين.')
+  const days = datesOf(startDate, endDate)
+  if (!excludeWeekends) return days.length
+  const weekend: readonly string[] = shift?.weekend_days_list ?? USUAL_SCHEDULE.weekend_days_list
+  return days.filter((day) => !weekend.includes(getDayNameCode(day))).length
+}
+
+/** Every day of a leave, the first and the last included. */
+export const datesOf = (startDate: string, endDate: string): string[] =>
+  Array.from({ length: daysBetween(startDate, endDate) + 1 }, (_, day) => addDays(startDate, day))

@@ -1,0 +1,97 @@
+import { round, wholeNumber } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { checkHrPermission } from '../access.ts'
+import { companyNow, companyYear, type Data, optionalText } from '../requests.ts'
+import {
+  type BalanceKey,
+  ensureEmployeeLeaveBalance,
+  type LeaveBalance,
+  openBalances,
+  recalculateEmployeeLeaveBalance,
+} from './balances.ts'
+import { accruedDays, ensureDefaultLeaveTypes } from './types.ts'
+
+/** Sets by hand what an employee has been granted. Once there is a balance, a manager has to consent. */
+export function upsertEmployeeLeaveBalance(ctx: Ctx, data: Data): LeaveBalance {
+  checkHrPermission(ctx, 'upsertEmployeeLeaveBalance')
+  const { companyId } = ctx
+  const key: BalanceKey = {
+    employee_id: textOf(data.employee_id),
+    leave_type_id: textOf(data.leave_type_id),
+    year: companyYear(ctx, data.year),
+  }
+  if (!key.employee_id || !key.leave_type_id) throw new Refusal('يرجى تحديد الموظف ونوع الإجازة لضبط الرصيد.')
+  const action = 'UPSERT_LEAVE_BALANCE'
+  const entityType = 'EmployeeLeaveBalance'
+  const existing = balanceId(companyId, key)
+  if (existing) requireApproval(ctx, { action, entityType, entityId: existing })
+
+  return db.transaction(() => {
+    const { id } = ensureEmployeeLeaveBalance(companyId, key)
+    const days = (value: unknown) => (value === undefined ? undefined : round(value))
+    updateRow('employee_leave_balances', id, {
+      opening_balance: days(data.opening_balance),
+      accrued_days: days(data.accrued_days),
+      carried_forward_days: days(data.carried_forward_days),
+      manual_adjustment_days: days(data.manual_adjustment_days),
+      notes: optionalText(data.notes),
+    })
+    const balance = recalculateEmployeeLeaveBalance(companyId, key) as LeaveBalance
+    auditBy(ctx, {
+      ...{ action, module: 'HR', entityType, entityId: id },
+      newValues: {
+        employeeId: key.employee_id,
+        leaveTypeId: key.leave_type_id,
+        year: key.year,
+        openingBalance: balance.opening_balance,
+        accruedDays: balance.accrued_days,
+        carriedForwardDays: balance.carried_forward_days,
+        manualAdjustmentDays: balance.manual_adjustment_days,
+        remainingBalance: balance.remaining_balance,
+      },
+    })
+    return balance
+  })
+}
+
+const balanceId = (companyId: string, { employee_id, leave_type_id, year }: BalanceKey): string | undefined =>
+  db.get<{ id: string }>(
+    `SELECT id FROM employee_leave_balances
+     WHERE company_id = ? AND employee_id = ? AND leave_type_id = ? AND year = ?`,
+    companyId,
+    employee_id,
+    leave_type_id,
+    year,
+  )?.id
+
+/** Grants everybody who works there what he has earned in so many months of a year. */
+export function runLeaveAccrual(ctx: Ctx, data: Data) {
+  checkHrPermission(ctx, 'runLeaveAccrual')
+  const { companyId } = ctx
+  const today = companyNow(ctx).date
+  const monthsElapsed = monthsOf(data.months_elapsed ?? today.slice(5, 7))
+  const scope = {
+    year: companyYear(ctx, data.year),
+    employee_id: textOf(data.employee_id),
+    leave_type_id: textOf(data.leave_type_id),
+  }
+  return db.transaction(() => {
+    ensureDefaultLeaveTypes(companyId)
+    for (const { id, ...balance } of openBalances(companyId, scope))
+      updateRow('employee_leave_balances', id, {
+        accrued_days: accruedDays(balance, monthsElapsed),
+        last_accrual_date: today,
+      })
+    const balances = openBalances(companyId, scope)
+    return { year: scope.year, monthsElapsed, updatedCount: balances.length, balances }
+  })
+}
+
+/** Zero months, and what is no number, mean the whole year. */
+const monthsOf = (value: unknown): number => Math.min(12, Math.max(1, wholeNumber(value) || 12))

@@ -1,0 +1,144 @@
+import type { Ctx } from '../../http/context.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import { can } from '../../http/guards.ts'
+import { type Row, row } from '../../http/routes.ts'
+import { getEmployeeLeaveBalances } from './balances.ts'
+import { approveLeaveRequest, rejectLeaveRequest, reverseLeaveRequest } from './decisions.ts'
+import { runLeaveAccrual, upsertEmployeeLeaveBalance } from './grants.ts'
+import { createLeaveRequest, getLeaveRequest, getLeaveRequests } from './requests.ts'
+import { getLeaveStatementPrintData } from './statement.ts'
+import { createLeaveType, deleteLeaveType, updateLeaveType } from './typeMaintenance.ts'
+import { getLeaveType, getLeaveTypes } from './types.ts'
+
+const either = (path: string) => [path, `hr/${path}`]
+const types = (rest = '') => either(`leave-types${rest}`)
+const balances = (rest = '') => either(`leave-balances${rest}`)
+const requests = (rest = '') => either(`leave-requests${rest}`)
+
+/** Filters may be named in either of two ways. */
+const filtersOf = ({ query }: Ctx): Ctx['query'] => ({
+  ...query,
+  employee_id: query.employee_id || query.employeeId,
+  department_id: query.department_id || query.departmentId,
+  leave_type_id: query.leave_type_id || query.leaveTypeId,
+  date_from: query.date_from || query.dateFrom,
+  date_to: query.date_to || query.dateTo,
+})
+
+/** Whoever prints from a list gets what that list shows. */
+function sectionOf({ path, query }: Ctx): string | undefined {
+  if (query.section || query.type) return query.section || query.type
+  if (path.includes('leave-requests')) return 'REQUESTS'
+  return path.includes('leave-balances') ? 'BALANCES' : undefined
+}
+
+const reverse = endpoint((ctx) => reverseLeaveRequest(ctx, ctx.params.id, ctx.body), {
+  message: 'تم إلغاء / عكس طلب الإجازة واستعادة الرصيد مع حفظ السجل التاريخي.',
+})
+
+export const leaveRows: Row[] = [
+  row(
+    'GET',
+    types(),
+    can('hr.leave.view'),
+    endpoint((ctx) => getLeaveTypes(ctx, ctx.query)),
+  ),
+  row(
+    'POST',
+    types(),
+    can('hr.leave.create'),
+    endpoint((ctx) => createLeaveType(ctx, ctx.body), {
+      status: 201,
+      message: 'تم إضافة نوع الإجازة وسياسة الاستحقاق بنجاح.',
+    }),
+  ),
+  row(
+    'GET',
+    types('/:id'),
+    can('hr.leave.view'),
+    endpoint(({ companyId, params }) => getLeaveType(companyId, params.id), {
+      missing: 'نوع الإجازة غير موجود.',
+    }),
+  ),
+  row(
+    'PUT',
+    types('/:id'),
+    can('hr.leave.edit'),
+    endpoint((ctx) => updateLeaveType(ctx, ctx.params.id, ctx.body), {
+      message: 'تم تحديث سياسة نوع الإجازة بنجاح.',
+    }),
+  ),
+  row(
+    'DELETE',
+    types('/:id'),
+    can('hr.leave.delete'),
+    endpoint((ctx) => deleteLeaveType(ctx, ctx.params.id), { message: ({ message }) => message }),
+  ),
+  row(
+    'GET',
+    balances(),
+    can('hr.leave.view'),
+    endpoint((ctx) => getEmployeeLeaveBalances(ctx, filtersOf(ctx))),
+  ),
+  row(
+    'POST',
+    balances(),
+    can('hr.leave.edit'),
+    endpoint((ctx) => upsertEmployeeLeaveBalance(ctx, ctx.body), {
+      message: 'تم حفظ وتحديث رصيد إجازات الموظف بنجاح.',
+    }),
+  ),
+  row(
+    'POST',
+    balances('/accrue'),
+    can('hr.leave.edit'),
+    endpoint((ctx) => runLeaveAccrual(ctx, ctx.body), {
+      message: ({ updatedCount }) => `تم احتساب وتحديث استحقاقات الإجازات لعدد (${updatedCount}) سجل بنجاح.`,
+    }),
+  ),
+  row(
+    'GET',
+    [...requests('/print'), ...balances('/print'), 'hr/leaves/print'],
+    can('hr.leave.print'),
+    endpoint((ctx) => getLeaveStatementPrintData(ctx, { ...filtersOf(ctx), section: sectionOf(ctx) })),
+  ),
+  row(
+    'GET',
+    requests(),
+    can('hr.leave.view'),
+    endpoint((ctx) => getLeaveRequests(ctx, filtersOf(ctx))),
+  ),
+  row(
+    'POST',
+    requests(),
+    can('hr.leave.create'),
+    endpoint((ctx) => createLeaveRequest(ctx, ctx.body), {
+      status: 201,
+      message: 'تم تقديم طلب الإجازة بنجاح وهو قيد الاعتماد.',
+    }),
+  ),
+  row(
+    'POST',
+    requests('/:id/approve'),
+    can('hr.leave.approve'),
+    endpoint((ctx) => approveLeaveRequest(ctx, ctx.params.id, ctx.body), {
+      message: 'تم اعتماد طلب الإجازة وخصمه من الرصيد المتاح بنجاح.',
+    }),
+  ),
+  row(
+    'POST',
+    requests('/:id/reject'),
+    can('hr.leave.approve'),
+    endpoint((ctx) => rejectLeaveRequest(ctx, ctx.params.id, ctx.body), {
+      message: 'تم رفض طلب الإجازة وتحرير الرصيد المعلق.',
+    }),
+  ),
+  row('POST', requests('/:id/reverse'), can('hr.leave.delete'), reverse),
+  row(
+    'GET',
+    requests('/:id'),
+    can('hr.leave.view'),
+    endpoint((ctx) => getLeaveRequest(ctx, ctx.params.id), { missing: 'طلب الإجازة غير موجود.' }),
+  ),
+  row('DELETE', requests('/:id'), can('hr.leave.delete'), reverse),
+]

@@ -1,0 +1,190 @@
+import { leadingNumber } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { findOwned } from '../../db/owned.ts'
+import type { Row } from '../../db/sql.ts'
+import { type Data, optionalText } from '../requests.ts'
+
+/** A department or a position, as lists and forms show it. */
+export interface Master {
+  id: string
+  company_id: string
+  code: string
+  description: string | null
+  is_active: number
+  created_at: string
+  updated_at: string
+  employees_count: number
+
+  /** Of departments only. */
+  name?: string
+  name_en?: string | null
+  manager_id?: string | null
+  /** What has been written, else the name of the employee who is linked. */
+  manager_name?: string | null
+  manager_code?: string | null
+  positions_count?: number
+
+  /** Of positions only. */
+  title?: string
+  title_en?: string | null
+  department_id?: string | null
+  department_name?: string | null
+  department_code?: string | null
+  basic_salary_min?: number
+  basic_salary_max?: number
+}
+
+interface OtherTexts {
+  nameless: string
+  nameTaken(name: string): string
+  codeTaken(code: string): string
+}
+
+/** All that departments and positions differ in. */
+export interface MasterList {
+  table: 'departments' | 'positions'
+  entityType: 'Department' | 'Position'
+  permission: 'hr.department' | 'hr.position'
+  name: 'name' | 'title'
+  /** How employees name it: by its id or, where they have none, by its name in any of these texts. */
+  link: 'department_id' | 'position_id'
+  texts: readonly ('department' | 'position' | 'job_title')[]
+  /** What is read along with a row, called `own`. */
+  columns: string
+  joins: string
+  searched: readonly string[]
+  /** The name that a form gives. */
+  nameOf(data: Data): unknown
+  /** What only this list has, from a form and what is stored. */
+  ownValues(companyId: string, data: Data, stored?: Master): Row
+  audited(row: Master): object
+  said: {
+    missing: string
+    codeless: string
+    created: OtherTexts
+    changed: OtherTexts
+    employed(name: string, count: number): string
+    positioned?(name: string, count: number): string
+    saved: string
+    updated: string
+    deleted: string
+    toggled(isActive: boolean): string
+  }
+}
+
+export const DEPARTMENTS: MasterList = {
+  table: 'departments',
+  entityType: 'Department',
+  permission: 'hr.department',
+  name: 'name',
+  link: 'department_id',
+  texts: ['department'],
+  columns: `COALESCE(NULLIF(TRIM(own.manager_name), ''), manager.name) AS manager_name,
+    manager.code AS manager_code,
+    (SELECT COUNT(*) FROM positions WHERE department_id = own.id AND company_id = own.company_id)
+      AS positions_count`,
+  joins: 'LEFT JOIN employees manager ON manager.id = own.manager_id',
+  searched: 'own.name own.name_en own.code own.description own.manager_name manager.name'.split(' '),
+  nameOf: ({ name }) => name,
+  ownValues: (companyId, data, stored) => ({
+    name_en: optionalText(data.name_en),
+    ...managerOf(companyId, data, stored),
+  }),
+  audited: ({ name_en, manager_id, manager_name }) => ({
+    nameEn: name_en,
+    managerId: manager_id,
+    managerName: manager_name,
+  }),
+  said: {
+    missing: 'القسم غير موجود.',
+    codeless: 'كود القسم مطلوب ولا يمكن تركه فارغاً.',
+    created: {
+      nameless: 'يرجى إدخال اسم القسم الإداري.',
+      nameTaken: (name) => `اسم القسم (${name}) مسجل مسبقاً في الشركة.`,
+      codeTaken: (code) => `كود القسم (${code}) مسجل مسبقاً.`,
+    },
+    changed: {
+      nameless: 'اسم القسم مطلوب ولا يمكن تركه فارغاً.',
+      nameTaken: (name) => `اسم القسم (${name}) مسجل لقسم آخر.`,
+      codeTaken: (code) => `كود القسم (${code}) مسجل لقسم آخر.`,
+    },
+    employed: (name, count) =>
+      `لا يمكن حذف القسم (${name}) لوجود (${count}) موظف مسجلين به. يرجى نقل الموظفين أولاً أو تعطيل القسم بدلاً من حذفه.`,
+    positioned: (name, count) =>
+      `لا يمكن حذف القسم (${name}) لوجود (${count}) وظيفة مرتبطة به. يرجى نقل أو حذف الوظائف أولاً.`,
+    saved: 'تم إنشاء القسم الإداري بنجاح.',
+    updated: 'تم تحديث بيانات القسم بنجاح.',
+    deleted: 'تم حذف القسم بنجاح.',
+    toggled: (isActive) => (isActive ? 'تم تنشيط القسم بنجاح.' : 'تم تعطيل القسم بنجاح.'),
+  },
+}
+
+export const POSITIONS: MasterList = {
+  table: 'positions',
+  entityType: 'Position',
+  permission: 'hr.position',
+  name: 'title',
+  link: 'position_id',
+  texts: ['position', 'job_title'],
+  columns: 'department.name AS department_name, department.code AS department_code',
+  joins: 'LEFT JOIN departments department ON department.id = own.department_id',
+  searched: 'own.title own.title_en own.code own.description department.name'.split(' '),
+  nameOf: ({ title, name }) => title ?? name,
+  ownValues: (companyId, data, stored) => ({
+    title_en: optionalText(data.title_en),
+    department_id:
+      data.department_id === undefined
+        ? undefined
+        : (findOwned<Master>('departments', companyId, textOf(data.department_id))?.id ?? null),
+    ...salaryBandOf(data, stored),
+  }),
+  audited: ({ title_en, department_id }) => ({ titleEn: title_en, departmentId: department_id }),
+  said: {
+    missing: 'الوظيفة غير موجودة.',
+    codeless: 'كود الوظيفة مطلوب ولا يمكن تركه فارغاً.',
+    created: {
+      nameless: 'يرجى إدخال المسمى الوظيفي.',
+      nameTaken: (title) => `المسمى الوظيفي (${title}) مسجل مسبقاً في الشركة.`,
+      codeTaken: (code) => `كود الوظيفة (${code}) مسجل مسبقاً.`,
+    },
+    changed: {
+      nameless: 'المسمى الوظيفي مطلوب ولا يمكن تركه فارغاً.',
+      nameTaken: (title) => `المسمى الوظيفي (${title}) مسجل لوظيفة أخرى.`,
+      codeTaken: (code) => `كود الوظيفة (${code}) مسجل لوظيفة أخرى.`,
+    },
+    employed: (title, count) =>
+      `لا يمكن حذف الوظيفة (${title}) لوجود (${count}) موظف مسجلين عليها. يرجى نقل الموظفين أولاً أو تعطيل الوظيفة بدلاً من حذفها.`,
+    saved: 'تم إنشاء المسمى الوظيفي بنجاح.',
+    updated: 'تم تحديث بيانات الوظيفة بنجاح.',
+    deleted: 'تم حذف الوظيفة بنجاح.',
+    toggled: (isActive) => (isActive ? 'تم تنشيط الوظيفة بنجاح.' : 'تم تعطيل الوظيفة بنجاح.'),
+  },
+}
+
+/** The name of a manager follows the link, unless the form gives another one. */
+function managerOf(companyId: string, data: Data, stored?: Master): Row {
+  const typed = optionalText(data.manager_name)
+  const said = stored ? typed : typed || undefined
+  if (data.manager_id === undefined) return { manager_name: said === undefined ? stored?.manager_name : said }
+
+  const sent = textOf(data.manager_id)
+  const find = (id: unknown) => findOwned<{ id: string; name: string }>('employees', companyId, id)
+  const manager = find(sent)
+  const manager_id = manager?.id ?? null
+  if (said !== undefined) return { manager_id, manager_name: said }
+  if (manager)
+    return {
+      manager_id,
+      manager_name: manager_id === stored?.manager_id ? stored.manager_name : manager.name,
+    }
+  const kept = stored?.manager_name === find(stored?.manager_id)?.name ? null : stored?.manager_name
+  return { manager_id, manager_name: kept || sent || null }
+}
+
+/** The upper end is never below the lower one. */
+function salaryBandOf(data: Data, stored?: Master): Row {
+  const amount = (value: unknown, kept = 0) => (value === undefined ? kept : (leadingNumber(value) ?? 0))
+  const basic_salary_min = Math.max(0, amount(data.basic_salary_min, stored?.basic_salary_min))
+  const highest = amount(data.basic_salary_max, stored?.basic_salary_max)
+  return { basic_salary_min, basic_salary_max: Math.max(basic_salary_min, highest) }
+}

@@ -1,0 +1,160 @@
+import { textOf } from '../../../core/text.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { announceBy, auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { codeFor, insertFresh, isCodeTaken } from '../codes.ts'
+import { type Data, flag, optionalText } from '../requests.ts'
+import { withStatus } from '../shifts/shifts.ts'
+import type { Master, MasterList } from './lists.ts'
+
+/** The employees who belong to `own`: by its id or, where they have none, by its name. */
+const members = ({ link, texts, name }: MasterList): string => {
+  const named = texts.map((text) => `employee.${text} = own.${name}`).join(' OR ')
+  return `employee.company_id = own.company_id
+    AND (employee.${link} = own.id OR (employee.${link} IS NULL AND (${named})))`
+}
+
+export function getMasters(companyId: string, list: MasterList, query: Ctx['query']): Master[] {
+  const department = query.department_id || query.departmentId
+  return readMasters(
+    companyId,
+    list,
+    and(
+      withStatus('own', query.status),
+      containing(list.searched, textOf(query.search)),
+      list.table === 'positions' ? equal('own.department_id', department) : undefined,
+    ),
+  )
+}
+
+export const getMaster = (companyId: string, list: MasterList, id: string): Master | undefined =>
+  readMasters(companyId, list, { sql: 'own.id = ?', params: [id] })[0]
+
+function readMasters(companyId: string, list: MasterList, condition: SqlClause): Master[] {
+  const { sql, params } = and({ sql: 'own.company_id = ?', params: [companyId] }, condition)
+  return db.all<Master>(
+    `SELECT own.*, ${list.columns},
+       (SELECT COUNT(*) FROM employees employee WHERE ${members(list)}) AS employees_count
+     FROM ${list.table} own ${list.joins} WHERE ${sql} ORDER BY own.code, own.${list.name}`,
+    ...params,
+  )
+}
+
+export function createMaster(ctx: Ctx, list: MasterList, data: Data): Master {
+  const { companyId } = ctx
+  return db.transaction(() => {
+    const name = textOf(list.nameOf(data))
+    assertName(companyId, list, name)
+    const id = insertFresh(list.table, {
+      company_id: companyId,
+      code: codeFor(companyId, list.table, textOf(data.code), list.said.created.codeTaken),
+      [list.name]: name,
+      description: optionalText(data.description),
+      is_active: flag(data.is_active) ?? 1,
+      ...list.ownValues(companyId, data),
+    })
+    const created = getMaster(companyId, list, id) as Master
+    const { code, is_active, basic_salary_min, basic_salary_max } = created
+    const band = { basicSalaryMin: basic_salary_min, basicSalaryMax: basic_salary_max }
+    record(ctx, list, 'CREATE', id, {
+      newValues: { code, [list.name]: name, ...list.audited(created), ...band, isActive: is_active },
+    })
+    return created
+  })
+}
+
+/** Changes what the form says. A new name reaches everybody who belongs here. */
+export function updateMaster(ctx: Ctx, list: MasterList, id: string, data: Data): Master {
+  const { companyId } = ctx
+  const stored = approvedMaster(ctx, list, 'UPDATE', id)
+  const sentName = list.nameOf(data)
+  const name = sentName === undefined ? (stored[list.name] ?? '') : textOf(sentName)
+  assertName(companyId, list, name, stored)
+  const code = data.code === undefined ? stored.code : textOf(data.code)
+  if (!code) throw new Refusal(list.said.codeless)
+  if (code !== stored.code && isCodeTaken(companyId, list.table, code))
+    throw new Refusal(list.said.changed.codeTaken(code))
+
+  return db.transaction(() => {
+    updateRow(list.table, id, {
+      code,
+      [list.name]: name,
+      description: optionalText(data.description),
+      is_active: flag(data.is_active),
+      ...list.ownValues(companyId, data, stored),
+    })
+    if (name !== stored[list.name]) renameMembers(list, stored, name)
+    const updated = getMaster(companyId, list, id) as Master
+    const { is_active } = updated
+    record(ctx, list, 'UPDATE', id, {
+      oldValues: { code: stored.code, [list.name]: stored[list.name], is_active: stored.is_active },
+      newValues: {
+        ...{ code, [list.name]: name, ...list.audited(updated), is_active },
+        dependentPositionsCount: stored.positions_count,
+        dependentEmployeesCount: stored.employees_count,
+      },
+    })
+    return updated
+  })
+}
+
+function renameMembers({ link, texts, name }: MasterList, stored: Master, newName: string): void {
+  // A text of his own that says something else stays with whoever belongs by another text.
+  for (const text of texts)
+    db.run(
+      `UPDATE employees SET ${text} = ?
+       WHERE company_id = ? AND (${link} = ? OR (${link} IS NULL AND ${text} = ?))`,
+      newName,
+      stored.company_id,
+      stored.id,
+      stored[name],
+    )
+}
+
+export function deleteMaster(ctx: Ctx, list: MasterList, id: string) {
+  const { said } = list
+  const { code, employees_count, positions_count = 0, ...stored } = approvedMaster(ctx, list, 'DELETE', id)
+  const name = stored[list.name] ?? ''
+  if (employees_count > 0) throw new Refusal(said.employed(name, employees_count))
+  if (said.positioned && positions_count > 0) throw new Refusal(said.positioned(name, positions_count))
+  db.transaction(() => {
+    record(ctx, list, 'DELETE', id, { oldValues: { code, [list.name]: name } })
+    db.run(`DELETE FROM ${list.table} WHERE id = ?`, id)
+  })
+  return { success: true, message: said.deleted }
+}
+
+export function toggleMaster(ctx: Ctx, list: MasterList, id: string): Master {
+  const { is_active } = approvedMaster(ctx, list, 'TOGGLE', id)
+  updateRow(list.table, id, { is_active: is_active ? 0 : 1 })
+  announceBy(ctx, { ...entityOf(list, id), action: actionOn(list, 'TOGGLE') })
+  return getMaster(ctx.companyId, list, id) as Master
+}
+
+function assertName(companyId: string, list: MasterList, name: string, stored?: Master): void {
+  const texts = stored ? list.said.changed : list.said.created
+  if (!name) throw new Refusal(texts.nameless)
+  const same = `SELECT 1 FROM ${list.table} WHERE company_id = ? AND ${list.name} = ?`
+  if (name !== stored?.[list.name] && db.get(same, companyId, name)) throw new Refusal(texts.nameTaken(name))
+}
+
+type Act = 'CREATE' | 'UPDATE' | 'DELETE' | 'TOGGLE'
+
+const actionOn = ({ entityType }: MasterList, act: Act): string => `${act}_${entityType.toUpperCase()}`
+
+const entityOf = ({ entityType }: MasterList, entityId: string) => ({ module: 'HR', entityType, entityId })
+
+function approvedMaster(ctx: Ctx, list: MasterList, act: Act, id: string): Master {
+  requireApproval(ctx, { action: actionOn(list, act), entityType: list.entityType, entityId: id })
+  const stored = getMaster(ctx.companyId, list, id)
+  if (!stored) throw new Refusal(list.said.missing)
+  return stored
+}
+
+function record(ctx: Ctx, list: MasterList, act: Act, id: string, values: object): void {
+  auditBy(ctx, { ...entityOf(list, id), action: actionOn(list, act), ...values })
+}

@@ -1,0 +1,32 @@
+import { getLocalDateString } from '../../core/dates.ts'
+import { wholeNumber } from '../../core/numbers.ts'
+import { textOf } from '../../core/text.ts'
+import { dateFormatter, getSystemTimezone, isValidTimezone } from '../../core/timezones.ts'
+import type { Ctx } from '../http/context.ts'
+
+/** What a form or another program sends. What is missing was not on the form. */
+export type Data = Readonly<Record<string, unknown>>
+
+/** A text that may be cleared: undefined where none is sent, null where an empty one is. */
+export const optionalText = (value: unknown): string | null | undefined =>
+  value === undefined ? undefined : textOf(value) || null
+
+export const flag = (value: unknown): 0 | 1 | undefined => (value === undefined ? undefined : value ? 1 : 0)
+
+/** Day and time of day of the company, of one and the same instant. */
+export function companyNow({ clientTimezone }: Pick<Ctx, 'clientTimezone'>): { date: string; time: string } {
+  const now = new Date()
+  const zone = isValidTimezone(clientTimezone) ? clientTimezone : getSystemTimezone()
+  const parts = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
+  return {
+    date: getLocalDateString(now, zone),
+    time: dateFormatter('en-GB', zone, parts).format(now),
+  }
+}
+
+/** The year that a request names, else the one that the company's calendar shows. */
+export function companyYear(ctx: Pick<Ctx, 'clientTimezone'>, named?: unknown): number {
+  const year = wholeNumber(named)
+  // No date lies in a year that is not written with four digits.
+  return year !== null && year >= 1000 && year <= 9999 ? year : Number(companyNow(ctx).date.slice(0, 4))
+}

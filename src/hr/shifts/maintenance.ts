@@ -1,0 +1,219 @@
+import { leadingNumber, round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import {
+  type DayCode,
+  hoursOf,
+  minutesBetween,
+  USUAL_SCHEDULE,
+  WEEK,
+  wholeMinutes,
+} from '../../../core/workingDay.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { announceBy, auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Row } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { checkHrPermission } from '../access.ts'
+import { insertFresh, isCodeTaken, nextCode } from '../codes.ts'
+import { type Data, flag, optionalText } from '../requests.ts'
+import { getWorkShift, validateTimeFormat, WORKING_DAYS, type WorkShift } from './shifts.ts'
+
+/** What a new shift and a changed one are told in different words. */
+const TEXTS = {
+  new: {
+    nameless: 'يرجى إدخال اسم الوردية / جدول العمل.',
+    nameTaken: (name: string) => `اسم الوردية (${name}) مسجل مسبقاً في الشركة.`,
+    endsBeforeStart: 'وقت نهاية الوردية يجب أن يكون بعد وقت بداية الوردية (أو تفعيل خيار الوردية الليلية).',
+    idle: 'يجب تحديد يوم عمل واحد على الأقل للوردية.',
+  },
+  stored: {
+    nameless: 'اسم الوردية مطلوب.',
+    nameTaken: (name: string) => `اسم الوردية (${name}) مسجل مسبقاً.`,
+    endsBeforeStart: 'وقت نهاية الوردية يجب أن يكون بعد وقت بداية الوردية.',
+    idle: 'يجب تحديد يوم عمل واحد على الأقل.',
+  },
+}
+
+export function createWorkShift(ctx: Ctx, data: Data): WorkShift {
+  checkHrPermission(ctx, 'createWorkShift')
+  const { companyId } = ctx
+  return db.transaction(() => {
+    const name = nameOf(companyId, data)
+    const code = codeOf(companyId, data) || nextCode(companyId, 'work_shifts')
+    const values = valuesOf(data)
+    if (values.is_default) clearDefault(companyId)
+    const id = insertFresh('work_shifts', { company_id: companyId, code, name, ...values })
+    const shift = getWorkShift(companyId, id) as WorkShift
+    record(ctx, 'CREATE_WORK_SHIFT', id, {
+      newValues: {
+        code,
+        name,
+        startTime: shift.start_time,
+        endTime: shift.end_time,
+        graceInMinutes: shift.grace_in_minutes,
+        graceOutMinutes: shift.grace_out_minutes,
+        workingDays: shift.working_days_list,
+        weekendDays: shift.weekend_days_list,
+      },
+    })
+    return shift
+  })
+}
+
+export function updateWorkShift(ctx: Ctx, id: string, data: Data): WorkShift {
+  const stored = approvedShift(ctx, 'updateWorkShift', 'UPDATE_WORK_SHIFT', id)
+  const { companyId } = ctx
+  const name = nameOf(companyId, data, stored)
+  const code = codeOf(companyId, data, stored) || stored.code
+  const values = valuesOf(data, stored)
+  return db.transaction(() => {
+    if (values.is_default) clearDefault(companyId)
+    updateRow('work_shifts', id, { code, name, ...values })
+    const shift = getWorkShift(companyId, id) as WorkShift
+    record(ctx, 'UPDATE_WORK_SHIFT', id, { oldValues: audited(stored), newValues: audited(shift) })
+    return shift
+  })
+}
+
+export function toggleWorkShiftStatus(ctx: Ctx, id: string): WorkShift {
+  const action = 'TOGGLE_WORK_SHIFT'
+  const { is_active } = approvedShift(ctx, 'updateWorkShift', action, id)
+  updateRow('work_shifts', id, { is_active: is_active ? 0 : 1 })
+  announceBy(ctx, { action, module: 'HR', entityType: 'WorkShift', entityId: id })
+  return getWorkShift(ctx.companyId, id) as WorkShift
+}
+
+export function deleteWorkShift(ctx: Ctx, id: string) {
+  const { code, name, employees_count } = approvedShift(ctx, 'deleteWorkShift', 'DELETE_WORK_SHIFT', id)
+  if (employees_count > 0)
+    throw new Refusal(
+      `لا يمكن حذف الوردية (${name}) لوجود (${employees_count}) موظف مسجلين عليها. يرجى نقل الموظفين إلى وردية أخرى أو تعطيل الوردية بدلاً من الحذف.`,
+    )
+  // Reversed records count as well: they are history too.
+  const records = db.get<{ count: number }>(
+    'SELECT COUNT(*) AS count FROM attendance_records WHERE company_id = ? AND shift_id = ?',
+    ctx.companyId,
+    id,
+  )
+  if (records?.count)
+    throw new Refusal(
+      `لا يمكن حذف الوردية (${name}) لوجود (${records.count}) سجل حضور تاريخي مرتبط بها. يرجى تعطيل الوردية للحفاظ على السجل التاريخي.`,
+    )
+  db.transaction(() => {
+    record(ctx, 'DELETE_WORK_SHIFT', id, { oldValues: { code, name } })
+    db.run('DELETE FROM work_shifts WHERE id = ?', id)
+  })
+  return { success: true, message: 'تم حذف الوردية بنجاح.' }
+}
+
+function approvedShift(
+  ctx: Ctx,
+  operation: 'updateWorkShift' | 'deleteWorkShift',
+  action: string,
+  id: string,
+): WorkShift {
+  checkHrPermission(ctx, operation)
+  requireApproval(ctx, { action, entityType: 'WorkShift', entityId: id })
+  const shift = getWorkShift(ctx.companyId, id)
+  if (!shift) throw new Refusal('الوردية غير موجودة.')
+  return shift
+}
+
+function nameOf(companyId: string, data: Data, stored?: WorkShift): string {
+  const name = data.name === undefined && stored ? stored.name : textOf(data.name)
+  const texts = stored ? TEXTS.stored : TEXTS.new
+  if (!name) throw new Refusal(texts.nameless)
+  const same = 'SELECT 1 FROM work_shifts WHERE company_id = ? AND name = ?'
+  if (name !== stored?.name && db.get(same, companyId, name)) throw new Refusal(texts.nameTaken(name))
+  return name
+}
+
+function codeOf(companyId: string, data: Data, stored?: WorkShift): string {
+  const code = textOf(data.code)
+  if (code && code !== stored?.code && isCodeTaken(companyId, 'work_shifts', code))
+    throw new Refusal(`كود الوردية (${code}) مسجل مسبقاً.`)
+  return code
+}
+
+/** What a form says; where it says nothing, what is stored or usual. */
+function valuesOf(data: Data, stored?: WorkShift): Row {
+  const usual = stored ?? { ...USUAL_SCHEDULE, break_minutes: 60 }
+  const minutes = (
+    ['break_minutes', 'grace_in_minutes', 'grace_out_minutes', 'overtime_threshold_minutes'] as const
+  ).map((column) => [column, data[column] === undefined ? usual[column] : wholeMinutes(data[column])])
+  return {
+    ...timesOf(data, stored),
+    ...Object.fromEntries(minutes),
+    ...daysOf(data, stored),
+    name_en: optionalText(data.name_en),
+    notes: optionalText(data.notes),
+    is_default: flag(data.is_default) ?? stored?.is_default ?? 0,
+    is_active: flag(data.is_active) ?? stored?.is_active ?? 1,
+  }
+}
+
+/** Hours that were set by hand, and the mark of a night shift, stay until somebody changes the times. */
+function timesOf(data: Data, stored?: WorkShift): Row {
+  const timeOf = (column: 'start_time' | 'end_time', label: string): string => {
+    if (stored) return data[column] === undefined ? stored[column] : validateTimeFormat(data[column], label)
+    return validateTimeFormat(textOf(data[column]) || USUAL_SCHEDULE[column], label)
+  }
+  const start_time = timeOf('start_time', 'وقت بداية الوردية')
+  const end_time = timeOf('end_time', 'وقت نهاية الوردية')
+  const isKept = stored && data.start_time === undefined && data.end_time === undefined
+  const detected = isKept ? stored.is_overnight : Number(end_time < start_time)
+  const said = flag(data.is_overnight)
+  const is_overnight = stored ? (said ?? detected) : said || detected
+  if (!is_overnight && end_time <= start_time)
+    throw new Refusal((stored ? TEXTS.stored : TEXTS.new).endsBeforeStart)
+
+  const hours = leadingNumber(data.standard_hours) ?? 0
+  const span = isKept ? stored.standard_hours : hoursOf(minutesBetween(start_time, end_time))
+  return { start_time, end_time, is_overnight, standard_hours: hours > 0 ? round(hours) : span }
+}
+
+/** The weekend is whatever is no working day, unless the form says otherwise. */
+function daysOf(data: Data, stored?: WorkShift): Row {
+  const said = dayList(data.working_days, stored)
+  const working = said ?? stored?.working_days_list ?? WORKING_DAYS
+  if (working.length === 0) throw new Refusal((stored ? TEXTS.stored : TEXTS.new).idle)
+  const others = WEEK.filter((day) => !working.includes(day))
+  const weekend =
+    dayList(data.weekend_days, stored) ?? (said ? undefined : stored?.weekend_days_list) ?? others
+  return { working_days: JSON.stringify(working), weekend_days: JSON.stringify(weekend) }
+}
+
+/** The days of a list, which may come as JSON. Any other text says nothing of a new shift; no stored one takes it. */
+function dayList(value: unknown, stored?: WorkShift): DayCode[] | undefined {
+  const list =
+    typeof value === 'string' && (stored || value.trim().startsWith('[')) ? parsedList(value) : value
+  if (!Array.isArray(list)) return undefined
+  return list
+    .map((day) => textOf(day).toUpperCase())
+    .filter((day) => WEEK.includes(day as DayCode)) as DayCode[]
+}
+
+function parsedList(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new Refusal('قائمة أيام الوردية غير صالحة.')
+  }
+}
+
+function clearDefault(companyId: string): void {
+  db.run('UPDATE work_shifts SET is_default = 0 WHERE company_id = ? AND is_default = 1', companyId)
+}
+
+const audited = ({ name, start_time, end_time, grace_in_minutes }: WorkShift) => ({
+  name,
+  start_time,
+  end_time,
+  grace_in_minutes,
+})
+
+function record(ctx: Ctx, action: string, entityId: string, values: object): void {
+  auditBy(ctx, { action, module: 'HR', entityType: 'WorkShift', entityId, ...values })
+}

@@ -1,0 +1,124 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { ADMIN, CLERK, COMPANY, ctxOf, PLATFORM_ADMIN } from '../../tests/harness.ts'
+import { centralDb, db } from '../db/connections.ts'
+import type { Ctx } from './context.ts'
+import { type EndpointOptions, endpoint } from './endpoint.ts'
+import { Refusal } from './refusal.ts'
+
+interface Note {
+  text: string
+}
+
+const notes = () => db.all<Note>('SELECT text FROM notes').map(({ text }) => text)
+const write = (text: unknown) => db.run('INSERT INTO notes (text) VALUES (?)', String(text))
+
+/** Sends a form to a service and gives the status and envelope of the answer. */
+async function send(
+  service: (ctx: Ctx) => unknown,
+  { key = 'k1', text = 'قيد', userId = ADMIN, ...options }: Partial<Sent> & EndpointOptions<unknown> = {},
+) {
+  const ctx = ctxOf(userId, { text })
+  ctx.req.headers['x-form-key'] = key
+  let answer = ''
+  ctx.res.end = ((chunk?: string) => {
+    answer = chunk ?? ''
+    return ctx.res
+  }) as typeof ctx.res.end
+  await endpoint(service, { missing: 'لا شيء.', ...options })(ctx)
+  return { status: ctx.res.statusCode, ...JSON.parse(answer) }
+}
+
+interface Sent {
+  key: string
+  text: string
+  userId: string
+}
+
+db.exec('CREATE TABLE notes (text TEXT UNIQUE)')
+
+beforeEach(() => db.exec('DELETE FROM notes; DELETE FROM form_answers;'))
+
+/** Saves in a transaction of its own, as services do, and gives what only this run knows. */
+const save = ({ body }: Ctx) => {
+  db.transaction(() => write(`${body.text} ${notes().length}`))
+  return { number: notes().length, time: performance.now() }
+}
+
+describe('a form whose answer was lost', () => {
+  it('gets that answer when it is sent again, and writes nothing', async () => {
+    const waiting = async (ctx: Ctx) => {
+      await new Promise((resolve) => setTimeout(resolve))
+      return save(ctx)
+    }
+    for (const [key, service, options] of [
+      ['at once', save, { status: 201, message: 'تم.' }],
+      ['later', waiting, {}],
+      ['whole file', save, { onWholeFile: true }],
+    ] as const) {
+      const before = notes().length
+      // The second arrives while the first is still at work.
+      const [first, second] = await Promise.all([
+        send(service, { key, ...options }),
+        send(service, { key, ...options }),
+      ])
+      assert.equal(first.success, true)
+      assert.deepEqual([second, await send(service, { key, ...options })], [first, first])
+      assert.equal(notes().length, before + 1, key)
+    }
+  })
+
+  it('is refused with another content, and another form or user is not meant', async () => {
+    await send(save)
+    const changed = await send(save, { text: 'قيد آخر' })
+    assert.deepEqual([changed.status, changed.code, notes().length], [409, 'FORM_CHANGED', 1])
+    await send(save, { key: 'k2' })
+    await send(save, { userId: CLERK })
+    assert.equal(notes().length, 3)
+  })
+
+  it('is carried out when nothing had come of it before', async () => {
+    const refuse = () => {
+      write('محاولة')
+      db.transaction(() => {
+        write('نصف')
+        throw new Refusal('الفترة مغلقة.')
+      })
+    }
+    assert.equal((await send(refuse)).message, 'الفترة مغلقة.')
+    assert.deepEqual(notes(), ['محاولة'])
+    const fail = () => {
+      db.transaction(() => write('نصف'))
+      throw new Error('defect')
+    }
+    assert.equal((await send(fail)).status, 500)
+    assert.equal((await send(() => null)).status, 404)
+    assert.deepEqual(notes(), ['محاولة'])
+    assert.equal((await send(save, { text: 'مصحح' })).success, true)
+  })
+
+  it('may have pieces that fail alone', async () => {
+    const importRows = () => {
+      for (const text of ['أ', 'أ', 'ب'])
+        try {
+          db.transaction(() => write(text))
+        } catch {
+          // The row is there already.
+        }
+      return notes()
+    }
+    assert.deepEqual((await send(importRows)).data, ['أ', 'ب'])
+  })
+
+  it('is kept with what it has written, unreadable to others, until it is old', async () => {
+    await send(() => ({ password: 'سر-مؤقت' }))
+    const row = db.get<{ answer: Buffer; company_id: string }>('SELECT * FROM form_answers')
+    assert.equal(row?.company_id, COMPANY)
+    assert.ok(!row?.answer.includes('سر-مؤقت'))
+    db.run("UPDATE form_answers SET created_at = datetime('now', '-3 days')")
+    await send(save, { key: 'k2' })
+    assert.equal(db.all('SELECT id FROM form_answers').length, 1)
+    await send(save, { userId: PLATFORM_ADMIN })
+    assert.ok(centralDb.get('SELECT 1 FROM form_answers WHERE user_id = ?', PLATFORM_ADMIN))
+  })
+})

@@ -1,0 +1,150 @@
+/**
+ * Keeps a form from being carried out twice. Its page sends the same key with it until an answer has arrived. The first
+ * answer is kept in the transaction of what the form has written, and whoever sends the key again gets that one.
+ */
+import { createCipheriv, createDecipheriv, createHash, createHmac } from 'node:crypto'
+import { textOf } from '../../core/text.ts'
+import { centralDb, type Db, db } from '../db/connections.ts'
+import type { Ctx } from './context.ts'
+import { Refusal } from './refusal.ts'
+
+/** What a success says. */
+export interface Success {
+  data?: unknown
+  message?: string | null
+  status?: number
+}
+
+/** A form that has been sent with a key. Only who has the key can read its answer, or try out what it had asked. */
+interface Form {
+  id: string
+  file: Db
+  companyId: string | null
+  userId: string
+  fingerprint: string
+  secret: Buffer
+}
+
+/** Longer than anybody leaves a form open. */
+const KEPT = '-2 days'
+
+/** Forms whose services wait for something. */
+const atWork = new Map<string, Promise<unknown>>()
+
+export interface Work<T> {
+  call(): T | Promise<T>
+  /** What the user is told; null when the service has found nothing, or has answered itself. */
+  tell(result: T): Success | null
+  /** Whether the service works on the database file as a whole, which no transaction can be around. */
+  onWholeFile?: boolean
+}
+
+/** Does the work of a request, unless it comes from a form that has been answered already. */
+export async function answerOnce<T>(ctx: Ctx, work: Work<T>): Promise<Success | null> {
+  const form = formOf(ctx)
+  if (!form) return work.tell(await work.call())
+  while (atWork.has(form.id)) await atWork.get(form.id)?.catch(() => {})
+  const kept = keptAnswer(form)
+  if (kept) return kept
+  const { answer, later, refusal } = work.onWholeFile ? { later: work.call() } : answerTogether(form, work)
+  if (refusal) throw refusal
+  return answer === undefined ? answerLater(form, work, later as T | Promise<T>) : answer
+}
+
+interface Outcome<T> {
+  answer?: Success | null
+  later?: T | Promise<T>
+  refusal?: Refusal
+}
+
+function answerTogether<T>(form: Form, { call, tell }: Work<T>): Outcome<T> {
+  return form.file.together(() => {
+    try {
+      const result = call()
+      if (result instanceof Promise) return { later: result }
+      const answer = tell(result)
+      if (answer) keep(form, answer)
+      return { answer }
+    } catch (error) {
+      // A refusal undoes nothing: what was noted on the way to it, such as a wrong password, stays.
+      if (error instanceof Refusal) return { refusal: error }
+      throw error
+    }
+  })
+}
+
+async function answerLater<T>(form: Form, { tell }: Work<T>, later: T | Promise<T>): Promise<Success | null> {
+  const answering = Promise.resolve(later).then((result) => {
+    const answer = tell(result)
+    if (answer) keepIfPossible(form, answer)
+    return answer
+  })
+  atWork.set(form.id, answering)
+  try {
+    return await answering
+  } finally {
+    atWork.delete(form.id)
+  }
+}
+
+function formOf({ req, method, path, query, body, bodyList, session }: Ctx): Form | undefined {
+  const key = textOf(req.headers['x-form-key'])
+  if (!key || !session) return undefined
+  const { id: userId, company_id: companyId } = session.user
+  return {
+    id: createHash('sha256').update(`${userId} ${key}`).digest('hex'),
+    file: companyId ? db : centralDb,
+    companyId,
+    userId,
+    fingerprint: createHmac('sha256', key)
+      .update(JSON.stringify([method, path, query, bodyList ?? body]))
+      .digest('hex'),
+    secret: createHash('sha256').update(key).digest(),
+  }
+}
+
+function keptAnswer({ id, file, fingerprint, secret }: Form): Success | undefined {
+  const kept = file.get<{ fingerprint: string; answer: Buffer }>(
+    'SELECT fingerprint, answer FROM form_answers WHERE id = ?',
+    id,
+  )
+  if (!kept) return undefined
+  if (kept.fingerprint !== fingerprint)
+    throw new Refusal(
+      'حُفظ هذا النموذج من قبل كما أرسلته أول مرة، ولم يصلك رد الخادم حينها. لم يُحفظ ما غيّرته بعد ذلك: أغلق النموذج، ثم افتح السجل المحفوظ وعدّله.',
+      { status: 409, code: 'FORM_CHANGED' },
+    )
+  return JSON.parse(opened(kept.answer, secret))
+}
+
+function keep({ id, file, companyId, userId, fingerprint, secret }: Form, answer: Success): void {
+  file.run("DELETE FROM form_answers WHERE created_at < datetime('now', ?)", KEPT)
+  file.run(
+    'INSERT INTO form_answers (id, company_id, user_id, fingerprint, answer) VALUES (?, ?, ?, ?, ?)',
+    ...[id, companyId, userId, fingerprint, sealed(JSON.stringify(answer), secret)],
+  )
+}
+
+/** What has been done stays done; at worst its form is open to a second press. */
+function keepIfPossible(form: Form, answer: Success): void {
+  try {
+    keep(form, answer)
+  } catch (error) {
+    console.warn('[Server] The answer to a form could not be kept:', (error as Error).message)
+  }
+}
+
+/** Each key seals one text only, so that all of them may begin alike. */
+const START = Buffer.alloc(12)
+const TAG_BYTES = 16
+
+function sealed(text: string, secret: Buffer): Buffer {
+  const cipher = createCipheriv('aes-256-gcm', secret, START)
+  return Buffer.concat([cipher.update(text, 'utf8'), cipher.final(), cipher.getAuthTag()])
+}
+
+function opened(sealedText: Buffer, secret: Buffer): string {
+  const decipher = createDecipheriv('aes-256-gcm', secret, START)
+  decipher.setAuthTag(sealedText.subarray(-TAG_BYTES))
+  return decipher.update(sealedText.subarray(0, -TAG_BYTES), undefined, 'utf8') + decipher.final('utf8')
+}

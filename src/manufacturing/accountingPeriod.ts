@@ -1,0 +1,44 @@
+import { db } from '../db/connections.ts'
+import { Refusal } from '../http/refusal.ts'
+import { type FiscalYear, fiscalYears } from '../ledger/fiscal/context.ts'
+import { type AccountingPeriod, periodOn } from '../ledger/fiscal/periods.ts'
+import { contains } from '../ledger/fiscal/ranges.ts'
+
+export interface ManufacturingPlace {
+  fiscalYear: FiscalYear | null
+  period: AccountingPeriod | null
+}
+
+/**
+ * The year and the period that a movement of this day belongs to, as far as the company has any, or the refusal to
+ * move anything in them. No manager can open a closed period for manufacturing.
+ */
+export function validateOrderAccountingPeriod(companyId: string, day: string): ManufacturingPlace {
+  const years = fiscalYears(companyId)
+  const fiscalYear =
+    years.find((year) => contains(year, day)) ?? years.find(({ is_active }) => is_active) ?? null
+  if (fiscalYear?.is_closed) {
+    throw new Refusal(
+      `السنة المالية (${fiscalYear.name}) مغلقة بالكامل. لا يمكن إطلاق أمر إنتاج أو تسجيل حركات تصنيع في سنة مغلقة.`,
+    )
+  }
+  const period = (fiscalYear && periodOn(fiscalYear.id, day)) ?? anyPeriodOn(companyId, day) ?? null
+  if (period?.status === 'LOCKED') {
+    throw new Refusal(
+      `الفترة المحاسبية (${period.name}) مقفلة نهائياً (LOCKED). يحظر تماماً تسجيل حركات تصنيع أو قيود في فترة مقفلة.`,
+    )
+  }
+  if (period?.status === 'CLOSED') {
+    throw new Refusal(
+      `الفترة المحاسبية (${period.name}) مغلقة (CLOSED). لا يمكن إطلاق أمر إنتاج أو تسجيل حركات تصنيع في فترة مغلقة.`,
+    )
+  }
+  return { fiscalYear, period }
+}
+
+const anyPeriodOn = (companyId: string, day: string): AccountingPeriod | undefined =>
+  db.get<AccountingPeriod>(
+    'SELECT * FROM accounting_periods WHERE company_id = ? AND ? BETWEEN start_date AND end_date LIMIT 1',
+    companyId,
+    day,
+  )

@@ -1,0 +1,163 @@
+import { nowUtc } from '../../../core/dates.ts'
+import { numberOrZero, round } from '../../../core/numbers.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned, requireOwned } from '../../db/owned.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { SqlClause } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { registerBillCosting } from '../../stock/products/billCosting.ts'
+import type { Product } from '../../stock/products/products.ts'
+import { recordEvent } from '../audit.ts'
+import type { Bom } from '../records.ts'
+import { type BomStandardCost, calculateBomAuthoritativeCosting } from './standardCost.ts'
+
+export const MISSING_BILL = 'شجرة المنتج (BOM) غير موجودة.'
+
+export type BomCostSyncResult = ReturnType<typeof syncBomCostToProduct>
+
+/**
+ * Makes an active bill the only one of its product and gives the product its cost. Prices and stock stay as they are,
+ * and so do the products that are made of this one.
+ */
+export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
+  const { companyId } = ctx
+  const bill = requireOwned<Bom>('boms', companyId, bomId, MISSING_BILL)
+  const product = findOwned<Product>('products', companyId, bill.finished_product_id)
+  if (!product) throw new Refusal('المنتج التام المرتبط بشجرة المنتج غير موجود.')
+  const { id: productId, name: productName } = product
+  const previousCost = numberOrZero(product.cost_price)
+  if (!bill.is_active) {
+    return {
+      success: true,
+      synchronized: false,
+      reason: 'BOM_INACTIVE',
+      productId,
+      productName,
+      currentCostPrice: previousCost,
+      message: 'شجرة المنتج غير مفعلة، لم يتم تعديل سعر التكلفة في المخازن.',
+    } as const
+  }
+
+  const breakdown = calculateBomAuthoritativeCosting(companyId, bomId)
+  const newCost = breakdown.unitCost
+  const change = {
+    productId,
+    productName,
+    previousCost,
+    newCost,
+    difference: round(newCost - previousCost, 4),
+    bomId,
+    bomCode: bill.code,
+    bomVersion: bill.version || '1.0',
+  }
+  db.transaction(() => {
+    retireOthers(bill)
+    writeCosts(product, bill, breakdown)
+    const details = { ...change, productSku: product.sku, ...auditedCost(breakdown) }
+    for (const event of ['BOM_COST_SYNCHRONIZED', 'BOM_COST_SYNC'] as const)
+      recordEvent(ctx, event, 'product', productId, details)
+  })
+  const { decimals, currency } = getCompanyLocalizationConfig(companyId)
+  const shown = round(newCost, decimals).toFixed(decimals)
+  return {
+    success: true,
+    synchronized: true,
+    ...change,
+    breakdown,
+    warning: breakdown.warning,
+    message: `تمت مزامنة سعر تكلفة المنتج بالمخازن بنجاح إلى ${shown} ${currency}.`,
+  } as const
+}
+
+/** A product is made by one bill at a time. */
+function retireOthers({ id, company_id, finished_product_id }: Bom): void {
+  db.run(
+    `UPDATE boms SET is_active = 0, updated_at = datetime('now')
+     WHERE company_id = ? AND finished_product_id = ? AND id <> ? AND is_active = 1`,
+    company_id,
+    finished_product_id,
+    id,
+  )
+}
+
+function writeCosts(product: Product, bill: Bom, breakdown: BomStandardCost): void {
+  const { unitCost, rawMaterialCost, packagingCost, scrapCost, totalCost } = breakdown
+  const { pieces_per_pack } = product
+  updateRow('products', product.id, {
+    cost_price: unitCost,
+    pack_cost_price: pieces_per_pack > 1 ? round(unitCost * pieces_per_pack) : undefined,
+  })
+  updateRow('boms', bill.id, {
+    raw_material_cost: rawMaterialCost,
+    packaging_cost: packagingCost,
+    scrap_cost: scrapCost,
+    total_cost: totalCost,
+    unit_cost: unitCost,
+  })
+}
+
+function auditedCost(breakdown: BomStandardCost) {
+  const now = nowUtc()
+  return {
+    breakdown: {
+      materialCost: breakdown.materialCost,
+      packagingCost: breakdown.packagingCost,
+      totalDirectMaterialsCost: breakdown.totalDirectMaterialsCost,
+      directLaborCost: breakdown.directLaborCost,
+      manufacturingOverheadCost: breakdown.manufacturingOverheadCost,
+      otherEligibleProductionCost: breakdown.otherEligibleProductionCost,
+      recoverableScrapAdjustment: breakdown.recoverableScrapAdjustment,
+      totalBatchManufacturingCost: breakdown.totalBatchManufacturingCost,
+      yieldQuantity: breakdown.yieldQuantity,
+      totalManufacturingUnitCost: breakdown.totalManufacturingUnitCost,
+    },
+    timestamp: now,
+    synchronizedAt: now,
+  }
+}
+
+/** Hands the cost of a product to its newest active bill, if it has one. */
+export function syncNewestBill(ctx: Ctx, productId: string): BomCostSyncResult | null {
+  const newest = db.get<{ id: string }>(
+    `SELECT id FROM boms WHERE company_id = ? AND finished_product_id = ? AND is_active = 1
+     ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+    ctx.companyId,
+    productId,
+  )
+  return newest ? syncBomCostToProduct(ctx, newest.id) : null
+}
+
+/** Brings along what is made of a component that costs something else now. */
+export const syncActiveBomsForRawMaterial = (ctx: Ctx, rawMaterialId: string): BomCostSyncResult[] =>
+  syncActiveBills(ctx, {
+    sql: 'id IN (SELECT bom_id FROM bom_items WHERE raw_material_id = ?)',
+    params: [rawMaterialId],
+  })
+
+/** The same for what a cost centre makes. Whoever changes its rates calls this. */
+export const syncActiveBomsForCostCenter = (ctx: Ctx, costCenterId: string): BomCostSyncResult[] =>
+  syncActiveBills(ctx, { sql: 'cost_center_id = ?', params: [costCenterId] })
+
+/** A bill that cannot be brought along is passed over, with all that it has written. */
+function syncActiveBills(ctx: Ctx, { sql, params }: SqlClause): BomCostSyncResult[] {
+  const bills = db.all<{ id: string }>(
+    `SELECT id FROM boms WHERE company_id = ? AND is_active = 1 AND ${sql}`,
+    ctx.companyId,
+    ...params,
+  )
+  return bills.flatMap(({ id }) => {
+    try {
+      return [db.savepoint(() => syncBomCostToProduct(ctx, id))]
+    } catch (error) {
+      console.error(`[BOM Sync] Failed to sync BOM ${id}:`, (error as Error).message)
+      return []
+    }
+  })
+}
+
+registerBillCosting({
+  unitCostOf: (companyId, billId) => calculateBomAuthoritativeCosting(companyId, billId).unitCost,
+  componentCostChanged: syncActiveBomsForRawMaterial,
+})

@@ -1,0 +1,126 @@
+import { numberOrZero, readNumber } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { normalizeUnit } from '../../../core/units.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type { Product } from '../../stock/products/products.ts'
+import { namedCostCenter } from '../costCenters.ts'
+import { productsNamed } from '../products.ts'
+import type { Bom, BomItem, ItemCategory, OutputUnit } from '../records.ts'
+import { type Data, linesOf, sent } from '../requests.ts'
+
+const UNIT_NAMES: Readonly<Record<OutputUnit, string>> = { kg: 'كيلوجرام', piece: 'قطعة' }
+
+type ComponentRow = Omit<BomItem, 'id' | 'bom_id'>
+
+/** A bill as a request describes it. Where the request says nothing, a stored bill stays as it is. */
+export function readBill(companyId: string, data: Data, stored?: Bom) {
+  const product = readProduct(companyId, data, stored)
+  const name = data.name == null && stored ? stored.name : textOf(data.name)
+  if (!name) throw new Refusal('اسم شجرة المنتج مطلوب ولا يمكن تركه فارغاً.')
+  const items = data.items === undefined && stored ? storedItems(stored.id) : linesOf(data.items)
+  if (items.length === 0) throw new Refusal('يجب إضافة مكون واحد على الأقل في شجرة المنتج.')
+
+  const numberSent = (field: string, kept: number | undefined): number =>
+    numberOrZero(sent(data, field) ?? kept)
+  const textSent = (field: string, kept: string | null): string | null => {
+    const value = sent(data, field)
+    return value === undefined ? kept : textOf(value) || null
+  }
+  const isActive = sent(data, 'isActive')
+  const header = {
+    name,
+    finished_product_id: product.id,
+    yield_quantity: readYield(sent(data, 'yieldQuantity') ?? stored?.yield_quantity ?? 1),
+    output_unit: readUnit(data, product, stored),
+    labor_cost: numberSent('laborCost', stored?.labor_cost),
+    overhead_cost: numberSent('overheadCost', stored?.overhead_cost),
+    standard_labor_hours: numberSent('standardLaborHours', stored?.standard_labor_hours),
+    standard_machine_hours: numberSent('standardMachineHours', stored?.standard_machine_hours),
+    version: textOf(data.version) || stored?.version || '1.0',
+    effective_from: textSent('effectiveFrom', stored?.effective_from ?? null),
+    effective_to: textSent('effectiveTo', stored?.effective_to ?? null),
+    cost_center_id: readCostCenter(companyId, data, stored),
+    notes: textSent('notes', stored?.notes ?? null) ?? '',
+    packaging_notes: textSent('packagingNotes', stored?.packaging_notes ?? null),
+    is_active: isActive === undefined ? (stored?.is_active ?? 1) : Number(Boolean(isActive)),
+  }
+  return { header, lines: readComponents(companyId, items) }
+}
+
+function readProduct(companyId: string, data: Data, stored?: Bom): Product {
+  const named = textOf(sent(data, 'finishedProductId', 'outputProductId')) || stored?.finished_product_id
+  if (!named) throw new Refusal('المنتج التام مطلوب لإنشاء شجرة المنتج (BOM).')
+  const product = findOwned<Product>('products', companyId, named)
+  if (!product) throw new Refusal(`المنتج التام المحدد غير موجود${stored ? '' : ' في النظام'}.`)
+  return product
+}
+
+function readYield(value: unknown): number {
+  const quantity = numberOrZero(value) || 1
+  if (quantity < 0) throw new Refusal('كمية الدفعة القياسية (Yield Quantity) يجب أن تكون أكبر من الصفر.')
+  return quantity
+}
+
+/** Bills count in kilograms or in pieces. A unit that is said must be that of the product, unless packs lead there. */
+function readUnit(data: Data, product: Product, stored?: Bom): OutputUnit {
+  const ofProduct = unitOf(product.unit)
+  const said = textOf(sent(data, 'outputUnit', 'yieldUnit', 'unit'))
+  if (!said) return stored ? stored.output_unit || 'kg' : (ofProduct ?? 'kg')
+  const unit = unitOf(said)
+  if (!unit) throw new Refusal('وحدة قياس شجرة المواد (BOM) يجب أن تكون إما كيلوجرام (kg) أو قطعة (piece).')
+  if (ofProduct && ofProduct !== unit && !product.pack_unit) {
+    throw new Refusal(
+      `وحدة قياس شجرة المواد (${UNIT_NAMES[unit]}) غير متوافقة مع وحدة المخزون الأساسية للمنتج "${product.name}" (${UNIT_NAMES[ofProduct]}) لعدم وجود قاعدة تحويل.`,
+    )
+  }
+  return unit
+}
+
+function unitOf(unit: unknown): OutputUnit | undefined {
+  const key = unit ? normalizeUnit(unit) : ''
+  return key in UNIT_NAMES ? (key as OutputUnit) : undefined
+}
+
+function readCostCenter(companyId: string, data: Data, stored?: Bom): string | null {
+  const named = sent(data, 'costCenterId')
+  return named === undefined
+    ? (stored?.cost_center_id ?? null)
+    : (namedCostCenter(companyId, named)?.id ?? null)
+}
+
+const storedItems = (bomId: string): Data[] =>
+  db.all('SELECT * FROM bom_items WHERE bom_id = ? ORDER BY rowid', bomId)
+
+const productNamed = (item: Data): string =>
+  textOf(sent(item, 'rawMaterialId')) || textOf(sent(item, 'productId'))
+
+function readComponents(companyId: string, items: readonly Data[]): ComponentRow[] {
+  const products = productsNamed(companyId, items.map(productNamed))
+  return items.map((item) => {
+    const named = productNamed(item)
+    if (!named) throw new Refusal('يوجد مكون في قائمة المواد بدون تحديد الصنف.')
+    const product = products.get(named)
+    if (!product) throw new Refusal(`المكون المحدد (${named}) غير مسجل في قائمة المنتجات.`)
+    return readComponent(item, product)
+  })
+}
+
+function readComponent(item: Data, { id, name, unit }: Product): ComponentRow {
+  const quantity = readNumber(item.quantity)
+  if (!(quantity > 0)) throw new Refusal(`كمية المكون "${name}" يجب أن تكون رقماً أكبر من الصفر.`)
+  const scrap = numberOrZero(sent(item, 'scrapPercentage'))
+  if (scrap < 0) throw new Refusal(`نسبة الهالك للمكون "${name}" يجب ألا تكون قيمة سالبة.`)
+  return {
+    raw_material_id: id,
+    quantity,
+    unit: textOf(item.unit) || unit || 'piece',
+    scrap_percentage: scrap,
+    item_category: readCategory(sent(item, 'itemCategory', 'category')),
+    notes: textOf(item.notes) || null,
+  }
+}
+
+export const readCategory = (value: unknown): ItemCategory =>
+  textOf(value).toUpperCase() === 'PACKAGING' ? 'PACKAGING' : 'MATERIAL'

@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto'
+import { textOf } from '../../../core/text.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import { isReferenced } from '../../db/schema.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { recordEvent } from '../audit.ts'
+import { type Bom, newRecordId } from '../records.ts'
+import type { Data } from '../requests.ts'
+import { type BomView, getBom } from './bills.ts'
+import { detectCircularBOM } from './circularity.ts'
+import { type BomCostSyncResult, MISSING_BILL, syncBomCostToProduct, syncNewestBill } from './costSync.ts'
+import { readBill } from './form.ts'
+
+/** A bill that has been written, with what became of its product's cost. */
+export type WrittenBom = BomView & { costSync: BomCostSyncResult | null }
+
+type Lines = ReturnType<typeof readBill>['lines']
+
+export function createBom(ctx: Ctx, data: Data): WrittenBom {
+  const { companyId } = ctx
+  const { header, lines } = readBill(companyId, data)
+  const { finished_product_id: finishedProductId, name, version } = header
+  detectCircularBOM(companyId, finishedProductId, [...lines])
+  const typed = textOf(data.code)
+  if (isTaken(companyId, typed)) throw new Refusal(`كود قائمة المواد (BOM) "${typed}" مستخدم بالفعل.`)
+  const code = typed || newCode(companyId)
+
+  const id = newRecordId('boms')
+  const costSync = db.transaction(() => {
+    insertRow('boms', { id, company_id: companyId, code, status: 'APPROVED', ...header })
+    insertLines(id, lines)
+    return header.is_active ? syncBomCostToProduct(ctx, id) : null
+  })
+  const itemsCount = lines.length
+  recordEvent(ctx, 'BOM_CREATE', 'bom', id, { code, name, version, finishedProductId, itemsCount, costSync })
+  return written(companyId, id, costSync)
+}
+
+export { createBom as createRecipe }
+
+/** Changes what the request says and writes all components anew. */
+export function updateBom(ctx: Ctx, id: string, data: Data): WrittenBom {
+  const { companyId } = ctx
+  const stored = approvedBill(ctx, 'UPDATE_BOM', id)
+  const { header, lines } = readBill(companyId, data, stored)
+  const { finished_product_id: productId, name, version } = header
+  const code = textOf(data.code) || stored.code
+  if (code !== stored.code && isTaken(companyId, code))
+    throw new Refusal(`كود شجرة المنتج "${code}" مستخدم بالفعل.`)
+  detectCircularBOM(companyId, productId, [...lines], id)
+
+  const costSync = db.transaction(() => {
+    updateRow('boms', id, { code, ...header })
+    db.run('DELETE FROM bom_items WHERE bom_id = ?', id)
+    insertLines(id, lines)
+    return header.is_active ? syncBomCostToProduct(ctx, id) : syncNewestBill(ctx, productId)
+  })
+  recordEvent(ctx, 'BOM_UPDATE', 'bom', id, { code, name, version, itemsCount: lines.length, costSync })
+  return written(companyId, id, costSync)
+}
+
+/** Lets a product be made by a bill, instead of any other, or no longer. */
+export function toggleBomActive(ctx: Ctx, id: string) {
+  const { code, is_active: wasActive, finished_product_id } = approvedBill(ctx, 'TOGGLE_BOM_ACTIVE', id)
+  const is_active = wasActive ? 0 : 1
+  const costSync = db.transaction(() => {
+    updateRow('boms', id, { is_active })
+    return is_active ? syncBomCostToProduct(ctx, id) : syncNewestBill(ctx, finished_product_id)
+  })
+  recordEvent(ctx, 'BOM_STATUS_CHANGE', 'bom', id, { code, is_active, costSync })
+  const message = is_active
+    ? 'تم تفعيل قائمة المواد ومزامنة تكلفة المنتج بنجاح.'
+    : 'تم تعطيل قائمة المواد بنجاح.'
+  return { success: true, id, code, is_active, costSync, message }
+}
+
+/** An order could not be read without the bill that it was made by. */
+export function deleteBom(ctx: Ctx, id: string) {
+  const { code } = approvedBill(ctx, 'DELETE_BOM', id)
+  if (isReferenced(db, 'boms', id, ['bom_items']))
+    throw new Refusal(
+      `لا يمكن حذف قائمة المواد "${code}" لارتباطها بأوامر إنتاج. يمكنك تعطيلها بدلاً من حذفها.`,
+    )
+  db.transaction(() => {
+    // Recorded first, while there is still a name to record.
+    auditBy(ctx, { action: 'DELETE_BOM', module: 'MANUFACTURING', entityType: 'Bom', entityId: id })
+    db.run('DELETE FROM boms WHERE id = ?', id)
+  })
+  return { success: true, id, message: 'تم حذف قائمة المواد بنجاح.' }
+}
+
+function approvedBill(ctx: Ctx, action: string, id: string): Bom {
+  requireApproval(ctx, { action, entityType: 'Bom', entityId: id })
+  return requireOwned<Bom>('boms', ctx.companyId, id, MISSING_BILL)
+}
+
+function insertLines(bomId: string, lines: Lines): void {
+  for (const line of lines) insertRow('bom_items', { id: newRecordId('bom_items'), bom_id: bomId, ...line })
+}
+
+const written = (companyId: string, id: string, costSync: BomCostSyncResult | null): WrittenBom => ({
+  ...(getBom(companyId, id) as BomView),
+  costSync,
+})
+
+const isTaken = (companyId: string, code: string): boolean =>
+  db.get('SELECT 1 FROM boms WHERE company_id = ? AND code = ?', companyId, code) !== undefined
+
+/** Bills are numbered as they are counted. A number that is in use gets an ending. */
+function newCode(companyId: string): string {
+  const bills = db.get<{ count: number }>(
+    'SELECT COUNT(*) AS count FROM boms WHERE company_id = ?',
+    companyId,
+  )
+  const code = `BOM-${String((bills?.count ?? 0) + 1).padStart(4, '0')}`
+  let free = code
+  while (isTaken(companyId, free)) free = `${code}-${randomUUID().slice(0, 4).toUpperCase()}`
+  return free
+}

@@ -1,0 +1,90 @@
+import { textOf } from '../../core/text.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { Refusal } from '../http/refusal.ts'
+import { newRecordId } from './records.ts'
+import { type Data, sent } from './requests.ts'
+
+/** Postings that a page may send again because it has not seen the answer. */
+export type IdempotentOperationType =
+  | 'MATERIAL_ISSUE'
+  | 'MATERIAL_RETURN'
+  | 'MATERIAL_REVERSAL'
+  | 'COST_ALLOCATION'
+  | 'SCRAP_RECORD'
+  | 'FG_RECEIPT'
+
+/** What a page calls one posting, so that sending it twice books it once. */
+export interface PostingKey {
+  companyId: string
+  operation: IdempotentOperationType
+  orderId: string
+  key: string
+}
+
+/** The key that a request carries, if it has one that says anything. */
+export function keyOf(
+  companyId: string,
+  orderId: string,
+  operation: IdempotentOperationType | undefined,
+  data: Data,
+): PostingKey | undefined {
+  const key = textOf(sent(data, 'idempotencyKey'))
+  return operation && key ? { companyId, operation, orderId, key } : undefined
+}
+
+/** Whether a posting has been booked already, with the answer that was given then, as far as it can be read. */
+export function checkIdempotency<Answer>({
+  companyId,
+  operation,
+  orderId,
+  key,
+}: PostingKey): { answer: Answer | undefined } | undefined {
+  const stored = db.get<{ reference_id: string | null; result_payload: string | null }>(
+    `SELECT reference_id, result_payload FROM manufacturing_idempotency_keys
+     WHERE company_id = ? AND idempotency_key = ? AND operation_type = ?`,
+    companyId,
+    key,
+    operation,
+  )
+  if (!stored) return undefined
+  if (stored.reference_id !== orderId)
+    throw new Refusal('مفتاح العملية (idempotencyKey) مستخدم مسبقاً لأمر إنتاج آخر.')
+  return { answer: parsed<Answer>(stored.result_payload) }
+}
+
+function parsed<Answer>(payload: string | null): Answer | undefined {
+  try {
+    return payload ? JSON.parse(payload) : undefined
+  } catch (error) {
+    console.error('Failed to check manufacturing idempotency:', (error as Error).message)
+    return undefined
+  }
+}
+
+/** Notes that a posting is booked. It belongs into the transaction of the posting; the answer comes later. */
+export function saveIdempotency({ companyId, operation, orderId, key }: PostingKey): void {
+  insertRow('manufacturing_idempotency_keys', {
+    id: newRecordId('manufacturing_idempotency_keys'),
+    company_id: companyId,
+    idempotency_key: key,
+    operation_type: operation,
+    reference_id: orderId,
+  })
+}
+
+/** Keeps what a posting has been answered. One that fails is logged: the posting stands. */
+export function saveAnswer({ companyId, operation, key }: PostingKey, answer: object): void {
+  try {
+    db.run(
+      `UPDATE manufacturing_idempotency_keys SET result_payload = ?
+       WHERE company_id = ? AND idempotency_key = ? AND operation_type = ?`,
+      JSON.stringify(answer),
+      companyId,
+      key,
+      operation,
+    )
+  } catch (error) {
+    console.error('Failed to save manufacturing idempotency key:', (error as Error).message)
+  }
+}

@@ -1,0 +1,14 @@
+import { db } from '../db/connections.ts'
+import { inList } from '../db/sql.ts'
+import type { Product } from '../stock/products/products.ts'
+
+/** The products with these ids, as far as the company has them. */
+export function productsNamed(companyId: string, ids: readonly string[]): Map<string, Product> {
+  const { sql, params } = inList('id', ids)
+  const products = db.all<Product>(
+    `SELECT * FROM products WHERE ${sql} AND +company_id = ?`,
+    ...params,
+    companyId,
+  )
+  return new Map(products.map((product) => [product.id, product]))
+}

@@ -1,0 +1,24 @@
+import { round } from '../../core/numbers.ts'
+
+/** What a page or another program sends. */
+export type Data = Readonly<Record<string, unknown>>
+
+/**
+ * The first of several fields that a request carries. Each may be written as `warehouseId` or as `warehouse_id`;
+ * null has been sent, and counts.
+ */
+export function sent(data: Data, ...names: string[]): unknown {
+  return names.flatMap((name) => [data[name], data[snakeCase(name)]]).find((value) => value !== undefined)
+}
+
+const snakeCase = (name: string): string => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+
+/** The lines that a request carries. Whatever is no record says nothing, and is refused as a line that does not. */
+export const linesOf = (list: unknown): Data[] =>
+  Array.isArray(list) ? list.map((line) => (line && typeof line === 'object' ? line : {})) : []
+
+/** Quantities that differ by no more are the same: what fractions leave over is no shortage. */
+export const TOLERANCE = 0.0001
+
+/** A quantity as messages name it. */
+export const quantityText = (quantity: number): string => String(round(quantity, 4))

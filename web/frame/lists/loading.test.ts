@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict'
+import { after, it } from 'node:test'
+import { db } from '../../../src/db/connections.ts'
+import { insertRow } from '../../../src/db/rows.ts'
+import { ADMIN, COMPANY, startServer, tokenOf } from '../../../tests/harness.ts'
+import { loadList } from './loading.ts'
+
+const server = await startServer()
+const ask = globalThis.fetch
+after(() => Object.assign(globalThis, { fetch: ask }))
+
+Object.defineProperty(globalThis, 'localStorage', { value: { getItem: () => null } })
+
+/** What the last answer took on its way. */
+let received = ''
+globalThis.fetch = async (path, init) => {
+  const headers = { ...init?.headers, Authorization: `Bearer ${tokenOf(ADMIN)}` }
+  const answer = await ask(new URL(String(path), server.url), { ...init, headers })
+  received = await answer.clone().text()
+  return answer
+}
+
+const addCustomer = (id: string) => insertRow('customers', { id, company_id: COMPANY, name: `عميل ${id}` })
+
+it('a list that is loaded again is the list of the server, and only what has changed was on its way', async () => {
+  for (let i = 100; i < 400; i++) addCustomer(`c${i}`)
+  const changes: [change: () => unknown, rowsSent: number][] = [
+    [() => {}, 300],
+    [() => {}, 0],
+    [() => db.run(`DELETE FROM customers WHERE id IN ('c100', 'c250', 'c399')`), 0],
+    [() => db.run(`UPDATE customers SET balance = 75 WHERE id = 'c200'`), 1],
+    [() => addCustomer('a1'), 1],
+    // What has been before, and was forgotten by the page, is sent again.
+    [() => db.run(`UPDATE customers SET balance = 0 WHERE id = 'c200'`), 1],
+    [() => db.run(`UPDATE customers SET name = 'أ' || id WHERE id > 'c390'`), 8],
+    [() => db.run('DELETE FROM customers'), 0],
+    [() => addCustomer('z1'), 1],
+  ]
+  for (const [i, [change, rowsSent]] of changes.entries()) {
+    change()
+    const answer = await loadList('customers')
+    const sent = received.split('"company_id"').length - 1
+    assert.deepEqual(answer.ok && answer.data, (await server.api('GET', 'tenant/customers')).data, `${i}`)
+    assert.equal(sent, rowsSent, `${i}`)
+  }
+})

@@ -1,0 +1,95 @@
+import assert from 'node:assert/strict'
+import { before, beforeEach, it } from 'node:test'
+import { buildSync } from 'esbuild'
+import type { Page } from 'playwright-core'
+import { ADMIN, openPage, startServer, type TestServer } from '../../tests/harness.ts'
+
+/** Inside the page. */
+declare const kit: typeof import('./index.ts')
+
+const script = buildSync({
+  stdin: {
+    contents: `import * as kit from './index.ts'; globalThis.kit = kit`,
+    resolveDir: import.meta.dirname,
+  },
+  bundle: true,
+  format: 'iife',
+  charset: 'utf8',
+  write: false,
+}).outputFiles[0]?.text as string
+
+let server: TestServer
+let page: Page
+
+before(async () => {
+  server = await startServer()
+  page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
+})
+
+/** A form for new customers. */
+beforeEach(async () => {
+  await page.reload()
+  await page.clock.install()
+  await page.addScriptTag({ content: script })
+  await page.evaluate(() => {
+    void kit.openForm({
+      title: 'عميل جديد',
+      body: kit.inputField({ id: 'name', label: 'الاسم' }),
+      submit: { label: 'حفظ', busy: 'جاري الحفظ...' },
+      onSubmit: ({ name }: { name: string }) => kit.callApi('POST', 'tenant/customers', { name }),
+    })
+  })
+})
+
+const save = () => page.locator('.btn-primary').click()
+const isClosed = () => page.locator('.modal-content').waitFor({ state: 'detached' })
+const customers = async () => {
+  const { data } = await server.api<{ name: string }[]>('GET', 'tenant/customers')
+  return data.map(({ name }) => name)
+}
+
+/** The next request reaches the server, and its answer is lost on the way back. */
+const loseAnswer = () =>
+  page.route(
+    '**/api/tenant/customers',
+    async (route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+
+it('a form whose answer was lost is saved once, however often it is sent', async () => {
+  await loseAnswer()
+  await page.fill('#name', 'مكتبة الأمل')
+  await save()
+  await page.getByText('لا يُحفظ النموذج مرتين').waitFor()
+  await page.fill('#name', 'مكتبة النور')
+  for (const _ of [1, 2]) {
+    await save()
+    await page.getByText('حُفظ هذا النموذج من قبل').waitFor()
+  }
+  await page.fill('#name', 'مكتبة الأمل')
+  await save()
+  await isClosed()
+  assert.deepEqual(await customers(), ['مكتبة الأمل'])
+})
+
+it('a form without an answer says so, and can be sent again or left', async () => {
+  const stuck = () => page.route('**/api/tenant/customers', () => {}, { times: 1 })
+  await stuck()
+  await page.fill('#name', 'صيدلية')
+  await save()
+  await page.keyboard.press('Escape')
+  await page.clock.runFor(7000)
+  await page.getByRole('button', { name: 'إيقاف الانتظار' }).click()
+  await page.locator('.form-error').waitFor()
+  assert.equal(await page.inputValue('#name'), 'صيدلية')
+
+  await stuck()
+  await save()
+  await page.clock.runFor(7000)
+  page.once('dialog', (question) => question.accept())
+  await page.keyboard.press('Escape')
+  await isClosed()
+})

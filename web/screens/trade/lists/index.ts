@@ -1,0 +1,4 @@
+/** The lists of sales and purchasing. */
+import './invoices.ts'
+import './parties.ts'
+import './returns.ts'

@@ -1,0 +1,206 @@
+/** The registers of sales and purchase invoices. */
+import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
+import { isEgyptCompany } from '../../../engines/index.ts'
+import { defineList, type RowAction } from '../../../frame/index.ts'
+import { hasPermission } from '../../../shell/session.ts'
+import { SIDES, type Side } from '../sides.ts'
+import { INVOICE_WORDS, invoiceState, isInBooks, isVoid, paidOf, remainingOf, type Settled } from './state.ts'
+
+/** An invoice as both registers read it; the party's fields bear the name of its kind. */
+interface ListedInvoice extends Settled {
+  id: string
+  invoice_number: string
+  customer_id?: string | null
+  supplier_id?: string | null
+}
+
+interface Register {
+  list: string
+  party: 'customer' | 'supplier'
+  partyLabel: string
+  nobody: string
+  searchPlaceholder: string
+  printTitle: string
+  printSubtitle: string
+  filenamePrefix: string
+  /** The heading of the amounts before tax, on paper. */
+  net: string
+  nothingFound: string
+  /** Kind of the document, as the print preview is told. */
+  kind: 'SALES' | 'PURCHASE'
+  calls: Record<'view' | 'post' | 'pay' | 'giveBack' | 'cancel', string>
+  payText: string
+  payKey: PermissionKey
+  keys: Record<'print' | 'cancel', PermissionKey>
+}
+
+const REGISTERS: Record<Side, Register> = {
+  sales: {
+    list: 'sales_invoices',
+    party: 'customer',
+    partyLabel: 'العميل',
+    nobody: 'عميل نقدي',
+    searchPlaceholder: 'ابحث برقم الفاتورة أو اسم العميل...',
+    printTitle: 'سجل فواتير المبيعات',
+    printSubtitle: 'فواتير المبيعات الصادرة وضريبة القيمة المضافة',
+    filenamePrefix: 'فواتير_المبيعات',
+    net: 'قبل الضريبة',
+    nothingFound: 'لا توجد فواتير مبيعات تطابق بحثك عن',
+    kind: 'SALES',
+    calls: {
+      view: 'openViewSalesInvoiceModal',
+      post: 'postSalesInvoice',
+      pay: 'openAddCustomerReceiptModal',
+      giveBack: 'openCreateSalesReturnModal',
+      cancel: 'openVoidSalesInvoiceModal',
+    },
+    payText: 'سند قبض',
+    payKey: 'sales.collection.create',
+    keys: { print: 'sales.invoice.print', cancel: 'sales.invoice.cancel' },
+  },
+  purchases: {
+    list: 'purchase_invoices',
+    party: 'supplier',
+    partyLabel: 'المورد',
+    nobody: 'مورد عام',
+    searchPlaceholder: 'ابحث برقم الفاتورة أو اسم المورد...',
+    printTitle: 'سجل فواتير المشتريات',
+    printSubtitle: 'فواتير المشتريات والتوريدات والمبالغ المستحقة للموردين',
+    filenamePrefix: 'فواتير_المشتريات',
+    net: 'المجموع',
+    nothingFound: 'لا توجد فواتير مشتريات تطابق بحثك عن',
+    kind: 'PURCHASE',
+    calls: {
+      view: 'openViewPurchaseInvoiceModal',
+      post: 'postPurchaseInvoice',
+      pay: 'openAddSupplierPaymentModal',
+      giveBack: 'openCreatePurchaseReturnModal',
+      cancel: 'openVoidPurchaseInvoiceModal',
+    },
+    payText: 'سند دفع',
+    payKey: 'purchasing.invoice.post',
+    keys: { print: 'purchasing.invoice.print', cancel: 'purchasing.invoice.cancel' },
+  },
+}
+
+/** What has been cancelled stays readable, and adds nothing to the sums. */
+const counts = (invoice: ListedInvoice): boolean => !isVoid(invoice)
+
+for (const side of ['sales', 'purchases'] as const) {
+  const register = REGISTERS[side]
+  const { party, partyLabel, nobody, net } = register
+  defineList<ListedInvoice>({
+    name: register.list,
+    searchPlaceholder: register.searchPlaceholder,
+    searchConfig: { nameFields: [`${party}_name`], codeFields: ['invoice_number'] },
+    sortDefaultField: 'invoice_date',
+    sortDefaultDir: 'desc',
+    sortFields: {
+      invoice_date: 'التاريخ',
+      invoice_number: 'رقم الفاتورة',
+      [`${party}_name`]: partyLabel,
+      total_amount: 'الإجمالي',
+      paid_amount: 'المدفوع',
+      remaining_amount: 'المتبقي',
+      status: 'الحالة',
+    },
+    printTitle: register.printTitle,
+    printSubtitle: register.printSubtitle,
+    filenamePrefix: register.filenamePrefix,
+    columns: [
+      { key: 'invoice_number', label: 'رقم الفاتورة', type: 'code', look: 'strong' },
+      { key: 'invoice_date', label: 'التاريخ', type: 'date' },
+      { key: `${party}_name`, label: partyLabel, empty: nobody, look: 'strong' },
+      {
+        key: 'subtotal',
+        label: { table: 'المجموع', print: net, workbook: 'المجموع قبل الضريبة' },
+        type: 'money',
+        total: true,
+        counts,
+      },
+      {
+        key: 'tax_amount',
+        label: { table: 'ضريبة VAT', print: 'الضريبة', workbook: 'ضريبة VAT' },
+        type: 'money',
+        total: true,
+        counts,
+        look: 'text-soft',
+      },
+      { key: 'total_amount', label: 'الإجمالي', type: 'money', total: true, counts, look: 'strong' },
+      {
+        key: 'paid_amount',
+        label: 'المدفوع',
+        type: 'money',
+        total: true,
+        counts,
+        value: paidOf,
+        look: 'text-success',
+      },
+      {
+        key: 'remaining_amount',
+        label: 'المتبقي',
+        type: 'money',
+        total: true,
+        counts,
+        value: remainingOf,
+        look: (invoice) => (counts(invoice) && remainingOf(invoice) > 0 ? 'text-danger' : 'text-soft'),
+      },
+      {
+        key: 'status',
+        label: { table: 'الحالة', workbook: 'الحالة' },
+        value: (invoice, place) => (place === 'table' ? invoiceState(invoice) : invoice.status),
+        words: INVOICE_WORDS,
+      },
+    ],
+    actions: (invoice) => actionsOf(side, register, invoice),
+    nothingFound: register.nothingFound,
+  })
+}
+
+function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (RowAction | false)[] {
+  const { calls, keys, kind } = register
+  const { id, invoice_number: number, status } = invoice
+  const { create, post } = SIDES[side].keys
+  const inBooks = isInBooks(invoice)
+  const remaining = remainingOf(invoice)
+  const partyId = invoice[`${register.party}_id`] ?? ''
+  const mayEdit = side === 'sales' && hasPermission('sales.invoice.edit')
+  return [
+    { text: mayEdit ? 'عرض وتعديل' : 'عرض الفاتورة', icon: 'view', call: calls.view, args: [id] },
+    hasPermission(keys.print) && {
+      text: 'طباعة',
+      icon: 'print',
+      call: 'openInvoicePrintPreview',
+      args: [id, kind],
+    },
+    status === 'DRAFT' &&
+      hasPermission(post) && { text: 'ترحيل الفاتورة', tone: 'primary', call: calls.post, args: [id] },
+    inBooks &&
+      remaining > 0 &&
+      hasPermission(register.payKey) && {
+        text: register.payText,
+        call: calls.pay,
+        args: [id, partyId, remaining, number],
+      },
+    side === 'sales' &&
+      inBooks &&
+      isEgyptCompany() &&
+      hasPermission(post) && { text: 'الضرائب', call: 'openEtaSubmitModal', args: [id] },
+    inBooks &&
+      hasPermission(create) && {
+        text: 'مردود',
+        tooltip: side === 'sales' ? 'إنشاء فاتورة مردود مبيعات' : 'إنشاء فاتورة مردود مشتريات',
+        icon: 'undo',
+        call: calls.giveBack,
+        args: [id],
+      },
+    counts(invoice) &&
+      hasPermission(keys.cancel) && {
+        text: 'إلغاء الفاتورة',
+        icon: 'close',
+        tone: 'danger',
+        call: calls.cancel,
+        args: [id, number],
+      },
+  ]
+}

@@ -1,0 +1,156 @@
+/** The registers of sales and purchase returns. */
+import { defineList, type Words, wordBadge } from '../../../frame/index.ts'
+import { html } from '../../../kit/index.ts'
+import type { Side } from '../sides.ts'
+
+interface ListedReturn {
+  id: string
+  return_number: string
+  status: string
+  refund_method: string | null
+  refund_account_name: string | null
+  payment_voucher_number: string | null
+}
+
+interface Register {
+  list: string
+  party: 'customer' | 'supplier'
+  partyLabel: string
+  nobody: string
+  searchPlaceholder: string
+  printTitle: string
+  printSubtitle: string
+  filenamePrefix: string
+  nothingFound: string
+  /** What the calls that act on a return are named after. */
+  name: 'SalesReturn' | 'PurchaseReturn'
+  atOnce: string
+  onAccount: string
+}
+
+const REGISTERS: Record<Side, Register> = {
+  sales: {
+    list: 'sales_returns',
+    party: 'customer',
+    partyLabel: 'العميل',
+    nobody: 'عميل نقدي',
+    searchPlaceholder: 'ابحث برقم المردود أو الفاتورة الأصلية أو اسم العميل...',
+    printTitle: 'سجل مردودات المبيعات',
+    printSubtitle: 'إشعارات دائنة لمردودات المبيعات وضريبة القيمة المضافة',
+    filenamePrefix: 'مردودات_المبيعات',
+    nothingFound: 'لا توجد مردودات مبيعات تطابق بحثك عن',
+    name: 'SalesReturn',
+    atOnce: 'سداد نقدي فوري',
+    onAccount: 'إشعار دائن بالحساب',
+  },
+  purchases: {
+    list: 'purchase_returns',
+    party: 'supplier',
+    partyLabel: 'المورد',
+    nobody: 'مورد عام',
+    searchPlaceholder: 'ابحث برقم المردود أو الفاتورة الأصلية أو اسم المورد...',
+    printTitle: 'سجل مردودات المشتريات',
+    printSubtitle: 'إشعارات مدينة لمردودات المشتريات للموردين',
+    filenamePrefix: 'مردودات_المشتريات',
+    nothingFound: 'لا توجد مردودات مشتريات تطابق بحثك عن',
+    name: 'PurchaseReturn',
+    atOnce: 'استرداد نقدي فوري',
+    onAccount: 'إشعار مدين بالحساب',
+  },
+}
+
+const STATES: Words = {
+  CANCELLED: { table: 'ملغي', tone: 'quiet' },
+  POSTED: { table: 'مرحل ومسوى', tone: 'success' },
+  other: { table: 'مسودة', tone: 'warning' },
+}
+
+const counts = ({ status }: ListedReturn): boolean => status !== 'CANCELLED'
+
+for (const register of Object.values(REGISTERS)) {
+  const { party, partyLabel, nobody, name } = register
+  defineList<ListedReturn>({
+    name: register.list,
+    searchPlaceholder: register.searchPlaceholder,
+    searchConfig: {
+      nameFields: [`${party}_name`],
+      codeFields: ['return_number', 'original_invoice_number'],
+    },
+    sortDefaultField: 'return_date',
+    sortDefaultDir: 'desc',
+    sortFields: {
+      return_date: 'التاريخ',
+      return_number: 'رقم المردود',
+      original_invoice_number: 'الفاتورة الأصلية',
+      [`${party}_name`]: partyLabel,
+      total_amount: 'صافي المردود',
+      status: 'الحالة',
+    },
+    printTitle: register.printTitle,
+    printSubtitle: register.printSubtitle,
+    filenamePrefix: register.filenamePrefix,
+    columns: [
+      { key: 'return_number', label: 'رقم المردود', type: 'code', look: 'strong text-danger' },
+      { key: 'original_invoice_number', label: 'الفاتورة الأصلية', type: 'code' },
+      { key: 'return_date', label: 'التاريخ', type: 'date' },
+      { key: `${party}_name`, label: partyLabel, empty: nobody, look: 'strong' },
+      { key: 'warehouse_name', label: { table: 'المستودع' }, look: 'text-soft' },
+      {
+        key: 'subtotal',
+        label: { table: 'المجموع', print: 'المجموع', workbook: 'المجموع قبل الضريبة' },
+        type: 'money',
+        total: true,
+        counts,
+      },
+      {
+        key: 'tax_amount',
+        label: { table: 'ضريبة VAT', print: 'الضريبة', workbook: 'ضريبة VAT' },
+        type: 'money',
+        total: true,
+        counts,
+        look: 'text-soft',
+      },
+      {
+        key: 'discount_amount',
+        label: { workbook: 'الخصم المردود' },
+        type: 'money',
+        total: true,
+        counts,
+      },
+      {
+        key: 'total_amount',
+        label: { table: 'صافي المردود', print: 'الإجمالي', workbook: 'صافي المردود' },
+        type: 'money',
+        total: true,
+        counts,
+        look: 'strong',
+      },
+      {
+        key: 'status',
+        label: 'الحالة',
+        cell: (returned) =>
+          html`${wordBadge(STATES, returned.status)}<small class="cell-note">${refundOf(register, returned)}</small>`,
+      },
+    ],
+    actions: ({ id, status, return_number }) => [
+      { text: 'عرض', icon: 'view', call: `openView${name}Modal`, args: [id] },
+      { text: 'طباعة', icon: 'print', call: `open${name}PrintPreview`, args: [id] },
+      status === 'DRAFT' && { text: 'ترحيل', tone: 'primary', call: `post${name}`, args: [id] },
+      status === 'POSTED' && {
+        text: 'إلغاء',
+        icon: 'close',
+        tone: 'danger',
+        call: `openCancel${name}Modal`,
+        args: [id, return_number],
+      },
+    ],
+    nothingFound: register.nothingFound,
+  })
+}
+
+/** How the money of a return went back. */
+function refundOf({ atOnce, onAccount }: Register, returned: ListedReturn): string {
+  const { refund_method, refund_account_name, payment_voucher_number: voucher } = returned
+  if (refund_method !== 'CASH') return onAccount
+  return `${refund_account_name || atOnce}${voucher ? ` (${voucher})` : ''}`
+}

@@ -1,0 +1,50 @@
+/** What selling and buying differ in on screen. Every part of the trade screens reads its texts and names here. */
+import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
+import type { AccountingMutation } from '../accounting/state.ts'
+
+export type Side = 'sales' | 'purchases'
+
+/** The tabs of both workspaces. That of the parties bears their name. */
+export type TradeTab = 'invoices' | 'returns' | 'customers' | 'suppliers'
+
+export interface TradeSide {
+  side: Side
+  /** The address of its workspace, after "#/". */
+  route: 'sales' | 'purchasing'
+  /** The member of `erpModules` that opens a tab of its workspace. */
+  switchTab: 'switchSalesTab' | 'switchPurchTab'
+  partiesTab: TradeTab
+  /** Paths below /api/tenant/. */
+  paths: { invoices: string; returns: string; parties: string }
+  keys: Record<'view' | 'create' | 'post', PermissionKey>
+  /** What the books are told when an invoice or a return has changed them. */
+  mutation(
+    document: 'invoice' | 'return',
+    act: 'create' | 'edit' | 'post' | 'void' | 'cancel',
+  ): AccountingMutation
+}
+
+export const SIDES: Record<Side, TradeSide> = {
+  sales: {
+    side: 'sales',
+    route: 'sales',
+    switchTab: 'switchSalesTab',
+    partiesTab: 'customers',
+    paths: { invoices: 'sales-invoices', returns: 'sales-returns', parties: 'customers' },
+    keys: { view: 'sales.invoice.view', create: 'sales.invoice.create', post: 'sales.invoice.post' },
+    mutation: (document, act) => `sales-${document}-${act}` as AccountingMutation,
+  },
+  purchases: {
+    side: 'purchases',
+    route: 'purchasing',
+    switchTab: 'switchPurchTab',
+    partiesTab: 'suppliers',
+    paths: { invoices: 'purchase-invoices', returns: 'purchase-returns', parties: 'suppliers' },
+    keys: {
+      view: 'purchasing.invoice.view',
+      create: 'purchasing.invoice.create',
+      post: 'purchasing.invoice.post',
+    },
+    mutation: (document, act) => `purchase-${document}-${act}` as AccountingMutation,
+  },
+}

@@ -1,0 +1,245 @@
+/** The workspaces of sales and of purchasing: their invoices, returns, and customers or suppliers. */
+import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
+import {
+  badge,
+  type CallButton,
+  callButton,
+  invitation,
+  mayOpen,
+  openTab,
+  type TabSpec,
+  tabArea,
+  type Workspace,
+} from '../../frame/index.ts'
+import { callApi, html, render, reportFailure, showToast } from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { ensurePermission, hasPermission } from '../../shell/session.ts'
+import { notice } from '../fiscal/display.ts'
+import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
+import { tradeChanged } from './changes.ts'
+import { SIDES, type Side, type TradeTab } from './sides.ts'
+
+interface GuardedButton extends CallButton {
+  key: PermissionKey
+  /** Whether it records something that a closed year does not take. */
+  needsOpenYear?: true
+}
+
+interface Texts {
+  title: string
+  subtitle: string
+  closedNotice: string
+  closedBadge: string
+  buttons: readonly GuardedButton[]
+  postQuestion: string
+  posted: string
+}
+
+const TEXTS: Record<Side, Texts> = {
+  sales: {
+    title: 'المبيعات والعملاء (Sales & Customers)',
+    subtitle: 'إصدار فواتير المبيعات، خصم المخزون التلقائي، ومتابعة مديونيات العملاء',
+    closedNotice:
+      'كافة فواتير المبيعات المعروضة للاطلاع فقط، وتم إيقاف تسجيل فواتير أو مردودات جديدة لحماية إقفال السنة.',
+    closedBadge: 'فواتير البيع مقفلة',
+    buttons: [
+      {
+        text: 'إنشاء فاتورة مبيعات',
+        key: 'sales.invoice.create',
+        call: 'openCreateSalesInvoiceModal',
+        isMain: true,
+        needsOpenYear: true,
+      },
+      {
+        text: 'إنشاء فاتورة مردود مبيعات',
+        icon: 'undo',
+        key: 'sales.invoice.create',
+        call: 'openCreateSalesReturnModal',
+        needsOpenYear: true,
+      },
+      { text: 'إضافة عميل جديد', key: 'sales.customer.create', call: 'openAddCustomerModal' },
+    ],
+    postQuestion:
+      'ترحيل الفاتورة سيقوم بخصم المنتجات من المخزون، زيادة رصيد العميل، وإنشاء قيد مبيعات مزدوج في دفتر الأستاذ. هل تود المتابعة؟',
+    posted: 'تم ترحيل فاتورة المبيعات وتحديث المخزون والقيود بنجاح.',
+  },
+  purchases: {
+    title: 'المشتريات والموردين (Purchasing & Suppliers)',
+    subtitle: 'فواتير الشراء، إضافة البضاعة للمخزن آلياً، ومتابعة التزامات الموردين',
+    closedNotice:
+      'كافة فواتير المشتريات المعروضة للاطلاع فقط، وتم إيقاف تسجيل فواتير أو مردودات جديدة لحماية إقفال السنة.',
+    closedBadge: 'فواتير الشراء مقفلة',
+    buttons: [
+      {
+        text: 'فاتورة مشتريات جديدة',
+        key: 'purchasing.invoice.create',
+        call: 'openCreatePurchaseInvoiceModal',
+        isMain: true,
+        needsOpenYear: true,
+      },
+      {
+        text: 'إنشاء فاتورة مردود مشتريات',
+        icon: 'undo',
+        key: 'purchasing.invoice.create',
+        call: 'openCreatePurchaseReturnModal',
+        needsOpenYear: true,
+      },
+      { text: 'إضافة مورد جديد', key: 'purchasing.supplier.create', call: 'openAddSupplierModal' },
+    ],
+    postQuestion:
+      'ترحيل الفاتورة سيقوم بزيادة رصيد المنتجات في المخزون، تسجيل استحقاق المورد، وقيد الشراء في دفتر الأستاذ. متابعة؟',
+    posted: 'تم ترحيل فاتورة المشتريات وزيادة رصيد المخزون بنجاح.',
+  },
+}
+
+const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
+  sales: [
+    {
+      key: 'invoices',
+      button: 'sinvoices',
+      label: 'فواتير المبيعات',
+      keys: ['sales.invoice.view'],
+      list: 'sales_invoices',
+      path: 'sales-invoices',
+      empty: () =>
+        invitation(
+          'لا توجد فواتير مبيعات بعد',
+          'أنشئ أول فاتورة مبيعات لتسجيل الإيرادات، حساب ضريبة القيمة المضافة، وخصم المخزون تلقائياً.',
+          { text: 'إنشاء فاتورة مبيعات جديدة', call: 'openCreateSalesInvoiceModal' },
+        ),
+      failure: 'خطأ في تحميل الفواتير:',
+    },
+    {
+      key: 'returns',
+      button: 'sreturns',
+      label: 'مردودات المبيعات',
+      keys: ['sales.invoice.view'],
+      list: 'sales_returns',
+      path: 'sales-returns',
+      empty: () =>
+        invitation(
+          'لا توجد فواتير مردودات مبيعات مسجلة',
+          'أنشئ إشعار دائن ومردود مبيعات لإرجاع البضاعة للمخزن وتخفيض مديونية العميل وعكس الضريبة تلقائياً.',
+          { text: 'إنشاء أول فاتورة مردود مبيعات', call: 'openCreateSalesReturnModal' },
+        ),
+      failure: 'خطأ في تحميل مردودات المبيعات:',
+    },
+    {
+      key: 'customers',
+      label: 'سجل العملاء',
+      keys: ['sales.customer.view'],
+      list: 'customers',
+      path: 'customers',
+      empty: () =>
+        invitation('سجل العملاء فارغ', 'أضف بيانات عملائك لإصدار الفواتير ومتابعة كشوف الحساب والتحصيلات.', {
+          text: 'إضافة أول عميل',
+          call: 'openAddCustomerModal',
+        }),
+      failure: 'خطأ في تحميل العملاء:',
+    },
+  ],
+  purchases: [
+    {
+      key: 'invoices',
+      button: 'pinvoices',
+      label: 'فواتير الشراء والمصروفات',
+      keys: ['purchasing.invoice.view'],
+      list: 'purchase_invoices',
+      path: 'purchase-invoices',
+      empty: () =>
+        invitation(
+          'لا توجد فواتير مشتريات مسجلة بعد',
+          'سجل فواتير توريد البضاعة لإضافتها للمخازن وتحديث حسابات الموردين تلقائياً.',
+          { text: 'إنشاء أول فاتورة مشتريات', call: 'openCreatePurchaseInvoiceModal' },
+        ),
+      failure: 'خطأ في تحميل فواتير الشراء:',
+    },
+    {
+      key: 'returns',
+      button: 'preturns',
+      label: 'مردودات المشتريات',
+      keys: ['purchasing.invoice.view'],
+      list: 'purchase_returns',
+      path: 'purchase-returns',
+      empty: () =>
+        invitation(
+          'لا توجد فواتير مردودات مشتريات مسجلة',
+          'أنشئ إشعار مدين ومردود مشتريات لإرجاع البضاعة للمورد وخصم المخزون وتخفيض التزامات الموردين وعكس ضريبة المدخلات.',
+          { text: 'إنشاء أول فاتورة مردود مشتريات', call: 'openCreatePurchaseReturnModal' },
+        ),
+      failure: 'خطأ في تحميل مردودات المشتريات:',
+    },
+    {
+      key: 'suppliers',
+      label: 'سجل الموردين',
+      keys: ['purchasing.supplier.view'],
+      list: 'suppliers',
+      path: 'suppliers',
+      empty: () =>
+        invitation(
+          'سجل الموردين فارغ',
+          'أضف بيانات الموردين والمصانع لتسجيل التوريدات وتتبع الديون المستحقة.',
+          { text: 'إضافة أول مورد', call: 'openAddSupplierModal' },
+        ),
+      failure: 'خطأ في تحميل الموردين:',
+    },
+  ],
+}
+
+const workspaceOf = (side: Side): Workspace => ({
+  area: side === 'sales' ? 'sales-tab-content' : 'purch-tab-content',
+  switchTab: SIDES[side].switchTab,
+  tabs: TABS[side],
+})
+
+const WORKSPACES: Record<Side, Workspace> = {
+  sales: workspaceOf('sales'),
+  purchases: workspaceOf('purchases'),
+}
+
+/** Draws a workspace and begins to load its first tab. */
+function drawWorkspace(side: Side, view: HTMLElement): void {
+  const { title, subtitle, buttons, closedNotice, closedBadge } = TEXTS[side]
+  const isClosed = isCurrentFiscalYearClosed()
+  const offered = buttons.filter(
+    ({ key, needsOpenYear }) => hasPermission(key) && !(isClosed && needsOpenYear),
+  )
+  render(
+    view,
+    html`<div class="screen">
+      ${isClosed && notice('warning', 'lock', html`<b>وضع استعراض سنة مالية مغلقة:</b> ${closedNotice}`)}
+      <section class="card workspace-head">
+        <h2 class="card-title">${title}${isClosed && ' (مغلقة - عرض فقط)'}</h2>
+        <p class="workspace-place">${subtitle}</p>
+        <div class="workspace-actions">
+          ${isClosed && badge(closedBadge, 'warning')}
+          ${offered.map(callButton)}
+        </div>
+      </section>
+      ${tabArea(WORKSPACES[side])}
+    </div>`,
+  )
+  const tabs = TABS[side]
+  const first = tabs.filter(({ key }) => key !== 'returns').find(mayOpen) ?? tabs[0]
+  openTab(WORKSPACES[side], first?.key ?? 'invoices').catch(reportFailure)
+}
+
+async function postInvoice(side: Side, id: string): Promise<void> {
+  const { postQuestion, posted } = TEXTS[side]
+  const { keys, paths, mutation } = SIDES[side]
+  if (side === 'sales' && !ensurePermission(keys.post)) return
+  if (!confirm(postQuestion)) return
+  const answer = await callApi('POST', `tenant/${paths.invoices}/${id}/post`)
+  if (!answer.ok) return showToast(answer.message || 'فشل ترحيل الفاتورة.', 'error')
+  showToast(posted, 'success')
+  await tradeChanged(side, 'invoices', mutation('invoice', 'post'))
+}
+
+Object.assign(erpModules, {
+  renderSales: (view: HTMLElement) => drawWorkspace('sales', view),
+  renderPurchasing: (view: HTMLElement) => drawWorkspace('purchases', view),
+  switchSalesTab: (tab: TradeTab) => openTab(WORKSPACES.sales, tab),
+  switchPurchTab: (tab: TradeTab) => openTab(WORKSPACES.purchases, tab),
+  postSalesInvoice: (id: string) => postInvoice('sales', id),
+  postPurchaseInvoice: (id: string) => postInvoice('purchases', id),
+})
