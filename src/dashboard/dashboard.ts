@@ -1,6 +1,8 @@
 import type { Rights } from '../../core/permissions.ts'
 import type { SessionUser } from '../access/types.ts'
 import { reconcileAccountBalances, tryToRepair } from '../ledger/chart/balances.ts'
+import { getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
+import type { NamedRange } from '../ledger/fiscal/ranges.ts'
 import { type DashboardAlert, getAuthorizedAlerts } from './alerts.ts'
 import { type Counts, getAuthorizedCounts } from './counts.ts'
 import { type FiscalFigures, fiscalFigures } from './figures.ts'
@@ -27,7 +29,15 @@ export interface DashboardWidget extends PlacedWidget, Pick<Widget, 'type' | 'un
   data: WidgetData | { value: 0; error: string }
 }
 
+/** The fiscal year that all figures are of. */
+export interface ShownYear extends NamedRange {
+  /** What the year is called that the company works in, while it looks at another one. */
+  workingYear: string | null
+}
+
 export interface DashboardPayload {
+  /** Missing where the company has no years: then the figures are of all times. */
+  year: ShownYear | null
   /** What the user sees, in its order. */
   widgets: DashboardWidget[]
   /** What he may choose from, in the same order. */
@@ -66,6 +76,7 @@ function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures): Dashb
   const alerts = getAuthorizedAlerts(viewer, figures)
   const counts = getAuthorizedCounts(viewer, figures)
   return {
+    year: shownYear(figures),
     widgets,
     allAuthorizedWidgets: placed.map(({ place }) => place),
     kpis: keyFigures(widgets.map(({ id, data }) => [id, data.value])),
@@ -81,6 +92,15 @@ function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures): Dashb
       roles: roles.map(({ code }) => code),
     },
   }
+}
+
+function shownYear({ companyId, year }: FiscalFigures): ShownYear | null {
+  const shown = year()
+  if (!shown) return null
+  const working = getActiveFiscalYearRecord(companyId)
+  const { name, start_date, end_date } = shown
+  const workingYear = working && working.id !== shown.id ? working.name : null
+  return { name, start_date, end_date, workingYear }
 }
 
 /** The widgets that the user may see, in his order. Where he has not said anything, it is that of the catalogue. */

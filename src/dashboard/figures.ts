@@ -21,6 +21,7 @@ export function fiscalFigures(companyId: string) {
   const reader = yearReader(companyId)
   return {
     companyId,
+    year: reader.year,
     /** How many rows the company has in a table. */
     count: (table: string) => reader.count(table),
     ...tradeFigures(reader),

@@ -80,6 +80,23 @@ describe('the growth of sales', () => {
     assert.equal(chart('fy', '2026-08-20').summary.salesGrowthLabel, '+100.0%')
   })
 
+  it('speaks of the months that the total covers, also at the beginning of a year', () => {
+    addYear(2026, { is_active: 1 })
+    for (const [month, amount] of [
+      ['2025-06', 500],
+      ['2025-11', 900],
+      ['2025-12', 1000],
+    ] as const)
+      sell(`${month}-10`, amount)
+    const january = () => {
+      const { totalSales, previousSales, salesGrowthLabel } = chart('6m', '2026-01-20').summary
+      return [totalSales, previousSales, salesGrowthLabel]
+    }
+    assert.deepEqual(january(), [0, 1000, '-100.0%'])
+    sell('2026-01-05', 1500)
+    assert.deepEqual(january(), [1500, 1000, '+50.0%'])
+  })
+
   it('is told by its direction, and is no number without anything to compare with', () => {
     for (const [previous, sales, ...growth] of [
       [1000, 0, -100, '-100.0%', 'down'],

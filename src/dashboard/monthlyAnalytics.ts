@@ -37,7 +37,7 @@ export interface MonthBucket {
 }
 
 export interface SalesGrowth {
-  /** What was sold in as many months before the first one. */
+  /** What was sold in as many months before those that the total covers. */
   previousSales: number
   /** In per cent; null where there is nothing to compare with. */
   salesGrowthPct: number | null
@@ -92,13 +92,14 @@ export function getMonthlyBusinessAnalytics(
     byDay(reader, 'expenses', startMonthKey, endMonthKey),
   ].map((days) => inYear(reader, days))
   const months = keys.map((key) => bucketOf(key, charted))
+  const totals = totalsOf(months)
   return {
     period,
     periodLabel,
     startMonthKey,
     endMonthKey,
     months,
-    summary: { ...totalsOf(months), ...growthSince(startMonthKey, sold), ...draftsOf(reader) },
+    summary: { ...totals, ...growthOf(totals.totalSales, keys, sold, reader), ...draftsOf(reader) },
   }
 }
 
@@ -148,10 +149,21 @@ function totalsOf(months: readonly MonthBucket[]) {
   }
 }
 
-/** Compares what was sold since a month with what was sold before, whichever fiscal years the days lie in. */
-function growthSince(month: string, sold: readonly Day[]): SalesGrowth {
-  const previousSales = inCents(sumOf(sold.filter(({ date }) => date < month)))
-  const sales = inCents(sumOf(sold.filter(({ date }) => date >= month)))
+/**
+ * Compares the total with what was sold before, in whichever fiscal year. The total leaves out months before the year,
+ * so in January it is compared with one month and not with six.
+ */
+function growthOf(
+  sales: number,
+  keys: readonly string[],
+  sold: readonly Day[],
+  { year }: YearReader,
+): SalesGrowth {
+  const firstOfYear = year()?.start_date.slice(0, 7) ?? ''
+  const covered = keys.filter((key) => key >= firstOfYear)
+  const end = covered[0] ?? ''
+  const start = end && addMonths(end, -covered.length)
+  const previousSales = inCents(sumOf(sold.filter(({ date }) => date >= start && date < end)))
   return { previousSales, ...growthFrom(previousSales, sales) }
 }
 

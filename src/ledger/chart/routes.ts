@@ -13,6 +13,14 @@ import { executeMergeChartOfAccounts, previewMergeChartOfAccounts, seedDefaultAc
 import { getAccountHierarchy, getAccounts } from './tree.ts'
 
 const view = can('accounting.account.view')
+/** Whoever takes or pays money has to say where it goes or comes from. */
+const viewPaymentAccounts = can(
+  'accounting.account.view',
+  'accounting.journal.view',
+  'sales.collection.create',
+  'sales.invoice.create',
+  'purchasing.invoice.create',
+)
 const create = can('accounting.account.create')
 const edit = can('accounting.account.edit')
 
@@ -43,7 +51,7 @@ export const accountRows: Row[] = [
     endpoint(({ companyId }) => previewMergeChartOfAccounts(companyId)),
   ),
   row('POST', both('/merge-execute'), edit, endpoint(executeMergeChartOfAccounts, { message: ownMessage })),
-  row('GET', both('/payment-eligible'), view, endpoint(offeredPaymentAccounts)),
+  row('GET', both('/payment-eligible'), viewPaymentAccounts, endpoint(offeredPaymentAccounts)),
   row(
     'GET',
     both(),

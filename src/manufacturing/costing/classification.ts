@@ -10,37 +10,34 @@ export interface ClassifiedOrder {
   material_cost: number | null
 }
 
-interface Described {
-  product_item_type: string | null
-  product_category: string | null
+/** A product as the materials of orders see it. */
+export interface Material {
+  id: string
+  name: string
+  sku: string | null
+  unit: string | null
+  /** What one of it costs now. */
+  cost_price: number
+  isPackaging: boolean
 }
 
 /** A component of a bill, for one batch. */
-export interface BillComponent extends Described {
-  raw_material_id: string
+export interface BillComponent {
+  material: Material
   quantity: number
   scrap_percentage: number
   item_category: string | null
-  /** What one of it costs now. */
-  standard_cost: number
 }
 
-export interface MaterialIssue extends Described {
-  id: string
-  product_id: string
+/** A material line of an order. */
+export interface MaterialIssue {
+  material: Material
   /** With the planned scrap. */
   planned_quantity: number
   issued_quantity: number
   returned_quantity: number
   scrap_quantity: number
   unit_cost: number
-  status: string
-  notes: string | null
-  created_at: string
-  updated_at: string | null
-  raw_material_name: string
-  raw_material_sku: string | null
-  raw_material_unit: string | null
 }
 
 export interface ScrapLog {
@@ -60,23 +57,22 @@ interface ProductPlan {
 }
 
 /** An issued material, split into what became goods and what became scrap. */
-interface SplitIssue {
+export interface ClassifiedMaterialIssue {
   issue: MaterialIssue
   isPackaging: boolean
   scrapPercentage: number
-  base: number
-  plannedScrap: number
-  net: number
-  good: number
-  scrap: number
+  basePlannedQty: number
+  plannedScrapQty: number
+  netIssuedQty: number
+  goodConsumedQty: number
+  scrapQty: number
   unitCost: number
-  /** The cost of the good part. */
-  goodCost: number
+  /** That of the good part. */
+  totalCost: number
   scrapCost: number
 }
 
 export type MaterialClassification = ReturnType<typeof classifyOrderMaterialIssues>
-export type ClassifiedMaterialIssue = ReturnType<typeof classifiedIssue>
 
 const isMore = (value: number, than = 0): boolean => value > than + TOLERANCE
 const isSame = (one: number, other: number): boolean => Math.abs(one - other) <= TOLERANCE
@@ -101,15 +97,15 @@ export function classifyOrderMaterialIssues(
   const logged = readScrapLogs(scrapLogs)
   const hasOtherScrap = !isSame(allocatedScrap ?? 0, 0)
   const issues = materialIssues.map((issue) => {
-    const { product_id } = issue
-    return splitIssue(issue, plans.get(product_id), logged.quantities.get(product_id) ?? 0, hasOtherScrap)
+    const { id } = issue.material
+    return classifyIssue(issue, plans.get(id), logged.quantities.get(id) ?? 0, hasOtherScrap)
   })
   const planned = components.length > 0 ? planOfBill(plans.values()) : planOfIssues(issues)
   const issued = {
-    material: total(issues, ({ isPackaging, goodCost }) => (isPackaging ? 0 : goodCost)),
-    packaging: total(issues, ({ isPackaging, goodCost }) => (isPackaging ? goodCost : 0)),
+    material: total(issues, ({ isPackaging, totalCost }) => (isPackaging ? 0 : totalCost)),
+    packaging: total(issues, ({ isPackaging, totalCost }) => (isPackaging ? totalCost : 0)),
     scrap: total(issues, ({ scrapCost }) => scrapCost),
-    scrapQuantity: total(issues, ({ scrap }) => scrap) + scrapBeside(issues, logged.quantities),
+    scrapQuantity: total(issues, ({ scrapQty }) => scrapQty) + scrapBeside(issues, logged.quantities),
   }
 
   // What the order keeps of its scrap was computed here. It tells something only where nothing else does.
@@ -135,7 +131,7 @@ export function classifyOrderMaterialIssues(
     recoverableScrap: noted.recoverable,
     abnormalScrap: scrap.abnormal,
     loggedAbnormalScrap: logged.abnormal,
-    classifiedIssues: issues.map(classifiedIssue),
+    classifiedIssues: issues,
   }
 }
 
@@ -147,25 +143,20 @@ function total<Item>(list: readonly Item[], value: (item: Item) => number): numb
 
 const PACKAGING = /تعبئة|تغليف|تعبئه|كرتون|packaging|packing/i
 
-function isPackagingCheck({ product_item_type, product_category }: Described, lineCategory?: string | null) {
-  return (
-    lineCategory?.toUpperCase() === 'PACKAGING' ||
-    product_item_type?.toUpperCase() === 'PACKAGING' ||
-    PACKAGING.test(product_category ?? '')
-  )
-}
+/** Whether a product is packaging by its kind, or by what its category is called. */
+export const isPackagingCheck = (product: { item_type: string | null; category: string | null }): boolean =>
+  product.item_type?.toUpperCase() === 'PACKAGING' || PACKAGING.test(product.category ?? '')
 
 function planProducts(components: readonly BillComponent[], ratio: number): Map<string, ProductPlan> {
   const plans = new Map<string, ProductPlan>()
-  for (const component of components) {
-    const { raw_material_id, quantity, scrap_percentage, standard_cost, item_category } = component
-    const plan = plans.get(raw_material_id) ?? { base: 0, scrap: 0, cost: 0, isPackaging: false }
+  for (const { material, quantity, scrap_percentage, item_category } of components) {
+    const { id, cost_price: cost, isPackaging } = material
+    const plan = plans.get(id) ?? { base: 0, scrap: 0, cost, isPackaging }
     const base = quantity * ratio
     plan.base += base
     plan.scrap += (base * scrap_percentage) / 100
-    plan.cost ||= standard_cost
-    plan.isPackaging ||= isPackagingCheck(component, item_category)
-    plans.set(raw_material_id, plan)
+    plan.isPackaging ||= item_category === 'PACKAGING'
+    plans.set(id, plan)
   }
   return plans
 }
@@ -188,10 +179,10 @@ function planOfBill(plans: Iterable<ProductPlan>): Planned {
 }
 
 /** An order whose bill is empty by now was planned as its materials were. */
-function planOfIssues(issues: readonly SplitIssue[]): Planned {
+function planOfIssues(issues: readonly ClassifiedMaterialIssue[]): Planned {
   const planned = { material: 0, packaging: 0, scrap: 0, scrapQuantity: 0 }
-  for (const { isPackaging, base, unitCost } of issues)
-    planned[isPackaging ? 'packaging' : 'material'] += base * unitCost
+  for (const { isPackaging, basePlannedQty, unitCost } of issues)
+    planned[isPackaging ? 'packaging' : 'material'] += basePlannedQty * unitCost
   return planned
 }
 
@@ -208,10 +199,13 @@ function readScrapLogs(logs: readonly ScrapLog[]) {
 }
 
 /** The logged scrap of what was never issued to the order. */
-function scrapBeside(issues: readonly SplitIssue[], logged: ReadonlyMap<string | null, number>): number {
+function scrapBeside(
+  issues: readonly ClassifiedMaterialIssue[],
+  logged: ReadonlyMap<string | null, number>,
+): number {
   let quantity = 0
   for (const [productId, scrap] of logged)
-    if (!issues.some(({ issue }) => issue.product_id === productId)) quantity += scrap
+    if (!issues.some(({ issue }) => issue.material.id === productId)) quantity += scrap
   return quantity
 }
 
@@ -238,55 +232,52 @@ function settledScrap({ abnormal, recoverable }: Scrap, issuesScrap: number, kep
   return isMore(kept) ? { cost: kept, abnormal: kept } : { cost: 0, abnormal }
 }
 
-function splitIssue(
+function classifyIssue(
   issue: MaterialIssue,
   plan: ProductPlan | undefined,
   loggedScrap: number,
   hasOtherScrap: boolean,
-): SplitIssue {
-  const isPackaging = plan?.isPackaging || isPackagingCheck(issue)
+): ClassifiedMaterialIssue {
+  const isPackaging = plan?.isPackaging || issue.material.isPackaging
   const scrapPercentage = plan && plan.base > 0 ? (plan.scrap / plan.base) * 100 : 0
-  const { base, plannedScrap } = planOfIssue(issue.planned_quantity, plan, scrapPercentage)
-  const net = Math.max(0, issue.issued_quantity - issue.returned_quantity)
-  const ownScrap = issue.scrap_quantity > 0 ? issue.scrap_quantity : loggedScrap
-  /** Only the net need was issued, so scrap that is noted elsewhere came on top of it. */
-  const isNetNeed = base > 0 && isSame(net, base)
+  const { basePlannedQty, plannedScrapQty } = planOfIssue(issue.planned_quantity, plan, scrapPercentage)
+  const netIssuedQty = Math.max(0, issue.issued_quantity - issue.returned_quantity)
+  // Then scrap that is noted elsewhere came on top of what was issued.
+  const isNetNeed = basePlannedQty > 0 && isSame(netIssuedQty, basePlannedQty)
 
-  let good = net
-  let scrap = 0
-  if (isPackaging) {
-    // Packaging has no scrap of its own.
-  } else if (ownScrap > 0) {
-    scrap = ownScrap
-    const cameOnTop = !(issue.scrap_quantity > 0) && isNetNeed && plannedScrap > 0
-    good = cameOnTop ? net : Math.max(0, net - scrap)
-  } else if (scrapPercentage > 0 && !(hasOtherScrap && isNetNeed)) {
-    good = net / (1 + scrapPercentage / 100)
-    scrap = net - good
+  let goodConsumedQty = netIssuedQty
+  let scrapQty = 0
+  if (!isPackaging && (issue.scrap_quantity > 0 || loggedScrap > 0)) {
+    scrapQty = issue.scrap_quantity > 0 ? issue.scrap_quantity : loggedScrap
+    const cameOnTop = !(issue.scrap_quantity > 0) && isNetNeed && plannedScrapQty > 0
+    if (!cameOnTop) goodConsumedQty = Math.max(0, netIssuedQty - scrapQty)
+  } else if (!isPackaging && scrapPercentage > 0 && !(hasOtherScrap && isNetNeed)) {
+    goodConsumedQty = netIssuedQty / (1 + scrapPercentage / 100)
+    scrapQty = netIssuedQty - goodConsumedQty
   }
   const unitCost = issue.unit_cost || plan?.cost || 0
   return {
     issue,
     isPackaging,
     scrapPercentage,
-    base,
-    plannedScrap,
-    net,
-    good,
-    scrap,
+    basePlannedQty,
+    plannedScrapQty,
+    netIssuedQty,
+    goodConsumedQty,
+    scrapQty,
     unitCost,
-    goodCost: good * unitCost,
-    scrapCost: scrap * unitCost,
+    totalCost: goodConsumedQty * unitCost,
+    scrapCost: scrapQty * unitCost,
   }
 }
 
 /** The planned quantity contains the planned scrap; an order's plan may differ from what the bill says by now. */
 function planOfIssue(planned: number, plan: ProductPlan | undefined, scrapPercentage: number) {
-  if (!plan || plan.base <= 0) return { base: planned, plannedScrap: 0 }
-  const isWithoutScrap = plan.scrap > 0 && isSame(planned, plan.base)
-  if (isWithoutScrap || planned <= 0) return { base: plan.base, plannedScrap: plan.scrap }
-  const base = planned / (1 + scrapPercentage / 100)
-  return { base, plannedScrap: Math.max(0, planned - base) }
+  if (!plan || plan.base <= 0) return { basePlannedQty: planned, plannedScrapQty: 0 }
+  const lacksScrap = plan.scrap > 0 && isSame(planned, plan.base)
+  if (lacksScrap || planned <= 0) return { basePlannedQty: plan.base, plannedScrapQty: plan.scrap }
+  const basePlannedQty = planned / (1 + scrapPercentage / 100)
+  return { basePlannedQty, plannedScrapQty: Math.max(0, planned - basePlannedQty) }
 }
 
 interface Issued {
@@ -302,17 +293,18 @@ function containsScrap({ material, scrap }: Issued, planned: number, noted: numb
 }
 
 /** Takes scrap out of the good material: out of each issue as much as it has cost of the whole. */
-function moveToScrap(issued: Issued, issues: readonly SplitIssue[], noted: number): void {
+function moveToScrap(issued: Issued, issues: readonly ClassifiedMaterialIssue[], noted: number): void {
   const cost = Math.min(issued.material, noted)
   let quantity = 0
-  for (const split of issues) {
-    if (split.isPackaging || split.goodCost <= 0) continue
-    const share = (cost * split.goodCost) / issued.material
-    const pieces = split.unitCost ? share / split.unitCost : 0
-    split.goodCost = Math.max(0, split.goodCost - share)
-    split.scrapCost += share
-    split.good = Math.max(0, split.good - pieces)
-    split.scrap += pieces
+  for (const classified of issues) {
+    const { isPackaging, totalCost, unitCost, goodConsumedQty } = classified
+    if (isPackaging || totalCost <= 0) continue
+    const share = (cost * totalCost) / issued.material
+    const pieces = share / unitCost
+    classified.totalCost = Math.max(0, totalCost - share)
+    classified.scrapCost += share
+    classified.goodConsumedQty = Math.max(0, goodConsumedQty - pieces)
+    classified.scrapQty += pieces
     quantity += pieces
   }
   if (!isMore(issued.scrapQuantity)) issued.scrapQuantity += quantity
@@ -325,43 +317,4 @@ function keptMaterial(order: ClassifiedOrder, planned: number, scrap: number): n
   const cost = Math.max(0, order.actual_material_cost || order.material_cost || 0)
   const contains = scrap > 0 && planned > 0 && cost >= planned + scrap - CENT
   return contains ? Math.max(0, cost - scrap) : cost
-}
-
-function classifiedIssue(split: SplitIssue) {
-  const { issue, isPackaging, base, plannedScrap, good, scrap, unitCost, goodCost, scrapCost } = split
-  return {
-    issueId: issue.id,
-    productId: issue.product_id,
-    rawMaterialId: issue.product_id,
-    name: issue.raw_material_name,
-    sku: issue.raw_material_sku,
-    unit: issue.raw_material_unit || 'وحدة',
-    warehouseName: null,
-    status: issue.status,
-    notes: issue.notes,
-    createdAt: issue.created_at,
-    updatedAt: issue.updated_at,
-    isPackaging,
-    scrapPercentage: split.scrapPercentage,
-    grossPlannedQty: issue.planned_quantity,
-    basePlannedQty: base,
-    plannedQty: base,
-    plannedScrapQty: plannedScrap,
-    issuedQty: issue.issued_quantity,
-    returnedQty: issue.returned_quantity,
-    netIssuedQty: split.net,
-    scrapQty: scrap,
-    goodConsumedQty: good,
-    netConsumedQty: good,
-    varianceQty: good - base,
-    scrapVarianceQty: scrap - plannedScrap,
-    unitCost,
-    basePlannedCost: base * unitCost,
-    plannedScrapCost: plannedScrap * unitCost,
-    directMaterialCost: isPackaging ? 0 : goodCost,
-    packagingCost: isPackaging ? goodCost : 0,
-    scrapCost,
-    totalCost: goodCost,
-    grossDischargedCost: goodCost + scrapCost,
-  }
 }

@@ -5,6 +5,7 @@ import type { DashboardPayload } from '../../../src/dashboard/dashboard.ts'
 import type { MonthlyAnalytics } from '../../../src/dashboard/monthlyAnalytics.ts'
 import { db } from '../../../src/db/connections.ts'
 import { insertRow } from '../../../src/db/rows.ts'
+import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer } from '../../../tests/harness.ts'
 
 const MONTH = new Date().toISOString().slice(0, 7)
@@ -46,8 +47,10 @@ const chart = () => page.locator('#dashboard-analytics-card')
 it('shows what there is, and never a zero for a figure that is not known', async () => {
   await open({
     [PAYLOAD]: altered<DashboardPayload>(({ widgets }) => {
-      for (const one of widgets)
+      for (const one of widgets) {
         if (one.id === 'accounting_cash_on_hand') one.data = { value: 0, error: 'تعذر حساب هذا المؤشر.' }
+        if (one.id === 'accounting_bank_balances') one.data.value = -588478.2
+      }
     }),
   })
   await widget('إيرادات المبيعات').getByText('1,140.00').waitFor()
@@ -55,7 +58,25 @@ it('shows what there is, and never a zero for a figure that is not known', async
     (await widget('النقدية بالصناديق').innerText()).replace(/\s+/g, ' '),
     / - تعذر تحميل بيانات المؤشر$/,
   )
+  assert.equal(await widget('الأرصدة البنكية').locator('.text-danger').innerText(), 'EGP −588,478.20')
   await chart().getByText('1 فاتورة مبيعات').waitFor()
+})
+
+it('names the year of its figures, and warns while the company looks at another one', async () => {
+  const [year, last] = [Number(MONTH.slice(0, 4)), Number(MONTH.slice(0, 4)) - 1]
+  const add = (of: number, facts: object) => addYear(of, { name: `السنة المالية ${of}`, ...facts })
+  add(year, { is_active: 1 })
+  add(last, { is_closed: 1 })
+  await open()
+  await page.locator('.widgets-year', { hasText: `السنة المالية ${year}` }).waitFor()
+  const warning = page.getByText(`وليست أرقام السنة التي تعمل بها المنشأة (السنة المالية ${year})`)
+  assert.equal(await warning.count(), 0)
+
+  await server.api('POST', `tenant/fiscal-years/fy_${last}/view`)
+  await page.reload()
+  await warning.waitFor()
+  await page.locator('.widgets-year', { hasText: `السنة المالية ${last}` }).waitFor()
+  clearCalendar()
 })
 
 it('reminds of what is missing on invoices as soon as it can be entered', async () => {

@@ -19,7 +19,7 @@ import { erpModules } from '../../shell/modules.ts'
 import { currentView } from '../../shell/router.ts'
 import { analyticsCard, loadMonthlyAnalyticsChart } from './analytics.ts'
 import { auditCard, fillAuditStream } from './auditStream.ts'
-import { alertStrip, countsCard, profileReminder, welcomeBanner, widgetGrid } from './sections.ts'
+import { alertStrip, countsCard, otherYear, profileReminder, welcomeBanner, widgetGrid } from './sections.ts'
 
 const TIME_LIMIT_MS = 6000
 
@@ -60,8 +60,8 @@ const frame = (): Html => html`<div class="screen dashboard">
   ${auditCard()}
 </div>`
 
-const overview = ({ alerts, quickActions, widgets }: DashboardPayload): Html =>
-  html`${profileReminder()}${alertStrip(alerts)}${welcomeBanner(quickActions)}${widgetGrid(widgets)}`
+const overview = ({ year, alerts, quickActions, widgets }: DashboardPayload): Html =>
+  html`${profileReminder()}${otherYear(year)}${alertStrip(alerts)}${welcomeBanner(quickActions)}${widgetGrid(widgets, year)}`
 
 /** Nothing that could be taken for the figures of an empty company. */
 const withoutFigures = (failure: Failure): Html =>

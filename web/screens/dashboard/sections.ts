@@ -1,13 +1,14 @@
 /** What the start screen says of the company, as the server has cut it out for this user. */
 import type { DashboardAlert } from '../../../src/dashboard/alerts.ts'
 import type { Counts } from '../../../src/dashboard/counts.ts'
-import type { DashboardWidget } from '../../../src/dashboard/dashboard.ts'
+import type { DashboardWidget, ShownYear } from '../../../src/dashboard/dashboard.ts'
 import type { QuickAction } from '../../../src/dashboard/quickActions.ts'
 import { moneyText } from '../../engines/index.ts'
 import { numberText } from '../../frame/index.ts'
 import { act, bidi, callOnClick, type Html, hasMember, html, icon } from '../../kit/index.ts'
 import { screenLink } from '../../shell/routes.ts'
 import { session } from '../../shell/session.ts'
+import { rangeOf } from '../fiscal/display.ts'
 import { openCustomizeDashboardModal } from './customisation.ts'
 import { signOf } from './signs.ts'
 
@@ -24,6 +25,13 @@ export function profileReminder(): Html | false {
       ${way}</section>`
   )
 }
+
+/** Whoever takes last year's figures for today's decides wrongly. */
+export const otherYear = (year: ShownYear | null): Html | false =>
+  Boolean(year?.workingYear) &&
+  html`<section class="card attention" data-type="warning">${icon('calendar')}
+    <div><strong>الأرقام المعروضة هي أرقام ${year?.name}، وليست أرقام السنة التي تعمل بها المنشأة (${year?.workingYear}).</strong></div>
+    ${screenLink('#/accounting/periods', 'السنوات المالية ←')}</section>`
 
 export const alertStrip = (alerts: readonly DashboardAlert[]): Html | false =>
   alerts.length > 0 && html`<div class="attentions">${alerts.map(alertCard)}</div>`
@@ -53,8 +61,13 @@ export function welcomeBanner(quickActions: readonly QuickAction[]): Html {
 const quickButton = ({ titleAr, action }: QuickAction): Html =>
   html`<button type="button" class="btn btn-sm" ${callOnClick(action)}>${titleAr}</button>`
 
-export const widgetGrid = (widgets: readonly DashboardWidget[]): Html =>
-  widgets.length > 0 ? html`<div class="card widgets">${widgets.map(widgetCard)}</div>` : NO_WIDGETS
+export const widgetGrid = (widgets: readonly DashboardWidget[], year: ShownYear | null): Html =>
+  widgets.length > 0
+    ? html`<div class="card widgets">${year && yearLine(year)}${widgets.map(widgetCard)}</div>`
+    : NO_WIDGETS
+
+const yearLine = (year: ShownYear): Html =>
+  html`<p class="widgets-year">المؤشرات عن: <strong>${year.name}</strong> (${rangeOf(year)})</p>`
 
 function widgetCard(widget: DashboardWidget): Html {
   const { titleAr, icon: sign, category, data } = widget
@@ -76,8 +89,9 @@ const brokenWidget = (title: string): Html =>
 
 function widgetValue({ type, unit, data: { value } }: DashboardWidget): Html {
   if (type === 'kpi_count') return html`<span class="num">${numberText(value)}</span> <small>${unit}</small>`
-  const [currency, amount] = moneyText(value).split('\u00a0')
-  return html`<span class="num"><small>${currency}</small> ${amount}</span>`
+  const [currency, amount] = moneyText(Math.abs(value)).split('\u00a0')
+  // The sign stands at the number: beside the small currency nobody would see it.
+  return html`<span class="num ${value < 0 && 'text-danger'}"><small>${currency}</small> ${value < 0 && '\u2212'}${amount}</span>`
 }
 
 const NO_WIDGETS = html`<section class="card no-widgets">

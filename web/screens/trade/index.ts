@@ -1,3 +1,5 @@
 /** Sales and purchasing with all that is opened in them. */
+import './documents/index.ts'
+import './editors/index.ts'
 import './lists/index.ts'
 import './workspace.ts'

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
+import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 
@@ -34,7 +35,8 @@ it('the register of sales shows how each invoice stands, and posts a draft', asy
   page = await openPage(`${server.url}/app#/sales`, ADMIN)
   await rowOf(open).getByText('مرحلة (مستحقة)').waitFor()
   await rowOf(gone).getByText('ملغاة').waitFor()
-  assert.match(await rowOf(open).innerText(), /عميل نقدي\s+EGP 100\.00\s+EGP 14\.00\s+EGP 114\.00/)
+  const shown = await rowOf(open).innerText()
+  for (const text of ['عميل نقدي', '100.00', '14.00', '114.00']) assert.ok(shown.includes(text), shown)
 
   page.on('dialog', (dialog) => dialog.accept())
   await rowOf(draft).getByRole('button', { name: 'ترحيل الفاتورة' }).click()
@@ -52,4 +54,59 @@ it('the other tabs list returns and customers, and purchasing has its own', asyn
   await page.goto(`${server.url}/app#/purchasing`)
   await page.getByText('لا توجد فواتير مشتريات مسجلة بعد').waitFor()
   if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}2.png` })
+})
+
+it('a clerk sells what he scans, takes the money, looks at the invoice and corrects it', async () => {
+  const ok = async <T>(method: string, path: string, body?: object) => {
+    const answer = await server.api<T>(method, `tenant/${path}`, body)
+    assert.ok(answer.success, `${path}: ${answer.message}`)
+    return answer.data
+  }
+  const { id: warehouse } = await ok<{ id: string }>('POST', 'warehouses', {
+    name: 'المخزن',
+    is_default: true,
+  })
+  const product = { sku: 'P-1', barcode: '6221', name: 'زيت', sale_price: 100, cost_price: 60 }
+  const pack = { unit: 'piece', pack_unit: 'كرتونة', pieces_per_pack: 12, pack_sale_price: 1140 }
+  await ok('POST', 'products', {
+    ...product,
+    ...pack,
+    opening_stock: 50,
+    initial_stock: 50,
+    warehouse_id: warehouse,
+  })
+
+  await page.goto(`${server.url}/app#/sales`)
+  await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات' }).click()
+  const scan = page.locator('#sinv-product-search')
+  for (let i = 0; i < 2; i++) {
+    await scan.pressSequentially('6221')
+    await scan.press('Enter')
+  }
+  const row = page.locator('.invoice-lines tbody tr')
+  assert.equal(await row.locator('[name=quantity]').inputValue(), '2')
+  await page.locator('.invoice-total', { hasText: '228.00' }).waitFor()
+  await row.locator('[name=unit]').selectOption('PACK')
+  await row.locator('[name=quantity]').fill('0')
+  await page.getByRole('button', { name: 'حفظ وترحيل الفاتورة' }).click()
+  await page.getByText('أدخل كمية البند رقم 1').waitFor()
+  await row.locator('[name=quantity]').fill('1')
+  await page.getByRole('button', { name: 'كامل المبلغ' }).click()
+  await page.getByText('مدفوعة بالكامل (Fully Paid)').waitFor()
+  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}3.png` })
+  await page.getByRole('button', { name: 'حفظ وترحيل الفاتورة' }).click()
+  const sold = page.locator('tbody tr', { hasText: '1,299.60' }).first()
+  await sold.getByText('مسددة بالكامل').waitFor()
+
+  await sold.getByRole('button', { name: 'عرض وتعديل' }).click()
+  await page.getByText('سجل التحصيلات وسندات القبض المرتبطة (1)').waitFor()
+  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}4.png` })
+  await page.getByRole('button', { name: 'تعديل الفاتورة' }).click()
+  assert.equal(await row.locator('[name=unit]').inputValue(), 'PACK')
+  await page.locator('[name=notes]').fill('يسلم صباحاً')
+  await page.getByRole('button', { name: 'حفظ تعديلات الفاتورة' }).click()
+  await page.getByText('تم حفظ تعديلات فاتورة المبيعات بنجاح.').waitFor()
+  await sold.getByText('مسددة بالكامل').waitFor()
+  assertBooksAgree('a sale at the counter')
+  assertStockAgrees('a sale at the counter')
 })

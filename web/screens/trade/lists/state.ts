@@ -30,12 +30,12 @@ export function remainingOf(invoice: Settled): number {
 
 export const isVoid = ({ status }: Pick<Settled, 'status'>): boolean => ['VOID', 'CANCELLED'].includes(status)
 
-/** A draft is one whatever remains of it. */
-export function invoiceState(invoice: Settled): InvoiceState {
+/** A draft is one whatever remains of it. What remains up to `nothing` counts as nothing. */
+export function invoiceState(invoice: Settled, nothing = 0): InvoiceState {
   if (isVoid(invoice)) return 'VOID'
   if (invoice.status === 'PAID') return 'PAID'
   if (invoice.status !== 'POSTED') return 'DRAFT'
-  if (remainingOf(invoice) <= 0) return 'PAID'
+  if (remainingOf(invoice) <= nothing) return 'PAID'
   return paidOf(invoice) > 0 ? 'PARTIAL' : 'DUE'
 }
 

@@ -1,0 +1,94 @@
+/** Whatever is requested, granted, taken and reversed, each balance equals what requests and adjustments say. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { round } from '../../../core/numbers.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { getEmployeeLeaveBalances, type LeaveBalance } from './balances.ts'
+import { approveLeaveRequest, rejectLeaveRequest, reverseLeaveRequest } from './decisions.ts'
+import { runLeaveAccrual, upsertEmployeeLeaveBalance } from './grants.ts'
+import { createLeaveRequest, getLeaveRequests, type LeaveRequest } from './requests.ts'
+import { updateLeaveType } from './typeMaintenance.ts'
+import { getLeaveTypes } from './types.ts'
+
+const STEPS = 400
+const ctx = ctxOf()
+const PEOPLE = ['mona', 'omar', 'hala']
+const YEARS = [2025, 2026]
+for (const id of PEOPLE)
+  insertRow('employees', { id, company_id: COMPANY, code: id, name: id, status: 'ACTIVE' })
+const types = getLeaveTypes(ctx, {}).map(({ id }) => id)
+
+/** The same numbers in every run, so that a failure can be repeated. */
+let state = 20260315
+function random(below: number): number {
+  state = (state * 48271) % 2147483647
+  return state % below
+}
+const pick = <T>(list: readonly T[]): T => list[random(list.length)] as T
+const anyDays = (): number => (random(80) - 20) / 8
+const anybody = () => ({ employee_id: pick(PEOPLE), leave_type_id: pick(types), year: pick(YEARS) })
+
+function onAnyRequest(act: (id: string) => unknown): void {
+  const requests = getLeaveRequests(ctx, {})
+  if (requests.length > 0) act(pick(requests).id)
+}
+
+const ACTS: Record<string, () => unknown> = {
+  request: () => {
+    const [year, day] = [pick(YEARS), 10 + random(19)]
+    const start_date = pick([`${year}-0${1 + random(9)}-${day}`, `${year}-12-30`])
+    const end_date = start_date.endsWith('12-30') ? `${year + 1}-01-02` : start_date
+    const days = { start_date, end_date, days_count: pick([undefined, 0.5, 3]) }
+    createLeaveRequest(ctx, { ...anybody(), ...days })
+  },
+  approve: () => onAnyRequest((id) => approveLeaveRequest(ctx, id, { sync_attendance: random(2) === 0 })),
+  reject: () => onAnyRequest((id) => rejectLeaveRequest(ctx, id, {})),
+  reverse: () => onAnyRequest((id) => reverseLeaveRequest(ctx, id, {})),
+  adjust: () =>
+    upsertEmployeeLeaveBalance(ctx, {
+      ...anybody(),
+      [pick(['opening_balance', 'accrued_days', 'carried_forward_days', 'manual_adjustment_days'])]:
+        anyDays(),
+    }),
+  accrue: () => runLeaveAccrual(ctx, { year: pick(YEARS), months_elapsed: 1 + random(12) }),
+  entitle: () => updateLeaveType(ctx, pick(types), { annual_entitlement_days: 5 + random(30) }),
+}
+
+/** Reads the stored balances, which nothing has brought up to date for the occasion. */
+function assertBalancesAgree(after: string): void {
+  const requests = db.all<LeaveRequest>('SELECT * FROM leave_requests')
+  for (const balance of db.all<LeaveBalance>('SELECT * FROM employee_leave_balances')) {
+    const { employee_id, leave_type_id, year } = balance
+    const daysOf = (status: string) =>
+      requests
+        .filter((request) => request.employee_id === employee_id && request.leave_type_id === leave_type_id)
+        .filter((request) => request.start_date.startsWith(`${year}-`) && request.status === status)
+        .reduce((sum, { days_count }) => sum + days_count, 0)
+    const { opening_balance, accrued_days, carried_forward_days, manual_adjustment_days } = balance
+    const granted = opening_balance + accrued_days + carried_forward_days + manual_adjustment_days
+    assert.deepEqual(
+      [balance.used_days, balance.pending_days, balance.remaining_balance],
+      [daysOf('APPROVED'), daysOf('PENDING'), round(granted - daysOf('APPROVED'))],
+      `${after}: ${employee_id} ${year}`,
+    )
+  }
+}
+
+it(`holds after each of ${STEPS} steps`, () => {
+  for (const year of YEARS) getEmployeeLeaveBalances(ctx, { year: String(year) })
+  const done = new Map<string, number>()
+  for (let step = 0; step < STEPS; step++) {
+    const name = pick(['request', ...Object.keys(ACTS)])
+    try {
+      ACTS[name]?.()
+      done.set(name, (done.get(name) ?? 0) + 1)
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+    }
+    assertBalancesAgree(`${step} ${name}`)
+  }
+  for (const name of Object.keys(ACTS)) assert.ok((done.get(name) ?? 0) > 5, name)
+})

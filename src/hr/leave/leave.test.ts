@@ -1,0 +1,306 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it, mock } from 'node:test'
+import { CLERK, COMPANY, ctxOf, OTHER_ADMIN } from '../../../tests/harness.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { updateAttendanceRecord } from '../attendance/changes.ts'
+import { createAttendanceRecord } from '../attendance/creation.ts'
+import type { Data } from '../requests.ts'
+import { createWorkShift } from '../shifts/maintenance.ts'
+import { getEmployeeLeaveBalances } from './balances.ts'
+import { approveLeaveRequest, rejectLeaveRequest, reverseLeaveRequest } from './decisions.ts'
+import { runLeaveAccrual, upsertEmployeeLeaveBalance } from './grants.ts'
+import { createLeaveRequest, getLeaveRequests } from './requests.ts'
+import { getLeaveStatementPrintData } from './statement.ts'
+import { createLeaveType, deleteLeaveType, updateLeaveType } from './typeMaintenance.ts'
+import { getLeaveTypes } from './types.ts'
+
+const ctx = ctxOf()
+const refused = (work: () => unknown, message: string | RegExp) => assert.throws(work, { message })
+
+/** A Sunday. */
+const DAY = '2026-03-15'
+
+beforeEach(() => {
+  mock.timers.reset()
+  mock.timers.enable({ apis: ['Date'], now: Date.parse('2026-03-20T10:00:00Z') })
+  const tables = 'leave_requests employee_leave_balances leave_types attendance_records employees work_shifts'
+  for (const table of tables.split(' ')) db.run(`DELETE FROM ${table}`)
+  for (const [id, name] of Object.entries({ mona: 'منى', omar: 'عمر' }))
+    insertRow('employees', { id, company_id: COMPANY, code: id, name, status: 'ACTIVE' })
+})
+
+/** The id of one of the types that every company begins with. */
+function typeWith(code: string): string {
+  const type = getLeaveTypes(ctx, {}).find((found) => found.code === code)
+  assert.ok(type)
+  return type.id
+}
+
+const file = (data: Data = {}) =>
+  createLeaveRequest(ctx, {
+    ...{ employee_id: 'mona', leave_type_id: typeWith('LVT-003'), start_date: DAY },
+    ...data,
+  })
+
+function balance(code = 'LVT-003', year = '2026', employee_id = 'mona') {
+  const found = getEmployeeLeaveBalances(ctx, { year, employee_id })
+  const row = found.find(({ leave_type_code }) => leave_type_code === code)
+  assert.ok(row)
+  const { accrued_days, used_days, pending_days, remaining_balance } = row
+  return [accrued_days, used_days, pending_days, remaining_balance]
+}
+
+const grant = (code: string, data: Data) =>
+  upsertEmployeeLeaveBalance(ctx, { employee_id: 'mona', leave_type_id: typeWith(code), ...data })
+
+const register = () =>
+  db.all<{ attendance_date: string; status: string }>(
+    'SELECT attendance_date, status FROM attendance_records ORDER BY attendance_date, rowid',
+  )
+
+describe('leave types', () => {
+  it('begin with four, and codes go on after them', () => {
+    const codes = () => getLeaveTypes(ctx, { status: 'ALL' }).map(({ code }) => code)
+    assert.deepEqual(codes(), ['LVT-001', 'LVT-002', 'LVT-003', 'LVT-004'])
+    assert.equal(createLeaveType(ctx, { name: 'حج', code: 'ANNUAL' }).code, 'ANNUAL')
+    assert.equal(createLeaveType(ctx, { name: 'زواج' }).code, 'LVT-006')
+    createLeaveType(ctx, { name: 'أمومة', code: 'lvt-9' })
+    assert.equal(createLeaveType(ctx, { name: 'وفاة' }).code, 'LVT-010')
+    refused(() => createLeaveType(ctx, { name: 'حج ' }), 'نوع الإجازة (حج) مسجل مسبقاً.')
+    refused(
+      () => createLeaveType(ctx, { name: 'x', code: 'LVT-001' }),
+      'كود نوع الإجازة (LVT-001) مسجل مسبقاً.',
+    )
+    assert.deepEqual(
+      getLeaveTypes(ctx, { search: 'sick' }).map(({ code }) => code),
+      ['LVT-003'],
+    )
+  })
+
+  it('have a usual policy for whatever is left open', () => {
+    const policies: [Data, days: number, rate: number, method: string][] = [
+      [{}, 21, 1.75, 'ANNUAL_UPFRONT'],
+      [{ annual_entitlement_days: '14', accrual_method: 'MONTHLY_ACCRUAL' }, 14, 1.17, 'MONTHLY_ACCRUAL'],
+      [{ annual_entitlement_days: -3, accrual_method: 'WEEKLY' }, 0, 0, 'ANNUAL_UPFRONT'],
+    ]
+    for (const [data, ...expected] of policies) {
+      const type = createLeaveType(ctx, { name: `نوع ${expected}`, ...data })
+      const { annual_entitlement_days, accrual_rate_per_month, accrual_method } = type
+      assert.deepEqual([annual_entitlement_days, accrual_rate_per_month, accrual_method], expected)
+    }
+  })
+
+  it('hand a new entitlement on to the balances that nobody has touched', () => {
+    const casual = typeWith('LVT-002')
+    grant('LVT-002', { year: 2025 })
+    grant('LVT-002', { employee_id: 'omar', manual_adjustment_days: 1 })
+    assert.deepEqual(balance('LVT-002'), [6, 0, 0, 6])
+    updateLeaveType(ctx, casual, { annual_entitlement_days: 8 })
+    assert.deepEqual(balance('LVT-002'), [8, 0, 0, 8])
+    assert.deepEqual(balance('LVT-002', '2025'), [6, 0, 0, 6])
+    assert.deepEqual(balance('LVT-002', '2026', 'omar'), [6, 0, 0, 7])
+  })
+
+  it('stay as long as anything speaks of them', () => {
+    refused(() => deleteLeaveType(ctx, typeWith('LVT-001')), /^لا يمكن حذف نوع الإجازة الأساسي/)
+    const { id } = createLeaveType(ctx, { name: 'بلا رصيد', accrual_method: 'NONE' })
+    file()
+    getEmployeeLeaveBalances(ctx, {})
+    refused(() => deleteLeaveType(ctx, typeWith('LVT-003')), /\(1\) طلب إجازة/)
+    refused(() => deleteLeaveType(ctx, typeWith('LVT-002')), /أرصدة إجازات للموظفين مرتبطة به/)
+    assert.equal(deleteLeaveType(ctx, id).message, 'تم حذف نوع الإجازة (بلا رصيد) بنجاح.')
+    refused(() => deleteLeaveType(ctx, id), 'نوع الإجازة غير موجود.')
+  })
+})
+
+describe('balances', () => {
+  it('come into being when they are looked at, and are written only when they change', () => {
+    db.run("UPDATE employees SET status = 'TERMINATED' WHERE id = 'omar'")
+    const listed = getEmployeeLeaveBalances(ctx, {})
+    assert.deepEqual(
+      listed.map(({ employee_id, accrued_days }) => [employee_id, accrued_days]),
+      [0, 6, 14, 30].map((days) => ['mona', days]),
+    )
+    const changes = () => db.get<{ count: number }>('SELECT total_changes() AS count')?.count
+    const before = changes()
+    assert.deepEqual(getEmployeeLeaveBalances(ctx, { year: 'abc' }), listed)
+    assert.equal(changes(), before)
+    assert.equal(getEmployeeLeaveBalances(ctx, { employee_id: 'omar' }).length, 4)
+  })
+
+  it('accrue by the month, the whole year at the most', () => {
+    const annual = typeWith('LVT-001')
+    const accrued = (months_elapsed: unknown) => {
+      const { balances, monthsElapsed, updatedCount } = runLeaveAccrual(ctx, {
+        ...{ months_elapsed, employee_id: 'mona', leave_type_id: annual },
+      })
+      return [monthsElapsed, updatedCount, balances[0]?.accrued_days]
+    }
+    grant('LVT-001', { manual_adjustment_days: 4 })
+    const runs: [unknown, months: number, days: number][] = [
+      [undefined, 3, 5.25],
+      [6, 6, 10.5],
+      [0, 12, 21],
+      [-3, 1, 1.75],
+      [20, 12, 21],
+    ]
+    for (const [months, ...expected] of runs) assert.deepEqual(accrued(months), [expected[0], 1, expected[1]])
+    assert.deepEqual(balance('LVT-001'), [21, 0, 0, 25])
+    updateLeaveType(ctx, annual, { annual_entitlement_days: 14, accrual_rate_per_month: 1.17 })
+    assert.deepEqual(accrued(12), [12, 1, 14])
+    updateLeaveType(ctx, annual, { annual_entitlement_days: 24, accrual_rate_per_month: 0 })
+    assert.deepEqual(accrued(2), [2, 1, 4])
+  })
+
+  it('belong to people and types of the company', () => {
+    const theirs = getLeaveTypes(ctxOf(OTHER_ADMIN), {})[0]?.id
+    refused(() => grant('LVT-001', { leave_type_id: theirs }), 'نوع الإجازة غير موجود.')
+    refused(() => grant('LVT-001', { employee_id: 'nobody' }), 'الموظف غير موجود.')
+    refused(() => grant('LVT-001', { employee_id: '' }), 'يرجى تحديد الموظف ونوع الإجازة لضبط الرصيد.')
+    refused(() => getEmployeeLeaveBalances(ctxOf(CLERK), {}), /^غير مصرح/)
+  })
+})
+
+describe('a request', () => {
+  it('counts its days', () => {
+    const shift = createWorkShift(ctx, {
+      name: 'أسبوع',
+      working_days: ['SUN', 'MON', 'TUE', 'WED', 'THU', 'SAT'],
+    })
+    db.run("UPDATE employees SET shift_id = ? WHERE id = 'omar'", shift.id)
+    // From a Thursday to a Sunday.
+    const days = { start_date: '2026-03-12', end_date: DAY }
+    const counts: [Data, number][] = [
+      [{}, 1],
+      [{ is_half_day: true }, 0.5],
+      [days, 4],
+      [{ ...days, exclude_weekends: true }, 2],
+      [{ ...days, exclude_weekends: true, employee_id: 'omar' }, 3],
+      [{ ...days, days_count: '3' }, 3],
+      [{ ...days, days_count: -1 }, 4],
+    ]
+    for (const [data, count] of counts) {
+      assert.equal(file(data).days_count, count)
+      db.run('DELETE FROM leave_requests')
+    }
+  })
+
+  it('is refused for what cannot be', () => {
+    const badDates = /^يرجى إدخال تاريخ بداية ونهاية الإجازة/
+    const refusals: [Data, string | RegExp][] = [
+      [{ employee_id: '' }, 'يرجى اختيار الموظف لطلب الإجازة.'],
+      [{ leave_type_id: 'x' }, 'نوع الإجازة المحدد غير موجود.'],
+      [{ start_date: '2026-02-30' }, badDates],
+      [{ start_date: '2026-13-45', days_count: 3 }, badDates],
+      [{ end_date: '2026-03-14' }, 'تاريخ نهاية الإجازة لا يمكن أن يكون قبل تاريخ بداية الإجازة.'],
+      [{ end_date: '2026-03-16', is_half_day: true }, 'إجازة نصف اليوم يجب أن تكون في نفس التاريخ.'],
+      [{ end_date: '9026-03-16', days_count: 1 }, /خمس سنوات/],
+      [
+        { start_date: '2026-03-13', end_date: '2026-03-14', exclude_weekends: true },
+        'عدد أيام الإجازة يجب أن يكون أكبر من صفر.',
+      ],
+      [{ days_count: 15 }, /^رصيد الإجازات المتاح \(14 يوم\) غير كافٍ لطلب \(15 يوم\)/],
+    ]
+    for (const [data, message] of refusals) refused(() => file(data), message)
+    db.run("UPDATE employees SET is_active = 0 WHERE id = 'omar'")
+    refused(() => file({ employee_id: 'omar' }), /\(عمر\) لأن حالته غير نشطة/)
+    updateLeaveType(ctx, typeWith('LVT-002'), { is_active: false })
+    refused(() => file({ leave_type_id: typeWith('LVT-002') }), /غير نشط حالياً/)
+  })
+
+  it('overlaps only with those that still stand', () => {
+    const first = file({ end_date: '2026-03-17' })
+    const next = { leave_type_id: typeWith('LVT-004'), start_date: '2026-03-17' }
+    refused(() => file(next), /\(LVR-0001\) .+ \(2026-03-15\) إلى \(2026-03-17\) بحالة \(PENDING\)/)
+    rejectLeaveRequest(ctx, first.id, {})
+    assert.equal(file(next).code, 'LVR-0002')
+  })
+})
+
+describe('a decision', () => {
+  it('moves the days between waiting, used and free', () => {
+    const { id } = file({ days_count: 10 })
+    assert.deepEqual(balance(), [14, 0, 10, 14])
+    refused(() => file({ start_date: '2026-04-01', days_count: 5 }), /المتاح \(4 يوم\)/)
+    const approved = approveLeaveRequest(ctx, id, { notes: 'تم' })
+    assert.deepEqual([approved.status, approved.approval_notes], ['APPROVED', 'تم'])
+    assert.match(approved.approved_at ?? '', /^2026-03-20 \d\d:\d\d:\d\d$/)
+    assert.deepEqual(balance(), [14, 10, 0, 4])
+    refused(() => rejectLeaveRequest(ctx, id, {}), /رفض طلب الإجازة \(LVR-0001\) .+\(APPROVED\)/)
+    assert.equal(reverseLeaveRequest(ctx, id, {}).status, 'REVERSED')
+    assert.deepEqual(balance(), [14, 0, 0, 14])
+    refused(() => reverseLeaveRequest(ctx, id, {}), 'طلب الإجازة ملغى / معكوس مسبقاً.')
+    assert.equal(reverseLeaveRequest(ctx, file().id, {}).status, 'CANCELLED')
+    refused(() => approveLeaveRequest(ctxOf(CLERK), id, {}), /^غير مصرح/)
+  })
+
+  it('tests what is left, not what others wait for', () => {
+    const { id } = file({ days_count: 10 })
+    grant('LVT-003', { manual_adjustment_days: -6 })
+    refused(
+      () => approveLeaveRequest(ctx, id, {}),
+      /الرصيد المتبقي \(8 يوم\) أقل من المدة المطلوبة \(10 يوم\)/,
+    )
+    const unpaid = file({ leave_type_id: typeWith('LVT-004'), start_date: '2026-05-01', days_count: 40 })
+    approveLeaveRequest(ctx, unpaid.id, {})
+    assert.deepEqual(balance('LVT-004'), [30, 40, 0, -10])
+  })
+
+  it('marks the days in the register, and takes back those that were not worked after all', () => {
+    const times = { check_in: '09:00', check_out: '17:00' }
+    createAttendanceRecord(ctx, { employee_id: 'mona', attendance_date: '2026-01-01', ...times })
+    const { id } = file({ start_date: '2025-12-30', end_date: '2026-01-02' })
+    approveLeaveRequest(ctx, id, {})
+    assert.deepEqual(
+      register().map(({ status }) => status),
+      ['ON_LEAVE', 'ON_LEAVE', 'PRESENT', 'ON_LEAVE'],
+    )
+    assert.deepEqual(
+      [balance('LVT-003', '2025'), balance()],
+      [
+        [14, 4, 0, 10],
+        [14, 0, 0, 14],
+      ],
+    )
+
+    const worked = db.get<{ id: string }>(
+      "SELECT id FROM attendance_records WHERE attendance_date = '2025-12-31'",
+    )
+    updateAttendanceRecord(ctx, worked?.id ?? '', { status: 'PRESENT', ...times, reason: 'حضر' })
+    reverseLeaveRequest(ctx, id, {})
+    assert.deepEqual(
+      register().map(({ status }) => status),
+      ['REVERSED', 'PRESENT', 'PRESENT', 'REVERSED'],
+    )
+    approveLeaveRequest(ctx, file().id, { sync_attendance: false })
+    assert.equal(register().length, 4)
+  })
+})
+
+it('the statement shows balances, requests or both', () => {
+  file({ days_count: 2 })
+  approveLeaveRequest(ctx, file({ start_date: '2026-04-01', reason: 'Fever' }).id, {})
+  const { summary } = getLeaveStatementPrintData(ctx, { employee_id: 'mona' })
+  assert.deepEqual(summary, {
+    ...{ totalOpening: 0, totalAccrued: 50, totalUsed: 1, totalPending: 2, totalRemaining: 49 },
+    ...{ totalRequests: 2, approvedRequestsCount: 1, pendingRequestsCount: 1 },
+  })
+  const sizes = (section: string) => {
+    const { balances, requests } = getLeaveStatementPrintData(ctx, { section })
+    return [balances.length, requests.length]
+  }
+  assert.deepEqual(
+    [sizes('requests'), sizes('BALANCES'), sizes('x')],
+    [
+      [0, 2],
+      [8, 0],
+      [8, 2],
+    ],
+  )
+  const found = (query: Record<string, string>) =>
+    getLeaveRequests(ctx, query).map(({ start_date }) => start_date)
+  assert.deepEqual(found({ search: 'fever', status: 'ALL' }), ['2026-04-01'])
+  assert.deepEqual(found({ date_from: DAY, date_to: DAY }), [DAY])
+  assert.deepEqual(found({ status: 'REJECTED' }), [])
+})

@@ -1,0 +1,43 @@
+import type { Ctx } from '../../http/context.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import type { Run } from '../../http/routes.ts'
+import { getManufacturingLaborReport } from './labor.ts'
+import { getEmployeeLedgerActivityReport } from './ledger.ts'
+import {
+  getEarningsAndDeductionsReport,
+  getPayrollReconciliationReport,
+  getSalaryExpenseByDepartmentReport,
+} from './payroll.ts'
+import type { ReportFilters } from './report.ts'
+import { getEmployeeHistoryReport, getEmployeeRegisterReport, getHeadcountReport } from './staff.ts'
+
+type Report = (companyId: string, filters: ReportFilters, actor: Ctx) => object
+
+/** Answers with a report that is held to what the query says under these names, or under others where they differ. */
+const answer = (read: Report, names: string, renamed: Record<string, string> = {}): Run =>
+  endpoint((ctx) => {
+    const sources = Object.fromEntries(names.split(' ').map((name) => [name, renamed[name] ?? name]))
+    const filters = Object.entries(sources).map(([name, source]) => [name, ctx.query[source] || null])
+    return read(ctx.companyId, Object.fromEntries(filters), ctx)
+  })
+
+const DATES = { date_from: 'from_date', date_to: 'to_date' }
+
+/** How requests for the reports on staff are answered. No route leads to them. */
+export const staffReports: Record<string, Run> = {
+  getEmployeeRegisterReport: answer(getEmployeeRegisterReport, 'search department_id status'),
+  getEmployeeHistoryReport: endpoint((ctx) => getEmployeeHistoryReport(ctx.companyId, ctx.params.id, ctx)),
+  getHeadcountReport: endpoint((ctx) => getHeadcountReport(ctx.companyId, {}, ctx)),
+  getEarningsAndDeductionsReport: answer(
+    getEarningsAndDeductionsReport,
+    'run_id department_id employee_id year month',
+  ),
+  getSalaryExpenseByDepartmentReport: answer(getSalaryExpenseByDepartmentReport, 'run_id year month'),
+  getPayrollReconciliationReport: answer(getPayrollReconciliationReport, 'year status'),
+  getEmployeeLedgerActivityReport: answer(
+    getEmployeeLedgerActivityReport,
+    'employee_id date_from date_to',
+    DATES,
+  ),
+  getManufacturingLaborReport: answer(getManufacturingLaborReport, 'status date_from date_to', DATES),
+}

@@ -1,0 +1,113 @@
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { and, equal, inList, type SqlClause } from '../../db/sql.ts'
+import { dated, type Movement, movementsByAccount } from '../../ledger/journal/scope.ts'
+import { COUNTED_ENTRY } from '../../ledger/journal/writer.ts'
+import type { Actor } from '../access.ts'
+import { type ReportFilters, report, sumOf, totalOf } from './report.ts'
+
+interface StaffAccount {
+  employee_id: string
+  employee_code: string
+  employee_name: string
+  account_id: string
+  account_code: string
+  account_name: string
+}
+
+interface LedgerLine extends Movement {
+  account_id: string
+  line_id: string
+  memo: string | null
+  entry_id: string
+  entry_number: string
+  entry_date: string
+  reference_type: string | null
+  reference_id: string | null
+  entry_desc: string | null
+}
+
+/** What the company owes each employee, and how that came about. */
+export function getEmployeeLedgerActivityReport(
+  companyId: string,
+  filters: ReportFilters = {},
+  actor?: Actor,
+) {
+  return report(companyId, 'getEmployeeLedgerActivityReport', actor, () => {
+    const { date_from, date_to } = filters
+    const staff = staffAccounts(companyId, filters.employee_id)
+    const entries = and(
+      { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
+      inList(
+        'line.account_id',
+        staff.map(({ account_id }) => account_id),
+      ),
+    )
+    const openings = date_from ? movementsByAccount(entries, dated('<', date_from)) : undefined
+    const lines = linesByAccount(and(entries, dated('>=', date_from), dated('<=', date_to)))
+    const accounts = staff.map((account) =>
+      activityOf(account, openings?.get(account.account_id), lines.get(account.account_id) ?? []),
+    )
+    return { accounts, rows: accounts, summary: summaryOf(accounts), filters }
+  })
+}
+
+const staffAccounts = (companyId: string, employeeId: string | null | undefined): StaffAccount[] => {
+  const { sql, params } = and(
+    { sql: "employee.company_id = ? AND account.code LIKE '235%'", params: [companyId] },
+    equal('employee.id', employeeId),
+  )
+  return db.all<StaffAccount>(
+    `SELECT employee.id AS employee_id, employee.code AS employee_code, employee.name AS employee_name,
+       account.id AS account_id, account.code AS account_code, account.name_ar AS account_name
+     FROM employees employee
+     JOIN accounts account ON account.id = employee.account_id AND account.company_id = employee.company_id
+     WHERE ${sql} ORDER BY account.code`,
+    ...params,
+  )
+}
+
+function linesByAccount({ sql, params }: SqlClause): Map<string, LedgerLine[]> {
+  const lines = db.all<LedgerLine>(
+    `SELECT line.account_id, line.id AS line_id, line.debit, line.credit, line.memo, je.id AS entry_id,
+       je.entry_number, je.date AS entry_date, je.reference_type, je.reference_id, je.description AS entry_desc
+     FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id
+     WHERE ${sql} ORDER BY je.date, je.entry_number, line.id`,
+    ...params,
+  )
+  return Map.groupBy(lines, ({ account_id }) => account_id)
+}
+
+function activityOf(account: StaffAccount, before: Movement | undefined, lines: readonly LedgerLine[]) {
+  const opening_balance = before ? round(before.credit - before.debit) : 0
+  let balance = opening_balance
+  const transactions = lines.map(({ account_id, debit, credit, ...line }) => {
+    balance = round(balance + credit - debit)
+    return { ...line, debit: round(debit), credit: round(credit), running_balance: balance }
+  })
+  const [debits, credits] = [totalOf(lines, 'debit'), totalOf(lines, 'credit')]
+  return {
+    ...account,
+    opening_balance,
+    total_debits: debits,
+    total_debit: debits,
+    total_credits: credits,
+    total_credit: credits,
+    closing_balance: balance,
+    transactions,
+  }
+}
+
+function summaryOf(accounts: readonly ReturnType<typeof activityOf>[]) {
+  const [debits, credits] = [totalOf(accounts, 'total_debit'), totalOf(accounts, 'total_credit')]
+  const balance = round(sumOf(accounts, 'closing_balance'))
+  return {
+    total_accounts: accounts.length,
+    total_debits: debits,
+    total_debit: debits,
+    total_credits: credits,
+    total_credit: credits,
+    net_liability_balance: balance,
+    total_net_balance: balance,
+  }
+}

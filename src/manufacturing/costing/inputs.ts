@@ -1,0 +1,165 @@
+import { db } from '../../db/connections.ts'
+import { inList } from '../../db/sql.ts'
+import type { Bom, CostCenter, ProductionCostAllocation, ProductionOrder } from '../records.ts'
+import {
+  type BillComponent,
+  isPackagingCheck,
+  type Material,
+  type MaterialIssue,
+  type ScrapLog,
+} from './classification.ts'
+
+/** An order with what its bill and its product say. */
+export interface CostedOrder extends ProductionOrder {
+  product_name: string
+  product_sku: string | null
+  bom_yield_quantity: number
+  bom_output_unit: string | null
+  bom_labor_cost: number
+  bom_overhead_cost: number
+  bom_standard_labor_hours: number
+  bom_standard_machine_hours: number
+  bom_cost_center_id: Bom['cost_center_id']
+}
+
+export interface ListedAllocation extends ProductionCostAllocation {
+  cost_center_name: string | null
+  allocated_by_name: string | null
+}
+
+/** All that the cost of an order is reckoned from. */
+export interface OrderCostingInput {
+  order: CostedOrder
+  components: readonly BillComponent[]
+  issues: readonly MaterialIssue[]
+  scrapLogs: readonly ScrapLog[]
+  costCenter?: CostCenter
+  allocations: readonly ListedAllocation[]
+  rejectedQuantity: number
+}
+
+/**
+ * Reads what many orders have cost with the same few queries as for one. Orders that the company does not have, or whose
+ * bill or product is gone, are left out.
+ */
+export function loadOrderCostingInputs(
+  companyId: string,
+  orderIds: readonly string[],
+): Map<string, OrderCostingInput> {
+  const orders = db.all<CostedOrder>(
+    `SELECT own.*, product.name AS product_name, product.sku AS product_sku,
+       bom.yield_quantity AS bom_yield_quantity, bom.output_unit AS bom_output_unit,
+       bom.labor_cost AS bom_labor_cost, bom.overhead_cost AS bom_overhead_cost,
+       bom.standard_labor_hours AS bom_standard_labor_hours,
+       bom.standard_machine_hours AS bom_standard_machine_hours, bom.cost_center_id AS bom_cost_center_id
+     FROM production_orders own
+     JOIN products product ON product.id = own.product_id AND product.company_id = own.company_id
+     JOIN boms bom ON bom.id = own.bom_id AND bom.company_id = own.company_id
+     WHERE ${inList('own.id', orderIds).sql} AND +own.company_id = ?`,
+    JSON.stringify(orderIds),
+    companyId,
+  )
+  const ids = orders.map(({ id }) => id)
+  const componentRows = componentsOf([...new Set(orders.map(({ bom_id }) => bom_id))])
+  const issueRows = issuesOf(ids)
+  const materials = materialsOf([...componentRows, ...issueRows])
+  const components = Map.groupBy(withMaterial(componentRows, materials), ({ bom_id }) => bom_id)
+  const issues = byOrder(withMaterial(issueRows, materials))
+  const scrapLogs = byOrder(
+    ofOrders<ScrapLog>(
+      'SELECT production_order_id, product_id, quantity, scrap_cost, is_recoverable, recoverable_value FROM production_scrap_logs',
+      ids,
+    ),
+  )
+  const allocations = byOrder(allocationsOf(companyId, ids))
+  const receipts = byOrder(
+    ofOrders<{ rejected_quantity: number | null }>(
+      'SELECT production_order_id, rejected_quantity FROM production_finished_goods_receipts',
+      ids,
+    ),
+  )
+  const centers = db.all<CostCenter>('SELECT * FROM cost_centers WHERE company_id = ?', companyId)
+  const centerOf = new Map(centers.map((center) => [center.id, center]))
+  return new Map(
+    orders.map((order) => [
+      order.id,
+      {
+        order,
+        components: components.get(order.bom_id) ?? [],
+        issues: issues.get(order.id) ?? [],
+        scrapLogs: scrapLogs.get(order.id) ?? [],
+        costCenter: centerOf.get(order.cost_center_id || order.bom_cost_center_id || ''),
+        allocations: allocations.get(order.id) ?? [],
+        rejectedQuantity: (receipts.get(order.id) ?? []).reduce(
+          (sum, { rejected_quantity }) => sum + (rejected_quantity ?? 0),
+          0,
+        ),
+      },
+    ]),
+  )
+}
+
+interface NamesProduct {
+  product_id: string
+}
+
+const componentsOf = (billIds: readonly string[]) =>
+  db.all<Omit<BillComponent, 'material'> & NamesProduct & { bom_id: string }>(
+    `SELECT bom_id, raw_material_id AS product_id, COALESCE(quantity, 0) AS quantity, scrap_percentage, item_category
+     FROM bom_items WHERE ${inList('bom_id', billIds).sql} ORDER BY rowid`,
+    JSON.stringify(billIds),
+  )
+
+const issuesOf = (orderIds: readonly string[]) =>
+  ofOrders<Omit<MaterialIssue, 'material'> & NamesProduct>(
+    `SELECT production_order_id, product_id, planned_quantity, issued_quantity, returned_quantity, scrap_quantity,
+       unit_cost FROM production_material_issues`,
+    orderIds,
+  )
+
+/** Each product is read once, however many orders take it. */
+function materialsOf(rows: readonly NamesProduct[]): Map<string, Material> {
+  const { sql, params } = inList('id', [...new Set(rows.map(({ product_id }) => product_id))])
+  const products = db.all<Omit<Material, 'isPackaging'> & { item_type: string; category: string | null }>(
+    `SELECT id, name, sku, unit, COALESCE(cost_price, 0) AS cost_price, item_type, category FROM products
+     WHERE ${sql}`,
+    ...params,
+  )
+  return new Map(
+    products.map((product) => [product.id, { ...product, isPackaging: isPackagingCheck(product) }]),
+  )
+}
+
+/** The rows with their products. Those whose product is gone are left out. */
+function withMaterial<Row extends NamesProduct>(
+  rows: readonly Row[],
+  materials: ReadonlyMap<string, Material>,
+) {
+  const named = rows as (Row & { material?: Material })[]
+  for (const row of named) row.material = materials.get(row.product_id)
+  return named.filter((row): row is Row & { material: Material } => row.material !== undefined)
+}
+
+/** The rows of orders, those of each in the order in which they were written. */
+const ofOrders = <Row>(select: string, orderIds: readonly string[]) =>
+  db.all<Row & { production_order_id: string }>(
+    `${select} WHERE ${inList('production_order_id', orderIds).sql} ORDER BY rowid`,
+    JSON.stringify(orderIds),
+  )
+
+const byOrder = <Row extends { production_order_id: string }>(rows: readonly Row[]): Map<string, Row[]> =>
+  Map.groupBy(rows, ({ production_order_id }) => production_order_id)
+
+/** The costs that orders carry beside their materials, the oldest first. */
+export function allocationsOf(companyId: string, orderIds: readonly string[]): ListedAllocation[] {
+  const { sql, params } = inList('own.production_order_id', orderIds)
+  return db.all<ListedAllocation>(
+    `SELECT own.*, center.name AS cost_center_name, user.name AS allocated_by_name
+     FROM production_cost_allocations own
+     LEFT JOIN cost_centers center ON center.id = own.cost_center_id AND center.company_id = own.company_id
+     LEFT JOIN users user ON user.id = own.allocated_by
+     WHERE ${sql} AND +own.company_id = ? ORDER BY own.created_at, own.rowid`,
+    ...params,
+    companyId,
+  )
+}

@@ -1,0 +1,357 @@
+import { numberOrZero, positiveOrZero, round, roundPlainly, safeDivide } from '../../../core/numbers.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { basisOf } from '../bills/standardCost.ts'
+import type { CostAllocationType, ProductionOrderStatus } from '../records.ts'
+import { type ClassifiedMaterialIssue, classifyOrderMaterialIssues } from './classification.ts'
+import { type CostedOrder, loadOrderCostingInputs, type OrderCostingInput } from './inputs.ts'
+
+export type ProductionOrderCosting = ReturnType<typeof costOrder>
+
+/** What an order was planned to cost, and what it has cost so far. */
+export function calculateProductionOrderCosting(companyId: string, orderId: string): ProductionOrderCosting {
+  const input = loadOrderCostingInputs(companyId, [orderId]).get(orderId)
+  if (!input) throw new Refusal('أمر التصنيع غير موجود.')
+  return costOrder(input)
+}
+
+export { calculateProductionOrderCosting as getProductionOrderCosting }
+
+const COST_STATUSES: Readonly<Record<ProductionOrderStatus, readonly [status: string, label: string]>> = {
+  DRAFT: ['PENDING_START', 'معلق (بانتظار البدء)'],
+  RELEASED: ['PENDING_MATERIALS', 'معلق بانتظار صرف الخامات'],
+  IN_PROGRESS: ['IN_PROGRESS', 'قيد التشغيل وتجميع التكاليف آلياً'],
+  PARTIALLY_COMPLETED: ['PARTIAL_CALCULATED', 'إنتاج جزئي - تم الحساب آلياً'],
+  COMPLETED: ['FINALIZED', 'مكتمل ومرحل للمخزون والحسابات'],
+  CANCELLED: ['CANCELLED', 'أمر ملغي'],
+}
+
+/** From its release on, an order costs what its bill says of labour and overhead, unless somebody knows better. */
+const RUNNING: readonly ProductionOrderStatus[] = [
+  'RELEASED',
+  'IN_PROGRESS',
+  'PARTIALLY_COMPLETED',
+  'COMPLETED',
+]
+const PRODUCING: readonly ProductionOrderStatus[] = ['PARTIALLY_COMPLETED', 'COMPLETED']
+
+/** Figures are rounded only where they are shown; none is reckoned from a rounded one. */
+export function costOrder(input: OrderCostingInput) {
+  const { order, allocations } = input
+  const allocated = sumAllocations(allocations)
+  const materials = classifyOrderMaterialIssues(
+    order,
+    input.components,
+    input.issues,
+    input.scrapLogs,
+    allocated.get('SCRAP'),
+  )
+  const { ratio } = materials
+  const planned = {
+    material: materials.plannedDirectMaterialCost,
+    packaging: materials.plannedPackagingCost,
+    scrap: materials.plannedScrapCost,
+    labor: numberOrZero(order.bom_labor_cost) * ratio,
+    overhead: numberOrZero(order.bom_overhead_cost) * ratio,
+    other: 0,
+  }
+  const { machine, overhead } = overheadOf(input, allocated, ratio)
+  const actual = {
+    material: materials.actualDirectMaterialCost,
+    packaging: packagingOf(input, allocated, materials.actualPackagingIssuesCost),
+    scrap: materials.actualScrapCost,
+    labor: laborOf(input, allocated, ratio),
+    overhead: overhead + machine,
+    other: allocated.get('OTHER_DIRECT') || positiveOrZero(order.other_direct_cost),
+  }
+  const plannedTotal = totalOf(planned)
+  const actualTotal = Math.max(0, totalOf(actual) - materials.recoverableScrap)
+  const variance = {
+    material: actual.material - planned.material,
+    packaging: actual.packaging - planned.packaging,
+    scrap: actual.scrap - planned.scrap,
+    labor: actual.labor - planned.labor,
+    overhead: actual.overhead - planned.overhead,
+    other: actual.other,
+    total: actualTotal - plannedTotal,
+    scrapQuantity: materials.actualScrapQuantity - materials.plannedScrapQuantity,
+  }
+  const variancePercentage = plannedTotal > 0 ? (variance.total / plannedTotal) * 100 : 0
+
+  const target = order.target_quantity || 1
+  const produced = numberOrZero(order.produced_quantity)
+  const plannedUnitCost = plannedTotal / target
+  const actualUnitCost = produced > 0 ? actualTotal / produced : 0
+  const [costStatus, costStatusLabel] = COST_STATUSES[order.status] ?? COST_STATUSES.DRAFT
+  const outputUnit = order.bom_output_unit || 'kg'
+  return {
+    orderId: order.id,
+    orderNumber: order.order_number,
+    productName: order.product_name,
+    productSku: order.product_sku,
+    status: order.status,
+    costStatus,
+    costStatusLabel,
+    bomVersion: order.bom_version,
+    bomOutputUnit: outputUnit,
+    bom_output_unit: outputUnit,
+    targetQuantity: target,
+    producedQuantity: produced,
+    actualGoodOutput: produced,
+    rejectedQuantity: input.rejectedQuantity,
+    yieldPercentage: (produced / target) * 100,
+
+    direct_materials_cost: round(actual.material),
+    scrap_cost: round(actual.scrap),
+    direct_labor_cost: round(actual.labor),
+    manufacturing_overhead_cost: round(actual.overhead),
+    packaging_cost: round(actual.packaging),
+    other_costs: round(actual.other),
+
+    plannedDirectMaterialCost: round(planned.material),
+    plannedMaterialCost: round(planned.material),
+    plannedPackagingCost: round(planned.packaging),
+    plannedScrapCost: round(planned.scrap),
+    plannedMaterialWithPackaging: round(planned.material + planned.packaging),
+    plannedLaborCost: round(planned.labor),
+    plannedOverheadCost: round(planned.overhead),
+    plannedOtherDirectCost: 0,
+    plannedTotalCost: round(plannedTotal),
+    plannedProductionCost: round(plannedTotal),
+    plannedCost: round(plannedTotal),
+    plannedUnitCost: round(plannedUnitCost, 4),
+    estimatedBomMaterialCost: round(planned.material + planned.packaging + planned.scrap),
+
+    actualDirectMaterialCost: round(actual.material),
+    actualMaterialCost: round(actual.material),
+    actualPackagingCost: round(actual.packaging),
+    actualMaterialWithPackaging: round(actual.material + actual.packaging),
+    actualLaborCost: round(actual.labor),
+    actualMachineCost: round(machine),
+    actualOverheadCost: round(actual.overhead),
+    actualTotalOverheadCost: round(actual.overhead),
+    actualOtherDirectCost: round(actual.other),
+    actualScrapCost: round(actual.scrap),
+    recoverableScrapCost: round(materials.recoverableScrap),
+    abnormalScrapCost: round(materials.abnormalScrap),
+    totalActualProductionCost: round(actualTotal),
+    actualTotalCost: round(actualTotal),
+    actualCost: round(actualTotal),
+    netCapitalizedCost: round(actualTotal),
+    additionalProductionCosts: round(Math.max(0, actualTotal - actual.material)),
+    actualUnitCost: round(actualUnitCost, 4),
+    costPerGoodFinishedUnit: round(actualUnitCost, 4),
+    costPerGoodUnit: round(actualUnitCost, 4),
+    costPerUnit: round(actualUnitCost, 4),
+    wipValue: round(order.wip_cost),
+
+    materialVariance: round(variance.material),
+    packagingVariance: round(variance.packaging),
+    laborVariance: round(variance.labor),
+    overheadVariance: round(variance.overhead),
+    otherDirectVariance: round(variance.other),
+    scrapVariance: round(variance.scrap),
+    costVariance: round(variance.total),
+    varianceCost: round(variance.total),
+    totalVariance: round(variance.total),
+    costVariancePercentage: round(variancePercentage),
+    variancePercentage: round(variancePercentage),
+    plannedScrapQuantity: round(materials.plannedScrapQuantity, 4),
+    actualScrapQuantity: round(materials.actualScrapQuantity, 4),
+    scrapQuantityVariance: round(variance.scrapQuantity, 4),
+
+    ...configurationOf(order, planned, actual),
+    breakdown: {
+      materials: compared(planned.material, actual.material),
+      labor: {
+        ...compared(planned.labor, actual.labor),
+        actualHours: numberOrZero(order.actual_labor_hours),
+      },
+      machineAndOverhead: {
+        planned: roundPlainly(planned.overhead),
+        actualMachine: roundPlainly(machine),
+        actualMachineHours: numberOrZero(order.actual_machine_hours),
+        actualOverhead: roundPlainly(overhead),
+        actualTotal: roundPlainly(actual.overhead),
+        variance: roundPlainly(variance.overhead),
+      },
+      packaging: compared(planned.packaging, actual.packaging),
+      otherDirectCosts: compared(planned.other, actual.other),
+      scrapAndLoss: {
+        ...compared(planned.scrap, actual.scrap),
+        recoverableScrap: roundPlainly(materials.recoverableScrap),
+        abnormalScrap: roundPlainly(materials.abnormalScrap),
+        plannedQuantity: roundPlainly(materials.plannedScrapQuantity, 3),
+        actualQuantity: roundPlainly(materials.actualScrapQuantity, 3),
+        varianceQuantity: roundPlainly(variance.scrapQuantity, 3),
+      },
+      total: {
+        ...compared(plannedTotal, actualTotal),
+        variancePercentage: roundPlainly(variancePercentage),
+      },
+    },
+    unitCost: {
+      planned: round(plannedUnitCost, 4),
+      actual: round(actualUnitCost, 4),
+      difference: round(actualUnitCost - plannedUnitCost, 4),
+    },
+    materialComponents: materials.classifiedIssues.map(shownIssue),
+    costAllocations: allocations,
+  }
+}
+
+interface Costs {
+  material: number
+  packaging: number
+  scrap: number
+  labor: number
+  overhead: number
+  other: number
+}
+
+const totalOf = ({ material, packaging, scrap, labor, overhead, other }: Costs): number =>
+  material + packaging + labor + overhead + other + scrap
+
+const compared = (planned: number, actual: number) => ({
+  planned: roundPlainly(planned),
+  actual: roundPlainly(actual),
+  variance: roundPlainly(actual - planned),
+})
+
+type Allocated = ReadonlyMap<string, number>
+
+/** What the allocations of each type come to; a type without any is missing. */
+function sumAllocations(allocations: OrderCostingInput['allocations']): Allocated {
+  const sums = new Map<string, number>()
+  for (const { cost_type, amount } of allocations) {
+    const type = cost_type.trim().toUpperCase() as CostAllocationType
+    sums.set(type, round((sums.get(type) ?? 0) + amount, 4))
+  }
+  return sums
+}
+
+/** Orders of older versions keep the cost of their packaging, but have no issues. */
+function packagingOf({ order, issues }: OrderCostingInput, allocated: Allocated, issued: number): number {
+  const cost = issued + (allocated.get('PACKAGING') ?? 0)
+  return cost || (issues.length === 0 ? positiveOrZero(order.packaging_cost) : 0)
+}
+
+/** Allocated labour counts; else recorded hours, then what the bill says, and at last what the order keeps. */
+function laborOf({ order, costCenter }: OrderCostingInput, allocated: Allocated, ratio: number): number {
+  const rate = positiveOrZero(costCenter?.hourly_labor_rate)
+  const standardHours = positiveOrZero(order.bom_standard_labor_hours)
+  const standardCost = positiveOrZero(order.bom_labor_cost)
+  const isRunning = RUNNING.includes(order.status)
+  return (
+    allocated.get('LABOR') ||
+    positiveOrZero(order.actual_labor_hours) * (rate || safeDivide(standardCost, standardHours)) ||
+    (isRunning ? (standardHours * rate || standardCost) * ratio : 0) ||
+    positiveOrZero(order.actual_labor_cost || order.labor_cost)
+  )
+}
+
+/** Allocated costs count; else the rates of the cost centre, then the bill, and at last what the order keeps. */
+function overheadOf(
+  { order, costCenter }: OrderCostingInput,
+  allocated: Allocated,
+  ratio: number,
+): { machine: number; overhead: number } {
+  const booked = { machine: allocated.get('MACHINE') ?? 0, overhead: allocated.get('OVERHEAD') ?? 0 }
+  if (booked.machine || booked.overhead) return booked
+
+  const laborHours =
+    positiveOrZero(order.actual_labor_hours) || numberOrZero(order.bom_standard_labor_hours) * ratio
+  const machineHours =
+    positiveOrZero(order.actual_machine_hours) || numberOrZero(order.bom_standard_machine_hours) * ratio
+  const drivers: Readonly<Record<string, number>> = {
+    LABOR_HOURS: laborHours,
+    MACHINE_HOURS: machineHours,
+    UNITS_PRODUCED: positiveOrZero(order.produced_quantity) || numberOrZero(order.target_quantity),
+  }
+  const rated = {
+    machine: machineHours * positiveOrZero(costCenter?.hourly_machine_rate),
+    overhead: (drivers[basisOf(costCenter ?? {})] ?? 0) * positiveOrZero(costCenter?.overhead_rate_per_hour),
+  }
+  if (rated.machine || rated.overhead) return rated
+
+  const standard = RUNNING.includes(order.status) ? positiveOrZero(order.bom_overhead_cost) * ratio : 0
+  if (standard) return { machine: 0, overhead: standard }
+  return {
+    machine: numberOrZero(order.actual_machine_cost || order.machine_cost),
+    overhead: numberOrZero(order.actual_overhead_cost || order.overhead_cost),
+  }
+}
+
+/** Tells of labour, overhead and packaging whether the bill plans them, and whether they have been costed. */
+function configurationOf(order: CostedOrder, planned: Costs, actual: Costs) {
+  const isRunning = RUNNING.includes(order.status)
+  const laborConfigured = order.bom_labor_cost > 0
+  const overheadConfigured = order.bom_overhead_cost > 0
+  const packagingConfigured = planned.packaging > 0
+  const [laborStatus, laborStatusLabel] = stateOf(actual.labor, laborConfigured, isRunning)
+  const [overheadStatus, overheadStatusLabel] = stateOf(actual.overhead, overheadConfigured, isRunning, [
+    'ALLOCATED',
+    'محمل',
+  ])
+  const [packagingStatus, packagingStatusLabel] = stateOf(
+    actual.packaging,
+    packagingConfigured,
+    PRODUCING.includes(order.status),
+  )
+  return {
+    laborConfigured,
+    overheadConfigured,
+    packagingConfigured,
+    laborStatus,
+    laborStatusLabel,
+    overheadStatus,
+    overheadStatusLabel,
+    packagingStatus,
+    packagingStatusLabel,
+  }
+}
+
+type State = readonly [status: string, label: string]
+
+function stateOf(
+  actual: number,
+  isPlanned: boolean,
+  isDue: boolean,
+  done: State = ['RECORDED', 'مسجل'],
+): State {
+  if (actual > 0) return done
+  if (!isPlanned) return ['UNCONFIGURED', 'غير مهيأ']
+  return isDue ? ['PENDING_ALLOCATION', `غير ${done[1]} (0.00)`] : ['PENDING', 'معلق']
+}
+
+function shownIssue(classified: ClassifiedMaterialIssue) {
+  const { issue, isPackaging, unitCost, totalCost, scrapCost } = classified
+  const { basePlannedQty, plannedScrapQty, goodConsumedQty, scrapQty } = classified
+  const { id, name, sku } = issue.material
+  const good = round(goodConsumedQty, 4)
+  return {
+    rawMaterialId: id,
+    name,
+    sku,
+    isPackaging,
+    scrapPercentage: classified.scrapPercentage,
+    plannedQty: round(basePlannedQty, 4),
+    grossPlannedQty: round(issue.planned_quantity, 4),
+    plannedScrapQty: round(plannedScrapQty, 4),
+    issuedQty: round(issue.issued_quantity, 4),
+    returnedQty: round(issue.returned_quantity, 4),
+    scrapQty: round(scrapQty, 4),
+    goodConsumedQty: good,
+    netConsumedQty: good,
+    netIssuedQty: round(classified.netIssuedQty, 4),
+    varianceQty: round(goodConsumedQty - basePlannedQty, 4),
+    scrapVarianceQty: round(scrapQty - plannedScrapQty, 4),
+    unitCost: round(unitCost, 4),
+    basePlannedCost: round(basePlannedQty * unitCost),
+    plannedScrapCost: round(plannedScrapQty * unitCost),
+    directMaterialCost: isPackaging ? 0 : round(totalCost),
+    packagingCost: isPackaging ? round(totalCost) : 0,
+    scrapCost: round(scrapCost),
+    totalCost: round(totalCost),
+    grossDischargedCost: round(totalCost + scrapCost),
+  }
+}

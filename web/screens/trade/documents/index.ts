@@ -1,0 +1,4 @@
+/** Invoices: looked at, voided, printed. */
+import './paper.ts'
+import './view.ts'
+import './voiding.ts'

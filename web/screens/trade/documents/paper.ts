@@ -1,0 +1,213 @@
+/** The trading documents on paper: invoices, credit notes and debit notes. */
+import { numberOrZero, round } from '../../../../core/numbers.ts'
+import { safeFileName } from '../../../../core/text.ts'
+import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
+import {
+  getCurrency,
+  getDecimalPlaces,
+  getDefaultTaxRate,
+  openReportPreview,
+} from '../../../engines/index.ts'
+import { numberText, roundDec } from '../../../frame/index.ts'
+import { a4Document, companyBlock, factCard, type Html, html, signatureRow } from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { ensurePermission, session } from '../../../shell/session.ts'
+import { type InvoiceState, invoiceState } from '../lists/state.ts'
+import type { Side } from '../sides.ts'
+import { codeOf, figuresOf, loadInvoice, nameOf, type Payment, rateOf, unitOf } from './invoice.ts'
+
+export type PaperKind = 'SALES' | 'PURCHASE' | 'SALES_RETURN' | 'PURCHASE_RETURN'
+
+interface Heading {
+  side: Side
+  title: string
+  subtitle: string
+}
+
+const HEADINGS: Record<PaperKind, Heading> = {
+  SALES: { side: 'sales', title: 'فاتورة مبيعات ضريبية', subtitle: 'TAX SALES INVOICE' },
+  PURCHASE: { side: 'purchases', title: 'فاتورة مشتريات وتوريد', subtitle: 'PURCHASE & SUPPLY INVOICE' },
+  SALES_RETURN: {
+    side: 'sales',
+    title: 'إشعار دائن - مردود مبيعات',
+    subtitle: 'CREDIT NOTE - SALES RETURN',
+  },
+  PURCHASE_RETURN: {
+    side: 'purchases',
+    title: 'إشعار مدين - مردود مشتريات',
+    subtitle: 'DEBIT NOTE - PURCHASE RETURN',
+  },
+}
+
+const STATES: Record<InvoiceState, string> = {
+  VOID: 'ملغاة (CANCELLED)',
+  PAID: 'مسددة بالكامل (PAID)',
+  PARTIAL: 'مسددة جزئياً (PARTIALLY PAID)',
+  DUE: 'مرحلة مستحقة (POSTED)',
+  DRAFT: 'مسودة (DRAFT)',
+}
+
+const PARTIES = {
+  sales: { name: 'customer', title: 'بيانات العميل (Customer)', nobody: 'عميل نقدي' },
+  purchases: { name: 'supplier', title: 'بيانات المورد (Supplier)', nobody: 'مورد عام' },
+} satisfies Record<Side, object>
+
+const TERMS =
+  'البضاعة المباعة تخضع لشروط الضمان المعتمدة. تعتبر الفاتورة لاغية في حال الكشط أو التعديل اليدوي بدون اعتماد رسمي.'
+
+/** What a document may lack is printed as a dash, or as nothing. */
+type Printed = Partial<InvoiceAnswer>
+
+const plain = (value: unknown): string => numberText(numberOrZero(value), getDecimalPlaces())
+const currency = (): string => session.currentCompany?.currency || getCurrency()
+const money = (value: unknown): string => `${plain(value)} ${currency()}`
+
+/** The complete document, ready for the printer. */
+export function buildPrintableInvoiceHtml(printed: Printed, kind: PaperKind = 'SALES'): string {
+  const { side, title, subtitle } = HEADINGS[kind] ?? HEADINGS.PURCHASE
+  const lines = Array.isArray(printed.lines) ? printed.lines : []
+  const invoice = { status: 'DRAFT', ...printed, lines } as InvoiceAnswer
+  const vouchers = (Array.isArray(printed.payments) ? printed.payments : []) as unknown as Payment[]
+  // A voucher that has been taken back is no money paid.
+  const paid = vouchers.filter(({ status }) => status === 'POSTED')
+  return a4Document({
+    title: `${title} - ${invoice.invoice_number ?? ''}`,
+    css: CSS,
+    body: html`<header class="print-header">
+        ${companyBlock(session.currentCompany)}
+        <div><h1>${title}</h1><div>${subtitle}</div><b class="paper-state">${STATES[invoiceState(invoice, 0.001)]}</b></div>
+      </header>
+      <div class="print-row">${partyCard(side, invoice)}${documentCard(invoice)}</div>
+      ${linesTable(side, invoice)}
+      <div class="print-row paper-sums">
+        <section class="print-facts"><h2>ملاحظات وشروط الفاتورة:</h2><p>${invoice.notes || TERMS}</p></section>
+        ${totals(side, invoice)}
+      </div>
+      ${paid.length > 0 && paymentsTable(paid)}
+      ${signatureRow(['المستلم / Receiver', 'المحاسب المسؤول / Accountant', 'الاعتماد / Financial Manager'])}
+      <footer class="print-footer">
+        <span>نظام VUVIDAZUR AZE — إصدار سطح المكتب المعتمد لسطح المكتب</span>
+        <span>مستند رسمي صادر بتاريخ: <bdi>${new Date().toLocaleDateString('ar-EG')}</bdi></span>
+      </footer>`,
+  })
+}
+
+const orDash = (value: unknown): string => String(value ?? '') || '-'
+
+function partyCard(side: Side, invoice: InvoiceAnswer): Html {
+  const { name, title, nobody } = PARTIES[side]
+  return factCard(title, {
+    'الاسم:': String(invoice[`${name}_name`] || nobody),
+    'الكود:': orDash(invoice[`${name}_code`]),
+    'الرقم الضريبي:': orDash(invoice[`${name}_tax`]),
+    'الهاتف:': orDash(invoice[`${name}_phone`]),
+    'العنوان:': orDash(invoice[`${name}_address`]),
+  })
+}
+
+function documentCard(invoice: InvoiceAnswer): Html {
+  const entry = invoice.journal_entry_number || invoice.journal_entry?.entry_number
+  return factCard('تفاصيل المستند (Document Info)', {
+    'رقم الفاتورة:': orDash(invoice.invoice_number),
+    'تاريخ الفاتورة:': orDash(invoice.invoice_date),
+    'تاريخ الاستحقاق:': orDash(invoice.due_date),
+    'قيد اليومية:': entry || 'قيد تلقائي / غير مرحل',
+    'المحرر:': invoice.created_by || 'User',
+  })
+}
+
+function linesTable(side: Side, { lines }: InvoiceAnswer): Html {
+  const rows = lines.map(
+    (line, i) => html`<tr>
+      <td class="print-ordinal">${i + 1}</td><td><bdi>${codeOf(line)}</bdi></td><td><b>${nameOf(line)}</b></td>
+      <td>${unitOf(line)}</td><td class="num">${line.quantity}</td><td class="num">${plain(rateOf(side, line))}</td>
+      <td class="num">${numberOrZero(line.discount_amount) > 0 ? plain(line.discount_amount) : '-'}</td>
+      <td class="num">${line.tax_rate ?? getDefaultTaxRate()}%</td><td class="num">${plain(line.total_amount)}</td>
+    </tr>`,
+  )
+  return html`<table class="print-table">
+    <thead><tr>
+      <th class="print-ordinal">#</th><th>كود الصنف</th><th>اسم الصنف والبيان</th><th>الوحدة</th><th>الكمية</th>
+      <th>السعر (${currency()})</th><th>الخصم</th><th>الضريبة</th><th>الإجمالي (${currency()})</th>
+    </tr></thead>
+    <tbody>${rows.length > 0 ? rows : html`<tr><td class="print-empty" colspan="9">لا توجد بنود مسجلة بالفاتورة</td></tr>`}</tbody>
+  </table>`
+}
+
+function totals(side: Side, invoice: InvoiceAnswer): Html {
+  const { gross, discount, tax, landed, total, paid } = figuresOf(side, invoice)
+  const share = side === 'sales' ? discountShare(invoice) : { base: 0, tax: 0 }
+  const ofLines = invoice.lines.reduce((sum, line) => sum + numberOrZero(line.discount_amount), 0)
+  const { remaining_amount: remaining } = invoice
+  const rows: [label: string, value: string, look?: string][] = [['المجموع قبل الخصم:', money(gross)]]
+  if (discount > 0) rows.push(['إجمالي الخصم المسموح به:', `-${money(discount)}`])
+  if (discount > 0 && share.tax > 0) {
+    rows.push(['↳ أثر الخصم (صافي المبيعات):', `-${money(ofLines + share.base)}`, 'paper-small'])
+    rows.push(['↳ أثر الخصم (ضريبة VAT):', `-${money(share.tax)}`, 'paper-small'])
+  }
+  rows.push(['ضريبة القيمة المضافة:', money(tax)])
+  if (landed > 0) rows.push(['مصاريف شحن وجمارك:', `+${money(landed)}`])
+  rows.push(['الإجمالي النهائي:', money(total), 'paper-total'], ['المسدد:', money(paid)])
+  const left = typeof remaining === 'number' ? remaining : Math.max(0, roundDec(total - paid))
+  rows.push(['المتبقي المستحق:', money(left)])
+  return html`<table class="paper-totals">${rows.map(
+    ([label, value, look]) =>
+      html`<tr class="${look}"><th>${label}</th><td class="num"><bdi>${value}</bdi></td></tr>`,
+  )}</table>`
+}
+
+/** How much the discount on a whole invoice has taken from the sale itself, and how much from its tax. */
+export function discountShare({ discount_amount, subtotal, lines }: Printed): { base: number; tax: number } {
+  const sum = (field: 'discount_amount' | 'tax_amount') =>
+    (lines ?? []).reduce((total, line) => total + numberOrZero(line[field]), 0)
+  const whole = Math.max(0, round(numberOrZero(discount_amount) - sum('discount_amount')))
+  const [net, tax] = [numberOrZero(subtotal), sum('tax_amount')]
+  if (whole <= 0 || net <= 0 || tax <= 0) return { base: 0, tax: 0 }
+  const base = round(whole / (1 + tax / net))
+  return { base, tax: round(whole - base) }
+}
+
+function paymentsTable(payments: readonly Payment[]): Html {
+  return html`<section class="paper-payments">
+    <h2>سجل الدفعات وسندات السداد المرتبطة (${payments.length})</h2>
+    <table class="print-table">
+      <thead><tr>
+        <th>رقم السند</th><th>التاريخ</th><th>طريقة الدفع</th><th>حساب الإيداع / الخزينة</th><th>المرجع</th><th>المبلغ المسدد</th>
+      </tr></thead>
+      <tbody>${payments.map(
+        (payment) => html`<tr>
+          <td><bdi>${payment.voucher_number || payment.id}</bdi></td><td><bdi>${orDash(payment.date)}</bdi></td>
+          <td>${payment.payment_method || 'CASH'}</td><td>${orDash(payment.account_name || payment.account_code)}</td>
+          <td>${orDash(payment.reference)}</td><td class="num">${money(payment.amount)}</td>
+        </tr>`,
+      )}</tbody>
+    </table>
+  </section>`
+}
+
+async function openInvoicePrintPreview(id: string, kind: 'SALES' | 'PURCHASE' = 'SALES') {
+  if (!ensurePermission(kind === 'SALES' ? 'sales.invoice.print' : 'purchasing.invoice.print'))
+    return undefined
+  const invoice = await loadInvoice(HEADINGS[kind].side, id)
+  if (!invoice) return undefined
+  const name = `${kind}_${safeFileName(invoice.invoice_number || 'invoice')}.pdf`
+  return openReportPreview(buildPrintableInvoiceHtml(invoice, kind), name, HEADINGS[kind].title)
+}
+
+const CSS = `
+@page {
+  margin: 12mm 10mm 15mm;
+  @bottom-right { content: "VUVIDAZUR AZE — نظام إدارة الموارد المتكامل"; }
+}
+.paper-state { display: inline-block; margin-top: 4px; padding: 2px 10px; border: 1px solid #111827; border-radius: 10px; }
+.paper-sums { margin-top: 12px; break-inside: avoid; }
+.paper-totals { flex: 1; }
+.paper-totals th { text-align: right; font-weight: 600; padding: 3px 6px; }
+.paper-totals td { text-align: left; padding: 3px 6px; font-weight: 700; }
+.paper-totals .paper-small { font-size: 9px; color: #6b7280; }
+.paper-totals .paper-total { border-block: 2px solid #111827; font-size: 13px; }
+.paper-payments { break-inside: avoid; }
+.paper-payments h2 { font-size: 11px; }
+`
+
+Object.assign(erpModules, { buildPrintableInvoiceHtml, openInvoicePrintPreview })

@@ -1,0 +1,296 @@
+/** Shows an invoice with all that belongs to it, and leads to what can be done with it. */
+import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
+import { isEgyptCompany, moneyText } from '../../../engines/index.ts'
+import { badge, type Words, wordBadge } from '../../../frame/index.ts'
+import {
+  callOnClick,
+  cancelButton,
+  type Data,
+  type Html,
+  hasMember,
+  html,
+  type IconName,
+  icon,
+  modalHeader,
+  openModal,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { INVOICE_WORDS, invoiceState } from '../lists/state.ts'
+import type { Side } from '../sides.ts'
+import {
+  codeOf,
+  type Figures,
+  figuresOf,
+  lineTotal,
+  loadInvoice,
+  nameOf,
+  type Payment,
+  rateOf,
+  unitOf,
+} from './invoice.ts'
+
+/** What is left below this counts as nothing. */
+const SETTLED = 0.001
+
+interface Texts {
+  title: string
+  party: 'customer' | 'supplier'
+  partyTitle: string
+  nobody: string
+  code: string
+  warehouse: string
+  lines: string
+  rate: string
+  figures: Record<'discount' | 'total' | 'paid' | 'remaining', string>
+  payments: string
+  noPayments: string
+  method: string
+  account: string
+  pay: { text: string; call: string }
+  kind: 'SALES' | 'PURCHASE'
+}
+
+const TEXTS: Record<Side, Texts> = {
+  sales: {
+    title: 'تفاصيل فاتورة المبيعات',
+    party: 'customer',
+    partyTitle: 'بيانات العميل',
+    nobody: 'عميل نقدي',
+    code: 'كود العميل:',
+    warehouse: 'مخزن الصرف:',
+    lines: 'بنود الفاتورة',
+    rate: 'سعر الوحدة',
+    figures: {
+      discount: '2. إجمالي الخصم الممنوح',
+      total: '6. صافي إجمالي الفاتورة',
+      paid: '7. المسدد حتى الآن',
+      remaining: '8. المتبقي المطلوب',
+    },
+    payments: 'سجل التحصيلات وسندات القبض المرتبطة',
+    noPayments: 'لا توجد سندات قبض مسجلة على هذه الفاتورة حتى الآن.',
+    method: 'طريقة القبض',
+    account: 'حساب الإيداع',
+    pay: { text: 'تسجيل سند قبض جديد', call: 'openAddCustomerReceiptModal' },
+    kind: 'SALES',
+  },
+  purchases: {
+    title: 'تفاصيل فاتورة المشتريات',
+    party: 'supplier',
+    partyTitle: 'بيانات المورد',
+    nobody: 'مورد عام',
+    code: 'كود المورد:',
+    warehouse: 'مخزن الاستلام:',
+    lines: 'بنود ومواد الفاتورة',
+    rate: 'سعر التكلفة',
+    figures: {
+      discount: '2. إجمالي الخصم المكتسب',
+      total: '6. صافي الفاتورة والمستحق',
+      paid: '7. المسدد للمورد',
+      remaining: '8. المتبقي للمورد',
+    },
+    payments: 'سجل المدفوعات وسندات الصرف المرتبطة',
+    noPayments: 'لا توجد سندات صرف مسجلة على هذه الفاتورة حتى الآن.',
+    method: 'طريقة الصرف',
+    account: 'حساب الخزينة',
+    pay: { text: 'تسجيل سند صرف جديد', call: 'openAddSupplierPaymentModal' },
+    kind: 'PURCHASE',
+  },
+}
+
+const TAX_AUTHORITY: Words = {
+  VALID: { text: 'معتمدة بالضرائب', tone: 'success' },
+  SUBMITTED: { text: 'مرسلة للضرائب', tone: 'info' },
+  QUEUED: { text: 'مجدولة للإرسال', tone: 'warning' },
+  REJECTED: { text: 'مرفوضة من الضرائب', tone: 'danger' },
+  other: { text: 'غير مرسلة للضرائب', tone: 'quiet' },
+}
+
+/** `returnPaymentId` names the voucher from which somebody has come, and to which he may go back. */
+async function openView(side: Side, id: string, returnPaymentId = ''): Promise<void> {
+  const invoice = await loadInvoice(side, id)
+  if (!invoice) return
+  const texts = TEXTS[side]
+  void openModal(
+    html`${modalHeader({ title: `${texts.title} (${invoice.invoice_number})`, sign: 'document' })}
+      <div class="modal-body">
+        <div class="invoice-marks">
+          ${wordBadge(INVOICE_WORDS, invoiceState(invoice, SETTLED))}
+          ${side === 'sales' && isEgyptCompany() && wordBadge(TAX_AUTHORITY, invoice.eta_status)}
+          ${returnPaymentId && button({ text: 'العودة لسند الدفع', sign: 'undo', call: 'openViewPaymentModal', args: [returnPaymentId] })}
+        </div>
+        <div class="invoice-boxes">${partyBox(texts, invoice)}${invoiceBox(texts, invoice)}</div>
+        ${linesTable(side, invoice)}
+        ${summary(texts, figuresOf(side, invoice))}
+        ${payments(texts, invoice)}
+      </div>
+      <footer class="modal-footer">
+        ${cancelButton('إغلاق')}
+        ${actionsOf(side, invoice).map(button)}
+      </footer>`,
+    'modal-xl',
+  )
+}
+
+const fact = (label: string, value: unknown): Html =>
+  html`<div><dt>${label}</dt><dd><bdi>${String(value ?? '') || '-'}</bdi></dd></div>`
+
+function partyBox({ party, partyTitle, nobody, code }: Texts, invoice: InvoiceAnswer): Html {
+  return html`<section class="card">
+    <h3 class="card-title">${partyTitle}: ${String(invoice[`${party}_name`] || nobody)}</h3>
+    <dl class="fiscal-facts">
+      ${fact(code, invoice[`${party}_code`])}
+      ${fact('الهاتف:', invoice[`${party}_phone`])}
+      ${fact('الرقم الضريبي:', invoice[`${party}_tax`])}
+      ${fact('العنوان:', invoice[`${party}_address`])}
+    </dl>
+  </section>`
+}
+
+function invoiceBox({ warehouse }: Texts, invoice: InvoiceAnswer): Html {
+  const { warehouse_name, warehouse_code, journal_entry_number, created_by, notes } = invoice
+  const place = `${warehouse_name || 'المخزن الرئيسي'}${warehouse_code ? ` (${warehouse_code})` : ''}`
+  return html`<section class="card">
+    <h3 class="card-title">بيانات الفاتورة</h3>
+    <dl class="fiscal-facts">
+      ${fact('تاريخ الفاتورة:', invoice.invoice_date)}
+      ${fact('تاريخ الاستحقاق:', invoice.due_date)}
+      ${fact(warehouse, place)}
+      ${fact('قيد اليومية:', journal_entry_number || 'قيد تلقائي / غير مرحل')}
+      ${fact('حررت بواسطة:', created_by || 'User')}
+      ${notes && fact('ملاحظات:', notes)}
+    </dl>
+  </section>`
+}
+
+function linesTable(side: Side, invoice: InvoiceAnswer): Html {
+  const { lines: title, rate } = TEXTS[side]
+  return html`<h3 class="card-title">${title} (${invoice.lines.length})</h3>
+    <div class="table-wrap"><table class="table">
+      <thead><tr>
+        <th>#</th><th class="code">كود الصنف</th><th>اسم الصنف / البيان</th><th class="num">الكمية</th>
+        <th class="num">${rate}</th><th class="num">الخصم</th><th class="num">نسبة VAT</th>
+        <th class="num">مبلغ الضريبة</th><th class="num">الإجمالي</th>
+      </tr></thead>
+      <tbody>${invoice.lines.map(
+        (line, i) => html`<tr>
+          <td>${i + 1}</td><td class="code">${codeOf(line)}</td><td class="strong">${nameOf(line)}</td>
+          <td class="num">${line.quantity} (${unitOf(line)})</td>
+          <td class="num">${moneyText(rateOf(side, line))}</td>
+          <td class="num">${moneyText(line.discount_amount ?? 0)}</td>
+          <td class="num">${line.tax_rate}%</td>
+          <td class="num">${moneyText(line.tax_amount ?? 0)}</td>
+          <td class="num strong">${moneyText(lineTotal(line))}</td>
+        </tr>`,
+      )}</tbody>
+    </table></div>`
+}
+
+function summary({ figures: words }: Texts, figures: Figures): Html {
+  const box = (label: string, value: string, look = '') =>
+    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value ${look}">${value}</div></div>`
+  return html`<div class="figures invoice-figures">
+    ${box('1. الإجمالي قبل الخصم', moneyText(figures.gross))}
+    ${box(words.discount, moneyText(figures.discount))}
+    ${box('3. الوعاء بعد الخصم', moneyText(figures.taxable))}
+    ${box('4. نسبة الضريبة VAT', `${figures.taxRate}%`)}
+    ${box('5. ضريبة بعد الخصم', moneyText(figures.tax))}
+    ${figures.landed > 0 && box('شحن وجمارك', moneyText(figures.landed))}
+    ${box(words.total, moneyText(figures.total), 'text-primary')}
+    ${box(words.paid, moneyText(figures.paid), 'text-success')}
+    ${box(words.remaining, moneyText(figures.remaining), figures.remaining > 0 ? 'text-danger' : '')}
+  </div>`
+}
+
+function payments(texts: Texts, invoice: InvoiceAnswer): Html {
+  const vouchers = invoice.payments as unknown as Payment[]
+  const { id, invoice_number, remaining_amount: remaining } = invoice
+  const partyId = String(invoice[`${texts.party}_id`] ?? '')
+  const mayPay = !['VOID', 'DRAFT'].includes(invoiceState(invoice, SETTLED)) && remaining > 0
+  return html`<div class="invoice-payments">
+      <h3 class="card-title">${texts.payments} (${vouchers.length})</h3>
+      ${mayPay && button({ ...texts.pay, sign: 'plus', args: [id, partyId, remaining, invoice_number] })}
+    </div>
+    ${
+      vouchers.length === 0
+        ? html`<p class="text-soft">${texts.noPayments}</p>`
+        : html`<table class="table">
+          <thead><tr>
+            <th class="code">رقم السند</th><th class="code">التاريخ</th><th class="num">المبلغ المسدد</th>
+            <th>${texts.method}</th><th>${texts.account}</th><th>المرجع</th><th>الحالة</th><th></th>
+          </tr></thead>
+          <tbody>${vouchers.map(paymentRow)}</tbody>
+        </table>`
+    }`
+}
+
+function paymentRow(voucher: Payment): Html {
+  const { id, voucher_number, payment_number, date, amount, payment_method, reference, status } = voucher
+  const number = voucher_number || payment_number || id
+  const call = 'openViewPaymentModal'
+  return html`<tr>
+    <td class="code">${hasMember(call) ? html`<button type="button" class="link" title="عرض تفاصيل السند" ${callOnClick(call, id)}>${number}</button>` : number}</td>
+    <td class="code">${date || '-'}</td>
+    <td class="num">${moneyText(amount)}</td>
+    <td>${payment_method || 'CASH'}</td>
+    <td>${voucher.account_name || voucher.account_code || '-'}</td>
+    <td>${reference || '-'}</td>
+    <td>${status === 'POSTED' ? badge('معتمد', 'info') : badge('ملغي', 'quiet')}</td>
+    <td class="table-actions">${button({ text: 'معاينة وطباعة إيصال السند', sign: 'print', call: 'openPrintPaymentVoucher', args: [id], isSmall: true })}</td>
+  </tr>`
+}
+
+interface ViewButton {
+  text: string
+  call: string
+  args: Data[]
+  sign?: IconName
+  look?: string
+  /** Its sign stands for the text. */
+  isSmall?: true
+}
+
+/** Nothing where no script has brought what it calls. */
+function button({ text, call, args, sign, look = '', isSmall }: ViewButton): Html {
+  if (!hasMember(call)) return html``
+  return html`<button type="button" class="btn ${look} ${isSmall && 'btn-sm btn-quiet'}" ${isSmall && html`title="${text}" aria-label="${text}"`}
+    ${callOnClick(call, ...args)}>${sign && icon(sign)}${!isSmall && text}</button>`
+}
+
+function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
+  const { id, invoice_number, status } = invoice
+  const state = invoiceState(invoice, SETTLED)
+  const print: ViewButton = {
+    text: 'معاينة وطباعة الفاتورة',
+    sign: 'print',
+    call: 'openInvoicePrintPreview',
+    args: [id, TEXTS[side].kind],
+  }
+  if (state === 'VOID') return [print]
+  if (side === 'sales') {
+    const submits = state !== 'DRAFT' && isEgyptCompany()
+    return [
+      print,
+      ...(submits ? [{ text: 'إرسال للضرائب', call: 'openEtaSubmitModal', args: [id] }] : []),
+      { text: 'تعديل الفاتورة', sign: 'edit', call: 'openEditSalesInvoiceModal', args: [id] },
+    ]
+  }
+  const cancel: ViewButton = {
+    text: 'إلغاء الفاتورة',
+    sign: 'close',
+    call: 'openVoidPurchaseInvoiceModal',
+    args: [id, invoice_number],
+    look: 'btn-quiet text-danger',
+  }
+  const post: ViewButton = {
+    text: 'ترحيل الفاتورة',
+    call: 'postPurchaseInvoice',
+    args: [id],
+    look: 'btn-primary',
+  }
+  return status === 'DRAFT' ? [cancel, print, post] : [cancel, print]
+}
+
+Object.assign(erpModules, {
+  openViewSalesInvoiceModal: (id: string, from?: string) => openView('sales', id, from),
+  openViewPurchaseInvoiceModal: (id: string, from?: string) => openView('purchases', id, from),
+})

@@ -1,0 +1,514 @@
+/** Writes an invoice: a new one, with what is paid at once, or a stored one that is corrected. */
+import { computeInvoice, type InvoiceAmounts } from '../../../../core/invoice.ts'
+import { numberOrZero, round } from '../../../../core/numbers.ts'
+import type { Product } from '../../../../src/stock/products/products.ts'
+import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
+import {
+  getCurrencyLabelAr,
+  getDecimalPlaces,
+  getDefaultTaxRate,
+  getLocalToday,
+  isEgyptCompany,
+  moneyText,
+} from '../../../engines/index.ts'
+import { badge, roundDec } from '../../../frame/index.ts'
+import {
+  approvalField,
+  callApi,
+  cancelButton,
+  createPicker,
+  type FieldValues,
+  type Html,
+  html,
+  inputField,
+  modalHeader,
+  openForm,
+  openModal,
+  type Picker,
+  pickerField,
+  refused,
+  render,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { ensurePermission } from '../../../shell/session.ts'
+import { notice } from '../../fiscal/display.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { tradeChanged } from '../changes.ts'
+import { loadInvoice } from '../documents/invoice.ts'
+import { SIDES, type Side } from '../sides.ts'
+import { InvoiceLines, type PreparedLine } from './lines.ts'
+import { loadPaymentAccounts, onPaymentMethodChange, paymentAccountOptions } from './paymentAccounts.ts'
+import { createQuickSearch } from './quickSearch.ts'
+
+interface Texts {
+  prefix: 'sinv' | 'pinv'
+  title: string
+  party: string
+  partyHint: string
+  /** The field of the party in a request. */
+  partyId: 'customer_id' | 'supplier_id'
+  warehouse: string
+  noWarehouse: string
+  account: string
+  noAccount: string
+  remaining: string
+  line: string
+  posted: string
+  paid: string
+  draft: string
+  states: Record<'paid' | 'partial' | 'credit', string>
+  /** How far the paid amount may lie below the total and still count as all of it. */
+  tolerance(places: number): number
+}
+
+const TEXTS: Record<Side, Texts> = {
+  sales: {
+    prefix: 'sinv',
+    title: 'إنشاء فاتورة مبيعات جديدة',
+    party: 'العميل',
+    partyHint: 'ابحث بكود العميل (CUST-...) أو الاسم (عربي / English)...',
+    partyId: 'customer_id',
+    warehouse: 'مخزن الصرف',
+    noWarehouse: 'يرجى اختيار مخزن الصرف قبل ترحيل الفاتورة.',
+    account: 'حساب التحصيل / الخزينة',
+    noAccount: 'يرجى اختيار حساب التحصيل / الخزينة لإيداع الدفعة النقدية.',
+    remaining: 'المتبقي على العميل',
+    line: 'بند مبيعات',
+    posted: 'تم حفظ وترحيل فاتورة المبيعات',
+    paid: ' وسداد دفعة بقيمة ',
+    draft: 'تم حفظ فاتورة المبيعات كمسودة بنجاح.',
+    states: {
+      paid: 'مدفوعة بالكامل (Fully Paid)',
+      partial: 'مدفوعة جزئياً (Partially Paid)',
+      credit: 'غير مدفوعة / آجلة (Credit Sale)',
+    },
+    tolerance: (places) => (places < 3 ? 0.005 : 5 * 10 ** -(places + 1)),
+  },
+  purchases: {
+    prefix: 'pinv',
+    title: 'إنشاء فاتورة مشتريات جديدة',
+    party: 'المورد',
+    partyHint: 'ابحث بكود المورد أو الاسم (عربي / English)...',
+    partyId: 'supplier_id',
+    warehouse: 'مخزن الاستلام',
+    noWarehouse: 'يرجى اختيار مخزن الاستلام قبل ترحيل الفاتورة.',
+    account: 'حساب الصرف / الخزينة',
+    noAccount: 'يرجى اختيار حساب الصرف / الخزينة لسداد الدفعة للمورد.',
+    remaining: 'المتبقي للمورد',
+    line: 'بند مشتريات',
+    posted: 'تم حفظ وترحيل فاتورة المشتريات',
+    paid: ' وإثبات السداد بقيمة ',
+    draft: 'تم حفظ مسودة فاتورة المشتريات بنجاح.',
+    states: {
+      paid: 'مسددة بالكامل (Fully Paid)',
+      partial: 'مسددة جزئياً (Partially Paid)',
+      credit: 'غير مسددة / آجلة (Credit Purchase)',
+    },
+    tolerance: () => 0.005,
+  },
+}
+
+const METHODS = [
+  { id: 'CASH', name: 'نقداً بالخزينة (Cash)' },
+  { id: 'BANK', name: 'تحويل بنكي (Bank Transfer)' },
+  { id: 'CHEQUE', name: 'شيك بنكي (Cheque)' },
+]
+
+interface Party {
+  id: string
+  code: string
+  name: string
+  phone?: string | null
+  balance?: number
+}
+
+interface Warehouse {
+  id: string
+  name: string
+  code: string
+  is_default: number
+}
+
+interface Fields {
+  party: string
+  warehouse_id: string
+  invoice_date: string
+  due_date: string
+  tax_inclusive: boolean
+  discount_type: string
+  discount: string
+  freight_amount: string
+  customs_amount: string
+  paid_amount: string
+  payment_method: string
+  account_id: string
+  payment_reference: string
+  notes: string
+  managerPassword: string
+  asDraft: boolean
+}
+
+/** What a new invoice begins with, where another screen has prepared it. */
+export interface Prepared {
+  supplierId?: string
+  warehouseId?: string
+  lines?: readonly PreparedLine[]
+}
+
+interface Lists {
+  parties: readonly Party[]
+  products: Product[]
+  warehouses: readonly Warehouse[]
+}
+
+async function loadLists(side: Side): Promise<Lists> {
+  const load = async <T>(path: string): Promise<T[]> => {
+    const answer = await callApi<T[]>('GET', `tenant/${path}`)
+    if (!answer.ok) showToast(answer.message, 'warning')
+    return answer.ok && Array.isArray(answer.data) ? answer.data : []
+  }
+  const [parties, products, warehouses] = await Promise.all([
+    load<Party>(SIDES[side].paths.parties),
+    load<Product>('products'),
+    load<Warehouse>('warehouses'),
+  ])
+  return { parties, products, warehouses }
+}
+
+/** Prices contained the tax where the total is no more than the subtotal. */
+const containedTax = ({ tax_amount, total_amount, subtotal }: InvoiceAnswer): boolean =>
+  tax_amount > 0 && total_amount === subtotal
+
+/** One open dialog with its fields, lines and totals. */
+class InvoiceEditor {
+  readonly #side: Side
+  readonly #texts: Texts
+  readonly #lists: Lists
+  readonly #stored: InvoiceAnswer | undefined
+  readonly #lines: InvoiceLines
+  readonly #party: Picker<Party>
+  #form!: HTMLFormElement
+  #amounts!: InvoiceAmounts
+
+  constructor(side: Side, lists: Lists, stored?: InvoiceAnswer, prepared: Prepared = {}) {
+    this.#side = side
+    this.#texts = TEXTS[side]
+    this.#lists = lists
+    this.#stored = stored
+    this.#lines = new InvoiceLines(side, lists.products, stored?.lines)
+    const { prefix, party, partyHint, partyId } = this.#texts
+    const id = stored?.[partyId] ?? prepared.supplierId
+    const name = String(stored?.[side === 'sales' ? 'customer_name' : 'supplier_name'] ?? '')
+    this.#party = createPicker<Party>({
+      id: prefix === 'sinv' ? 'sinv-cust' : 'pinv-sup',
+      name: 'party',
+      label: party,
+      placeholder: partyHint,
+      rows: lists.parties,
+      show: (one) => ({
+        id: one.id,
+        name: one.name,
+        code: one.code,
+        note: [one.phone, one.balance === undefined ? '' : `رصيد: ${moneyText(one.balance)}`]
+          .filter(Boolean)
+          .join(' | '),
+      }),
+      chosen: lists.parties.find((one) => one.id === id) ?? null,
+      stored: id ? { id: String(id), name } : null,
+    })
+    for (const { productId, ...line } of prepared.lines ?? []) {
+      const product = lists.products.find((one) => one.id === productId)
+      if (product) this.#lines.add(product, line)
+    }
+  }
+
+  async open(warehouseId?: string): Promise<void> {
+    const { title } = this.#texts
+    const { id, invoice_number } = this.#stored ?? {}
+    const accounts = this.#stored ? html`` : paymentAccountOptions(await loadPaymentAccounts())
+    const search = createQuickSearch(this.#side, this.#lists.products, (product) => this.#lines.add(product))
+    let sent: Fields | undefined
+    const saved = await openForm<Fields & FieldValues<Fields>, InvoiceAnswer>({
+      title: id ? `تعديل فاتورة مبيعات (${invoice_number})` : title,
+      sign: id ? 'edit' : 'plus',
+      size: 'modal-xl',
+      body: html`${this.#head(warehouseId)}${this.#sums()}${id ? this.#correction() : this.#payment(accounts)}`,
+      pickers: [this.#party, search, this.#lines],
+      submit: id
+        ? { label: 'حفظ تعديلات الفاتورة', busy: 'جاري الحفظ...' }
+        : { label: 'حفظ وترحيل الفاتورة', busy: 'جاري الحفظ والترحيل...' },
+      others: id ? [] : [{ label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' }],
+      onOpen: (form) => this.#begin(form),
+      onSubmit: (fields) => {
+        sent = fields
+        return this.#send(fields)
+      },
+    })
+    if (saved && sent) await this.#finish(sent)
+  }
+
+  #head(warehouseId?: string): Html {
+    const { prefix, party, warehouse } = this.#texts
+    const { warehouses } = this.#lists
+    const invoice = this.#stored
+    const chosen = warehouseId ?? invoice?.warehouse_id ?? warehouses.find(({ is_default }) => is_default)?.id
+    const places = warehouses.map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
+    return html`<div class="invoice-head">
+        ${pickerField({ id: prefix === 'sinv' ? 'sinv-cust' : 'pinv-sup', label: party })}
+        ${selectField({
+          id: 'warehouse_id',
+          label: warehouse,
+          options: selectOptions(places, {
+            stored: chosen,
+            storedName: invoice?.warehouse_name ?? undefined,
+            none: `-- اختر ${warehouse} --`,
+          }),
+        })}
+        ${inputField({ id: 'invoice_date', label: 'تاريخ الفاتورة', type: 'date', required: true, value: invoice?.invoice_date ?? getLocalToday() })}
+        ${inputField({ id: 'due_date', label: 'تاريخ الاستحقاق', type: 'date', value: invoice?.due_date })}
+      </div>
+      ${pickerField({ id: `${prefix}-product-search`, label: 'إضافة سريعة للأصناف (بحث باسم الصنف عربي / English، كود SKU، أو قارئ الباركود)' })}
+      <div data-picker="lines"></div>`
+  }
+
+  /** Discount, charges and the figures that follow from them. */
+  #sums(): Html {
+    const invoice = this.#stored
+    const ofLines = (invoice?.lines ?? []).reduce((sum, line) => sum + numberOrZero(line.discount_amount), 0)
+    const discount = invoice ? Math.max(0, roundDec(numberOrZero(invoice.discount_amount) - ofLines)) : 0
+    const charge = (id: string, label: string) => inputField({ id, label, type: 'amount', value: '0' })
+    return html`<div class="invoice-terms">
+        ${
+          this.#side === 'sales'
+            ? html`<label class="check"><input type="checkbox" name="tax_inclusive" ${invoice && containedTax(invoice) && html`checked`}>
+              <span>الأسعار شاملة ضريبة القيمة المضافة (Tax Inclusive Mode)</span></label>`
+            : html`${charge('freight_amount', 'مصاريف الشحن')}${charge('customs_amount', 'الجمارك')}`
+        }
+        ${selectField({
+          id: 'discount_type',
+          label: 'خصم إضافي على الفاتورة',
+          options: selectOptions(
+            [
+              { id: 'FIXED', name: getCurrencyLabelAr() },
+              { id: 'PERCENT', name: '%' },
+            ],
+            { stored: 'FIXED' },
+          ),
+        })}
+        ${inputField({ id: 'discount', label: 'قيمة الخصم', type: 'amount', value: discount.toFixed(getDecimalPlaces()) })}
+      </div>
+      <div class="invoice-sums" role="status"></div>`
+  }
+
+  #payment(accounts: Html): Html {
+    const { prefix, account } = this.#texts
+    const nothing = (0).toFixed(getDecimalPlaces())
+    return html`<fieldset class="invoice-pay">
+      <legend>بيانات السداد والدفع الفوري (Integrated Payment) <span class="pay-state"></span></legend>
+      ${inputField({ id: 'paid_amount', label: `المبلغ المدفوع الآن (${getCurrencyLabelAr()})`, type: 'amount', value: nothing })}
+      <button type="button" class="btn pay-all">كامل المبلغ</button>
+      ${selectField({ id: 'payment_method', label: 'طريقة الدفع', options: selectOptions(METHODS, { stored: 'CASH' }) })}
+      <div class="field"><label class="field-label" for="${prefix}-payment-account-id">${account} (مطلوب عند السداد)</label>
+        <select class="input" id="${prefix}-payment-account-id" name="account_id">${accounts}</select></div>
+      ${inputField({ id: 'payment_reference', label: 'رقم المرجع / الشيك (اختياري)', more: html`placeholder="مثال: رقم الحوالة أو الشيك..."` })}
+    </fieldset>`
+  }
+
+  #correction(): Html {
+    const { status, paid_amount, notes } = this.#stored as InvoiceAnswer
+    const isPosted = ['POSTED', 'PAID'].includes(status)
+    return html`${
+      isPosted &&
+      notice(
+        'warning',
+        'warning',
+        html`<b>تنبيه مالي ومخزني:</b> هذه الفاتورة مرحلة. حفظ التعديلات سيقوم بضبط رصيد العميل وتسوية حركات المخزون تلقائياً.
+          ${paid_amount > 0 && html`<br>المبالغ المسددة حتى الآن: <b>${moneyText(paid_amount)}</b>. لا يمكن تقليل إجمالي الفاتورة عن هذا المبلغ دون تعديل سندات القبض أولاً.`}`,
+      )
+    }
+      <div class="form-grid">
+        ${inputField({ id: 'notes', label: 'البيان والملاحظات', value: notes })}
+        ${approvalField({
+          label: 'كلمة مرور المدير لحماية التعديل (إذا تم تفعيل الحماية)',
+          required: false,
+          more: html`placeholder="أدخل كلمة مرور المدير للمتابعة..."`,
+        })}
+      </div>`
+  }
+
+  #begin(form: HTMLFormElement): void {
+    this.#form = form
+    this.#lines.onChange = () => this.#compute()
+    form.addEventListener('input', ({ target }) => {
+      if (!(target as Element).closest('.invoice-lines')) this.#compute()
+    })
+    // A scanner ends each code with it; only a button sends the invoice.
+    form.addEventListener('keydown', (event) => {
+      const isField = event.target instanceof HTMLInputElement && event.target.type !== 'button'
+      if (event.key === 'Enter' && isField) event.preventDefault()
+    })
+    const method = form.querySelector<HTMLSelectElement>('[name=payment_method]')
+    const suit = () => onPaymentMethodChange(method, `${this.#texts.prefix}-payment-account-id`)
+    method?.addEventListener('change', suit)
+    suit()
+    form.querySelector('.pay-all')?.addEventListener('click', () => {
+      this.#input('paid_amount').value = this.#amounts.totalAmount.toFixed(getDecimalPlaces())
+      this.#compute()
+    })
+    this.#compute()
+  }
+
+  #input(name: keyof Fields): HTMLInputElement {
+    return this.#form.elements.namedItem(name) as HTMLInputElement
+  }
+
+  /** By the same rules as the server. */
+  #compute(): void {
+    const amountIn = (name: keyof Fields) => numberOrZero(this.#input(name)?.value.replaceAll(',', ''))
+    const type = this.#input('discount_type').value
+    const discount = amountIn('discount')
+    this.#amounts = computeInvoice({
+      lines: this.#lines.amounts(),
+      invoiceDiscountType: type,
+      invoiceDiscountRate: type === 'PERCENT' ? discount : 0,
+      invoiceDiscount: discount,
+      taxInclusive: this.#side === 'sales' && this.#input('tax_inclusive').checked,
+      freightAmount: this.#side === 'sales' ? 0 : amountIn('freight_amount'),
+      customsAmount: this.#side === 'sales' ? 0 : amountIn('customs_amount'),
+      defaultTaxRate: getDefaultTaxRate(),
+      decimals: getDecimalPlaces(),
+    })
+    this.#lines.showTotals(this.#amounts.lines)
+    const paid = this.#stored ? numberOrZero(this.#stored.paid_amount) : amountIn('paid_amount')
+    this.#showSums(paid)
+  }
+
+  #showSums(paid: number): void {
+    const { grossSubtotal, totalDiscounts, netTaxableAmount, taxAmount, landedCharges, totalAmount, lines } =
+      this.#amounts
+    const rate =
+      netTaxableAmount > 0 ? round((taxAmount / netTaxableAmount) * 100, 1) : (lines[0]?.taxRate ?? 0)
+    const sum = (label: string, value: string, look = '') =>
+      html`<div class="${look}"><span>${label}</span><b>${value}</b></div>`
+    const left = Math.max(0, roundDec(totalAmount - paid))
+    render(
+      this.#form.querySelector('.invoice-sums') as Element,
+      html`${sum('1. الإجمالي قبل الخصم', moneyText(grossSubtotal))}
+        ${sum('2. إجمالي الخصم الممنوح', moneyText(totalDiscounts))}
+        ${sum('3. الوعاء بعد الخصم', moneyText(netTaxableAmount))}
+        ${sum('4. نسبة الضريبة VAT', `${rate}%`)}
+        ${sum('5. ضريبة بعد الخصم', moneyText(taxAmount))}
+        ${this.#side === 'purchases' && sum('شحن وجمارك', moneyText(landedCharges))}
+        ${sum('6. صافي الفاتورة', moneyText(totalAmount), 'invoice-total')}
+        ${sum('7. المبلغ المدفوع', moneyText(paid))}
+        ${sum(`8. ${this.#stored ? 'المتبقي المطلوب' : this.#texts.remaining}`, moneyText(left))}`,
+    )
+    const state = this.#form.querySelector('.pay-state')
+    if (state) render(state, this.#payState(paid, totalAmount))
+  }
+
+  #payState(paid: number, total: number): Html {
+    const { states, tolerance } = this.#texts
+    if (total > 0 && paid >= total - tolerance(getDecimalPlaces())) return badge(states.paid, 'success')
+    return paid > 0 && paid < total ? badge(states.partial, 'warning') : badge(states.credit, 'info')
+  }
+
+  #send(fields: Fields) {
+    const { noWarehouse, noAccount, partyId, line: unnamed } = this.#texts
+    const isNew = !this.#stored
+    const posts = isNew && !fields.asDraft
+    const paid = posts ? numberOrZero(fields.paid_amount) : 0
+    if (posts && !fields.warehouse_id && this.#lists.warehouses.length > 0) return refused(noWarehouse)
+    if (paid > 0 && !fields.account_id) return refused(noAccount)
+    if (this.#lines.count === 0) return refused('يجب إضافة بند واحد على الأقل بالفاتورة')
+    const empty = this.#lines.findWithoutQuantity()
+    if (empty) return refused(`أدخل كمية البند رقم ${empty}، أو احذف السطر.`)
+
+    const isRate = fields.discount_type === 'PERCENT'
+    const body = {
+      warehouse_id: fields.warehouse_id || null,
+      [partyId]: fields.party,
+      invoice_date: fields.invoice_date,
+      due_date: fields.due_date,
+      discount_amount: isRate ? this.#amounts.invoiceDiscount : numberOrZero(fields.discount),
+      discount_type: fields.discount_type,
+      discount_rate: isRate ? numberOrZero(fields.discount) : 0,
+      ...(this.#side === 'sales'
+        ? { tax_inclusive: fields.tax_inclusive }
+        : {
+            freight_amount: numberOrZero(fields.freight_amount),
+            customs_amount: numberOrZero(fields.customs_amount),
+          }),
+      items: this.#lines
+        .read()
+        .map((line) => ({ ...line, description: line.description || (isNew ? unnamed : '') })),
+    }
+    const path = `tenant/${SIDES[this.#side].paths.invoices}`
+    if (this.#stored) {
+      const { notes, managerPassword: password } = fields
+      const corrected = { ...body, notes, managerApproval: { password } }
+      return callApi<InvoiceAnswer>('PUT', `${path}/${this.#stored.id}`, corrected)
+    }
+    return callApi<InvoiceAnswer>('POST', path, {
+      ...body,
+      auto_post: posts,
+      paid_amount: paid,
+      payment_method: fields.payment_method,
+      account_id: fields.account_id || null,
+      payment_reference: fields.payment_reference.trim(),
+    })
+  }
+
+  async #finish({ asDraft, paid_amount }: Fields): Promise<void> {
+    const { posted, paid, draft } = this.#texts
+    const { mutation } = SIDES[this.#side]
+    const amount = numberOrZero(paid_amount)
+    if (this.#stored) {
+      showToast('تم حفظ تعديلات فاتورة المبيعات بنجاح.', 'success')
+      return tradeChanged(this.#side, 'invoices', mutation('invoice', 'edit'))
+    }
+    if (!asDraft) {
+      showToast(`${posted}${amount > 0 ? `${paid}${moneyText(amount)}` : ''} بنجاح!`, 'success')
+      return tradeChanged(this.#side, 'invoices', mutation('invoice', 'create'))
+    }
+    showToast(draft, 'success')
+    if (amount > 0)
+      showToast('لم يُسجل المبلغ المدفوع: يُسجل السداد عند ترحيل الفاتورة أو بسند مستقل.', 'warning')
+    erpModules._monthlyAnalyticsCache = null
+    await tradeChanged(this.#side, 'invoices', null)
+  }
+}
+
+async function openNew(side: Side, prepared?: Prepared): Promise<void> {
+  if (!assertFiscalYearModifiable() || !ensurePermission(SIDES[side].keys.create)) return
+  await new InvoiceEditor(side, await loadLists(side), undefined, prepared).open(prepared?.warehouseId)
+}
+
+const ACCEPTED = html`<b>تنبيه قانوني:</b> هذه الفاتورة تم إرسالها واعتمادها رسمياً في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA).<br>
+  طبقاً للوائح والقوانين الضريبية المصرية، لا يجوز تعديل الفواتير المعتمدة مباشرة. لمعالجة أي فروقات أو مرتجعات، يجب إصدار <b>إشعار دائن (Credit Note)</b> أو <b>إشعار مدين (Debit Note)</b>.`
+
+/** Says why something cannot be done. */
+function explain(title: string, text: Html): void {
+  void openModal(
+    html`${modalHeader({ title, sign: 'warning' })}<div class="modal-body">${notice('danger', 'warning', text)}</div>
+      <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`,
+    'modal-md',
+  )
+}
+
+async function openEditSalesInvoiceModal(id: string): Promise<void> {
+  if (!ensurePermission('sales.invoice.edit')) return
+  const [invoice, lists] = await Promise.all([loadInvoice('sales', id), loadLists('sales')])
+  if (!invoice) return
+  if (isEgyptCompany() && invoice.eta_status === 'VALID') return explain('قيود التعديل الضريبي', ACCEPTED)
+  await new InvoiceEditor('sales', lists, invoice).open()
+}
+
+Object.assign(erpModules, {
+  openCreateSalesInvoiceModal: () => openNew('sales'),
+  openCreatePurchaseInvoiceModal: (prepared?: Prepared) => openNew('purchases', prepared),
+  openEditSalesInvoiceModal,
+})

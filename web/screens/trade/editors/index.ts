@@ -1,0 +1,2 @@
+/** Invoices: written and corrected. */
+import './editor.ts'

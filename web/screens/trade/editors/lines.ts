@@ -1,0 +1,257 @@
+/** The lines of an invoice that is being written: goods by search, scanner or hand, with their prices and taxes. */
+import type { InvoiceAmounts, LineInput } from '../../../../core/invoice.ts'
+import { numberOrZero } from '../../../../core/numbers.ts'
+import type { Product } from '../../../../src/stock/products/products.ts'
+import type { InvoiceLineAnswer } from '../../../../src/trading/invoices/reading.ts'
+import { getDecimalPlaces, getDefaultTaxRate, moneyText } from '../../../engines/index.ts'
+import {
+  createPicker,
+  type Html,
+  html,
+  icon,
+  lineInput,
+  type Picker,
+  readFields,
+  render,
+} from '../../../kit/index.ts'
+import type { Side } from '../sides.ts'
+import { baseRate, chosenOf, type UnitOption, unitOptions, unitSelectOptions } from './units.ts'
+
+interface LineFields {
+  product_id: string
+  description: string
+  unit: string
+  quantity: string
+  rate: string
+  discount_rate: string
+  tax_rate: string
+}
+
+/** A line as it is sent. Its price bears another name on each side. */
+export interface SentLine {
+  product_id: string | null
+  description: string
+  quantity: number
+  unit: string
+  conversion_factor: number
+  discount_rate: number
+  tax_rate: number
+  unit_price?: number
+  unit_cost?: number
+}
+
+/** A line that somebody else has prepared, such as a proposal to buy. */
+export interface PreparedLine {
+  productId: string
+  quantity?: number
+  unitCost?: number
+}
+
+const FLASH_MS = 700
+
+/** The rows with their fields. The `element` goes into a dialog as its pickers do. */
+export class InvoiceLines {
+  readonly id = 'lines'
+  readonly element = document.createElement('div')
+  readonly #side: Side
+  readonly #products: Product[]
+  readonly #body: HTMLElement
+  readonly #units = new WeakMap<Element, UnitOption[]>()
+  readonly #pickers = new WeakMap<Element, Picker<Product>>()
+  #rowsMade = 0
+  /** Told of every change of an amount. */
+  onChange: () => void = () => {}
+
+  constructor(side: Side, products: Product[], lines: readonly InvoiceLineAnswer[] = []) {
+    this.#side = side
+    this.#products = products
+    this.element.className = 'invoice-lines'
+    render(this.element, FRAME)
+    this.#body = this.element.querySelector('tbody') as HTMLElement
+    for (const line of lines) this.#addRow(line)
+    if (lines.length === 0) this.#addRow()
+    this.#listen()
+  }
+
+  get count(): number {
+    return this.#body.children.length
+  }
+
+  #rows(): HTMLTableRowElement[] {
+    return [...this.#body.children] as HTMLTableRowElement[]
+  }
+
+  /** Puts a product into the lines; one that is there already counts one more. */
+  add(product: Product, { quantity, unitCost }: Omit<PreparedLine, 'productId'> = {}): void {
+    const rows = this.#rows()
+    const same = rows.find((row) => this.#pickers.get(row)?.chosen?.id === product.id)
+    const [first] = rows
+    const isUntouched = rows.length === 1 && first && isEmpty(first)
+    const row = same ?? (isUntouched ? first : this.#addRow())
+    if (same) {
+      const count = inputOf(same, 'quantity')
+      count.value = String(numberOrZero(count.value) + (quantity ?? 1))
+    } else {
+      this.#pickers.get(row)?.choose(product)
+      if (quantity) inputOf(row, 'quantity').value = String(quantity)
+      if (unitCost) inputOf(row, 'rate').value = String(unitCost)
+    }
+    flash(row)
+    this.onChange()
+  }
+
+  /** What the totals are computed from. An empty quantity is none. */
+  amounts(): LineInput[] {
+    return this.#rows().map((row) => {
+      const { quantity, rate, discount_rate, tax_rate } = readFields<LineFields>(row)
+      return {
+        quantity: numberOrZero(quantity),
+        unitRate: numberOrZero(rate),
+        discountType: 'PERCENT',
+        discountRate: numberOrZero(discount_rate),
+        taxRate: numberOrZero(tax_rate),
+      }
+    })
+  }
+
+  showTotals(lines: InvoiceAmounts['lines']): void {
+    for (const [i, row] of this.#rows().entries()) {
+      const cell = row.querySelector('.line-total') as HTMLElement
+      const text = moneyText(lines[i]?.totalAmount ?? 0)
+      if (cell.textContent !== text) cell.textContent = text
+    }
+  }
+
+  /** The first line that bills nothing, by its position from 1. Its quantity gets the focus. */
+  findWithoutQuantity(): number | undefined {
+    const position = this.#rows().findIndex((row) => numberOrZero(inputOf(row, 'quantity').value) <= 0)
+    if (position < 0) return undefined
+    inputOf(this.#rows()[position] as HTMLTableRowElement, 'quantity').focus()
+    return position + 1
+  }
+
+  read(): SentLine[] {
+    return this.#rows().map((row) => {
+      const { product_id, description, unit, quantity, rate, discount_rate, tax_rate } =
+        readFields<LineFields>(row)
+      const options = this.#units.get(row) ?? []
+      const { name, factor } = options.find(({ value }) => value === unit) ?? { name: 'قطعة', factor: 1 }
+      return {
+        product_id: product_id || null,
+        description: description.trim(),
+        quantity: numberOrZero(quantity),
+        unit: name,
+        conversion_factor: factor,
+        [this.#side === 'sales' ? 'unit_price' : 'unit_cost']: numberOrZero(rate),
+        discount_rate: numberOrZero(discount_rate),
+        tax_rate: numberOrZero(tax_rate),
+      }
+    })
+  }
+
+  #addRow(line?: InvoiceLineAnswer): HTMLTableRowElement {
+    const row = document.createElement('tr')
+    render(row, cells(this.#side, line))
+    const product = line && this.#products.find(({ id }) => id === line.product_id)
+    const picker = createPicker<Product>({
+      id: `invoice-line-${++this.#rowsMade}`,
+      name: 'product_id',
+      label: 'المنتج',
+      placeholder: 'اختر صنفاً أو اكتب بنداً',
+      rows: this.#products,
+      show: (one) => ({
+        id: one.id,
+        name: one.name,
+        code: one.sku,
+        note: moneyText(baseRate(this.#side, one)),
+      }),
+      chosen: product,
+      onChoose: (one) => one && this.#take(row, one),
+    })
+    row.cells[0]?.prepend(picker.element)
+    this.#pickers.set(row, picker)
+    const stored = line && { unit: line.unit ?? 'قطعة', conversion_factor: line.conversion_factor }
+    const options = unitOptions(this.#side, product, stored)
+    this.#offerUnits(row, options, stored && (chosenOf(options, stored) ?? options.at(-1)))
+    this.#body.append(row)
+    return row
+  }
+
+  /** A chosen product fills its line. */
+  #take(row: HTMLTableRowElement, product: Product): void {
+    inputOf(row, 'description').value = product.name
+    inputOf(row, 'rate').value = baseRate(this.#side, product).toFixed(getDecimalPlaces())
+    this.#offerUnits(row, unitOptions(this.#side, product))
+    this.onChange()
+  }
+
+  #offerUnits(row: HTMLTableRowElement, options: UnitOption[], chosen?: UnitOption): void {
+    this.#units.set(row, options)
+    render(row.querySelector('[name=unit]') as Element, unitSelectOptions(options, chosen))
+  }
+
+  #listen(): void {
+    this.#body.addEventListener('input', () => this.onChange())
+    this.#body.addEventListener('change', ({ target }) => {
+      const select = target as HTMLSelectElement
+      const row = select.closest('tr') as HTMLTableRowElement
+      if (select.name !== 'unit') return
+      const rate = this.#units.get(row)?.find(({ value }) => value === select.value)?.rate
+      if (rate !== undefined) inputOf(row, 'rate').value = rate.toFixed(getDecimalPlaces())
+      this.onChange()
+    })
+    this.#body.addEventListener('click', ({ target }) => {
+      const button = (target as Element).closest('.line-remove')
+      if (!button) return
+      button.closest('tr')?.remove()
+      this.onChange()
+    })
+    this.element.querySelector('.line-add')?.addEventListener('click', () => {
+      this.#addRow().querySelector<HTMLInputElement>('.picker-input')?.focus()
+      this.onChange()
+    })
+  }
+}
+
+const inputOf = (row: Element, name: keyof LineFields): HTMLInputElement =>
+  row.querySelector(`[name="${name}"]`) as HTMLInputElement
+
+const isEmpty = (row: Element): boolean =>
+  !inputOf(row, 'product_id').value &&
+  !inputOf(row, 'description').value &&
+  !numberOrZero(inputOf(row, 'rate').value)
+
+function flash(row: HTMLElement): void {
+  row.animate([{ backgroundColor: '#bbf7d0' }, {}], FLASH_MS)
+  row.scrollIntoView({ block: 'nearest' })
+}
+
+const FRAME = html`
+  <div class="table-wrap"><table class="table">
+    <thead><tr>
+      <th>المنتج</th><th>الوحدة</th><th class="num">الكمية</th><th class="num">السعر</th><th class="num">خصم %</th>
+      <th class="num">ضريبة %</th><th class="num">الإجمالي</th><th></th>
+    </tr></thead>
+    <tbody data-lines></tbody>
+  </table></div>
+  <button type="button" class="btn btn-quiet line-add">${icon('plus')}إضافة سطر بند يدوي</button>`
+
+function cells(side: Side, line?: InvoiceLineAnswer): Html {
+  const rate = line ? (side === 'sales' ? line.unit_price : line.unit_cost) : (0).toFixed(getDecimalPlaces())
+  const amount = (name: keyof LineFields, label: string, value: unknown) =>
+    html`<td>${lineInput({ name, label, type: 'amount', value: String(value ?? '') })}</td>`
+  return html`<td class="line-product">${lineInput({
+    name: 'description',
+    label: 'بيان الصنف',
+    value: line?.description,
+    more: html`placeholder="بيان الصنف..."`,
+  })}</td>
+    <td><select class="input" name="unit" aria-label="الوحدة"></select></td>
+    ${amount('quantity', 'الكمية', line?.quantity ?? 1)}
+    ${amount('rate', 'السعر', rate)}
+    ${amount('discount_rate', 'خصم %', line?.discount_rate ?? 0)}
+    ${amount('tax_rate', 'ضريبة %', line?.tax_rate ?? getDefaultTaxRate())}
+    <td class="num strong line-total">${moneyText(line?.total_amount ?? 0)}</td>
+    <td class="table-actions"><button type="button" class="btn btn-sm btn-quiet text-danger line-remove"
+      title="حذف السطر" aria-label="حذف السطر">${icon('close')}</button></td>`
+}

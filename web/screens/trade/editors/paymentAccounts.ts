@@ -1,0 +1,86 @@
+/** The cash boxes and bank accounts that money goes into or comes from. */
+import type { Account } from '../../../../src/ledger/chart/accounts.ts'
+import { moneyText } from '../../../engines/index.ts'
+import { callApi, type Html, html } from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+
+type Row = Pick<Account, 'id' | 'code' | 'name_ar' | 'balance'> & Partial<Account>
+
+const isOff = (flag: unknown): boolean => flag === 0 || flag === false
+const isOn = (flag: unknown): boolean => flag === 1 || flag === true
+
+/** Of any accounts those that can take a payment: what lies below the group of cash, or is cash by its own marks. */
+export function getEligiblePaymentAccounts(accounts: unknown): Row[] {
+  if (!Array.isArray(accounts)) return []
+  const rows = [...new Map((accounts as Row[]).map((row) => [row.id, row])).values()]
+  const isAsset = ({ type }: Row) => !type || type === 'ASSET'
+  const root = rows.find(
+    (row) => (row.code === '121' || row.name_ar?.includes('النقدية وما في حكمها')) && isAsset(row),
+  )
+  const below = descendantsOf(root?.id, rows)
+  const isMoney = ({ id, category, code }: Row) =>
+    below.size > 0
+      ? below.has(id)
+      : ['CASH', 'BANK'].includes(category ?? '') || ['1010', '1020'].includes(code) || code.startsWith('121')
+  return rows.filter(
+    (row) =>
+      isAsset(row) &&
+      row.id !== root?.id &&
+      row.code !== '121' &&
+      !isOff(row.is_active) &&
+      !isOff(row.is_posting) &&
+      !isOn(row.is_parent) &&
+      isMoney(row),
+  )
+}
+
+function descendantsOf(id: string | undefined, rows: readonly Row[]): Set<string> {
+  const found = new Set<string>()
+  const open = id ? [id] : []
+  for (const parent of open) {
+    for (const { id: child, parent_id } of rows) {
+      if (parent_id !== parent || found.has(child)) continue
+      found.add(child)
+      open.push(child)
+    }
+  }
+  return found
+}
+
+/** Those that the server offers, else those of the chart. */
+export async function loadPaymentAccounts(): Promise<Row[]> {
+  const offered = await callApi<Row[]>('GET', 'tenant/accounts/payment-eligible')
+  if (offered.ok && offered.data?.length > 0) return getEligiblePaymentAccounts(offered.data)
+  const all = await callApi<Row[]>('GET', 'tenant/accounts')
+  return getEligiblePaymentAccounts(all.ok ? all.data : [])
+}
+
+const BANK_CODES = /^(1020$|121004|121005|121006|1211)/
+
+const kindOf = ({ category, code, name_ar }: Row): 'BANK' | 'CASH' =>
+  category === 'BANK' || BANK_CODES.test(code) || name_ar?.includes('بنك') ? 'BANK' : 'CASH'
+
+/** The entries of a list to choose from. */
+export const paymentAccountOptions = (accounts: readonly Row[]): Html =>
+  html`${accounts.map(
+    (account) =>
+      html`<option value="${account.id}" data-kind="${kindOf(account)}">${account.code} - ${account.name_ar} (الرصيد: ${moneyText(account.balance)})</option>`,
+  )}`
+
+const SUITABLE = {
+  BANK: /بنك|1020/,
+  CASH: /خزينة|صندوق|عهدة|1010|121000/,
+}
+
+/** Chooses the first account that suits the way of paying. Where none does, the choice stays. */
+export function onPaymentMethodChange(method: HTMLSelectElement | null, accountsId = 'pmt-account-id'): void {
+  const list = document.getElementById(accountsId) as HTMLSelectElement | null
+  if (!list) return
+  const kind = ['BANK', 'CHEQUE', 'TRANSFER'].includes(method?.value ?? 'CASH') ? 'BANK' : 'CASH'
+  const fitting = [...list.options].find(
+    ({ value, text, dataset }) => value && (dataset.kind === kind || SUITABLE[kind].test(text)),
+  )
+  if (fitting) list.value = fitting.value
+}
+
+Object.assign(erpModules, { getEligiblePaymentAccounts, onPaymentMethodChange })

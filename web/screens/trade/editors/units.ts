@@ -1,0 +1,75 @@
+/** The units in which a line can count: the product's own, its pack, and what an old line was sold in. */
+import { numberOrZero, round } from '../../../../core/numbers.ts'
+import { getUnitArabicLabel, unitName } from '../../../../core/units.ts'
+import type { Product } from '../../../../src/stock/products/products.ts'
+import { type Html, html } from '../../../kit/index.ts'
+import type { Side } from '../sides.ts'
+
+export interface UnitOption {
+  value: 'BASE' | 'PACK' | 'STORED'
+  label: string
+  /** Under which name the line is stored. */
+  name: string
+  /** Base units in one of it. */
+  factor: number
+  /** The price or cost of one, where the product says it. */
+  rate?: number
+}
+
+/** A unit as a line has kept it. */
+export interface StoredUnit {
+  unit: string
+  conversion_factor: number
+}
+
+const ANY: UnitOption = { value: 'BASE', label: 'قطعة', name: 'قطعة', factor: 1 }
+
+/** The price of the base unit. */
+export const baseRate = (side: Side, product: Product): number =>
+  numberOrZero(side === 'sales' ? product.sale_price : product.cost_price)
+
+export function unitOptions(side: Side, product: Product | undefined, stored?: StoredUnit): UnitOption[] {
+  const offered = product ? optionsOf(side, product) : [ANY]
+  const kept = stored && chosenOf(offered, stored)
+  if (!stored || kept) return offered
+  // The pack has been renamed or holds another number by now; the line stays what it was.
+  const { unit: name, conversion_factor: factor } = stored
+  return [...offered, { value: 'STORED', label: factor === 1 ? name : packLabel(name, factor), name, factor }]
+}
+
+/** The option that a stored line was counted in. */
+export function chosenOf(options: readonly UnitOption[], stored: StoredUnit): UnitOption | undefined {
+  const named = options.filter(({ factor }) => factor === (numberOrZero(stored.conversion_factor) || 1))
+  return (
+    named.find(({ name, label }) => [name, label].includes(stored.unit)) ??
+    (named[0]?.factor === 1 ? named[0] : undefined)
+  )
+}
+
+function optionsOf(side: Side, product: Product): UnitOption[] {
+  const base = baseRate(side, product)
+  const label = getUnitArabicLabel(product.unit || 'piece')
+  const options: UnitOption[] = [{ value: 'BASE', label, name: label, factor: 1, rate: base }]
+  const { pack_unit, pieces_per_pack, pack_sale_price, pack_cost_price } = product
+  const factor = numberOrZero(pieces_per_pack)
+  if (pack_unit && factor > 1) {
+    const own = numberOrZero(side === 'sales' ? pack_sale_price : pack_cost_price)
+    const name = unitName(pack_unit)
+    options.push({
+      value: 'PACK',
+      label: packLabel(name, factor),
+      name: pack_unit,
+      factor,
+      rate: own || round(base * factor),
+    })
+  }
+  return options
+}
+
+const packLabel = (name: string, factor: number): string => `${name} (${factor} قطعة)`
+
+export const unitSelectOptions = (options: readonly UnitOption[], chosen?: UnitOption): Html =>
+  html`${options.map(
+    (option) =>
+      html`<option value="${option.value}"${option === chosen && html` selected`}>${option.label}</option>`,
+  )}`
