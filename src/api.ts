@@ -8,6 +8,7 @@ import type { Section } from './http/routes.ts'
 import { accountRows, lookupRows } from './ledger/chart/routes.ts'
 import { fiscalRows } from './ledger/fiscal/routes.ts'
 import { journalRows } from './ledger/journal/routes.ts'
+import { manufacturingRows } from './manufacturing/routes.ts'
 import { partyRows } from './parties/routes.ts'
 import { notificationRows } from './platform/notifications/routes.ts'
 import { publicRows, supportRows } from './platform/routes.ts'
@@ -46,6 +47,7 @@ export const api: readonly Section[] = [
       ...documentRows,
       ...lotRows,
       ...replenishmentRows,
+      ...manufacturingRows,
     ],
     missing: 'Tenant API endpoint not found.',
   },

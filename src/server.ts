@@ -6,13 +6,16 @@ enableCompileCache()
 process.umask(0o077)
 const { api } = await import('./api.ts')
 const { initDatabase } = await import('./db/bootstrap.ts')
+const { mergeLogs } = await import('./db/connections.ts')
 const { runSeed } = await import('./db/seed.ts')
 const { createFront } = await import('./http/front.ts')
 const { listen } = await import('./http/listen.ts')
 const { resolveHostTimezone } = await import('./platform/hostTimezone.ts')
+const { endInOrder } = await import('./shutdown.ts')
 const { runStartupStep, runStartupSteps } = await import('./startup.ts')
 
 const NOTIFICATION_INTERVAL_MS = 900_000
+const MERGE_INTERVAL_MS = 60_000
 
 try {
   resolveHostTimezone()
@@ -26,7 +29,8 @@ try {
 await runStartupSteps()
 
 setInterval(() => runStartupStep('notifications', () => {}), NOTIFICATION_INTERVAL_MS).unref()
-listen(createFront(api))
+setInterval(mergeLogs, MERGE_INTERVAL_MS).unref()
+endInOrder(listen(createFront(api)))
 
 // One workstation's request must not end the work of all. What it had begun to write has been undone.
 process.on('uncaughtException', (error) => console.error('[Server] Unexpected error:', error))

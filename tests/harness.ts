@@ -39,6 +39,7 @@ export async function startServer(env: Record<string, string> = {}): Promise<Tes
   const child = spawn(process.execPath, ['src/server.ts'], {
     cwd: join(import.meta.dirname, '..'),
     env: { ...process.env, HOST: '127.0.0.1', PORT: '0', ...env },
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })
   let output = ''
   const url = await new Promise<string>((resolve, reject) => {

@@ -123,6 +123,9 @@ const PROTECTED = list(`
   PUT work-shifts/:id/toggle-status
   PUT work-shifts/:id
   DELETE work-shifts/:id
+  PUT boms/:id/toggle-active
+  PUT boms/:id
+  DELETE boms/:id
   PUT employees/:id/toggle-active
   PUT employees/:id
   DELETE employees/:id

@@ -1,5 +1,6 @@
 import type { Connection } from './connection.ts'
 import { hasTable } from './schema.ts'
+import { reckonStockDays } from './stockDays.ts'
 
 /** Where the document that a stock move refers to keeps its date. */
 const DOCUMENT_DATES: Readonly<Record<string, [table: string, column: string]>> = {
@@ -22,7 +23,7 @@ export function placeStockMoves(connection: Connection): void {
       ([type, [table, column]]) =>
         `WHEN '${type}' THEN (SELECT ${column} FROM ${table} WHERE id = stock_moves.reference_id)`,
     )
-  connection.run(
+  const dated = connection.run(
     `UPDATE stock_moves
      SET move_date = COALESCE(NULLIF(CASE reference_type ${documentDates.join(' ')} END, ''), SUBSTR(created_at, 1, 10))
      WHERE COALESCE(move_date, '') = ''`,
@@ -32,16 +33,18 @@ export function placeStockMoves(connection: Connection): void {
   const years = connection.all<{ id: string; company_id: string; start_date: string; end_date: string }>(
     'SELECT id, company_id, start_date, end_date FROM fiscal_years ORDER BY is_active DESC, start_date DESC',
   )
+  let { changes } = dated
   for (const { id, company_id, start_date, end_date } of years) {
-    connection.run(
+    changes += connection.run(
       `UPDATE stock_moves SET fiscal_year_id = ?
        WHERE company_id = ? AND fiscal_year_id IS NULL AND move_date BETWEEN ? AND ?`,
       id,
       company_id,
       start_date,
       end_date,
-    )
+    ).changes
   }
+  if (changes > 0 && hasTable(connection, 'stock_days')) reckonStockDays(connection)
 }
 
 /**

@@ -1,3 +1,4 @@
+import { STOCK_DAYS } from './stockDays.ts'
 import { COMPANY, codeIndexes, NOW, type Table } from './schema.ts'
 
 const CREATED = "created_at TEXT DEFAULT (datetime('now'))"
@@ -467,4 +468,5 @@ export const BASE_TABLES: readonly Table[] = [
     indexes: ['idx_payroll_records_employee (employee_id)'],
   },
   FORM_ANSWERS,
+  STOCK_DAYS,
 ]

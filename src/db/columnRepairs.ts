@@ -65,6 +65,8 @@ const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
     move_date: 'TEXT',
     fiscal_year_id: 'TEXT REFERENCES fiscal_years(id) ON DELETE SET NULL',
     created_by: 'TEXT REFERENCES users(id) ON DELETE SET NULL',
+    stock_change: 'REAL',
+    is_swallowed: 'INTEGER NOT NULL DEFAULT 0',
   },
   accounts: {
     parent_id: 'TEXT REFERENCES accounts(id)',

@@ -76,6 +76,20 @@ export function checkpointWal(): boolean {
   return checkpoint(hasOwnPlatformFile() ? companyConnection : platformConnection, 'Database')
 }
 
+/**
+ * Moves what the logs hold into the files, as far as that keeps nobody waiting. A copy of the file alone then has all
+ * but the latest minute, whoever makes it.
+ */
+export function mergeLogs(): void {
+  for (const connection of [companyConnection, platformConnection]) {
+    try {
+      connection?.get('PRAGMA wal_checkpoint(PASSIVE)')
+    } catch (error) {
+      console.warn('[Database] Log not merged:', (error as Error).message)
+    }
+  }
+}
+
 function checkpoint(connection: Connection | undefined, name: string): boolean {
   try {
     connection?.checkpoint()

@@ -6,6 +6,7 @@ import { Connection } from './connection.ts'
 import { db } from './connections.ts'
 import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
 import { dataConfigService, MOVED_NOTICE, NEW_PLACE, type Relocation } from './dataLocation.ts'
+import { exchangeDatabase } from './exchange.ts'
 import { computeFileHash, copyDirectorySync } from './files.ts'
 
 export interface RelocationResult {
@@ -140,7 +141,7 @@ function verify(oldFile: string, newFile: string): string | null {
 
 function activate(newFile: string, oldFile: string, record: Relocation): void {
   try {
-    db.switchPath(newFile)
+    exchangeDatabase(() => db.switchPath(newFile), { keepsSessions: true })
     dataConfigService.saveConfigStrictly({ dataPath: record.toPath, lastMigration: record })
   } catch (error) {
     db.switchPath(oldFile)

@@ -71,6 +71,11 @@ export function endStreams(): void {
   for (const [res, { isAllowed }] of streams) if (!isAllowed()) res.end()
 }
 
+/** Ends them all, since the server does. Browsers subscribe again when it is back. */
+export function closeStreams(): void {
+  for (const res of streams.keys()) res.end()
+}
+
 function send(res: ServerResponse, frame: string): void {
   if (res.writableLength > MOST_UNREAD_BYTES) res.destroy()
   else res.write(frame)

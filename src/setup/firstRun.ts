@@ -2,10 +2,11 @@ import { assertCompanyOpen } from '../access/companies.ts'
 import { REAL_COMPANY, REGISTERED_COMPANY } from '../access/signIn.ts'
 import type { Company, SessionUser } from '../access/types.ts'
 import { logAudit } from '../audit/recorder.ts'
-import { db, hasOwnPlatformFile } from '../db/connections.ts'
+import { db, hasOwnPlatformFile, mergeLogs } from '../db/connections.ts'
 import { companyDbPath, type DataConfig, dataConfigService } from '../db/dataLocation.ts'
+import { exchangeDatabase } from '../db/exchange.ts'
 import { hasTable } from '../db/schema.ts'
-import { runSystemSeed } from '../db/seed.ts'
+import { runSeed } from '../db/seed.ts'
 import { Refusal } from '../http/refusal.ts'
 import { completeSetup } from './completion.ts'
 import { createCompany, recoverCompany } from './firstCompany.ts'
@@ -60,9 +61,11 @@ function assertNotInUse(folder: unknown): void {
 }
 
 function setUp(form: FirstRunForm, { dataPath, force }: Place, caller: Caller): FirstRunResult {
-  openFile(dataPath)
-  const known = hasTable(db, 'companies') ? findCompany(form.company, dataPath, force) : undefined
-  runSystemSeed()
+  const known = exchangeDatabase(() => {
+    openFile(dataPath)
+    return hasTable(db, 'companies') ? findCompany(form.company, dataPath, force) : undefined
+  })
+  runSeed()
   const { companyId, userId } = known ? recoverCompany(known, form) : createCompany(form)
   const { password } = form.admin
   verifySetupPersistence({ dbPath: db.getActivePath(), companyId, userId, plainPassword: password })
@@ -81,6 +84,7 @@ function setUp(form: FirstRunForm, { dataPath, force }: Place, caller: Caller): 
     newValues: { companyName: company.name, currency: company.currency, dataPath, verified: true },
     ...caller,
   })
+  mergeLogs()
   return {
     success: true,
     verified: true,

@@ -2,17 +2,19 @@ import { sumIf } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, type SqlClause } from '../db/sql.ts'
+import { DIRECTIONS, MOVE_DATE, SETS_STOCK } from '../db/stockDays.ts'
 import {
-  buildStockMoveFyClause,
   type FiscalYear,
   getEffectiveFiscalYear,
-  MOVE_DATE,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
 
+export { SETS_STOCK }
+
 /*
- * What stock moves mean is said here once, for the program and for the database. Moves are read in the order of
- * `MOVE_POSITION`, and a quantity of the company is the sum of what its warehouses hold.
+ * What stock moves mean to the program; `db/stockDays.ts` says it to the database. Every move counts: a document that
+ * is voided stays in the book, beside the moves that void it. Moves are read in the order of `MOVE_POSITION`, and a
+ * quantity of the company is the sum of what its warehouses hold.
  */
 
 export interface StockMove {
@@ -30,77 +32,8 @@ export interface StockQuantity {
   product_id: string
   warehouse_id: string | null
   quantity: number
-  /** The `rowid` of the latest move that counts towards it. */
-  last_move: number
-}
-
-/** Whether a move adds to the warehouse that it names or takes from it. A transfer adds to its destination. */
-const DIRECTIONS: Readonly<Record<string, 1 | -1>> = {
-  IN: 1,
-  RECEIPT: 1,
-  ADJUSTMENT: 1,
-  OUT: -1,
-  ISSUE: -1,
-  TRANSFER: -1,
-}
-
-/** References whose moves always count. */
-const ALWAYS_COUNTED = [
-  'MANUAL',
-  'INITIAL',
-  'OPENING',
-  'TRANSFER',
-  'PRODUCTION',
-  'PRODUCTION_ORDER',
-  'PRODUCTION_RETURN',
-  'PRODUCTION_REVERSAL',
-]
-
-/** References whose moves count as long as their document is in one of these states. */
-const COUNTED_DOCUMENTS: Readonly<Record<string, [table: string, ...states: string[]]>> = {
-  WAREHOUSE_DOCUMENT: ['warehouse_documents', 'POSTED'],
-  SALES_INVOICE: ['sales_invoices', 'POSTED', 'PAID'],
-  SALES_INVOICE_EDIT: ['sales_invoices', 'POSTED', 'PAID'],
-  PURCHASE_INVOICE: ['purchase_invoices', 'POSTED', 'PAID'],
-  PURCHASE_RECEIPT: ['purchase_invoices', 'POSTED', 'PAID'],
-  PURCHASE: ['purchase_invoices', 'POSTED', 'PAID'],
-  SALES_RETURN: ['sales_returns', 'POSTED'],
-  PURCHASE_RETURN: ['purchase_returns', 'POSTED'],
-}
-
-const texts = (values: readonly string[]): string => values.map((value) => `'${value}'`).join(', ')
-
-/**
- * The condition for moves that count towards a quantity. Those of a document that has been voided do not, and neither
- * do the moves that voided it. If the goods have been counted in between, the count has reckoned with the document;
- * from then on all its moves count.
- */
-export function COUNTED_MOVES(alias: string): string {
-  const documents = Object.entries(COUNTED_DOCUMENTS).map(
-    ([reference, [table, ...states]]) =>
-      `WHEN '${reference}' THEN (SELECT status IN (${texts(states)}) FROM ${table} WHERE id = ${alias}.reference_id)`,
-  )
-  return `(CASE COALESCE(${alias}.reference_type, 'MANUAL') ${documents.join(' ')}
-    ELSE COALESCE(${alias}.reference_type, 'MANUAL') IN (${texts(ALWAYS_COUNTED)}) END OR ${COUNTED_SINCE(alias)})`
-}
-
-/**
- * Whether goods have been counted between an earlier move of the same document and this one. Positions say so; the
- * dates only lead to the counts.
- */
-const COUNTED_SINCE = (alias: string): string =>
-  `EXISTS (SELECT 1 FROM stock_moves earlier CROSS JOIN stock_moves counting
-     WHERE earlier.company_id = ${alias}.company_id AND earlier.reference_id = ${alias}.reference_id
-       AND +earlier.product_id = ${alias}.product_id AND counting.product_id = ${alias}.product_id
-       AND counting.warehouse_id IS ${alias}.warehouse_id AND ${SETS_STOCK('counting')}
-       AND counting.move_date BETWEEN earlier.move_date AND ${alias}.move_date
-       AND ${MOVE_POSITION('counting')} BETWEEN ${MOVE_POSITION('earlier')} AND ${MOVE_POSITION(alias)})`
-
-/** Whether a move says what its warehouse holds: a count does, a correction by so much does not. */
-export function SETS_STOCK(alias: string): string {
-  const document = `SELECT 1 FROM warehouse_documents WHERE id = ${alias}.reference_id AND doc_type = 'ADJUSTMENT'`
-  return `(${alias}.type = 'ADJUSTMENT' AND ${alias}.quantity >= 0 AND NOT
-    (COALESCE(${alias}.reference_type, '') = 'WAREHOUSE_DOCUMENT' AND EXISTS (${document})))`
+  /** The id of the move that came last. */
+  last_move_id: string | null
 }
 
 /**
@@ -169,55 +102,21 @@ export function foldStock(
   return left
 }
 
-const MOVED = `CASE sm.type ${Object.entries(DIRECTIONS)
-  .map(([type, direction]) => `WHEN '${type}' THEN ${direction}`)
-  .join(' ')} ELSE 0 END * sm.quantity`
-
-/**
- * The same for the database: what the moves `sm` that meet a condition leave of each product in each warehouse. Of
- * what came before the last count of a warehouse nothing is left.
- */
-export function stockQuantities(condition: SqlClause): StockQuantity[] {
-  return db.all<StockQuantity>(
-    `WITH move AS MATERIALIZED (
-       SELECT sm.product_id, COALESCE(sm.warehouse_id, '') AS warehouse_id, ${MOVED} AS change,
-         CASE sm.type WHEN 'TRANSFER' THEN sm.destination_warehouse_id END AS destination_id,
-         ${SETS_STOCK('sm')} AS sets_stock, ${MOVE_POSITION('sm')} AS position
-       FROM stock_moves sm WHERE ${condition.sql}),
-     last_count AS MATERIALIZED (
-       SELECT product_id, warehouse_id, MAX(position) AS position FROM move WHERE sets_stock
-       GROUP BY product_id, warehouse_id),
-     effect AS (
-       SELECT product_id, warehouse_id, change, position FROM move
-       UNION ALL
-       SELECT product_id, destination_id, -change, position FROM move WHERE destination_id IS NOT NULL)
-     SELECT effect.product_id, NULLIF(effect.warehouse_id, '') AS warehouse_id, SUM(effect.change) AS quantity,
-       MAX(effect.position) % 10000000000 AS last_move
-     FROM effect LEFT JOIN last_count USING (product_id, warehouse_id)
-     WHERE last_count.position IS NULL OR effect.position >= last_count.position
-     GROUP BY effect.product_id, effect.warehouse_id`,
-    ...condition.params,
-  )
-}
-
-/** What the moves of a year that count leave of each product in each warehouse, or of one product or warehouse. */
+/** What the moves of a year have left of each product in each warehouse, or of one product or warehouse. */
 export function stockOfYear(
   companyId: string,
-  year: FiscalYear | undefined,
+  year: Pick<FiscalYear, 'id'> | undefined,
   { productId, warehouseId }: { productId?: string; warehouseId?: string | null } = {},
 ): StockQuantity[] {
-  const quantities = stockQuantities(
-    and(
-      { sql: 'sm.company_id = ?', params: [companyId] },
-      equal('sm.product_id', productId),
-      warehouseId
-        ? { sql: '? IN (sm.warehouse_id, sm.destination_warehouse_id)', params: [warehouseId] }
-        : undefined,
-      buildStockMoveFyClause(year),
-      { sql: COUNTED_MOVES('sm'), params: [] },
-    ),
+  const { sql, params } = and(
+    { sql: 'company_id = ? AND fiscal_year_id = ? AND is_latest', params: [companyId, year?.id] },
+    equal('product_id', productId),
+    equal('warehouse_id', warehouseId),
   )
-  return warehouseId ? quantities.filter((held) => held.warehouse_id === warehouseId) : quantities
+  return db.all<StockQuantity>(
+    `SELECT product_id, warehouse_id, held_in_year AS quantity, last_move_id FROM stock_days WHERE ${sql}`,
+    ...params,
+  )
 }
 
 export interface StockQuestion {

@@ -5,7 +5,9 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
-import { keptHoldings, readMoves, SETS_STOCK, type StockMove, stockEffect } from './reading.ts'
+import { bookCountedGoods } from './countedGoods.ts'
+import { enterIntoDays } from './days.ts'
+import { SETS_STOCK } from './reading.ts'
 
 export { averageCost } from '../../core/costing.ts'
 
@@ -68,11 +70,18 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
       created_by: knownUser(move.createdBy),
       created_at: move.createdAt,
       move_date: date,
-      fiscal_year_id: move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date),
+      fiscal_year_id: move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date) ?? null,
     }
     insertRow('stock_moves', row)
+    const written = { ...row, sets_stock: setsStock(row.id) }
     const places = type === 'TRANSFER' ? [row.warehouse_id, row.destination_warehouse_id] : [row.warehouse_id]
-    const change = places.reduce((sum, place) => sum + bringAlong(row, place), 0)
+    const changes = places.map((place) => enterIntoDays(written, place))
+    const swallowed = changes.filter(({ countedOn }) => countedOn)
+    updateMove(row.id, changes[0]?.change ?? 0, swallowed.length > 0)
+    if (BOOKED(row.reference_type)) for (const change of swallowed) bookCountedGoods(move, change)
+    const lasting = changes.filter(({ countedOn }) => !countedOn)
+    for (const { place, change } of lasting) if (place) keepInWarehouse(row, place, change)
+    const change = lasting.reduce((sum, { change }) => sum + change, 0)
     const product = db.get<{ stock_quantity: number }>(
       `UPDATE products SET stock_quantity = COALESCE(stock_quantity, 0) + ?, updated_at = datetime('now')
        WHERE id = ? RETURNING stock_quantity`,
@@ -89,43 +98,36 @@ export function assertExact(quantity: number, unitCost: number): void {
   throw new Refusal('الكمية أو قيمتها أكبر من أن يحفظها المخزون بدقة. يرجى مراجعة الكمية والتكلفة.')
 }
 
-type WrittenRow = Omit<StockMove, 'sets_stock'> & { company_id: string; move_date: string }
+/** What has been entered by hand never stood in the ledger. */
+const BOOKED = (referenceType: string): boolean => referenceType !== 'MANUAL'
 
-/**
- * Changes what a warehouse keeps of a product by what the move that has just been written means today, and gives the
- * difference. Goods that have been counted since then start anew from the count.
- */
-function bringAlong(move: WrittenRow, place: string | null): number {
-  const { company_id, product_id, move_date } = move
-  const since = {
-    sql: 'sm.product_id = ? AND sm.move_date >= ?',
-    params: [product_id, move_date],
-  }
-  const count = `SELECT 1 FROM stock_moves sm WHERE ${since.sql} AND sm.warehouse_id IS ? AND ${SETS_STOCK('sm')}`
-  const change = db.get(count, ...since.params, place)
-    ? leftAfter(readMoves(company_id, since), place) - keptAt(product_id, place)
-    : stockEffect({ ...move, sets_stock: 0 }, 0, place)
-  if (place) {
-    db.run(
-      `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity) VALUES (?, ?, ?, ?, ?)
-       ON CONFLICT (company_id, warehouse_id, product_id)
-       DO UPDATE SET quantity = quantity + excluded.quantity, updated_at = datetime('now')`,
-      randomUUID(),
-      company_id,
-      place,
-      product_id,
-      change,
-    )
-  }
-  return change
+const setsStock = (moveId: string): number =>
+  db.get<{ sets_stock: number }>(
+    `SELECT ${SETS_STOCK('sm')} AS sets_stock FROM stock_moves sm WHERE sm.id = ?`,
+    moveId,
+  )?.sets_stock ?? 0
+
+/** Notes what a move has changed in its warehouse when it was written: later ones may be dated before it. */
+function updateMove(id: string, change: number, isSwallowed: boolean): void {
+  db.run('UPDATE stock_moves SET stock_change = ?, is_swallowed = ? WHERE id = ?', change, isSwallowed, id)
 }
 
-/** What moves leave in a place, once it has been counted among them. */
-const leftAfter = (moves: readonly StockMove[], place: string | null): number =>
-  moves.reduce((held, move) => held + stockEffect(move, held, place), 0)
-
-const keptAt = (productId: string, place: string | null): number =>
-  keptHoldings(productId).find(({ warehouse_id }) => warehouse_id === place)?.quantity ?? 0
+function keepInWarehouse(
+  { company_id, product_id }: { company_id: string; product_id: string },
+  place: string,
+  change: number,
+): void {
+  db.run(
+    `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity) VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT (company_id, warehouse_id, product_id)
+     DO UPDATE SET quantity = quantity + excluded.quantity, updated_at = datetime('now')`,
+    randomUUID(),
+    company_id,
+    place,
+    product_id,
+    change,
+  )
+}
 
 /** Moves are numbered as they are counted, transfers among them; a number that is in use is passed over. */
 function nextMoveNumber(companyId: string): string {

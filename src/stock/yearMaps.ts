@@ -1,9 +1,8 @@
 import { numberOrZero, round } from '../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
-import { and } from '../db/sql.ts'
-import { buildStockMoveFyClause, type FiscalYear } from '../ledger/fiscal/context.ts'
-import { stockOfYear, stockQuantities } from './reading.ts'
+import type { FiscalYear } from '../ledger/fiscal/context.ts'
+import { stockOfYear } from './reading.ts'
 
 export interface WarehouseStats {
   /** How many products it has anything of. */
@@ -25,7 +24,7 @@ export function computeProductStockMapForFy(
   return new Map([...left].map(([productId, quantity]) => [productId, round(quantity, 4)]))
 }
 
-/** What each warehouse holds by all moves of a year: those of a voided document and of its voiding cancel out. */
+/** What a year has left in each warehouse. */
 export function computeWarehouseStatsMapForFy(
   companyId: string,
   year: FiscalYear,
@@ -33,8 +32,7 @@ export function computeWarehouseStatsMapForFy(
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const costs = productCosts(companyId)
   const stats = new Map<string, WarehouseStats>()
-  const ofCompany = { sql: 'sm.company_id = ?', params: [companyId] }
-  for (const held of stockQuantities(and(ofCompany, buildStockMoveFyClause(year)))) {
+  for (const held of stockOfYear(companyId, year)) {
     const cost = costs.get(held.product_id)
     if (!held.warehouse_id || cost === undefined) continue
     const quantity = round(held.quantity, 4)

@@ -207,6 +207,18 @@ describe('a tab', () => {
     assert.equal(await page.locator('.tab[aria-selected=true]').count(), 0)
   })
 
+  it('is left again by the way back', async () => {
+    await page.locator('#tab-btn-opening').click()
+    await page.locator('#tab-btn-accounts').click()
+    const addresses: string[] = []
+    for (const expected of ['accounts', 'opening', 'entries']) {
+      await page.waitForFunction((tab) => location.hash.endsWith(tab), expected)
+      addresses.push(await page.evaluate(() => location.hash))
+      await page.evaluate(() => history.back())
+    }
+    assert.deepEqual(addresses, ['#/accounting/accounts', '#/accounting/opening', '#/accounting/entries'])
+  })
+
   it('says why there is nothing to see, and never takes a refusal for an empty list', async () => {
     answers['opening-entries'] = success([])
     await open('opening')

@@ -3,6 +3,7 @@ import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
 import {
   type ActEvent,
   act,
+  callMember,
   callOnClick,
   failureCard,
   type Html,
@@ -16,6 +17,7 @@ import {
 } from '../kit/index.ts'
 import { followTab } from '../shell/router.ts'
 import { hasPermission } from '../shell/session.ts'
+import { mayLeave } from '../shell/typedInput.ts'
 import { loadList } from './lists/loading.ts'
 import { moduleData } from './lists/rows.ts'
 import { renderModuleShell, updateModuleTable } from './lists/shell.ts'
@@ -66,10 +68,12 @@ export function tabArea({ area, switchTab, tabs }: Workspace): Html {
   const buttons = tabs.filter((tab) => tab.label && mayOpen(tab))
   return html`<div class="tabs" role="tablist" ${act('keydown', stepAlong)}>${buttons.map(
     ({ key, label, button = key }) =>
-      html`<button type="button" class="tab" role="tab" id="tab-btn-${button}" ${callOnClick(switchTab, key)}>${label}</button>`,
+      html`<button type="button" class="tab" role="tab" id="tab-btn-${button}" ${act('click', leaveFor, switchTab, key)}>${label}</button>`,
   )}</div>
     <div class="tab-area" id="${area}" role="tabpanel"></div>`
 }
+
+const leaveFor = (switchTab: string, key: string) => mayLeave() && callMember(switchTab, key)
 
 /** Opens a tab of a workspace that is on screen. The tab that is open already is only loaded anew. */
 export async function openTab(

@@ -39,6 +39,8 @@ export function openModal(content: Html, customClass = ''): Promise<void> {
   box.ariaLabel = box.querySelector('.modal-title')?.textContent ?? null
   watchBackdrop(box.parentElement as HTMLElement)
   document.addEventListener('keydown', handleKey)
+  holdWayBack()
+  hideMenus()
   focusFirst(box)
   setTimeout(captureModalInitialState, SNAPSHOT_DELAY_MS)
   return new Promise((left) => {
@@ -65,6 +67,7 @@ export function closeModal(force = false): boolean {
   modalMouseDownTarget = null
   modalInitialFormData = null
   document.removeEventListener('keydown', handleKey)
+  globalThis.navigation?.removeEventListener('navigate', closeInstead)
   container().replaceChildren()
   if (closed?.opener) returnTo(closed.opener)
   closed?.left()
@@ -165,6 +168,28 @@ function stateOf(field: HTMLInputElement | HTMLSelectElement | HTMLTextAreaEleme
 
 function trimmed(state: FieldState): FieldState {
   return typeof state === 'string' ? state.trim() : state
+}
+
+/** Lets the browser's way back close the dialog before it leads anywhere. */
+function holdWayBack(): void {
+  const { navigation } = globalThis
+  if (!navigation) return
+  navigation.addEventListener('navigate', closeInstead)
+  // A step that leaves the page cannot be held back, so there has to be one before it.
+  const before = navigation.entries()[(navigation.currentEntry?.index ?? 0) - 1]
+  if (!before?.sameDocument) history.pushState(history.state, '')
+}
+
+function closeInstead(event: NavigateEvent): void {
+  if (event.navigationType !== 'traverse' || !event.cancelable) return
+  event.preventDefault()
+  setTimeout(() => closeModal())
+}
+
+/** An open menu lies above everything else on the page, and so above the dialog that was called from it. */
+function hideMenus(): void {
+  for (const menu of document.querySelectorAll<HTMLElement>(':popover-open'))
+    if (menu.popover === 'auto') menu.hidePopover()
 }
 
 /** Only a press and a release that are both on the backdrop close: a selection dragged out of a field doesn't. */

@@ -31,6 +31,13 @@ export function onSignIn(listener: (user: { id: string }) => void): void {
   })
 }
 
+/** Tells when the session has ended on another page of this browser. */
+export function onSignOut(listener: () => void): void {
+  addEventListener('storage', () => {
+    if (!readToken()) listener()
+  })
+}
+
 /** Keeps the company as the server knows it now. */
 export function saveCompany(company: StoredCompany | null): void {
   store(COMPANY_KEY, company)

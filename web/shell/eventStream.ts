@@ -1,13 +1,13 @@
 /** The stream on which the server tells of every change, and how the pages of a browser share it. */
 
-/** What has come on the stream, or whether it is connected. */
-export type News = string | boolean
+/** What has come on the stream, or whether it is connected; null when the server has refused it for good. */
+export type News = string | boolean | null
 
 /** The browser itself connects again when the connection is lost. */
 export function openStream(address: string, hear: (news: News) => void): EventSource {
   const stream = new EventSource(address)
   stream.onopen = () => hear(true)
-  stream.onerror = () => hear(false)
+  stream.onerror = () => hear(stream.readyState === EventSource.CLOSED ? null : false)
   stream.onmessage = ({ data }) => hear(data)
   return stream
 }

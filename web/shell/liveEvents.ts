@@ -1,4 +1,5 @@
 /** Hears of every change in the company, from whichever workstation, and loads anew what it concerns. */
+import { callApi } from '../kit/api.ts'
 import { readToken } from '../kit/session.ts'
 import { type News, openStream } from './eventStream.ts'
 import { erpModules } from './modules.ts'
@@ -6,12 +7,16 @@ import { fetchNotifications } from './notifications.ts'
 import { fillPlaces } from './places.ts'
 import { handleHashChange, viewContainer } from './router.ts'
 import { currentRoute, currentScreen, mainRouteOf } from './routes.ts'
-import { holdsUnsavedInput } from './typedInput.ts'
+import { holdsUnsavedInput, leaveAtOnce } from './typedInput.ts'
 
-/** One act of a user writes several audit rows; the screen is loaded once, after the last of them. */
+/** One act of a user writes several audit rows, and an import thousands; what they concern is loaded once, afterwards. */
 const REFRESH_DELAY_MS = 350
 
 let pendingRefresh: ReturnType<typeof setTimeout> | undefined
+let pendingBell: ReturnType<typeof setTimeout> | undefined
+
+/** Whether the stream has broken off: what has happened since then, nobody has told. */
+let isCut = false
 
 /** Subscribes to the changes. */
 export function initLanEventSubscription(): void {
@@ -33,9 +38,20 @@ function hear(news: News): void {
     readEvent(news)
     return
   }
-  updateLanConnectionIndicator(news)
-  // What could not be loaded while the server was away can be by now.
-  if (news && viewContainer()?.querySelector('.status-card[data-state=failed]')) scheduleRefresh()
+  updateLanConnectionIndicator(Boolean(news))
+  if (news === null) void checkSession()
+  if (news && isCut) scheduleBell()
+  if (news && (isCut || showsFailure())) scheduleRefresh()
+  isCut = !news
+}
+
+/** What could not be loaded while the server was away can be by now. */
+const showsFailure = (): boolean => viewContainer()?.querySelector('.status-card[data-state=failed]') != null
+
+/** An ended session loses its stream. The start of the page finds that out too, and leads to the sign-in. */
+async function checkSession(): Promise<void> {
+  const { status } = await callApi('GET', 'auth/me')
+  if (status === 401) leaveAtOnce(() => location.reload())
 }
 
 function readEvent(text: string): void {
@@ -55,14 +71,19 @@ export function updateLanConnectionIndicator(isConnected: boolean): void {
 /** What arrives is no more than a hint that something has changed; the page asks the server what. */
 export function handleLanLiveEvent(event: { type?: string; module?: string; action?: string } | null): void {
   if (event?.type !== 'RECORD_MUTATED') return
-  void fetchNotifications()
+  scheduleBell()
   // Whatever is open shows, and would save to, records of the database that has been replaced.
-  if (event.action === 'DATABASE_RESTORED') location.reload()
+  if (event.action === 'DATABASE_RESTORED') leaveAtOnce(() => location.reload())
   else if (concernsScreen(event.module)) scheduleRefresh()
 }
 
 function concernsScreen(module = ''): boolean {
   return currentScreen()?.events === 'all' || mainRouteOf(currentRoute()) === module.toLowerCase()
+}
+
+function scheduleBell(): void {
+  clearTimeout(pendingBell)
+  pendingBell = setTimeout(fetchNotifications, REFRESH_DELAY_MS)
 }
 
 function scheduleRefresh(): void {

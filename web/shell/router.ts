@@ -24,6 +24,9 @@ export const shownTab = (): string | undefined =>
 /** The part of the address that the open screen was drawn for. The browser tells of a new one only a moment later. */
 let shownFragment: string | undefined
 
+/** Whether a screen is being opened, which may show another tab first. */
+let isOpening = false
+
 function replaceFragment(route: string): void {
   history.replaceState(history.state, '', `#/${route}`)
   shownFragment = location.hash
@@ -34,6 +37,7 @@ export function handleHashChange(): void {
   const view = freshView()
   if (!view) return
   const route = currentRoute()
+  isOpening = false
   shownFragment = location.hash
   if (location.hash && !location.hash.startsWith(`#/${route}`)) replaceFragment(route)
   markMenu(route)
@@ -65,7 +69,7 @@ function freshView(): HTMLElement | null {
 }
 
 function refuse(view: HTMLElement, screen: Screen): void {
-  fillPlaces({ 'page-title': 'غير مصرح بالدخول' })
+  showTitle('غير مصرح بالدخول')
   render(view, refusalCard(screen))
 }
 
@@ -74,27 +78,40 @@ async function openScreen(view: HTMLElement, screen: Screen, subRoute: string): 
   showHeading(screen, tab)
   if (screen.route === 'accounting' && tab) erpModules._pendingAccountingSubRoute = tab
 
+  isOpening = true
   await callModuleRenderer(view, screen.renderer, screen.title, tab)
   if (!view.isConnected) return
   if (tab && shownTab() !== tab) await callMember(screen.switchTab, tab)
+  isOpening = false
   await callMember(screen.dialogs?.[subRoute])
 }
 
 function showHeading({ title, breadcrumb, headings }: Screen, tab = ''): void {
   const [ownTitle, ownBreadcrumb] = headings?.[tab] ?? [title, breadcrumb]
-  fillPlaces({ 'page-title': ownTitle, 'page-breadcrumb': ownBreadcrumb })
+  showTitle(ownTitle)
+  fillPlaces({ 'page-breadcrumb': ownBreadcrumb })
+}
+
+/** The browser's tab bears the name too, for those who have several open. */
+function showTitle(title: string): void {
+  fillPlaces({ 'page-title': title })
+  document.title = `${title} — ${document.title.split(' — ').at(-1)}`
 }
 
 /**
- * The heading and the address follow the tab that is open, so that loading the page again leads back to it. An address
- * that the user has just gone to stays: its screen is about to be drawn.
+ * The heading and the address follow the tab that is open, so that loading the page again leads back to it, and the way
+ * back to the tab before. An address that the user has just gone to stays: its screen is about to be drawn.
  */
 export function followTab(tab: string): void {
   if (location.hash !== shownFragment) return
   const screen = currentScreen()
   if (!screen?.tabs?.includes(tab)) return
   showHeading(screen, tab)
-  replaceFragment(`${screen.route}/${tab}`)
+  const fragment = `#/${screen.route}/${tab}`
+  const isStep = !isOpening && screen.tabs.includes(currentRoute().slice(screen.route.length + 1))
+  if (isStep && fragment !== location.hash) history.pushState(null, '', fragment)
+  else replaceFragment(`${screen.route}/${tab}`)
+  shownFragment = location.hash
 }
 
 const callMember = (name = '', ...args: string[]): unknown =>

@@ -217,12 +217,15 @@ describe('the start', () => {
     await page.getByText('كريم منصور').first().waitFor()
   })
 
-  it('ends with the session, here and on the server', async () => {
+  it('ends with the session, here, on its other pages and on the server', async () => {
     const page = await openApp()
     const token = await page.evaluate(() => localStorage.reduveroz_oveva)
+    const other = await page.context().newPage()
+    await other.goto(`${server.url}/app#/sales`)
+    await other.getByText('سلمى عبد الرحمن').first().waitFor()
     await page.locator('#user-menu-btn').click()
     await page.getByRole('button', { name: 'تسجيل الخروج' }).click()
-    await page.waitForURL('**/desktop-login')
+    await Promise.all([page, other].map((one) => one.waitForURL('**/desktop-login')))
     const kept = await page.evaluate(() =>
       Object.keys(localStorage).filter((key) => /reduveroz|company/.test(key)),
     )
@@ -287,6 +290,33 @@ describe('the router', () => {
       'renderSales',
       'renderHr employees',
     ])
+  })
+
+  it('goes back from a dialog, then through the tabs, and never over typed input without asking', async () => {
+    const page = await openApp('#/inventory/products')
+    await page.getByRole('heading', { name: 'renderInventory' }).waitFor()
+    assert.match(await page.title(), /^المخازن وإدارة المخزون — /)
+    const back = () => page.evaluate(() => history.back())
+    const route = () => page.evaluate(() => location.hash)
+
+    await page.locator('#sidebar-customize').click()
+    await back()
+    await page.locator('.modal-content').waitFor({ state: 'detached' })
+    assert.equal(await route(), '#/inventory/products')
+
+    await page.fill('#typed', 'لم يحفظ بعد')
+    const questions: string[] = []
+    page.on('dialog', (question) => {
+      questions.push(question.type())
+      return question.dismiss()
+    })
+    await page.getByRole('link', { name: 'المبيعات والعملاء' }).click()
+    await page.evaluate(() => location.reload())
+    await until(() => questions.length === 2)
+    assert.deepEqual(
+      [questions, await route(), await page.inputValue('#typed')],
+      [['confirm', 'beforeunload'], '#/inventory/products', 'لم يحفظ بعد'],
+    )
   })
 
   it('says why a screen cannot be shown, and tries again', async () => {
@@ -532,6 +562,31 @@ describe('changes by others', () => {
     await heard
     await until(async () => (await drawings(first)) > 1)
     assert.equal(await streams(), before + 1)
+  })
+
+  it('are caught up with after the connection was lost', async () => {
+    const page = await openApp('#/sales', {
+      prepare: async (page) => {
+        await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'SharedWorker'))
+        const cut = { contentType: 'text/event-stream', body: 'retry: 100\n\n' }
+        await page.route('**/api/events/subscribe*', (route) => route.fulfill(cut), { times: 1 })
+      },
+    })
+    await page.waitForRequest('**/api/tenant/notifications')
+    await until(async () => (await drawings(page)) === 2)
+  })
+
+  it('are asked for once, however many there are', async () => {
+    const page = await openApp('#/sales')
+    await page.locator('#lan-topbar-pill[data-connected=true]').waitFor({ state: 'attached' })
+    await page.waitForLoadState('networkidle')
+    let asked = 0
+    page.on('request', (request) => {
+      if (request.url().endsWith('/tenant/notifications')) asked++
+    })
+    for (let i = 0; i < 60; i++) await addCustomer(`عميل ${i}`)
+    await until(() => asked > 0)
+    assert.ok(asked < 6, `${asked} requests`)
   })
 
   it('reload the whole page when the database has been replaced', async () => {

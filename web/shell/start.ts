@@ -8,6 +8,7 @@ import {
   html,
   icon,
   onSignIn,
+  onSignOut,
   readToken,
   render,
   saveCompany,
@@ -21,6 +22,8 @@ import { loadCachedMenuPreferences, loadServerMenuPreferences } from './menuPref
 import { fetchNotifications } from './notifications.ts'
 import { handleHashChange, viewContainer } from './router.ts'
 import { session, startSession } from './session.ts'
+import { leaveForSignIn } from './signOut.ts'
+import { leaveAtOnce } from './typedInput.ts'
 
 const ANSWER_LIMIT_MS = 8000
 const CLOCK_WARNING_MS = 8000
@@ -138,11 +141,12 @@ async function openApplication(details: SessionDetails): Promise<void> {
   initLanEventSubscription()
   followAddress()
   onSignIn(makeRoom)
+  onSignOut(leaveForSignIn)
 }
 
 /** Requests carry the latest token: a page must not go on with another user's rights, in the books of his company. */
 function makeRoom({ id }: { id: string }): void {
-  if (id !== session.currentUser?.id) location.reload()
+  if (id !== session.currentUser?.id) leaveAtOnce(() => location.reload())
 }
 
 function followAddress(): void {

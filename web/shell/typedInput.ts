@@ -1,4 +1,5 @@
-/** Keeps in view what somebody has typed into the open screen and not saved yet, so that no refresh takes it away. */
+/** Keeps in view what somebody has typed and not saved yet, so that neither a refresh nor a slip takes it away. */
+import { hasModalUnsavedChanges } from '../kit/modal.ts'
 import { viewContainer } from './router.ts'
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
@@ -12,11 +13,45 @@ export function watchInput(): void {
     if (isField && viewContainer()?.contains(target) && !before.has(target as Field))
       before.set(target as Field, stateOf(target as Field))
   })
+  addEventListener('beforeunload', (event) => {
+    if (!isLeaving && wouldLoseInput()) event.preventDefault()
+  })
+  // Links, addresses and the ways back and forward, which all lead to another screen of this page.
+  globalThis.navigation?.addEventListener('navigate', (event) => {
+    if (event.hashChange && event.cancelable && !event.defaultPrevented && !mayLeave()) event.preventDefault()
+  })
 }
 
 export function holdsUnsavedInput(): boolean {
+  return changedFields().length > 0
+}
+
+function changedFields(): Field[] {
   for (const field of before.keys()) if (!field.isConnected) before.delete(field)
-  return [...before].some(([field, state]) => stateOf(field) !== state)
+  return [...before].filter(([field, state]) => stateOf(field) !== state).map(([field]) => field)
+}
+
+/** What a report is to show is chosen again in a moment; nobody wants to be asked about it. */
+function wouldLoseInput(): boolean {
+  return hasModalUnsavedChanges() || changedFields().some((field) => !field.closest('form[role=search]'))
+}
+
+const QUESTION = 'هناك بيانات كتبتها ولم تُحفظ بعد. هل تريد مغادرة الشاشة وفقدانها؟'
+
+/** Asks before typed input is lost. Whoever goes is not asked again. */
+export function mayLeave(): boolean {
+  if (!wouldLoseInput()) return true
+  const isMeant = confirm(QUESTION)
+  if (isMeant) before.clear()
+  return isMeant
+}
+
+let isLeaving = false
+
+/** Leaves the page without a question, where it must not go on. */
+export function leaveAtOnce(leave: () => void): void {
+  isLeaving = true
+  leave()
 }
 
 /** For a form that stays on the screen after its input has been saved. */

@@ -53,6 +53,7 @@ import { v62 } from './062_company_remote_commands_and_local_queue.ts'
 import { v63 } from './063_production_order_authoritative_actual_costs.ts'
 import { v64 } from './064_audit_log_immutable_entity_snapshots.ts'
 import { v65 } from './065_answers_to_forms.ts'
+import { v66 } from './066_stock_by_day.ts'
 
 export interface Migration {
   version: number
@@ -120,4 +121,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v63,
   v64,
   v65,
+  v66,
 ]

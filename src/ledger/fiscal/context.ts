@@ -2,9 +2,12 @@ import { getLocalDateString, isCalendarDateOnly } from '../../../core/dates.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
+import { MOVE_DATE } from '../../db/stockDays.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { ensureFiscalStockColumns } from './columns.ts'
 import { contains } from './ranges.ts'
+
+export { MOVE_DATE }
 
 export interface FiscalYear {
   id: string
@@ -162,10 +165,6 @@ export function buildStockMoveFyClause(year: FiscalYear | undefined, alias = 'sm
   ensureFiscalStockColumns()
   return withinYear(year, `${alias}.fiscal_year_id`, MOVE_DATE(alias))
 }
-
-/** The business date of a stock move; very old ones have only the time at which they were written. */
-export const MOVE_DATE = (alias: string): string =>
-  `COALESCE(NULLIF(${alias}.move_date, ''), SUBSTR(${alias}.created_at, 1, 10))`
 
 export function buildDateColumnFyClause(year: FiscalYear | undefined, column: string): SqlClause {
   return year ? { sql: `${column} BETWEEN ? AND ?`, params: [year.start_date, year.end_date] } : and()

@@ -1,4 +1,5 @@
 import { db } from '../../db/connections.ts'
+import { reckonStockDays } from '../../db/stockDays.ts'
 import type { FiscalYear } from './context.ts'
 
 type YearOfMoves = Pick<FiscalYear, 'id' | 'company_id' | 'start_date' | 'end_date'>
@@ -8,11 +9,14 @@ type YearOfMoves = Pick<FiscalYear, 'id' | 'company_id' | 'start_date' | 'end_da
  * later takes them in, or its stock would not be what its entries say.
  */
 export function takeInStockMoves({ id, company_id, start_date, end_date }: YearOfMoves): void {
-  db.run(
-    'UPDATE stock_moves SET fiscal_year_id = ? WHERE company_id = ? AND move_date BETWEEN ? AND ?',
+  const { changes } = db.run(
+    `UPDATE stock_moves SET fiscal_year_id = ?
+     WHERE company_id = ? AND move_date BETWEEN ? AND ? AND fiscal_year_id IS NOT ?`,
     id,
     company_id,
     start_date,
     end_date,
+    id,
   )
+  if (changes > 0) reckonStockDays(db, company_id)
 }

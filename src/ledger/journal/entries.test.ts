@@ -11,8 +11,8 @@ import { setActiveFiscalYear } from '../fiscal/activeYear.ts'
 import { createFiscalYear } from '../fiscal/years.ts'
 import { createJournalEntry, deleteJournalEntry, type EntryData, updateJournalEntry } from './entries.ts'
 import { postJournalEntry, reverseJournalEntry } from './posting.ts'
-import { getJournalEntry } from './queries.ts'
-import { insertEntry } from './writer.ts'
+import { type EntryWithLines, getJournalEntry } from './queries.ts'
+import { insertEntry, type JournalEntry, mirrorEntry } from './writer.ts'
 
 const ctx = ctxOf()
 const account = (code: string, type: 'ASSET' | 'LIABILITY' | 'REVENUE', more = {}, companyId = COMPANY) =>
@@ -102,6 +102,13 @@ describe('writing an entry', () => {
       assert.equal(getJournalEntry(COMPANY, id)?.lines.length, 2)
     })
   }
+
+  it('enters a closed period only for whoever lets a manager decide', () => {
+    setPeriod('2026-05-01', 'CLOSED')
+    const data = { date: '2026-05-05', lines }
+    assert.throws(() => createJournalEntry(ctx, data), /مغلقة/)
+    assert.equal(createJournalEntry(ctx, data, { withApproval: true }).date, data.date)
+  })
 
   it('keeps amounts in the smallest unit, so that what is too small to see cannot add up', () => {
     const entry = write({ lines: between(cash, sales, 100.004, 100), status: 'POSTED' })
@@ -214,6 +221,25 @@ describe('reversing', () => {
     const again = reverseJournalEntry(ctx, reversalEntry.id).reversalEntry
     assert.deepEqual([again.entry_number, ...partyBalances()], ['REV-REV-JE-00001', 80, 80])
     assertBooksAgree()
+  })
+
+  it('may be a counter-entry of a document, which leaves the entry posted', () => {
+    const { id } = posted()
+    const counterEntry = { reference_type: 'PAYROLL_REVERSAL', reference_id: 'run', memo: 'عكس المسير' }
+    const counter = mirrorEntry(getJournalEntry(COMPANY, id) as JournalEntry, {
+      ...{ date: '2026-02-01', reason: 'خطأ', authorizedBy: 'سلمى', description: 'عكس مسير' },
+      counterEntry,
+    })
+    const { entry_number, reference_type, reference_id, description, lines } = getJournalEntry(
+      COMPANY,
+      counter,
+    ) as EntryWithLines
+    assert.deepEqual(
+      [entry_number, reference_type, reference_id, description, lines[0]?.memo, lines[0]?.account_id],
+      ['JE-00002', 'PAYROLL_REVERSAL', 'run', 'عكس مسير', 'عكس المسير', owing],
+    )
+    assert.equal(getJournalEntry(COMPANY, id)?.status, 'POSTED')
+    assert.deepEqual([balanceOf(owed), balanceOf(owing)], [0, 0])
   })
 
   it('may fall into a closed period, but not into a closed year or into none', () => {

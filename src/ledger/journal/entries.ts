@@ -52,7 +52,7 @@ const USUAL_DESCRIPTIONS: Readonly<Record<string, string>> = {
   ADJUSTMENT: 'قيد تسوية محاسبية',
 }
 
-/** Whose consent may open a closed period: by default that of the request. */
+/** Whose consent may open a closed period: by default nobody's. */
 type Consent = Pick<PostingPeriodOptions, 'withApproval' | 'internal'>
 
 /** Writes an entry into the journal, as a draft or posted at once. */
@@ -89,7 +89,6 @@ function checkedEntry(ctx: Ctx, data: EntryData, consent: Consent): { entry: New
     fiscalYearId: data.fiscal_year_id,
     periodId: data.period_id,
     referenceType: postedAs({ reference_type, notes }),
-    withApproval: true,
     ...consent,
   })
   const author = authorOf(ctx)

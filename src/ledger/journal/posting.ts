@@ -13,6 +13,7 @@ import { actOn, auditEntry, authorOf } from './audit.ts'
 import { checkedDate, postedAs } from './checks.ts'
 import { MISSING_ENTRY } from './entries.ts'
 import { type EntryWithLines, getJournalEntry } from './queries.ts'
+import { assertUndoneInJournal } from './sources.ts'
 import { type JournalEntry, mirrorEntry, moveBalances } from './writer.ts'
 
 export interface ReversedEntry {
@@ -89,6 +90,7 @@ export function reverseJournalEntry(
   if (entry.status !== 'POSTED')
     throw new Refusal(`لا يمكن عكس قيد بحالة (${entry.status}). يمكن عكس القيود المرحلة فقط.`)
   if (entry.reversal_entry_id) throw new Refusal('هذا القيد تم عكسه وإلغاؤه مسبقاً.')
+  if (!internal) assertUndoneInJournal(entry)
 
   const authorizedBy = managerUser?.name || authorOf(ctx)
   const given = reason?.trim() || 'تسوية وعكس محاسبي معتمد'

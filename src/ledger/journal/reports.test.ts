@@ -112,6 +112,10 @@ describe('the trial balance', () => {
     assert.deepEqual(row('121001', { dateFrom }), [1000, 0, 1119, 999, 1120, 0])
     assert.deepEqual(row('121001', { dateFrom, fiscalYearId: 'ALL' }), [5000, 0, 1119, 999, 5120, 0])
     assert.deepEqual(row('121001', { allYears: true, dateTo: '2025-12-31' }), [0, 0, 4000, 0, 4000, 0])
+    assert.throws(
+      () => row('121001', { dateFrom: '2026-12-31', dateTo: '2026-12-01' }),
+      /تاريخ البداية يجب أن يسبق تاريخ النهاية/,
+    )
   })
 
   it('shows a group as its parent, and every account in one group only', () => {

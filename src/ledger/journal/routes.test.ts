@@ -47,6 +47,14 @@ describe('the journal over the API', () => {
     )
   })
 
+  it('takes only the types that people write, for the others belong to documents', async () => {
+    for (const type of [{ reference_type: 'sales' }, { referenceType: 'PAYROLL_RUN' }]) {
+      const { status, message } = await create({ ...type, reference_id: 'inv' })
+      assert.deepEqual([status, /مستنده هو الذي ينشئه/.test(message)], [400, true])
+    }
+    assert.equal((await create({ reference_type: 'adjustment' })).data.reference_type, 'ADJUSTMENT')
+  })
+
   it('never deletes a posted entry, and tells a missing one from a refusal', async () => {
     const { data } = await create({ status: 'POSTED' })
     const path = `tenant/journal-entries/${data.id}`

@@ -6,6 +6,7 @@ import { type Row, row } from '../../http/routes.ts'
 import {
   createJournalEntry,
   deleteJournalEntry,
+  type EntryData,
   MISSING_ENTRY,
   POSTED_STAYS,
   updateJournalEntry,
@@ -15,6 +16,7 @@ import { postJournalEntry, reverseJournalEntry } from './posting.ts'
 import { getJournalEntries, getJournalEntry } from './queries.ts'
 import { asksForPosting, sentEntry, sentFilters, sentReason } from './requests.ts'
 import { getTrialBalance } from './trialBalance.ts'
+import { isTypeByHand } from './writer.ts'
 
 const canView = can('accounting.journal.view')
 const canPost = can('accounting.journal.post')
@@ -35,11 +37,20 @@ const list = (reference_type?: string) =>
 const create = (message: string, reference_type?: string) =>
   endpoint(
     (ctx) => {
-      const entry = sentEntry(ctx.body)
-      return createJournalEntry(ctx, reference_type ? { ...entry, reference_type } : entry)
+      const entry = { ...sentEntry(ctx.body), ...(reference_type && { reference_type }) }
+      assertByHand(entry)
+      return createJournalEntry(ctx, entry, { withApproval: true })
     },
     { status: 201, message },
   )
+
+/** An entry that names a document as its source would move the accounts, and neither its party nor its goods. */
+function assertByHand({ reference_type = 'MANUAL' }: EntryData): void {
+  if (isTypeByHand(reference_type.toUpperCase())) return
+  throw new Refusal(
+    `لا يمكن تسجيل قيد من نوع (${reference_type}) يدوياً، لأن مستنده هو الذي ينشئه. الأنواع المتاحة: MANUAL وOPENING وADJUSTMENT.`,
+  )
+}
 
 function reverse(ctx: Ctx) {
   const { reason, date } = sentReason(ctx.body.reason)

@@ -4,6 +4,7 @@ import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { generateNextJournalEntryNumber } from './numbers.ts'
 
 export type EntryStatus = 'DRAFT' | 'POSTED' | 'CANCELLED'
 
@@ -67,6 +68,15 @@ export interface Reversal {
   authorizedBy: string
   description?: string
   idPrefix?: string
+  /** Makes it an entry of its document, which leaves the mirrored one posted. */
+  counterEntry?: CounterEntry
+}
+
+export interface CounterEntry {
+  reference_type: string
+  reference_id: string
+  /** What each of its lines says. */
+  memo: string
 }
 
 /**
@@ -74,6 +84,9 @@ export interface Reversal {
  * expenses, which know an account only.
  */
 const WRITTEN_BY_HAND = ['MANUAL', 'OPENING', 'ADJUSTMENT', 'EXPENSE']
+
+/** The types of entries that people write into the journal. */
+export const isTypeByHand = (type: string): boolean => type !== 'EXPENSE' && WRITTEN_BY_HAND.includes(type)
 
 export const TOO_LARGE = 'المبلغ أكبر من أن تحفظه الدفاتر بدقة.'
 
@@ -125,20 +138,22 @@ export function insertLines(entryId: string, lines: readonly NewLine[]): void {
 }
 
 /**
- * Writes the reversal of a posted entry and cancels the entry. Both go on counting, which makes nothing of the two.
- * Gives the reversal's id.
+ * Writes the reversal of a posted entry and cancels the entry, unless the reversal is a counter-entry. Both go on
+ * counting, which makes nothing of the two. Gives the reversal's id.
  */
 export function mirrorEntry(entry: JournalEntry, reversal: Reversal): string {
   const { id, company_id, entry_number } = entry
-  const { date, reason, authorizedBy, idPrefix } = reversal
+  const { date, reason, authorizedBy, idPrefix, counterEntry } = reversal
   const description = reversal.description ?? `عكس وإلغاء القيد رقم ${entry_number} — ${reason}`
   const header: NewEntry = {
     company_id,
-    entry_number: `REV-${entry_number}`,
+    entry_number: counterEntry
+      ? generateNextJournalEntryNumber(company_id, counterEntry.reference_type, date)
+      : `REV-${entry_number}`,
     date,
     description,
-    reference_type: 'REVERSAL',
-    reference_id: id,
+    reference_type: counterEntry?.reference_type ?? 'REVERSAL',
+    reference_id: counterEntry?.reference_id ?? id,
     created_by: authorizedBy,
     posted_by: authorizedBy,
   }
@@ -148,10 +163,11 @@ export function mirrorEntry(entry: JournalEntry, reversal: Reversal): string {
       account_id,
       debit: credit,
       credit: debit,
-      memo: `عكس بند القيد ${entry_number} (${memo ?? ''})`,
+      memo: counterEntry?.memo ?? `عكس بند القيد ${entry_number} (${memo ?? ''})`,
       cost_center_id,
     }))
   const reversalId = insertEntry(header, lines, idPrefix)
+  if (counterEntry) return reversalId
   updateRow('journal_entries', id, {
     status: 'CANCELLED',
     reversal_entry_id: reversalId,

@@ -23,6 +23,10 @@ const OFFSET_SETTINGS = [
 
 const INVENTORY = '123'
 
+/** What stands against goods that a count has missed or found, by codes; the first account that there is is taken. */
+export const LOST = ['311005', '341000', '5030', '524001', '311']
+export const FOUND = ['421000', '421', '4200', '311005']
+
 /** Accounts in use that take entries. */
 export function postingAccounts(companyId: string, where: string, value: string): Account[] {
   return db.all<Account>(

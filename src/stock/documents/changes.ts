@@ -1,24 +1,33 @@
-import { sum } from '../../../core/aggregates.ts'
+import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
-import { type HistoricMove, moveHistory } from '../moves/history.ts'
-import { followStock, heldIn, keptHoldings, type StockStep } from '../reading.ts'
+import { heldOn } from '../days.ts'
+import { moveHistory } from '../moves/history.ts'
+import { followStock } from '../reading.ts'
 import { type DocumentHead, placeOf, type WarehouseDocument } from './documents.ts'
 
 /** What the warehouse of a document had of a product when the document's day ended. */
-export function quantityBefore(head: DocumentHead, productId: string): number {
-  const later = stepsIn(head, [productId]).filter(({ move }) => move.day > head.document_date)
-  return heldIn(keptHoldings(productId), placeOf(head)) - sum(later, 'change', 4)
+export const quantityBefore = (head: DocumentHead, productId: string): number =>
+  heldOn(productId, placeOf(head), head.document_date)
+
+/**
+ * How much each line of a posted document has added to its warehouse; a count adds what was missing in the books. What
+ * has been dated before it since then has changed nothing of that.
+ */
+export function changesBy(document: WarehouseDocument): number[] {
+  const noted = db.all<{ stock_change: number | null }>(
+    'SELECT stock_change FROM stock_moves WHERE company_id = ? AND reference_id = ? ORDER BY rowid',
+    document.company_id,
+    document.id,
+  )
+  const changes = noted.flatMap(({ stock_change }) => stock_change ?? [])
+  return changes.length === noted.length ? changes : changesRead(document)
 }
 
-/** How much each line of a posted document has added to its warehouse; a count adds what was missing in the books. */
-export function changesBy(document: WarehouseDocument): number[] {
+/** The same for documents of earlier versions, whose moves don't say it. */
+function changesRead(document: WarehouseDocument): number[] {
   const products = document.items.map(({ product_id }) => product_id)
-  return stepsIn(document, products)
+  const moves = moveHistory(document.company_id, inList('sm.product_id', products))
+  return [...followStock(moves, { warehouseId: placeOf(document) ?? undefined })]
     .filter(({ move }) => move.reference_id === document.id)
     .map(({ change }) => change)
-}
-
-function stepsIn(head: DocumentHead, productIds: readonly string[]): StockStep<HistoricMove>[] {
-  const moves = moveHistory(head.company_id, inList('sm.product_id', productIds))
-  return [...followStock(moves, { warehouseId: placeOf(head) ?? undefined })]
 }

@@ -4,7 +4,7 @@ import { db } from '../../db/connections.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
 import { insertEntry, type NewLine } from '../../ledger/journal/writer.ts'
-import { getPostingAcc, requireOffsetAccount, resolveWarehouseAccount } from './accounts.ts'
+import { FOUND, getPostingAcc, LOST, requireOffsetAccount, resolveWarehouseAccount } from './accounts.ts'
 import { requireCapitalAccount } from './capitalAccount.ts'
 import { changesBy } from './changes.ts'
 import { placeOf, type WarehouseDocument } from './documents.ts'
@@ -16,8 +16,8 @@ const ACCOUNTS = {
   gifts: ['421000', '311005', '421', '4200'],
   production: ['124000', '124', '2310000', '231000', '231'],
   used: ['311006', '5020', '511001', '311000', '311'],
-  lost: ['311005', '341000', '5030', '524001', '311'],
-  found: ['421000', '421', '4200', '311005'],
+  lost: LOST,
+  found: FOUND,
 }
 
 /** What a document says about its reason, also within longer words. */

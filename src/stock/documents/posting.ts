@@ -5,6 +5,8 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
+import { writeAdjustment } from '../moves/recording.ts'
+import { allowsNegativeStock } from '../negativeStock.ts'
 import type { Product } from '../products/products.ts'
 import { averageCost, knownUser, writeStockMove } from '../writer.ts'
 import { assertDocumentAvailable } from './availability.ts'
@@ -28,7 +30,8 @@ export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false 
     assertTrackable(document)
 
     const poster = knownUser(ctx.user.id) ?? null
-    for (const line of document.items) moveGoods(ctx, document, line)
+    const mayBeMissing = allowNegativeStock || allowsNegativeStock(ctx.companyId, 'warehouseDocument')
+    for (const line of document.items) moveGoods(ctx, document, line, mayBeMissing)
     const journalEntryId = generateDocumentJournalEntry(document, poster)
     db.run(
       `UPDATE warehouse_documents SET status = 'POSTED', posted_by = ?, posted_at = datetime('now'),
@@ -42,13 +45,14 @@ export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false 
   })
 }
 
-function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem): void {
+function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, mayBeMissing: boolean): void {
   const { move: type, bringsCost } = kindOf(document.doc_type)
   const { product_id: productId, base_quantity: quantity } = line
   const unitCost = safeDivide(line.total_cost, quantity, line.unit_cost)
   if (bringsCost) enterCost(productId, quantity, unitCost)
   trackLine(ctx, document, line)
-  writeStockMove({
+  const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
+  write({
     companyId: document.company_id,
     productId,
     type,

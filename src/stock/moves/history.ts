@@ -1,6 +1,8 @@
+import { positiveOrZero } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
 import { buildStockMoveFyClause, getEffectiveFiscalYear, MOVE_DATE } from '../../ledger/fiscal/context.ts'
+import { businessDate } from '../businessDate.ts'
 import { MOVE_POSITION, SETS_STOCK, type StockMove } from '../reading.ts'
 
 /** A move as it is stored. */
@@ -91,16 +93,33 @@ export function referenceText(move: HistoricMove, kind: string | undefined): str
   return kind && number ? `${kind} (${number})` : (kind ?? (reference_type || 'يدوي'))
 }
 
+/** Which moves a reader wants: those of a span of days, or so many rows. Without any of it he gets all. */
+export interface MovePage {
+  startDate?: string
+  endDate?: string
+  limit?: string
+  offset?: string
+}
+
 /** The moves of the year that the company works in, the latest first. */
-export function getStockMoves(companyId: string): StoredMove[] {
-  const year = buildStockMoveFyClause(getEffectiveFiscalYear(companyId))
+export function getStockMoves(companyId: string, page: MovePage = {}): StoredMove[] {
+  const since = businessDate(page.startDate)
+  const { sql, params } = and(
+    { sql: 'sm.company_id = ?', params: [companyId] },
+    buildStockMoveFyClause(getEffectiveFiscalYear(companyId)),
+    since ? { sql: `${MOVE_DATE('sm')} >= ?`, params: [since] } : undefined,
+    upTo(businessDate(page.endDate)),
+  )
   return db.all<StoredMove>(
     `SELECT sm.*, product.name AS product_name, product.sku AS product_sku, warehouse.name AS warehouse_name
      FROM stock_moves sm
      JOIN products product ON product.id = sm.product_id
      LEFT JOIN warehouses warehouse ON warehouse.id = sm.warehouse_id
-     WHERE sm.company_id = ? AND (${year.sql}) ORDER BY ${MOVE_POSITION('sm')} DESC`,
-    companyId,
-    ...year.params,
+     WHERE ${sql} ORDER BY ${MOVE_POSITION('sm')} DESC LIMIT ? OFFSET ?`,
+    ...params,
+    rowsOf(page.limit) || -1,
+    rowsOf(page.offset),
   )
 }
+
+const rowsOf = (value: string | undefined): number => Math.floor(Math.min(positiveOrZero(value), 1e9))

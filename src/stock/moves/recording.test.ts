@@ -9,8 +9,8 @@ import { insertRow } from '../../db/rows.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { availableStock } from '../reading.ts'
 import { averageCost, writeStockMove } from '../writer.ts'
-import { getStockMoves } from './history.ts'
-import { createStockMove, type StockMoveData } from './recording.ts'
+import { getStockMoves, type MovePage } from './history.ts'
+import { createManualMove, createStockMove, type StockMoveData } from './recording.ts'
 
 const ctx = ctxOf()
 const [MAIN, SHOP, TEA] = ['wh_main', 'wh_shop', 'prd_tea']
@@ -60,6 +60,39 @@ describe('a stock move', () => {
     move({ type: 'ADJUSTMENT', quantity: 1, date: '2026-03-11' })
     assert.deepEqual(kept(), [5, 5])
     assertStockAgrees()
+  })
+
+  it('that counts an earlier day leaves what has gone out since', () => {
+    move({ type: 'IN', quantity: 10 })
+    move({ type: 'OUT', quantity: 8, date: '2026-03-10' })
+    const count = (quantity: number) => move({ type: 'ADJUSTMENT', quantity, date: '2026-03-05' })
+    assert.throws(() => count(7), /سيصبح سالباً \(-1\)/)
+    assert.deepEqual(kept(), [2, 2])
+    assert.equal(count(8).newStock, 0)
+    settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+    assert.equal(count(7).newStock, -1)
+    assertStockAgrees()
+  })
+
+  it('by hand belongs to no document', () => {
+    const enter = (referenceType?: string) =>
+      createManualMove(ctx, { productId: TEA, type: 'IN', quantity: 1, referenceType })
+    for (const reference of ['FOO', 'SALES_INVOICE', 'OPENING'])
+      assert.throws(() => enter(reference), new RegExp(reference))
+    assert.deepEqual(kept(), [0])
+    enter()
+    enter('MANUAL')
+    assert.deepEqual(kept(), [2, 2])
+  })
+
+  it('is read alone, with those of its days, or with all', () => {
+    for (const day of ['01', '02', '03', '04']) move({ type: 'IN', quantity: 1, date: `2026-03-${day}` })
+    const days = (page?: MovePage) =>
+      getStockMoves(COMPANY, page).map(({ move_date }) => move_date?.slice(-2))
+    assert.deepEqual(days(), ['04', '03', '02', '01'])
+    assert.deepEqual(days({ startDate: '2026-03-02', endDate: '2026-03-03' }), ['03', '02'])
+    assert.deepEqual(days({ limit: '2', offset: '1' }), ['03', '02'])
+    assert.deepEqual(days({ offset: '3' }), ['01'])
   })
 
   it('without a date is one of today, as the user has it', () => {

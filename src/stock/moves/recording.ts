@@ -2,6 +2,7 @@ import { formatDeviceLocalTimestamp } from '../../../core/dates.ts'
 import { numberOrZero, readNumber } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { type ConversionRule, canConvertUnits, getUnitArabicLabel } from '../../../core/units.ts'
+import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -9,8 +10,8 @@ import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { assertFiscalYearOpen, resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { businessDate } from '../businessDate.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
-import { type Product, requireProduct } from '../products/products.ts'
-import { heldIn, stockHoldings } from '../reading.ts'
+import { MISSING_PRODUCT, type Product, requireProduct } from '../products/products.ts'
+import { heldIn, keptHoldings, stockHoldings } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { type MoveType, type NewStockMove, type WrittenStockMove, writeStockMove } from '../writer.ts'
 
@@ -36,6 +37,15 @@ export interface StockMoveData {
 }
 
 const MOVE_TYPES: readonly MoveType[] = ['IN', 'OUT', 'ADJUSTMENT', 'TRANSFER']
+
+/** Records a move that somebody enters by hand. Those of documents come from their documents alone. */
+export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMove {
+  const reference = textOf(data.referenceType) || 'MANUAL'
+  if (reference === 'MANUAL') return createStockMove(ctx, data)
+  throw new Refusal(
+    `لا يمكن تسجيل حركة يدوية بمرجع من نوع (${reference}). تُسجل حركات المستندات من مستنداتها.`,
+  )
+}
 
 /** Records one move after all checks that stock needs. Trading documents move their goods through it. */
 export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove {
@@ -66,8 +76,9 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     createdBy: ctx.user.id,
     createdAt: formatDeviceLocalTimestamp(data.createdAt || data.date),
   }
-  if (!allowsNegativeStock(companyId, 'stockMove')) assertInStock(move, product, warehouse)
-  return writeStockMove(move)
+  if (allowsNegativeStock(companyId, 'stockMove')) return writeStockMove(move)
+  assertInStock(move, product, warehouse)
+  return type === 'ADJUSTMENT' ? writeAdjustment(move) : writeStockMove(move)
 }
 
 function assertSameMeasure(product: Product, { unit, conversionRules }: StockMoveData): void {
@@ -100,6 +111,22 @@ function destinationOf(data: StockMoveData, source: Warehouse | undefined): Ware
     data.destinationWarehouseId,
     'مستودع الوجهة غير موجود.',
   )
+}
+
+/** Writes a count or a correction. One that is dated back must leave what has gone out since. */
+export function writeAdjustment(move: NewStockMove): WrittenStockMove {
+  const { companyId, productId, warehouseId } = move
+  const kept = () => heldIn(keptHoldings(productId), warehouseId)
+  return db.transaction(() => {
+    const before = kept()
+    const written = writeStockMove(move)
+    const left = kept()
+    if (left >= 0 || left >= before) return written
+    const { name } = requireProduct(companyId, productId, MISSING_PRODUCT)
+    throw new Refusal(
+      `لا يمكن تسجيل الجرد أو التسوية للصنف (${name}) بتاريخ ${move.date}، لأن رصيده الحالي سيصبح سالباً (${left}).`,
+    )
+  })
 }
 
 /** Goods can only leave as long as they are there: in their warehouse and, if they leave the company, in all together. */

@@ -5,7 +5,7 @@ import { getStockMove } from './detail.ts'
 import { getStockMoves } from './history.ts'
 import { getProductLedger } from './ledger.ts'
 import { getWarehouseMovementReport, sentFilters } from './movementReport.ts'
-import { createStockMove } from './recording.ts'
+import { createManualMove } from './recording.ts'
 
 const view = can('inventory.transfer.view', 'inventory.movement.view')
 
@@ -14,13 +14,20 @@ export const moveRows: Row[] = [
     'GET',
     'stock-moves',
     view,
-    endpoint(({ companyId }) => getStockMoves(companyId)),
+    endpoint(({ companyId, query }) =>
+      getStockMoves(companyId, {
+        startDate: query.start_date || query.startDate,
+        endDate: query.end_date || query.endDate,
+        limit: query.limit,
+        offset: query.offset,
+      }),
+    ),
   ),
   row(
     'POST',
     'stock-moves',
     can('inventory.transfer.create'),
-    endpoint((ctx) => createStockMove(ctx, ctx.body), {
+    endpoint((ctx) => createManualMove(ctx, ctx.body), {
       status: 201,
       message: 'تم تسجيل الحركة المخزنية بنجاح.',
     }),

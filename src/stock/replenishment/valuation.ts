@@ -19,7 +19,7 @@ interface Holding {
 }
 
 /** From this on, stock and ledger say something else. */
-const DIFFERENT = 0.05
+export const DIFFERENT = 0.05
 
 /** What the stock is worth, how far that can be relied on, and whether the ledger says the same. */
 export function getInventoryValuationReport(
@@ -77,13 +77,20 @@ function warningOf({ quantityOnHand, wacUnitCost }: Holding): string | null {
   return isWorthless ? 'تكلفة الصنف صفرية أو غير محددة (Cannot be valued reliably)' : null
 }
 
-/** What the ledger says of all inventory, whichever part of it is looked at. Kept balances may be another year's. */
-function inventoryBalance(companyId: string): number {
+/**
+ * What the ledger says of all inventory, whichever part of it is looked at. What is being made is none yet, although some
+ * charts keep its account below that of the inventory.
+ */
+export const inventoryBalance = (companyId: string): number =>
+  ledgerBalance(companyId, "account.code <> '1250' AND (account.code LIKE '123%' OR parent.code = '123')")
+
+/** What has been debited to accounts that take entries, less what has been credited. Kept balances may be another year's. */
+export function ledgerBalance(companyId: string, condition: string): number {
   const { movements } = readBooks(companyId)
   const accounts = db.all<{ id: string }>(
     `SELECT account.id
      FROM accounts account LEFT JOIN accounts parent ON parent.id = account.parent_id
-     WHERE account.company_id = ? AND account.is_posting = 1 AND (account.code LIKE '123%' OR parent.code = '123')`,
+     WHERE account.company_id = ? AND account.is_posting = 1 AND ${condition}`,
     companyId,
   )
   return sum(accounts, ({ id }) => {

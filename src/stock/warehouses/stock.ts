@@ -31,7 +31,7 @@ interface Held {
 }
 
 interface Move {
-  row: number
+  id: string
   created_at: string
   move_number: string | null
   type: string
@@ -152,18 +152,18 @@ function stockOf(companyId: string, warehouseId: string): (product: Product) => 
   const held = new Map(
     stockOfYear(companyId, year, { warehouseId }).map((quantity) => [quantity.product_id, quantity]),
   )
-  const rows = inList(
-    'rowid',
-    [...held.values()].map(({ last_move }) => last_move),
+  const latest = inList(
+    'id',
+    [...held.values()].map(({ last_move_id }) => last_move_id),
   )
   const moves = db.all<Move>(
-    `SELECT rowid AS row, created_at, move_number, type FROM stock_moves WHERE ${rows.sql}`,
-    ...rows.params,
+    `SELECT id, created_at, move_number, type FROM stock_moves WHERE ${latest.sql}`,
+    ...latest.params,
   )
-  const lastMoves = new Map(moves.map((move) => [move.row, move]))
+  const lastMoves = new Map(moves.map((move) => [move.id, move]))
   return ({ id, kept }) => {
     const found = held.get(id)
     const quantity = year ? found?.quantity : kept
-    return { quantity: round(quantity ?? 0, 4), last_move: found && lastMoves.get(found.last_move) }
+    return { quantity: round(quantity ?? 0, 4), last_move: lastMoves.get(found?.last_move_id ?? '') }
   }
 }

@@ -178,6 +178,27 @@ describe('a purchase', () => {
     assert.equal(valueIn("SELECT cost_price FROM products WHERE id = 'prd'"), 15)
   })
 
+  it('leaves the average cost when it is void, as far as goods are left', () => {
+    const cost = () => valueIn("SELECT cost_price FROM products WHERE id = 'prd'")
+    stock(100, 10)
+    const mistyped = stock(100, 100)
+    assert.equal(cost(), 55)
+    voidInvoice(ctx, purchase, mistyped.id, '')
+    assert.equal(cost(), 10)
+    sell({ auto_post: true, items: [{ ...NOTEBOOK, quantity: 100 }] })
+    const goods = "SELECT balance FROM accounts WHERE code = '123000'"
+    assert.equal(valueIn(goods), 0)
+    assertBooksAgree()
+  })
+
+  it('averages with what earlier years have left', () => {
+    addYear(2025)
+    const item = { product_id: 'prd', quantity: 10, tax_rate: 0 }
+    buy({ auto_post: true, invoice_date: '2025-12-01', items: [{ ...item, unit_cost: 6 }] })
+    buy({ auto_post: true, invoice_date: '2026-01-02', items: [{ ...item, unit_cost: 12 }] })
+    assert.equal(valueIn("SELECT cost_price FROM products WHERE id = 'prd'"), 9)
+  })
+
   it('can be voided only as long as its goods are there', () => {
     const bought = buy({
       auto_post: true,

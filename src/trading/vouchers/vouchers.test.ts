@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { InternalApproval } from '../../access/approval.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
@@ -139,7 +140,9 @@ for (const side of Object.values(SIDES)) {
       const voided = invoice(side, '2026-01-05', 100)
       const voucher = pay({ invoice_id: voided.id, amount: 100 })
       voidInvoice(ctx, side, voided.id, '')
-      reverseJournalEntry(ctx, voucher.journal_entry_id as string, 'يدوي')
+      // In the journal itself, as earlier versions allowed it.
+      const internal = new InternalApproval()
+      reverseJournalEntry(ctx, voucher.journal_entry_id as string, 'يدوي', { internal })
       voidPayment(ctx, voucher.id, '')
       assert.deepEqual(stateOf(voided.id), ['VOID', 100, 0])
       assert.equal(balanceOf(side), 0)

@@ -2,4 +2,5 @@
 import './documents/index.ts'
 import './editors/index.ts'
 import './lists/index.ts'
+import './vouchers/index.ts'
 import './workspace.ts'

@@ -71,8 +71,7 @@ it('a clerk sells what he scans, takes the money, looks at the invoice and corre
   await ok('POST', 'products', {
     ...product,
     ...pack,
-    opening_stock: 50,
-    initial_stock: 50,
+    stock_quantity: 50,
     warehouse_id: warehouse,
   })
 
@@ -109,4 +108,27 @@ it('a clerk sells what he scans, takes the money, looks at the invoice and corre
   await sold.getByText('مسددة بالكامل').waitFor()
   assertBooksAgree('a sale at the counter')
   assertStockAgrees('a sale at the counter')
+})
+
+it('money is taken for an open invoice, looked at, and taken back', async () => {
+  const open = page.locator('tbody tr', { hasText: 'INV-2026-0001' })
+  await open.getByRole('button', { name: 'سند قبض' }).click()
+  await page.getByText('سداد مرتبط بفاتورة مبيعات رقم:').waitFor()
+  assert.equal(await page.locator('[name=amount]').inputValue(), '114')
+  await page.locator('#pmt-account-search-input').fill('411000')
+  await page.locator('.picker-option').first().waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()
+  await open.getByText('مسددة بالكامل').waitFor()
+  assertBooksAgree('a receipt')
+
+  await open.getByRole('button', { name: 'عرض' }).click()
+  await page.getByRole('button', { name: /^REC-/ }).click()
+  await page.getByText('سند قبض مالي').waitFor()
+  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}5.png` })
+  await page.getByRole('button', { name: 'إلغاء السند' }).click()
+  await page.locator('[name=reason]').fill('خطأ في المبلغ')
+  await page.getByRole('button', { name: 'تأكيد إلغاء السند' }).click()
+  await open.getByText('مرحلة (مستحقة)').waitFor()
+  assertBooksAgree('the receipt was voided')
 })

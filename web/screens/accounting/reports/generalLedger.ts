@@ -93,7 +93,7 @@ function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState):
     html`${returnBanner(erpModules._glReturnContext)}
       ${isShown(data) && summary(data)}
       <section class="card list">
-        <form ${act('submit', filterGeneralLedger)}>
+        <form role="search" ${act('submit', filterGeneralLedger)}>
           <div class="toolbar">
             <div class="inline-field ledger-account">
               <label for="gl-account">اختر الحساب المالي:</label><input id="gl-account">

@@ -120,7 +120,7 @@ function draw(view: HTMLElement, data: TrialBalanceResult): void {
     view,
     html`${verdict(data, viewMode)}
       <section class="card list">
-        <form class="toolbar" ${act('submit', filterTrialBalance)}>
+        <form class="toolbar" role="search" ${act('submit', filterTrialBalance)}>
           <span class="text-soft">الفترة الزمنية:</span>
           ${periodFields('tb', period)}
           <button class="btn">${icon('search')}تطبيق الفلترة</button>

@@ -12,6 +12,7 @@ import {
   moneyText,
 } from '../../../engines/index.ts'
 import { badge, roundDec } from '../../../frame/index.ts'
+import { postOnlyOnPurpose } from '../../../frame/posting.ts'
 import {
   approvalField,
   callApi,
@@ -345,11 +346,7 @@ class InvoiceEditor {
     form.addEventListener('input', ({ target }) => {
       if (!(target as Element).closest('.invoice-lines')) this.#compute()
     })
-    // A scanner ends each code with it; only a button sends the invoice.
-    form.addEventListener('keydown', (event) => {
-      const isField = event.target instanceof HTMLInputElement && event.target.type !== 'button'
-      if (event.key === 'Enter' && isField) event.preventDefault()
-    })
+    postOnlyOnPurpose(form)
     const method = form.querySelector<HTMLSelectElement>('[name=payment_method]')
     const suit = () => onPaymentMethodChange(method, `${this.#texts.prefix}-payment-account-id`)
     method?.addEventListener('change', suit)

@@ -1,0 +1,94 @@
+import type { Connection } from './connection.ts'
+import { COMPANY, type Table } from './schema.ts'
+
+/*
+ * What stock moves mean to the database. What they have left of a product in a place is kept for each day on which it
+ * moved, so that nobody has to add up its past.
+ */
+
+/** Whether a move adds to the warehouse that it names or takes from it. A transfer adds to its destination. */
+export const DIRECTIONS: Readonly<Record<string, 1 | -1>> = {
+  IN: 1,
+  RECEIPT: 1,
+  ADJUSTMENT: 1,
+  OUT: -1,
+  ISSUE: -1,
+  TRANSFER: -1,
+}
+
+/** The business date of a stock move; very old ones have only the time at which they were written. */
+export const MOVE_DATE = (alias: string): string =>
+  `COALESCE(NULLIF(${alias}.move_date, ''), SUBSTR(${alias}.created_at, 1, 10))`
+
+/** Whether a move says what its warehouse holds: a count does, a correction by so much does not. */
+export function SETS_STOCK(alias: string): string {
+  const document = `SELECT 1 FROM warehouse_documents WHERE id = ${alias}.reference_id AND doc_type = 'ADJUSTMENT'`
+  return `(${alias}.type = 'ADJUSTMENT' AND ${alias}.quantity >= 0 AND NOT
+    (COALESCE(${alias}.reference_type, '') = 'WAREHOUSE_DOCUMENT' AND EXISTS (${document})))`
+}
+
+/**
+ * `held` is what there was over the years when the day ended, `held_in_year` what the moves of its fiscal year alone
+ * have left. A row that `is_counted` starts anew from a count, so nothing that comes before it reaches beyond.
+ */
+export const STOCK_DAYS: Table = {
+  name: 'stock_days',
+  columns: `id INTEGER PRIMARY KEY,
+    ${COMPANY},
+    product_id TEXT NOT NULL REFERENCES products(id) ON DELETE CASCADE,
+    warehouse_id TEXT,
+    fiscal_year_id TEXT REFERENCES fiscal_years(id) ON DELETE SET NULL,
+    day TEXT NOT NULL,
+    held REAL NOT NULL,
+    held_in_year REAL NOT NULL,
+    is_counted INTEGER NOT NULL DEFAULT 0,
+    is_latest INTEGER NOT NULL DEFAULT 1,
+    last_move_id TEXT`,
+  indexes: [
+    'idx_stock_days_place (product_id, warehouse_id, day)',
+    'idx_stock_days_latest (company_id, fiscal_year_id, product_id) WHERE is_latest',
+    'idx_stock_days_year (fiscal_year_id)',
+  ],
+}
+
+const MOVED = `CASE sm.type ${Object.entries(DIRECTIONS)
+  .map(([type, direction]) => `WHEN '${type}' THEN ${direction}`)
+  .join(' ')} ELSE 0 END * sm.quantity`
+
+/** The year of a move that is stamped with none. */
+const YEAR_OF_DAY = `(SELECT id FROM fiscal_years year WHERE year.company_id = sm.company_id
+  AND ${MOVE_DATE('sm')} BETWEEN start_date AND end_date ORDER BY is_active DESC, start_date DESC LIMIT 1)`
+
+/** Reckons all days of a company, or of all, anew from its moves: for files and moves that the writer has not seen. */
+export function reckonStockDays(connection: Pick<Connection, 'run'>, companyId?: string): void {
+  connection.run('DELETE FROM stock_days WHERE company_id = COALESCE(?, company_id)', companyId ?? null)
+  connection.run(
+    `INSERT INTO stock_days (company_id, product_id, warehouse_id, fiscal_year_id, day, held, held_in_year,
+       is_counted, is_latest, last_move_id)
+     WITH move AS MATERIALIZED (
+       SELECT sm.*, ${MOVE_DATE('sm')} AS day, COALESCE(NULLIF(sm.fiscal_year_id, ''), ${YEAR_OF_DAY}) AS year,
+         ${MOVED} AS change, ${SETS_STOCK('sm')} AS sets_stock, sm.rowid * 2 AS written
+       FROM stock_moves sm JOIN products product ON product.id = sm.product_id
+       WHERE sm.company_id = COALESCE(?, sm.company_id)),
+     effect AS (
+       SELECT company_id, product_id, warehouse_id AS place, year, day, change, sets_stock, written, id FROM move
+       UNION ALL
+       SELECT company_id, product_id, destination_warehouse_id, year, day, -change, 0, written + 1, id FROM move
+       WHERE type = 'TRANSFER' AND destination_warehouse_id <> ''),
+     counted AS (
+       SELECT *, SUM(sets_stock) OVER over_years AS counts, SUM(sets_stock) OVER in_year AS counts_in_year
+       FROM effect
+       WINDOW over_years AS (PARTITION BY product_id, place ORDER BY day, written),
+         in_year AS (PARTITION BY product_id, place, year ORDER BY day, written)),
+     running AS (
+       SELECT *,
+         SUM(change) OVER (PARTITION BY product_id, place, counts ORDER BY day, written) AS held,
+         SUM(change) OVER (PARTITION BY product_id, place, year, counts_in_year ORDER BY day, written) AS held_in_year,
+         MAX(sets_stock) OVER (PARTITION BY product_id, place, year, day) AS is_counted,
+         LEAD(day) OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS next_day
+       FROM counted)
+     SELECT company_id, product_id, place, year, day, held, held_in_year, is_counted, next_day IS NULL, id
+     FROM running WHERE next_day IS NOT day ORDER BY day, written`,
+    companyId ?? null,
+  )
+}

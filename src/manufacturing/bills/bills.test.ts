@@ -1,0 +1,344 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { addYear } from '../../../tests/fiscal.ts'
+import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Row } from '../../db/sql.ts'
+import { passCostOn } from '../../stock/products/billCosting.ts'
+import { getProduct } from '../../stock/products/products.ts'
+import { writeStockMove } from '../../stock/writer.ts'
+import type { Data } from '../requests.ts'
+import { getBom, getBoms } from './bills.ts'
+import { createBom, deleteBom, toggleBomActive, updateBom } from './maintenance.ts'
+import { calculateRequirements } from './scaling.ts'
+import { calculateBomAuthoritativeCosting } from './standardCost.ts'
+
+const ctx = ctxOf()
+addYear(2026, { is_active: 1 })
+
+let products = 0
+function product(more: Row = {}): string {
+  const id = `prd_${++products}`
+  insertRow('products', {
+    id,
+    company_id: COMPANY,
+    name: id,
+    unit: 'piece',
+    item_type: 'RAW_MATERIAL',
+    ...more,
+  })
+  return id
+}
+
+const costCenter = (id: string, more: Row = {}) =>
+  insertRow('cost_centers', { id, company_id: COMPANY, code: id, name: id, ...more })
+
+const made = (more: Data = {}) => {
+  const finishedProductId = product({ item_type: 'FINISHED_GOODS', cost_price: 99 })
+  return createBom(ctx, {
+    name: 'وصفة',
+    finishedProductId,
+    items: [{ rawMaterialId: product({ cost_price: 5 }), quantity: 2 }],
+    ...more,
+  })
+}
+
+const costOf = (id: string) => getProduct(COMPANY, id)?.cost_price
+const isActive = (id: string) => getBom(COMPANY, id)?.is_active
+
+describe('the standard cost of a bill', () => {
+  const items = [
+    { quantity: 2, standard_cost: 5, scrap_percentage: 10, item_type: 'RAW_MATERIAL' },
+    { quantity: 1, standard_cost: 1, itemCategory: 'packaging', item_type: 'RAW_MATERIAL' },
+  ]
+  const hours = { yield_quantity: 10, standard_labor_hours: 1.5, standard_machine_hours: 0.5, items }
+  const rates = { hourly_labor_rate: 20, hourly_machine_rate: 10, overhead_rate_per_hour: 4 }
+
+  it('adds materials, packaging, scrap, labour, machines and overhead', () => {
+    const cost = calculateBomAuthoritativeCosting(COMPANY, { ...hours, ...rates })
+    const { rawMaterialCost, packagingCost, scrapQuantity, scrapCost, directLaborCost } = cost
+    assert.deepEqual(
+      [rawMaterialCost, packagingCost, scrapQuantity, scrapCost, directLaborCost],
+      [10, 1, 0.2, 1, 30],
+    )
+    const { manufacturingOverheadCost, totalCost, unitCost, warning } = cost
+    assert.deepEqual([manufacturingOverheadCost, totalCost, unitCost, warning], [11, 53, 5.3, null])
+  })
+
+  const cases: [string, Data, Data][] = [
+    ['overhead by the pieces', { allocation_basis: 'units_produced' }, { manufacturingOverheadCost: 45 }],
+    ['overhead by the machines', { allocation_basis: 'MACHINE_HOURS' }, { manufacturingOverheadCost: 7 }],
+    ['a basis that nobody knows', { allocation_basis: 'UNITS' }, { manufacturingOverheadCost: 5 }],
+    ['overhead that is said outright', { overhead_cost: 3 }, { manufacturingOverheadCost: 3 }],
+    ['labour that is said outright', { labor_cost: 40 }, { directLaborCost: 40 }],
+    ['no yield', { yield_quantity: -2 }, { yieldQuantity: 1, unitCost: 53 }],
+    [
+      'scrap that is worth more than all',
+      { recoverable_scrap: 60 },
+      { totalCost: -7, unitCost: -0.7, warning: 'إجمالي تكلفة التصنيع المحتسبة تساوي 0.00.' },
+    ],
+    ['nothing to make it of', { items: [] }, { warning: 'قائمة المواد فارغة ولا تحتوي على أي مكونات.' }],
+    [
+      'materials without a cost',
+      { items: [{ quantity: 1, standard_cost: 0, item_type: 'X' }] },
+      { warning: 'توجد مواد خام في قائمة المواد بسعر تكلفة 0.00 بالمخازن.' },
+    ],
+  ]
+  for (const [what, bill, expected] of cases)
+    it(`reckons with ${what}`, () => {
+      const cost: Data = calculateBomAuthoritativeCosting(COMPANY, { ...hours, ...rates, ...bill })
+      assert.deepEqual(Object.fromEntries(Object.keys(expected).map((name) => [name, cost[name]])), expected)
+    })
+
+  it('takes rates from the cost centre, and costs and kinds from the products', () => {
+    costCenter('cc_rates', { ...rates })
+    const carton = product({ cost_price: 2, item_type: 'PACKAGING' })
+    const bill = made({
+      costCenterId: 'cc_rates',
+      standard_labor_hours: 2,
+      items: [{ productId: carton, quantity: 3 }],
+    })
+    const { packagingCost, laborCost, overheadCost, unitCost } = bill
+    assert.deepEqual([packagingCost, laborCost, overheadCost, unitCost], [6, 40, 8, 54])
+    assert.throws(() => calculateBomAuthoritativeCosting(OTHER_COMPANY, bill.id), /غير موجودة/)
+  })
+})
+
+describe('a new bill', () => {
+  it('gives its product its cost and takes the place of the earlier one', () => {
+    const earlier = made()
+    assert.deepEqual(
+      [costOf(earlier.finished_product_id), earlier.costSync?.message.includes('10.00 EGP')],
+      [10, true],
+    )
+    updateRow('products', earlier.finished_product_id, { pack_unit: 'box', pieces_per_pack: 6 })
+    const rest = { name: 'أخرى', finished_product_id: earlier.finished_product_id }
+    const items = [{ raw_material_id: product({ cost_price: 12.3456 }), quantity: 1 }]
+    const idle = createBom(ctx, { ...rest, items, is_active: 0 })
+    assert.deepEqual([idle.costSync, costOf(earlier.finished_product_id)], [null, 10])
+    const { id } = createBom(ctx, { ...rest, items })
+    assert.deepEqual([isActive(earlier.id), isActive(id)], [0, 1])
+    const { cost_price, pack_cost_price } = getProduct(COMPANY, earlier.finished_product_id) ?? {}
+    assert.deepEqual([cost_price, pack_cost_price], [12.3456, 74.07])
+  })
+
+  it('is numbered as bills are counted, with an ending where the number is in use', () => {
+    const next = () => `BOM-${String(getBoms(COMPANY).length + 1).padStart(4, '0')}`
+    const expected = next()
+    assert.equal(made().code, expected)
+    const taken = `BOM-${String(getBoms(COMPANY).length + 2).padStart(4, '0')}`
+    made({ code: ` ${taken} ` })
+    assert.match(made().code, new RegExp(`^${taken}-[0-9A-F]{4}$`))
+    assert.throws(() => made({ code: taken }), /مستخدم بالفعل/)
+  })
+
+  const units: [string, Data, Row, string | RegExp][] = [
+    ['KG with a blank', { unit: ' KG' }, { unit: 'kg' }, 'kg'],
+    ['pieces in Arabic', { output_unit: 'حبة' }, {}, 'piece'],
+    ['no unit', {}, {}, 'piece'],
+    ['no unit, for litres', {}, { unit: 'liter' }, 'kg'],
+    ['boxes', { yieldUnit: 'box' }, {}, /كيلوجرام \(kg\) أو قطعة/],
+    ['kilograms of pieces', { outputUnit: 'kg' }, {}, /لعدم وجود قاعدة تحويل/],
+    ['kilograms of pieces in packs', { outputUnit: 'kg' }, { pack_unit: 'box' }, 'kg'],
+  ]
+  for (const [what, said, row, expected] of units)
+    it(`counts in ${expected instanceof RegExp ? 'no' : expected} units for ${what}`, () => {
+      const create = () => made({ ...said, finishedProductId: product(row) }).output_unit
+      if (expected instanceof RegExp) assert.throws(create, expected)
+      else assert.equal(create(), expected)
+    })
+
+  it('reads its numbers and components as they are meant', () => {
+    const component = product({ unit: 'kg' })
+    const items = [
+      { rawMaterialId: component, quantity: '2', scrapPercentage: 150, category: 'packaging' },
+      { raw_material_id: component, quantity: 1, category: 'LABOR' },
+    ]
+    const bill = made({ items, yield_quantity: 'x', labor_cost: 'x', standard_machine_hours: '3' })
+    assert.deepEqual([bill.yield_quantity, bill.labor_cost, bill.standard_machine_hours], [1, 0, 3])
+    assert.deepEqual(
+      bill.items.map(({ quantity, unit, scrap_percentage, item_category }) => [
+        quantity,
+        unit,
+        scrap_percentage,
+        item_category,
+      ]),
+      [
+        [1, 'kg', 0, 'MATERIAL'],
+        [2, 'kg', 150, 'PACKAGING'],
+      ],
+    )
+  })
+
+  const component = product()
+  insertRow('products', { id: 'prd_strange', company_id: OTHER_COMPANY, name: 'x' })
+  insertRow('cost_centers', { id: 'cc_strange', company_id: OTHER_COMPANY, code: 'x', name: 'x' })
+  const refused: [string, Data, RegExp][] = [
+    ['a product', { finishedProductId: '' }, /المنتج التام مطلوب/],
+    ['a product of its company', { finishedProductId: 'prd_strange' }, /غير موجود في النظام/],
+    ['a name', { name: ' ' }, /اسم شجرة المنتج مطلوب/],
+    ['components', { items: 'x' }, /مكون واحد على الأقل/],
+    ['a yield above nothing', { yieldQuantity: -2 }, /أكبر من الصفر/],
+    ['a product on each line', { items: [null] }, /بدون تحديد الصنف/],
+    ['components of its company', { items: [{ productId: 'prd_strange', quantity: 1 }] }, /prd_strange/],
+    ['quantities', { items: [{ productId: component, quantity: 'x' }] }, /رقماً أكبر من الصفر/],
+    [
+      'scrap of no less than nothing',
+      { items: [{ productId: component, quantity: 1, scrapPercentage: -1 }] },
+      /سالبة/,
+    ],
+    ['a cost centre of its company', { costCenterId: 'cc_strange' }, /مركز التكلفة/],
+  ]
+  for (const [what, data, refusal] of refused)
+    it(`is refused without ${what}`, () => assert.throws(() => made(data), refusal))
+
+  it('never contains its product, also not through what its components are made of', () => {
+    const [a, b] = [product(), product()]
+    const of = (finishedProductId: string, productId: string, more: Data = {}) =>
+      made({ finishedProductId, items: [{ productId, quantity: 1 }], ...more })
+    assert.throws(() => of(a, a), /على نفسه/)
+    const bill = of(b, a, { is_active: false })
+    assert.throws(() => of(a, b), new RegExp(`${a} -> ${b} -> ${a}`))
+    updateBom(ctx, bill.id, { name: 'لا تعد نفسها' })
+  })
+})
+
+describe('a bill that is there', () => {
+  it('keeps what a change does not say, and writes its components anew', () => {
+    const bill = made({ effectiveFrom: '2026-01-01', notes: 'ملاحظة', version: '2' })
+    const changed = updateBom(ctx, bill.id, {
+      code: null,
+      name: null,
+      version: null,
+      effectiveFrom: null,
+      laborCost: 5,
+    })
+    const { code, name, version, notes, effective_from } = changed
+    assert.deepEqual([code, name, version, notes, effective_from], [bill.code, 'وصفة', '2', 'ملاحظة', null])
+    assert.equal(changed.items.length, 1)
+    assert.notEqual(changed.items[0]?.id, bill.items[0]?.id)
+    assert.equal(costOf(bill.finished_product_id), 15)
+    assert.throws(() => updateBom(ctx, bill.id, { items: [] }), /مكون واحد على الأقل/)
+    assert.throws(() => updateBom(ctx, bill.id, { code: made().code }), /مستخدم بالفعل/)
+  })
+
+  it('is put out of use and into it again', () => {
+    const bill = made()
+    const other = made({ finishedProductId: bill.finished_product_id, laborCost: 7 })
+    const toggled = toggleBomActive(ctx, bill.id)
+    assert.deepEqual([toggled.is_active, isActive(other.id), costOf(bill.finished_product_id)], [1, 0, 10])
+    const { costSync, message } = toggleBomActive(ctx, bill.id)
+    assert.deepEqual([costSync, message], [null, 'تم تعطيل قائمة المواد بنجاح.'])
+    assert.deepEqual([isActive(bill.id), costOf(bill.finished_product_id)], [0, 10])
+    const synced = updateBom(ctx, other.id, { is_active: 1 }).costSync
+    assert.deepEqual([synced?.synchronized, costOf(bill.finished_product_id)], [true, 17])
+  })
+
+  it('follows the cost of its components, as long as it can be costed', () => {
+    const component = product({ cost_price: 1 })
+    const items = [{ productId: component, quantity: 1 }]
+    const [one, other, idle] = [made({ items }), made({ items }), made({ items, isActive: false })]
+    updateRow('products', component, { cost_price: 3 })
+    passCostOn(ctx, component)
+    const costs = [one, other, idle].map(({ finished_product_id }) => costOf(finished_product_id))
+    assert.deepEqual(costs, [3, 3, 99])
+  })
+
+  it('is found by its state, its product and its words', () => {
+    const bill = made({ name: 'حلوى الشتاء', isActive: false })
+    const found = (filters: Parameters<typeof getBoms>[1]) =>
+      getBoms(COMPANY, filters).some(({ id }) => id === bill.id)
+    const { finished_product_id: productId } = bill
+    assert.ok(found({ search: 'الشتاء', status: 'inactive', productId, isActive: false }))
+    assert.ok(!found({ status: 'ACTIVE' }) && !found({ search: 'الصيف' }) && found({ status: 'APPROVED' }))
+    assert.deepEqual(getBoms(OTHER_COMPANY), [])
+  })
+
+  it('shows what there is of its components', () => {
+    const bill = made()
+    const productId = bill.items[0]?.raw_material_id as string
+    const move = {
+      companyId: COMPANY,
+      productId,
+      quantity: 4,
+      unitCost: 5,
+      warehouseId: null,
+      referenceType: 'MANUAL',
+    }
+    writeStockMove({ ...move, type: 'IN', date: '2026-03-01' })
+    assert.equal(getBom(COMPANY, bill.id)?.items[0]?.current_stock, 4)
+  })
+
+  it('is deleted unless an order was made by it', () => {
+    const [bill, used] = [made(), made()]
+    insertRow('production_orders', { id: 'pord_1', company_id: COMPANY, bom_id: used.id })
+    assert.throws(() => deleteBom(ctx, used.id), /أوامر إنتاج/)
+    deleteBom(ctx, bill.id)
+    assert.equal(getBom(COMPANY, bill.id), undefined)
+  })
+
+  it('is on record with each of its changes', () => {
+    const { id, finished_product_id } = made()
+    toggleBomActive(ctx, id)
+    const events = (entityId: string) =>
+      db
+        .all<{ event_type: string }>(
+          'SELECT event_type FROM inventory_audit_log WHERE entity_id = ? ORDER BY rowid',
+          entityId,
+        )
+        .map(({ event_type }) => event_type)
+    assert.deepEqual(events(id), ['BOM_CREATE', 'BOM_STATUS_CHANGE'])
+    assert.deepEqual(events(finished_product_id), ['BOM_COST_SYNCHRONIZED', 'BOM_COST_SYNC'])
+  })
+})
+
+describe('what a planned quantity takes', () => {
+  const component = product({ cost_price: 2 })
+  const carton = product({ cost_price: 1 })
+  const bill = made({
+    yieldQuantity: 10,
+    laborCost: 20,
+    items: [
+      { productId: component, quantity: 4, scrapPercentage: 10 },
+      { productId: carton, quantity: 1, category: 'packaging' },
+    ],
+  })
+
+  it('is scaled from a bill', () => {
+    const { scale_ratio, components, ...costs } = calculateRequirements(COMPANY, {
+      bomId: bill.id,
+      plannedQuantity: 25,
+    })
+    const [first] = components
+    const quantities = [
+      first?.base_required_quantity,
+      first?.planned_scrap_quantity,
+      first?.total_required_quantity,
+    ]
+    assert.deepEqual([scale_ratio, ...quantities], [2.5, 10, 1, 11])
+    const { total_material_cost, total_packaging_cost, total_scrap_cost, total_labor_cost, cost_per_unit } =
+      costs
+    const sums = [
+      total_material_cost,
+      total_packaging_cost,
+      total_scrap_cost,
+      total_labor_cost,
+      cost_per_unit,
+    ]
+    assert.deepEqual(sums, [20, 2.5, 2, 50, 74.5 / 25])
+  })
+
+  it('falls back on the batch, on one, and on what is given instead of a bill', () => {
+    const ratioOf = (params: Data) => calculateRequirements(COMPANY, params).scale_ratio
+    assert.deepEqual([ratioOf({ bomId: bill.id }), ratioOf({ bomId: bill.id, plannedQuantity: 0 })], [1, 0.1])
+    assert.throws(() => ratioOf({ plannedQuantity: -1 }), /المخططة للإنتاج/)
+    assert.throws(() => ratioOf({ bomId: 'x' }), /غير موجودة/)
+    const items = [
+      { name: 'سكر', cost_price: 3, quantity: 2 },
+      { product_id: component, itemCategory: 'Packaging' },
+    ]
+    const { components, total_packaging_cost } = calculateRequirements(COMPANY, { items, targetQuantity: 2 })
+    assert.deepEqual([components[0]?.name, components[0]?.total_cost, total_packaging_cost], ['سكر', 12, 4])
+  })
+})

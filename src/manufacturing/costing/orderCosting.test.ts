@@ -1,0 +1,344 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { COMPANY, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Row } from '../../db/sql.ts'
+import {
+  type BillComponent,
+  type ClassifiedOrder,
+  classifyOrderMaterialIssues,
+  isPackagingCheck,
+  type Material,
+  type MaterialIssue,
+  type ScrapLog,
+} from './classification.ts'
+import { calculateProductionOrderCosting } from './orderCosting.ts'
+
+const flour: Material = {
+  id: 'flour',
+  name: 'دقيق',
+  sku: null,
+  unit: 'kg',
+  cost_price: 2,
+  isPackaging: false,
+}
+const box: Material = { ...flour, id: 'box', cost_price: 0.5, isPackaging: true }
+
+const component = (material: Material, quantity: number, scrap_percentage = 0): BillComponent => ({
+  material,
+  quantity,
+  scrap_percentage,
+  item_category: 'MATERIAL',
+})
+const issue = (
+  material: Material,
+  planned_quantity: number,
+  more: Partial<MaterialIssue> = {},
+): MaterialIssue => ({
+  material,
+  planned_quantity,
+  issued_quantity: planned_quantity,
+  returned_quantity: 0,
+  scrap_quantity: 0,
+  unit_cost: material.cost_price,
+  ...more,
+})
+const log = (quantity: number, scrap_cost: number, more: Partial<ScrapLog> = {}): ScrapLog => ({
+  product_id: flour.id,
+  quantity,
+  scrap_cost,
+  is_recoverable: 0,
+  recoverable_value: 0,
+  ...more,
+})
+
+interface Case {
+  order?: Partial<ClassifiedOrder>
+  components?: BillComponent[]
+  issues?: MaterialIssue[]
+  logs?: ScrapLog[]
+  allocated?: number
+  /** Good material, packaging and scrap in money, then the quantity of scrap. */
+  costs: [material: number, packaging: number, scrap: number, scrapQuantity: number]
+  recoverable?: number
+}
+
+describe('the materials of an order', () => {
+  const wasteful = [component(flour, 10, 10)]
+  const exact = [component(flour, 100)]
+  const cases: Record<string, Case> = {
+    'as planned, with the scrap inside': {
+      components: wasteful,
+      issues: [issue(flour, 11)],
+      costs: [20, 0, 2, 1],
+    },
+    'of which some came back': {
+      components: wasteful,
+      issues: [issue(flour, 11, { returned_quantity: 2 })],
+      costs: [16.36, 0, 1.64, 0.82],
+    },
+    'with less scrap than planned': {
+      components: wasteful,
+      issues: [issue(flour, 11)],
+      logs: [log(0.5, 1)],
+      costs: [21, 0, 1, 0.5],
+    },
+    'with scrap on top of what was needed': {
+      components: wasteful,
+      issues: [issue(flour, 11, { issued_quantity: 10 })],
+      logs: [log(0.5, 1)],
+      costs: [20, 0, 1, 0.5],
+    },
+    'of which exactly the need was issued, with allocated scrap': {
+      components: wasteful,
+      issues: [issue(flour, 11, { issued_quantity: 10 })],
+      allocated: 3,
+      costs: [20, 0, 3, 0],
+    },
+    'whose kept scrap came from this very calculation': {
+      order: { actual_scrap_cost: 1.82, scrap_cost: 1.82 },
+      components: wasteful,
+      issues: [issue(flour, 11, { issued_quantity: 10 })],
+      costs: [18.18, 0, 1.82, 0.91],
+    },
+    'with allocated scrap inside': {
+      components: exact,
+      issues: [issue(flour, 100, { issued_quantity: 110, unit_cost: 2 })],
+      allocated: 20,
+      costs: [200, 0, 20, 10],
+    },
+    'whose scrap was allocated as well': {
+      components: wasteful,
+      issues: [issue(flour, 11)],
+      allocated: 2,
+      costs: [20, 0, 2, 1],
+    },
+    'with recovered scrap only': { allocated: -30, costs: [0, 0, 30, 0], recoverable: 30 },
+    'with scrap that can be sold': {
+      logs: [log(1, 6, { is_recoverable: 1, recoverable_value: 4 }), log(1, 4)],
+      costs: [0, 0, 8, 2],
+      recoverable: 4,
+    },
+    'in boxes, which have no scrap': {
+      components: [component(box, 100, 10)],
+      issues: [issue(box, 100)],
+      costs: [0, 50, 0, 0],
+    },
+    'on two lines of the bill': {
+      components: [component(flour, 3, 10), component(flour, 2)],
+      issues: [issue(flour, 5.3)],
+      costs: [10, 0, 0.6, 0.3],
+    },
+    'beside the bill': {
+      components: wasteful,
+      issues: [issue({ ...flour, id: 'x' }, 4)],
+      costs: [8, 0, 0, 0],
+    },
+    'of an order that only keeps their cost': { order: { material_cost: 500 }, costs: [500, 0, 0, 0] },
+    'of an order that keeps them with their scrap': {
+      order: { material_cost: 220, scrap_cost: 20 },
+      components: exact,
+      costs: [200, 0, 20, 0],
+    },
+  }
+  for (const [what, { order, components, issues, logs, allocated, costs, recoverable = 0 }] of Object.entries(
+    cases,
+  ))
+    it(`are split: ${what}`, () => {
+      const nothing = { actual_scrap_cost: 0, scrap_cost: 0, actual_material_cost: 0, material_cost: 0 }
+      const own = { target_quantity: 1, bom_yield_quantity: 1, ...nothing, ...order }
+      const split = classifyOrderMaterialIssues(own, components, issues, logs, allocated)
+      const { actualDirectMaterialCost, actualPackagingIssuesCost, actualScrapCost, actualScrapQuantity } =
+        split
+      const found = [
+        actualDirectMaterialCost,
+        actualPackagingIssuesCost,
+        actualScrapCost,
+        actualScrapQuantity,
+      ]
+      assert.deepEqual(
+        found.map((value) => Number(value.toFixed(2))),
+        costs,
+      )
+      assert.equal(split.recoverableScrap, recoverable)
+    })
+
+  it('know packaging by its kind and by its category', () => {
+    const isPackaging = (item_type: string, category: string) => isPackagingCheck({ item_type, category })
+    assert.deepEqual(
+      [
+        isPackaging('PACKAGING', ''),
+        isPackaging('RAW_MATERIAL', 'كرتون مضلع'),
+        isPackaging('RAW_MATERIAL', 'سكر'),
+      ],
+      [true, true, false],
+    )
+  })
+})
+
+describe('an order', () => {
+  const company_id = COMPANY
+  const product = (id: string, more: Row) => insertRow('products', { id, company_id, name: id, ...more })
+  product('prd_cake', { item_type: 'FINISHED_GOODS' })
+  product('prd_a', { cost_price: 2, item_type: 'RAW_MATERIAL' })
+  product('prd_b', { cost_price: 0.5, item_type: 'RAW_MATERIAL' })
+  insertRow('cost_centers', {
+    id: 'cc',
+    company_id,
+    code: 'cc',
+    name: 'الفرن',
+    hourly_labor_rate: 25,
+    overhead_rate_per_hour: 3,
+    allocation_basis: 'units_produced',
+  })
+
+  let made = 0
+  function order(more: Row = {}, bill: Row = {}): string {
+    const id = `pord_${++made}`
+    const bom_id = `bom_${made}`
+    const costs = { yield_quantity: 10, labor_cost: 20, overhead_cost: 10 }
+    insertRow('boms', {
+      id: bom_id,
+      company_id,
+      code: bom_id,
+      name: bom_id,
+      finished_product_id: 'prd_cake',
+      ...costs,
+      ...bill,
+    })
+    const lines: Row[] = [
+      { raw_material_id: 'prd_a', quantity: 5, scrap_percentage: 10 },
+      { raw_material_id: 'prd_b', quantity: 10, item_category: 'PACKAGING' },
+    ]
+    for (const [i, line] of lines.entries()) insertRow('bom_items', { id: `${bom_id}_${i}`, bom_id, ...line })
+    insertRow('production_orders', {
+      id,
+      company_id,
+      order_number: id,
+      bom_id,
+      product_id: 'prd_cake',
+      target_quantity: 20,
+      status: 'IN_PROGRESS',
+      ...more,
+    })
+    return id
+  }
+
+  function issued(production_order_id: string): void {
+    const lines = { prd_a: [11, 2], prd_b: [20, 0.5] }
+    for (const [product_id, [quantity = 0, unit_cost]] of Object.entries(lines)) {
+      const quantities = { planned_quantity: quantity, issued_quantity: quantity, unit_cost }
+      insertRow('production_material_issues', {
+        id: production_order_id + product_id,
+        production_order_id,
+        product_id,
+        ...quantities,
+      })
+    }
+  }
+
+  let allocations = 0
+  const allocate = (production_order_id: string, cost_type: string, amount: number) =>
+    insertRow('production_cost_allocations', {
+      id: `pca_${++allocations}`,
+      company_id,
+      production_order_id,
+      cost_type,
+      amount,
+    })
+
+  const costOf = (id: string) => calculateProductionOrderCosting(COMPANY, id)
+
+  it('costs what was planned, as long as nothing else happens', () => {
+    const id = order()
+    issued(id)
+    const cost = costOf(id)
+    const {
+      direct_materials_cost,
+      packaging_cost,
+      scrap_cost,
+      direct_labor_cost,
+      manufacturing_overhead_cost,
+    } = cost
+    assert.deepEqual(
+      [direct_materials_cost, packaging_cost, scrap_cost, direct_labor_cost, manufacturing_overhead_cost],
+      [20, 10, 2, 40, 20],
+    )
+    assert.deepEqual([cost.plannedTotalCost, cost.actualTotalCost, cost.totalVariance], [92, 92, 0])
+    assert.deepEqual([cost.plannedUnitCost, cost.actualUnitCost], [4.6, 0])
+    assert.deepEqual(
+      [cost.costStatus, cost.laborStatus, cost.overheadStatus, cost.packagingStatus],
+      ['IN_PROGRESS', 'RECORDED', 'ALLOCATED', 'RECORDED'],
+    )
+    assert.equal(cost.materialComponents[0]?.goodConsumedQty, 10)
+    updateRow('production_orders', id, { produced_quantity: 18 })
+    assert.equal(costOf(id).actualUnitCost, 5.1111)
+  })
+
+  const cases: [string, Row, Row, number, number][] = [
+    ['as a draft, nothing but its plan', { status: 'DRAFT' }, {}, 0, 0],
+    ['once it is released, what its bill says', { status: 'RELEASED' }, {}, 40, 20],
+    [
+      'its hours at the rate of its cost centre',
+      { actual_labor_hours: 6, cost_center_id: 'cc' },
+      {},
+      150,
+      60,
+    ],
+    [
+      'its hours as the bill values them',
+      { actual_labor_hours: 6 },
+      { labor_cost: 40, standard_labor_hours: 4 },
+      60,
+      20,
+    ],
+    ['overhead by what it has produced', { produced_quantity: 40, cost_center_id: 'cc' }, {}, 40, 120],
+    [
+      'what it keeps, where nothing else tells',
+      { status: 'DRAFT', labor_cost: 7, overhead_cost: 8 },
+      {},
+      7,
+      8,
+    ],
+  ]
+  for (const [what, row, bill, labor, overhead] of cases)
+    it(`costs ${what}`, () => {
+      const { actualLaborCost, actualTotalOverheadCost } = costOf(order(row, bill))
+      assert.deepEqual([actualLaborCost, actualTotalOverheadCost], [labor, overhead])
+    })
+
+  it('costs what is allocated to it, instead of what would follow from its bill', () => {
+    const id = order()
+    for (const [type, amount] of [
+      ['labor', 100],
+      ['LABOR', 5],
+      ['MACHINE', 7],
+      ['RENT', 900],
+    ] as const)
+      allocate(id, type, amount)
+    const { actualLaborCost, actualMachineCost, actualOverheadCost, costAllocations } = costOf(id)
+    assert.deepEqual(
+      [actualLaborCost, actualMachineCost, actualOverheadCost, costAllocations.length],
+      [105, 7, 7, 4],
+    )
+    allocate(id, 'LABOR', -105)
+    assert.equal(costOf(id).actualLaborCost, 40)
+  })
+
+  it('costs no more for scrap that was recovered', () => {
+    const id = order()
+    const before = costOf(id).actualTotalCost
+    allocate(id, 'SCRAP', -30)
+    const { recoverableScrapCost, actualScrapCost, actualTotalCost } = costOf(id)
+    assert.deepEqual([recoverableScrapCost, actualScrapCost, actualTotalCost], [30, 30, before])
+  })
+
+  it('is costed for its own company only', () => {
+    const id = order()
+    for (const [company, name] of [
+      [OTHER_COMPANY, id],
+      [COMPANY, 'x'],
+    ] as const)
+      assert.throws(() => calculateProductionOrderCosting(company, name), /أمر التصنيع غير موجود/)
+  })
+})

@@ -1,0 +1,165 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { addYear } from '../../../tests/fiscal.ts'
+import { COMPANY } from '../../../tests/harness.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import type { Row } from '../../db/sql.ts'
+import { writeStockMove } from '../../stock/writer.ts'
+import { calculateProductProfitability, resolveLineNormalizedQuantity } from './profitability.ts'
+
+const company_id = COMPANY
+addYear(2025)
+addYear(2026, { is_active: 1 })
+for (const id of ['wh_1', 'wh_2']) insertRow('warehouses', { id, company_id, code: id, name: id })
+for (const id of ['tea', 'salt', 'rice'])
+  insertRow('products', { id, company_id, name: id, cost_price: 6, category: id === 'rice' ? 'حبوب' : null })
+
+let written = 0
+function sell(lines: Row[], more: Row = {}): string {
+  const id = `doc_${++written}`
+  insertRow('sales_invoices', {
+    id,
+    company_id,
+    invoice_number: id,
+    status: 'POSTED',
+    invoice_date: '2026-03-01',
+    warehouse_id: 'wh_1',
+    ...more,
+  })
+  for (const [i, line] of lines.entries())
+    insertRow('sales_invoice_lines', { id: `${id}_${i}`, invoice_id: id, unit_price: 10, ...line })
+  return id
+}
+
+function giveBack(lines: Row[], restocked: number, more: Row = {}): void {
+  const id = `doc_${++written}`
+  const invoice = sell([], { status: 'DRAFT' })
+  const original = { original_invoice_id: invoice, original_invoice_number: invoice }
+  insertRow('sales_returns', {
+    id,
+    company_id,
+    return_number: id,
+    status: 'POSTED',
+    return_date: '2026-03-02',
+    ...original,
+    ...more,
+  })
+  for (const [i, line] of lines.entries())
+    insertRow('sales_return_lines', { id: `${id}_${i}`, return_id: id, unit_price: 10, ...line })
+  const move = { companyId: COMPANY, productId: 'tea', unitCost: 6, warehouseId: 'wh_1', date: '2026-03-02' }
+  if (restocked)
+    writeStockMove({
+      ...move,
+      type: 'IN',
+      quantity: restocked,
+      referenceType: 'SALES_RETURN',
+      referenceId: id,
+    })
+}
+
+const earned = (filters?: Parameters<typeof calculateProductProfitability>[1]) =>
+  new Map(calculateProductProfitability(COMPANY, filters).map((row) => [row.productId, row]))
+
+describe('what products have earned', () => {
+  beforeEach(() => {
+    for (const table of ['sales_return_lines', 'sales_returns', 'sales_invoice_lines', 'sales_invoices'])
+      db.run(`DELETE FROM ${table}`)
+  })
+
+  it('is their revenue less their cost', () => {
+    sell([{ product_id: 'tea', quantity: 100 }])
+    sell([{ product_id: 'salt', quantity: 9 }], { status: 'DRAFT' })
+    const rows = calculateProductProfitability(COMPANY)
+    assert.deepEqual(
+      rows.map(({ productId }) => productId),
+      ['tea', 'rice', 'salt'],
+    )
+    const { netRevenue, costOfGoodsSold, grossProfit, grossMarginPercentage, markupPercentage } =
+      rows[0] ?? {}
+    assert.deepEqual(
+      [netRevenue, costOfGoodsSold, grossProfit, grossMarginPercentage, markupPercentage],
+      [1000, 600, 400, 40, 66.67],
+    )
+    assert.deepEqual([rows[2]?.netRevenue, rows[2]?.isProfitable], [0, true])
+  })
+
+  it('bears its part of the discount on the whole invoice, whichever lines are looked at', () => {
+    const lines = ['tea', 'salt', 'rice'].map((product_id, i) => ({
+      ...{ product_id, quantity: 10, warehouse_id: i === 0 ? 'wh_2' : null },
+    }))
+    sell(lines, { discount_amount: 10 })
+    const discounts = [...earned().values()].map(({ productId, discounts }) => [productId, discounts]).sort()
+    assert.deepEqual(discounts, [
+      ['rice', 3.33],
+      ['salt', 3.33],
+      ['tea', 3.34],
+    ])
+    assert.deepEqual(
+      [
+        earned({ warehouseId: 'wh_2' }).get('tea')?.discounts,
+        earned({ warehouseId: 'wh_2' }).get('salt')?.discounts,
+      ],
+      [3.34, 0],
+    )
+    assert.equal(earned({ productId: 'salt' }).get('salt')?.discounts, 3.33)
+  })
+
+  it('spreads nothing where the lines have all discounts themselves', () => {
+    sell(
+      [
+        { product_id: 'tea', quantity: 10, discount_amount: 20 },
+        { product_id: 'salt', quantity: 1 },
+      ],
+      { discount_amount: 20 },
+    )
+    assert.deepEqual([earned().get('tea')?.discounts, earned().get('salt')?.discounts], [20, 0])
+  })
+
+  it('bears the cost of what came back but not into stock', () => {
+    sell([{ product_id: 'tea', quantity: 10 }])
+    giveBack(
+      [
+        { product_id: 'tea', quantity: 3 },
+        { product_id: 'tea', quantity: 3 },
+      ],
+      3,
+    )
+    giveBack([{ product_id: 'tea', quantity: 1 }], 1, { status: 'CANCELLED' })
+    const { unitsSold, costOfGoodsSold, netRevenue } = earned().get('tea') ?? {}
+    assert.deepEqual([unitsSold, costOfGoodsSold, netRevenue], [4, 42, 40])
+  })
+
+  it('is that of a year, of days, or of all time', () => {
+    sell([{ product_id: 'tea', quantity: 1 }], { invoice_date: '2025-05-01' })
+    sell([{ product_id: 'tea', quantity: 2 }])
+    const units = (filters?: Parameters<typeof earned>[0]) => earned(filters).get('tea')?.unitsSold
+    assert.deepEqual([units(), units({ fiscalYearId: 'fy_2025' }), units({ fiscalYearId: 'ALL' })], [2, 1, 3])
+    assert.deepEqual([units({ fromDate: '2026-03-02' }), units({ fromDate: '2025-01-01' })], [0, 3])
+    assert.deepEqual([...earned({ category: 'حبوب' }).keys()], ['rice'])
+  })
+})
+
+describe('a line counts in base units', () => {
+  const line = { quantity: 2, unit: 'Box', conversion_factor: null, base_quantity: null }
+  const product = { unit: 'piece', pack_unit: null, pieces_per_pack: 12 }
+  const cases = [
+    ['by the usual name of a pack', {}, {}, 24],
+    ['as they are stored', { base_quantity: 30 }, {}, 30],
+    [
+      'by the pack of its product, whatever factor of 1 is stored',
+      { conversion_factor: 1 },
+      { pack_unit: 'box', pieces_per_pack: 6 },
+      12,
+    ],
+    ['by its own factor', { conversion_factor: 5 }, {}, 10],
+    ['one by one', { unit: 'PIECE' }, {}, 2],
+  ] as const
+  for (const [how, more, packing, expected] of cases)
+    it(how, () =>
+      assert.equal(
+        resolveLineNormalizedQuantity({ ...line, ...more }, { ...product, ...packing }).normalizedQty,
+        expected,
+      ),
+    )
+})

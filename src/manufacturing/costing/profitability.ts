@@ -1,0 +1,221 @@
+import { sum } from '../../../core/aggregates.ts'
+import { allocate } from '../../../core/allocation.ts'
+import { numberOrZero, positiveOrZero, round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { db } from '../../db/connections.ts'
+import { and, equal } from '../../db/sql.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import type { Product } from '../../stock/products/products.ts'
+
+/** Sales and what came back of them are read alike. */
+const DOCUMENTS = {
+  sales: {
+    from: 'sales_invoice_lines line JOIN sales_invoices document ON document.id = line.invoice_id',
+    date: 'document.invoice_date',
+    counts: "document.status IN ('POSTED', 'PAID')",
+  },
+  returns: {
+    from: 'sales_return_lines line JOIN sales_returns document ON document.id = line.return_id',
+    date: 'document.return_date',
+    counts: "document.status = 'POSTED'",
+  },
+} as const
+
+export interface ProfitabilityFilters {
+  /** `ALL` stands for no year. Dates that are named hold before those of the year. */
+  fiscalYearId?: string
+  fromDate?: string
+  toDate?: string
+  productId?: string
+  category?: string
+  warehouseId?: string
+}
+
+interface SoldLine {
+  document_id: string
+  /** All discounts of the document, those of its lines included. */
+  document_discount: number | null
+  product_id: string | null
+  /** That of the line, else that of the document. */
+  warehouse_id: string | null
+  quantity: number | null
+  unit: string | null
+  conversion_factor: number | null
+  base_quantity: number | null
+  unit_price: number | null
+  discount_amount: number | null
+}
+
+/** What a line has earned, in money and in base units. */
+interface Earned {
+  line: SoldLine
+  product: Product
+  units: number
+  gross: number
+  discount: number
+  net: number
+}
+
+export type ProductProfitabilityRow = ReturnType<typeof profitabilityRow>
+
+/** What each product of a company has earned, those that earned most first. */
+export function calculateProductProfitability(
+  companyId: string,
+  filters: ProfitabilityFilters = {},
+): ProductProfitabilityRow[] {
+  const { sql, params } = and(
+    { sql: 'company_id = ?', params: [companyId] },
+    equal('id', filters.productId),
+    equal('category', filters.category),
+  )
+  const products = db.all<Product>(`SELECT * FROM products WHERE ${sql} ORDER BY name`, ...params)
+  if (products.length === 0) return []
+  const known = new Map(products.map((product) => [product.id, product]))
+  const isAsked = ({ line }: Earned) =>
+    !filters.warehouseId || filters.warehouseId === 'ALL' || line.warehouse_id === filters.warehouseId
+
+  const [sales, returns] = (['sales', 'returns'] as const).map((kind) =>
+    earnedBy(soldLines(companyId, kind, filters), known),
+  ) as [Earned[], Earned[]]
+  const restocked = restockedUnits(companyId, returns)
+  const byProduct = (earned: readonly Earned[]) =>
+    Map.groupBy(earned.filter(isAsked), ({ product }) => product.id)
+  const [sold, returned] = [byProduct(sales), byProduct(returns)]
+  return products
+    .map((product) =>
+      profitabilityRow(product, sold.get(product.id) ?? [], returned.get(product.id) ?? [], restocked),
+    )
+    .sort((a, b) => b.netRevenue - a.netRevenue || a.productName.localeCompare(b.productName, 'ar'))
+}
+
+function soldLines(
+  companyId: string,
+  kind: keyof typeof DOCUMENTS,
+  { fiscalYearId, fromDate, toDate }: ProfitabilityFilters,
+): SoldLine[] {
+  const { from, date, counts } = DOCUMENTS[kind]
+  const year = getEffectiveFiscalYear(companyId, fiscalYearId)
+  const [first, last] = [fromDate || year?.start_date, toDate || year?.end_date]
+  const { sql, params } = and(
+    { sql: 'document.company_id = ?', params: [companyId] },
+    { sql: counts, params: [] },
+    first ? { sql: `${date} >= ?`, params: [first] } : undefined,
+    last ? { sql: `${date} <= ?`, params: [last] } : undefined,
+  )
+  return db.all<SoldLine>(
+    `SELECT document.id AS document_id, document.discount_amount AS document_discount, line.product_id,
+       COALESCE(NULLIF(line.warehouse_id, ''), document.warehouse_id) AS warehouse_id, line.quantity, line.unit,
+       line.conversion_factor, line.base_quantity, line.unit_price, line.discount_amount
+     FROM ${from} WHERE ${sql} ORDER BY ${date}, line.id`,
+    ...params,
+  )
+}
+
+/** Discounts are spread over all lines of a document, also over those of products that nobody asks for. */
+function earnedBy(lines: readonly SoldLine[], products: ReadonlyMap<string, Product>): Earned[] {
+  const documents = Map.groupBy(lines, ({ document_id }) => document_id)
+  return [...documents.values()].flatMap((document) =>
+    spreadDiscount(document).flatMap(({ line, gross, discount }) => {
+      const product = products.get(line.product_id ?? '')
+      if (!product) return []
+      const { normalizedQty: units } = resolveLineNormalizedQuantity(line, product)
+      return [{ line, product, units, gross, discount, net: Math.max(0, round(gross - discount)) }]
+    }),
+  )
+}
+
+/** Gives each line its own discount and its part of that on the whole document. */
+function spreadDiscount(lines: readonly SoldLine[]) {
+  const priced = lines.map((line) => {
+    const gross = round(numberOrZero(line.quantity) * numberOrZero(line.unit_price))
+    return { line, gross, own: round(line.discount_amount) }
+  })
+  const common = Math.max(0, round(numberOrZero(lines[0]?.document_discount) - sum(priced, 'own')))
+  const worths = priced.map(({ gross, own }) => Math.max(0, round(gross - own)))
+  const shares = allocate(common, worths, 2, 'withinWeights')
+  return priced.map(({ line, gross, own }, position) => ({
+    line,
+    gross,
+    discount: round(own + (shares[position] as number)),
+  }))
+}
+
+const PACK_NAMES = ['كرتونة', 'كرتونه', 'carton', 'pack', 'علبة', 'علبه', 'box']
+
+/** How much a line is in the base unit of its product. A quantity that is stored in base units counts as it is. */
+export function resolveLineNormalizedQuantity(
+  line: Pick<SoldLine, 'quantity' | 'unit' | 'conversion_factor' | 'base_quantity'>,
+  product: Pick<Product, 'unit' | 'pack_unit' | 'pieces_per_pack'>,
+) {
+  const unit = textOf(line.unit).toLowerCase()
+  const ownUnit = (textOf(product.unit) || 'قطعة').toLowerCase()
+  const packUnit = textOf(product.pack_unit).toLowerCase()
+  const pieces = positiveOrZero(product.pieces_per_pack) || 1
+  const isInPacks = packUnit !== '' && unit === packUnit && pieces > 1
+  const isNamedPack = unit !== ownUnit && PACK_NAMES.includes(unit) && pieces > 1
+
+  const stored = positiveOrZero(line.conversion_factor)
+  const usual = isInPacks || (!stored && isNamedPack) ? pieces : 1
+  const conversionFactor = stored && stored !== 1 ? stored : usual
+  const normalizedQty =
+    positiveOrZero(line.base_quantity) || round(numberOrZero(line.quantity) * conversionFactor, 4)
+  return { normalizedQty, conversionFactor, isPack: conversionFactor > 1 }
+}
+
+/** How much of each returned line was put back into stock: as long as there is something left of what came in. */
+function restockedUnits(companyId: string, returns: readonly Earned[]): Map<SoldLine, number> {
+  if (returns.length === 0) return new Map()
+  const moved = db.all<{ reference_id: string; product_id: string; quantity: number }>(
+    `SELECT reference_id, product_id, SUM(quantity) AS quantity FROM stock_moves
+     WHERE company_id = ? AND reference_type = 'SALES_RETURN' AND type = 'IN' GROUP BY reference_id, product_id`,
+    companyId,
+  )
+  const left = new Map(
+    moved.map(({ reference_id, product_id, quantity }) => [`${reference_id} ${product_id}`, quantity]),
+  )
+  return new Map(
+    returns.map(({ line, units }) => {
+      const goods = `${line.document_id} ${line.product_id}`
+      const available = left.get(goods) ?? 0
+      const restocked = Math.min(units, available)
+      left.set(goods, available - restocked)
+      return [line, restocked]
+    }),
+  )
+}
+
+/** What came back but not into stock keeps its cost. */
+function profitabilityRow(
+  product: Product,
+  sold: readonly Earned[],
+  returned: readonly Earned[],
+  restocked: ReadonlyMap<SoldLine, number>,
+) {
+  const left = (member: 'units' | 'gross' | 'discount' | 'net', decimals = 2) =>
+    round(sum(sold, member, decimals) - sum(returned, member, decimals), decimals)
+  const backInStock = sum(returned, ({ line }) => restocked.get(line), 4)
+  const currentUnitCost = numberOrZero(product.cost_price)
+  const netRevenue = left('net')
+  const costOfGoodsSold = round(Math.max(0, round(sum(sold, 'units', 4) - backInStock, 4)) * currentUnitCost)
+  const grossProfit = round(netRevenue - costOfGoodsSold)
+  return {
+    productId: product.id,
+    productName: product.name,
+    sku: product.sku,
+    category: product.category || 'عام',
+    unit: product.unit || 'قطعة',
+    packUnit: product.pack_unit || null,
+    piecesPerPack: product.pieces_per_pack || 1,
+    unitsSold: left('units', 4),
+    currentUnitCost,
+    catalogPrice: numberOrZero(product.sale_price),
+    grossRevenue: left('gross'),
+    discounts: left('discount'),
+    netRevenue,
+    costOfGoodsSold,
+    grossProfit,
+    grossMarginPercentage: netRevenue > 0 ? round((grossProfit / netRevenue) * 100) : 0,
+    markupPercentage: costOfGoodsSold > 0 ? round((grossProfit / costOfGoodsSold) * 100) : 0,
+    isProfitable: grossProfit >= 0,
+  }
+}

@@ -1,0 +1,60 @@
+import { nowUtc } from '../../../core/dates.ts'
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { DIFFERENT, inventoryBalance, ledgerBalance } from '../../stock/replenishment/valuation.ts'
+
+/** Whether stock and work in progress are worth what the ledger says, and whether its sides agree. */
+export function getManufacturingReconciliationReport(companyId: string) {
+  const rawMaterials = stockWorth(companyId, "item_type = 'RAW_MATERIAL'")
+  const finishedGoods = stockWorth(companyId, "COALESCE(item_type, '') <> 'RAW_MATERIAL'")
+  const totalStockValuation = round(rawMaterials.totalValuation + finishedGoods.totalValuation)
+  const glInventoryBalance = inventoryBalance(companyId)
+  const inventory = compared(totalStockValuation, glInventoryBalance)
+
+  const open = db.get<{ count: number; wip: number }>(
+    `SELECT COUNT(*) AS count, TOTAL(wip_cost) AS wip FROM production_orders
+     WHERE company_id = ? AND status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED')`,
+    companyId,
+  ) as { count: number; wip: number }
+  const totalWipOrdersValue = round(open.wip)
+  const glWipBalance = ledgerBalance(companyId, "account.code = '1250'")
+  const workInProgress = compared(totalWipOrdersValue, glWipBalance)
+
+  const ledger = db.get<{ debits: number; credits: number }>(
+    `SELECT TOTAL(total_debit) AS debits, TOTAL(total_credit) AS credits FROM journal_entries
+     WHERE company_id = ? AND status = 'POSTED'`,
+    companyId,
+  ) as { debits: number; credits: number }
+  const sides = compared(ledger.debits, ledger.credits)
+  return {
+    companyId,
+    asOfDate: nowUtc(),
+    rawMaterials,
+    finishedGoods,
+    inventoryControlAccount: { totalStockValuation, glInventoryBalance, ...inventory },
+    workInProgress: { openOrdersCount: open.count, totalWipOrdersValue, glWipBalance, ...workInProgress },
+    generalLedger: {
+      totalDebits: round(ledger.debits),
+      totalCredits: round(ledger.credits),
+      difference: Math.abs(sides.discrepancy),
+      isBalanced: sides.isReconciled,
+    },
+    isFullyReconciled: inventory.isReconciled && workInProgress.isReconciled && sides.isReconciled,
+  }
+}
+
+function compared(one: number, other: number) {
+  const discrepancy = round(one - other)
+  return { discrepancy, isReconciled: Math.abs(discrepancy) < DIFFERENT }
+}
+
+function stockWorth(companyId: string, condition: string) {
+  const { quantity, value } = db.get<{ quantity: number; value: number }>(
+    `SELECT TOTAL(stock.quantity) AS quantity, TOTAL(stock.quantity * product.cost_price) AS value
+     FROM products product
+     JOIN warehouse_stock stock ON stock.product_id = product.id AND stock.company_id = product.company_id
+     WHERE product.company_id = ? AND ${condition}`,
+    companyId,
+  ) as { quantity: number; value: number }
+  return { totalQuantity: round(quantity, 4), totalValuation: round(value) }
+}

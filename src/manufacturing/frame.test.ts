@@ -1,0 +1,112 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { addYear } from '../../tests/fiscal.ts'
+import { ADMIN, COMPANY, ctxOf } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { findOwned } from '../db/owned.ts'
+import { insertRow, updateRow } from '../db/rows.ts'
+import { Refusal } from '../http/refusal.ts'
+import { movementsOf, type OrderMovement } from './frame.ts'
+import type { ProductionOrder } from './records.ts'
+import type { Data } from './requests.ts'
+
+const openYear = addYear(2026, { is_active: 1 })
+addYear(2025, { is_closed: 1 })
+const [march, april] = ['03', '04'].map((month) => {
+  const id = `period_${month}`
+  const days = { start_date: `2026-${month}-01`, end_date: `2026-${month}-30` }
+  const period = { company_id: COMPANY, fiscal_year_id: openYear, name: month, period_number: Number(month) }
+  insertRow('accounting_periods', { id, ...period, ...days, status: 'OPEN' })
+  return id
+}) as [string, string]
+
+const synced: string[] = []
+const post = movementsOf<ProductionOrder>({
+  getProductionOrder: (companyId, id) => findOwned('production_orders', companyId, id),
+  syncProductionOrderCosts: (_ctx, id, date) => synced.push(`${id} ${date}`),
+})
+
+/** Adds to the cost of an order, and closes it as soon as it has cost 10. */
+const load: OrderMovement<ProductionOrder, number, number> = {
+  operation: 'COST_ALLOCATION',
+  statuses: ['IN_PROGRESS'],
+  wrongStatus: ({ status }) => `حالة ${status}`,
+  dateFields: ['loadDate'],
+  read: (_ctx, _order, { amount }) => Number(amount),
+  write(_ctx, { id, wip_cost }, amount) {
+    const wip = wip_cost + amount
+    updateRow('production_orders', id, { wip_cost: wip, status: wip >= 10 ? 'COMPLETED' : 'IN_PROGRESS' })
+    if (amount < 0) throw new Refusal('سالب')
+    return wip
+  },
+  event: 'PROD_COST_ALLOCATION',
+  details: (wip) => ({ wip }),
+  changesCosts: true,
+}
+
+const send = (id: string, body: Data) => post(ctxOf(ADMIN, body), id, load)
+const wipOf = (id: string) => findOwned<ProductionOrder>('production_orders', COMPANY, id)?.wip_cost
+
+describe('a movement of an order', () => {
+  beforeEach(() => {
+    db.run('DELETE FROM production_orders')
+    db.run('DELETE FROM manufacturing_idempotency_keys')
+    synced.length = 0
+    for (const id of ['one', 'other'])
+      insertRow('production_orders', {
+        id,
+        company_id: COMPANY,
+        status: 'IN_PROGRESS',
+        start_date: '2026-03-05',
+      })
+  })
+
+  it('is written, recorded and brought into the costs on its day', () => {
+    assert.equal(send('one', { amount: 4 }).wip_cost, 4)
+    send('one', { amount: 1, load_date: '2026-04-02T10:00:00Z' })
+    assert.deepEqual(synced, ['one 2026-03-05', 'one 2026-04-02'])
+    const logged = db.all(
+      "SELECT 1 FROM audit_logs WHERE action = 'PROD_COST_ALLOCATION' AND entity_id = 'one'",
+    )
+    assert.equal(logged.length, 2)
+  })
+
+  it('is booked once under its key, also when it has closed the order', () => {
+    const body = { amount: 10, idempotencyKey: ' k1 ' }
+    const first = send('one', body)
+    assert.equal(first.status, 'COMPLETED')
+    updateRow('production_orders', 'one', { notes: 'لاحقاً' })
+    assert.deepEqual(send('one', body), first)
+    assert.throws(() => send('other', body), /لأمر إنتاج آخر/)
+    assert.deepEqual([wipOf('one'), wipOf('other')], [10, 0])
+  })
+
+  it('is not booked again when its answer has been lost', () => {
+    const body = { amount: 4, idempotency_key: 'k2' }
+    send('one', body)
+    db.run("UPDATE manufacturing_idempotency_keys SET result_payload = '{broken'")
+    assert.equal(send('one', body).wip_cost, 4)
+  })
+
+  it('leaves nothing behind when it is refused, and no key', () => {
+    assert.throws(() => send('one', { amount: -1, idempotencyKey: 'k3' }), /سالب/)
+    assert.equal(wipOf('one'), 0)
+    assert.equal(send('one', { amount: 1, idempotencyKey: 'k3' }).wip_cost, 1)
+  })
+
+  it('is refused for orders that are not there or not ready', () => {
+    assert.throws(() => send('x', { amount: 1 }), /أمر الإنتاج غير موجود/)
+    updateRow('production_orders', 'one', { status: 'DRAFT' })
+    assert.throws(() => send('one', { amount: 1 }), /حالة DRAFT/)
+  })
+
+  it('is refused on days that are closed, whoever asks', () => {
+    updateRow('accounting_periods', march, { status: 'CLOSED' })
+    updateRow('accounting_periods', april, { status: 'LOCKED' })
+    assert.throws(() => send('one', { amount: 1 }), /مغلقة \(CLOSED\)/)
+    assert.throws(() => send('one', { amount: 1, date: '2026-04-01' }), /مقفلة نهائياً \(LOCKED\)/)
+    assert.throws(() => send('one', { amount: 1, date: '2025-04-01' }), /مغلقة بالكامل/)
+    assert.throws(() => send('one', { amount: 1, date: '2026-02-30' }), /غير صحيح/)
+    assert.equal(send('one', { amount: 1, date: '2030-01-01' }).wip_cost, 1)
+  })
+})

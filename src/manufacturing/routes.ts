@@ -1,0 +1,116 @@
+import type { Ctx } from '../http/context.ts'
+import { endpoint } from '../http/endpoint.ts'
+import { can, requireAuth } from '../http/guards.ts'
+import { type Row, row } from '../http/routes.ts'
+import { getBom, getBoms } from './bills/bills.ts'
+import { createBom, deleteBom, toggleBomActive, updateBom } from './bills/maintenance.ts'
+import { calculateRequirements } from './bills/scaling.ts'
+import { getCostCenters } from './costCenters.ts'
+import { calculateProductionOrderCosting } from './costing/orderCosting.ts'
+import { calculateProductProfitability } from './costing/profitability.ts'
+import { determineReturnOrReversalValuation } from './costing/returnValuation.ts'
+
+const viewBills = can('manufacturing.bom.view')
+
+const listBills = endpoint(({ companyId, query }) =>
+  getBoms(companyId, {
+    productId: query.product_id,
+    status: query.status,
+    search: query.search || query.q,
+    isActive: query.is_active === undefined ? undefined : ['1', 'true'].includes(query.is_active),
+  }),
+)
+const showBill = endpoint(({ companyId, params }) => getBom(companyId, params.id), {
+  missing: 'قائمة المواد (BOM) غير موجودة.',
+})
+
+const saysItself = { message: ({ message }: { message: string }) => message }
+
+const billRows: Row[] = [
+  row('GET', 'boms', viewBills, listBills),
+  row(
+    'GET',
+    'boms/print',
+    [requireAuth, can('manufacturing.bom.print_list', 'manufacturing.bom.print')],
+    listBills,
+  ),
+  row(
+    'POST',
+    'boms',
+    can('manufacturing.bom.create'),
+    endpoint((ctx) => createBom(ctx, ctx.body), {
+      status: 201,
+      message: 'تم إنشاء قائمة المواد (BOM) بنجاح.',
+    }),
+  ),
+  row(
+    'POST',
+    'boms/calculate',
+    viewBills,
+    endpoint(({ companyId, body }) => calculateRequirements(companyId, body)),
+  ),
+  row(
+    'PUT',
+    'boms/:id/toggle-active',
+    can('manufacturing.bom.edit'),
+    endpoint((ctx) => toggleBomActive(ctx, ctx.params.id), saysItself),
+  ),
+  row(
+    'GET',
+    'boms/:id/print',
+    [requireAuth, can('manufacturing.bom.print_details', 'manufacturing.bom.print')],
+    showBill,
+  ),
+  row('GET', 'boms/:id', viewBills, showBill),
+  row(
+    'PUT',
+    'boms/:id',
+    can('manufacturing.bom.edit'),
+    endpoint((ctx) => updateBom(ctx, ctx.params.id, ctx.body), {
+      message: 'تم تحديث قائمة المواد (BOM) بنجاح.',
+    }),
+  ),
+  row(
+    'DELETE',
+    'boms/:id',
+    can('manufacturing.bom.delete'),
+    endpoint((ctx) => deleteBom(ctx, ctx.params.id), saysItself),
+  ),
+]
+
+/** The year that a request names, in its address or in a header. */
+const namedYear = ({ query, req }: Ctx): string | undefined =>
+  query.fiscal_year_id || query.fiscalYearId || [req.headers['x-fiscal-year-id']].flat()[0]
+
+const costingRows: Row[] = [
+  row(
+    'GET',
+    'cost-centers',
+    can('accounting.account.view', 'manufacturing.order.view'),
+    endpoint(({ companyId }) => getCostCenters(companyId)),
+  ),
+  row(
+    'GET',
+    ['production-orders/:id/costing', 'costing/production-orders/:id'],
+    can('manufacturing.order.view'),
+    endpoint(({ companyId, params }) => calculateProductionOrderCosting(companyId, params.id)),
+  ),
+  row(
+    'GET',
+    'costing/product-profitability',
+    can('accounting.report.view', 'manufacturing.order.view'),
+    endpoint((ctx) => {
+      const { productId, fromDate, toDate } = ctx.query
+      const filters = { productId, fromDate, toDate, fiscalYearId: namedYear(ctx) }
+      return calculateProductProfitability(ctx.companyId, filters)
+    }),
+  ),
+  row(
+    'POST',
+    'costing/reversal-valuation',
+    can('accounting.report.view', 'inventory.product.view'),
+    endpoint(({ companyId, body }) => determineReturnOrReversalValuation(companyId, body)),
+  ),
+]
+
+export const manufacturingRows: Row[] = [...billRows, ...costingRows]

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { copyFileSync, existsSync } from 'node:fs'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { it } from 'node:test'
+import { COMPANY, startServer, type TestServer, tokenOf } from '../tests/harness.ts'
+import { Connection } from './db/connection.ts'
+import { closeDatabase, DEFAULT_DB_PATH } from './db/connections.ts'
+import { appPaths } from './db/paths.ts'
+
+const WAYS: Record<string, (server: TestServer) => unknown> = {
+  SIGTERM: ({ process }) => process.kill('SIGTERM'),
+  SIGINT: ({ process }) => process.kill('SIGINT'),
+  'a message from its host': ({ process }) => process.send('shutdown'),
+}
+
+it('the server ends with everything in the file, whoever is still connected', async () => {
+  const token = tokenOf()
+  for (const [way, end] of Object.entries(WAYS)) {
+    // As long as others have the file open, its log stays.
+    closeDatabase()
+    const server = await startServer()
+    const customer = { name: `عميل ${way}` }
+    assert.ok((await server.api('POST', 'tenant/customers', customer)).success)
+    const stream = await fetch(`${server.url}/api/events/subscribe?token=${token}`)
+    // Browsers open connections before they need them.
+    const silent = connect(Number(new URL(server.url).port), '127.0.0.1')
+    await once(silent, 'connect')
+    silent.on('error', () => {})
+
+    const ended = once(server.process, 'exit')
+    end(server)
+    await stream.text()
+    assert.deepEqual(await ended, [0, null], way)
+    assert.equal(existsSync(`${DEFAULT_DB_PATH}-wal`), false)
+
+    const copy = join(appPaths().home, `${way}.db`)
+    copyFileSync(DEFAULT_DB_PATH, copy)
+    const file = new Connection(copy, [])
+    assert.ok(file.get('SELECT 1 FROM customers WHERE company_id = ? AND name = ?', COMPANY, customer.name))
+    file.close()
+  }
+})

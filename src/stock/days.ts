@@ -1,0 +1,94 @@
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { and, type SqlClause } from '../db/sql.ts'
+import { type StockMove, stockEffect } from './reading.ts'
+
+/** A move that has just been written. */
+export interface WrittenMove extends StockMove {
+  id: string
+  company_id: string
+  move_date: string
+  fiscal_year_id: string | null
+}
+
+/** What a move has done in one place. */
+export interface StockChange {
+  place: string | null
+  /** What it has changed on its day. */
+  change: number
+  /** The day of the next count: that has found the goods as they were, so nothing has changed from there on. */
+  countedOn: string | null
+}
+
+interface StockDay {
+  day: string
+  fiscal_year_id: string | null
+  held: number
+  held_in_year: number
+}
+
+/** Enters a move into what is kept of a place by day, and into all days that follow until the next count. */
+export function enterIntoDays(move: WrittenMove, place: string | null): StockChange {
+  const { id, company_id, product_id, move_date: day, fiscal_year_id, sets_stock } = move
+  const ever = { sql: 'product_id = ? AND warehouse_id IS ?', params: [product_id, place] }
+  const inYear = and(ever, { sql: 'fiscal_year_id IS ?', params: [fiscal_year_id] })
+  const before = latestDay(ever, day)
+  const beforeInYear = before?.fiscal_year_id === fiscal_year_id ? before : latestDay(inYear, day)
+  const held = before?.held ?? 0
+  const heldInYear = beforeInYear?.held_in_year ?? 0
+  const change = stockEffect(move, held, place)
+  const changeInYear = stockEffect(move, heldInYear, place)
+
+  if (beforeInYear?.day !== day) {
+    const isLatest = !db.get(`SELECT 1 FROM stock_days WHERE ${inYear.sql} AND day > ?`, ...inYear.params, day)
+    if (isLatest)
+      db.run(`UPDATE stock_days SET is_latest = 0 WHERE ${inYear.sql} AND is_latest`, ...inYear.params)
+    const row = { company_id, product_id, warehouse_id: place, fiscal_year_id, day, held }
+    insertRow('stock_days', { ...row, held_in_year: heldInYear, is_latest: isLatest })
+  }
+  const countedOn = carryOn(ever, 'held', change, day)
+  carryOn(inYear, 'held_in_year', changeInYear, day)
+  db.run(
+    `UPDATE stock_days SET last_move_id = ?, is_counted = MAX(is_counted, ?) WHERE ${inYear.sql} AND day = ?`,
+    id,
+    sets_stock,
+    ...inYear.params,
+    day,
+  )
+  return { place, change, countedOn }
+}
+
+const latestDay = ({ sql, params }: SqlClause, day: string): StockDay | undefined =>
+  db.get<StockDay>(
+    `SELECT * FROM stock_days WHERE ${sql} AND day <= ? ORDER BY day DESC, id DESC LIMIT 1`,
+    ...params,
+    day,
+  )
+
+/** Changes what was held from a day on until the next count, and gives the day of that. */
+function carryOn(
+  { sql, params }: SqlClause,
+  column: 'held' | 'held_in_year',
+  change: number,
+  day: string,
+): string | null {
+  const next = db.get<{ day: string | null }>(
+    `SELECT MIN(day) AS day FROM stock_days WHERE ${sql} AND day > ? AND is_counted`,
+    ...params,
+    day,
+  )
+  const countedOn = next?.day ?? null
+  db.run(
+    `UPDATE stock_days SET ${column} = ${column} + ? WHERE ${sql} AND day >= ? AND (? IS NULL OR day < ?)`,
+    change,
+    ...params,
+    day,
+    countedOn,
+    countedOn,
+  )
+  return countedOn
+}
+
+/** What there was of a product in a place when a day had ended, over all years. */
+export const heldOn = (productId: string, place: string | null, day: string): number =>
+  latestDay({ sql: 'product_id = ? AND warehouse_id IS ?', params: [productId, place] }, day)?.held ?? 0

@@ -1,0 +1,273 @@
+/** Records money that comes in or goes out, and what it pays. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import type { Account } from '../../../../src/ledger/chart/accounts.ts'
+import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
+import { getCurrencyLabelAr, getDecimalPlaces, getLocalToday, moneyText } from '../../../engines/index.ts'
+import { postOnlyOnPurpose } from '../../../frame/posting.ts'
+import {
+  approvalField,
+  callApi,
+  createPicker,
+  field,
+  type Html,
+  html,
+  inputField,
+  openForm,
+  pickerField,
+  refused,
+  render,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { notice } from '../../fiscal/display.ts'
+import { vouchersChanged } from '../changes.ts'
+import {
+  loadPaymentAccounts,
+  onPaymentMethodChange,
+  paymentAccountOptions,
+} from '../editors/paymentAccounts.ts'
+import { SIDES } from '../sides.ts'
+import { KINDS, type VoucherType } from './kinds.ts'
+import { type OpenInvoice, offerOpenInvoices } from './openInvoices.ts'
+import { accountScore } from './ranking.ts'
+
+interface Party {
+  id: string
+  code: string
+  name: string
+  account_id: string | null
+}
+
+interface Fields {
+  counterAccountId: string
+  invoiceId: string
+  date: string
+  amount: string
+  payment_method: string
+  accountId: string
+  reference: string
+  notes: string
+  managerPassword: string
+}
+
+const isPosting = ({ is_posting, is_parent, code }: Account): boolean =>
+  Boolean(is_posting) || (!is_parent && code.length >= 3)
+
+/** The party whose own account it is. Names decide only where no record is linked to the account. */
+export function partyOfAccount(parties: readonly Party[], account: Account): Party | undefined {
+  return (
+    parties.find(({ account_id }) => account_id === account.id) ??
+    parties.find(
+      ({ account_id, name, code }) => !account_id && (name === account.name_ar || code === account.code),
+    )
+  )
+}
+
+async function openVoucher(
+  type: VoucherType,
+  invoiceId = '',
+  partyId = '',
+  defaultAmount = 0,
+  invoiceNumber = '',
+): Promise<void> {
+  const kind = KINDS[type]
+  const [parties, accounts, money] = await Promise.all([
+    callApi<Party[]>('GET', `tenant/${SIDES[kind.side].paths.parties}`),
+    callApi<Account[]>('GET', 'tenant/accounts'),
+    loadPaymentAccounts(),
+  ])
+  const known = parties.ok && Array.isArray(parties.data) ? parties.data : []
+  const searchable = (accounts.ok && Array.isArray(accounts.data) ? accounts.data : []).filter(isPosting)
+  const asked = known.find(({ id }) => id === partyId)
+  const own =
+    asked &&
+    searchable.find(({ id, name_ar }) =>
+      asked.account_id ? id === asked.account_id : name_ar === asked.name,
+    )
+
+  /** Whose voucher it is. It follows the account on the other side. */
+  let party: Pick<Party, 'id'> | undefined = asked ?? (partyId ? { id: partyId } : undefined)
+  let given: OpenInvoice | undefined = invoiceId
+    ? { id: invoiceId, number: invoiceNumber, remaining: defaultAmount }
+    : undefined
+  let offered: readonly OpenInvoice[] = given ? [given] : []
+  let form: HTMLFormElement | undefined
+
+  const list = () => form?.elements.namedItem('invoiceId') as HTMLSelectElement | undefined
+  const showAllocation = () => form && tellAllocation(form, offered)
+  const follow = async () => {
+    const place = list()
+    if (!place) return
+    ;(place.closest('.field') as HTMLElement).hidden = !party && !given
+    const open = await offerOpenInvoices(place, type, party?.id ?? '', given)
+    if (!open) return
+    offered = open
+    showAllocation()
+  }
+  const forgetInvoice = () => {
+    given = undefined
+    const banner = form?.querySelector<HTMLElement>('.voucher-banner')
+    if (banner) banner.hidden = true
+    const place = list()
+    if (place) place.value = ''
+  }
+
+  const account = createPicker<Account>({
+    id: 'pmt-account-search-input',
+    name: 'counterAccountId',
+    placeholder: kind.hint,
+    nothing: 'لا يوجد حساب مطابق للبحث',
+    limit: 30,
+    rows: searchable,
+    show: ({ id, code, name_ar, balance }) => ({
+      id,
+      code,
+      name: name_ar,
+      note: `الرصيد: ${moneyText(balance)}`,
+      chosenText: `${code} - ${name_ar}`,
+    }),
+    rank: (row, words) => {
+      if (words.length === 0) return 0
+      const score = accountScore(row, words.join(' '))
+      return score > 0 ? -score : null
+    },
+    chosen: own ?? null,
+    onChoose: (row) => {
+      const next = row ? partyOfAccount(known, row) : undefined
+      if (next?.id !== party?.id && (party || !given)) forgetInvoice()
+      party = next
+      void follow()
+    },
+  })
+
+  const saved = await openForm<Fields & Record<keyof Fields, string>, Voucher>({
+    title: kind.title,
+    sign: 'plus',
+    size: 'modal-lg',
+    body: bodyOf(type, given, paymentAccountOptions(money)),
+    pickers: [account],
+    submit: { label: kind.save, busy: 'جاري الحفظ والترحيل...' },
+    onOpen: (opened) => {
+      form = opened
+      postOnlyOnPurpose(opened)
+      begin(opened, showAllocation, () => offered)
+      void follow()
+    },
+    onSubmit: ({ managerPassword: password, counterAccountId, invoiceId: paid, ...fields }) => {
+      if (!counterAccountId && !party)
+        return refused('يرجى تحديد أو كتابة الحساب المالي أو الطرف المستفيد من قائمة البحث')
+      const amount = numberOrZero(fields.amount)
+      if (amount <= 0) return refused('مبلغ السند يجب أن يكون أكبر من الصفر')
+      return callApi<Voucher>('POST', 'tenant/payments', {
+        type,
+        ...fields,
+        amount,
+        ...(counterAccountId ? { counterAccountId } : {}),
+        ...(party ? { partyId: party.id } : {}),
+        ...(paid ? { invoiceId: paid } : {}),
+        managerApproval: { password },
+        [kind.partyField]: party?.id ?? '',
+      })
+    },
+  })
+  if (!saved) return
+  showToast(saved.message || 'تم تسجيل سند الدفع وترحيل القيد بنجاح.', 'success')
+  await vouchersChanged('payment-voucher')
+}
+
+function bodyOf(type: VoucherType, given: OpenInvoice | undefined, accounts: Html): Html {
+  const kind = KINDS[type]
+  const amount = given && given.remaining > 0 ? given.remaining : ''
+  return html`${
+    given?.number &&
+    html`<div class="voucher-banner">${notice(
+      'success',
+      'document',
+      html`${kind.banner} <b>${given.number}</b> | المبلغ ${kind.left}: <b>${moneyText(given.remaining)}</b>`,
+    )}</div>`
+  }
+    ${pickerField({ id: 'pmt-account-search-input', label: kind.search, required: true })}
+    ${selectField({ id: 'invoiceId', label: kind.invoice, options: html`<option value="">${kind.noInvoice}</option>` })}
+    <div class="form-grid">
+      ${inputField({ id: 'date', label: 'تاريخ السند', type: 'date', required: true, value: getLocalToday() })}
+      ${inputField({
+        id: 'amount',
+        label: `${kind.amount} (${getCurrencyLabelAr()})`,
+        type: 'amount',
+        required: true,
+        value: amount,
+        more: html`placeholder="${(0).toFixed(getDecimalPlaces())}"`,
+      })}
+      <p class="field-wide text-soft" id="pmt-overpayment-hint" role="status" hidden></p>
+      ${selectField({ id: 'payment_method', label: kind.method, required: true, options: selectOptions(kind.methods, { stored: kind.methods[0]?.id }) })}
+      ${field(
+        { id: 'pmt-account-id', label: kind.account, required: true },
+        html`<select class="input" id="pmt-account-id" name="accountId" required>${accounts}</select>`,
+      )}
+      ${inputField({ id: 'reference', label: 'رقم المرجع / الشيك / الحوالة', more: html`placeholder="${kind.reference}"` })}
+      ${inputField({ id: 'notes', label: 'البيان والملاحظات', more: html`placeholder="${kind.notes}"` })}
+      ${approvalField({
+        label: 'كلمة مرور المدير لحماية العمليات (إذا تم تفعيل الحماية)',
+        required: false,
+        wide: true,
+        more: html`placeholder="أدخل كلمة مرور حماية العمليات للمتابعة..."`,
+      })}
+    </div>`
+}
+
+function begin(
+  form: HTMLFormElement,
+  showAllocation: () => unknown,
+  offered: () => readonly OpenInvoice[],
+): void {
+  const method = form.elements.namedItem('payment_method') as HTMLSelectElement
+  method.addEventListener('change', () => onPaymentMethodChange(method))
+  onPaymentMethodChange(method)
+  const amount = form.elements.namedItem('amount') as HTMLInputElement
+  amount.addEventListener('input', showAllocation)
+  const invoices = form.elements.namedItem('invoiceId') as HTMLSelectElement
+  invoices.addEventListener('change', () => {
+    const invoice = offered().find(({ id }) => id === invoices.value)
+    if (invoice && numberOrZero(amount.value) <= 0) amount.value = String(invoice.remaining)
+    showAllocation()
+  })
+}
+
+/** Says beforehand what the server will do with the amount. */
+function tellAllocation(form: HTMLFormElement, offered: readonly OpenInvoice[]): void {
+  const place = form.querySelector<HTMLElement>('#pmt-overpayment-hint')
+  if (!place) return
+  const amount = numberOrZero(
+    (form.elements.namedItem('amount') as HTMLInputElement).value.replaceAll(',', ''),
+  )
+  const chosen = (form.elements.namedItem('invoiceId') as HTMLSelectElement).value
+  const text = chosen
+    ? excessText(
+        offered.find(({ id }) => id === chosen),
+        amount,
+      )
+    : shareText(offered.length, amount)
+  place.hidden = !text
+  render(place, html`${text}`)
+}
+
+function excessText(invoice: OpenInvoice | undefined, amount: number): Html | false {
+  const places = getDecimalPlaces()
+  const tolerance = places >= 3 ? 5 * 10 ** -(places + 1) : 0.009
+  if (!invoice || invoice.remaining <= 0 || amount <= invoice.remaining + tolerance) return false
+  return html`المبلغ المدخل (<b>${moneyText(amount)}</b>) أكبر من المتبقي على الفاتورة <b>${invoice.number}</b> (<b>${moneyText(invoice.remaining)}</b>) — سيتم تسديد الفاتورة بالكامل وترحيل الفائض (<b>${moneyText(amount - invoice.remaining)}</b>) تلقائياً لأقدم فواتير مفتوحة إن وجدت ثم لحساب الطرف.`
+}
+
+const shareText = (count: number, amount: number): Html | false =>
+  count > 0 &&
+  amount > 0.0001 &&
+  html`سيتم تخصيص المبلغ (<b>${moneyText(amount)}</b>) تلقائياً لتسديد الفواتير المفتوحة بالأقدمية (<b>${count}</b> فواتير مستحقة)، وترحيل أي فائض إلى رصيد الحساب.`
+
+type Opening = [invoiceId?: string, partyId?: string, amount?: number, invoiceNumber?: string]
+
+Object.assign(erpModules, {
+  openAddCustomerReceiptModal: (...given: Opening) => openVoucher('CUSTOMER_RECEIPT', ...given),
+  openAddSupplierPaymentModal: (...given: Opening) => openVoucher('SUPPLIER_PAYMENT', ...given),
+})

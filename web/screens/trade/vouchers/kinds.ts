@@ -1,0 +1,102 @@
+/** What receipts and payments differ in on screen and on paper. */
+import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
+import type { Words } from '../../../frame/index.ts'
+import type { Side } from '../sides.ts'
+
+export type VoucherType = Voucher['type']
+
+export const isReceipt = ({ type }: Pick<Voucher, 'type'>): boolean => type === 'CUSTOMER_RECEIPT'
+
+export const isVoid = ({ status }: Pick<Voucher, 'status'>): boolean => ['VOID', 'CANCELLED'].includes(status)
+
+interface Kind {
+  type: VoucherType
+  /** Whose invoices it pays. */
+  side: Side
+  partyField: 'customerId' | 'supplierId'
+  title: string
+  search: string
+  hint: string
+  banner: string
+  left: string
+  invoice: string
+  noInvoice: string
+  nothingOpen: string
+  amount: string
+  method: string
+  methods: readonly { id: string; name: string }[]
+  account: string
+  reference: string
+  notes: string
+  save: string
+}
+
+const CASH = { id: 'CASH', name: 'نقداً بالخزينة (Cash)' }
+const BANK = { id: 'BANK', name: 'تحويل بنكي (Bank Transfer)' }
+const CHEQUE = { id: 'CHEQUE', name: 'شيك بنكي (Cheque)' }
+
+export const KINDS: Record<VoucherType, Kind> = {
+  CUSTOMER_RECEIPT: {
+    type: 'CUSTOMER_RECEIPT',
+    side: 'sales',
+    partyField: 'customerId',
+    title: 'تسجيل سند قبض (تحصيل مالي / عملاء / إيرادات)',
+    search: 'الحساب المالي للقبض (الطرف المقابل / الإيراد أو العميل)',
+    hint: 'ابحث بكود أو اسم الحساب (مثال: مبيعات، خدمات، عملاء، أرباح، جاري الشركاء...)',
+    banner: 'سداد مرتبط بفاتورة مبيعات رقم:',
+    left: 'المتبقي',
+    invoice: 'ربط بفاتورة مبيعات مستحقة (اختياري)',
+    noInvoice: '-- بدون ربط بفاتورة (تحصيل دفعة على الحساب) --',
+    nothingOpen: '-- لا توجد فواتير مبيعات مستحقة (تحصيل على الحساب) --',
+    amount: 'المبلغ المحصل',
+    method: 'طريقة التحصيل',
+    methods: [CASH, BANK, CHEQUE],
+    account: 'حساب الإيداع (الخزينة أو البنك)',
+    reference: 'مثال: رقم الحوالة أو الشيك',
+    notes: 'تحصيل دفعة نقدية',
+    save: 'حفظ وترحيل سند القبض',
+  },
+  SUPPLIER_PAYMENT: {
+    type: 'SUPPLIER_PAYMENT',
+    side: 'purchases',
+    partyField: 'supplierId',
+    title: 'تسجيل سند صرف (سداد مالي / مصروفات / موردين)',
+    search: 'الحساب المالي للصرف (الطرف المقابل / المصروف أو المورد)',
+    hint: 'ابحث بكود أو اسم الحساب (مثال: كهرباء، إيجار، مورد، صيانة، رواتب، نثريات...)',
+    banner: 'سداد مرتبط بفاتورة مشتريات رقم:',
+    left: 'المستحق',
+    invoice: 'ربط بفاتورة مشتريات مستحقة (اختياري)',
+    noInvoice: '-- بدون ربط بفاتورة (سداد دفعة على الحساب) --',
+    nothingOpen: '-- لا توجد فواتير مشتريات مستحقة (سداد على الحساب) --',
+    amount: 'المبلغ المسدد',
+    method: 'طريقة الصرف',
+    methods: [BANK, { ...CASH, name: 'نقداً من الخزينة (Cash)' }, CHEQUE],
+    account: 'حساب الصرف (البنك أو الخزينة)',
+    reference: 'مثال: رقم الشيك أو إشعار التحويل البنكي',
+    notes: 'سداد دفعة نقدية',
+    save: 'حفظ وترحيل سند الصرف',
+  },
+}
+
+export function methodLabel(method: string | null): string {
+  const known = { CASH: CASH.name, BANK: BANK.name, TRANSFER: BANK.name, CHEQUE: CHEQUE.name }
+  return method ? (known[method as keyof typeof known] ?? method) : 'نقداً'
+}
+
+export const STATUS: Words = {
+  VOID: { text: 'ملغي ومسترد', tone: 'danger' },
+  CANCELLED: { text: 'ملغي ومسترد', tone: 'danger' },
+  other: { text: 'مرحل للأستاذ العام ✓', tone: 'success' },
+}
+
+export const INVOICE_STATUS: Words = {
+  PAID: { text: 'مسددة بالكامل ✓' },
+  POSTED: { text: 'مرحلة (مستحقة)' },
+}
+
+/** Money that comes from a supplier, or goes to a customer, gives something back. */
+export const isCustomers = (voucher: Pick<Voucher, 'type' | 'party_type'>): boolean =>
+  voucher.party_type === 'CUSTOMER' || (voucher.party_type !== 'SUPPLIER' && isReceipt(voucher))
+
+export const partyLabel = (voucher: Pick<Voucher, 'type' | 'party_type'>): string =>
+  isCustomers(voucher) ? 'اسم العميل:' : 'اسم المورد:'

@@ -1,0 +1,68 @@
+/** The invoices that a party still owes, to be paid by a voucher. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import type { ListedInvoice } from '../../../../src/trading/invoices/reading.ts'
+import { moneyText } from '../../../engines/index.ts'
+import { callApi, html, latest, render } from '../../../kit/index.ts'
+import { SIDES } from '../sides.ts'
+import { KINDS, type VoucherType } from './kinds.ts'
+
+export interface OpenInvoice {
+  id: string
+  number: string
+  remaining: number
+  date?: string
+}
+
+const OPEN = ['POSTED', 'PARTIALLY_PAID', 'PARTIAL']
+const SMALLEST = 0.001
+
+/**
+ * Fills a list with what is open of a party. The invoice that the voucher was opened for stays on offer, whatever year
+ * it is of. Gives the invoices, or nothing where a later choice has overtaken this one.
+ */
+export async function offerOpenInvoices(
+  list: HTMLSelectElement,
+  type: VoucherType,
+  partyId: string,
+  given?: OpenInvoice,
+): Promise<readonly OpenInvoice[] | undefined> {
+  const isLatest = latest(list)
+  const { side, left, noInvoice, nothingOpen } = KINDS[type]
+  const draw = (first: string, invoices: readonly OpenInvoice[], chosen = '') =>
+    render(
+      list,
+      html`<option value="">${first}</option>${invoices.map(
+        ({ id, number, remaining, date }) =>
+          html`<option value="${id}" ${id === chosen && html`selected`}>${number} - ${left}: ${moneyText(remaining)}${date && ` (بتاريخ ${date})`}</option>`,
+      )}`,
+    )
+  const own = given ? [given] : []
+  if (!partyId) {
+    draw(noInvoice, own, given?.id)
+    return own
+  }
+  draw('-- جاري تحميل الفواتير... --', own, given?.id)
+  const answer = await callApi<ListedInvoice[]>('GET', `tenant/${SIDES[side].paths.invoices}`)
+  if (!isLatest() || !list.isConnected) return undefined
+  // Whoever was chosen meanwhile stays chosen.
+  const chosen = list.value
+  if (!answer.ok || !Array.isArray(answer.data)) {
+    draw('-- تعذر تحميل الفواتير --', own, chosen)
+    return own
+  }
+  const party = side === 'sales' ? 'customer_id' : 'supplier_id'
+  const open = answer.data
+    .filter(
+      (one) =>
+        one[party] === partyId && OPEN.includes(one.status) && numberOrZero(one.remaining_amount) > SMALLEST,
+    )
+    .map((one) => ({
+      id: one.id,
+      number: one.invoice_number,
+      remaining: numberOrZero(one.remaining_amount),
+      date: one.invoice_date,
+    }))
+  const offered = given && !open.some(({ id }) => id === given.id) ? [given, ...open] : open
+  draw(offered.length > 0 ? noInvoice : nothingOpen, offered, chosen)
+  return offered
+}

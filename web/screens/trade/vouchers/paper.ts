@@ -1,0 +1,128 @@
+/** A receipt or a payment as a voucher on paper, to be signed and handed over. */
+import { safeFileName } from '../../../../core/text.ts'
+import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
+import {
+  getCurrencyTafqeetUnits,
+  moneyText,
+  openReportPreview,
+  tafqeetArabic,
+} from '../../../engines/index.ts'
+import { wordFor } from '../../../frame/index.ts'
+import { a4Document, companyBlock, factCard, html, signatureRow } from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { session } from '../../../shell/session.ts'
+import { INVOICE_STATUS, isCustomers, isReceipt, methodLabel, partyLabel, STATUS } from './kinds.ts'
+import { describe, entryOf, loadVoucher, notesOf, numberOf, orDash } from './view.ts'
+
+const RECEIPT = {
+  title: 'إيصال استلام نقدية (سند قبض)',
+  subtitle: 'OFFICIAL CASH RECEIPT VOUCHER',
+  amount: 'إجمالي المبلغ المقبوض المحصل:',
+  sign: '+',
+  account: 'حساب الإيداع / الخزينة:',
+  signature: 'توقيع المحصل / المستلم — Receiver Signature',
+  file: 'Receipt',
+}
+
+const PAYMENT: typeof RECEIPT = {
+  title: 'إيصال صرف نقدية (سند صرف)',
+  subtitle: 'OFFICIAL PAYMENT VOUCHER',
+  amount: 'إجمالي المبلغ المصروف المسدد:',
+  sign: '-',
+  account: 'حساب الصرف / الخزينة:',
+  signature: 'توقيع المستفيد / المستلم — Beneficiary Signature',
+  file: 'Payment',
+}
+
+const textsOf = (voucher: Voucher): typeof RECEIPT => (isReceipt(voucher) ? RECEIPT : PAYMENT)
+
+export function buildPrintablePaymentVoucherHtml(voucher: Voucher): string {
+  const { title, subtitle, amount, sign, account, signature } = textsOf(voucher)
+  const number = numberOf(voucher)
+  const { majorSg, minorSg } = getCurrencyTafqeetUnits()
+  const invoice = voucher.invoice_number || voucher.resolved_invoice_number
+  return a4Document({
+    title: `${title} - ${number}`,
+    css: CSS,
+    body: html`<header class="print-header">
+        ${companyBlock(session.currentCompany)}
+        <div><h1>${title}</h1><div>${subtitle}</div><b>${wordFor(STATUS, voucher.status, 'print')}</b></div>
+      </header>
+      <section class="voucher-amount">
+        <div>${amount}<b><bdi>${sign}${moneyText(voucher.amount)}</bdi></b></div>
+        <div>المبلغ بالحروف والتفقيط المعتمد:<b>${tafqeetArabic(voucher.amount, majorSg, minorSg)}</b></div>
+      </section>
+      <div class="print-row">
+        ${factCard(isCustomers(voucher) ? 'بيانات العميل (Customer)' : 'بيانات المورد (Supplier)', {
+          [partyLabel(voucher)]: voucher.party_name || '-',
+          'كود الطرف:': voucher.party_code,
+          'الرقم الضريبي:': voucher.party_tax,
+          'الهاتف:': voucher.party_phone,
+          'العنوان:': voucher.party_address,
+          'الرصيد الدفتري الحالي:': voucher.party_balance == null ? null : moneyText(voucher.party_balance),
+        })}
+        ${factCard('بيانات السند والتوثيق المحاسبي', {
+          'رقم السند:': number,
+          'تاريخ السند:': voucher.date || '-',
+          'طريقة الدفع:': methodLabel(voucher.payment_method),
+          [account]: `${voucher.account_name || '-'}${voucher.account_code ? ` (${voucher.account_code})` : ''}`,
+          'رقم المرجع / الشيك:': voucher.reference || 'لا يوجد',
+          'القيد المحاسبي:': entryOf(voucher, 'قيد آلي مرحل'),
+        })}
+      </div>
+      <div class="print-row">${factCard('وذلك عن (البيان المالي المعتمد للمعاملة):', {
+        'البيان:': describe(voucher),
+        'ملاحظات مسجلة:': notesOf(voucher),
+      })}</div>
+      ${
+        invoice &&
+        html`<div class="print-row">${factCard(`الفاتورة المرتبطة بالسند: ${invoice}`, {
+          'تاريخ الفاتورة:': voucher.invoice_date,
+          'إجمالي الفاتورة:': orDash(voucher.invoice_total_amount),
+          'المدفوع الكلي:': orDash(voucher.invoice_paid_amount),
+          'المتبقي المطلوب:': orDash(voucher.invoice_remaining_amount),
+          'حالة الفاتورة:': wordFor(INVOICE_STATUS, voucher.invoice_status, 'print') || '-',
+        })}</div>`
+      }
+      ${signatureRow([
+        'أمين الخزينة / الحسابات — Cashier Signature',
+        'المراجع / المدير المالي — Accountant / Financial Manager',
+        signature,
+      ])}
+      <footer class="print-footer">
+        <span>نظام VUVIDAZUR AZE — إصدار سطح المكتب المعتمد لإدارة الحسابات والمخازن</span>
+        <span>حررت بواسطة: ${voucher.created_by || session.currentUser?.name || 'مدير النظام'} | تاريخ الاستخراج:
+          ${new Date().toLocaleString('ar-SA', EXTRACTED)}</span>
+      </footer>`,
+  })
+}
+
+const EXTRACTED: Intl.DateTimeFormatOptions = {
+  year: 'numeric',
+  month: 'long',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+}
+
+async function openPrintPaymentVoucher(id: string): Promise<void> {
+  const voucher = await loadVoucher(id)
+  if (!voucher) return
+  const { title, file } = textsOf(voucher)
+  const number = numberOf(voucher)
+  const name = `${file}_${safeFileName(number)}.pdf`
+  await openReportPreview(buildPrintablePaymentVoucherHtml(voucher), name, `${title} (${number})`)
+}
+
+const CSS = `
+@page {
+  margin: 12mm 12mm 14mm;
+  @bottom-right { content: "نظام VUVIDAZUR AZE — سند مالي رسمي معتمد"; }
+}
+.voucher-amount { display: flex; gap: 12px; margin-bottom: 12px; padding: 10px; border: 2px solid #111827; border-radius: 6px; break-inside: avoid; }
+.voucher-amount > div { flex: 1; }
+.voucher-amount b { display: block; font-size: 15px; }
+.voucher-amount > :first-child b { font-size: 22px; }
+`
+
+Object.assign(erpModules, { buildPrintablePaymentVoucherHtml, openPrintPaymentVoucher })

@@ -1,0 +1,171 @@
+/** Shows a receipt or a payment, and voids it. */
+import { formatPaymentDescription } from '../../../../core/paymentDescription.ts'
+import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
+import { moneyText } from '../../../engines/index.ts'
+import { badge, wordBadge, wordFor } from '../../../frame/index.ts'
+import {
+  approvalField,
+  callApi,
+  callOnClick,
+  cancelButton,
+  type Html,
+  hasMember,
+  html,
+  icon,
+  linesField,
+  modalHeader,
+  openForm,
+  openModal,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { notice } from '../../fiscal/display.ts'
+import { vouchersChanged } from '../changes.ts'
+import { INVOICE_STATUS, isCustomers, isReceipt, isVoid, methodLabel, partyLabel, STATUS } from './kinds.ts'
+
+/** The voucher of the server, or nothing after its refusal has been shown. */
+export async function loadVoucher(id: string): Promise<Voucher | undefined> {
+  const answer = await callApi<Voucher>('GET', `tenant/payments/${id}`)
+  if (answer.ok && answer.data) return answer.data
+  showToast(answer.ok ? 'تعذر تحميل بيانات السند' : answer.message, 'error')
+  return undefined
+}
+
+export const numberOf = ({ payment_number, voucher_number, id }: Voucher): string =>
+  payment_number || voucher_number || id
+
+export const describe = (voucher: Voucher): string =>
+  voucher.display_description || formatPaymentDescription(voucher)
+
+/** What somebody has noted; a dash is nothing. */
+export const notesOf = ({ notes }: Voucher): string => (notes?.trim() === '-' ? '' : (notes?.trim() ?? ''))
+
+export const orDash = (amount: number | null | undefined): string =>
+  amount == null ? '-' : moneyText(amount)
+
+const KIND_NAMES = {
+  receipt: ['سند قبض استرداد مردود مشتريات', 'سند قبض عميل (تحصيل)'],
+  payment: ['سند صرف رد نقدية لمردود مبيعات', 'سند صرف مورد (سداد)'],
+} as const
+
+async function openViewPaymentModal(id: string): Promise<void> {
+  const voucher = await loadVoucher(id)
+  if (!voucher) return
+  const receipt = isReceipt(voucher)
+  const [refund, usual] = KIND_NAMES[receipt ? 'receipt' : 'payment']
+  const isRefund = receipt !== isCustomers(voucher) || Boolean(voucher.return_id)
+  void openModal(
+    html`${modalHeader({ title: `${receipt ? 'سند قبض مالي' : 'سند صرف مالي'} (${numberOf(voucher)})`, sign: 'document' })}
+      <div class="modal-body">
+        <div class="invoice-marks">${badge(isRefund ? refund : usual, 'info')}${wordBadge(STATUS, voucher.status)}</div>
+        ${cards(voucher)}
+        <div class="invoice-boxes">${partyBox(voucher)}${recordBox(voucher)}</div>
+        ${notice(
+          'info',
+          'document',
+          html`<b>البيان المالي المعتمد للمعاملة:</b> ${describe(voucher)}
+            ${notesOf(voucher) && html`<br>ملاحظات إضافية مسجلة: ${notesOf(voucher)}`}`,
+        )}
+        ${linkBox(voucher)}
+      </div>
+      <footer class="modal-footer">
+        ${cancelButton('إغلاق')}
+        ${!isVoid(voucher) && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick('openVoidPaymentModal', id, numberOf(voucher))}>${icon('close')}إلغاء السند</button>`}
+        <button type="button" class="btn" ${callOnClick('openPrintPaymentVoucher', id)}>${icon('print')}طباعة إيصال السند</button>
+      </footer>`,
+    'modal-lg',
+  )
+}
+
+function cards(voucher: Voucher): Html {
+  const card = (label: string, value: string, look = '') =>
+    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value ${look}"><bdi>${value}</bdi></div></div>`
+  const { amount, date, payment_method, account_name, account_code } = voucher
+  const receipt = isReceipt(voucher)
+  return html`<div class="figures invoice-figures">
+    ${card('المبلغ المسجل', `${receipt ? '+' : '-'}${moneyText(amount)}`, receipt ? 'text-success' : 'text-danger')}
+    ${card('تاريخ السند', date || '-')}
+    ${card('طريقة الدفع', methodLabel(payment_method))}
+    ${card('الحساب المالي', [account_name || '-', account_code].filter(Boolean).join(' '))}
+  </div>`
+}
+
+const fact = (label: string, value: string | null | undefined): Html =>
+  html`<div><dt>${label}</dt><dd><bdi>${value || '-'}</bdi></dd></div>`
+
+function partyBox(voucher: Voucher): Html {
+  const { party_name, party_code, party_balance, account_name, account_code, reference } = voucher
+  return html`<section class="card"><h3 class="card-title">بيانات الطرف والحساب المالي</h3><dl class="fiscal-facts">
+    ${fact(partyLabel(voucher), `${party_name || '-'}${party_code ? ` (كود: ${party_code})` : ''}`)}
+    ${party_balance != null && fact('الرصيد الدفتري الحالي:', moneyText(party_balance))}
+    ${fact(isReceipt(voucher) ? 'حساب الإيداع:' : 'حساب الصرف:', `${account_name || '-'} (${account_code ?? ''})`)}
+    ${fact('رقم المرجع / الشيك:', reference || 'لا يوجد')}
+  </dl></section>`
+}
+
+export function entryOf(voucher: Voucher, none: string): string {
+  if (voucher.journal_entry_number) return voucher.journal_entry_number
+  return voucher.journal_entry_id ? `JE-${numberOf(voucher)}` : none
+}
+
+function recordBox(voucher: Voucher): Html {
+  return html`<section class="card"><h3 class="card-title">التوثيق والبيانات المحاسبية</h3><dl class="fiscal-facts">
+    ${fact('رقم السند:', numberOf(voucher))}
+    ${fact('القيد اليومي بالأستاذ:', entryOf(voucher, 'قيد نظام آلي مرحل'))}
+    ${fact('تاريخ ووقت الإنشاء:', voucher.created_at)}
+    ${fact('المستخدم المنشئ:', voucher.created_by || 'النظام')}
+  </dl></section>`
+}
+
+/** The document that the money is for. */
+function linkBox(voucher: Voucher): Html {
+  const { id, return_id, return_number, return_type } = voucher
+  const show = (text: string, call: string, ...args: string[]) =>
+    hasMember(call) &&
+    html`<button type="button" class="btn btn-sm" ${callOnClick(call, ...args)}>${icon('view')}${text}</button>`
+  if (return_id) {
+    const isSale =
+      return_type === 'SALES_RETURN' || (!isReceipt(voucher) && voucher.party_type === 'CUSTOMER')
+    return html`<p>المردود المرتبط بالسند: <b>${return_number || return_id}</b>
+      ${show('عرض فاتورة المردود', `openView${isSale ? 'Sales' : 'Purchase'}ReturnModal`, return_id)}</p>`
+  }
+  const invoiceId = voucher.invoice_id || voucher.resolved_invoice_id
+  const number = voucher.invoice_number || voucher.resolved_invoice_number || invoiceId
+  if (!number)
+    return html`<p class="text-soft">هذا السند غير مرتبط بفاتورة مبيعات أو مشتريات محددة (سند قبض/صرف حر على الحساب أو حركة نقدية مباشرة).</p>`
+  const call = `openView${isReceipt(voucher) ? 'Sales' : 'Purchase'}InvoiceModal`
+  return html`<section class="card"><h3 class="card-title">الفاتورة المرتبطة بالسند: ${number}
+      ${invoiceId && show('عرض الفاتورة بالكامل', call, invoiceId, id)}</h3>
+    <dl class="fiscal-facts">
+      ${fact('تاريخ الفاتورة:', voucher.invoice_date)}
+      ${fact('إجمالي الفاتورة:', orDash(voucher.invoice_total_amount))}
+      ${fact('المدفوع الكلي:', orDash(voucher.invoice_paid_amount))}
+      ${fact('المتبقي الحالي:', orDash(voucher.invoice_remaining_amount))}
+      ${fact('حالة الفاتورة:', wordFor(INVOICE_STATUS, voucher.invoice_status, 'table'))}
+    </dl></section>`
+}
+
+async function openVoidPaymentModal(id: string, number: string): Promise<void> {
+  const voided = await openForm<{ reason: string; txPassword: string }, unknown>({
+    title: `إلغاء سند دفع / صرف (${number})`,
+    sign: 'warning',
+    body: html`${notice('danger', 'warning', html`<b>تنبيه هام:</b> سيتم عكس أثر السند وإعادة الرصيد المستحق على الفاتورة وإنشاء قيد عكسي لسند الدفع.`)}
+      ${linesField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: html`placeholder="اكتب سبب إلغاء السند..."` })}
+      ${approvalField({
+        id: 'txPassword',
+        label: 'كلمة مرور تعديل وحذف الحركات (إذا تم تفعيلها)',
+        required: false,
+        hint: 'كلمة المرور المخصصة المعتمدة من مدير الشركة لمنع التعديل غير المصرح به.',
+        more: html`placeholder="أدخل كلمة مرور حماية العمليات المالية..."`,
+      })}`,
+    leave: 'تراجع',
+    submit: { label: 'تأكيد إلغاء السند', busy: 'جاري الإلغاء...', danger: true },
+    onSubmit: ({ reason, txPassword }) =>
+      callApi('POST', `tenant/payments/${id}/void`, { reason: reason.trim(), txPassword }),
+  })
+  if (!voided) return
+  showToast(voided.message || 'تم إلغاء سند الدفع وعكس القيود بنجاح.', 'success')
+  await vouchersChanged('payment-void')
+}
+
+Object.assign(erpModules, { formatPaymentDescription, openViewPaymentModal, openVoidPaymentModal })
