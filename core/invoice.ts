@@ -85,6 +85,16 @@ export function computeInvoice(invoice: InvoiceInput) {
   }
 }
 
+/**
+ * Whether the prices of a stored invoice contain the tax. Nothing is stored of it, but only then is the total no more
+ * than what is taxed.
+ */
+export const pricesContainTax = (stored: {
+  subtotal: number
+  tax_amount: number
+  total_amount: number
+}): boolean => stored.tax_amount > 0 && stored.total_amount === stored.subtotal
+
 /** A line by itself, before the invoice's own discount. */
 export function computeLine(line: LineInput & Terms) {
   const decimals = decimalPlaces(line.decimals)

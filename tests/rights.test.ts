@@ -39,7 +39,6 @@ const FOR_ALL = list(`
   POST transaction-security/verify
   POST confirm-manager
   GET contact-settings
-  GET support/diagnostics
   GET notifications
   PUT notifications/:id/read
   PUT notifications/read-all

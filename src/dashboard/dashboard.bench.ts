@@ -4,7 +4,6 @@ import { fillYear } from '../../tests/busyYear.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
-import { COUNTED_MOVES } from '../stock/reading.ts'
 import { getDashboardMetrics } from './dashboard.ts'
 import { getMonthlyBusinessAnalytics } from './monthlyAnalytics.ts'
 
@@ -35,7 +34,7 @@ function readBare(): void {
   )
   inYear(
     'sm.product_id, SUM(sm.quantity)',
-    `stock_moves sm WHERE sm.company_id = ? AND ${COUNTED_MOVES('sm')}`,
+    `stock_moves sm WHERE sm.company_id = ?`,
     'sm.move_date',
     'sm.product_id',
   )

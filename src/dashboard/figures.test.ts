@@ -5,6 +5,7 @@ import { COMPANY } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
+import { reckonStockDays } from '../db/stockDays.ts'
 import { type FiscalFigures, fiscalFigures } from './figures.ts'
 
 /** In the order in which rows can go. */
@@ -108,6 +109,7 @@ describe('the figures of a year', () => {
       ['without minimum', 700, '2026-02-01'],
     ] as const)
       add('stock_moves', `${product_id} ${move_date}`, { product_id, type: 'IN', quantity, move_date })
+    reckonStockDays(db)
     assertFigures({ stockValue: [6 * 2 + 10 * 3, 500 * (2 + 3 + 9)], lowProducts: [2, 1] })
   })
 })

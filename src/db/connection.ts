@@ -35,6 +35,8 @@ const KEPT_STATEMENTS = 2000
  */
 export class Connection {
   readonly path: string
+  /** Ends the processes that read the file for this one. They would keep it from being completed. */
+  readonly closing = new AbortController()
   readonly #file: Database.Database
   readonly #statements = new Map<string, Database.Statement>()
   #transaction: Transaction | undefined
@@ -162,6 +164,7 @@ export class Connection {
   }
 
   close(): void {
+    this.closing.abort()
     this.#statements.clear()
     this.#file.close()
   }

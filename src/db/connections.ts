@@ -60,6 +60,7 @@ export function closeDatabase(): void {
   platformConnection = undefined
   for (const [name, connection] of Object.entries(closing)) {
     try {
+      connection?.closing.abort()
       try {
         connection?.checkpoint()
       } finally {

@@ -139,7 +139,10 @@ const UNDECLARED_REFERENCES: Readonly<Record<string, readonly [child: string, co
     ['erp_payments', 'invoice_id'],
     ['purchase_returns', 'original_invoice_id'],
   ],
-  product_lots: [['warehouse_document_items', 'lot_id']],
+  product_lots: [
+    ['warehouse_document_items', 'lot_id'],
+    ['stock_moves', 'lot_id'],
+  ],
   cost_centers: [['journal_lines', 'cost_center_id']],
   payroll_records: [
     ['employee_advance_installments', 'payroll_record_id'],

@@ -11,6 +11,7 @@ import { getStorageDetails } from './storageReport.ts'
 
 const { home, dataDir } = appPaths()
 const MB = 1024 ** 2
+const open = { path: db.getActivePath(), integrityStatus: 'ok' }
 
 /** Writes a file that was last changed on a day, counted from the beginning of 1970. */
 function write(file: string, content: string | Buffer = '', day = 20_000): void {
@@ -22,7 +23,7 @@ function write(file: string, content: string | Buffer = '', day = 20_000): void 
 describe('the storage report', () => {
   it('tells of the open database and the disk around it', () => {
     write(join(dataDir, 'attachments', 'a', 'b.pdf'))
-    const { database, diskSpace, subdirectories, ...report } = getStorageDetails(db)
+    const { database, diskSpace, subdirectories, ...report } = getStorageDetails(open)
     assert.deepEqual(
       [database.path, database.exists, database.integrityStatus, database.sizeBytes > 0],
       [db.getActivePath(), true, 'ok', true],
@@ -36,11 +37,6 @@ describe('the storage report', () => {
     assert.deepEqual([report.dataPath, report.isConfigured, report.lastMigration], [dataDir, false, null])
   })
 
-  it('says what the check of a damaged database has found', () => {
-    const damaged = { getActivePath: db.getActivePath, get: () => ({ integrity_check: 'row 7 missing' }) }
-    assert.equal(getStorageDetails(damaged as unknown as typeof db).database.integrityStatus, 'row 7 missing')
-  })
-
   it('lists the newest backups of the folder and of those beside the database, each once', () => {
     for (let day = 1; day <= 60; day++) write(join(dataDir, 'backups', `${day}.bak`), '', day)
     write(join(dataDir, 'backups', 'whole', 'a.qvlt'), Buffer.alloc(MB * 1.5))
@@ -51,7 +47,7 @@ describe('the storage report', () => {
     write(join(elsewhere, 'database', 'backups', 'beside.qvlt'), '', 40_000)
     db.switchPath(join(elsewhere, 'database', 'qorvelium.db'))
     dataConfigService.config.dataPath = elsewhere
-    const { totalBackups, lastBackup, backupsList } = getStorageDetails(db).backup
+    const { totalBackups, lastBackup, backupsList } = getStorageDetails({ ...open, path: db.getActivePath() }).backup
     assert.deepEqual([totalBackups, backupsList.length, backupsList[0]], [62, 50, lastBackup])
     assert.deepEqual(
       backupsList.slice(0, 3).map(({ fileName, sizeFormatted }) => `${fileName} ${sizeFormatted}`),

@@ -1,6 +1,5 @@
 import { existsSync, readdirSync, statfsSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
-import type { db } from './connections.ts'
 import { formatMegabytes } from './databaseMetrics.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
 import { companyDbFile, companyDbPath, dataConfigService, type Relocation } from './dataLocation.ts'
@@ -51,17 +50,21 @@ export interface BackupEntry {
 
 const LISTED_BACKUPS = 50
 
-type Handle = Pick<typeof db, 'getActivePath' | 'get'>
+/** The database that the server works with, and what its check has found. */
+interface OpenDatabase {
+  path: string
+  integrityStatus: string
+}
 
 /**
- * Where the company's data lies and how it is. With the database's handle the report is about the file that is
- * open, which is read through; without one it is about the file that the folder holds.
+ * Where the company's data lies and how it is. Without an open database the report is about the file that the folder
+ * holds.
  */
-export function getStorageDetails(handle?: Handle): StorageDetails {
+export function getStorageDetails(open?: OpenDatabase): StorageDetails {
   const dataPath = dataConfigService.getDataPath()
   const { configFile, dataDir } = appPaths()
   const { isConfigured = false, lastMigration = null } = dataConfigService.config
-  const database = databaseFacts(handle?.getActivePath() ?? fileToExpect(dataPath), handle)
+  const database = databaseFacts(open ?? { path: fileToExpect(dataPath), integrityStatus: 'ok' })
   // Packages are written beside the database, which need not lie in the folder itself.
   const places = [dataPath, dataDir, dirname(database.path)]
   const backups = findBackups(places.map((folder) => join(folder, 'backups')))
@@ -95,28 +98,19 @@ function fileToExpect(dataPath: string): string {
   return companyDbFile(dataPath) ?? (existsSync(platformDb) ? platformDb : companyDbPath(dataPath))
 }
 
-function databaseFacts(path: string, handle?: Handle): StorageDetails['database'] {
+function databaseFacts({ path, integrityStatus }: OpenDatabase): StorageDetails['database'] {
   const file = statOf(path)
   const exists = file !== undefined
   return {
     path,
     exists,
     connected: exists,
-    integrityStatus: handle ? checkIntegrity(handle) : 'ok',
+    integrityStatus,
     engine: 'SQLite (better-sqlite3, synchronous)',
     journalMode: 'WAL (Write-Ahead Logging)',
     sizeBytes: file?.size ?? 0,
     sizeFormatted: formatMegabytes(file?.size ?? 0),
     lastModified: file?.mtime.toISOString() ?? null,
-  }
-}
-
-function checkIntegrity(handle: Handle): string {
-  try {
-    const row = handle.get<{ integrity_check: string }>('PRAGMA integrity_check(1)')
-    return row?.integrity_check ?? 'ok'
-  } catch (error) {
-    return `error: ${(error as Error).message}`
   }
 }
 

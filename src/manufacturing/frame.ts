@@ -1,3 +1,4 @@
+import { nowUtc } from '../../core/dates.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -26,6 +27,8 @@ export interface OrderMovement<Order, Input, Result> {
   wrongStatus(order: Order): string
   /** Fields that may name its day, in camel case, before `date`. */
   dateFields?: readonly string[]
+  /** Its day where none is sent, if that is not the day on which the order starts. */
+  defaultDate?(order: Order): string | null
   /** Reads and checks the request. All refusals belong here, before the first write. */
   read(ctx: Ctx, order: Order, data: Data): Input
   /** Writes stock, order, rows and entry, in one transaction. */
@@ -67,7 +70,7 @@ export function movementsOf<Order extends ProductionOrder>(orders: Orders<Order>
 
     if (!movement.statuses.includes(order.status)) throw new Refusal(movement.wrongStatus(order))
     const input = movement.read(ctx, order, data)
-    const date = movementDate(order, data, movement.dateFields)
+    const date = movementDate(order, data, movement)
     validateOrderAccountingPeriod(companyId, date)
     const result = db.transaction(() => {
       if (key) saveIdempotency(key)
@@ -82,15 +85,16 @@ export function movementsOf<Order extends ProductionOrder>(orders: Orders<Order>
   }
 }
 
-/** The day of a movement: the one that is sent, else that on which the order starts, else today in UTC. */
-export function movementDate(
-  { start_date }: Pick<ProductionOrder, 'start_date'>,
+/** The day of a movement: the one that is sent, else as a rule that on which the order starts, else today in UTC. */
+function movementDate<Order extends ProductionOrder>(
+  order: Order,
   data: Data,
-  fields: readonly string[] = [],
+  {
+    dateFields = [],
+    defaultDate = ({ start_date }) => start_date,
+  }: Pick<OrderMovement<Order, never, never>, 'dateFields' | 'defaultDate'>,
 ): string {
   return (
-    businessDate(sent(data, ...fields, 'date')) ??
-    businessDate(start_date) ??
-    new Date().toISOString().slice(0, 10)
+    businessDate(sent(data, ...dateFields, 'date')) ?? businessDate(defaultDate(order)) ?? nowUtc().slice(0, 10)
   )
 }

@@ -1,4 +1,6 @@
-import { round } from '../../core/numbers.ts'
+import { readNumber, round } from '../../core/numbers.ts'
+import { textOf } from '../../core/text.ts'
+import { Refusal } from '../http/refusal.ts'
 
 /** What a page or another program sends. */
 export type Data = Readonly<Record<string, unknown>>
@@ -12,6 +14,19 @@ export function sent(data: Data, ...names: string[]): unknown {
 }
 
 const snakeCase = (name: string): string => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+
+/** The same as text, where an empty field says as little as a missing one. */
+export const named = (data: Data, ...names: string[]): string =>
+  names.flatMap((name) => [textOf(data[name]), textOf(data[snakeCase(name)])]).find(Boolean) ?? ''
+
+/** A quantity or an amount that a request may leave out. One that is no number from 0 up is refused. */
+export function amountSent(data: Data, ...names: string[]): number | undefined {
+  const value = sent(data, ...names)
+  if (value === undefined || value === null || value === '') return undefined
+  const amount = readNumber(value)
+  if (amount >= 0) return amount
+  throw new Refusal('الكميات والساعات والتكاليف المرسلة يجب أن تكون أرقاماً لا تقل عن الصفر.')
+}
 
 /** The lines that a request carries. Whatever is no record says nothing, and is refused as a line that does not. */
 export const linesOf = (list: unknown): Data[] =>

@@ -79,21 +79,21 @@ describe('the contact of a company', () => {
 })
 
 describe('the diagnostics', () => {
-  it('tell how much a company holds, and nothing that only it may know', () => {
-    const { environment, tenant } = getSanitizedDiagnostics(ctx.user)
+  it('tell how much a company holds, and nothing that only it may know', async () => {
+    const { environment, tenant } = await getSanitizedDiagnostics(ctx.user)
     assert.equal(environment.databaseIntegrity, 'HEALTHY')
     assert.deepEqual(tenant, {
       companyId: 'comp_nil...',
       userRole: 'مدير الشركة (Company Admin)',
       recordSummary: { products: 0, invoices: 0, users: 2 },
     })
-    const text = JSON.stringify(getSanitizedDiagnostics(ctx.user))
+    const text = JSON.stringify(await getSanitizedDiagnostics(ctx.user))
     for (const secret of [COMPANY, ADMIN, ctx.user.name, ctx.user.email, process.env.QORVELIUM_HOME])
       assert.ok(secret && !text.includes(secret), secret ?? '')
   })
 
-  it('are there for whoever is of no company', () => {
-    const { tenant, supportContact } = getSanitizedDiagnostics(ctxOf(PLATFORM_ADMIN).user)
+  it('are there for whoever is of no company', async () => {
+    const { tenant, supportContact } = await getSanitizedDiagnostics(ctxOf(PLATFORM_ADMIN).user)
     assert.deepEqual([tenant.companyId, tenant.recordSummary], ['N/A', null])
     assert.equal(supportContact.phone, DEFAULTS.phone)
   })

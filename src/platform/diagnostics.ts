@@ -1,13 +1,14 @@
 import { nowUtc } from '../../core/dates.ts'
 import type { SessionUser } from '../access/types.ts'
 import { db } from '../db/connections.ts'
+import { checkIntegrity } from '../db/integrity.ts'
 import { getAuthoritativeContact, getPublicContact } from './contact.ts'
 
 /**
  * What a user may hand to technical support. It tells of the installation, and of the company no more than how much
  * it holds: no names, amounts, paths or secrets.
  */
-export function getSanitizedDiagnostics({ company_id, roles }: SessionUser) {
+export async function getSanitizedDiagnostics({ company_id, roles }: SessionUser) {
   const contact = company_id ? getAuthoritativeContact(company_id) : getPublicContact()
   return {
     application: {
@@ -22,7 +23,7 @@ export function getSanitizedDiagnostics({ company_id, roles }: SessionUser) {
       arch: process.arch,
       runtimeVersion: process.version,
       databaseEngine: 'SQLite 3 (WAL mode)',
-      databaseIntegrity: databaseIntegrity(),
+      databaseIntegrity: await databaseIntegrity(),
       localPort: process.env.PORT || 3000,
       operatingMode: 'SECURE_OFFLINE_LOCAL_DATA',
     },
@@ -43,14 +44,10 @@ export function getSanitizedDiagnostics({ company_id, roles }: SessionUser) {
   }
 }
 
-/** Reads the whole file, and nobody is served meanwhile: for the rare moment in which somebody needs help. */
-function databaseIntegrity(): 'HEALTHY' | 'WARNING' | 'UNKNOWN' {
-  try {
-    const first = db.get<{ integrity_check: string }>('PRAGMA integrity_check(1)')
-    return first?.integrity_check === 'ok' ? 'HEALTHY' : 'WARNING'
-  } catch {
-    return 'UNKNOWN'
-  }
+async function databaseIntegrity(): Promise<'HEALTHY' | 'WARNING' | 'UNKNOWN'> {
+  const found = await checkIntegrity()
+  if (found === 'ok') return 'HEALTHY'
+  return found.startsWith('error:') ? 'UNKNOWN' : 'WARNING'
 }
 
 function recordSummary(companyId: string) {

@@ -36,7 +36,7 @@ export const supportRows = [
   row(
     'GET',
     'support/diagnostics',
-    requireAuth,
+    requireCompanyAdmin,
     endpoint(({ user }) => getSanitizedDiagnostics(user)),
   ),
 ]

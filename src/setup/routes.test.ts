@@ -96,11 +96,11 @@ describe('a server that people work with', () => {
     assert.deepEqual([Boolean(resumed.cookie), Boolean(byWizard.cookie)], [true, false])
   })
 
-  it('shows where its data lies to whoever has signed in', async () => {
+  it('shows where its data lies to its own administrator only', async () => {
     const report = (userId: string | null) =>
       server.api<{ database: { integrityStatus: string } }>('GET', 'storage/config', undefined, userId)
-    assert.equal((await report(null)).status, 401)
-    assert.equal((await report(OTHER_ADMIN)).data.database.integrityStatus, 'ok')
+    assert.deepEqual([(await report(null)).status, (await report(OTHER_ADMIN)).status], [401, 403])
+    assert.equal((await report(ADMIN)).data.database.integrityStatus, 'ok')
   })
 
   it('takes new companies in', async () => {

@@ -1,8 +1,9 @@
 import { sendSession } from '../access/answers.ts'
-import { allowSetupCaller } from '../access/installation.ts'
+import { allowSetupCaller, requireInstallationAdmin } from '../access/installation.ts'
 import { withNewHash } from '../access/passwords.ts'
 import { db } from '../db/connections.ts'
 import { validateTargetDirectory } from '../db/dataFolder.ts'
+import { checkIntegrity } from '../db/integrity.ts'
 import { getStorageDetails } from '../db/storageReport.ts'
 import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
@@ -25,8 +26,11 @@ export const setupRows = [
   row(
     'GET',
     'storage/config',
-    requireAuth,
-    endpoint(() => getStorageDetails(db)),
+    [requireAuth, requireInstallationAdmin],
+    endpoint(async () => {
+      const integrityStatus = await checkIntegrity()
+      return getStorageDetails({ path: db.getActivePath(), integrityStatus })
+    }),
   ),
   row('POST', 'auth/register', [], endpoint(register)),
 ]

@@ -4,10 +4,10 @@ import { COMPANY } from '../../tests/company.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
+import { reckonStockDays } from '../db/stockDays.ts'
 import { requireFiscalYear } from '../ledger/fiscal/context.ts'
 import {
   availableStock,
-  COUNTED_MOVES,
   foldStock,
   followStock,
   MOVE_POSITION,
@@ -59,12 +59,13 @@ function store(moves: readonly Move[]): void {
       ...more,
     })
   })
+  reckonStockDays(db)
 }
 
 const readMoves = () =>
   db.all<StockMove>(
     `SELECT sm.*, ${SETS_STOCK('sm')} AS sets_stock FROM stock_moves sm
-     WHERE ${COUNTED_MOVES('sm')} ORDER BY ${MOVE_POSITION('sm')}`,
+     ORDER BY ${MOVE_POSITION('sm')}`,
   )
 
 /** What the program makes of the moves one by one; the database must make the same of them all at once. */
@@ -122,7 +123,7 @@ const CASES: Readonly<Record<string, { moves: Move[]; main: number; shop?: numbe
     ],
     main: 8,
   },
-  'documents count while they stand': {
+  'every move counts, whatever has become of its document': {
     moves: [
       ['IN', 20],
       ['OUT', 1, by('SALES_INVOICE', 'inv_POSTED')],
@@ -133,7 +134,7 @@ const CASES: Readonly<Record<string, { moves: Move[]; main: number; shop?: numbe
       ['OUT', 8, by('SALES_INVOICE', 'inv_unknown')],
       ['IN', 8, by('SOMETHING_ELSE')],
     ],
-    main: 17,
+    main: 25,
   },
   'a void brings back what has been missing in a count': {
     moves: [

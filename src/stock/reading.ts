@@ -109,7 +109,7 @@ export function stockOfYear(
   { productId, warehouseId }: { productId?: string; warehouseId?: string | null } = {},
 ): StockQuantity[] {
   const { sql, params } = and(
-    { sql: 'company_id = ? AND fiscal_year_id = ? AND is_latest', params: [companyId, year?.id] },
+    { sql: 'company_id = ? AND fiscal_year_id IS ? AND is_latest', params: [companyId, year?.id ?? null] },
     equal('product_id', productId),
     equal('warehouse_id', warehouseId),
   )

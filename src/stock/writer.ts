@@ -31,6 +31,8 @@ export interface NewStockMove {
   referenceType: string
   referenceId?: string | null
   notes?: string | null
+  /** The lot that the goods belong to, as far as it is known. */
+  lotId?: string | null
   /** The id of the user who records it. */
   createdBy?: string | null
   /** The next "SM-" number, unless it is given. */
@@ -67,6 +69,7 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
       reference_type: move.referenceType,
       reference_id: move.referenceId,
       notes: move.notes ?? '',
+      lot_id: move.lotId,
       created_by: knownUser(move.createdBy),
       created_at: move.createdAt,
       move_date: date,
@@ -78,7 +81,7 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
     const changes = places.map((place) => enterIntoDays(written, place))
     const swallowed = changes.filter(({ countedOn }) => countedOn)
     updateMove(row.id, changes[0]?.change ?? 0, swallowed.length > 0)
-    if (BOOKED(row.reference_type)) for (const change of swallowed) bookCountedGoods(move, change)
+    if (BOOKED(row.reference_type)) for (const change of swallowed) bookCountedGoods({ ...move, createdBy: row.created_by }, change)
     const lasting = changes.filter(({ countedOn }) => !countedOn)
     for (const { place, change } of lasting) if (place) keepInWarehouse(row, place, change)
     const change = lasting.reduce((sum, { change }) => sum + change, 0)

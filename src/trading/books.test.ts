@@ -9,7 +9,7 @@ import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { createStockMove } from '../stock/moves/recording.ts'
-import { COUNTED_MOVES, foldStock, readMoves } from '../stock/reading.ts'
+import { foldStock, readMoves } from '../stock/reading.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
 import { postInvoice } from './invoices/posting.ts'
@@ -170,7 +170,7 @@ const UNDOING: readonly [table: string, states: string[], undo: (id: string) => 
 ]
 
 function assertStockAgrees(after: string): void {
-  const moved = foldStock(readMoves(COMPANY, { sql: COUNTED_MOVES('sm'), params: [] }))
+  const moved = foldStock(readMoves(COMPANY))
   for (const { id, kept } of db.all<{ id: string; kept: number }>(
     'SELECT id, ROUND(stock_quantity, 4) AS kept FROM products',
   )) {

@@ -22,7 +22,7 @@ const receive = () =>
   createPayment(ctx, { type: 'CUSTOMER_RECEIPT', party_id: 'cust', amount: 5, date: '2026-03-01' })
 
 it('The journal undoes no entry of a document, nor the reversal of one that is void', () => {
-  createProduct(ctx, { name: 'دفتر', sku: 'P1', cost_price: 6, opening_stock: 10 })
+  createProduct(ctx, { name: 'دفتر', sku: 'P1', cost_price: 6, stock_quantity: 10 })
   const sale = createInvoice(ctx, SIDES.sales, {
     ...{ customer_id: 'cust', invoice_date: '2026-03-01', auto_post: true },
     items: [{ unit_price: 100, tax_rate: 0 }],

@@ -5,6 +5,7 @@ import { hashPassword } from '../access/passwords.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import type { InvoiceAnswer } from './invoices/reading.ts'
 
 let server: TestServer
@@ -86,23 +87,24 @@ it('open pages are told of a new invoice', async () => {
 })
 
 it('who collects from customers pays no suppliers', async () => {
+  seedDefaultAccounts(COMPANY)
   for (const key of ['sales.collection.create', 'sales.collection.delete'])
     insertRow('user_permissions', { id: key, company_id: COMPANY, user_id: CLERK, permission_id: key })
   for (const parties of ['customers', 'suppliers'])
     insertRow(parties, { id: 'party', company_id: COMPANY, code: 'party', name: 'شركة الأمل' })
-  const pay = (type: string, party: object, userId?: string) =>
+  const pay = (type: string, userId?: string) =>
     server.api<{ id: string }>(
       'POST',
       'tenant/payments',
-      { type, amount: 50, ...party, txPassword: 'Safe-2026' },
+      { type, amount: 50, party_id: 'party', txPassword: 'Safe-2026' },
       userId,
     )
   const undo = (id: string) =>
     server.api('POST', `tenant/payments/${id}/void`, { reason: 'خطأ', txPassword: 'Safe-2026' }, CLERK)
 
-  const receipt = await pay('CUSTOMER_RECEIPT', { customer_id: 'party' }, CLERK)
-  const payment = await pay('SUPPLIER_PAYMENT', { supplier_id: 'party' })
+  const receipt = await pay('CUSTOMER_RECEIPT', CLERK)
+  const payment = await pay('SUPPLIER_PAYMENT')
   assert.deepEqual([receipt.status, payment.status], [201, 201], `${receipt.message} ${payment.message}`)
-  assert.equal((await pay('SUPPLIER_PAYMENT', { supplier_id: 'party' }, CLERK)).status, 403)
+  assert.equal((await pay('SUPPLIER_PAYMENT', CLERK)).status, 403)
   assert.deepEqual([(await undo(payment.data.id)).status, (await undo(receipt.data.id)).status], [403, 200])
 })

@@ -579,7 +579,6 @@ describe('changes by others', () => {
   it('are asked for once, however many there are', async () => {
     const page = await openApp('#/sales')
     await page.locator('#lan-topbar-pill[data-connected=true]').waitFor({ state: 'attached' })
-    await page.waitForLoadState('networkidle')
     let asked = 0
     page.on('request', (request) => {
       if (request.url().endsWith('/tenant/notifications')) asked++

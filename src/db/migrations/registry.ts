@@ -54,6 +54,7 @@ import { v63 } from './063_production_order_authoritative_actual_costs.ts'
 import { v64 } from './064_audit_log_immutable_entity_snapshots.ts'
 import { v65 } from './065_answers_to_forms.ts'
 import { v66 } from './066_stock_by_day.ts'
+import { v67 } from './067_lots_of_stock_moves.ts'
 
 export interface Migration {
   version: number
@@ -122,4 +123,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v64,
   v65,
   v66,
+  v67,
 ]

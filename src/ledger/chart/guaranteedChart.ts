@@ -28,12 +28,14 @@ export type GuaranteedCode =
   | '122000'
   | '122001'
   | '123'
+  | '1250'
   | '23'
   | '231'
   | '231000'
   | '231001'
   | '2310000'
   | '233'
+  | '233000'
   | '233001'
   | '235'
   | '311'
@@ -41,6 +43,7 @@ export type GuaranteedCode =
   | '311006'
   | '411001'
   | '411002'
+  | '5030'
   | '512001'
 
 const CURRENT_ASSET = { type: 'ASSET', category: 'CURRENT_ASSET' } as const
@@ -64,6 +67,13 @@ export const GUARANTEED: Readonly<Record<GuaranteedCode, Guaranteed>> = {
     restores: 'place and names',
   },
   '123': { names: ['المخزون', 'Inventory'], ...CURRENT_ASSET, below: '12', is_system: 0 },
+  '1250': {
+    names: ['إنتاج تحت التشغيل (Work in Progress)', 'Work in Progress (WIP)'],
+    ...CURRENT_ASSET,
+    below: ['124', '12'],
+    posting: true,
+    standIns: { codes: ['113401'], names: [] },
+  },
   '23': { names: ['إلتزامات متداولة', 'Current Liabilities'], ...CURRENT_LIABILITY, below: ['2'] },
   '231': { names: ['دائنون تجاريون', 'Trade Creditors & Payables'], ...CURRENT_LIABILITY, below: ['23'] },
   '231000': {
@@ -88,6 +98,13 @@ export const GUARANTEED: Readonly<Record<GuaranteedCode, Guaranteed>> = {
     names: ['مصاريف مستحقة وأرصدة دائنة أخري', 'Accrued Expenses & Other Credit Balances'],
     ...CURRENT_LIABILITY,
     below: ['23'],
+  },
+  '233000': {
+    names: ['مصروفات مستحقة', 'Accrued Expenses'],
+    ...CURRENT_LIABILITY,
+    below: '233',
+    posting: true,
+    standIns: { codes: ['233', '2100', '2110', '231000'], names: [] },
   },
   '233001': {
     names: ['دفعات مقدمة من العملاء', 'Advances from Customers'],
@@ -134,6 +151,14 @@ export const GUARANTEED: Readonly<Record<GuaranteedCode, Guaranteed>> = {
     below: ['411', '41'],
     posting: true,
     standIns: { codes: ['412001', '412'], names: ['%خصم مسموح به%', '%خصم المبيعات%'] },
+  },
+  '5030': {
+    names: ['انحرافات وخسائر تصنيع وتالف (Manufacturing Variance & Scrap)', 'Manufacturing Variance & Scrap'],
+    type: 'EXPENSE',
+    category: 'COST_OF_SALES',
+    below: ['311', '3'],
+    posting: true,
+    standIns: { codes: ['311005', '524001'], names: [] },
   },
   '512001': {
     names: ['خصم مكتسب - مشتريات', 'Discounts Received - Purchases'],

@@ -88,8 +88,9 @@ it('in a company that starts with the template, postings find their accounts as 
   const chart = readAccounts(COMPANY)
   const codes = Object.keys(GUARANTEED) as GuaranteedCode[]
   const found = codes.map((code) => [code, ensureAccount(COMPANY, code).code])
-  // Discounts received have an account within the scheme of codes.
-  const expected = codes.map((code) => [code, code === '512001' ? '422001' : code])
+  // Discounts received and the variances of production have accounts within the scheme of codes.
+  const standIns: Partial<Record<GuaranteedCode, string>> = { 512001: '422001', 5030: '311005' }
+  const expected = codes.map((code) => [code, standIns[code] ?? code])
   assert.deepEqual(found, expected)
   assert.deepEqual(readAccounts(COMPANY), chart)
 })

@@ -3,7 +3,6 @@ import { compare } from '../../../tests/bench.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
-import { COUNTED_MOVES } from '../../stock/reading.ts'
 import { computeProductStockMapForFy, computeWarehouseStatsMapForFy } from '../../stock/yearMaps.ts'
 import { insertAccount } from '../chart/accounts.ts'
 import { COUNTED_ENTRY } from '../journal/writer.ts'
@@ -100,7 +99,7 @@ const sumMoves = (worth: string, products: string, condition: string) => () => {
 compare(
   'Stock of products in a year',
   () => computeProductStockMapForFy(COMPANY, year),
-  sumMoves('', '', COUNTED_MOVES('sm')),
+  sumMoves('', '', 'TRUE'),
   1.5,
 )
 compare(

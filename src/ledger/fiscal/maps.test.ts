@@ -4,6 +4,7 @@ import { COMPANY } from '../../../tests/company.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import { reckonStockDays } from '../../db/stockDays.ts'
 import type { Row } from '../../db/sql.ts'
 import { computeWarehouseStatsMapForFy } from '../../stock/yearMaps.ts'
 import { insertAccount } from '../chart/accounts.ts'
@@ -112,6 +113,7 @@ it('warehouses are worth what all moves of the year leave there, at the present 
     const usual = { product_id: 'prd_1', warehouse_id: 'wh_1', move_date: '2026-03-01' }
     insertRow('stock_moves', { id: `sm_${index}`, company_id: COMPANY, ...usual, ...move })
   })
+  reckonStockDays(db)
   assert.deepEqual(Object.fromEntries(computeWarehouseStatsMapForFy(COMPANY, y2026)), {
     wh_1: { products_count: 1, total_stock_quantity: 6, stock_valuation: 17.5 },
     wh_2: { products_count: 1, total_stock_quantity: 3, stock_valuation: 7.5 },

@@ -1,4 +1,4 @@
-import { round } from '../../../core/numbers.ts'
+import { round, safeAdd } from '../../../core/numbers.ts'
 import type { Account } from '../chart/accounts.ts'
 import { readAccounts } from '../chart/tree.ts'
 import { accountHolders, type FoldedGroup, foldedGroups } from './rollups.ts'
@@ -69,7 +69,8 @@ interface BalanceLine {
 export function getTrialBalance(companyId: string, filters: ReportFilters = {}): TrialBalanceResult {
   const scope = reportScope(companyId, filters)
   const lines = balanceLines(companyId, scope)
-  const total = (column: keyof Amounts) => round(lines.reduce((sum, { amounts }) => sum + amounts[column], 0))
+  const sum = (column: keyof Amounts) => safeAdd(...lines.map(({ amounts }) => amounts[column]))
+  const total = (column: keyof Amounts) => round(sum(column))
   const totals = {
     totalOpeningDebit: total('opening_debit'),
     totalOpeningCredit: total('opening_credit'),
@@ -78,15 +79,14 @@ export function getTrialBalance(companyId: string, filters: ReportFilters = {}):
     totalEndingDebit: total('ending_debit'),
     totalEndingCredit: total('ending_credit'),
   }
-  const { totalEndingDebit, totalEndingCredit, totalPeriodDebit, totalPeriodCredit } = totals
   const rows = lines.map(rowOf)
   return {
     rows,
     accounts: rows,
-    totalDebit: totalEndingDebit,
-    totalCredit: totalEndingCredit,
+    totalDebit: totals.totalEndingDebit,
+    totalCredit: totals.totalEndingCredit,
     ...totals,
-    isBalanced: totalEndingDebit === totalEndingCredit && totalPeriodDebit === totalPeriodCredit,
+    isBalanced: sum('ending_debit') === sum('ending_credit') && sum('period_debit') === sum('period_credit'),
     filters: { dateFrom: scope.dateFrom, dateTo: scope.dateTo },
   }
 }
@@ -127,8 +127,8 @@ function amountsOf(opening: Movement, period: Movement): Amounts {
   return {
     opening_debit: Math.max(0, opened),
     opening_credit: Math.max(0, -opened),
-    period_debit: round(period.debit),
-    period_credit: round(period.credit),
+    period_debit: period.debit,
+    period_credit: period.credit,
     ending_debit: Math.max(0, ended),
     ending_credit: Math.max(0, -ended),
   }
@@ -154,8 +154,8 @@ function rowOf({ account, group, amounts }: BalanceLine): TrialBalanceRow {
     normal_balance: normalBalance(type),
     opening_debit: round(amounts.opening_debit),
     opening_credit: round(amounts.opening_credit),
-    period_debit: amounts.period_debit,
-    period_credit: amounts.period_credit,
+    period_debit: round(amounts.period_debit),
+    period_credit: round(amounts.period_credit),
     ending_debit,
     ending_credit,
     balance: round(normalSide(type, amounts.ending_debit, amounts.ending_credit)),

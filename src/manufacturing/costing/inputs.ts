@@ -9,10 +9,21 @@ import {
   type ScrapLog,
 } from './classification.ts'
 
-/** An order with what its bill and its product say. */
+/** An order with what its bill and its product say, and the names of all that it points to. */
 export interface CostedOrder extends ProductionOrder {
   product_name: string
   product_sku: string | null
+  product_unit: string | null
+  product_item_type: string
+  bom_code: string
+  bom_name: string
+  /** That of the bill as it is now. */
+  current_bom_version: string
+  cost_center_name: string | null
+  finished_warehouse_name: string | null
+  finished_warehouse_code: string | null
+  source_warehouse_name: string | null
+  source_warehouse_code: string | null
   bom_yield_quantity: number
   bom_output_unit: string | null
   bom_labor_cost: number
@@ -47,7 +58,11 @@ export function loadOrderCostingInputs(
   orderIds: readonly string[],
 ): Map<string, OrderCostingInput> {
   const orders = db.all<CostedOrder>(
-    `SELECT own.*, product.name AS product_name, product.sku AS product_sku,
+    `SELECT own.*, product.name AS product_name, product.sku AS product_sku, product.unit AS product_unit,
+       product.item_type AS product_item_type, bom.code AS bom_code, bom.name AS bom_name,
+       bom.version AS current_bom_version, center.name AS cost_center_name,
+       finished.name AS finished_warehouse_name, finished.code AS finished_warehouse_code,
+       source.name AS source_warehouse_name, source.code AS source_warehouse_code,
        bom.yield_quantity AS bom_yield_quantity, bom.output_unit AS bom_output_unit,
        bom.labor_cost AS bom_labor_cost, bom.overhead_cost AS bom_overhead_cost,
        bom.standard_labor_hours AS bom_standard_labor_hours,
@@ -55,6 +70,10 @@ export function loadOrderCostingInputs(
      FROM production_orders own
      JOIN products product ON product.id = own.product_id AND product.company_id = own.company_id
      JOIN boms bom ON bom.id = own.bom_id AND bom.company_id = own.company_id
+     LEFT JOIN cost_centers center ON center.id = own.cost_center_id AND center.company_id = own.company_id
+     LEFT JOIN warehouses finished ON finished.company_id = own.company_id
+       AND finished.id = COALESCE(own.destination_warehouse_id, own.warehouse_id)
+     LEFT JOIN warehouses source ON source.id = own.source_warehouse_id AND source.company_id = own.company_id
      WHERE ${inList('own.id', orderIds).sql} AND +own.company_id = ?`,
     JSON.stringify(orderIds),
     companyId,

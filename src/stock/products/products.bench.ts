@@ -3,7 +3,6 @@ import { compare } from '../../../tests/bench.ts'
 import { fillStock } from '../../../tests/busyStock.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { db } from '../../db/connections.ts'
-import { COUNTED_MOVES } from '../reading.ts'
 import { getProducts } from './products.ts'
 
 fillStock()
@@ -17,7 +16,7 @@ compare(
     db.all('SELECT * FROM warehouse_stock WHERE company_id = ?', COMPANY)
     db.all(
       `SELECT product_id, warehouse_id, SUM(quantity) FROM stock_moves sm
-       WHERE company_id = ? AND fiscal_year_id = 'fy_2026' AND ${COUNTED_MOVES('sm')}
+       WHERE company_id = ? AND fiscal_year_id = 'fy_2026'
        GROUP BY +product_id, warehouse_id`,
       COMPANY,
     )

@@ -3,7 +3,6 @@ import { compare } from '../../../tests/bench.ts'
 import { fillStock, MAIN } from '../../../tests/busyStock.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { db } from '../../db/connections.ts'
-import { COUNTED_MOVES } from '../reading.ts'
 import { getWarehouseStock } from './stock.ts'
 
 fillStock()
@@ -23,7 +22,6 @@ compare(
     db.all(
       `SELECT product_id, SUM(quantity), MAX(move_date), move_number FROM stock_moves sm
        WHERE company_id = ? AND fiscal_year_id = 'fy_2026' AND ? IN (warehouse_id, destination_warehouse_id)
-         AND ${COUNTED_MOVES('sm')}
        GROUP BY +product_id`,
       COMPANY,
       MAIN,

@@ -154,7 +154,7 @@ function stockOf(companyId: string, warehouseId: string): (product: Product) => 
   )
   const latest = inList(
     'id',
-    [...held.values()].map(({ last_move_id }) => last_move_id),
+    [...held.values()].flatMap(({ last_move_id }) => last_move_id ?? []),
   )
   const moves = db.all<Move>(
     `SELECT id, created_at, move_number, type FROM stock_moves WHERE ${latest.sql}`,

@@ -1,5 +1,5 @@
 import { sum } from '../../../core/aggregates.ts'
-import { tolerances } from '../../../core/invoice.ts'
+import { pricesContainTax, tolerances } from '../../../core/invoice.ts'
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
@@ -129,12 +129,12 @@ function warehouseOf(stored: Invoice, data: Data): string | null {
   return find(stored.company_id, data[named])?.id ?? null
 }
 
-/** Freight, customs and the invoice's own discount stay if none are sent. */
+/** Freight, customs, the invoice's own discount and the meaning of its prices stay if none are sent. */
 function withStoredAmounts(data: Data, stored: Invoice, lines: readonly InvoiceLine[]): Data {
   const { freight_amount, customs_amount } = stored
   // What is stored as its discount has those of the lines in it.
   const discount_amount = stored.discount_amount - sum(lines, 'discount_amount', 4)
-  const kept = { freight_amount, customs_amount }
+  const kept = { freight_amount, customs_amount, tax_inclusive: pricesContainTax(stored) }
   return data.discount_type === 'PERCENT' ? { ...kept, ...data } : { ...kept, discount_amount, ...data }
 }
 

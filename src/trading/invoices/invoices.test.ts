@@ -125,6 +125,12 @@ describe('a sale', () => {
       ['411000', 0, 100],
       ['233002', 0, 14],
     ])
+    // An edit that does not speak of it changes nothing about it.
+    const items = [{ ...SERVICE, unit_price: 228 }]
+    const edited = updateInvoice(ctx, sales, posted.id, { items })
+    assert.deepEqual([edited.tax_inclusive, edited.total_amount, edited.tax_amount], [true, 228, 28])
+    const onTop = updateInvoice(ctx, sales, posted.id, { items, tax_inclusive: false })
+    assert.deepEqual([onTop.tax_inclusive, onTop.total_amount], [false, 259.92])
   })
 
   it('to nobody in particular is owed by all local customers', () => {

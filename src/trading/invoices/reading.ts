@@ -1,3 +1,4 @@
+import { pricesContainTax } from '../../../core/invoice.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { and, containing, equal } from '../../db/sql.ts'
@@ -40,6 +41,8 @@ export interface InvoiceAnswer extends ListedInvoice {
   journal_entry: InvoiceEntry | null
   journal_entry_id: string | null
   journal_entry_number: string | null
+  /** Whether its prices contain the tax. */
+  tax_inclusive: boolean
   eta_submission: Submission | null
   eta_status: string
   /** Phone, address, tax number and balance of the party, by its name: `customer_phone`. */
@@ -98,6 +101,7 @@ export function getInvoice(companyId: string, side: TradeSide, name: string): In
     journal_entry: entry ?? null,
     journal_entry_id: entry?.id ?? null,
     journal_entry_number: entry?.entry_number ?? null,
+    tax_inclusive: pricesContainTax(invoice),
     eta_submission: submission ?? null,
     eta_status: submission?.status ?? 'NOT_SUBMITTED',
   }

@@ -1,4 +1,4 @@
-import { returnLine, returnTerms } from '../../../core/invoice.ts'
+import { pricesContainTax, returnLine, returnTerms } from '../../../core/invoice.ts'
 import { positiveOrZero, readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
@@ -24,8 +24,7 @@ export interface ReturnPrices {
  */
 export function pricesOf({ rate }: TradeSide, invoice: InvoiceAnswer) {
   const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
-  const { subtotal, tax_amount, total_amount } = invoice
-  const containTax = tax_amount > 0 && total_amount === subtotal
+  const containTax = pricesContainTax(invoice)
 
   return (line: InvoiceLine, baseQuantity: number, factor: number): ReturnPrices => {
     const { tax_amount: taxAmount, total_amount: totalAmount } = line

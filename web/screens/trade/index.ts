@@ -2,5 +2,6 @@
 import './documents/index.ts'
 import './editors/index.ts'
 import './lists/index.ts'
+import './returns/index.ts'
 import './vouchers/index.ts'
 import './workspace.ts'

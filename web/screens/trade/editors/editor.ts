@@ -179,10 +179,6 @@ async function loadLists(side: Side): Promise<Lists> {
   return { parties, products, warehouses }
 }
 
-/** Prices contained the tax where the total is no more than the subtotal. */
-const containedTax = ({ tax_amount, total_amount, subtotal }: InvoiceAnswer): boolean =>
-  tax_amount > 0 && total_amount === subtotal
-
 /** One open dialog with its fields, lines and totals. */
 class InvoiceEditor {
   readonly #side: Side
@@ -284,7 +280,7 @@ class InvoiceEditor {
     return html`<div class="invoice-terms">
         ${
           this.#side === 'sales'
-            ? html`<label class="check"><input type="checkbox" name="tax_inclusive" ${invoice && containedTax(invoice) && html`checked`}>
+            ? html`<label class="check"><input type="checkbox" name="tax_inclusive" ${invoice?.tax_inclusive && html`checked`}>
               <span>الأسعار شاملة ضريبة القيمة المضافة (Tax Inclusive Mode)</span></label>`
             : html`${charge('freight_amount', 'مصاريف الشحن')}${charge('customs_amount', 'الجمارك')}`
         }

@@ -59,7 +59,7 @@ const REGISTERS: Record<Side, Register> = {
   },
 }
 
-const STATES: Words = {
+export const RETURN_STATES: Words = {
   CANCELLED: { table: 'ملغي', tone: 'quiet' },
   POSTED: { table: 'مرحل ومسوى', tone: 'success' },
   other: { table: 'مسودة', tone: 'warning' },
@@ -129,7 +129,7 @@ for (const register of Object.values(REGISTERS)) {
         key: 'status',
         label: 'الحالة',
         cell: (returned) =>
-          html`${wordBadge(STATES, returned.status)}<small class="cell-note">${refundOf(register, returned)}</small>`,
+          html`${wordBadge(RETURN_STATES, returned.status)}<small class="cell-note">${refundOf(register, returned)}</small>`,
       },
     ],
     actions: ({ id, status, return_number }) => [

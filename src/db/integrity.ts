@@ -1,0 +1,32 @@
+import { execFile } from 'node:child_process'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import type { Connection } from './connection.ts'
+import { getDatabase } from './connections.ts'
+
+const REMEMBERED_MS = 10 * 60_000
+
+const checks = new WeakMap<Connection, { until: number; outcome: Promise<string> }>()
+
+/**
+ * Whether the company's database is sound: "ok", or what is wrong with it. All of the file is read for that, so another
+ * process does it, and whoever asks soon afterwards gets the same answer.
+ */
+export function checkIntegrity(connection = getDatabase()): Promise<string> {
+  const known = checks.get(connection)
+  if (known && known.until > Date.now()) return known.outcome
+  const outcome = readThrough(connection)
+  checks.set(connection, { until: Date.now() + REMEMBERED_MS, outcome })
+  return outcome
+}
+
+async function readThrough({ path, closing }: Connection): Promise<string> {
+  try {
+    const script = join(import.meta.dirname, 'integrityCheck.ts')
+    const options = { signal: closing.signal, killSignal: 'SIGKILL' } as const
+    const { stdout } = await promisify(execFile)(process.execPath, [script, path], options)
+    return stdout.trim()
+  } catch (error) {
+    return `error: ${(error as Error).message}`
+  }
+}

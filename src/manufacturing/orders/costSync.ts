@@ -1,0 +1,146 @@
+import { round } from '../../../core/numbers.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { knownUser } from '../../stock/writer.ts'
+import { loadOrderCostingInputs, type OrderCostingInput } from '../costing/inputs.ts'
+import {
+  calculateProductionOrderCosting,
+  costOrder,
+  type ProductionOrderCosting,
+} from '../costing/orderCosting.ts'
+import type { CostAllocationType, ProductionOrder, ProductionOrderStatus } from '../records.ts'
+import type { WipEvent } from './entries.ts'
+import { addToWip } from './wip.ts'
+
+const STARTED: readonly ProductionOrderStatus[] = ['IN_PROGRESS', 'PARTIALLY_COMPLETED', 'COMPLETED']
+
+/** How the ids of the allocations begin that nobody has entered. */
+export const AUTOMATIC = 'pca_auto_'
+
+/** A cost that an order gets by itself, as long as nobody has entered one of these types. */
+interface AutomaticCost {
+  idPrefix: string
+  type: CostAllocationType
+  unless: readonly CostAllocationType[]
+  event: WipEvent
+  amount(costing: ProductionOrderCosting): number
+  /** The hours that it stands for, where it is a matter of hours. */
+  hours?(order: ProductionOrder): number
+  description: string
+  notes: string
+}
+
+const AUTOMATIC_COSTS: readonly AutomaticCost[] = [
+  {
+    idPrefix: `${AUTOMATIC}lab_`,
+    type: 'LABOR',
+    unless: ['LABOR'],
+    event: 'DIRECT_LABOR',
+    amount: ({ actualLaborCost }) => actualLaborCost,
+    hours: ({ actual_labor_hours }) => actual_labor_hours,
+    description: 'تحميل تكلفة الأجور المباشرة آلياً',
+    notes: 'تحميل آلي من محرك التكاليف ومعايير التشغيل',
+  },
+  {
+    idPrefix: `${AUTOMATIC}ovh_`,
+    type: 'OVERHEAD',
+    unless: ['OVERHEAD', 'MACHINE'],
+    event: 'OVERHEAD',
+    amount: ({ actualTotalOverheadCost }) => actualTotalOverheadCost,
+    description: 'تحميل الأعباء الصناعية غير المباشرة آلياً',
+    notes: 'تحميل آلي من محرك التكاليف ومراكز التكلفة',
+  },
+]
+
+/**
+ * Brings the costs that an order keeps in line with what it has cost. Work in progress is not among them: only movements
+ * change it. It never raises, since the movement that it follows is booked.
+ */
+export function syncProductionOrderCosts(
+  ctx: Ctx,
+  orderId: string,
+  date: string,
+): ProductionOrderCosting | undefined {
+  try {
+    ensureAutomaticCostAllocations(ctx, orderId, date, STARTED)
+    const costing = calculateProductionOrderCosting(ctx.companyId, orderId)
+    updateRow('production_orders', orderId, costColumns(costing))
+    return costing
+  } catch (error) {
+    console.error('[MfgService] Error syncing production order costs:', error)
+    return undefined
+  }
+}
+
+const costColumns = (costing: ProductionOrderCosting) => ({
+  material_cost: costing.actualDirectMaterialCost,
+  actual_material_cost: costing.actualDirectMaterialCost,
+  packaging_cost: costing.actualPackagingCost,
+  labor_cost: costing.actualLaborCost,
+  actual_labor_cost: costing.actualLaborCost,
+  machine_cost: costing.actualMachineCost,
+  actual_machine_cost: costing.actualMachineCost,
+  overhead_cost: costing.actualOverheadCost,
+  actual_overhead_cost: costing.actualOverheadCost,
+  other_direct_cost: costing.actualOtherDirectCost,
+  scrap_cost: costing.actualScrapCost,
+  actual_scrap_cost: costing.actualScrapCost,
+  total_cost: costing.totalActualProductionCost,
+  total_actual_cost: costing.totalActualProductionCost,
+  unit_cost: costing.costPerGoodFinishedUnit,
+  final_unit_cost: costing.costPerGoodFinishedUnit,
+  variance_cost: costing.costVariance,
+})
+
+/**
+ * Loads labour and overhead onto an order that has none, as its bill and its cost centre say. What cannot be booked is
+ * not recorded either; the next movement tries again.
+ */
+export function ensureAutomaticCostAllocations(
+  ctx: Ctx,
+  orderId: string,
+  date: string,
+  statuses: readonly ProductionOrderStatus[] = ['RELEASED', ...STARTED],
+): void {
+  const input = loadOrderCostingInputs(ctx.companyId, [orderId]).get(orderId)
+  if (!input || !statuses.includes(input.order.status)) return
+  const costing = costOrder(input)
+  for (const cost of AUTOMATIC_COSTS) {
+    const amount = cost.amount(costing)
+    if (amount <= 0 || isAllocated(input, cost)) continue
+    try {
+      db.savepoint(() => allocate(ctx, input.order, cost, amount, date))
+    } catch (error) {
+      console.error(`[MfgService] Could not post auto ${cost.type} GL entry:`, (error as Error).message)
+    }
+  }
+}
+
+const isAllocated = ({ allocations }: OrderCostingInput, { unless }: AutomaticCost): boolean =>
+  unless.some(
+    (type) =>
+      allocations
+        .filter(({ cost_type }) => cost_type.toUpperCase() === type)
+        .reduce((sum, { amount }) => sum + amount, 0) > 0,
+  )
+
+function allocate(ctx: Ctx, order: ProductionOrder, cost: AutomaticCost, amount: number, date: string): void {
+  const { idPrefix, type, event, description, notes } = cost
+  const quantity = cost.hours?.(order) || 1
+  insertRow('production_cost_allocations', {
+    id: newRowId(idPrefix, 'production_cost_allocations', 8),
+    company_id: ctx.companyId,
+    production_order_id: order.id,
+    cost_type: type,
+    description,
+    quantity,
+    rate: round(amount / quantity),
+    amount,
+    cost_center_id: order.cost_center_id,
+    journal_entry_id: addToWip(ctx, order, { event, amount, date }),
+    notes,
+    allocated_by: knownUser(ctx.user.id),
+  })
+}

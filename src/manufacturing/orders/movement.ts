@@ -1,0 +1,11 @@
+import { movementsOf, type OrderMovement } from '../frame.ts'
+import { syncProductionOrderCosts } from './costSync.ts'
+import { getProductionOrder, type ProductionOrderDetails } from './orders.ts'
+
+export type Movement<Input, Result> = OrderMovement<ProductionOrderDetails, Input, Result>
+
+/** The road that all movements of orders take. */
+export const postOrderMovement = movementsOf<ProductionOrderDetails>({
+  getProductionOrder,
+  syncProductionOrderCosts,
+})

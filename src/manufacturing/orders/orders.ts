@@ -1,0 +1,196 @@
+import { numberOrZero, round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { and, equal } from '../../db/sql.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { type CostedOrder, loadOrderCostingInputs, type OrderCostingInput } from '../costing/inputs.ts'
+import { costOrder, type ProductionOrderCosting } from '../costing/orderCosting.ts'
+import { MISSING_ORDER } from '../frame.ts'
+import type {
+  FinishedGoodsReceipt,
+  ProductionCostVariance,
+  ProductionMaterialReturn,
+  ProductionOrder,
+  ProductionScrapLog,
+  QcInspection,
+} from '../records.ts'
+import { TOLERANCE } from '../requests.ts'
+import { coveredQuantity, materialLinesOf, netIssued } from './materials.ts'
+
+export interface OrderFilters {
+  status?: string
+  productId?: string
+  bomId?: string
+  /** Where its materials come from or its goods go to. */
+  warehouseId?: string
+  /** `ALL` for those of all years; otherwise the year that the company works in. */
+  fiscalYearId?: string
+}
+
+export type ProductionOrderSummary = ReturnType<typeof getProductionOrders>[number]
+export type ProductionOrderDetails = NonNullable<ReturnType<typeof getProductionOrder>>
+
+/** The orders of a year, the latest first, with what each has cost. Their number does not change that of the queries. */
+export function getProductionOrders(companyId: string, filters: OrderFilters = {}) {
+  const { status, productId, bomId, warehouseId, fiscalYearId } = filters
+  const year = getEffectiveFiscalYear(companyId, fiscalYearId)
+  const { sql, params } = and(
+    { sql: 'company_id = ?', params: [companyId] },
+    year && {
+      sql: "COALESCE(NULLIF(start_date, ''), SUBSTR(created_at, 1, 10)) BETWEEN ? AND ?",
+      params: [year.start_date, year.end_date],
+    },
+    equal('status', status),
+    equal('product_id', productId),
+    equal('bom_id', bomId),
+    warehouseId
+      ? { sql: '? IN (warehouse_id, source_warehouse_id, destination_warehouse_id)', params: [warehouseId] }
+      : undefined,
+  )
+  const found = db.all<{ id: string }>(
+    `SELECT id FROM production_orders WHERE ${sql} ORDER BY created_at DESC, rowid DESC`,
+    ...params,
+  )
+  const inputs = loadOrderCostingInputs(
+    companyId,
+    found.map(({ id }) => id),
+  )
+  return found.flatMap(({ id }) => {
+    const input = inputs.get(id)
+    return input ? [summaryOf(input)] : []
+  })
+}
+
+const NOT_STARTED = ['DRAFT', 'RELEASED']
+
+function summaryOf(input: OrderCostingInput) {
+  const { order, issues } = input
+  const costing = costOrder(input)
+  const issued = issues.reduce((sum, { issued_quantity }) => sum + issued_quantity, 0)
+  return {
+    ...figuresOf(order, costing),
+    total_cost: NOT_STARTED.includes(order.status)
+      ? costing.plannedTotalCost
+      : costing.totalActualProductionCost,
+    materials_count: issues.length,
+    total_materials_issued: issued,
+    has_issued_materials: issued > TOLERANCE,
+  }
+}
+
+/** What the list and the record of an order say alike. */
+function figuresOf(order: CostedOrder, costing: ProductionOrderCosting) {
+  const [target, produced] = [numberOrZero(order.target_quantity), numberOrZero(order.produced_quantity)]
+  const material = costing.actualDirectMaterialCost
+  const scrap = costing.actualScrapCost
+  return {
+    ...order,
+    bom_output_unit: order.bom_output_unit || 'kg',
+    destination_warehouse_id: order.destination_warehouse_id || order.warehouse_id,
+    material_cost: material,
+    actual_material_cost: material,
+    direct_materials_cost: material,
+    scrap_cost: scrap,
+    actual_scrap_cost: scrap,
+    remaining_quantity: Math.max(0, target - produced),
+    progress_percentage: target > 0 ? Math.min(100, round((produced / target) * 100, 0)) : 0,
+    costing,
+  }
+}
+
+/** All that is known of one order. Every movement answers with it. */
+export function getProductionOrder(companyId: string, id: string) {
+  const input = loadOrderCostingInputs(companyId, [id]).get(id)
+  if (!input) return undefined
+  const { order, allocations } = input
+  const costing = costOrder(input)
+  const materialIssues = materialLinesOf(order)
+  const covered = coveredQuantity(materialIssues, numberOrZero(order.target_quantity))
+  const sumOf = (quantity: (line: (typeof materialIssues)[number]) => number) =>
+    materialIssues.reduce((sum, line) => sum + quantity(line), 0)
+  return {
+    ...figuresOf(order, costing),
+    direct_labor_cost: costing.actualLaborCost,
+    manufacturing_overhead_cost: costing.actualTotalOverheadCost,
+    packaging_cost: costing.actualPackagingCost,
+    other_costs: costing.actualOtherDirectCost,
+    cost_status: costing.costStatus,
+    cost_status_label: costing.costStatusLabel,
+    total_materials_planned: sumOf(({ planned_quantity }) => planned_quantity),
+    total_materials_issued: sumOf(({ issued_quantity }) => issued_quantity),
+    has_issued_materials: sumOf(netIssued) > TOLERANCE,
+    max_authorized_produced: covered,
+    max_receivable_quantity: Math.max(0, round(covered - numberOrZero(order.produced_quantity), 4)),
+    materialIssues,
+    ...historyOf(id),
+    costAllocations: allocations,
+  }
+}
+
+export function requireProductionOrder(companyId: string, id: string): ProductionOrderDetails {
+  const order = getProductionOrder(companyId, id)
+  if (!order) throw new Refusal(MISSING_ORDER)
+  return order
+}
+
+const PRODUCT = 'product.name AS product_name, product.sku AS product_sku, product.unit AS product_unit'
+const WITH_PRODUCT = 'LEFT JOIN products product ON product.id = own.product_id'
+const WITH_WAREHOUSE = 'LEFT JOIN warehouses warehouse ON warehouse.id = own.warehouse_id'
+
+interface OfProduct {
+  product_name: string | null
+  product_sku: string | null
+  product_unit: string | null
+}
+
+/** What has happened to an order, the latest first. */
+function historyOf(orderId: string) {
+  const rows = <Row>(select: string, from: string, stamp: string) =>
+    db.all<Row>(
+      `SELECT own.*${select} FROM ${from} WHERE own.production_order_id = ? ORDER BY own.${stamp} DESC, own.rowid DESC`,
+      orderId,
+    )
+  return {
+    receipts: rows<FinishedGoodsReceipt & { warehouse_name: string | null; received_by_name: string | null }>(
+      ', warehouse.name AS warehouse_name, user.name AS received_by_name',
+      `production_finished_goods_receipts own ${WITH_WAREHOUSE} LEFT JOIN users user ON user.id = own.received_by`,
+      'received_at',
+    ),
+    materialReturns: rows<
+      ProductionMaterialReturn &
+        OfProduct & { warehouse_name: string | null; returned_by_name: string | null }
+    >(
+      `, ${PRODUCT}, warehouse.name AS warehouse_name, user.name AS returned_by_name`,
+      `production_material_returns own ${WITH_PRODUCT} ${WITH_WAREHOUSE}
+       LEFT JOIN users user ON user.id = own.returned_by`,
+      'returned_at',
+    ),
+    scrapLogs: rows<ProductionScrapLog & OfProduct & { reported_by_name: string | null }>(
+      `, ${PRODUCT}, user.name AS reported_by_name`,
+      `production_scrap_logs own ${WITH_PRODUCT} LEFT JOIN users user ON user.id = own.reported_by`,
+      'created_at',
+    ),
+    inspections: rows<QcInspection & { inspector_name: string | null }>(
+      ', user.name AS inspector_name',
+      'qc_inspections own LEFT JOIN users user ON user.id = own.inspector_id',
+      'inspected_at',
+    ),
+    variances: rows<ProductionCostVariance>('', 'production_cost_variances own', 'calculated_at'),
+  }
+}
+
+/** Raises or lowers figures of an order as they are stored. None falls below 0. */
+export function addToOrder(
+  orderId: string,
+  amounts: Partial<Record<OrderFigure, number>>,
+): void {
+  const columns = Object.keys(amounts) as OrderFigure[]
+  const changes = columns.map((column) => `${column} = MAX(0, COALESCE(${column}, 0) + ?)`)
+  db.run(
+    `UPDATE production_orders SET ${changes.join(', ')}, updated_at = datetime('now') WHERE id = ?`,
+    ...columns.map((column) => amounts[column]),
+    orderId,
+  )
+}
+
+type OrderFigure = Extract<keyof ProductionOrder, `${string}_cost` | `actual_${string}_hours`>

@@ -1,0 +1,237 @@
+/** Takes back what an invoice has sold or bought. */
+import type { ReturnSearchRow } from '../../../../src/trading/returns/eligibility.ts'
+import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
+import type { ReturnableItems } from '../../../../src/trading/returns/returnable.ts'
+import { getLocalToday, moneyText } from '../../../engines/index.ts'
+import { postOnlyOnPurpose } from '../../../frame/posting.ts'
+import {
+  callApi,
+  createPicker,
+  type FieldValues,
+  field,
+  type Html,
+  html,
+  icon,
+  inputField,
+  latest,
+  linesField,
+  openForm,
+  pickerField,
+  refused,
+  render,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { ensurePermission } from '../../../shell/session.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { tradeChanged } from '../changes.ts'
+import {
+  loadPaymentAccounts,
+  onPaymentMethodChange,
+  paymentAccountOptions,
+} from '../editors/paymentAccounts.ts'
+import { SIDES, type Side } from '../sides.ts'
+import { ReturnLines, type ReturnSums } from './lines.ts'
+import { RETURNS } from './texts.ts'
+
+interface Fields {
+  return_date: string
+  warehouse_id: string
+  return_reason: string
+  refund_method: string
+  payment_method: string
+  refund_account_id: string
+  payment_reference: string
+  notes: string
+  asDraft: boolean
+}
+
+const METHODS = [
+  { id: 'CASH', name: 'نقداً بالخزينة (Cash)' },
+  { id: 'BANK', name: 'تحويل بنكي (Bank Transfer)' },
+  { id: 'CHEQUE', name: 'شيك بنكي (Cheque)' },
+]
+
+async function openReturn(side: Side, invoiceId = ''): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
+  if (side === 'sales' && !ensurePermission(SIDES.sales.keys.create)) return
+  const texts = RETURNS[side]
+  const { paths, mutation } = SIDES[side]
+  const [warehouses, accounts] = await Promise.all([
+    callApi<{ id: string; name: string }[]>('GET', 'tenant/warehouses'),
+    loadPaymentAccounts(),
+  ])
+  const places = warehouses.ok && Array.isArray(warehouses.data) ? warehouses.data : []
+
+  let invoice: ReturnableItems['invoice'] | undefined
+  let form: HTMLFormElement | undefined
+  const lines = new ReturnLines(side, texts.choose)
+
+  /** What belonged to an earlier choice is gone at once; an answer that comes too late changes nothing. */
+  async function choose(id: string): Promise<void> {
+    const isLatest = latest(lines)
+    invoice = undefined
+    lines.say(id ? 'جاري التحميل...' : texts.choose)
+    showInvoice()
+    if (!id) return
+    const answer = await callApi<ReturnableItems>(
+      'GET',
+      `tenant/${paths.invoices}/${encodeURIComponent(id)}/returnable-items`,
+    )
+    if (!isLatest() || !lines.element.isConnected) return
+    if (!answer.ok) {
+      lines.say(texts.choose)
+      return showToast(`خطأ: ${answer.message || 'تعذر تحميل بنود الفاتورة.'}`, 'error')
+    }
+    invoice = answer.data.invoice
+    showInvoice()
+    if (answer.data.lines.some(({ remaining_base_quantity: left }) => left > 0)) lines.show(answer.data.lines)
+    else
+      lines.say('تم إرجاع كامل أصناف هذه الفاتورة مسبقاً، ولا توجد كميات متبقية قابلة للإرجاع.', 'text-danger')
+  }
+
+  function showInvoice(): void {
+    const place = form?.querySelector<HTMLElement>('.return-invoice')
+    if (!place || !form) return
+    place.hidden = !invoice
+    if (!invoice) return
+    const { invoice_number, invoice_date, total_amount, warehouse_id } = invoice
+    const party = String(invoice[`${texts.party}_name`] || texts.nobody)
+    render(
+      place,
+      html`<b><bdi>${String(invoice_number)}</bdi></b> | ${texts.partyLabel}: <b>${party}</b> | تاريخ الفاتورة:
+        <bdi>${String(invoice_date ?? '-')}</bdi> | إجمالي الفاتورة الأصلية: <b>${moneyText(total_amount)}</b>`,
+    )
+    if (warehouse_id)
+      (form.elements.namedItem('warehouse_id') as HTMLSelectElement).value = String(warehouse_id)
+  }
+
+  const picker = createPicker<ReturnSearchRow>({
+    id: `${texts.prefix}-invoice-search`,
+    name: 'invoice',
+    placeholder: texts.invoiceHint,
+    rows: (query) =>
+      callApi('GET', `tenant/${paths.invoices}/search?limit=25&q=${encodeURIComponent(query)}`),
+    show: (row) => ({
+      id: row.id,
+      name: `${row.invoice_number} — ${row[`${texts.party}_name`] || texts.nobody}`,
+      code: row.invoice_date,
+      note: `${moneyText(row.total_amount)} | ${row.eligibility_label}`,
+    }),
+    stored: invoiceId ? { id: invoiceId, name: '...' } : null,
+    onChoose: (row) => void choose(row?.id ?? ''),
+  })
+
+  let sent: Fields | undefined
+  const saved = await openForm<Fields & FieldValues<Fields>, ReturnAnswer>({
+    title: texts.create,
+    sign: 'undo',
+    size: 'modal-xl',
+    body: bodyOf(side, places, paymentAccountOptions(accounts)),
+    pickers: [picker, lines],
+    submit: { label: 'اعتماد وترحيل المردود', busy: 'جاري الترحيل...' },
+    others: [{ label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' }],
+    onOpen: (opened) => {
+      form = opened
+      postOnlyOnPurpose(opened)
+      lines.onChange = (sums) => showSums(side, opened, sums)
+      opened.querySelector('.return-all')?.addEventListener('click', () => lines.fill())
+      followSettlement(side, opened)
+      void choose(invoiceId)
+    },
+    onSubmit: (fields) => {
+      sent = fields
+      const inCash = fields.refund_method === 'CASH'
+      const excess = lines.findExcess()
+      if (!invoice) return refused(texts.noInvoice)
+      if (excess) return refused(excess)
+      const differs = fields.warehouse_id && fields.warehouse_id !== invoice.warehouse_id
+      const items = lines.read(differs ? fields.warehouse_id : null)
+      if (items.length === 0) return refused('يرجى تحديد كمية للإرجاع لصنف واحد على الأقل.')
+      if (inCash && !fields.refund_account_id) return refused(texts.noRefundAccount)
+      if (!fields.asDraft && !confirm(inCash ? texts.askCash : texts.askAccount)) return refused('')
+      return callApi<ReturnAnswer>('POST', `tenant/${paths.returns}`, {
+        original_invoice_id: invoice.id,
+        return_date: fields.return_date || getLocalToday(),
+        warehouse_id: fields.warehouse_id || invoice.warehouse_id,
+        refund_method: fields.refund_method,
+        refund_account_id: inCash ? fields.refund_account_id : null,
+        payment_method: fields.payment_method,
+        payment_reference: inCash ? fields.payment_reference.trim() : '',
+        return_reason: fields.return_reason.trim(),
+        notes: fields.notes,
+        post_now: !fields.asDraft,
+        lines: items,
+      })
+    },
+  })
+  if (!saved || !sent) return
+  const posted = sent.refund_method === 'CASH' ? texts.doneCash : texts.donePosted
+  showToast(sent.asDraft ? texts.doneDraft : posted, 'success')
+  await tradeChanged(side, 'returns', sent.asDraft ? null : mutation('return', 'post'))
+}
+
+function bodyOf(side: Side, places: readonly { id: string; name: string }[], accounts: Html): Html {
+  const texts = RETURNS[side]
+  const settlements = [
+    { id: 'ON_ACCOUNT', name: texts.onAccount },
+    { id: 'CASH', name: texts.inCash },
+  ]
+  return html`<p class="text-soft">${texts.intro}</p>
+    <div class="invoice-head">
+      ${pickerField({ id: `${texts.prefix}-invoice-search`, label: texts.invoice, required: true })}
+      ${inputField({ id: 'return_date', label: 'تاريخ المردود', type: 'date', required: true, value: getLocalToday() })}
+      ${selectField({ id: 'warehouse_id', label: texts.warehouse, options: selectOptions(places, { stored: places[0]?.id }) })}
+    </div>
+    <p class="return-invoice" role="status" hidden></p>
+    <div class="invoice-payments"><h3 class="card-title">الأصناف والكميات القابلة للإرجاع</h3>
+      <button type="button" class="btn return-all">${icon('undo')}إرجاع كامل الفاتورة</button></div>
+    <div data-picker="lines"></div>
+    <div class="invoice-sums" role="status"></div>
+    <div class="form-grid">
+      ${inputField({ id: 'return_reason', label: 'سبب الإرجاع', required: true, more: html`placeholder="${texts.reason}" data-missing="يرجى إدخال سبب الإرجاع."` })}
+      ${selectField({ id: 'refund_method', label: 'طريقة تسوية المردود', options: selectOptions(settlements, { stored: 'ON_ACCOUNT' }) })}
+    </div>
+    <fieldset class="invoice-pay return-refund" hidden>
+      <legend>تفاصيل السداد النقدي / البنكي الفوري (إصدار سند مالي تلقائي)</legend>
+      ${selectField({ id: 'payment_method', label: 'طريقة السداد', options: selectOptions(METHODS, { stored: 'CASH' }) })}
+      ${field(
+        { id: `${texts.prefix}-refund-account-id`, label: texts.refundAccount },
+        html`<select class="input" id="${texts.prefix}-refund-account-id" name="refund_account_id"><option value="">-- اختر الخزينة أو البنك --</option>${accounts}</select>`,
+      )}
+      ${inputField({ id: 'payment_reference', label: 'رقم المرجع / الشيك (اختياري)' })}
+      <p class="text-soft">✓ ${texts.refundNote}</p>
+    </fieldset>
+    ${linesField({ id: 'notes', label: 'ملاحظات إضافية' })}`
+}
+
+/** Money that goes back at once needs an account. */
+function followSettlement(side: Side, form: HTMLFormElement): void {
+  const settlement = form.elements.namedItem('refund_method') as HTMLSelectElement
+  const method = form.elements.namedItem('payment_method') as HTMLSelectElement
+  const suit = () => onPaymentMethodChange(method, `${RETURNS[side].prefix}-refund-account-id`)
+  method.addEventListener('change', suit)
+  settlement.addEventListener('change', () => {
+    const inCash = settlement.value === 'CASH'
+    ;(form.querySelector('.return-refund') as HTMLElement).hidden = !inCash
+    if (inCash) suit()
+  })
+}
+
+function showSums(side: Side, form: HTMLFormElement, { subtotal, discount, tax, total }: ReturnSums): void {
+  const { sums } = RETURNS[side]
+  const sum = (label: string, amount: number, look = '') =>
+    html`<div class="${look}"><span>${label}</span><b>${moneyText(amount)}</b></div>`
+  render(
+    form.querySelector('.invoice-sums') as Element,
+    html`${sum('المجموع قبل الضريبة:', subtotal)}${sum(sums.discount, discount)}${sum(sums.tax, tax)}
+      ${sum(sums.total, total, 'invoice-total')}`,
+  )
+}
+
+Object.assign(erpModules, {
+  openCreateSalesReturnModal: (invoiceId?: string) => openReturn('sales', invoiceId),
+  openCreatePurchaseReturnModal: (invoiceId?: string) => openReturn('purchases', invoiceId),
+})

@@ -1,0 +1,3 @@
+/** Returns: written, looked at, posted, cancelled and printed. */
+import './dialog.ts'
+import './view.ts'

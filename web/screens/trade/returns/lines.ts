@@ -1,0 +1,236 @@
+/** The lines of an invoice that can come back: how much of each, in which unit, and what that is worth. */
+import { returnLine } from '../../../../core/invoice.ts'
+import { numberOrZero, round } from '../../../../core/numbers.ts'
+import type { ReturnableLine } from '../../../../src/trading/returns/returnable.ts'
+import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
+import { badge, roundDec } from '../../../frame/index.ts'
+import { type Html, html, lineInput, render } from '../../../kit/index.ts'
+import type { Side } from '../sides.ts'
+
+type Mode = 'dual' | 'pack' | 'base'
+
+/** A line with what has been entered for it. Rates stay exact as long as nobody types others. */
+interface Entered {
+  line: ReturnableLine
+  mode: Mode
+  packs: number
+  loose: number
+  /** The price of one base unit. */
+  baseRate: number
+  discountRate: number
+  taxRate: number
+}
+
+export interface ReturnSums {
+  subtotal: number
+  discount: number
+  tax: number
+  total: number
+}
+
+/** Quantities that differ by less are the same. */
+const SAME = 0.0001
+
+const piecesOf = ({ pieces_per_pack }: ReturnableLine): number => numberOrZero(pieces_per_pack) || 1
+const baseUnit = ({ base_unit, unit }: ReturnableLine): string => base_unit || unit || 'قطعة'
+const packUnit = ({ pack_unit }: ReturnableLine): string => pack_unit || 'عبوة'
+const remainingOf = ({ remaining_base_quantity }: ReturnableLine): number =>
+  numberOrZero(remaining_base_quantity)
+
+const quantityOf = ({ line, mode, packs, loose }: Entered): number =>
+  round((mode === 'base' ? 0 : packs * piecesOf(line)) + (mode === 'pack' ? 0 : loose), 3)
+
+const exceeds = (entered: Entered): boolean => quantityOf(entered) > remainingOf(entered.line) + SAME
+
+/** The table with its fields. The `element` goes into a dialog as its pickers do. */
+export class ReturnLines {
+  readonly id = 'lines'
+  readonly element = document.createElement('div')
+  readonly #side: Side
+  #entered: Entered[] = []
+  onChange: (sums: ReturnSums) => void = () => {}
+
+  constructor(side: Side, prompt: string) {
+    this.#side = side
+    this.element.className = 'invoice-lines return-lines'
+    this.say(prompt)
+    this.element.addEventListener('input', ({ target }) => this.#read(target as HTMLInputElement))
+    this.element.addEventListener('change', ({ target }) => {
+      const select = target as HTMLSelectElement
+      if (select.name === 'mode') this.#turn(Number(select.closest('tr')?.dataset.line), select.value as Mode)
+    })
+  }
+
+  /** Shows a sentence in place of lines. */
+  say(text: string, look = 'text-soft'): void {
+    this.#entered = []
+    render(this.element, html`<p class="${look}">${text}</p>`)
+    this.#compute()
+  }
+
+  show(lines: readonly ReturnableLine[]): void {
+    this.#entered = lines.map((line) => ({
+      line,
+      mode: line.has_pack_unit ? 'dual' : 'base',
+      packs: 0,
+      loose: 0,
+      baseRate: numberOrZero(this.#side === 'sales' ? line.base_unit_price : line.base_unit_cost),
+      discountRate: numberOrZero(line.discount_rate),
+      taxRate: numberOrZero(line.tax_rate),
+    }))
+    this.#draw()
+  }
+
+  /** Enters all that is left of each line. */
+  fill(): void {
+    for (const entered of this.#entered) {
+      const { line, mode } = entered
+      const [left, pieces] = [remainingOf(line), piecesOf(line)]
+      if (left <= 0) continue
+      entered.packs = mode === 'dual' ? Math.floor(left / pieces) : round(left / pieces, 6)
+      entered.loose = mode === 'dual' ? round(left % pieces, 3) : left
+    }
+    this.#draw()
+  }
+
+  /** The first line of which more comes back than there is, in the words for its user. */
+  findExcess(): string | undefined {
+    const entered = this.#entered.find(exceeds)
+    if (!entered) return undefined
+    const { line } = entered
+    const unit = baseUnit(line)
+    return `الكمية المرتجعة للصنف (${line.product_name || line.description}) [${quantityOf(entered)} ${unit}] تتجاوز الكمية المتبقية القابلة للإرجاع [${remainingOf(line)} ${unit}].`
+  }
+
+  /** What is sent. Goods go where the clerk says, not where the invoice had them. */
+  read(warehouseId: string | null): object[] {
+    return this.#entered
+      .filter((entered) => quantityOf(entered) > 0)
+      .map((entered) => this.#sent(entered, warehouseId))
+  }
+
+  #sent(entered: Entered, warehouseId: string | null): object {
+    const { line, mode, packs, loose, baseRate, discountRate, taxRate } = entered
+    const base = quantityOf(entered)
+    const inPacks = mode === 'pack'
+    const pieces = piecesOf(line)
+    const rate = this.#side === 'sales' ? 'unit_price' : 'unit_cost'
+    return {
+      original_line_id: line.id,
+      product_id: line.product_id,
+      description: line.description || line.product_name,
+      quantity: inPacks ? round(base / pieces, 6) : base,
+      unit: inPacks ? packUnit(line) : baseUnit(line),
+      pack_quantity: mode === 'base' ? 0 : packs,
+      loose_quantity: inPacks ? 0 : loose,
+      conversion_factor: inPacks ? pieces : 1,
+      base_quantity: base,
+      [rate]: inPacks ? baseRate * pieces : baseRate,
+      [`base_${rate}`]: baseRate,
+      discount_rate: discountRate,
+      tax_rate: taxRate,
+      warehouse_id: warehouseId ?? line.warehouse_id,
+    }
+  }
+
+  #read(input: HTMLInputElement): void {
+    const { name, value } = input
+    const entered = this.#entered[Number(input.closest('tr')?.dataset.line)]
+    if (!entered || name === 'mode') return
+    const amount = Math.max(0, numberOrZero(value.replaceAll(',', '')))
+    if (name === 'packs') entered.packs = amount
+    if (name === 'loose') entered.loose = amount
+    if (name === 'rate') entered.baseRate = entered.mode === 'pack' ? amount / piecesOf(entered.line) : amount
+    if (name === 'discount_rate') entered.discountRate = amount
+    if (name === 'tax_rate') entered.taxRate = amount
+    this.#compute()
+  }
+
+  #turn(position: number, mode: Mode): void {
+    const entered = this.#entered[position]
+    if (!entered) return
+    Object.assign(entered, { mode, packs: 0, loose: 0 })
+    this.#draw()
+  }
+
+  #draw(): void {
+    render(this.element, table(this.#side, this.#entered))
+    this.#compute()
+  }
+
+  #compute(): void {
+    const decimals = getDecimalPlaces()
+    const sums = { subtotal: 0, discount: 0, tax: 0 }
+    for (const [i, entered] of this.#entered.entries()) {
+      const { baseRate, discountRate, taxRate } = entered
+      const worth = returnLine(quantityOf(entered), baseRate, discountRate, taxRate, decimals)
+      sums.subtotal += worth.lineGross
+      sums.discount += worth.lineDisc
+      sums.tax += worth.lineTax
+      const row = this.element.querySelector(`tr[data-line="${i}"]`)
+      if (!row) continue
+      render(row.querySelector('.return-state') as Element, stateOf(entered))
+      ;(row.querySelector('.line-total') as Element).textContent = moneyText(worth.lineTotal)
+    }
+    const [subtotal, discount, tax] = [sums.subtotal, sums.discount, sums.tax].map((sum) =>
+      roundDec(sum),
+    ) as [number, number, number]
+    this.onChange({ subtotal, discount, tax, total: roundDec(subtotal - discount + tax) })
+  }
+}
+
+function stateOf(entered: Entered): Html {
+  const { line } = entered
+  const quantity = quantityOf(entered)
+  const [unit, pieces] = [baseUnit(line), piecesOf(line)]
+  if (quantity <= 0) return html`<span class="text-soft">-</span>`
+  if (exceeds(entered)) return badge(`${quantity} ${unit} (تجاوز المتبقي: ${remainingOf(line)})`, 'danger')
+  if (!line.has_pack_unit) return badge(`${quantity} ${unit}`, 'success')
+  const packs = `${Math.floor(quantity / pieces)} ${packUnit(line)} + ${round(quantity % pieces, 3)} ${unit}`
+  return badge(`${quantity} ${unit} (${packs})`, 'success')
+}
+
+const table = (
+  side: Side,
+  all: readonly Entered[],
+): Html => html`<div class="table-wrap"><table class="table">
+  <thead><tr>
+    <th>الصنف / الكود</th><th>كمية الفاتورة</th><th>المتبقي للإرجاع</th><th>وحدة الإرجاع</th><th>الكمية المرتجعة</th>
+    <th>التفكيك والتوزيع</th><th class="num">${side === 'sales' ? 'سعر الوحدة' : 'تكلفة الوحدة'}</th><th class="num">خصم % / ضريبة %</th>
+    <th class="num">إجمالي المردود</th>
+  </tr></thead>
+  <tbody data-lines>${all.map(row)}</tbody>
+</table></div>`
+
+function row(entered: Entered, position: number): Html {
+  const { line, mode, packs, loose, baseRate, discountRate, taxRate } = entered
+  const isGone = remainingOf(line) <= 0
+  const off = isGone && html`disabled`
+  const [unit, pack, pieces] = [baseUnit(line), packUnit(line), piecesOf(line)]
+  const input = (name: string, label: string, value: unknown) =>
+    lineInput({ name, label, type: 'amount', value: String(value), more: html`${off}` })
+  const modes: [Mode, string][] = line.has_pack_unit
+    ? [
+        ['dual', `مزدوج (${pack} + ${unit})`],
+        ['pack', `${pack} (${pieces} ${unit})`],
+        ['base', `${unit} (وحدة أساسية)`],
+      ]
+    : [['base', unit]]
+  return html`<tr data-line="${position}" class="${isGone && 'text-soft'}">
+    <td><span class="strong">${line.product_name || line.description || 'صنف'}</span>
+      ${line.product_code && html`<small class="cell-note code">${line.product_code}</small>`}</td>
+    <td>${line.original_quantity} ${line.unit || unit}</td>
+    <td class="text-success">${remainingOf(line)} ${unit}${line.has_pack_unit && !isGone && html`<small class="cell-note">${line.remaining_breakdown}</small>`}</td>
+    <td><select class="input" name="mode" aria-label="وحدة الإرجاع" ${off}>${modes.map(
+      ([value, label]) =>
+        html`<option value="${value}" ${value === mode && html`selected`}>${label}</option>`,
+    )}</select></td>
+    <td>${mode !== 'base' && html`${input('packs', pack, packs)}<small class="cell-note">${pack}</small>`}
+      ${mode !== 'pack' && html`${input('loose', unit, loose)}<small class="cell-note">${unit}</small>`}</td>
+    <td class="return-state">-</td>
+    <td>${input('rate', 'السعر', (mode === 'pack' ? baseRate * pieces : baseRate).toFixed(getDecimalPlaces()))}
+      <small class="cell-note">لكل ${mode === 'pack' ? pack : unit}</small></td>
+    <td>${input('discount_rate', 'خصم %', round(discountRate, 2))}${input('tax_rate', 'ضريبة %', round(taxRate, 2))}</td>
+    <td class="num strong line-total">${moneyText(0)}</td>
+  </tr>`
+}

@@ -1,0 +1,188 @@
+/** Shows a return, posts, cancels and prints it. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import { safeFileName } from '../../../../core/text.ts'
+import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
+import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
+import { moneyText, openReportPreview } from '../../../engines/index.ts'
+import { wordBadge } from '../../../frame/index.ts'
+import {
+  approvalField,
+  callApi,
+  callOnClick,
+  cancelButton,
+  closeModal,
+  type Html,
+  html,
+  icon,
+  inputField,
+  modalHeader,
+  openForm,
+  openModal,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { notice } from '../../fiscal/display.ts'
+import { tradeChanged } from '../changes.ts'
+import { buildPrintableInvoiceHtml } from '../documents/paper.ts'
+import { RETURN_STATES } from '../lists/returns.ts'
+import { SIDES, type Side } from '../sides.ts'
+import { RETURNS } from './texts.ts'
+
+const NAMES: Record<Side, string> = { sales: 'SalesReturn', purchases: 'PurchaseReturn' }
+
+async function loadReturn(side: Side, id: string): Promise<ReturnAnswer | undefined> {
+  const answer = await callApi<ReturnAnswer>('GET', `tenant/${SIDES[side].paths.returns}/${id}`)
+  if (answer.ok && answer.data) return answer.data
+  showToast(`خطأ: ${answer.ok ? 'تعذر تحميل بيانات المردود.' : answer.message}`, 'error')
+  return undefined
+}
+
+async function openView(side: Side, id: string): Promise<void> {
+  const returned = await loadReturn(side, id)
+  if (!returned) return
+  const texts = RETURNS[side]
+  const name = NAMES[side]
+  const { return_number, status, subtotal, discount_amount, tax_amount, total_amount } = returned
+  const sum = (label: string, amount: number, look = '') =>
+    html`<div class="${look}"><span>${label}</span><b>${moneyText(amount)}</b></div>`
+  void openModal(
+    html`${modalHeader({ title: `${texts.view} ${return_number}`, sign: 'undo' })}
+      <div class="modal-body">
+        <div class="invoice-marks">${wordBadge(RETURN_STATES, status)}</div>
+        ${facts(side, returned)}
+        ${settlement(side, returned)}
+        ${linesTable(side, returned)}
+        <div class="invoice-sums">
+          ${sum('المجموع قبل الضريبة:', subtotal)}${sum('الخصم المردود:', discount_amount)}
+          ${sum('ضريبة القيمة المضافة:', tax_amount)}${sum('صافي إجمالي المردود:', total_amount, 'invoice-total')}
+        </div>
+      </div>
+      <footer class="modal-footer">
+        ${cancelButton('إغلاق')}
+        <button type="button" class="btn" ${callOnClick(`open${name}PrintPreview`, id)}>${icon('print')}طباعة إشعار المردود</button>
+        ${status === 'DRAFT' && html`<button type="button" class="btn btn-primary" ${callOnClick(`post${name}`, id)}>اعتماد وترحيل المردود</button>`}
+        ${status === 'POSTED' && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick(`openCancel${name}Modal`, id, return_number)}>إلغاء وعكس المردود</button>`}
+      </footer>`,
+    'modal-lg',
+  )
+}
+
+function facts(side: Side, returned: ReturnAnswer): Html {
+  const { party, partyLabel, nobody, viewWarehouse } = RETURNS[side]
+  const fact = (label: string, value: string | null | undefined) =>
+    html`<div><dt>${label}</dt><dd><bdi>${value || '-'}</bdi></dd></div>`
+  return html`<dl class="fiscal-facts">
+    ${fact(partyLabel, returned[`${party}_name`] || nobody)}
+    ${fact('الفاتورة الأصلية', returned.original_invoice_number)}
+    ${fact('تاريخ المردود', returned.return_date)}
+    ${fact(viewWarehouse, returned.warehouse_name)}
+    ${fact('سبب الإرجاع:', returned.return_reason || 'غير محدد')}
+  </dl>`
+}
+
+function settlement(side: Side, returned: ReturnAnswer): Html {
+  const { settledCash, settledAccount, viewAccount, voucher } = RETURNS[side]
+  const { refund_method, refund_account_name, refund_account_code, payment_voucher_id: id } = returned
+  const inCash = refund_method === 'CASH'
+  const entry = returned.journal_entry?.entry_number
+  return notice(
+    'info',
+    'document',
+    html`<b>طريقة التسوية:</b> ${inCash ? settledCash : settledAccount}${entry && ` [قيد اليومية: ${entry}]`}
+      ${
+        inCash &&
+        html`<br>${viewAccount}${refund_account_name || 'الخزينة الرئيسية'}${refund_account_code && ` (${refund_account_code})`}
+        ${returned.payment_voucher_number && ` — سند رقم: ${returned.payment_voucher_number}`}
+        ${id && html`<button type="button" class="btn btn-sm" ${callOnClick('openViewPaymentModal', id)}>${icon('view')}${voucher}</button>`}`
+      }`,
+  )
+}
+
+function linesTable(side: Side, { lines }: ReturnAnswer): Html {
+  return html`<div class="table-wrap"><table class="table">
+    <thead><tr>
+      <th>الصنف</th><th>الكمية المرتجعة</th><th class="num">${RETURNS[side].rate}</th><th class="num">الخصم</th>
+      <th class="num">الضريبة</th><th class="num">الإجمالي</th>
+    </tr></thead>
+    <tbody>${lines.map((line) => {
+      const { base_quantity: base, quantity, conversion_factor, product_unit } = line
+      const isPacked = numberOrZero(conversion_factor) > 1 || (base > 0 && base !== quantity)
+      return html`<tr>
+        <td><span class="strong">${line.product_name || line.description}</span>${line.product_code && html`<small class="cell-note code">${line.product_code}</small>`}</td>
+        <td>${quantity} ${line.unit}${isPacked && html`<small class="cell-note">(${base} ${product_unit || 'وحدة أساسية'})</small>`}</td>
+        <td class="num">${moneyText(side === 'sales' ? line.unit_price : line.unit_cost)}</td>
+        <td class="num">${moneyText(line.discount_amount)}</td><td class="num">${moneyText(line.tax_amount)}</td>
+        <td class="num strong">${moneyText(line.total_amount)}</td>
+      </tr>`
+    })}</tbody>
+  </table></div>`
+}
+
+async function postReturn(side: Side, id: string): Promise<void> {
+  const { askPost, donePosted } = RETURNS[side]
+  if (!confirm(askPost)) return
+  const answer = await callApi('POST', `tenant/${SIDES[side].paths.returns}/${id}/post`)
+  if (!answer.ok) return showToast(answer.message || 'فشل ترحيل المردود.', 'error')
+  showToast(donePosted, 'success')
+  closeModal(true)
+  await tradeChanged(side, 'returns', SIDES[side].mutation('return', 'post'))
+}
+
+async function openCancelling(side: Side, id: string, number: string): Promise<void> {
+  const { cancelTitle, cancelWarning, cancelled } = RETURNS[side]
+  const done = await openForm<{ reason: string; txPassword: string }, unknown>({
+    title: `${cancelTitle} (${number})`,
+    sign: 'warning',
+    body: html`${notice('danger', 'warning', html`<b>تحذير:</b> ${cancelWarning}`)}
+      ${inputField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: html`placeholder="اكتب سبب إلغاء المردود..." data-missing="يرجى تحديد سبب الإلغاء."` })}
+      ${approvalField({
+        id: 'txPassword',
+        label: 'كلمة مرور تعديل وحذف الحركات (إذا تم تفعيلها)',
+        required: false,
+        hint: 'كلمة المرور المخصصة المعتمدة من مدير الشركة لمنع التعديل غير المصرح به.',
+      })}`,
+    leave: 'تراجع',
+    submit: { label: 'تأكيد الإلغاء وعكس القيود', busy: 'جاري الإلغاء...', danger: true },
+    onSubmit: ({ reason, txPassword }) =>
+      callApi('POST', `tenant/${SIDES[side].paths.returns}/${id}/cancel`, {
+        reason: reason.trim(),
+        txPassword,
+      }),
+    done: cancelled,
+  })
+  if (done) await tradeChanged(side, 'returns', SIDES[side].mutation('return', 'cancel'))
+}
+
+async function printReturn(side: Side, id: string) {
+  const returned = await loadReturn(side, id)
+  if (!returned) return undefined
+  const { paper, file, paperTitle } = RETURNS[side]
+  const { return_number, return_date, return_reason, notes, refund_method, payment_voucher_status } = returned
+  const isRefunded =
+    returned.status === 'POSTED' && refund_method === 'CASH' && payment_voucher_status !== 'VOID'
+  const paid = isRefunded ? returned.refund_amount : 0
+  const printed = {
+    ...returned,
+    invoice_number: return_number,
+    invoice_date: return_date,
+    notes: `${return_reason ? `سبب الإرجاع: ${return_reason}. ` : ''}${notes ?? ''}`,
+    paid_amount: paid,
+    remaining_amount: Math.max(0, returned.total_amount - paid),
+  }
+  const text = buildPrintableInvoiceHtml(printed as unknown as Partial<InvoiceAnswer>, paper)
+  return openReportPreview(
+    text,
+    `${file}_${safeFileName(return_number)}.pdf`,
+    `${paperTitle} (${return_number})`,
+  )
+}
+
+for (const side of ['sales', 'purchases'] as const) {
+  const name = NAMES[side]
+  Object.assign(erpModules, {
+    [`openView${name}Modal`]: (id: string) => openView(side, id),
+    [`open${name}PrintPreview`]: (id: string) => printReturn(side, id),
+    [`post${name}`]: (id: string) => postReturn(side, id),
+    [`openCancel${name}Modal`]: (id: string, number: string) => openCancelling(side, id, number),
+  })
+}
