@@ -1,4 +1,4 @@
-/** Bundles the pages' scripts into public/js and puts the fonts where pages find them. */
+/** Bundles the script and the style sheet of each page into public/js, and puts the fonts where pages find them. */
 import { copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type BuildOptions, build, type Metafile, type Plugin } from 'esbuild'
@@ -36,11 +36,13 @@ export function buildOptions(): BuildOptions {
   return {
     absWorkingDir: root,
     entryPoints: readdirSync(pages)
-      .filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+      .filter((name) => /\.(ts|css)$/.test(name) && !name.endsWith('.test.ts'))
       .map((name) => join(pages, name)),
     outdir: join(root, 'public/js'),
     bundle: true,
     plugins: [noServerCode, packWithoutWorker],
+    // Style sheets name them as the server serves them.
+    external: ['/assets/*', '/fonts/*'],
     format: 'esm',
     // What pages share, and what they load only when it is needed, becomes files of its own.
     splitting: true,

@@ -27,6 +27,7 @@ export async function packDiskPages(options: BuildOptions): Promise<void> {
       ...options,
       entryPoints: [file],
       plugins: [...(options.plugins ?? []), publicFiles],
+      external: [],
       loader: { '.woff2': 'dataurl', '.svg': 'dataurl' },
       splitting: false,
       write: false,

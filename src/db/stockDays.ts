@@ -33,8 +33,7 @@ export function SETS_STOCK(alias: string): string {
  */
 export const STOCK_DAYS: Table = {
   name: 'stock_days',
-  columns: `id INTEGER PRIMARY KEY,
-    ${COMPANY},
+  columns: `${COMPANY},
     product_id TEXT NOT NULL REFERENCES products(id) ON DELETE CASCADE,
     warehouse_id TEXT,
     fiscal_year_id TEXT REFERENCES fiscal_years(id) ON DELETE SET NULL,

@@ -2,6 +2,7 @@ import { type FileHandle, open } from 'node:fs/promises'
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { extname, join, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { statOf } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { notFoundPage } from './notFoundPage.ts'
 
@@ -47,10 +48,23 @@ const PAGES: Record<string, string> = {
   '/upload-installer.html': 'upload-installer.html',
 }
 
+/** The names of these change with their content, so that browsers need not ask for them again. */
+const KEPT = { 'Cache-Control': 'public, max-age=31536000, immutable' }
+
+/** Sends what the build has made of a page's sources. Browsers keep it, and ask whether it is still the same. */
+async function sendBuilt(res: ServerResponse, file: string, path: string): Promise<boolean> {
+  if (path.startsWith('/js/chunks/')) return sendFile(res, file, KEPT)
+  const { size, mtimeMs } = statOf(file) ?? {}
+  const headers = { 'Cache-Control': 'no-cache', ETag: `"${size}-${mtimeMs}"` }
+  if (!size || res.req.headers['if-none-match'] !== headers.ETag) return sendFile(res, file, headers)
+  res.writeHead(304, headers).end()
+  return true
+}
+
 /** Answers whatever is no API request: a page, a file of the public folder, or the not-found page. */
 export async function servePage(res: ServerResponse, path: string): Promise<void> {
   const file = pageFile(path) ?? publicFile(path)
-  if (file && (await sendFile(res, file))) return
+  if (file && (await (path.startsWith('/js/') ? sendBuilt(res, file, path) : sendFile(res, file)))) return
   res.writeHead(404, { 'Content-Type': 'text/html; charset=utf-8' })
   res.end(notFoundPage)
 }
@@ -113,7 +127,7 @@ export async function sendFile(
     res.writeHead(200, {
       'Content-Type': MIME_TYPES[type] ?? 'application/octet-stream',
       'Content-Length': stat.size,
-      ...(NEVER_CACHED.includes(type) ? NO_CACHE : {}),
+      ...(NEVER_CACHED.includes(type) && !headers['Cache-Control'] ? NO_CACHE : {}),
       ...headers,
     })
     await sendBytes(handle, stat.size, res)

@@ -60,7 +60,7 @@ export function enterIntoDays(move: WrittenMove, place: string | null): StockCha
 
 const latestDay = ({ sql, params }: SqlClause, day: string): StockDay | undefined =>
   db.get<StockDay>(
-    `SELECT * FROM stock_days WHERE ${sql} AND day <= ? ORDER BY day DESC, id DESC LIMIT 1`,
+    `SELECT * FROM stock_days WHERE ${sql} AND day <= ? ORDER BY day DESC, rowid DESC LIMIT 1`,
     ...params,
     day,
   )

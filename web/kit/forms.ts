@@ -63,6 +63,8 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
       return null
     })
   })
+  // Before the fields, which have a use of their own for the Enter key.
+  form.addEventListener('keydown', (event) => sendByKeys(event, buttons.at(-1) as HTMLButtonElement), true)
   for (const { id, element } of dialog.pickers ?? []) placeOf(id, form).replaceWith(element)
   dialog.onOpen?.(form)
   focusFirst(form)
@@ -70,6 +72,16 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
   const success = await outcome
   if (success && dialog.done) showToast(dialog.done, 'success')
   return success
+}
+
+/** Ctrl+Enter sends a form from wherever its user is, also from a field of several lines. */
+function sendByKeys(event: KeyboardEvent, button: HTMLButtonElement): void {
+  if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+  event.preventDefault()
+  event.stopPropagation()
+  // The field is left first, so that what was typed there counts.
+  button.focus()
+  button.click()
 }
 
 function placeOf(id: string, form: HTMLFormElement): Element {

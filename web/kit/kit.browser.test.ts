@@ -355,7 +355,9 @@ describe('a form', () => {
     assert.equal(await page.locator('.form-error').textContent(), 'الاسم مستعمل.')
     assert.equal(await page.inputValue('[name=name]'), entered.name)
 
-    await page.locator('.btn-primary').dblclick()
+    await page.focus('[name=name]')
+    await page.keyboard.press('Control+Enter')
+    await page.keyboard.press('Control+Enter')
     await answerWith(null)
     await page.waitForSelector('.modal-content', { state: 'detached' })
     assert.deepEqual(await seenNow(), [entered, entered, 'a1'])

@@ -87,6 +87,8 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
     }
     invoice = answer.data.invoice
     showInvoice()
+    const shown = picker.element.querySelector<HTMLInputElement>('.picker-input')
+    if (id === invoiceId && shown) shown.value = String(invoice.invoice_number)
     if (answer.data.lines.some(({ remaining_base_quantity: left }) => left > 0)) lines.show(answer.data.lines)
     else
       lines.say('تم إرجاع كامل أصناف هذه الفاتورة مسبقاً، ولا توجد كميات متبقية قابلة للإرجاع.', 'text-danger')

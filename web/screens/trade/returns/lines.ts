@@ -1,6 +1,7 @@
 /** The lines of an invoice that can come back: how much of each, in which unit, and what that is worth. */
 import { returnLine } from '../../../../core/invoice.ts'
 import { numberOrZero, round } from '../../../../core/numbers.ts'
+import { unitName } from '../../../../core/units.ts'
 import type { ReturnableLine } from '../../../../src/trading/returns/returnable.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import { badge, roundDec } from '../../../frame/index.ts'
@@ -32,7 +33,7 @@ export interface ReturnSums {
 const SAME = 0.0001
 
 const piecesOf = ({ pieces_per_pack }: ReturnableLine): number => numberOrZero(pieces_per_pack) || 1
-const baseUnit = ({ base_unit, unit }: ReturnableLine): string => base_unit || unit || 'قطعة'
+const baseUnit = ({ base_unit, unit }: ReturnableLine): string => unitName(base_unit || unit || 'قطعة')
 const packUnit = ({ pack_unit }: ReturnableLine): string => pack_unit || 'عبوة'
 const remainingOf = ({ remaining_base_quantity }: ReturnableLine): number =>
   numberOrZero(remaining_base_quantity)

@@ -1,0 +1,190 @@
+import { storedNow } from '../../../core/dates.ts'
+import { readNumber, round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { allowsNegativeStock } from '../../stock/negativeStock.ts'
+import type { Product } from '../../stock/products/products.ts'
+import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
+import { writeStockMove } from '../../stock/writer.ts'
+import { productsNamed } from '../products.ts'
+import { newRecordId, type ProductionOrder } from '../records.ts'
+import { amountSent, type Data, linesOf, named, quantityText, TOLERANCE } from '../requests.ts'
+import { stockOf } from '../stock.ts'
+import { changeLine, storedLine } from './lines.ts'
+import { takeFromLot } from './lots.ts'
+import { type Movement, postOrderMovement } from './movement.ts'
+import { addToOrder, type ProductionOrderDetails } from './orders.ts'
+import { addToWip } from './wip.ts'
+
+interface Item {
+  product: Product
+  quantity: number
+  unitCost: number
+  lotId: string
+  notes: string
+}
+
+interface Issue {
+  warehouse: Warehouse
+  items: Item[]
+  mayRunShort: boolean
+}
+
+const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = {
+  operation: 'MATERIAL_ISSUE',
+  statuses: ['RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
+  wrongStatus: ({ status }) =>
+    `لا يمكن صرف خامات لأمر إنتاج بحالة (${status}). يجب أن يكون الأمر مطلقاً (RELEASED) أو قيد التشغيل (IN_PROGRESS).`,
+  dateFields: ['date', 'issueDate'],
+  read({ companyId }, order, data) {
+    const warehouseId = named(data, 'warehouseId') || order.source_warehouse_id
+    if (!warehouseId) throw new Refusal('يجب تحديد مستودع صرف الخامات.')
+    return {
+      warehouse: requireOwned<Warehouse>(
+        'warehouses',
+        companyId,
+        warehouseId,
+        'مستودع صرف الخامات المحدد غير موجود.',
+      ),
+      items: readItems(order, data),
+      mayRunShort: allowsNegativeStock(companyId, 'stockMove'),
+    }
+  },
+  write(ctx, order, issue, date) {
+    const { items, warehouse, mayRunShort } = issue
+    if (!mayRunShort) assertAvailable(issue, date)
+    for (const item of items) issueItem(ctx, order, item, issue, date)
+    const total = items.reduce((sum, { quantity, unitCost }) => sum + quantity * unitCost, 0)
+    addToOrder(order.id, { material_cost: total })
+    updateRow('production_orders', order.id, {
+      status: 'IN_PROGRESS',
+      started_at: order.started_at ?? storedNow(),
+    })
+    addToWip(ctx, order, { event: 'MATERIAL_ISSUE', amount: total, date, warehouseId: warehouse.id })
+    return { totalIssuedCost: total, itemsCount: items.length }
+  },
+  event: 'PROD_MATERIAL_ISSUE',
+  details: (issued) => issued,
+  changesCosts: true,
+}
+
+/** Brings materials into an order: those that are named, or all that it still lacks. */
+export const issueMaterialsToProduction = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
+  postOrderMovement(ctx, orderId, ISSUE, data)
+
+export { issueMaterialsToProduction as issueMaterial, issueMaterialsToProduction as issueMaterialsForOrder }
+
+function readItems(order: ProductionOrderDetails, data: Data): Item[] {
+  const lines = linesOf(data.items)
+  const wanted = lines.length > 0 ? lines.map(wantedItem) : missingItems(order)
+  const products = productsNamed(
+    order.company_id,
+    wanted.map(({ productId }) => productId),
+  )
+  const items = wanted
+    .filter(({ quantity }) => quantity > 0)
+    .map(({ productId, unitCost, ...item }) => {
+      const product = products.get(productId)
+      if (!product) throw new Refusal(`المادة الخام (${productId}) غير مسجلة في قائمة المنتجات.`)
+      return { ...item, product, unitCost: unitCost ?? product.cost_price }
+    })
+  if (items.length === 0) throw new Refusal('لا توجد مواد أو كميات مطلوب صرفها لأمر الإنتاج.')
+  return items
+}
+
+function wantedItem(line: Data) {
+  const quantity = readNumber(line.quantity)
+  if (!(quantity >= 0)) throw new Refusal('كميات المواد المطلوب صرفها يجب أن تكون أرقاماً موجبة.')
+  return {
+    productId: named(line, 'productId', 'rawMaterialId'),
+    quantity,
+    unitCost: amountSent(line, 'unitCost'),
+    lotId: named(line, 'lotId'),
+    notes: textOf(line.notes),
+  }
+}
+
+const missingItems = ({ materialIssues }: ProductionOrderDetails) =>
+  materialIssues
+    .filter(({ remaining_to_issue }) => remaining_to_issue > TOLERANCE)
+    .map(({ product_id, remaining_to_issue, unit_cost }) => ({
+      productId: product_id,
+      quantity: remaining_to_issue,
+      unitCost: unit_cost,
+      lotId: '',
+      notes: 'صرف تلقائي للمتبقي من الخامات المخططة',
+    }))
+
+/** Each item is tested against what the ones before it leave over. */
+function assertAvailable({ items, warehouse }: Issue, date: string): void {
+  const stock = stockOf(
+    warehouse.company_id,
+    items.map(({ product }) => product.id),
+    date,
+  )
+  const left = new Map(items.map(({ product: { id } }) => [id, stock(id, warehouse.id)]))
+  for (const { product, quantity } of items) {
+    const { id, name, unit } = product
+    const available = left.get(id) ?? 0
+    if (quantity > available + TOLERANCE) {
+      throw new Refusal(
+        `الرصيد المتاح من (${name}) في مستودع (${warehouse.name}) غير كافٍ لإتمام عملية الصرف. الرصيد الحالي: ${quantityText(available)} ${unit}، الكمية المطلوب صرفها: ${quantityText(quantity)} ${unit}.`,
+      )
+    }
+    left.set(id, available - quantity)
+  }
+}
+
+function issueItem(
+  ctx: Ctx,
+  order: ProductionOrder,
+  item: Item,
+  { warehouse, mayRunShort }: Issue,
+  date: string,
+): void {
+  const { product, quantity, unitCost, lotId } = item
+  if (lotId) takeFromLot(product, lotId, quantity, mayRunShort)
+  writeStockMove({
+    companyId: ctx.companyId,
+    productId: product.id,
+    type: 'OUT',
+    quantity,
+    unitCost,
+    warehouseId: warehouse.id,
+    date,
+    referenceType: 'PRODUCTION_ORDER',
+    referenceId: order.id,
+    notes: `صرف خامات لأمر الإنتاج ${order.order_number}`,
+    lotId: lotId || null,
+    createdBy: ctx.user.id,
+  })
+  const cost = quantity * unitCost
+  const line = storedLine(order.id, product.id)
+  if (line) {
+    // Until something is issued, the line holds what was planned.
+    const planned = line.issued_quantity > 0 ? 0 : line.total_cost
+    changeLine(line, {
+      issued_quantity: quantity,
+      consumed_quantity: quantity,
+      total_cost: cost - planned,
+    })
+  } else insertUnplanned(order, item, warehouse)
+}
+
+const insertUnplanned = (order: ProductionOrder, item: Item, warehouse: Warehouse): void =>
+  insertRow('production_material_issues', {
+    id: newRecordId('production_material_issues'),
+    production_order_id: order.id,
+    product_id: item.product.id,
+    warehouse_id: warehouse.id,
+    planned_quantity: 0,
+    issued_quantity: round(item.quantity, 4),
+    consumed_quantity: round(item.quantity, 4),
+    unit_cost: item.unitCost,
+    total_cost: item.quantity * item.unitCost,
+    status: 'COMPLETED',
+    notes: item.notes || 'صرف إضافي',
+  })

@@ -1,0 +1,84 @@
+import { nowUtc, storedNow } from '../../../core/dates.ts'
+import { findOwned } from '../../db/owned.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { allowsNegativeStock } from '../../stock/negativeStock.ts'
+import { knownUser } from '../../stock/writer.ts'
+import { validateOrderAccountingPeriod } from '../accountingPeriod.ts'
+import { recordEvent } from '../audit.ts'
+import type { Bom } from '../records.ts'
+import { quantityText } from '../requests.ts'
+import { syncProductionOrderCosts } from './costSync.ts'
+import { type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
+import { calculateMaterialRequirements } from './requirements.ts'
+
+/** Lets a draft draw its materials, once they are there. */
+export function releaseProductionOrder(
+  ctx: Ctx,
+  id: string,
+  { allowShortage = false }: { allowShortage?: boolean } = {},
+): ProductionOrderDetails {
+  const { companyId } = ctx
+  const order = requireProductionOrder(companyId, id)
+  const { status, target_quantity: targetQuantity, bom_id, start_date } = order
+  if (status !== 'DRAFT')
+    throw new Refusal(`لا يمكن إطلاق أمر إنتاج بحالة (${status}). يجب أن يكون الأمر في حالة مسودة (DRAFT).`)
+  if (!(targetQuantity > 0)) throw new Refusal('الكمية المستهدفة لأمر الإنتاج يجب أن تكون أكبر من الصفر.')
+  if (!findOwned<Bom>('boms', companyId, bom_id)?.is_active)
+    throw new Refusal('شجرة المواد (BOM) المرتبطة بأمر الإنتاج معطلة أو غير نشطة.')
+  validateOrderAccountingPeriod(companyId, start_date || nowUtc().slice(0, 10))
+  if (!allowShortage && !allowsNegativeStock(companyId, 'stockMove')) assertMaterialsAvailable(order)
+
+  const released_by = knownUser(ctx.user.id) ?? null
+  updateRow('production_orders', id, { status: 'RELEASED', released_at: storedNow(), released_by })
+  const details = { orderNumber: order.order_number, targetQuantity }
+  recordEvent(ctx, 'PROD_ORDER_RELEASE', 'production_order', id, details)
+  return requireProductionOrder(companyId, id)
+}
+
+function assertMaterialsAvailable({ company_id, id, source_warehouse_name }: ProductionOrderDetails): void {
+  const { components } = calculateMaterialRequirements(company_id, { orderId: id })
+  const short = components.find(({ shortage_quantity }) => shortage_quantity > 0)
+  if (!short) return
+  const [available, required] = [short.warehouse_available_quantity, short.required_quantity].map(quantityText)
+  throw new Refusal(
+    `لا يمكن إطلاق أمر الإنتاج لعدم توفر رصيد كافٍ من المادة الخام (${short.name}) في المستودع المحدد (${source_warehouse_name ?? 'مستودع الصرف'}). المتاح: ${available}، المطلوب: ${required}.`,
+  )
+}
+
+export function startProductionOrder(ctx: Ctx, id: string): ProductionOrderDetails {
+  const { companyId } = ctx
+  const order = requireProductionOrder(companyId, id)
+  const { status, start_date, order_number: orderNumber } = order
+  assertFiscalYearOpen(companyId, start_date)
+  if (status === 'IN_PROGRESS') return order
+  if (status === 'DRAFT') throw new Refusal('يجب إطلاق أمر الإنتاج (RELEASED) أولاً قبل بدء التشغيل.')
+  if (status !== 'RELEASED' && status !== 'PARTIALLY_COMPLETED')
+    throw new Refusal(`لا يمكن بدء تشغيل أمر إنتاج بحالة (${status}).`)
+
+  const started_at = order.started_at ?? storedNow()
+  updateRow('production_orders', id, { status: 'IN_PROGRESS', started_at })
+  recordEvent(ctx, 'PROD_ORDER_START', 'production_order', id, { orderNumber })
+  return requireProductionOrder(companyId, id)
+}
+
+/** Ends an order that has given something. What it still holds in work in progress stays there until it is closed. */
+export function completeProductionOrder(ctx: Ctx, id: string): ProductionOrderDetails {
+  const { companyId } = ctx
+  const order = requireProductionOrder(companyId, id)
+  const { status, order_number: orderNumber, produced_quantity: producedQuantity } = order
+  const day = order.end_date || order.start_date
+  assertFiscalYearOpen(companyId, day)
+  if (status === 'COMPLETED') return order
+  if (status !== 'IN_PROGRESS' && status !== 'PARTIALLY_COMPLETED')
+    throw new Refusal(`لا يمكن إتمام أمر إنتاج بحالة (${status}).`)
+  if (!(producedQuantity > 0))
+    throw new Refusal('لا يمكن إتمام أمر الإنتاج قبل استلام أي كمية من المنتج التام المصنع.')
+
+  updateRow('production_orders', id, { status: 'COMPLETED', completed_at: storedNow() })
+  recordEvent(ctx, 'PROD_ORDER_COMPLETE', 'production_order', id, { orderNumber, producedQuantity })
+  syncProductionOrderCosts(ctx, id, day)
+  return requireProductionOrder(companyId, id)
+}

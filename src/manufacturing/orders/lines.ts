@@ -1,0 +1,31 @@
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { ProductionMaterialLine } from '../records.ts'
+import { lineStatus } from './materials.ts'
+
+/** The line on which an order keeps one of its materials. */
+export const storedLine = (orderId: string, productId: string): ProductionMaterialLine | undefined =>
+  db.get<ProductionMaterialLine>(
+    `SELECT * FROM production_material_issues WHERE production_order_id = ? AND product_id = ?
+     ORDER BY created_at, rowid LIMIT 1`,
+    orderId,
+    productId,
+  )
+
+type Figure = 'issued_quantity' | 'consumed_quantity' | 'returned_quantity' | 'total_cost'
+
+/** Raises or lowers what a line says, and its status with it. Nothing falls below 0. */
+export function changeLine(
+  line: ProductionMaterialLine,
+  changes: Partial<Record<Figure, number>>,
+): void {
+  const figures = Object.entries(changes) as [Figure, number][]
+  const changed = Object.fromEntries(
+    figures.map(([figure, change]) => {
+      const value = Math.max(0, line[figure] + change)
+      return [figure, figure === 'total_cost' ? value : round(value, 4)]
+    }),
+  )
+  updateRow('production_material_issues', line.id, { ...changed, status: lineStatus({ ...line, ...changed }) })
+}

@@ -1,0 +1,61 @@
+import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type { ProductLot } from '../../stock/lots/lots.ts'
+import type { Product } from '../../stock/products/products.ts'
+import { quantityText, TOLERANCE } from '../requests.ts'
+
+/** Takes goods out of the lot that an issue names. It has to be one of the product. */
+export function takeFromLot(
+  { company_id, id: productId, name }: Product,
+  lotId: string,
+  quantity: number,
+  mayRunShort: boolean,
+): void {
+  const lot = findOwned<ProductLot>('product_lots', company_id, lotId)
+  if (lot?.product_id !== productId) throw new Refusal(`التشغيلة المحددة لا تخص الصنف (${name}).`)
+  const { lot_number, quantity_available: available } = lot
+  if (!mayRunShort && quantity > available + TOLERANCE) {
+    throw new Refusal(
+      `الرصيد المتاح في التشغيلة (${lot_number}) من الصنف (${name}) غير كافٍ. المتاح: ${quantityText(available)}، المطلوب صرفه: ${quantityText(quantity)}.`,
+    )
+  }
+  changeLot(lotId, -quantity)
+}
+
+export function giveBackToLot(lotId: string | null, quantity: number): void {
+  if (lotId) changeLot(lotId, quantity)
+}
+
+const changeLot = (lotId: string, quantity: number): unknown =>
+  db.run(
+    `UPDATE product_lots SET quantity_available = ROUND(quantity_available + ?, 4), updated_at = datetime('now')
+     WHERE id = ?`,
+    quantity,
+    lotId,
+  )
+
+interface LotShare {
+  lot_id: string | null
+  quantity: number
+}
+
+/** Splits returned goods over the lots that they were issued from, the latest first; the rest belongs to none. */
+export function lotsOfReturn(orderId: string, productId: string, quantity: number): LotShare[] {
+  const held = db.all<LotShare & { lot_id: string }>(
+    `SELECT lot_id, SUM(CASE type WHEN 'OUT' THEN quantity ELSE -quantity END) AS quantity FROM stock_moves
+     WHERE reference_id = ? AND product_id = ? AND lot_id IS NOT NULL
+     GROUP BY lot_id HAVING SUM(CASE type WHEN 'OUT' THEN quantity ELSE -quantity END) > ${TOLERANCE}
+     ORDER BY MAX(rowid) DESC`,
+    orderId,
+    productId,
+  )
+  const shares: LotShare[] = []
+  let left = quantity
+  for (const { lot_id, quantity: inLot } of held) {
+    if (left <= TOLERANCE) break
+    shares.push({ lot_id, quantity: Math.min(left, inLot) })
+    left -= Math.min(left, inLot)
+  }
+  return left > TOLERANCE || shares.length === 0 ? [...shares, { lot_id: null, quantity: left }] : shares
+}

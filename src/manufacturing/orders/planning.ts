@@ -1,0 +1,192 @@
+import { getLocalDateString, nowUtc } from '../../../core/dates.ts'
+import { numberOrZero, readNumber, round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { generateNextDocNumber } from '../../company/numbering.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned, requireOwned } from '../../db/owned.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { defaultWarehouse } from '../../ledger/chart/linked.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { businessDate } from '../../stock/businessDate.ts'
+import type { Product } from '../../stock/products/products.ts'
+import { recordEvent } from '../audit.ts'
+import { type BomView, getBom } from '../bills/bills.ts'
+import { newRecordId, type ProductionOrder } from '../records.ts'
+import { type Data, named, sent } from '../requests.ts'
+import { needsOf, plannedQuantity } from './materials.ts'
+import { type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
+import { type OrderUnit, orderUnit } from './units.ts'
+
+const QUANTITY_NAMES = ['targetQuantity', 'plannedQuantity', 'quantity']
+
+/** Plans the making of a product by its bill. Stock and ledger know nothing of it yet. */
+export function createProductionOrder(ctx: Ctx, params: Data): ProductionOrderDetails {
+  const { companyId } = ctx
+  const startDate = startOf(params) ?? nowUtc().slice(0, 10)
+  assertFiscalYearOpen(companyId, startDate)
+  const bill = billFor(companyId, params)
+  if (!bill) throw new Refusal('يجب تحديد شجرة مواد (BOM) معتمدة ونشطة لإنشاء أمر الإنتاج.')
+  if (!bill.is_active)
+    throw new Refusal('شجرة المواد المحددة معطلة حالياً. يرجى تفعيل شجرة المواد قبل إنشاء أمر الإنتاج.')
+  const unit = orderUnit(productOf(bill), bill.output_unit, {
+    quantity: quantityOf(sent(params, ...QUANTITY_NAMES)),
+    unit: named(params, 'productionUnit', 'unit'),
+    packQuantity: numberOrZero(sent(params, 'packQuantity')),
+  })
+  const destination =
+    warehouseNamed(companyId, params, 'destinationWarehouseId', 'warehouseId') ??
+    defaultWarehouse(companyId)?.id ??
+    null
+  const plan = {
+    ...planOf(bill, unit),
+    ...datesOf(startDate, endOf(params) ?? null),
+    ...placesOf(destination, warehouseNamed(companyId, params, 'sourceWarehouseId') ?? destination),
+    notes: textOf(params.notes),
+  }
+  const id = newRecordId('production_orders')
+  const orderNumber = db.transaction(() => {
+    const order_number = nextOrderNumber(companyId)
+    insertRow('production_orders', { id, company_id: companyId, order_number, ...plan, status: 'DRAFT' })
+    planMaterials(id, bill, plan)
+    return order_number
+  })
+  const { bom_version: bomVersion, target_quantity: targetQuantity } = plan
+  const details = { orderNumber, bomVersion, targetQuantity }
+  recordEvent(ctx, 'PROD_ORDER_CREATE', 'production_order', id, details)
+  return requireProductionOrder(companyId, id)
+}
+
+/** Changes a draft. What is not sent stays as it is, but all that follows from bill and quantity is planned anew. */
+export function updateProductionOrder(ctx: Ctx, id: string, data: Data): ProductionOrderDetails {
+  const { companyId } = ctx
+  const order = requireProductionOrder(companyId, id)
+  if (order.status !== 'DRAFT') {
+    throw new Refusal(
+      `لا يمكن تعديل أمر إنتاج بحالة (${order.status}). التعديل متاح فقط للأوامر في حالة مسودة (DRAFT).`,
+    )
+  }
+  const bill = getBom(companyId, named(data, 'bomId', 'recipeId') || order.bom_id)
+  if (!bill) throw new Refusal('شجرة المواد (BOM) غير موجودة.')
+  if (!bill.is_active) throw new Refusal('شجرة المواد المحددة معطلة حالياً.')
+  const said = sent(data, ...QUANTITY_NAMES)
+  const quantity = quantityOf(said === undefined ? order.target_quantity : said)
+  const destination =
+    warehouseNamed(companyId, data, 'destinationWarehouseId', 'warehouseId') ?? order.destination_warehouse_id
+  const plan = {
+    ...planOf(bill, orderUnit(productOf(bill), bill.output_unit, { quantity })),
+    ...datesOf(startOf(data) ?? order.start_date, endOf(data) ?? order.end_date),
+    ...placesOf(
+      destination,
+      warehouseNamed(companyId, data, 'sourceWarehouseId') ?? order.source_warehouse_id ?? destination,
+    ),
+    notes: data.notes === undefined ? order.notes : textOf(data.notes),
+  }
+  db.transaction(() => {
+    updateRow('production_orders', id, plan)
+    db.run('DELETE FROM production_material_issues WHERE production_order_id = ?', id)
+    planMaterials(id, bill, plan)
+  })
+  const details = { orderNumber: order.order_number, targetQuantity: quantity }
+  recordEvent(ctx, 'PROD_ORDER_UPDATE', 'production_order', id, details)
+  return requireProductionOrder(companyId, id)
+}
+
+/** The bill that is named or, where only a product is, its newest active one. */
+function billFor(companyId: string, params: Data): BomView | undefined {
+  const bomId = named(params, 'bomId', 'recipeId')
+  if (bomId) return getBom(companyId, bomId)
+  const newest = db.get<{ id: string }>(
+    `SELECT id FROM boms WHERE company_id = ? AND finished_product_id = ? AND is_active = 1
+     ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+    companyId,
+    named(params, 'productId'),
+  )
+  return newest && getBom(companyId, newest.id)
+}
+
+const productOf = ({ company_id, finished_product_id }: BomView): Product =>
+  findOwned<Product>('products', company_id, finished_product_id) as Product
+
+function quantityOf(said: unknown): number {
+  const quantity = said === '' ? 0 : readNumber(said)
+  if (quantity > 0) return quantity
+  throw new Refusal('الكمية المستهدفة للإنتاج يجب أن تكون رقماً أكبر من الصفر.')
+}
+
+const startOf = (data: Data) => businessDate(named(data, 'startDate', 'productionDate', 'orderDate'))
+const endOf = (data: Data) => businessDate(named(data, 'endDate', 'plannedCompletionDate', 'dueDate'))
+
+/** The id of the warehouse that a request names, if it names one. */
+function warehouseNamed(companyId: string, data: Data, ...names: string[]): string | undefined {
+  const id = named(data, ...names)
+  return id
+    ? requireOwned<{ id: string }>('warehouses', companyId, id, 'المستودع المحدد غير موجود.').id
+    : undefined
+}
+
+const datesOf = (start: string, end: string | null) => ({
+  start_date: start,
+  planned_start_date: start,
+  end_date: end,
+  planned_completion_date: end,
+})
+
+const placesOf = (destination: string | null, source: string | null) => ({
+  warehouse_id: destination,
+  destination_warehouse_id: destination,
+  source_warehouse_id: source,
+})
+
+/** What an order takes from its bill for so much of the product. */
+function planOf(bill: BomView, { quantity, production_unit, pack_quantity }: OrderUnit) {
+  const costs = [
+    bill.direct_materials_cost,
+    bill.packaging_cost,
+    bill.scrap_cost,
+    bill.direct_labor_cost,
+    bill.manufacturing_overhead_cost,
+  ]
+  return {
+    bom_id: bill.id,
+    bom_version: bill.version || '1.0',
+    product_id: bill.finished_product_id,
+    cost_center_id: bill.cost_center_id,
+    target_quantity: quantity,
+    production_unit,
+    pack_quantity,
+    total_cost: costs.reduce((sum, cost) => sum + cost, 0) * batchesOf(bill, quantity),
+  }
+}
+
+const batchesOf = (bill: BomView, quantity: number): number => quantity / (bill.yield_quantity || 1)
+
+function planMaterials(
+  orderId: string,
+  bill: BomView,
+  { target_quantity, source_warehouse_id }: Pick<ProductionOrder, 'target_quantity' | 'source_warehouse_id'>,
+): void {
+  for (const need of needsOf(bill.items)) {
+    const planned_quantity = plannedQuantity(need, batchesOf(bill, target_quantity))
+    insertRow('production_material_issues', {
+      id: newRecordId('production_material_issues'),
+      production_order_id: orderId,
+      product_id: need.raw_material_id,
+      warehouse_id: source_warehouse_id,
+      planned_quantity,
+      unit_cost: need.standard_cost,
+      total_cost: round(planned_quantity * need.standard_cost),
+      status: 'PENDING',
+      notes: need.notes,
+    })
+  }
+}
+
+/** Orders are numbered by the day on which they are made, as the company's clock shows it. */
+function nextOrderNumber(companyId: string): string {
+  const { productionPrefix, timezone } = getCompanyLocalizationConfig(companyId)
+  const today = getLocalDateString(undefined, timezone).replaceAll('-', '')
+  return generateNextDocNumber(companyId, 'production_orders', 'order_number', productionPrefix, today)
+}

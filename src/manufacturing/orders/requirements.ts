@@ -1,0 +1,108 @@
+import { numberOrZero } from '../../../core/numbers.ts'
+import { findOwned } from '../../db/owned.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
+import { type BomLine, getBom } from '../bills/bills.ts'
+import type { ProductionOrder } from '../records.ts'
+import { type Data, named, sent } from '../requests.ts'
+import { stockOf } from '../stock.ts'
+import { availabilityOf, type Need, needsOf } from './materials.ts'
+
+export type MaterialRequirements = ReturnType<typeof calculateMaterialRequirements>
+
+/** What a quantity takes by a bill, or a whole order by its own, against the stock of one warehouse or of all. */
+export function calculateMaterialRequirements(companyId: string, params: Data) {
+  const order = findOwned<ProductionOrder>('production_orders', companyId, named(params, 'orderId'))
+  const bomId = order?.bom_id ?? named(params, 'bomId')
+  if (!bomId) throw new Refusal('يجب تحديد شجرة المواد (BOM) لحساب احتياجات المواد الخام.')
+  const bill = getBom(companyId, bomId)
+  if (!bill) throw new Refusal('شجرة المواد (BOM) غير موجودة.')
+
+  const warehouseId =
+    named(params, 'sourceWarehouseId', 'warehouseId') ||
+    order?.source_warehouse_id ||
+    order?.warehouse_id ||
+    null
+  const warehouse = findOwned<Warehouse>('warehouses', companyId, warehouseId)
+  const yield_quantity = bill.yield_quantity || 1
+  const asked = numberOrZero(order?.target_quantity ?? sent(params, 'plannedQuantity', 'quantity'))
+  const planned_quantity = asked > 0 ? asked : yield_quantity
+  const scale_ratio = planned_quantity / yield_quantity
+
+  const needs = needsOf(bill.items)
+  const stock = stockOf(
+    companyId,
+    needs.map(({ raw_material_id }) => raw_material_id),
+  )
+  const components = needs.map((need) => {
+    const inCompany = stock(need.raw_material_id)
+    const available = warehouseId ? stock(need.raw_material_id, warehouseId) : inCompany
+    return {
+      ...scaled(need, scale_ratio),
+      warehouse_id: warehouseId,
+      warehouse_name: warehouse?.name ?? 'كافة المستودعات',
+      warehouse_available_quantity: available,
+      total_company_stock: inCompany,
+      ...availabilityOf((need.quantity + need.scrap_quantity) * scale_ratio, available),
+    }
+  })
+  const total = (cost: (component: (typeof components)[number]) => number) =>
+    components.reduce((sum, component) => sum + cost(component), 0)
+  const packaging = total((component) => (component.is_packaging ? component.base_material_cost : 0))
+  const materials = total((component) => (component.is_packaging ? 0 : component.base_material_cost))
+  const scrap = total(({ scrap_cost }) => scrap_cost)
+  const short = components.filter(({ shortage_quantity }) => shortage_quantity > 0)
+  return {
+    bom_id: bill.id,
+    bom_name: bill.name,
+    bom_code: bill.code,
+    bom_version: bill.version,
+    planned_quantity,
+    yield_quantity,
+    output_unit: bill.output_unit,
+    yield_unit: bill.output_unit,
+    scale_ratio,
+    warehouse_id: warehouseId,
+    warehouse_name: warehouse?.name ?? null,
+    has_shortage: short.length > 0,
+    shortage_items_count: short.length,
+    total_components: components.length,
+    direct_materials_cost: materials,
+    total_material_cost: materials,
+    packaging_cost: packaging,
+    total_packaging_cost: packaging,
+    scrap_cost: scrap,
+    total_scrap_cost: scrap,
+    total_gross_material_cost: materials + packaging + scrap,
+    components,
+  }
+}
+
+function scaled(need: Need<BomLine>, scale_ratio: number) {
+  const { quantity, scrap_quantity, standard_cost: unit_cost, item_category } = need
+  const [base_quantity, planned_scrap_quantity] = [quantity * scale_ratio, scrap_quantity * scale_ratio]
+  const base_material_cost = base_quantity * unit_cost
+  const scrap_cost = planned_scrap_quantity * unit_cost
+  return {
+    product_id: need.raw_material_id,
+    name: need.raw_material_name,
+    sku: need.raw_material_sku,
+    unit: need.unit,
+    item_category: item_category || 'MATERIAL',
+    is_packaging: [item_category, need.raw_material_item_type].some(
+      (category) => category?.toUpperCase() === 'PACKAGING',
+    ),
+    batch_quantity: quantity,
+    scale_ratio,
+    base_quantity,
+    // Of a product that stands in several lines, what they come to.
+    scrap_percentage: quantity > 0 ? (scrap_quantity / quantity) * 100 : 0,
+    planned_scrap_quantity,
+    required_quantity: base_quantity + planned_scrap_quantity,
+    unit_cost,
+    base_material_cost,
+    total_cost: base_material_cost,
+    scrap_cost,
+    gross_total_cost: base_material_cost + scrap_cost,
+  }
+}

@@ -1,0 +1,140 @@
+import { numberOrZero } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { insertRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type { Product } from '../../stock/products/products.ts'
+import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
+import { knownUser, writeStockMove } from '../../stock/writer.ts'
+import { determineReturnOrReversalValuation } from '../costing/returnValuation.ts'
+import { productsNamed } from '../products.ts'
+import { newRecordId, type ProductionMaterialLine, type ProductionOrder } from '../records.ts'
+import { amountSent, type Data, linesOf, named, quantityText, TOLERANCE } from '../requests.ts'
+import { changeLine, storedLine } from './lines.ts'
+import { giveBackToLot, lotsOfReturn } from './lots.ts'
+import { openQuantity } from './materials.ts'
+import { type Movement, postOrderMovement } from './movement.ts'
+import { addToOrder, type ProductionOrderDetails } from './orders.ts'
+import { takeFromWip } from './wip.ts'
+
+interface Item {
+  product: Product
+  quantity: number
+  /** Without one, the goods are worth what they were issued at. */
+  unitCost: number | undefined
+  notes: string
+}
+
+interface Return {
+  warehouseId: string
+  items: Item[]
+}
+
+const RETURN: Movement<Return, { totalReturnedCost: number; itemsCount: number }> = {
+  operation: 'MATERIAL_RETURN',
+  statuses: ['RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
+  wrongStatus: ({ status }) => `لا يمكن إرجاع خامات لأمر إنتاج بحالة (${status}).`,
+  dateFields: ['date', 'returnDate'],
+  read({ companyId }, order, data) {
+    const warehouseId = named(data, 'warehouseId') || order.source_warehouse_id
+    if (!warehouseId) throw new Refusal('يجب تحديد المستودع المستلم للمواد المرتجعة.')
+    const missing = 'المستودع المحدد للمواد المرتجعة غير موجود.'
+    requireOwned<Warehouse>('warehouses', companyId, warehouseId, missing)
+    return { warehouseId, items: readItems(companyId, data) }
+  },
+  write(ctx, order, { items, warehouseId }, date) {
+    const costs = items.map((item) => returnItem(ctx, order, item, warehouseId, date))
+    const total = costs.reduce((sum, cost) => sum + cost, 0)
+    addToOrder(order.id, { material_cost: -total })
+    takeFromWip(ctx, order, { event: 'MATERIAL_RETURN', amount: total, date, warehouseId })
+    return { totalReturnedCost: total, itemsCount: items.length }
+  },
+  event: 'PROD_MATERIAL_RETURN',
+  details: (returned) => returned,
+  changesCosts: true,
+}
+
+/** Brings materials that were not used back into a warehouse. */
+export const returnMaterialsFromProduction = (
+  ctx: Ctx,
+  orderId: string,
+  data: Data,
+): ProductionOrderDetails => postOrderMovement(ctx, orderId, RETURN, data)
+
+function readItems(companyId: string, data: Data): Item[] {
+  const lines = linesOf(data.items)
+  const wanted = (lines.length > 0 ? lines : [data]).filter(({ quantity }) => numberOrZero(quantity) > 0)
+  const nameOf = (line: Data) => named(line, 'productId', 'rawMaterialId')
+  if (wanted.length === 0 || (lines.length === 0 && !nameOf(data)))
+    throw new Refusal('لا توجد مواد أو كميات محددة للإرجاع للمستودع.')
+  const products = productsNamed(companyId, wanted.map(nameOf))
+  return wanted.map((line) => {
+    const product = products.get(nameOf(line))
+    if (!product) throw new Refusal(`الصنف (${nameOf(line)}) غير مسجل في قائمة المنتجات.`)
+    return {
+      product,
+      quantity: numberOrZero(line.quantity),
+      unitCost: amountSent(line, 'unitCost'),
+      notes: textOf(line.notes),
+    }
+  })
+}
+
+/** Gives what the returned goods are worth. */
+function returnItem(ctx: Ctx, order: ProductionOrder, item: Item, warehouseId: string, date: string): number {
+  const { product, quantity } = item
+  const line = returnableLine(order, item)
+  const unitCost = item.unitCost ?? issuedAt(order, product)
+  for (const { lot_id, quantity: share } of lotsOfReturn(order.id, product.id, quantity)) {
+    const move = writeStockMove({
+      companyId: ctx.companyId,
+      productId: product.id,
+      type: 'IN',
+      quantity: share,
+      unitCost,
+      warehouseId,
+      date,
+      referenceType: 'PRODUCTION_RETURN',
+      referenceId: order.id,
+      notes: `إرجاع خامات غير مستخدمة من أمر الإنتاج ${order.order_number}`,
+      lotId: lot_id,
+      createdBy: ctx.user.id,
+    })
+    giveBackToLot(lot_id, share)
+    insertRow('production_material_returns', {
+      id: newRecordId('production_material_returns'),
+      company_id: ctx.companyId,
+      production_order_id: order.id,
+      warehouse_id: warehouseId,
+      product_id: product.id,
+      quantity: share,
+      unit_cost: unitCost,
+      total_cost: share * unitCost,
+      stock_move_id: move.id,
+      notes: item.notes || 'إرجاع خامات غير مستخدمة',
+      returned_by: knownUser(ctx.user.id),
+    })
+  }
+  const cost = quantity * unitCost
+  changeLine(line, { returned_quantity: quantity, consumed_quantity: -quantity, total_cost: -cost })
+  return cost
+}
+
+function returnableLine({ id }: ProductionOrder, { product, quantity }: Item): ProductionMaterialLine {
+  const line = storedLine(id, product.id)
+  if (!line || line.issued_quantity <= 0)
+    throw new Refusal(`لم يتم صرف أي كمية من الصنف (${product.name}) لأمر الإنتاج هذا ليتم إرجاعها.`)
+  const open = openQuantity(line)
+  if (quantity <= open + TOLERANCE) return line
+  throw new Refusal(
+    `لا يمكن إرجاع كمية (${quantityText(quantity)}) أكبر من صافي الكمية المنصرفة (${quantityText(open)}) للصنف (${product.name}) من أمر الإنتاج.`,
+  )
+}
+
+const issuedAt = ({ company_id, id }: ProductionOrder, product: Product): number =>
+  determineReturnOrReversalValuation(company_id, {
+    referenceType: 'PRODUCTION_ORDER',
+    referenceId: id,
+    productId: product.id,
+  }).unitCost

@@ -1,0 +1,116 @@
+import { numberOrZero } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { writeStockMove } from '../../stock/writer.ts'
+import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
+import { type Data, named, quantityText, TOLERANCE } from '../requests.ts'
+import { changeLine, storedLine } from './lines.ts'
+import { giveBackToLot } from './lots.ts'
+import { openQuantity } from './materials.ts'
+import { type Movement, postOrderMovement } from './movement.ts'
+import { addToOrder, type ProductionOrderDetails } from './orders.ts'
+import { takeFromWip } from './wip.ts'
+
+/** A stock move that has brought material into an order. */
+export interface IssueMove {
+  id: string
+  move_number: string
+  product_id: string
+  warehouse_id: string
+  quantity: number
+  unit_cost: number
+  lot_id: string | null
+  /** How much of it has been reversed. */
+  reversed: number
+}
+
+export interface Reversal {
+  move: IssueMove
+  line: ProductionMaterialLine
+  quantity: number
+  reason: string
+}
+
+/** With these words the notes of a reversal begin. They alone say which move it belongs to. */
+const REVERSES = 'عكس حركة صرف خامات رقم '
+const OF_ORDER = ' لأمر الإنتاج'
+
+/** The moves that have brought material into an order, the oldest first. */
+export const issueMoves = ({ company_id, id }: Pick<ProductionOrder, 'company_id' | 'id'>): IssueMove[] =>
+  db.all<IssueMove>(
+    `SELECT move.*, (
+       SELECT TOTAL(quantity) FROM stock_moves back
+       WHERE back.company_id = move.company_id AND back.reference_id = move.reference_id
+         AND back.reference_type = 'PRODUCTION_REVERSAL' AND INSTR(back.notes, ? || move.move_number || ?) = 1
+     ) AS reversed
+     FROM stock_moves move
+     WHERE company_id = ? AND reference_id = ? AND reference_type = 'PRODUCTION_ORDER' AND type = 'OUT'
+     ORDER BY created_at, rowid`,
+    REVERSES,
+    OF_ORDER,
+    company_id,
+    id,
+  )
+
+export const REVERSAL: Movement<Reversal, object> = {
+  operation: 'MATERIAL_REVERSAL',
+  statuses: ['DRAFT', 'RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
+  wrongStatus: ({ status }) => `لا يمكن عكس حركات صرف لأمر إنتاج بحالة (${status}).`,
+  dateFields: ['date', 'reversalDate'],
+  read(_ctx, order, data) {
+    const move = namedMove(order, data)
+    const asked = numberOrZero(data.quantity) || move.quantity
+    if (asked < 0 || asked > move.quantity + TOLERANCE) {
+      throw new Refusal(
+        `كمية العكس (${quantityText(asked)}) غير صالحة. يجب أن تكون أكبر من الصفر ولا تتجاوز كمية الحركة الأصلية (${quantityText(move.quantity)}).`,
+      )
+    }
+    const line = storedLine(order.id, move.product_id)
+    if (!line || asked > openQuantity(line) + TOLERANCE)
+      throw new Refusal('لا يمكن عكس كمية تتجاوز صافي الكمية المنصرفة حالياً لأمر الإنتاج.')
+    return { move, line, quantity: asked, reason: named(data, 'reason') || 'عكس حركة صرف غير صحيحة' }
+  },
+  write(ctx, order, { move, line, quantity, reason }, date) {
+    const { move_number, warehouse_id: warehouseId, lot_id } = move
+    const unitCost = move.unit_cost
+    writeStockMove({
+      companyId: ctx.companyId,
+      productId: move.product_id,
+      type: 'IN',
+      quantity,
+      unitCost,
+      warehouseId,
+      date,
+      referenceType: 'PRODUCTION_REVERSAL',
+      referenceId: order.id,
+      notes: `${REVERSES}${move_number}${OF_ORDER} ${order.order_number}: ${reason}`,
+      lotId: lot_id,
+      createdBy: ctx.user.id,
+    })
+    giveBackToLot(lot_id, quantity)
+    const revCost = quantity * unitCost
+    changeLine(line, { issued_quantity: -quantity, consumed_quantity: -quantity, total_cost: -revCost })
+    addToOrder(order.id, { material_cost: -revCost })
+    takeFromWip(ctx, order, { event: 'MATERIAL_REVERSAL', amount: revCost, date, warehouseId })
+    return { originalMoveNumber: move_number, reversedQuantity: quantity, revCost, reason }
+  },
+  event: 'PROD_MATERIAL_REVERSAL',
+  details: (reversed) => reversed,
+}
+
+/** Answers a wrong issue with a move that undoes it. The issue itself stays in the books. */
+export const reverseMaterialIssue = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
+  postOrderMovement(ctx, orderId, REVERSAL, data)
+
+/** The move that is named, or the latest of a product that nobody has reversed yet. */
+function namedMove(order: ProductionOrder, data: Data): IssueMove {
+  const [moveId, productId] = [named(data, 'stockMoveId', 'moveId'), named(data, 'productId')]
+  const moves = issueMoves(order)
+  const move = moveId
+    ? moves.find(({ id }) => id === moveId)
+    : moves.findLast(({ product_id, reversed }) => product_id === productId && reversed === 0)
+  if (!move) throw new Refusal('حركة صرف الخامات الأصلية المراد عكسها غير موجودة أو تم عكسها مسبقاً.')
+  if (move.reversed > 0) throw new Refusal(`حركة الصرف (${move.move_number}) تم عكسها بالفعل مسبقاً.`)
+  return move
+}

@@ -1,0 +1,47 @@
+import { Refusal } from '../../http/refusal.ts'
+import type { Product } from '../../stock/products/products.ts'
+
+/** How much is to be made, as a request says it. */
+interface Said {
+  quantity: number
+  unit?: string
+  packQuantity?: number
+}
+
+export interface OrderUnit {
+  /** In the unit of the bill. */
+  quantity: number
+  production_unit: string
+  pack_quantity: number | null
+}
+
+/** Words for the units in which bills count. */
+const UNITS: readonly [name: string, ...words: string[]][] = [
+  ['كيلوجرام', 'kg', 'kilo', 'كيلوجرام', 'كيلو جرام', 'كجم'],
+  ['قطعة', 'piece', 'pcs', 'قطعة', 'حبة', 'قطعه'],
+]
+
+const nameOf = (unit: string): string | undefined =>
+  UNITS.find(([, ...words]) => words.includes(unit.trim().toLowerCase()))?.[0]
+
+/** An order may be given in packs of its product; it is made and counted in the unit of its bill. */
+export function orderUnit(
+  { pack_unit, pieces_per_pack }: Pick<Product, 'pack_unit' | 'pieces_per_pack'>,
+  billUnit: string,
+  { quantity, unit = '', packQuantity = 0 }: Said,
+): OrderUnit {
+  const perPack = pieces_per_pack > 1 ? pieces_per_pack : 1
+  const isInPacks = unit === 'PACK' || (pack_unit && (unit === pack_unit || packQuantity > 0))
+  if (isInPacks) {
+    const packs = packQuantity > 0 ? packQuantity : quantity
+    return { quantity: packs * perPack, production_unit: pack_unit || 'PACK', pack_quantity: packs }
+  }
+  const [asked, billed] = [nameOf(unit), nameOf(billUnit)]
+  if (asked && billed && asked !== billed) {
+    throw new Refusal(
+      `وحدة أمر الإنتاج (${asked}) غير متوافقة مع وحدة شجرة المواد (${billed}) لعدم وجود قاعدة تحويل.`,
+    )
+  }
+  const pack_quantity = perPack > 1 && billUnit === 'piece' ? quantity / perPack : null
+  return { quantity, production_unit: billUnit, pack_quantity }
+}
