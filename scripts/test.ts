@@ -1,6 +1,17 @@
 /** Runs the tests: all of them, or the files named. One process a file keeps their databases apart. */
+import { findChromium } from '../tests/chromium.ts'
 import { runPrepared } from './prepared.ts'
 
 const named = process.argv.slice(2)
 const files = named.length > 0 ? named : ['{app,core,scripts,src,tests,web}/**/*.test.ts']
+
+// Without a browser every test of a page would fail by itself, and late.
+if (named.length === 0 || named.some((file) => file.includes('.browser.'))) {
+  try {
+    process.env.QORVELIUM_CHROMIUM = findChromium().executablePath
+  } catch (error) {
+    console.error((error as Error).message)
+    process.exit(1)
+  }
+}
 process.exit(runPrepared(['--test', '--test-timeout=120000', ...files]))

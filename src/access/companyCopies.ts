@@ -56,11 +56,12 @@ export function healTenantToCentral(companyId: string): void {
   if (!company || isDeleted(companyId)) return
   inPlatformFile((file) =>
     file.transaction(() => {
+      const isNew = !file.get('SELECT 1 FROM companies WHERE id = ?', companyId)
       const slug = freeSlug(file, company.slug || company.id, company.id)
       const changing = ['name', 'legal_name', 'slug', 'email', 'updated_at']
       write(file, 'companies', { ...copyOf(company), slug }, changing)
       copyUsers(file, companyId)
-      console.log(`[Database] Company "${company.name}" copied to the platform file.`)
+      if (isNew) console.log(`[Database] Company "${company.name}" copied to the platform file.`)
     }),
   )
 }

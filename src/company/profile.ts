@@ -1,5 +1,6 @@
 import { textOf } from '../../core/text.ts'
 import { assertCompanyNameFree } from '../access/companies.ts'
+import { healTenantToCentral } from '../access/companyCopies.ts'
 import { auditBy } from '../audit/recorder.ts'
 import { db } from '../db/connections.ts'
 import { updateRow } from '../db/rows.ts'
@@ -51,6 +52,7 @@ export function updateCompanyProfile(ctx: Ctx, data: Sent): CompanyProfile {
     tax_number: given(data.tax_number),
     ...placeIn(data),
   })
+  healTenantToCentral(companyId)
   const after = requireProfile(companyId)
   auditBy(ctx, {
     action: 'UPDATE_PROFILE',

@@ -1,5 +1,6 @@
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { isUserName } from '../../core/users.ts'
+import { healTenantToCentral } from '../access/companyCopies.ts'
 import { generateId, hashPassword, sha256 } from '../access/passwords.ts'
 import { endSessions } from '../access/sessions.ts'
 import { auditBy } from '../audit/recorder.ts'
@@ -65,6 +66,7 @@ export function createCompanyUser(ctx: Ctx, data: UserData) {
     assignRole(id, role)
     grantOwn(companyId, id, permissions)
   })
+  healTenantToCentral(companyId)
   const roleName = role?.name ?? 'Standard'
   const permissionsCount = permissions.length
   record(ctx, 'CREATE_USER', id, { newValues: { name, username, email, role: roleName, permissionsCount } })
@@ -98,6 +100,7 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
     // Whoever knew the old password may still be signed in with it.
     if (changes.password_hash) endSessions({ userId: id, except: ctx.token })
   })
+  healTenantToCentral(companyId)
   const { name = stored.name, status = stored.status } = changes
   record(ctx, 'UPDATE_USER', id, {
     oldValues: { name: stored.name, status: stored.status },

@@ -1,5 +1,5 @@
-import { STOCK_DAYS } from './stockDays.ts'
 import { COMPANY, codeIndexes, NOW, type Table } from './schema.ts'
+import { STOCK_DAYS } from './stockDays.ts'
 
 const CREATED = "created_at TEXT DEFAULT (datetime('now'))"
 const TIMES = `${CREATED}, updated_at TEXT DEFAULT (datetime('now'))`

@@ -1,10 +1,8 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, truncateSync } from 'node:fs'
-import { join } from 'node:path'
+import { closeSync, fstatSync, openSync, writeSync } from 'node:fs'
 import { it } from 'node:test'
 import { closeDatabase, DEFAULT_DB_PATH, db } from './connections.ts'
 import { checkIntegrity } from './integrity.ts'
-import { appPaths } from './paths.ts'
 
 it('a database is read through once for all who ask, until it is closed', async () => {
   const first = checkIntegrity()
@@ -17,10 +15,10 @@ it('a database is read through once for all who ask, until it is closed', async 
   closeDatabase()
   assert.match(await interrupted, /^error: /)
 
-  const damaged = join(appPaths().home, 'damaged.db')
-  copyFileSync(DEFAULT_DB_PATH, damaged)
-  truncateSync(damaged, 200 * 4096)
-  db.switchPath(damaged)
+  db.exec('CREATE TABLE scans (image BLOB); INSERT INTO scans VALUES (randomblob(100000))')
+  closeDatabase()
+  const file = openSync(DEFAULT_DB_PATH, 'r+')
+  writeSync(file, Buffer.alloc(4096, 255), 0, 4096, fstatSync(file).size - 4096)
+  closeSync(file)
   assert.notEqual(await checkIntegrity(), 'ok')
-  db.switchPath(DEFAULT_DB_PATH)
 })

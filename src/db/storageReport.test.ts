@@ -47,7 +47,10 @@ describe('the storage report', () => {
     write(join(elsewhere, 'database', 'backups', 'beside.qvlt'), '', 40_000)
     db.switchPath(join(elsewhere, 'database', 'qorvelium.db'))
     dataConfigService.config.dataPath = elsewhere
-    const { totalBackups, lastBackup, backupsList } = getStorageDetails({ ...open, path: db.getActivePath() }).backup
+    const { totalBackups, lastBackup, backupsList } = getStorageDetails({
+      ...open,
+      path: db.getActivePath(),
+    }).backup
     assert.deepEqual([totalBackups, backupsList.length, backupsList[0]], [62, 50, lastBackup])
     assert.deepEqual(
       backupsList.slice(0, 3).map(({ fileName, sizeFormatted }) => `${fileName} ${sizeFormatted}`),

@@ -95,6 +95,8 @@ function movementDate<Order extends ProductionOrder>(
   }: Pick<OrderMovement<Order, never, never>, 'dateFields' | 'defaultDate'>,
 ): string {
   return (
-    businessDate(sent(data, ...dateFields, 'date')) ?? businessDate(defaultDate(order)) ?? nowUtc().slice(0, 10)
+    businessDate(sent(data, ...dateFields, 'date')) ??
+    businessDate(defaultDate(order)) ??
+    nowUtc().slice(0, 10)
   )
 }

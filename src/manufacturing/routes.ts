@@ -9,6 +9,7 @@ import { getCostCenters } from './costCenters.ts'
 import { calculateProductionOrderCosting } from './costing/orderCosting.ts'
 import { calculateProductProfitability } from './costing/profitability.ts'
 import { determineReturnOrReversalValuation } from './costing/returnValuation.ts'
+import { orderRows } from './orders/routes.ts'
 
 const viewBills = can('manufacturing.bom.view')
 
@@ -113,4 +114,4 @@ const costingRows: Row[] = [
   ),
 ]
 
-export const manufacturingRows: Row[] = [...billRows, ...costingRows]
+export const manufacturingRows: Row[] = [...billRows, ...orderRows, ...costingRows]

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, it } from 'node:test'
-import { OTHER_ADMIN, startServer, type TestServer } from '../../tests/harness.ts'
+import { ADMIN, OTHER_ADMIN, startServer, type TestServer } from '../../tests/harness.ts'
 import { appPaths } from '../db/paths.ts'
 
 const { home } = appPaths()

@@ -140,6 +140,14 @@ describe('a list', () => {
     )
   })
 
+  it('keeps what can be done with a row in sight, also on a narrow window', async () => {
+    await page.setViewportSize({ width: 1100, height: 860 })
+    const place = await page.locator('.list .table-wrap').boundingBox()
+    const last = await page.locator('td.table-actions button').last().boundingBox()
+    assert.ok(place && last && last.x >= place.x, `${last?.x} lies outside of ${place?.x}`)
+    await page.setViewportSize({ width: 1366, height: 860 })
+  })
+
   it('is printed and exported as it is seen, by those who may', async () => {
     await page.evaluate(() => {
       const keep = async (...args: unknown[]) => {

@@ -25,6 +25,7 @@ export function statusCard({ state, title, text, detail, actions }: StatusCard):
     <p class="status-title">${title}</p>
     ${text && html`<p class="status-text">${bidi(text)}</p>`}
     ${detail && html`<p class="status-detail"><bdi>${detail}</bdi></p>`}
+    ${state === 'loading' && html`<p class="status-text status-late">لم يصل رد الخادم بعد. يمكنك الانتظار أو فتح شاشة أخرى.</p>`}
     ${actions && html`<div class="status-actions">${actions}</div>`}
   </div>`
 }

@@ -152,6 +152,22 @@ describe('the start', () => {
     assert.deepEqual(await page.evaluate(() => drawn), ['renderSales', 'renderPurchasing'])
   })
 
+  it('loads one style sheet, and only once', async () => {
+    const sheets: number[] = []
+    const page = await openApp('#/sales', {
+      prepare: async (page) => {
+        page.on('response', (response) => {
+          if (response.request().resourceType() === 'stylesheet') sheets.push(response.status())
+        })
+      },
+    })
+    await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+    const address = await page.locator('link[rel=stylesheet]').getAttribute('href')
+    const first = await fetch(server.url + address)
+    const again = { headers: { 'If-None-Match': first.headers.get('etag') ?? '' } }
+    assert.deepEqual([sheets, (await fetch(server.url + address, again)).status], [[200], 304])
+  })
+
   it('gives every request to the API who asks and when, and no other request', async () => {
     const page = await openApp()
     const headersOf = async (address: string, headers = {}) => {
@@ -317,6 +333,15 @@ describe('the router', () => {
       [questions, await route(), await page.inputValue('#typed')],
       [['confirm', 'beforeunload'], '#/inventory/products', 'لم يحفظ بعد'],
     )
+  })
+
+  it('shows a dialog in front of the menu that it was called from', async () => {
+    const page = await openApp()
+    await page.setViewportSize({ width: 390, height: 800 })
+    await page.locator('#sidebar-toggle').click()
+    await page.locator('#sidebar-customize').click()
+    await page.locator('.modal-content').waitFor()
+    assert.equal(await page.locator('#app-sidebar:popover-open').count(), 0)
   })
 
   it('says why a screen cannot be shown, and tries again', async () => {

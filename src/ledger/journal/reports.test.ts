@@ -140,6 +140,26 @@ describe('the trial balance', () => {
     const { rows, isBalanced, totalDebit } = getTrialBalance(OTHER_COMPANY)
     assert.deepEqual([rows, isBalanced, totalDebit], [[], true, 0])
   })
+
+  it('is balanced where amounts have more decimals than it shows', () => {
+    const accounts = ['1', '2', '3'].map(
+      (code) => insertAccount(OTHER_COMPANY, { code, name_ar: code, type: 'ASSET', category: null }).id,
+    )
+    const [first = '', second = '', third = ''] = accounts
+    insertEntry(
+      {
+        ...{ company_id: OTHER_COMPANY, entry_number: 'JE-1', date: '2026-02-01', description: '' },
+        ...{ reference_type: 'MANUAL', created_by: null },
+      },
+      [
+        { account_id: first, debit: 1.633 },
+        { account_id: second, debit: 1.633 },
+        { account_id: third, credit: 3.266 },
+      ],
+    )
+    const { isBalanced, totalDebit, totalCredit } = getTrialBalance(OTHER_COMPANY)
+    assert.deepEqual([isBalanced, totalDebit, totalCredit], [true, 3.27, 3.27])
+  })
 })
 
 describe('the general ledger', () => {

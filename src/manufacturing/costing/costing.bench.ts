@@ -1,8 +1,9 @@
-/** What 10,000 orders with 20 materials each have cost, which their list shows. */
+/** What 10,000 orders with 20 materials each have cost, and their list, which shows it. */
 import { report } from '../../../tests/bench.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import { getProductionOrders } from '../orders/orders.ts'
 import { loadOrderCostingInputs } from './inputs.ts'
 import { costOrder } from './orderCosting.ts'
 
@@ -52,9 +53,19 @@ db.transaction(() => {
 })
 
 const ids = db.all<{ id: string }>('SELECT id FROM production_orders').map(({ id }) => id)
-const times = Array.from({ length: 7 }, () => {
-  const start = performance.now()
-  for (const input of loadOrderCostingInputs(COMPANY, ids).values()) costOrder(input)
-  return performance.now() - start
-})
-report('costing 10,000 orders', times, 900)
+
+function measure(name: string, work: () => unknown, agreedMs: number): void {
+  const times = Array.from({ length: 7 }, () => {
+    const start = performance.now()
+    work()
+    return performance.now() - start
+  })
+  report(name, times, agreedMs)
+}
+
+measure(
+  'costing 10,000 orders',
+  () => loadOrderCostingInputs(COMPANY, ids).forEach((input) => costOrder(input)),
+  900,
+)
+measure('the list of 10,000 orders', () => getProductionOrders(COMPANY), 1000)

@@ -162,7 +162,7 @@ function withMaterial<Row extends NamesProduct>(
 /** The rows of orders, those of each in the order in which they were written. */
 const ofOrders = <Row>(select: string, orderIds: readonly string[]) =>
   db.all<Row & { production_order_id: string }>(
-    `${select} WHERE ${inList('production_order_id', orderIds).sql} ORDER BY rowid`,
+    `${select} WHERE ${inList('production_order_id', orderIds).sql} ORDER BY production_order_id, rowid`,
     JSON.stringify(orderIds),
   )
 

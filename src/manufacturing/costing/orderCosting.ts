@@ -34,17 +34,26 @@ const RUNNING: readonly ProductionOrderStatus[] = [
 ]
 const PRODUCING: readonly ProductionOrderStatus[] = ['PARTIALLY_COMPLETED', 'COMPLETED']
 
-/** Figures are rounded only where they are shown; none is reckoned from a rounded one. */
+/** All that an order costs, down to each of its materials. */
 export function costOrder(input: OrderCostingInput) {
-  const { order, allocations } = input
-  const allocated = sumAllocations(allocations)
-  const materials = classifyOrderMaterialIssues(
-    order,
-    input.components,
-    input.issues,
-    input.scrapLogs,
-    allocated.get('SCRAP'),
-  )
+  const materials = materialsOf(input)
+  return {
+    ...costFigures(input, materials),
+    materialComponents: materials.classifiedIssues.map(shownIssue),
+    costAllocations: input.allocations,
+  }
+}
+
+const materialsOf = ({ order, components, issues, scrapLogs, allocations }: OrderCostingInput) =>
+  classifyOrderMaterialIssues(order, components, issues, scrapLogs, sumAllocations(allocations).get('SCRAP'))
+
+/**
+ * The same without what lists have no room for. Figures are rounded only where they are shown; none is reckoned from a
+ * rounded one.
+ */
+export function costFigures(input: OrderCostingInput, materials = materialsOf(input)) {
+  const { order } = input
+  const allocated = sumAllocations(input.allocations)
   const { ratio } = materials
   const planned = {
     material: materials.plannedDirectMaterialCost,
@@ -194,8 +203,6 @@ export function costOrder(input: OrderCostingInput) {
       actual: round(actualUnitCost, 4),
       difference: round(actualUnitCost - plannedUnitCost, 4),
     },
-    materialComponents: materials.classifiedIssues.map(shownIssue),
-    costAllocations: allocations,
   }
 }
 

@@ -42,7 +42,9 @@ function assertMaterialsAvailable({ company_id, id, source_warehouse_name }: Pro
   const { components } = calculateMaterialRequirements(company_id, { orderId: id })
   const short = components.find(({ shortage_quantity }) => shortage_quantity > 0)
   if (!short) return
-  const [available, required] = [short.warehouse_available_quantity, short.required_quantity].map(quantityText)
+  const [available, required] = [short.warehouse_available_quantity, short.required_quantity].map(
+    quantityText,
+  )
   throw new Refusal(
     `لا يمكن إطلاق أمر الإنتاج لعدم توفر رصيد كافٍ من المادة الخام (${short.name}) في المستودع المحدد (${source_warehouse_name ?? 'مستودع الصرف'}). المتاح: ${available}، المطلوب: ${required}.`,
   )

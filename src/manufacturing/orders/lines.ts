@@ -16,10 +16,7 @@ export const storedLine = (orderId: string, productId: string): ProductionMateri
 type Figure = 'issued_quantity' | 'consumed_quantity' | 'returned_quantity' | 'total_cost'
 
 /** Raises or lowers what a line says, and its status with it. Nothing falls below 0. */
-export function changeLine(
-  line: ProductionMaterialLine,
-  changes: Partial<Record<Figure, number>>,
-): void {
+export function changeLine(line: ProductionMaterialLine, changes: Partial<Record<Figure, number>>): void {
   const figures = Object.entries(changes) as [Figure, number][]
   const changed = Object.fromEntries(
     figures.map(([figure, change]) => {
@@ -27,5 +24,8 @@ export function changeLine(
       return [figure, figure === 'total_cost' ? value : round(value, 4)]
     }),
   )
-  updateRow('production_material_issues', line.id, { ...changed, status: lineStatus({ ...line, ...changed }) })
+  updateRow('production_material_issues', line.id, {
+    ...changed,
+    status: lineStatus({ ...line, ...changed }),
+  })
 }

@@ -4,7 +4,7 @@ import { and, equal } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { type CostedOrder, loadOrderCostingInputs, type OrderCostingInput } from '../costing/inputs.ts'
-import { costOrder, type ProductionOrderCosting } from '../costing/orderCosting.ts'
+import { costFigures, costOrder } from '../costing/orderCosting.ts'
 import { MISSING_ORDER } from '../frame.ts'
 import type {
   FinishedGoodsReceipt,
@@ -65,7 +65,7 @@ const NOT_STARTED = ['DRAFT', 'RELEASED']
 
 function summaryOf(input: OrderCostingInput) {
   const { order, issues } = input
-  const costing = costOrder(input)
+  const costing = costFigures(input)
   const issued = issues.reduce((sum, { issued_quantity }) => sum + issued_quantity, 0)
   return {
     ...figuresOf(order, costing),
@@ -79,7 +79,7 @@ function summaryOf(input: OrderCostingInput) {
 }
 
 /** What the list and the record of an order say alike. */
-function figuresOf(order: CostedOrder, costing: ProductionOrderCosting) {
+function figuresOf<Costing extends ReturnType<typeof costFigures>>(order: CostedOrder, costing: Costing) {
   const [target, produced] = [numberOrZero(order.target_quantity), numberOrZero(order.produced_quantity)]
   const material = costing.actualDirectMaterialCost
   const scrap = costing.actualScrapCost
@@ -180,10 +180,7 @@ function historyOf(orderId: string) {
 }
 
 /** Raises or lowers figures of an order as they are stored. None falls below 0. */
-export function addToOrder(
-  orderId: string,
-  amounts: Partial<Record<OrderFigure, number>>,
-): void {
+export function addToOrder(orderId: string, amounts: Partial<Record<OrderFigure, number>>): void {
   const columns = Object.keys(amounts) as OrderFigure[]
   const changes = columns.map((column) => `${column} = MAX(0, COALESCE(${column}, 0) + ?)`)
   db.run(

@@ -42,7 +42,6 @@ it('the register of sales shows how each invoice stands, and posts a draft', asy
   await rowOf(draft).getByRole('button', { name: 'ترحيل الفاتورة' }).click()
   await rowOf(draft).getByText('مرحلة (مستحقة)').waitFor()
   assert.equal(await rowOf(draft).getByRole('button', { name: 'ترحيل الفاتورة' }).count(), 0)
-  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}.png` })
 })
 
 it('the other tabs list returns and customers, and purchasing has its own', async () => {
@@ -53,7 +52,6 @@ it('the other tabs list returns and customers, and purchasing has its own', asyn
   await page.locator('tbody tr', { hasText: 'مؤسسة الأمل' }).getByText('محلي').waitFor()
   await page.goto(`${server.url}/app#/purchasing`)
   await page.getByText('لا توجد فواتير مشتريات مسجلة بعد').waitFor()
-  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}2.png` })
 })
 
 it('a clerk sells what he scans, takes the money, looks at the invoice and corrects it', async () => {
@@ -92,14 +90,12 @@ it('a clerk sells what he scans, takes the money, looks at the invoice and corre
   await row.locator('[name=quantity]').fill('1')
   await page.getByRole('button', { name: 'كامل المبلغ' }).click()
   await page.getByText('مدفوعة بالكامل (Fully Paid)').waitFor()
-  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}3.png` })
   await page.getByRole('button', { name: 'حفظ وترحيل الفاتورة' }).click()
   const sold = page.locator('tbody tr', { hasText: '1,299.60' }).first()
   await sold.getByText('مسددة بالكامل').waitFor()
 
   await sold.getByRole('button', { name: 'عرض وتعديل' }).click()
   await page.getByText('سجل التحصيلات وسندات القبض المرتبطة (1)').waitFor()
-  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}4.png` })
   await page.getByRole('button', { name: 'تعديل الفاتورة' }).click()
   assert.equal(await row.locator('[name=unit]').inputValue(), 'PACK')
   await page.locator('[name=notes]').fill('يسلم صباحاً')
@@ -125,7 +121,6 @@ it('money is taken for an open invoice, looked at, and taken back', async () => 
   await open.getByRole('button', { name: 'عرض' }).click()
   await page.getByRole('button', { name: /^REC-/ }).click()
   await page.getByText('سند قبض مالي').waitFor()
-  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}5.png` })
   await page.getByRole('button', { name: 'إلغاء السند' }).click()
   await page.locator('[name=reason]').fill('خطأ في المبلغ')
   await page.getByRole('button', { name: 'تأكيد إلغاء السند' }).click()
@@ -146,7 +141,6 @@ it('a pack comes back in part, for cash, and a purchase in full', async () => {
   await page.locator('.invoice-total', { hasText: '649.80' }).waitFor()
   await page.locator('[name=return_reason]').fill('زيادة بالطلب')
   await page.locator('[name=refund_method]').selectOption('CASH')
-  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}6.png` })
   await page.getByRole('button', { name: 'اعتماد وترحيل المردود' }).click()
   const returned = page.locator('tbody tr', { hasText: '649.80' })
   await returned.getByText('مرحل ومسوى').waitFor()

@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict'
+import { copyFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { it } from 'node:test'
+import { ADMIN, signIn } from '../../tests/harness.ts'
+import { getSession } from '../access/sessions.ts'
+import { logout } from '../access/signIn.ts'
+import { closeDatabase, DEFAULT_DB_PATH, db } from './connections.ts'
+import { exchangeDatabase } from './exchange.ts'
+import { appPaths } from './paths.ts'
+
+it('an older copy of the database is brought up to date, and brings no session back to life', () => {
+  const [ended, other] = [signIn(ADMIN), signIn(ADMIN)]
+  db.exec('CREATE TABLE kept (text TEXT); ALTER TABLE users DROP COLUMN locked_until')
+  closeDatabase()
+  const older = join(appPaths().home, 'older.db')
+  copyFileSync(DEFAULT_DB_PATH, older)
+  logout(ended)
+
+  const failing = () =>
+    exchangeDatabase(() => {
+      throw new Error('no such copy')
+    })
+  assert.throws(failing, /no such copy/)
+  assert.ok(getSession(other))
+
+  db.exec('DROP TABLE kept')
+  exchangeDatabase(() => copyFileSync(older, DEFAULT_DB_PATH))
+  assert.deepEqual(db.all('SELECT * FROM kept'), [])
+  assert.equal(db.get('SELECT locked_until FROM users WHERE id = ?', ADMIN)?.locked_until, null)
+  assert.deepEqual([getSession(ended), getSession(other)], [null, null])
+
+  const { length } = db.all('SELECT 1 FROM users')
+  const token = signIn(ADMIN)
+  exchangeDatabase(() => {}, { keepsSessions: true })
+  assert.equal(db.all('SELECT 1 FROM users').length, length)
+  assert.ok(getSession(token))
+})

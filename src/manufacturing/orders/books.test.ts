@@ -1,0 +1,142 @@
+/** Whatever happens to orders, in whatever order: work in progress, stock and ledger say the same. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { db } from '../../db/connections.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { createLot } from '../../stock/lots/lots.ts'
+import { recordDirectLaborAndOverhead, recordProductionCostAllocation } from './costs.ts'
+import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
+import { issueMaterialsToProduction } from './issue.ts'
+import { completeProductionOrder, releaseProductionOrder } from './lifecycle.ts'
+import { receiveFinishedGoods } from './receipt.ts'
+import { returnMaterialsFromProduction } from './returns.ts'
+import { reverseMaterialIssue } from './reversal.ts'
+import { recordScrapAndLoss } from './scrap.ts'
+
+const STEPS = 800
+const ctx = ctxOf()
+
+const bomId = bill()
+for (const product of [FLOUR, BAG, SALT]) stockUp(product, 100_000)
+const lotId = createLot(ctx, { productId: FLOUR, lotNumber: 'L1', initialQuantity: 5000 }).id
+
+/** The same numbers in every run, so that a failure can be repeated. */
+let state = 20260315
+function random(below: number): number {
+  state = (state * 48271) % 2147483647
+  return state % below
+}
+const pick = <T>(list: readonly T[]): T => list[random(list.length)] as T
+const quantity = () => (1 + random(80)) / 8
+const amount = () => (1 + random(5000)) / 100
+const date = () => `2026-0${3 + random(4)}-1${random(10)}`
+const material = () => pick([FLOUR, FLOUR, BAG, SALT])
+
+const ids: string[] = []
+
+const steps = {
+  plan() {
+    const { id } = order(bomId, 10 + random(40))
+    ids.push(releaseProductionOrder(ctx, id).id)
+  },
+  issueAll: (id: string) => issueMaterialsToProduction(ctx, id, { date: date() }),
+  issue: (id: string) =>
+    issueMaterialsToProduction(ctx, id, {
+      date: date(),
+      warehouseId: STORE,
+      items: [
+        { productId: FLOUR, quantity: quantity(), lotId: pick([lotId, '']) },
+        { productId: material(), quantity: quantity(), unitCost: pick([undefined, amount()]) },
+      ],
+    }),
+  giveBack: (id: string) =>
+    returnMaterialsFromProduction(ctx, id, {
+      date: date(),
+      warehouseId: pick([STORE, SHOP]),
+      items: [{ productId: material(), quantity: quantity(), unitCost: pick([undefined, amount()]) }],
+    }),
+  reverse: (id: string) =>
+    reverseMaterialIssue(ctx, id, {
+      date: date(),
+      productId: material(),
+      quantity: pick([undefined, quantity()]),
+    }),
+  work: (id: string) =>
+    recordDirectLaborAndOverhead(ctx, id, { date: date(), laborHours: random(4), machineHours: random(3) }),
+  load: (id: string) =>
+    recordProductionCostAllocation(ctx, id, {
+      date: date(),
+      costType: pick(['LABOR', 'MACHINE', 'OVERHEAD', 'PACKAGING', 'OTHER_DIRECT', 'SCRAP']),
+      amount: amount(),
+    }),
+  scrap: (id: string) =>
+    recordScrapAndLoss(ctx, id, {
+      date: date(),
+      productId: material(),
+      quantity: quantity(),
+      scrapCost: pick([undefined, amount()]),
+      recoverableValue: pick([undefined, amount()]),
+    }),
+  receive: (id: string) =>
+    receiveFinishedGoods(ctx, id, {
+      date: date(),
+      quantity: quantity(),
+      markAsCompleted: random(6) === 0,
+      warehouseId: pick([STORE, SHOP]),
+    }),
+  complete: (id: string) => completeProductionOrder(ctx, id),
+  close: (id: string) => closeProductionOrder(ctx, id, { date: date() }),
+  cancel: (id: string) => cancelProductionOrder(ctx, id, { date: date(), reason: 'صرف خامات رقم SM-00001' }),
+}
+
+type Step = keyof typeof steps
+
+const ALL = Object.keys(steps) as Step[]
+/** What happens to an order many times before it ends. */
+const OFTEN: readonly Step[] = ['issueAll', 'issue', 'receive', 'receive', 'scrap', 'giveBack', 'reverse']
+
+const read = (query: string): number => db.get<{ value: number }>(query, COMPANY)?.value ?? 0
+
+/** By how much the ledger is off, and how many entries had to be rounded on the way. */
+const compare = () => ({
+  gap:
+    read("SELECT balance AS value FROM accounts WHERE company_id = ? AND code = '1250'") -
+    read('SELECT TOTAL(wip_cost) AS value FROM production_orders WHERE company_id = ?'),
+  entries: read('SELECT COUNT(*) AS value FROM journal_entries WHERE company_id = ?'),
+})
+
+it(`after each of ${STEPS} random movements`, () => {
+  const done = new Map<string, number>()
+  let before = compare()
+  for (let step = 0; step < STEPS; step++) {
+    const name = pick(random(2) ? OFTEN : ALL)
+    const id = random(3) ? ids.at(-1 - random(4)) : pick(ids)
+    if (name !== 'plan' && !id) continue
+    try {
+      steps[name](id ?? '')
+      done.set(name, (done.get(name) ?? 0) + 1)
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+    }
+    const now = compare()
+    const rounding = 0.005 * (now.entries - before.entries) + 0.01
+    const what = `step ${step} (${name})`
+    assert.ok(
+      Math.abs(now.gap - before.gap) <= rounding,
+      `After ${what} work in progress is off by ${now.gap - before.gap}.`,
+    )
+    before = now
+    assertStockAgrees(what)
+    if (step % 20 === 0) assertBooksAgree(what)
+  }
+  assertBooksAgree('all steps')
+  for (const name of ALL) assert.ok((done.get(name) ?? 0) > 3, `Hardly ever done: ${name}`)
+  const made = read(`SELECT TOTAL(produced_quantity) AS value FROM production_orders WHERE company_id = ?`)
+  assert.equal(
+    read(`SELECT stock_quantity AS value FROM products WHERE company_id = ? AND id = '${BREAD}'`),
+    made,
+  )
+})

@@ -1,0 +1,191 @@
+import { numberOrZero, round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { findOwned } from '../../db/owned.ts'
+import { insertRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { knownUser } from '../../stock/writer.ts'
+import { namedCostCenter } from '../costCenters.ts'
+import {
+  type CostAllocationType,
+  type CostCenter,
+  newRecordId,
+  type ProductionCostAllocation,
+} from '../records.ts'
+import { amountSent, type Data, sent } from '../requests.ts'
+import type { WipEvent } from './entries.ts'
+import { type Movement, postOrderMovement } from './movement.ts'
+import { addToOrder, type ProductionOrderDetails } from './orders.ts'
+import { addToWip, takeFromWip } from './wip.ts'
+
+/** When an order takes costs beside its materials. */
+const TAKES_COSTS: Pick<Movement<never, never>, 'statuses' | 'wrongStatus' | 'dateFields'> = {
+  statuses: ['RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED', 'COMPLETED'],
+  wrongStatus: ({ status }) => `لا يمكن تحميل تكاليف لأمر إنتاج بحالة (${status}).`,
+  dateFields: ['date', 'allocationDate'],
+}
+
+type NewAllocation = Partial<ProductionCostAllocation> &
+  Pick<ProductionCostAllocation, 'cost_type' | 'quantity' | 'rate' | 'amount'>
+
+const insertAllocation = (ctx: Ctx, order: ProductionOrderDetails, allocation: NewAllocation): void =>
+  insertRow('production_cost_allocations', {
+    id: newRecordId('production_cost_allocations'),
+    company_id: ctx.companyId,
+    production_order_id: order.id,
+    allocated_by: knownUser(ctx.user.id),
+    ...allocation,
+  })
+
+/** What an hour costs where no cost centre says it. */
+const DEFAULT_RATES = { labor: 50, machine: 30, overhead: 20 }
+
+interface Hours {
+  laborHours: number
+  machineHours: number
+  costCenter: CostCenter | null
+}
+
+const CONVERSION: Movement<Hours, object> = {
+  ...TAKES_COSTS,
+  missing: 'أمر التصنيع غير موجود.',
+  read: ({ companyId }, order, data) => ({
+    laborHours: amountSent(data, 'laborHours') ?? 0,
+    machineHours: amountSent(data, 'machineHours') ?? 0,
+    costCenter:
+      namedCostCenter(companyId, sent(data, 'costCenterId')) ??
+      findOwned<CostCenter>('cost_centers', companyId, order.cost_center_id) ??
+      null,
+  }),
+  write(ctx, order, { laborHours, machineHours, costCenter }, date) {
+    const costs = [
+      {
+        cost_type: 'LABOR',
+        quantity: laborHours,
+        rate: costCenter?.hourly_labor_rate || DEFAULT_RATES.labor,
+        description: 'أجور عمالة مباشرة',
+        notes: 'تسجيل ساعات عمالة تشغيل',
+      },
+      {
+        cost_type: 'MACHINE',
+        quantity: machineHours,
+        rate: costCenter?.hourly_machine_rate || DEFAULT_RATES.machine,
+        description: 'تكلفة تشغيل آلات',
+        notes: 'تسجيل ساعات تشغيل آلات',
+      },
+      {
+        cost_type: 'OVERHEAD',
+        quantity: laborHours,
+        rate: costCenter?.overhead_rate_per_hour || DEFAULT_RATES.overhead,
+        description: 'أعباء صناعية غير مباشرة',
+        notes: 'تحميل أعباء صناعية على أساس ساعات العمل',
+      },
+    ] as const
+    const [labor, machine, overhead] = costs.map(({ quantity, rate }) => quantity * rate) as [
+      number,
+      number,
+      number,
+    ]
+    const amount = labor + machine + overhead
+    const journal_entry_id = addToWip(ctx, order, { event: 'CONVERSION_COST', amount, date })
+    for (const cost of costs.filter(({ quantity }) => quantity > 0)) {
+      const { id: cost_center_id = null } = costCenter ?? {}
+      insertAllocation(ctx, order, {
+        ...cost,
+        amount: cost.quantity * cost.rate,
+        cost_center_id,
+        journal_entry_id,
+      })
+    }
+    addToOrder(order.id, {
+      actual_labor_hours: laborHours,
+      actual_machine_hours: machineHours,
+      labor_cost: labor,
+      machine_cost: machine,
+      overhead_cost: overhead,
+    })
+    return {
+      laborHours,
+      machineHours,
+      addedLaborCost: labor,
+      addedMachineCost: machine,
+      addedOverheadCost: overhead,
+    }
+  },
+  event: 'PROD_CONVERSION_COST',
+  details: (added) => added,
+  changesCosts: true,
+}
+
+/** Loads hours of work and of machines onto an order, at the rates of a cost centre. */
+export const recordDirectLaborAndOverhead = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
+  postOrderMovement(ctx, orderId, CONVERSION, data)
+
+interface AllocationKind {
+  event: WipEvent
+  cost: Parameters<typeof addToOrder>[1] extends Partial<Record<infer Figure, number>> ? Figure : never
+  hours?: 'actual_labor_hours' | 'actual_machine_hours'
+}
+
+const KINDS: Readonly<Record<CostAllocationType, AllocationKind>> = {
+  LABOR: { event: 'DIRECT_LABOR', cost: 'labor_cost', hours: 'actual_labor_hours' },
+  MACHINE: { event: 'OVERHEAD', cost: 'machine_cost', hours: 'actual_machine_hours' },
+  OVERHEAD: { event: 'OVERHEAD', cost: 'overhead_cost' },
+  PACKAGING: { event: 'PACKAGING', cost: 'packaging_cost' },
+  OTHER_DIRECT: { event: 'OTHER_DIRECT', cost: 'other_direct_cost' },
+  SCRAP: { event: 'SCRAP_EXPENSE', cost: 'scrap_cost' },
+}
+
+const isType = (type: string): type is CostAllocationType => Object.hasOwn(KINDS, type)
+
+const ALLOCATION: Movement<NewAllocation, object> = {
+  ...TAKES_COSTS,
+  operation: 'COST_ALLOCATION',
+  read({ companyId }, order, data) {
+    const cost_type = textOf(sent(data, 'costType')).toUpperCase()
+    if (!isType(cost_type)) {
+      throw new Refusal(
+        `نوع التكلفة المحدد (${cost_type}) غير صالح. الأنواع المتاحة: ${Object.keys(KINDS).join(', ')}.`,
+      )
+    }
+    const quantity = amountSent(data, 'quantity') || 1
+    const rate = amountSent(data, 'rate') ?? 0
+    const said = numberOrZero(data.amount)
+    const amount = round(said > 0 ? said : quantity * rate)
+    if (!(amount > 0)) throw new Refusal('مبلغ التكلفة المحملة يجب أن يكون رقماً أكبر من الصفر.')
+    return {
+      cost_type,
+      quantity,
+      rate,
+      amount,
+      description: textOf(data.description),
+      notes: textOf(data.notes),
+      cost_center_id: namedCostCenter(companyId, sent(data, 'costCenterId'))?.id ?? order.cost_center_id,
+    }
+  },
+  write(ctx, order, allocation, date) {
+    const { cost_type, quantity, rate, amount, description } = allocation
+    const { event, cost, hours } = KINDS[cost_type]
+    const post = cost_type === 'SCRAP' ? takeFromWip : addToWip
+    const journalEntryId = post(ctx, order, { event, amount, date })
+    insertAllocation(ctx, order, { ...allocation, journal_entry_id: journalEntryId })
+    addToOrder(order.id, { [cost]: amount, ...(hours ? { [hours]: quantity } : {}) })
+    return { costType: cost_type, amount, quantity, rate, description, journalEntryId }
+  },
+  event: 'PROD_COST_ALLOCATION',
+  details: (allocated) => allocated,
+  changesCosts: true,
+}
+
+/** Loads one cost of a named type onto an order. */
+export const recordProductionCostAllocation = (
+  ctx: Ctx,
+  orderId: string,
+  data: Data,
+): ProductionOrderDetails => postOrderMovement(ctx, orderId, ALLOCATION, data)
+
+export const recordPackagingCost = (ctx: Ctx, orderId: string, data: Data = {}): ProductionOrderDetails =>
+  recordProductionCostAllocation(ctx, orderId, { ...data, costType: 'PACKAGING' })
+
+export const recordOtherDirectCost = (ctx: Ctx, orderId: string, data: Data = {}): ProductionOrderDetails =>
+  recordProductionCostAllocation(ctx, orderId, { ...data, costType: 'OTHER_DIRECT' })

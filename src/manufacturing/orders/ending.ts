@@ -1,0 +1,144 @@
+import { storedNow } from '../../../core/dates.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { knownUser } from '../../stock/writer.ts'
+import { recordEvent } from '../audit.ts'
+import { calculateProductionOrderCosting, type ProductionOrderCosting } from '../costing/orderCosting.ts'
+import { newRecordId, type ProductionCostAllocation } from '../records.ts'
+import { type Data, named, TOLERANCE } from '../requests.ts'
+import { AUTOMATIC } from './costSync.ts'
+import { storedLine } from './lines.ts'
+import { openQuantity } from './materials.ts'
+import { type Movement, postOrderMovement } from './movement.ts'
+import { addToOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
+import { issueMoves, REVERSAL } from './reversal.ts'
+import { heldInWip, takeFromWip } from './wip.ts'
+
+const NO_COSTS = {
+  wip_cost: 0,
+  material_cost: 0,
+  packaging_cost: 0,
+  labor_cost: 0,
+  machine_cost: 0,
+  overhead_cost: 0,
+  other_direct_cost: 0,
+  scrap_cost: 0,
+  total_cost: 0,
+  unit_cost: 0,
+  variance_cost: 0,
+}
+
+const CANCELLATION: Movement<string, string> = {
+  statuses: ['DRAFT', 'RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
+  wrongStatus: () => 'لا يمكن إلغاء أمر إنتاج مكتمل ومغلق نهائياً.',
+  dateFields: ['date', 'cancellationDate'],
+  defaultDate: () => null,
+  read(_ctx, { produced_quantity }, data) {
+    if (produced_quantity > 0)
+      throw new Refusal('لا يمكن إلغاء أمر الإنتاج بعد استلام كميات مصنعة تامة الصنع.')
+    return named(data, 'reason', 'cancellationReason') || 'إلغاء أمر الإنتاج بناء على طلب المستخدم'
+  },
+  write(ctx, order, reason, date) {
+    returnMaterials(ctx, order, reason, date)
+    undoAutomaticCosts(ctx, order, date)
+    // Whatever is left has been used up, and nothing will come of it.
+    takeFromWip(ctx, order, { event: 'VARIANCE_FLUSH', amount: heldInWip(order.id), date })
+    updateRow('production_orders', order.id, {
+      ...NO_COSTS,
+      status: 'CANCELLED',
+      cancelled_at: storedNow(),
+      cancelled_by: knownUser(ctx.user.id) ?? null,
+      cancellation_reason: reason,
+    })
+    return reason
+  },
+  event: 'PROD_ORDER_CANCEL',
+  details: (reason, { order_number: orderNumber }) => ({ orderNumber, reason }),
+}
+
+/** Gives up an order that has produced nothing: its materials go back to where they came from. */
+export function cancelProductionOrder(ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails {
+  const order = requireProductionOrder(ctx.companyId, orderId)
+  return order.status === 'CANCELLED' ? order : postOrderMovement(ctx, orderId, CANCELLATION, data)
+}
+
+/** Reverses what is left of every issue, as far as its material still lies in production. */
+function returnMaterials(ctx: Ctx, order: ProductionOrderDetails, reason: string, date: string): void {
+  for (const move of issueMoves(order)) {
+    const line = storedLine(order.id, move.product_id)
+    const quantity = line ? Math.min(move.quantity - move.reversed, openQuantity(line)) : 0
+    if (!line || quantity <= TOLERANCE) continue
+    const because = `إلغاء أمر الإنتاج ${order.order_number}: ${reason}`
+    const reversed = REVERSAL.write(ctx, order, { move, line, quantity, reason: because }, date)
+    recordEvent(ctx, 'PROD_MATERIAL_REVERSAL', 'production_order', order.id, reversed)
+  }
+  db.run(
+    `UPDATE production_material_issues SET issued_quantity = 0, consumed_quantity = 0, total_cost = 0,
+       status = 'PENDING', updated_at = datetime('now') WHERE production_order_id = ?`,
+    order.id,
+  )
+}
+
+/** Takes back the labour and overhead that the order has got by itself. What somebody has entered stays on record. */
+function undoAutomaticCosts(ctx: Ctx, order: ProductionOrderDetails, date: string): void {
+  const automatic = db.all<ProductionCostAllocation>(
+    'DELETE FROM production_cost_allocations WHERE production_order_id = ? AND id GLOB ? RETURNING *',
+    order.id,
+    `${AUTOMATIC}*`,
+  )
+  for (const { amount, journal_entry_id } of automatic) {
+    if (journal_entry_id) takeFromWip(ctx, order, { event: 'ALLOCATION_REVERSAL', amount, date })
+    else addToOrder(order.id, { wip_cost: -amount })
+  }
+}
+
+/** A cent that rounding has left over is no loss. */
+const CENT = 0.01
+
+const CLOSING: Movement<ProductionOrderCosting, ProductionOrderCosting> = {
+  missing: 'أمر التصنيع غير موجود.',
+  statuses: ['COMPLETED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
+  wrongStatus: ({ status }) => `لا يمكن إقفال أمر تصنيع بحالة (${status}).`,
+  dateFields: ['date', 'closeDate'],
+  defaultDate: ({ end_date, start_date }) => end_date || start_date,
+  read({ companyId }, { id, status, produced_quantity }) {
+    if (status !== 'COMPLETED' && produced_quantity <= 0)
+      throw new Refusal('لا يمكن إقفال أمر التصنيع قبل استلام أي كمية من المنتج التام المصنع.')
+    return calculateProductionOrderCosting(companyId, id)
+  },
+  write(ctx, order, costing, date) {
+    const { materialVariance, laborVariance, overheadVariance, scrapVariance, costVariance } = costing
+    insertRow('production_cost_variances', {
+      id: newRecordId('production_cost_variances'),
+      production_order_id: order.id,
+      company_id: ctx.companyId,
+      material_usage_variance: materialVariance,
+      labor_rate_variance: laborVariance,
+      overhead_variance: overheadVariance,
+      scrap_variance: scrapVariance,
+      total_variance: costVariance,
+      explanation: `إقفال أمر التصنيع ${order.order_number}: انحراف خامات (${materialVariance}) وهالك (${scrapVariance}) وإجمالي (${costVariance})`,
+    })
+    const amount = heldInWip(order.id)
+    if (amount > CENT) takeFromWip(ctx, order, { event: 'VARIANCE_FLUSH', amount, date })
+    updateRow('production_orders', order.id, {
+      status: 'COMPLETED',
+      wip_cost: 0,
+      variance_cost: costVariance,
+      completed_at: order.completed_at ?? storedNow(),
+    })
+    return costing
+  },
+  event: 'PROD_ORDER_CLOSE',
+  details: ({ costVariance: totalVariance }, { order_number, produced_quantity }) => ({
+    orderNumber: order_number,
+    totalVariance,
+    producedQuantity: produced_quantity,
+  }),
+}
+
+/** Settles an order whose production has ended: notes how it has missed its plan, and expenses what it still holds. */
+export const closeProductionOrder = (ctx: Ctx, orderId: string, data: Data = {}): ProductionOrderDetails =>
+  postOrderMovement(ctx, orderId, CLOSING, data)

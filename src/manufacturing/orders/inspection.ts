@@ -1,0 +1,48 @@
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type { ProductLot } from '../../stock/lots/lots.ts'
+import { knownUser } from '../../stock/writer.ts'
+import { newRecordId, type QcStatus } from '../records.ts'
+import { amountSent, type Data, named } from '../requests.ts'
+import { getProductionOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
+
+/** Notes what quality control has found in the output of an order. The latest finding is that of the order. */
+export function recordQcInspection(ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails {
+  const { companyId } = ctx
+  const order = getProductionOrder(companyId, orderId)
+  if (!order) throw new Refusal('أمر التصنيع غير موجود.')
+  const quantityOf = (name: string) => amountSent(data, name) ?? 0
+  const accepted = quantityOf('acceptedQuantity')
+  const rejected = quantityOf('rejectedQuantity')
+  const lotId = named(data, 'lotId')
+  if (lotId) requireOwned<ProductLot>('product_lots', companyId, lotId, 'التشغيلة غير موجودة.')
+  const status = resultOf(accepted, rejected)
+  const inspection = {
+    id: newRecordId('qc_inspections'),
+    company_id: companyId,
+    production_order_id: orderId,
+    lot_id: lotId || null,
+    product_id: order.product_id,
+    inspected_quantity: quantityOf('inspectedQuantity'),
+    accepted_quantity: accepted,
+    rejected_quantity: rejected,
+    rework_quantity: quantityOf('reworkQuantity'),
+    defect_category: named(data, 'defectCategory'),
+    status,
+    notes: named(data, 'notes'),
+    inspector_id: knownUser(ctx.user.id),
+  }
+  db.transaction(() => {
+    insertRow('qc_inspections', inspection)
+    updateRow('production_orders', orderId, { qc_status: status })
+  })
+  return requireProductionOrder(companyId, orderId)
+}
+
+function resultOf(accepted: number, rejected: number): QcStatus {
+  if (rejected === 0) return 'PASSED'
+  return accepted > 0 ? 'PARTIAL' : 'REJECTED'
+}

@@ -1,0 +1,208 @@
+import { storedNow } from '../../../core/dates.ts'
+import { readNumber, round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
+import { findOwned, requireOwned } from '../../db/owned.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { createLot } from '../../stock/lots/lots.ts'
+import { registerSerial } from '../../stock/lots/serials.ts'
+import type { Product } from '../../stock/products/products.ts'
+import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
+import { averageCost, knownUser, writeStockMove } from '../../stock/writer.ts'
+import { newRecordId, type ProductionOrderStatus } from '../records.ts'
+import { amountSent, type Data, named, quantityText, sent, TOLERANCE } from '../requests.ts'
+import { ensureAutomaticCostAllocations } from './costSync.ts'
+import { type Movement, postOrderMovement } from './movement.ts'
+import type { ProductionOrderDetails } from './orders.ts'
+import { heldInWip, takeFromWip } from './wip.ts'
+
+interface Receipt {
+  quantity: number
+  rejected: number
+  warehouseId: string
+  isFinal: boolean
+  data: Data
+}
+
+interface Received {
+  quantity: number
+  rejectedQuantity: number
+  newProducedQuantity: number
+  status: ProductionOrderStatus
+  warehouseId: string
+}
+
+const NOTHING_ISSUED =
+  'لا يمكن استلام المنتج التام قبل صرف المواد الخام المطلوبة. يرجى صرف الخامات لأمر الإنتاج أولاً.'
+
+const RECEIPT: Movement<Receipt, Received> = {
+  operation: 'FG_RECEIPT',
+  statuses: ['IN_PROGRESS', 'PARTIALLY_COMPLETED'],
+  wrongStatus: ({ status }) =>
+    status === 'DRAFT' || status === 'RELEASED'
+      ? NOTHING_ISSUED
+      : `لا يمكن استلام منتج تام لأمر إنتاج بحالة (${status}). يجب أن يكون الأمر قيد التشغيل (IN_PROGRESS) أو مكتمل جزئياً (PARTIALLY_COMPLETED).`,
+  dateFields: ['date', 'receiptDate'],
+  read({ companyId }, order, data) {
+    const quantity = readQuantity(order, data)
+    const rejected = amountSent(data, 'rejectedQuantity') ?? 0
+    const warehouseId = named(data, 'warehouseId') || order.destination_warehouse_id
+    if (!warehouseId) throw new Refusal('يجب تحديد مستودع استلام المنتج التام.')
+    const missing = 'مستودع استلام المنتج التام المحدد غير موجود.'
+    requireOwned<Warehouse>('warehouses', companyId, warehouseId, missing)
+    const isFinal = Boolean(data.markAsCompleted || data.isFinalReceipt)
+    return { quantity, rejected, warehouseId, isFinal, data }
+  },
+  write(ctx, order, receipt, date) {
+    const { quantity, rejected, warehouseId, isFinal } = receipt
+    // Labour and overhead have to be in work in progress before the goods take their share of it.
+    ensureAutomaticCostAllocations(ctx, order.id, date)
+    const cost = absorbedCost(order, quantity)
+    const unitCost = round(cost) / quantity
+    enterStock(ctx, order, receipt, unitCost, date)
+    const lotId = registerUnits(ctx, order, receipt)
+    if (rejected > 0) noteRejected(ctx, order, receipt, lotId)
+    insertReceipt(ctx, order, receipt, round(cost))
+
+    const newProducedQuantity = round(order.produced_quantity + quantity, 4)
+    const isDone = isFinal || newProducedQuantity >= order.target_quantity - TOLERANCE
+    const status = isDone ? 'COMPLETED' : 'PARTIALLY_COMPLETED'
+    updateRow('production_orders', order.id, {
+      produced_quantity: newProducedQuantity,
+      unit_cost: unitCost,
+      status,
+      completed_at: isDone ? storedNow() : undefined,
+    })
+    takeFromWip(ctx, order, { event: 'FG_RECEIPT', amount: cost, date, warehouseId })
+    return { quantity, rejectedQuantity: rejected, newProducedQuantity, status, warehouseId }
+  },
+  event: 'PROD_FG_RECEIPT',
+  details: (received) => received,
+  changesCosts: true,
+}
+
+/** Puts finished goods into stock, at their share of what the order has cost so far. */
+export const receiveFinishedGoods = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
+  postOrderMovement(ctx, orderId, RECEIPT, data)
+
+export { receiveFinishedGoods as recordFinishedGoodsReceipt }
+
+/** No more can be received than the issued materials are enough for. */
+function readQuantity(order: ProductionOrderDetails, data: Data): number {
+  const { materialIssues, has_issued_materials, wip_cost, produced_quantity, max_authorized_produced } = order
+  const hasStarted = materialIssues.length > 0 ? has_issued_materials : wip_cost > TOLERANCE
+  if (!hasStarted) throw new Refusal(NOTHING_ISSUED)
+  const quantity = readNumber(data.quantity)
+  if (!(quantity > 0)) throw new Refusal('الكمية المستلمة من الإنتاج التام يجب أن تكون رقماً أكبر من الصفر.')
+  const isCovered = materialIssues.every(({ planned_quantity }) => planned_quantity <= 0)
+  if (!isCovered && produced_quantity + quantity > max_authorized_produced + TOLERANCE) {
+    const receivable = Math.max(0, max_authorized_produced - produced_quantity).toFixed(2)
+    throw new Refusal(
+      `الكمية المطلوب استلامها (${quantityText(quantity)}) تتجاوز الكمية المغطاة بالمواد الخام المنصرفة حالياً (${receivable}). يرجى صرف كميات إضافية من المواد الخام أولاً.`,
+    )
+  }
+  return quantity
+}
+
+/** What goods take of the cost of their order: as much as they are of what is still to come, and the last of them all. */
+function absorbedCost(order: ProductionOrderDetails, quantity: number): number {
+  const held = heldInWip(order.id)
+  const remaining = order.target_quantity - order.produced_quantity
+  return quantity >= remaining - TOLERANCE ? held : round((held * quantity) / remaining)
+}
+
+function enterStock(
+  ctx: Ctx,
+  order: ProductionOrderDetails,
+  { quantity, warehouseId }: Receipt,
+  unitCost: number,
+  date: string,
+): void {
+  const { companyId } = ctx
+  const { stock_quantity, cost_price } = findOwned<Product>(
+    'products',
+    companyId,
+    order.product_id,
+  ) as Product
+  updateRow('products', order.product_id, {
+    cost_price: round(averageCost(stock_quantity, cost_price, quantity, unitCost), 4),
+  })
+  writeStockMove({
+    companyId,
+    productId: order.product_id,
+    type: 'IN',
+    quantity,
+    unitCost,
+    warehouseId,
+    date,
+    referenceType: 'PRODUCTION_ORDER',
+    referenceId: order.id,
+    notes: `استلام منتج تام من أمر الإنتاج ${order.order_number}`,
+    createdBy: ctx.user.id,
+  })
+}
+
+/** Names the goods by their lot and their serial numbers, as far as they are sent. Gives the id of the lot. */
+function registerUnits(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt): string | null {
+  const { quantity, warehouseId, data } = receipt
+  const { product_id: productId, id: productionOrderId, order_number } = order
+  const lotNumber = named(data, 'lotNumber')
+  const made = { productId, warehouseId, productionOrderId }
+  const lotId = lotNumber
+    ? createLot(ctx, {
+        ...made,
+        lotNumber,
+        expDate: sent(data, 'expDate'),
+        initialQuantity: quantity,
+        notes: `تشغيلة إنتاج تام من أمر الإنتاج ${order_number}`,
+      }).id
+    : null
+  const serialNumbers = sent(data, 'serialNumbers')
+  for (const serialNumber of Array.isArray(serialNumbers) ? serialNumbers : []) {
+    registerSerial(ctx, {
+      ...made,
+      serialNumber,
+      lotId,
+      notes: `رقم تسلسلي منتج تام من أمر ${order_number}`,
+    })
+  }
+  return lotId
+}
+
+function noteRejected(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt, lotId: string | null): void {
+  const { quantity, rejected, data } = receipt
+  insertRow('qc_inspections', {
+    id: newRecordId('qc_inspections'),
+    company_id: ctx.companyId,
+    production_order_id: order.id,
+    lot_id: lotId,
+    product_id: order.product_id,
+    inspected_quantity: quantity + rejected,
+    accepted_quantity: quantity,
+    rejected_quantity: rejected,
+    defect_category: named(data, 'defectCategory') || 'PRODUCTION_DEFECT',
+    status: 'PARTIAL',
+    notes: named(data, 'rejectedNotes') || `وحدات معيبة تالفة أثناء استلام أمر الإنتاج ${order.order_number}`,
+    inspector_id: knownUser(ctx.user.id),
+  })
+}
+
+function insertReceipt(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt, cost: number): void {
+  const { quantity, rejected, warehouseId, data } = receipt
+  const lotNumber = sent(data, 'lotNumber')
+  insertRow('production_finished_goods_receipts', {
+    id: newRecordId('production_finished_goods_receipts'),
+    company_id: ctx.companyId,
+    production_order_id: order.id,
+    warehouse_id: warehouseId,
+    product_id: order.product_id,
+    quantity,
+    rejected_quantity: rejected,
+    unit_cost: cost / quantity,
+    total_cost: cost,
+    lot_number: typeof lotNumber === 'string' && lotNumber ? lotNumber : null,
+    notes: textOf(data.notes) || null,
+    received_by: knownUser(ctx.user.id),
+  })
+}

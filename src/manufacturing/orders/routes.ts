@@ -1,0 +1,174 @@
+import { requireApproval } from '../../access/approval.ts'
+import type { PermissionKey } from '../../db/permissionCatalogue.ts'
+import type { Ctx } from '../../http/context.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import { can } from '../../http/guards.ts'
+import { type Row, row } from '../../http/routes.ts'
+import { allocationsOf } from '../costing/inputs.ts'
+import { MISSING_ORDER } from '../frame.ts'
+import { type Data, sent } from '../requests.ts'
+import { recordDirectLaborAndOverhead, recordProductionCostAllocation } from './costs.ts'
+import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
+import { recordQcInspection } from './inspection.ts'
+import { issueMaterialsToProduction } from './issue.ts'
+import { completeProductionOrder, releaseProductionOrder, startProductionOrder } from './lifecycle.ts'
+import { getProductionOrder, getProductionOrders, type ProductionOrderDetails } from './orders.ts'
+import { createProductionOrder, updateProductionOrder } from './planning.ts'
+import { receiveFinishedGoods } from './receipt.ts'
+import { calculateMaterialRequirements } from './requirements.ts'
+import { returnMaterialsFromProduction } from './returns.ts'
+import { reverseMaterialIssue } from './reversal.ts'
+import { recordScrapAndLoss } from './scrap.ts'
+import { canChangeStatus, updateProductionOrderStatus } from './status.ts'
+
+const viewOrders = can('manufacturing.order.view')
+
+type Act = (ctx: Ctx, id: string, data: Data) => ProductionOrderDetails
+
+/** What is done with one order, at an address of its own. */
+const act = (path: string, permission: PermissionKey, run: Act, message: string): Row =>
+  row(
+    'POST',
+    `production-orders/:id/${path}`,
+    can(permission),
+    endpoint((ctx) => run(ctx, ctx.params.id, ctx.body), { message }),
+  )
+
+function approve(ctx: Ctx, action: string): void {
+  requireApproval(ctx, { action, entityType: 'ProductionOrder', entityId: ctx.params.id })
+}
+
+export const orderRows: Row[] = [
+  row(
+    'GET',
+    'production-orders',
+    viewOrders,
+    endpoint(({ companyId, query }) =>
+      getProductionOrders(companyId, {
+        status: query.status,
+        productId: query.productId || query.product_id,
+        bomId: query.bomId || query.bom_id,
+        warehouseId: query.warehouseId || query.warehouse_id,
+      }),
+    ),
+  ),
+  row(
+    'POST',
+    'production-orders',
+    can('manufacturing.order.create'),
+    endpoint((ctx) => createProductionOrder(ctx, ctx.body), {
+      status: 201,
+      message: 'تم إنشاء أمر الإنتاج بنجاح.',
+    }),
+  ),
+  row(
+    'POST',
+    'production-orders/calculate-requirements',
+    viewOrders,
+    endpoint(({ companyId, body }) => calculateMaterialRequirements(companyId, body)),
+  ),
+  row(
+    'GET',
+    'production-orders/:id/requirements',
+    viewOrders,
+    endpoint(({ companyId, params }) => calculateMaterialRequirements(companyId, { orderId: params.id })),
+  ),
+  act('start', 'manufacturing.order.approve', startProductionOrder, 'تم بدء تشغيل أمر الإنتاج بنجاح.'),
+  row(
+    'POST',
+    'production-orders/:id/cancel',
+    can('manufacturing.order.cancel'),
+    endpoint(
+      (ctx) => {
+        approve(ctx, 'CANCEL_PRODUCTION_ORDER')
+        return cancelProductionOrder(ctx, ctx.params.id, ctx.body)
+      },
+      { message: 'تم إلغاء أمر الإنتاج بنجاح.' },
+    ),
+  ),
+  act('complete', 'manufacturing.order.post', completeProductionOrder, 'تم إتمام أمر الإنتاج بنجاح.'),
+  row(
+    'PUT',
+    'production-orders/:id/status',
+    [can('manufacturing.order.edit'), canChangeStatus],
+    endpoint(
+      (ctx) => {
+        approve(ctx, 'UPDATE_PRODUCTION_ORDER_STATUS')
+        const { status, reason } = ctx.body
+        const details = { reason, date: sent(ctx.body, 'date', 'cancellationDate') }
+        return updateProductionOrderStatus(ctx, ctx.params.id, status, details)
+      },
+      { message: 'تم تحديث حالة أمر الإنتاج بنجاح.' },
+    ),
+  ),
+  row(
+    'GET',
+    'production-orders/:id',
+    viewOrders,
+    endpoint(({ companyId, params }) => getProductionOrder(companyId, params.id), { missing: MISSING_ORDER }),
+  ),
+  row(
+    'PUT',
+    'production-orders/:id',
+    can('manufacturing.order.edit'),
+    endpoint((ctx) => updateProductionOrder(ctx, ctx.params.id, ctx.body), {
+      message: 'تم تعديل أمر الإنتاج بنجاح.',
+    }),
+  ),
+  act(
+    'release',
+    'manufacturing.order.approve',
+    (ctx, id) => releaseProductionOrder(ctx, id),
+    'تم إطلاق أمر التصنيع بنجاح.',
+  ),
+  act(
+    'issue-materials',
+    'manufacturing.consumption.create',
+    issueMaterialsToProduction,
+    'تم صرف الخامات ورسملتها في الإنتاج تحت التشغيل بنجاح.',
+  ),
+  act(
+    'return-materials',
+    'manufacturing.consumption.create',
+    returnMaterialsFromProduction,
+    'تم إرجاع المواد غير المستخدمة إلى المستودع وتخفيض الإنتاج تحت التشغيل بنجاح.',
+  ),
+  act(
+    'reverse-issue',
+    'manufacturing.consumption.create',
+    reverseMaterialIssue,
+    'تم عكس حركة صرف الخامات بحركة تعويضية موثقة بنجاح.',
+  ),
+  act(
+    'conversion-cost',
+    'manufacturing.order.edit',
+    recordDirectLaborAndOverhead,
+    'تم تحميل تكاليف العمالة والتشغيل على الإنتاج تحت التشغيل بنجاح.',
+  ),
+  act('scrap', 'manufacturing.scrap.create', recordScrapAndLoss, 'تم إثبات تالف وخسائر التصنيع بنجاح.'),
+  act('qc', 'manufacturing.order.edit', recordQcInspection, 'تم تسجيل فحص الجودة بنجاح.'),
+  act(
+    'receive-fg',
+    'manufacturing.order.post',
+    receiveFinishedGoods,
+    'تم استلام المنتج التام وتخفيض الإنتاج تحت التشغيل بنجاح.',
+  ),
+  act(
+    'close',
+    'manufacturing.order.post',
+    closeProductionOrder,
+    'تم إقفال أمر التصنيع واحتساب فروق التكلفة بنجاح.',
+  ),
+  act(
+    'cost-allocation',
+    'manufacturing.order.edit',
+    recordProductionCostAllocation,
+    'تم تحميل التكلفة الإضافية على أمر الإنتاج بنجاح.',
+  ),
+  row(
+    'GET',
+    'production-orders/:id/cost-allocations',
+    viewOrders,
+    endpoint(({ companyId, params }) => allocationsOf(companyId, [params.id])),
+  ),
+]

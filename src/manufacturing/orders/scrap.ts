@@ -1,0 +1,108 @@
+import { readNumber } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { knownUser } from '../../stock/writer.ts'
+import { newRecordId, type ProductionMaterialLine } from '../records.ts'
+import { amountSent, type Data, named, quantityText, sent, TOLERANCE } from '../requests.ts'
+import { storedLine } from './lines.ts'
+import { openQuantity } from './materials.ts'
+import { type Movement, postOrderMovement } from './movement.ts'
+import { addToOrder, type ProductionOrderDetails } from './orders.ts'
+import { takeFromWip } from './wip.ts'
+
+interface Scrap {
+  line: ProductionMaterialLine
+  quantity: number
+  cost: number
+  /** What can still be had for it, or undefined where it is lost. */
+  recoverable: number | undefined
+  reason: string
+  notes: string
+}
+
+const SCRAP: Movement<Scrap, object> = {
+  operation: 'SCRAP_RECORD',
+  statuses: ['IN_PROGRESS', 'PARTIALLY_COMPLETED'],
+  wrongStatus: ({ status }) => `لا يمكن تسجيل هالك لأمر إنتاج بحالة (${status}).`,
+  dateFields: ['date', 'scrapDate'],
+  read(_ctx, order, data) {
+    const productId = named(data, 'productId')
+    if (!productId) throw new Refusal('يجب تحديد الصنف المراد تسجيل الهالك له.')
+    const quantity = readNumber(data.quantity)
+    if (!(quantity > 0)) throw new Refusal('كمية الهالك يجب أن تكون رقماً أكبر من الصفر.')
+    const line = scrappedLine(order, productId, quantity)
+    const unitCost = amountSent(data, 'unitCost') ?? line.unit_cost
+    const cost = amountSent(data, 'scrapCost') ?? quantity * unitCost
+    const reason = named(data, 'reason') || 'هالك وتالف إنتاجي'
+    const recoverable = recoverableValue(data, reason, cost)
+    return { line, quantity, cost, recoverable, reason, notes: named(data, 'notes') }
+  },
+  write(ctx, order, { line, quantity, cost, recoverable = 0, ...scrap }, date) {
+    const { id, product_id: productId, warehouse_id } = line
+    db.run(
+      `UPDATE production_material_issues SET scrap_quantity = scrap_quantity + ?, updated_at = datetime('now')
+       WHERE id = ?`,
+      quantity,
+      id,
+    )
+    insertRow('production_scrap_logs', {
+      id: newRecordId('production_scrap_logs'),
+      company_id: ctx.companyId,
+      production_order_id: order.id,
+      product_id: productId,
+      quantity,
+      scrap_cost: cost,
+      reason: scrap.reason,
+      notes: scrap.notes,
+      reported_by: knownUser(ctx.user.id),
+      is_recoverable: recoverable > 0,
+      recoverable_value: recoverable,
+    })
+    addToOrder(order.id, { scrap_cost: cost, actual_scrap_cost: cost })
+    const warehouseId = warehouse_id ?? order.source_warehouse_id
+    takeFromWip(ctx, order, { event: 'RECOVERABLE_SCRAP', amount: recoverable, date, warehouseId })
+    takeFromWip(ctx, order, { event: 'SCRAP_EXPENSE', amount: cost - recoverable, date })
+    return { productId, quantity, scrapCost: cost, reason: scrap.reason }
+  },
+  event: 'PROD_SCRAP_RECORD',
+  details: (scrapped) => scrapped,
+  changesCosts: true,
+}
+
+/** Notes what has been lost of the materials of an order. They left the warehouse when they were issued. */
+export const recordScrapAndLoss = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
+  postOrderMovement(ctx, orderId, SCRAP, data)
+
+function scrappedLine(
+  { id }: ProductionOrderDetails,
+  productId: string,
+  quantity: number,
+): ProductionMaterialLine {
+  const line = storedLine(id, productId)
+  if (!line) throw new Refusal('المادة المحددة غير مسجلة في بنود صرف أمر الإنتاج.')
+  const open = openQuantity(line)
+  if (quantity <= open + TOLERANCE) return line
+  throw new Refusal(
+    `كمية الهالك (${quantityText(quantity)}) أكبر من صافي الكمية المتاحة بالتشغيل (${quantityText(open)}) للصنف.`,
+  )
+}
+
+/** A flag decides; without one a value does, or what the reason says. */
+function recoverableValue(data: Data, reason: string, cost: number): number | undefined {
+  const flag = sent(data, 'isRecoverable')
+  const value = amountSent(data, 'recoverableValue') ?? 0
+  const isRecoverable =
+    flag === undefined || flag === null || flag === ''
+      ? value > 0 || speaksOfRecovery(reason)
+      : [true, 1, '1', 'true'].includes(flag as string)
+  return isRecoverable ? Math.min(value || cost, cost) : undefined
+}
+
+const RECOVERED = /مسترد|recoverable/i
+const NOT_RECOVERED =
+  /(?<!\p{L})(?:غير|ليست?|لا|بدون|دون)\s+(?:\p{L}+\s+)?\p{L}*مسترد|(?:un|non|not|ir)[\s-]*recoverable/iu
+
+export const speaksOfRecovery = (reason: string): boolean =>
+  RECOVERED.test(reason) && !NOT_RECOVERED.test(reason)

@@ -1,0 +1,69 @@
+/** A company that makes bread: with flour and bags in stock, and manufacturing in its ledger from the first order on. */
+import { settings } from '../src/company/settings.ts'
+import { insertRow } from '../src/db/rows.ts'
+import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
+import { createBom } from '../src/manufacturing/bills/maintenance.ts'
+import { createProductionOrder } from '../src/manufacturing/orders/planning.ts'
+import type { Data } from '../src/manufacturing/requests.ts'
+import { createStockMove } from '../src/stock/moves/recording.ts'
+import { createWarehouse } from '../src/stock/warehouses/maintenance.ts'
+import { COMPANY } from './company.ts'
+import { addYear } from './fiscal.ts'
+import { ctxOf } from './users.ts'
+
+const ctx = ctxOf()
+
+addYear(2026, { is_active: 1 })
+seedDefaultAccounts(COMPANY)
+settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'true', 'manufacturing')
+
+export const [STORE, SHOP] = ['المخزن', 'المعرض'].map((name) => createWarehouse(ctx, { name }).id) as [
+  string,
+  string,
+]
+
+export const FLOUR = 'prd_flour'
+export const BAG = 'prd_bag'
+export const BREAD = 'prd_bread'
+/** On no bill. */
+export const SALT = 'prd_salt'
+
+for (const [id, unit, cost_price, more] of [
+  [FLOUR, 'kg', 2, {}],
+  [BAG, 'piece', 0.5, { item_type: 'PACKAGING' }],
+  [SALT, 'kg', 1.25, {}],
+  [BREAD, 'piece', 0, { item_type: 'FINISHED_GOODS', pack_unit: 'كرتونة', pieces_per_pack: 12 }],
+] as const)
+  insertRow('products', { id, company_id: COMPANY, name: id, sku: id, unit, cost_price, ...more })
+
+/** Brings goods into a warehouse without a document. */
+export function stockUp(productId: string, quantity: number, warehouseId = STORE): void {
+  createStockMove(ctx, { type: 'IN', productId, warehouseId, quantity, date: '2026-01-02' })
+}
+
+/** Ten loaves take 5 flour and 10 bags, and cost 4 in wages and 2 in overhead. */
+export const bill = (more: Data = {}): string =>
+  createBom(ctx, {
+    name: 'خبز',
+    finishedProductId: BREAD,
+    yieldQuantity: 10,
+    outputUnit: 'piece',
+    laborCost: 4,
+    overheadCost: 2,
+    items: [
+      { rawMaterialId: BAG, quantity: 10, itemCategory: 'PACKAGING' },
+      { rawMaterialId: FLOUR, quantity: 5 },
+    ],
+    ...more,
+  }).id
+
+/** A draft that takes its materials from the store and gives its bread to the shop. */
+export const order = (bomId: string, quantity: number, more: Data = {}) =>
+  createProductionOrder(ctx, {
+    bomId,
+    quantity,
+    startDate: '2026-03-01',
+    sourceWarehouseId: STORE,
+    destinationWarehouseId: SHOP,
+    ...more,
+  })

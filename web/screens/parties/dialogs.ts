@@ -1,0 +1,223 @@
+/** Customers and suppliers: added, edited and deleted. */
+import type { Party } from '../../../src/parties/kinds.ts'
+import {
+  act,
+  approvalField,
+  callApi,
+  callOnClick,
+  type FieldValues,
+  type Html,
+  html,
+  icon,
+  inputField,
+  openForm,
+  render,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { ensurePermission } from '../../shell/session.ts'
+import { notice } from '../fiscal/display.ts'
+import { tradeChanged } from '../trade/changes.ts'
+import { SIDES } from '../trade/sides.ts'
+import { CUSTOMER, type PartyDialogKind, SUPPLIER } from './kinds.ts'
+
+type Texts = Record<string, string>
+
+const pathOf = ({ side }: PartyDialogKind, id = ''): string => `tenant/${SIDES[side].paths.parties}/${id}`
+
+const showList = ({ side }: PartyDialogKind) => tradeChanged(side, SIDES[side].partiesTab, null)
+
+/** The fields of both dialogs. Their ids begin alike, and the server knows them by the rest. */
+const FIELDS = {
+  name: 'name',
+  phone: 'phone',
+  email: 'email',
+  tax: 'tax_number',
+  address: 'address',
+} as const
+
+function identity(kind: PartyDialogKind, prefix: string, party?: Party): Html {
+  const { texts } = kind
+  const input = (id: keyof typeof FIELDS, label: string, hint: string, more = {}) =>
+    inputField({
+      id: `${prefix}-${id}`,
+      label,
+      value: party?.[FIELDS[id]],
+      more: party ? undefined : html`placeholder="${hint}"`,
+      ...more,
+    })
+  return html`${input('name', party ? texts.storedName : texts.name, texts.nameHint, { required: true, wide: true })}
+    ${input('phone', 'رقم الهاتف', '010XXXXXXXX', { type: 'phone' })}
+    ${input('email', 'البريد الإلكتروني', texts.mailHint, { type: 'email' })}
+    ${input('tax', 'الرقم الضريبي', 'EG-XXXXXXXXX', { type: 'code' })}
+    ${input('address', 'العنوان', texts.addressHint)}`
+}
+
+function groupField({ group }: PartyDialogKind, prefix: string, party?: Party): Html {
+  const { id, label, hint, choices, abroad, field: column } = group
+  const [home, foreign] = choices
+  const isAbroad = abroad.includes(String(party?.[column] ?? '').toUpperCase())
+  const named = choices.map((choice) => ({
+    id: choice.id,
+    name: `${choice.name} (${party ? '' : 'تحت الحساب الرئيسي '}${choice.parent})`,
+  }))
+  return selectField({
+    id: `${prefix}-${id}`,
+    label,
+    required: true,
+    wide: true,
+    hint: party ? undefined : hint,
+    options: selectOptions(named, { stored: (isAbroad ? foreign : home).id }),
+  })
+}
+
+/** What was entered, as the server calls it. */
+function detailsOf({ group }: PartyDialogKind, prefix: string, fields: FieldValues<object>): Texts {
+  const entered = fields as Texts
+  const details = Object.entries(FIELDS).map(([id, name]) => [name, entered[`${prefix}-${id}`] ?? ''])
+  return { ...Object.fromEntries(details), [group.field]: entered[`${prefix}-${group.id}`] ?? '' }
+}
+
+async function add(kind: PartyDialogKind): Promise<void> {
+  if (!ensurePermission(kind.createKey)) return
+  const { prefix, texts } = kind
+  const takesAdvances = kind === CUSTOMER
+  const saved = await openForm<Texts, Party>({
+    title: texts.add,
+    sign: 'plus',
+    body: html`<div class="form-grid">
+      ${groupField(kind, prefix)}
+      ${identity(kind, prefix)}
+      ${
+        takesAdvances &&
+        html`<label class="check field-wide"><input type="checkbox" id="cust-create-advance" name="cust-create-advance">
+          إنشاء حساب دفعات مقدمة مرتبط تلقائياً (تحت 233001)</label>`
+      }
+    </div>`,
+    submit: { label: texts.save, busy: 'جاري الحفظ...' },
+    onSubmit: (fields) =>
+      callApi<Party>('POST', pathOf(kind).slice(0, -1), {
+        ...detailsOf(kind, prefix, fields),
+        ...(takesAdvances ? { create_advance_account: Boolean(fields['cust-create-advance']) } : {}),
+      }),
+    done: texts.added,
+  })
+  if (saved) await tradeChanged(kind.side, SIDES[kind.side].partiesTab, kind.mutation)
+}
+
+async function edit(kind: PartyDialogKind, id: string): Promise<void> {
+  const { texts } = kind
+  const prefix = `edit-${kind.prefix}`
+  const answer = await callApi<Party | null>('GET', pathOf(kind, id))
+  if (!answer.ok && !answer.status) return showToast(answer.message, 'error')
+  if (!answer.ok || !answer.data?.id) return showToast(texts.missing, 'error')
+  const party = answer.data
+  const saved = await openForm<Texts, Party>({
+    title: `${texts.edit} (${party.name})`,
+    sign: 'edit',
+    body: html`<div class="form-grid">
+      ${inputField({ id: `${prefix}-code`, label: texts.code, type: 'code', value: party.code, more: html`readonly` })}
+      ${groupField(kind, prefix, party)}
+      ${
+        party.account_code &&
+        accountRow(
+          texts.account,
+          `${party.account_code} — ${party.account_name || party.name}`,
+          kind.statement,
+          party.id,
+          party.account_id ?? '',
+          party.name,
+        )
+      }
+      ${kind === CUSTOMER && html`<div class="field-wide" id="cust-advance-row">${advanceRow(party)}</div>`}
+      ${identity(kind, prefix, party)}
+      ${approvalField({
+        id: `${prefix}-manager-pwd`,
+        label: 'كلمة مرور مدير النظام (لتأكيد الصلاحية الإدارية)',
+        required: false,
+        wide: true,
+        more: html`placeholder="أدخل كلمة مرور مدير النظام..."`,
+      })}
+    </div>`,
+    submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
+    onSubmit: (fields) => {
+      const password = fields[`${prefix}-manager-pwd`]
+      return callApi<Party>('PUT', pathOf(kind, id), {
+        ...detailsOf(kind, prefix, fields),
+        ...(password ? { managerApproval: { password } } : {}),
+      })
+    },
+    done: texts.edited,
+  })
+  if (saved) await showList(kind)
+}
+
+/** An account of the party, with the way to what it has moved. */
+const accountRow = (label: string, text: string, ...statement: string[]): Html =>
+  html`<div class="field field-wide"><span class="field-label">${label}</span>
+    <div class="account-row"><span class="strong"><bdi>${text}</bdi></span>
+      <button type="button" class="btn btn-sm" ${callOnClick('openPartnerAccountActivityModal', ...statement)}
+        >${icon('reports')}حركة الحساب</button></div></div>`
+
+function advanceRow(party: Party): Html {
+  const { id, name, advance_account_id, advance_account_code: code, advance_account_name: account } = party
+  if (code)
+    return accountRow(
+      'حساب الدفعات المقدمة (تحت 233001)',
+      `${code} — ${account || 'دفعات مقدمة'}`,
+      'CUSTOMER_ADVANCE',
+      id,
+      advance_account_id ?? '',
+      account || name,
+    )
+  return html`<div class="field"><span class="field-label">حساب الدفعات المقدمة (دليل الحسابات)</span>
+    <button type="button" class="btn" ${act('click', createCustomerAdvanceAccount, id)}
+      >${icon('plus')}ربط / إنشاء حساب دفعات مقدمة (تحت 233001)</button></div>`
+}
+
+/** What has been typed into the open dialog stays; only the row of the account is drawn anew. */
+async function createCustomerAdvanceAccount(id: string): Promise<void> {
+  const row = document.getElementById('cust-advance-row')
+  const button = row?.querySelector('button')
+  if (button?.disabled) return
+  if (button) button.disabled = true
+  const made = await callApi('POST', `${pathOf(CUSTOMER, id)}/advance-account`)
+  if (button) button.disabled = false
+  if (!made.ok) return showToast(made.message || 'فشل إنشاء حساب الدفعات المقدمة', 'error')
+  showToast('تم إنشاء وربط حساب الدفعات المقدمة بنجاح.', 'success')
+  const answer = await callApi<Party>('GET', pathOf(CUSTOMER, id))
+  if (answer.ok && row?.isConnected) render(row, advanceRow(answer.data))
+  await showList(CUSTOMER)
+}
+
+async function remove(kind: PartyDialogKind, id: string, name: string): Promise<void> {
+  const { texts, prefix } = kind
+  const field = `del-${prefix}-manager-pwd`
+  const deleted = await openForm<Texts, unknown>({
+    title: `${texts.remove} (${name})`,
+    sign: 'delete',
+    body: html`${notice('danger', 'warning', html`<b>تحذير أمني:</b> ${texts.warning}`)}
+      ${approvalField({
+        id: field,
+        label: 'كلمة مرور مدير النظام (مطلوبة لحذف السجلات الرئيسية)',
+        more: html`placeholder="أدخل كلمة مرور مدير النظام..."`,
+      })}`,
+    submit: { label: 'تأكيد الحذف نهائياً', busy: 'جاري الحذف...', danger: true },
+    onSubmit: ({ [field]: password }) =>
+      callApi('DELETE', pathOf(kind, id), { managerApproval: { password: password ?? '' } }),
+  })
+  if (!deleted) return
+  showToast(deleted.message || texts.removed, 'success')
+  await showList(kind)
+}
+
+for (const kind of [CUSTOMER, SUPPLIER])
+  Object.assign(erpModules, {
+    [`openAdd${kind.member}Modal`]: () => add(kind),
+    [`openEdit${kind.member}Modal`]: (id: string) => edit(kind, id),
+    [`delete${kind.member}`]: (id: string, name: string) => remove(kind, id, name),
+  })
+
+Object.assign(erpModules, { createCustomerAdvanceAccount })

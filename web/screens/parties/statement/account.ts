@@ -1,0 +1,136 @@
+/** The statement of a party's account: what it holds, and how its figures read for whose account it is. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import type { GeneralLedgerResult, GeneralLedgerRow } from '../../../../src/ledger/journal/generalLedger.ts'
+import { moneyText } from '../../../engines/index.ts'
+import type { Tone } from '../../../frame/index.ts'
+
+export type PartnerType = 'CUSTOMER' | 'SUPPLIER' | 'EMPLOYEE' | 'CUSTOMER_ADVANCE'
+
+/** The statement that was loaded last, which is what is printed. */
+export interface Statement {
+  partnerType: PartnerType
+  partnerId: string
+  account: Pick<NonNullable<GeneralLedgerResult['account']>, 'id' | 'code' | 'name_ar'>
+  partnerName: string
+  /** What was asked for, not what the server made of it. */
+  dateFrom: string
+  dateTo: string
+  openingBalance: number
+  totalDebit: number
+  totalCredit: number
+  netMovement: number
+  closingBalance: number
+  rows: GeneralLedgerRow[]
+}
+
+interface KindTexts {
+  /** Where the account is found when the party has none yet; only the account of advances is always known. */
+  path: string | null
+  role: string
+  /** On which side a balance stands that is above zero, and one below. */
+  above: string
+  below: string
+  owed: string
+  owing: string
+  title: string
+  classification: string
+  nobody: string
+}
+
+const [DEBIT, CREDIT] = ['مدين', 'دائن']
+
+export const PARTNERS: Record<PartnerType, KindTexts> = {
+  CUSTOMER: {
+    path: 'customers',
+    role: 'عميل / Accounts Receivable',
+    above: DEBIT,
+    below: CREDIT,
+    owed: 'مدين (مستحق على العميل)',
+    owing: 'دائن (رصيد دائن لصالح العميل)',
+    title: 'كشف حركة حساب عميل (Customer Account Activity)',
+    classification: 'أصول متداولة — العملاء والمدينون (122)',
+    nobody: 'العميل',
+  },
+  SUPPLIER: {
+    path: 'suppliers',
+    role: 'مورد / Accounts Payable',
+    above: CREDIT,
+    below: DEBIT,
+    owed: 'دائن (مستحق للمورد)',
+    owing: 'مدين (رصيد مدين لصالحنا)',
+    title: 'كشف حركة حساب مورد (Supplier Account Activity)',
+    classification: 'خصوم متداولة — الموردون والدائنون (231)',
+    nobody: 'المورد',
+  },
+  EMPLOYEE: {
+    path: 'employees',
+    role: 'موظف / حساب الموظف (235)',
+    above: CREDIT,
+    below: DEBIT,
+    owed: 'دائن (مستحق للموظف)',
+    owing: 'مدين (سلف/ذمم على الموظف)',
+    title: 'كشف حركة حساب موظف (Employee Account Activity)',
+    classification: 'إلتزامات متداولة — الموظفين (235)',
+    nobody: 'الموظف',
+  },
+  CUSTOMER_ADVANCE: {
+    path: null,
+    role: 'عميل / دفعات مقدمة (233001)',
+    above: CREDIT,
+    below: DEBIT,
+    owed: 'دائن (دفعات مقدمة لصالح العميل)',
+    owing: 'مدين (سويت دفعات أكثر مما ورد)',
+    title: 'كشف حركة دفعات مقدمة لعميل (Customer Advances Activity)',
+    classification: 'خصوم متداولة — دفعات مقدمة من العملاء (233001)',
+    nobody: 'العميل',
+  },
+}
+
+export interface Reading {
+  /** Names the closing balance, with the side on which it stands. */
+  title: string
+  /** Without a sign: the side says it. */
+  shown: string
+  full: string
+  /** What the balance means, or nothing when it is even. */
+  status: string
+  tone: Tone
+}
+
+/** The closing balance in words, the same on screen and on paper. */
+export function readStatement({ partnerType, closingBalance }: Statement): Reading {
+  const { above, below, owed, owing } = PARTNERS[partnerType]
+  const isEven = Math.abs(closingBalance) < 0.005
+  const title = isEven ? 'الرصيد الختامي' : `الرصيد الختامي — ${closingBalance > 0 ? above : below}`
+  const shown = moneyText(isEven ? 0 : Math.abs(closingBalance))
+  const [status, tone]: [string, Tone] =
+    closingBalance > 0 ? [owed, 'success'] : closingBalance < 0 ? [owing, 'warning'] : ['', 'quiet']
+  return { title, shown, full: `${title}: ${shown}`, status, tone }
+}
+
+/** What the general ledger has answered, as a statement. */
+export function statementOf(
+  asked: Pick<Statement, 'partnerType' | 'partnerId' | 'partnerName' | 'dateFrom' | 'dateTo'>,
+  found: { id: string; code?: string; name_ar?: string },
+  data: Partial<GeneralLedgerResult> | null,
+): Statement {
+  const { account, rows } = data ?? {}
+  return {
+    ...asked,
+    account: {
+      id: account?.id ?? found.id,
+      code: account?.code ?? found.code ?? '',
+      name_ar: account?.name_ar ?? found.name_ar ?? '',
+    },
+    openingBalance: numberOrZero(data?.openingBalance),
+    totalDebit: numberOrZero(data?.totalPeriodDebit),
+    totalCredit: numberOrZero(data?.totalPeriodCredit),
+    netMovement: numberOrZero(data?.netMovement),
+    closingBalance: numberOrZero(data?.closingBalance),
+    rows: rows ?? [],
+  }
+}
+
+/** What the line says beyond its entry. */
+export const memoOf = ({ memo, description }: GeneralLedgerRow): string | false =>
+  Boolean(memo) && memo !== description && memo
