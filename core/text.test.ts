@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { escapeHtml, normalizeArabic, normalizeLogin, safeFileName, textOf } from './text.ts'
+import { escapeHtml, isMailAddress, normalizeArabic, normalizeLogin, safeFileName, textOf } from './text.ts'
 
 test('markup characters are escaped, and only absent values are empty', () => {
   assert.equal(
@@ -34,4 +34,20 @@ test('request fields become texts', () => {
 
 test('file names lose what a file system refuses', () => {
   assert.equal(safeFileName('a/b\\c?d%e*f:g|h"i<j>k فاتورة.xlsx'), 'a_b_c_d_e_f_g_h_i_j_k فاتورة.xlsx')
+})
+
+test('mail addresses are those with which a browser lets people sign in', () => {
+  for (const address of ['info@nour.com', "o'neil+erp@mail.nour-trading.co.uk", 'a@xn--mgbh0fb.com'])
+    assert.ok(isMailAddress(address), address)
+  for (const text of [
+    'info@nour.com,',
+    'info@nour_trading.com',
+    'info@nour',
+    'info@-nour.com',
+    'in fo@nour.com',
+    'شركة@nour.com',
+    'info@nour..com',
+    `${'a'.repeat(250)}@b.com`,
+  ])
+    assert.ok(!isMailAddress(text), text)
 })

@@ -38,7 +38,13 @@ export function textOf(value: unknown): string {
   return Number.isFinite(value) ? String(value) : ''
 }
 
-/** Whether a text has the form of a mail address. None is longer. */
+const HOST_PART = '[a-z\\d](?:[a-z\\d-]{0,61}[a-z\\d])?'
+const MAIL_ADDRESS = new RegExp(`^[\\w.!#$%&'*+/=?^\`{|}~-]+@(?:${HOST_PART}\\.)+${HOST_PART}$`, 'i')
+
+/**
+ * Whether a text has the form of a mail address. None is longer. Browsers hold the fields by which people sign in to
+ * the same rule; only the point in the last part is ours.
+ */
 export function isMailAddress(text: string): boolean {
-  return text.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text)
+  return text.length <= 254 && MAIL_ADDRESS.test(text)
 }

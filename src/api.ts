@@ -12,6 +12,7 @@ import { manufacturingRows } from './manufacturing/routes.ts'
 import { partyRows } from './parties/routes.ts'
 import { notificationRows } from './platform/notifications/routes.ts'
 import { publicRows, supportRows } from './platform/routes.ts'
+import { projectRows, reportRows } from './reports/routes.ts'
 import { setupRows } from './setup/routes.ts'
 import { documentRows } from './stock/documents/routes.ts'
 import { lotRows } from './stock/lots/routes.ts'
@@ -43,7 +44,9 @@ export const api: readonly Section[] = [
       ...accountRows,
       ...fiscalRows,
       ...journalRows,
+      ...projectRows,
       ...moveReportRows,
+      ...reportRows,
       ...documentRows,
       ...lotRows,
       ...replenishmentRows,

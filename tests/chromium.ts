@@ -11,8 +11,8 @@ const USUAL_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
   win32: [process.env.ProgramFiles, process.env['ProgramFiles(x86)'], process.env.LOCALAPPDATA].flatMap(
     (folder) =>
       folder
-        ? ['Microsoft\\Edge\\Application\\msedge.exe', 'Google\\Chrome\\Application\\chrome.exe'].map((file) =>
-            join(folder, file),
+        ? ['Microsoft\\Edge\\Application\\msedge.exe', 'Google\\Chrome\\Application\\chrome.exe'].map(
+            (file) => join(folder, file),
           )
         : [],
   ),

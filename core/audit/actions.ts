@@ -30,6 +30,7 @@ export const ACTION_MAP: Dictionary = dictionary({
   MERGE_UNIVERSAL_CHART_OF_ACCOUNTS: 'دمج الدليل المحاسبي الموحد',
   ACTIVATE_ACCOUNT: 'تفعيل حساب مالي',
   DEACTIVATE_ACCOUNT: 'تعطيل حساب مالي',
+  UPDATE_ACCOUNT_MAPPING: 'تعديل تصنيف حساب في القوائم المالية',
 
   // Trade and stock
   SALES_INVOICE_TRANSFER: 'ترحيل فاتورة مبيعات',

@@ -57,13 +57,17 @@ export const requireInstallationAdmin: Guard = (ctx) => {
  * from those who work with it, so only its administrator or somebody at the machine itself may start one.
  */
 export const allowSetupCaller: Guard = (ctx) => {
-  if (!ownCompanyId() || isOwnAdmin(ctx) || isFromThisMachine(ctx.req)) return true
+  if (maySetUp(ctx)) return true
   sendForbidden(
     ctx.res,
     'تم إعداد هذا الخادم من قبل. يمكن تكرار الإعداد من الجهاز الرئيسي أو بحساب مدير المنشأة فقط.',
   )
   return false
 }
+
+/** Pages ask it too: they offer nobody a setup that would be refused. */
+export const maySetUp = (ctx: Ctx): boolean =>
+  !ownCompanyId() || isOwnAdmin(ctx) || isFromThisMachine(ctx.req)
 
 const LOOPBACK_ADDRESS = /^((::ffff:)?127\.|::1$)/
 const LOOPBACK_NAME = /^(localhost|127\.[\d.]+|\[::1\])(:\d+)?$/i

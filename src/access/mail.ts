@@ -6,6 +6,10 @@ export interface Addressee {
   company: string | null
 }
 
+/** Whether this server has been told how to send a letter. */
+export const sendsMail = (): boolean =>
+  Boolean(process.env.QORVELIUM_SMTP_URL && process.env.QORVELIUM_MAIL_FROM)
+
 /**
  * Sends the link with which a forgotten password is replaced. Without a mail server in the settings nothing is
  * sent: then the company's administrator sets a new password.

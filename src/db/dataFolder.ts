@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { isAbsolute, join, resolve } from 'node:path'
 import { dataConfigService } from './dataLocation.ts'
 import { tryWriting } from './files.ts'
+import { appPaths } from './paths.ts'
 
 /** What a folder with company data consists of. */
 export const DATA_FOLDERS = ['database', 'backups', 'attachments', 'documents', 'logs'] as const
@@ -9,8 +10,10 @@ export const DATA_FOLDERS = ['database', 'backups', 'attachments', 'documents', 
 const hasDatabase = (folder: string): boolean => existsSync(join(folder, 'database', 'qorvelium.db'))
 
 /** A folder for the data of a further company: one that is not taken by another one's. */
-export function getSuggestedNewDataDir(isTaken = hasDatabase): string {
-  const first = dataConfigService.getDefaultDataDir()
+export function getSuggestedNewDataDir(
+  isTaken = hasDatabase,
+  first = dataConfigService.getDefaultDataDir(),
+): string {
   const numbered = Array.from({ length: 98 }, (_, index) => `${first} ${index + 2}`)
   return [first, ...numbered].find((folder) => !isTaken(folder)) ?? `${first} new`
 }
@@ -28,14 +31,21 @@ export function validateTargetDirectory(path: unknown): FolderCheck {
         'لا يمكن تخزين بيانات الأعمال داخل مجلد Program Files. يرجى اختيار مجلد مستقل مثل D:\\QORVELIUM Data أو C:\\QORVELIUM Data لضمان أمان بياناتك.',
     }
   }
+  // A path of another system would become a folder inside the program's own.
+  if (!isAbsolute(path)) {
+    return {
+      valid: false,
+      error: `يرجى إدخال المسار الكامل لمجلد على هذا الجهاز، مثل: ${appPaths().fallbackDataDir}`,
+    }
+  }
   try {
     tryWriting(normalizedPath, '.write_test_', 'QORVELIUM_PERM_TEST')
     return { valid: true, normalizedPath }
   } catch (error) {
-    const { message } = error as Error
+    const { code, message } = error as NodeJS.ErrnoException
     return {
       valid: false,
-      error: `المجلد المحدد غير قابل للكتابة أو يتطلب صلاحيات إضافية: ${message}`,
+      error: `المجلد المحدد غير قابل للكتابة أو يتطلب صلاحيات إضافية: ${code ?? message}`,
     }
   }
 }

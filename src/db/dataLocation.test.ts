@@ -94,7 +94,10 @@ describe('a chosen folder', () => {
     [{ path: home }, /تحديد مسار مجلد صالح/],
     ['C:\\Program Files\\Data', /داخل مجلد Program Files/],
     ['d:\\PROGRAM FILES (X86)\\y', /داخل مجلد Program Files/],
-    [join(dataDir, 'qorvelium.db', 'inside'), /غير قابل للكتابة.+: E/],
+    [join(dataDir, 'qorvelium.db', 'inside'), /غير قابل للكتابة.+: E\w+$/],
+    ['books', /المسار الكامل/],
+    ['../books', /المسار الكامل/],
+    ...(process.platform === 'win32' ? [] : [['D:\\Data', /المسار الكامل/] as [string, RegExp]]),
   ]
   for (const [path, message] of REFUSED) {
     it(`is refused: ${JSON.stringify(path)}`, () => {

@@ -92,7 +92,7 @@ function loadConfig(): DataConfig {
  * Where the data of a folder lies now, as far as the notices lead to a database. Without config.json, which each user
  * of a Windows machine has for himself, nothing else tells that the one in the folder is out of use.
  */
-function followMoves(folder: string, before: readonly string[] = []): string {
+export function followMoves(folder: string, before: readonly string[] = []): string {
   const notice = join(folder, MOVED_NOTICE)
   if (!existsSync(notice)) return folder
   const [, rest = ''] = readFileSync(notice, 'utf8').split(NEW_PLACE)

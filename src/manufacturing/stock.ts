@@ -2,17 +2,17 @@ import { getEffectiveFiscalYear, resolveFiscalYearIdForDate } from '../ledger/fi
 import { heldIn, keptHoldings, stockOfYear } from '../stock/reading.ts'
 
 /**
- * What there is of several products, in one warehouse or in all: for each the same as `availableStock` says, but read
- * at once.
+ * What there is of several products, in one warehouse or in all: for each the same as `availableStock` says, but the
+ * year is found only once. A product may be named more than once.
  */
 export function stockOf(companyId: string, productIds: readonly string[], date?: string) {
   const year = getEffectiveFiscalYear(companyId, date && resolveFiscalYearIdForDate(companyId, date))
-  const held = productIds.flatMap((productId) =>
-    year
-      ? stockOfYear(companyId, year, { productId })
-      : keptHoldings(productId).map((holding) => ({ product_id: productId, ...holding })),
+  const holdings = new Map(
+    [...new Set(productIds)].map((productId) => [
+      productId,
+      year ? stockOfYear(companyId, year, { productId }) : keptHoldings(productId),
+    ]),
   )
-  const ofProduct = Map.groupBy(held, ({ product_id }) => product_id)
   return (productId: string, warehouseId?: string | null): number =>
-    heldIn(ofProduct.get(productId) ?? [], warehouseId)
+    heldIn(holdings.get(productId) ?? [], warehouseId)
 }

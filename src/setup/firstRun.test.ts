@@ -189,7 +189,7 @@ describe('a first run that fails leaves the server with what it had', () => {
       'a letter to the tax office, and by no means a database',
     )
     const { config } = dataConfigService
-    assert.throws(() => run('broken'), { name: 'Refusal', message: /not a database/ })
+    assert.throws(() => run('broken'), { name: 'Refusal', message: /تالف أو ليس قاعدة بيانات/ })
     assertUntouched(config)
   })
 

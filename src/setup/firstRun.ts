@@ -3,24 +3,26 @@ import { REAL_COMPANY, REGISTERED_COMPANY } from '../access/signIn.ts'
 import type { Company, SessionUser } from '../access/types.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { db, hasOwnPlatformFile, mergeLogs } from '../db/connections.ts'
-import { companyDbPath, type DataConfig, dataConfigService } from '../db/dataLocation.ts'
+import { companyDbPath } from '../db/dataLocation.ts'
 import { exchangeDatabase } from '../db/exchange.ts'
 import { hasTable } from '../db/schema.ts'
 import { runSeed } from '../db/seed.ts'
 import { Refusal } from '../http/refusal.ts'
+import { changeOver } from './changeOver.ts'
 import { completeSetup } from './completion.ts'
 import { createCompany, recoverCompany } from './firstCompany.ts'
-import { folderRefusal, isInUse, meantFolder, prepareFolder } from './folder.ts'
+import { folderRefusal, meantFolder, prepareFolder } from './folder.ts'
+import { assertNotInUse } from './occupant.ts'
 import { verifySetupPersistence } from './persistence.ts'
 import {
   type Caller,
   type CompanyForm,
   type FirstRunForm,
+  fieldCode,
   readFirstRun,
   recordOf,
   type Sent,
 } from './requests.ts'
-import { getSetupStatus } from './status.ts'
 import type { FirstRunResult } from './types.ts'
 
 interface Place {
@@ -29,35 +31,13 @@ interface Place {
   force: boolean
 }
 
-/**
- * Sets up a company in a folder, which this server works for from then on. The database is swapped under everybody
- * who is at work, so none of this may wait: no other request gets a turn before the answer. If anything fails, the
- * server goes on with the database and the configuration that it had.
- */
+/** Sets up a company in a folder, which this server works for from then on. */
 export function completeFirstRun(sent: Sent, caller: Caller): FirstRunResult {
   const folder = meantFolder(recordOf(sent.storage).dataPath)
   assertNotInUse(folder)
   const form = readFirstRun(sent)
   const place = { dataPath: prepareFolder(folder), force: sent.force === true }
-  const before = { file: db.getActivePath(), config: dataConfigService.config }
-  try {
-    return setUp(form, place, caller)
-  } catch (error) {
-    returnTo(before)
-    if (error instanceof Refusal) throw error
-    console.error('[Setup] The first run has failed:', error)
-    // A full disk or a file that is no database: whoever chose the folder has to know.
-    throw new Refusal((error as Error).message)
-  }
-}
-
-/** The company that people are at work in is not set up once more. */
-function assertNotInUse(folder: unknown): void {
-  if (typeof folder !== 'string' || !isInUse(folder) || !getSetupStatus().isConfigured) return
-  throw new Refusal(
-    `مسار التخزين المحدد (${folder}) يحتوي بالفعل على قاعدة بيانات نشطة. لحماية بياناتك المحاسبية القائمة ومنع الكتابة فوقها، يرجى اختيار مسار تخزين مختلف للمنشأة الجديدة (مثل: ${folder} 2) أو تسجيل الدخول للمنشأة الحالية.`,
-    { status: 409, code: 'COMPANY_EXISTS_IN_PATH' },
-  )
+  return changeOver(() => setUp(form, place, caller))
 }
 
 function setUp(form: FirstRunForm, { dataPath, force }: Place, caller: Caller): FirstRunResult {
@@ -117,17 +97,6 @@ function findCompany({ name, email }: CompanyForm, dataPath: string, force: bool
   if (known || force || !other) return known
   throw new Refusal(
     `[خطوة 2: حماية البيانات] مسار التخزين المحدد (${dataPath}) يحتوي بالفعل على قاعدة بيانات نشطة لمنشأة أخرى (${other.name}). لحماية بياناتك المحاسبية القائمة ومنع الكتابة فوقها، يرجى اختيار مسار تخزين مختلف للمنشأة الجديدة (مثل: ${dataPath} 2).`,
+    { code: fieldCode('storage.dataPath') },
   )
-}
-
-function returnTo({ file, config }: { file: string; config: DataConfig }): void {
-  if (dataConfigService.config !== config) {
-    dataConfigService.config = config
-    dataConfigService.saveConfig()
-  }
-  try {
-    if (db.getActivePath() !== file) db.switchPath(file)
-  } catch (error) {
-    console.error('[Setup] The previous database could not be opened again:', error)
-  }
 }

@@ -1,26 +1,34 @@
 import { resolve } from 'node:path'
-import type { Installation } from '../access/installation.ts'
-import { DEFAULT_DB_PATH, db, hasOwnPlatformFile } from '../db/connections.ts'
+import { db } from '../db/connections.ts'
 import {
   ensureDirectoryStructure,
   getSuggestedNewDataDir,
   validateTargetDirectory,
 } from '../db/dataFolder.ts'
-import { companyDbFile, companyDbPath, dataConfigService, moveOutOf } from '../db/dataLocation.ts'
+import {
+  companyDbFile,
+  companyDbPath,
+  dataConfigService,
+  followMoves,
+  moveOutOf,
+} from '../db/dataLocation.ts'
+import { appPaths } from '../db/paths.ts'
 import { Refusal } from '../http/refusal.ts'
+import { fieldCode } from './requests.ts'
 
 /** The folder that the server's environment names. It wins at every start, so no other one can be chosen. */
 const fixedFolder = (): string | undefined =>
   process.env.QORVELIUM_DATA_DIR ? dataConfigService.getDataPath() : undefined
 
-/** The folder to propose for a new company: the usual one, or the first like it that is free. */
-export function proposedFolder(company: Installation['company']): string {
-  // The program's own folder always has a database, and is free until there is a company.
-  const isTaken = (folder: string) => {
-    const file = companyDbFile(folder)
-    return file === DEFAULT_DB_PATH ? hasOwnPlatformFile() || company !== null : file !== undefined
-  }
-  return fixedFolder() ?? getSuggestedNewDataDir(isTaken)
+/**
+ * The folder to propose for a new company: the first that is free, and never the program's own, which an update may
+ * replace.
+ */
+export function proposedFolder(): string {
+  const { dataDir, fallbackDataDir } = appPaths()
+  const usual = dataConfigService.getDefaultDataDir()
+  const isTaken = (folder: string) => companyDbFile(folder) !== undefined
+  return fixedFolder() ?? getSuggestedNewDataDir(isTaken, usual === dataDir ? fallbackDataDir : usual)
 }
 
 /** The folder that a setup means: the one that it names, or the usual one. */
@@ -29,7 +37,7 @@ export const meantFolder = (named: unknown): unknown =>
 
 /** Whether the database that people work with is the one of a folder. */
 export const isInUse = (folder: string): boolean =>
-  isSamePath(companyDbPath(resolve(folder)), db.getActivePath())
+  isSamePath(companyDbPath(followMoves(resolve(folder))), db.getActivePath())
 
 function isSamePath(one: string, other: string): boolean {
   const [first, second] = [one, other].map((path) =>
@@ -38,20 +46,26 @@ function isSamePath(one: string, other: string): boolean {
   return first === second
 }
 
-/** Makes a folder ready for a company's data, or says why it cannot be. */
-export function prepareFolder(folder: unknown): string {
+/** The folder that a setup may work with, or why it may not. Whoever names an old place of the data means the new one. */
+export function usableFolder(folder: unknown): string {
   const fixed = fixedFolder()
   if (fixed && !(typeof folder === 'string' && isSamePath(folder, fixed)))
     throw folderRefusal(`يحدد إعداد الخادم مجلد البيانات، ولا يمكن اختيار مجلد غيره: ${fixed}`)
   const check = validateTargetDirectory(folder)
   if (!check.valid) throw folderRefusal(check.error)
 
-  const place = check.normalizedPath
+  const place = followMoves(check.normalizedPath)
   const move = moveOutOf(place)
   if (move && companyDbFile(place))
     throw folderRefusal(
       `نُقلت بيانات هذا المجلد من قبل، وما بقي فيه نسخة قديمة. البيانات الحالية في: ${move.to}`,
     )
+  return place
+}
+
+/** Makes a folder ready for a company's data, or says why it cannot be. */
+export function prepareFolder(folder: unknown): string {
+  const place = usableFolder(folder)
   try {
     return ensureDirectoryStructure(place)
   } catch (error) {
@@ -59,4 +73,5 @@ export function prepareFolder(folder: unknown): string {
   }
 }
 
-export const folderRefusal = (message: string): Refusal => new Refusal(`[خطوة 2: مسار التخزين] ${message}`)
+export const folderRefusal = (message: string): Refusal =>
+  new Refusal(`[خطوة 2: مسار التخزين] ${message}`, { code: fieldCode('storage.dataPath') })

@@ -38,8 +38,10 @@ export type Sent = Readonly<Record<string, unknown>>
 /** A member of a request that should be a record. */
 export const recordOf = (value: unknown): Sent => (value && typeof value === 'object' ? { ...value } : {})
 
-const COMPANY = 'بيانات الشركة'
-const ADMIN = 'بيانات المسؤول'
+/** The code of a refusal that speaks of one field of the wizard, by its place in the request: it leads back there. */
+export const fieldCode = (field: string): string => `FIELD:${field}`
+
+const SUBJECTS = { company: 'بيانات الشركة', admin: 'بيانات المسؤول' }
 
 export function readFirstRun(sent: Sent): FirstRunForm {
   const company = readCompany(recordOf(sent.company))
@@ -50,9 +52,9 @@ export function readFirstRun(sent: Sent): FirstRunForm {
 function readCompany(sent: Sent): CompanyForm {
   const name = textOf(sent.nameAr)
   const email = normalizeLogin(sent.email)
-  demand(name, COMPANY, 'اسم الشركة باللغة العربية مطلوب.')
-  demand(email, COMPANY, 'البريد الإلكتروني للشركة مطلوب.')
-  demand(isMailAddress(email), COMPANY, 'صيغة البريد الإلكتروني للشركة غير صحيحة.')
+  demand(name, 'company.nameAr', 'اسم الشركة باللغة العربية مطلوب.')
+  demand(email, 'company.email', 'البريد الإلكتروني للشركة مطلوب.')
+  demand(isMailAddress(email), 'company.email', 'صيغة البريد الإلكتروني للشركة غير صحيحة.')
   return {
     name,
     englishName: textOf(sent.nameEn),
@@ -70,14 +72,17 @@ function readCompany(sent: Sent): CompanyForm {
 function readAdmin(sent: Sent): AdminForm {
   const name = textOf(sent.fullName)
   const username = normalizeLogin(sent.username)
+  const email = normalizeLogin(sent.email)
   const password = typeof sent.password === 'string' ? sent.password : ''
-  demand(name, ADMIN, 'اسم المسؤول الكامل مطلوب.')
-  demand(username, ADMIN, 'اسم مستخدم المسؤول مطلوب.')
-  demand(username.length >= 3, ADMIN, 'اسم المستخدم يجب أن يتكون من 3 أحرف على الأقل.')
-  demand(password.length >= 8, ADMIN, 'كلمة المرور يجب أن تكون 8 أحرف أو أكثر.')
-  return { name, username, email: normalizeLogin(sent.email), password }
+  demand(name, 'admin.fullName', 'اسم المسؤول الكامل مطلوب.')
+  demand(username, 'admin.username', 'اسم مستخدم المسؤول مطلوب.')
+  demand(username.length >= 3, 'admin.username', 'اسم المستخدم يجب أن يتكون من 3 أحرف على الأقل.')
+  demand(!email || isMailAddress(email), 'admin.email', 'صيغة البريد الإلكتروني للمسؤول غير صحيحة.')
+  demand(password.length >= 8, 'admin.password', 'كلمة المرور يجب أن تكون 8 أحرف أو أكثر.')
+  return { name, username, email, password }
 }
 
-function demand(met: unknown, subject: string, message: string): void {
-  if (!met) throw new Refusal(`[خطوة 1: ${subject}] ${message}`)
+function demand(met: unknown, field: `${keyof typeof SUBJECTS}.${string}`, message: string): void {
+  const subject = SUBJECTS[field.split('.')[0] as keyof typeof SUBJECTS]
+  if (!met) throw new Refusal(`[خطوة 1: ${subject}] ${message}`, { code: fieldCode(field) })
 }

@@ -5,7 +5,12 @@ import { db } from '../db/connections.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
 import { ensureRolesAndPermissions } from '../db/permissions.ts'
 import { Refusal } from '../http/refusal.ts'
-import { companyAdministrators, platformAdministrators, provenAdministrator } from './administrators.ts'
+import {
+  type Administrator,
+  companyAdministrators,
+  platformAdministrators,
+  provenAdministrator,
+} from './administrators.ts'
 import { writeAdmin } from './company.ts'
 import { completeSetup } from './completion.ts'
 import { type Caller, recordOf, type Sent } from './requests.ts'
@@ -21,11 +26,20 @@ export function resumeExistingSetup(sent: Sent, caller: Caller, missingStatus = 
       status: missingStatus,
     })
 
-  const claim = recordOf(sent.admin)
+  const administrator = provenFor(company, recordOf(sent.admin))
+  return resumed({ company, administrator, dataPath: dataConfigService.getDataPath() }, caller)
+}
+
+/** The administrator that somebody shows to be, of a company or of the whole platform. */
+export function provenFor(company: Company, claim: Sent): Administrator {
   if (!db.get("SELECT 1 FROM users WHERE status = 'ACTIVE'")) createAdministrator(company, claim)
   const administrators = [...companyAdministrators(company.id), ...platformAdministrators()]
-  const { row: administrator } = provenAdministrator(administrators, claim)
-  const place = { company, administrator, dataPath: dataConfigService.getDataPath() }
+  return provenAdministrator(administrators, claim).row
+}
+
+/** Signs him in, and lets the next start open the company's folder. */
+export function resumed(place: Parameters<typeof completeSetup>[0], caller: Caller): ResumeResult {
+  const { company } = place
   const completed = completeSetup(place, caller)
   return {
     success: true,

@@ -81,9 +81,9 @@ describe('a server that people work with', () => {
     assert.deepEqual([status, data], [200, { valid: true, normalizedPath: body.path }])
   })
 
-  it('proposes another folder for a further company', async () => {
+  it("proposes a folder for a further company that lies outside the program's own", async () => {
     const { data } = await server.api<{ suggestedNewDataDir: string }>('GET', 'setup/status', undefined, null)
-    assert.equal(data.suggestedNewDataDir, `${join(home, 'data')} 2`)
+    assert.equal(data.suggestedNewDataDir, join(home, 'QorveliumERP_Data'))
   })
 
   it('goes on with its company, with a cookie or without', async () => {

@@ -1,5 +1,6 @@
 import { sendSession } from '../access/answers.ts'
-import { allowSetupCaller, requireInstallationAdmin } from '../access/installation.ts'
+import { allowSetupCaller, maySetUp, requireInstallationAdmin } from '../access/installation.ts'
+import { sendsMail } from '../access/mail.ts'
 import { withNewHash } from '../access/passwords.ts'
 import { db } from '../db/connections.ts'
 import { validateTargetDirectory } from '../db/dataFolder.ts'
@@ -12,14 +13,16 @@ import { requireAuth } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
 import { row } from '../http/routes.ts'
 import { completeFirstRun } from './firstRun.ts'
-import type { Caller } from './requests.ts'
+import { examineFolder } from './occupant.ts'
+import { reopenCompany } from './reopen.ts'
+import { type Caller, recordOf } from './requests.ts'
 import { resumeExistingSetup } from './resume.ts'
 import { registerTenant } from './signUp.ts'
 import { getSetupStatus } from './status.ts'
-import type { ValidDirectory } from './types.ts'
+import type { SetupOffer, ValidDirectory } from './types.ts'
 
 export const setupRows = [
-  row('GET', 'setup/status', [], endpoint(getSetupStatus)),
+  row('GET', 'setup/status', [], endpoint(getOffer)),
   row('POST', 'setup/validate-directory', allowSetupCaller, endpoint(validateDirectory)),
   row('POST', 'setup/first-run', allowSetupCaller, endpoint(setUp, { onWholeFile: true })),
   row('POST', 'setup/resume', allowSetupCaller, endpoint(resume, { onWholeFile: true })),
@@ -35,11 +38,15 @@ export const setupRows = [
   row('POST', 'auth/register', [], endpoint(register)),
 ]
 
+function getOffer(ctx: Ctx): SetupOffer {
+  return { ...getSetupStatus(), maySetUp: maySetUp(ctx), sendsMail: sendsMail() }
+}
+
 function validateDirectory({ body }: Ctx): ValidDirectory {
   if (!body.path) throw new Refusal('يرجى تحديد مسار مجلد التخزين.')
   const check = validateTargetDirectory(body.path)
   if (!check.valid) throw new Refusal(check.error)
-  return check
+  return examineFolder(check.normalizedPath)
 }
 
 function setUp(ctx: Ctx): void {
@@ -54,7 +61,8 @@ function setUp(ctx: Ctx): void {
 }
 
 function resume(ctx: Ctx): void {
-  const data = resumeExistingSetup(ctx.body, callerOf(ctx))
+  const run = recordOf(ctx.body.storage).dataPath ? reopenCompany : resumeExistingSetup
+  const data = run(ctx.body, callerOf(ctx))
   sendSession(ctx, data.token, { days: 30, message: data.message, data })
 }
 

@@ -26,7 +26,7 @@ export function getSetupStatus(): SetupStatus {
     },
     companyCount: found.companyCount,
     defaultDataDir: dataConfigService.getDefaultDataDir(),
-    suggestedNewDataDir: proposedFolder(company),
+    suggestedNewDataDir: proposedFolder(),
     currentDataDir: dataConfigService.getDataPath(),
     storageDetails: getStorageDetails(),
     company,

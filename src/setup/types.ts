@@ -3,7 +3,15 @@ import type { Installation } from '../access/installation.ts'
 import type { Company } from '../access/types.ts'
 import type { StorageDetails } from '../db/storageReport.ts'
 
-/** The answer of GET setup/status: how far this installation has been set up. */
+/** The answer of GET setup/status, with what the page may offer to whoever asks. */
+export interface SetupOffer extends SetupStatus {
+  /** Whether a setup would be taken from him. Once there is a company, that is so on the machine itself only. */
+  maySetUp: boolean
+  /** Whether a forgotten password can be replaced by letter. */
+  sendsMail: boolean
+}
+
+/** How far this installation has been set up. */
 export interface SetupStatus {
   /** Whether somebody can work here. It is true exactly when all checks are. */
   isConfigured: boolean
@@ -29,6 +37,8 @@ export interface SetupStatus {
 export interface ValidDirectory {
   valid: true
   normalizedPath: string
+  /** The company whose books lie there already. The setup can open it again, and puts no other one beside it. */
+  company?: { name: string }
 }
 
 /** The body of POST setup/first-run. */
@@ -68,8 +78,12 @@ export interface FirstRunResult extends SetupSession {
   recovered: boolean
 }
 
-/** The body of POST setup/resume. `fullName` counts only where nobody can sign in any more. */
+/**
+ * The body of POST setup/resume. `fullName` counts only where nobody can sign in any more. With a folder it means the
+ * company there, which the server works for from then on.
+ */
 export interface ResumeRequest {
+  storage?: { dataPath: string }
   admin: { username?: string; email?: string; password: string; fullName?: string }
 }
 

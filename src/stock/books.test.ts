@@ -5,6 +5,7 @@ import { round } from '../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { pick, random } from '../../tests/random.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -32,13 +33,6 @@ const accounts = new Map(
 )
 const warehouses = [...accounts.keys()]
 
-/** The same numbers in every run, so that a failure can be repeated. */
-let state = 20260315
-function random(below: number): number {
-  state = (state * 48271) % 2147483647
-  return state % below
-}
-const pick = <T>(list: readonly T[]): T => list[random(list.length)] as T
 const inAnyOrder = () => (random(2) ? warehouses : warehouses.toReversed()) as [string, string]
 
 const anyDay = (): string => `2026-0${1 + random(9)}-${10 + random(19)}`

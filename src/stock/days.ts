@@ -40,7 +40,11 @@ export function enterIntoDays(move: WrittenMove, place: string | null): StockCha
   const changeInYear = stockEffect(move, heldInYear, place)
 
   if (beforeInYear?.day !== day) {
-    const isLatest = !db.get(`SELECT 1 FROM stock_days WHERE ${inYear.sql} AND day > ?`, ...inYear.params, day)
+    const isLatest = !db.get(
+      `SELECT 1 FROM stock_days WHERE ${inYear.sql} AND day > ?`,
+      ...inYear.params,
+      day,
+    )
     if (isLatest)
       db.run(`UPDATE stock_days SET is_latest = 0 WHERE ${inYear.sql} AND is_latest`, ...inYear.params)
     const row = { company_id, product_id, warehouse_id: place, fiscal_year_id, day, held }
@@ -92,3 +96,20 @@ function carryOn(
 /** What there was of a product in a place when a day had ended, over all years. */
 export const heldOn = (productId: string, place: string | null, day: string): number =>
   latestDay({ sql: 'product_id = ? AND warehouse_id IS ?', params: [productId, place] }, day)?.held ?? 0
+
+/**
+ * The day of a document's goods, if they had been counted before it was written: it has changed nothing of what is there
+ * today, and whatever undoes it on that day does not either.
+ */
+export const dayBeforeCount = (
+  companyId: string,
+  documentId: string,
+  productId: string,
+): string | undefined =>
+  db.get<{ day: string | null }>(
+    `SELECT CASE WHEN is_swallowed THEN move_date END AS day FROM stock_moves
+     WHERE company_id = ? AND reference_id = ? AND product_id = ? ORDER BY rowid DESC LIMIT 1`,
+    companyId,
+    documentId,
+    productId,
+  )?.day ?? undefined

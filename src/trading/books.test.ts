@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertBooksAgree } from '../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { pick, random } from '../../tests/random.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -40,14 +41,6 @@ for (const { parties } of Object.values(SIDES))
       code: `P${id}`,
       name: `${parties} ${id}`,
     })
-
-/** The same numbers in every run, so that a failure can be repeated. */
-let state = 20260315
-function random(below: number): number {
-  state = (state * 48271) % 2147483647
-  return state % below
-}
-const pick = <T>(list: readonly T[]): T => list[random(list.length)] as T
 
 function randomInvoice({ parties, partyId, rate }: TradeSide): Record<string, unknown> {
   const items = Array.from({ length: 1 + random(4) }, () => ({

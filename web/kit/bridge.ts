@@ -18,7 +18,7 @@ export interface DesktopBridge {
   getRememberedIdentity?(): Promise<Identity | null>
   saveRememberedIdentity?(identity: Identity): Promise<unknown>
   clearRememberedIdentity?(): Promise<unknown>
-  getNetworkConfig?(): Promise<{ config?: NetworkConfig; localIps?: LanAddress[] }>
+  getNetworkConfig?(): Promise<{ config?: Partial<NetworkConfig>; localIps?: LanAddress[] }>
   saveNetworkConfig?(config: NetworkConfig): Promise<{ success: boolean; error?: string }>
   /** Asks a host who it is, by its address or its pairing code. */
   testServerConnection?(target: string): Promise<HostTest>

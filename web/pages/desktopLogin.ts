@@ -1,5 +1,5 @@
 /** The page at /desktop-login: whoever works for a company signs in with its mail address, a user name and a password. */
-import type { SetupStatus } from '../../src/setup/types.ts'
+import type { SetupOffer } from '../../src/setup/types.ts'
 import {
   type Answer,
   accepted,
@@ -12,6 +12,7 @@ import {
   saveSession,
 } from '../kit/index.ts'
 import { showAlert } from './parts/alert.ts'
+import { APPLICATION, sendOnIfSignedIn } from './parts/entrance.ts'
 import { bindClicks, bindForm, byId, reasonOf } from './parts/forms.ts'
 import { clearSavedIdentity, rememberedIdentity, rememberIdentity } from './parts/identity.ts'
 import { startLanDialog } from './parts/lanDialog.ts'
@@ -38,8 +39,9 @@ const rememberMe = byId<HTMLInputElement>('rememberMe')
 /** Fills in who was here last, as long as he could still sign in. */
 async function initRememberedIdentity(): Promise<void> {
   warnOfExpiry()
-  const isConfigured = (await readStatus()).isConfigured === true
-  describeSetup(isConfigured)
+  const status = await readStatus()
+  const isConfigured = status.isConfigured === true
+  describeSetup(status)
   const identity = isConfigured ? await rememberedIdentity() : null
   if (!identity || (await isStale(identity))) return clearSavedIdentity()
   companyEmail.value ||= identity.companyEmail
@@ -62,19 +64,24 @@ function warnOfExpiry(): void {
   showAlert('انتهت صلاحية الجلسة لمرور فترة عدم نشاط. يرجى تسجيل الدخول مرة أخرى للمتابعة.', 'warning')
 }
 
-async function readStatus(): Promise<Partial<SetupStatus>> {
-  const answer = await callApi<SetupStatus>('GET', 'setup/status')
+async function readStatus(): Promise<Partial<SetupOffer>> {
+  const answer = await callApi<SetupOffer>('GET', 'setup/status')
   return answer.ok ? answer.data : {}
 }
 
-/** On a new installation the setup is what comes next; on one at work it is for the rare second company. */
-function describeSetup(isConfigured: boolean): void {
+/**
+ * On a new installation the setup is what comes next; on one at work it is for the rare second company. Browsers on
+ * other machines can neither set the server up nor change how workstations find it.
+ */
+function describeSetup({ isConfigured, company, maySetUp = true }: Partial<SetupOffer>): void {
+  byId('setupCard').hidden = !maySetUp
+  byId('btnLanConfig').hidden = !maySetUp && !bridge()?.isDesktop
   byId('setupCard').ariaBusy = null
   byId('setupCard').classList.toggle('is-next', !isConfigured)
   if (isConfigured) {
     byId('setupTitle').textContent = 'تأسيس منشأة جديدة أو بيئة عمل إضافية؟'
     byId('setupText').textContent =
-      'يمكنك تأسيس منشأة جديدة في مسار تخزين مستقل دون المساس ببيانات المنشأة الحالية.'
+      `يمكنك تأسيس منشأة جديدة في مسار تخزين مستقل، أو فتح منشأة سابقة من مجلدها. ينتقل هذا الخادم عندئذ إلى العمل بها، ولا يستطيع مستخدمو "${company?.name}" الدخول حتى يُفتح مجلد منشأتهم من جديد.`
     byId('setupLabel').textContent = 'معالج إعداد منشأة جديدة (مسار مستقل)'
   } else {
     byId('setupText').textContent =
@@ -94,7 +101,7 @@ async function handleDesktopLogin(credentials: Credentials): Promise<void> {
   if (credentials.rememberMe) rememberIdentity(credentials)
   else clearSavedIdentity()
   saveSession(answer.data)
-  setTimeout(() => location.assign('/app/dashboard'), LEAVE_DELAY_MS)
+  setTimeout(() => location.assign(APPLICATION), LEAVE_DELAY_MS)
 }
 
 async function signIn(credentials: Credentials): Promise<Answer<StoredSession>> {
@@ -120,6 +127,7 @@ function togglePasswordVisibility(): void {
   byId('btnShowPassword').ariaPressed = String(password.type === 'text')
 }
 
+sendOnIfSignedIn()
 drawTitleBar('Vuvidazur AZE — تطبيق سطح المكتب لنظام Windows')
 bindForm('desktopLoginForm', {
   busy: 'جاري التحقق من البيانات...',

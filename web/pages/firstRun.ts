@@ -1,16 +1,34 @@
 /** The page at /first-run: five steps from an empty installation to a company and its administrator. */
 import { isMailAddress } from '../../core/text.ts'
-import type { FirstRunRequest, FirstRunResult, SetupStatus } from '../../src/setup/types.ts'
-import { bridge, callApi, html, render, saveSession, withBusy } from '../kit/index.ts'
+import type {
+  FirstRunRequest,
+  FirstRunResult,
+  ResumeRequest,
+  ResumeResult,
+  SetupOffer,
+  ValidDirectory,
+} from '../../src/setup/types.ts'
+import {
+  type Answer,
+  bidi,
+  bridge,
+  callApi,
+  type Failure,
+  html,
+  render,
+  saveSession,
+  withBusy,
+} from '../kit/index.ts'
 import { hideAlert, showAlert } from './parts/alert.ts'
+import { APPLICATION, sendOnIfSignedIn } from './parts/entrance.ts'
 import { bindClicks, byId, reasonOf, typed } from './parts/forms.ts'
 import { rememberIdentity } from './parts/identity.ts'
 import { drawTitleBar } from './parts/titleBar.ts'
 import { type Check, startWizard } from './parts/wizard.ts'
 
 const START = 'بدء استخدام VUVIDAZUR AZE'
-const DASHBOARD = '/app/dashboard'
 const LEAVE_DELAY_MS = 500
+const FOLDER_STEP = 3
 
 const CHECKS: Record<number, readonly Check[]> = {
   2: [
@@ -21,7 +39,7 @@ const CHECKS: Record<number, readonly Check[]> = {
       message: 'يرجى إدخال بريد إلكتروني صالح للمنشأة (مثال: info@company.com).',
     },
   ],
-  3: [
+  [FOLDER_STEP]: [
     { name: 'dataPath', message: 'يرجى تحديد مسار مجلد تخزين البيانات.' },
     {
       name: 'dataPath',
@@ -33,6 +51,16 @@ const CHECKS: Record<number, readonly Check[]> = {
   4: [
     { name: 'fullName', message: 'يرجى إدخال اسم المسؤول بالكامل.' },
     { name: 'username', message: 'يرجى إدخال اسم المستخدم.' },
+    {
+      name: 'username',
+      isRight: ({ length }) => length >= 3,
+      message: 'اسم المستخدم يجب أن يتكون من 3 أحرف على الأقل.',
+    },
+    {
+      name: 'email',
+      isRight: (email) => !email || isMailAddress(email),
+      message: 'يرجى إدخال بريد إلكتروني صالح للمسؤول، أو ترك الحقل فارغاً.',
+    },
     {
       name: 'password',
       isRight: ({ length }) => length >= 8,
@@ -48,6 +76,7 @@ const CHECKS: Record<number, readonly Check[]> = {
 
 const dataPathInput = byId<HTMLInputElement>('dataPathInput')
 const finishButton = byId<HTMLButtonElement>('finishButton')
+const reopening = byId('reopening')
 
 function readForm(): FirstRunRequest {
   const company = typed<FirstRunRequest['company']>(byId('companyStep'))
@@ -62,10 +91,23 @@ function readForm(): FirstRunRequest {
 }
 
 /** Puts in what the server proposes. Without an answer the field keeps what the markup has. */
-async function proposeFolder(): Promise<void> {
-  const status = await callApi<Partial<SetupStatus>>('GET', 'setup/status')
+async function readStatus(): Promise<void> {
+  const status = await callApi<SetupOffer>('GET', 'setup/status')
+  if (status.ok && !status.data.maySetUp) return location.replace('/desktop-login')
   const known = status.ok ? status.data : await bridge()?.getDataConfig?.()
   dataPathInput.value = known?.suggestedNewDataDir || known?.defaultDataDir || dataPathInput.value
+  if (status.ok && status.data.isConfigured) warnOfChange(status.data)
+}
+
+/** A server works for one company at a time, so a further one ends the work of those who are here now. */
+function warnOfChange({ company, currentDataDir }: SetupOffer): void {
+  const text = html`يعمل هذا الخادم الآن لمنشأة "${bidi(company?.name ?? '')}". عند إتمام هذا المعالج ينتقل إلى المنشأة
+    الأخرى، ولا يستطيع مستخدمو المنشأة الحالية الدخول حتى يُفتح مجلد بياناتها من جديد من هذا المعالج:
+    <bdi class="code">${currentDataDir}</bdi>`
+  for (const place of document.querySelectorAll<HTMLElement>('.change-notice')) {
+    render(place, html`<div>${text}</div>`)
+    place.hidden = false
+  }
 }
 
 async function browseFolder(): Promise<void> {
@@ -74,7 +116,51 @@ async function browseFolder(): Promise<void> {
   const chosen = choose
     ? (await choose(value)).selectedPath
     : prompt('أدخل مسار المجلد لتخزين البيانات المحلية:', value)?.trim()
-  if (chosen) dataPathInput.value = chosen
+  if (!chosen) return
+  dataPathInput.value = chosen
+  forgetOccupant()
+}
+
+/** A folder that holds a company already is no place for another one, but its administrator can open it again. */
+async function leaveFolder(step: number, button: HTMLButtonElement): Promise<boolean> {
+  if (step !== FOLDER_STEP) return true
+  if (!reopening.hidden) return reopen(button)
+  const path = dataPathInput.value.trim()
+  const answer = await withBusy(button, 'جارٍ التحقق من المجلد...', () =>
+    callApi<ValidDirectory>('POST', 'setup/validate-directory', { path }),
+  )
+  if (!answer?.ok) {
+    if (answer) wizardState.pointTo(dataPathInput, withoutPlace(answer.message))
+    return false
+  }
+  const { normalizedPath, company } = answer.data
+  dataPathInput.value = normalizedPath
+  if (!company) return true
+  byId('occupant').textContent = company.name
+  reopening.hidden = false
+  button.textContent = 'فتح المنشأة'
+  byId('reopenUsername').focus()
+  return false
+}
+
+function forgetOccupant(): void {
+  if (reopening.hidden) return
+  reopening.hidden = true
+  const button = reopening.closest('section')?.querySelector('[type=submit]')
+  if (button) button.textContent = 'التالي ←'
+}
+
+async function reopen(button: HTMLButtonElement): Promise<false> {
+  const request: ResumeRequest = {
+    storage: { dataPath: dataPathInput.value.trim() },
+    admin: typed<{ username: string; password: string }>(reopening),
+  }
+  const answer = await withBusy(button, 'جارٍ فتح المنشأة...', () =>
+    callApi<ResumeResult>('POST', 'setup/resume', request),
+  )
+  if (answer?.ok) enter(answer.data, 'تم فتح المنشأة بنجاح. جاري الانتقال إلى لوحة التحكم...', button)
+  else if (answer) pointOut(answer, byId('reopenPassword'))
+  return false
 }
 
 function populateSummary(): void {
@@ -97,27 +183,50 @@ async function finish(): Promise<void> {
   hideAlert()
   const request = readForm()
   const send = () => callApi<FirstRunResult>('POST', 'setup/first-run', request)
-  const answer = await withBusy(finishButton, 'جارٍ تسجيل المنشأة وتجهيز بيئة العمل...', send)
-  if (!answer) return
-  if (!answer.ok) {
-    showAlert(reasonOf(answer, 'حدث خطأ أثناء تهيئة النظام وتسجيل المنشأة'))
+  const answer: Answer<FirstRunResult> | undefined = await withBusy(
+    finishButton,
+    'جارٍ تسجيل المنشأة وتجهيز بيئة العمل...',
+    send,
+  )
+  if (answer?.ok) enter(answer.data, 'تم تسجيل المنشأة بنجاح. جاري الانتقال إلى لوحة التحكم...', finishButton)
+  else if (answer) {
     finishButton.textContent = `إعادة المحاولة (${START})`
-    return
+    pointOut(answer, byId('adminPassword'))
   }
-  saveSession(answer.data)
+}
+
+/** Goes back to the field that a refusal speaks of; one that speaks of a password means the field `password`. */
+function pointOut(failure: Failure, password: HTMLInputElement): void {
+  const [, part, name] = /^FIELD:(\w+)\.(\w+)$/.exec(failure.code) ?? []
+  const field = ['INVALID_CREDENTIALS', 'ACCOUNT_LOCKED'].includes(failure.code)
+    ? password
+    : failure.code === 'COMPANY_EXISTS_IN_PATH'
+      ? dataPathInput
+      : document.querySelector<HTMLInputElement>(`#${part}Step [name=${name}]`)
+  const message = reasonOf(failure, 'حدث خطأ أثناء تهيئة النظام وتسجيل المنشأة')
+  if (field) wizardState.pointTo(field, withoutPlace(message))
+  else showAlert(message)
+}
+
+/** The server says which step it means; the page shows it. */
+const withoutPlace = (message: string): string => message.replace(/^\[خطوة [^\]]+\] /, '')
+
+function enter(session: FirstRunResult | ResumeResult, message: string, button: HTMLButtonElement): void {
+  const { company, user } = session
+  saveSession(session)
   sessionStorage.removeItem('qorvelium_session_expired')
-  rememberIdentity({ companyEmail: request.company.email, username: request.admin.username })
-  showAlert('تم تسجيل المنشأة بنجاح. جاري الانتقال إلى لوحة التحكم...', 'success')
-  finishButton.disabled = true
-  finishButton.textContent = 'تم الإعداد بنجاح ✓'
+  rememberIdentity({ companyEmail: company.email ?? '', username: user.username })
+  showAlert(message, 'success')
+  button.disabled = true
+  button.textContent = 'تم الإعداد بنجاح ✓'
   setTimeout(openDashboard, LEAVE_DELAY_MS)
 }
 
 function openDashboard(): void {
   const desktop = bridge()
-  if (desktop?.loadUrl) desktop.loadUrl(DASHBOARD)
+  if (desktop?.loadUrl) desktop.loadUrl(APPLICATION)
   else if (desktop?.openDashboard) desktop.openDashboard()
-  else location.assign(DASHBOARD)
+  else location.assign(APPLICATION)
 }
 
 function navigateToLogin(event: Event): void {
@@ -127,9 +236,22 @@ function navigateToLogin(event: Event): void {
   open()
 }
 
+sendOnIfSignedIn()
 drawTitleBar('VUVIDAZUR AZE — معالج التهيئة الأولية للمنشأة')
-bindClicks({ browseFolderBtn: browseFolder })
-byId('loginLink').addEventListener('click', navigateToLogin)
-const wizardState = startWizard({ checks: CHECKS, finish, onShow: (step) => step === 5 && populateSummary() })
+const wizardState = startWizard({
+  checks: CHECKS,
+  finish,
+  onLeave: leaveFolder,
+  onShow: (step) => step === 5 && populateSummary(),
+})
 Object.assign(globalThis, { wizardState })
-void proposeFolder()
+bindClicks({
+  browseFolderBtn: browseFolder,
+  openExistingBtn: () => {
+    wizardState.currentStep = FOLDER_STEP
+    dataPathInput.select()
+  },
+})
+dataPathInput.addEventListener('input', forgetOccupant)
+byId('loginLink').addEventListener('click', navigateToLogin)
+void readStatus()

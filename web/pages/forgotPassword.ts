@@ -1,9 +1,24 @@
 /** The page at /forgot-password: asks for a reset token, and sets a new password with it. */
+import { AUTHORITATIVE_CONTACT_DEFAULTS as CONTACT } from '../../core/contact.ts'
+import type { SetupOffer } from '../../src/setup/types.ts'
 import { act, callApi, html } from '../kit/index.ts'
 import { hideAlert, showAlert } from './parts/alert.ts'
-import { bindForm, byId } from './parts/forms.ts'
+import { bindForm, byId, reasonOf } from './parts/forms.ts'
 
 const LEAVE_DELAY_MS = 1500
+const NOT_RESET = 'رابط إعادة التعيين غير صالح أو انتهت صلاحيته. يرجى طلب رابط جديد.'
+
+/** Few servers send letters. Where one does not, nobody shall wait for it. */
+async function sayWhoHelps(): Promise<void> {
+  const status = await callApi<SetupOffer>('GET', 'setup/status')
+  if (!status.ok || status.data.sendsMail) return
+  for (const id of ['intro', 'requestForm']) byId(id).hidden = true
+  showAlert(
+    html`<p>لا يرسل هذا الخادم رسائل بريد إلكتروني. يرجى أن تطلب من مدير المنشأة تعيين كلمة مرور جديدة لك.</p>
+      <p>إن كنت المدير الوحيد فتواصل مع الدعم الفني: <bdi dir="ltr">${CONTACT.supportPhone}</bdi></p>`,
+    'warning',
+  )
+}
 
 function enterToken(token = ''): void {
   hideAlert()
@@ -15,7 +30,10 @@ function enterToken(token = ''): void {
 
 const token = new URLSearchParams(location.search).get('token')
 if (token) enterToken(token)
-else byId('email').focus()
+else {
+  byId('email').focus()
+  void sayWhoHelps()
+}
 
 bindForm<{ email: string }>('requestForm', {
   busy: 'جاري الإرسال...',
@@ -30,8 +48,9 @@ bindForm<{ email: string }>('requestForm', {
 bindForm<{ token: string; newPassword: string }>('resetForm', {
   busy: 'جاري الحفظ...',
   async send(request) {
+    if (request.newPassword.length < 8) return showAlert('كلمة المرور يجب أن لا تقل عن 8 أحرف.')
     const answer = await callApi('POST', 'auth/reset-password', request)
-    if (!answer.ok) return showAlert(answer.message)
+    if (!answer.ok) return showAlert(reasonOf(answer, NOT_RESET))
     showAlert('تم تغيير كلمة المرور بنجاح! جاري توجيهك لتسجيل الدخول...', 'success')
     setTimeout(() => location.assign('/desktop-login'), LEAVE_DELAY_MS)
   },

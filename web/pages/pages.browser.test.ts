@@ -10,14 +10,19 @@ import { appPaths } from '../../src/db/paths.ts'
 import { insertRow } from '../../src/db/rows.ts'
 import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
 
-const { url, api } = await startServer({ NODE_ENV: 'development', QORVELIUM_UPLOAD_SECRET: 'upload' })
+const { url, api } = await startServer({
+  NODE_ENV: 'development',
+  QORVELIUM_UPLOAD_SECRET: 'upload',
+  QORVELIUM_SMTP_URL: 'smtp://127.0.0.1:1',
+  QORVELIUM_MAIL_FROM: 'erp@example.com',
+})
 
 const alert = (page: Page, text: string) => page.locator('.alert', { hasText: text }).waitFor()
 
 test('no page is wider than the window that it stands in', async () => {
   const page = await openPage(url)
   const missing: string[] = []
-  page.on('response', (response) => response.ok() || missing.push(response.url()))
+  page.on('response', (response) => response.status() < 400 || missing.push(response.url()))
   for (const name of ['', 'desktop-login', 'first-run', 'register', 'forgot-password', 'upload-installer']) {
     await page.goto(`${url}/${name}`)
     for (const width of [1366, 390]) {
@@ -110,10 +115,14 @@ test('a forgotten password is replaced with the token that was sent', async () =
     token: sha256('the token'),
     expires_at: new Date(Date.now() + 60_000).toISOString(),
   })
+  await page.goto(`${url}/forgot-password?token=another`)
+  await page.locator('#newPassword').fill('Nile-2027')
+  await page.locator('#resetForm [type=submit]').click()
+  await alert(page, 'رابط إعادة التعيين غير صالح')
   await page.goto(`${url}/forgot-password?token=the+token`)
   await page.locator('#newPassword').fill('1234567')
   await page.locator('#resetForm [type=submit]').click()
-  await alert(page, 'at least 8 characters')
+  await alert(page, 'لا تقل عن 8 أحرف')
   await page.locator('#newPassword').fill('Nile-2027')
   await page.locator('#resetForm [type=submit]').click()
   await page.waitForURL('**/desktop-login')
@@ -154,7 +163,7 @@ test('the reference page draws all its samples, and none is wider than the page'
   const faults: string[] = []
   page.on('pageerror', (error) => faults.push(error.message))
   page.on('response', (response) => {
-    if (!response.ok()) faults.push(`${response.status()} ${response.url()}`)
+    if (response.status() >= 400) faults.push(`${response.status()} ${response.url()}`)
   })
   for (const width of [1366, 390]) {
     await page.setViewportSize({ width, height: 860 })

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { appPaths } from '../../src/db/paths.ts'
-import { openPage, startServer } from '../../tests/harness.ts'
+import { PASSWORD as NILE_PASSWORD, openPage, startServer } from '../../tests/harness.ts'
 
 const COMPANY = 'شركة الأفق للصناعات؟'
 const EMAIL = 'info@ufuq.example.com'
@@ -17,6 +17,7 @@ async function fillWizard(page: Page): Promise<void> {
   await next(page)
   await page.getByLabel('اسم الشركة بالعربية').fill(` ${COMPANY} `)
   await page.getByLabel('البريد الإلكتروني للشركة').fill(EMAIL)
+  await page.getByLabel('رقم السجل التجاري').fill('CR-10928')
   await next(page)
   await next(page)
   await page.getByLabel('اسم المسؤول بالكامل').fill('ليلى حسن')
@@ -41,6 +42,12 @@ for (const [where, folder] of [
     await next(page)
     await page.waitForURL('**/app/dashboard')
     await page.locator('#sidebar-company-name', { hasText: COMPANY }).waitFor()
+    // Every paper names the company by this record.
+    await page.waitForFunction(
+      () =>
+        (globalThis as { currentCompany?: { commercial_reg?: string } }).currentCompany?.commercial_reg ===
+        'CR-10928',
+    )
     if (folder) assert.ok(existsSync(join(home, folder, 'database', 'qorvelium.db')))
     await server.stop()
 
@@ -53,3 +60,75 @@ for (const [where, folder] of [
     await morning.waitForURL('**/app/dashboard')
     await morning.locator('#sidebar-company-name', { hasText: COMPANY }).waitFor()
   })
+
+const alert = (page: Page, text: string) => page.locator('#alertBox', { hasText: text }).waitFor()
+
+test('the wizard keeps what was typed, and leads to whatever is wrong', async () => {
+  const { url } = await startServer({ QORVELIUM_HOME: mkdtempSync(join(appPaths().home, 'typed-')) })
+  const page = await openPage(`${url}/desktop-login`)
+  await page.getByRole('button', { name: 'ابدأ معالج إعداد الشركة' }).click()
+  await page.waitForURL('**/first-run')
+  await next(page)
+  const email = page.getByLabel('البريد الإلكتروني للشركة')
+  await page.getByLabel('اسم الشركة بالعربية').fill(COMPANY)
+  await email.fill('info@nour_trading.com')
+  await next(page)
+  await alert(page, 'بريد إلكتروني صالح')
+  await email.fill(EMAIL)
+  await next(page)
+
+  const folder = page.locator('#dataPathInput')
+  const proposed = await folder.inputValue()
+  assert.match(proposed, /QorveliumERP_Data$/)
+  await folder.fill('books')
+  await next(page)
+  await alert(page, 'المسار الكامل')
+  await folder.fill(proposed)
+  await next(page)
+  await page.getByLabel('اسم المسؤول بالكامل').fill('ليلى حسن')
+
+  for (const field of [folder, email]) {
+    await page.goBack()
+    await field.waitFor()
+  }
+  assert.equal(await email.inputValue(), EMAIL)
+  // Whoever passes over a step is led back to it before anything is sent.
+  await page.evaluate(() =>
+    Object.assign((globalThis as unknown as { wizardState: object }).wizardState, { currentStep: 5 }),
+  )
+  await next(page)
+  await alert(page, 'اسم المستخدم')
+  assert.equal(await page.evaluate(() => document.activeElement?.id), 'adminUsername')
+})
+
+test('a second company is announced, and the first is opened again from its folder', async () => {
+  const { url } = await startServer()
+  const page = await openPage(`${url}/desktop-login`)
+  await page
+    .locator('#setupText', { hasText: 'ولا يستطيع مستخدمو "شركة النيل للتجارة والتوزيع" الدخول' })
+    .waitFor()
+  await page.locator('#btnStartSetupWizard').click()
+  const notice = page.locator('section:not([hidden]) .change-notice')
+  await notice.waitFor()
+  const folder = await notice.locator('.code').innerText()
+  await fillWizard(page)
+  await notice.waitFor()
+  await next(page)
+  await page.waitForURL('**/app/dashboard')
+  await page.goBack()
+  await page.waitForURL('**/app/dashboard')
+
+  const owner = await openPage(`${url}/first-run`)
+  await owner.locator('#openExistingBtn').click()
+  await owner.locator('#dataPathInput').fill(folder)
+  await next(owner)
+  await owner.locator('#occupant', { hasText: 'شركة النيل' }).waitFor()
+  await owner.locator('#reopenUsername').fill('admin')
+  await owner.locator('#reopenPassword').fill('wrong')
+  await next(owner)
+  await alert(owner, 'كلمة المرور غير صحيحة')
+  await owner.locator('#reopenPassword').fill(NILE_PASSWORD)
+  await next(owner)
+  await owner.waitForURL('**/app/dashboard')
+  await owner.locator('#sidebar-company-name', { hasText: 'شركة النيل' }).waitFor()
+})

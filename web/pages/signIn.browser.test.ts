@@ -33,6 +33,11 @@ test('the sign-in page says what is wrong, and remembers who was here as long as
   await page.waitForURL('**/app/dashboard')
 
   await page.goto(`${url}/desktop-login`)
+  await page.waitForURL('**/app/dashboard')
+  await page.evaluate(() => {
+    for (const key of ['reduveroz_oveva', 'ziredarar_uziraze_duvor']) localStorage.removeItem(key)
+  })
+  await page.goto(`${url}/desktop-login`)
   await page.waitForFunction(() => document.activeElement?.id === 'password')
   const values = () =>
     page
@@ -158,4 +163,29 @@ test('a workstation without its host is helped from the disk', async () => {
     [save?.[1].serverUrl, standalone?.[1].mode, others],
     ['http://192.168.1.5:4000', 'server', []],
   )
+})
+
+test('a network record without an address keeps both pages working', async () => {
+  const page = await openInWindow(`${url}/desktop-login`, { mode: 'client' })
+  await page.getByRole('button', { name: 'محطة عمل LAN (متصل بـ: الخادم)' }).click()
+  assert.equal(await page.locator('#lanServerUrlInput').inputValue(), 'localhost:3000')
+
+  const file = pathToFileURL(join(import.meta.dirname, '../../public/lan-disconnected.html')).href
+  const helped = await openInWindow(file, { mode: 'client' })
+  await helped.locator('#lblServerUrl', { hasText: 'http://localhost:3000' }).waitFor()
+})
+
+test('other machines are not offered what only the host may do', async () => {
+  const page = await openPage(`${url}/locales/ar.json`)
+  await page.setExtraHTTPHeaders({ 'X-Forwarded-For': '192.168.1.30' })
+  await page.goto(`${url}/first-run`)
+  await page.waitForURL('**/desktop-login')
+  await page.locator('#setupCard').waitFor({ state: 'hidden' })
+  await page.locator('#btnLanConfig').waitFor({ state: 'hidden' })
+})
+
+test('where no letters are sent, a forgotten password leads to whoever can help', async () => {
+  const page = await openPage(`${url}/forgot-password`)
+  await alert(page, 'لا يرسل هذا الخادم رسائل بريد إلكتروني. يرجى أن تطلب من مدير المنشأة')
+  await page.locator('#requestForm').waitFor({ state: 'hidden' })
 })

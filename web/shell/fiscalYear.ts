@@ -22,8 +22,11 @@ export async function loadActiveFiscalYearConfig(): Promise<void> {
   const { current_fiscal_year, effective_fiscal_year, viewing_fiscal_year } = answer.data
   const effective: EffectiveFiscalYear | null =
     effective_fiscal_year ?? viewing_fiscal_year ?? current_fiscal_year ?? null
+  const { currentCompany } = session
   Object.assign(session, {
     companySettings: answer.data,
+    // Papers and workbooks name the company by its record, but this number is kept among the settings.
+    currentCompany: currentCompany && { ...currentCompany, commercial_reg: answer.data.commercial_reg },
     currentActiveFiscalYear: current_fiscal_year ?? null,
     currentEffectiveFiscalYear: effective,
     isViewingClosedFiscalYear: Boolean(effective?.is_closed || effective?.is_viewing),

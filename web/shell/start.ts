@@ -63,6 +63,12 @@ export async function initApp(): Promise<void> {
 
 const leaveTo = (path: string): void => location.replace(path)
 
+/** The sign-in page would send whoever is still signed in back to where he could not get in. */
+function signInAnew(): void {
+  dropToken()
+  leaveTo('/desktop-login')
+}
+
 /** Asks whom the token belongs to. Nothing comes of it when the page is being left for the sign-in page. */
 async function confirmSession(): Promise<SessionDetails | undefined> {
   const answer = await askInTime('/api/auth/me')
@@ -167,7 +173,7 @@ export function showStartupErrorState(title: string, text: string, detail?: stri
   if (!view) return
   const actions = html`
     <button type="button" class="btn btn-primary" ${act('click', initApp)}>${icon('refresh')}إعادة المحاولة</button>
-    <button type="button" class="btn" ${act('click', leaveTo, '/desktop-login')}>${icon('user')}تسجيل الدخول من جديد</button>`
+    <button type="button" class="btn" ${act('click', signInAnew)}>${icon('user')}تسجيل الدخول من جديد</button>`
   render(view, statusCard({ state: 'failed', title, text, detail, actions }))
 }
 

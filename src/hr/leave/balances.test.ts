@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { round } from '../../../core/numbers.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { pick, random } from '../../../tests/random.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -21,13 +22,6 @@ for (const id of PEOPLE)
   insertRow('employees', { id, company_id: COMPANY, code: id, name: id, status: 'ACTIVE' })
 const types = getLeaveTypes(ctx, {}).map(({ id }) => id)
 
-/** The same numbers in every run, so that a failure can be repeated. */
-let state = 20260315
-function random(below: number): number {
-  state = (state * 48271) % 2147483647
-  return state % below
-}
-const pick = <T>(list: readonly T[]): T => list[random(list.length)] as T
 const anyDays = (): number => (random(80) - 20) / 8
 const anybody = () => ({ employee_id: pick(PEOPLE), leave_type_id: pick(types), year: pick(YEARS) })
 

@@ -36,5 +36,5 @@ compare(
       COMPANY,
     )
   },
-  4,
+  6,
 )

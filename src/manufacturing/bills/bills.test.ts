@@ -255,19 +255,16 @@ describe('a bill that is there', () => {
     assert.deepEqual(getBoms(OTHER_COMPANY), [])
   })
 
-  it('shows what there is of its components', () => {
-    const bill = made()
-    const productId = bill.items[0]?.raw_material_id as string
-    const move = {
-      companyId: COMPANY,
-      productId,
-      quantity: 4,
-      unitCost: 5,
-      warehouseId: null,
-      referenceType: 'MANUAL',
-    }
-    writeStockMove({ ...move, type: 'IN', date: '2026-03-01' })
-    assert.equal(getBom(COMPANY, bill.id)?.items[0]?.current_stock, 4)
+  it('shows what there is of its components, also of one that stands on two lines', () => {
+    const productId = product()
+    const line = { productId, quantity: 1 }
+    const { id } = made({ items: [line, line] })
+    const move = { companyId: COMPANY, productId, unitCost: 5, warehouseId: null, referenceType: 'MANUAL' }
+    writeStockMove({ ...move, type: 'IN', quantity: 4, date: '2026-03-01' })
+    assert.deepEqual(
+      getBom(COMPANY, id)?.items.map(({ current_stock }) => current_stock),
+      [4, 4],
+    )
   })
 
   it('is deleted unless an order was made by it', () => {

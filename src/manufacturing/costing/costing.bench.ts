@@ -63,9 +63,5 @@ function measure(name: string, work: () => unknown, agreedMs: number): void {
   report(name, times, agreedMs)
 }
 
-measure(
-  'costing 10,000 orders',
-  () => loadOrderCostingInputs(COMPANY, ids).forEach((input) => costOrder(input)),
-  900,
-)
+measure('costing 10,000 orders', () => [...loadOrderCostingInputs(COMPANY, ids).values()].map(costOrder), 900)
 measure('the list of 10,000 orders', () => getProductionOrders(COMPANY), 1000)

@@ -4,6 +4,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { dayBeforeCount } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { writeAdjustment } from '../moves/recording.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
@@ -60,12 +61,21 @@ function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, ma
     unitCost,
     warehouseId: placeOf(document),
     destinationWarehouseId: document.destination_warehouse_id,
-    date: document.document_date,
+    date: undoneOn(document, productId) ?? document.document_date,
     referenceType: 'WAREHOUSE_DOCUMENT',
     referenceId: document.id,
     notes: moveNotes(document, line),
     createdBy: ctx.user.id,
   })
+}
+
+/** Of a document that takes another one back, the day on which the goods of that lie, if they had been counted since. */
+function undoneOn({ company_id, id }: WarehouseDocument, productId: string): string | undefined {
+  const undone = db.get<{ id: string }>(
+    'SELECT id FROM warehouse_documents WHERE reversal_document_id = ?',
+    id,
+  )
+  return undone && dayBeforeCount(company_id, undone.id, productId)
 }
 
 /** The average goes by all that the company has, over the years. */

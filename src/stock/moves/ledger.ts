@@ -35,6 +35,8 @@ interface Scope {
 const REFERENCES: Readonly<Record<string, string>> = {
   SALES_INVOICE: 'فاتورة مبيعات',
   PURCHASE_INVOICE: 'فاتورة مشتريات',
+  WAREHOUSE_DOCUMENT: 'سند مخزني',
+  PRODUCTION_ORDER: 'أمر إنتاج',
   TRANSFER: 'تحويل',
   OPENING: 'رصيد افتتاحي',
 }

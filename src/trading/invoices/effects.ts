@@ -1,6 +1,7 @@
 import type { Ctx } from '../../http/context.ts'
 import type { PostingPlace } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
+import { dayBeforeCount } from '../../stock/days.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
@@ -60,7 +61,7 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
       reference,
       unitCost: unitCostBack(line, productOf(ctx, line)),
       notes,
-      date: day,
+      date: dayBeforeCount(companyId, invoice.id, line.product_id) ?? day,
     })
   }
   reverseDocumentEntries(ctx, { type: side.invoiceEntry, documentId: invoice.id }, reason, entryDate)

@@ -5,6 +5,7 @@ import { type Account, getOrCreateAccount } from '../../ledger/chart/accounts.ts
 import { ensureAllowedDiscountAccount, ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
 import { validatePostingPeriod } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
+import { dayBeforeCount } from '../../stock/days.ts'
 import type { DocumentLine } from '../entries.ts'
 import { firstAccount, partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
@@ -44,7 +45,9 @@ function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[], i
       unitCost,
       notes: `صرف مخزني ${occasion}${packsIn(line)}`,
       // An edit issues the goods on the day on which it takes the earlier ones back.
-      date: isEdited ? undoingDay(ctx, date) : date,
+      date: isEdited
+        ? (dayBeforeCount(ctx.companyId, invoice.id, line.product_id) ?? undoingDay(ctx, date))
+        : date,
     })
     return round(quantityOf(line) * unitCost, decimals)
   })

@@ -2,6 +2,7 @@ import { baseQuantityOf } from '../../../core/units.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { dayBeforeCount } from '../../stock/days.ts'
 import { createStockMove } from '../../stock/moves/recording.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import { availableStock } from '../../stock/reading.ts'
@@ -56,6 +57,7 @@ export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): vo
   for (const line of goodsOf(returned)) {
     createStockMove(ctx, {
       ...data,
+      date: dayBeforeCount(ctx.companyId, returned.id, line.product_id) ?? data.date,
       productId: line.product_id,
       quantity: quantityOf(line),
       unitCost: unitCost(line),

@@ -2,7 +2,7 @@
 import { bridge, confirmDialog, type NetworkConfig, withBusy } from '../../kit/index.ts'
 import { hideAlert, showAlert } from '../parts/alert.ts'
 import { bindClicks, byId } from '../parts/forms.ts'
-import { bindHostField, OWN_SERVER, testHost, workWith } from '../parts/workstation.ts'
+import { bindHostField, networkOf, OWN_SERVER, testHost, workWith } from '../parts/workstation.ts'
 
 /** So that a quick failure can be seen to be a new one. */
 const RETRY_PAUSE_MS = 1000
@@ -20,7 +20,7 @@ async function init(): Promise<void> {
   const known = await bridge()
     ?.getNetworkConfig?.()
     .catch(() => undefined)
-  currentConfig = known?.config ?? currentConfig
+  currentConfig = networkOf(known?.config ?? currentConfig)
   const { serverUrl, serverHost, serverPort } = currentConfig
   byId('lblServerUrl').textContent = serverUrl
   byId<HTMLInputElement>('txtHost').value = serverHost

@@ -52,6 +52,6 @@ export function typed<Fields extends FieldValues<Fields>>(within: Element): Fiel
   return Object.fromEntries(trimmed)
 }
 
-/** Why something was refused: the server's words, or the page's own where it gave none. */
+/** Why something was refused: the server's words, or the page's own where it gave none, or none that users read. */
 export const reasonOf = ({ code, message }: Failure, ownWords: string): string =>
-  ['NO_REASON', 'NO_JSON'].includes(code) ? ownWords : message
+  ['NO_REASON', 'NO_JSON'].includes(code) || !/[ء-ي]/.test(message) ? ownWords : message

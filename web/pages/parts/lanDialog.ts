@@ -10,7 +10,7 @@ import {
   withBusy,
 } from '../../kit/index.ts'
 import { bindClicks, byId } from './forms.ts'
-import { bindHostField, OWN_SERVER, workWith } from './workstation.ts'
+import { bindHostField, networkOf, OWN_SERVER, workWith } from './workstation.ts'
 
 const FIREWALL_RULE =
   'netsh advfirewall firewall add rule name="VUVIDAZUR AZE LAN Service" dir=in action=allow protocol=TCP localport=3000 profile=private,domain'
@@ -70,7 +70,7 @@ async function loadLanConfig(): Promise<void> {
       desktop?.getAutostartStatus?.().catch(() => undefined),
     ])
     if (!isEdited) {
-      showRole(known?.config ?? OWN_SERVER)
+      showRole(networkOf(known?.config))
       autostart.checked = startup?.openAtLogin ?? autostart.checked
     }
     showHost(status.ok ? status.data : {}, known?.localIps)

@@ -16,6 +16,8 @@ export interface WizardSettings {
   /** By the number of the step. */
   checks: Record<number, readonly Check[]>
   onShow?(step: number): void
+  /** Asks what only the server knows of a step. It is left when nothing is amiss. */
+  onLeave?(step: number, button: HTMLButtonElement): Promise<boolean>
   /** Sends everything, by the button of the last step. */
   finish(button: HTMLButtonElement): Promise<unknown>
 }
@@ -23,23 +25,27 @@ export interface WizardSettings {
 export interface Wizard {
   /** The step that is shown. Setting it goes there without any check. */
   currentStep: number
-  goToNextStep(): void
+  goToNextStep(): Promise<void>
   goToPrevStep(): void
   validateCurrentStep(): boolean
   updateStepUI(): void
+  /** Goes to the step of a field that something is wrong with, and says what. */
+  pointTo(field: HTMLInputElement, message: string): void
 }
 
 /** Leads through the form `wizard`, whose sections are the steps; the list `steps` shows how far one has come. */
-export function startWizard({ checks, onShow, finish }: WizardSettings): Wizard {
+export function startWizard({ checks, onShow, onLeave, finish }: WizardSettings): Wizard {
   const form = byId<HTMLFormElement>('wizard')
   const panels = [...form.querySelectorAll('section')]
   const markers = [...byId('steps').children]
   let current = 1
 
   const shown = () => panels[current - 1] as HTMLElement
+  const button = () => shown().querySelector('[type=submit]') as HTMLButtonElement
   const beginStep = () => shown().querySelector<HTMLElement>('.input, [type=submit]')?.focus()
-  const moveTo = (step: number) => {
-    wizard.currentStep = step
+  const show = (step: number) => {
+    current = step
+    wizard.updateStepUI()
     beginStep()
   }
   const wizard: Wizard = {
@@ -47,14 +53,18 @@ export function startWizard({ checks, onShow, finish }: WizardSettings): Wizard 
       return current
     },
     set currentStep(step) {
-      current = step
-      wizard.updateStepUI()
+      const before = current
+      show(step)
+      keepInHistory(before, step)
     },
-    goToNextStep() {
-      if (wizard.validateCurrentStep() && current < panels.length) moveTo(current + 1)
+    async goToNextStep() {
+      const step = current
+      if (!wizard.validateCurrentStep() || step === panels.length) return
+      const isLeft = !onLeave || (await onLeave(step, button()))
+      if (isLeft && step === current) wizard.currentStep = step + 1
     },
     goToPrevStep() {
-      if (current > 1) moveTo(current - 1)
+      if (current > 1) wizard.currentStep = current - 1
     },
     validateCurrentStep: () => isComplete(shown(), checks[current] ?? []),
     updateStepUI() {
@@ -68,29 +78,64 @@ export function startWizard({ checks, onShow, finish }: WizardSettings): Wizard 
       byId('progress').style.inlineSize = `${((current - 1) / (panels.length - 1)) * 100}%`
       onShow?.(current)
     },
+    pointTo(field, message) {
+      const step = panels.findIndex((panel) => panel.contains(field)) + 1
+      if (step !== current) wizard.currentStep = step
+      pointOut(field, message)
+    },
   }
+
+  /** Steps may have been passed over, by the browser's buttons or after a reload: what they lack is found at the end. */
+  const isReady = () =>
+    panels.every((panel, i) => {
+      const wrong = firstWrong(panel, checks[i + 1] ?? [])
+      if (wrong) wizard.pointTo(wrong.field, wrong.message)
+      return !wrong
+    })
 
   form.addEventListener('submit', (event) => {
     event.preventDefault()
-    if (current < panels.length) wizard.goToNextStep()
-    else finish(shown().querySelector('[type=submit]') as HTMLButtonElement).catch(reportFailure)
+    const going = current < panels.length ? wizard.goToNextStep() : isReady() && finish(button())
+    if (going) going.catch(reportFailure)
   })
-  for (const button of form.querySelectorAll('.back')) button.addEventListener('click', wizard.goToPrevStep)
+  for (const back of form.querySelectorAll('.back')) back.addEventListener('click', wizard.goToPrevStep)
+  addEventListener('popstate', ({ state }) => {
+    const step = stepOf(state)
+    if (step !== current) show(step)
+  })
+  // After a reload the fields are empty, so it begins with the first.
+  if (stepOf(history.state) > 1) history.go(1 - stepOf(history.state))
   wizard.updateStepUI()
   beginStep()
   return wizard
 }
 
+const stepOf = (state: { step?: number } | null): number => state?.step ?? 1
+
+/** Each step has its entry in the history, so that the browser's way back leads to the one before. */
+function keepInHistory(before: number, step: number): void {
+  if (step < before) history.go(step - before)
+  for (let next = before + 1; next <= step; next++) history.pushState({ step: next }, '')
+}
+
 /** Tells of the first thing that is amiss, and goes there. */
 function isComplete(panel: HTMLElement, checks: readonly Check[]): boolean {
   hideAlert()
+  const wrong = firstWrong(panel, checks)
+  if (wrong) pointOut(wrong.field, wrong.message)
+  return !wrong
+}
+
+function firstWrong(panel: HTMLElement, checks: readonly Check[]) {
   const fields = typed<Fields>(panel)
   const failed = checks.find(({ name, isRight = Boolean }) => !isRight(fields[name] ?? '', fields))
-  if (!failed) return true
-  showAlert(failed.message)
-  const control = panel.querySelector(`[name=${failed.name}]`) as HTMLInputElement
-  control.ariaInvalid = 'true'
-  control.addEventListener('input', () => control.removeAttribute('aria-invalid'), { once: true })
-  control.focus()
-  return false
+  if (!failed) return undefined
+  return { field: panel.querySelector(`[name=${failed.name}]`) as HTMLInputElement, message: failed.message }
+}
+
+function pointOut(field: HTMLInputElement, message: string): void {
+  showAlert(message)
+  field.ariaInvalid = 'true'
+  field.addEventListener('input', () => field.removeAttribute('aria-invalid'), { once: true })
+  field.focus()
 }

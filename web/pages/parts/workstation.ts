@@ -23,6 +23,18 @@ export const OWN_SERVER: NetworkConfig = {
   serverUrl: 'http://localhost:3000',
 }
 
+/** The record that the window keeps, or what is usual. One of an earlier version may lack its address. */
+export function networkOf(known: Partial<NetworkConfig> | undefined): NetworkConfig {
+  const { mode = 'server', serverHost, serverPort, serverUrl } = known ?? OWN_SERVER
+  const port = serverPort || OWN_SERVER.serverPort
+  return {
+    mode,
+    serverHost: serverHost || '',
+    serverPort: port,
+    serverUrl: serverUrl || `http://${serverHost || OWN_SERVER.serverHost}:${port}`,
+  }
+}
+
 /** Keeps the choice and starts the program anew with it. When it cannot be kept, everything stays as it is. */
 export async function workWith(server: NetworkConfig | ServerAddress): Promise<Answer<null>> {
   const config = 'mode' in server ? server : clientOf(server)

@@ -1,0 +1,564 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { getLocalDateString } from '../../../core/dates.ts'
+import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
+import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { createLot, getLot } from '../../stock/lots/lots.ts'
+import { getSerials } from '../../stock/lots/serials.ts'
+import { getProduct } from '../../stock/products/products.ts'
+import { availableStock } from '../../stock/reading.ts'
+import { createBom } from '../bills/maintenance.ts'
+import type { Data } from '../requests.ts'
+import { recordDirectLaborAndOverhead, recordPackagingCost, recordProductionCostAllocation } from './costs.ts'
+import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
+import { recordQcInspection } from './inspection.ts'
+import { issueMaterialsToProduction } from './issue.ts'
+import { completeProductionOrder, releaseProductionOrder, startProductionOrder } from './lifecycle.ts'
+import { getProductionOrder, getProductionOrders, type ProductionOrderDetails } from './orders.ts'
+import { updateProductionOrder } from './planning.ts'
+import { receiveFinishedGoods } from './receipt.ts'
+import { calculateMaterialRequirements } from './requirements.ts'
+import { returnMaterialsFromProduction } from './returns.ts'
+import { reverseMaterialIssue } from './reversal.ts'
+import { recordScrapAndLoss, speaksOfRecovery } from './scrap.ts'
+import { canChangeStatus, updateProductionOrderStatus } from './status.ts'
+
+const ctx = ctxOf()
+const bread = bill()
+for (const product of [FLOUR, BAG, SALT]) stockUp(product, 1000)
+
+const refuses = (work: () => unknown, message: string | RegExp) =>
+  assert.throws(work, (error) => {
+    assert.ok(error instanceof Refusal, String(error))
+    assert.match(error.message, typeof message === 'string' ? new RegExp(RegExp.escape(message)) : message)
+    return true
+  })
+
+/** An order for bread that may draw its materials: 0.5 kg of flour at 2 and a bag at 0.5 for each loaf. */
+const released = (quantity = 100, more: Data = {}) =>
+  releaseProductionOrder(ctx, order(bread, quantity, more).id)
+const issue = (id: string, data: Data = {}) => issueMaterialsToProduction(ctx, id, data)
+const issueFlour = (id: string, quantity: number, more: Data = {}) =>
+  issue(id, { items: [{ productId: FLOUR, quantity, ...more }] })
+const lineOf = ({ materialIssues }: ProductionOrderDetails, productId = FLOUR) =>
+  materialIssues.find(({ product_id }) => product_id === productId)
+const stockOf = (productId: string, warehouseId = STORE) =>
+  availableStock(COMPANY, { productId, warehouseId })
+const wip = (id: string) => getProductionOrder(COMPANY, id)?.wip_cost
+
+/** What the entries of an order have moved on an account. */
+const booked = (id: string, code: string): number =>
+  db.get<{ amount: number }>(
+    `SELECT ROUND(TOTAL(line.debit - line.credit), 2) AS amount FROM journal_lines line
+     JOIN journal_entries je ON je.id = line.entry_id JOIN accounts account ON account.id = line.account_id
+     WHERE je.reference_id = ? AND account.code = ?`,
+    id,
+    code,
+  )?.amount ?? 0
+const accountOf = (warehouseId: string) =>
+  db.get<{ code: string }>(
+    'SELECT code FROM accounts WHERE id = (SELECT account_id FROM warehouses WHERE id = ?)',
+    warehouseId,
+  )?.code ?? ''
+const [WIP, VARIANCE, ACCRUED] = ['1250', '311005', '233000'] as const
+
+const allowNegativeStock = (allowed: boolean) =>
+  settings.write(COMPANY, 'allow_negative_stock', String(allowed), 'inventory')
+
+describe('planning an order', () => {
+  const plans: [string, Data, Partial<ProductionOrderDetails>][] = [
+    ['in pieces', { quantity: 30 }, { target_quantity: 30, pack_quantity: 2.5, production_unit: 'piece' }],
+    [
+      'in packs',
+      { quantity: 3, unit: 'PACK' },
+      { target_quantity: 36, pack_quantity: 3, production_unit: 'كرتونة' },
+    ],
+    [
+      'with packs beside the pieces',
+      { quantity: 36, packQuantity: 3 },
+      { target_quantity: 36, pack_quantity: 3 },
+    ],
+    [
+      'in a unit that nobody knows',
+      { quantity: 5, unit: 'box' },
+      { target_quantity: 5, production_unit: 'piece' },
+    ],
+  ]
+  for (const [how, { quantity, ...data }, expected] of plans)
+    it(how, () => assert.partialDeepStrictEqual(order(bread, quantity as number, data), expected))
+
+  const refused: [string, Data, string][] = [
+    ['an empty quantity, whatever comes after it', { targetQuantity: '', quantity: 5 }, 'رقماً أكبر من الصفر'],
+    ['kilograms of a product in pieces', { unit: 'KG ' }, 'وحدة أمر الإنتاج (كيلوجرام) غير متوافقة'],
+    ['a warehouse of somebody else', { sourceWarehouseId: 'wh_other' }, 'المستودع المحدد غير موجود'],
+  ]
+  insertRow('warehouses', { id: 'wh_other', company_id: OTHER_COMPANY, code: 'W', name: 'W' })
+  for (const [what, data, message] of refused)
+    it(`refuses ${what}`, () => refuses(() => order(bread, 5, data), message))
+
+  it('plans a material once, however many lines of the bill name it', () => {
+    const twice = bill({
+      items: [
+        { rawMaterialId: FLOUR, quantity: 2, scrapPercentage: 5 },
+        { rawMaterialId: FLOUR, quantity: 4 },
+      ],
+    })
+    const { id, materialIssues } = order(twice, 25)
+    assert.deepEqual(
+      materialIssues.map(({ planned_quantity }) => planned_quantity),
+      [15.25],
+    )
+    const { components } = calculateMaterialRequirements(COMPANY, { orderId: id })
+    assert.deepEqual(
+      components.map(({ required_quantity }) => required_quantity),
+      [15.25],
+    )
+    createBom(ctx, { name: 'غيرها', finishedProductId: BREAD, items: [{ rawMaterialId: SALT, quantity: 1 }] })
+    refuses(() => order(twice, 1), 'معطلة حالياً')
+    updateRow('boms', bread, { is_active: 1 })
+  })
+
+  it('numbers orders by the day', () => {
+    const { id, order_number } = order(bread, 1)
+    const today = getLocalDateString(undefined, 'Africa/Cairo').replaceAll('-', '')
+    assert.match(order_number, new RegExp(`^PRD-${today}-\\d{4}$`))
+    updateRow('production_orders', id, { order_number: `PRD-${today}-0041` })
+    assert.equal(order(bread, 1).order_number, `PRD-${today}-0042`)
+  })
+
+  it('plans anew whatever follows from what is edited, as long as the order is a draft', () => {
+    const { id } = order(bread, 3, { unit: 'PACK', notes: 'أولى' })
+    const edited = updateProductionOrder(ctx, id, { quantity: 60 })
+    assert.partialDeepStrictEqual(edited, {
+      target_quantity: 60,
+      pack_quantity: 5,
+      production_unit: 'piece',
+      notes: 'أولى',
+    })
+    assert.equal(lineOf(edited)?.planned_quantity, 30)
+    releaseProductionOrder(ctx, id)
+    refuses(() => updateProductionOrder(ctx, id, {}), 'لا يمكن تعديل أمر إنتاج بحالة (RELEASED)')
+  })
+})
+
+describe('the states of an order', () => {
+  it('is released when its own warehouse has all of its materials', () => {
+    const { id } = order(bread, 5000)
+    refuses(
+      () => releaseProductionOrder(ctx, id),
+      /\(prd_bag\|?.*المتاح: \d+، المطلوب: 2500|prd_flour.*المطلوب: 2500/,
+    )
+    assert.equal(updateProductionOrderStatus(ctx, id, 'RELEASED', { allowShortage: true }).status, 'RELEASED')
+    assert.equal(updateProductionOrderStatus(ctx, id, 'DRAFT').released_at, null)
+  })
+
+  it('does not take what fractions leave over for a shortage', () => {
+    insertRow('products', { id: 'prd_seed', company_id: COMPANY, name: 'سمسم', unit: 'kg' })
+    stockUp('prd_seed', 0.3)
+    const seeded = bill({ yieldQuantity: 1, items: [{ rawMaterialId: 'prd_seed', quantity: 0.1 }] })
+    const { id } = releaseProductionOrder(ctx, order(seeded, 3).id)
+    assert.equal(issue(id).status, 'IN_PROGRESS')
+    updateRow('boms', bread, { is_active: 1 })
+  })
+
+  it('goes from draft to completed, and no further', () => {
+    const { id } = order(bread, 10)
+    refuses(() => startProductionOrder(ctx, id), 'يجب إطلاق أمر الإنتاج')
+    releaseProductionOrder(ctx, id)
+    refuses(() => releaseProductionOrder(ctx, id), 'بحالة (RELEASED)')
+    assert.equal(startProductionOrder(ctx, id).status, 'IN_PROGRESS')
+    refuses(() => completeProductionOrder(ctx, id), 'قبل استلام أي كمية')
+    refuses(() => closeProductionOrder(ctx, id), 'قبل استلام أي كمية')
+    issue(id)
+    receiveFinishedGoods(ctx, id, { quantity: 4 })
+    assert.equal(completeProductionOrder(ctx, id).status, 'COMPLETED')
+    refuses(() => updateProductionOrderStatus(ctx, id, 'DRAFT'), 'مكتمل نهائياً')
+    refuses(() => cancelProductionOrder(ctx, id, {}), 'لا يمكن إلغاء أمر إنتاج مكتمل')
+  })
+
+  it('asks whoever changes them for the right to do so', () => {
+    const passes = (status: string, permissions: string[]) => {
+      const clerk = ctxOf('user_nile_clerk', { status })
+      clerk.permissions.splice(0, Number.POSITIVE_INFINITY, ...permissions)
+      return canChangeStatus(clerk)
+    }
+    const edit = 'manufacturing.order.edit'
+    assert.deepEqual(
+      ['DRAFT', 'RELEASED', 'COMPLETED', 'CANCELLED'].map((status) => passes(status, [edit])),
+      [true, false, false, false],
+    )
+    assert.ok(passes('CANCELLED', [edit, 'manufacturing.order.cancel']))
+  })
+})
+
+describe('issuing materials', () => {
+  beforeEach(() => allowNegativeStock(false))
+
+  it('brings all that is planned into work in progress, with labour and overhead', () => {
+    const { id } = released()
+    const before = stockOf(FLOUR)
+    const issued = issue(id)
+    assert.equal(issued.status, 'IN_PROGRESS')
+    assert.equal(stockOf(FLOUR), before - 50)
+    assert.partialDeepStrictEqual(lineOf(issued), {
+      issued_quantity: 50,
+      status: 'COMPLETED',
+      remaining_to_issue: 0,
+    })
+    const stored = db.get(
+      'SELECT total_cost FROM production_material_issues WHERE id = ?',
+      lineOf(issued)?.id,
+    )
+    assert.deepEqual({ ...(stored as object) }, { total_cost: 100 })
+    // 50 flour at 2, 100 bags at 0.5, and 4 and 2 for each of ten batches.
+    assert.equal(issued.wip_cost, 210)
+    assert.deepEqual(
+      [WIP, accountOf(STORE), ACCRUED].map((code) => booked(id, code)),
+      [210, -150, -60],
+    )
+    assert.deepEqual(
+      issued.costAllocations.map(({ cost_type, amount, quantity }) => [cost_type, amount, quantity]),
+      [
+        ['LABOR', 40, 1],
+        ['OVERHEAD', 20, 1],
+      ],
+    )
+  })
+
+  it('refuses the whole request for one item that is not there', () => {
+    const { id } = released()
+    const items = [
+      { productId: SALT, quantity: 600 },
+      { productId: SALT, quantity: 600 },
+    ]
+    refuses(() => issue(id, { items }), 'الرصيد الحالي: 400 kg، الكمية المطلوب صرفها: 600 kg')
+    refuses(() => issue(id, { items: [{ productId: SALT, quantity: -1 }] }), 'أرقاماً موجبة')
+    refuses(() => issueFlour(id, 1, { unitCost: 'abc' }), 'لا تقل عن الصفر')
+    assert.equal(stockOf(SALT), 1000)
+    allowNegativeStock(true)
+    assert.partialDeepStrictEqual(lineOf(issue(id, { items }), SALT), {
+      planned_quantity: 0,
+      issued_quantity: 1200,
+      status: 'COMPLETED',
+    })
+    assert.equal(stockOf(SALT), -200)
+    cancelProductionOrder(ctx, id, {})
+    assert.equal(stockOf(SALT), 1000)
+  })
+
+  it('books a request that is sent twice once, also when the order is done by then', () => {
+    const { id } = released(10)
+    const [issueKey, receiptKey] = [
+      { idempotencyKey: `i_${id}` },
+      { idempotencyKey: `r_${id}`, quantity: 10 },
+    ]
+    assert.deepEqual(JSON.parse(JSON.stringify(issue(id, issueKey))), issue(id, issueKey))
+    receiveFinishedGoods(ctx, id, receiptKey)
+    assert.equal(receiveFinishedGoods(ctx, id, receiptKey).status, 'COMPLETED')
+    assert.equal(getProductionOrder(COMPANY, id)?.receipts.length, 1)
+    refuses(() => issue(released(10).id, issueKey), 'لأمر إنتاج آخر')
+  })
+
+  it('takes goods from their lots and gives them back', () => {
+    const lot = createLot(ctx, { productId: FLOUR, lotNumber: 'F1', initialQuantity: 10 }).id
+    const left = () => getLot(COMPANY, lot)?.quantity_available
+    const { id } = released()
+    refuses(() => issueFlour(id, 11, { lotId: lot }), 'التشغيلة (F1)')
+    refuses(() => issue(id, { items: [{ productId: BAG, quantity: 1, lotId: lot }] }), 'لا تخص الصنف')
+    issueFlour(id, 8, { lotId: lot })
+    assert.equal(left(), 2)
+    returnMaterialsFromProduction(ctx, id, { productId: FLOUR, quantity: 3 })
+    assert.equal(left(), 5)
+    cancelProductionOrder(ctx, id, {})
+    assert.equal(left(), 10)
+  })
+})
+
+describe('receiving finished goods', () => {
+  it('takes no more than the materials are enough for, and its share of the cost', () => {
+    const { id } = released()
+    refuses(() => receiveFinishedGoods(ctx, id, { quantity: 1 }), 'قبل صرف المواد الخام')
+    issue(id, {
+      items: [
+        { productId: FLOUR, quantity: 25 },
+        { productId: BAG, quantity: 100 },
+      ],
+    })
+    const first = receiveFinishedGoods(ctx, id, { quantity: 30, rejectedQuantity: 3 })
+    assert.equal(first.receipts[0]?.total_cost, 48)
+    assert.equal(booked(id, accountOf(SHOP)), 48)
+    assert.partialDeepStrictEqual(first.inspections[0], {
+      inspected_quantity: 33,
+      accepted_quantity: 30,
+      status: 'PARTIAL',
+    })
+    assert.equal(first.max_receivable_quantity, 20)
+    refuses(
+      () => receiveFinishedGoods(ctx, id, { quantity: 25 }),
+      '(25) تتجاوز الكمية المغطاة بالمواد الخام المنصرفة حالياً (20.00)',
+    )
+    issueFlour(id, 25)
+    const last = receiveFinishedGoods(ctx, id, { quantity: 70, warehouseId: STORE })
+    assert.deepEqual([last.status, last.wip_cost, booked(id, WIP)], ['COMPLETED', 0, 0])
+    assert.equal(last.unit_cost, 2.1)
+  })
+
+  it('takes the whole cost of half a unit, if no more is to come', () => {
+    const { id } = released(0.5)
+    issue(id)
+    assert.equal(receiveFinishedGoods(ctx, id, { quantity: 0.5 }).wip_cost, 0)
+  })
+
+  it('averages the cost of the product over what there is', () => {
+    const { id } = released(10)
+    issue(id)
+    updateRow('products', BREAD, { cost_price: 5 })
+    const held = getProduct(COMPANY, BREAD)?.raw_stock_quantity ?? 0
+    receiveFinishedGoods(ctx, id, {
+      quantity: 10,
+      lotNumber: ' b1 ',
+      expDate: '2026-05-01',
+      serialNumbers: ['S1', 'S2'],
+    })
+    const expected = (held * 5 + 21) / (held + 10)
+    assert.ok(Math.abs((getProduct(COMPANY, BREAD)?.cost_price ?? 0) - expected) < 0.0001)
+    assert.deepEqual(
+      getSerials(COMPANY, { productId: BREAD }).map(({ serial_number, lot_number }) => [
+        serial_number,
+        lot_number,
+      ]),
+      [
+        ['S2', 'B1'],
+        ['S1', 'B1'],
+      ],
+    )
+  })
+})
+
+describe('taking materials back', () => {
+  const giveBack = (id: string, data: Data) =>
+    returnMaterialsFromProduction(ctx, id, { productId: FLOUR, ...data })
+
+  it('values what was not used as it was issued, and leaves scrap where it is', () => {
+    const { id } = released()
+    issueFlour(id, 10, { unitCost: 12 })
+    const before = wip(id) as number
+    assert.equal(giveBack(id, { quantity: 2 }).wip_cost, before - 24)
+    recordScrapAndLoss(ctx, id, { productId: FLOUR, quantity: 3 })
+    refuses(
+      () => giveBack(id, { quantity: 5.01 }),
+      'لا يمكن إرجاع كمية (5.01) أكبر من صافي الكمية المنصرفة (5)',
+    )
+    refuses(() => giveBack(id, { quantity: 'عشرة' }), 'لا توجد مواد أو كميات محددة للإرجاع')
+    const left = giveBack(id, { quantity: 5, warehouseId: SHOP })
+    assert.equal(stockOf(FLOUR, SHOP), 5)
+    assert.equal(booked(id, accountOf(SHOP)), 60)
+    assert.equal(left.max_receivable_quantity, 0)
+  })
+
+  it('books what it is worth beyond the order against the variance', () => {
+    const { id } = released()
+    issueFlour(id, 10)
+    const held = wip(id) as number
+    assert.equal(giveBack(id, { quantity: 10, unitCost: 50 }).wip_cost, 0)
+    assert.deepEqual(
+      [WIP, VARIANCE].map((code) => booked(id, code)),
+      [0, held - 500],
+    )
+  })
+
+  it('reverses the latest issue that nobody has reversed, whatever the reasons of others say', () => {
+    const { id } = released()
+    for (const quantity of [6, 4, 2]) issueFlour(id, quantity)
+    const [oldest] = db.all<{ id: string; move_number: string }>(
+      "SELECT id, move_number FROM stock_moves WHERE reference_id = ? AND type = 'OUT' ORDER BY rowid",
+      id,
+    )
+    const reverse = (data: Data) => reverseMaterialIssue(ctx, id, { productId: FLOUR, ...data })
+    assert.equal(
+      lineOf(reverse({ reason: `بدلاً من ${oldest?.move_number} لأمر الإنتاج` }))?.issued_quantity,
+      10,
+    )
+    assert.equal(lineOf(reverse({ quantity: 1 }))?.issued_quantity, 9)
+    refuses(() => reverse({ quantity: 7 }), 'كمية العكس (7) غير صالحة')
+    assert.equal(lineOf(reverse({ moveId: oldest?.id }))?.issued_quantity, 3)
+    refuses(() => reverse({ moveId: oldest?.id }), 'تم عكسها بالفعل مسبقاً')
+    refuses(() => reverse({}), 'غير موجودة أو تم عكسها مسبقاً')
+  })
+})
+
+describe('costs beside the materials', () => {
+  it('prices hours at the rates of a cost centre, or at those that hold everywhere', () => {
+    const { id } = released()
+    refuses(() => recordDirectLaborAndOverhead(ctx, order(bread, 1).id, { laborHours: 1 }), 'بحالة (DRAFT)')
+    refuses(() => recordDirectLaborAndOverhead(ctx, id, { laborHours: -2 }), 'لا تقل عن الصفر')
+    refuses(() => recordDirectLaborAndOverhead(ctx, id, { laborHours: 1, costCenterId: 'x' }), 'مركز التكلفة')
+    const loaded = recordDirectLaborAndOverhead(ctx, id, {
+      laborHours: 8,
+      machineHours: 2,
+      date: '2026-04-02',
+    })
+    assert.deepEqual(
+      loaded.costAllocations.map(({ amount }) => amount),
+      [400, 60, 160],
+    )
+    assert.deepEqual(
+      [WIP, ACCRUED].map((code) => booked(id, code)),
+      [620, -620],
+    )
+    // Whoever has entered hours gets no others.
+    assert.equal(issue(id).costAllocations.length, 3)
+  })
+
+  it('loads what it is told, and expenses scrap', () => {
+    const { id } = released()
+    const load = (data: Data) => recordProductionCostAllocation(ctx, id, data)
+    assert.equal(load({ costType: ' labor ', quantity: 2, rate: 7.5 }).wip_cost, 15)
+    refuses(() => load({ costType: 'LABOR' }), 'مبلغ التكلفة المحملة')
+    refuses(() => load({ costType: 'RENT', amount: 1 }), 'نوع التكلفة المحدد (RENT) غير صالح')
+    assert.equal(recordPackagingCost(ctx, id, { costType: 'LABOR', amount: 5 }).wip_cost, 20)
+    assert.equal(load({ costType: 'SCRAP', amount: 12 }).wip_cost, 8)
+    assert.deepEqual(
+      [WIP, VARIANCE].map((code) => booked(id, code)),
+      [8, 12],
+    )
+  })
+
+  it('splits scrap into what can be had for it and what is lost', () => {
+    const { id } = released()
+    const before = issueFlour(id, 10).wip_cost
+    const scrap = { productId: FLOUR, quantity: 5, scrapCost: 50, recoverableValue: 15 }
+    const scrapped = recordScrapAndLoss(ctx, id, scrap)
+    assert.equal(scrapped.wip_cost, before - 50)
+    assert.deepEqual(
+      [WIP, VARIANCE].map((code) => booked(id, code)),
+      [before - 50, 35],
+    )
+    refuses(
+      () => recordScrapAndLoss(ctx, id, { ...scrap, quantity: 6 }),
+      '(6) أكبر من صافي الكمية المتاحة بالتشغيل (5)',
+    )
+    refuses(() => recordScrapAndLoss(ctx, id, { ...scrap, scrapCost: 'abc' }), 'لا تقل عن الصفر')
+    const { scrapLogs } = recordScrapAndLoss(ctx, id, { ...scrap, isRecoverable: false, quantity: 1 })
+    assert.deepEqual(scrapLogs.map(({ recoverable_value }) => recoverable_value).toSorted(), [0, 15])
+  })
+
+  const reasons: [string, boolean][] = [
+    ['هالك مسترد', true],
+    ['هالك غير مسترد', false],
+    ['هالك غير قابل مسترد', false],
+    ['Recoverable', true],
+    ['unrecoverable', false],
+    ['non-recoverable', false],
+    ['تلف', false],
+  ]
+  it('reads from a reason whether scrap is lost', () =>
+    assert.deepEqual(
+      reasons.map(([reason]) => [reason, speaksOfRecovery(reason)]),
+      reasons,
+    ))
+
+  it('notes what quality control finds', () => {
+    const { id } = released()
+    const inspect = (acceptedQuantity: unknown, rejectedQuantity: unknown) =>
+      recordQcInspection(ctx, id, { acceptedQuantity, rejectedQuantity }).qc_status
+    assert.deepEqual([inspect(7, 3), inspect(0, 3), inspect(0, 0)], ['PARTIAL', 'REJECTED', 'PASSED'])
+    refuses(() => inspect(1, 'abc'), 'لا تقل عن الصفر')
+  })
+})
+
+describe('the end of an order', () => {
+  it('gives back all that is left of a cancelled one, and leaves nothing in work in progress', () => {
+    const { id } = released()
+    const before = stockOf(FLOUR)
+    issueFlour(id, 10)
+    issueFlour(id, 6)
+    reverseMaterialIssue(ctx, id, { productId: FLOUR, quantity: 2 })
+    returnMaterialsFromProduction(ctx, id, { productId: FLOUR, quantity: 3 })
+    recordScrapAndLoss(ctx, id, { productId: FLOUR, quantity: 1 })
+    recordProductionCostAllocation(ctx, id, { costType: 'OTHER_DIRECT', amount: 9, description: 'محمل آلياً' })
+    const cancelled = cancelProductionOrder(ctx, id, { reason: 'تأجيل' })
+    assert.partialDeepStrictEqual(cancelled, {
+      status: 'CANCELLED',
+      wip_cost: 0,
+      cancellation_reason: 'تأجيل',
+    })
+    assert.equal(stockOf(FLOUR), before - 1)
+    assert.deepEqual(
+      cancelled.costAllocations.map(({ amount }) => amount),
+      [9],
+    )
+    // The flour that was scrapped and the cost that somebody entered are lost; wages are owed to nobody any more.
+    assert.deepEqual(
+      [WIP, VARIANCE, ACCRUED].map((code) => booked(id, code)),
+      [0, 11, -9],
+    )
+    assert.equal(cancelProductionOrder(ctx, id, {}).cancelled_at, cancelled.cancelled_at)
+  })
+
+  it('expenses what a closed one still holds', () => {
+    const { id } = released()
+    issue(id)
+    receiveFinishedGoods(ctx, id, { quantity: 50, markAsCompleted: true })
+    const closed = closeProductionOrder(ctx, id, { date: '2026-06-30' })
+    assert.deepEqual([closed.wip_cost, closed.variances.length], [0, 1])
+    assert.deepEqual(
+      [WIP, VARIANCE].map((code) => booked(id, code)),
+      [0, 105],
+    )
+    refuses(() => closeProductionOrder(ctx, order(bread, 1).id), 'بحالة (DRAFT)')
+  })
+})
+
+it('a month that is closed takes no movement, and costs come once it is open', () => {
+  const period = {
+    id: 'p_7',
+    company_id: COMPANY,
+    fiscal_year_id: 'fy_2026',
+    name: 'يوليو',
+    period_number: 7,
+  }
+  insertRow('accounting_periods', {
+    ...period,
+    start_date: '2026-07-01',
+    end_date: '2026-07-31',
+    status: 'CLOSED',
+  })
+  const { id } = released()
+  refuses(() => issue(id, { date: '2026-07-05' }), 'يوليو) مغلقة (CLOSED)')
+  assert.equal(issue(id, { date: '2026-08-01' }).costAllocations.length, 2)
+})
+
+it('a company that keeps manufacturing out of its ledger has costs without entries', () => {
+  settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'TRUE', 'manufacturing')
+  const { id } = released(10)
+  const { wip_cost, costAllocations } = issue(id)
+  assert.deepEqual([wip_cost, booked(id, WIP)], [21, 0])
+  assert.deepEqual(
+    costAllocations.map(({ journal_entry_id }) => journal_entry_id),
+    [null, null],
+  )
+  settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'true', 'manufacturing')
+})
+
+it('orders are listed by year, with what they cost', () => {
+  const { id } = released(10)
+  const listed = getProductionOrders(COMPANY, { status: 'RELEASED', warehouseId: SHOP })
+  assert.partialDeepStrictEqual(
+    listed.find((one) => one.id === id),
+    { total_cost: 21, materials_count: 2, remaining_quantity: 10, has_issued_materials: false },
+  )
+  updateRow('production_orders', id, { start_date: '2025-03-01' })
+  assert.ok(!getProductionOrders(COMPANY).some((one) => one.id === id))
+  assert.ok(getProductionOrders(COMPANY, { fiscalYearId: 'ALL' }).some((one) => one.id === id))
+})
+
+it('after all this the books agree', () => {
+  assertStockAgrees()
+  assertBooksAgree()
+})

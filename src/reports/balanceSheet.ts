@@ -1,0 +1,142 @@
+import { round } from '../../core/numbers.ts'
+import { sectionsOf } from '../../core/statements.ts'
+import type { Movement } from '../ledger/journal/scope.ts'
+import { normalSide } from '../ledger/journal/writer.ts'
+import { add, netDebit, plainAmount, splitSides, toleranceOf } from './amounts.ts'
+import {
+  type AccountBalanceEntry,
+  type AccountBalanceSet,
+  computeAccountBalances,
+  describeAccount,
+  type StatementLine,
+  scopeOf,
+  sumByLine,
+} from './balances.ts'
+import { profitOf } from './incomeStatement.ts'
+import { sumLines } from './journal.ts'
+import type { BalanceAccount, BalanceSheet, StatementFilters } from './types.ts'
+import { NOTHING } from './window.ts'
+
+/** What the company owns and owes at the end of a window, and whether both sides agree. */
+export function getBalanceSheet(companyId: string, filters: StatementFilters = {}): BalanceSheet {
+  const balances = computeAccountBalances(companyId, filters)
+  const lines = sumByLine(balances, 'BALANCE_SHEET', closingOf, accountOf)
+  const profit = profitOf(balances, carriedMovements(companyId, balances))
+
+  const current: BalanceSheet['assets']['current'] = blockOf(lines, 'assets', 'current')
+  const nonCurrent: BalanceSheet['assets']['nonCurrent'] = blockOf(lines, 'assets', 'nonCurrent')
+  const totalAssets = round(current.total + nonCurrent.total)
+  const owed: BalanceSheet['liabilities']['current'] = blockOf(lines, 'liabilities', 'current')
+  const owedLater: BalanceSheet['liabilities']['nonCurrent'] = blockOf(lines, 'liabilities', 'nonCurrent')
+  const totalLiabilities = round(owed.total + owedLater.total)
+  const { total: contributed, ...equity }: EquityBlock = blockOf(lines, 'equity')
+  const totalEquity = round(contributed + profit.shown)
+
+  const totals = {
+    totalAssets,
+    totalLiabilities,
+    totalEquity,
+    totalLiabilitiesAndEquity: round(totalLiabilities + totalEquity),
+  }
+  return {
+    company: balances.company,
+    filters: scopeOf(balances),
+    equation: equationOf(totals, round(Math.abs(gapOf(lines) - profit.exact)), balances.company.currency),
+    assets: { current, nonCurrent, totalAssets },
+    liabilities: { current: owed, nonCurrent: owedLater, totalLiabilities },
+    equity: {
+      ...equity,
+      currentPeriodProfit: {
+        amount: profit.shown,
+        note: 'صافي أرباح (خسائر) الفترة من قائمة الدخل',
+      },
+      totalEquity,
+    },
+    hasActivity: [totalAssets, totalLiabilities, totalEquity].some(Boolean),
+  }
+}
+
+type Lines = Map<string, StatementLine<BalanceAccount>>
+type EquityBlock = Omit<BalanceSheet['equity'], 'currentPeriodProfit' | 'totalEquity'> & { total: number }
+
+/** Revenue and expenses reach the sheet as profit alone, wherever somebody has put their accounts. */
+const isOfResult = ({ account }: AccountBalanceEntry): boolean =>
+  !/^(ASSET|LIABILITY|EQUITY)$/.test(account.type)
+
+const closingOf = (entry: AccountBalanceEntry): Movement =>
+  isOfResult(entry) ? NOTHING : splitSides(netDebit(add(entry.opening, entry.period)))
+
+function accountOf(entry: AccountBalanceEntry): BalanceAccount {
+  const { clDebit, clCredit } = entry.direct
+  return {
+    ...describeAccount(entry),
+    closing_debit: clDebit,
+    closing_credit: clCredit,
+    balance: isOfResult(entry) ? 0 : round(normalSide(entry.account.type, clDebit, clCredit)),
+  }
+}
+
+/**
+ * What the accounts have moved since their balances began, which is earlier than the window if something was brought
+ * forward. Only this profit makes up for what the balances hold.
+ */
+function carriedMovements(
+  companyId: string,
+  { window, entries }: AccountBalanceSet,
+): (entry: AccountBalanceEntry) => Movement {
+  if (!window.allYears) return ({ opening, period }) => add(opening, period)
+  const history = sumLines(companyId, { ...entries, to: window.to })
+  return ({ account }) => history.get(account.id) ?? NOTHING
+}
+
+/** The lines of one block by their names, with what they come to: depreciation lowers the assets. */
+function blockOf<Block extends { total: number }>(lines: Lines, ...group: string[]): Block {
+  const side = group[0] === 'assets' ? 'DEBIT' : 'CREDIT'
+  const sections = sectionsOf('BALANCE_SHEET').filter((section) => section.group?.join() === group.join())
+  const shown = sections.map((section) => {
+    const { amount = 0, accounts = [] } = lines.get(section.key) ?? {}
+    return { section, line: { amount: round(amount), accounts } }
+  })
+  const total = shown.reduce(
+    (sum, { section, line }) => sum + (section.side === side ? line.amount : -line.amount),
+    0,
+  )
+  return {
+    ...Object.fromEntries(shown.map(({ section, line }) => [section.line, line])),
+    total: round(total),
+  } as Block
+}
+
+/** Assets less liabilities and equity, before anything was rounded. */
+const gapOf = (lines: Lines): number =>
+  sectionsOf('BALANCE_SHEET').reduce((gap, { key, side }) => {
+    const exact = lines.get(key)?.exact ?? 0
+    return gap + (side === 'DEBIT' ? exact : -exact)
+  }, 0)
+
+type Totals = Pick<
+  BalanceSheet['equation'],
+  'totalAssets' | 'totalLiabilities' | 'totalEquity' | 'totalLiabilitiesAndEquity'
+>
+
+function equationOf(totals: Totals, discrepancy: number, currency: string): BalanceSheet['equation'] {
+  const isBalanced = discrepancy < toleranceOf(2)
+  const { totalAssets, totalLiabilitiesAndEquity } = totals
+  return {
+    ...totals,
+    discrepancy,
+    isBalanced,
+    banner: isBalanced
+      ? {
+          status: 'BALANCED',
+          message:
+            'الميزانية العمومية متوازنة تماماً وفقاً لمعادلة المركز المالي (الأصول = الالتزامات + حقوق الملكية).',
+          discrepancy: 0,
+        }
+      : {
+          status: 'OUT_OF_BALANCE',
+          message: `تنبيه محاسبي: الميزانية غير متوازنة بفارق (${plainAmount(discrepancy, currency)}). الأصول: ${totalAssets} | الالتزامات وحقوق الملكية: ${totalLiabilitiesAndEquity}.`,
+          discrepancy,
+        },
+  }
+}

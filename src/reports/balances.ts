@@ -1,0 +1,146 @@
+import { SECTIONS, type Side, type Statement } from '../../core/statements.ts'
+import { db } from '../db/connections.ts'
+import type { Account } from '../ledger/chart/accounts.ts'
+import type { Movement } from '../ledger/journal/scope.ts'
+import { normalBalance } from '../ledger/journal/writer.ts'
+import { add, netDebit, onSide, rounded, splitSides } from './amounts.ts'
+import { companyOf } from './company.ts'
+import type { EntryFilters } from './journal.ts'
+import { ensureAccountMappings } from './mappings.ts'
+import type { AccountMapping, Company, StatementFilters, StatementScope } from './types.ts'
+import {
+  type AccountMovements,
+  NOTHING,
+  openingAndPeriod,
+  type ReportWindow,
+  reportWindow,
+} from './window.ts'
+
+type MappedAccount = Account &
+  Pick<
+    AccountMapping,
+    'statement' | 'section' | 'line_item' | 'normal_balance' | 'is_contra' | 'display_order'
+  >
+
+/** An account and its own lines, without those of the accounts below it. */
+export interface AccountBalanceEntry extends AccountMovements {
+  account: MappedAccount
+  is_leaf: boolean
+  direct: BalanceFigures
+}
+
+/** As they are shown. What is brought forward and what is left stand on the side where the account is. */
+interface BalanceFigures {
+  opDebit: number
+  opCredit: number
+  pDebit: number
+  pCredit: number
+  clDebit: number
+  clCredit: number
+}
+
+export interface AccountBalanceSet {
+  company: Company
+  window: ReportWindow
+  /** The entries that were counted. */
+  entries: EntryFilters
+  /** All accounts of the company by their ids, in the order of their codes. */
+  calculatedMap: Map<string, AccountBalanceEntry>
+}
+
+/** What every account has brought forward, has moved and is worth; the closing of a year counts nowhere. */
+export function computeAccountBalances(companyId: string, filters: StatementFilters = {}): AccountBalanceSet {
+  ensureAccountMappings(companyId)
+  const window = reportWindow(companyId, filters)
+  const entries = { types: { except: ['CLOSING'] }, drafts: filters.includeDrafts }
+  const movements = openingAndPeriod(companyId, window, entries)
+  const accounts = db.all<MappedAccount>(
+    `SELECT account.*, statement, section, line_item, normal_balance, is_contra, display_order
+     FROM accounts account JOIN account_financial_mappings mapping
+       ON mapping.account_id = account.id AND mapping.company_id = account.company_id
+     WHERE account.company_id = ? ORDER BY code`,
+    companyId,
+  )
+  const parents = new Set(accounts.map(({ parent_id }) => parent_id))
+  const calculatedMap = new Map(
+    accounts.map((account) => {
+      const moved = movements.get(account.id) ?? { opening: NOTHING, period: NOTHING }
+      const is_leaf = !parents.has(account.id)
+      return [account.id, { account, is_leaf, ...moved, direct: figuresOf(moved) }]
+    }),
+  )
+  return { company: companyOf(companyId), window, entries, calculatedMap }
+}
+
+function figuresOf({ opening, period }: AccountMovements): BalanceFigures {
+  const opened = rounded(splitSides(netDebit(opening)))
+  const moved = rounded(period)
+  const closed = rounded(splitSides(netDebit(add(opening, period))))
+  return {
+    opDebit: opened.debit,
+    opCredit: opened.credit,
+    pDebit: moved.debit,
+    pCredit: moved.credit,
+    clDebit: closed.debit,
+    clCredit: closed.credit,
+  }
+}
+
+/** How a statement tells what it covers. */
+export const scopeOf = ({ window, entries }: AccountBalanceSet): StatementScope => ({
+  fiscalYearId: window.year?.id ?? null,
+  fiscalYearName: window.year?.name ?? null,
+  periodId: window.period?.id ?? null,
+  periodName: window.period?.name ?? null,
+  dateFrom: window.from,
+  dateTo: window.to,
+  includeDrafts: Boolean(entries.drafts),
+})
+
+/** One line of a statement with the accounts that it is made of. */
+export interface StatementLine<Shown> {
+  /** The sum of what is shown of its accounts. */
+  amount: number
+  /** The same before anything was rounded. */
+  exact: number
+  accounts: Shown[]
+}
+
+/**
+ * Adds the accounts of a statement up by its lines, on the side of the line: what stands on the other side lowers it.
+ * A group is listed only if it has lines of its own.
+ */
+export function sumByLine<Shown>(
+  { calculatedMap }: AccountBalanceSet,
+  statement: Statement,
+  movementOf: (entry: AccountBalanceEntry) => Movement,
+  show: (entry: AccountBalanceEntry, shown: Movement, side: Side) => Shown,
+): Map<string, StatementLine<Shown>> {
+  const lines = new Map<string, StatementLine<Shown> & { side: Side }>()
+  for (const { key, side, ...section } of SECTIONS)
+    if (section.statement === statement) lines.set(key, { side, amount: 0, exact: 0, accounts: [] })
+  for (const entry of calculatedMap.values()) {
+    const line = entry.account.statement === statement ? lines.get(entry.account.section) : undefined
+    if (!line) continue
+    const movement = movementOf(entry)
+    line.exact += onSide(line.side, movement)
+    if (!entry.is_leaf && !Object.values(entry.direct).some(Boolean)) continue
+    const shown = rounded(movement)
+    line.amount += onSide(line.side, shown)
+    line.accounts.push(show(entry, shown, line.side))
+  }
+  return lines
+}
+
+/** What both statements tell of an account. */
+export const describeAccount = ({ account }: AccountBalanceEntry) => ({
+  id: account.id,
+  code: account.code,
+  name: account.name_ar,
+  name_ar: account.name_ar,
+  name_en: account.name_en,
+  type: account.type,
+  category: account.category,
+  is_contra: Boolean(account.is_contra),
+  normal_balance: account.normal_balance || normalBalance(account.type),
+})

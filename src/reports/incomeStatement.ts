@@ -1,0 +1,189 @@
+import { round } from '../../core/numbers.ts'
+import { sectionsOf } from '../../core/statements.ts'
+import type { Movement } from '../ledger/journal/scope.ts'
+import { compareControl, onSide, plainAmount } from './amounts.ts'
+import {
+  type AccountBalanceEntry,
+  type AccountBalanceSet,
+  computeAccountBalances,
+  describeAccount,
+  type StatementLine,
+  scopeOf,
+  sumByLine,
+} from './balances.ts'
+import type { IncomeAccount, IncomeFigures, IncomeLine, IncomeStatement, StatementFilters } from './types.ts'
+
+/** What is worked out on the way down the statement, by the section after which it stands. */
+const SUBTOTALS: Readonly<
+  Record<string, { key: string; figure: keyof IncomeFigures; label_ar: string; label_en: string }>
+> = {
+  SALES_DISCOUNTS: {
+    key: 'net_sales',
+    figure: 'netSales',
+    label_ar: '4. صافي المبيعات',
+    label_en: 'Net Sales',
+  },
+  COGS: {
+    key: 'gross_profit',
+    figure: 'grossProfit',
+    label_ar: '6. مجمل الربح (الخسارة)',
+    label_en: 'Gross Profit / Loss',
+  },
+  OPERATING_EXPENSES_SELLING: {
+    key: 'operating_profit',
+    figure: 'operatingProfit',
+    label_ar: '9. أرباح (خسائر) النشاط التشغيلي',
+    label_en: 'Operating Profit / Loss',
+  },
+  NON_OPERATING_EXPENSE: {
+    key: 'profit_before_tax',
+    figure: 'profitBeforeTax',
+    label_ar: '11. صافي الأرباح (الخسائر) قبل الضريبة',
+    label_en: 'Profit / Loss Before Tax',
+  },
+  TAX_EXPENSE: {
+    key: 'net_profit',
+    figure: 'netProfit',
+    label_ar: '13. صافي ربح (خسارة) الفترة',
+    label_en: 'Net Profit / Loss for the Period',
+  },
+}
+
+/** What the company has earned in a window, from its sales down to the profit. */
+export function getIncomeStatement(companyId: string, filters: StatementFilters = {}): IncomeStatement {
+  const balances = computeAccountBalances(companyId, filters)
+  const lines = incomeLines(balances, ({ period }) => period)
+  const figures = figuresOf(lines)
+  const { grossSales, cogs, totalOperatingExpenses, nonOperatingIncome, netProfit } = figures
+  return {
+    company: balances.company,
+    filters: scopeOf(balances),
+    summary: {
+      hasActivity: [grossSales, cogs, totalOperatingExpenses, nonOperatingIncome].some(Boolean),
+      ...figures,
+      isNetProfit: netProfit >= 0,
+    },
+    sections: sectionsOf('INCOME_STATEMENT').flatMap(({ key, line, side, labels }): IncomeLine[] => {
+      const { amount = 0, accounts = [] } = lines.get(key) ?? {}
+      const own: IncomeLine = {
+        key: line,
+        label_ar: labels.screen,
+        label_en: labels.en,
+        amount: round(amount),
+        is_contra: side === 'DEBIT',
+        is_subtotal: false,
+        accounts,
+      }
+      return [own, ...subtotalAfter(key, figures)]
+    }),
+    reconciliation: reconcile(balances, netProfit),
+  }
+}
+
+function subtotalAfter(section: string, figures: IncomeFigures): IncomeLine[] {
+  const subtotal = SUBTOTALS[section]
+  if (!subtotal) return []
+  const { figure, ...labels } = subtotal
+  const isFinal = figure === 'netProfit'
+  return [
+    {
+      ...labels,
+      amount: figures[figure],
+      is_contra: false,
+      is_subtotal: true,
+      highlight: true,
+      ...(isFinal ? { is_final: true } : {}),
+    },
+  ]
+}
+
+/** What has been earned, as it is shown and before it was rounded. */
+export function profitOf(
+  balances: AccountBalanceSet,
+  movementOf: (entry: AccountBalanceEntry) => Movement,
+): { shown: number; exact: number } {
+  const lines = incomeLines(balances, movementOf)
+  const exact = sectionsOf('INCOME_STATEMENT').reduce(
+    (profit, { key, side }) => profit + (side === 'CREDIT' ? 1 : -1) * (lines.get(key)?.exact ?? 0),
+    0,
+  )
+  return { shown: figuresOf(lines).netProfit, exact }
+}
+
+type Lines = Map<string, StatementLine<IncomeAccount>>
+
+const incomeLines = (
+  balances: AccountBalanceSet,
+  movementOf: (entry: AccountBalanceEntry) => Movement,
+): Lines =>
+  sumByLine(balances, 'INCOME_STATEMENT', movementOf, (entry, shown, side) => ({
+    ...describeAccount(entry),
+    period_debit: shown.debit,
+    period_credit: shown.credit,
+    net_amount: round(onSide(side, shown)),
+  }))
+
+function figuresOf(lines: Lines): IncomeFigures {
+  const total = (section: string) => round(lines.get(section)?.amount)
+  const grossSales = total('OPERATING_REVENUE')
+  const salesReturns = total('SALES_RETURNS')
+  const salesDiscounts = total('SALES_DISCOUNTS')
+  const netSales = round(grossSales - salesReturns - salesDiscounts)
+  const cogs = total('COGS')
+  const grossProfit = round(netSales - cogs)
+  const otherOperatingRevenue = total('OTHER_OPERATING_REVENUE')
+  const adminExpenses = total('OPERATING_EXPENSES_ADMIN')
+  const sellingExpenses = total('OPERATING_EXPENSES_SELLING')
+  const totalOperatingExpenses = round(adminExpenses + sellingExpenses)
+  const operatingProfit = round(grossProfit + otherOperatingRevenue - totalOperatingExpenses)
+  const nonOperatingIncome = total('NON_OPERATING_INCOME')
+  const nonOperatingExpenses = total('NON_OPERATING_EXPENSE')
+  const profitBeforeTax = round(operatingProfit + nonOperatingIncome - nonOperatingExpenses)
+  const taxExpense = total('TAX_EXPENSE')
+  return {
+    grossSales,
+    salesReturns,
+    salesDiscounts,
+    netSales,
+    cogs,
+    grossProfit,
+    otherOperatingRevenue,
+    adminExpenses,
+    sellingExpenses,
+    totalOperatingExpenses,
+    operatingProfit,
+    nonOperatingIncome,
+    nonOperatingExpenses,
+    profitBeforeTax,
+    taxExpense,
+    netProfit: round(profitBeforeTax - taxExpense),
+  }
+}
+
+/** The same profit by the types of the accounts: an account on the wrong line, or on none, shows as a difference. */
+function reconcile(
+  { company, calculatedMap }: AccountBalanceSet,
+  netProfit: number,
+): IncomeStatement['reconciliation'] {
+  const total = (type: string, side: 'DEBIT' | 'CREDIT') =>
+    round(
+      [...calculatedMap.values()]
+        .filter(({ account }) => account.type === type)
+        .reduce((sum, { direct }) => sum + onSide(side, { debit: direct.pDebit, credit: direct.pCredit }), 0),
+    )
+  const tbRevenueTotal = total('REVENUE', 'CREDIT')
+  const tbExpenseTotal = total('EXPENSE', 'DEBIT')
+  const tbNetProfit = round(tbRevenueTotal - tbExpenseTotal)
+  const { status, difference } = compareControl(tbNetProfit, netProfit)
+  const isReconciled = status === 'RECONCILED'
+  return {
+    isReconciled,
+    tbRevenueTotal,
+    tbExpenseTotal,
+    tbNetProfit,
+    difference,
+    message: isReconciled
+      ? 'قائمة الدخل متطابقة بنسبة 100% مع ميزان المراجعة ودفتر الأستاذ العام.'
+      : `يوجد فارق في مطابقة قائمة الدخل مع ميزان المراجعة بقيمة (${plainAmount(difference, company.currency)}).`,
+  }
+}

@@ -1,0 +1,97 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { COMPANY, ctxOf, OTHER_ADMIN } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { type AccountType, insertAccount } from '../ledger/chart/accounts.ts'
+import { classifyAccount } from './classification.ts'
+import { getAccountMappings, updateAccountMapping } from './mappings.ts'
+
+const ctx = ctxOf()
+
+it('places accounts by their code, category and name, in this order', () => {
+  const cases: [
+    type: string,
+    code: string,
+    name_ar: string,
+    section: string,
+    order: number,
+    contra: 0 | 1,
+  ][] = [
+    ['REVENUE', '411001', 'أي اسم', 'SALES_RETURNS', 20, 1],
+    ['revenue', ' 411000 ', 'مرتجع مبيعات الفرع', 'SALES_RETURNS', 20, 1],
+    ['REVENUE', '42', 'إيراد', 'NON_OPERATING_INCOME', 90, 0],
+    ['EXPENSE', '311009', 'خصم مكتسب', 'COGS', 42, 1],
+    ['EXPENSE', '325', 'خصم مكتسب', 'OPERATING_EXPENSES_ADMIN', 60, 0],
+    ['EXPENSE', '329', 'عمولة مبيعات', 'OPERATING_EXPENSES_SELLING', 70, 0],
+    ['EXPENSE', '320', 'إهلاك السيارات', 'OPERATING_EXPENSES_ADMIN', 62, 0],
+    ['EXPENSE', '320', 'مجمع إهلاك السيارات', 'OPERATING_EXPENSES_ADMIN', 60, 0],
+    ['EXPENSE', '323000', 'مرافق ومياه وكهرباء وإنترنت', 'OPERATING_EXPENSES_ADMIN', 60, 0],
+    ['ASSET', '112000', 'مجمع إهلاك المباني', 'ACCUMULATED_DEPRECIATION', 220, 1],
+    ['ASSET', '122000001', 'بنك الدلتا', 'TRADE_RECEIVABLES', 120, 0],
+    ['ASSET', '123001', 'مخزن خزينة الفرع', 'INVENTORY', 130, 0],
+    ['ASSET', '125', 'بنك الدلتا', 'CASH_AND_EQUIVALENTS', 110, 0],
+    ['LIABILITY', '221000', 'مخصص', 'ACCUMULATED_DEPRECIATION', 220, 1],
+    ['LIABILITY', '222', 'قرض', 'NON_CURRENT_LIABILITIES', 350, 0],
+    ['LIABILITY', '234', 'موردون ضريبة', 'TRADE_PAYABLES', 310, 0],
+    ['EQUITY', '212', 'خسائر مرحلة', 'RETAINED_EARNINGS', 420, 1],
+    ['EQUITY', '212', 'أرباح مرحلة', 'RETAINED_EARNINGS', 420, 0],
+    ['', '9', 'نقدية', 'UNCLASSIFIED', 999, 0],
+  ]
+  for (const [type, code, name_ar, ...expected] of cases) {
+    const { section, display_order, is_contra } = classifyAccount({ type, code, name_ar, category: null })
+    assert.deepEqual([section, display_order, is_contra], expected, `${code} ${name_ar}`)
+  }
+  const older = { type: 'EXPENSE', code: '5100', name_ar: 'تكلفة', category: 'cost_of_sales' }
+  assert.equal(classifyAccount(older).section, 'COGS')
+})
+
+describe('the mappings of a company', () => {
+  const add = (code: string, type: AccountType = 'ASSET') =>
+    insertAccount(COMPANY, { code, name_ar: 'حساب', type, category: null }).id
+  const listed = (id: string) => getAccountMappings(COMPANY).find(({ account_id }) => account_id === id)
+
+  it('follow the trial balance; what it leaves out comes last, by the value of its code', () => {
+    const [ten, nine, first] = ['9910', '999', '1210'].map((code) => add(code))
+    db.run('UPDATE accounts SET is_active = 0 WHERE id IN (?, ?)', ten, nine)
+    const ids = getAccountMappings(COMPANY).map(({ account_id }) => account_id)
+    assert.deepEqual(ids.slice(-2), [nine, ten])
+    assert.ok(ids.indexOf(first as string) < ids.length - 2)
+  })
+
+  it('change as somebody decides, and only where something was given', () => {
+    const id = add('1211')
+    const change = (changes: Record<string, unknown>) => updateAccountMapping(ctx, id, changes)
+    const before = change({})
+    assert.partialDeepStrictEqual(before, { section: 'CASH_AND_EQUIVALENTS', display_order: 110 })
+    assert.partialDeepStrictEqual(change({ section: '', line_item: '', display_order: 'x' }), {
+      ...before,
+      updated_at: change({})?.updated_at,
+    })
+    assert.partialDeepStrictEqual(change({ is_contra: 'yes', display_order: '7', line_item: 'بند' }), {
+      ...{ is_contra: 1, display_order: 7, line_item: 'بند' },
+    })
+    assert.partialDeepStrictEqual(change({ is_contra: null, display_order: null }), {
+      ...{ is_contra: 0, display_order: 0 },
+    })
+  })
+
+  it('take known values only, and call for a review where a section is not of the statement', () => {
+    const id = add('1212')
+    for (const wrong of [
+      { statement: 'INCOME' },
+      { section: 'CASH' },
+      { normal_balance: 'debit' },
+      { section: {} },
+    ])
+      assert.throws(() => updateAccountMapping(ctx, id, wrong), /قيمة غير معروفة/)
+    assert.equal(listed(id)?.needs_review, false)
+    updateAccountMapping(ctx, id, { section: 'COGS' })
+    assert.equal(listed(id)?.needs_review, true)
+  })
+
+  it('are out of reach of another company', () => {
+    const id = add('1213')
+    assert.equal(updateAccountMapping(ctxOf(OTHER_ADMIN), id, { section: 'COGS' }), undefined)
+    assert.equal(listed(id)?.section, 'CASH_AND_EQUIVALENTS')
+  })
+})

@@ -1,0 +1,117 @@
+import { sum } from '../../core/aggregates.ts'
+import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
+import { round } from '../../core/numbers.ts'
+import { db } from '../db/connections.ts'
+import { and, inList } from '../db/sql.ts'
+import { readAccounts } from '../ledger/chart/tree.ts'
+import { compareControl, netDebit, onSide, plainAmount } from './amounts.ts'
+import { sumByCode, sumLines } from './journal.ts'
+import type { Comparison, SalesReport } from './types.ts'
+
+/** Returns and allowed discounts have accounts of their own among those of the sales. */
+const REVENUE = /^411(?!00[12]$)/
+const OUTPUT_VAT = '233002'
+
+interface Sold {
+  from: string
+  to: string
+  currency: string
+  customers: readonly { balance: number }[]
+}
+
+/** Sets the ledger against what customers owe and what has been invoiced, of the whole company whatever is listed. */
+export function reconcileSales(
+  companyId: string,
+  { from, to, currency, customers }: Sold,
+): SalesReport['reconciliation'] {
+  const accounts = readAccounts(companyId)
+  const ever = sumLines(companyId, {})
+  const glControlBalance = round(netDebit(sumByCode(accounts, ever, (code) => code.startsWith('122'))))
+  const subsidiaryTotal = sum(customers, 'balance')
+  const control = compareControl(glControlBalance, subsidiaryTotal)
+
+  const moved = sumLines(companyId, { from, to })
+  const invoices = bookedInvoices(companyId, from, to)
+  const glRevenueMovement = round(
+    onSide(
+      'CREDIT',
+      sumByCode(accounts, moved, (code) => REVENUE.test(code)),
+    ),
+  )
+  const invoicedNetRevenue = sum(invoices, 'net')
+  const grossRevenue = sum(invoices, ({ net, discount }) => net + discount)
+  const revenue = closest([glRevenueMovement], [grossRevenue, invoicedNetRevenue])
+
+  const vat = sumByCode(accounts, moved, (code) => code === OUTPUT_VAT)
+  const glVatMovement = round(onSide('CREDIT', vat))
+  const invoicedTax = sum(invoices, 'tax')
+  const documented = [invoicedTax, sum(invoices, taxAfterDiscount)]
+  const returnedTax = taxOfReturns(companyId, from, to)
+  const tax = [
+    closest([glVatMovement, round(vat.credit)], documented),
+    compareControl(glVatMovement, invoicedTax - returnedTax),
+  ].reduce(closer)
+
+  return {
+    isReconciled: [control, revenue, tax].every(({ status }) => status === 'RECONCILED'),
+    customerControl: {
+      ...control,
+      glControlBalance,
+      subsidiaryTotal,
+      message:
+        control.status === 'RECONCILED'
+          ? 'أرصدة حسابات مراقبة العملاء بدفتر الأستاذ مطابقة تماماً لإجمالي كشوف حسابات العملاء.'
+          : `يوجد فارق بين دفتر الأستاذ وكشوف العملاء بقيمة (${plainAmount(control.difference, currency)}).`,
+    },
+    revenueReconciliation: { ...revenue, glRevenueMovement, invoicedNetRevenue },
+    taxReconciliation: { ...tax, glVatMovement, invoicedTax },
+  }
+}
+
+const closer = (a: Comparison, b: Comparison): Comparison => (b.difference < a.difference ? b : a)
+
+/** Documents have been booked in several ways; the ledger agrees if it holds any of them. */
+const closest = (ledger: readonly number[], books: readonly number[]): Comparison =>
+  ledger.flatMap((booked) => books.map((documented) => compareControl(booked, documented))).reduce(closer)
+
+interface BookedInvoice {
+  net: number
+  discount: number
+  tax: number
+  subtotal: number
+  /** What the lines themselves say. */
+  line_discount: number
+  line_tax: number
+}
+
+function bookedInvoices(companyId: string, from: string, to: string): BookedInvoice[] {
+  const { sql, params } = and(
+    { sql: 'company_id = ? AND invoice_date BETWEEN ? AND ?', params: [companyId, from, to] },
+    inList('status', BOOKED_INVOICE),
+  )
+  return db.all<BookedInvoice>(
+    `SELECT invoice.total_amount - invoice.tax_amount AS net, invoice.discount_amount AS discount,
+       invoice.tax_amount AS tax, subtotal, TOTAL(line.discount_amount) AS line_discount,
+       IIF(COUNT(line.id), TOTAL(line.tax_amount), invoice.tax_amount) AS line_tax
+     FROM sales_invoices invoice LEFT JOIN sales_invoice_lines line ON line.invoice_id = invoice.id
+     WHERE ${sql} GROUP BY invoice.id`,
+    ...params,
+  )
+}
+
+/** The tax of the lines without its share in the discount of the whole invoice. */
+function taxAfterDiscount({ discount, line_discount, line_tax, subtotal }: BookedInvoice): number {
+  const ofInvoice = round(discount - line_discount)
+  if (ofInvoice <= 0 || subtotal <= 0 || line_tax <= 0) return Math.max(0, round(line_tax))
+  const withoutTax = round(ofInvoice / (1 + line_tax / subtotal))
+  return Math.max(0, round(line_tax - round(ofInvoice - withoutTax)))
+}
+
+const taxOfReturns = (companyId: string, from: string, to: string): number =>
+  db.get<{ tax: number }>(
+    `SELECT TOTAL(tax_amount) AS tax FROM sales_returns
+     WHERE company_id = ? AND status = 'POSTED' AND return_date BETWEEN ? AND ?`,
+    companyId,
+    from,
+    to,
+  )?.tax ?? 0

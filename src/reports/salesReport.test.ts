@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { seedDefaultAccounts } from '../ledger/chart/template.ts'
+import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { createInvoice } from '../trading/invoices/creation.ts'
+import { voidInvoice } from '../trading/invoices/voiding.ts'
+import type { Data } from '../trading/requests.ts'
+import { createReturn } from '../trading/returns/creation.ts'
+import { getInvoiceReturnableItems } from '../trading/returns/returnable.ts'
+import { SIDES } from '../trading/sides.ts'
+import { getSalesAndCustomersReport } from './salesReport.ts'
+import type { SalesFilters } from './types.ts'
+
+const ctx = ctxOf()
+const company_id = COMPANY
+seedDefaultAccounts(COMPANY)
+createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
+for (const [id, name] of [
+  ['amal', 'مكتبة الأمل'],
+  ['nour', 'مكتبة النور'],
+  ['idle', 'لم يشتر بعد'],
+])
+  insertRow('customers', { id, company_id, code: `C-${id}`, name })
+
+const sell = (data: Data) =>
+  createInvoice(ctx, SIDES.sales, {
+    invoice_date: '2026-03-10',
+    auto_post: true,
+    items: [{ description: 'خدمة', quantity: 2, unit_price: 57, tax_rate: 14 }],
+    ...data,
+  })
+const EVERYTHING = {
+  fiscalYearId: null,
+  periodId: null,
+  customerId: null,
+  status: null,
+  dateFrom: null,
+  dateTo: null,
+}
+const report = (filters: Partial<SalesFilters> = {}) =>
+  getSalesAndCustomersReport(COMPANY, { ...EVERYTHING, ...filters })
+
+it('adds up what was sold, and agrees with the ledger whatever has been done to the documents', () => {
+  assert.deepEqual(
+    [report().invoices, report().customers, report().reconciliation.isReconciled],
+    [[], [], true],
+  )
+
+  // 114 with the tax in it: 100 of revenue.
+  sell({ customer_id: 'amal', tax_inclusive: true })
+  const discounted = sell({ customer_id: 'nour', discount_amount: 14 })
+  sell({ customer_id: 'nour', auto_post: false })
+  voidInvoice(ctx, SIDES.sales, sell({ customer_id: 'amal' }).id, { reason: 'خطأ' })
+  const { lines } = getInvoiceReturnableItems(COMPANY, SIDES.sales, discounted.id)
+  createReturn(ctx, SIDES.sales, {
+    original_invoice_id: discounted.id,
+    return_date: '2026-03-12',
+    auto_post: true,
+    items: lines.map(({ id }) => ({ original_line_id: id, quantity: 1 })),
+  })
+
+  const { summary, reconciliation, customers } = report()
+  assert.deepEqual(
+    [
+      reconciliation.customerControl,
+      reconciliation.revenueReconciliation,
+      reconciliation.taxReconciliation,
+    ].map(({ difference }) => difference),
+    [0, 0, 0],
+  )
+  assert.equal(reconciliation.isReconciled, true)
+  const { glVatMovement, invoicedTax } = reconciliation.taxReconciliation
+  assert.ok(glVatMovement < invoicedTax, 'What came back has taken its tax along.')
+  assert.deepEqual(
+    [summary.totalInvoices, summary.postedInvoices, summary.draftInvoices, summary.cancelledInvoices],
+    [4, 2, 1, 1],
+  )
+  assert.deepEqual([summary.grossSales, summary.discounts, summary.netSales], [328, 14, 314])
+  assert.deepEqual(
+    customers.map(({ name, invoices_count, net_sales }) => [name, invoices_count, net_sales]),
+    [
+      ['مكتبة النور', 2, 214],
+      ['مكتبة الأمل', 1, 100],
+    ],
+  )
+})
+
+it('lists one customer or one state, and compares the whole company all the same', () => {
+  const one = report({ customerId: 'amal' })
+  assert.deepEqual([one.summary.totalInvoices, one.reconciliation.isReconciled], [2, true])
+  assert.deepEqual(
+    report({ status: 'CANCELLED' }).invoices.map(({ status }) => status),
+    ['VOID'],
+  )
+  assert.partialDeepStrictEqual(report({ customerId: 'idle' }).customers, [
+    { id: 'idle', name: 'لم يشتر بعد', invoices_count: 0, balance_nature: 'ZERO' },
+  ])
+  db.run("UPDATE customers SET balance = balance + 5 WHERE id = 'idle'")
+  const { customerControl, isReconciled } = report({ status: 'DRAFT' }).reconciliation
+  assert.deepEqual([isReconciled, customerControl.difference], [false, 5])
+})

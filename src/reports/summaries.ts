@@ -1,0 +1,156 @@
+import { sum } from '../../core/aggregates.ts'
+import { calculateAgingBuckets, calculateProjectProfitability } from '../../core/costing.ts'
+import { parseToUtcDate } from '../../core/dates.ts'
+import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
+import { round } from '../../core/numbers.ts'
+import { db } from '../db/connections.ts'
+import { requireOwned } from '../db/owned.ts'
+import { and, equal, inList, type SqlClause } from '../db/sql.ts'
+import { Refusal } from '../http/refusal.ts'
+import {
+  buildDateColumnFyClause,
+  buildJournalFyClause,
+  type FiscalYear,
+  getEffectiveFiscalYear,
+} from '../ledger/fiscal/context.ts'
+import { dated, movementsByAccount } from '../ledger/journal/scope.ts'
+import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
+import { SIDES, type TradeSide } from '../trading/sides.ts'
+import { netDebit } from './amounts.ts'
+import { withReversals } from './journal.ts'
+import type { Project } from './projects.ts'
+import { assertInOrder, dayOf } from './window.ts'
+
+const ofCompany = (companyId: string): SqlClause => ({ sql: 'company_id = ?', params: [companyId] })
+
+interface OpenInvoice {
+  id: string
+  invoice_number: string
+  invoice_date: string
+  due_date: string | null
+  total_amount: number
+  paid_amount: number
+  remaining_amount: number
+}
+
+/** What customers owe, by how long it has been due. */
+export const getAccountsReceivableAging = (companyId: string, asOfDate?: string) =>
+  agingOf(companyId, SIDES.sales, asOfDate)
+
+/** What suppliers are owed, by how long it has been due. */
+export const getAccountsPayableAging = (companyId: string, asOfDate?: string) =>
+  agingOf(companyId, SIDES.purchase, asOfDate)
+
+function agingOf(companyId: string, { invoices, parties, party, partyId }: TradeSide, asOfDate?: string) {
+  if (asOfDate && !parseToUtcDate(asOfDate)) throw new Refusal('تاريخ أعمار الديون غير صحيح.')
+  const { sql, params } = and(
+    { sql: 'invoice.company_id = ? AND remaining_amount > 0', params: [companyId] },
+    inList('status', UNPAID_INVOICE),
+    buildDateColumnFyClause(getEffectiveFiscalYear(companyId), 'invoice_date'),
+  )
+  const open = db.all<OpenInvoice>(
+    `SELECT invoice.id, invoice_number, invoice_date, due_date, total_amount, paid_amount, remaining_amount,
+       ${partyId}, party.name AS ${party}_name, party.code AS ${party}_code
+     FROM ${invoices.table} invoice LEFT JOIN ${parties} party ON party.id = ${partyId}
+     WHERE ${sql} ORDER BY invoice_date`,
+    ...params,
+  )
+  return calculateAgingBuckets(open, asOfDate)
+}
+
+/** What came into the cash boxes and banks and what went out of them. */
+export function getCashFlowStatement(companyId: string, startDate?: string, endDate?: string) {
+  const year = getEffectiveFiscalYear(companyId)
+  const from = dayOf(startDate) || year?.start_date
+  const to = dayOf(endDate) || year?.end_date
+  assertInOrder(from, to)
+  const within = and(
+    ofCompany(companyId),
+    buildDateColumnFyClause(year, 'date'),
+    from ? { sql: 'date >= ?', params: [from] } : undefined,
+    to ? { sql: 'date <= ?', params: [to] } : undefined,
+  )
+  const read = (table: string, more?: SqlClause) => {
+    const { sql, params } = and(within, more)
+    return db.all<{ amount: number }>(`SELECT amount FROM ${table} WHERE ${sql}`, ...params)
+  }
+  const vouchers = (type: string) => read('erp_payments', and(equal('status', 'POSTED'), equal('type', type)))
+  const receipts = vouchers('CUSTOMER_RECEIPT')
+  const payments = vouchers('SUPPLIER_PAYMENT')
+  const expenses = read('expenses')
+
+  const openingBalance = openingCash(companyId, year, from)
+  const customerReceipts = sum(receipts, 'amount')
+  const supplierPayments = sum(payments, 'amount')
+  const operatingExpenses = sum(expenses, 'amount')
+  const totalDisbursements = round(supplierPayments + operatingExpenses)
+  const netCashFlow = round(customerReceipts - totalDisbursements)
+  return {
+    openingBalance,
+    operatingReceipts: customerReceipts,
+    customerReceipts,
+    supplierPayments,
+    operatingExpenses,
+    totalDisbursements,
+    netCashFlow,
+    closingBalance: round(openingBalance + netCashFlow),
+    receiptsCount: receipts.length,
+    paymentsCount: payments.length + expenses.length,
+  }
+}
+
+/** What there was before the first day; within a year, its opening entries too, whatever their date. */
+function openingCash(companyId: string, year: FiscalYear | undefined, from: string | undefined): number {
+  if (!from) return 0
+  const before = and(buildJournalFyClause(year), dated('<', from))
+  const openings = and(buildJournalFyClause(year, 'journal_entries'), {
+    sql: "reference_type = 'OPENING' OR entry_number LIKE 'OP-%'",
+    params: [],
+  })
+  const opened = year ? withReversals(companyId, openings) : { sql: 'FALSE', params: [] }
+  const movements = movementsByAccount(
+    { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
+    { sql: `(${before.sql}) OR ${opened.sql}`, params: [...before.params, ...opened.params] },
+    {
+      sql: `line.account_id IN (
+        SELECT id FROM accounts WHERE company_id = ? AND is_posting = 1 AND is_active = 1 AND (
+          category IN ('CASH', 'BANK') OR code = '1010' OR code LIKE '102%' OR code LIKE '121%'))`,
+      params: [companyId],
+    },
+  )
+  return round([...movements.values()].reduce((total, movement) => total + netDebit(movement), 0))
+}
+
+/** What a project has brought in and cost in the year, against its budget. */
+export function getProjectProfitability(companyId: string, projectId: string) {
+  const project = requireOwned<Project>('projects', companyId, projectId, 'كود المشروع غير مسجل')
+  const year = getEffectiveFiscalYear(companyId)
+  const sold = and(
+    ofCompany(companyId),
+    { sql: 'customer_id = ?', params: [project.customer_id] },
+    inList('status', BOOKED_INVOICE),
+    buildDateColumnFyClause(year, 'invoice_date'),
+  )
+  const invoices = db.all<{ total_amount: number; paid_amount: number }>(
+    `SELECT total_amount, paid_amount FROM sales_invoices WHERE ${sold.sql}`,
+    ...sold.params,
+  )
+  const spent = and(
+    ofCompany(companyId),
+    { sql: 'project_id = ?', params: [project.id] },
+    buildDateColumnFyClause(year, 'date'),
+  )
+  const expenses = db.all<{ amount: number }>(
+    `SELECT amount FROM expenses WHERE ${spent.sql}`,
+    ...spent.params,
+  )
+  return {
+    project,
+    ...calculateProjectProfitability({
+      contractBudget: project.budget,
+      invoicedRevenue: sum(invoices, 'total_amount'),
+      actualExpenses: sum(expenses, 'amount') || project.spent,
+      collectedRevenue: sum(invoices, 'paid_amount'),
+    }),
+  }
+}

@@ -1,0 +1,248 @@
+import { round } from '../../core/numbers.ts'
+import { getCompanyLocalizationConfig } from '../company/localization.ts'
+import type { Account } from '../ledger/chart/accounts.ts'
+import { AccountTree } from '../ledger/chart/accountTree.ts'
+import { readAccounts } from '../ledger/chart/tree.ts'
+import type { Movement } from '../ledger/journal/scope.ts'
+import { normalBalance } from '../ledger/journal/writer.ts'
+import { add, netDebit, plainAmount, splitSides, toleranceOf } from './amounts.ts'
+import { companyOf } from './company.ts'
+import { type EntryFilters, type EntryTypes, sumLines } from './journal.ts'
+import { reconciliationAudit } from './reconciliationAudit.ts'
+import type { BalanceCheck, TrialBalanceFilters, TrialBalanceRow, TrialBalanceStatement } from './types.ts'
+import {
+  type AccountMovements,
+  NOTHING,
+  openingAndPeriod,
+  type ReportWindow,
+  reportWindow,
+  type WindowFilters,
+} from './window.ts'
+
+/** What the report is asked for; accounts by a range of their codes, both ends included. */
+export interface TrialBalanceRequest extends Omit<WindowFilters, 'periodId'> {
+  reportType?: string
+  accountCodeFrom?: string
+  accountCodeTo?: string
+  accountType?: string
+  costCenterId?: string
+  showZeroAccounts?: boolean
+  includeDrafts?: boolean
+  /** How deep into the chart the rows go: 1, 2, 3 or all. */
+  level?: string
+}
+
+/** The entries that each type of the report counts. Any other type counts all of them. */
+const REPORT_TYPES: ReadonlyMap<string, EntryTypes> = new Map([
+  ['unadjusted', { except: ['ADJUSTMENT', 'CLOSING'] }],
+  ['adjusted', { except: ['CLOSING'] }],
+  ['adjusting_only', { only: ['ADJUSTMENT'] }],
+])
+
+const COLUMNS = ['opening', 'period', 'closing'] as const
+
+type Amounts = Record<(typeof COLUMNS)[number], Movement>
+
+/** What the accounts were worth, have moved and are worth now, groups with all that is below them. */
+export function getTrialBalanceReport(
+  companyId: string,
+  request: TrialBalanceRequest = {},
+): TrialBalanceStatement {
+  const { decimals } = getCompanyLocalizationConfig(companyId)
+  const { filters, rows, totals, differences } = trialBalanceRows(companyId, request)
+  const company = { ...companyOf(companyId), decimals }
+  const balanceCheck = checkOf(differences, company)
+  const audit = reconciliationAudit(companyId, decimals)
+  const shown = (column: keyof Amounts, side: keyof Movement) => round(totals[column][side], decimals)
+  return {
+    company,
+    filters,
+    balanceCheck,
+    reconciliationAudit: { ...audit, isReconciled: audit.isReconciled && balanceCheck.isBalanced },
+    totals: {
+      openingDebit: shown('opening', 'debit'),
+      openingCredit: shown('opening', 'credit'),
+      periodDebit: shown('period', 'debit'),
+      periodCredit: shown('period', 'credit'),
+      closingDebit: shown('closing', 'debit'),
+      closingCredit: shown('closing', 'credit'),
+    },
+    rowsCount: rows.length,
+    rows,
+  }
+}
+
+/** The report without its audit: the rows, and by how much debits and credits of the whole ledger differ. */
+export function trialBalanceRows(companyId: string, request: TrialBalanceRequest) {
+  const { decimals } = getCompanyLocalizationConfig(companyId)
+  const { fiscalYearId, dateFrom, dateTo } = request
+  const window = reportWindow(companyId, { fiscalYearId, dateFrom, dateTo }, 'unnamed')
+  const filters = effectiveFilters(request, window)
+  const entries: EntryFilters = {
+    types: REPORT_TYPES.get(filters.reportType),
+    drafts: filters.includeDrafts,
+    costCenterId: filters.costCenterId,
+  }
+  const movements = openingAndPeriod(companyId, window, entries)
+  const accounts = readAccounts(companyId).filter(
+    ({ code, type }) =>
+      (!filters.accountType || type === filters.accountType) &&
+      (!filters.accountCodeFrom || code >= filters.accountCodeFrom) &&
+      (!filters.accountCodeTo || code <= filters.accountCodeTo),
+  )
+  const direct = new Map(accounts.map(({ id }) => [id, amountsOf(movements.get(id))]))
+  return {
+    filters,
+    rows: rowsOf(accounts, direct, filters, decimals),
+    totals: sumOf(direct.values()),
+    differences: differencesOf(companyId, window, entries, movements),
+  }
+}
+
+function effectiveFilters(
+  request: TrialBalanceRequest,
+  { year, from, to }: ReportWindow,
+): TrialBalanceFilters {
+  const given = (text: string | undefined) => text?.trim() || null
+  return {
+    fiscalYearId: year?.id ?? null,
+    fiscalYearName: year?.name ?? null,
+    dateFrom: from,
+    dateTo: to,
+    reportType: request.reportType?.toLowerCase() || 'adjusted',
+    accountCodeFrom: given(request.accountCodeFrom),
+    accountCodeTo: given(request.accountCodeTo),
+    accountType: given(request.accountType)?.toUpperCase() ?? null,
+    costCenterId: given(request.costCenterId),
+    showZeroAccounts: Boolean(request.showZeroAccounts),
+    includeDrafts: Boolean(request.includeDrafts),
+    level: request.level?.toLowerCase() || 'all',
+  }
+}
+
+function amountsOf({ opening, period }: AccountMovements = { opening: NOTHING, period: NOTHING }): Amounts {
+  const closing = splitSides(netDebit(add(opening, period)))
+  return { opening: splitSides(netDebit(opening)), period, closing }
+}
+
+/** Each column by itself: what two accounts are worth on different sides is not set off. */
+function sumOf(amounts: Iterable<Amounts>): Amounts {
+  const sum: Amounts = { opening: NOTHING, period: NOTHING, closing: NOTHING }
+  for (const one of amounts) for (const column of COLUMNS) sum[column] = add(sum[column], one[column])
+  return sum
+}
+
+/** The tree is that of the accounts that are asked for: whose parent is not among them stands at the top. */
+function rowsOf(
+  accounts: readonly Account[],
+  direct: ReadonlyMap<string, Amounts>,
+  { level, showZeroAccounts }: TrialBalanceFilters,
+  decimals: number,
+): TrialBalanceRow[] {
+  const tree = new AccountTree(accounts)
+  const deepest = /^[123]$/.test(level) ? Number(level) : Number.POSITIVE_INFINITY
+  const leastActivity = decimals >= 3 ? toleranceOf(decimals) : 0.005
+  return accounts.flatMap((account) => {
+    const depth = tree.path(account).size
+    if (depth > deepest) return []
+    const below = [...tree.branch(account)].map(({ id }) => direct.get(id) as Amounts)
+    const amounts = sumOf(below)
+    const isActive = COLUMNS.some(
+      (column) => Math.max(amounts[column].debit, amounts[column].credit) > leastActivity,
+    )
+    if (!isActive && !(showZeroAccounts && account.is_active)) return []
+    return [rowOf(account, { depth, is_leaf: tree.children(account).length === 0 }, amounts, decimals)]
+  })
+}
+
+function rowOf(
+  account: Account,
+  place: Pick<TrialBalanceRow, 'depth' | 'is_leaf'>,
+  { opening, period, closing }: Amounts,
+  decimals: number,
+): TrialBalanceRow {
+  const { id, code, name_ar, name_en, type, category, parent_id, is_parent, is_posting } = account
+  return {
+    id,
+    code,
+    name: name_ar,
+    name_ar,
+    name_en,
+    type,
+    category,
+    parent_id,
+    is_parent,
+    is_posting,
+    ...place,
+    normal_balance: normalBalance(type),
+    opening_debit: round(opening.debit, decimals),
+    opening_credit: round(opening.credit, decimals),
+    period_debit: round(period.debit, decimals),
+    period_credit: round(period.credit, decimals),
+    closing_debit: round(closing.debit, decimals),
+    closing_credit: round(closing.credit, decimals),
+  }
+}
+
+type Differences = Record<keyof Amounts, number>
+
+/**
+ * Whether the ledger balances is a matter of all accounts and all lines, whichever are shown; over all years, of the
+ * whole history of every account.
+ */
+function differencesOf(
+  companyId: string,
+  window: ReportWindow,
+  { costCenterId, ...entries }: EntryFilters,
+  shown: ReadonlyMap<string, AccountMovements>,
+): Differences {
+  const movements = costCenterId ? openingAndPeriod(companyId, window, entries) : shown
+  const before = window.allYears ? sumLines(companyId, { ...entries, before: window.from }) : undefined
+  const openings = before?.values() ?? [...movements.values()].map(({ opening }) => opening)
+  const opening = [...openings].reduce((sum, one) => sum + netDebit(one), 0)
+  const period = [...movements.values()].reduce((sum, one) => sum + netDebit(one.period), 0)
+  return { opening, period, closing: opening + period }
+}
+
+const COLUMN_LABELS: Record<keyof Amounts, string> = {
+  opening: 'الأرصدة الافتتاحية',
+  period: 'حركات الفترة',
+  closing: 'الأرصدة الختامية',
+}
+
+function checkOf(
+  differences: Differences,
+  { decimals, currency }: TrialBalanceStatement['company'],
+): BalanceCheck {
+  const difference = (column: keyof Amounts) => round(Math.abs(differences[column]), decimals)
+  const isEven = (column: keyof Amounts) => difference(column) < toleranceOf(decimals)
+  const isBalanced = COLUMNS.every(isEven)
+  const shown = {
+    openingDifference: difference('opening'),
+    periodDifference: difference('period'),
+    closingDifference: difference('closing'),
+  }
+  const parts = COLUMNS.filter((column) => !isEven(column)).map(
+    (column) => `${COLUMN_LABELS[column]} (${plainAmount(difference(column), currency)})`,
+  )
+  return {
+    isBalanced,
+    isOpeningBalanced: isEven('opening'),
+    isPeriodBalanced: isEven('period'),
+    isClosingBalanced: isEven('closing'),
+    ...shown,
+    banner: isBalanced
+      ? {
+          status: 'BALANCED',
+          message: 'ميزان المراجعة متزن حسابياً (إجمالي المدين = إجمالي الدائن عبر كافة الأعمدة)',
+          openingDifference: 0,
+          periodDifference: 0,
+          closingDifference: 0,
+        }
+      : {
+          status: 'OUT_OF_BALANCE',
+          message: `ميزان المراجعة غير متزن بفارق إجمالي: ${parts.join('، ')}`,
+          ...shown,
+        },
+  }
+}

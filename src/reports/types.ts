@@ -1,0 +1,355 @@
+import type { Side, Statement } from '../../core/statements.ts'
+import type { FiscalYear } from '../ledger/fiscal/context.ts'
+
+export interface Company {
+  id: string
+  name: string
+  currency: string
+}
+
+/** What the statements are asked for. Days are `YYYY-MM-DD`, and both ends belong to the window. */
+export interface StatementFilters {
+  /** "ALL" stands for all years. */
+  fiscalYearId?: string
+  periodId?: string
+  dateFrom?: string
+  dateTo?: string
+  includeDrafts?: boolean
+}
+
+/** What a statement really covers. */
+export interface StatementScope {
+  fiscalYearId: FiscalYear['id'] | null
+  fiscalYearName: string | null
+  periodId: string | null
+  periodName: string | null
+  dateFrom: string
+  dateTo: string
+  includeDrafts: boolean
+}
+
+interface StatementAccount {
+  id: string
+  code: string
+  name: string
+  name_ar: string
+  name_en: string | null
+  type: string
+  category: string | null
+  is_contra: boolean
+  normal_balance: Side
+}
+
+export interface IncomeAccount extends StatementAccount {
+  period_debit: number
+  period_credit: number
+  /** What the account adds to its line; below zero where it lowers it. */
+  net_amount: number
+}
+
+export interface BalanceAccount extends StatementAccount {
+  closing_debit: number
+  closing_credit: number
+  /** On the side of the account's type. */
+  balance: number
+}
+
+export interface IncomeLine {
+  key: string
+  label_ar: string
+  label_en: string
+  amount: number
+  /** Whether the line is deducted. */
+  is_contra: boolean
+  is_subtotal: boolean
+  highlight?: true
+  is_final?: true
+  /** Missing on subtotals. */
+  accounts?: IncomeAccount[]
+}
+
+export interface IncomeFigures {
+  grossSales: number
+  salesReturns: number
+  salesDiscounts: number
+  netSales: number
+  cogs: number
+  grossProfit: number
+  otherOperatingRevenue: number
+  adminExpenses: number
+  sellingExpenses: number
+  totalOperatingExpenses: number
+  operatingProfit: number
+  nonOperatingIncome: number
+  nonOperatingExpenses: number
+  profitBeforeTax: number
+  taxExpense: number
+  netProfit: number
+}
+
+export interface IncomeStatement {
+  company: Company
+  filters: StatementScope
+  summary: { hasActivity: boolean } & IncomeFigures & { isNetProfit: boolean }
+  sections: IncomeLine[]
+  reconciliation: {
+    isReconciled: boolean
+    tbRevenueTotal: number
+    tbExpenseTotal: number
+    tbNetProfit: number
+    difference: number
+    message: string
+  }
+}
+
+export interface BalanceLine {
+  amount: number
+  accounts: BalanceAccount[]
+}
+
+export interface BalanceSheet {
+  company: Company
+  filters: StatementScope
+  equation: {
+    totalAssets: number
+    totalLiabilities: number
+    totalEquity: number
+    totalLiabilitiesAndEquity: number
+    discrepancy: number
+    isBalanced: boolean
+    banner: { status: 'BALANCED' | 'OUT_OF_BALANCE'; message: string; discrepancy: number }
+  }
+  assets: {
+    current: Record<
+      'cashAndEquivalents' | 'tradeReceivables' | 'inventory' | 'prepaidExpenses' | 'otherCurrentAssets',
+      BalanceLine
+    > & { total: number }
+    nonCurrent: Record<'fixedAssetsCost' | 'accumulatedDepreciation', BalanceLine> & { total: number }
+    totalAssets: number
+  }
+  liabilities: {
+    current: Record<
+      'tradePayables' | 'taxesPayable' | 'shortTermLoans' | 'otherCurrentLiabilities',
+      BalanceLine
+    > & { total: number }
+    nonCurrent: Record<'longTermLiabilities', BalanceLine> & { total: number }
+    totalLiabilities: number
+  }
+  equity: Record<'capitalAndOtherEquity' | 'retainedEarnings', BalanceLine> & {
+    currentPeriodProfit: { amount: number; note: string }
+    totalEquity: number
+  }
+  hasActivity: boolean
+}
+
+/** The line of the statements on which an account stands. */
+export interface AccountMapping {
+  id: string
+  company_id: string
+  account_id: string
+  statement: Statement
+  section: string
+  line_item: string
+  normal_balance: Side
+  is_contra: number
+  is_active: number
+  display_order: number
+  created_at: string
+  updated_at: string
+}
+
+export interface AccountMappingListEntry
+  extends Omit<AccountMapping, 'is_contra' | 'is_active' | 'created_at' | 'updated_at'> {
+  is_contra: boolean
+  is_active: boolean
+  account_code: string
+  account_name_ar: string
+  account_name_en: string | null
+  account_type: string
+  account_category: string | null
+  is_posting: number
+  parent_id: string | null
+  needs_review: boolean
+}
+
+export interface SalesFilters {
+  fiscalYearId: string | null
+  periodId: string | null
+  customerId: string | null
+  status: string | null
+  dateFrom: string | null
+  dateTo: string | null
+}
+
+export interface SalesCustomer {
+  /** Null for those who bought without an account. */
+  id: string | null
+  code: string
+  name: string
+  phone: string
+  invoices_count: number
+  gross_sales: number
+  discounts: number
+  net_sales: number
+  taxes: number
+  total_amount: number
+  paid_amount: number
+  remaining_amount: number
+  current_ledger_balance: number
+  current_ledger_balance_abs: number
+  balance_nature: 'DEBIT' | 'CREDIT' | 'ZERO'
+  balance_nature_ar: string
+  balance_color: string
+}
+
+export interface SalesInvoice {
+  id: string
+  invoice_number: string
+  customer_id: string | null
+  customer_code: string
+  customer_name: string | null
+  invoice_date: string
+  due_date: string
+  warehouse_name: string
+  status: string
+  subtotal: number
+  tax_amount: number
+  discount_amount: number
+  total_amount: number
+  paid_amount: number
+  remaining_amount: number
+}
+
+/** Whether the ledger and the books beside it say the same, and by how much they differ. */
+export interface Comparison {
+  status: 'RECONCILED' | 'DISCREPANCY'
+  difference: number
+}
+
+export interface SalesReport {
+  company: Company
+  filters: Omit<SalesFilters, 'dateFrom' | 'dateTo'> & { dateFrom: string; dateTo: string }
+  summary: {
+    totalInvoices: number
+    postedInvoices: number
+    draftInvoices: number
+    paidInvoices: number
+    cancelledInvoices: number
+    grossSales: number
+    discounts: number
+    netSales: number
+    taxes: number
+    totalInvoiced: number
+    totalPaid: number
+    totalOutstanding: number
+  }
+  reconciliation: {
+    isReconciled: boolean
+    customerControl: Comparison & { glControlBalance: number; subsidiaryTotal: number; message: string }
+    revenueReconciliation: Comparison & { glRevenueMovement: number; invoicedNetRevenue: number }
+    taxReconciliation: Comparison & { glVatMovement: number; invoicedTax: number }
+  }
+  customers: SalesCustomer[]
+  invoices: SalesInvoice[]
+}
+
+export interface TrialBalanceFilters {
+  fiscalYearId: string | null
+  fiscalYearName: string | null
+  dateFrom: string
+  dateTo: string
+  reportType: string
+  accountCodeFrom: string | null
+  accountCodeTo: string | null
+  accountType: string | null
+  costCenterId: string | null
+  showZeroAccounts: boolean
+  includeDrafts: boolean
+  level: string
+}
+
+export interface TrialBalanceRow {
+  id: string
+  code: string
+  name: string
+  name_ar: string
+  name_en: string | null
+  type: string
+  category: string | null
+  parent_id: string | null
+  is_parent: number
+  is_posting: number
+  is_leaf: boolean
+  depth: number
+  normal_balance: Side
+  opening_debit: number
+  opening_credit: number
+  period_debit: number
+  period_credit: number
+  closing_debit: number
+  closing_credit: number
+}
+
+interface Differences {
+  openingDifference: number
+  periodDifference: number
+  closingDifference: number
+}
+
+export interface BalanceCheck extends Differences {
+  isBalanced: boolean
+  isOpeningBalanced: boolean
+  isPeriodBalanced: boolean
+  isClosingBalanced: boolean
+  banner: { status: 'BALANCED' | 'OUT_OF_BALANCE'; message: string } & Differences
+}
+
+export interface UnbalancedEntry {
+  id: string
+  entry_number: string
+  date: string
+  description: string | null
+  reference_type: string | null
+  sum_debit: number
+  sum_credit: number
+  diff: number
+}
+
+export interface ReconciliationAudit {
+  isReconciled: boolean
+  unbalancedEntriesCount: number
+  unbalancedEntries: UnbalancedEntry[]
+  customerReconciliation: Comparison & {
+    glControlBalance: number
+    subsidiaryTotal: number
+    customerCount: number
+  }
+  supplierReconciliation: Comparison & {
+    glControlBalance: number
+    subsidiaryTotal: number
+    supplierCount: number
+  }
+  inventoryReconciliation: Comparison & {
+    glControlBalance: number
+    operationalValuation: number
+    productCount: number
+    note: string
+  }
+}
+
+export interface TrialBalanceStatement {
+  company: Company & { decimals: number }
+  filters: TrialBalanceFilters
+  balanceCheck: BalanceCheck
+  reconciliationAudit: ReconciliationAudit
+  totals: {
+    openingDebit: number
+    openingCredit: number
+    periodDebit: number
+    periodCredit: number
+    closingDebit: number
+    closingCredit: number
+  }
+  rowsCount: number
+  rows: TrialBalanceRow[]
+}

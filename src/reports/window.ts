@@ -1,0 +1,97 @@
+import { getLocalDateString, isRealDate } from '../../core/dates.ts'
+import { findOwned } from '../db/owned.ts'
+import { Refusal } from '../http/refusal.ts'
+import { type FiscalYear, getEffectiveFiscalYear, getFiscalYear } from '../ledger/fiscal/context.ts'
+import type { AccountingPeriod } from '../ledger/fiscal/periods.ts'
+import type { Movement } from '../ledger/journal/scope.ts'
+import { type EntryFilters, sumLines } from './journal.ts'
+
+export interface WindowFilters {
+  /** "ALL" stands for all years. */
+  fiscalYearId?: string | null
+  periodId?: string | null
+  dateFrom?: string | null
+  dateTo?: string | null
+}
+
+/** The days that a report covers, and the year that decides what is brought forward. */
+export interface ReportWindow {
+  year?: FiscalYear
+  period?: AccountingPeriod
+  allYears: boolean
+  yearStart: string
+  yearEnd: string
+  from: string
+  to: string
+}
+
+/** When the year in effect stands in for one that was not found: always, if none was named, or without any date. */
+export type YearInEffect = 'always' | 'unnamed' | 'undated'
+
+/** Where no year can be found, the calendar year counts. A period goes before the dates. */
+export function reportWindow(
+  companyId: string,
+  filters: WindowFilters,
+  inEffect: YearInEffect = 'always',
+): ReportWindow {
+  const { fiscalYearId, periodId } = filters
+  const dateFrom = dayOf(filters.dateFrom)
+  const dateTo = dayOf(filters.dateTo)
+  const allYears = fiscalYearId === 'ALL'
+  const period = findOwned<AccountingPeriod>('accounting_periods', companyId, periodId)
+  const named = getFiscalYear(companyId, fiscalYearId || period?.fiscal_year_id || '')
+  const mayStandIn = { always: true, unnamed: !fiscalYearId, undated: !dateFrom && !dateTo }[inEffect]
+  const year = allYears ? undefined : (named ?? (mayStandIn ? getEffectiveFiscalYear(companyId) : undefined))
+
+  const today = getLocalDateString().slice(0, 4)
+  const yearStart = year?.start_date ?? `${today}-01-01`
+  const yearEnd = year?.end_date ?? `${today}-12-31`
+  const from = period?.start_date ?? (dateFrom || yearStart)
+  const to = period?.end_date ?? (dateTo || yearEnd)
+  assertInOrder(from, to)
+  return { year, period, allYears, yearStart, yearEnd, from, to }
+}
+
+export function assertInOrder(from = '', to = from): void {
+  if (to < from) throw new Refusal('تاريخ البداية يجب أن يسبق تاريخ النهاية.')
+}
+
+/** A day as a request names it, or an empty text. What the calendar does not have is refused. */
+export function dayOf(given: string | null | undefined): string {
+  const day = given?.trim() ?? ''
+  if (day && !isRealDate(day))
+    throw new Refusal(`التاريخ (${day.slice(0, 20)}) غير صحيح. الصيغة المطلوبة: YYYY-MM-DD.`)
+  return day
+}
+
+/** What an account has brought forward, and what has moved in the window. */
+export interface AccountMovements {
+  opening: Movement
+  period: Movement
+}
+
+export const NOTHING: Movement = { debit: 0, credit: 0 }
+
+/**
+ * A year begins with nothing: only what itself has moved before the window is brought forward. Over all years,
+ * what the company owns and owes keeps its whole history.
+ */
+export function openingAndPeriod(
+  companyId: string,
+  { allYears, yearStart, from, to }: ReportWindow,
+  entries: EntryFilters,
+): Map<string, AccountMovements> {
+  const opening = new Map([
+    ...(from > yearStart ? sumLines(companyId, { ...entries, from: yearStart, before: from }) : []),
+    ...(allYears
+      ? sumLines(companyId, { ...entries, before: from, accountTypes: ['ASSET', 'LIABILITY', 'EQUITY'] })
+      : []),
+  ])
+  const period = sumLines(companyId, { ...entries, from, to })
+  return new Map(
+    [...new Set([...opening.keys(), ...period.keys()])].map((id) => [
+      id,
+      { opening: opening.get(id) ?? NOTHING, period: period.get(id) ?? NOTHING },
+    ]),
+  )
+}

@@ -1,0 +1,64 @@
+/** Whose books a folder holds, before the server opens it for work. */
+import { resolve } from 'node:path'
+import { REGISTERED_COMPANY } from '../access/signIn.ts'
+import type { Company } from '../access/types.ts'
+import { Connection } from '../db/connection.ts'
+import { DEFAULT_DB_PATH } from '../db/connections.ts'
+import { companyDbFile } from '../db/dataLocation.ts'
+import { hasTable } from '../db/schema.ts'
+import { Refusal } from '../http/refusal.ts'
+import { folderRefusal, isInUse, usableFolder } from './folder.ts'
+import { getSetupStatus } from './status.ts'
+import { inArabic } from './trouble.ts'
+import type { ValidDirectory } from './types.ts'
+
+/**
+ * Tells a company from the mere record of one. The program's own file also knows companies whose books lie
+ * elsewhere, and nothing of what every company starts with.
+ */
+const HAS_BOOKS = `(EXISTS (SELECT 1 FROM accounts WHERE company_id = c.id)
+  OR EXISTS (SELECT 1 FROM branches WHERE company_id = c.id))`
+
+type Occupant = Pick<Company, 'id' | 'name'>
+
+/** The company that a folder's database belongs to, which is the oldest where several live together. */
+export function companyIn(folder: string): Occupant | undefined {
+  const path = companyDbFile(folder)
+  if (!path) return undefined
+  let file: Connection | undefined
+  try {
+    file = new Connection(path, [])
+    const { length } = ['companies', 'accounts', 'branches'].filter((table) => file && hasTable(file, table))
+    if (length < 3) return undefined
+    return file.get<Occupant>(
+      `SELECT id, name FROM companies c WHERE ${REGISTERED_COMPANY} AND ${HAS_BOOKS} ORDER BY created_at LIMIT 1`,
+    )
+  } catch (error) {
+    throw folderRefusal(inArabic(error))
+  } finally {
+    file?.close()
+  }
+}
+
+/** What a setup finds in a folder: room for a new company, or one that can be opened again. */
+export function examineFolder(named: unknown): ValidDirectory {
+  assertNotInUse(named)
+  const normalizedPath = usableFolder(named)
+  const company = companyIn(normalizedPath)
+  return { valid: true, normalizedPath, ...(company && { company: { name: company.name } }) }
+}
+
+/** The company that people are at work in is not set up once more. */
+export function assertNotInUse(named: unknown): void {
+  if (typeof named !== 'string' || !isInUse(named) || !getSetupStatus().isConfigured) return
+  const folder = resolve(named)
+  throw new Refusal(
+    `مسار التخزين المحدد (${folder}) يحتوي بالفعل على قاعدة بيانات نشطة. لحماية بياناتك المحاسبية القائمة ومنع الكتابة فوقها، يرجى اختيار مسار تخزين مختلف للمنشأة الجديدة (مثل: ${folder} 2) أو تسجيل الدخول للمنشأة الحالية.`,
+    { status: 409, code: 'COMPANY_EXISTS_IN_PATH' },
+  )
+}
+
+/** The records in the open file of companies that have their books elsewhere. */
+export const WITHOUT_BOOKS = `SELECT id FROM companies c WHERE id <> 'system' AND NOT ${HAS_BOOKS}`
+
+export const isProgramsOwn = (folder: string): boolean => companyDbFile(folder) === DEFAULT_DB_PATH

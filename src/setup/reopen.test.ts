@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { it } from 'node:test'
+import { ADMIN, COMPANY, PASSWORD } from '../../tests/company.ts'
+import { authenticateDesktopUser } from '../access/desktopSignIn.ts'
+import { getSession } from '../access/sessions.ts'
+import type { SessionDetails } from '../access/types.ts'
+import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
+import { dataConfigService } from '../db/dataLocation.ts'
+import { appPaths } from '../db/paths.ts'
+import { completeFirstRun } from './firstRun.ts'
+import { examineFolder } from './occupant.ts'
+import { reopenCompany } from './reopen.ts'
+
+const CALLER = { ipAddress: '10.0.0.7', userAgent: 'test' }
+const { home, dataDir } = appPaths()
+const ofoq = join(home, 'ofoq')
+const MONA = { username: 'mona', password: 'Ofoq-2026' }
+const SALMA = { username: 'admin', password: PASSWORD }
+
+const reopen = (dataPath: string, admin: object) => reopenCompany({ storage: { dataPath }, admin }, CALLER)
+const signIn = (companyEmail: string, admin: object) =>
+  authenticateDesktopUser({ companyEmail, ...admin, clientIp: CALLER.ipAddress })
+const signInAtNile = () => signIn('info@nile.example.com', SALMA)
+const signInAtOfoq = () => signIn('info@ofoq.example', MONA)
+
+it('the server goes back and forth between companies, each with its books and its people', () => {
+  db.run("UPDATE companies SET created_at = '2020-01-01' WHERE id = ?", COMPANY)
+  db.run("INSERT INTO accounts (id, company_id, code, name_ar) VALUES ('kept', ?, '1', 'الصندوق')", COMPANY)
+  completeFirstRun(
+    {
+      storage: { dataPath: ofoq },
+      company: { nameAr: 'شركة الأفق', email: 'info@ofoq.example' },
+      admin: { fullName: 'منى فهمي', ...MONA },
+    },
+    CALLER,
+  )
+  assert.throws(signInAtNile, { name: 'Refusal' })
+  assert.deepEqual(examineFolder(dataDir).company, { name: 'شركة النيل للتجارة والتوزيع' })
+  for (const place of [ofoq, `${ofoq}/`])
+    assert.throws(() => examineFolder(place), { code: 'COMPANY_EXISTS_IN_PATH', message: /ofoq 2\)/ })
+
+  // Only its own administrator opens a company again, and a failure leaves everybody where he is.
+  for (const admin of [MONA, { ...SALMA, password: 'wrong' }, { username: 'clerk', password: PASSWORD }])
+    assert.throws(() => reopen(dataDir, admin), { code: 'INVALID_CREDENTIALS' })
+  assert.equal(dataConfigService.loadConfig().dataPath, ofoq)
+  signInAtOfoq()
+
+  // The books leave the program's own file, which also remembers the other company.
+  const nile = reopen(dataDir, SALMA)
+  assert.equal((getSession(nile.token) as SessionDetails).user.id, ADMIN)
+  assert.notEqual(db.getActivePath(), DEFAULT_DB_PATH)
+  assert.deepEqual([nile.dataPath, nile.company.id], [dataConfigService.loadConfig().dataPath, COMPANY])
+  assert.ok(db.get("SELECT 1 FROM accounts WHERE id = 'kept'"))
+  signInAtNile()
+  assert.throws(signInAtOfoq, { name: 'Refusal' })
+
+  assert.equal(reopen(`${ofoq}/`, MONA).company.name, 'شركة الأفق')
+  signInAtOfoq()
+  assert.equal(reopen(dataDir, SALMA).dataPath, nile.dataPath, 'the old folder leads to the new one')
+  assert.ok(db.get("SELECT 1 FROM accounts WHERE id = 'kept'"))
+})
+
+it('a folder without a company has nothing to open', () => {
+  mkdirSync(join(home, 'empty'))
+  assert.throws(() => reopen(join(home, 'empty'), SALMA), { code: 'FIELD:storage.dataPath' })
+})

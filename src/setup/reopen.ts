@@ -1,0 +1,53 @@
+import { assertCompanyOpen } from '../access/companies.ts'
+import type { Company } from '../access/types.ts'
+import { deleteCompanies } from '../db/companyDeletion.ts'
+import { db, hasOwnPlatformFile, mergeLogs } from '../db/connections.ts'
+import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
+import { exchangeDatabase } from '../db/exchange.ts'
+import { migrateDataDirectory } from '../db/relocation.ts'
+import { runSeed } from '../db/seed.ts'
+import { changeOver } from './changeOver.ts'
+import { folderRefusal, proposedFolder, usableFolder } from './folder.ts'
+import { assertNotInUse, companyIn, isProgramsOwn, WITHOUT_BOOKS } from './occupant.ts'
+import { type Caller, recordOf, type Sent } from './requests.ts'
+import { provenFor, resumed } from './resume.ts'
+import type { ResumeResult } from './types.ts'
+
+/**
+ * Lets the server work again for a company that it worked for before, or that comes from another machine: whose books
+ * lie in the folder that is named. One of its administrators has to show who he is.
+ */
+export function reopenCompany(sent: Sent, caller: Caller): ResumeResult {
+  const { dataPath } = recordOf(sent.storage)
+  assertNotInUse(dataPath)
+  const place = usableFolder(dataPath)
+  const known = companyIn(place)
+  if (!known) throw folderRefusal('لا توجد في هذا المجلد منشأة يمكن فتحها.')
+
+  return changeOver(() => {
+    const isMovedOut = isProgramsOwn(place) && hasOwnPlatformFile()
+    // The program's own file also holds the sessions of the platform's administrators.
+    exchangeDatabase(() => db.switchPath(companyDbPath(place)), { keepsSessions: isMovedOut })
+    runSeed()
+    const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', known.id) as Company
+    assertCompanyOpen(company)
+    const administrator = provenFor(company, recordOf(sent.admin))
+    const opened = resumed({ company, administrator, dataPath: isMovedOut ? moveOut(place) : place }, caller)
+    mergeLogs()
+    return opened
+  })
+}
+
+/**
+ * Gives the books that lie in the program's own file a folder of their own. That file also keeps a record of every
+ * other company that the server has worked for; if people worked in it, those would find empty books.
+ */
+function moveOut(place: string): string {
+  dataConfigService.config = { ...dataConfigService.config, dataPath: place }
+  const { newPath } = migrateDataDirectory(proposedFolder())
+  deleteCompanies(
+    db,
+    db.all<{ id: string }>(WITHOUT_BOOKS).map(({ id }) => id),
+  )
+  return newPath
+}

@@ -1,0 +1,23 @@
+const NOT_WRITABLE = 'لا يمكن الكتابة في هذا المجلد. يرجى التحقق من الصلاحيات أو اختيار مجلد آخر.'
+const DAMAGED = 'ملف قاعدة البيانات في هذا المجلد تالف أو ليس قاعدة بيانات. يرجى اختيار مجلد آخر.'
+const FULL = 'امتلأ القرص. يرجى إخلاء مساحة عليه أو اختيار مجلد على قرص آخر.'
+
+/** What somebody who has chosen a folder can do something about, by the code of the system or of the database. */
+const KNOWN: Readonly<Record<string, string>> = {
+  EACCES: NOT_WRITABLE,
+  EPERM: NOT_WRITABLE,
+  EROFS: NOT_WRITABLE,
+  SQLITE_READONLY: NOT_WRITABLE,
+  SQLITE_CANTOPEN: NOT_WRITABLE,
+  SQLITE_NOTADB: DAMAGED,
+  SQLITE_CORRUPT: DAMAGED,
+  ENOSPC: FULL,
+  SQLITE_FULL: FULL,
+  SQLITE_BUSY: 'قاعدة البيانات في هذا المجلد مفتوحة في برنامج آخر. يرجى إغلاقه ثم إعادة المحاولة.',
+}
+
+/** Why a setup has failed, for the person who has to find another way. */
+export function inArabic(error: unknown): string {
+  const { code = '', message } = error as Error & { code?: string }
+  return KNOWN[code] ?? `تعذر إعداد المنشأة: ${message}`
+}

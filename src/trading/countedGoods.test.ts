@@ -1,0 +1,175 @@
+/** Whatever is written before a count that there is already, and whatever is undone: stock and ledger say the same. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { sum } from '../../core/aggregates.ts'
+import { round } from '../../core/numbers.ts'
+import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
+import { addYear } from '../../tests/fiscal.ts'
+import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { pick, random } from '../../tests/random.ts'
+import { settings } from '../company/settings.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import type { Row } from '../db/sql.ts'
+import { reckonStockDays } from '../db/stockDays.ts'
+import { Refusal } from '../http/refusal.ts'
+import { seedDefaultAccounts } from '../ledger/chart/template.ts'
+import { requireFiscalYear } from '../ledger/fiscal/context.ts'
+import { createDocument } from '../stock/documents/drafts.ts'
+import { postDocument } from '../stock/documents/posting.ts'
+import { reverseDocument } from '../stock/documents/reversal.ts'
+import { foldStock, readMoves } from '../stock/reading.ts'
+import { createWarehouse } from '../stock/warehouses/maintenance.ts'
+import { transferStock } from '../stock/warehouses/transfers.ts'
+import { computeProductStockMapForFy, computeWarehouseStatsMapForFy } from '../stock/yearMaps.ts'
+import { createInvoice } from './invoices/creation.ts'
+import { updateInvoice } from './invoices/editing.ts'
+import { voidInvoice } from './invoices/voiding.ts'
+import { cancelReturn } from './returns/cancelling.ts'
+import { createReturn } from './returns/creation.ts'
+import { getInvoiceReturnableItems } from './returns/returnable.ts'
+import { SIDES, type TradeSide } from './sides.ts'
+
+const STEPS = 400
+/** Everything is bought at its cost, so that the goods are worth their number. */
+const COST = 10
+const PRODUCTS = ['prd_tea', 'prd_salt']
+const { sales, purchase } = SIDES
+const ctx = ctxOf()
+
+const years = [addYear(2025), addYear(2026, { is_active: 1 })].map((id) => requireFiscalYear(COMPANY, id))
+seedDefaultAccounts(COMPANY)
+settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+for (const id of PRODUCTS) insertRow('products', { id, company_id: COMPANY, name: id, cost_price: COST })
+const warehouses = ['المخزن', 'المعرض'].map((name) => createWarehouse(ctx, { name }).id) as [string, string]
+
+const anyDay = (): string => `202${pick([5, 6, 6])}-0${1 + random(3)}-1${random(9)}`
+const line = () => ({
+  product_id: pick(PRODUCTS),
+  quantity: 1 + random(9),
+  unit_price: COST,
+  unit_cost: COST,
+  tax_rate: 0,
+})
+const invoice = () => ({
+  warehouse_id: pick(warehouses),
+  invoice_date: anyDay(),
+  auto_post: true,
+  items: [line(), line()],
+})
+
+function writeDocument(
+  docType: string,
+  quantity: number,
+  productId = pick(PRODUCTS),
+  documentDate = anyDay(),
+): void {
+  const [sourceWarehouseId, destinationWarehouseId] = random(2) ? warehouses : warehouses.toReversed()
+  const items = [{ productId, quantity, unitCost: COST }]
+  const { id } = createDocument(ctx, {
+    docType,
+    documentDate,
+    sourceWarehouseId,
+    destinationWarehouseId,
+    items,
+  })
+  postDocument(ctx, id)
+}
+
+function onAny(
+  table: string,
+  act: (id: string) => unknown,
+  condition = "status IN ('POSTED', 'PAID')",
+): void {
+  const found = db.all<{ id: string }>(`SELECT id FROM ${table} WHERE ${condition}`)
+  if (found.length > 0) act(pick(found).id)
+}
+
+function sendBack(side: TradeSide, id: string): void {
+  const { lines } = getInvoiceReturnableItems(COMPANY, side, id)
+  const all = lines.map((sold) => ({
+    original_line_id: sold.id,
+    loose_quantity: sold.remaining_base_quantity,
+  }))
+  createReturn(ctx, side, { original_invoice_id: id, return_date: anyDay(), lines: all, post_now: true })
+}
+
+const ACTS: readonly [name: string, act: () => unknown][] = [
+  ['a purchase', () => createInvoice(ctx, purchase, invoice())],
+  ['a sale', () => createInvoice(ctx, sales, invoice())],
+  ['an edit', () => onAny('sales_invoices', (id) => updateInvoice(ctx, sales, id, invoice()))],
+  ['the void of a sale', () => onAny('sales_invoices', (id) => voidInvoice(ctx, sales, id, ''))],
+  ['the void of a purchase', () => onAny('purchase_invoices', (id) => voidInvoice(ctx, purchase, id, ''))],
+  ['a return', () => onAny('sales_invoices', (id) => sendBack(sales, id))],
+  ['the end of a return', () => onAny('sales_returns', (id) => cancelReturn(ctx, sales, id, ''))],
+  ['a count', () => writeDocument('COUNT', 20 + random(60))],
+  ['a correction', () => writeDocument('ADJUSTMENT', 1 + random(9))],
+  ['a receipt', () => writeDocument('RECEIPT', 1 + random(9))],
+  ['an issue', () => writeDocument('ISSUE', 1 + random(9))],
+  ['a transfer by document', () => writeDocument('TRANSFER', 1 + random(9))],
+  [
+    'a transfer',
+    () => {
+      const [fromWarehouseId, toWarehouseId] = warehouses
+      transferStock(ctx, {
+        fromWarehouseId,
+        toWarehouseId,
+        date: anyDay(),
+        productId: pick(PRODUCTS),
+        quantity: 1,
+      })
+    },
+  ],
+  [
+    'a reversal',
+    () =>
+      onAny(
+        'warehouse_documents',
+        (id) => reverseDocument(ctx, id, ''),
+        `status = 'POSTED' AND reversal_document_id IS NULL
+         AND id NOT IN (SELECT reversal_document_id FROM warehouse_documents WHERE reversal_document_id <> '')`,
+      ),
+  ],
+]
+
+const daysKept = (): Row[] =>
+  db.all(
+    `SELECT product_id, warehouse_id, fiscal_year_id, day, ROUND(held, 4) AS held, ROUND(held_in_year, 4) AS held_in_year,
+       is_counted, is_latest, last_move_id FROM stock_days ORDER BY product_id, warehouse_id, day`,
+  )
+
+function assertQuantitiesAgree(after: string): void {
+  assertStockAgrees(after)
+  for (const year of years) {
+    const ofYear = { sql: 'sm.fiscal_year_id = ?', params: [year.id] }
+    const moved = foldStock(readMoves(COMPANY, ofYear))
+    assert.deepEqual([...computeProductStockMapForFy(COMPANY, year)].sort(), [...moved].sort(), after)
+    const inWarehouses = [...computeWarehouseStatsMapForFy(COMPANY, year).values()]
+    assert.equal(sum(inWarehouses, 'total_stock_quantity', 4), sum([...moved.values()], undefined, 4), after)
+  }
+}
+
+it('after any history the kept quantities are the sum of the moves, and the ledger is worth the goods', () => {
+  const done = new Map<string, number>()
+  for (let step = 1; step <= STEPS; step++) {
+    const [name, act] = pick(ACTS)
+    const after = `${name} in step ${step}`
+    try {
+      act()
+      done.set(name, (done.get(name) ?? 0) + 1)
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+    }
+    assertQuantitiesAgree(after)
+    assertBooksAgree(after)
+    const [goods, account] = [
+      'SELECT SUM(stock_quantity) AS value FROM products',
+      "SELECT SUM(balance) AS value FROM accounts WHERE code LIKE '123%' AND is_posting = 1",
+    ].map((query) => db.get<{ value: number }>(query)?.value ?? 0) as [number, number]
+    assert.equal(round(account), round(goods * COST), `After ${after}`)
+  }
+  for (const [name] of ACTS) assert.ok((done.get(name) ?? 0) > 2, `Hardly ever ${name}`)
+  const kept = daysKept()
+  reckonStockDays(db)
+  assert.deepEqual(kept, daysKept())
+})

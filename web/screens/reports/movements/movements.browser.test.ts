@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { insertRow } from '../../../../src/db/rows.ts'
+import { seedDefaultAccounts } from '../../../../src/ledger/chart/template.ts'
+import { createStockMove, type StockMoveData } from '../../../../src/stock/moves/recording.ts'
+import { createWarehouse } from '../../../../src/stock/warehouses/maintenance.ts'
+import { addYear } from '../../../../tests/fiscal.ts'
+import { ADMIN, COMPANY, ctxOf, openPage, startServer } from '../../../../tests/harness.ts'
+
+let page: Page
+
+before(async () => {
+  addYear(2026, { is_active: 1 })
+  seedDefaultAccounts(COMPANY)
+  const ctx = ctxOf()
+  const [store = '', shop = ''] = ['المخزن', 'المعرض'].map((name) => createWarehouse(ctx, { name }).id)
+  for (const [id, name] of [
+    ['prd_tea', 'شاي <b>'],
+    ['prd_salt', 'ملح'],
+  ])
+    insertRow('products', { id, company_id: COMPANY, name, sku: id, unit: 'kg', cost_price: 3 })
+  const move = (type: string, quantity: number, date: string, more: StockMoveData = {}) =>
+    createStockMove(ctx, { type, quantity, date, productId: 'prd_tea', warehouseId: store, ...more })
+  move('IN', 1250, '2026-01-10')
+  move('OUT', 250, '2026-02-10')
+  move('TRANSFER', 400, '2026-03-10', { destinationWarehouseId: shop })
+  move('IN', 10, '2026-04-10', { productId: 'prd_salt' })
+  const server = await startServer()
+  page = await openPage(`${server.url}/app#/inventory`, ADMIN)
+  await page.getByRole('tab', { name: 'تقرير حركة وأرصدة المستودعات' }).click()
+})
+
+const rows = () => page.locator('tbody tr')
+const apply = () => page.getByRole('button', { name: 'عرض التقرير' }).click()
+const card = (label: string) => page.locator('.figure-card', { hasText: label }).locator('.figure-value')
+const shot = async (name: string) => {
+  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-${name}.png` })
+}
+
+it('shows every move with what was left, and by how much the ledger differs', async () => {
+  await rows().nth(3).waitFor()
+  const quantities = await page.locator('tbody td:nth-child(8)').allInnerTexts()
+  assert.deepEqual(quantities, ['+1,250', '-250', '400', '+10'])
+  assert.equal(await card('رصيد آخر المدة').innerText(), '1,010')
+  await page.getByText('يوجد فارق تسوية بين المخزون التشغيلي والحساب المالي').waitFor()
+  assert.match(await page.locator('.verdict-totals').innerText(), /فارق التسوية:\s*EGP\s3,030\.00/)
+  await shot('all')
+  await rows().first().getByRole('button', { name: 'عرض' }).click()
+  await page.getByRole('dialog').getByText('شاي <b>').first().waitFor()
+  await page.keyboard.press('Escape')
+})
+
+it('keeps to a warehouse, a product and some days, also when it is refreshed, until it starts anew', async () => {
+  await page.getByLabel('المستودع / الفرع').selectOption({ index: 2 })
+  await apply()
+  await page.getByText('تحويل وارد من المخزن').waitFor()
+  assert.equal(await rows().count(), 1)
+  await page.getByLabel('من تاريخ:').fill('2026-03-11')
+  await apply()
+  await page.getByText('لا توجد حركات مسجلة للفترة والمستودع المحدد').waitFor()
+  assert.equal(await card('رصيد أول المدة').innerText(), '400')
+
+  await page.getByRole('button', { name: 'إعادة تعيين الفلاتر' }).click()
+  await rows().nth(3).waitFor()
+  assert.equal(await page.getByLabel('من تاريخ:').inputValue(), '2026-01-01')
+  const product = page.getByLabel('الصنف / المنتج')
+  await product.fill('ملح')
+  await page.getByRole('option', { name: 'ملح' }).click()
+  await apply()
+  await page.waitForFunction(() => document.querySelectorAll('tbody tr').length === 1)
+  const answered = page.waitForResponse(/warehouse-movements/)
+  await page.evaluate(() => globalThis.erpModules?.refreshActiveModule?.())
+  assert.match((await answered).url(), /productId=prd_salt/)
+  assert.equal(await product.inputValue(), 'ملح')
+})
+
+it('prints what is shown, and claims agreement with the ledger only where there is one', async () => {
+  await page.getByRole('button', { name: 'إعادة تعيين الفلاتر' }).click()
+  await rows().nth(3).waitFor()
+  const print = async (): Promise<string> =>
+    page.evaluate(async () => {
+      const printed = Promise.withResolvers<string>()
+      const printHtml = async (text: string) => {
+        printed.resolve(text)
+        return { success: true }
+      }
+      Object.assign(globalThis, { zorozirerIdazere: { printHtml } })
+      document.querySelector<HTMLElement>('[aria-label="معاينة وطباعة التقرير (PDF)"]')?.click()
+      return printed.promise
+    })
+  const paper = await print()
+  const other = await page.context().newPage()
+  await other.setContent(paper)
+  const text = await other.locator('body').innerText()
+  if (process.env.SHOT) await other.pdf({ path: `${process.env.SHOT}.pdf`, preferCSSPageSize: true })
+  await other.close()
+  for (const part of [
+    'كافة المستودعات والفروع (شامل)',
+    'من تاريخ 2026-01-01 إلى تاريخ 2026-12-31',
+    'شاي <b>',
+    'فارق تسوية:',
+  ])
+    assert.ok(text.includes(part), `${part} is missing in ${text}`)
+  assert.ok(!text.includes('مطابق للأستاذ العام'))
+
+  await page.getByLabel('إلى تاريخ:').fill('2026-01-05')
+  await apply()
+  await page.getByText('مطابق تماماً مع الأستاذ العام').waitFor()
+  assert.ok((await print()).includes('— مطابق للأستاذ العام (123)'))
+})

@@ -1,0 +1,44 @@
+/** The movement report that was loaded last, and what screen and paper write of it alike. */
+import type { getWarehouseMovementReport } from '../../../../src/stock/moves/movementReport.ts'
+import { formatMovementDateTime, moneyText } from '../../../engines/index.ts'
+import { numberText } from '../../../frame/index.ts'
+
+export type MovementReport = ReturnType<typeof getWarehouseMovementReport>
+export type Movement = MovementReport['movements'][number]
+
+declare module '../../../kit/act.ts' {
+  interface ErpModules {
+    /** What is printed. It lasts until the company works in another year. */
+    _currentWarehouseMovementReport?: MovementReport | null
+  }
+}
+
+export const TITLE = 'تقرير حركة وأرصدة المستودعات (Warehouse Movement & Balance Ledger)'
+
+const LOOKS = { '+': 'text-success', '-': 'text-danger', '': 'text-soft' } as const
+
+/** The recorded quantity with the sign of what it did to the balance: a move between two warehouses has none. */
+export function signedQuantity({ quantity, change_quantity: change }: Movement) {
+  const sign = change > 0 ? '+' : change < 0 ? '-' : ''
+  return { text: `${sign}${numberText(quantity)}`, look: LOOKS[sign] }
+}
+
+/** The texts of a move. */
+export function movementCells(move: Movement) {
+  const { product_sku, unit_label } = move
+  return {
+    moment: formatMovementDateTime(move.created_at),
+    number: move.move_number || '-',
+    product: move.product_name,
+    article: `${product_sku ?? ''}${unit_label ? ` (${unit_label})` : ''}`,
+    place: move.warehouse_display || move.warehouse_name || '-',
+    type: move.type_label || move.type,
+    reference: move.reference_doc || '-',
+    party: move.party_name || '-',
+    quantity: signedQuantity(move),
+    cost: moneyText(move.unit_cost),
+    value: moneyText(move.total_value),
+    leftQuantity: numberText(move.running_quantity),
+    leftValue: moneyText(move.running_value),
+  }
+}

@@ -1,0 +1,213 @@
+/** What came, went and was left in the warehouses, and whether the ledger says the same. */
+import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
+import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
+import { moneyText } from '../../../engines/index.ts'
+import { badge, numberText, PRINT_TOOL, type Tone, toolButton } from '../../../frame/index.ts'
+import {
+  act,
+  bidi,
+  callApi,
+  callOnClick,
+  createPicker,
+  failureCard,
+  type Html,
+  html,
+  icon,
+  latest,
+  loadingCard,
+  render,
+  renderTable,
+  selectOptions,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { hasPermission } from '../../../shell/session.ts'
+import { periodFields, queryOf, readPeriod } from '../../accounting/reports/parts.ts'
+import { notice } from '../../fiscal/display.ts'
+import { type Movement, type MovementReport, movementCells, TITLE } from './report.ts'
+
+/** Without dates the report covers the fiscal year that is looked at. */
+type Filters = Partial<MovementReport['filters']>
+
+/** Loads the report and draws it into a tab. A refresh keeps the filters. */
+async function renderWarehouseMovementReport(view: HTMLElement, filters = filtersIn(view)): Promise<void> {
+  const isLatest = latest(view)
+  if (!isDrawn(view)) render(view, loadingCard('جاري تجهيز تقرير حركة وأرصدة المستودعات...'))
+  const [answer, warehouses] = await Promise.all([
+    callApi<MovementReport>('GET', `tenant/warehouse-movements${queryOf(filters)}`),
+    loadWarehouses(),
+  ])
+  if (!isLatest() || !view.isConnected) return
+  if (!answer.ok)
+    return render(
+      view,
+      failureCard(answer, act('click', startAnew), 'حدث خطأ أثناء تحميل تقرير حركة وأرصدة المستودعات'),
+    )
+  erpModules._currentWarehouseMovementReport = answer.data
+  draw(view, answer.data, warehouses)
+}
+
+const isDrawn = (view: HTMLElement): boolean => view.querySelector('#movement-warehouse') !== null
+
+const filtersIn = (view: HTMLElement): Filters =>
+  (isDrawn(view) && erpModules._currentWarehouseMovementReport?.filters) || {}
+
+/** An attempt without the right counts as an offence. Without the list the report still covers all warehouses. */
+async function loadWarehouses(): Promise<readonly WarehouseAnswer[]> {
+  if (!hasPermission('inventory.warehouse.view', 'inventory.product.view')) return []
+  const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
+  return answer.ok ? answer.data : []
+}
+
+function draw(view: HTMLElement, report: MovementReport, warehouses: readonly WarehouseAnswer[]): void {
+  render(
+    view,
+    html`${verdict(report)} ${figures(report)}
+      <section class="card list">
+        <form role="search" ${act('submit', applyFilters)}>
+          <div class="toolbar">
+            <h3 class="card-title" title="${ABOUT}">${bidi(TITLE)}</h3>
+            <span class="toolbar-gap"></span>
+            ${toolButton({ ...PRINT_TOOL, text: 'معاينة وطباعة التقرير (PDF)' }, callOnClick('printWarehouseMovementReport'))}
+          </div>
+          <div class="toolbar">${filterFields(report, warehouses)}</div>
+        </form>
+        <div class="table-wrap"></div>
+      </section>`,
+  )
+  view.querySelector('#movement-product')?.replaceWith(productPicker(report))
+  drawTable(view.querySelector('.table-wrap') as Element, report)
+}
+
+const ABOUT =
+  'تقرير تشغيلي تفصيلي يوضح حركة المخزون الفعلية، الأرصدة التراكمية، والمطابقة الآلية مع حساب الأستاذ العام للمخزون (123)'
+
+function verdict({ reconciliation }: MovementReport): Html {
+  const { is_reconciled, status_label, notes, gl_account_code } = reconciliation
+  const figure = (label: string, amount: number, look = '') =>
+    html`<span>${label}: <b class="${look}"><bdi>${moneyText(amount)}</bdi></b></span>`
+  return notice(
+    is_reconciled ? 'success' : 'warning',
+    is_reconciled ? 'check' : 'warning',
+    html`<b role="status">${status_label}.</b> ${notes}
+      <div class="verdict-totals">
+        ${figure('تقييم المخزون التشغيلي', reconciliation.warehouse_valuation)}
+        ${figure(`رصيد الأستاذ العام (${gl_account_code})`, reconciliation.gl_account_balance)}
+        ${figure('فارق التسوية', reconciliation.discrepancy, is_reconciled ? 'text-success' : 'text-danger')}
+      </div>`,
+  )
+}
+
+function figures({ summary }: MovementReport): Html {
+  const card = (label: string, figure: Html | string, note: Html | string, look = '') =>
+    html`<div class="figure-card"><div class="figure-label">${label}</div>
+      <div class="figure-value ${look}">${figure}</div><div class="figure-note">${note}</div></div>`
+  const pair = (figures: Record<string, number>) =>
+    html`<div class="figure-pair">${Object.entries(figures).map(([name, figure]) => html`<span>${name}: <bdi>${numberText(figure)}</bdi></span>`)}</div>`
+  const amount = (value: number, sign = '') => html`<bdi>${sign}${moneyText(value)}</bdi>`
+  const { transfers_in_value, transfers_out_value, adjustments_value, returns_value } = summary
+  return html`<div class="figures figures-row">
+    ${card('رصيد أول المدة', numberText(summary.opening_quantity), amount(summary.opening_value))}
+    ${card('إجمالي الوارد', `+${numberText(summary.inbound_quantity)}`, amount(summary.inbound_value, '+'), 'text-success')}
+    ${card('إجمالي المنصرف', `-${numberText(summary.outbound_quantity)}`, amount(summary.outbound_value, '-'), 'text-danger')}
+    ${card(
+      'التحويلات المخزنية',
+      pair({ وارد: summary.transfers_in_quantity, صادر: summary.transfers_out_quantity }),
+      html`صافي القيمة: ${amount(transfers_in_value - transfers_out_value)}`,
+    )}
+    ${card(
+      'التسويات والمرتجعات',
+      pair({ تسويات: summary.adjustments_quantity, مرتجع: summary.returns_quantity }),
+      amount(adjustments_value + returns_value),
+    )}
+    ${card('رصيد آخر المدة (الختامي)', numberText(summary.closing_quantity), amount(summary.closing_value))}
+  </div>`
+}
+
+function filterFields({ warehouse, filters }: MovementReport, warehouses: readonly WarehouseAnswer[]): Html {
+  const options = selectOptions(
+    warehouses.map(({ id, name, code }) => ({ id, name: `${name} (${code})` })),
+    {
+      stored: warehouse.id === 'ALL' ? '' : warehouse.id,
+      storedName: warehouse.name,
+      none: '-- كافة المستودعات والفروع (شامل) --',
+    },
+  )
+  return html`<select class="input" id="movement-warehouse" name="warehouseId" aria-label="المستودع / الفرع">${options}</select>
+    ${hasPermission('inventory.product.view') && html`<input id="movement-product">`}
+    ${periodFields('movement', { dateFrom: filters.dateFrom ?? '', dateTo: filters.dateTo ?? '' }, ['من تاريخ:', 'إلى تاريخ:'])}
+    <button class="btn">${icon('search')}عرض التقرير</button>
+    <button type="button" class="btn btn-quiet" title="إعادة تعيين الفلاتر" aria-label="إعادة تعيين الفلاتر"
+      ${act('click', startAnew)}>${icon('undo')}</button>`
+}
+
+/** Products are many, so the server looks for them. */
+function productPicker({ product }: MovementReport): HTMLElement {
+  return createPicker<ProductAnswer>({
+    id: 'movement-product',
+    name: 'productId',
+    label: 'الصنف / المنتج (اختياري)',
+    placeholder: '-- كافة الأصناف والمنتجات --',
+    nothing: 'لا توجد منتجات مطابقة للبحث',
+    rows: (search) => callApi('GET', `tenant/products${queryOf({ search })}`),
+    show: ({ id, name, sku }) => ({ id, name, code: sku }),
+    stored: product,
+  }).element
+}
+
+/** The element that the workspace has given to this tab. */
+const viewAround = (element: HTMLElement) => element.closest('.tab-area > *') as HTMLElement
+
+function applyFilters({ currentTarget: form }: { currentTarget: HTMLElement }): unknown {
+  const period = readPeriod(form, 'movement')
+  if (!period) return undefined
+  const chosen = Object.fromEntries(new FormData(form as HTMLFormElement)) as Filters
+  return renderWarehouseMovementReport(viewAround(form), { ...chosen, ...period })
+}
+
+const startAnew = ({ currentTarget: button }: { currentTarget: HTMLElement }) =>
+  renderWarehouseMovementReport(viewAround(button), {})
+
+function drawTable(place: Element, { movements }: MovementReport): void {
+  renderTable(place, {
+    rows: movements,
+    drawRow: movementRow,
+    drawTable: (first) => html`<table class="table movements">
+      <thead><tr><th>التاريخ / الوقت</th><th>رقم الحركة</th><th>الصنف والبيان</th><th>المستودع</th><th>نوع الحركة</th
+        ><th>المستند المرجعي</th><th>الطرف المقابل</th><th class="num">الكمية</th><th class="num">متوسط التكلفة</th
+        ><th class="num">القيمة</th><th class="num">رصيد الكمية</th><th class="num">رصيد القيمة</th><th class="table-actions">الإجراءات</th></tr></thead>
+      <tbody>${first.length > 0 ? first.map(movementRow) : NOTHING}</tbody></table>`,
+  })
+}
+
+const NOTHING = html`<tr><td class="table-empty" colspan="13">لا توجد حركات مسجلة للفترة والمستودع المحدد
+  <small class="cell-note">جرب تغيير نطاق التواريخ أو اختيار مستودع آخر.</small></td></tr>`
+
+const TONES: Readonly<Record<string, Tone>> = {
+  INBOUND: 'success',
+  RETURN_IN: 'success',
+  OUTBOUND: 'danger',
+  RETURN_OUT: 'danger',
+  TRANSFER_IN: 'info',
+  TRANSFER_OUT: 'info',
+  TRANSFER_INTERNAL: 'info',
+  ADJUSTMENT: 'warning',
+}
+
+function movementRow(move: Movement): Html {
+  const { moment, quantity, ...cells } = movementCells(move)
+  const [day, time] = moment.split(' ')
+  return html`<tr>
+    <td class="code">${day}${time && html`<small class="cell-note">${time}</small>`}</td><td class="code">${cells.number}</td>
+    <td><span class="strong">${cells.product}</span><small class="cell-note">${cells.article}</small></td>
+    <td>${cells.place}</td><td>${badge(cells.type, TONES[move.type_category] ?? 'quiet')}</td>
+    <td>${cells.reference}</td><td>${cells.party}</td><td class="num strong ${quantity.look}">${quantity.text}</td>
+    <td class="num">${cells.cost}</td><td class="num">${cells.value}</td>
+    <td class="num strong">${cells.leftQuantity}</td><td class="num strong">${cells.leftValue}</td>
+    <td class="table-actions">${
+      hasPermission('inventory.transfer.view', 'inventory.movement.view') &&
+      html`<button type="button" class="btn btn-sm btn-quiet" title="عرض تفاصيل حركة المخزون" aria-label="عرض"
+        ${callOnClick('openStockMovementDetailsModal', move.id)}>${icon('view')}</button>`
+    }</td></tr>`
+}
+
+Object.assign(erpModules, { renderWarehouseMovementReport })

@@ -1,0 +1,57 @@
+/** The lines of a warehouse document, as screen and paper read them. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import type { DocumentItem, WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
+import { formatProductUnit } from '../units.ts'
+
+export interface Line {
+  item: DocumentItem
+  code: string
+  unit: string
+  /** In the unit of the product, where the line counts packs of it. */
+  base: { quantity: number; unit: string } | null
+  remarks: string
+}
+
+export interface DocumentLines {
+  lines: Line[]
+  quantity: number
+  /** What all lines come to in base units; the unit only where they share one. Nothing where no line counts packs. */
+  base: { quantity: number; unit: string } | null
+}
+
+const isPack = ({ conversion_factor, base_quantity, quantity }: DocumentItem): boolean =>
+  numberOrZero(conversion_factor) > 1 || (Boolean(base_quantity) && base_quantity !== quantity)
+
+function baseOf({ base_quantity, quantity, conversion_factor }: DocumentItem): number {
+  return numberOrZero(base_quantity) || numberOrZero(quantity) * (numberOrZero(conversion_factor) || 1)
+}
+
+const remarksOf = ({ notes, lot_number, lot_exp_date, serial_number }: DocumentItem): string =>
+  [
+    notes,
+    lot_number && `تشغيلة: ${lot_number}${lot_exp_date ? ` (صلاحية: ${lot_exp_date})` : ''}`,
+    serial_number && `سيريال: ${serial_number}`,
+  ]
+    .filter(Boolean)
+    .join(' | ') || '-'
+
+export function documentLines({ items }: Pick<WarehouseDocument, 'items'>): DocumentLines {
+  const units = new Set(items.map(({ product_unit }) => formatProductUnit(product_unit)))
+  const sum = (of: (item: DocumentItem) => number) => items.reduce((total, item) => total + of(item), 0)
+  return {
+    lines: items.map((item) => ({
+      item,
+      code: item.product_sku || item.product_barcode || '-',
+      unit: item.unit || formatProductUnit(item.product_unit),
+      base:
+        numberOrZero(item.conversion_factor) > 1
+          ? { quantity: baseOf(item), unit: formatProductUnit(item.product_unit) }
+          : null,
+      remarks: remarksOf(item),
+    })),
+    quantity: sum(({ quantity }) => numberOrZero(quantity)),
+    base: items.some(isPack)
+      ? { quantity: sum(baseOf), unit: units.size === 1 ? ([...units][0] ?? '') : '' }
+      : null,
+  }
+}

@@ -1,0 +1,129 @@
+/** One stock move, with the document behind it. */
+import type { getStockMove } from '../../../../src/stock/moves/detail.ts'
+import { formatMovementDateTime, moneyText } from '../../../engines/index.ts'
+import { badge, callButton, numberText } from '../../../frame/index.ts'
+import {
+  callApi,
+  callOnClick,
+  cancelButton,
+  closeModal,
+  type Html,
+  html,
+  icon,
+  loadingCard,
+  modalHeader,
+  openModal,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { notice } from '../../fiscal/display.ts'
+
+type Move = NonNullable<ReturnType<typeof getStockMove>>
+
+/** What opens the document of a kind. */
+const OPENERS: Readonly<Record<string, { text: string; call: string }>> = {
+  WAREHOUSE_DOCUMENT: { text: 'عرض السند المخزني الأصلي', call: 'openViewWarehouseDocModal' },
+  SALES_INVOICE: { text: 'عرض فاتورة المبيعات', call: 'openViewSalesInvoiceModal' },
+  PURCHASE_INVOICE: { text: 'عرض فاتورة المشتريات', call: 'openViewPurchaseInvoiceModal' },
+  PRODUCTION_ORDER: { text: 'عرض أمر التصنيع والتشغيل', call: 'openProductionOrderDetailsModal' },
+}
+
+/** Whoever has closed the dialog meanwhile, or opened another one, is left alone. */
+async function openStockMovementDetailsModal(id: string): Promise<void> {
+  if (!id) return
+  void openModal(
+    html`<div class="modal-body" id="stock-move-loading">${loadingCard('جاري تحميل تفاصيل حركة المخزون...')}</div>`,
+    'modal-lg',
+  )
+  const loading = document.getElementById('stock-move-loading')
+  const answer = await callApi<Move>('GET', `tenant/stock-moves/${encodeURIComponent(id)}`)
+  if (!loading?.isConnected) return
+  if (answer.ok && answer.data) return show(answer.data)
+  closeModal(true)
+  showToast((!answer.ok && answer.message) || 'تعذر تحميل تفاصيل حركة المخزون.', 'error')
+}
+
+function show(move: Move): void {
+  const isIn = move.direction === 'IN'
+  void openModal(
+    html`${modalHeader({ title: `تفاصيل حركة المخزون: ${move.move_number}`, sign: 'inventory' })}
+      <div class="modal-body">
+        <div class="invoice-marks">${badge(isIn ? 'وارد (+)' : 'صادر (-)', isIn ? 'success' : 'danger')}
+          ${badge(move.type_label, 'info')} ${badge(move.status_label, 'quiet')}</div>
+        ${source(move)}
+        ${product(move)}
+        ${figures(move, isIn)}
+        <section class="card"><h3 class="card-title">الملاحظات والبيان المسجل للحركة:</h3>
+          <p>${move.notes || 'لا توجد ملاحظات إضافية مسجلة على هذه الحركة المخزنية.'}</p></section>
+      </div>
+      <footer class="modal-footer">${cancelButton('إغلاق النافذة')}
+        <button type="button" class="btn btn-primary" ${callOnClick('openProductLedgerModal', move.product_id)}
+          >${icon('history')}عرض كشف حركة الصنف الكامل</button></footer>`,
+    'modal-lg',
+  )
+}
+
+const fact = (label: string, value: unknown): Html =>
+  html`<div><dt>${label}</dt><dd><bdi>${String(value ?? '') || '—'}</bdi></dd></div>`
+
+function source({ source_document: document, reference_type }: Move): Html {
+  if (!document)
+    return notice(
+      'info',
+      'info',
+      html`<b>لا يوجد مستند مصدر مرتبط مسجل لهذه الحركة:</b> هذه الحركة قيدت مباشرة أو تاريخياً (${reference_type || 'حركة مباشرة'}). جميع تفاصيل حركة المخزون وتأثيرها على الرصيد مسجلة بالكامل أدناه.`,
+    )
+  const opener = OPENERS[document.type]
+  const { party_name, total_amount, planned_quantity, produced_quantity, bom_name, reason } = document
+  return html`<section class="card">
+    <h3 class="card-title">المستند المصدري المرتبط (${document.type_label || 'مستند مرجعي'})
+      ${badge(document.document_number ?? '', 'info')} ${badge(document.status_label || document.status || 'معتمد', 'quiet')}</h3>
+    <dl class="fiscal-facts">
+      ${fact('تاريخ المستند:', document.document_date)}
+      ${Boolean(party_name) && fact('الطرف / العميل / المورد:', party_name)}
+      ${total_amount !== undefined && fact('إجمالي المستند:', moneyText(total_amount))}
+      ${planned_quantity !== undefined && fact('الكمية المخططة:', numberText(planned_quantity))}
+      ${produced_quantity !== undefined && fact('الكمية المستلمة/المنتجة:', numberText(produced_quantity))}
+      ${Boolean(bom_name) && fact('شجرة المنتج (BOM):', bom_name)}
+      ${Boolean(reason) && fact('السبب / البيان:', reason)}
+    </dl>
+    ${opener && callButton({ ...opener, icon: 'view', args: [document.id] })}
+  </section>`
+}
+
+const unitOf = ({ product_unit_label, product_unit }: Move, none: string): string =>
+  product_unit_label || product_unit || none
+
+const product = (move: Move): Html => html`<section class="card">
+  <h3 class="card-title">بيانات الصنف والمستودع</h3>
+  <dl class="fiscal-facts">
+    ${fact('اسم الصنف / المنتج:', move.product_name)}
+    ${fact('كود الصنف (SKU):', move.product_sku)}
+    ${fact('الباركود:', move.product_barcode)}
+    ${fact('وحدة القياس:', unitOf(move, 'قطعة'))}
+    ${fact('المستودع (المصدر):', move.warehouse_name)}
+    ${move.type === 'TRANSFER' && fact('مستودع الوجهة:', move.destination_warehouse_name)}
+    ${fact('التاريخ والوقت:', move.created_at ? formatMovementDateTime(move.created_at) : '—')}
+    ${fact('حرر بواسطة:', move.creator_name || 'النظام')}
+  </dl></section>`
+
+function figures(move: Move, isIn: boolean): Html {
+  const unit = unitOf(move, 'وحدة')
+  const card = (label: string, figure: string, note: string, look = '') =>
+    html`<div class="figure-card"><div class="figure-label">${label}</div>
+      <div class="figure-value ${look}"><bdi>${figure}</bdi></div><div class="figure-note">${note}</div></div>`
+  return html`<div class="figures figures-row invoice-figures">
+    ${card('الرصيد قبل الحركة بالمستودع', numberText(move.balance_before), unit)}
+    ${card(
+      `كمية الحركة (${isIn ? 'واردة +' : 'صادرة -'})`,
+      `${isIn ? '+' : '-'}${numberText(move.quantity)}`,
+      unit,
+      isIn ? 'text-success' : 'text-danger',
+    )}
+    ${card('الرصيد بعد الحركة بالمستودع', numberText(move.balance_after), unit)}
+    ${card('تكلفة الوحدة (WAC)', moneyText(move.unit_cost), `لكل ${unit}`)}
+    ${card('إجمالي القيمة المخزنية', moneyText(move.total_value), 'قيمة الحركة الإجمالية')}
+  </div>`
+}
+
+Object.assign(erpModules, { openStockMovementDetailsModal })

@@ -1,0 +1,229 @@
+/** Goods on their way from one warehouse to another. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
+import type { getWarehouseStock } from '../../../../src/stock/warehouses/stock.ts'
+import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
+import { postOnlyOnPurpose } from '../../../frame/index.ts'
+import {
+  callApi,
+  createPicker,
+  html,
+  icon,
+  inputField,
+  latest,
+  lineInput,
+  openForm,
+  type Picker,
+  readFields,
+  refused,
+  render,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { stockChanged } from '../changes.ts'
+
+interface Line {
+  productId: string
+  quantity: string
+}
+
+interface Fields {
+  fromWarehouseId: string
+  toWarehouseId: string
+  notes: string
+}
+
+/** How much the source has of each product, or nothing as long as that is not known. */
+type Held = ReadonlyMap<string, number> | undefined
+
+/** The rows of a transfer. The `element` goes into the dialog as its pickers do. */
+class TransferLines {
+  readonly id = 'transfer-lines'
+  readonly element = document.createElement('div')
+  readonly #products: readonly ProductAnswer[]
+  readonly #body: HTMLTableSectionElement
+  readonly #pickers = new WeakMap<Element, Picker<ProductAnswer>>()
+  #held: Held
+  #count = 0
+
+  constructor(products: readonly ProductAnswer[]) {
+    this.#products = products
+    render(
+      this.element,
+      html`<div class="table-wrap"><table class="table"><thead><tr><th>#</th><th>الصنف / المنتج</th><th>الرصيد المتاح بالمصدر</th
+        ><th>الكمية المحولة</th><th></th></tr></thead><tbody data-lines></tbody></table></div>
+        <button type="button" class="btn">${icon('plus')}إضافة منتج</button>`,
+    )
+    this.#body = this.element.querySelector('tbody') as HTMLTableSectionElement
+    this.element.querySelector(':scope > button')?.addEventListener('click', () => this.add())
+    this.add()
+  }
+
+  add(): void {
+    const row = document.createElement('tr')
+    render(
+      row,
+      html`<td></td><td></td><td class="nowrap">-</td>
+        <td>${lineInput({ name: 'quantity', label: 'الكمية', type: 'amount', value: 1 })}</td>
+        <td><button type="button" class="btn btn-sm btn-quiet" aria-label="حذف السطر">${icon('close')}</button></td>`,
+    )
+    const picker = createPicker<ProductAnswer>({
+      id: `transfer-product-${++this.#count}`,
+      name: 'productId',
+      label: 'الصنف',
+      placeholder: 'ابحث بالاسم، الكود، الباركود...',
+      nothing: 'لا توجد منتجات مطابقة للبحث',
+      limit: 60,
+      rows: this.#products,
+      show: ({ id, name, sku, barcode, category }) => ({
+        id,
+        name,
+        code: sku,
+        note: [barcode && `[${barcode}]`, category, this.#heldText(id)].filter(Boolean).join(' '),
+      }),
+      onChoose: (product) => {
+        this.#tell(row)
+        if (product) row.querySelector<HTMLInputElement>('[name=quantity]')?.select()
+      },
+    })
+    this.#pickers.set(row, picker)
+    row.cells[1]?.append(picker.element)
+    row.querySelector('[name=quantity]')?.addEventListener('input', () => this.#tell(row))
+    row.querySelector('button')?.addEventListener('click', () => this.#remove(row))
+    this.#body.append(row)
+    this.#renumber()
+    picker.element.querySelector('input')?.focus()
+  }
+
+  #remove(row: HTMLTableRowElement): void {
+    if (this.#body.rows.length > 1) row.remove()
+    else showToast('يجب أن يحتوي التحويل على صنف واحد على الأقل.', 'warning')
+    this.#renumber()
+  }
+
+  #renumber(): void {
+    for (const [index, row] of [...this.#body.rows].entries())
+      (row.cells[0] as HTMLElement).textContent = String(index + 1)
+  }
+
+  /** Called when the source changes and when its goods are known. */
+  follow(held: Held): void {
+    this.#held = held
+    for (const row of this.#body.rows) this.#tell(row)
+  }
+
+  #heldText(id: string): string {
+    return this.#held ? `المتاح: ${this.#held.get(id) ?? 0}` : ''
+  }
+
+  #tell(row: HTMLTableRowElement): void {
+    const { productId, quantity } = readFields<Line & Record<string, string>>(row) as Line
+    const product = this.#products.find(({ id }) => id === productId)
+    const left = this.#held?.get(productId ?? '') ?? 0
+    const isShort = Boolean(product && this.#held) && numberOrZero(quantity) > left
+    render(
+      row.cells[2] as Element,
+      html`${product && this.#held ? html`<b class="${left > 0 ? 'text-success' : 'text-danger'}">${left}</b> ${product.unit}` : '-'}`,
+    )
+    const field = row.querySelector<HTMLInputElement>('[name=quantity]') as HTMLInputElement
+    field.ariaInvalid = isShort ? 'true' : null
+    field.title = isShort ? `الكمية المدخلة (${quantity}) تتجاوز الرصيد المتاح (${left})` : ''
+  }
+
+  /** What is to be moved, or what has to be mended first. */
+  read(): { items: { productId: string; quantity: number }[]; fault: string } {
+    const items: { productId: string; quantity: number }[] = []
+    const failed = (fault: string) => ({ items, fault })
+    for (const [index, row] of [...this.#body.rows].entries()) {
+      const { productId, quantity: typed } = readFields<Line & Record<string, string>>(row) as Line
+      const quantity = numberOrZero(typed)
+      const name = this.#products.find(({ id }) => id === productId)?.name ?? productId
+      const left = this.#held?.get(productId) ?? 0
+      if (!productId) return failed(`السطر رقم ${index + 1}: يرجى اختيار الصنف المراد تحويله.`)
+      if (quantity <= 0) return failed(`السطر رقم ${index + 1}: كمية التحويل يجب أن تكون أكبر من الصفر.`)
+      if (items.some((item) => item.productId === productId))
+        return failed(`الصنف (${name}) مكرر في أكثر من سطر. يرجى تعديل الكمية في سطر واحد.`)
+      if (this.#held && quantity > left)
+        return failed(
+          `الرصيد المتاح من الصنف (${name}) في مستودع المصدر (${left}) غير كافٍ لإتمام التحويل (المطلوب: ${quantity}).`,
+        )
+      items.push({ productId, quantity })
+    }
+    return { items, fault: '' }
+  }
+}
+
+async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
+  const [places, goods] = await Promise.all([
+    callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses'),
+    callApi<ProductAnswer[]>('GET', 'tenant/products'),
+  ])
+  if (!places.ok || !goods.ok)
+    return showToast((!places.ok && places.message) || (!goods.ok && goods.message) || '', 'error')
+  const warehouses = places.data.map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
+  const lines = new TransferLines(goods.data.filter(({ is_active }) => is_active))
+  const choice = (id: 'fromWarehouseId' | 'toWarehouseId', label: string, none: string, stored: string) =>
+    selectField({ id, label, required: true, options: selectOptions(warehouses, { stored, none }) })
+  const saved = await openForm<Fields, unknown>({
+    title: 'التحويل بين المستودعات (Inter-Warehouse Transfer)',
+    sign: 'refresh',
+    size: 'modal-lg',
+    pickers: [lines],
+    body: html`<div class="form-grid">
+        ${choice('fromWarehouseId', 'المستودع المصدر (من)', '-- اختر مستودع المصدر --', defaultSourceId)}
+        ${choice('toWarehouseId', 'المستودع الوجهة (إلى)', '-- اختر مستودع الاستلام --', defaultDestId)}
+      </div>
+      <h3 class="card-title">بنود وأصناف التحويل:</h3>
+      <div data-picker="transfer-lines"></div>
+      ${inputField({ id: 'notes', label: 'ملاحظات / سبب التحويل', more: html`placeholder="مثال: تغذية فرع الإسكندرية بناء على طلب تشغيل أو أمر تحويل داخلي..."` })}`,
+    submit: { label: 'تنفيذ التحويل بين المستودعات', busy: 'جاري تنفيذ التحويل...' },
+    onOpen: (form) => {
+      postOnlyOnPurpose(form)
+      watchPlaces(form, lines)
+    },
+    onSubmit: ({ fromWarehouseId, toWarehouseId, notes }) => {
+      if (!fromWarehouseId || !toWarehouseId) return refused('يجب تحديد مستودع المصدر ومستودع الوجهة.')
+      if (fromWarehouseId === toWarehouseId)
+        return refused('لا يمكن التحويل إلى نفس المستودع. يرجى اختيار مستودع مختلف للوجهة.')
+      const { items, fault } = lines.read()
+      if (fault) return refused(fault)
+      const body = { fromWarehouseId, toWarehouseId, items, notes: notes.trim() }
+      return callApi('POST', 'tenant/stock-transfers', body)
+    },
+    done: 'تم تنفيذ التحويل بين المستودعات وتحديث الأرصدة بنجاح.',
+  })
+  if (saved) await stockChanged('warehouses')
+}
+
+function watchPlaces(form: HTMLFormElement, lines: TransferLines): void {
+  const source = form.elements.namedItem('fromWarehouseId') as HTMLSelectElement
+  const destination = form.elements.namedItem('toWarehouseId') as HTMLSelectElement
+  const keepApart = () => {
+    if (!source.value || source.value !== destination.value) return
+    showToast('لا يمكن اختيار نفس مستودع المصدر كمستودع للوجهة.', 'warning')
+    destination.value = ''
+  }
+  const loadHeld = async () => {
+    const isLatest = latest(lines)
+    lines.follow(undefined)
+    if (!source.value) return
+    const path = `tenant/warehouses/${source.value}/stock?_t=${Date.now()}`
+    const answer = await callApi<ReturnType<typeof getWarehouseStock>>('GET', path)
+    if (!isLatest()) return
+    // Not knowing is not the same as having none: then the server decides.
+    if (!answer.ok) return showToast(`تعذر تحميل رصيد مستودع المصدر: ${answer.message}`, 'error')
+    lines.follow(new Map(answer.data.items.map(({ product_id, quantity }) => [product_id, quantity])))
+  }
+  source.addEventListener('change', () => {
+    keepApart()
+    void loadHeld()
+  })
+  destination.addEventListener('change', keepApart)
+  void loadHeld()
+}
+
+Object.assign(erpModules, { openStockTransferModal })

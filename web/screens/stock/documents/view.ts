@@ -1,0 +1,149 @@
+/** Warehouse documents: looked at, approved, posted and reversed. */
+import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
+import { moneyText } from '../../../engines/index.ts'
+import { numberText, wordBadge } from '../../../frame/index.ts'
+import {
+  act,
+  approvalField,
+  callApi,
+  callOnClick,
+  cancelButton,
+  closeModal,
+  type Html,
+  html,
+  icon,
+  latest,
+  modalHeader,
+  openModal,
+  reasonDialog,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { stockChanged } from '../changes.ts'
+import { documentLines } from './lines.ts'
+import { KIND_WORDS, STATE_WORDS } from './wording.ts'
+
+const PATH = 'tenant/warehouse-documents'
+
+/** The document of the server, or nothing after its refusal has been shown. */
+export async function loadDocument(id: string, failure: string): Promise<WarehouseDocument | undefined> {
+  const answer = await callApi<WarehouseDocument>('GET', `${PATH}/${encodeURIComponent(id)}`)
+  if (answer.ok && answer.data) return answer.data
+  showToast((!answer.ok && answer.message) || failure, 'error')
+  return undefined
+}
+
+async function openViewWarehouseDocModal(id: string): Promise<void> {
+  const isLatest = latest(openViewWarehouseDocModal)
+  const document = await loadDocument(id, 'تعذر تحميل بيانات السند المخزني.')
+  if (!document || !isLatest()) return
+  void openModal(
+    html`${modalHeader({ title: `تفاصيل السند المخزني: ${document.document_number}`, sign: 'inventory' })}
+      <div class="modal-body">
+        <div class="invoice-marks">${wordBadge(KIND_WORDS, document.doc_type)} ${wordBadge(STATE_WORDS, document.status)}</div>
+        ${facts(document)}
+        ${linesTable(document)}
+      </div>
+      <footer class="modal-footer">${cancelButton('إغلاق')}${actionsOf(document)}</footer>`,
+    'modal-xl',
+  )
+}
+
+function facts(document: WarehouseDocument): Html {
+  const { posted_by_name: poster, posted_at, reversal_document_id: reversal } = document
+  const fact = (label: string, value: string | null | undefined) =>
+    html`<div><dt>${label}</dt><dd><bdi>${value || '-'}</bdi></dd></div>`
+  return html`<dl class="fiscal-facts">
+      ${fact('تاريخ السند:', document.document_date)}
+      ${fact('المستودع المصدر:', document.source_warehouse_name || '—')}
+      ${fact('مستودع الاستلام (الوجهة):', document.destination_warehouse_name || '—')}
+      ${fact('حرر بواسطة:', document.created_by_name)}
+      ${document.approved_by_name && fact('معتمد بواسطة:', document.approved_by_name)}
+      ${poster && fact('مرحل بواسطة:', `${poster} (${posted_at})`)}
+      ${fact('البيان / سبب الحركة:', document.reason || document.notes || 'لا توجد ملاحظات إضافية')}
+    </dl>
+    ${reversal && html`<p class="text-danger">${icon('warning')} تم عكس هذا السند بالسند رقم: <bdi class="code">${reversal}</bdi></p>`}`
+}
+
+function linesTable(document: WarehouseDocument): Html {
+  const { lines, quantity, base } = documentLines(document)
+  return html`<h3 class="card-title">أصناف وبنود السند (${lines.length})</h3>
+    <div class="table-wrap"><table class="table">
+      <thead><tr><th>#</th><th>كود الصنف</th><th>اسم الصنف</th><th>الكمية والوحدة</th>${base && html`<th>الكمية الأساسية</th>`}
+        <th class="num">تكلفة الوحدة</th><th class="num">إجمالي التكلفة</th><th>ملاحظات / تشغيلة</th></tr></thead>
+      <tbody>${lines.map(
+        ({ item, code, unit, base: own, remarks }, index) => html`<tr>
+          <td>${index + 1}</td><td class="code">${code}</td><td class="strong">${item.product_name || '-'}</td>
+          <td>${numberText(item.quantity)} (${unit})</td>
+          ${base && html`<td>${own ? `${numberText(own.quantity)} ${own.unit}` : '-'}</td>`}
+          <td class="num">${moneyText(item.unit_cost)}</td><td class="num">${moneyText(item.total_cost)}</td><td>${remarks}</td>
+        </tr>`,
+      )}${lines.length === 0 && html`<tr><td colspan="8">لا توجد أصناف مدرجة في هذا السند</td></tr>`}</tbody>
+      <tfoot><tr class="total"><td colspan="3">الإجمالي:</td><td>${numberText(quantity)}</td>
+        ${base && html`<td>${numberText(base.quantity)} ${base.unit}</td>`}<td></td>
+        <td class="num">${moneyText(document.total_amount)}</td><td></td></tr></tfoot>
+    </table></div>`
+}
+
+function actionsOf({ id, status, reversal_document_id }: WarehouseDocument): Html {
+  const button = (text: string, work: (id: string) => unknown, look = 'btn-primary') =>
+    html`<button type="button" class="btn ${look}" ${act('click', work, id)}>${text}</button>`
+  return html`<button type="button" class="btn" ${callOnClick('printWarehouseDocument', id)}>${icon('print')}طباعة السند (PDF)</button>
+    ${status === 'DRAFT' && button('اعتماد السند', handleApproveWarehouseDoc)}
+    ${status === 'APPROVED' && button('ترحيل السند', handlePostWarehouseDoc)}
+    ${status === 'POSTED' && !reversal_document_id && button('عكس وإلغاء', handleReverseWarehouseDoc, 'btn-danger')}`
+}
+
+/** A press that comes while the first one is still on its way does nothing. */
+const atWork = new Set<string>()
+
+async function take(id: string, step: 'approve' | 'post', done: string, failure: string): Promise<void> {
+  if (atWork.has(id)) return
+  atWork.add(id)
+  try {
+    closeModal(true)
+    const answer = await callApi('POST', `${PATH}/${id}/${step}`)
+    if (!answer.ok) return showToast(answer.message || failure, 'error')
+    showToast(done, 'success')
+    await stockChanged('documents')
+  } finally {
+    atWork.delete(id)
+  }
+}
+
+const handleApproveWarehouseDoc = (id: string) =>
+  take(id, 'approve', 'تمت الموافقة على السند بنجاح.', 'فشلت الموافقة.')
+
+const handlePostWarehouseDoc = (id: string) =>
+  take(id, 'post', 'تم ترحيل السند المخزني وإنشاء قيود اليومية بنجاح.', 'فشل ترحيل السند.')
+
+async function handleReverseWarehouseDoc(id: string): Promise<void> {
+  const reversed = await reasonDialog<{ reason: string; managerPassword: string }, unknown>({
+    title: 'عكس وإلغاء سند مخزني',
+    sign: 'warning',
+    size: 'modal-md',
+    label: 'سبب العكس والإلغاء',
+    text: 'تنبيه مخزني: سيتم إنشاء سند عكسي معاكس آلياً لإعادة ضبط الأرصدة المخزنية وحركات الأصناف وحفظ المسار الرقابي.',
+    more: approvalField({
+      label: 'كلمة مرور المدير لحماية الحركات (إذا تم تفعيل الحماية)',
+      required: false,
+      more: html`placeholder="أدخل كلمة مرور حماية العمليات إن طُلبت..."`,
+    }),
+    submit: { label: 'تأكيد عكس السند', busy: 'جاري العكس...', danger: true },
+    onSubmit: ({ reason, managerPassword: password }) =>
+      callApi('POST', `${PATH}/${id}/reverse`, {
+        reason: reason.trim(),
+        txPassword: password,
+        managerApproval: { password },
+      }),
+    done: 'تم عكس السند المخزني بنجاح.',
+  })
+  if (reversed) await stockChanged('documents')
+}
+
+Object.assign(erpModules, {
+  openViewWarehouseDocModal,
+  handleApproveWarehouseDoc,
+  handlePostWarehouseDoc,
+  handleReverseWarehouseDoc,
+})

@@ -1,0 +1,322 @@
+/** Receipts and issues of one product, kept as drafts or posted at once. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
+import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
+import { getLocalToday, moneyText } from '../../../engines/index.ts'
+import { postOnlyOnPurpose } from '../../../frame/index.ts'
+import {
+  type Answer,
+  accepted,
+  callApi,
+  createPicker,
+  html,
+  inputField,
+  latest,
+  openForm,
+  refused,
+  render,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { notice } from '../../fiscal/display.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { stockChanged } from '../changes.ts'
+
+interface VoucherProduct {
+  id: string
+  name: string
+  sku: string | null
+  barcode: string | null
+  unit: string | null
+  cost_price: number
+  available_stock: number
+}
+
+interface Fields {
+  warehouseId: string
+  documentDate: string
+  productId: string
+  quantity: string
+  unitCost: string
+  notes: string
+  asDraft: boolean
+}
+
+interface Texts {
+  docType: 'RECEIPT' | 'ISSUE'
+  place: 'destinationWarehouseId' | 'sourceWarehouseId'
+  title: string
+  warehouse: string
+  noWarehouse: string
+  first: string
+  hint: string
+  available: string
+  nothing: string
+  quantity: string
+  missing: Record<'warehouse' | 'product' | 'quantity', string>
+  name: string
+  failure: string
+}
+
+const RECEIPT: Texts = {
+  docType: 'RECEIPT',
+  place: 'destinationWarehouseId',
+  title: 'سند إضافة مخزنية جديد (Stock Receipt Voucher)',
+  warehouse: 'المستودع المستلم (الوجهة)',
+  noWarehouse: '-- اختر مستودع الاستلام أولاً --',
+  first: 'يرجى اختيار مستودع الاستلام أولاً لتفعيل قائمة المنتجات وعرض الأرصدة.',
+  hint: 'ابحث باسم المنتج (عربي / English) أو SKU أو الباركود...',
+  available: 'الرصيد',
+  nothing: 'لا توجد منتجات مطابقة للبحث',
+  quantity: 'الكمية المستلمة',
+  missing: {
+    warehouse: 'يرجى اختيار مستودع الاستلام (الوجهة).',
+    product: 'يرجى اختيار المنتج المراد إضافته.',
+    quantity: 'الكمية المستلمة يجب أن تكون أكبر من الصفر.',
+  },
+  name: 'سند الإضافة المخزنية',
+  failure: 'فشل حفظ سند الإضافة المخزنية.',
+}
+
+const ISSUE: Texts = {
+  docType: 'ISSUE',
+  place: 'sourceWarehouseId',
+  title: 'سند صرف مخزني جديد (Stock Issue Voucher)',
+  warehouse: 'المستودع المصدر (المنصرف منه)',
+  noWarehouse: '-- اختر مستودع الصرف أولاً --',
+  first: 'يرجى اختيار مستودع الصرف أولاً لعرض الأصناف المتوفرة برصيد موجب.',
+  hint: 'ابحث بالاسم أو SKU أو الباركود للأصناف المتوفرة...',
+  available: 'المتاح',
+  nothing: 'لا توجد منتجات بها رصيد متاح مطابقة للبحث',
+  quantity: 'الكمية المنصرفة',
+  missing: {
+    warehouse: 'يرجى اختيار المستودع المصدر (المنصرف منه).',
+    product: 'يرجى اختيار المنتج المراد صرفه.',
+    quantity: 'الكمية المنصرفة يجب أن تكون أكبر من الصفر.',
+  },
+  name: 'سند الصرف المخزني',
+  failure: 'فشل حفظ سند الصرف المخزني.',
+}
+
+/** One open dialog. */
+class Voucher {
+  readonly #texts: Texts
+  #form!: HTMLFormElement
+  #product: VoucherProduct | null = null
+  /** The draft that has been stored when only its posting has failed. It is not stored again. */
+  #stored: WarehouseDocument | undefined
+
+  constructor(texts: Texts) {
+    this.#texts = texts
+  }
+
+  begin(form: HTMLFormElement): void {
+    this.#form = form
+    postOnlyOnPurpose(form)
+    this.#input('warehouseId').addEventListener('change', () => this.#loadProducts())
+    for (const name of ['quantity', 'unitCost'])
+      this.#input(name)?.addEventListener('input', () => this.#tell())
+    void this.#loadProducts()
+  }
+
+  #input(name: string): HTMLInputElement {
+    return this.#form.elements.namedItem(name) as HTMLInputElement
+  }
+
+  #place(): HTMLElement {
+    return this.#form.querySelector('#voucher-product') as HTMLElement
+  }
+
+  /** The products belong to the warehouse that was chosen last, whatever answer comes late. */
+  async #loadProducts(): Promise<void> {
+    const { docType, first } = this.#texts
+    const place = this.#place()
+    const isLatest = latest(place)
+    const warehouseId = this.#input('warehouseId').value
+    const before = this.#product
+    this.#product = null
+    render(place, notice('warning', 'info', html`${warehouseId ? 'جاري تحميل المنتجات...' : first}`))
+    this.#tell()
+    if (!warehouseId) return
+    const path = `tenant/warehouses/${warehouseId}/voucher-products?type=${docType}&_t=${Date.now()}`
+    const answer = await callApi<VoucherProduct[]>('GET', path)
+    if (!isLatest() || !place.isConnected) return
+    if (!answer.ok) return render(place, notice('danger', 'warning', html`${answer.message}`))
+    this.#offer(answer.data, before)
+  }
+
+  #offer(rows: readonly VoucherProduct[], before: VoucherProduct | null): void {
+    const { hint, available, nothing, docType } = this.#texts
+    const held = before && rows.find(({ id }) => id === before.id)
+    const isGone = before && !held && docType === 'ISSUE'
+    if (isGone) showToast('تم إلغاء اختيار الصنف لعدم وجود رصيد متاح في المستودع المحدد.', 'warning')
+    const chosen = held ?? (isGone ? null : before)
+    const picker = createPicker<VoucherProduct>({
+      id: 'productId',
+      label: 'الصنف / المنتج',
+      placeholder: hint,
+      nothing,
+      rows,
+      limit: Number.POSITIVE_INFINITY,
+      chosen,
+      show: ({ id, name, sku, barcode, unit, available_stock }) => ({
+        id,
+        name,
+        code: sku,
+        note: `${barcode ? `[${barcode}] ` : ''}${available}: ${available_stock} ${unit ?? ''}`,
+      }),
+      onChoose: (product) => this.#choose(product),
+    })
+    this.#place().replaceChildren(picker.element)
+    this.#product = chosen
+    this.#tell()
+    if (docType === 'ISSUE' && rows.length === 0)
+      render(
+        this.#line(),
+        html`<span class="text-danger">لا توجد منتجات بها رصيد متاح في هذا المستودع للصرف.</span>`,
+      )
+  }
+
+  #choose(product: VoucherProduct | null): void {
+    this.#product = product
+    const cost = this.#input('unitCost')
+    if (product && cost) cost.value = String(numberOrZero(product.cost_price))
+    this.#tell()
+    if (product) this.#input('quantity').focus()
+  }
+
+  #line(): HTMLElement {
+    return this.#form.querySelector('#voucher-line') as HTMLElement
+  }
+
+  #number(name: string): number {
+    return numberOrZero(this.#input(name)?.value.replaceAll(',', ''))
+  }
+
+  /** What the voucher comes to, and how much of the product there is. */
+  #tell(): void {
+    const product = this.#product
+    const { docType, available } = this.#texts
+    const quantity = this.#number('quantity')
+    const held = product?.available_stock ?? 0
+    const isShort = docType === 'ISSUE' && product !== null && quantity > held
+    render(
+      this.#line(),
+      html`${product && html`${available}: <b>${held} ${product.unit || 'وحدة'}</b>`}
+        ${isShort && html`<span class="text-danger">الكمية المطلوبة (${quantity}) تتجاوز الرصيد المتاح بالمستودع (${held}).</span>`}`,
+    )
+    const total = this.#form.querySelector('#voucher-total')
+    if (total) render(total, html`${moneyText(quantity * this.#number('unitCost'))}`)
+  }
+
+  async save(fields: Fields): Promise<Answer<string>> {
+    const { name } = this.#texts
+    const fault = this.#stored ? '' : this.#faultIn(fields)
+    if (fault) return refused(fault)
+    if (!this.#stored) {
+      const made = await this.#create(fields)
+      if (!made.ok) return made
+      this.#stored = made.data
+    }
+    const { id, document_number: number } = this.#stored
+    if (fields.asDraft) return accepted(`تم حفظ ${name} (${number}) كمسودة بنجاح.`)
+    // Posting has a key of its own: it may be repeated without the draft being sent again.
+    const posted = await callApi('POST', `tenant/warehouse-documents/${id}/post`, {}, undefined, {
+      'X-Form-Key': `post-${id}`,
+    })
+    if (posted.ok) return accepted(`تم إنشاء وترحيل ${name} (${number}) بنجاح.`)
+    this.#lock()
+    return { ...posted, message: `تم إنشاء السند (${number}) ولكن فشل الترحيل: ${posted.message}` }
+  }
+
+  #faultIn({ warehouseId, quantity, unitCost, notes, asDraft }: Fields): string {
+    const { missing, docType } = this.#texts
+    if (!warehouseId) return missing.warehouse
+    if (!this.#product) return missing.product
+    if (!(Number(quantity) > 0)) return missing.quantity
+    if (docType === 'RECEIPT')
+      return numberOrZero(unitCost) < 0 ? 'سعر التكلفة يجب أن يكون صفراً أو أكثر.' : ''
+    if (!notes.trim()) return 'يرجى توضيح سبب أو غرض الصرف.'
+    const { available_stock: held } = this.#product
+    return !asDraft && Number(quantity) > held
+      ? `الرصيد المتاح بالمستودع (${held}) غير كافٍ لصرف كمية (${quantity}). لا يسمح بالرصيد السالب.`
+      : ''
+  }
+
+  async #create(fields: Fields): Promise<Answer<WarehouseDocument>> {
+    const { docType, place, failure } = this.#texts
+    const { warehouseId, documentDate, quantity, unitCost, notes } = fields
+    const line = { productId: this.#product?.id ?? '', quantity: Number(quantity), notes }
+    const answer = await callApi<WarehouseDocument>('POST', 'tenant/warehouse-documents', {
+      docType,
+      [place]: warehouseId,
+      documentDate: documentDate || getLocalToday(),
+      notes,
+      reason: notes || 'سند إضافة مخزنية',
+      items: [docType === 'RECEIPT' ? { ...line, unitCost: numberOrZero(unitCost) } : line],
+    })
+    return answer.ok ? answer : { ...answer, message: answer.message || failure }
+  }
+
+  /** What has been stored can no longer be changed here; it is posted, or left as a draft. */
+  #lock(): void {
+    for (const control of this.#form.querySelectorAll<HTMLInputElement>('.modal-body :is(input, select)'))
+      control.disabled = true
+  }
+}
+
+async function openVoucher(texts: Texts, warehouseId = ''): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
+  const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
+  if (!answer.ok) return showToast(answer.message, 'error')
+  const warehouses = answer.data.map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
+  const isReceipt = texts === RECEIPT
+  const voucher = new Voucher(texts)
+  const saved = await openForm<Fields, string>({
+    title: texts.title,
+    sign: 'plus',
+    body: html`<div class="form-grid">
+      ${selectField({
+        id: 'warehouseId',
+        label: texts.warehouse,
+        required: true,
+        options: selectOptions(warehouses, {
+          stored: warehouses.some(({ id }) => id === warehouseId) ? warehouseId : '',
+          none: texts.noWarehouse,
+        }),
+      })}
+      ${inputField({ id: 'documentDate', label: 'تاريخ السند', type: 'date', required: true, value: getLocalToday() })}
+      <div class="field field-wide"><span class="field-label">الصنف / المنتج <span class="field-mark">*</span></span>
+        <div id="voucher-product"></div><p class="field-hint" id="voucher-line" role="status"></p></div>
+      ${inputField({ id: 'quantity', label: texts.quantity, type: 'amount', required: true, value: 1, more: html`placeholder="مثال: 10 أو 2.5"` })}
+      ${
+        isReceipt &&
+        html`${inputField({ id: 'unitCost', label: 'سعر التكلفة للوحدة', type: 'amount', required: true, value: 0, more: html`placeholder="سعر التكلفة"` })}
+          <p class="field-wide">إجمالي قيمة سند الإضافة: <b id="voucher-total"></b></p>`
+      }
+      ${inputField({
+        id: 'notes',
+        label: isReceipt ? 'السبب / ملاحظات السند' : 'السبب / الغرض من الصرف',
+        required: !isReceipt,
+        wide: true,
+        more: isReceipt
+          ? html`placeholder="مثال: بضاعة أول مدة، تبرع، مرتجع تصنيع، تسوية مخزنية..."`
+          : html`placeholder="مثال: عينات مجانية، مواد تشغيلية، استهلاك داخلي، هالك..."`,
+      })}
+    </div>`,
+    submit: { label: 'حفظ وترحيل فوراً', busy: 'جاري الحفظ والترحيل...' },
+    others: [{ label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' }],
+    onOpen: (form) => voucher.begin(form),
+    onSubmit: (fields) => voucher.save(fields),
+  })
+  if (!saved) return
+  showToast(saved.data, 'success')
+  await stockChanged('documents')
+}
+
+Object.assign(erpModules, {
+  openStockReceiptModal: () => openVoucher(RECEIPT),
+  openStockIssueModal: (defaultSourceId?: string) => openVoucher(ISSUE, defaultSourceId),
+})

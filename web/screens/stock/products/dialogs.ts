@@ -1,0 +1,230 @@
+/** Products: added, edited, deleted and put away. */
+import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
+import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
+import { getLocalToday } from '../../../engines/index.ts'
+import { numberText, promptBomAdminPassword } from '../../../frame/index.ts'
+import {
+  act,
+  approvalField,
+  callApi,
+  callMember,
+  closeModal,
+  type Html,
+  html,
+  icon,
+  inputField,
+  openForm,
+  refused,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { notice } from '../../fiscal/display.ts'
+import { stockChanged } from '../changes.ts'
+import { formatProductUnit } from '../units.ts'
+import {
+  balanceNote,
+  defaultBadge,
+  type Fields,
+  faultIn,
+  productFields,
+  readProductForm,
+  tickedWarehouses,
+  warehouseChecklist,
+} from './form.ts'
+
+const PATH = 'tenant/products'
+
+/** The warehouses, or nothing where they could not be loaded: an empty list says that there are none. */
+async function loadWarehouses(): Promise<WarehouseAnswer[] | undefined> {
+  const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
+  return answer.ok && Array.isArray(answer.data) ? answer.data : undefined
+}
+
+const NOT_LOADED = notice(
+  'warning',
+  'unplugged',
+  html`تعذر تحميل المستودعات. يمكنك الحفظ، وستبقى المستودعات المخصصة كما هي.`,
+)
+
+/** Nothing where the boxes could not be shown, so that saving changes none of them. */
+const sentWarehouses = (rows: unknown, itemClass: 'prod-wh-item' | 'edit-prod-wh-item') =>
+  rows ? { warehouse_ids: tickedWarehouses(itemClass) } : {}
+
+async function openAddProductModal(): Promise<void> {
+  const warehouses = await loadWarehouses()
+  const saved = await openForm<Fields, ProductAnswer>({
+    title: 'إضافة منتج / صنف جديد',
+    sign: 'plus',
+    size: 'modal-lg',
+    body: html`${productFields('prod')}
+      ${placesOfNew(warehouses)}
+      <div class="form-grid">
+        ${inputField({ id: 'prod-stock', label: 'رصيد المخزن الافتتاحي', type: 'amount', value: '0' })}
+        ${inputField({ id: 'prod-opening-date', label: 'تاريخ الرصيد الافتتاحي', type: 'date', value: getLocalToday() })}
+        ${inputField({ id: 'prod-min', label: 'حد الطلب الأدنى', type: 'amount', value: '5' })}
+      </div>`,
+    submit: { label: 'حفظ المنتج', busy: 'جاري الحفظ...' },
+    onSubmit: (fields) => {
+      const fault = faultIn('prod', fields)
+      if (fault) return refused(fault)
+      return callApi<ProductAnswer>('POST', PATH, {
+        ...readProductForm('prod', fields),
+        category: null,
+        stock_quantity: fields['prod-stock'],
+        opening_date: fields['prod-opening-date'] || getLocalToday(),
+        ...sentWarehouses(warehouses, 'prod-wh-item'),
+      })
+    },
+    done: 'تمت إضافة المنتج بنجاح.',
+  })
+  if (saved) await stockChanged('products')
+}
+
+function placesOfNew(warehouses: readonly WarehouseAnswer[] | undefined): Html {
+  if (!warehouses) return NOT_LOADED
+  if (warehouses.length === 0)
+    return notice(
+      'warning',
+      'warning',
+      html`<b>لا توجد مستودعات مسجلة في الشركة حالياً</b><br>لتخصيص المنتج لمستودع وتتبع كمياته بدقة، يرجى إنشاء مستودع أولاً.`,
+      html`<button type="button" class="btn" ${act('click', makeWarehouseFirst)}>${icon('plus')}إنشاء مستودع جديد الآن</button>`,
+    )
+  return warehouseChecklist({
+    itemClass: 'prod-wh-item',
+    label: 'المستودعات',
+    required: true,
+    hint: '(حدد المستودعات المخصصة لاحتواء هذا المنتج)',
+    search: 'بحث في المستودعات بالاسم أو الكود...',
+    rows: warehouses,
+    ticked: ({ is_default }, index) => Boolean(is_default) || index === 0,
+    note: defaultBadge,
+  })
+}
+
+async function makeWarehouseFirst(): Promise<void> {
+  closeModal(true)
+  await callMember('switchInvTab', 'warehouses')
+  await callMember('openAddWarehouseModal')
+}
+
+async function openEditProductModal(id: string): Promise<void> {
+  const [found, warehouses] = await Promise.all([
+    callApi<ProductAnswer>('GET', `${PATH}/${id}`),
+    loadWarehouses(),
+  ])
+  if (!found.ok || !found.data)
+    return showToast((!found.ok && found.message) || 'تعذر تحميل بيانات المنتج.', 'error')
+  const product = found.data
+  const { name, stock_quantity, unit, min_quantity } = product
+  let loadedCost = ''
+  const saved = await openForm<Fields, ProductAnswer>({
+    title: `تعديل بيانات المنتج: ${name}`,
+    sign: 'edit',
+    size: 'modal-lg',
+    body: html`${productFields('edit-prod', product)}
+      ${placesOfStored(product, warehouses)}
+      <div class="form-grid">
+        <div class="field"><span class="field-label">إجمالي الرصيد المتاح (للعرض فقط)</span>
+          <b>${numberText(stock_quantity ?? 0)} ${formatProductUnit(unit)}</b></div>
+        ${inputField({ id: 'edit-prod-min', label: 'حد الطلب الأدنى', type: 'amount', value: min_quantity ?? 5 })}
+        ${approvalField({
+          id: 'edit-prod-txpassword',
+          label: 'كلمة مرور المدير لحماية التعديل (إذا تم تفعيل الحماية)',
+          required: false,
+          wide: true,
+          more: html`placeholder="أدخل كلمة مرور حماية العمليات للمتابعة..."`,
+        })}
+      </div>`,
+    submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
+    onOpen: (form) => {
+      loadedCost = (form.elements.namedItem('edit-prod-cost') as HTMLInputElement).value
+    },
+    onSubmit: (fields) => {
+      const fault = faultIn('edit-prod', fields)
+      if (fault && Number(fields['edit-prod-min']) !== min_quantity) return refused(fault)
+      const { cost_price, ...entered } = readProductForm('edit-prod', fields)
+      return callApi<ProductAnswer>('PUT', `${PATH}/${id}`, {
+        ...entered,
+        // It is an average that purchases move on: who has not touched it must not set it back.
+        ...(cost_price === loadedCost ? {} : { cost_price }),
+        ...sentWarehouses(warehouses, 'edit-prod-wh-item'),
+        allowUnitCorrection: true,
+        txPassword: fields['edit-prod-txpassword'],
+      })
+    },
+    done: 'تم تحديث بيانات المنتج بنجاح.',
+  })
+  if (saved) await stockChanged('products')
+}
+
+function placesOfStored(
+  { assigned_warehouses: assigned }: ProductAnswer,
+  warehouses: readonly WarehouseAnswer[] | undefined,
+): Html {
+  if (!warehouses) return NOT_LOADED
+  if (warehouses.length === 0) return html`<p class="text-soft">لا توجد مستودعات مسجلة في الشركة.</p>`
+  const placeOf = (id: string) => assigned.find((place) => place.id === id)
+  return warehouseChecklist({
+    itemClass: 'edit-prod-wh-item',
+    label: 'المستودعات المخصصة',
+    hint: '(حدد المستودعات المسموح بتوفر المنتج فيها)',
+    search: 'تصفية المستودعات...',
+    rows: warehouses,
+    ticked: ({ id }) => placeOf(id) !== undefined,
+    note: ({ id }) => balanceNote(placeOf(id)?.quantity ?? 0),
+  })
+}
+
+/** What a refusal says when the product can be put away instead. */
+const HAS_HISTORY = /أرشفة|سجلات|حركات|فواتير|رصيد/
+
+async function deleteProduct(id: string, name: string): Promise<void> {
+  let form: HTMLFormElement | undefined
+  const deleted = await openForm<{ 'del-prod-txpassword': string }, unknown>({
+    title: `حذف المنتج (${name})`,
+    sign: 'delete',
+    body: html`${notice(
+      'danger',
+      'warning',
+      html`<b>تحذير أمني:</b> لا يمكن حذف المنتج إذا كان لديه أي حركات مخزنية أو فواتير أو رصيد غير صفري، وذلك لحماية سلامة السجلات المالية والمخزنية.`,
+    )}
+      ${approvalField({
+        id: 'del-prod-txpassword',
+        label: 'كلمة مرور تعديل وحذف الحركات (إذا تم تفعيلها)',
+        required: false,
+        more: html`placeholder="أدخل كلمة مرور حماية العمليات..."`,
+      })}
+      <button type="button" class="btn" id="del-prod-archive" hidden ${act('click', toggleProductActive, id, false)}
+        >${icon('folder')}أرشفة المنتج بدلاً من الحذف</button>`,
+    submit: { label: 'تأكيد الحذف نهائياً', busy: 'جاري الحذف...', danger: true },
+    onOpen: (opened) => {
+      form = opened
+    },
+    onSubmit: async ({ 'del-prod-txpassword': txPassword }) => {
+      const answer = await callApi('DELETE', `${PATH}/${id}`, { txPassword })
+      const archive = form?.querySelector<HTMLElement>('#del-prod-archive')
+      if (archive && !answer.ok && HAS_HISTORY.test(answer.message)) archive.hidden = false
+      return answer
+    },
+  })
+  if (!deleted) return
+  showToast(deleted.message || 'تم حذف المنتج بنجاح.', 'success')
+  await stockChanged('products')
+}
+
+/** From the open delete dialog it takes the password that was typed there; else it asks for one if need be. */
+async function toggleProductActive(id: string, isActive: boolean): Promise<void> {
+  const typed = document.getElementById('del-prod-txpassword') as HTMLInputElement | null
+  const consent = typed
+    ? { password: typed.value }
+    : await promptBomAdminPassword('تنشيط المنتج', 'هذا الإجراء محمي بكلمة مرور المدير.')
+  if (!consent) return
+  const body = { isActive, ...(consent.password === null ? {} : { txPassword: consent.password }) }
+  const answer = await callApi('PATCH', `${PATH}/${id}/active`, body)
+  if (!answer.ok) return showToast(answer.message || 'فشل تحديث حالة المنتج.', 'error')
+  if (typed?.isConnected) closeModal(true)
+  showToast(answer.message || (isActive ? 'تم تنشيط المنتج بنجاح.' : 'تم أرشفة المنتج بنجاح.'), 'success')
+  await stockChanged('products')
+}
+
+Object.assign(erpModules, { openAddProductModal, openEditProductModal, deleteProduct, toggleProductActive })

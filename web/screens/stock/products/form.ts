@@ -1,0 +1,187 @@
+/** The form of a product, for a new one and for one that is stored. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import { normalizeArabic } from '../../../../core/text.ts'
+import { SUPPORTED_UNITS } from '../../../../core/units.ts'
+import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
+import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
+import { getCurrencyLabelAr, getDecimalPlaces } from '../../../engines/index.ts'
+import { badge, numberText } from '../../../frame/index.ts'
+import { act, type Html, html, inputField, selectField, selectOptions } from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { unitKey } from '../units.ts'
+import { ITEM_TYPES } from '../wording.ts'
+import { isWholePack, type PackSource, packPrices } from './packs.ts'
+
+export type Prefix = 'prod' | 'edit-prod'
+export type Fields = Record<string, string>
+
+/** Fields that both forms share, in their order. The server knows them by other names than the page. */
+export function productFields(prefix: Prefix, product?: ProductAnswer): Html {
+  const hint = (text: string) => html`placeholder="${text}"`
+  const following = (source: PackSource, text = '') =>
+    html`${text && hint(text)} ${act('input', calcProductPackPrices, prefix, source)}`
+  const price = (value: number | undefined) => (product ? (value ?? 0) : '0.00')
+  const pack = product?.pack_unit ? product : undefined
+  const currency = getCurrencyLabelAr()
+  return html`<div class="form-grid">
+    ${inputField({ id: `${prefix}-sku`, label: 'كود الصنف (SKU)', type: 'code', value: product?.sku, more: product ? undefined : hint('اتركه فارغاً للتوليد التلقائي') })}
+    ${inputField({ id: `${prefix}-barcode`, label: 'الباركود الدولي', type: 'code', value: product?.barcode, more: hint('الباركود / EAN-13') })}
+    ${inputField({ id: `${prefix}-name`, label: 'اسم المنتج أو الخدمة', required: true, wide: true, value: product?.name, more: hint('مثال: كابلات نحاسية معزولة 16مم') })}
+    ${selectField({
+      id: `${prefix}-item-type`,
+      label: 'نوع الصنف (التصنيف التصنيعي)',
+      required: true,
+      options: selectOptions(
+        Object.entries(ITEM_TYPES).map(([id, { choice }]) => ({ id, name: `${choice} (${id})` })),
+        { stored: product?.item_type || 'FINISHED_GOODS' },
+      ),
+    })}
+    ${inputField({ id: `${prefix}-mfg-notes`, label: 'ملاحظات ومواصفات التصنيع (اختياري)', value: product?.manufacturing_notes, more: hint('ملاحظات فنية، مواصفات خلط، درجة نقاء...') })}
+    ${inputField({ id: `${prefix}-cost`, label: 'سعر التكلفة', type: 'amount', value: price(product?.cost_price), more: following('cost') })}
+    ${inputField({ id: `${prefix}-sale`, label: 'سعر البيع', type: 'amount', value: price(product?.sale_price), more: following('sale') })}
+    ${selectField({ id: `${prefix}-unit`, label: 'وحدة القياس', required: true, options: unitOptions(product?.unit) })}
+    <fieldset class="field-wide form-grid pack-fields">
+      <legend>وحدات التعبئة والتجزئة (الكرتونة / العبوة) — اختياري</legend>
+      <p class="field-wide text-soft">يدعم البيع والشراء بالكرتونة والتحويل التلقائي للوحدات الأساسية</p>
+      ${inputField({ id: `${prefix}-pack-unit`, label: 'اسم وحدة التعبئة (الكرتونة)', value: pack?.pack_unit, more: following('unit', 'مثال: كرتونة، علبة، دستة') })}
+      ${inputField({ id: `${prefix}-pack-pieces`, label: 'عدد القطع بالكرتونة', type: 'amount', value: pack?.pieces_per_pack, more: following('pieces', 'مثال: 12 أو 24') })}
+      ${inputField({ id: `${prefix}-pack-sale`, label: `سعر بيع الكرتونة (${currency})`, type: 'amount', value: pack?.pack_sale_price, more: html`${hint('تلقائي أو مخصص')} ${act('input', noteTyped)}` })}
+      ${inputField({ id: `${prefix}-pack-cost`, label: `تكلفة الكرتونة (${currency})`, type: 'amount', value: pack?.pack_cost_price, more: html`${hint('تلقائي أو مخصص')} ${act('input', noteTyped)}` })}
+    </fieldset>
+  </div>`
+}
+
+/** A unit that is none of the four stays among the choices as it is stored. */
+function unitOptions(stored: string | undefined): Html {
+  const units = SUPPORTED_UNITS.map(({ key, labelFull }) => ({ id: key, name: labelFull }))
+  const key = unitKey(stored)
+  return selectOptions(units, { stored: units.some(({ id }) => id === key) ? key : stored })
+}
+
+function noteTyped({ currentTarget }: { currentTarget: HTMLElement }): void {
+  currentTarget.dataset.manual = 'true'
+}
+
+/** Writes the pack prices anew after one of the fields that they follow has changed. */
+function calcProductPackPrices(prefix: Prefix, source: PackSource = 'pieces'): void {
+  const input = (name: string) => document.getElementById(`${prefix}-${name}`) as HTMLInputElement | null
+  const fields = { cost: input('pack-cost'), sale: input('pack-sale') }
+  if (!fields.cost || !fields.sale) return
+  const read = (name: string) => (input(name)?.value ?? '').replaceAll(',', '')
+  const typed = { cost: 'manual' in fields.cost.dataset, sale: 'manual' in fields.sale.dataset }
+  const state = {
+    cost: read('cost'),
+    sale: read('sale'),
+    unit: read('pack-unit'),
+    pieces: read('pack-pieces'),
+    typed,
+  }
+  const prices = packPrices(state, source, getDecimalPlaces())
+  for (const price of ['cost', 'sale'] as const) {
+    const field = fields[price] as HTMLInputElement
+    if (!prices) {
+      field.value = ''
+      delete field.dataset.manual
+    } else if (prices[price] !== undefined) field.value = prices[price]
+  }
+}
+
+/** What was entered, as the server calls it. */
+export function readProductForm(prefix: Prefix, fields: Fields) {
+  const read = (name: string) => fields[`${prefix}-${name}`] ?? ''
+  const hasPack = isWholePack({ unit: read('pack-unit'), pieces: read('pack-pieces') })
+  const packPrice = (name: string) => (hasPack && read(name) !== '' ? Number(read(name)) : null)
+  return {
+    sku: read('sku'),
+    barcode: read('barcode'),
+    name: read('name'),
+    cost_price: read('cost'),
+    sale_price: read('sale'),
+    unit: read('unit'),
+    pack_unit: hasPack ? read('pack-unit').trim() : null,
+    pieces_per_pack: hasPack ? Number(read('pack-pieces')) : 1,
+    pack_sale_price: packPrice('pack-sale'),
+    pack_cost_price: packPrice('pack-cost'),
+    min_quantity: read('min'),
+    item_type: read('item-type') || 'FINISHED_GOODS',
+    manufacturing_notes: read('mfg-notes').trim() || null,
+  }
+}
+
+/** What the form does not take, before the server is asked. */
+export function faultIn(prefix: Prefix, fields: Fields): string {
+  const number = (name: string) => numberOrZero(fields[`${prefix}-${name}`])
+  if (['cost', 'sale', 'pack-sale', 'pack-cost'].some((name) => number(name) < 0))
+    return 'الأسعار لا يمكن أن تكون أقل من صفر.'
+  if (fields[`${prefix}-pack-pieces`] && number('pack-pieces') < 1)
+    return 'عدد القطع بالكرتونة لا يمكن أن يكون أقل من واحد.'
+  const wrong = (name: string) => number(name) < 0 || !Number.isInteger(number(name))
+  if (wrong('stock')) return 'رصيد المخزن الافتتاحي يجب أن يكون عدداً صحيحاً غير سالب.'
+  return wrong('min') ? 'حد الطلب الأدنى يجب أن يكون عدداً صحيحاً غير سالب.' : ''
+}
+
+export interface Checklist {
+  itemClass: 'prod-wh-item' | 'edit-prod-wh-item'
+  label: string
+  hint: string
+  required?: boolean
+  search: string
+  rows: readonly WarehouseAnswer[]
+  ticked(warehouse: WarehouseAnswer, index: number): boolean
+  note(warehouse: WarehouseAnswer): Html | false
+}
+
+/** The warehouses that may hold the product, to be ticked. */
+export function warehouseChecklist(list: Checklist): Html {
+  const { itemClass, label, hint, required, search, rows } = list
+  return html`<div class="field">
+    <div class="account-row">
+      <span class="field-label">${label}${required && html` <span class="field-mark">*</span>`} <small class="text-soft">${hint}</small></span>
+      <button type="button" class="btn btn-sm btn-quiet" ${act('click', toggleSelectAllWarehouses, itemClass, true)}>تحديد الكل</button>
+    </div>
+    <input type="search" class="input" placeholder="${search}" aria-label="${search}"
+      ${act('input', filterBySearch, itemClass)}>
+    <div class="warehouse-checklist">${rows.map(
+      (
+        warehouse,
+        index,
+      ) => html`<label class="check"><input type="checkbox" class="${itemClass}" name="${itemClass}-${warehouse.id}"
+          value="${warehouse.id}" ${list.ticked(warehouse, index) && html`checked`}>
+        <span class="warehouse-text"><b>${warehouse.code}</b> — ${warehouse.name} ${itemClass === 'prod-wh-item' && list.note(warehouse)}</span>
+        ${itemClass === 'edit-prod-wh-item' && list.note(warehouse)}</label>`,
+    )}</div>
+  </div>`
+}
+
+export const defaultBadge = ({ is_default }: WarehouseAnswer): Html | false =>
+  Boolean(is_default) && badge('افتراضي', 'success')
+
+export const balanceNote = (quantity: number): Html =>
+  html`<small class="text-soft">الرصيد: ${numberText(quantity)}</small>`
+
+const boxesOf = (itemClass: string): HTMLInputElement[] => [
+  ...document.querySelectorAll<HTMLInputElement>(`input.${itemClass}`),
+]
+
+export const tickedWarehouses = (itemClass: Checklist['itemClass']): string[] =>
+  boxesOf(itemClass)
+    .filter(({ checked }) => checked)
+    .map(({ value }) => value)
+
+const filterBySearch = (itemClass: string, { currentTarget }: { currentTarget: HTMLElement }) =>
+  filterWarehouseCheckboxes((currentTarget as HTMLInputElement).value, itemClass)
+
+function filterWarehouseCheckboxes(query: string, itemClass: string): void {
+  const wanted = normalizeArabic(query)
+  for (const box of boxesOf(itemClass)) {
+    const row = box.closest('label') as HTMLElement
+    row.hidden = !normalizeArabic(row.querySelector('.warehouse-text')?.textContent).includes(wanted)
+  }
+}
+
+/** What a search has hidden is meant as well. */
+function toggleSelectAllWarehouses(itemClass: string, select: boolean): void {
+  for (const box of boxesOf(itemClass)) box.checked = select
+}
+
+Object.assign(erpModules, { calcProductPackPrices, filterWarehouseCheckboxes, toggleSelectAllWarehouses })

@@ -1,0 +1,39 @@
+/** The prices of a pack, as they follow those of the single unit. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import { roundDec } from '../../../frame/index.ts'
+
+/** What has been entered, as texts. */
+export interface PackState {
+  cost: string
+  sale: string
+  unit: string
+  pieces: string
+  /** Pack prices that somebody has typed himself. */
+  typed: { cost: boolean; sale: boolean }
+}
+
+export type PackSource = 'cost' | 'sale' | 'unit' | 'pieces'
+
+/** A pack counts once it has a name and holds something. */
+export function isWholePack({ unit, pieces }: Pick<PackState, 'unit' | 'pieces'>): boolean {
+  return unit.trim() !== '' && pieces.trim() !== '' && Number.isFinite(Number(pieces)) && Number(pieces) > 0
+}
+
+/**
+ * The pack prices that have to be written after a change, or null where there is no pack to have any. A typed price
+ * outlives a change of the other one.
+ */
+export function packPrices(
+  state: PackState,
+  source: PackSource,
+  places: number,
+): Partial<Record<'cost' | 'sale', string>> | null {
+  if (!isWholePack(state)) return null
+  const written: Partial<Record<'cost' | 'sale', string>> = {}
+  for (const price of ['cost', 'sale'] as const) {
+    if (state.typed[price] && ![price, 'unit', 'pieces'].includes(source)) continue
+    const base = numberOrZero(state[price])
+    written[price] = base > 0 ? roundDec(base * Number(state.pieces), places).toFixed(places) : ''
+  }
+  return written
+}

@@ -1,0 +1,115 @@
+/** What has run out or is about to. */
+import type { LowStockProduct } from '../../../../src/stock/products/lowStock.ts'
+import { formatShortDate, getLocalToday, printTable } from '../../../engines/index.ts'
+import { badge, numberText, withNote } from '../../../frame/index.ts'
+import {
+  act,
+  callApi,
+  callMember,
+  callOnClick,
+  cancelButton,
+  closeModal,
+  failureCard,
+  type Html,
+  html,
+  icon,
+  loadingCard,
+  modalHeader,
+  openModal,
+  render,
+  statusCard,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { formatProductUnit } from '../units.ts'
+
+const TITLE = 'تقرير نواقص المخزون وتنبيهات إعادة الطلب'
+
+/** The list that was loaded last, which is what is printed. */
+let listed: readonly LowStockProduct[] = []
+
+async function openLowStockReportModal(): Promise<void> {
+  void openModal(
+    html`${modalHeader({
+      title: TITLE,
+      sign: 'warning',
+      note: 'الأصناف التي وصلت للحد الأدنى أو نفدت كلياً وتحتاج للتوريد',
+    })}
+      <div class="modal-body" id="low-stock">${loadingCard('جاري تحميل تقرير نواقص المخزون وحد إعادة الطلب...')}</div>
+      <footer class="modal-footer">${cancelButton('إغلاق')}
+        <button type="button" class="btn" ${act('click', goOn, 'openStockTransferModal')}>${icon('refresh')}تحويل مخزني</button>
+        <button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockReceiptModal')}>${icon('plus')}سند إضافة مخزنية</button>
+      </footer>`,
+    'modal-xl',
+  )
+  const place = document.getElementById('low-stock')
+  const answer = await callApi<LowStockProduct[]>('GET', 'tenant/inventory/low-stock')
+  if (!place?.isConnected) return
+  if (!answer.ok) return render(place, failureCard(answer, callOnClick('openLowStockReportModal')))
+  listed = answer.data
+  render(place, listed.length > 0 ? table(listed) : ENOUGH)
+}
+
+/** Goes on with something else in place of the report. */
+async function goOn(call: string): Promise<void> {
+  if (closeModal()) await callMember(call)
+}
+
+const ENOUGH = statusCard({
+  state: 'empty',
+  title: 'مستويات المخزون كافية وآمنة',
+  text: 'لا توجد أصناف وصلت إلى حد إعادة الطلب الأدنى أو نفدت في الوقت الحالي.',
+})
+
+const codeOf = ({ sku, barcode }: LowStockProduct): string => sku || barcode || '-'
+
+const table = (rows: readonly LowStockProduct[]): Html => html`<div class="toolbar">
+    <span>إجمالي الأصناف المنبه عنها: <b>${rows.length}</b> صنف</span><span class="toolbar-gap"></span>
+    <button type="button" class="btn" ${act('click', printLowStockReport)}>${icon('print')}طباعة التقرير PDF</button></div>
+  <div class="table-wrap"><table class="table"><thead><tr><th>كود الصنف (SKU)</th><th>اسم الصنف</th><th>المستودع / التواجد</th
+    ><th>الرصيد الحالي</th><th>الحد الأدنى</th><th>حالة المخزون</th></tr></thead>
+  <tbody>${rows.map((row) => {
+    const isOut = row.current_quantity <= 0
+    return html`<tr><td class="code">${codeOf(row)}</td><td>${withNote(row.name, row.category)}</td><td>${row.warehouse_names}</td>
+      <td class="strong ${isOut ? 'text-danger' : 'text-warning'}">${numberText(row.current_quantity)} ${row.unit}</td>
+      <td>${numberText(row.min_quantity)} ${row.unit}</td><td>${badge(row.status_label, isOut ? 'danger' : 'warning')}</td></tr>`
+  })}</tbody></table></div>`
+
+function printLowStockReport(): void {
+  if (listed.length === 0) return
+  const out = listed.filter(({ current_quantity }) => current_quantity <= 0).length
+  printTable<LowStockProduct>({
+    title: TITLE,
+    subtitle: `تاريخ التقرير: ${formatShortDate(getLocalToday())} | حالة المخزون الحرج والنواقص`,
+    orientation: 'portrait',
+    columns: [
+      { key: 'sku', label: 'كود الصنف (SKU)', getValue: codeOf },
+      { key: 'name', label: 'اسم الصنف', getValue: ({ name }) => name || '-' },
+      { key: 'category', label: 'التصنيف', getValue: ({ category }) => category || '-' },
+      { key: 'unit', label: 'الوحدة', getValue: ({ unit }) => formatProductUnit(unit) },
+      { key: 'warehouse_names', label: 'المستودع / التواجد' },
+      {
+        key: 'current_quantity',
+        label: 'الرصيد الحالي',
+        type: 'number',
+        total: true,
+        getValue: ({ current_quantity }) => numberText(current_quantity),
+        getRawValue: ({ current_quantity }) => current_quantity,
+        formatTotal: (total) => numberText(total),
+      },
+      {
+        key: 'min_quantity',
+        label: 'حد الطلب الأدنى',
+        getValue: ({ min_quantity }) => numberText(min_quantity),
+      },
+      { key: 'status_label', label: 'حالة المخزون' },
+    ],
+    data: listed,
+    summaryCards: [
+      { label: 'إجمالي الأصناف المنبه عنها', value: `${listed.length} صنف` },
+      { label: 'أصناف نفدت بالكامل', value: `${out} صنف` },
+      { label: 'أصناف بلغت حد إعادة الطلب', value: `${listed.length - out} صنف` },
+    ],
+  })
+}
+
+Object.assign(erpModules, { openLowStockReportModal, printLowStockReport })

@@ -1,0 +1,276 @@
+/** What one warehouse holds, with what is short in it. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import { normalizeArabic } from '../../../../core/text.ts'
+import type { getWarehouseStock } from '../../../../src/stock/warehouses/stock.ts'
+import {
+  type ColumnDescriptor,
+  exportTable,
+  formatShortDate,
+  getLocalToday,
+  moneyText,
+  printTable,
+} from '../../../engines/index.ts'
+import {
+  badge,
+  EXPORT_TOOL,
+  numberText,
+  PRINT_TOOL,
+  toolButton,
+  type Words,
+  wordBadge,
+} from '../../../frame/index.ts'
+import {
+  act,
+  callApi,
+  callMember,
+  cancelButton,
+  closeModal,
+  type Html,
+  html,
+  icon,
+  latest,
+  modalHeader,
+  openModal,
+  render,
+  renderTable,
+  selectOptions,
+  showToast,
+  statusCard,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { formatProductUnit } from '../units.ts'
+
+type Report = ReturnType<typeof getWarehouseStock>
+type Item = Report['items'][number]
+
+const STATES: Words = {
+  IN_STOCK: { text: 'متوفر', tone: 'success' },
+  LOW_STOCK: { text: 'رصيد منخفض', tone: 'warning' },
+  OUT_OF_STOCK: { text: 'نفد من المخزون', tone: 'danger' },
+}
+const LOOKS: Record<string, string> = {
+  IN_STOCK: 'text-success',
+  LOW_STOCK: 'text-warning',
+  OUT_OF_STOCK: 'text-danger',
+}
+
+/** The report that was opened last, and the rows that its search has left. */
+let report: Report | undefined
+let found: readonly Item[] = []
+
+/** Below nothing, goods are worth what they cost, with a minus. */
+const valueIn = ({ total_value, quantity, cost_price }: Item): number =>
+  numberOrZero(total_value) || numberOrZero(quantity) * numberOrZero(cost_price)
+
+const headOf = ({ warehouse: { code, branch_name } }: Report): string =>
+  `كود المستودع: ${code || '-'} | الفرع: ${branch_name || 'المركز الرئيسي'}`
+
+/** Goes on with something else in place of the report. */
+async function goOn(call: string, source: string, destination: string): Promise<void> {
+  if (closeModal()) await callMember(call, source, destination)
+}
+
+async function openWarehouseStockModal(id: string): Promise<void> {
+  const isLatest = latest(openWarehouseStockModal)
+  const answer = await callApi<Report>('GET', `tenant/warehouses/${id}/stock`)
+  if (!isLatest()) return
+  if (!answer.ok) return showToast(answer.message || 'فشل جلب بيانات رصيد المستودع.', 'error')
+  report = answer.data
+  found = report.items
+  if (report.items.length === 0) showEmpty(report)
+  else showFull(report)
+}
+
+const title = ({ warehouse }: Report): string => `تقرير رصيد أصناف المستودع: ${warehouse.name}`
+
+function showEmpty(shown: Report): void {
+  void openModal(
+    html`${modalHeader({ title: title(shown), sign: 'inventory', note: headOf(shown) })}
+      <div class="modal-body">${statusCard({
+        state: 'empty',
+        title: 'لا توجد أصناف مرتبطة بهذا المستودع حالياً',
+        text: 'هذا المستودع فارغ ولا توجد به أي أصناف مخزنة أو مخصصة له. يمكنك تعيين أصناف من دليل المنتجات، أو تحويل بضائع إليه من مستودع آخر، أو تسجيل فواتير شراء مستهدفة له.',
+        actions: html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockTransferModal', '', shown.warehouse.id)}
+            >${icon('refresh')}تحويل بضائع إلى هذا المستودع</button>
+          <button type="button" class="btn" ${act('click', goOn, 'openAddProductModal', '', '')}>${icon('plus')}إضافة منتج جديد</button>`,
+      })}</div>
+      <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`,
+    'modal-md',
+  )
+}
+
+function showFull(shown: Report): void {
+  const { summary, warehouse, items } = shown
+  const card = (figure: string, label: string, look = '') =>
+    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value ${look}">${figure}</div></div>`
+  const choices = Object.entries(STATES).map(([id, { text }]) => ({ id, name: `${text} فقط` }))
+  void openModal(
+    html`${modalHeader({ title: title(shown), sign: 'inventory', note: `${headOf(shown)} | الموقع: ${warehouse.location || '-'}` })}
+      <div class="modal-body">
+        <div class="figures figures-row invoice-figures">
+          ${card(`${summary.itemsCount} صنف`, 'إجمالي الأصناف')}
+          ${card(numberText(summary.totalQuantity), 'إجمالي رصيد الوحدات')}
+          ${card(moneyText(summary.totalValue), 'إجمالي قيمة المخزون')}
+          ${card(String(summary.inStockCount), 'أصناف متوفرة', 'text-success')}
+          ${card(String(summary.lowStockCount), 'رصيد منخفض', 'text-warning')}
+          ${card(String(summary.outOfStockCount), 'نفد من المخزون', 'text-danger')}
+        </div>
+        <div class="toolbar">
+          <input type="search" class="input" id="wh-stock-search" aria-label="بحث في الأصناف"
+            placeholder="ابحث باسم المنتج أو SKU أو الباركود..." ${act('input', filterWarehouseStockModal)}>
+          <select class="input" id="wh-stock-status" aria-label="حالة المخزون" ${act('change', filterWarehouseStockModal)}
+            >${selectOptions(choices, { stored: '', none: 'كل الحالات المخزنية' })}</select>
+          <span class="text-soft" id="wh-stock-count" role="status">إجمالي الأصناف: ${items.length}</span>
+          <span class="toolbar-gap"></span>
+          ${toolButton({ ...EXPORT_TOOL, tooltip: 'تصدير إلى ملف إكسل رسمي (.xlsx)' }, act('click', exportWarehouseStockToExcel))}
+          ${toolButton({ ...PRINT_TOOL, tooltip: 'طباعة تقرير رصيد المستودع' }, act('click', printWarehouseStockReport))}
+        </div>
+        <div class="table-wrap" id="wh-stock-rows"></div>
+      </div>
+      <footer class="modal-footer">${cancelButton('إغلاق')}
+        <button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockTransferModal', warehouse.id, '')}
+          >${icon('refresh')}تحويل بضائع من/إلى هذا المستودع</button></footer>`,
+    'modal-xl',
+  )
+  drawRows()
+}
+
+function stockRow(item: Item): Html {
+  const { quantity, last_movement_date: moved, last_movement_ref: reference } = item
+  return html`<tr>
+    <td class="code">${item.product_sku || '-'}</td><td class="code">${item.barcode || '-'}</td>
+    <td><span class="strong">${item.product_name}</span>${moved && html`<small class="cell-note" title="آخر حركة: ${reference}">آخر حركة: ${formatShortDate(moved)}</small>`}</td>
+    <td>${item.product_category ? badge(item.product_category, 'quiet') : '-'}</td><td>${formatProductUnit(item.product_unit)}</td>
+    <td class="num strong ${LOOKS[item.stock_status]}">${numberText(quantity)}</td><td class="num">${numberText(item.min_quantity)}</td>
+    <td class="num">${moneyText(item.cost_price)}</td><td class="num">${moneyText(valueIn(item))}</td>
+    <td>${wordBadge(STATES, item.stock_status)}</td></tr>`
+}
+
+function drawRows(): void {
+  const place = document.getElementById('wh-stock-rows')
+  if (!place) return
+  const nothing = html`<p class="status-text">لا توجد أصناف تطابق معايير البحث أو التصفية المحددة.</p>`
+  if (found.length === 0) render(place, nothing)
+  else
+    renderTable(place, {
+      rows: found,
+      drawRow: stockRow,
+      drawTable: (
+        first,
+      ) => html`<table class="table"><thead><tr><th>كود الصنف (SKU)</th><th>الباركود</th><th>اسم المنتج</th><th>التصنيف</th
+      ><th>وحدة القياس</th><th class="num">الرصيد المتاح</th><th class="num">حد الطلب الأدنى</th><th class="num">سعر التكلفة</th
+      ><th class="num">إجمالي القيمة</th><th>حالة المخزون</th></tr></thead><tbody>${first.map(stockRow)}</tbody></table>`,
+    })
+}
+
+function filterWarehouseStockModal(): void {
+  if (!report) return
+  const text = (document.getElementById('wh-stock-search') as HTMLInputElement).value
+  const status = (document.getElementById('wh-stock-status') as HTMLSelectElement).value
+  const wanted = normalizeArabic(text)
+  found = report.items.filter(
+    (item) =>
+      (!status || item.stock_status === status) &&
+      [item.product_name, item.product_sku, item.barcode, item.product_category].some((field) =>
+        normalizeArabic(field).includes(wanted),
+      ),
+  )
+  const count = document.getElementById('wh-stock-count') as HTMLElement
+  const all = report.items.length
+  count.textContent = text || status ? `نتائج البحث: ${found.length} من أصل ${all}` : `إجمالي الأصناف: ${all}`
+  drawRows()
+}
+
+type Columns = ColumnDescriptor<Item>[]
+
+const sharedColumns = (labels: readonly string[]): Columns =>
+  (['product_sku', 'barcode', 'product_name', 'product_category'] as const)
+    .map<ColumnDescriptor<Item>>((key, index) => ({
+      key,
+      label: labels[index] ?? '',
+      getValue: (item) => item[key] || '-',
+    }))
+    .concat({
+      key: 'product_unit',
+      label: labels[4] ?? '',
+      getValue: ({ product_unit }) => formatProductUnit(product_unit),
+    })
+
+const COUNTED = { type: 'number', numFmt: '#,##0' } as const
+
+async function exportWarehouseStockToExcel(): Promise<void> {
+  if (!report) return
+  const name = report.warehouse.name.trim().replace(/\s+/g, '_') || 'المستودع'
+  await exportTable<Item>({
+    filename: `تقرير_مخزون_${name}_${getLocalToday()}`,
+    sheetName: 'رصيد المستودع',
+    title: title(report),
+    subtitle: `${headOf(report)} | إجمالي الأصناف: ${found.length}`,
+    columns: [
+      ...sharedColumns(['كود الصنف (SKU)', 'الباركود', 'اسم المنتج', 'التصنيف', 'وحدة القياس']),
+      { key: 'quantity', label: 'الرصيد المتاح', ...COUNTED, total: true },
+      { key: 'min_quantity', label: 'حد الطلب الأدنى', ...COUNTED },
+      { key: 'cost_price', label: 'سعر التكلفة', type: 'currency' },
+      { key: 'total_value', label: 'إجمالي القيمة', type: 'currency', total: true, getRawValue: valueIn },
+      { key: 'stock_status_label', label: 'حالة المخزون' },
+      {
+        key: 'last_movement_date',
+        label: 'تاريخ آخر حركة',
+        type: 'date',
+        getValue: ({ last_movement_date }) => formatShortDate(last_movement_date),
+      },
+      {
+        key: 'last_movement_ref',
+        label: 'رقم آخر حركة',
+        getValue: ({ last_movement_ref }) => last_movement_ref || '-',
+      },
+    ],
+    data: found,
+  })
+}
+
+function printWarehouseStockReport(): void {
+  if (!report) return
+  const { summary, warehouse } = report
+  const sum = (of: (item: Item) => number) => found.reduce((total, item) => total + of(item), 0)
+  printTable<Item>({
+    title: title(report),
+    subtitle: `${headOf(report)} | الموقع: ${warehouse.location || '-'}`,
+    orientation: 'landscape',
+    columns: [
+      ...sharedColumns(['كود الصنف', 'الباركود', 'اسم المنتج', 'التصنيف', 'الوحدة']),
+      {
+        key: 'quantity',
+        label: 'الرصيد المتاح',
+        type: 'number',
+        total: true,
+        getValue: ({ quantity }) => numberText(quantity),
+        getRawValue: ({ quantity }) => quantity,
+        formatTotal: (total) => numberText(total),
+      },
+      { key: 'min_quantity', label: 'حد الطلب', getValue: ({ min_quantity }) => numberText(min_quantity) },
+      { key: 'cost_price', label: 'سعر التكلفة', getValue: ({ cost_price }) => moneyText(cost_price) },
+      {
+        key: 'total_value',
+        label: 'إجمالي القيمة',
+        type: 'currency',
+        total: true,
+        getValue: (item) => moneyText(valueIn(item)),
+        getRawValue: valueIn,
+        formatTotal: (total) => moneyText(total),
+      },
+      { key: 'stock_status_label', label: 'حالة المخزون' },
+    ],
+    data: found,
+    summaryCards: [
+      { label: 'إجمالي الأصناف', value: `${found.length} صنف` },
+      { label: 'إجمالي الكمية', value: numberText(sum(({ quantity }) => quantity)) },
+      { label: 'إجمالي القيمة', value: moneyText(sum(valueIn)) },
+      { label: 'أصناف متوفرة', value: summary.inStockCount },
+      { label: 'رصيد منخفض', value: summary.lowStockCount },
+      { label: 'نفد من المخزون', value: summary.outOfStockCount },
+    ],
+  })
+}
+
+Object.assign(erpModules, { openWarehouseStockModal })

@@ -1,0 +1,22 @@
+/** What the units of products are called on screen. */
+import { textOf } from '../../../core/text.ts'
+import { normalizeUnit, unitName } from '../../../core/units.ts'
+import { erpModules } from '../../shell/modules.ts'
+
+/** The server takes this spelling for a pack; here a product keeps it as a unit of its own. */
+const OWN_NAME = 'كرتونه'
+
+/** The key of a unit by any of its names; one that is not known keeps its name, in small letters. */
+export function unitKey(unit: unknown): string {
+  if (!unit) return 'piece'
+  const name = textOf(unit).toLowerCase()
+  return name === '' || name === OWN_NAME ? name : normalizeUnit(name)
+}
+
+export function formatProductUnit(unit: unknown): string {
+  const key = unitKey(unit)
+  const name = unitName(key)
+  return name === key ? textOf(unit) : name
+}
+
+Object.assign(erpModules, { formatProductUnit })

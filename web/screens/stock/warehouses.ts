@@ -1,0 +1,148 @@
+/** Warehouses: added, edited, switched off and on, and deleted. */
+import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.ts'
+import { approvalField, callApi, html, inputField, openForm, refused, showToast } from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { notice } from '../fiscal/display.ts'
+import { stockChanged } from './changes.ts'
+
+interface Fields {
+  code: string
+  name: string
+  branch_name: string
+  location: string
+  is_default: boolean
+}
+
+type Approved<T> = T & { managerPassword: string }
+
+const PATH = 'tenant/warehouses'
+
+/** The password under all names by which the server knows it. */
+const approval = (password: string) => ({ txPassword: password, managerPassword: password, password })
+
+const fieldsOf = (warehouse?: WarehouseAnswer) => {
+  const hint = (text: string) => html`placeholder="${text}"`
+  return html`<div class="form-grid">
+    ${inputField({ id: 'code', label: 'كود المستودع', type: 'code', required: true, value: warehouse?.code, more: hint('مثال: WH-02 أو CAIRO-01') })}
+    ${inputField({ id: 'name', label: 'اسم المستودع', required: true, value: warehouse?.name, more: hint('مثال: مستودع العاشر من رمضان') })}
+    ${inputField({ id: 'branch_name', label: 'الفرع التابع له', value: warehouse ? warehouse.branch_name : 'المركز الرئيسي', more: hint('المركز الرئيسي / فرع القاهرة') })}
+    ${inputField({ id: 'location', label: 'الموقع / العنوان', value: warehouse?.location, more: hint('المنطقة الصناعية B3') })}
+    <label class="check field-wide"><input type="checkbox" name="is_default" ${warehouse?.is_default ? html`checked` : ''}>
+      تعيين كمستودع افتراضي للشركة</label>
+  </div>`
+}
+
+const trimmed = ({ code, name, branch_name, location, is_default }: Fields): Fields => ({
+  code: code.trim(),
+  name: name.trim(),
+  branch_name: branch_name.trim(),
+  location: location.trim(),
+  is_default,
+})
+
+async function openAddWarehouseModal(): Promise<void> {
+  const saved = await openForm<Fields, WarehouseAnswer>({
+    title: 'إضافة مستودع جديد (Multi-Warehouse)',
+    sign: 'plus',
+    body: html`${fieldsOf()}${notice(
+      'info',
+      'accounting',
+      html`<b>الربط المحاسبي التلقائي:</b> يتم إنشاء وربط حساب فرعي مخصص للمستودع تلقائياً ضمن حساب مراقبة المخزون (<b>123 — المخزون</b>) بتسلسل الحسابات (123000 وما يليه).`,
+    )}`,
+    submit: { label: 'حفظ المستودع', busy: 'جاري الحفظ...' },
+    onSubmit: (fields) => callApi<WarehouseAnswer>('POST', PATH, trimmed(fields)),
+    done: 'تمت إضافة المستودع بنجاح.',
+  })
+  if (saved) await stockChanged('warehouses')
+}
+
+async function openEditWarehouseModal(id: string): Promise<void> {
+  const answer = await callApi<WarehouseAnswer | null>('GET', `${PATH}/${id}`)
+  if (!answer.ok && !answer.status) return showToast(answer.message, 'error')
+  if (!answer.ok || !answer.data) return showToast('المستودع غير موجود.', 'error')
+  const warehouse = answer.data
+  const { account_code, account_name } = warehouse
+  const saved = await openForm<Approved<Fields>, WarehouseAnswer>({
+    title: `تعديل بيانات المستودع (${warehouse.code})`,
+    sign: 'edit',
+    body: html`${fieldsOf(warehouse)}
+      ${notice(
+        'info',
+        'accounting',
+        html`<b>الحساب المحاسبي المرتبط:</b> ${account_code ? `${account_code} — ${account_name || 'مخزون المستودع'}` : 'حساب فرعي تحت 123 — المخزون'}`,
+      )}
+      ${approvalField({
+        label: 'كلمة مرور المدير لحماية التعديل (إذا تم تفعيل الحماية)',
+        required: false,
+        more: html`placeholder="أدخل كلمة مرور حماية العمليات للمتابعة..."`,
+      })}`,
+    submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
+    onSubmit: ({ managerPassword, ...fields }) => {
+      const sent = trimmed(fields)
+      if (!sent.code) return refused('كود المستودع مطلوب ولا يمكن تركه فارغاً.')
+      return callApi<WarehouseAnswer>('PUT', `${PATH}/${id}`, { ...sent, ...approval(managerPassword) })
+    },
+    done: 'تم تحديث بيانات المستودع بنجاح.',
+  })
+  if (saved) await stockChanged('warehouses')
+}
+
+async function openToggleWarehouseModal(id: string, isActive: boolean, name = ''): Promise<void> {
+  const act = isActive ? 'تفعيل' : 'تعطيل'
+  const saved = await openForm<Approved<object>, unknown>({
+    title: `${act} المستودع (${name})`,
+    sign: 'refresh',
+    body: html`${notice(
+      isActive ? 'success' : 'warning',
+      'info',
+      html`${
+        isActive
+          ? 'إعادة تفعيل المستودع ستتيح استخدامه وإظهاره في القوائم المنسدلة للعمليات المخزنية والتحويلات وفواتير المبيعات والمشتريات.'
+          : 'تعطيل المستودع سيمنع استخدامه في العمليات المخزنية الجديدة، مع الحفاظ الكامل على كافة الأرصدة والحركات والتقارير التاريخية دون أي فقدان للبيانات.'
+      }`,
+    )}
+      ${approvalField({
+        label: 'كلمة مرور المدير لحماية العمليات (إذا تم تفعيل الحماية)',
+        required: false,
+        more: html`placeholder="أدخل كلمة مرور المدير للمتابعة..."`,
+      })}`,
+    submit: { label: `تأكيد ${act} المستودع`, busy: 'جاري التحديث...', danger: !isActive },
+    onSubmit: ({ managerPassword: password }) =>
+      callApi('PATCH', `${PATH}/${id}/active`, {
+        isActive,
+        is_active: isActive,
+        ...approval(password),
+        managerApproval: { password },
+      }),
+    done: isActive ? 'تم تفعيل المستودع بنجاح.' : 'تم تعطيل/أرشفة المستودع بنجاح.',
+  })
+  if (saved) await stockChanged('warehouses')
+}
+
+async function deleteWarehouse(id: string, name: string): Promise<void> {
+  const deleted = await openForm<Approved<object>, unknown>({
+    title: `حذف المستودع (${name})`,
+    sign: 'delete',
+    body: html`${notice(
+      'danger',
+      'warning',
+      html`<b>تحذير أمني:</b> لا يمكن حذف المستودع إذا كان يحتوي على أرصدة أو إذا كان هو المستودع الافتراضي للشركة أو يرتبط بحركات مخزنية تاريخية. إذا كان للمستودع حركات تاريخية، يرجى تعطيله/أرشفته بدلاً من حذفه للحفاظ على سلامة القيود والتقارير.`,
+    )}
+      ${approvalField({
+        label: 'تأكيد المدير: أدخل كلمة مرور الحساب المصرح له',
+        more: html`placeholder="أدخل كلمة مرور المدير للتأكيد..."`,
+      })}`,
+    submit: { label: 'تأكيد حذف المستودع', busy: 'جاري الحذف...', danger: true },
+    onSubmit: ({ managerPassword }) => callApi('DELETE', `${PATH}/${id}`, approval(managerPassword)),
+  })
+  if (!deleted) return
+  showToast(deleted.message || 'تم حذف المستودع بنجاح.', 'success')
+  await stockChanged('warehouses')
+}
+
+Object.assign(erpModules, {
+  openAddWarehouseModal,
+  openEditWarehouseModal,
+  openToggleWarehouseModal,
+  deleteWarehouse,
+})

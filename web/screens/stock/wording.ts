@@ -1,0 +1,35 @@
+/** What the codes of stock are called, on screen and on paper. */
+import type { Tone, Words } from '../../frame/index.ts'
+
+/** Kinds of warehouse documents. One without a wording of its own is never taken for another. */
+export const DOCUMENT_KINDS: Words = {
+  RECEIPT: { table: 'إذن استلام وارد', print: 'استلام وارد', workbook: 'إذن استلام وارد', tone: 'success' },
+  ISSUE: { table: 'إذن صرف صادر', print: 'صرف صادر', workbook: 'إذن صرف صادر', tone: 'warning' },
+  TRANSFER: { text: 'تحويل بين المستودعات', print: 'تحويل', tone: 'info' },
+  ADJUSTMENT: { table: 'تسوية جردية', print: 'تسوية', workbook: 'تسوية مخزنية', tone: 'quiet' },
+  COUNT: { text: 'جرد مخزني فعلي', workbook: 'جرد مخزني', tone: 'info' },
+}
+
+export const DOCUMENT_STATES: Words = {
+  DRAFT: { text: 'مسودة', tone: 'quiet' },
+  APPROVED: { text: 'معتمد', tone: 'info' },
+  POSTED: { table: 'مرحل ومقيد بالدفاتر', print: 'مرحل', workbook: 'مرحل ومقيد', tone: 'success' },
+  CANCELLED: { table: 'معكوس/ملغي', print: 'ملغي', workbook: 'معكوس/ملغي', tone: 'danger' },
+}
+
+export const ITEM_TYPES = {
+  FINISHED_GOODS: { text: 'منتج تام', choice: 'منتج تام الصنع', tone: 'success' },
+  RAW_MATERIAL: { text: 'مادة خام', choice: 'مادة خام أولية', tone: 'warning' },
+  SEMI_FINISHED: { text: 'نصف مصنع', choice: 'نصف مصنع / وسيط تجميعي', tone: 'info' },
+  PACKAGING: { text: 'تعبئة وتغليف', choice: 'تعبئة وتغليف', tone: 'quiet' },
+  SERVICE: { text: 'خدمة', choice: 'خدمة / مصنعية تشغيل', tone: 'quiet' },
+} as const satisfies Record<string, { text: string; choice: string; tone: Tone }>
+
+export const ITEM_TYPE_WORDS: Words = { ...ITEM_TYPES, other: ITEM_TYPES.FINISHED_GOODS }
+
+export const MOVE_TYPES: Words = {
+  IN: { text: 'وارد (+)', print: 'وارد', tone: 'success' },
+  OUT: { text: 'صادر (-)', print: 'صادر', tone: 'danger' },
+  TRANSFER: { text: 'تحويل مخزني', print: 'تحويل', tone: 'info' },
+  other: { text: 'تسوية', tone: 'quiet' },
+}

@@ -1,0 +1,151 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
+import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+
+let server: TestServer
+let page: Page
+
+before(async () => {
+  fillBelievableYear()
+  server = await startServer()
+  page = await openPage(`${server.url}/app#/inventory`, ADMIN)
+  page.on('dialog', (dialog) => dialog.accept())
+})
+
+const dialog = () => page.getByRole('dialog')
+const rowOf = (text: string) => page.locator('tbody tr', { hasText: text })
+const press = (name: string) => dialog().getByRole('button', { name, exact: true }).last().click()
+const toast = (text: string) => page.getByText(text).first().waitFor()
+const shot = async (name: string) => {
+  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-${name}.png` })
+}
+
+async function choose(label: string, text: string): Promise<void> {
+  const field = dialog().getByRole('combobox', { name: label }).last()
+  await field.fill(text)
+  await field.press('Enter')
+}
+
+interface Held {
+  name: string
+  stock_quantity: number
+  cost_price: number
+}
+
+const product = async (): Promise<Held> =>
+  (await server.api<Held[]>('GET', 'tenant/products')).data.find(({ name }) => name === 'كابل نحاس') as Held
+
+it('a warehouse and a product are made, with pack prices that follow', async () => {
+  await page.getByRole('tab', { name: 'المستودعات', exact: true }).click()
+  for (const [code, name] of [
+    ['WH-A', 'المخزن الرئيسي'],
+    ['WH-B', 'مخزن الفرع'],
+  ] as const) {
+    await page.getByRole('button', { name: 'مستودع جديد' }).first().click()
+    await page.fill('#code', code)
+    await page.fill('#name', name)
+    if (code === 'WH-A') await page.check('[name=is_default]')
+    await press('حفظ المستودع')
+    await rowOf(name).waitFor()
+  }
+  await shot('warehouses')
+  await page.getByRole('button', { name: 'إضافة منتج جديد' }).click()
+  await page.fill('#prod-name', 'كابل نحاس')
+  await page.fill('#prod-cost', '2.5')
+  await page.fill('#prod-sale', '4')
+  await page.fill('#prod-pack-unit', 'لفة')
+  await page.fill('#prod-pack-pieces', '12')
+  assert.equal(await page.inputValue('#prod-pack-cost'), '30.00')
+  await shot('product')
+  await press('حفظ المنتج')
+  await rowOf('كابل نحاس').getByText('1 لفة = 12 قطعة').waitFor()
+})
+
+it('goods come in, go out and move on; a draft whose posting fails is stored once', async () => {
+  await page.getByRole('button', { name: 'سند إضافة مخزنية' }).click()
+  await dialog().getByLabel('المستودع المستلم').selectOption({ label: 'المخزن الرئيسي (WH-A)' })
+  await choose('الصنف / المنتج', 'كابل')
+  await page.fill('#quantity', '25')
+  await page.fill('#unitCost', '3')
+  await dialog().getByText('75.00').waitFor()
+  await shot('receipt')
+  await page.route('**/warehouse-documents/*/post', (route) => route.abort(), { times: 1 })
+  await press('حفظ وترحيل فوراً')
+  await dialog().getByText('ولكن فشل الترحيل').waitFor()
+  await press('حفظ وترحيل فوراً')
+  await rowOf('إذن استلام وارد').getByText('مرحل ومقيد بالدفاتر').waitFor()
+  assert.equal(await page.locator('tbody tr').count(), 1)
+  assert.deepEqual([(await product()).stock_quantity, (await product()).cost_price], [25, 3])
+
+  await page.getByRole('button', { name: 'سند صرف مخزني' }).click()
+  await dialog().getByLabel('المستودع المصدر').selectOption({ label: 'المخزن الرئيسي (WH-A)' })
+  await choose('الصنف / المنتج', 'كابل')
+  await page.fill('#quantity', '50')
+  await dialog().getByText('تتجاوز الرصيد المتاح').waitFor()
+  await page.fill('#quantity', '5')
+  await page.fill('#notes', 'عينات')
+  await press('حفظ وترحيل فوراً')
+  await rowOf('إذن صرف صادر').waitFor()
+
+  await page.getByRole('button', { name: 'التحويل بين المستودعات' }).click()
+  await dialog().getByLabel('المستودع المصدر').selectOption({ label: 'المخزن الرئيسي (WH-A)' })
+  await dialog().getByLabel('المستودع الوجهة').selectOption({ label: 'مخزن الفرع (WH-B)' })
+  await choose('الصنف', 'كابل')
+  await dialog().locator('[name=quantity]').fill('8')
+  await shot('transfer')
+  await press('تنفيذ التحويل بين المستودعات')
+  await toast('تم تنفيذ التحويل بين المستودعات وتحديث الأرصدة بنجاح.')
+  assert.equal((await product()).stock_quantity, 20)
+})
+
+it('a document is looked at and reversed, and the ledger of the product tells all of it', async () => {
+  await page.getByRole('tab', { name: 'سندات المخازن' }).click()
+  await rowOf('إذن صرف صادر').getByRole('button', { name: 'عرض' }).click()
+  await dialog().getByText('أصناف وبنود السند (1)').waitFor()
+  await shot('document')
+  await press('عكس وإلغاء')
+  await page.fill('#reason', 'خطأ')
+  await press('تأكيد عكس السند')
+  await toast('تم عكس السند المخزني بنجاح.')
+  assert.equal((await product()).stock_quantity, 25)
+
+  await page.getByRole('tab', { name: 'دليل الأصناف' }).click()
+  await rowOf('كابل نحاس').getByRole('button', { name: 'حركة الصنف' }).click()
+  await dialog().getByText('إجمالي الحركات المسجلة في الفترة: 4 حركة').waitFor()
+  await shot('ledger')
+  await page.fill('#ledger-search', 'لا شيء كهذا')
+  await dialog().getByText('إجمالي الحركات المسجلة في الفترة: 0 حركة').waitFor()
+  await page.fill('#ledger-search', '')
+  await dialog().getByRole('button', { name: 'عرض الحركة' }).first().click()
+  await dialog().getByText('الرصيد بعد الحركة بالمستودع').waitFor()
+  await shot('move')
+  await press('إغلاق النافذة')
+
+  await page.getByRole('tab', { name: 'المستودعات', exact: true }).click()
+  await rowOf('مخزن الفرع').getByRole('button', { name: 'رصيد الأصناف' }).click()
+  await dialog().getByText('إجمالي رصيد الوحدات').waitFor()
+  assert.ok((await dialog().locator('tbody tr').innerText()).includes('24.00'))
+  await shot('stock')
+  await press('إغلاق')
+  assertBooksAgree()
+  assertStockAgrees()
+})
+
+it('a product with a history is put away instead of deleted, and its price stays what it has become', async () => {
+  await page.getByRole('tab', { name: 'دليل الأصناف' }).click()
+  await rowOf('كابل نحاس').getByRole('button', { name: 'تعديل' }).click()
+  await page.fill('#edit-prod-barcode', '622100')
+  const sent = page.waitForRequest((request) => request.method() === 'PUT')
+  await press('حفظ التعديلات')
+  assert.equal('cost_price' in (await sent).postDataJSON(), false)
+  await toast('تم تحديث بيانات المنتج بنجاح.')
+  await rowOf('كابل نحاس').getByRole('button', { name: 'حذف' }).click()
+  await press('تأكيد الحذف نهائياً')
+  await press('أرشفة المنتج بدلاً من الحذف')
+  await rowOf('كابل نحاس').getByText('مؤرشف').waitFor()
+  await rowOf('كابل نحاس').getByRole('button', { name: 'تنشيط' }).click()
+  await rowOf('كابل نحاس').getByRole('button', { name: 'حذف' }).waitFor()
+})

@@ -1,0 +1,150 @@
+/** The workspace of the warehouses: goods, places, documents and moves. */
+import {
+  badge,
+  callButton,
+  invitation,
+  openTab,
+  type TabSpec,
+  tabArea,
+  type Workspace,
+} from '../../frame/index.ts'
+import { callMember, hasMember, html, render, reportFailure } from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { session } from '../../shell/session.ts'
+import { notice } from '../fiscal/display.ts'
+import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
+import type { InventoryTab } from './changes.ts'
+import { drawLots, drawSerials } from './lots.ts'
+import { drawReplenishment } from './replenishment.ts'
+
+const RECEIPT = { text: 'سند إضافة مخزنية', call: 'openStockReceiptModal' }
+const ISSUE = { text: 'سند صرف مخزني', call: 'openStockIssueModal' }
+
+/** A new year begins without goods, and nobody should believe that his are lost. */
+function aboutNewYear(text: string): string {
+  const year = session.currentActiveFiscalYear?.name
+  return `${text} تبدأ كل سنة مالية${year ? ` (المعروضة: ${year})` : ''} ببضاعة تُدخل بسند إضافة أو جرد؛ أرصدة السنوات السابقة محفوظة في سنواتها.`
+}
+
+const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
+  {
+    key: 'products',
+    label: 'دليل الأصناف',
+    keys: ['inventory.product.view'],
+    list: 'products',
+    path: 'products',
+    empty: () =>
+      invitation(
+        'دليل المنتجات خالي حالياً',
+        'أضف أول منتج وحدد سعر التكلفة وسعر البيع ورصيد المخزن الأولي والمستودعات المخصصة.',
+        { text: 'إضافة أول منتج', call: 'openAddProductModal' },
+      ),
+    failure: 'خطأ في تحميل المنتجات:',
+  },
+  {
+    key: 'warehouses',
+    label: 'المستودعات',
+    keys: ['inventory.warehouse.view', 'inventory.product.view'],
+    list: 'warehouses',
+    path: 'warehouses',
+    empty: () =>
+      invitation(
+        'لا توجد مستودعات مسجلة',
+        'قم بإنشاء مستودع رئيسي أو مستودعات فرعية لتتبع أرصدة الأصناف بدقة.',
+        { text: 'إضافة أول مستودع', call: 'openAddWarehouseModal' },
+      ),
+    failure: 'خطأ في تحميل المستودعات:',
+  },
+  {
+    key: 'documents',
+    label: 'سندات المخازن',
+    keys: ['inventory.warehouse.view', 'inventory.receipt.view'],
+    list: 'warehouse_documents',
+    path: 'warehouse-documents',
+    empty: () =>
+      invitation(
+        'سجل سندات ومستندات المخازن',
+        aboutNewYear(
+          'قم بإنشاء سند إضافة مخزنية لاستلام البضاعة أو سند صرف مخزني لصرف المواد لتوثيق حركة المواد بدقة وحوكمة كاملة.',
+        ),
+        RECEIPT,
+        ISSUE,
+      ),
+    failure: 'خطأ في تحميل سندات المخازن:',
+  },
+  {
+    key: 'moves',
+    label: 'سجل الحركات',
+    keys: ['inventory.transfer.view', 'inventory.movement.view'],
+    list: 'stock_moves',
+    path: 'stock-moves',
+    empty: () => ({
+      title: 'لا توجد حركات مخزنية مسجلة',
+      text: aboutNewYear(
+        'تسجل الحركات تلقائياً عند ترحيل فواتير الشراء والبيع أو يدوياً عبر إذن الصرف والإضافة أو التحويل بين المخازن.',
+      ),
+    }),
+    failure: 'خطأ في تحميل حركات المخزون:',
+  },
+  {
+    key: 'warehouse-movement-report',
+    label: 'تقرير حركة وأرصدة المستودعات',
+    keys: ['inventory.warehouse.view', 'accounting.report.view'],
+    draw: (view) => callMember('renderWarehouseMovementReport', view),
+  },
+  { key: 'lots', draw: drawLots },
+  { key: 'serials', draw: drawSerials },
+  { key: 'replenishment', draw: drawReplenishment },
+]
+
+const workspace = (): Workspace => ({
+  area: 'inv-tab-content',
+  switchTab: 'switchInvTab',
+  tabs: TABS.filter(
+    ({ key }) => key !== 'warehouse-movement-report' || hasMember('renderWarehouseMovementReport'),
+  ),
+})
+
+function renderInventory(view: HTMLElement): void {
+  const isClosed = isCurrentFiscalYearClosed()
+  render(
+    view,
+    html`<div class="screen">
+      ${
+        isClosed &&
+        notice(
+          'warning',
+          'lock',
+          html`<b>وضع استعراض سنة مالية مغلقة:</b> سندات وحركات المخازن للاطلاع فقط، وتم إيقاف الحركات الإضافية لحماية إقفال السنة.`,
+        )
+      }
+      <section class="card workspace-head">
+        <h2 class="card-title">المخازن وإدارة المخزون (Inventory & Multi-Warehouse Management)${isClosed && ' (مغلقة - عرض فقط)'}</h2>
+        <p class="workspace-place">دليل الأصناف، المستودعات، سندات الإضافة والصرف المخزني، وسجل حركات المخزون</p>
+        <div class="workspace-actions">
+          ${callButton({ text: 'إضافة منتج جديد', call: 'openAddProductModal', isMain: true })}
+          ${
+            isClosed
+              ? badge('حركات المخازن مقفلة', 'warning')
+              : [
+                  callButton(RECEIPT),
+                  callButton(ISSUE),
+                  callButton({
+                    text: 'التحويل بين المستودعات',
+                    call: 'openStockTransferModal',
+                    icon: 'refresh',
+                  }),
+                ]
+          }
+          ${callButton({ text: 'مستودع جديد', call: 'openAddWarehouseModal' })}
+        </div>
+      </section>
+      ${tabArea(workspace())}
+    </div>`,
+  )
+  openTab(workspace(), 'products').catch(reportFailure)
+}
+
+const switchInvTab = (tab: InventoryTab, params?: object) => openTab(workspace(), tab, params)
+
+Object.assign(erpModules, { renderInventory, switchInvTab })
