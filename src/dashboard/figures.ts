@@ -5,7 +5,7 @@ import { readBooks } from '../ledger/chart/balances.ts'
 import { partnerBalances } from '../ledger/fiscal/maps.ts'
 import { WRITTEN_BY_USERS } from '../ledger/journal/families.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
-import { isLow, LEAST_QUANTITY } from '../stock/products/lowStock.ts'
+import { isLow, KEEPS_STOCK, LEAST_QUANTITY } from '../stock/products/lowStock.ts'
 import { computeProductStockMapForFy } from '../stock/yearMaps.ts'
 import { inCents, total } from './amounts.ts'
 import { inState, once, where, type YearReader, yearReader } from './reader.ts'
@@ -57,12 +57,14 @@ interface MeasuredProduct {
   /** What is left of it: of this year or, where there are no years, of all. */
   quantity: number
   least: number
+  keeps_stock: number
 }
 
 function stockFigures({ companyId, year, all, count, dated }: YearReader) {
   const products = once(() => {
     const measured = all<MeasuredProduct>(
-      `id, cost_price, is_active, stock_quantity AS quantity, ${LEAST_QUANTITY} AS least`,
+      `id, cost_price, is_active, stock_quantity AS quantity, ${LEAST_QUANTITY} AS least,
+       ${KEEPS_STOCK} AS keeps_stock`,
       'products',
       [],
     )
@@ -75,7 +77,9 @@ function stockFigures({ companyId, year, all, count, dated }: YearReader) {
     stockValue: () =>
       inCents(total(products().map(({ quantity, cost_price }) => quantity * numberOrZero(cost_price)))),
     lowProducts: () =>
-      products().filter(({ is_active, quantity, least }) => is_active && isLow(quantity, least)).length,
+      products().filter(
+        ({ is_active, keeps_stock, quantity, least }) => is_active && keeps_stock && isLow(quantity, least),
+      ).length,
     pendingDocuments: () =>
       count('warehouse_documents', inState('DRAFT', 'APPROVED'), dated('document_date')),
   }

@@ -17,7 +17,7 @@ const listBills = endpoint(({ companyId, query }) =>
   getBoms(companyId, {
     productId: query.product_id,
     status: query.status,
-    search: query.search || query.q,
+    search: query.q || query.search,
     isActive: query.is_active === undefined ? undefined : ['1', 'true'].includes(query.is_active),
   }),
 )

@@ -4,7 +4,6 @@ import { it } from 'node:test'
 import { sum } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
-import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { pick, random } from '../../tests/random.ts'
 import { settings } from '../company/settings.ts'
@@ -14,7 +13,8 @@ import type { Row } from '../db/sql.ts'
 import { reckonStockDays } from '../db/stockDays.ts'
 import { Refusal } from '../http/refusal.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
-import { requireFiscalYear } from '../ledger/fiscal/context.ts'
+import { makeActive } from '../ledger/fiscal/context.ts'
+import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
@@ -37,13 +37,17 @@ const PRODUCTS = ['prd_tea', 'prd_salt']
 const { sales, purchase } = SIDES
 const ctx = ctxOf()
 
-const years = [addYear(2025), addYear(2026, { is_active: 1 })].map((id) => requireFiscalYear(COMPANY, id))
+const years = [2025, 2026].map((year) =>
+  createFiscalYear(ctx, { name: `${year}`, start_date: `${year}-01-01`, end_date: `${year}-12-31` }),
+)
 seedDefaultAccounts(COMPANY)
 settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
 for (const id of PRODUCTS) insertRow('products', { id, company_id: COMPANY, name: id, cost_price: COST })
 const warehouses = ['المخزن', 'المعرض'].map((name) => createWarehouse(ctx, { name }).id) as [string, string]
 
-const anyDay = (): string => `202${pick([5, 6, 6])}-0${1 + random(3)}-1${random(9)}`
+/** What was done in the first year is undone in the second, too. */
+let year = 2025
+const anyDay = (): string => `${year}-0${1 + random(3)}-1${random(9)}`
 const line = () => ({
   product_id: pick(PRODUCTS),
   quantity: 1 + random(9),
@@ -152,6 +156,8 @@ function assertQuantitiesAgree(after: string): void {
 it('after any history the kept quantities are the sum of the moves, and the ledger is worth the goods', () => {
   const done = new Map<string, number>()
   for (let step = 1; step <= STEPS; step++) {
+    year = step < STEPS / 3 ? 2025 : 2026
+    makeActive(COMPANY, years.find(({ name }) => name === `${year}`)?.id as string)
     const [name, act] = pick(ACTS)
     const after = `${name} in step ${step}`
     try {

@@ -35,6 +35,9 @@ const byName = new Intl.Collator('ar')
 /** How much there should be of a product at least. */
 export const LEAST_QUANTITY = 'COALESCE(min_quantity, reorder_point, 0)'
 
+/** Services are never in stock, so they are never short either. */
+export const KEEPS_STOCK = "COALESCE(item_type, '') <> 'SERVICE'"
+
 /** Whether nothing is left of a product, or no more than there should be at least. */
 export const isLow = (left: number, least: number): boolean => left <= Math.max(0, least)
 
@@ -55,7 +58,7 @@ function measuredProducts(companyId: string): Measured[] {
   const products = db.all<Measured>(
     `SELECT id, sku, barcode, name, category, unit, cost_price, sale_price, is_active,
        ${LEAST_QUANTITY} AS min_quantity, stock_quantity AS current_quantity
-     FROM products WHERE company_id = ? AND is_active = 1`,
+     FROM products WHERE company_id = ? AND is_active = 1 AND ${KEEPS_STOCK}`,
     companyId,
   )
   const year = getEffectiveFiscalYear(companyId)

@@ -233,6 +233,7 @@ describe('lists', () => {
     add('منخفض', 5, 5)
     add('نافد', 0, 0)
     toggleProductActive(ctx, add('مؤرشف', 0, 9), false)
+    create({ name: 'تركيب', min_quantity: 9, item_type: 'SERVICE' })
     const low = () =>
       getLowStockProducts(COMPANY).map(({ name, current_quantity, status, warehouse_names }) => [
         name,

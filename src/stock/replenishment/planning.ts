@@ -5,6 +5,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { inList } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
+import { KEEPS_STOCK } from '../products/lowStock.ts'
 import type { Product } from '../products/products.ts'
 import { type PlanAnswer, type ReplenishmentPlan, readPlans } from './plans.ts'
 
@@ -54,7 +55,7 @@ const activeProducts = (companyId: string): StockedProduct[] =>
        WHERE production.company_id = ? AND production.status IN ('RELEASED', 'IN_PROGRESS')
        GROUP BY material.product_id) needed ON needed.product_id = product.id
      LEFT JOIN ${PLANS} plan ON plan.product_id = product.id AND plan.status = 'DRAFT'
-     WHERE product.company_id = ? AND product.is_active = 1`,
+     WHERE product.company_id = ? AND product.is_active = 1 AND ${KEEPS_STOCK}`,
     companyId,
     companyId,
     companyId,

@@ -79,6 +79,7 @@ defineList<Payment>({
       label: 'المبلغ',
       type: 'money',
       total: true,
+      counts: (payment) => !isVoid(payment),
       cell: (payment) => (isReceipt(payment) ? '+' : '-') + moneyText(payment.amount),
       look: (payment) => `strong ${isReceipt(payment) ? 'text-success' : 'text-danger'}`,
     },

@@ -33,7 +33,7 @@ export function movementCells(move: Movement) {
     article: `${product_sku ?? ''}${unit_label ? ` (${unit_label})` : ''}`,
     place: move.warehouse_display || move.warehouse_name || '-',
     type: move.type_label || move.type,
-    reference: move.reference_doc || '-',
+    reference: move.reference_doc === 'MANUAL' ? 'يدوي' : move.reference_doc || '-',
     party: move.party_name || '-',
     quantity: signedQuantity(move),
     cost: moneyText(move.unit_cost),

@@ -67,6 +67,7 @@ function draw(view: HTMLElement, report: MovementReport, warehouses: readonly Wa
           <div class="toolbar">
             <h3 class="card-title" title="${ABOUT}">${bidi(TITLE)}</h3>
             <span class="toolbar-gap"></span>
+            ${toolButton(RESET_TOOL, act('click', startAnew))}
             ${toolButton({ ...PRINT_TOOL, text: 'معاينة وطباعة التقرير (PDF)' }, callOnClick('printWarehouseMovementReport'))}
           </div>
           <div class="toolbar">${filterFields(report, warehouses)}</div>
@@ -77,6 +78,8 @@ function draw(view: HTMLElement, report: MovementReport, warehouses: readonly Wa
   view.querySelector('#movement-product')?.replaceWith(productPicker(report))
   drawTable(view.querySelector('.table-wrap') as Element, report)
 }
+
+const RESET_TOOL = { text: 'إعادة تعيين الفلاتر', tooltip: 'إعادة تعيين الفلاتر', icon: 'undo' } as const
 
 const ABOUT =
   'تقرير تشغيلي تفصيلي يوضح حركة المخزون الفعلية، الأرصدة التراكمية، والمطابقة الآلية مع حساب الأستاذ العام للمخزون (123)'
@@ -119,7 +122,7 @@ function figures({ summary }: MovementReport): Html {
       pair({ تسويات: summary.adjustments_quantity, مرتجع: summary.returns_quantity }),
       amount(adjustments_value + returns_value),
     )}
-    ${card('رصيد آخر المدة (الختامي)', numberText(summary.closing_quantity), amount(summary.closing_value))}
+    ${card('رصيد آخر المدة', numberText(summary.closing_quantity), amount(summary.closing_value))}
   </div>`
 }
 
@@ -135,9 +138,7 @@ function filterFields({ warehouse, filters }: MovementReport, warehouses: readon
   return html`<select class="input" id="movement-warehouse" name="warehouseId" aria-label="المستودع / الفرع">${options}</select>
     ${hasPermission('inventory.product.view') && html`<input id="movement-product">`}
     ${periodFields('movement', { dateFrom: filters.dateFrom ?? '', dateTo: filters.dateTo ?? '' }, ['من تاريخ:', 'إلى تاريخ:'])}
-    <button class="btn">${icon('search')}عرض التقرير</button>
-    <button type="button" class="btn btn-quiet" title="إعادة تعيين الفلاتر" aria-label="إعادة تعيين الفلاتر"
-      ${act('click', startAnew)}>${icon('undo')}</button>`
+    <button class="btn">${icon('search')}عرض التقرير</button>`
 }
 
 /** Products are many, so the server looks for them. */
@@ -198,7 +199,7 @@ function movementRow(move: Movement): Html {
   const [day, time] = moment.split(' ')
   return html`<tr>
     <td class="code">${day}${time && html`<small class="cell-note">${time}</small>`}</td><td class="code">${cells.number}</td>
-    <td><span class="strong">${cells.product}</span><small class="cell-note">${cells.article}</small></td>
+    <td class="moved-product"><span class="strong">${cells.product}</span><small class="cell-note">${cells.article}</small></td>
     <td>${cells.place}</td><td>${badge(cells.type, TONES[move.type_category] ?? 'quiet')}</td>
     <td>${cells.reference}</td><td>${cells.party}</td><td class="num strong ${quantity.look}">${quantity.text}</td>
     <td class="num">${cells.cost}</td><td class="num">${cells.value}</td>
