@@ -1,5 +1,6 @@
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
+import { reckonStockDays } from '../src/db/stockDays.ts'
 import { COMPANY } from './company.ts'
 
 const PRODUCTS = 20_000
@@ -48,5 +49,6 @@ export function fillStock(): void {
      SELECT 'ws_' || product_id || warehouse_id, company_id, warehouse_id, product_id, SUM(quantity)
      FROM stock_moves GROUP BY company_id, warehouse_id, product_id`,
     )
+    reckonStockDays(db)
   })
 }

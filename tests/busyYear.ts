@@ -1,5 +1,6 @@
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
+import { reckonStockDays } from '../src/db/stockDays.ts'
 import { insertAccount } from '../src/ledger/chart/accounts.ts'
 import { COMPANY } from './company.ts'
 
@@ -95,5 +96,6 @@ export function fillYear(): void {
       move_date: dayOf(INVOICES),
       fiscal_year_id: "'fy_2026'",
     })
+    reckonStockDays(db)
   })
 }

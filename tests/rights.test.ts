@@ -48,7 +48,13 @@ const FOR_ALL = list(`
   DELETE dashboard/preferences
 `)
 const BY_KEY = {
-  'sales.customer.view': ['GET customers', 'GET customers/:id/account', 'GET customers/:id'],
+  'sales.customer.view': [
+    'GET customers',
+    'GET customers/:id/account',
+    'GET customers/:id',
+    'GET reports/sales-customers',
+    'GET reports/sales',
+  ],
   'settings.users.view': ['GET users'],
 }
 

@@ -57,6 +57,7 @@ export const ACTION_MAP: Dictionary = dictionary({
   PROD_ORDER_COMPLETE: 'إتمام أمر إنتاج',
   PROD_ORDER_CLOSE: 'إقفال أمر إنتاج',
   PROD_ORDER_CANCEL: 'إلغاء أمر إنتاج',
+  UPDATE_PRODUCTION_ORDER_STATUS: 'تغيير حالة أمر إنتاج',
   PROD_MATERIAL_ISSUE: 'صرف مواد للإنتاج',
   PROD_MATERIAL_RETURN: 'إرجاع مواد من الإنتاج',
   PROD_MATERIAL_REVERSAL: 'عكس صرف مواد للإنتاج',

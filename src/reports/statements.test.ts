@@ -248,6 +248,9 @@ describe('whatever is booked', () => {
   ]
 
   it('the sheet balances, and every line is the sum of the accounts behind it', () => {
+    // What somebody has put on the other side lowers the line there.
+    updateAccountMapping(ctx, 'acc_122001', { section: 'OTHER_CURRENT_LIABILITIES' })
+    updateAccountMapping(ctx, 'acc_231001', { section: 'OTHER_CURRENT_ASSETS' })
     bookAtRandom()
     for (const filters of WINDOWS) {
       const what = JSON.stringify(filters)

@@ -72,14 +72,12 @@ function readCompany(sent: Sent): CompanyForm {
 function readAdmin(sent: Sent): AdminForm {
   const name = textOf(sent.fullName)
   const username = normalizeLogin(sent.username)
-  const email = normalizeLogin(sent.email)
   const password = typeof sent.password === 'string' ? sent.password : ''
   demand(name, 'admin.fullName', 'اسم المسؤول الكامل مطلوب.')
   demand(username, 'admin.username', 'اسم مستخدم المسؤول مطلوب.')
   demand(username.length >= 3, 'admin.username', 'اسم المستخدم يجب أن يتكون من 3 أحرف على الأقل.')
-  demand(!email || isMailAddress(email), 'admin.email', 'صيغة البريد الإلكتروني للمسؤول غير صحيحة.')
   demand(password.length >= 8, 'admin.password', 'كلمة المرور يجب أن تكون 8 أحرف أو أكثر.')
-  return { name, username, email, password }
+  return { name, username, email: normalizeLogin(sent.email), password }
 }
 
 function demand(met: unknown, field: `${keyof typeof SUBJECTS}.${string}`, message: string): void {

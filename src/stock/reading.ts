@@ -58,13 +58,21 @@ export interface StockStep<Move> {
   balance: number
 }
 
-/** Follows moves in their order: those of one warehouse, or of all, whose quantities are then added up. */
+/**
+ * Follows moves in their order, from what there was before: those of one warehouse, or of all, whose quantities are then
+ * added up.
+ */
 export function* followStock<Move extends StockMove>(
   moves: Iterable<Move>,
-  { warehouseId }: { warehouseId?: string } = {},
+  { warehouseId, opening = [] }: { warehouseId?: string; opening?: readonly StockQuantity[] } = {},
 ): Generator<StockStep<Move>> {
   const held = new Map<string, number>()
   const balances = new Map<string, number>()
+  for (const { product_id, warehouse_id, quantity } of opening) {
+    if (warehouseId && warehouse_id !== warehouseId) continue
+    held.set(`${product_id} ${warehouse_id}`, quantity)
+    balances.set(product_id, (balances.get(product_id) ?? 0) + quantity)
+  }
   for (const move of moves) {
     const { product_id } = move
     const places = placesOf(move).filter((place) => !warehouseId || place === warehouseId)
@@ -115,6 +123,19 @@ export function stockOfYear(
   )
   return db.all<StockQuantity>(
     `SELECT product_id, warehouse_id, held_in_year AS quantity, last_move_id FROM stock_days WHERE ${sql}`,
+    ...params,
+  )
+}
+
+/** What there was of a product in each warehouse before a day, by the moves of a year or over all years. */
+export function stockBefore(day: string, productId: string, year: FiscalYear | undefined): StockQuantity[] {
+  const { sql, params } = and(
+    { sql: 'product_id = ? AND day < ?', params: [productId, day] },
+    equal('fiscal_year_id', year?.id),
+  )
+  return db.all<StockQuantity>(
+    `SELECT product_id, warehouse_id, ${year ? 'held_in_year' : 'held'} AS quantity, last_move_id, MAX(day) AS day
+     FROM stock_days WHERE ${sql} GROUP BY warehouse_id`,
     ...params,
   )
 }

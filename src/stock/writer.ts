@@ -80,12 +80,12 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
     const places = type === 'TRANSFER' ? [row.warehouse_id, row.destination_warehouse_id] : [row.warehouse_id]
     const changes = places.map((place) => enterIntoDays(written, place))
     const swallowed = changes.filter(({ countedOn }) => countedOn)
-    updateMove(row.id, changes[0]?.change ?? 0, swallowed.length > 0)
-    if (BOOKED(row.reference_type))
+    noteChange(row.id, changes[0]?.change ?? 0, swallowed.length > 0)
+    if (isBooked(row.reference_type))
       for (const change of swallowed) bookCountedGoods({ ...move, createdBy: row.created_by }, change)
     const lasting = changes.filter(({ countedOn }) => !countedOn)
     for (const { place, change } of lasting) if (place) keepInWarehouse(row, place, change)
-    const change = lasting.reduce((sum, { change }) => sum + change, 0)
+    const change = lasting.reduce((total, lasted) => total + lasted.change, 0)
     const product = db.get<{ stock_quantity: number }>(
       `UPDATE products SET stock_quantity = COALESCE(stock_quantity, 0) + ?, updated_at = datetime('now')
        WHERE id = ? RETURNING stock_quantity`,
@@ -103,7 +103,7 @@ export function assertExact(quantity: number, unitCost: number): void {
 }
 
 /** What has been entered by hand never stood in the ledger. */
-const BOOKED = (referenceType: string): boolean => referenceType !== 'MANUAL'
+const isBooked = (referenceType: string): boolean => referenceType !== 'MANUAL'
 
 const setsStock = (moveId: string): number =>
   db.get<{ sets_stock: number }>(
@@ -112,7 +112,7 @@ const setsStock = (moveId: string): number =>
   )?.sets_stock ?? 0
 
 /** Notes what a move has changed in its warehouse when it was written: later ones may be dated before it. */
-function updateMove(id: string, change: number, isSwallowed: boolean): void {
+function noteChange(id: string, change: number, isSwallowed: boolean): void {
   db.run('UPDATE stock_moves SET stock_change = ?, is_swallowed = ? WHERE id = ?', change, isSwallowed, id)
 }
 

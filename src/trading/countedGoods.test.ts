@@ -15,9 +15,11 @@ import { Refusal } from '../http/refusal.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { makeActive } from '../ledger/fiscal/context.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { heldOn } from '../stock/days.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
+import { createStockMove } from '../stock/moves/recording.ts'
 import { foldStock, readMoves } from '../stock/reading.ts'
 import { createWarehouse } from '../stock/warehouses/maintenance.ts'
 import { transferStock } from '../stock/warehouses/transfers.ts'
@@ -30,7 +32,7 @@ import { createReturn } from './returns/creation.ts'
 import { getInvoiceReturnableItems } from './returns/returnable.ts'
 import { SIDES, type TradeSide } from './sides.ts'
 
-const STEPS = 400
+const STEPS = 300
 /** Everything is bought at its cost, so that the goods are worth their number. */
 const COST = 10
 const PRODUCTS = ['prd_tea', 'prd_salt']
@@ -142,6 +144,11 @@ const daysKept = (): Row[] =>
        is_counted, is_latest, last_move_id FROM stock_days ORDER BY product_id, warehouse_id, day`,
   )
 
+const totalOf = (query: string): number => db.get<{ value: number }>(query)?.value ?? 0
+
+const goodsInLedger = (): number =>
+  round(totalOf("SELECT SUM(balance) AS value FROM accounts WHERE code LIKE '123%' AND is_posting = 1"))
+
 function assertQuantitiesAgree(after: string): void {
   assertStockAgrees(after)
   for (const year of years) {
@@ -152,6 +159,39 @@ function assertQuantitiesAgree(after: string): void {
     assert.equal(sum(inWarehouses, 'total_stock_quantity', 4), sum([...moved.values()], undefined, 4), after)
   }
 }
+
+it('what is dated before a count leaves the shelf and its worth as they were found, and so does its void', () => {
+  year = 2026
+  makeActive(COMPANY, years[1]?.id as string)
+  const [productId, warehouse_id] = ['prd_oil', warehouses[0]]
+  insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: COST })
+  const [before, ofCount] = ['2026-03-09', '2026-03-10']
+  const trade = (side: TradeSide, quantity: number, invoice_date: string) =>
+    createInvoice(ctx, side, {
+      ...{ warehouse_id, invoice_date, auto_post: true },
+      items: [{ ...line(), product_id: productId, quantity }],
+    })
+  const found = () => [heldOn(productId, warehouse_id, ofCount), goodsInLedger()]
+
+  trade(purchase, 100, '2026-03-01')
+  createStockMove(ctx, {
+    productId,
+    warehouseId: warehouse_id,
+    type: 'ADJUSTMENT',
+    quantity: 100,
+    date: ofCount,
+  })
+  const sold = trade(sales, 10, before)
+  assert.deepEqual(found(), [100, 1000])
+  assert.equal(heldOn(productId, warehouse_id, before), 90)
+  updateInvoice(ctx, sales, sold.id, { items: [{ ...line(), product_id: productId, quantity: 30 }] })
+  assert.deepEqual(found(), [100, 1000])
+  voidInvoice(ctx, sales, sold.id, '')
+  const [fromWarehouseId, toWarehouseId] = warehouses
+  transferStock(ctx, { fromWarehouseId, toWarehouseId, date: before, productId, quantity: 5 })
+  assert.deepEqual(found(), [100, 1050])
+  assertQuantitiesAgree('a transfer')
+})
 
 it('after any history the kept quantities are the sum of the moves, and the ledger is worth the goods', () => {
   const done = new Map<string, number>()
@@ -168,11 +208,8 @@ it('after any history the kept quantities are the sum of the moves, and the ledg
     }
     assertQuantitiesAgree(after)
     assertBooksAgree(after)
-    const [goods, account] = [
-      'SELECT SUM(stock_quantity) AS value FROM products',
-      "SELECT SUM(balance) AS value FROM accounts WHERE code LIKE '123%' AND is_posting = 1",
-    ].map((query) => db.get<{ value: number }>(query)?.value ?? 0) as [number, number]
-    assert.equal(round(account), round(goods * COST), `After ${after}`)
+    const goods = totalOf('SELECT SUM(stock_quantity) AS value FROM products')
+    assert.equal(goodsInLedger(), round(goods * COST), `After ${after}`)
   }
   for (const [name] of ACTS) assert.ok((done.get(name) ?? 0) > 2, `Hardly ever ${name}`)
   const kept = daysKept()

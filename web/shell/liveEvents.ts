@@ -1,5 +1,6 @@
 /** Hears of every change in the company, from whichever workstation, and loads anew what it concerns. */
 import { callApi } from '../kit/api.ts'
+import { act, html, icon } from '../kit/index.ts'
 import { readToken } from '../kit/session.ts'
 import { type News, openStream } from './eventStream.ts'
 import { erpModules } from './modules.ts'
@@ -11,6 +12,8 @@ import { holdsUnsavedInput, leaveAtOnce } from './typedInput.ts'
 
 /** One act of a user writes several audit rows, and an import thousands; what they concern is loaded once, afterwards. */
 const REFRESH_DELAY_MS = 350
+
+const RESTORED_ID = 'database-restored'
 
 let pendingRefresh: ReturnType<typeof setTimeout> | undefined
 let pendingBell: ReturnType<typeof setTimeout> | undefined
@@ -70,12 +73,29 @@ export function updateLanConnectionIndicator(isConnected: boolean): void {
 
 /** What arrives is no more than a hint that something has changed; the page asks the server what. */
 export function handleLanLiveEvent(event: { type?: string; module?: string; action?: string } | null): void {
-  if (event?.type !== 'RECORD_MUTATED') return
+  if (event?.type !== 'RECORD_MUTATED' || isOutlived()) return
+  if (event.action === 'DATABASE_RESTORED') {
+    tellOfRestore()
+    return
+  }
   scheduleBell()
-  // Whatever is open shows, and would save to, records of the database that has been replaced.
-  if (event.action === 'DATABASE_RESTORED') leaveAtOnce(() => location.reload())
-  else if (concernsScreen(event.module)) scheduleRefresh()
+  if (concernsScreen(event.module)) scheduleRefresh()
 }
+
+/** Whether the page shows records of a database that has been replaced. */
+const isOutlived = (): boolean => document.getElementById(RESTORED_ID) !== null
+
+/** The page stays until its user has taken from it what he needs: what he has typed, or the result of the restore. */
+function tellOfRestore(): void {
+  const notice = html`<div id="${RESTORED_ID}" class="restored" role="alert">
+    <p><strong>تمت استعادة قاعدة البيانات من نسخة احتياطية.</strong>
+      ما تعرضه هذه الصفحة يعود إلى البيانات السابقة، ولن يُحفظ ما تكتبه فيها. انسخ ما تحتاج إليه ثم أعد تحميلها.</p>
+    <button type="button" class="btn btn-primary" ${act('click', reload)}>${icon('refresh')}إعادة تحميل الصفحة</button>
+  </div>`
+  viewContainer()?.insertAdjacentHTML('beforebegin', notice.toString())
+}
+
+const reload = () => leaveAtOnce(() => location.reload())
 
 function concernsScreen(module = ''): boolean {
   return currentScreen()?.events === 'all' || mainRouteOf(currentRoute()) === module.toLowerCase()
@@ -89,6 +109,7 @@ function scheduleBell(): void {
 function scheduleRefresh(): void {
   clearTimeout(pendingRefresh)
   pendingRefresh = setTimeout(() => {
+    if (isOutlived()) return
     if (holdsUnsavedInput()) scheduleRefresh()
     else void refreshScreen()
   }, REFRESH_DELAY_MS)

@@ -613,7 +613,7 @@ describe('changes by others', () => {
     assert.ok(asked < 6, `${asked} requests`)
   })
 
-  it('reload the whole page when the database has been replaced', async () => {
+  it('leave the page to its user when the database has been replaced, until he reloads it', async () => {
     const restored = 'data: {"type":"RECORD_MUTATED","module":"system","action":"DATABASE_RESTORED"}\n\n'
     let starts = 0
     const page = await openApp('#/sales', {
@@ -625,8 +625,14 @@ describe('changes by others', () => {
         page.on('domcontentloaded', () => starts++)
       },
     })
+    const notice = page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' })
+    await notice.waitFor()
+    await page.locator('#typed').fill('لم يحفظ بعد')
+    assert.equal(starts, 1)
+    await notice.getByRole('button').click()
     await until(() => starts === 2)
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+    assert.equal(await notice.count(), 0)
   })
 })
 

@@ -3,6 +3,7 @@ import { compare } from '../../../tests/bench.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import { reckonStockDays } from '../../db/stockDays.ts'
 import { computeProductStockMapForFy, computeWarehouseStatsMapForFy } from '../../stock/yearMaps.ts'
 import { insertAccount } from '../chart/accounts.ts'
 import { COUNTED_ENTRY } from '../journal/writer.ts'
@@ -73,6 +74,7 @@ db.transaction(() => {
 })
 
 const year = requireFiscalYear(COMPANY, YEAR)
+reckonStockDays(db)
 
 const sumLines = () =>
   db.all(

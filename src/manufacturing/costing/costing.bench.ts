@@ -63,5 +63,8 @@ function measure(name: string, work: () => unknown, agreedMs: number): void {
   report(name, times, agreedMs)
 }
 
-measure('costing 10,000 orders', () => [...loadOrderCostingInputs(COMPANY, ids).values()].map(costOrder), 900)
+const costAll = () => {
+  for (const input of loadOrderCostingInputs(COMPANY, ids).values()) costOrder(input)
+}
+measure('costing 10,000 orders', costAll, 900)
 measure('the list of 10,000 orders', () => getProductionOrders(COMPANY), 1000)

@@ -2,6 +2,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { ProductLot } from '../../stock/lots/lots.ts'
+import { changeLot, type LotShare, shareOut } from '../../stock/lots/shares.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { quantityText, TOLERANCE } from '../requests.ts'
 
@@ -27,22 +28,9 @@ export function giveBackToLot(lotId: string | null, quantity: number): void {
   if (lotId) changeLot(lotId, quantity)
 }
 
-const changeLot = (lotId: string, quantity: number): unknown =>
-  db.run(
-    `UPDATE product_lots SET quantity_available = ROUND(quantity_available + ?, 4), updated_at = datetime('now')
-     WHERE id = ?`,
-    quantity,
-    lotId,
-  )
-
-interface LotShare {
-  lot_id: string | null
-  quantity: number
-}
-
 /** Splits returned goods over the lots that they were issued from, the latest first; the rest belongs to none. */
 export function lotsOfReturn(orderId: string, productId: string, quantity: number): LotShare[] {
-  const held = db.all<LotShare & { lot_id: string }>(
+  const held = db.all<LotShare>(
     `SELECT lot_id, SUM(CASE type WHEN 'OUT' THEN quantity ELSE -quantity END) AS quantity FROM stock_moves
      WHERE reference_id = ? AND product_id = ? AND lot_id IS NOT NULL
      GROUP BY lot_id HAVING SUM(CASE type WHEN 'OUT' THEN quantity ELSE -quantity END) > ${TOLERANCE}
@@ -50,12 +38,5 @@ export function lotsOfReturn(orderId: string, productId: string, quantity: numbe
     orderId,
     productId,
   )
-  const shares: LotShare[] = []
-  let left = quantity
-  for (const { lot_id, quantity: inLot } of held) {
-    if (left <= TOLERANCE) break
-    shares.push({ lot_id, quantity: Math.min(left, inLot) })
-    left -= Math.min(left, inLot)
-  }
-  return left > TOLERANCE || shares.length === 0 ? [...shares, { lot_id: null, quantity: left }] : shares
+  return shareOut(held, quantity)
 }

@@ -1,10 +1,11 @@
 import { round } from '../../../core/numbers.ts'
-import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
+import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { ProductLot } from '../lots/lots.ts'
 import { findSerial, type Serial, trackSerialEvent } from '../lots/serials.ts'
+import { changeLot } from '../lots/shares.ts'
 import type { MoveType } from '../writer.ts'
 import { addedUp } from './availability.ts'
 import { type DocumentItem, placeOf, type WarehouseDocument } from './documents.ts'
@@ -67,13 +68,8 @@ export function trackLine(ctx: Ctx, document: WarehouseDocument, line: DocumentI
   if (!effect) return
   const destination = move === 'TRANSFER' ? document.destination_warehouse_id : null
   if (line.lot_id) {
-    db.run(
-      `UPDATE product_lots SET quantity_available = quantity_available + ?,
-         warehouse_id = COALESCE(?, warehouse_id), updated_at = datetime('now') WHERE id = ?`,
-      effect.lot * line.base_quantity,
-      destination,
-      line.lot_id,
-    )
+    changeLot(line.lot_id, effect.lot * line.base_quantity)
+    if (destination) updateRow('product_lots', line.lot_id, { warehouse_id: destination })
   }
   const unit = line.serial_number ? serialOf(document, line) : undefined
   if (unit) {

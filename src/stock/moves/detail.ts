@@ -3,9 +3,16 @@ import { getUnitArabicLabel } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
 import { buildStockMoveFyClause, getEffectiveFiscalYear, getFiscalYear } from '../../ledger/fiscal/context.ts'
-import { followStock, MOVE_POSITION, readMoves, type StockMove, type StockStep } from '../reading.ts'
+import {
+  followStock,
+  MOVE_POSITION,
+  readMoves,
+  type StockMove,
+  type StockStep,
+  stockBefore,
+} from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
-import { type HistoricMove, moveHistory } from './history.ts'
+import { from, type HistoricMove, moveHistory } from './history.ts'
 import { sourceDocument } from './sourceDocument.ts'
 
 /** What a warehouse document does, by its kind. */
@@ -108,16 +115,18 @@ export function getStockMove(companyId: string, idOrNumber: string) {
 function stepOf(move: HistoricMove): StockStep<StockMove> {
   const { company_id, product_id, warehouse_id, fiscal_year_id } = move
   const year = fiscal_year_id ? getFiscalYear(company_id, fiscal_year_id) : getEffectiveFiscalYear(company_id)
+  const opening = stockBefore(move.day, product_id, year)
   const before = readMoves(
     company_id,
     { sql: 'sm.product_id = ?', params: [product_id] },
+    from(move.day),
     {
       sql: `${MOVE_POSITION('sm')} < (SELECT ${MOVE_POSITION('this')} FROM stock_moves this WHERE this.id = ?)`,
       params: [move.id],
     },
     buildStockMoveFyClause(year),
   )
-  const steps = [...followStock([...before, move], { warehouseId: warehouse_id ?? undefined })]
+  const steps = [...followStock([...before, move], { warehouseId: warehouse_id ?? undefined, opening })]
   return steps.at(-1) as StockStep<StockMove>
 }
 

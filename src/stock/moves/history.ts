@@ -80,6 +80,10 @@ export function moveHistory(companyId: string, ...conditions: (SqlClause | undef
 export const upTo = (day: string | undefined): SqlClause | undefined =>
   day ? { sql: `${MOVE_DATE('sm')} <= ?`, params: [day] } : undefined
 
+/** The condition for moves from a day on. */
+export const from = (day: string | undefined): SqlClause | undefined =>
+  day ? { sql: `${MOVE_DATE('sm')} >= ?`, params: [day] } : undefined
+
 /** Where a move has taken place. */
 export function placeOf(move: HistoricMove): string {
   const source = move.warehouse_name || 'المستودع الرئيسي'
@@ -107,7 +111,7 @@ export function getStockMoves(companyId: string, page: MovePage = {}): StoredMov
   const { sql, params } = and(
     { sql: 'sm.company_id = ?', params: [companyId] },
     buildStockMoveFyClause(getEffectiveFiscalYear(companyId)),
-    since ? { sql: `${MOVE_DATE('sm')} >= ?`, params: [since] } : undefined,
+    from(since),
     upTo(businessDate(page.endDate)),
   )
   return db.all<StoredMove>(

@@ -10,9 +10,9 @@ import {
   getEffectiveFiscalYear,
 } from '../../ledger/fiscal/context.ts'
 import { requireProduct } from '../products/products.ts'
-import { availableStock, followStock, type StockStep } from '../reading.ts'
+import { availableStock, followStock, heldIn, type StockStep, stockBefore } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
-import { type HistoricMove, moveHistory, placeOf, referenceText, upTo } from './history.ts'
+import { from, type HistoricMove, moveHistory, placeOf, referenceText, upTo } from './history.ts'
 
 /** What the ledger is asked for. Days are `YYYY-MM-DD`, and both ends of the range belong to it. */
 export interface LedgerOptions {
@@ -59,11 +59,16 @@ export function getProductLedger(companyId: string, productId: string, options: 
     : undefined
 
   const ofProduct = { sql: 'sm.product_id = ?', params: [productId] }
-  const moves = moveHistory(companyId, ofProduct, buildStockMoveFyClause(year), upTo(endDate))
-  const steps = [...followStock(moves, { warehouseId: warehouse?.id })]
-  const within = steps.filter(({ move }) => !startDate || move.day >= startDate)
-  const openingBalance = steps[steps.length - within.length - 1]?.balance ?? 0
-  const movements = within.map(ledgerRow)
+  const moves = moveHistory(
+    companyId,
+    ofProduct,
+    buildStockMoveFyClause(year),
+    from(startDate),
+    upTo(endDate),
+  )
+  const opening = startDate ? stockBefore(startDate, productId, year) : []
+  const openingBalance = heldIn(opening, warehouse?.id)
+  const movements = [...followStock(moves, { warehouseId: warehouse?.id, opening })].map(ledgerRow)
   const totalIncoming = sum(movements, 'in_quantity', 4)
   const totalOutgoing = sum(movements, 'out_quantity', 4)
   const netChange = round(totalIncoming - totalOutgoing, 4)

@@ -32,6 +32,8 @@ export interface StockMoveData {
   /** The unit that the quantity is said to be in. It is not converted, only compared with the product's. */
   unit?: unknown
   conversionRules?: unknown
+  /** The lot that the goods belong to, for documents that know it. */
+  lotId?: string | null
   date?: unknown
   createdAt?: unknown
 }
@@ -41,7 +43,7 @@ const MOVE_TYPES: readonly MoveType[] = ['IN', 'OUT', 'ADJUSTMENT', 'TRANSFER']
 /** Records a move that somebody enters by hand. Those of documents come from their documents alone. */
 export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMove {
   const reference = textOf(data.referenceType) || 'MANUAL'
-  if (reference === 'MANUAL') return createStockMove(ctx, data)
+  if (reference === 'MANUAL') return createStockMove(ctx, { ...data, lotId: null })
   throw new Refusal(
     `لا يمكن تسجيل حركة يدوية بمرجع من نوع (${reference}). تُسجل حركات المستندات من مستنداتها.`,
   )
@@ -73,6 +75,7 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     referenceType: textOf(data.referenceType) || 'MANUAL',
     referenceId: textOf(data.referenceId) || null,
     notes: textOf(data.notes),
+    lotId: data.lotId,
     createdBy: ctx.user.id,
     createdAt: formatDeviceLocalTimestamp(data.createdAt || data.date),
   }

@@ -62,6 +62,7 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
       unitCost: unitCostBack(line, productOf(ctx, line)),
       notes,
       date: dayBeforeCount(companyId, invoice.id, line.product_id) ?? day,
+      isUndoing: true,
     })
   }
   reverseDocumentEntries(ctx, { type: side.invoiceEntry, documentId: invoice.id }, reason, entryDate)

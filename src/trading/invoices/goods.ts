@@ -1,6 +1,6 @@
 import { baseQuantityOf, unitName } from '../../../core/units.ts'
 import type { Ctx } from '../../http/context.ts'
-import { createStockMove } from '../../stock/moves/recording.ts'
+import { moveWithLots } from '../../stock/lots/shares.ts'
 import { type Product, requireProduct } from '../../stock/products/products.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
@@ -21,21 +21,25 @@ export interface GoodsMove {
   unitCost: number
   notes: string
   date: string
+  /** Whether it takes back what the invoice has moved. */
+  isUndoing?: boolean
 }
 
 /** How much a line is in the base unit of its product. */
 export const quantityOf = (line: InvoiceLine): number => baseQuantityOf(line, null, 3)
 
 export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: GoodsMove): void {
-  const { reference, ...data } = move
-  createStockMove(ctx, {
+  const { reference, isUndoing, ...data } = move
+  const goods = {
     ...data,
     productId: line.product_id,
     quantity: quantityOf(line),
     warehouseId: line.warehouse_id || invoice.warehouse_id,
     referenceType: reference,
     referenceId: invoice.id,
-  })
+  }
+  // Nobody says which lots a purchase has brought: taken back, it leaves like any other goods.
+  moveWithLots(ctx, goods, isUndoing && move.type === 'IN' ? [invoice.id] : [])
 }
 
 /** Tells, where a line counts in packs, how much that is: " (2 كرتونة = 24 قطعة)". */

@@ -7,6 +7,7 @@ import type { AnyRow } from '../../db/connection.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
+import { reckonStockDays } from '../../db/stockDays.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { SIDES } from '../sides.ts'
@@ -44,6 +45,7 @@ db.transaction(() => {
     COMPANY,
   )
 })
+reckonStockDays(db)
 
 let sold = 0
 const sell = () =>
@@ -127,6 +129,7 @@ function grow(): void {
 
 compare('Creating and posting a sale of five products', sell, bare, 4)
 grow()
+reckonStockDays(db)
 compare('The same after 100,000 invoices', sell, bare, 4)
 
 const times = Array.from({ length: 20 }, () => {

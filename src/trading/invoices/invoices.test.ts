@@ -8,7 +8,11 @@ import type { Value } from '../../db/connection.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { insertPeriods } from '../../ledger/fiscal/generation.ts'
+import { getFefoAllocations } from '../../stock/lots/fefo.ts'
+import { createLot } from '../../stock/lots/lots.ts'
 import type { Data, Filters } from '../requests.ts'
+import { cancelReturn } from '../returns/cancelling.ts'
+import { createReturn } from '../returns/creation.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 import { createInvoice } from './creation.ts'
 import { updateInvoice } from './editing.ts'
@@ -156,6 +160,34 @@ describe('a sale', () => {
       / \(2 كرتونة = 6 قطعة\)$/,
     )
   })
+})
+
+it('a sale takes what expires first out of its lot, and its void, edit and return give it back', () => {
+  stock(30)
+  const lot = (lotNumber: string, expDate: string) =>
+    createLot(ctx, { productId: 'prd', lotNumber, expDate, warehouseId: 'wh', initialQuantity: 10 })
+  lot('B', '2099-02-01')
+  lot('A', '2099-01-01')
+  const offered = () =>
+    getFefoAllocations(COMPANY, { productId: 'prd', warehouseId: 'wh', quantity: 30 }).allocations.map(
+      ({ lotNumber, allocatedQuantity }) => `${lotNumber} ${allocatedQuantity}`,
+    )
+  const items = (quantity: number) => [{ ...NOTEBOOK, quantity }]
+  const sold = sell({ auto_post: true, items: items(12) })
+  assert.deepEqual(offered(), ['B 8'])
+  const edited = updateInvoice(ctx, sales, sold.id, { items: items(25) })
+  assert.deepEqual(offered(), [])
+  const send = (loose_quantity: number) =>
+    createReturn(ctx, sales, {
+      ...{ original_invoice_id: sold.id, post_now: true },
+      lines: [{ original_line_id: edited.lines[0]?.id, loose_quantity }],
+    })
+  const returned = [send(12), send(9)]
+  assert.deepEqual(offered(), ['A 10', 'B 10'])
+  for (const { id } of returned) cancelReturn(ctx, sales, id, '')
+  assert.deepEqual(offered(), [])
+  voidInvoice(ctx, sales, sold.id, '')
+  assert.deepEqual(offered(), ['A 10', 'B 10'])
 })
 
 describe('a purchase', () => {

@@ -54,6 +54,7 @@ function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: s
     reference: `${returns.type}_CANCEL`,
     notes: `${texts.goodsMovedBack(number)} — ${reason}`,
     date,
+    undone: [returned.id],
     warehouseId,
   })
   const entryReason = `عكس القيد لإلغاء مردود ال${word} ${number}: ${reason}`

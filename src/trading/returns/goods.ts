@@ -3,7 +3,7 @@ import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { dayBeforeCount } from '../../stock/days.ts'
-import { createStockMove } from '../../stock/moves/recording.ts'
+import { moveWithLots } from '../../stock/lots/shares.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import { availableStock } from '../../stock/reading.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
@@ -48,14 +48,16 @@ interface GoodsMove {
   unitCost(line: ReturnLineAnswer): number
   notes: string
   date: string
+  /** The documents whose lots the goods go back to, or come from again. */
+  undone?: readonly string[]
   /** For lines that name none. */
   warehouseId: string | null | undefined
 }
 
 export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): void {
-  const { reference, warehouseId, unitCost, ...data } = move
+  const { reference, warehouseId, unitCost, undone, ...data } = move
   for (const line of goodsOf(returned)) {
-    createStockMove(ctx, {
+    const goods = {
       ...data,
       date: dayBeforeCount(ctx.companyId, returned.id, line.product_id) ?? data.date,
       productId: line.product_id,
@@ -64,6 +66,7 @@ export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): vo
       warehouseId: line.warehouse_id || warehouseId,
       referenceType: reference,
       referenceId: returned.id,
-    })
+    }
+    moveWithLots(ctx, goods, undone)
   }
 }

@@ -42,6 +42,22 @@ export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): Return
   return getReturn(companyId, side, id) as ReturnAnswer
 }
 
+/** The invoice of a return, and all that has come back of it. */
+const soldAndReturned = (
+  companyId: string,
+  { returns }: TradeSide,
+  { original_invoice_id: invoiceId }: ReturnAnswer,
+): string[] => [
+  invoiceId,
+  ...db
+    .all<{ id: string }>(
+      `SELECT id FROM ${returns.table} WHERE company_id = ? AND original_invoice_id = ?`,
+      companyId,
+      invoiceId,
+    )
+    .map(({ id }) => id),
+]
+
 /** Moves the goods, writes the entry, lowers what is open with the party and, if that is wanted, refunds it. */
 function applyReturn(
   ctx: Ctx,
@@ -59,6 +75,7 @@ function applyReturn(
     reference: returns.type,
     notes: texts.goodsMoved(number, invoiceNumber),
     date,
+    undone: goods === 'IN' ? soldAndReturned(companyId, side, returned) : [],
     warehouseId,
   })
 

@@ -138,6 +138,7 @@ const YEAR_CACHES = [
   '_tbState',
   '_reportsState',
   '_currentWarehouseMovementReport',
+  '_trialBalanceReport',
   '_currentIncomeStatement',
 ]
 

@@ -117,6 +117,7 @@ const MOMENT: Intl.DateTimeFormatOptions = {
 
 const CSS = `
 @page { @bottom-right { content: "نظام VUVIDAZUR AZE — تقرير حركة وأرصدة المستودعات"; } }
+.print-header h1 { font-size: 13px; }
 .print-table { font-size: 8.5px; }
 .print-table :is(th, td) { padding: 4px; }
 .print-table .left { background: #f3f4f6; }

@@ -175,7 +175,7 @@ function drawTable(place: Element, { movements }: MovementReport): void {
     drawTable: (first) => html`<table class="table movements">
       <thead><tr><th>التاريخ / الوقت</th><th>رقم الحركة</th><th>الصنف والبيان</th><th>المستودع</th><th>نوع الحركة</th
         ><th>المستند المرجعي</th><th>الطرف المقابل</th><th class="num">الكمية</th><th class="num">متوسط التكلفة</th
-        ><th class="num">القيمة</th><th class="num">رصيد الكمية</th><th class="num">رصيد القيمة</th><th class="table-actions">الإجراءات</th></tr></thead>
+        ><th class="num">القيمة</th><th class="num">رصيد الكمية</th><th class="num">رصيد القيمة</th><th class="table-actions" aria-label="الإجراءات"></th></tr></thead>
       <tbody>${first.length > 0 ? first.map(movementRow) : NOTHING}</tbody></table>`,
   })
 }

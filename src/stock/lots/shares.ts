@@ -1,0 +1,82 @@
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { inList } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { createStockMove, type StockMoveData } from '../moves/recording.ts'
+import { getLots } from './lots.ts'
+
+/** How much of some goods belongs to a lot, or to none. */
+export interface LotShare {
+  lot_id: string | null
+  quantity: number
+}
+
+/** Goods that come in or go out, without a word of their lots. */
+export interface TrackedGoods extends StockMoveData {
+  productId: string
+  type: 'IN' | 'OUT'
+  quantity: number
+}
+
+/**
+ * Moves goods together with their lots. What leaves is taken from the lots that expire first; what undoes other
+ * documents goes the way that those have gone.
+ */
+export function moveWithLots(ctx: Ctx, goods: TrackedGoods, undone: readonly string[] = []): void {
+  const { companyId } = ctx
+  const { type, quantity: whole } = goods
+  const held = undone.length > 0 ? lotsMovedBy(companyId, undone, goods) : lotsToTake(companyId, goods)
+  for (const { lot_id, quantity } of shareOut(held, whole)) {
+    createStockMove(ctx, { ...goods, quantity, lotId: lot_id })
+    if (lot_id) changeLot(lot_id, type === 'IN' ? quantity : -quantity)
+  }
+}
+
+export const changeLot = (lotId: string, quantity: number): unknown =>
+  db.run(
+    `UPDATE product_lots SET quantity_available = ROUND(quantity_available + ?, 4), updated_at = datetime('now')
+     WHERE id = ?`,
+    quantity,
+    lotId,
+  )
+
+/** Fills a quantity from one lot after the other; the rest belongs to none. */
+export function shareOut(held: readonly LotShare[], quantity: number): LotShare[] {
+  const shares: LotShare[] = []
+  let left = quantity
+  for (const lot of held) {
+    if (left <= 0) break
+    const share = Math.min(left, lot.quantity)
+    shares.push({ ...lot, quantity: share })
+    left = round(left - share, 4)
+  }
+  return left > 0 || shares.length === 0 ? [...shares, { lot_id: null, quantity: left }] : shares
+}
+
+/** The lots that goods leave from: those that have expired come last. What comes in is of no known lot. */
+function lotsToTake(companyId: string, { type, productId, warehouseId }: TrackedGoods): LotShare[] {
+  if (type === 'IN') return []
+  return getLots(companyId, { productId, qcStatus: 'RELEASED', onlyAvailable: true })
+    .filter(({ warehouse_id }) => !warehouse_id || !warehouseId || warehouse_id === warehouseId)
+    .sort((a, b) => a.is_expired - b.is_expired)
+    .map(({ id, quantity_available }) => ({ lot_id: id, quantity: round(quantity_available, 4) }))
+}
+
+/** What documents have moved of each lot and not yet moved back, the latest first. */
+function lotsMovedBy(
+  companyId: string,
+  documentIds: readonly string[],
+  { type, productId }: TrackedGoods,
+): LotShare[] {
+  const { sql, params } = inList('reference_id', documentIds)
+  return db.all<LotShare>(
+    `SELECT lot_id, ROUND(SUM(IIF(type = ?, -quantity, quantity)), 4) AS quantity FROM stock_moves
+     WHERE company_id = ? AND ${sql} AND product_id = ? AND lot_id IS NOT NULL
+     GROUP BY lot_id HAVING ROUND(SUM(IIF(type = ?, -quantity, quantity)), 4) > 0 ORDER BY MAX(rowid) DESC`,
+    type,
+    companyId,
+    ...params,
+    productId,
+    type,
+  )
+}

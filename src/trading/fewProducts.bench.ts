@@ -1,0 +1,75 @@
+/** A company that moves the same 40 products again and again: what it does every day must not take longer for that. */
+import { report } from '../../tests/bench.ts'
+import { COMPANY } from '../../tests/company.ts'
+import { ctxOf } from '../../tests/users.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { reckonStockDays } from '../db/stockDays.ts'
+import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { createDocument } from '../stock/documents/drafts.ts'
+import { postDocument } from '../stock/documents/posting.ts'
+import { getProducts } from '../stock/products/products.ts'
+import { getWarehouses } from '../stock/warehouses/warehouses.ts'
+import { createInvoice } from './invoices/creation.ts'
+import { SIDES } from './sides.ts'
+
+const PRODUCTS = 40
+const MOVES = 250_000
+
+const ctx = ctxOf()
+const productIds = Array.from({ length: PRODUCTS }, (_, index) => `prd_${index}`)
+
+const year = createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
+insertRow('warehouses', { id: 'wh', company_id: COMPANY, code: 'W1', name: 'المخزن', is_default: 1 })
+for (const id of productIds)
+  insertRow('products', { id, company_id: COMPANY, sku: id, name: id, cost_price: 6 })
+
+let sold = 0
+const sell = () =>
+  createInvoice(ctx, SIDES.sales, {
+    auto_post: true,
+    items: Array.from({ length: 5 }, () => ({
+      product_id: productIds[sold++ % PRODUCTS],
+      quantity: 1,
+      unit_price: 10,
+    })),
+  })
+
+function count(): void {
+  const items = productIds.map((productId) => ({ productId, quantity: 1_000_000 }))
+  const data = { docType: 'COUNT', documentDate: ctx.clientLocalDate, sourceWarehouseId: 'wh', items }
+  postDocument(ctx, createDocument(ctx, data).id)
+}
+
+const DAILY = {
+  'A stock count of 40 products': count,
+  'A sale of five products': sell,
+  'The product list': () => getProducts(COMPANY),
+  'The list of warehouses': () => getWarehouses(COMPANY),
+}
+
+const timesOf = (act: () => unknown): number[] =>
+  Array.from({ length: 20 }, () => {
+    const start = performance.now()
+    act()
+    return performance.now() - start
+  })
+
+const median = (times: number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1] as number
+
+const before = Object.values(DAILY).map((act) => median(timesOf(act)))
+db.transaction(() => {
+  db.run(
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${MOVES})
+     INSERT INTO stock_moves (id, company_id, move_number, product_id, warehouse_id, type, quantity, reference_type,
+       move_date, fiscal_year_id)
+     SELECT 'old_' || i, ?, 'SM-0' || i, 'prd_' || (i % ${PRODUCTS}), 'wh', IIF(i % 3, 'IN', 'OUT'), 1 + i % 9, 'MANUAL',
+       DATE('2026-01-01', (i * 60 / ${MOVES}) || ' days'), ? FROM n`,
+    COMPANY,
+    year.id,
+  )
+  reckonStockDays(db)
+})
+// Twice the time is left to the larger file.
+for (const [index, [name, act]] of Object.entries(DAILY).entries())
+  report(`${name} after 250,000 moves`, timesOf(act), 2 * (before[index] as number) + 0.2)

@@ -1,0 +1,148 @@
+/** Corrects a record of attendance, shows what has become of it, and reverses it. */
+import { timeToMinutes } from '../../../../core/workingDay.ts'
+import type { AuditLog } from '../../../../src/hr/attendance/history.ts'
+import type { ListedAttendance } from '../../../../src/hr/attendance/records.ts'
+import { formatMinutesToHoursAr } from '../../../engines/index.ts'
+import { formatMinutesToHHMM } from '../../../frame/index.ts'
+import {
+  approvalField,
+  callApi,
+  cancelButton,
+  type Html,
+  html,
+  inputField,
+  modalHeader,
+  openForm,
+  openModal,
+  render,
+  selectField,
+  selectOptions,
+  showToast,
+  statusCard,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { doProtected, staffChanged } from '../consent.ts'
+import { timeInput } from './entry.ts'
+import { ACTIONS, changesOf, fieldLabel, sourceLabel, valueText } from './history.ts'
+
+const PATH = 'tenant/attendance'
+
+const STATES = [
+  { id: 'PRESENT', name: 'حضور منتظم (PRESENT)' },
+  { id: 'LATE', name: 'حضور متأخر (LATE)' },
+  { id: 'ABSENT', name: 'غياب (ABSENT)' },
+  { id: 'EXCUSED', name: 'مأذون (EXCUSED)' },
+  { id: 'ON_LEAVE', name: 'إجازة (ON_LEAVE)' },
+]
+
+const isOff = (status: string): boolean => ['ABSENT', 'ON_LEAVE'].includes(status)
+
+/** Without the grace of the shift, which the record itself is measured with. */
+function previewOf(
+  { scheduled_start, scheduled_end }: ListedAttendance,
+  status: string,
+  from: string,
+  to: string,
+): Html {
+  if (isOff(status)) return html`حالة الغياب / الإجازة لا تحتسب ساعات عمل فعلية.`
+  if (!from && !to) return html`أدخل وقت الحضور ووقت الانصراف لاحتساب الساعات والتأخير.`
+  const [start, end] = [timeToMinutes(scheduled_start || '09:00'), timeToMinutes(scheduled_end || '17:00')]
+  const [came, left] = [timeToMinutes(from), timeToMinutes(to)]
+  const late = from ? Math.max(0, came - start) : 0
+  const worked = from && to ? Math.max(0, left - came + (end <= start && left <= came ? 1440 : 0)) : 0
+  return html`ساعات العمل المحتسبة: <b>${formatMinutesToHHMM(worked)}</b> (${formatMinutesToHoursAr(worked)}) —
+    ${late > 0 ? html`<b class="text-danger">التأخير: ${late} دقيقة (${formatMinutesToHoursAr(late)})</b>` : html`<b class="text-success">بدون تأخير</b>`}`
+}
+
+async function openEditAttendanceModal(id: string): Promise<void> {
+  const answer = await callApi<ListedAttendance>('GET', `${PATH}/${id}`)
+  if (!answer.ok || !answer.data) return showToast('تعذر تحميل سجل الحضور', 'error')
+  const record = answer.data
+  const saved = await openForm<Record<string, string>, unknown>({
+    title: `تعديل يدوي لسجل الحضور (${record.code}) — ${record.employee_name}`,
+    sign: 'edit',
+    body: html`<div class="form-grid">
+        ${inputField({ id: 'attendance_date', label: 'التاريخ', type: 'date', required: true, value: record.attendance_date })}
+        ${selectField({ id: 'status', label: 'الحالة', options: selectOptions(STATES, { stored: record.status }) })}
+        ${timeInput('check_in', 'وقت الحضور (Check-In)', record.check_in)}
+        ${timeInput('check_out', 'وقت الانصراف (Check-Out)', record.check_out)}
+      </div>
+      <div class="card" id="correction-preview" role="status"></div>
+      ${inputField({ id: 'adjustment_reason', label: 'سبب التعديل اليدوي (إلزامي لسجل المراجعة)', required: true, value: record.adjustment_reason, more: html`placeholder="مثال: مأمورية خارجية صباحية / نسيان تسجيل الانصراف..."` })}
+      ${approvalField({ label: 'كلمة مرور المدير (مطلوبة لتأكيد التعديل اليدوي لسجل الحضور)', more: html`placeholder="أدخل كلمة مرور المدير..."` })}`,
+    submit: { label: 'حفظ التعديل وتوثيق المراجعة', busy: 'جاري الحفظ...' },
+    onOpen: (form) => {
+      const value = (name: string) => (form.elements.namedItem(name) as HTMLInputElement).value
+      const tell = () =>
+        render(
+          form.querySelector('#correction-preview') as Element,
+          previewOf(record, value('status'), value('check_in'), value('check_out')),
+        )
+      form.addEventListener('input', tell)
+      tell()
+    },
+    onSubmit: ({ attendance_date, status = '', check_in, check_out, adjustment_reason, managerPassword }) =>
+      callApi('PUT', `${PATH}/${id}`, {
+        attendance_date,
+        status,
+        // Who was not there has worked no hours, whatever the fields still hold.
+        check_in: (!isOff(status) && check_in) || null,
+        check_out: (!isOff(status) && check_out) || null,
+        adjustment_reason: adjustment_reason?.trim(),
+        managerApproval: { password: managerPassword },
+      }),
+  })
+  if (!saved) return
+  showToast(saved.message || 'تم تحديث سجل الحضور بنجاح.', 'success')
+  await staffChanged('attendance')
+}
+
+async function openAttendanceAuditModal(id: string): Promise<void> {
+  const answer = await callApi<AuditLog[]>('GET', `${PATH}/${id}/audit-logs`)
+  if (!answer.ok) return showToast(answer.message, 'error')
+  const logs = answer.data
+  void openModal(
+    html`${modalHeader({
+      title: 'سجل المراجعة والتعديلات اليدوية للحضور',
+      sign: 'history',
+      note: 'سجل تفصيلي زمني بكافة التعديلات والحركات المسجلة مع مقارنة القيم السابقة والجديدة',
+    })}
+      <div class="modal-body">${
+        logs.length > 0
+          ? logs.map(logCard)
+          : statusCard({ state: 'empty', title: 'لا توجد حركات مراجعة أو تعديلات مسجلة لهذا السجل.' })
+      }</div>
+      <footer class="modal-footer"><span class="toolbar-gap">إجمالي الحركات المسجلة: ${logs.length}</span>${cancelButton('إغلاق النافذة')}</footer>`,
+    'modal-lg',
+  )
+}
+
+function logCard(log: AuditLog): Html {
+  const { title, rows } = changesOf(log)
+  return html`<section class="card">
+    <h3 class="card-title">${ACTIONS[log.action] ?? (log.action || 'حركة')} <small class="text-soft">المصدر: ${sourceLabel(log.source)} | <bdi>${log.created_at || '—'}</bdi></small></h3>
+    <p>الموظف: ${log.employee_name || 'موظف'} (${log.employee_code}) | تاريخ الحضور: ${log.record_attendance_date || '—'} | بواسطة: ${log.changed_by_name || 'النظام'} | السبب: ${log.reason || '—'}</p>
+    ${
+      rows.length > 0 &&
+      html`<b>${title}</b><table class="table"><thead><tr><th>الحقل</th><th>القيمة السابقة (قبل)</th><th>القيمة الجديدة (بعد)</th></tr></thead
+        ><tbody>${rows.map(
+          ({ key, before, after }) =>
+            html`<tr><td>${fieldLabel(key)}</td><td>${valueText(key, before)}</td><td>${valueText(key, after)}</td></tr>`,
+        )}</tbody></table>`
+    }
+  </section>`
+}
+
+const handleReverseAttendance = (id: string, code: string) =>
+  doProtected({
+    key: id,
+    title: `تأكيد عكس / إلغاء سجل الحضور (${code})`,
+    method: 'POST',
+    path: `${PATH}/${id}/reverse`,
+    body: { reason: 'عكس سجل حضور بموافقة المدير' },
+    tab: 'attendance',
+    done: ({ message }) => message || 'تم عكس سجل الحضور بنجاح.',
+    failed: 'فشل عكس سجل الحضور.',
+  })
+
+Object.assign(erpModules, { openEditAttendanceModal, openAttendanceAuditModal, handleReverseAttendance })

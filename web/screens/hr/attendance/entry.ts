@@ -1,0 +1,201 @@
+/** Records when an employee has come and gone, and shows meanwhile what comes of it. */
+import { calculateAttendanceMetrics, isTimeOfDay, USUAL_SCHEDULE } from '../../../../core/workingDay.ts'
+import type { ListedAttendance } from '../../../../src/hr/attendance/records.ts'
+import type { WorkShift } from '../../../../src/hr/shifts/shifts.ts'
+import { formatMinutesToHoursAr, getLocalToday } from '../../../engines/index.ts'
+import { formatMinutesToHHMM } from '../../../frame/index.ts'
+import {
+  callApi,
+  type Html,
+  html,
+  inputField,
+  openForm,
+  pickerField,
+  refused,
+  render,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { staffChanged } from '../consent.ts'
+import { isActive } from '../lists.ts'
+import { employeePicker, loadStaff, NOBODY } from '../people.ts'
+
+const STATES = [
+  { id: 'PRESENT', name: 'حضور (PRESENT)' },
+  { id: 'ABSENT', name: 'غياب بدون إذن (ABSENT)' },
+  { id: 'EXCUSED', name: 'مأذون (EXCUSED)' },
+  { id: 'ON_LEAVE', name: 'إجازة (ON_LEAVE)' },
+  { id: 'HOLIDAY', name: 'عطلة رسمية (HOLIDAY)' },
+]
+
+/** Days on which nobody works, and what the preview calls them. */
+export const DAYS_OFF: Record<string, string> = {
+  ABSENT: 'غياب بدون إذن',
+  ON_LEAVE: 'في إجازة رسمية',
+  HOLIDAY: 'عطلة رسمية',
+}
+
+interface Fields {
+  employee_id: string
+  attendance_date: string
+  shift_id: string
+  status: string
+  check_in: string
+  check_out: string
+  notes: string
+}
+
+type Entered = Fields & Record<string, string>
+
+/** Measured like the record itself, but as if every day were a working day. */
+export function previewOf(
+  { status, check_in, check_out }: Pick<Fields, 'status' | 'check_in' | 'check_out'>,
+  shift: WorkShift | undefined,
+): Html {
+  if (DAYS_OFF[status]) return html`حالة اليوم المحددة: ${DAYS_OFF[status]} (لا يتم احتساب ساعات عمل فعلية).`
+  if (!check_in && !check_out)
+    return html`حدد الوردية أو أدخل وقت الحضور والانصراف لعرض الحسابات التلقائية لساعات العمل والتأخير.`
+  const schedule = { ...(shift ?? USUAL_SCHEDULE), weekend_days_list: [] }
+  const figures = calculateAttendanceMetrics({
+    attendanceDate: getLocalToday(),
+    status,
+    checkIn: check_in,
+    checkOut: check_out,
+    shift: schedule,
+  })
+  if ('refusal' in figures) return html`<span class="text-danger">${figures.refusal}</span>`
+  const { worked_minutes: worked, late_minutes: late, early_leave_minutes: early } = figures
+  const isOvernight = Boolean(shift?.is_overnight) || schedule.end_time <= schedule.start_time
+  return html`<div>ساعات العمل الفعلية: <b>${formatMinutesToHHMM(worked)}</b> (${formatMinutesToHoursAr(worked)})</div>
+    <div>حالة الحضور والتأخير: ${
+      late > 0
+        ? html`<b class="text-danger">متأخر: ${late} دقيقة (${formatMinutesToHoursAr(late)})</b>`
+        : html`<b class="text-success">في الموعد (بدون تأخير)</b>`
+    }</div>
+    ${early > 0 && html`<div class="text-warning">انصراف مبكر قبل نهاية الوردية بمقدار: ${early} دقيقة (${formatMinutesToHoursAr(early)}).</div>`}
+    ${isOvernight && html`<div>وردية ليلية ممتدة بعد منتصف الليل.</div>`}`
+}
+
+export const timeInput = (id: 'check_in' | 'check_out', label: string, value?: string | null): Html =>
+  inputField({ id, label, value, more: html`placeholder="HH:MM" pattern="([01][0-9]|2[0-3]):[0-5][0-9]"` })
+
+async function openAttendanceModal(): Promise<void> {
+  const [staff, answer] = await Promise.all([loadStaff(), callApi<WorkShift[]>('GET', 'tenant/work-shifts')])
+  const shifts = (answer.ok ? answer.data : []).filter(isActive)
+  const usual = shifts.find(({ is_default }) => is_default)
+  let form: HTMLFormElement | undefined
+  const field = (name: string) => form?.elements.namedItem(name) as HTMLInputElement
+  const shiftNow = () => shifts.find(({ id }) => id === field('shift_id').value)
+  const tell = () => {
+    const place = form?.querySelector('#attendance-preview')
+    const [status, check_in, check_out] = ['status', 'check_in', 'check_out'].map((name) => field(name).value)
+    if (place && status !== undefined)
+      render(place, previewOf({ status, check_in: check_in ?? '', check_out: check_out ?? '' }, shiftNow()))
+  }
+  const followShift = () => {
+    const shift = shiftNow()
+    if (shift && isTimeOfDay(shift.start_time) && isTimeOfDay(shift.end_time)) {
+      field('check_in').value = shift.start_time
+      field('check_out').value = shift.end_time
+    } else if (shift)
+      showToast(
+        `تنبيه: الوردية (${shift.name}) لا تحتوي على أوقات حضور وانصراف صالحة. يرجى ضبط أوقات الوردية.`,
+        'warning',
+      )
+    tell()
+  }
+  const picker = employeePicker(staff, (employee) => {
+    const own = shifts.find(({ id }) => id === employee?.shift_id) ?? usual
+    if (!employee || !own) return
+    field('shift_id').value = own.id
+    followShift()
+  })
+  const saved = await openForm<Entered, ListedAttendance>({
+    title: 'تسجيل حضور وانصراف يومي',
+    sign: 'plus',
+    pickers: [picker],
+    body: html`${pickerField({ id: 'employee_id', label: 'الموظف', required: true })}
+      <div class="form-grid">
+        ${inputField({ id: 'attendance_date', label: 'التاريخ', type: 'date', required: true, value: getLocalToday() })}
+        ${selectField({
+          id: 'shift_id',
+          label: 'الوردية',
+          options: selectOptions(
+            shifts.map(({ id, name, start_time, end_time }) => ({
+              id,
+              name: `${name} (${start_time} - ${end_time})`,
+            })),
+            { stored: usual?.id, none: '-- اختر الوردية --' },
+          ),
+        })}
+        ${selectField({ id: 'status', label: 'حالة اليوم', options: selectOptions(STATES, { stored: 'PRESENT' }) })}
+        <span></span>
+        ${timeInput('check_in', 'وقت الحضور (Check-In)', usual?.start_time)}
+        ${timeInput('check_out', 'وقت الانصراف (Check-Out)', usual?.end_time)}
+      </div>
+      <div class="card" id="attendance-preview" role="status"></div>
+      ${inputField({ id: 'notes', label: 'ملاحظات', more: html`placeholder="ملاحظات الحضور أو سبب التأخير..."` })}`,
+    submit: { label: 'حفظ سجل الحضور', busy: 'جاري الحفظ...' },
+    onOpen: (opened) => {
+      form = opened
+      field('shift_id').addEventListener('change', followShift)
+      for (const name of ['status', 'check_in', 'check_out']) field(name).addEventListener('input', tell)
+      tell()
+    },
+    onSubmit: ({ employee_id, shift_id, check_in, check_out, notes, status, attendance_date }) => {
+      if (!employee_id) return refused(NOBODY)
+      const isOff = DAYS_OFF[status] !== undefined
+      if (!isOff && !check_in) return refused('يرجى تحديد وقت الحضور (Check-In).')
+      return callApi<ListedAttendance>('POST', 'tenant/attendance', {
+        employee_id,
+        attendance_date,
+        shift_id: shift_id || null,
+        status,
+        check_in: (!isOff && check_in) || null,
+        check_out: (!isOff && check_out) || null,
+        source: 'MANUAL',
+        notes: notes.trim(),
+      })
+    },
+  })
+  if (!saved) return
+  showToast(saved.message || 'تم تسجيل الحضور بنجاح.', 'success')
+  await staffChanged('attendance')
+}
+
+async function openQuickCheckInOutModal(): Promise<void> {
+  const staff = await loadStaff()
+  const now = new Date()
+  const clock = [now.getHours(), now.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':')
+  const saved = await openForm<Record<string, string>, unknown>({
+    title: 'بصمة حضور / انصراف سريعة (Check-In / Check-Out)',
+    sign: 'bolt',
+    pickers: [employeePicker(staff)],
+    body: html`${pickerField({ id: 'employee_id', label: 'الموظف', required: true })}
+      <div class="form-grid">
+        ${selectField({
+          id: 'action',
+          label: 'نوع الحركة',
+          options: selectOptions(
+            [
+              { id: 'CHECK_IN', name: 'تسجيل حضور (Check-In)' },
+              { id: 'CHECK_OUT', name: 'تسجيل انصراف (Check-Out)' },
+            ],
+            { stored: 'CHECK_IN' },
+          ),
+        })}
+        ${inputField({ id: 'attendance_date', label: 'التاريخ', type: 'date', required: true, value: getLocalToday() })}
+        ${inputField({ id: 'time', label: 'الوقت', required: true, value: clock, more: html`pattern="([01][0-9]|2[0-3]):[0-5][0-9]"` })}
+      </div>`,
+    submit: { label: 'تأكيد التسجيل', busy: 'جاري التسجيل...' },
+    onSubmit: (fields) =>
+      fields.employee_id ? callApi('POST', 'tenant/attendance/check-in-out', fields) : refused(NOBODY),
+  })
+  if (!saved) return
+  showToast(saved.message || 'تم تسجيل الحركة بنجاح.', 'success')
+  await staffChanged('attendance')
+}
+
+Object.assign(erpModules, { openAttendanceModal, openQuickCheckInOutModal })

@@ -1,0 +1,204 @@
+/** Who has come and gone when. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import type { ListedAttendance } from '../../../../src/hr/attendance/records.ts'
+import type { Employee } from '../../../../src/hr/employees/employees.ts'
+import type { Master } from '../../../../src/hr/organisation/lists.ts'
+import { formatMinutesToHoursAr, getAttendanceWorkedMinutes } from '../../../engines/index.ts'
+import { badge, formatMinutesToHHMM, type Tone } from '../../../frame/index.ts'
+import {
+  act,
+  callApi,
+  callOnClick,
+  failureCard,
+  type Html,
+  html,
+  icon,
+  latest,
+  loadingCard,
+  render,
+  renderTable,
+} from '../../../kit/index.ts'
+import { filterSelect, filters, hrQuery, searchBox } from '../filters.ts'
+import { sortAttendance } from './order.ts'
+
+const STATES: Record<string, [string, Tone]> = {
+  PRESENT: ['حضور منتظم', 'success'],
+  LATE: ['حضور متأخر', 'warning'],
+  ABSENT: ['غياب', 'danger'],
+  ON_LEAVE: ['في إجازة', 'info'],
+  WEEKEND: ['عطلة أسبوعية', 'warning'],
+  HOLIDAY: ['عطلة رسمية', 'info'],
+  EXCUSED: ['مأذون', 'warning'],
+}
+
+const SOURCES: Record<string, string> = {
+  MANUAL: 'إدخال يدوي',
+  CHECK_IN_OUT: 'بصمة حضور/انصراف',
+  IMPORT_CONNECTOR: 'ربط خارجي',
+  LEAVE_SYNC: 'مزامنة إجازة',
+}
+
+const SORTS = {
+  attendance_date: 'التاريخ',
+  code: 'رقم السجل',
+  employee_name: 'اسم الموظف',
+  check_in: 'وقت الحضور',
+  check_out: 'وقت الانصراف',
+  worked_minutes: 'ساعات العمل',
+}
+
+/** By which filters the records are asked for, and printed. */
+export const ATTENDANCE_QUERY = {
+  search: 'attSearch',
+  employee_id: 'attEmployeeId',
+  department_id: 'attDepartmentId',
+  status: 'attStatus',
+  date_from: 'attDateFrom',
+  date_to: 'attDateTo',
+}
+
+async function load<T>(path: string): Promise<T[]> {
+  const answer = await callApi<T[]>('GET', `tenant/${path}`)
+  return answer.ok && Array.isArray(answer.data) ? answer.data : []
+}
+
+export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
+  const isLatest = latest(view)
+  const [employees, departments] = await Promise.all([
+    load<Employee>('employees'),
+    load<Master>('departments'),
+  ])
+  if (!isLatest() || !view.isConnected) return
+  const reload = updateHrAttendanceContent
+  const states = ['PRESENT', 'LATE', 'ABSENT', 'ON_LEAVE'].map((id) => ({ id, name: STATES[id]?.[0] ?? id }))
+  const sorts = Object.entries(SORTS).map(([id, name]) => ({ id, name }))
+  const directions = [
+    { id: 'DESC', name: 'تنازلي ↓' },
+    { id: 'ASC', name: 'تصاعدي ↑' },
+  ]
+  const dateInput = (filter: string, label: string) => {
+    const chosen = ({ currentTarget }: { currentTarget: HTMLElement }) => {
+      filters[filter] = (currentTarget as HTMLInputElement).value
+      reload()
+    }
+    return html`<input type="date" class="input" title="${label}" aria-label="${label}" value="${filters[filter]}" ${act('change', chosen)}>`
+  }
+  render(
+    view,
+    html`<section class="card list">
+      <div class="toolbar">
+        <h3 class="card-title">سجل الحضور والانصراف اليومي</h3><span class="toolbar-gap"></span>
+        <button type="button" class="btn" ${callOnClick('openQuickCheckInOutModal')}>${icon('bolt')}بصمة سريعة</button>
+        <button type="button" class="btn btn-primary" ${callOnClick('openAttendanceModal')}>${icon('plus')}تسجيل حضور / غياب</button>
+        <button type="button" class="btn" ${callOnClick('printAttendanceSheetReport')}>${icon('print')}طباعة كشف الحضور / PDF</button>
+      </div>
+      <div class="toolbar">
+        ${searchBox('attSearch', 'بحث بالاسم أو الكود أو رقم السجل...', reload)}
+        ${filterSelect('attSortField', 'عمود الترتيب', sorts, undefined, reload)}
+        ${filterSelect('attSortOrder', 'اتجاه الترتيب', directions, undefined, reload)}
+      </div>
+      <div class="toolbar">
+        ${filterSelect(
+          'attEmployeeId',
+          'الموظف',
+          employees.map(({ id, name, code }) => ({ id, name: `${name} (${code})` })),
+          'كل الموظفين',
+          reload,
+        )}
+        ${filterSelect(
+          'attDepartmentId',
+          'القسم',
+          departments.map(({ id, name = '' }) => ({ id, name })),
+          'كل الأقسام',
+          reload,
+        )}
+        ${filterSelect('attStatus', 'الحالة', states, 'كل الحالات', reload)}
+        ${dateInput('attDateFrom', 'من تاريخ')} ${dateInput('attDateTo', 'إلى تاريخ')}
+      </div>
+      <div id="hr-attendance">${loadingCard('جاري تحميل سجلات الحضور...')}</div>
+    </section>`,
+  )
+  await updateHrAttendanceContent()
+}
+
+async function updateHrAttendanceContent(): Promise<void> {
+  const place = document.getElementById('hr-attendance')
+  if (!place) return
+  const isLatest = latest(place)
+  const answer = await callApi<ListedAttendance[]>('GET', `tenant/attendance${hrQuery(ATTENDANCE_QUERY)}`)
+  if (!isLatest() || !place.isConnected) return
+  if (!answer.ok) {
+    const retry = act('click', updateHrAttendanceContent)
+    return render(place, failureCard(answer, retry, 'خطأ في تحميل سجلات الحضور:'))
+  }
+  const rows = sortAttendance(answer.data, filters.attSortField ?? '', filters.attSortOrder === 'ASC')
+  render(place, html`${cards(rows)}<div class="table-wrap"></div>`)
+  renderTable(place.querySelector('.table-wrap') as Element, { rows, drawRow: recordRow, drawTable: tableOf })
+}
+
+function cards(rows: readonly ListedAttendance[]): Html {
+  const count = (...states: string[]) => rows.filter(({ status }) => states.includes(status)).length
+  const sum = (of: (row: ListedAttendance) => number) => rows.reduce((total, row) => total + of(row), 0)
+  const late = sum(({ late_minutes }) => Math.trunc(numberOrZero(late_minutes)))
+  const worked = sum(getAttendanceWorkedMinutes)
+  const card = (label: string, value: string) =>
+    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value" dir="rtl">${value}</div></div>`
+  return html`<div class="figures figures-row invoice-figures">
+    ${card('إجمالي الحضور', String(count('PRESENT', 'LATE')))}
+    ${card('حالات التأخير', `${count('LATE')} (${late} دقيقة${late >= 60 ? ` — ${formatMinutesToHoursAr(late)}` : ''})`)}
+    ${card('حالات الغياب', String(count('ABSENT')))}
+    ${card('ساعات العمل الفعلية', `${formatMinutesToHHMM(worked)} (${formatMinutesToHoursAr(worked)})`)}
+    ${card('ساعات العمل الإضافي', `${sum(({ overtime_hours }) => numberOrZero(overtime_hours)).toFixed(2)} س`)}
+  </div>`
+}
+
+/** Another press on the same heading turns the order round. */
+function setAttendanceSort(field: string): void {
+  const isSame = filters.attSortField === field
+  const first = ['employee_name', 'code'].includes(field) ? 'ASC' : 'DESC'
+  filters.attSortOrder = isSame ? (filters.attSortOrder === 'ASC' ? 'DESC' : 'ASC') : first
+  filters.attSortField = field
+  for (const [label, value] of [
+    ['عمود الترتيب', field],
+    ['اتجاه الترتيب', filters.attSortOrder],
+  ] as const) {
+    const select = document.querySelector<HTMLSelectElement>(`select[aria-label="${label}"]`)
+    if (select) select.value = value
+  }
+  void updateHrAttendanceContent()
+}
+
+function sortable(field: keyof typeof SORTS, text: string): Html {
+  const mark = filters.attSortField !== field ? '⇅' : filters.attSortOrder === 'ASC' ? '▲' : '▼'
+  return html`<th><button type="button" class="btn btn-sm btn-quiet" title="ترتيب ب${SORTS[field]}" ${act('click', setAttendanceSort, field)}>${text} ${mark}</button></th>`
+}
+
+const tableOf = (rows: readonly ListedAttendance[]): Html => html`<table class="table">
+  <thead><tr>${sortable('code', 'رقم السجل')}${sortable('attendance_date', 'التاريخ')}${sortable('employee_name', 'الموظف')}<th>القسم</th
+    ><th>الوردية</th>${sortable('check_in', 'وقت الحضور')}${sortable('check_out', 'وقت الانصراف')}${sortable('worked_minutes', 'ساعات العمل')}<th
+    >التأخير</th><th>انصراف مبكر</th><th>الإضافي</th><th>المصدر</th><th>الحالة</th><th class="table-actions">الإجراءات</th></tr></thead>
+  <tbody>${rows.map(recordRow)}${rows.length === 0 && html`<tr><td colspan="14">لا توجد سجلات حضور مطابقة للفلاتر المحددة.</td></tr>`}</tbody></table>`
+
+const minutesCell = (minutes: number, look: string): Html =>
+  html`<td class="${minutes > 0 && look}">${minutes || 0} دقيقة${minutes >= 60 && html`<small class="cell-note">(${formatMinutesToHoursAr(minutes)})</small>`}</td>`
+
+function recordRow(record: ListedAttendance): Html {
+  const { id, code, overtime_minutes: overtime } = record
+  const worked = getAttendanceWorkedMinutes(record)
+  const [state, tone] = STATES[record.status] ?? [record.status, 'warning' as const]
+  return html`<tr>
+    <td class="code">${code}</td><td class="code">${record.attendance_date}</td>
+    <td><span class="strong">${record.employee_name}</span><small class="cell-note">${record.employee_code}</small></td>
+    <td>${record.department_name || '-'}</td><td>${record.shift_name || 'الافتراضية'}</td>
+    <td class="code">${record.check_in || '-'}</td><td class="code">${record.check_out || '-'}</td>
+    <td>${formatMinutesToHHMM(worked)}<small class="cell-note">(${formatMinutesToHoursAr(worked)})</small></td>
+    ${minutesCell(record.late_minutes, 'text-danger strong')}${minutesCell(record.early_leave_minutes, 'text-warning')}
+    <td>${numberOrZero(record.overtime_hours).toFixed(2)} س${overtime > 0 && html`<small class="cell-note">(${formatMinutesToHoursAr(overtime)})</small>`}</td>
+    <td>${SOURCES[record.source] ?? record.source}${record.is_manual_adjustment ? html`<small class="cell-note">(معدل يدوياً)</small>` : ''}</td>
+    <td>${badge(state, tone)}</td>
+    <td class="table-actions">
+      <button type="button" class="btn btn-sm btn-quiet" title="تعديل" aria-label="تعديل" ${callOnClick('openEditAttendanceModal', id)}>${icon('edit')}</button>
+      <button type="button" class="btn btn-sm btn-quiet" title="السجل" aria-label="السجل" ${callOnClick('openAttendanceAuditModal', id)}>${icon('history')}</button>
+      <button type="button" class="btn btn-sm btn-quiet text-danger" title="عكس" aria-label="عكس" ${callOnClick('handleReverseAttendance', id, code)}>${icon('undo')}</button>
+    </td></tr>`
+}

@@ -1,0 +1,46 @@
+/** What personnel records need a manager's consent for. */
+import { promptManagerPassword } from '../../frame/index.ts'
+import { type Answer, callApi, callMember, type Method, showToast } from '../../kit/index.ts'
+import { currentScreen } from '../../shell/routes.ts'
+
+export type HrTab = 'employees' | 'departments' | 'positions' | 'shifts' | 'attendance' | 'leaves'
+
+/** Shows the list that holds the record, where the workspace is on screen. */
+export async function staffChanged(tab: HrTab): Promise<void> {
+  if (currentScreen()?.route === 'hr') await callMember('switchHrTab', tab)
+}
+
+interface ProtectedAct<T> {
+  /** Names the record, so that a second press while the first one runs does nothing. */
+  key: string
+  title: string
+  message?: string
+  method: Method
+  path: string
+  body?: object
+  tab: HrTab
+  done(answer: { data: T; message: string }): string
+  failed: string
+}
+
+const atWork = new Set<string>()
+
+/** Asks for the manager's password where the company protects such acts, and then does it. */
+export async function doProtected<T>(act: ProtectedAct<T>): Promise<void> {
+  const { key, title, message, method, path, body, tab, done, failed } = act
+  if (atWork.has(key)) return
+  atWork.add(key)
+  try {
+    const password = await promptManagerPassword(title, message)
+    if (!password) return
+    const answer: Answer<T> = await callApi<T>(method, path, {
+      ...body,
+      managerApproval: { ...body, password },
+    })
+    if (!answer.ok) return showToast(answer.message || failed, 'error')
+    showToast(done(answer), 'success')
+    await staffChanged(tab)
+  } finally {
+    atWork.delete(key)
+  }
+}

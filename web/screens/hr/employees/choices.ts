@@ -1,0 +1,96 @@
+/** What an employee's form offers to choose from. */
+import type { Employee } from '../../../../src/hr/employees/employees.ts'
+import type { Master } from '../../../../src/hr/organisation/lists.ts'
+import type { WorkShift } from '../../../../src/hr/shifts/shifts.ts'
+import { type Choice, callApi, type Html, selectOptions } from '../../../kit/index.ts'
+import { isActive } from '../lists.ts'
+
+/** The kinds that the server knows; others that a file holds stay as they are. */
+export const EMPLOYMENT_TYPES: readonly Choice[] = [
+  { id: 'FULL_TIME', name: 'دوام كامل (Full-time)' },
+  { id: 'PART_TIME', name: 'دوام جزئي (Part-time)' },
+  { id: 'CONTRACT', name: 'عقد مؤقت (Contract)' },
+  { id: 'PROBATION', name: 'تدريب (Internship)' },
+  { id: 'TEMPORARY', name: 'استشاري (Consultant)' },
+]
+
+export const employmentText = (type: string | null): string =>
+  type ? (EMPLOYMENT_TYPES.find(({ id }) => id === type)?.name ?? type) : 'دوام كامل'
+
+export const CONTRACT_TYPES: readonly Choice[] = [
+  { id: 'محدد المدة', name: 'عقد محدد المدة' },
+  { id: 'غير محدد المدة', name: 'عقد غير محدد المدة' },
+  { id: 'موسمي / إنجاز مهمة', name: 'موسمي / إنجاز مهمة' },
+]
+
+export const STATUSES: readonly Choice[] = [
+  { id: 'ACTIVE', name: 'نشط (ACTIVE)' },
+  { id: 'ON_LEAVE', name: 'في إجازة (ON_LEAVE)' },
+  { id: 'SUSPENDED', name: 'موقوف عن العمل (SUSPENDED)' },
+  { id: 'TERMINATED', name: 'منتهي الخدمة (TERMINATED)' },
+]
+
+export type Link = 'department_id' | 'position_id' | 'manager_id' | 'shift_id'
+
+/** The options of each list, ready for the form. */
+export type Offered = Record<Link, Html>
+
+async function load<T>(path: string): Promise<T[]> {
+  const answer = await callApi<T[]>('GET', `tenant/${path}`)
+  return answer.ok && Array.isArray(answer.data) ? answer.data : []
+}
+
+/** What an employee is linked to stays on offer also for those who may not see the list that it is in. */
+export async function loadChoices(stored?: Employee): Promise<Offered> {
+  const [departments, positions, employees, shifts] = await Promise.all([
+    load<Master>('departments'),
+    load<Master>('positions'),
+    load<Employee>('employees'),
+    load<WorkShift>('work-shifts'),
+  ])
+  const offer = <T extends { id: string; is_active?: unknown }>(
+    rows: T[],
+    name: (row: T) => string,
+    chosen: string | null | undefined,
+    storedName: string | null | undefined,
+    none: string,
+  ) =>
+    selectOptions(
+      rows
+        .filter((row) => isActive(row) || row.id === chosen)
+        .map((row) => ({ id: row.id, name: name(row) })),
+      { stored: chosen, storedName: storedName ?? undefined, none },
+    )
+  const times = ({ start_time, end_time }: WorkShift) => `(${start_time || '09:00'} - ${end_time || '17:00'})`
+  const ownShift = stored ? stored.shift_id : shifts.find((shift) => shift.is_default && isActive(shift))?.id
+  return {
+    department_id: offer(
+      departments,
+      ({ name, code }) => `${name} (${code})`,
+      stored?.department_id,
+      stored?.department_name,
+      stored ? '-- عام / بدون قسم --' : '-- اختر القسم الإداري --',
+    ),
+    position_id: offer(
+      positions,
+      ({ title, code }) => `${title} (${code})`,
+      stored?.position_id,
+      stored?.position_title,
+      stored ? '-- غير محدد --' : '-- اختر المسمى الوظيفي --',
+    ),
+    manager_id: offer(
+      employees.filter(({ id }) => id !== stored?.id),
+      ({ name, code }) => `${name || '-'} (${code || '-'})`,
+      stored?.manager_id,
+      stored?.manager_name,
+      '-- بدون مدير مباشر --',
+    ),
+    shift_id: offer(
+      shifts,
+      (shift) => `${shift.name} ${times(shift)}`,
+      ownShift,
+      stored?.shift_name,
+      stored ? '-- الوردية الافتراضية --' : '-- الوردية الافتراضية للشركة --',
+    ),
+  }
+}

@@ -1,0 +1,12 @@
+/** The staff: people, their places, shifts, attendance and leave. */
+import './attendance/correction.ts'
+import './attendance/entry.ts'
+import './employees/card.ts'
+import './employees/dialogs.ts'
+import './leave/dialogs.ts'
+import './leave/types.ts'
+import './lists.ts'
+import './organisation/dialogs.ts'
+import './sheets.ts'
+import './shifts.ts'
+import './workspace.ts'

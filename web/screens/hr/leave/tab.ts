@@ -1,0 +1,237 @@
+/** Who is on leave, who wants to be, and what he still has. */
+import type { LeaveBalance } from '../../../../src/hr/leave/balances.ts'
+import type { LeaveRequest } from '../../../../src/hr/leave/requests.ts'
+import type { LeaveType } from '../../../../src/hr/leave/types.ts'
+import type { Master } from '../../../../src/hr/organisation/lists.ts'
+import { badge, type Tone } from '../../../frame/index.ts'
+import {
+  act,
+  callApi,
+  callOnClick,
+  failureCard,
+  type Html,
+  html,
+  icon,
+  latest,
+  loadingCard,
+  render,
+  renderTable,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { filterSelect, filters, hrQuery, searchBox } from '../filters.ts'
+
+export const SCOPE = {
+  employee_id: 'leaveEmployeeId',
+  department_id: 'leaveDepartmentId',
+  leave_type_id: 'leaveTypeId',
+}
+export const REQUESTS_QUERY = { search: 'leaveReqSearch', ...SCOPE, status: 'leaveStatus', year: 'leaveYear' }
+export const BALANCES_QUERY = { search: 'leaveBalSearch', ...SCOPE, year: 'leaveYear' }
+
+export const LEAVE_STATES: Record<string, [string, Tone]> = {
+  PENDING: ['قيد الاعتماد', 'warning'],
+  APPROVED: ['معتمدة', 'success'],
+  REJECTED: ['مرفوضة', 'danger'],
+  CANCELLED: ['ملغاة', 'quiet'],
+  REVERSED: ['معكوسة', 'quiet'],
+}
+
+export const paidText = ({ is_paid }: { is_paid: number }): string => (is_paid ? 'مدفوعة الأجر' : 'بدون أجر')
+
+async function load<T>(path: string): Promise<T[]> {
+  const answer = await callApi<T[]>('GET', `tenant/${path}`)
+  return answer.ok && Array.isArray(answer.data) ? answer.data : []
+}
+
+export async function renderHrLeavesTab(view: HTMLElement): Promise<void> {
+  const isLatest = latest(view)
+  const [types, departments] = await Promise.all([
+    load<LeaveType>('leave-types'),
+    load<Master>('departments'),
+  ])
+  if (!isLatest() || !view.isConnected) return
+  filters.leaveEmployeeId = ''
+  const states = ['PENDING', 'APPROVED', 'REJECTED'].map((id) => ({ id, name: LEAVE_STATES[id]?.[0] ?? id }))
+  const named = (rows: readonly { id: string; name?: string }[]) =>
+    rows.map(({ id, name = '' }) => ({ id, name }))
+  const button = (text: string, call: string, sign: 'plus' | 'settings' | 'refresh' | 'balance', look = '') =>
+    html`<button type="button" class="btn ${look}" ${callOnClick(call)}>${icon(sign)}${text}</button>`
+  render(
+    view,
+    html`<section class="card">
+        <div class="toolbar"><h3 class="card-title">إدارة الإجازات، الاستحقاقات، والأرصدة (${filters.leaveYear})</h3><span class="toolbar-gap"></span>
+          ${button('تقديم طلب إجازة', 'openLeaveRequestModal', 'plus', 'btn-primary')}
+          ${button('ضبط الرصيد الافتتاحي / التسويات', 'openLeaveBalanceModal', 'balance')}
+          ${button('احتساب الاستحقاق الدوري', 'handleRunLeaveAccrual', 'refresh')}
+          ${button('أنواع وسياسات الإجازات', 'openLeaveTypesModal', 'settings')}
+        </div>
+        <div class="toolbar">
+          ${filterSelect('leaveDepartmentId', 'القسم', named(departments), 'كل الأقسام', updateHrLeavesTables)}
+          ${filterSelect('leaveTypeId', 'نوع الإجازة', named(types), 'كل أنواع الإجازات', updateHrLeavesTables)}
+          ${filterSelect('leaveStatus', 'حالة الطلب', states, 'كل الحالات', updateHrLeavesTables)}
+        </div>
+      </section>
+      <section class="card list">
+        <div class="toolbar"><h3 class="card-title">1. سجل طلبات الإجازات ودورة الاعتماد</h3><span class="badge" id="leave-requests-count"></span>
+          <span class="toolbar-gap"></span>${searchBox('leaveReqSearch', 'بحث في طلبات الإجازة...', updateRequests)}
+          <button type="button" class="btn" ${callOnClick('printLeaveRequestsReport')}>${icon('print')}طباعة سجل الطلبات / PDF</button></div>
+        <div class="table-wrap" id="leave-requests">${loadingCard('جاري تحميل سجل طلبات الإجازات...')}</div>
+      </section>
+      <section class="card list">
+        <div class="toolbar"><h3 class="card-title">2. بيان أرصدة إجازات الموظفين لعام (${filters.leaveYear})</h3><span class="badge" id="leave-balances-count"></span>
+          <span class="toolbar-gap"></span>${searchBox('leaveBalSearch', 'بحث في بيان الأرصدة...', updateBalances)}
+          <button type="button" class="btn btn-quiet" ${act('click', toggleAll, true)}>توسيع الكل</button>
+          <button type="button" class="btn btn-quiet" ${act('click', toggleAll, false)}>طي الكل</button>
+          <button type="button" class="btn" ${callOnClick('printLeaveBalancesReport')}>${icon('print')}طباعة بيان الأرصدة / PDF</button></div>
+        <div class="table-wrap" id="leave-balances">${loadingCard('جاري تحميل أرصدة إجازات الموظفين...')}</div>
+      </section>`,
+  )
+  await updateHrLeavesTables()
+}
+
+const updateHrLeavesTables = () => Promise.all([updateRequests(), updateBalances()])
+
+/** Loads a section anew, unless a newer wish has overtaken this one. */
+async function loadSection<T>(
+  id: string,
+  path: string,
+  failure: string,
+  reload: () => unknown,
+): Promise<{ place: HTMLElement; rows: T[] } | undefined> {
+  const place = document.getElementById(id)
+  if (!place) return undefined
+  const isLatest = latest(place)
+  const answer = await callApi<T[]>('GET', `tenant/${path}`)
+  if (!isLatest() || !place.isConnected) return undefined
+  if (answer.ok) return { place, rows: answer.data }
+  render(place, failureCard(answer, act('click', reload), failure))
+  return undefined
+}
+
+function count(id: string, text: string): void {
+  const place = document.getElementById(id)
+  if (place) place.textContent = text
+}
+
+async function updateRequests(): Promise<void> {
+  const path = `leave-requests${hrQuery(REQUESTS_QUERY)}`
+  const loaded = await loadSection<LeaveRequest>(
+    'leave-requests',
+    path,
+    'خطأ في تحديث سجل طلبات الإجازات:',
+    updateRequests,
+  )
+  if (!loaded) return
+  const { place, rows } = loaded
+  count('leave-requests-count', `${rows.length} طلب`)
+  renderTable(place, {
+    rows,
+    drawRow: requestRow,
+    drawTable: (
+      first,
+    ) => html`<table class="table"><thead><tr><th>رقم الطلب</th><th>الموظف</th><th>القسم</th><th>نوع الإجازة</th><th>من تاريخ</th
+      ><th>إلى تاريخ</th><th>المدة (أيام)</th><th>السبب / البيان</th><th>الحالة</th><th class="table-actions">الإجراءات</th></tr></thead>
+      <tbody>${first.map(requestRow)}${rows.length === 0 && html`<tr><td colspan="10">لا توجد طلبات إجازات مسجلة تطابق معايير البحث.</td></tr>`}</tbody></table>`,
+  })
+}
+
+function requestRow(request: LeaveRequest): Html {
+  const { id, code, status } = request
+  const [state, tone] = LEAVE_STATES[status] ?? [status, 'warning' as const]
+  const isPending = status === 'PENDING'
+  return html`<tr>
+    <td class="code">${code}</td><td><span class="strong">${request.employee_name}</span><small class="cell-note">${request.employee_code}</small></td>
+    <td>${request.department_name || '-'}</td><td>${request.leave_type_name}<small class="cell-note">${paidText(request)}</small></td>
+    <td class="code">${request.start_date}</td><td class="code">${request.end_date}</td><td>${request.days_count} يوم</td><td>${request.reason || '-'}</td>
+    <td>${badge(state, tone)}${request.approved_by_name && html`<small class="cell-note">بواسطة: ${request.approved_by_name}</small>`}</td>
+    <td class="table-actions">
+      ${
+        isPending &&
+        html`<button type="button" class="btn btn-sm btn-primary" ${callOnClick('handleApproveLeaveRequest', id)}>اعتماد</button>
+        <button type="button" class="btn btn-sm btn-quiet text-danger" ${callOnClick('handleRejectLeaveRequest', id)}>رفض</button>`
+      }
+      ${(isPending || status === 'APPROVED') && html`<button type="button" class="btn btn-sm btn-quiet text-danger" ${callOnClick('handleReverseLeaveRequest', id, code)}>عكس/إلغاء</button>`}
+    </td></tr>`
+}
+
+/** Whose details are open. They stay so through searches and reloads. */
+const expanded = new Set<string>()
+let shown: [id: string, rows: LeaveBalance[]][] = []
+
+async function updateBalances(): Promise<void> {
+  const path = `leave-balances${hrQuery(BALANCES_QUERY)}`
+  const loaded = await loadSection<LeaveBalance>(
+    'leave-balances',
+    path,
+    'خطأ في تحديث بيان أرصدة الإجازات:',
+    updateBalances,
+  )
+  if (!loaded) return
+  shown = [...Map.groupBy(loaded.rows, ({ employee_id }) => employee_id)]
+  count('leave-balances-count', `${shown.length} موظف`)
+  drawBalances()
+}
+
+function drawBalances(): void {
+  const place = document.getElementById('leave-balances')
+  if (!place) return
+  renderTable(place, {
+    rows: shown,
+    drawRow: employeeRows,
+    drawTable: (
+      first,
+    ) => html`<table class="table"><thead><tr><th></th><th>الموظف</th><th>القسم</th><th>أرصدة الإجازات المتبقية الفعلية (حسب نوع الإجازة)</th></tr></thead>
+      <tbody>${first.map(employeeRows)}${
+        shown.length === 0 &&
+        html`<tr><td colspan="4">لا توجد أرصدة إجازات مطابقة للفلاتر المحددة. اضغط على "احتساب الاستحقاق الدوري" أو "ضبط الرصيد الافتتاحي" لتوليد الأرصدة.</td></tr>`
+      }</tbody></table>`,
+  })
+}
+
+function toggleEmployee(id: string): void {
+  if (!expanded.delete(id)) expanded.add(id)
+  drawBalances()
+}
+
+function toggleAll(isOpen: boolean): void {
+  for (const [id] of shown) isOpen ? expanded.add(id) : expanded.delete(id)
+  drawBalances()
+}
+
+function employeeRows([id, rows]: (typeof shown)[number]): Html {
+  const isOpen = expanded.has(id)
+  const [
+    {
+      employee_name = 'موظف',
+      employee_code = '-',
+      employee_name_en = '',
+      department_name = '-',
+    } = {} as LeaveBalance,
+  ] = rows
+  return html`<tr>
+      <td><button type="button" class="btn btn-sm btn-quiet" aria-expanded="${String(isOpen)}" title="${isOpen ? 'طي التفاصيل' : 'توسيع التفاصيل'}"
+        aria-label="تفاصيل ${employee_name}" ${act('click', toggleEmployee, id)}>${icon(isOpen ? 'down' : 'next')}</button></td>
+      <td><span class="strong">${employee_name}</span><small class="cell-note">${employee_code}${employee_name_en && ` (${employee_name_en})`}</small></td>
+      <td>${department_name}</td>
+      <td>${rows.map((row) =>
+        badge(
+          `${row.leave_type_name}: ${row.remaining_balance} يوم`,
+          row.remaining_balance < 0 ? 'danger' : 'success',
+          `${row.leave_type_name} - المستحق: +${row.accrued_days || 0} / المستخدم: -${row.used_days || 0}`,
+        ),
+      )} (${rows.length} أنواع)</td></tr>
+    ${
+      isOpen &&
+      html`<tr><td colspan="4"><table class="table"><thead><tr><th>نوع الإجازة</th><th>الرصيد الافتتاحي</th><th>المستحق السنوي/الشهري</th><th>المرحّل</th
+        ><th>التسويات</th><th>المستخدم (المعتمد)</th><th>قيد الاعتماد</th><th>الرصيد المتبقي الفعلي</th></tr></thead><tbody>${rows.map(
+          (
+            row,
+          ) => html`<tr><td>${row.leave_type_name}<small class="cell-note">${paidText(row)} (${row.leave_type_code})</small></td>
+            <td>${String(row.opening_balance || 0)}</td><td><bdi>+${row.accrued_days || 0}</bdi></td><td>${String(row.carried_forward_days || 0)}</td>
+            <td>${String(row.manual_adjustment_days || 0)}</td><td><bdi>-${row.used_days || 0}</bdi></td><td>${String(row.pending_days || 0)}</td>
+            <td class="strong ${row.remaining_balance < 0 && 'text-danger'}">${row.remaining_balance || 0} يوم</td></tr>`,
+        )}</tbody></table></td></tr>`
+    }`
+}
+
+Object.assign(erpModules, { updateHrLeavesTables })

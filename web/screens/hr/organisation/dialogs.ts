@@ -1,0 +1,174 @@
+/** Departments and positions: added, edited, switched off and on, and deleted. */
+import type { Master } from '../../../../src/hr/organisation/lists.ts'
+import { promptManagerPassword } from '../../../frame/index.ts'
+import {
+  type Answer,
+  approvalField,
+  callApi,
+  type Html,
+  html,
+  inputField,
+  linesField,
+  openForm,
+  refused,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { notice } from '../../fiscal/display.ts'
+import { doProtected, staffChanged } from '../consent.ts'
+import { DEPARTMENT, type MasterKind, POSITION } from './kinds.ts'
+
+interface Fields {
+  code: string
+  name: string
+  manager_name?: string
+  department_id?: string
+  description: string
+  is_active: boolean
+  managerPassword?: string
+}
+
+type Entered = Fields & Record<string, string | boolean>
+
+/** The departments that a position may belong to; its own one stays on offer whatever the server answers. */
+async function departmentField(stored?: Master): Promise<Html> {
+  const answer = await callApi<Master[]>('GET', 'tenant/departments')
+  const rows = answer.ok && Array.isArray(answer.data) ? answer.data : []
+  return selectField({
+    id: 'department_id',
+    label: 'القسم الإداري المرتبط',
+    options: selectOptions(
+      rows
+        .filter(({ is_active }) => stored || is_active)
+        .map(({ id, name, code }) => ({ id, name: `${name} (${code})` })),
+      {
+        stored: stored?.department_id,
+        storedName: stored?.department_name ?? undefined,
+        none: '-- بدون قسم محدد (عام) --',
+      },
+    ),
+  })
+}
+
+async function fieldsOf({ texts, name, firstCode, table }: MasterKind, code: string, stored?: Master) {
+  const own =
+    table === 'positions'
+      ? await departmentField(stored)
+      : inputField({
+          id: 'manager_name',
+          label: 'المدير المسؤول عن القسم (اختياري)',
+          value: stored?.manager_name,
+          more: html`placeholder="أدخل اسم المدير المسؤول عن القسم..."`,
+        })
+  return html`${inputField({
+    id: 'code',
+    label: texts.code,
+    type: 'code',
+    required: true,
+    value: code,
+    hint: stored ? texts.codeHint : 'تم توليد الكود تلقائياً ويمكنك تعديله يدوياً قبل الحفظ.',
+    more: html`placeholder="${firstCode}"`,
+  })}
+    ${inputField({ id: 'name', label: texts.name, required: true, value: stored?.[name], more: html`placeholder="${texts.nameHint}"` })}
+    ${own}
+    ${linesField({ id: 'description', label: texts.description, value: stored?.description, more: html`placeholder="${texts.descriptionHint}"` })}
+    <label class="check"><input type="checkbox" name="is_active" ${(stored?.is_active ?? 1) !== 0 && html`checked`}>${texts.active}</label>`
+}
+
+/** Sends what was entered, as the server calls it. */
+function send(
+  { texts, name, table }: MasterKind,
+  fields: Fields,
+  id?: string,
+  more: object = {},
+): Answer<Master> | Promise<Answer<Master>> {
+  const [code, called] = [fields.code.trim(), fields.name.trim()]
+  if (!code) return refused(texts.codeless)
+  if (!called) return refused(texts.nameless)
+  return callApi<Master>(id ? 'PUT' : 'POST', `tenant/${table}${id ? `/${id}` : ''}`, {
+    code,
+    [name]: called,
+    ...(table === 'positions'
+      ? { department_id: fields.department_id || null }
+      : { manager_name: fields.manager_name?.trim() || null }),
+    description: fields.description.trim(),
+    is_active: fields.is_active ? 1 : 0,
+    ...more,
+  })
+}
+
+async function add(kind: MasterKind): Promise<void> {
+  const { table, texts, name, firstCode } = kind
+  const next = await callApi<string>('GET', `tenant/${table}/next-code`)
+  const body = await fieldsOf(kind, (next.ok && next.data) || firstCode)
+  const saved = await openForm<Entered, Master>({
+    title: texts.add,
+    sign: 'plus',
+    body,
+    submit: { label: texts.save, busy: 'جاري الحفظ...' },
+    onSubmit: (fields) => send(kind, fields),
+  })
+  if (!saved) return
+  showToast(`${texts.saved} (${saved.data[name]}) بنجاح.`, 'success')
+  await staffChanged(table)
+}
+
+async function edit(kind: MasterKind, id: string): Promise<void> {
+  const { table, texts, name } = kind
+  const password = await promptManagerPassword(texts.consent, texts.consentMessage)
+  if (!password) return showToast(texts.cancelled, 'info')
+  const answer = await callApi<Master>('GET', `tenant/${table}/${id}`)
+  if (!answer.ok || !answer.data) return showToast((!answer.ok && answer.message) || texts.missing, 'error')
+  const body = await fieldsOf(kind, answer.data.code, answer.data)
+  const saved = await openForm<Entered, Master>({
+    title: `${texts.edit} — ${answer.data[name]}`,
+    sign: 'edit',
+    body,
+    submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
+    onSubmit: (fields) => send(kind, fields, id, { managerApproval: { password } }),
+    done: texts.updated,
+  })
+  if (saved) await staffChanged(table)
+}
+
+function toggle(kind: MasterKind, id: string, isActive: unknown): Promise<void> {
+  const { table, texts } = kind
+  const target = isActive === 1 ? 0 : 1
+  const act = target ? 'تفعيل' : 'تعطيل'
+  return doProtected({
+    key: id,
+    title: `تأكيد ${act} ${texts.one}`,
+    method: 'PUT',
+    path: `tenant/${table}/${id}`,
+    body: { is_active: target },
+    tab: table,
+    done: () => `تم ${act} ${texts.one} بنجاح.`,
+    failed: texts.toggleFailed,
+  })
+}
+
+async function remove(kind: MasterKind, id: string, called: string): Promise<void> {
+  const { table, texts } = kind
+  const deleted = await openForm<{ managerPassword: string }, unknown>({
+    title: `${texts.remove} (${called})`,
+    sign: 'delete',
+    body: html`${notice('danger', 'warning', html`<b>تحذير أمني:</b> ${texts.warning}`)}
+      ${approvalField({ label: texts.removePassword, more: html`placeholder="أدخل كلمة مرور مدير النظام..."` })}`,
+    submit: { label: 'تأكيد الحذف نهائياً', busy: 'جاري الحذف...', danger: true },
+    onSubmit: ({ managerPassword: password }) =>
+      callApi('DELETE', `tenant/${table}/${id}`, { managerApproval: { password } }),
+  })
+  if (!deleted) return
+  showToast(deleted.message || texts.removed, 'success')
+  await staffChanged(table)
+}
+
+for (const kind of [DEPARTMENT, POSITION])
+  Object.assign(erpModules, {
+    [`openAdd${kind.member}Modal`]: () => add(kind),
+    [`openEdit${kind.member}Modal`]: (id: string) => edit(kind, id),
+    [`toggle${kind.member}Status`]: (id: string, isActive: unknown) => toggle(kind, id, isActive),
+    [`delete${kind.member}`]: (id: string, name: string) => remove(kind, id, name),
+  })

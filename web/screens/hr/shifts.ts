@@ -1,0 +1,218 @@
+/** Working hours: which shifts there are, and who may come how late. */
+import { type DayCode, WEEK } from '../../../core/workingDay.ts'
+import type { WorkShift } from '../../../src/hr/shifts/shifts.ts'
+import { badge } from '../../frame/index.ts'
+import {
+  act,
+  approvalField,
+  callApi,
+  failureCard,
+  type Html,
+  html,
+  icon,
+  inputField,
+  latest,
+  loadingCard,
+  openForm,
+  render,
+  showToast,
+} from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { doProtected, staffChanged } from './consent.ts'
+import { filterSelect, hrQuery, searchBox } from './filters.ts'
+import { isActive } from './lists.ts'
+
+const PATH = 'tenant/work-shifts'
+
+const DAYS: Record<DayCode, string> = {
+  SUN: 'الأحد',
+  MON: 'الإثنين',
+  TUE: 'الثلاثاء',
+  WED: 'الأربعاء',
+  THU: 'الخميس',
+  FRI: 'الجمعة',
+  SAT: 'السبت',
+}
+
+const daysText = (codes: unknown): string =>
+  (Array.isArray(codes) ? codes.map((code) => DAYS[code as DayCode] ?? code).join('، ') : '') || '-'
+
+export async function renderHrShiftsTab(view: HTMLElement): Promise<void> {
+  const states = [
+    { id: 'ALL', name: 'كل الحالات' },
+    { id: 'ACTIVE', name: 'نشطة فقط' },
+    { id: 'INACTIVE', name: 'معطلة فقط' },
+  ]
+  render(
+    view,
+    html`<section class="card list">
+      <div class="toolbar">
+        ${searchBox('shiftSearch', 'ابحث باسم أو كود الوردية...', updateHrShiftsTable)}
+        ${filterSelect('shiftStatus', 'الحالة', states, undefined, updateHrShiftsTable)}
+        <span class="toolbar-gap"></span>
+        <button type="button" class="btn btn-primary" ${act('click', openAddShiftModal)}>${icon('plus')}إضافة وردية / جدول دوام</button>
+      </div>
+      <div class="table-wrap" id="hr-shifts">${loadingCard('جاري تحميل الورديات...')}</div>
+    </section>`,
+  )
+  await updateHrShiftsTable()
+}
+
+async function updateHrShiftsTable(): Promise<void> {
+  const place = document.getElementById('hr-shifts')
+  if (!place) return
+  const isLatest = latest(place)
+  const answer = await callApi<WorkShift[]>(
+    'GET',
+    `${PATH}${hrQuery({ search: 'shiftSearch', status: 'shiftStatus' })}`,
+  )
+  if (!isLatest() || !place.isConnected) return
+  if (!answer.ok)
+    return render(place, failureCard(answer, act('click', updateHrShiftsTable), 'خطأ في تحميل الورديات:'))
+  render(
+    place,
+    html`<table class="table"><thead><tr><th>الكود</th><th>اسم الوردية</th><th>مواعيد الدوام</th><th>فترات السماح والإضافي</th
+      ><th>أيام العمل</th><th>العطلة الأسبوعية</th><th>الموظفون</th><th>الحالة</th><th class="table-actions">الإجراءات</th></tr></thead>
+      <tbody>${answer.data.map(shiftRow)}${answer.data.length === 0 && html`<tr><td colspan="9">لا توجد ورديات مطابقة للبحث.</td></tr>`}</tbody></table>`,
+  )
+}
+
+function shiftRow(shift: WorkShift): Html {
+  const { id, name, name_en } = shift
+  const active = isActive(shift)
+  return html`<tr>
+    <td class="code">${shift.code}</td>
+    <td><span class="strong">${name}</span> ${shift.is_default ? badge('الافتراضية', 'success') : ''}${name_en && html`<small class="cell-note">${name_en}</small>`}</td>
+    <td><bdi>${shift.start_time} ← ${shift.end_time}</bdi><small class="cell-note">(${shift.standard_hours || 8} ساعات — راحة ${shift.break_minutes || 0} د)</small></td>
+    <td>سماح حضور: ${shift.grace_in_minutes || 0} د<br>سماح انصراف: ${shift.grace_out_minutes || 0} د<br>حد الإضافي: ${shift.overtime_threshold_minutes || 0} د</td>
+    <td>${daysText(shift.working_days_list)}</td><td>${daysText(shift.weekend_days_list)}</td><td>${shift.employees_count || 0}</td>
+    <td>${badge(active ? 'نشطة' : 'معطلة', active ? 'success' : 'danger')}</td>
+    <td class="table-actions">
+      <button type="button" class="btn btn-sm btn-quiet" aria-label="تعديل" title="تعديل" ${act('click', openEditShiftModal, id)}>${icon('edit')}</button>
+      <button type="button" class="btn btn-sm btn-quiet" ${act('click', handleToggleShiftStatus, id)}>${active ? 'تعطيل' : 'تنشيط'}</button>
+      <button type="button" class="btn btn-sm btn-quiet text-danger" aria-label="حذف" title="حذف" ${act('click', handleDeleteShift, id, name)}>${icon('delete')}</button>
+    </td></tr>`
+}
+
+type Entered = Record<string, string | boolean>
+
+function fieldsOf(shift?: WorkShift): Html {
+  const time = (id: 'start_time' | 'end_time', label: string, first: string) =>
+    inputField({
+      id,
+      label,
+      required: true,
+      value: shift?.[id] ?? first,
+      more: html`placeholder="HH:MM" pattern="([01][0-9]|2[0-3]):[0-5][0-9]"`,
+    })
+  const minutes = (
+    id: 'break_minutes' | 'grace_in_minutes' | 'grace_out_minutes' | 'overtime_threshold_minutes',
+    label: string,
+    first: number,
+  ) =>
+    inputField({
+      id,
+      label,
+      type: 'amount',
+      value: shift ? shift[id] || 0 : first,
+      more: html`pattern="[0-9]*"`,
+    })
+  const working: readonly string[] = shift?.working_days_list ?? ['SUN', 'MON', 'TUE', 'WED', 'THU']
+  const box = (name: string, label: string, isOn: unknown) =>
+    html`<label class="check"><input type="checkbox" name="${name}" ${isOn ? html`checked` : ''}>${label}</label>`
+  return html`<div class="form-grid">
+    ${inputField({ id: 'name', label: 'اسم الوردية (عربي)', required: true, value: shift?.name, more: html`placeholder="مثال: الوردية الصباحية / المسائية"` })}
+    ${inputField({ id: 'name_en', label: 'الاسم بالإنجليزية', value: shift?.name_en, more: html`placeholder="Morning Shift"` })}
+    ${time('start_time', 'وقت بداية الدوام', '09:00')}
+    ${time('end_time', 'وقت نهاية الدوام', '17:00')}
+    ${minutes('break_minutes', 'فترة الراحة (دقيقة)', 60)}
+    ${minutes('grace_in_minutes', 'فترة سماح الحضور (دقيقة)', 15)}
+    ${minutes('grace_out_minutes', 'فترة سماح الانصراف (دقيقة)', 15)}
+    ${minutes('overtime_threshold_minutes', 'الحد الأدنى لاحتساب الإضافي (دقيقة)', 30)}
+    <fieldset class="field-wide pack-fields"><legend>أيام العمل الرسمية (الأيام غير المحددة تعتبر عطلة أسبوعية)</legend
+      ><div class="check-row">${WEEK.map((code) => box(`day-${code}`, DAYS[code], working.includes(code)))}</div></fieldset>
+    ${box('is_overnight', 'وردية ليلية (تمتد لليوم التالي)', shift?.is_overnight)}
+    ${box('is_default', 'تعيين كوردية افتراضية للشركة', shift?.is_default)}
+    ${inputField({ id: 'notes', label: 'ملاحظات', wide: true, value: shift?.notes, more: html`placeholder="ملاحظات إضافية حول جدول الدوام..."` })}
+  </div>`
+}
+
+function bodyOf(fields: Entered): object {
+  const text = (name: string) => String(fields[name] ?? '').trim()
+  const minutes = (name: string) => Number.parseInt(text(name), 10) || 0
+  return {
+    name: text('name'),
+    name_en: text('name_en'),
+    start_time: text('start_time'),
+    end_time: text('end_time'),
+    break_minutes: minutes('break_minutes'),
+    grace_in_minutes: minutes('grace_in_minutes'),
+    grace_out_minutes: minutes('grace_out_minutes'),
+    overtime_threshold_minutes: minutes('overtime_threshold_minutes'),
+    working_days: WEEK.filter((code) => fields[`day-${code}`]),
+    weekend_days: WEEK.filter((code) => !fields[`day-${code}`]),
+    is_overnight: Boolean(fields.is_overnight),
+    is_default: Boolean(fields.is_default),
+    notes: text('notes'),
+  }
+}
+
+async function openAddShiftModal(): Promise<void> {
+  const saved = await openForm<Entered, WorkShift>({
+    title: 'إضافة وردية / جدول دوام جديد',
+    sign: 'plus',
+    body: fieldsOf(),
+    submit: { label: 'حفظ الوردية', busy: 'جاري الحفظ...' },
+    onSubmit: (fields) => callApi<WorkShift>('POST', PATH, bodyOf(fields)),
+  })
+  if (saved) await told(saved.message)
+}
+
+async function openEditShiftModal(id: string): Promise<void> {
+  const answer = await callApi<WorkShift>('GET', `${PATH}/${id}`)
+  if (!answer.ok || !answer.data) return showToast('تعذر تحميل بيانات الوردية', 'error')
+  const saved = await openForm<Entered, WorkShift>({
+    title: `تعديل الوردية (${answer.data.code})`,
+    sign: 'edit',
+    body: html`${fieldsOf(answer.data)}${approvalField({
+      label: 'كلمة مرور المدير (مطلوبة لتأكيد تعديل إعدادات الوردية)',
+      more: html`placeholder="أدخل كلمة مرور المدير..."`,
+    })}`,
+    submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
+    onSubmit: (fields) =>
+      callApi<WorkShift>('PUT', `${PATH}/${id}`, {
+        ...bodyOf(fields),
+        managerApproval: { password: fields.managerPassword },
+      }),
+  })
+  if (saved) await told(saved.message)
+}
+
+async function told(message: string): Promise<void> {
+  showToast(message || 'تم حفظ الوردية بنجاح.', 'success')
+  await staffChanged('shifts')
+}
+
+const handleToggleShiftStatus = (id: string) =>
+  doProtected({
+    key: id,
+    title: 'تأكيد تغيير حالة الوردية',
+    method: 'PUT',
+    path: `${PATH}/${id}/toggle-status`,
+    tab: 'shifts',
+    done: ({ message }) => message || 'تم تحديث حالة الوردية.',
+    failed: 'فشل تحديث حالة الوردية.',
+  })
+
+const handleDeleteShift = (id: string, name: string) =>
+  doProtected({
+    key: id,
+    title: `تأكيد حذف الوردية (${name})`,
+    method: 'DELETE',
+    path: `${PATH}/${id}`,
+    tab: 'shifts',
+    done: ({ message }) => message || 'تم حذف الوردية بنجاح.',
+    failed: 'فشل حذف الوردية.',
+  })
+
+Object.assign(erpModules, { openAddShiftModal, openEditShiftModal })

@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+
+let server: TestServer
+let page: Page
+
+before(async () => {
+  fillBelievableYear()
+  server = await startServer()
+  page = await openPage(`${server.url}/app#/hr`, ADMIN)
+})
+
+const dialog = () => page.getByRole('dialog')
+const rowOf = (text: string) => page.locator('tbody tr', { hasText: text }).first()
+const press = (name: string) => dialog().getByRole('button', { name, exact: true }).last().click()
+const tab = (name: string) => page.getByRole('tab', { name, exact: true }).click()
+const shot = async (name: string) => {
+  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-${name}.png` })
+}
+
+async function pickEmployee(): Promise<void> {
+  const field = dialog().locator('#employee_id')
+  await field.fill('كريم')
+  await field.press('Enter')
+}
+
+it('somebody gets a department and a shift, is hired, and keeps both through an edit', async () => {
+  await page.getByRole('button', { name: 'إضافة قسم', exact: true }).click()
+  await page.fill('#name', 'الإنتاج')
+  await press('حفظ القسم')
+  await rowOf('الإنتاج').waitFor()
+  await tab('الورديات وجداول الدوام')
+  await page.getByRole('button', { name: 'إضافة وردية / جدول دوام' }).click()
+  await page.fill('#name', 'الصباحية')
+  await page.fill('#start_time', '08:00')
+  await page.fill('#end_time', '16:00')
+  await page.check('[name=is_default]')
+  await shot('shift')
+  await press('حفظ الوردية')
+  await rowOf('الصباحية').getByText('الافتراضية').waitFor()
+
+  await page.getByRole('button', { name: 'إضافة موظف جديد' }).first().click()
+  await page.fill('#first_name', 'كريم')
+  await page.fill('#last_name', 'سعد')
+  await dialog().locator('#department_id').selectOption({ label: 'الإنتاج (DEP-001)' })
+  await page.fill('#basic_salary', '4500.75')
+  await shot('employee')
+  await press('حفظ الموظف وإنشاء الحساب المالي')
+  await rowOf('كريم سعد').waitFor()
+  await shot('employees')
+
+  await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
+  await page.fill('#phone', '01012345678')
+  const sent = page.waitForRequest((request) => request.method() === 'PUT')
+  await press('حفظ التعديلات ومزامنة الحساب المالي')
+  const body = (await sent).postDataJSON()
+  assert.equal('basic_salary' in body, false)
+  assert.ok(body.department_id && body.shift_id)
+  await rowOf('01012345678').waitFor()
+
+  await rowOf('كريم سعد').getByRole('button', { name: 'ملف' }).click()
+  await dialog().getByText('التفاصيل الشخصية والإدارية').waitFor()
+  await shot('card')
+  await press('إغلاق')
+})
+
+it('he comes late, is corrected, and the record tells of both', async () => {
+  await page.getByRole('button', { name: 'تسجيل حضور/انصراف' }).click()
+  await pickEmployee()
+  await page.fill('#check_in', '08:40')
+  await dialog().getByText('متأخر: 40 دقيقة').waitFor()
+  await page.fill('#attendance_date', '2026-12-22')
+  await shot('attendance')
+  await press('حفظ سجل الحضور')
+  await rowOf('كريم سعد').getByText('حضور متأخر').waitFor()
+  await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
+  await page.fill('#check_in', '08:00')
+  await page.selectOption('#status', 'PRESENT')
+  await page.fill('#adjustment_reason', 'مأمورية')
+  await page.fill('#managerPassword', 'x')
+  await press('حفظ التعديل وتوثيق المراجعة')
+  await rowOf('كريم سعد').getByText('حضور منتظم').waitFor()
+  await shot('attendances')
+  await rowOf('كريم سعد').getByRole('button', { name: 'السجل' }).click()
+  await dialog().getByText('تعديل يدوي للحضور').waitFor()
+  await dialog().getByText('إجمالي الحركات المسجلة: 2').waitFor()
+  await shot('history')
+  await press('إغلاق النافذة')
+})
+
+it('leave is asked for, granted and taken back, and the balance follows', async () => {
+  await tab('الإجازات والأرصدة')
+  await page.getByRole('button', { name: 'احتساب الاستحقاق الدوري' }).click()
+  await page.locator('#leave-balances').getByText(/: 21 يوم/).waitFor()
+  await page.getByRole('button', { name: 'تقديم طلب إجازة' }).first().click()
+  await pickEmployee()
+  await dialog().locator('#leave_type_id').selectOption({ index: 1 })
+  await page.fill('#start_date', '2026-12-28')
+  await page.fill('#end_date', '2026-12-29')
+  await press('تقديم الطلب للاعتماد')
+  const request = page.locator('#leave-requests tbody tr').first()
+  await request.getByRole('button', { name: 'اعتماد' }).click()
+  await request.getByText('معتمدة').waitFor()
+  await page.getByRole('button', { name: 'توسيع الكل' }).click()
+  await page.locator('#leave-balances').getByText('-2').first().waitFor()
+  await shot('leaves')
+  await request.getByRole('button', { name: 'عكس/إلغاء' }).click()
+  await request.getByText('معكوسة').waitFor()
+  await page.getByRole('button', { name: 'أنواع وسياسات الإجازات' }).click()
+  await dialog().getByText('LVT-001').waitFor()
+  await shot('types')
+  await press('إغلاق')
+})

@@ -1,0 +1,79 @@
+/** The workspace of the personnel office. */
+import { callButton, invitation, openTab, type TabSpec, tabArea, type Workspace } from '../../frame/index.ts'
+import { html, render, reportFailure } from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { renderHrAttendanceTab } from './attendance/tab.ts'
+import type { HrTab } from './consent.ts'
+import { renderHrLeavesTab } from './leave/tab.ts'
+import { renderHrShiftsTab } from './shifts.ts'
+
+const TABS: readonly (TabSpec & { key: HrTab })[] = [
+  {
+    key: 'employees',
+    label: 'سجل الموظفين',
+    list: 'employees',
+    path: 'employees',
+    empty: () =>
+      invitation('لا يوجد موظفون مسجلون بعد', 'أضف فريق العمل وبيانات الوظائف والرواتب الأساسية.', {
+        text: 'إضافة أول موظف',
+        call: 'openAddEmployeeModal',
+      }),
+    failure: 'خطأ في تحميل الموظفين:',
+  },
+  {
+    key: 'departments',
+    label: 'الأقسام الإدارية',
+    list: 'departments',
+    path: 'departments',
+    empty: () =>
+      invitation(
+        'لا توجد أقسام إدارية مسجلة بعد',
+        'أنشئ الأقسام الإدارية لتنظيم الموظفين وتوزيع المسؤوليات.',
+        { text: 'إضافة أول قسم', call: 'openAddDepartmentModal' },
+      ),
+    failure: 'خطأ في تحميل الأقسام الإدارية:',
+  },
+  {
+    key: 'positions',
+    label: 'الهيكل الوظيفي',
+    list: 'positions',
+    path: 'positions',
+    empty: () =>
+      invitation('لا توجد وظائف مسجلة بعد', 'حدد المسميات والمسؤوليات الوظيفية واربطها بالأقسام المعنية.', {
+        text: 'إضافة أول وظيفة',
+        call: 'openAddPositionModal',
+      }),
+    failure: 'خطأ في تحميل الوظائف:',
+  },
+  { key: 'shifts', label: 'الورديات وجداول الدوام', draw: renderHrShiftsTab },
+  { key: 'attendance', label: 'الحضور والانصراف', draw: renderHrAttendanceTab },
+  { key: 'leaves', label: 'الإجازات والأرصدة', draw: renderHrLeavesTab },
+]
+
+const WORKSPACE: Workspace = { area: 'hr-tab-content', switchTab: 'switchHrTab', tabs: TABS }
+
+function renderHr(view: HTMLElement): void {
+  render(
+    view,
+    html`<div class="screen">
+      <section class="card workspace-head">
+        <h2 class="card-title">إدارة الموارد البشرية (Human Resources)</h2>
+        <p class="workspace-place">سجل الموظفين، الأقسام الإدارية، الهيكل الوظيفي، الورديات وجداول الدوام، الحضور والانصراف، والإجازات والأرصدة</p>
+        <div class="workspace-actions">
+          ${callButton({ text: 'إضافة موظف جديد', call: 'openAddEmployeeModal', isMain: true })}
+          ${callButton({ text: 'إضافة قسم', call: 'openAddDepartmentModal' })}
+          ${callButton({ text: 'إضافة وظيفة', call: 'openAddPositionModal' })}
+          ${callButton({ text: 'تسجيل حضور/انصراف', call: 'openAttendanceModal' })}
+          ${callButton({ text: 'تقديم طلب إجازة', call: 'openLeaveRequestModal' })}
+        </div>
+      </section>
+      ${tabArea(WORKSPACE)}
+    </div>`,
+  )
+  openTab(WORKSPACE, 'employees').catch(reportFailure)
+}
+
+const switchHrTab = (key: string) =>
+  openTab(WORKSPACE, TABS.some((tab) => tab.key === key) ? key : 'employees')
+
+Object.assign(erpModules, { renderHr, switchHrTab })

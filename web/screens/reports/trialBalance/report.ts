@@ -1,0 +1,66 @@
+/** The trial balance that was loaded last, and how screen, paper and workbook write it. */
+import { groupDigits } from '../../../../core/numbers.ts'
+import type { TrialBalanceRow, TrialBalanceStatement } from '../../../../src/reports/types.ts'
+import { type Choice, type Html, html } from '../../../kit/index.ts'
+
+declare module '../../../kit/act.ts' {
+  interface ErpModules {
+    /** What the trial balance was asked for, and the last answer. It lasts until the company works in another year. */
+    _trialBalanceReport?: { asked: Record<string, string>; report?: TrialBalanceStatement } | null
+  }
+}
+
+export const TITLE = 'ميزان المراجعة (Trial Balance)'
+
+/** The first of each list holds where nothing is chosen. */
+export const REPORT_TYPES: readonly Choice[] = [
+  { id: 'adjusted', name: 'ميزان المراجعة المعدل (Adjusted)' },
+  { id: 'unadjusted', name: 'ميزان المراجعة قبل التسويات (Unadjusted)' },
+  { id: 'post_closing', name: 'ميزان المراجعة بعد الإقفال (Post-Closing)' },
+  { id: 'adjusting_only', name: 'قيود التسوية فقط (Adjusting Only)' },
+]
+
+export const LEVELS: readonly Choice[] = [
+  { id: 'all', name: 'كافة المستويات (شجرة تفصيلية كاملة)' },
+  { id: '1', name: 'المستوى 1 (الأصول، الخصوم، الملكية، الإيرادات، المصروفات)' },
+  { id: '2', name: 'المستوى 2 (المجموعات الرئيسية للحسابات)' },
+  { id: '3', name: 'المستوى 3 (الحسابات العامة والفرعية)' },
+]
+
+export const nameIn = (choices: readonly Choice[], id: string): string =>
+  (choices.find((choice) => choice.id === id) ?? choices[0])?.name ?? ''
+
+/** The pairs of columns, each with a debit and a credit side. */
+export const GROUPS = ['الأرصدة الافتتاحية', 'حركات الفترة الحالية', 'الأرصدة الختامية'] as const
+
+/** The columns of amounts with their sums, by the names that the server gives them. */
+export const COLUMNS = [
+  { key: 'opening_debit', total: 'openingDebit' },
+  { key: 'opening_credit', total: 'openingCredit' },
+  { key: 'period_debit', total: 'periodDebit', look: 'text-success' },
+  { key: 'period_credit', total: 'periodCredit', look: 'text-success' },
+  { key: 'closing_debit', total: 'closingDebit' },
+  { key: 'closing_credit', total: 'closingCredit' },
+] as const
+
+/** An amount without its currency, which stands above the report. */
+export const amountText = (amount: number, { company }: TrialBalanceStatement): string =>
+  groupDigits(amount, company.decimals)
+
+/** In a table of many columns an empty side is easier to read than a zero. */
+export const amountOrDash = (amount: number, report: TrialBalanceStatement): string =>
+  amount === 0 ? '—' : amountText(amount, report)
+
+export const amountCells = (row: TrialBalanceRow, report: TrialBalanceStatement): Html[] =>
+  COLUMNS.map(({ key, ...column }) => {
+    const look = row[key] > 0 ? 'look' in column && column.look : 'text-soft'
+    return html`<td class="num ${look}">${amountOrDash(row[key], report)}</td>`
+  })
+
+export const totalCells = (report: TrialBalanceStatement): Html[] =>
+  COLUMNS.map(({ total }) => html`<td class="num">${amountOrDash(report.totals[total], report)}</td>`)
+
+export const englishName = ({ name_ar, name_en }: TrialBalanceRow): Html =>
+  html`${name_en && name_en !== name_ar && html` <small class="text-soft"><bdi>(${name_en})</bdi></small>`}`
+
+export const DRAFTS = html`<b>تنبيه المعاينة التجريبية:</b> تم تضمين القيود غير المرحلة (المسودات) في هذا التقرير. هذه الأرقام للمعاينة التقديرية فقط وليست رسمية أو نهائية.`

@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
+
+let page: Page
+
+before(async () => {
+  fillBelievableYear()
+  const server = await startServer()
+  page = await openPage(`${server.url}/app#/reports/trial-balance`, ADMIN)
+})
+
+const apply = () => page.getByRole('button', { name: 'تطبيق الفلترة' }).click()
+const amountsOf = (code: string) =>
+  page.locator('tbody tr', { hasText: code }).first().locator('td.num').allInnerTexts()
+const shot = async (name: string) => {
+  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-${name}.png` })
+}
+
+it('shows the accounts of the year, whether they balance, and what the books beside the ledger say', async () => {
+  await page.getByText('✓ ميزان المراجعة متزن حسابياً').waitFor()
+  assert.deepEqual(await amountsOf('211000'), ['—', '—', '—', '750,000.00', '—', '750,000.00'])
+  const totals = await page.locator('tfoot td.num').allInnerTexts()
+  assert.equal(totals[2], totals[3])
+  assert.equal(await page.getByLabel('من تاريخ:').inputValue(), '2026-01-01')
+  await page.getByText('2. مراقبة العملاء (122)').waitFor()
+  await shot('audit')
+  await page.getByRole('button', { name: 'لوحة الفحص والمطابقة' }).click()
+  await page.getByText('2. مراقبة العملاء (122)').waitFor({ state: 'hidden' })
+  await shot('all')
+})
+
+it('is asked for other days, levels and drafts, and says what it cannot answer', async () => {
+  await page.getByLabel('من تاريخ:').fill('2026-02-01')
+  await page.getByLabel('مستوى العرض الشجري').selectOption('1')
+  await page.getByLabel('تضمين القيود غير المرحلة').check()
+  await page.getByText('تنبيه المعاينة التجريبية:').waitFor()
+  await apply()
+  await page.waitForFunction(() => document.querySelectorAll('tbody tr').length <= 5)
+  // The figures still hold drafts.
+  await page.getByLabel('تضمين القيود غير المرحلة').uncheck()
+  assert.ok(await page.getByText('تنبيه المعاينة التجريبية:').isVisible())
+
+  await page.getByLabel('السنة المالية').selectOption('')
+  assert.equal(await page.getByLabel('من تاريخ:').inputValue(), '')
+  await page.route('**/trial-balance-statement*', (route) => route.abort(), { times: 1 })
+  await apply()
+  await page.getByText('تعذر تحميل تقرير ميزان المراجعة').waitFor()
+  assert.equal(await page.getByLabel('مستوى العرض الشجري').inputValue(), '1')
+  await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
+  await page.locator('tbody tr').first().waitFor()
+  await page.getByRole('button', { name: 'إعادة الضبط' }).click()
+  await page.locator('tbody tr', { hasText: '211000' }).waitFor()
+})
+
+it('is printed and exported as it was loaded, whatever the form says by now', async () => {
+  await page.getByLabel('إلى تاريخ:').fill('2026-03-31')
+  const paper = await page.evaluate(() => {
+    const printed = Promise.withResolvers<string>()
+    const printHtml = async (text: string) => {
+      printed.resolve(text)
+      return { success: true }
+    }
+    Object.assign(globalThis, { zorozirerIdazere: { printHtml } })
+    document.querySelector<HTMLElement>('section [aria-label="طباعة"]')?.click()
+    return printed.promise
+  })
+  const other = await page.context().newPage()
+  await other.setContent(paper)
+  const text = await other.locator('body').innerText()
+  if (process.env.SHOT) await other.pdf({ path: `${process.env.SHOT}.pdf`, preferCSSPageSize: true })
+  await other.close()
+  for (const part of ['من 2026-01-01 إلى 2026-12-31', '750,000.00', 'من واقع القيود المحاسبية المرحلة'])
+    assert.ok(text.includes(part), `${part} is missing in ${text}`)
+
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'تصدير إكسل' }).click()
+  const file = await download
+  assert.equal(file.suggestedFilename(), 'Trial_Balance_2026-12-31.xlsx')
+  if (process.env.SHOT) await file.saveAs(`${process.env.SHOT}.xlsx`)
+})
+
+it('leads from an account to its ledger, with the same days', async () => {
+  await page.locator('tbody tr', { hasText: '211000' }).getByRole('button', { name: 'كشف' }).click()
+  await page.getByText('رصيد أول المدة - رأس المال').waitFor()
+  assert.equal(await page.getByLabel('إلى تاريخ:').inputValue(), '2026-12-31')
+})
