@@ -435,6 +435,18 @@ export const FIELD_MAP: Dictionary = dictionary({
   dependent_positions_count: 'عدد الوظائف المرتبطة',
   dependent_employees_count: 'عدد الموظفين المرتبطين',
   shift_id: 'الوردية',
+
+  // What is kept of stock by day, and of forms that were sent
+  day: 'اليوم',
+  held: 'الرصيد القائم',
+  held_in_year: 'رصيد السنة',
+  stock_change: 'التغير في المخزون',
+  is_swallowed: 'استوعبها جرد لاحق',
+  is_counted: 'تم جرده',
+  is_latest: 'الأحدث',
+  last_move_id: 'آخر حركة',
+  fingerprint: 'البصمة الرقمية',
+  answer: 'الرد',
   start_time: 'وقت البداية',
   end_time: 'وقت النهاية',
   is_overnight: 'وردية ليلية',

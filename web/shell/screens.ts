@@ -186,6 +186,7 @@ export const SCREENS: readonly Screen[] = [
     keys: REPORT_KEYS,
     menu: { section: ERP, title: 'التقارير والتحليلات', icon: 'reports' },
     hasSubRoutes: true,
+    switchTab: 'switchReportTab',
   },
   {
     route: 'reports/trial-balance',

@@ -67,24 +67,22 @@ function summaryOf(input: OrderCostingInput) {
   const { order, issues } = input
   const costing = costFigures(input)
   const issued = issues.reduce((sum, { issued_quantity }) => sum + issued_quantity, 0)
-  return {
-    ...figuresOf(order, costing),
+  return Object.assign(figuresOf(order, costing), {
     total_cost: NOT_STARTED.includes(order.status)
       ? costing.plannedTotalCost
       : costing.totalActualProductionCost,
     materials_count: issues.length,
     total_materials_issued: issued,
     has_issued_materials: issued > TOLERANCE,
-  }
+  })
 }
 
-/** What the list and the record of an order say alike. */
+/** What the list and the record of an order say alike. The row itself gets it: copies of thousands would take longest. */
 function figuresOf<Costing extends ReturnType<typeof costFigures>>(order: CostedOrder, costing: Costing) {
   const [target, produced] = [numberOrZero(order.target_quantity), numberOrZero(order.produced_quantity)]
   const material = costing.actualDirectMaterialCost
   const scrap = costing.actualScrapCost
-  return {
-    ...order,
+  return Object.assign(order, {
     bom_output_unit: order.bom_output_unit || 'kg',
     destination_warehouse_id: order.destination_warehouse_id || order.warehouse_id,
     material_cost: material,
@@ -95,7 +93,7 @@ function figuresOf<Costing extends ReturnType<typeof costFigures>>(order: Costed
     remaining_quantity: Math.max(0, target - produced),
     progress_percentage: target > 0 ? Math.min(100, round((produced / target) * 100, 0)) : 0,
     costing,
-  }
+  })
 }
 
 /** All that is known of one order. Every movement answers with it. */

@@ -94,7 +94,10 @@ it('he comes late, is corrected, and the record tells of both', async () => {
 it('leave is asked for, granted and taken back, and the balance follows', async () => {
   await tab('الإجازات والأرصدة')
   await page.getByRole('button', { name: 'احتساب الاستحقاق الدوري' }).click()
-  await page.locator('#leave-balances').getByText(/: 21 يوم/).waitFor()
+  await page
+    .locator('#leave-balances')
+    .getByText(/: 21 يوم/)
+    .waitFor()
   await page.getByRole('button', { name: 'تقديم طلب إجازة' }).first().click()
   await pickEmployee()
   await dialog().locator('#leave_type_id').selectOption({ index: 1 })

@@ -10,14 +10,26 @@ export interface ReturnContext extends Period {
   reportType: Statement
   itemKey: string
   itemLabel: string
-  /** The filters of the report screen. */
-  reportsState: Partial<Period> | null
+  reportsState: ReportsState | null
+}
+
+/** What the reports are narrowed to, and which of them is shown. */
+export interface ReportsState extends Partial<Period> {
+  activeTab?: string
+  fiscalYearId?: string
+  periodId?: string
+  includeDrafts?: boolean
+  customerId?: string
+  status?: string
+  salesViewMode?: 'customers' | 'invoices'
 }
 
 declare module '../../../kit/act.ts' {
   interface ErpModules {
     /** The filters of the report screen. */
-    _reportsState?: Partial<Period> | null
+    _reportsState?: ReportsState | null
+    /** The line whose accounts are shown once its statement has been loaded. */
+    _pendingReportLine?: Pick<ReturnContext, 'itemKey' | 'itemLabel'> | null
     /** The statements that were loaded last. */
     _currentIncomeStatement?: { filters?: Partial<Period> } | null
     _currentBalanceSheet?: { filters?: Partial<Period> } | null
@@ -66,21 +78,16 @@ export function openAccountLedgerFromReport(
   return callMember('openAccountLedger', accountId, { ...dates, returnContext })
 }
 
-const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-
 /** Opens the report as it was left, and in it the accounts of the line that the user came from. */
-export async function returnFromLedgerToReport(): Promise<void> {
+export function returnFromLedgerToReport(): void {
   const context = erpModules._glReturnContext
   erpModules._glReturnContext = null
-  if (context?.reportsState) erpModules._reportsState = { ...context.reportsState }
+  if (context) {
+    const { reportsState, reportType, itemKey, itemLabel } = context
+    erpModules._reportsState = { ...(reportsState ?? erpModules._reportsState), activeTab: reportType }
+    erpModules._pendingReportLine = itemKey ? { itemKey, itemLabel } : null
+  }
   location.hash = '#/reports'
-  if (!context) return
-  const { reportType, itemKey, itemLabel } = context
-  await wait(150)
-  if (erpModules.switchReportTab) callMember('switchReportTab', reportType)
-  if (!itemKey || !erpModules.openLineItemDrilldownModal) return
-  await wait(250)
-  callMember('openLineItemDrilldownModal', reportType, itemKey, itemLabel)
 }
 
 Object.assign(erpModules, { openAccountLedgerFromReport, returnFromLedgerToReport })

@@ -18,7 +18,7 @@ export const TITLE = 'تقرير حركة وأرصدة المستودعات (War
 const LOOKS = { '+': 'text-success', '-': 'text-danger', '': 'text-soft' } as const
 
 /** The recorded quantity with the sign of what it did to the balance: a move between two warehouses has none. */
-export function signedQuantity({ quantity, change_quantity: change }: Movement) {
+function signedQuantity({ quantity, change_quantity: change }: Movement) {
   const sign = change > 0 ? '+' : change < 0 ? '-' : ''
   return { text: `${sign}${numberText(quantity)}`, look: LOOKS[sign] }
 }

@@ -1,0 +1,181 @@
+/** What the statements are narrowed to. One choice holds for all of them. */
+import type { Party } from '../../../src/parties/kinds.ts'
+import { EXPORT_TOOL, PRINT_TOOL, REFRESH_TOOL, toolButton } from '../../frame/index.ts'
+import {
+  act,
+  type Choice,
+  callApi,
+  callMember,
+  type Html,
+  html,
+  icon,
+  selectOptions,
+} from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { hasPermission } from '../../shell/session.ts'
+import { queryOf } from '../accounting/reports/parts.ts'
+import type { ReportsState } from '../accounting/reports/wayBack.ts'
+
+export type ReportTab =
+  'pnl' | 'balance-sheet' | 'sales' | 'mappings' | 'warehouse-movement' | 'manufacturing'
+
+export function reportsState(): ReportsState {
+  erpModules._reportsState ??= { activeTab: 'pnl', status: 'ALL' }
+  return erpModules._reportsState
+}
+
+/** The filters, as the end of an address. */
+export function reportQuery(tab: ReportTab): string {
+  const { fiscalYearId, periodId, dateFrom, dateTo, includeDrafts, customerId, status } = reportsState()
+  const window = { fiscalYearId, periodId, dateFrom, dateTo }
+  if (tab !== 'sales') return queryOf({ ...window, includeDrafts: includeDrafts ? 'true' : '' })
+  return queryOf({ ...window, customerId, status: status === 'ALL' ? '' : status })
+}
+
+interface Year {
+  id: string
+  name: string
+  is_active: number
+  is_viewing?: unknown
+}
+
+interface Period {
+  id: string
+  name: string
+  start_date: string
+  end_date: string
+}
+
+export interface FilterLists {
+  years: Year[]
+  periods: Period[]
+  customers: Choice[]
+  /** The year that the report is of. */
+  yearId: string
+}
+
+async function load<T>(path: string): Promise<T[]> {
+  const answer = await callApi<T[]>('GET', `tenant/${path}`)
+  return answer.ok && Array.isArray(answer.data) ? answer.data : []
+}
+
+/** Who may not see a list filters without it. */
+export async function loadFilterLists(tab: ReportTab): Promise<FilterLists> {
+  const maySeeYears = hasPermission('accounting.account.view', 'accounting.journal.view')
+  const customers = tab === 'sales' && hasPermission('sales.customer.view') ? load<Party>('customers') : []
+  const years = maySeeYears ? await load<Year>('fiscal-years') : []
+  const shown =
+    years.find(({ is_viewing }) => is_viewing) ?? years.find(({ is_active }) => is_active) ?? years[0]
+  const yearId = reportsState().fiscalYearId || shown?.id || ''
+  const periods =
+    yearId && yearId !== 'ALL' ? await load<Period>(`accounting-periods?fiscalYearId=${yearId}`) : []
+  return { years, periods, customers: await customers, yearId }
+}
+
+const STATES: readonly Choice[] = [
+  { id: 'ALL', name: 'الكل' },
+  { id: 'POSTED', name: 'مرحلة' },
+  { id: 'PAID', name: 'مسددة بالكامل' },
+  { id: 'DRAFT', name: 'مسودة' },
+  { id: 'CANCELLED', name: 'ملغاة' },
+]
+
+export function filterBar(tab: ReportTab, { years, periods, customers, yearId }: FilterLists): Html {
+  const { periodId, dateFrom, dateTo, includeDrafts, customerId, status } = reportsState()
+  const select = (id: string, label: string, options: Html, more?: Html) =>
+    html`<label class="inline-field" for="${id}">${label} <select class="input" id="${id}" ${more}>${options}</select></label>`
+  const date = (id: string, label: string, value: string | undefined) =>
+    html`<label class="inline-field" for="${id}">${label} <input class="input" type="date" id="${id}" value="${value}"></label>`
+  const yearRows = [
+    { id: 'ALL', name: 'كل السنوات المالية' },
+    ...years.map(({ id, name, is_active }) => ({ id, name: `${name}${is_active ? ' ★' : ''}` })),
+  ]
+  const periodRows = periods.map(({ id, name, start_date, end_date }) => ({
+    id,
+    name: `${name} (${start_date.slice(5)} إلى ${end_date.slice(5)})`,
+  }))
+  return html`<form class="card toolbar" ${act('submit', applyReportsFilter, tab)}>
+    ${select('rep-fy-select', 'السنة المالية:', selectOptions(yearRows, { stored: yearId, none: '(السنة المالية النشطة)' }), act('change', chooseYear, tab))}
+    ${select(
+      'rep-period-select',
+      'الفترة المحاسبية:',
+      selectOptions(periodRows, { stored: periodId, none: '(كامل السنة / مخصص)' }),
+      act(
+        'change',
+        choosePeriod,
+        periods.map(({ id, start_date, end_date }) => [id, start_date, end_date]),
+      ),
+    )}
+    ${date('rep-date-from', 'من:', dateFrom)} ${date('rep-date-to', 'إلى:', dateTo)}
+    ${
+      tab === 'sales'
+        ? html`${select('rep-customer-select', 'العميل:', selectOptions(customers, { stored: customerId, none: '(كافة العملاء)' }))}
+          ${select('rep-status-select', 'حالة الفاتورة:', selectOptions(STATES, { stored: status || 'ALL' }))}`
+        : html`<label class="check"><input type="checkbox" id="rep-drafts-check" ${includeDrafts && html`checked`}>تضمين المسودات</label>`
+    }
+    <button class="btn btn-primary">${icon('search')}تطبيق</button>
+    <button type="button" class="btn btn-quiet" ${act('click', resetReportsFilter, tab)}>إلغاء</button>
+    <span class="toolbar-gap"></span>
+    ${toolButton({ ...EXPORT_TOOL, tooltip: 'تصدير كشف إكسل رسمي (.xlsx)' }, act('click', output, 'exportFinancialReportToExcel', tab))}
+    ${toolButton(PRINT_TOOL, act('click', output, 'printFinancialReport', tab))}
+    ${toolButton({ ...REFRESH_TOOL, tooltip: 'تحديث البيانات اللحظية' }, act('click', reload, tab))}
+  </form>`
+}
+
+const output = (call: string, tab: ReportTab) => callMember(call, tab)
+const reload = (tab: ReportTab) => callMember('switchReportTab', tab)
+
+const field = (id: string) => document.getElementById(id) as HTMLInputElement | HTMLSelectElement | null
+const entered = (id: string): string => field(id)?.value ?? ''
+
+function chooseYear(tab: ReportTab): unknown {
+  Object.assign(reportsState(), {
+    fiscalYearId: entered('rep-fy-select'),
+    periodId: '',
+    dateFrom: '',
+    dateTo: '',
+  })
+  return reload(tab)
+}
+
+/** Fills in the dates of the period; the report follows when it is applied. */
+function choosePeriod(periods: string[][]): void {
+  const periodId = entered('rep-period-select')
+  const [, dateFrom, dateTo] = periods.find(([id]) => id === periodId) ?? []
+  const state = reportsState()
+  state.periodId = periodId
+  if (!dateFrom || !dateTo) return
+  Object.assign(state, { dateFrom, dateTo })
+  for (const [id, value] of [
+    ['rep-date-from', dateFrom],
+    ['rep-date-to', dateTo],
+  ] as const) {
+    const input = field(id)
+    if (input) input.value = value
+  }
+}
+
+function applyReportsFilter(tab: ReportTab): unknown {
+  const state = reportsState()
+  const [dateFrom, dateTo] = [entered('rep-date-from'), entered('rep-date-to')]
+  // Dates that differ from those of the period count before it.
+  const isPeriod = state.dateFrom === dateFrom && state.dateTo === dateTo
+  Object.assign(state, {
+    fiscalYearId: entered('rep-fy-select'),
+    periodId: isPeriod ? entered('rep-period-select') : '',
+    dateFrom,
+    dateTo,
+  })
+  if (tab === 'sales')
+    Object.assign(state, {
+      customerId: entered('rep-customer-select'),
+      status: entered('rep-status-select') || 'ALL',
+    })
+  else state.includeDrafts = (field('rep-drafts-check') as HTMLInputElement | null)?.checked ?? false
+  return reload(tab)
+}
+
+function resetReportsFilter(tab: ReportTab): unknown {
+  erpModules._reportsState = { activeTab: tab, status: 'ALL' }
+  return reload(tab)
+}

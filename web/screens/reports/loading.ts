@@ -1,0 +1,40 @@
+import {
+  type Answer,
+  callApi,
+  callOnClick,
+  failureCard,
+  type Html,
+  html,
+  latest,
+  loadingCard,
+  render,
+} from '../../kit/index.ts'
+import { type FilterLists, filterBar, loadFilterLists, type ReportTab, reportQuery } from './filters.ts'
+
+interface Report<T> {
+  tab: ReportTab
+  path: string
+  loading: string
+  failure: string
+  /** Keeps the answer, from which the report is printed and exported also after a later one has failed. */
+  keep(data: T): void
+  draw(data: T): Html
+}
+
+/** Loads a report by the common filters and draws it below them. True once it is on screen. */
+export async function drawReport<T>(view: HTMLElement, report: Report<T>): Promise<boolean> {
+  const { tab, path, loading, failure, keep, draw } = report
+  const isLatest = latest(view)
+  if (!view.querySelector('form')) render(view, loadingCard(loading))
+  const [lists, answer]: [FilterLists, Answer<T>] = await Promise.all([
+    loadFilterLists(tab),
+    callApi<T>('GET', `tenant/reports/${path}${reportQuery(tab)}`),
+  ])
+  if (!isLatest() || !view.isConnected) return false
+  if (answer.ok) keep(answer.data)
+  const content = answer.ok
+    ? draw(answer.data)
+    : failureCard(answer, callOnClick('switchReportTab', tab), failure)
+  render(view, html`${filterBar(tab, lists)}${content}`)
+  return answer.ok
+}

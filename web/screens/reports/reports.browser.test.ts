@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+
+let server: TestServer
+let page: Page
+
+before(async () => {
+  fillBelievableYear()
+  server = await startServer()
+  const { data } = await server.api<{ id: string }>('POST', 'tenant/customers', { name: 'مؤسسة الأمل' })
+  const items = [{ description: 'خدمة', quantity: 1, unit_price: 1000, tax_rate: 14 }]
+  const body = { customer_id: data.id, invoice_date: '2026-03-15', items, auto_post: true }
+  assert.ok((await server.api('POST', 'tenant/sales-invoices', body)).success)
+  page = await openPage(`${server.url}/app#/reports`, ADMIN)
+})
+
+const dialog = () => page.getByRole('dialog')
+const tab = (name: string | RegExp) => page.getByRole('tab', { name }).click()
+const shot = async (name: string) => {
+  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-${name}.png`, fullPage: true })
+}
+
+it('leads from a line of a statement to the entry behind it, and back to that line', async () => {
+  const line = page.locator('tr', { hasText: '1. إجمالي المبيعات' })
+  await line.getByRole('button', { name: /كشف/ }).click()
+  await shot('drilldown')
+  const account = dialog().locator('tbody tr', { hasText: '411000' }).first()
+  await account.getByRole('button', { name: 'كشف أستاذ' }).click()
+  await page.getByText('تم الانتقال من تقرير قائمة الدخل').waitFor()
+  await page.locator('tbody tr', { hasText: 'JE-SALES' }).first().waitFor()
+  await page.getByRole('button', { name: /العودة إلى/ }).click()
+  await dialog().getByText('استعراض الحسابات التفصيلية المساهمة').waitFor()
+  await dialog().getByRole('button', { name: 'إغلاق النافذة' }).click()
+  await shot('income')
+})
+
+it('the other tabs agree with the ledger, and an account is moved to another line', async () => {
+  await tab(/الميزانية العمومية/)
+  await page.getByText('مجموع المركز المالي:').waitFor()
+  await shot('balance')
+  await tab(/تقرير المبيعات/)
+  await page.locator('#sales-report-rows tr', { hasText: 'مؤسسة الأمل' }).getByText('مدين').waitFor()
+  await page.getByText('(Reconciled)').waitFor()
+  await shot('sales')
+  await tab(/تصنيف وخرائط/)
+  await page.fill('#map-search', 'خصم مسموح')
+  await page.locator('#map-rows').getByRole('button', { name: 'تعديل' }).first().click()
+  await page.fill('#line_item', 'خصومات')
+  await dialog().getByRole('button', { name: 'حفظ وتحديث الخريطة' }).click()
+  await page.locator('#map-rows').getByText('خصومات', { exact: true }).first().waitFor()
+  await shot('mappings')
+})

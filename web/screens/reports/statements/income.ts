@@ -1,0 +1,63 @@
+/** The income statement: what a window of time has earned. */
+import type { IncomeLine, IncomeStatement } from '../../../../src/reports/types.ts'
+import { moneyText } from '../../../engines/index.ts'
+import { act, type Html, html, icon } from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { session } from '../../../shell/session.ts'
+import { notice } from '../../fiscal/display.ts'
+import { drawReport } from '../loading.ts'
+import { openLineItemDrilldownModal, openPendingLine } from './drilldown.ts'
+
+export async function renderIncomeStatementTab(view: HTMLElement): Promise<void> {
+  const isShown = await drawReport<IncomeStatement>(view, {
+    tab: 'pnl',
+    path: 'income-statement',
+    loading: 'جاري استخراج قائمة الدخل واحتساب الحركات المحاسبية...',
+    failure: 'خطأ في إعداد قائمة الدخل:',
+    keep: (data) => {
+      erpModules._currentIncomeStatement = data
+    },
+    draw,
+  })
+  if (isShown) openPendingLine('pnl')
+}
+
+export const companyName = (company: { name?: string | null } | undefined): string =>
+  company?.name || session.currentCompany?.name || 'الشركة'
+
+function draw({ company, filters, summary, reconciliation, sections }: IncomeStatement): Html {
+  const { isReconciled, message, difference } = reconciliation
+  const figure = isReconciled
+    ? `صافي ربح الفترة: ${moneyText(summary.netProfit)}`
+    : `الفارق: ${moneyText(difference)}`
+  return html`${notice(isReconciled ? 'success' : 'danger', isReconciled ? 'check' : 'warning', html`${message} <b>${figure}</b>`)}
+    <section class="card statement">
+      <header class="statement-head"><h2>${companyName(company)}</h2><h3>قائمة الدخل والأرباح والخسائر (Income Statement)</h3>
+        <p>عن الفترة من <b><bdi>${filters.dateFrom}</bdi></b> إلى <b><bdi>${filters.dateTo}</bdi></b>
+          ${filters.periodName && `[${filters.periodName}]`} | العملة: <b>${company.currency}</b></p></header>
+      <table class="table"><thead><tr><th>بند القائمة المالية</th><th class="num">القيمة (${company.currency})</th><th>تفصيل الحسابات</th></tr></thead>
+        <tbody>${sections.map(lineRow)}</tbody></table>
+    </section>`
+}
+
+function lineRow({
+  key,
+  label_ar,
+  amount,
+  is_contra,
+  is_subtotal,
+  is_final,
+  accounts = [],
+}: IncomeLine): Html {
+  const shown = moneyText(amount)
+  const look = is_final ? 'statement-final' : is_subtotal && 'statement-subtotal'
+  return html`<tr class="${look}">
+    <td>${label_ar}</td>
+    <td class="num ${look && (amount < 0 ? 'text-danger' : is_final && 'text-success')}"><bdi>${is_contra && amount > 0 ? `(${shown})` : shown}</bdi></td>
+    <td>${
+      accounts.length > 0
+        ? html`<button type="button" class="btn btn-sm btn-quiet" ${act('click', openLineItemDrilldownModal, 'pnl', key, label_ar)}
+            >${icon('search')}كشف (${accounts.length})</button>`
+        : '—'
+    }</td></tr>`
+}

@@ -1,0 +1,67 @@
+/** The statements and reports, one beside the other. */
+import { openTab, type TabSpec, tabArea, type Workspace } from '../../frame/index.ts'
+import { callMember, hasMember, html, render, reportFailure } from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { type ReportTab, reportsState } from './filters.ts'
+import { renderAccountMappingsTab } from './mappings.ts'
+import { renderSalesCustomersTab } from './sales.ts'
+import { renderBalanceSheetTab } from './statements/balance.ts'
+import { renderIncomeStatementTab } from './statements/income.ts'
+
+const TABS: readonly (TabSpec & { key: ReportTab; needs?: string })[] = [
+  { key: 'pnl', label: 'قائمة الدخل (P&L)', draw: renderIncomeStatementTab },
+  {
+    key: 'balance-sheet',
+    button: 'bs',
+    label: 'الميزانية العمومية (Balance Sheet)',
+    draw: renderBalanceSheetTab,
+  },
+  {
+    key: 'sales',
+    button: 'salesrep',
+    label: 'تقرير المبيعات والعملاء والمطابقة',
+    draw: renderSalesCustomersTab,
+  },
+  { key: 'mappings', label: 'تصنيف وخرائط الحسابات', draw: renderAccountMappingsTab },
+  {
+    key: 'warehouse-movement',
+    button: 'whrep',
+    label: 'حركة وأرصدة المستودعات',
+    draw: (view) => callMember('renderWarehouseMovementReport', view),
+    needs: 'renderWarehouseMovementReport',
+  },
+  {
+    key: 'manufacturing',
+    button: 'mfgrep',
+    label: 'تقارير التصنيع وتكاليف الإنتاج',
+    draw: (view) => callMember('renderManufacturingReports', view),
+    needs: 'renderManufacturingReports',
+  },
+]
+
+const workspace = (): Workspace => ({
+  area: 'reports-tab-content',
+  switchTab: 'switchReportTab',
+  tabs: TABS.filter(({ needs }) => !needs || hasMember(needs)),
+})
+
+function renderReports(view: HTMLElement): void {
+  render(
+    view,
+    html`<div class="screen">
+      <section class="card workspace-head">
+        <h2 class="card-title">التقارير والقوائم المالية المعتمدة (Financial Reports)</h2>
+        <p class="workspace-place">قوائم ختامية وتشغيلية متكاملة ومطابقة لميزان المراجعة ودفتر الأستاذ العام</p>
+      </section>
+      ${tabArea(workspace())}
+    </div>`,
+  )
+  switchReportTab((reportsState().activeTab as ReportTab) || 'pnl').catch(reportFailure)
+}
+
+function switchReportTab(tab: ReportTab): Promise<void> {
+  reportsState().activeTab = tab
+  return openTab(workspace(), tab)
+}
+
+Object.assign(erpModules, { renderReports, switchReportTab })
