@@ -78,8 +78,10 @@ async function tryEverything(token: string, method: string, prefix: string, path
 
   if (method === 'GET') {
     const queries = strangeIds.map((id) => `?id=${id}&date=x&page=1e999&limit=-1`)
-    for (const target of [own, ...others, ...queries.map((query) => own + query)])
-      await send(token, method, target)
+    const targets = [own, ...others, ...queries.map((query) => own + query)]
+    // What only reads needs no order.
+    for (let first = 0; first < targets.length; first += 16)
+      await Promise.all(targets.slice(first, first + 16).map((target) => send(token, method, target)))
     return
   }
   for (const body of [...NONSENSE, ...STRANGE]) await send(token, method, own, body)

@@ -20,6 +20,7 @@ export {
   isEgyptCompany,
 } from '../engines/index.ts'
 export * from './callButtons.ts'
+export * from './figureCards.ts'
 export * from './figures.ts'
 export * from './lists/actions.ts'
 export type { Column } from './lists/columns.ts'

@@ -1,7 +1,7 @@
 /** What was sold to whom, set against the ledger. */
 import type { SalesCustomer, SalesInvoice, SalesReport } from '../../../src/reports/types.ts'
 import { getDefaultTaxRate, moneyText } from '../../engines/index.ts'
-import { badge, numberText, type Tone } from '../../frame/index.ts'
+import { badge, figureCard, numberText, type Tone } from '../../frame/index.ts'
 import { act, callMember, type Html, html, render, renderTable } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { reportsState } from './filters.ts'
@@ -35,10 +35,8 @@ function draw({ company, reconciliation, summary, customers, invoices }: SalesRe
     taxReconciliation: tax,
   } = reconciliation
   const isInvoices = reportsState().salesViewMode === 'invoices'
-  const card = (label: string, value: string | Html, note: string) =>
-    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value">${value}</div><div class="figure-note">${note}</div></div>`
   const compared = (label: string, ledger: number, note: string, books: number, difference: number) =>
-    card(
+    figureCard(
       label,
       `${moneyText(ledger, company.currency)}`,
       `${note} ${moneyText(books)} (الفارق: ${moneyText(difference)})`,
@@ -53,10 +51,10 @@ function draw({ company, reconciliation, summary, customers, invoices }: SalesRe
         ${compared('ضريبة القيمة المضافة للمخرجات (حساب 233002):', tax.glVatMovement, 'ضريبة الفواتير المرحلة:', tax.invoicedTax, tax.difference)}
       </div></section>
     <div class="figures figures-row invoice-figures">
-      ${card('عدد الفواتير الكلي', numberText(summary.totalInvoices), `مرحلة: ${summary.postedInvoices} | مسودة: ${summary.draftInvoices}`)}
-      ${card('صافي المبيعات', moneyText(summary.netSales), `الخصومات الممنوحة: ${moneyText(summary.discounts)}`)}
-      ${card('إجمالي الفواتير شامل الضريبة', moneyText(summary.totalInvoiced), `الضريبة (${getDefaultTaxRate()}%): ${moneyText(summary.taxes)}`)}
-      ${card('التحصيلات والمستحقات', `محصل: ${moneyText(summary.totalPaid)}`, `متبقي: ${moneyText(summary.totalOutstanding)}`)}
+      ${figureCard('عدد الفواتير الكلي', numberText(summary.totalInvoices), `مرحلة: ${summary.postedInvoices} | مسودة: ${summary.draftInvoices}`)}
+      ${figureCard('صافي المبيعات', moneyText(summary.netSales), `الخصومات الممنوحة: ${moneyText(summary.discounts)}`)}
+      ${figureCard('إجمالي الفواتير شامل الضريبة', moneyText(summary.totalInvoiced), `الضريبة (${getDefaultTaxRate()}%): ${moneyText(summary.taxes)}`)}
+      ${figureCard('التحصيلات والمستحقات', `محصل: ${moneyText(summary.totalPaid)}`, `متبقي: ${moneyText(summary.totalOutstanding)}`)}
     </div>
     <section class="card list"><div class="toolbar">${mode('customers', 'ملخص مبيعات العملاء')}${mode('invoices', 'سجل الفواتير الصادرة')}
       <span class="toolbar-gap"></span><span>${isInvoices ? 'إجمالي عدد الفواتير:' : 'إجمالي عدد العملاء المتعاملين:'} <b>${String((isInvoices ? invoices : customers).length)}</b></span></div>

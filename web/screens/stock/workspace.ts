@@ -14,6 +14,7 @@ import { session } from '../../shell/session.ts'
 import { notice } from '../fiscal/display.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import type { InventoryTab } from './changes.ts'
+import { movesPath } from './lists.ts'
 import { drawLots, drawSerials } from './lots.ts'
 import { drawReplenishment } from './replenishment.ts'
 
@@ -77,7 +78,9 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
     label: 'سجل الحركات',
     keys: ['inventory.transfer.view', 'inventory.movement.view'],
     list: 'stock_moves',
-    path: 'stock-moves',
+    get path() {
+      return movesPath()
+    },
     empty: () => ({
       title: 'لا توجد حركات مخزنية مسجلة',
       text: aboutNewYear(

@@ -2,7 +2,7 @@
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import type { GeneralLedgerResult } from '../../../../src/ledger/journal/generalLedger.ts'
 import { formatShortDate, moneyText } from '../../../engines/index.ts'
-import { badge, withNote } from '../../../frame/index.ts'
+import { badge, figureCard, withNote } from '../../../frame/index.ts'
 import {
   act,
   callApi,
@@ -136,20 +136,17 @@ function filterPartnerAccountActivity(
 function figures(statement: Statement): Html {
   const { openingBalance, totalDebit, totalCredit, netMovement } = statement
   const { title, shown, full } = readStatement(statement)
-  const figure = (label: string, amount: string, note: string, look = '') =>
-    html`<div class="figure-card"><div class="figure-label">${label}</div>
-      <div class="figure-value ${look}">${amount}</div><div class="figure-note">${note}</div></div>`
   return html`<div class="figures figures-row invoice-figures">
-    ${figure('الرصيد الافتتاحي', moneyText(openingBalance), 'قبل بداية الفترة المحددة')}
-    ${figure('إجمالي المدين (+)', moneyText(totalDebit), 'حركات المدين للفترة', 'text-success')}
-    ${figure('إجمالي الدائن (-)', moneyText(totalCredit), 'حركات الدائن للفترة', 'text-warning')}
-    ${figure(
+    ${figureCard('الرصيد الافتتاحي', moneyText(openingBalance), 'قبل بداية الفترة المحددة')}
+    ${figureCard('إجمالي المدين (+)', moneyText(totalDebit), 'حركات المدين للفترة', 'text-success')}
+    ${figureCard('إجمالي الدائن (-)', moneyText(totalCredit), 'حركات الدائن للفترة', 'text-warning')}
+    ${figureCard(
       'صافي حركة الفترة',
       moneyText(netMovement),
       'الفرق بين المدين والدائن',
       netMovement < 0 ? 'text-danger' : 'text-success',
     )}
-    ${figure(title, shown, full)}
+    ${figureCard(title, shown, full)}
   </div>`
 }
 

@@ -1,7 +1,7 @@
 /** One stock move, with the document behind it. */
 import type { getStockMove } from '../../../../src/stock/moves/detail.ts'
 import { formatMovementDateTime, moneyText } from '../../../engines/index.ts'
-import { badge, callButton, numberText } from '../../../frame/index.ts'
+import { badge, callButton, figureCard, numberText } from '../../../frame/index.ts'
 import {
   callApi,
   callOnClick,
@@ -109,20 +109,17 @@ const product = (move: Move): Html => html`<section class="card">
 
 function figures(move: Move, isIn: boolean): Html {
   const unit = unitOf(move, 'وحدة')
-  const card = (label: string, figure: string, note: string, look = '') =>
-    html`<div class="figure-card"><div class="figure-label">${label}</div>
-      <div class="figure-value ${look}"><bdi>${figure}</bdi></div><div class="figure-note">${note}</div></div>`
   return html`<div class="figures figures-row invoice-figures">
-    ${card('الرصيد قبل الحركة بالمستودع', numberText(move.balance_before), unit)}
-    ${card(
+    ${figureCard('الرصيد قبل الحركة بالمستودع', numberText(move.balance_before), unit)}
+    ${figureCard(
       `كمية الحركة (${isIn ? 'واردة +' : 'صادرة -'})`,
       `${isIn ? '+' : '-'}${numberText(move.quantity)}`,
       unit,
       isIn ? 'text-success' : 'text-danger',
     )}
-    ${card('الرصيد بعد الحركة بالمستودع', numberText(move.balance_after), unit)}
-    ${card('تكلفة الوحدة (WAC)', moneyText(move.unit_cost), `لكل ${unit}`)}
-    ${card('إجمالي القيمة المخزنية', moneyText(move.total_value), 'قيمة الحركة الإجمالية')}
+    ${figureCard('الرصيد بعد الحركة بالمستودع', numberText(move.balance_after), unit)}
+    ${figureCard('تكلفة الوحدة (WAC)', moneyText(move.unit_cost), `لكل ${unit}`)}
+    ${figureCard('إجمالي القيمة المخزنية', moneyText(move.total_value), 'قيمة الحركة الإجمالية')}
   </div>`
 }
 

@@ -4,7 +4,7 @@ import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { getProductLedger } from '../../../../src/stock/moves/ledger.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { formatShortDate, moneyText, openReportPreview } from '../../../engines/index.ts'
-import { badge, type Tone } from '../../../frame/index.ts'
+import { badge, figureCard, type Tone } from '../../../frame/index.ts'
 import {
   a4Document,
   act,
@@ -170,14 +170,11 @@ function applyLedgerFilter(productId: string): unknown {
 function cards(ledger: Shown): Html {
   const { openingBalance, totalIncoming, totalOutgoing, netChange, closingBalance } = ledger.summary
   const { startDate, endDate } = ledger.asked
-  const card = (label: string, figure: string, note: string, look = '') =>
-    html`<div class="figure-card"><div class="figure-label">${label}</div>
-      <div class="figure-value ${look}"><bdi>${figure}</bdi></div><div class="figure-note">${note}</div></div>`
   return html`<div class="figures figures-row invoice-figures">
-    ${card(`رصيد أول المدة (قبل ${startDate})`, `${openingBalance}`, unitOf(ledger, 'وحدة'))}
-    ${card('إجمالي الوارد خلال الفترة (+)', `+${totalIncoming}`, 'توريدات وإنتاج وتحويلات واردة', 'text-success')}
-    ${card('إجمالي المنصرف خلال الفترة (-)', `-${totalOutgoing}`, 'مبيعات واستهلاك وتحويلات صادرة', 'text-danger')}
-    ${card(`رصيد نهاية الفترة (في ${endDate})`, `${closingBalance}`, `صافي التغير: ${netChange >= 0 ? '+' : ''}${netChange}`)}
+    ${figureCard(`رصيد أول المدة (قبل ${startDate})`, `${openingBalance}`, unitOf(ledger, 'وحدة'))}
+    ${figureCard('إجمالي الوارد خلال الفترة (+)', `+${totalIncoming}`, 'توريدات وإنتاج وتحويلات واردة', 'text-success')}
+    ${figureCard('إجمالي المنصرف خلال الفترة (-)', `-${totalOutgoing}`, 'مبيعات واستهلاك وتحويلات صادرة', 'text-danger')}
+    ${figureCard(`رصيد نهاية الفترة (في ${endDate})`, `${closingBalance}`, `صافي التغير: ${netChange >= 0 ? '+' : ''}${netChange}`)}
   </div>`
 }
 
