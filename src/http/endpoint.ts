@@ -44,7 +44,10 @@ export function endpoint<T>(
     const hasAnswered = () => ctx.res.headersSent
     try {
       const success = await answerOnce(ctx, {
-        call: () => call(ctx),
+        call: () => {
+          assertNamesEnd(ctx.body)
+          return call(ctx)
+        },
         tell: (result) => (hasAnswered() ? null : tell(result)),
         onWholeFile,
       })
@@ -56,6 +59,15 @@ export function endpoint<T>(
       sendFailure(ctx, reworded ? new Refusal(error.message, refusal) : error)
     }
   }
+}
+
+const LONGEST_NAME = 500
+
+/** The name of a record stands in every row that belongs to it: an endless one makes lists that nobody can load. */
+function assertNamesEnd(body: Ctx['body']): void {
+  for (const [field, value] of Object.entries(body ?? {}))
+    if (typeof value === 'string' && value.length > LONGEST_NAME && /name|code|title|number/i.test(field))
+      throw new Refusal(`أحد الأسماء أو الأكواد أطول من ${LONGEST_NAME} حرف.`)
 }
 
 /** A page that keeps a list says which version it holds, and then gets what has changed since. */
