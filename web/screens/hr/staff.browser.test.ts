@@ -17,9 +17,6 @@ const dialog = () => page.getByRole('dialog')
 const rowOf = (text: string) => page.locator('tbody tr', { hasText: text }).first()
 const press = (name: string) => dialog().getByRole('button', { name, exact: true }).last().click()
 const tab = (name: string) => page.getByRole('tab', { name, exact: true }).click()
-const shot = async (name: string) => {
-  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-${name}.png` })
-}
 
 async function pickEmployee(): Promise<void> {
   const field = dialog().locator('#employee_id')
@@ -38,7 +35,6 @@ it('somebody gets a department and a shift, is hired, and keeps both through an 
   await page.fill('#start_time', '08:00')
   await page.fill('#end_time', '16:00')
   await page.check('[name=is_default]')
-  await shot('shift')
   await press('حفظ الوردية')
   await rowOf('الصباحية').getByText('الافتراضية').waitFor()
 
@@ -47,10 +43,8 @@ it('somebody gets a department and a shift, is hired, and keeps both through an 
   await page.fill('#last_name', 'سعد')
   await dialog().locator('#department_id').selectOption({ label: 'الإنتاج (DEP-001)' })
   await page.fill('#basic_salary', '4500.75')
-  await shot('employee')
   await press('حفظ الموظف وإنشاء الحساب المالي')
   await rowOf('كريم سعد').waitFor()
-  await shot('employees')
 
   await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
   await page.fill('#phone', '01012345678')
@@ -63,7 +57,6 @@ it('somebody gets a department and a shift, is hired, and keeps both through an 
 
   await rowOf('كريم سعد').getByRole('button', { name: 'ملف' }).click()
   await dialog().getByText('التفاصيل الشخصية والإدارية').waitFor()
-  await shot('card')
   await press('إغلاق')
 })
 
@@ -73,7 +66,6 @@ it('he comes late, is corrected, and the record tells of both', async () => {
   await page.fill('#check_in', '08:40')
   await dialog().getByText('متأخر: 40 دقيقة').waitFor()
   await page.fill('#attendance_date', '2026-12-22')
-  await shot('attendance')
   await press('حفظ سجل الحضور')
   await rowOf('كريم سعد').getByText('حضور متأخر').waitFor()
   await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
@@ -83,11 +75,9 @@ it('he comes late, is corrected, and the record tells of both', async () => {
   await page.fill('#managerPassword', 'x')
   await press('حفظ التعديل وتوثيق المراجعة')
   await rowOf('كريم سعد').getByText('حضور منتظم').waitFor()
-  await shot('attendances')
   await rowOf('كريم سعد').getByRole('button', { name: 'السجل' }).click()
   await dialog().getByText('تعديل يدوي للحضور').waitFor()
   await dialog().getByText('إجمالي الحركات المسجلة: 2').waitFor()
-  await shot('history')
   await press('إغلاق النافذة')
 })
 
@@ -109,11 +99,9 @@ it('leave is asked for, granted and taken back, and the balance follows', async 
   await request.getByText('معتمدة').waitFor()
   await page.getByRole('button', { name: 'توسيع الكل' }).click()
   await page.locator('#leave-balances').getByText('-2').first().waitFor()
-  await shot('leaves')
   await request.getByRole('button', { name: 'عكس/إلغاء' }).click()
   await request.getByText('معكوسة').waitFor()
   await page.getByRole('button', { name: 'أنواع وسياسات الإجازات' }).click()
   await dialog().getByText('LVT-001').waitFor()
-  await shot('types')
   await press('إغلاق')
 })

@@ -97,13 +97,6 @@ it('a statement shows what was asked for last, prints it and leads to the ledger
     return build(data)
   })
   assert.match(paper, /من تاريخ 01\/04\/2026 حتى تاريخه/)
-  if (process.env.SHOT) {
-    await page.screenshot({ path: `${process.env.SHOT}-statement.png` })
-    const other = await page.context().newPage()
-    await other.setContent(paper)
-    await other.pdf({ path: `${process.env.SHOT}-statement.pdf`, preferCSSPageSize: true })
-    await other.close()
-  }
 
   await dialog().getByRole('button', { name: 'فتح في الأستاذ العام' }).click()
   await page.getByText('رصيد آخر المدة النهائي').waitFor()

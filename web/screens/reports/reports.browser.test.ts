@@ -19,14 +19,10 @@ before(async () => {
 
 const dialog = () => page.getByRole('dialog')
 const tab = (name: string | RegExp) => page.getByRole('tab', { name }).click()
-const shot = async (name: string) => {
-  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-${name}.png`, fullPage: true })
-}
 
 it('leads from a line of a statement to the entry behind it, and back to that line', async () => {
   const line = page.locator('tr', { hasText: '1. إجمالي المبيعات' })
   await line.getByRole('button', { name: /كشف/ }).click()
-  await shot('drilldown')
   const account = dialog().locator('tbody tr', { hasText: '411000' }).first()
   await account.getByRole('button', { name: 'كشف أستاذ' }).click()
   await page.getByText('تم الانتقال من تقرير قائمة الدخل').waitFor()
@@ -34,18 +30,15 @@ it('leads from a line of a statement to the entry behind it, and back to that li
   await page.getByRole('button', { name: /العودة إلى/ }).click()
   await dialog().getByText('استعراض الحسابات التفصيلية المساهمة').waitFor()
   await dialog().getByRole('button', { name: 'إغلاق النافذة' }).click()
-  await shot('income')
 })
 
 it('the other tabs agree with the ledger, and an account is moved to another line', async () => {
   await tab(/الميزانية العمومية/)
   await page.getByText('مجموع المركز المالي:').waitFor()
-  await shot('balance')
   await tab(/تقرير المبيعات/)
   await page.locator('#sales-report-rows tr', { hasText: 'مؤسسة الأمل' }).getByText('مدين').waitFor()
   // The books of this year hold sales that came without invoices.
   await page.getByText('ملخص تدقيق ومطابقة أرصدة المبيعات والعملاء').waitFor()
-  await shot('sales')
   await tab(/تصنيف وخرائط/)
   await page.fill('#map-search', 'خصم مسموح')
   await page.locator('#map-rows').getByRole('button', { name: 'تعديل' }).first().click()
@@ -54,5 +47,4 @@ it('the other tabs agree with the ledger, and an account is moved to another lin
   await page.getByText('تم تحديث تصنيف الحساب في القوائم المالية بنجاح.').waitFor()
   await page.fill('#map-search', 'خصومات')
   await page.locator('#map-rows').getByText('خصومات', { exact: true }).first().waitFor()
-  await shot('mappings')
 })
