@@ -17,7 +17,7 @@ import {
   showToast,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
-import { ensurePermission } from '../../shell/session.ts'
+import { withRight } from '../../shell/session.ts'
 import { notice } from '../fiscal/display.ts'
 import { tradeChanged } from '../trade/changes.ts'
 import { SIDES } from '../trade/sides.ts'
@@ -81,7 +81,6 @@ function detailsOf({ group }: PartyDialogKind, prefix: string, fields: FieldValu
 }
 
 async function add(kind: PartyDialogKind): Promise<void> {
-  if (!ensurePermission(kind.createKey)) return
   const { prefix, texts } = kind
   const takesAdvances = kind === CUSTOMER
   const saved = await openForm<Texts, Party>({
@@ -214,10 +213,13 @@ async function remove(kind: PartyDialogKind, id: string, name: string): Promise<
 }
 
 for (const kind of [CUSTOMER, SUPPLIER])
-  Object.assign(erpModules, {
-    [`openAdd${kind.member}Modal`]: () => add(kind),
-    [`openEdit${kind.member}Modal`]: (id: string) => edit(kind, id),
-    [`delete${kind.member}`]: (id: string, name: string) => remove(kind, id, name),
-  })
+  Object.assign(
+    erpModules,
+    withRight(`${kind.permission}.create`, { [`openAdd${kind.member}Modal`]: () => add(kind) }),
+    withRight(`${kind.permission}.edit`, { [`openEdit${kind.member}Modal`]: (id: string) => edit(kind, id) }),
+    withRight(`${kind.permission}.delete`, {
+      [`delete${kind.member}`]: (id: string, name: string) => remove(kind, id, name),
+    }),
+  )
 
 Object.assign(erpModules, { createCustomerAdvanceAccount })

@@ -1,5 +1,4 @@
 /** What the dialogs of customers and suppliers differ in. */
-import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
 import type { Party } from '../../../src/parties/kinds.ts'
 import type { AccountingMutation } from '../accounting/state.ts'
 import type { Side } from '../trade/sides.ts'
@@ -12,7 +11,7 @@ export interface PartyDialogKind {
   member: 'Customer' | 'Supplier'
   /** How the ids of its fields begin. */
   prefix: 'cust' | 'sup'
-  createKey: PermissionKey
+  permission: 'sales.customer' | 'purchasing.supplier'
   mutation: AccountingMutation
   group: {
     field: 'sector' | 'supplier_type'
@@ -56,7 +55,7 @@ export const CUSTOMER: PartyDialogKind = {
   statement: 'CUSTOMER',
   member: 'Customer',
   prefix: 'cust',
-  createKey: 'sales.customer.create',
+  permission: 'sales.customer',
   mutation: 'customer-create',
   group: {
     field: 'sector',
@@ -95,7 +94,7 @@ export const SUPPLIER: PartyDialogKind = {
   statement: 'SUPPLIER',
   member: 'Supplier',
   prefix: 'sup',
-  createKey: 'purchasing.supplier.create',
+  permission: 'purchasing.supplier',
   mutation: 'supplier-create',
   group: {
     field: 'supplier_type',

@@ -2,6 +2,7 @@
 import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.ts'
 import { approvalField, callApi, html, inputField, openForm, refused, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
+import { withRight } from '../../shell/session.ts'
 import { notice } from '../fiscal/display.ts'
 import { stockChanged } from './changes.ts'
 
@@ -140,9 +141,9 @@ async function deleteWarehouse(id: string, name: string): Promise<void> {
   await stockChanged('warehouses')
 }
 
-Object.assign(erpModules, {
-  openAddWarehouseModal,
-  openEditWarehouseModal,
-  openToggleWarehouseModal,
-  deleteWarehouse,
-})
+Object.assign(
+  erpModules,
+  withRight('inventory.warehouse.create', { openAddWarehouseModal }),
+  withRight('inventory.warehouse.edit', { openEditWarehouseModal, openToggleWarehouseModal }),
+  withRight('inventory.warehouse.delete', { deleteWarehouse }),
+)

@@ -18,6 +18,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { staffChanged } from '../consent.ts'
 import { isActive } from '../lists.ts'
 import { employeePicker, loadStaff, NOBODY } from '../people.ts'
@@ -198,4 +199,7 @@ async function openQuickCheckInOutModal(): Promise<void> {
   await staffChanged('attendance')
 }
 
-Object.assign(erpModules, { openAttendanceModal, openQuickCheckInOutModal })
+Object.assign(
+  erpModules,
+  withRight('hr.attendance.create', { openAttendanceModal, openQuickCheckInOutModal }),
+)

@@ -19,6 +19,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { notice } from '../../fiscal/display.ts'
 import { doProtected, staffChanged } from '../consent.ts'
 import { isActive } from '../lists.ts'
@@ -270,9 +271,9 @@ function toggleEmployeeActive(id: string, current: unknown, name: string): Promi
   })
 }
 
-Object.assign(erpModules, {
-  openAddEmployeeModal,
-  openEditEmployeeModal,
-  deleteEmployee,
-  toggleEmployeeActive,
-})
+Object.assign(
+  erpModules,
+  withRight('hr.employee.create', { openAddEmployeeModal }),
+  withRight('hr.employee.edit', { openEditEmployeeModal, toggleEmployeeActive }),
+  withRight('hr.employee.delete', { deleteEmployee }),
+)

@@ -16,6 +16,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { notice } from '../../fiscal/display.ts'
 import { doProtected, staffChanged } from '../consent.ts'
 import { DEPARTMENT, type MasterKind, POSITION } from './kinds.ts'
@@ -166,9 +167,14 @@ async function remove(kind: MasterKind, id: string, called: string): Promise<voi
 }
 
 for (const kind of [DEPARTMENT, POSITION])
-  Object.assign(erpModules, {
-    [`openAdd${kind.member}Modal`]: () => add(kind),
-    [`openEdit${kind.member}Modal`]: (id: string) => edit(kind, id),
-    [`toggle${kind.member}Status`]: (id: string, isActive: unknown) => toggle(kind, id, isActive),
-    [`delete${kind.member}`]: (id: string, name: string) => remove(kind, id, name),
-  })
+  Object.assign(
+    erpModules,
+    withRight(`${kind.permission}.create`, { [`openAdd${kind.member}Modal`]: () => add(kind) }),
+    withRight(`${kind.permission}.edit`, {
+      [`openEdit${kind.member}Modal`]: (id: string) => edit(kind, id),
+      [`toggle${kind.member}Status`]: (id: string, isActive: unknown) => toggle(kind, id, isActive),
+    }),
+    withRight(`${kind.permission}.delete`, {
+      [`delete${kind.member}`]: (id: string, name: string) => remove(kind, id, name),
+    }),
+  )

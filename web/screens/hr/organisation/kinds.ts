@@ -5,6 +5,7 @@ export interface MasterKind {
   table: HrTab & ('departments' | 'positions')
   /** How its members of `erpModules` are named. */
   member: 'Department' | 'Position'
+  permission: 'hr.department' | 'hr.position'
   name: 'name' | 'title'
   firstCode: string
   texts: Record<
@@ -39,6 +40,7 @@ export interface MasterKind {
 export const DEPARTMENT: MasterKind = {
   table: 'departments',
   member: 'Department',
+  permission: 'hr.department',
   name: 'name',
   firstCode: 'DEP-001',
   texts: {
@@ -74,6 +76,7 @@ export const DEPARTMENT: MasterKind = {
 export const POSITION: MasterKind = {
   table: 'positions',
   member: 'Position',
+  permission: 'hr.position',
   name: 'title',
   firstCode: 'POS-001',
   texts: {

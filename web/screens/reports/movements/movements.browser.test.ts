@@ -34,9 +34,6 @@ before(async () => {
 const rows = () => page.locator('tbody tr')
 const apply = () => page.getByRole('button', { name: 'عرض التقرير' }).click()
 const card = (label: string) => page.locator('.figure-card', { hasText: label }).locator('.figure-value')
-const shot = async (name: string) => {
-  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-${name}.png` })
-}
 
 it('shows every move with what was left, and by how much the ledger differs', async () => {
   await rows().nth(3).waitFor()
@@ -45,7 +42,6 @@ it('shows every move with what was left, and by how much the ledger differs', as
   assert.equal(await card('رصيد آخر المدة').innerText(), '1,010')
   await page.getByText('يوجد فارق تسوية بين المخزون التشغيلي والحساب المالي').waitFor()
   assert.match(await page.locator('.verdict-totals').innerText(), /فارق التسوية:\s*EGP\s3,030\.00/)
-  await shot('all')
   await rows().first().getByRole('button', { name: 'عرض' }).click()
   await page.getByRole('dialog').getByText('شاي <b>').first().waitFor()
   await page.keyboard.press('Escape')
@@ -93,7 +89,6 @@ it('prints what is shown, and claims agreement with the ledger only where there 
   const other = await page.context().newPage()
   await other.setContent(paper)
   const text = await other.locator('body').innerText()
-  if (process.env.SHOT) await other.pdf({ path: `${process.env.SHOT}.pdf`, preferCSSPageSize: true })
   await other.close()
   for (const part of [
     'كافة المستودعات والفروع (شامل)',

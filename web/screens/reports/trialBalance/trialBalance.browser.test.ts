@@ -15,9 +15,6 @@ before(async () => {
 const apply = () => page.getByRole('button', { name: 'تطبيق الفلترة' }).click()
 const amountsOf = (code: string) =>
   page.locator('tbody tr', { hasText: code }).first().locator('td.num').allInnerTexts()
-const shot = async (name: string) => {
-  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-${name}.png` })
-}
 
 it('shows the accounts of the year, whether they balance, and what the books beside the ledger say', async () => {
   await page.getByText('✓ ميزان المراجعة متزن حسابياً').waitFor()
@@ -26,10 +23,8 @@ it('shows the accounts of the year, whether they balance, and what the books bes
   assert.equal(totals[2], totals[3])
   assert.equal(await page.getByLabel('من تاريخ:').inputValue(), '2026-01-01')
   await page.getByText('2. مراقبة العملاء (122)').waitFor()
-  await shot('audit')
   await page.getByRole('button', { name: 'لوحة الفحص والمطابقة' }).click()
   await page.getByText('2. مراقبة العملاء (122)').waitFor({ state: 'hidden' })
-  await shot('all')
 })
 
 it('is asked for other days, levels and drafts, and says what it cannot answer', async () => {
@@ -70,7 +65,6 @@ it('is printed and exported as it was loaded, whatever the form says by now', as
   const other = await page.context().newPage()
   await other.setContent(paper)
   const text = await other.locator('body').innerText()
-  if (process.env.SHOT) await other.pdf({ path: `${process.env.SHOT}.pdf`, preferCSSPageSize: true })
   await other.close()
   for (const part of ['من 2026-01-01 إلى 2026-12-31', '750,000.00', 'من واقع القيود المحاسبية المرحلة'])
     assert.ok(text.includes(part), `${part} is missing in ${text}`)
@@ -79,7 +73,6 @@ it('is printed and exported as it was loaded, whatever the form says by now', as
   await page.getByRole('button', { name: 'تصدير إكسل' }).click()
   const file = await download
   assert.equal(file.suggestedFilename(), 'Trial_Balance_2026-12-31.xlsx')
-  if (process.env.SHOT) await file.saveAs(`${process.env.SHOT}.xlsx`)
 })
 
 it('leads from an account to its ledger, with the same days', async () => {

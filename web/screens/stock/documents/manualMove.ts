@@ -14,6 +14,7 @@ import {
   selectOptions,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { stockChanged } from '../changes.ts'
 
 const TYPES = [
@@ -60,4 +61,4 @@ async function openStockMoveModal(): Promise<void> {
   if (saved) await stockChanged('moves')
 }
 
-Object.assign(erpModules, { openStockMoveModal })
+Object.assign(erpModules, withRight('inventory.transfer.create', { openStockMoveModal }))

@@ -22,6 +22,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
 
@@ -226,4 +227,4 @@ function watchPlaces(form: HTMLFormElement, lines: TransferLines): void {
   void loadHeld()
 }
 
-Object.assign(erpModules, { openStockTransferModal })
+Object.assign(erpModules, withRight('inventory.transfer.create', { openStockTransferModal }))

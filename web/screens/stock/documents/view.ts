@@ -19,6 +19,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { stockChanged } from '../changes.ts'
 import { documentLines } from './lines.ts'
 import { KIND_WORDS, STATE_WORDS } from './wording.ts'
@@ -141,9 +142,9 @@ async function handleReverseWarehouseDoc(id: string): Promise<void> {
   if (reversed) await stockChanged('documents')
 }
 
-Object.assign(erpModules, {
-  openViewWarehouseDocModal,
-  handleApproveWarehouseDoc,
-  handlePostWarehouseDoc,
-  handleReverseWarehouseDoc,
-})
+Object.assign(
+  erpModules,
+  { openViewWarehouseDocModal },
+  withRight('inventory.receipt.approve', { handleApproveWarehouseDoc }),
+  withRight('inventory.receipt.post', { handlePostWarehouseDoc, handleReverseWarehouseDoc }),
+)

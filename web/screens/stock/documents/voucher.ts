@@ -20,6 +20,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { notice } from '../../fiscal/display.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
@@ -316,7 +317,10 @@ async function openVoucher(texts: Texts, warehouseId = ''): Promise<void> {
   await stockChanged('documents')
 }
 
-Object.assign(erpModules, {
-  openStockReceiptModal: () => openVoucher(RECEIPT),
-  openStockIssueModal: (defaultSourceId?: string) => openVoucher(ISSUE, defaultSourceId),
-})
+Object.assign(
+  erpModules,
+  withRight('inventory.receipt.create', {
+    openStockReceiptModal: () => openVoucher(RECEIPT),
+    openStockIssueModal: (defaultSourceId?: string) => openVoucher(ISSUE, defaultSourceId),
+  }),
+)

@@ -18,6 +18,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { notice } from '../../fiscal/display.ts'
 import { stockChanged } from '../changes.ts'
 import { formatProductUnit } from '../units.ts'
@@ -227,4 +228,9 @@ async function toggleProductActive(id: string, isActive: boolean): Promise<void>
   await stockChanged('products')
 }
 
-Object.assign(erpModules, { openAddProductModal, openEditProductModal, deleteProduct, toggleProductActive })
+Object.assign(
+  erpModules,
+  withRight('inventory.product.create', { openAddProductModal }),
+  withRight('inventory.product.edit', { openEditProductModal, toggleProductActive }),
+  withRight('inventory.product.delete', { deleteProduct }),
+)
