@@ -46,6 +46,10 @@ it('somebody gets a department and a shift, is hired, and keeps both through an 
   await press('حفظ الموظف وإنشاء الحساب المالي')
   await rowOf('كريم سعد').waitFor()
 
+  // Whoever may not see these lists changes nothing that stands in them.
+  const hidden = /tenant\/(departments|positions|work-shifts)$/
+  const refusal = { status: 403, json: { success: false, error: 'لا صلاحية', message: 'لا صلاحية' } }
+  await page.route(hidden, (route) => route.fulfill(refusal))
   await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
   await page.fill('#phone', '01012345678')
   const sent = page.waitForRequest((request) => request.method() === 'PUT')
@@ -54,6 +58,7 @@ it('somebody gets a department and a shift, is hired, and keeps both through an 
   assert.equal('basic_salary' in body, false)
   assert.ok(body.department_id && body.shift_id)
   await rowOf('01012345678').waitFor()
+  await page.unrouteAll({ behavior: 'wait' })
 
   await rowOf('كريم سعد').getByRole('button', { name: 'ملف' }).click()
   await dialog().getByText('التفاصيل الشخصية والإدارية').waitFor()
