@@ -1,3 +1,6 @@
+/** Whether a document or a voucher no longer counts. Files of earlier versions know two words for it. */
+export const isVoid = ({ status }: { status: string }): boolean => status === 'VOID' || status === 'CANCELLED'
+
 /** The states of an invoice that is in the books and not paid. Files of earlier versions know three words for it. */
 export const UNPAID_INVOICE = ['POSTED', 'PARTIAL', 'PARTIALLY_PAID'] as const
 

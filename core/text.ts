@@ -38,6 +38,13 @@ export function textOf(value: unknown): string {
   return Number.isFinite(value) ? String(value) : ''
 }
 
+/** A text that may be cleared: undefined where none is sent, null where an empty one is. */
+export const optionalText = (value: unknown): string | null | undefined =>
+  value === undefined ? undefined : textOf(value) || null
+
+/** A tick as it is stored: undefined where none is sent. */
+export const flag = (value: unknown): 0 | 1 | undefined => (value === undefined ? undefined : value ? 1 : 0)
+
 const HOST_PART = '[a-z\\d](?:[a-z\\d-]{0,61}[a-z\\d])?'
 const MAIL_ADDRESS = new RegExp(`^[\\w.!#$%&'*+/=?^\`{|}~-]+@(?:${HOST_PART}\\.)+${HOST_PART}$`, 'i')
 

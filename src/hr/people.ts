@@ -15,6 +15,16 @@ export const TITLE = {
 }
 
 /** What lists of attendance and leave say of the employee. */
+export interface EmployeeColumns {
+  employee_name: string
+  employee_name_en: string | null
+  employee_code: string
+  department_id: string | null
+  department_name: string
+  position_title: string
+}
+
+/** The same in a query that has `employeeJoins`. */
 export const EMPLOYEE_COLUMNS = `employee.name AS employee_name, employee.name_en AS employee_name_en,
   employee.code AS employee_code, employee.department_id, ${DEPARTMENT_NAME} AS department_name,
   ${TITLE.attendance} AS position_title`

@@ -1,17 +1,10 @@
 import { getLocalDateString } from '../../core/dates.ts'
 import { wholeNumber } from '../../core/numbers.ts'
-import { textOf } from '../../core/text.ts'
 import { dateFormatter, getSystemTimezone, isValidTimezone } from '../../core/timezones.ts'
 import type { Ctx } from '../http/context.ts'
 
 /** What a form or another program sends. What is missing was not on the form. */
 export type Data = Readonly<Record<string, unknown>>
-
-/** A text that may be cleared: undefined where none is sent, null where an empty one is. */
-export const optionalText = (value: unknown): string | null | undefined =>
-  value === undefined ? undefined : textOf(value) || null
-
-export const flag = (value: unknown): 0 | 1 | undefined => (value === undefined ? undefined : value ? 1 : 0)
 
 /** Day and time of day of the company, of one and the same instant. */
 export function companyNow({ clientTimezone }: Pick<Ctx, 'clientTimezone'>): { date: string; time: string } {

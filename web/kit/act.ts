@@ -138,6 +138,19 @@ async function dispatch(event: Event): Promise<void> {
   }
 }
 
+const recordsAtWork = new Set<string>()
+
+/** Does one thing at a time to a record: what comes while the first is on its way, from whichever button, is dropped. */
+export async function once(record: string, work: () => Promise<void>): Promise<void> {
+  if (recordsAtWork.has(record)) return
+  recordsAtWork.add(record)
+  try {
+    await work()
+  } finally {
+    recordsAtWork.delete(record)
+  }
+}
+
 /** Another bundle on the same page listens as well and serves its own functions. */
 function functionIn(call: string | undefined): Handler | undefined {
   const [name] = JSON.parse(call ?? '[]')

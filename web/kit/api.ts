@@ -47,6 +47,13 @@ export async function callApi<T>(
   return { ...answer, message: `${answer.message} إعادة الإرسال آمنة: لا يُحفظ النموذج مرتين.` }
 }
 
+/** The rows of a list below tenant/. One that cannot be had counts as empty, and `tell` hears why. */
+export async function loadRows<T>(path: string, tell?: (message: string) => void): Promise<T[]> {
+  const answer = await callApi<T[]>('GET', `tenant/${path}`)
+  if (!answer.ok) tell?.(answer.message)
+  return answer.ok && Array.isArray(answer.data) ? answer.data : []
+}
+
 async function ask<T>(path: string, request: RequestInit): Promise<Answer<T>> {
   let status = 0
   let text: string

@@ -62,6 +62,16 @@ export function companyBlock(company: PrintedCompany | null): Html {
   </div>`
 }
 
+/** The moment at which a paper is made, in words. */
+export const printedAt = (locale: 'ar-SA' | 'ar-EG' = 'ar-SA'): string =>
+  new Date().toLocaleString(locale, {
+    year: 'numeric',
+    month: 'long',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  })
+
 /** A few facts in a frame, such as those of the customer or of the payment. Facts without a value are left out. */
 export function factCard(title: string, facts: Record<string, string | number | null | undefined>): Html {
   const known = Object.entries(facts).filter(

@@ -1,5 +1,5 @@
 import { nowUtc } from '../../../core/dates.ts'
-import { textOf } from '../../../core/text.ts'
+import { optionalText, textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { announceBy, auditBy } from '../../audit/recorder.ts'
 import { findOwned } from '../../db/owned.ts'
@@ -123,7 +123,7 @@ export function updateAttendanceRecord(ctx: Ctx, id: string, data: Data): Attend
       ...figures,
       is_manual_adjustment: 1,
       adjustment_reason: reason,
-      notes: data.notes === undefined ? undefined : textOf(data.notes) || null,
+      notes: optionalText(data.notes),
     },
     { action: 'MANUAL_ADJUSTMENT', source: 'MANUAL', before, after, reason },
     stored,

@@ -6,7 +6,7 @@ import { db } from '../../db/connections.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { checkHrPermission } from '../access.ts'
-import { EMPLOYEE_COLUMNS, employeeJoins } from '../people.ts'
+import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins } from '../people.ts'
 import { type AuditLog, historyOf } from './history.ts'
 
 /** One working day of one employee. */
@@ -43,13 +43,7 @@ export interface AttendanceRecord {
   updated_at: string
 }
 
-export interface ListedAttendance extends AttendanceRecord {
-  employee_name: string
-  employee_name_en: string | null
-  employee_code: string
-  department_id: string | null
-  department_name: string
-  position_title: string
+export interface ListedAttendance extends AttendanceRecord, EmployeeColumns {
   shift_name: string | null
   shift_code: string | null
 }

@@ -1,10 +1,10 @@
 import { leadingNumber } from '../../../core/numbers.ts'
-import { textOf } from '../../../core/text.ts'
+import { flag, optionalText, textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Row } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Data, flag, optionalText } from '../requests.ts'
+import type { Data } from '../requests.ts'
 import type { EmployeeRow } from './employees.ts'
 
 const EMPLOYMENT_TYPES = ['FULL_TIME', 'PART_TIME', 'CONTRACT', 'TEMPORARY', 'PROBATION']

@@ -8,7 +8,7 @@ import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { checkHrPermission } from '../access.ts'
-import { EMPLOYEE_COLUMNS, employeeJoins } from '../people.ts'
+import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins } from '../people.ts'
 import { companyYear } from '../requests.ts'
 import {
   type AccrualMethod,
@@ -42,13 +42,7 @@ interface BalanceRow {
   updated_at: string
 }
 
-export interface LeaveBalance extends BalanceRow {
-  employee_name: string
-  employee_name_en: string | null
-  employee_code: string
-  department_id: string | null
-  department_name: string
-  position_title: string
+export interface LeaveBalance extends BalanceRow, EmployeeColumns {
   leave_type_name: string
   leave_type_code: string
   accrual_method: AccrualMethod

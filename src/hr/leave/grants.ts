@@ -1,5 +1,5 @@
 import { round, wholeNumber } from '../../../core/numbers.ts'
-import { textOf } from '../../../core/text.ts'
+import { optionalText, textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
@@ -7,7 +7,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { checkHrPermission } from '../access.ts'
-import { companyNow, companyYear, type Data, optionalText } from '../requests.ts'
+import { companyNow, companyYear, type Data } from '../requests.ts'
 import {
   type BalanceKey,
   ensureEmployeeLeaveBalance,

@@ -1,5 +1,5 @@
 import { positiveOrZero, round } from '../../../core/numbers.ts'
-import { textOf } from '../../../core/text.ts'
+import { optionalText, textOf } from '../../../core/text.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
@@ -9,8 +9,8 @@ import { Refusal } from '../../http/refusal.ts'
 import { checkHrPermission } from '../access.ts'
 import { insertFresh, nextCode } from '../codes.ts'
 import type { EmployeeRow } from '../employees/employees.ts'
-import { EMPLOYEE_COLUMNS, employeeJoins } from '../people.ts'
-import { type Data, optionalText } from '../requests.ts'
+import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins } from '../people.ts'
+import type { Data } from '../requests.ts'
 import { ensureDefaultWorkShift, findShift } from '../shifts/shifts.ts'
 import { type BalanceKey, ensureEmployeeLeaveBalance, recalculateEmployeeLeaveBalance } from './balances.ts'
 import { calculateLeaveDaysCount } from './days.ts'
@@ -18,7 +18,7 @@ import { ensureDefaultLeaveTypes, getLeaveType, type LeaveType } from './types.t
 
 export type LeaveStatus = 'PENDING' | 'APPROVED' | 'REJECTED' | 'REVERSED' | 'CANCELLED'
 
-export interface LeaveRequest {
+export interface LeaveRequest extends EmployeeColumns {
   id: string
   company_id: string
   code: string
@@ -41,12 +41,6 @@ export interface LeaveRequest {
   reversal_reason: string | null
   created_at: string
   updated_at: string
-  employee_name: string
-  employee_name_en: string | null
-  employee_code: string
-  department_id: string | null
-  department_name: string
-  position_title: string
   leave_type_name: string
   leave_type_code: string
   is_paid: number

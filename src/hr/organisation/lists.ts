@@ -1,8 +1,8 @@
 import { leadingNumber } from '../../../core/numbers.ts'
-import { textOf } from '../../../core/text.ts'
+import { optionalText, textOf } from '../../../core/text.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Row } from '../../db/sql.ts'
-import { type Data, optionalText } from '../requests.ts'
+import type { Data } from '../requests.ts'
 
 /** A department or a position, as lists and forms show it. */
 export interface Master {

@@ -1,5 +1,5 @@
 import { leadingNumber, round } from '../../../core/numbers.ts'
-import { textOf } from '../../../core/text.ts'
+import { flag, optionalText, textOf } from '../../../core/text.ts'
 import {
   type DayCode,
   hoursOf,
@@ -17,7 +17,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { checkHrPermission } from '../access.ts'
 import { insertFresh, isCodeTaken, nextCode } from '../codes.ts'
-import { type Data, flag, optionalText } from '../requests.ts'
+import type { Data } from '../requests.ts'
 import { getWorkShift, validateTimeFormat, WORKING_DAYS, type WorkShift } from './shifts.ts'
 
 /** What a new shift and a changed one are told in different words. */

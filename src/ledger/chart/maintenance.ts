@@ -1,4 +1,4 @@
-import { textOf } from '../../../core/text.ts'
+import { flag, optionalText, textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
@@ -88,11 +88,11 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
       ...flags,
       code,
       name_ar: textOf(data.name_ar) || account.name_ar,
-      name_en: given(data.name_en),
+      name_en: optionalText(data.name_en),
       type,
       // Balances are kept on the normal side of the type.
       balance: normalBalance(type) === normalBalance(account.type) ? undefined : -account.balance,
-      category: given(data.category),
+      category: optionalText(data.category),
       parent_id: parent?.id ?? null,
       is_active,
     })
@@ -146,12 +146,6 @@ function readType(value: unknown): AccountType {
   if (!type) throw new Refusal('نوع الحساب المالي مطلوب.')
   return type
 }
-
-const flag = (value: unknown): 0 | 1 | undefined => (value === undefined ? undefined : value ? 1 : 0)
-
-/** A text that a form may also empty. */
-const given = (value: unknown): string | null | undefined =>
-  value === undefined ? undefined : textOf(value) || null
 
 function findParent(companyId: string, id: unknown): Account | undefined {
   const parentId = textOf(id)

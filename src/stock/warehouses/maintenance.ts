@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { textOf } from '../../../core/text.ts'
+import { flag, textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { newRowId } from '../../db/codes.ts'
@@ -208,9 +208,6 @@ function passDefaultOn(companyId: string, fromId: string): void {
     fromId,
   )
 }
-
-const flag = (value: unknown): number | undefined =>
-  value === undefined ? undefined : Number(Boolean(value))
 
 function record(
   ctx: Ctx,

@@ -1,5 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
 import { pricesContainTax, tolerances } from '../../../core/invoice.ts'
+import { isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
@@ -19,15 +20,7 @@ import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import { type ComputedLine, insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { applyInvoice, undoInvoice } from './effects.ts'
 import { isWithAuthority } from './einvoicing.ts'
-import {
-  findInvoice,
-  hasReturns,
-  type Invoice,
-  type InvoiceLine,
-  isPosted,
-  isVoid,
-  linesOf,
-} from './invoices.ts'
+import { findInvoice, hasReturns, type Invoice, type InvoiceLine, isPosted, linesOf } from './invoices.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
 

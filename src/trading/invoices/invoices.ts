@@ -1,3 +1,4 @@
+import { isVoid } from '../../../core/invoiceStates.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { TradeSide } from '../sides.ts'
@@ -60,8 +61,6 @@ export interface InvoiceLine {
 }
 
 type Status = Pick<Invoice, 'status'>
-
-export const isVoid = ({ status }: Status): boolean => status === 'VOID' || status === 'CANCELLED'
 
 /** Whether it stands in the books, paid or not. */
 export const isPosted = (invoice: Status): boolean => invoice.status !== 'DRAFT' && !isVoid(invoice)

@@ -1,3 +1,4 @@
+import { isVoid } from '../../../core/invoiceStates.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { auditBy } from '../../audit/recorder.ts'
@@ -8,7 +9,7 @@ import type { TradeSide } from '../sides.ts'
 import { assertNothingMissing } from '../warehouses.ts'
 import { undoInvoice } from './effects.ts'
 import { goodsOf } from './goods.ts'
-import { findInvoice, hasReturns, type Invoice, isPosted, isVoid, linesOf } from './invoices.ts'
+import { findInvoice, hasReturns, type Invoice, isPosted, linesOf } from './invoices.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
 

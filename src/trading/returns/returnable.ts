@@ -1,9 +1,10 @@
 import { sum } from '../../../core/aggregates.ts'
+import { isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { baseQuantityOf, resolveLineUnit } from '../../../core/units.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Invoice, isVoid } from '../invoices/invoices.ts'
+import type { Invoice } from '../invoices/invoices.ts'
 import { getInvoice, type InvoiceAnswer, type InvoiceLineAnswer } from '../invoices/reading.ts'
 import type { TradeSide } from '../sides.ts'
 import {

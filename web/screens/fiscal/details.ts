@@ -13,6 +13,7 @@ import {
   icon,
   latest,
   modalHeader,
+  notice,
   openModal,
   selectOptions,
   showToast,
@@ -20,7 +21,7 @@ import {
 import { erpModules } from '../../shell/modules.ts'
 import type { EffectiveFiscalYear } from '../../shell/session.ts'
 import { openFiscalTab } from './changes.ts'
-import { notice, periodTable, rangeOf, yearStatus } from './display.ts'
+import { periodTable, rangeOf, yearStatus } from './display.ts'
 import { activeYear, contains, formatFrequencyLabel, getLocalTodayDate } from './rules.ts'
 import { loadPeriods, loadYears } from './validation.ts'
 
@@ -52,7 +53,7 @@ function dialog(
     note: 'استعراض الفترات المحاسبية، متابعة الفترة الحالية، وحالة الإغلاق والترحيل',
   })}
     <div class="modal-body">
-      <dl class="fiscal-facts fiscal-shown">
+      <dl class="facts fiscal-shown">
         <div><dt>السنة المالية المعروضة:</dt><dd>${years.length > 1 ? yearChoice(year, years) : year.name}</dd></div>
         <div><dt>نطاق التواريخ:</dt><dd>${rangeOf(year)}</dd></div>
         <div><dt>نظام الفترات:</dt><dd>${formatFrequencyLabel(year.period_frequency)}</dd></div>

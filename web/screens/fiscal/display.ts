@@ -2,7 +2,7 @@
 import type { DateRange } from '../../../core/dates.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { actionButton, badge, type RowAction, type Words, wordBadge } from '../../frame/index.ts'
-import { type Html, html, type IconName, icon } from '../../kit/index.ts'
+import { type Html, html } from '../../kit/index.ts'
 import type { EffectiveFiscalYear } from '../../shell/session.ts'
 import { contains, getLocalTodayDate, mayReopenPeriods } from './rules.ts'
 
@@ -21,16 +21,6 @@ export const rangeOf = ({ start_date, end_date }: DateRange): Html =>
 /** The same for places that take no markup, where dates after Arabic words would read backwards. */
 export const rangeText = ({ start_date, end_date }: DateRange): string =>
   `\u2066${start_date}\u2069 إلى \u2066${end_date}\u2069`
-
-/** What the user should know before he goes on, and what he may do about it. */
-export function notice(
-  tone: 'info' | 'success' | 'warning' | 'danger',
-  sign: IconName,
-  text: Html,
-  action?: Html,
-): Html {
-  return html`<div class="fiscal-note fiscal-note-${tone}">${icon(sign)}<div>${text}</div>${action}</div>`
-}
 
 export interface PeriodTable {
   year: EffectiveFiscalYear

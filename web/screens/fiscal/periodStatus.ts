@@ -16,6 +16,7 @@ import {
   html,
   linesField,
   modalHeader,
+  notice,
   openForm,
   openModal,
   refused,
@@ -25,7 +26,7 @@ import {
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
-import { notice, PERIOD_STATUS, rangeOf } from './display.ts'
+import { PERIOD_STATUS, rangeOf } from './display.ts'
 
 const CLOSING = {
   title: 'التحقق المسبق وإغلاق الفترة المحاسبية',
@@ -94,7 +95,7 @@ function settleEntries(): unknown {
 
 /** The period, and what was found in it. */
 function review({ period, fiscalYear, blockingReasons, warnings }: PeriodCloseCheck): Html {
-  return html`<dl class="fiscal-facts">
+  return html`<dl class="facts">
       <div><dt>السنة المالية:</dt><dd>${fiscalYear.name}</dd></div>
       <div><dt>الفترة المحاسبية:</dt><dd>${period.name} (رقم ${period.period_number})</dd></div>
       <div><dt>نطاق التواريخ:</dt><dd>${rangeOf(period)}</dd></div>
@@ -166,7 +167,7 @@ export async function openReopenPeriodModal(periodId: string): Promise<void> {
 }
 
 const periodFacts = ({ period, fiscalYear }: PeriodCloseCheck): Html =>
-  html`<dl class="fiscal-facts">
+  html`<dl class="facts">
     <div><dt>الفترة:</dt><dd>${period.name}</dd></div>
     <div><dt>السنة:</dt><dd>${fiscalYear.name}</dd></div>
     <div><dt>نطاق التواريخ:</dt><dd>${rangeOf(period)}</dd></div>

@@ -12,12 +12,13 @@ import {
   html,
   icon,
   latest,
+  notice,
   render,
   statusCard,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
-import { notice, PERIOD_STATUS, periodTable, rangeOf } from './display.ts'
+import { PERIOD_STATUS, periodTable, rangeOf } from './display.ts'
 import { getSelectedPeriodId } from './model.ts'
 import { activeYear, contains, formatFrequencyLabel, getLocalTodayDate } from './rules.ts'
 import { loadPeriods, loadYears } from './validation.ts'

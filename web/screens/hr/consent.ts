@@ -1,6 +1,6 @@
 /** What personnel records need a manager's consent for. */
 import { promptManagerPassword } from '../../frame/index.ts'
-import { type Answer, callApi, callMember, type Method, showToast } from '../../kit/index.ts'
+import { type Answer, callApi, callMember, type Method, once, showToast } from '../../kit/index.ts'
 import { currentScreen } from '../../shell/routes.ts'
 
 export type HrTab = 'employees' | 'departments' | 'positions' | 'shifts' | 'attendance' | 'leaves'
@@ -23,14 +23,10 @@ interface ProtectedAct<T> {
   failed: string
 }
 
-const atWork = new Set<string>()
-
 /** Asks for the manager's password where the company protects such acts, and then does it. */
-export async function doProtected<T>(act: ProtectedAct<T>): Promise<void> {
+export function doProtected<T>(act: ProtectedAct<T>): Promise<void> {
   const { key, title, message, method, path, body, tab, done, failed } = act
-  if (atWork.has(key)) return
-  atWork.add(key)
-  try {
+  return once(key, async () => {
     const password = await promptManagerPassword(title, message)
     if (!password) return
     const answer: Answer<T> = await callApi<T>(method, path, {
@@ -40,7 +36,5 @@ export async function doProtected<T>(act: ProtectedAct<T>): Promise<void> {
     if (!answer.ok) return showToast(answer.message || failed, 'error')
     showToast(done(answer), 'success')
     await staffChanged(tab)
-  } finally {
-    atWork.delete(key)
-  }
+  })
 }

@@ -136,9 +136,9 @@ export interface ListedEmployee extends Employee {
 export const fullNameOf = ({ name, first_name, last_name }: Employee): string =>
   name || [first_name, last_name].filter(Boolean).join(' ') || '-'
 
-const departmentOf = ({ department_name, department }: Employee): string =>
+export const departmentOf = ({ department_name, department }: Employee): string =>
   department_name || department || 'عام'
-const jobOf = ({ position_title, job_title, position }: Employee): string =>
+export const jobOf = ({ position_title, job_title, position }: Employee): string =>
   position_title || job_title || position || '-'
 
 const STATES: Record<string, [text: string, tone: Tone]> = {

@@ -1,12 +1,11 @@
 /** The employees that a dialog can be about. */
 import type { Employee } from '../../../src/hr/employees/employees.ts'
-import { callApi, createPicker, type Picker } from '../../kit/index.ts'
+import { createPicker, loadRows, type Picker } from '../../kit/index.ts'
 import { isActive } from './lists.ts'
 
 /** Those who work here. A list that cannot be loaded counts as empty. */
 export async function loadStaff(): Promise<Employee[]> {
-  const answer = await callApi<Employee[]>('GET', 'tenant/employees')
-  const rows = answer.ok && Array.isArray(answer.data) ? answer.data : []
+  const rows = await loadRows<Employee>('employees')
   return rows.filter((employee) => isActive(employee) && employee.status !== 'TERMINATED')
 }
 

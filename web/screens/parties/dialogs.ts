@@ -10,6 +10,7 @@ import {
   html,
   icon,
   inputField,
+  notice,
   openForm,
   render,
   selectField,
@@ -18,7 +19,6 @@ import {
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
-import { notice } from '../fiscal/display.ts'
 import { tradeChanged } from '../trade/changes.ts'
 import { SIDES } from '../trade/sides.ts'
 import { CUSTOMER, type PartyDialogKind, SUPPLIER } from './kinds.ts'

@@ -4,11 +4,11 @@ import { EXPORT_TOOL, PRINT_TOOL, REFRESH_TOOL, toolButton } from '../../frame/i
 import {
   act,
   type Choice,
-  callApi,
   callMember,
   type Html,
   html,
   icon,
+  loadRows,
   selectOptions,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
@@ -54,21 +54,17 @@ export interface FilterLists {
   yearId: string
 }
 
-async function load<T>(path: string): Promise<T[]> {
-  const answer = await callApi<T[]>('GET', `tenant/${path}`)
-  return answer.ok && Array.isArray(answer.data) ? answer.data : []
-}
-
 /** Who may not see a list filters without it. */
 export async function loadFilterLists(tab: ReportTab): Promise<FilterLists> {
   const maySeeYears = hasPermission('accounting.account.view', 'accounting.journal.view')
-  const customers = tab === 'sales' && hasPermission('sales.customer.view') ? load<Party>('customers') : []
-  const years = maySeeYears ? await load<Year>('fiscal-years') : []
+  const customers =
+    tab === 'sales' && hasPermission('sales.customer.view') ? loadRows<Party>('customers') : []
+  const years = maySeeYears ? await loadRows<Year>('fiscal-years') : []
   const shown =
     years.find(({ is_viewing }) => is_viewing) ?? years.find(({ is_active }) => is_active) ?? years[0]
   const yearId = reportsState().fiscalYearId || shown?.id || ''
   const periods =
-    yearId && yearId !== 'ALL' ? await load<Period>(`accounting-periods?fiscalYearId=${yearId}`) : []
+    yearId && yearId !== 'ALL' ? await loadRows<Period>(`accounting-periods?fiscalYearId=${yearId}`) : []
   return { years, periods, customers: await customers, yearId }
 }
 

@@ -43,7 +43,7 @@ function draw({ company, reconciliation, summary, customers, invoices }: SalesRe
     )
   const mode = (key: 'customers' | 'invoices', text: string) =>
     html`<button type="button" class="btn ${(key === 'invoices') === isInvoices && 'btn-primary'}" ${act('click', switchSalesViewMode, key)}>${text}</button>`
-  return html`<section class="card report-box fiscal-note-${isReconciled ? 'success' : 'warning'}">
+  return html`<section class="card report-box note-${isReconciled ? 'success' : 'warning'}">
       <h3 class="card-title">${isReconciled ? 'مطابقة دفاتر المبيعات والعملاء مع دفتر الأستاذ العام (Reconciled)' : 'ملخص تدقيق ومطابقة أرصدة المبيعات والعملاء'}</h3>
       <div class="figures figures-row invoice-figures">
         ${compared('حساب مراقبة العملاء (دفتر الأستاذ 122xxx):', control.glControlBalance, 'إجمالي كشوف حسابات العملاء:', control.subsidiaryTotal, control.difference)}

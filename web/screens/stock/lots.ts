@@ -14,6 +14,7 @@ import {
   html,
   inputField,
   latest,
+  loadRows,
   modalHeader,
   openForm,
   openModal,
@@ -157,12 +158,11 @@ interface Lists {
 }
 
 async function loadLists(): Promise<Lists> {
-  const load = async <T>(path: string): Promise<T[]> => {
-    const answer = await callApi<T[]>('GET', `tenant/${path}`)
-    if (!answer.ok) showToast(answer.message, 'warning')
-    return answer.ok ? answer.data : []
-  }
-  const [products, warehouses] = await Promise.all([load<Product>('products'), load<Warehouse>('warehouses')])
+  const warn = (message: string) => showToast(message, 'warning')
+  const [products, warehouses] = await Promise.all([
+    loadRows<Product>('products', warn),
+    loadRows<Warehouse>('warehouses', warn),
+  ])
   return { products: products.filter(({ is_active }) => is_active), warehouses }
 }
 

@@ -1,9 +1,17 @@
 /** Warehouses: added, edited, switched off and on, and deleted. */
 import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.ts'
-import { approvalField, callApi, html, inputField, openForm, refused, showToast } from '../../kit/index.ts'
+import {
+  approvalField,
+  callApi,
+  html,
+  inputField,
+  notice,
+  openForm,
+  refused,
+  showToast,
+} from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
-import { notice } from '../fiscal/display.ts'
 import { stockChanged } from './changes.ts'
 
 interface Fields {

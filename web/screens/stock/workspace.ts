@@ -8,10 +8,9 @@ import {
   tabArea,
   type Workspace,
 } from '../../frame/index.ts'
-import { callMember, hasMember, html, render, reportFailure } from '../../kit/index.ts'
+import { callMember, hasMember, html, notice, render, reportFailure } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { session } from '../../shell/session.ts'
-import { notice } from '../fiscal/display.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import type { InventoryTab } from './changes.ts'
 import { movesPath } from './lists.ts'

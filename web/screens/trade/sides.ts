@@ -14,6 +14,10 @@ export interface TradeSide {
   /** The member of `erpModules` that opens a tab of its workspace. */
   switchTab: 'switchSalesTab' | 'switchPurchTab'
   partiesTab: TradeTab
+  /** With whom one trades there: how his fields begin, what he is called, and what stands for nobody in particular. */
+  party: 'customer' | 'supplier'
+  partyLabel: string
+  nobody: string
   /** Paths below /api/tenant/. */
   paths: { invoices: string; returns: string; parties: string }
   keys: Record<'view' | 'create' | 'post', PermissionKey>
@@ -30,6 +34,9 @@ export const SIDES: Record<Side, TradeSide> = {
     route: 'sales',
     switchTab: 'switchSalesTab',
     partiesTab: 'customers',
+    party: 'customer',
+    partyLabel: 'العميل',
+    nobody: 'عميل نقدي',
     paths: { invoices: 'sales-invoices', returns: 'sales-returns', parties: 'customers' },
     keys: { view: 'sales.invoice.view', create: 'sales.invoice.create', post: 'sales.invoice.post' },
     mutation: (document, act) => `sales-${document}-${act}` as AccountingMutation,
@@ -39,6 +46,9 @@ export const SIDES: Record<Side, TradeSide> = {
     route: 'purchasing',
     switchTab: 'switchPurchTab',
     partiesTab: 'suppliers',
+    party: 'supplier',
+    partyLabel: 'المورد',
+    nobody: 'مورد عام',
     paths: { invoices: 'purchase-invoices', returns: 'purchase-returns', parties: 'suppliers' },
     keys: {
       view: 'purchasing.invoice.view',

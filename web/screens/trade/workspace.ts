@@ -11,10 +11,9 @@ import {
   tabArea,
   type Workspace,
 } from '../../frame/index.ts'
-import { callApi, html, render, reportFailure, showToast } from '../../kit/index.ts'
+import { callApi, html, notice, render, reportFailure, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { ensurePermission, hasPermission } from '../../shell/session.ts'
-import { notice } from '../fiscal/display.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import { tradeChanged } from './changes.ts'
 import { SIDES, type Side, type TradeTab } from './sides.ts'

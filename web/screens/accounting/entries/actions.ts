@@ -1,10 +1,9 @@
 /** Posts an entry, reverses one, or deletes a draft. */
 import type { ReversedEntry } from '../../../../src/ledger/journal/posting.ts'
-import { callApi, html, linesField, openForm, showToast } from '../../../kit/index.ts'
+import { callApi, html, linesField, notice, openForm, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { shownTab } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
-import { notice } from '../../fiscal/display.ts'
 import { type AccountingTab, accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
 import { passwordField } from './entry.ts'

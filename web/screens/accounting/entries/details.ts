@@ -57,7 +57,7 @@ function facts(entry: EntryWithLines): Html {
   const fact = (label: string, value: string | Html | null, look = '') =>
     html`<div class="${look}"><dt>${label}</dt><dd>${value || '-'}</dd></div>`
   const { date, fiscal_year_name, period_name, created_by, posted_by, notes, cancellation_reason } = entry
-  return html`<dl class="fiscal-facts entry-facts">
+  return html`<dl class="facts entry-facts">
     ${fact('تاريخ القيد:', html`<bdi>${date}</bdi>`)}
     ${fact('نوع القيد:', wordBadge(KINDS, entry.reference_type))}
     ${fact('السنة المالية:', fiscal_year_name)}

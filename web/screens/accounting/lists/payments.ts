@@ -1,5 +1,6 @@
 /** Receipts and payments: the vouchers of cash boxes and banks. */
 
+import { isVoid } from '../../../../core/invoiceStates.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { badge, defineList, headerButton, type RowAction, withNote } from '../../../frame/index.ts'
 import { callOnClick, type Html, hasMember, html } from '../../../kit/index.ts'
@@ -26,7 +27,6 @@ interface Payment {
 }
 
 const isReceipt = ({ type }: Payment): boolean => type === 'CUSTOMER_RECEIPT'
-const isVoid = ({ status }: Payment): boolean => ['VOID', 'CANCELLED'].includes(status)
 
 const describe = ({ display_description, notes }: Payment): string => display_description || notes || '-'
 

@@ -92,7 +92,7 @@ export function periodCard(period: AccountingPeriod | undefined): Html {
   if (!period)
     return html`<p class="field-hint">يرجى اختيار فترة محاسبية من القائمة أعلاه لعرض بياناتها وتأكيد الدخول.</p>`
   const today = getLocalTodayDate()
-  return html`<dl class="fiscal-facts">
+  return html`<dl class="facts">
     <div><dt>الفترة المحاسبية:</dt><dd>${period.name} ${period.period_number === 1 && badge('الأرصدة الافتتاحية')}</dd></div>
     <div><dt>الحالة:</dt><dd>${wordBadge(STATES, period.status)}</dd></div>
     <div><dt>نطاق التواريخ:</dt><dd>${rangeOf(period)}</dd></div>

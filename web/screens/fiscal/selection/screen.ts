@@ -14,6 +14,7 @@ import {
   html,
   icon,
   latest,
+  notice,
   render,
   showToast,
   withBusy,
@@ -22,7 +23,6 @@ import { erpModules } from '../../../shell/modules.ts'
 import { currentView } from '../../../shell/router.ts'
 import { type EffectiveFiscalYear, session } from '../../../shell/session.ts'
 import { reloadYear } from '../changes.ts'
-import { notice } from '../display.ts'
 import {
   confirmSelection,
   getManualPeriodOverride,

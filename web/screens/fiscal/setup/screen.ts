@@ -11,6 +11,7 @@ import {
   html,
   icon,
   latest,
+  notice,
   readFields,
   render,
   selectField,
@@ -19,7 +20,7 @@ import {
   withBusy,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { notice, rangeText } from '../display.ts'
+import { rangeText } from '../display.ts'
 import { contains, formatArabicDeviceDateLabel, getLocalTodayDate, isUsable } from '../rules.ts'
 import { calendarYear } from '../suggestion.ts'
 import { previewPeriods, type YearFields, yearFields } from '../yearForm.ts'

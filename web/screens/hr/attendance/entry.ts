@@ -9,6 +9,7 @@ import {
   type Html,
   html,
   inputField,
+  loadRows,
   openForm,
   pickerField,
   refused,
@@ -83,8 +84,8 @@ export const timeInput = (id: 'check_in' | 'check_out', label: string, value?: s
   inputField({ id, label, value, more: html`placeholder="HH:MM" pattern="([01][0-9]|2[0-3]):[0-5][0-9]"` })
 
 async function openAttendanceModal(): Promise<void> {
-  const [staff, answer] = await Promise.all([loadStaff(), callApi<WorkShift[]>('GET', 'tenant/work-shifts')])
-  const shifts = (answer.ok ? answer.data : []).filter(isActive)
+  const [staff, all] = await Promise.all([loadStaff(), loadRows<WorkShift>('work-shifts')])
+  const shifts = all.filter(isActive)
   const usual = shifts.find(({ is_default }) => is_default)
   let form: HTMLFormElement | undefined
   const field = (name: string) => form?.elements.namedItem(name) as HTMLInputElement

@@ -15,6 +15,7 @@ import {
   icon,
   latest,
   loadingCard,
+  loadRows,
   render,
   renderTable,
 } from '../../../kit/index.ts'
@@ -57,16 +58,11 @@ export const ATTENDANCE_QUERY = {
   date_to: 'attDateTo',
 }
 
-async function load<T>(path: string): Promise<T[]> {
-  const answer = await callApi<T[]>('GET', `tenant/${path}`)
-  return answer.ok && Array.isArray(answer.data) ? answer.data : []
-}
-
 export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
   const [employees, departments] = await Promise.all([
-    load<Employee>('employees'),
-    load<Master>('departments'),
+    loadRows<Employee>('employees'),
+    loadRows<Master>('departments'),
   ])
   if (!isLatest() || !view.isConnected) return
   const reload = updateHrAttendanceContent

@@ -20,12 +20,9 @@ import {
   signatureRow,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { fullNameOf, isActive } from '../lists.ts'
+import { departmentOf, fullNameOf, isActive, jobOf } from '../lists.ts'
 import { employmentText } from './choices.ts'
 
-const departmentOf = ({ department_name, department }: Employee) => department_name || department || 'عام'
-const jobOf = ({ position_title, job_title, position }: Employee) =>
-  position_title || job_title || position || '-'
 const managerOf = ({ manager_name, manager_code }: Employee) =>
   manager_name ? `${manager_name} (${manager_code})` : '-'
 
@@ -79,7 +76,7 @@ function details(employee: Employee): Html {
     'العنوان السكني': employee.address || '-',
     'الحالة التشغيلية والوظيفية': html`${badge(isActive(employee) ? 'نشط' : 'معطل', isActive(employee) ? 'success' : 'danger')} ${badge(employee.status || 'ACTIVE', 'quiet')}`,
   }
-  return html`<dl class="fiscal-facts">${Object.entries(facts).map(
+  return html`<dl class="facts">${Object.entries(facts).map(
     ([label, value]) => html`<div><dt>${label}</dt><dd><bdi>${value}</bdi></dd></div>`,
   )}</dl>`
 }

@@ -2,7 +2,7 @@
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
 import type { WorkShift } from '../../../../src/hr/shifts/shifts.ts'
-import { type Choice, callApi, type Html, selectOptions } from '../../../kit/index.ts'
+import { type Choice, type Html, loadRows, selectOptions } from '../../../kit/index.ts'
 import { isActive } from '../lists.ts'
 
 /** The kinds that the server knows; others that a file holds stay as they are. */
@@ -35,18 +35,13 @@ export type Link = 'department_id' | 'position_id' | 'manager_id' | 'shift_id'
 /** The options of each list, ready for the form. */
 export type Offered = Record<Link, Html>
 
-async function load<T>(path: string): Promise<T[]> {
-  const answer = await callApi<T[]>('GET', `tenant/${path}`)
-  return answer.ok && Array.isArray(answer.data) ? answer.data : []
-}
-
 /** What an employee is linked to stays on offer also for those who may not see the list that it is in. */
 export async function loadChoices(stored?: Employee): Promise<Offered> {
   const [departments, positions, employees, shifts] = await Promise.all([
-    load<Master>('departments'),
-    load<Master>('positions'),
-    load<Employee>('employees'),
-    load<WorkShift>('work-shifts'),
+    loadRows<Master>('departments'),
+    loadRows<Master>('positions'),
+    loadRows<Employee>('employees'),
+    loadRows<WorkShift>('work-shifts'),
   ])
   const offer = <T extends { id: string; is_active?: unknown }>(
     rows: T[],

@@ -12,6 +12,7 @@ import {
   html,
   inputField,
   linesField,
+  notice,
   openForm,
   refused,
   selectField,
@@ -20,7 +21,6 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { notice } from '../../fiscal/display.ts'
 import { doProtected, staffChanged } from '../consent.ts'
 import { isActive } from '../lists.ts'
 import {

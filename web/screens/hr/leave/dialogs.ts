@@ -10,6 +10,8 @@ import {
   inputField,
   latest,
   linesField,
+  loadRows,
+  once,
   openForm,
   pickerField,
   refused,
@@ -26,8 +28,8 @@ import { employeePicker, loadStaff, NOBODY } from '../people.ts'
 type Entered = Record<string, string | boolean>
 
 async function loadLists() {
-  const [staff, answer] = await Promise.all([loadStaff(), callApi<LeaveType[]>('GET', 'tenant/leave-types')])
-  return { staff, types: (answer.ok ? answer.data : []).filter(isActive) }
+  const [staff, types] = await Promise.all([loadStaff(), loadRows<LeaveType>('leave-types')])
+  return { staff, types: types.filter(isActive) }
 }
 
 async function told(message: string, otherwise: string): Promise<void> {
@@ -70,16 +72,12 @@ async function openLeaveRequestModal(): Promise<void> {
   if (saved) await told(saved.message, 'تم تقديم طلب الإجازة بنجاح.')
 }
 
-const atWork = new Set<string>()
-
-async function decide(id: string, act: 'approve' | 'reject', body: object, otherwise: string): Promise<void> {
-  if (atWork.has(id)) return
-  atWork.add(id)
-  const answer = await callApi('POST', `tenant/leave-requests/${id}/${act}`, body)
-  atWork.delete(id)
-  if (answer.ok) await told(answer.message, otherwise)
-  else showToast(answer.message, 'error')
-}
+const decide = (id: string, act: 'approve' | 'reject', body: object, otherwise: string) =>
+  once(id, async () => {
+    const answer = await callApi('POST', `tenant/leave-requests/${id}/${act}`, body)
+    if (answer.ok) await told(answer.message, otherwise)
+    else showToast(answer.message, 'error')
+  })
 
 const handleApproveLeaveRequest = (id: string) =>
   decide(id, 'approve', { approval_notes: 'اعتماد الإدارة' }, 'تم اعتماد الإجازة بنجاح.')
@@ -121,8 +119,7 @@ async function openLeaveBalanceModal(): Promise<void> {
     field('accrued_days').value = String(entitled)
     if (!employee_id || !/^\d{4}$/.test(year)) return
     const query = new URLSearchParams({ employee_id, leave_type_id, year })
-    const answer = await callApi<LeaveBalance[]>('GET', `tenant/leave-balances?${query}`)
-    const [stored] = answer.ok ? answer.data : []
+    const [stored] = await loadRows<LeaveBalance>(`leave-balances?${query}`)
     if (!stored || !isLatest() || !form.isConnected) return
     for (const name of Object.keys(DAYS) as (keyof typeof DAYS)[])
       field(name).value = String(stored[name] || 0)

@@ -14,6 +14,7 @@ import {
   icon,
   latest,
   loadingCard,
+  loadRows,
   render,
   renderTable,
 } from '../../../kit/index.ts'
@@ -38,16 +39,11 @@ export const LEAVE_STATES: Record<string, [string, Tone]> = {
 
 export const paidText = ({ is_paid }: { is_paid: number }): string => (is_paid ? 'مدفوعة الأجر' : 'بدون أجر')
 
-async function load<T>(path: string): Promise<T[]> {
-  const answer = await callApi<T[]>('GET', `tenant/${path}`)
-  return answer.ok && Array.isArray(answer.data) ? answer.data : []
-}
-
 export async function renderHrLeavesTab(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
   const [types, departments] = await Promise.all([
-    load<LeaveType>('leave-types'),
-    load<Master>('departments'),
+    loadRows<LeaveType>('leave-types'),
+    loadRows<Master>('departments'),
   ])
   if (!isLatest() || !view.isConnected) return
   filters.leaveEmployeeId = ''

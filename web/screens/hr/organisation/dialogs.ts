@@ -9,6 +9,8 @@ import {
   html,
   inputField,
   linesField,
+  loadRows,
+  notice,
   openForm,
   refused,
   selectField,
@@ -17,7 +19,6 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { notice } from '../../fiscal/display.ts'
 import { doProtected, staffChanged } from '../consent.ts'
 import { DEPARTMENT, type MasterKind, POSITION } from './kinds.ts'
 
@@ -35,8 +36,7 @@ type Entered = Fields & Record<string, string | boolean>
 
 /** The departments that a position may belong to; its own one stays on offer whatever the server answers. */
 async function departmentField(stored?: Master): Promise<Html> {
-  const answer = await callApi<Master[]>('GET', 'tenant/departments')
-  const rows = answer.ok && Array.isArray(answer.data) ? answer.data : []
+  const rows = await loadRows<Master>('departments')
   return selectField({
     id: 'department_id',
     label: 'القسم الإداري المرتبط',

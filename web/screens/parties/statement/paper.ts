@@ -1,7 +1,15 @@
 /** The statement of a party's account on paper. */
 import { safeFileName } from '../../../../core/text.ts'
 import { formatShortDate, moneyText, openReportPreview } from '../../../engines/index.ts'
-import { a4Document, companyBlock, type Html, html, showToast, signatureRow } from '../../../kit/index.ts'
+import {
+  a4Document,
+  companyBlock,
+  type Html,
+  html,
+  printedAt,
+  showToast,
+  signatureRow,
+} from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { amountOrDash } from '../../accounting/reports/parts.ts'
@@ -30,7 +38,7 @@ export function buildPrintablePartnerActivityHtml(statement: Statement): string 
         <div>
           <h1>${texts.title}</h1>
           <div>${periodOf(statement)}</div>
-          <div>تاريخ الاستخراج: ${new Date().toLocaleString('ar-EG', EXTRACTED)}</div>
+          <div>تاريخ الاستخراج: ${printedAt('ar-EG')}</div>
           <div>المسؤول: ${session.currentUser?.name || 'مدير النظام'}</div>
         </div>
       </header>
@@ -90,14 +98,6 @@ function ledgerTable(
     <tfoot><tr><td colspan="4">إجمالي حركات الفترة والرصيد الختامي</td><td class="num">${moneyText(totalDebit)}</td>
       <td class="num">${moneyText(totalCredit)}</td><td>${full}</td></tr></tfoot>
   </table>`
-}
-
-const EXTRACTED: Intl.DateTimeFormatOptions = {
-  year: 'numeric',
-  month: 'long',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
 }
 
 const CSS = `

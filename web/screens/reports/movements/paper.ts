@@ -7,6 +7,7 @@ import {
   companyBlock,
   type Html,
   html,
+  printedAt,
   showToast,
   signatureRow,
   summaryCards,
@@ -31,7 +32,7 @@ function movementPaper(report: MovementReport): string {
         ${companyBlock(session.currentCompany)}
         <div><h1>${bidi(TITLE)}</h1>
           <div>${placeOf(report)} | ${productOf(report)} | ${periodOf(report)}</div>
-          <div>تاريخ الاستخراج: ${new Date().toLocaleString('ar-SA', MOMENT)} | المستخدم: ${session.currentUser?.name || 'مدير النظام'}</div></div>
+          <div>تاريخ الاستخراج: ${printedAt()} | المستخدم: ${session.currentUser?.name || 'مدير النظام'}</div></div>
       </header>
       ${verdict(report)}
       ${summaryCards(cards(report))}
@@ -105,14 +106,6 @@ function movementRow(move: Movement, index: number): Html {
     <td><b>${cells.product}</b><br>${cells.article}</td><td>${cells.place}</td><td>${cells.type}</td><td>${cells.reference}</td>
     <td>${cells.party}</td><td class="num ${cells.quantity.look}">${cells.quantity.text}</td><td class="num">${cells.cost}</td>
     <td class="num"><b>${cells.value}</b></td><td class="num left"><b>${cells.leftQuantity}</b></td><td class="num left"><b>${cells.leftValue}</b></td></tr>`
-}
-
-const MOMENT: Intl.DateTimeFormatOptions = {
-  year: 'numeric',
-  month: 'long',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
 }
 
 const CSS = `

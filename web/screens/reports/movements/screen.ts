@@ -15,6 +15,8 @@ import {
   icon,
   latest,
   loadingCard,
+  loadRows,
+  notice,
   render,
   renderTable,
   selectOptions,
@@ -22,7 +24,6 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { periodFields, queryOf, readPeriod } from '../../accounting/reports/parts.ts'
-import { notice } from '../../fiscal/display.ts'
 import { type Movement, type MovementReport, movementCells, TITLE } from './report.ts'
 
 /** Without dates the report covers the fiscal year that is looked at. */
@@ -54,8 +55,7 @@ const filtersIn = (view: HTMLElement): Filters =>
 /** An attempt without the right counts as an offence. Without the list the report still covers all warehouses. */
 async function loadWarehouses(): Promise<readonly WarehouseAnswer[]> {
   if (!hasPermission('inventory.warehouse.view', 'inventory.product.view')) return []
-  const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
-  return answer.ok ? answer.data : []
+  return loadRows<WarehouseAnswer>('warehouses')
 }
 
 function draw(view: HTMLElement, report: MovementReport, warehouses: readonly WarehouseAnswer[]): void {

@@ -1,10 +1,9 @@
 /** The income statement: what a window of time has earned. */
 import type { IncomeLine, IncomeStatement } from '../../../../src/reports/types.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { act, type Html, html, icon } from '../../../kit/index.ts'
+import { act, type Html, html, icon, notice } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
-import { notice } from '../../fiscal/display.ts'
 import { drawReport } from '../loading.ts'
 import { openLineItemDrilldownModal, openPendingLine } from './drilldown.ts'
 

@@ -16,6 +16,7 @@ import {
   html,
   icon,
   latest,
+  notice,
   render,
   renderTable,
   selectOptions,
@@ -24,7 +25,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { periodFields, queryOf, readPeriod } from '../../accounting/reports/parts.ts'
-import { notice, rangeText } from '../../fiscal/display.ts'
+import { rangeText } from '../../fiscal/display.ts'
 import { auditPanel, balanceBanner } from './audit.ts'
 import { exportTrialBalanceReport, printTrialBalanceReport } from './output.ts'
 import { amountCells, DRAFTS, englishName, GROUPS, LEVELS, REPORT_TYPES, totalCells } from './report.ts'

@@ -7,16 +7,17 @@ import {
   callOnClick,
   cancelButton,
   closeModal,
+  fact,
   type Html,
   html,
   icon,
   loadingCard,
   modalHeader,
+  notice,
   openModal,
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { notice } from '../../fiscal/display.ts'
 
 type Move = NonNullable<ReturnType<typeof getStockMove>>
 
@@ -63,9 +64,6 @@ function show(move: Move): void {
   )
 }
 
-const fact = (label: string, value: unknown): Html =>
-  html`<div><dt>${label}</dt><dd><bdi>${String(value ?? '') || '—'}</bdi></dd></div>`
-
 function source({ source_document: document, reference_type }: Move): Html {
   if (!document)
     return notice(
@@ -78,8 +76,8 @@ function source({ source_document: document, reference_type }: Move): Html {
   return html`<section class="card">
     <h3 class="card-title">المستند المصدري المرتبط (${document.type_label || 'مستند مرجعي'})
       ${badge(document.document_number ?? '', 'info')} ${badge(document.status_label || document.status || 'معتمد', 'quiet')}</h3>
-    <dl class="fiscal-facts">
-      ${fact('تاريخ المستند:', document.document_date)}
+    <dl class="facts">
+      ${fact('تاريخ المستند:', document.document_date || '—')}
       ${Boolean(party_name) && fact('الطرف / العميل / المورد:', party_name)}
       ${total_amount !== undefined && fact('إجمالي المستند:', moneyText(total_amount))}
       ${planned_quantity !== undefined && fact('الكمية المخططة:', numberText(planned_quantity))}
@@ -96,12 +94,12 @@ const unitOf = ({ product_unit_label, product_unit }: Move, none: string): strin
 
 const product = (move: Move): Html => html`<section class="card">
   <h3 class="card-title">بيانات الصنف والمستودع</h3>
-  <dl class="fiscal-facts">
+  <dl class="facts">
     ${fact('اسم الصنف / المنتج:', move.product_name)}
-    ${fact('كود الصنف (SKU):', move.product_sku)}
-    ${fact('الباركود:', move.product_barcode)}
+    ${fact('كود الصنف (SKU):', move.product_sku || '—')}
+    ${fact('الباركود:', move.product_barcode || '—')}
     ${fact('وحدة القياس:', unitOf(move, 'قطعة'))}
-    ${fact('المستودع (المصدر):', move.warehouse_name)}
+    ${fact('المستودع (المصدر):', move.warehouse_name || '—')}
     ${move.type === 'TRANSFER' && fact('مستودع الوجهة:', move.destination_warehouse_name)}
     ${fact('التاريخ والوقت:', move.created_at ? formatMovementDateTime(move.created_at) : '—')}
     ${fact('حرر بواسطة:', move.creator_name || 'النظام')}

@@ -9,11 +9,13 @@ import {
   callOnClick,
   cancelButton,
   closeModal,
+  fact,
   type Html,
   html,
   icon,
   latest,
   modalHeader,
+  once,
   openModal,
   reasonDialog,
   showToast,
@@ -52,9 +54,7 @@ async function openViewWarehouseDocModal(id: string): Promise<void> {
 
 function facts(document: WarehouseDocument): Html {
   const { posted_by_name: poster, posted_at, reversal_document_id: reversal } = document
-  const fact = (label: string, value: string | null | undefined) =>
-    html`<div><dt>${label}</dt><dd><bdi>${value || '-'}</bdi></dd></div>`
-  return html`<dl class="fiscal-facts">
+  return html`<dl class="facts">
       ${fact('تاريخ السند:', document.document_date)}
       ${fact('المستودع المصدر:', document.source_warehouse_name || '—')}
       ${fact('مستودع الاستلام (الوجهة):', document.destination_warehouse_name || '—')}
@@ -95,22 +95,14 @@ function actionsOf({ id, status, reversal_document_id }: WarehouseDocument): Htm
     ${status === 'POSTED' && !reversal_document_id && button('عكس وإلغاء', handleReverseWarehouseDoc, 'btn-danger')}`
 }
 
-/** A press that comes while the first one is still on its way does nothing. */
-const atWork = new Set<string>()
-
-async function take(id: string, step: 'approve' | 'post', done: string, failure: string): Promise<void> {
-  if (atWork.has(id)) return
-  atWork.add(id)
-  try {
+const take = (id: string, step: 'approve' | 'post', done: string, failure: string) =>
+  once(id, async () => {
     closeModal(true)
     const answer = await callApi('POST', `${PATH}/${id}/${step}`)
     if (!answer.ok) return showToast(answer.message || failure, 'error')
     showToast(done, 'success')
     await stockChanged('documents')
-  } finally {
-    atWork.delete(id)
-  }
-}
+  })
 
 const handleApproveWarehouseDoc = (id: string) =>
   take(id, 'approve', 'تمت الموافقة على السند بنجاح.', 'فشلت الموافقة.')

@@ -12,6 +12,7 @@ import {
   html,
   inputField,
   latest,
+  notice,
   openForm,
   refused,
   render,
@@ -21,7 +22,6 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { notice } from '../../fiscal/display.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
 

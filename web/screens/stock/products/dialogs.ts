@@ -13,13 +13,13 @@ import {
   html,
   icon,
   inputField,
+  notice,
   openForm,
   refused,
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { notice } from '../../fiscal/display.ts'
 import { stockChanged } from '../changes.ts'
 import { formatProductUnit } from '../units.ts'
 import {

@@ -16,8 +16,10 @@ import {
   html,
   icon,
   latest,
+  loadRows,
   modalHeader,
   openModal,
+  printedAt,
   render,
   renderTable,
   selectOptions,
@@ -54,11 +56,10 @@ let shown: Shown | undefined
 async function loadYears(): Promise<{ years: Year[]; current: Year | undefined }> {
   const own = (session.currentActiveFiscalYear ?? undefined) as Year | undefined
   if (!hasPermission('accounting.account.view', 'accounting.journal.view')) return { years: [], current: own }
-  const [list, status] = await Promise.all([
-    callApi<Year[]>('GET', 'tenant/fiscal-years'),
+  const [years, status] = await Promise.all([
+    loadRows<Year>('fiscal-years'),
     callApi<{ effectiveFiscalYear: Year | null }>('GET', 'tenant/fiscal-years/status'),
   ])
-  const years = list.ok && Array.isArray(list.data) ? [...list.data] : []
   years.sort((a, b) => (b.start_date ?? '').localeCompare(a.start_date ?? ''))
   const effective = status.ok ? status.data?.effectiveFiscalYear : undefined
   return { years, current: effective ?? years.find(({ is_active }) => is_active) ?? own ?? years[0] }
@@ -260,7 +261,7 @@ function ledgerPaper(ledger: Shown): string {
         <div><h1>كشف حركة صنف (Item Movement Ledger)</h1>
           <div><b>${product.name}</b> (<bdi>${product.sku}</bdi>)</div>
           <div>الباركود: <bdi>${product.barcode || '-'}</bdi> | وحدة القياس: ${unitOf(ledger, 'قطعة')}</div>
-          <div>الفترة: ${asked.startDate || 'البداية'} إلى ${asked.endDate || 'الآن'} | تاريخ الطباعة: ${new Date().toLocaleString('ar-SA', PRINTED)}</div>
+          <div>الفترة: ${asked.startDate || 'البداية'} إلى ${asked.endDate || 'الآن'} | تاريخ الطباعة: ${printedAt()}</div>
           <div>المستخدم: ${session.currentUser?.name || 'مدير النظام'}</div></div>
       </header>
       ${summaryCards([
@@ -285,14 +286,6 @@ function ledgerPaper(ledger: Shown): string {
       <footer class="print-footer"><span>نظام VUVIDAZUR AZE — إدارة الحسابات والمخازن لسطح المكتب</span
         ><span>مستخرج رسمي من قاعدة بيانات المنشأة</span></footer>`,
   })
-}
-
-const PRINTED: Intl.DateTimeFormatOptions = {
-  year: 'numeric',
-  month: 'long',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
 }
 
 const CSS = `@page { margin: 12mm 10mm 15mm; @bottom-right { content: "VUVIDAZUR AZE — كشف حركة صنف معتمد"; font-size: 9pt; } @bottom-left { font-size: 9pt; } }`

@@ -13,7 +13,7 @@ import { a4Document, companyBlock, factCard, type Html, html, signatureRow } fro
 import { erpModules } from '../../../shell/modules.ts'
 import { ensurePermission, session } from '../../../shell/session.ts'
 import { type InvoiceState, invoiceState } from '../lists/state.ts'
-import type { Side } from '../sides.ts'
+import { SIDES, type Side } from '../sides.ts'
 import { codeOf, figuresOf, loadInvoice, nameOf, type Payment, rateOf, unitOf } from './invoice.ts'
 
 export type PaperKind = 'SALES' | 'PURCHASE' | 'SALES_RETURN' | 'PURCHASE_RETURN'
@@ -47,10 +47,10 @@ const STATES: Record<InvoiceState, string> = {
   DRAFT: 'مسودة (DRAFT)',
 }
 
-const PARTIES = {
-  sales: { name: 'customer', title: 'بيانات العميل (Customer)', nobody: 'عميل نقدي' },
-  purchases: { name: 'supplier', title: 'بيانات المورد (Supplier)', nobody: 'مورد عام' },
-} satisfies Record<Side, object>
+const PARTY_TITLES: Record<Side, string> = {
+  sales: 'بيانات العميل (Customer)',
+  purchases: 'بيانات المورد (Supplier)',
+}
 
 const TERMS =
   'البضاعة المباعة تخضع لشروط الضمان المعتمدة. تعتبر الفاتورة لاغية في حال الكشط أو التعديل اليدوي بدون اعتماد رسمي.'
@@ -95,13 +95,13 @@ export function buildPrintableInvoiceHtml(printed: Printed, kind: PaperKind = 'S
 const orDash = (value: unknown): string => String(value ?? '') || '-'
 
 function partyCard(side: Side, invoice: InvoiceAnswer): Html {
-  const { name, title, nobody } = PARTIES[side]
-  return factCard(title, {
-    'الاسم:': String(invoice[`${name}_name`] || nobody),
-    'الكود:': orDash(invoice[`${name}_code`]),
-    'الرقم الضريبي:': orDash(invoice[`${name}_tax`]),
-    'الهاتف:': orDash(invoice[`${name}_phone`]),
-    'العنوان:': orDash(invoice[`${name}_address`]),
+  const { party, nobody } = SIDES[side]
+  return factCard(PARTY_TITLES[side], {
+    'الاسم:': String(invoice[`${party}_name`] || nobody),
+    'الكود:': orDash(invoice[`${party}_code`]),
+    'الرقم الضريبي:': orDash(invoice[`${party}_tax`]),
+    'الهاتف:': orDash(invoice[`${party}_phone`]),
+    'العنوان:': orDash(invoice[`${party}_address`]),
   })
 }
 

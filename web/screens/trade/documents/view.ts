@@ -6,6 +6,7 @@ import {
   callOnClick,
   cancelButton,
   type Data,
+  fact,
   type Html,
   hasMember,
   html,
@@ -16,7 +17,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { INVOICE_WORDS, invoiceState } from '../lists/state.ts'
-import type { Side } from '../sides.ts'
+import { SIDES, type Side } from '../sides.ts'
 import {
   codeOf,
   type Figures,
@@ -34,9 +35,7 @@ const SETTLED = 0.001
 
 interface Texts {
   title: string
-  party: 'customer' | 'supplier'
   partyTitle: string
-  nobody: string
   code: string
   warehouse: string
   lines: string
@@ -53,9 +52,7 @@ interface Texts {
 const TEXTS: Record<Side, Texts> = {
   sales: {
     title: 'تفاصيل فاتورة المبيعات',
-    party: 'customer',
     partyTitle: 'بيانات العميل',
-    nobody: 'عميل نقدي',
     code: 'كود العميل:',
     warehouse: 'مخزن الصرف:',
     lines: 'بنود الفاتورة',
@@ -75,9 +72,7 @@ const TEXTS: Record<Side, Texts> = {
   },
   purchases: {
     title: 'تفاصيل فاتورة المشتريات',
-    party: 'supplier',
     partyTitle: 'بيانات المورد',
-    nobody: 'مورد عام',
     code: 'كود المورد:',
     warehouse: 'مخزن الاستلام:',
     lines: 'بنود ومواد الفاتورة',
@@ -118,10 +113,10 @@ async function openView(side: Side, id: string, returnPaymentId = ''): Promise<v
           ${side === 'sales' && isEgyptCompany() && wordBadge(TAX_AUTHORITY, invoice.eta_status)}
           ${returnPaymentId && button({ text: 'العودة لسند الدفع', sign: 'undo', call: 'openViewPaymentModal', args: [returnPaymentId] })}
         </div>
-        <div class="invoice-boxes">${partyBox(texts, invoice)}${invoiceBox(texts, invoice)}</div>
+        <div class="invoice-boxes">${partyBox(side, invoice)}${invoiceBox(texts, invoice)}</div>
         ${linesTable(side, invoice)}
         ${summary(texts, figuresOf(side, invoice))}
-        ${payments(texts, invoice)}
+        ${payments(side, invoice)}
       </div>
       <footer class="modal-footer">
         ${cancelButton('إغلاق')}
@@ -131,13 +126,12 @@ async function openView(side: Side, id: string, returnPaymentId = ''): Promise<v
   )
 }
 
-const fact = (label: string, value: unknown): Html =>
-  html`<div><dt>${label}</dt><dd><bdi>${String(value ?? '') || '-'}</bdi></dd></div>`
-
-function partyBox({ party, partyTitle, nobody, code }: Texts, invoice: InvoiceAnswer): Html {
+function partyBox(side: Side, invoice: InvoiceAnswer): Html {
+  const { partyTitle, code } = TEXTS[side]
+  const { party, nobody } = SIDES[side]
   return html`<section class="card">
     <h3 class="card-title">${partyTitle}: ${String(invoice[`${party}_name`] || nobody)}</h3>
-    <dl class="fiscal-facts">
+    <dl class="facts">
       ${fact(code, invoice[`${party}_code`])}
       ${fact('الهاتف:', invoice[`${party}_phone`])}
       ${fact('الرقم الضريبي:', invoice[`${party}_tax`])}
@@ -151,7 +145,7 @@ function invoiceBox({ warehouse }: Texts, invoice: InvoiceAnswer): Html {
   const place = `${warehouse_name || 'المخزن الرئيسي'}${warehouse_code ? ` (${warehouse_code})` : ''}`
   return html`<section class="card">
     <h3 class="card-title">بيانات الفاتورة</h3>
-    <dl class="fiscal-facts">
+    <dl class="facts">
       ${fact('تاريخ الفاتورة:', invoice.invoice_date)}
       ${fact('تاريخ الاستحقاق:', invoice.due_date)}
       ${fact(warehouse, place)}
@@ -201,10 +195,11 @@ function summary({ figures: words }: Texts, figures: Figures): Html {
   </div>`
 }
 
-function payments(texts: Texts, invoice: InvoiceAnswer): Html {
+function payments(side: Side, invoice: InvoiceAnswer): Html {
+  const texts = TEXTS[side]
   const vouchers = invoice.payments as unknown as Payment[]
   const { id, invoice_number, remaining_amount: remaining } = invoice
-  const partyId = String(invoice[`${texts.party}_id`] ?? '')
+  const partyId = String(invoice[`${SIDES[side].party}_id`] ?? '')
   const mayPay = !['VOID', 'DRAFT'].includes(invoiceState(invoice, SETTLED)) && remaining > 0
   return html`<div class="invoice-payments">
       <h3 class="card-title">${texts.payments} (${vouchers.length})</h3>

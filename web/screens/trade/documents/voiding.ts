@@ -1,10 +1,10 @@
 /** Voids an invoice, for a reason. */
-import { approvalField, callApi, html, linesField, openForm, showToast } from '../../../kit/index.ts'
+import { html, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { notice } from '../../fiscal/display.ts'
 import { tradeChanged } from '../changes.ts'
 import { SIDES, type Side } from '../sides.ts'
+import { askToVoid } from '../voiding.ts'
 
 interface Texts {
   title: string
@@ -32,25 +32,12 @@ const TEXTS: Record<Side, Texts> = {
 
 async function openVoiding(side: Side, id: string, number: string): Promise<void> {
   const { title, warning, placeholder, done } = TEXTS[side]
-  const voided = await openForm<{ reason: string; txPassword: string }, unknown>({
+  const voided = await askToVoid({
     title: `${title} (${number})`,
-    sign: 'warning',
-    body: html`${notice('danger', 'warning', html`<b>تنبيه هام:</b> ${warning}`)}
-      ${linesField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: html`placeholder="${placeholder}"` })}
-      ${approvalField({
-        id: 'txPassword',
-        label: 'كلمة مرور تعديل وحذف الحركات (إذا تم تفعيلها)',
-        required: false,
-        hint: 'كلمة المرور المخصصة المعتمدة من مدير الشركة لمنع التعديل غير المصرح به.',
-        more: html`placeholder="أدخل كلمة مرور حماية العمليات المالية..."`,
-      })}`,
-    leave: 'تراجع',
-    submit: { label: 'تأكيد إلغاء الفاتورة', busy: 'جاري الإلغاء...', danger: true },
-    onSubmit: ({ reason, txPassword }) =>
-      callApi('POST', `tenant/${SIDES[side].paths.invoices}/${id}/void`, {
-        reason: reason.trim(),
-        txPassword,
-      }),
+    warning: html`<b>تنبيه هام:</b> ${warning}`,
+    reason: html`placeholder="${placeholder}"`,
+    submit: 'تأكيد إلغاء الفاتورة',
+    path: `${SIDES[side].paths.invoices}/${id}/void`,
   })
   if (!voided) return
   showToast(voided.message || done, 'success')

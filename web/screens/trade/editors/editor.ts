@@ -22,7 +22,9 @@ import {
   type Html,
   html,
   inputField,
+  loadRows,
   modalHeader,
+  notice,
   openForm,
   openModal,
   type Picker,
@@ -35,7 +37,6 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { ensurePermission } from '../../../shell/session.ts'
-import { notice } from '../../fiscal/display.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { tradeChanged } from '../changes.ts'
 import { loadInvoice } from '../documents/invoice.ts'
@@ -166,15 +167,11 @@ interface Lists {
 }
 
 async function loadLists(side: Side): Promise<Lists> {
-  const load = async <T>(path: string): Promise<T[]> => {
-    const answer = await callApi<T[]>('GET', `tenant/${path}`)
-    if (!answer.ok) showToast(answer.message, 'warning')
-    return answer.ok && Array.isArray(answer.data) ? answer.data : []
-  }
+  const warn = (message: string) => showToast(message, 'warning')
   const [parties, products, warehouses] = await Promise.all([
-    load<Party>(SIDES[side].paths.parties),
-    load<Product>('products'),
-    load<Warehouse>('warehouses'),
+    loadRows<Party>(SIDES[side].paths.parties, warn),
+    loadRows<Product>('products', warn),
+    loadRows<Warehouse>('warehouses', warn),
   ])
   return { parties, products, warehouses }
 }

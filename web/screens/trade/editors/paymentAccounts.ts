@@ -1,7 +1,7 @@
 /** The cash boxes and bank accounts that money goes into or comes from. */
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { callApi, type Html, html } from '../../../kit/index.ts'
+import { type Html, html, loadRows } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 
 type Row = Pick<Account, 'id' | 'code' | 'name_ar' | 'balance'> & Partial<Account>
@@ -49,10 +49,8 @@ function descendantsOf(id: string | undefined, rows: readonly Row[]): Set<string
 
 /** Those that the server offers, else those of the chart. */
 export async function loadPaymentAccounts(): Promise<Row[]> {
-  const offered = await callApi<Row[]>('GET', 'tenant/accounts/payment-eligible')
-  if (offered.ok && offered.data?.length > 0) return getEligiblePaymentAccounts(offered.data)
-  const all = await callApi<Row[]>('GET', 'tenant/accounts')
-  return getEligiblePaymentAccounts(all.ok ? all.data : [])
+  const offered = await loadRows<Row>('accounts/payment-eligible')
+  return getEligiblePaymentAccounts(offered.length > 0 ? offered : await loadRows<Row>('accounts'))
 }
 
 const BANK_CODES = /^(1020$|121004|121005|121006|1211)/

@@ -1,10 +1,11 @@
 /** The registers of sales and purchase invoices. */
+import { isVoid } from '../../../../core/invoiceStates.ts'
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import { isEgyptCompany } from '../../../engines/index.ts'
 import { defineList, type RowAction } from '../../../frame/index.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { SIDES, type Side } from '../sides.ts'
-import { INVOICE_WORDS, invoiceState, isInBooks, isVoid, paidOf, remainingOf, type Settled } from './state.ts'
+import { INVOICE_WORDS, invoiceState, isInBooks, paidOf, remainingOf, type Settled } from './state.ts'
 
 /** An invoice as both registers read it; the party's fields bear the name of its kind. */
 interface ListedInvoice extends Settled {
@@ -16,9 +17,6 @@ interface ListedInvoice extends Settled {
 
 interface Register {
   list: string
-  party: 'customer' | 'supplier'
-  partyLabel: string
-  nobody: string
   searchPlaceholder: string
   printTitle: string
   printSubtitle: string
@@ -37,9 +35,6 @@ interface Register {
 const REGISTERS: Record<Side, Register> = {
   sales: {
     list: 'sales_invoices',
-    party: 'customer',
-    partyLabel: 'العميل',
-    nobody: 'عميل نقدي',
     searchPlaceholder: 'ابحث برقم الفاتورة أو اسم العميل...',
     printTitle: 'سجل فواتير المبيعات',
     printSubtitle: 'فواتير المبيعات الصادرة وضريبة القيمة المضافة',
@@ -60,9 +55,6 @@ const REGISTERS: Record<Side, Register> = {
   },
   purchases: {
     list: 'purchase_invoices',
-    party: 'supplier',
-    partyLabel: 'المورد',
-    nobody: 'مورد عام',
     searchPlaceholder: 'ابحث برقم الفاتورة أو اسم المورد...',
     printTitle: 'سجل فواتير المشتريات',
     printSubtitle: 'فواتير المشتريات والتوريدات والمبالغ المستحقة للموردين',
@@ -88,7 +80,7 @@ const counts = (invoice: ListedInvoice): boolean => !isVoid(invoice)
 
 for (const side of ['sales', 'purchases'] as const) {
   const register = REGISTERS[side]
-  const { party, partyLabel, nobody, net } = register
+  const { party, partyLabel, nobody } = SIDES[side]
   defineList<ListedInvoice>({
     name: register.list,
     searchPlaceholder: register.searchPlaceholder,
@@ -113,7 +105,7 @@ for (const side of ['sales', 'purchases'] as const) {
       { key: `${party}_name`, label: partyLabel, empty: nobody, look: 'strong' },
       {
         key: 'subtotal',
-        label: { table: 'المجموع', print: net, workbook: 'المجموع قبل الضريبة' },
+        label: { table: 'المجموع', print: register.net, workbook: 'المجموع قبل الضريبة' },
         type: 'money',
         total: true,
         counts,
@@ -160,10 +152,13 @@ for (const side of ['sales', 'purchases'] as const) {
 function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (RowAction | false)[] {
   const { calls, keys, kind } = register
   const { id, invoice_number: number, status } = invoice
-  const { create, post } = SIDES[side].keys
+  const {
+    party,
+    keys: { create, post },
+  } = SIDES[side]
   const inBooks = isInBooks(invoice)
   const remaining = remainingOf(invoice)
-  const partyId = invoice[`${register.party}_id`] ?? ''
+  const partyId = invoice[`${party}_id`] ?? ''
   const mayEdit = side === 'sales' && hasPermission('sales.invoice.edit')
   return [
     { text: mayEdit ? 'عرض وتعديل' : 'عرض الفاتورة', icon: 'view', call: calls.view, args: [id] },

@@ -1,7 +1,7 @@
 /** The registers of sales and purchase returns. */
 import { defineList, type Words, wordBadge } from '../../../frame/index.ts'
 import { html } from '../../../kit/index.ts'
-import type { Side } from '../sides.ts'
+import { SIDES, type Side } from '../sides.ts'
 
 interface ListedReturn {
   id: string
@@ -14,9 +14,6 @@ interface ListedReturn {
 
 interface Register {
   list: string
-  party: 'customer' | 'supplier'
-  partyLabel: string
-  nobody: string
   searchPlaceholder: string
   printTitle: string
   printSubtitle: string
@@ -31,9 +28,6 @@ interface Register {
 const REGISTERS: Record<Side, Register> = {
   sales: {
     list: 'sales_returns',
-    party: 'customer',
-    partyLabel: 'العميل',
-    nobody: 'عميل نقدي',
     searchPlaceholder: 'ابحث برقم المردود أو الفاتورة الأصلية أو اسم العميل...',
     printTitle: 'سجل مردودات المبيعات',
     printSubtitle: 'إشعارات دائنة لمردودات المبيعات وضريبة القيمة المضافة',
@@ -45,9 +39,6 @@ const REGISTERS: Record<Side, Register> = {
   },
   purchases: {
     list: 'purchase_returns',
-    party: 'supplier',
-    partyLabel: 'المورد',
-    nobody: 'مورد عام',
     searchPlaceholder: 'ابحث برقم المردود أو الفاتورة الأصلية أو اسم المورد...',
     printTitle: 'سجل مردودات المشتريات',
     printSubtitle: 'إشعارات مدينة لمردودات المشتريات للموردين',
@@ -67,8 +58,10 @@ export const RETURN_STATES: Words = {
 
 const counts = ({ status }: ListedReturn): boolean => status !== 'CANCELLED'
 
-for (const register of Object.values(REGISTERS)) {
-  const { party, partyLabel, nobody, name } = register
+for (const side of ['sales', 'purchases'] as const) {
+  const register = REGISTERS[side]
+  const { name } = register
+  const { party, partyLabel, nobody } = SIDES[side]
   defineList<ListedReturn>({
     name: register.list,
     searchPlaceholder: register.searchPlaceholder,

@@ -1,4 +1,5 @@
 /** How an invoice stands, as lists, views and papers tell it. */
+import { isVoid } from '../../../../core/invoiceStates.ts'
 import { leadingNumber } from '../../../../core/numbers.ts'
 import type { Word } from '../../../frame/index.ts'
 
@@ -27,8 +28,6 @@ export function remainingOf(invoice: Settled): number {
   const { remaining_amount: remaining, total_amount: total } = invoice
   return leadingNumber(remaining) ?? Math.max(0, (leadingNumber(total) ?? 0) - paidOf(invoice))
 }
-
-export const isVoid = ({ status }: Pick<Settled, 'status'>): boolean => ['VOID', 'CANCELLED'].includes(status)
 
 /** A draft is one whatever remains of it. What remains up to `nothing` counts as nothing. */
 export function invoiceState(invoice: Settled, nothing = 0): InvoiceState {

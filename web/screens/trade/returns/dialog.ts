@@ -15,6 +15,7 @@ import {
   inputField,
   latest,
   linesField,
+  loadRows,
   openForm,
   pickerField,
   refused,
@@ -58,12 +59,11 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   if (side === 'sales' && !ensurePermission(SIDES.sales.keys.create)) return
   const texts = RETURNS[side]
-  const { paths, mutation } = SIDES[side]
-  const [warehouses, accounts] = await Promise.all([
-    callApi<{ id: string; name: string }[]>('GET', 'tenant/warehouses'),
+  const { paths, mutation, party, partyLabel, nobody } = SIDES[side]
+  const [places, accounts] = await Promise.all([
+    loadRows<{ id: string; name: string }>('warehouses'),
     loadPaymentAccounts(),
   ])
-  const places = warehouses.ok && Array.isArray(warehouses.data) ? warehouses.data : []
 
   let invoice: ReturnableItems['invoice'] | undefined
   let form: HTMLFormElement | undefined
@@ -100,10 +100,9 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
     place.hidden = !invoice
     if (!invoice) return
     const { invoice_number, invoice_date, total_amount, warehouse_id } = invoice
-    const party = String(invoice[`${texts.party}_name`] || texts.nobody)
     render(
       place,
-      html`<b><bdi>${String(invoice_number)}</bdi></b> | ${texts.partyLabel}: <b>${party}</b> | تاريخ الفاتورة:
+      html`<b><bdi>${String(invoice_number)}</bdi></b> | ${partyLabel}: <b>${String(invoice[`${party}_name`] || nobody)}</b> | تاريخ الفاتورة:
         <bdi>${String(invoice_date ?? '-')}</bdi> | إجمالي الفاتورة الأصلية: <b>${moneyText(total_amount)}</b>`,
     )
     if (warehouse_id)
@@ -118,7 +117,7 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
       callApi('GET', `tenant/${paths.invoices}/search?limit=25&q=${encodeURIComponent(query)}`),
     show: (row) => ({
       id: row.id,
-      name: `${row.invoice_number} — ${row[`${texts.party}_name`] || texts.nobody}`,
+      name: `${row.invoice_number} — ${row[`${party}_name`] || nobody}`,
       code: row.invoice_date,
       note: `${moneyText(row.total_amount)} | ${row.eligibility_label}`,
     }),

@@ -11,9 +11,6 @@ interface Texts {
   invoiceHint: string
   noInvoice: string
   choose: string
-  party: 'customer' | 'supplier'
-  partyLabel: string
-  nobody: string
   warehouse: string
   reason: string
   onAccount: string
@@ -52,9 +49,6 @@ export const RETURNS: Record<Side, Texts> = {
     invoiceHint: 'ابحث برقم الفاتورة، اسم العميل، أو الكود...',
     noInvoice: 'يرجى تحديد فاتورة المبيعات الأصلية.',
     choose: 'يرجى اختيار أو البحث عن فاتورة مبيعات أعلاه لعرض الأصناف القابلة للإرجاع.',
-    party: 'customer',
-    partyLabel: 'العميل',
-    nobody: 'عميل نقدي',
     warehouse: 'مستودع الاستلام',
     reason: 'مثال: عيوب تصنيع، زيادة بالطلب، خطأ في المواصفات...',
     onAccount: 'إشعار دائن بحساب العميل (تخفيض المديونية)',
@@ -100,9 +94,6 @@ export const RETURNS: Record<Side, Texts> = {
     invoiceHint: 'ابحث برقم فاتورة المشتريات، اسم المورد، أو الكود...',
     noInvoice: 'يرجى تحديد فاتورة المشتريات الأصلية.',
     choose: 'يرجى اختيار فاتورة مشتريات أعلاه لعرض الأصناف القابلة للإرجاع.',
-    party: 'supplier',
-    partyLabel: 'المورد',
-    nobody: 'مورد عام',
     warehouse: 'مستودع الصرف',
     reason: 'مثال: أصناف تالفة، مخالفة للمواصفات، رفض فحص الجودة...',
     onAccount: 'إشعار مدين بحساب المورد (تخفيض مستحقاته)',

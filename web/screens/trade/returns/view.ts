@@ -6,26 +6,25 @@ import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import { moneyText, openReportPreview } from '../../../engines/index.ts'
 import { wordBadge } from '../../../frame/index.ts'
 import {
-  approvalField,
   callApi,
   callOnClick,
   cancelButton,
   closeModal,
+  fact,
   type Html,
   html,
   icon,
-  inputField,
   modalHeader,
-  openForm,
+  notice,
   openModal,
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { notice } from '../../fiscal/display.ts'
 import { tradeChanged } from '../changes.ts'
 import { buildPrintableInvoiceHtml } from '../documents/paper.ts'
 import { RETURN_STATES } from '../lists/returns.ts'
 import { SIDES, type Side } from '../sides.ts'
+import { askToVoid } from '../voiding.ts'
 import { RETURNS } from './texts.ts'
 
 const NAMES: Record<Side, string> = { sales: 'SalesReturn', purchases: 'PurchaseReturn' }
@@ -68,14 +67,12 @@ async function openView(side: Side, id: string): Promise<void> {
 }
 
 function facts(side: Side, returned: ReturnAnswer): Html {
-  const { party, partyLabel, nobody, viewWarehouse } = RETURNS[side]
-  const fact = (label: string, value: string | null | undefined) =>
-    html`<div><dt>${label}</dt><dd><bdi>${value || '-'}</bdi></dd></div>`
-  return html`<dl class="fiscal-facts">
+  const { party, partyLabel, nobody } = SIDES[side]
+  return html`<dl class="facts">
     ${fact(partyLabel, returned[`${party}_name`] || nobody)}
     ${fact('الفاتورة الأصلية', returned.original_invoice_number)}
     ${fact('تاريخ المردود', returned.return_date)}
-    ${fact(viewWarehouse, returned.warehouse_name)}
+    ${fact(RETURNS[side].viewWarehouse, returned.warehouse_name)}
     ${fact('سبب الإرجاع:', returned.return_reason || 'غير محدد')}
   </dl>`
 }
@@ -130,27 +127,16 @@ async function postReturn(side: Side, id: string): Promise<void> {
 
 async function openCancelling(side: Side, id: string, number: string): Promise<void> {
   const { cancelTitle, cancelWarning, cancelled } = RETURNS[side]
-  const done = await openForm<{ reason: string; txPassword: string }, unknown>({
+  const done = await askToVoid({
     title: `${cancelTitle} (${number})`,
-    sign: 'warning',
-    body: html`${notice('danger', 'warning', html`<b>تحذير:</b> ${cancelWarning}`)}
-      ${inputField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: html`placeholder="اكتب سبب إلغاء المردود..." data-missing="يرجى تحديد سبب الإلغاء."` })}
-      ${approvalField({
-        id: 'txPassword',
-        label: 'كلمة مرور تعديل وحذف الحركات (إذا تم تفعيلها)',
-        required: false,
-        hint: 'كلمة المرور المخصصة المعتمدة من مدير الشركة لمنع التعديل غير المصرح به.',
-      })}`,
-    leave: 'تراجع',
-    submit: { label: 'تأكيد الإلغاء وعكس القيود', busy: 'جاري الإلغاء...', danger: true },
-    onSubmit: ({ reason, txPassword }) =>
-      callApi('POST', `tenant/${SIDES[side].paths.returns}/${id}/cancel`, {
-        reason: reason.trim(),
-        txPassword,
-      }),
-    done: cancelled,
+    warning: html`<b>تحذير:</b> ${cancelWarning}`,
+    reason: html`placeholder="اكتب سبب إلغاء المردود..." data-missing="يرجى تحديد سبب الإلغاء."`,
+    submit: 'تأكيد الإلغاء وعكس القيود',
+    path: `${SIDES[side].paths.returns}/${id}/cancel`,
   })
-  if (done) await tradeChanged(side, 'returns', SIDES[side].mutation('return', 'cancel'))
+  if (!done) return
+  showToast(cancelled, 'success')
+  await tradeChanged(side, 'returns', SIDES[side].mutation('return', 'cancel'))
 }
 
 async function printReturn(side: Side, id: string) {

@@ -12,6 +12,8 @@ import {
   type Html,
   html,
   inputField,
+  loadRows,
+  notice,
   openForm,
   pickerField,
   refused,
@@ -21,7 +23,6 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { notice } from '../../fiscal/display.ts'
 import { vouchersChanged } from '../changes.ts'
 import {
   loadPaymentAccounts,
@@ -73,13 +74,12 @@ async function openVoucher(
   invoiceNumber = '',
 ): Promise<void> {
   const kind = KINDS[type]
-  const [parties, accounts, money] = await Promise.all([
-    callApi<Party[]>('GET', `tenant/${SIDES[kind.side].paths.parties}`),
-    callApi<Account[]>('GET', 'tenant/accounts'),
+  const [known, accounts, money] = await Promise.all([
+    loadRows<Party>(SIDES[kind.side].paths.parties),
+    loadRows<Account>('accounts'),
     loadPaymentAccounts(),
   ])
-  const known = parties.ok && Array.isArray(parties.data) ? parties.data : []
-  const searchable = (accounts.ok && Array.isArray(accounts.data) ? accounts.data : []).filter(isPosting)
+  const searchable = accounts.filter(isPosting)
   const asked = known.find(({ id }) => id === partyId)
   const own =
     asked &&

@@ -7,8 +7,6 @@ export type VoucherType = Voucher['type']
 
 export const isReceipt = ({ type }: Pick<Voucher, 'type'>): boolean => type === 'CUSTOMER_RECEIPT'
 
-export const isVoid = ({ status }: Pick<Voucher, 'status'>): boolean => ['VOID', 'CANCELLED'].includes(status)
-
 interface Kind {
   type: VoucherType
   /** Whose invoices it pays. */

@@ -8,7 +8,7 @@ import {
   tafqeetArabic,
 } from '../../../engines/index.ts'
 import { wordFor } from '../../../frame/index.ts'
-import { a4Document, companyBlock, factCard, html, signatureRow } from '../../../kit/index.ts'
+import { a4Document, companyBlock, factCard, html, printedAt, signatureRow } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { INVOICE_STATUS, isCustomers, isReceipt, methodLabel, partyLabel, STATUS } from './kinds.ts'
@@ -92,17 +92,9 @@ export function buildPrintablePaymentVoucherHtml(voucher: Voucher): string {
       <footer class="print-footer">
         <span>نظام VUVIDAZUR AZE — إصدار سطح المكتب المعتمد لإدارة الحسابات والمخازن</span>
         <span>حررت بواسطة: ${voucher.created_by || session.currentUser?.name || 'مدير النظام'} | تاريخ الاستخراج:
-          ${new Date().toLocaleString('ar-SA', EXTRACTED)}</span>
+          ${printedAt()}</span>
       </footer>`,
   })
-}
-
-const EXTRACTED: Intl.DateTimeFormatOptions = {
-  year: 'numeric',
-  month: 'long',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
 }
 
 async function openPrintPaymentVoucher(id: string): Promise<void> {

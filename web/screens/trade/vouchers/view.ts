@@ -1,27 +1,27 @@
 /** Shows a receipt or a payment, and voids it. */
+import { isVoid } from '../../../../core/invoiceStates.ts'
 import { formatPaymentDescription } from '../../../../core/paymentDescription.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { badge, wordBadge, wordFor } from '../../../frame/index.ts'
 import {
-  approvalField,
   callApi,
   callOnClick,
   cancelButton,
+  fact,
   type Html,
   hasMember,
   html,
   icon,
-  linesField,
   modalHeader,
-  openForm,
+  notice,
   openModal,
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { notice } from '../../fiscal/display.ts'
 import { vouchersChanged } from '../changes.ts'
-import { INVOICE_STATUS, isCustomers, isReceipt, isVoid, methodLabel, partyLabel, STATUS } from './kinds.ts'
+import { askToVoid } from '../voiding.ts'
+import { INVOICE_STATUS, isCustomers, isReceipt, methodLabel, partyLabel, STATUS } from './kinds.ts'
 
 /** The voucher of the server, or nothing after its refusal has been shown. */
 export async function loadVoucher(id: string): Promise<Voucher | undefined> {
@@ -90,12 +90,9 @@ function cards(voucher: Voucher): Html {
   </div>`
 }
 
-const fact = (label: string, value: string | null | undefined): Html =>
-  html`<div><dt>${label}</dt><dd><bdi>${value || '-'}</bdi></dd></div>`
-
 function partyBox(voucher: Voucher): Html {
   const { party_name, party_code, party_balance, account_name, account_code, reference } = voucher
-  return html`<section class="card"><h3 class="card-title">بيانات الطرف والحساب المالي</h3><dl class="fiscal-facts">
+  return html`<section class="card"><h3 class="card-title">بيانات الطرف والحساب المالي</h3><dl class="facts">
     ${fact(partyLabel(voucher), `${party_name || '-'}${party_code ? ` (كود: ${party_code})` : ''}`)}
     ${party_balance != null && fact('الرصيد الدفتري الحالي:', moneyText(party_balance))}
     ${fact(isReceipt(voucher) ? 'حساب الإيداع:' : 'حساب الصرف:', `${account_name || '-'} (${account_code ?? ''})`)}
@@ -109,7 +106,7 @@ export function entryOf(voucher: Voucher, none: string): string {
 }
 
 function recordBox(voucher: Voucher): Html {
-  return html`<section class="card"><h3 class="card-title">التوثيق والبيانات المحاسبية</h3><dl class="fiscal-facts">
+  return html`<section class="card"><h3 class="card-title">التوثيق والبيانات المحاسبية</h3><dl class="facts">
     ${fact('رقم السند:', numberOf(voucher))}
     ${fact('القيد اليومي بالأستاذ:', entryOf(voucher, 'قيد نظام آلي مرحل'))}
     ${fact('تاريخ ووقت الإنشاء:', voucher.created_at)}
@@ -136,7 +133,7 @@ function linkBox(voucher: Voucher): Html {
   const call = `openView${isReceipt(voucher) ? 'Sales' : 'Purchase'}InvoiceModal`
   return html`<section class="card"><h3 class="card-title">الفاتورة المرتبطة بالسند: ${number}
       ${invoiceId && show('عرض الفاتورة بالكامل', call, invoiceId, id)}</h3>
-    <dl class="fiscal-facts">
+    <dl class="facts">
       ${fact('تاريخ الفاتورة:', voucher.invoice_date)}
       ${fact('إجمالي الفاتورة:', orDash(voucher.invoice_total_amount))}
       ${fact('المدفوع الكلي:', orDash(voucher.invoice_paid_amount))}
@@ -146,22 +143,12 @@ function linkBox(voucher: Voucher): Html {
 }
 
 async function openVoidPaymentModal(id: string, number: string): Promise<void> {
-  const voided = await openForm<{ reason: string; txPassword: string }, unknown>({
+  const voided = await askToVoid({
     title: `إلغاء سند دفع / صرف (${number})`,
-    sign: 'warning',
-    body: html`${notice('danger', 'warning', html`<b>تنبيه هام:</b> سيتم عكس أثر السند وإعادة الرصيد المستحق على الفاتورة وإنشاء قيد عكسي لسند الدفع.`)}
-      ${linesField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: html`placeholder="اكتب سبب إلغاء السند..."` })}
-      ${approvalField({
-        id: 'txPassword',
-        label: 'كلمة مرور تعديل وحذف الحركات (إذا تم تفعيلها)',
-        required: false,
-        hint: 'كلمة المرور المخصصة المعتمدة من مدير الشركة لمنع التعديل غير المصرح به.',
-        more: html`placeholder="أدخل كلمة مرور حماية العمليات المالية..."`,
-      })}`,
-    leave: 'تراجع',
-    submit: { label: 'تأكيد إلغاء السند', busy: 'جاري الإلغاء...', danger: true },
-    onSubmit: ({ reason, txPassword }) =>
-      callApi('POST', `tenant/payments/${id}/void`, { reason: reason.trim(), txPassword }),
+    warning: html`<b>تنبيه هام:</b> سيتم عكس أثر السند وإعادة الرصيد المستحق على الفاتورة وإنشاء قيد عكسي لسند الدفع.`,
+    reason: html`placeholder="اكتب سبب إلغاء السند..."`,
+    submit: 'تأكيد إلغاء السند',
+    path: `payments/${id}/void`,
   })
   if (!voided) return
   showToast(voided.message || 'تم إلغاء سند الدفع وعكس القيود بنجاح.', 'success')

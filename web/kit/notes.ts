@@ -1,0 +1,16 @@
+import { type Html, html } from './html.ts'
+import { type IconName, icon } from './icons.ts'
+
+/** What the user should know before he goes on, and what he may do about it. */
+export function notice(
+  tone: 'info' | 'success' | 'warning' | 'danger',
+  sign: IconName,
+  text: Html,
+  action?: Html,
+): Html {
+  return html`<div class="note note-${tone}">${icon(sign)}<div>${text}</div>${action}</div>`
+}
+
+/** One line of a `dl.facts`. */
+export const fact = (label: string, value: unknown): Html =>
+  html`<div><dt>${label}</dt><dd><bdi>${String(value ?? '') || '-'}</bdi></dd></div>`

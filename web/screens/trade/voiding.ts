@@ -1,0 +1,40 @@
+/** Asks why something is voided, and for the password that protects what is in the books. */
+import {
+  approvalField,
+  callApi,
+  type Html,
+  html,
+  linesField,
+  notice,
+  openForm,
+  type Success,
+} from '../../kit/index.ts'
+
+interface Voiding {
+  title: string
+  warning: Html
+  /** Attributes of the field for the reason. */
+  reason: Html
+  submit: string
+  /** Where the request goes, below tenant/. */
+  path: string
+}
+
+export const askToVoid = (voiding: Voiding): Promise<Success<unknown> | null> =>
+  openForm<{ reason: string; txPassword: string }, unknown>({
+    title: voiding.title,
+    sign: 'warning',
+    body: html`${notice('danger', 'warning', voiding.warning)}
+      ${linesField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: voiding.reason })}
+      ${approvalField({
+        id: 'txPassword',
+        label: 'كلمة مرور تعديل وحذف الحركات (إذا تم تفعيلها)',
+        required: false,
+        hint: 'كلمة المرور المخصصة المعتمدة من مدير الشركة لمنع التعديل غير المصرح به.',
+        more: html`placeholder="أدخل كلمة مرور حماية العمليات المالية..."`,
+      })}`,
+    leave: 'تراجع',
+    submit: { label: voiding.submit, busy: 'جاري الإلغاء...', danger: true },
+    onSubmit: ({ reason, txPassword }) =>
+      callApi('POST', `tenant/${voiding.path}`, { reason: reason.trim(), txPassword }),
+  })
