@@ -10,7 +10,9 @@ import type { Comparison, SalesReport } from './types.ts'
 
 /** Returns and allowed discounts have accounts of their own among those of the sales. */
 const REVENUE = /^411(?!00[12]$)/
+/** In a chart without an account for it, the tax on purchases is deducted from this one. */
 const OUTPUT_VAT = '233002'
+const SALES = ['SALES', 'SALES_INVOICE', 'SALES_RETURN']
 
 interface Sold {
   from: string
@@ -42,14 +44,16 @@ export function reconcileSales(
   const grossRevenue = sum(invoices, ({ net, discount }) => net + discount)
   const revenue = closest([glRevenueMovement], [grossRevenue, invoicedNetRevenue])
 
-  const vat = sumByCode(accounts, moved, (code) => code === OUTPUT_VAT)
+  const vatOf = (movements: typeof moved) => sumByCode(accounts, movements, (code) => code === OUTPUT_VAT)
+  const vat = vatOf(moved)
   const glVatMovement = round(onSide('CREDIT', vat))
+  const vatOfSales = round(onSide('CREDIT', vatOf(sumLines(companyId, { from, to, types: { only: SALES } }))))
   const invoicedTax = sum(invoices, 'tax')
   const documented = [invoicedTax, sum(invoices, taxAfterDiscount)]
   const returnedTax = taxOfReturns(companyId, from, to)
   const tax = [
     closest([glVatMovement, round(vat.credit)], documented),
-    compareControl(glVatMovement, invoicedTax - returnedTax),
+    closest([glVatMovement, vatOfSales], [invoicedTax - returnedTax]),
   ].reduce(closer)
 
   return {

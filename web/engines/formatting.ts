@@ -65,7 +65,7 @@ const CLOCK = {
   second: digits,
 } as const
 
-/** When a stock move happened, as `YYYY-MM-DD HH:MM:SS` in the company's zone. A date alone stays one. */
+/** When something happened, as `YYYY-MM-DD HH:MM:SS` in the company's zone. A date alone stays one. */
 export function formatMovementDateTime(value: unknown): string {
   const text = textOf(value)
   const instant = isCalendarDateOnly(text) ? null : parseToUtcDate(text)

@@ -84,7 +84,7 @@ function drawTable<Row>(
   drawRow: (row: Row) => Html,
   nothing: string,
 ) {
-  if (rows.length === 0) return render(place, html`<p class="status-text">${nothing}</p>`)
+  if (rows.length === 0) return render(place, html`<p class="card-body text-soft">${nothing}</p>`)
   renderTable(place, {
     rows,
     drawRow,

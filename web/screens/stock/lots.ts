@@ -3,6 +3,7 @@ import type { LotAnswer } from '../../../src/stock/lots/lots.ts'
 import type { PastEvent, SerialAnswer } from '../../../src/stock/lots/serials.ts'
 import type { Product } from '../../../src/stock/products/products.ts'
 import type { Warehouse } from '../../../src/stock/warehouses/warehouses.ts'
+import { formatMovementDateTime } from '../../engines/index.ts'
 import { badge, callButton, type Words, wordBadge } from '../../frame/index.ts'
 import {
   answerView,
@@ -145,7 +146,7 @@ async function openSerialHistoryModal(id: string): Promise<void> {
     })}
       <div class="modal-body">${events.map(
         ({ event_type, created_at, notes }, index) => html`<section class="card serial-event">
-          <div><b>${index + 1}. ${event_type}</b> <bdi>${created_at}</bdi></div><p>${notes || '-'}</p></section>`,
+          <div><b>${index + 1}. ${event_type}</b> <bdi>${formatMovementDateTime(created_at)}</bdi></div><p>${notes || '-'}</p></section>`,
       )}</div>
       <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`,
     'modal-md',

@@ -2,7 +2,7 @@
 import { timeToMinutes } from '../../../../core/workingDay.ts'
 import type { AuditLog } from '../../../../src/hr/attendance/history.ts'
 import type { ListedAttendance } from '../../../../src/hr/attendance/records.ts'
-import { formatMinutesToHoursAr } from '../../../engines/index.ts'
+import { formatMinutesToHoursAr, formatMovementDateTime } from '../../../engines/index.ts'
 import { formatMinutesToHHMM } from '../../../frame/index.ts'
 import {
   approvalField,
@@ -120,7 +120,7 @@ async function openAttendanceAuditModal(id: string): Promise<void> {
 function logCard(log: AuditLog): Html {
   const { title, rows } = changesOf(log)
   return html`<section class="card">
-    <h3 class="card-title">${ACTIONS[log.action] ?? (log.action || 'حركة')} <small class="text-soft">المصدر: ${sourceLabel(log.source)} | <bdi>${log.created_at || '—'}</bdi></small></h3>
+    <h3 class="card-title">${ACTIONS[log.action] ?? (log.action || 'حركة')} <small class="text-soft">المصدر: ${sourceLabel(log.source)} | <bdi>${formatMovementDateTime(log.created_at)}</bdi></small></h3>
     <p>الموظف: ${log.employee_name || 'موظف'} (${log.employee_code}) | تاريخ الحضور: ${log.record_attendance_date || '—'} | بواسطة: ${log.changed_by_name || 'النظام'} | السبب: ${log.reason || '—'}</p>
     ${
       rows.length > 0 &&

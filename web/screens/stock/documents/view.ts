@@ -1,6 +1,6 @@
 /** Warehouse documents: looked at, approved, posted and reversed. */
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
-import { moneyText } from '../../../engines/index.ts'
+import { formatMovementDateTime, moneyText } from '../../../engines/index.ts'
 import { numberText, wordBadge } from '../../../frame/index.ts'
 import {
   act,
@@ -60,7 +60,7 @@ function facts(document: WarehouseDocument): Html {
       ${fact('مستودع الاستلام (الوجهة):', document.destination_warehouse_name || '—')}
       ${fact('حرر بواسطة:', document.created_by_name)}
       ${document.approved_by_name && fact('معتمد بواسطة:', document.approved_by_name)}
-      ${poster && fact('مرحل بواسطة:', `${poster} (${posted_at})`)}
+      ${poster && fact('مرحل بواسطة:', `${poster} (${formatMovementDateTime(posted_at)})`)}
       ${fact('البيان / سبب الحركة:', document.reason || document.notes || 'لا توجد ملاحظات إضافية')}
     </dl>
     ${reversal && html`<p class="text-danger">${icon('warning')} تم عكس هذا السند بالسند رقم: <bdi class="code">${reversal}</bdi></p>`}`

@@ -2,7 +2,7 @@
 import { isVoid } from '../../../../core/invoiceStates.ts'
 import { formatPaymentDescription } from '../../../../core/paymentDescription.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
-import { moneyText } from '../../../engines/index.ts'
+import { formatMovementDateTime, moneyText } from '../../../engines/index.ts'
 import { badge, wordBadge, wordFor } from '../../../frame/index.ts'
 import {
   callApi,
@@ -109,7 +109,7 @@ function recordBox(voucher: Voucher): Html {
   return html`<section class="card"><h3 class="card-title">التوثيق والبيانات المحاسبية</h3><dl class="facts">
     ${fact('رقم السند:', numberOf(voucher))}
     ${fact('القيد اليومي بالأستاذ:', entryOf(voucher, 'قيد نظام آلي مرحل'))}
-    ${fact('تاريخ ووقت الإنشاء:', voucher.created_at)}
+    ${fact('تاريخ ووقت الإنشاء:', formatMovementDateTime(voucher.created_at))}
     ${fact('المستخدم المنشئ:', voucher.created_by || 'النظام')}
   </dl></section>`
 }
