@@ -3,13 +3,15 @@ import { sendNotFound } from '../http/envelope.ts'
 import { NO_CACHE } from '../http/files.ts'
 import { requireAuth, requireSuperAdmin } from '../http/guards.ts'
 import type { Row, Section } from '../http/routes.ts'
+import { auditRows } from './audit/routes.ts'
+import { companyRows } from './companies/routes.ts'
+import { peopleRows } from './people/routes.ts'
+import { sessionRows } from './session/routes.ts'
+import { settingsRows } from './settings/routes.ts'
 
 const prefix = '/api/superadmin/'
 
-/** Signing in and out, for which nobody has to be signed in. */
-const sessionRows: Row[] = []
-
-const rows: Row[] = []
+const rows: Row[] = [...companyRows, ...peopleRows, ...settingsRows, ...auditRows]
 
 /** The console of the platform's administrators. What it shows concerns every company, so nothing of it is kept. */
 export const backOfficeSections: Section[] = [
