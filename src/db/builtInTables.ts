@@ -1,4 +1,5 @@
 import { COMPANY, type Indexes, NOW, type Table } from './schema.ts'
+import { MOVE_DATE } from './stockDays.ts'
 
 const USER = 'TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE'
 const PRODUCT = 'product_id TEXT NOT NULL REFERENCES products(id) ON DELETE CASCADE'
@@ -160,6 +161,7 @@ export const LATER_INDEXES: readonly Indexes[] = [
       // Every sale asks what the year has left of its products; moves of other years are passed over in the index.
       'idx_stock_moves_prod_year (company_id, product_id, fiscal_year_id, move_date, created_at)',
       'idx_stock_moves_fy_date (company_id, fiscal_year_id, move_date)',
+      `idx_stock_moves_day (company_id, ${MOVE_DATE('stock_moves').replaceAll('stock_moves.', '')})`,
       "idx_stock_moves_undated (id) WHERE COALESCE(move_date, '') = ''",
       "idx_stock_moves_counts (product_id, move_date) WHERE type = 'ADJUSTMENT'",
     ],

@@ -30,6 +30,8 @@ export function SETS_STOCK(alias: string): string {
 /**
  * `held` is what there was over the years when the day ended, `held_in_year` what the moves of its fiscal year alone
  * have left. A row that `is_counted` starts anew from a count, so nothing that comes before it reaches beyond.
+ * `worth_in_year` is what the moves of the year have added at their own costs, and `uncosted_in_year` how much has moved
+ * without a cost.
  */
 export const STOCK_DAYS: Table = {
   name: 'stock_days',
@@ -40,6 +42,8 @@ export const STOCK_DAYS: Table = {
     day TEXT NOT NULL,
     held REAL NOT NULL,
     held_in_year REAL NOT NULL,
+    worth_in_year REAL NOT NULL DEFAULT 0,
+    uncosted_in_year REAL NOT NULL DEFAULT 0,
     is_counted INTEGER NOT NULL DEFAULT 0,
     is_latest INTEGER NOT NULL DEFAULT 1,
     last_move_id TEXT`,
@@ -54,6 +58,10 @@ const MOVED = `CASE sm.type ${Object.entries(DIRECTIONS)
   .map(([type, direction]) => `WHEN '${type}' THEN ${direction}`)
   .join(' ')} ELSE 0 END * sm.quantity`
 
+/** An amount as `round` gives it: halves up, and the nudge lifts what is kept a little below its half. */
+const ROUNDED = (amount: string): string =>
+  `CAST((${amount} + 2.220446049250313e-16) * 100 + 0.5 AS INTEGER) / 100.0`
+
 /** The year of a move that is stamped with none. */
 const YEAR_OF_DAY = `(SELECT id FROM fiscal_years year WHERE year.company_id = sm.company_id
   AND ${MOVE_DATE('sm')} BETWEEN start_date AND end_date ORDER BY is_active DESC, start_date DESC LIMIT 1)`
@@ -63,16 +71,17 @@ export function reckonStockDays(connection: Pick<Connection, 'run'>, companyId?:
   connection.run('DELETE FROM stock_days WHERE company_id = COALESCE(?, company_id)', companyId ?? null)
   connection.run(
     `INSERT INTO stock_days (company_id, product_id, warehouse_id, fiscal_year_id, day, held, held_in_year,
-       is_counted, is_latest, last_move_id)
+       worth_in_year, uncosted_in_year, is_counted, is_latest, last_move_id)
      WITH move AS MATERIALIZED (
        SELECT sm.*, ${MOVE_DATE('sm')} AS day, COALESCE(NULLIF(sm.fiscal_year_id, ''), ${YEAR_OF_DAY}) AS year,
-         ${MOVED} AS change, ${SETS_STOCK('sm')} AS sets_stock, sm.rowid * 2 AS written
+         ${MOVED} AS change, ${SETS_STOCK('sm')} AS sets_stock, sm.rowid * 2 AS written,
+         COALESCE(sm.unit_cost, 0) AS cost
        FROM stock_moves sm JOIN products product ON product.id = sm.product_id
        WHERE sm.company_id = COALESCE(?, sm.company_id)),
      effect AS (
-       SELECT company_id, product_id, warehouse_id AS place, year, day, change, sets_stock, written, id FROM move
+       SELECT company_id, product_id, warehouse_id AS place, year, day, change, sets_stock, written, id, cost FROM move
        UNION ALL
-       SELECT company_id, product_id, destination_warehouse_id, year, day, -change, 0, written + 1, id FROM move
+       SELECT company_id, product_id, destination_warehouse_id, year, day, -change, 0, written + 1, id, cost FROM move
        WHERE type = 'TRANSFER' AND destination_warehouse_id <> ''),
      counted AS (
        SELECT *, SUM(sets_stock) OVER over_years AS counts, SUM(sets_stock) OVER in_year AS counts_in_year
@@ -85,9 +94,18 @@ export function reckonStockDays(connection: Pick<Connection, 'run'>, companyId?:
          SUM(change) OVER (PARTITION BY product_id, place, year, counts_in_year ORDER BY day, written) AS held_in_year,
          MAX(sets_stock) OVER (PARTITION BY product_id, place, year, day) AS is_counted,
          LEAD(day) OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS next_day
-       FROM counted)
-     SELECT company_id, product_id, place, year, day, held, held_in_year, is_counted, next_day IS NULL, id
-     FROM running WHERE next_day IS NOT day ORDER BY day, written`,
+       FROM counted),
+     changed AS (
+       SELECT *, held_in_year - LAG(held_in_year, 1, 0)
+         OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS changed FROM running),
+     valued AS (
+       SELECT *,
+         SUM(SIGN(changed) * ${ROUNDED('ABS(changed) * cost')}) OVER in_year AS worth_in_year,
+         SUM(IIF(cost = 0, changed, 0)) OVER in_year AS uncosted_in_year
+       FROM changed WINDOW in_year AS (PARTITION BY product_id, place, year ORDER BY day, written))
+     SELECT company_id, product_id, place, year, day, held, held_in_year, worth_in_year, uncosted_in_year, is_counted,
+       next_day IS NULL, id
+     FROM valued WHERE next_day IS NOT day ORDER BY day, written`,
     companyId ?? null,
   )
 }

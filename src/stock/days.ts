@@ -1,7 +1,8 @@
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { and, type SqlClause } from '../db/sql.ts'
-import { type StockMove, stockEffect } from './reading.ts'
+import { readMoves, type StockMove, stockEffect } from './reading.ts'
+import { type Worth, worthOf } from './worth.ts'
 
 /** A move that has just been written. */
 export interface WrittenMove extends StockMove {
@@ -9,6 +10,7 @@ export interface WrittenMove extends StockMove {
   company_id: string
   move_date: string
   fiscal_year_id: string | null
+  unit_cost: number | null
 }
 
 /** What a move has done in one place. */
@@ -25,6 +27,8 @@ interface StockDay {
   fiscal_year_id: string | null
   held: number
   held_in_year: number
+  worth_in_year: number
+  uncosted_in_year: number
 }
 
 /** Enters a move into what is kept of a place by day, and into all days that follow until the next count. */
@@ -47,11 +51,18 @@ export function enterIntoDays(move: WrittenMove, place: string | null): StockCha
     )
     if (isLatest)
       db.run(`UPDATE stock_days SET is_latest = 0 WHERE ${inYear.sql} AND is_latest`, ...inYear.params)
-    const row = { company_id, product_id, warehouse_id: place, fiscal_year_id, day, held }
-    insertRow('stock_days', { ...row, held_in_year: heldInYear, is_latest: isLatest })
+    insertRow('stock_days', {
+      ...{ company_id, product_id, warehouse_id: place, fiscal_year_id, day, held, is_latest: isLatest },
+      held_in_year: heldInYear,
+      worth_in_year: beforeInYear?.worth_in_year ?? 0,
+      uncosted_in_year: beforeInYear?.uncosted_in_year ?? 0,
+    })
   }
   const countedOn = carryOn(ever, 'held', change, day)
-  carryOn(inYear, 'held_in_year', changeInYear, day)
+  const countedInYear = carryOn(inYear, 'held_in_year', changeInYear, day)
+  addWorth(inYear, day, worthOf(changeInYear, move.unit_cost))
+  if (countedInYear)
+    addWorth(inYear, countedInYear, worthOfCount(inYear, countedInYear, move, place, changeInYear))
   db.run(
     `UPDATE stock_days SET last_move_id = ?, is_counted = MAX(is_counted, ?) WHERE ${inYear.sql} AND day = ?`,
     id,
@@ -62,9 +73,9 @@ export function enterIntoDays(move: WrittenMove, place: string | null): StockCha
   return { place, change, countedOn }
 }
 
-const latestDay = ({ sql, params }: SqlClause, day: string): StockDay | undefined =>
+const latestDay = ({ sql, params }: SqlClause, day: string, until: '<=' | '<' = '<='): StockDay | undefined =>
   db.get<StockDay>(
-    `SELECT * FROM stock_days WHERE ${sql} AND day <= ? ORDER BY day DESC, rowid DESC LIMIT 1`,
+    `SELECT * FROM stock_days WHERE ${sql} AND day ${until} ? ORDER BY day DESC, rowid DESC LIMIT 1`,
     ...params,
     day,
   )
@@ -91,6 +102,41 @@ function carryOn(
     countedOn,
   )
   return countedOn
+}
+
+function addWorth({ sql, params }: SqlClause, day: string, { worth, uncosted }: Worth): void {
+  db.run(
+    `UPDATE stock_days SET worth_in_year = worth_in_year + ?, uncosted_in_year = uncosted_in_year + ?
+     WHERE ${sql} AND day >= ?`,
+    worth,
+    uncosted,
+    ...params,
+    day,
+  )
+}
+
+/** What the first count of a day is worth more than before, now that it has found so much more of the goods in their place. */
+function worthOfCount(
+  inYear: SqlClause,
+  day: string,
+  { company_id, product_id, fiscal_year_id }: WrittenMove,
+  place: string | null,
+  found: number,
+): Worth {
+  const ofDay = {
+    sql: 'sm.product_id = ? AND sm.fiscal_year_id IS ? AND sm.move_date = ?',
+    params: [product_id, fiscal_year_id, day],
+  }
+  let running = latestDay(inYear, day, '<')?.held_in_year ?? 0
+  for (const move of readMoves<WrittenMove>(company_id, ofDay)) {
+    const change = stockEffect(move, running, place)
+    if (move.sets_stock && move.warehouse_id === place) {
+      const [now, before] = [worthOf(change, move.unit_cost), worthOf(change + found, move.unit_cost)]
+      return { worth: now.worth - before.worth, uncosted: now.uncosted - before.uncosted }
+    }
+    running += change
+  }
+  return { worth: 0, uncosted: 0 }
 }
 
 /** What there was of a product in a place when a day had ended, over all years. */

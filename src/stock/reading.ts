@@ -8,6 +8,7 @@ import {
   getEffectiveFiscalYear,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
+import type { Worth } from './worth.ts'
 
 export { SETS_STOCK }
 
@@ -127,6 +128,33 @@ export function stockOfYear(
   )
 }
 
+/** What a year has had of each product in each place before a day, and what it was worth. */
+export function goodsBefore(
+  companyId: string,
+  day: string,
+  year: Pick<FiscalYear, 'id'>,
+  { productId, warehouseId }: { productId?: string; warehouseId?: string } = {},
+): (StockQuantity & Worth)[] {
+  const { sql, params } = and(
+    {
+      sql: 'latest.company_id = ? AND latest.fiscal_year_id = ? AND latest.is_latest',
+      params: [companyId, year.id],
+    },
+    equal('latest.product_id', productId),
+    equal('latest.warehouse_id', warehouseId),
+  )
+  return db.all(
+    `SELECT before.product_id, before.warehouse_id, before.held_in_year AS quantity, before.last_move_id,
+       before.worth_in_year AS worth, before.uncosted_in_year AS uncosted
+     FROM stock_days latest JOIN stock_days before ON before.rowid = (
+       SELECT rowid FROM stock_days WHERE product_id = latest.product_id AND warehouse_id IS latest.warehouse_id
+         AND fiscal_year_id = latest.fiscal_year_id AND day < ? ORDER BY day DESC LIMIT 1)
+     WHERE ${sql}`,
+    day,
+    ...params,
+  )
+}
+
 /** What there was of a product in each warehouse before a day, by the moves of a year or over all years. */
 export function stockBefore(day: string, productId: string, year: FiscalYear | undefined): StockQuantity[] {
   const { sql, params } = and(
@@ -180,9 +208,12 @@ export function keptHoldings(productId: string): Holding[] {
 }
 
 /** The moves `sm` of a company that meet all conditions, in their order. */
-export function readMoves(companyId: string, ...conditions: (SqlClause | undefined)[]): StockMove[] {
+export function readMoves<Move extends StockMove>(
+  companyId: string,
+  ...conditions: (SqlClause | undefined)[]
+): Move[] {
   const { sql, params } = and({ sql: 'sm.company_id = ?', params: [companyId] }, ...conditions)
-  return db.all<StockMove>(
+  return db.all<Move>(
     `SELECT sm.*, ${SETS_STOCK('sm')} AS sets_stock FROM stock_moves sm
      WHERE ${sql} ORDER BY ${MOVE_POSITION('sm')}`,
     ...params,

@@ -8,6 +8,7 @@ import { reckonStockDays } from '../db/stockDays.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
+import { getWarehouseMovementReport } from '../stock/moves/movementReport.ts'
 import { getProducts } from '../stock/products/products.ts'
 import { getWarehouses } from '../stock/warehouses/warehouses.ts'
 import { createInvoice } from './invoices/creation.ts'
@@ -46,6 +47,8 @@ const DAILY = {
   'A sale of five products': sell,
   'The product list': () => getProducts(COMPANY),
   'The list of warehouses': () => getWarehouses(COMPANY),
+  'The movement report of one day': () =>
+    getWarehouseMovementReport(COMPANY, { dateFrom: '2026-06-30', dateTo: '2026-06-30' }),
 }
 
 const timesOf = (act: () => unknown): number[] =>

@@ -55,6 +55,7 @@ import { v64 } from './064_audit_log_immutable_entity_snapshots.ts'
 import { v65 } from './065_answers_to_forms.ts'
 import { v66 } from './066_stock_by_day.ts'
 import { v67 } from './067_lots_of_stock_moves.ts'
+import { v68 } from './068_worth_of_stock_by_day.ts'
 
 export interface Migration {
   version: number
@@ -124,4 +125,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v65,
   v66,
   v67,
+  v68,
 ]

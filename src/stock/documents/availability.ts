@@ -31,10 +31,7 @@ export function assertDocumentAvailable(document: WarehouseDocument): void {
 }
 
 /** One line for all that have the same key, with their quantities together. */
-export const addedUp = (
-  items: readonly DocumentItem[],
-  keyOf: (item: DocumentItem) => string,
-): DocumentItem[] =>
+const addedUp = (items: readonly DocumentItem[], keyOf: (item: DocumentItem) => string): DocumentItem[] =>
   [...Map.groupBy(items, keyOf).values()].map((lines) => ({
     ...(lines[0] as DocumentItem),
     base_quantity: sum(lines, 'base_quantity', 4),

@@ -3,12 +3,12 @@ import { textOf } from '../../../core/text.ts'
 import { resolveLineUnit } from '../../../core/units.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { missingLot } from '../lots/tracking.ts'
 import { type Product, requireProduct } from '../products/products.ts'
 import { assertExact } from '../writer.ts'
 import { assertLineAvailable } from './availability.ts'
 import { quantityBefore } from './changes.ts'
 import type { DocumentHead, DocumentItem } from './documents.ts'
-import { missingLot } from './tracking.ts'
 
 /** A record as a request sends it, its names in either spelling: `docType` or `doc_type`. */
 export type Sent = Readonly<Record<string, unknown>>

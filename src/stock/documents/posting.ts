@@ -6,6 +6,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
 import { dayBeforeCount } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
+import { assertTrackable, type TrackedMovement, trackLine } from '../lots/tracking.ts'
 import { writeAdjustment } from '../moves/recording.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import type { Product } from '../products/products.ts'
@@ -13,8 +14,7 @@ import { averageCost, knownUser, writeStockMove } from '../writer.ts'
 import { assertDocumentAvailable } from './availability.ts'
 import { type DocumentItem, placeOf, requireDocument, type WarehouseDocument } from './documents.ts'
 import { generateDocumentJournalEntry } from './entries.ts'
-import { kindOf } from './kinds.ts'
-import { assertTrackable, trackLine } from './tracking.ts'
+import { kindOf, takesFromSource } from './kinds.ts'
 
 /** Moves the goods of a document, brings their value into the ledger, and closes the document, all at once. */
 export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false } = {}) {
@@ -28,7 +28,7 @@ export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false 
     }
     if (document.status === 'CANCELLED') throw new Refusal(`لا يمكن ترحيل سند ملغي (${documentNumber}).`)
     if (!allowNegativeStock) assertDocumentAvailable(document)
-    assertTrackable(document)
+    assertTrackable(trackedBy(document), document.items)
 
     const poster = knownUser(ctx.user.id) ?? null
     const mayBeMissing = allowNegativeStock || allowsNegativeStock(ctx.companyId, 'warehouseDocument')
@@ -51,7 +51,7 @@ function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, ma
   const { product_id: productId, base_quantity: quantity } = line
   const unitCost = safeDivide(line.total_cost, quantity, line.unit_cost)
   if (bringsCost) enterCost(productId, quantity, unitCost)
-  trackLine(ctx, document, line)
+  trackLine(ctx, trackedBy(document), line)
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
   write({
     companyId: document.company_id,
@@ -67,6 +67,20 @@ function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, ma
     notes: moveNotes(document, line),
     createdBy: ctx.user.id,
   })
+}
+
+function trackedBy(document: WarehouseDocument): TrackedMovement {
+  const { move: type } = kindOf(document.doc_type)
+  return {
+    companyId: document.company_id,
+    type,
+    takenFrom: takesFromSource(document.doc_type) ? document.source_warehouse_id : null,
+    broughtTo:
+      type === 'TRANSFER' ? document.destination_warehouse_id : type === 'IN' ? placeOf(document) : null,
+    referenceType: 'WAREHOUSE_DOCUMENT',
+    referenceId: document.id,
+    number: document.document_number,
+  }
 }
 
 /** Of a document that takes another one back, the day on which the goods of that lie, if they had been counted since. */

@@ -13,6 +13,8 @@ import {
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
+import { createStockMove } from '../moves/recording.ts'
+import { transferStock } from '../warehouses/transfers.ts'
 import { getFefoAllocations, type LotDemand } from './fefo.ts'
 import { createLot, getLots, type LotFilter, type NewLot, updateLotQcStatus } from './lots.ts'
 import {
@@ -182,6 +184,20 @@ describe('what to take first', () => {
     lot(productId, 'A', 9, 0.2)
     const { taken, isFullyAllocated } = advised({ productId, quantity: 0.3 })
     assert.deepEqual([taken, isFullyAllocated], ['Z 0.1, A 0.2', true])
+  })
+
+  it('lies where the goods have been taken, as long as none of the lot was left behind', () => {
+    const productId = milk()
+    const [first, second] = [1, 2].map(
+      (days) => lot(productId, `${days}`, days, 10, { warehouseId: MAIN }).id,
+    )
+    createStockMove(ctx, { productId, warehouseId: MAIN, type: 'IN', quantity: 20 })
+    transferStock(ctx, { fromWarehouseId: MAIN, toWarehouseId: SHOP, productId, quantity: 15 })
+    const found = (warehouseId: string) =>
+      getFefoAllocations(COMPANY, { productId, warehouseId, quantity: 20 }).allocations.map(
+        ({ lotId }) => lotId,
+      )
+    assert.deepEqual([found(SHOP), found(MAIN)], [[first], [second]])
   })
 
   it('follows the findings of quality control', () => {

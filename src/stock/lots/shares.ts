@@ -25,7 +25,7 @@ export interface TrackedGoods extends StockMoveData {
 export function moveWithLots(ctx: Ctx, goods: TrackedGoods, undone: readonly string[] = []): void {
   const { companyId } = ctx
   const { type, quantity: whole } = goods
-  const held = undone.length > 0 ? lotsMovedBy(companyId, undone, goods) : lotsToTake(companyId, goods)
+  const held = undone.length > 0 ? lotsMovedBy(companyId, undone, goods) : lotsOf(companyId, goods)
   for (const { lot_id, quantity } of shareOut(held, whole)) {
     createStockMove(ctx, { ...goods, quantity, lotId: lot_id })
     if (lot_id) changeLot(lot_id, type === 'IN' ? quantity : -quantity)
@@ -53,9 +53,15 @@ export function shareOut(held: readonly LotShare[], quantity: number): LotShare[
   return left > 0 || shares.length === 0 ? [...shares, { lot_id: null, quantity: left }] : shares
 }
 
-/** The lots that goods leave from: those that have expired come last. What comes in is of no known lot. */
-function lotsToTake(companyId: string, { type, productId, warehouseId }: TrackedGoods): LotShare[] {
-  if (type === 'IN') return []
+/** What comes in is of no known lot. */
+const lotsOf = (companyId: string, goods: TrackedGoods): LotShare[] =>
+  goods.type === 'IN' ? [] : lotsToTake(companyId, goods)
+
+/** The lots that goods leave from: those that have expired come last. */
+export function lotsToTake(
+  companyId: string,
+  { productId, warehouseId }: { productId: string; warehouseId?: unknown },
+): LotShare[] {
   return getLots(companyId, { productId, qcStatus: 'RELEASED', onlyAvailable: true })
     .filter(({ warehouse_id }) => !warehouse_id || !warehouseId || warehouse_id === warehouseId)
     .sort((a, b) => a.is_expired - b.is_expired)

@@ -1,13 +1,20 @@
 import { sum } from '../../../core/aggregates.ts'
 import { numberOrZero, round } from '../../../core/numbers.ts'
 import { getUnitArabicLabel } from '../../../core/units.ts'
+import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
+import { inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { buildStockMoveFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import {
+  buildStockMoveFyClause,
+  type FiscalYear,
+  getEffectiveFiscalYear,
+} from '../../ledger/fiscal/context.ts'
 import { requireProduct } from '../products/products.ts'
-import { followStock } from '../reading.ts'
+import { followStock, goodsBefore, type StockQuantity } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
-import { type HistoricMove, moveHistory, placeOf, referenceText, upTo } from './history.ts'
+import { valueAt } from '../worth.ts'
+import { from, type HistoricMove, moveHistory, placeOf, referenceText, upTo } from './history.ts'
 import { reconcile, type Scope, valuationOf } from './reconciliation.ts'
 
 /** What the report is asked for. Days are `YYYY-MM-DD`, and both ends of the range belong to it. */
@@ -84,11 +91,14 @@ export function getWarehouseMovementReport(companyId: string, filters: MovementF
   const scope: Scope = { companyId, year, warehouse, productId: product?.id }
 
   const ofProduct = product && { sql: 'sm.product_id = ?', params: [product.id] }
-  const moves = moveHistory(companyId, ofProduct, buildStockMoveFyClause(year), upTo(dateTo))
-  const entries = entriesOf(moves, warehouse?.id)
+  // Only over all years at once the moves before the first day are followed as well.
+  const kept = year && dateFrom ? openingOf(scope, year, dateFrom) : undefined
+  const since = kept && from(dateFrom)
+  const moves = moveHistory(companyId, ofProduct, buildStockMoveFyClause(year), since, upTo(dateTo))
+  const entries = entriesOf(moves, warehouse?.id, kept)
   const within = entries.filter(({ move }) => !dateFrom || move.day >= dateFrom)
-  const opening = entries[entries.length - within.length - 1]
-  const closing = entries.at(-1)
+  const opening = entries[entries.length - within.length - 1] ?? kept
+  const closing = entries.at(-1) ?? kept
   const closing_value = Math.max(0, closing?.running_value ?? 0)
   const current = valuationOf(scope)
   const isWhole = !dateFrom && !dateTo && !product
@@ -121,9 +131,46 @@ export function getWarehouseMovementReport(companyId: string, filters: MovementF
   }
 }
 
-function entriesOf(moves: readonly HistoricMove[], warehouseId: string | undefined): Entry[] {
-  let [running_quantity, running_value] = [0, 0]
-  return Array.from(followStock(moves, { warehouseId }), ({ move, change }) => {
+/** What there is before the first entry. */
+interface Opening {
+  goods: readonly StockQuantity[]
+  running_quantity: number
+  running_value: number
+}
+
+function openingOf({ companyId, warehouse, productId }: Scope, year: FiscalYear, day: string): Opening {
+  const goods = goodsBefore(companyId, day, year, { productId, warehouseId: warehouse?.id })
+  const costs = costsOf(goods.filter(({ uncosted }) => uncosted !== 0))
+  return {
+    goods,
+    running_quantity: sum(goods, 'quantity', 4),
+    running_value: sum(
+      goods,
+      ({ product_id, worth, uncosted }) => worth + valueAt(uncosted, costs.get(product_id) ?? 0),
+    ),
+  }
+}
+
+/** What products cost now: goods that came without a cost are worth that. */
+function costsOf(goods: readonly StockQuantity[]): Map<string, number> {
+  const { sql, params } = inList(
+    'id',
+    goods.map(({ product_id }) => product_id),
+  )
+  const products = db.all<{ id: string; cost_price: number | null }>(
+    `SELECT id, cost_price FROM products WHERE ${sql}`,
+    ...params,
+  )
+  return new Map(products.map(({ id, cost_price }) => [id, numberOrZero(cost_price)]))
+}
+
+function entriesOf(
+  moves: readonly HistoricMove[],
+  warehouseId: string | undefined,
+  opening: Opening = { goods: [], running_quantity: 0, running_value: 0 },
+): Entry[] {
+  let { running_quantity, running_value } = opening
+  return Array.from(followStock(moves, { warehouseId, opening: opening.goods }), ({ move, change }) => {
     const unit_cost = numberOrZero(move.unit_cost) || numberOrZero(move.cost_price)
     running_quantity = round(running_quantity + change, 4)
     running_value = round(running_value + valueAt(change, unit_cost))
@@ -131,10 +178,6 @@ function entriesOf(moves: readonly HistoricMove[], warehouseId: string | undefin
     return { move, change, unit_cost, running_quantity, running_value, ...category }
   })
 }
-
-/** What leaves is rounded like what arrives, so that the columns make up the difference between the balances. */
-const valueAt = (quantity: number, unitCost: number): number =>
-  Math.sign(quantity) * round(Math.abs(quantity) * unitCost)
 
 function categoryOf(move: HistoricMove, change: number, warehouseId: string | undefined): Category {
   const { type, quantity } = move

@@ -9,6 +9,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
 import { businessDate } from '../businessDate.ts'
+import { bringLots } from '../lots/tracking.ts'
 import type { Product } from '../products/products.ts'
 import { type NewStockMove, nextMoveCount, writeStockMove } from '../writer.ts'
 import { getProductWarehouseStock } from './stock.ts'
@@ -58,6 +59,7 @@ export function transferStock(ctx: Ctx, data: Sent) {
         unitCost: numberOrZero(cost_price),
         number,
       })
+      bringLots(companyId, { productId, quantity, from: source.id, to: destination.id })
       return { id, moveNumber: number, productId, productName: name, quantity }
     })
     auditBy(ctx, {

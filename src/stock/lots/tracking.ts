@@ -1,0 +1,123 @@
+import { sum } from '../../../core/aggregates.ts'
+import { round } from '../../../core/numbers.ts'
+import { findOwned } from '../../db/owned.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type { MoveType } from '../writer.ts'
+import type { ProductLot } from './lots.ts'
+import { findSerial, type Serial, trackSerialEvent } from './serials.ts'
+import { changeLot, lotsToTake, shareOut } from './shares.ts'
+
+/** A document's way of moving goods that may name their lot and their serial number. */
+export interface TrackedMovement {
+  companyId: string
+  type: MoveType
+  /** Where goods are taken from, if they have to be there. */
+  takenFrom: string | null
+  /** Where they lie afterwards, if they stay in the company. */
+  broughtTo: string | null
+  referenceType: string
+  referenceId: string
+  number: string
+}
+
+/** Quantities are those of the product's base unit. */
+export interface TrackedLine {
+  product_id: string
+  product_name: string
+  base_quantity: number
+  lot_id: string | null
+  serial_number: string | null
+}
+
+/** What movements do to a lot and note of a single unit. Counts and adjustments leave both alone. */
+const EFFECTS: Readonly<Partial<Record<MoveType, { lot: -1 | 0 | 1; event: string; notes: string }>>> = {
+  IN: { lot: 1, event: 'RECEIPT', notes: 'استلام مخزني بموجب السند' },
+  OUT: { lot: -1, event: 'ISSUE', notes: 'صرف مخزني بموجب السند' },
+  TRANSFER: { lot: 0, event: 'TRANSFER', notes: 'تحويل بين المستودعات بموجب السند' },
+}
+
+export const missingLot = (productName: string): string =>
+  `التشغيلة المحددة للمنتج (${productName}) غير موجودة.`
+
+/** Refuses a movement whose lines name lots or units that it cannot move. */
+export function assertTrackable(movement: TrackedMovement, lines: readonly TrackedLine[]): void {
+  if (!EFFECTS[movement.type]) return
+  const inLots = lines.filter(({ lot_id }) => lot_id)
+  for (const ofLot of Map.groupBy(inLots, ({ lot_id, product_id }) => `${lot_id} ${product_id}`).values())
+    assertLot(movement, ofLot)
+
+  const units = lines.filter(({ serial_number }) => serial_number)
+  const sameUnit = ({ serial_number, product_id }: TrackedLine) => `${product_id} ${serial_number}`
+  for (const [unit, again] of Map.groupBy(units, sameUnit).values()) {
+    if (again) throw new Refusal(`الرقم التسلسلي (${again.serial_number}) مكرر في أكثر من بند بالسند.`)
+    if (unit) assertUnit(movement, unit)
+  }
+}
+
+function assertLot({ companyId, takenFrom }: TrackedMovement, lines: readonly TrackedLine[]): void {
+  const [line] = lines as [TrackedLine]
+  const quantity = sum(lines, 'base_quantity', 4)
+  const lot = findOwned<ProductLot>('product_lots', companyId, line.lot_id)
+  if (lot?.product_id !== line.product_id) throw new Refusal(missingLot(line.product_name))
+  if (!takenFrom) return
+  const { lot_number, qc_status } = lot
+  if (qc_status !== 'RELEASED')
+    throw new Refusal(`التشغيلة (${lot_number}) ليست في حالة جاهزة للصرف (الحالة: ${qc_status}).`)
+  const available = round(lot.quantity_available, 4)
+  if (available < quantity) {
+    throw new Refusal(
+      `رصيد التشغيلة (${lot_number}) غير كافٍ. المتاح بالتشغيلة: ${available}، المطلوب: ${quantity}.`,
+    )
+  }
+}
+
+function assertUnit(movement: TrackedMovement, line: TrackedLine): void {
+  const unit = serialOf(movement, line)
+  if (!movement.takenFrom) {
+    if (!unit) throw new Refusal('الرقم التسلسلي غير موجود.')
+  } else if (unit?.status !== 'IN_STOCK' || unit.warehouse_id !== movement.takenFrom) {
+    throw new Refusal(`الرقم التسلسلي (${line.serial_number}) غير متاح في مستودع الصرف المحدد.`)
+  }
+}
+
+/** Takes the lot and the unit of a line along with its goods. */
+export function trackLine(ctx: Ctx, movement: TrackedMovement, line: TrackedLine): void {
+  const { type, broughtTo, referenceType, referenceId, number } = movement
+  const effect = EFFECTS[type]
+  if (!effect) return
+  if (line.lot_id) {
+    changeLot(line.lot_id, effect.lot * line.base_quantity)
+    if (type === 'TRANSFER' && broughtTo) bringLot(line.lot_id, broughtTo)
+  }
+  const unit = line.serial_number ? serialOf(movement, line) : undefined
+  if (unit) {
+    trackSerialEvent(ctx, unit.id, effect.event, {
+      toWarehouseId: broughtTo,
+      referenceType,
+      referenceId,
+      notes: `${effect.notes} ${number}`,
+    })
+  }
+}
+
+/**
+ * Brings along the lots of goods that change their warehouse without a word of lots. A lot lies in one warehouse, so one
+ * of which something is left behind stays there.
+ */
+export function bringLots(
+  companyId: string,
+  goods: { productId: string; quantity: number; from: string; to: string },
+): void {
+  const { productId, quantity, from, to } = goods
+  const held = lotsToTake(companyId, { productId, warehouseId: from })
+  for (const { lot_id, quantity: share } of shareOut(held, quantity))
+    if (lot_id && held.some((lot) => lot.lot_id === lot_id && lot.quantity === share)) bringLot(lot_id, to)
+}
+
+const bringLot = (id: string, warehouseId: string): void =>
+  updateRow('product_lots', id, { warehouse_id: warehouseId })
+
+const serialOf = ({ companyId }: TrackedMovement, line: TrackedLine): Serial | undefined =>
+  findSerial(companyId, line.product_id, line.serial_number)
