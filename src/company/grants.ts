@@ -48,16 +48,25 @@ export function roleKeys(userId: string): Set<string> {
   return new Set(rows.map(({ id }) => id))
 }
 
+/** Whether a role of the user gives what is granted to him. */
+const GIVEN_BY_ROLE = `EXISTS (
+  SELECT 1 FROM user_roles held JOIN role_permissions granted ON granted.role_id = held.role_id
+  WHERE held.user_id = user_permissions.user_id AND granted.permission_id = user_permissions.permission_id)`
+
 /**
- * Users may have copies of what their roles gave them, with ids that begin with "up_". Once no role of theirs gives
- * a right any more, its copy has to go too. What an administrator gave to the user himself stays.
+ * Users may have copies of what their roles gave them, with ids that begin with "up_". They are no grants of their own
+ * as long as a role gives the same.
+ */
+export const OWN_GRANTS = `SELECT user_id, permission_id FROM user_permissions
+  WHERE NOT (id GLOB 'up_*' AND ${GIVEN_BY_ROLE})`
+
+/**
+ * Once no role of a user gives a right any more, its copy has to go too. What an administrator gave to the user himself
+ * stays.
  */
 export function dropOutlivedCopies(users: SqlClause): void {
   db.run(
-    `DELETE FROM user_permissions WHERE id GLOB 'up_*' AND user_id IN (${users.sql}) AND NOT EXISTS (
-       SELECT 1 FROM user_roles held JOIN role_permissions granted ON granted.role_id = held.role_id
-       WHERE held.user_id = user_permissions.user_id
-         AND granted.permission_id = user_permissions.permission_id)`,
+    `DELETE FROM user_permissions WHERE id GLOB 'up_*' AND user_id IN (${users.sql}) AND NOT ${GIVEN_BY_ROLE}`,
     ...users.params,
   )
 }

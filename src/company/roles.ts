@@ -6,10 +6,11 @@ import type { Role } from '../access/types.ts'
 import { auditBy } from '../audit/recorder.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
+import type { Permission } from '../db/permissionCatalogue.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
-import { dropOutlivedCopies, readKeys, replaceGrants } from './grants.ts'
+import { dropOutlivedCopies, readKeys, replaceGrants, visiblePermissions } from './grants.ts'
 
 /** A role that a company can give to its users: one of its own, or a system role, which belongs to no company. */
 export interface CompanyRole extends Role {
@@ -22,6 +23,20 @@ export interface RoleWithKeys extends CompanyRole {
 
 const OF_COMPANY = '(company_id IS NULL OR company_id = ?)'
 const ROLES = `SELECT id, name, code, description, is_system, company_id FROM roles WHERE ${OF_COMPANY}`
+
+/** All that the matrix of rights shows. */
+export interface RolesAnswer {
+  roles: RoleWithKeys[]
+  allPermissions: Permission[]
+  /** Why the system roles can only be looked at, or null. */
+  systemRolesLock: string | null
+}
+
+export const getRoles = (ctx: Ctx): RolesAnswer => ({
+  roles: getCompanyRoles(ctx.user.company_id),
+  allPermissions: visiblePermissions(),
+  systemRolesLock: systemRolesLock(ctx),
+})
 
 export function findRole(companyId: string | null, id: unknown): CompanyRole | undefined {
   return db.get<CompanyRole>(`${ROLES} AND id = ?`, companyId, textOf(id))
@@ -62,7 +77,8 @@ export function updateRolePermissions(ctx: Ctx, roleId: string, permissions: unk
   const role = findRole(ctx.user.company_id, roleId)
   if (!role) throw new Refusal('Role not found.')
   if (role.code === 'SUPER_ADMIN') throw new Refusal('Cannot modify Super Admin role permissions.')
-  if (!role.company_id) assertNotShared(ctx)
+  const lock = role.company_id ? null : systemRolesLock(ctx)
+  if (lock) throw new Refusal(lock)
   const keys = readKeys(permissions)
   db.transaction(() => {
     replaceGrants({ role_id: role.id }, keys)
@@ -72,13 +88,14 @@ export function updateRolePermissions(ctx: Ctx, roleId: string, permissions: unk
   return { success: true }
 }
 
-/** A system role is that of every company in the file, so none but the owner of the server may change it for the others. */
-function assertNotShared(ctx: Ctx): void {
+/**
+ * Why the system roles cannot be changed here, or null where they can: they are those of every company in the file, so
+ * none but the owner of the server may change them for the others.
+ */
+function systemRolesLock(ctx: Ctx): string | null {
   const others = `SELECT 1 FROM companies c WHERE c.id IS NOT ? AND ${REGISTERED_COMPANY}`
-  if (isInstallationAdmin(ctx) || !db.get(others, ctx.user.company_id)) return
-  throw new Refusal(
-    'هذا الدور النظامي مشترك بين جميع المنشآت على هذا الخادم ولا يمكن تعديل صلاحياته. يرجى إنشاء دور مخصص لمنشأتك.',
-  )
+  if (isInstallationAdmin(ctx) || !db.get(others, ctx.user.company_id)) return null
+  return 'هذا الدور النظامي مشترك بين جميع المنشآت على هذا الخادم ولا يمكن تعديل صلاحياته. يرجى إنشاء دور مخصص لمنشأتك.'
 }
 
 function record(ctx: Ctx, action: string, entityId: string, newValues: object): void {

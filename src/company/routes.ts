@@ -16,7 +16,7 @@ import {
   saveUserMenuPreferences,
 } from './menuPreferences.ts'
 import { getCompanyProfile, updateCompanyProfile } from './profile.ts'
-import { createCustomRole, getCompanyRoles, updateRolePermissions } from './roles.ts'
+import { createCustomRole, getRoles, updateRolePermissions } from './roles.ts'
 import {
   getTransactionSecurityStatus,
   updateTransactionSecurityConfig,
@@ -82,15 +82,7 @@ export const companyRows: Row[] = [
     }),
   ),
 
-  row(
-    'GET',
-    'roles',
-    canViewRoles,
-    endpoint(({ user }) => ({
-      roles: getCompanyRoles(user.company_id),
-      allPermissions: visiblePermissions(),
-    })),
-  ),
+  row('GET', 'roles', canViewRoles, endpoint(getRoles)),
   row(
     'POST',
     'roles',

@@ -93,9 +93,8 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
 
   db.transaction(() => {
     updateRow('users', id, changes)
-    const formerly = roleKeys(id)
     if (data.roleId !== undefined) assignRole(id, role)
-    if (permissions) grantOwn(companyId, id, permissions, formerly)
+    if (permissions) grantOwn(companyId, id, permissions)
     else dropOutlivedCopies({ sql: '?', params: [id] })
     // Whoever knew the old password may still be signed in with it.
     if (changes.password_hash) endSessions({ userId: id, except: ctx.token })
@@ -170,17 +169,9 @@ function assignRole(userId: string, role: CompanyRole | undefined): void {
   if (role) insertRow('user_roles', { id: generateId(), user_id: userId, role_id: role.id })
 }
 
-/**
- * Grants a user what none of his roles gives him, so that he loses with a role what it gave. That goes for a former
- * role too: forms tick all that he may do and send it back.
- */
-function grantOwn(
-  company_id: string,
-  user_id: string,
-  keys: readonly string[],
-  formerly: ReadonlySet<string> = new Set(),
-): void {
-  const given = roleKeys(user_id).union(formerly)
+/** Grants a user what his roles don't give him, so that he loses with a role what it gave. */
+function grantOwn(company_id: string, user_id: string, keys: readonly string[]): void {
+  const given = roleKeys(user_id)
   const own = keys.filter((key) => !given.has(key))
   replaceGrants({ user_id, company_id }, own)
 }

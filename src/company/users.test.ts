@@ -135,22 +135,19 @@ describe('a user who is changed', () => {
     db.run('UPDATE users SET company_id = NULL WHERE id = ?', PLATFORM_ADMIN)
   })
 
-  it('loses with his role what it gave him, also if the form sends it back', () => {
+  it('loses with his role what it gave him, and keeps what was granted to him', () => {
     const [clerk, reader] = [makeRole('كاتب', [READ, WRITE]), makeRole('قارئ', [READ])]
     const { id } = create({ roleId: clerk, permissions: [POST] })
     copyTo(id, WRITE)
+    // The copy is no grant of his own, or the form would send it back as one.
+    assert.deepEqual(listed(id)?.direct_permissions, [POST])
     updateCompanyUser(ctx, id, { roleId: reader })
     assert.deepEqual(keysOf(id), [POST, READ])
 
+    // Whoever leaves him a right of his old role means it.
     updateCompanyUser(ctx, id, { roleId: clerk })
-    const answer = updateCompanyUser(ctx, id, { roleId: reader, permissions: listed(id)?.permissions })
-    assert.deepEqual([answer.permissions, keysOf(id)], [[POST], [POST, READ]])
-
-    // An administrator may do everything, also what his role does not grant.
-    updateRolePermissions(ctxOf(PLATFORM_ADMIN), 'role_company_admin', [])
-    updateCompanyUser(ctx, id, { roleId: 'role_company_admin' })
-    updateCompanyUser(ctx, id, { roleId: reader, permissions: listed(id)?.permissions })
-    assert.deepEqual(keysOf(id), [READ])
+    const answer = updateCompanyUser(ctx, id, { roleId: reader, permissions: [READ, WRITE] })
+    assert.deepEqual([answer.permissions, keysOf(id)], [[WRITE], [WRITE, READ]])
 
     updateCompanyUser(ctx, id, { permissions: [] })
     assert.deepEqual(listed(id)?.permissions, [READ])

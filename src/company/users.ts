@@ -1,5 +1,6 @@
 import { VISIBLE_KEYS } from '../access/rights.ts'
 import { db } from '../db/connections.ts'
+import { OWN_GRANTS } from './grants.ts'
 
 interface UserRow {
   id: string
@@ -45,7 +46,7 @@ export function getCompanyUsers(companyId: string): CompanyUser[] {
     companyId,
   )
   const visible = db.all<{ id: string }>(VISIBLE_KEYS).map(({ id }) => id)
-  const direct = keysByUser(companyId, 'SELECT user_id, permission_id FROM user_permissions')
+  const direct = keysByUser(companyId, OWN_GRANTS)
   const byRole = keysByUser(
     companyId,
     `SELECT held.user_id, granted.permission_id

@@ -142,9 +142,10 @@ function captureModalInitialState(): void {
   modalInitialFormData = new Map(fieldStates())
 }
 
+/** What somebody has searched for is no loss. */
 function fieldStates(): [key: string, state: FieldState][] {
   const fields = container().querySelectorAll<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>(
-    'input, select, textarea',
+    'input:not([type=search]), select, textarea',
   )
   const seen = new Map<string, number>()
   const states = [...fields].map((field, position): [string, FieldState] => {

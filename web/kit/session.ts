@@ -1,4 +1,4 @@
-import { readStored } from './stored.ts'
+import { readStored, writeStored } from './stored.ts'
 
 /** The token stands under both names; the second is read where the first is missing. */
 const TOKEN_KEYS = ['reduveroz_oveva', 'ziredarar_uziraze_duvor']
@@ -65,6 +65,6 @@ export function dropSession(): void {
 }
 
 function store(key: string, record: object | null): void {
-  if (record) localStorage.setItem(key, JSON.stringify(record))
+  if (record) writeStored('localStorage', key, record)
   else localStorage.removeItem(key)
 }

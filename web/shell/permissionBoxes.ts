@@ -28,6 +28,9 @@ const boxes = (): HTMLInputElement[] => [
   ...document.querySelectorAll<HTMLInputElement>('.user-perm-checkbox'),
 ]
 
+/** The boxes that can be ticked. The others show what comes with the user's role. */
+const freeBoxes = (): HTMLInputElement[] => boxes().filter(({ disabled }) => !disabled)
+
 export function updatePermCounter(): void {
   const counter = document.getElementById('perm-counter-badge')
   const ticked = boxes().filter(({ checked }) => checked)
@@ -37,14 +40,14 @@ export function updatePermCounter(): void {
 /** Ticks or empties the boxes that the search has left on the screen. */
 export function toggleAllUserPerms(check: boolean): void {
   tick(
-    boxes().filter((box) => box.closest('.perm-resource-row')?.checkVisibility() ?? true),
+    freeBoxes().filter((box) => box.closest('.perm-resource-row')?.checkVisibility() ?? true),
     check,
   )
 }
 
 /** Ticks all boxes of a module, and empties them when all are ticked. */
 export function toggleModulePerms(module: string): void {
-  const ofModule = boxes().filter(({ dataset }) => dataset.mod === module)
+  const ofModule = freeBoxes().filter(({ dataset }) => dataset.mod === module)
   tick(ofModule, !ofModule.every(({ checked }) => checked))
 }
 

@@ -210,6 +210,9 @@ export const SCREENS: readonly Screen[] = [
     renderer: 'renderCompanySettingsView',
     adminOnly: true,
     menu: { section: SETTINGS, title: 'إعدادات الشركة', icon: 'company' },
+    hasSubRoutes: true,
+    tabs: ['profile', 'regional', 'eta'],
+    switchTab: 'switchSettingsTab',
   },
   {
     route: 'settings/users',

@@ -1,0 +1,76 @@
+/** Who the company is: what its documents and its colleagues call it by. */
+import type { CompanyProfile } from '../../../../src/company/profile.ts'
+import {
+  type ActEvent,
+  act,
+  callApi,
+  checkFields,
+  type Html,
+  html,
+  inputField,
+  readFields,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../../kit/index.ts'
+import { renderHeaderAndSidebar } from '../../../shell/header.ts'
+import { session } from '../../../shell/session.ts'
+import { drawLoaded } from '../loading.ts'
+import { sendPageForm } from '../pageForm.ts'
+import { companyChanged, redrawSettings } from './changes.ts'
+import { countries } from './places.ts'
+
+interface Fields {
+  'prof-name': string
+  'prof-legal-name': string
+  'prof-tax-number': string
+  'prof-email': string
+  'prof-phone': string
+  'prof-country': string
+  'prof-address': string
+}
+
+export const drawProfile = (view: HTMLElement): Promise<void> =>
+  drawLoaded<{ profile: CompanyProfile }>(view, {
+    wait: 'جاري تحميل إعدادات الشركة والتهيئة الإقليمية...',
+    paths: { profile: 'profile' },
+    draw: ({ profile }) => profileForm(profile),
+  })
+
+const profileForm = (profile: CompanyProfile): Html => {
+  const { name, legal_name, tax_number, email, phone, country, address } = profile
+  return html`<form class="card" id="tab-profile" novalidate ${act('submit', saveCompanyProfile)}>
+    <header class="card-header"><h2 class="card-title">بيانات الشركة</h2></header>
+    <div class="card-body settings-form"><div class="form-grid">
+      ${inputField({ id: 'prof-name', label: 'اسم الشركة', value: name, hint: 'يظهر في القائمة الجانبية وعلى المستندات المطبوعة.' })}
+      ${inputField({ id: 'prof-legal-name', label: 'الاسم القانوني', value: legal_name, hint: 'كما ورد في السجل التجاري.' })}
+      ${inputField({ id: 'prof-tax-number', label: 'الرقم الضريبي', type: 'code', value: tax_number })}
+      ${selectField({ id: 'prof-country', label: 'الدولة', options: selectOptions(countries(country), { stored: country || 'Egypt' }) })}
+      ${inputField({ id: 'prof-email', label: 'البريد الإلكتروني', type: 'email', value: email, hint: 'يدخل به مستخدمو الشركة إلى النظام.' })}
+      ${inputField({ id: 'prof-phone', label: 'رقم الهاتف', type: 'phone', value: phone })}
+      ${inputField({ id: 'prof-address', label: 'العنوان', value: address, wide: true })}
+    </div></div>
+    <footer class="modal-footer"><button type="submit" class="btn btn-primary">حفظ بيانات الشركة</button></footer>
+  </form>`
+}
+
+async function saveCompanyProfile({ currentTarget: form }: ActEvent<'submit'>): Promise<void> {
+  if (!checkFields(form as HTMLFormElement)) return
+  const fields = readFields<Fields>(form)
+  const sent = {
+    name: fields['prof-name'].trim(),
+    legal_name: fields['prof-legal-name'].trim(),
+    tax_number: fields['prof-tax-number'].trim(),
+    email: fields['prof-email'].trim(),
+    phone: fields['prof-phone'].trim(),
+    country: fields['prof-country'] || 'Egypt',
+    address: fields['prof-address'].trim(),
+  }
+  const saved = await sendPageForm(form, () => callApi<CompanyProfile>('PUT', 'tenant/profile', sent))
+  if (!saved) return
+  showToast('تم حفظ بيانات الشركة بنجاح.', 'success')
+  companyChanged(saved.data ?? sent)
+  session.companySettings = { ...session.companySettings, country: session.currentCompany?.country }
+  renderHeaderAndSidebar()
+  await redrawSettings('profile')
+}

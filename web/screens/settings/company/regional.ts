@@ -1,0 +1,192 @@
+/** How the company counts, dates and numbers, and the fiscal year that it works in. */
+import type { CompanyProfile } from '../../../../src/company/profile.ts'
+import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
+import type { CompanySettings } from '../../../engines/company.ts'
+import {
+  type ActEvent,
+  type Answer,
+  act,
+  callApi,
+  checkFields,
+  type Html,
+  html,
+  inputField,
+  readFields,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../../kit/index.ts'
+import { loadActiveFiscalYearConfig } from '../../../shell/fiscalYear.ts'
+import { renderHeaderAndSidebar } from '../../../shell/header.ts'
+import { fetchNotifications } from '../../../shell/notifications.ts'
+import { session } from '../../../shell/session.ts'
+import { drawLoaded } from '../loading.ts'
+import { sendPageForm } from '../pageForm.ts'
+import { companyChanged } from './changes.ts'
+import { currencies, timezones } from './places.ts'
+
+interface Settings extends CompanySettings {
+  fiscal_year_start?: string | null
+  current_fiscal_year?: FiscalYear | null
+}
+
+interface Fields {
+  'set-currency': string
+  'set-timezone': string
+  'set-active-fiscal-year': string
+  'set-fiscal-start': string
+  'set-tax-rate': string
+  'set-date-format': string
+  'set-decimals': string
+  'set-inv-prefix': string
+  'set-po-prefix': string
+  'set-prd-prefix': string
+}
+
+const DATE_FORMATS = [
+  { id: 'DD/MM/YYYY', name: 'يوم/شهر/سنة — 31/12/2026' },
+  { id: 'YYYY-MM-DD', name: 'سنة-شهر-يوم — 2026-12-31' },
+  { id: 'MM/DD/YYYY', name: 'شهر/يوم/سنة — 12/31/2026' },
+]
+
+const DECIMALS = [0, 1, 2, 3, 4].map((places) => ({ id: places, name: (1234).toFixed(places) }))
+
+const MONTH_STARTS = Array.from({ length: 12 }, (_, month) => ({
+  id: `${String(month + 1).padStart(2, '0')}-01`,
+  name: new Date(Date.UTC(2026, month)).toLocaleDateString('ar-EG-u-nu-latn', {
+    day: 'numeric',
+    month: 'long',
+    timeZone: 'UTC',
+  }),
+}))
+
+/** The years that the company can make its active one, for every script of the page. */
+const page = globalThis as unknown as { __availableFiscalYears: readonly FiscalYear[] }
+page.__availableFiscalYears = []
+
+/** The year that the form took for the active one. Only another choice is sent: a colleague may have moved on. */
+let activeYearId: string | undefined
+
+export const drawRegional = (view: HTMLElement): Promise<void> =>
+  drawLoaded<{ settings: Settings; years: FiscalYear[] }>(view, {
+    wait: 'جاري تحميل إعدادات الشركة والتهيئة الإقليمية...',
+    paths: { settings: 'settings', years: 'fiscal-years' },
+    draw: ({ settings, years }) => {
+      page.__availableFiscalYears = years
+      activeYearId = settings.current_fiscal_year?.id
+      return regionalForm(settings)
+    },
+  })
+
+function regionalForm(settings: Settings): Html {
+  const { currency, timezone, current_fiscal_year: active } = settings
+  const prefix = (id: keyof Fields, label: string, value: string | null | undefined, usual: string) =>
+    inputField({ id, label, type: 'code', value: value ?? usual, more: html`placeholder="${usual}"` })
+  return html`<form class="card" id="tab-regional" novalidate ${act('submit', saveCompanySettings)}>
+    <header class="card-header"><h2 class="card-title">الإعدادات الإقليمية والمالية</h2></header>
+    <div class="card-body settings-form">
+      <fieldset class="form-section"><legend>العملة والوقت</legend><div class="form-grid">
+        ${selectField({ id: 'set-currency', label: 'عملة الشركة', options: selectOptions(currencies(), { stored: currency || 'EGP' }) })}
+        ${selectField({ id: 'set-timezone', label: 'المنطقة الزمنية', options: selectOptions(timezones, { stored: timezone || 'Africa/Cairo' }) })}
+        ${selectField({ id: 'set-date-format', label: 'صيغة التاريخ', options: selectOptions(DATE_FORMATS, { stored: settings.date_format || 'DD/MM/YYYY' }) })}
+        ${selectField({ id: 'set-decimals', label: 'عدد الخانات العشرية', options: selectOptions(DECIMALS, { stored: settings.number_decimal_places ?? '2' }) })}
+      </div></fieldset>
+      <fieldset class="form-section" ${act('change', yearChosen)}><legend>السنة المالية</legend><div class="form-grid">
+        ${selectField({ id: 'set-active-fiscal-year', label: 'السنة المالية النشطة', hint: 'السنوات المغلقة لا يمكن العمل فيها.', options: yearOptions(active) })}
+        ${selectField({ id: 'set-fiscal-start', label: 'بداية السنة المالية', options: selectOptions(MONTH_STARTS, { stored: settings.fiscal_year_start || '01-01' }) })}
+        ${shownDate('set-fy-start-date', 'تبدأ السنة المختارة في', active?.start_date)}
+        ${shownDate('set-fy-end-date', 'وتنتهي في', active?.end_date)}
+      </div></fieldset>
+      <fieldset class="form-section"><legend>الضريبة وترقيم المستندات</legend><div class="form-grid">
+        ${inputField({ id: 'set-tax-rate', label: 'نسبة الضريبة الافتراضية (%)', type: 'amount', value: settings.default_tax_rate ?? '14.0' })}
+        ${prefix('set-inv-prefix', 'بادئة فواتير المبيعات', settings.invoice_prefix, 'INV-')}
+        ${prefix('set-po-prefix', 'بادئة المشتريات', settings.purchase_prefix, 'PO-')}
+        ${prefix('set-prd-prefix', 'بادئة أوامر الإنتاج', settings.production_prefix, 'PRD-')}
+      </div></fieldset>
+    </div>
+    <footer class="modal-footer"><button type="submit" class="btn btn-primary">حفظ الإعدادات</button></footer>
+  </form>`
+}
+
+/** Closed years are shown, so that nobody looks for them, but cannot be chosen. */
+function yearOptions(active: FiscalYear | null | undefined): Html {
+  const years = page.__availableFiscalYears
+  const option = ({ id, name, is_closed }: FiscalYear): Html => {
+    const isActive = id === active?.id
+    return html`<option value="${id}" ${isActive && html`selected`} ${Boolean(is_closed) && !isActive && html`disabled`}
+      >${name}${is_closed ? ' (مغلقة)' : ''}</option>`
+  }
+  return html`${!active && html`<option value="">${years.length > 0 ? 'اختر...' : 'لا توجد سنوات مالية بعد'}</option>`}${years.map(option)}`
+}
+
+const shownDate = (id: string, label: string, value: string | undefined): Html =>
+  inputField({ id, label, type: 'code', value, more: html`readonly` })
+
+/** A choice shows the year's dates; the company works in it once the settings are saved. */
+function onActiveFiscalYearSelectChange(id: string): void {
+  const year = page.__availableFiscalYears.find((one) => String(one.id) === String(id))
+  if (!year) return
+  const show = (field: string, date: string) => {
+    const input = document.getElementById(field) as HTMLInputElement | null
+    if (input) input.value = date ?? ''
+  }
+  show('set-fy-start-date', year.start_date)
+  show('set-fy-end-date', year.end_date)
+}
+
+const shownYear = (form: HTMLElement): string => readFields<Fields>(form)['set-active-fiscal-year']
+
+const yearChosen = ({ currentTarget }: ActEvent<'change'>) =>
+  onActiveFiscalYearSelectChange(shownYear(currentTarget))
+
+/** Whatever is left empty becomes what it usually is. */
+function readForm(form: HTMLElement) {
+  const fields = readFields<Fields>(form)
+  const { currentCompany } = session
+  const yearId = shownYear(form)
+  return {
+    currency: fields['set-currency'].trim().toUpperCase() || currentCompany?.currency || 'EGP',
+    timezone: fields['set-timezone'].trim() || currentCompany?.timezone || 'Africa/Cairo',
+    current_fiscal_year_id: yearId && yearId !== activeYearId ? yearId : undefined,
+    fiscal_year_start: fields['set-fiscal-start'] || '01-01',
+    default_tax_rate: fields['set-tax-rate'].trim() || '14.0',
+    date_format: fields['set-date-format'] || 'DD/MM/YYYY',
+    number_decimal_places: fields['set-decimals'] || '2',
+    invoice_prefix: fields['set-inv-prefix'].trim() || 'INV-',
+    purchase_prefix: fields['set-po-prefix'].trim() || 'PO-',
+    production_prefix: fields['set-prd-prefix'].trim() || 'PRD-',
+  }
+}
+
+type Sent = ReturnType<typeof readForm>
+
+async function saveCompanySettings({ currentTarget: form }: ActEvent<'submit'>): Promise<void> {
+  if (!checkFields(form as HTMLFormElement)) return
+  const sent = readForm(form)
+  const { currency, timezone } = sent
+  const saved = await sendPageForm(form, () => saveBoth(sent))
+  if (!saved) return
+  const { profile, settings } = saved.data
+  companyChanged(profile ?? { currency, timezone })
+  session.companySettings = { ...session.companySettings, ...(settings ?? sent), currency, timezone }
+  if (settings?.current_fiscal_year) session.currentActiveFiscalYear = settings.current_fiscal_year
+  activeYearId = shownYear(form)
+  await loadActiveFiscalYearConfig()
+  renderHeaderAndSidebar()
+  void fetchNotifications()
+  showToast('تم حفظ إعدادات الشركة والعملة والمنطقة الزمنية بنجاح.', 'success')
+}
+
+/** Currency and time belong to the company's record too. The first refusal counts; the other part may have been saved. */
+async function saveBoth(sent: Sent): Promise<Answer<{ profile: CompanyProfile; settings: Settings }>> {
+  const { currency, timezone } = sent
+  const [profile, settings] = await Promise.all([
+    callApi<CompanyProfile>('PUT', 'tenant/profile', { currency, timezone }),
+    callApi<Settings>('PUT', 'tenant/settings', sent),
+  ])
+  if (!profile.ok) return profile
+  if (!settings.ok) return settings
+  return { ...settings, data: { profile: profile.data, settings: settings.data } }
+}
+
+Object.assign(globalThis, { onActiveFiscalYearSelectChange })

@@ -1,0 +1,36 @@
+/** The company's settings: who it is, how it counts, and its connection for electronic invoices. */
+import { isEgyptCompany, openTab, tabArea, type Workspace } from '../../../frame/index.ts'
+import { callMember, hasMember, html, render } from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { drawProfile } from './profile.ts'
+import { drawRegional } from './regional.ts'
+
+const TABS: Workspace['tabs'] = [
+  { key: 'profile', label: 'بيانات الشركة', draw: drawProfile },
+  { key: 'regional', label: 'الإعدادات الإقليمية والمالية', draw: drawRegional },
+]
+
+/** Only Egypt has these invoices. Their own subject draws the tab, and draws it anew at each refresh. */
+const INVOICING: Workspace['tabs'] = [
+  {
+    key: 'eta',
+    label: 'الفاتورة الإلكترونية',
+    draw: (view) => callMember('renderEtaSettings', view),
+  },
+]
+
+const workspace = (): Workspace => ({
+  area: 'company-settings',
+  switchTab: 'switchSettingsTab',
+  tabs: hasMember('renderEtaSettings') && isEgyptCompany() ? [...TABS, ...INVOICING] : TABS,
+})
+
+const switchSettingsTab = (key: string) => openTab(workspace(), key)
+
+async function renderCompanySettingsView(view: HTMLElement, tab = 'profile'): Promise<void> {
+  const { tabs } = workspace()
+  render(view, html`<div class="screen">${tabArea(workspace())}</div>`)
+  await switchSettingsTab(tabs.some(({ key }) => key === tab) ? tab : 'profile')
+}
+
+Object.assign(erpModules, { renderCompanySettingsView, switchSettingsTab })

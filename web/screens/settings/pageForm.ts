@@ -1,0 +1,20 @@
+/** Forms that stand on a screen and stay there after they have been saved. */
+import { type ActEvent, type Answer, type Success, showToast, withBusy } from '../../kit/index.ts'
+import { inputSaved } from '../../shell/typedInput.ts'
+
+/** Sends the form by its own button. A refusal is told and leaves everything as it was typed; then there is no answer. */
+export async function sendPageForm<T>(
+  form: ActEvent<'submit'>['currentTarget'],
+  send: () => Promise<Answer<T>>,
+  failed?: string,
+): Promise<Success<T> | null> {
+  const button = form.querySelector('.btn[type=submit]') as HTMLButtonElement
+  const answer = await withBusy(button, 'جاري الحفظ...', send)
+  if (!answer) return null
+  if (!answer.ok) {
+    showToast(answer.message || failed, 'error')
+    return null
+  }
+  inputSaved(form as HTMLFormElement)
+  return answer
+}

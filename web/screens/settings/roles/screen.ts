@@ -1,0 +1,142 @@
+/** What each role gives to those who hold it: a matrix of subjects and acts. */
+import { ROLE_MATRIX_RESOURCES, roleLabel } from '../../../../core/roles.ts'
+import type { RolesAnswer, RoleWithKeys } from '../../../../src/company/roles.ts'
+import type { Permission } from '../../../../src/db/permissionCatalogue.ts'
+import { badge } from '../../../frame/index.ts'
+import {
+  type ActEvent,
+  act,
+  callApi,
+  type Html,
+  html,
+  icon,
+  inputField,
+  linesField,
+  notice,
+  openForm,
+  render,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { ROLE_MATRIX_ACTIONS, ROLE_MATRIX_MODULES } from '../../../shell/permissionBoxes.ts'
+import { drawLoaded } from '../loading.ts'
+import { sendPageForm } from '../pageForm.ts'
+import { groupPermissions, type Resource } from '../rights.ts'
+
+let _matrixRoles: readonly RoleWithKeys[] = []
+let _allPerms: readonly Permission[] = []
+let _activeMatrixRoleId: string | undefined
+let systemRolesLock: string | null = null
+let shown: HTMLElement
+
+async function renderRolesPermissionsView(view: HTMLElement): Promise<void> {
+  shown = view
+  await drawLoaded<{ answer: RolesAnswer }>(view, {
+    wait: 'جاري تحميل الأدوار ومصفوفة الصلاحيات...',
+    paths: { answer: 'roles' },
+    draw({ answer }) {
+      _matrixRoles = answer.roles
+      _allPerms = answer.allPermissions
+      systemRolesLock = answer.systemRolesLock
+      // In a new company that is the accountant.
+      _activeMatrixRoleId = (answer.roles[2] ?? answer.roles[0])?.id
+      return html`<div class="screen roles">
+        <section class="card">
+          <header class="card-header"><h2 class="card-title">الأدوار المُعدّة</h2>
+            <button type="button" class="btn btn-sm" ${act('click', openCreateRoleModal)}>${icon('plus')}دور مخصص</button></header>
+          <nav class="role-list">${roleList()}</nav>
+        </section>
+        <div class="role-matrix">${matrixCard()}</div>
+      </div>`
+    },
+  })
+}
+
+const activeRole = (): RoleWithKeys | undefined => _matrixRoles.find(({ id }) => id === _activeMatrixRoleId)
+
+const roleList = (): Html[] =>
+  _matrixRoles.map((role) => {
+    const isActive = role.id === _activeMatrixRoleId
+    return html`<button type="button" class="role-entry" ${isActive && html`aria-current="true"`} ${act('click', selectMatrixRole, role.id)}>
+      <span><b>${roleLabel(role).ar}</b><small class="cell-note">${role.is_system ? 'دور نظامي أساسي' : 'دور مخصص'}</small></span>
+      ${badge(String(role.permissions.length), role.is_system ? 'info' : 'success')}</button>`
+  })
+
+function selectMatrixRole(id: string): void {
+  _activeMatrixRoleId = id
+  redraw('.role-list', html`${roleList()}`)
+  redraw('.role-matrix', matrixCard())
+}
+
+function redraw(selector: string, content: Html): void {
+  const place = shown.querySelector(selector)
+  if (place) render(place, content)
+}
+
+function matrixCard(): Html {
+  const role = activeRole()
+  const lock = role?.is_system ? systemRolesLock : null
+  return html`<form class="card" novalidate ${act('submit', saveMatrixPermissions)}>
+    <header class="card-header">
+      <div class="card-title"><h2>${role ? `صلاحيات ${roleLabel(role).ar}` : 'مصفوفة الصلاحيات'}</h2>
+        <p class="cell-note">تطبيق الصلاحيات التفصيلية حسب الوحدة والمورد والإجراء</p></div>
+      ${!lock && html`<button type="submit" class="btn btn-primary">حفظ الصلاحيات</button>`}
+    </header>
+    ${lock && notice('warning', 'lock', html`${lock}`, html`<button type="button" class="btn" ${act('click', openCreateRoleModal)}>${icon('plus')}دور مخصص</button>`)}
+    ${role?.code === 'COMPANY_ADMIN' && notice('info', 'shield', html`مدير الشركة يملك جميع الصلاحيات دائماً، أياً كانت المربعات المحددة هنا.`)}
+    ${role && matrixTable(new Set(role.permissions), lock !== null)}
+  </form>`
+}
+
+const matrixTable = (held: ReadonlySet<string>, isLocked: boolean): Html =>
+  html`<div class="table-wrap"><table class="table matrix">
+    <thead><tr><th>الوحدة والمورد</th>${ROLE_MATRIX_ACTIONS.map(({ label }) => html`<th>${label}</th>`)}</tr></thead>
+    ${groupPermissions(_allPerms).map(
+      ({ key, resources }) => html`<tbody>
+        <tr class="matrix-module"><th colspan="${ROLE_MATRIX_ACTIONS.length + 1}">${ROLE_MATRIX_MODULES[key] ?? `الوحدة: ${key}`}</th></tr>
+        ${resources.map((resource) => matrixRow(resource, held, isLocked))}</tbody>`,
+    )}</table></div>`
+
+function matrixRow({ key, permissions }: Resource, held: ReadonlySet<string>, isLocked: boolean): Html {
+  const name = ROLE_MATRIX_RESOURCES[key]?.ar ?? key
+  return html`<tr><th>${name}</th>${ROLE_MATRIX_ACTIONS.map(({ key: action, label }) => {
+    const permission = permissions.find((one) => one.action === action)
+    if (!permission) return html`<td class="matrix-none">—</td>`
+    return html`<td><input type="checkbox" value="${permission.id}" aria-label="${label}: ${name}"
+      ${held.has(permission.id) && html`checked`} ${isLocked && html`disabled`}></td>`
+  })}</tr>`
+}
+
+/** The list becomes all that the role gives. What has no box in the matrix stays in it. */
+async function saveMatrixPermissions({ currentTarget: form }: ActEvent<'submit'>): Promise<void> {
+  const role = activeRole()
+  if (!role) return
+  const boxes = [...form.querySelectorAll<HTMLInputElement>('.matrix input')]
+  const withBox = new Set(boxes.map(({ value }) => value))
+  const permissions = [
+    ...boxes.filter(({ checked }) => checked).map(({ value }) => value),
+    ...role.permissions.filter((key) => !withBox.has(key)),
+  ]
+  const path = `tenant/roles/${role.id}/permissions`
+  if (!(await sendPageForm(form, () => callApi('PUT', path, { permissions })))) return
+  role.permissions = permissions
+  redraw('.role-list', html`${roleList()}`)
+  showToast('تم حفظ وتحديث صلاحيات الدور بنجاح.', 'success')
+}
+
+async function openCreateRoleModal(): Promise<void> {
+  const created = await openForm<{ name: string; description: string }, unknown>({
+    title: 'إنشاء دور مخصص',
+    sign: 'shield',
+    body: html`
+      ${inputField({ id: 'name', label: 'اسم الدور', required: true, more: html`placeholder="مثال: مراقب جودة"` })}
+      ${linesField({ id: 'description', label: 'الوصف', more: html`placeholder="اكتب وصفاً مختصراً لمهام وصلاحيات هذا الدور..."` })}`,
+    submit: { label: 'إنشاء الدور', busy: 'جاري الحفظ...' },
+    onSubmit: ({ name, description }) =>
+      callApi('POST', 'tenant/roles', { name: name.trim(), description: description.trim() }),
+    done: 'تم إنشاء الدور بنجاح. يمكنك الآن تعيين الصلاحيات التفصيلية.',
+  })
+  if (created) await renderRolesPermissionsView(shown)
+}
+
+Object.assign(erpModules, { renderRolesPermissionsView, openCreateRoleModal })

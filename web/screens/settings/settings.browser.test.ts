@@ -1,0 +1,238 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { SessionDetails } from '../../../src/access/types.ts'
+import type { RolesAnswer } from '../../../src/company/roles.ts'
+import type { CompanyUser } from '../../../src/company/users.ts'
+import { db } from '../../../src/db/connections.ts'
+import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
+import { ADMIN, OTHER_ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+
+let server: TestServer
+let page: Page
+
+before(async () => {
+  server = await startServer()
+  page = await openPage(`${server.url}/app#/settings/users`, ADMIN)
+})
+
+const dialog = () => page.getByRole('dialog')
+const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
+const toast = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
+const open = (route: string) => page.goto(`${server.url}/app#/settings/${route}`)
+const rowOf = (text: string) => page.locator('tbody tr', { hasText: text }).first()
+
+const roles = async () => (await server.api<RolesAnswer>('GET', 'tenant/roles')).data.roles
+const keysOf = async (id: string) => (await roles()).find((role) => role.id === id)?.permissions ?? []
+
+it('a clerk is hired, gets one right more, another telephone number and another role, and may do just that', async () => {
+  const [SALES, BUYING] = ['role_sales', 'role_purchasing']
+  const [MORE, KEPT] = ['accounting.journal.view', 'sales.customer.view']
+  const clerk = async () =>
+    (await server.api<CompanyUser[]>('GET', 'tenant/users')).data.find(({ username }) => username === 'منى_1')
+  const mayDo = async (...expected: string[]) => {
+    const id = (await clerk())?.id
+    const { data } = await server.api<SessionDetails>('GET', 'auth/me', undefined, id)
+    assert.deepEqual(data.permissions.toSorted(), [...new Set(expected)].sort())
+    const { status } = await server.api('GET', 'tenant/customers', undefined, id)
+    assert.equal(status, expected.includes(KEPT) ? 200 : 403)
+  }
+  const box = (key: string) => dialog().locator(`.user-perm-checkbox[value="${key}"]`)
+  const edit = () => rowOf('منى_1').getByRole('button', { name: 'تعديل الصلاحيات' }).click()
+  const save = async () => {
+    await press('حفظ وتحديث الصلاحيات')
+    await dialog().waitFor({ state: 'detached' })
+  }
+
+  await press('إضافة / دعوة مستخدم جديد')
+  await page.fill('#username', 'منى_1')
+  await page.fill('#name', 'منى <b>سالم</b>')
+  await page.fill('#password', '12345')
+  await page.selectOption('#roleId', SALES)
+  await press('حفظ وإنشاء حساب المستخدم')
+  await dialog().getByText('كلمة المرور يجب أن لا تقل عن 6 أحرف.').waitFor()
+  await page.fill('#password', '123456')
+  await press('حفظ وإنشاء حساب المستخدم')
+  await rowOf('منى_1').getByText('منى <b>سالم</b>').waitFor()
+  const selling = await keysOf(SALES)
+  await mayDo(...selling)
+
+  await edit()
+  assert.deepEqual([await box(KEPT).isChecked(), await box(KEPT).isDisabled()], [true, true])
+  await dialog().getByPlaceholder('بحث في الصلاحيات').fill('قيود اليوميه')
+  assert.equal(await box('hr.employee.view').isVisible(), false)
+  await box(MORE).check()
+  await save()
+  await mayDo(...selling, MORE)
+
+  await edit()
+  await page.fill('#phone', '01012345678')
+  const sent = page.waitForRequest((request) => request.method() === 'PUT')
+  await save()
+  const body = (await sent).postDataJSON()
+  assert.deepEqual(Object.keys(body).sort(), ['email', 'name', 'phone'])
+  await mayDo(...selling, MORE)
+
+  await edit()
+  await page.selectOption('#roleId', BUYING)
+  assert.deepEqual([await box(KEPT).isChecked(), await box(MORE).isChecked()], [false, true])
+  await save()
+  const buying = await keysOf(BUYING)
+  await mayDo(...buying, MORE)
+
+  // What has no box on screen stays through all that is ticked there.
+  await server.api('PUT', `tenant/users/${(await clerk())?.id}`, {
+    permissions: [MORE, 'projects.project.view'],
+  })
+  await press('تحديث البيانات')
+  await toast('تم تحديث البيانات بنجاح.')
+  await edit()
+  await box(MORE).uncheck()
+  await box(KEPT).check()
+  await page.selectOption('#roleId', '')
+  await save()
+  await mayDo(KEPT, 'projects.project.view')
+})
+
+it('a role is saved with the rights that have no place in the matrix, and shared ones are locked for guests', async () => {
+  await open('roles')
+  await page.getByRole('button', { name: 'التصنيع' }).click()
+  const before = await keysOf('role_production')
+  assert.ok(before.includes('manufacturing.bom.print_list'))
+  await page.locator('input[value="manufacturing.bom.delete"]').uncheck()
+  await press('حفظ الصلاحيات')
+  await toast('تم حفظ وتحديث صلاحيات الدور بنجاح.')
+  const after = before.filter((key) => key !== 'manufacturing.bom.delete')
+  assert.deepEqual((await keysOf('role_production')).toSorted(), after.toSorted())
+  await page.locator('.role-entry[aria-current]').getByText(String(after.length)).waitFor()
+
+  await press('دور مخصص')
+  await page.fill('#name', 'مراقب جودة')
+  await press('إنشاء الدور')
+  await page.getByRole('button', { name: 'مراقب جودة' }).getByText('0').waitFor()
+
+  const guest = await openPage(`${server.url}/app#/settings/roles`, OTHER_ADMIN)
+  await guest.getByText('هذا الدور النظامي مشترك بين جميع المنشآت').waitFor()
+  assert.equal(await guest.locator('.matrix input:enabled').count(), 0)
+  assert.equal(await guest.getByRole('button', { name: 'حفظ الصلاحيات' }).count(), 0)
+})
+
+it('the company is saved as it stands on screen, and closed years cannot be chosen', async () => {
+  const year = (name: number) =>
+    server.api<FiscalYear>('POST', 'tenant/fiscal-years', {
+      name: String(name),
+      start_date: `${name}-01-01`,
+      end_date: `${name}-12-31`,
+    })
+  const { data: old } = await year(2025)
+  const { data: next } = await year(2027)
+  const { data: closed } = await year(2024)
+  await server.api('POST', `tenant/fiscal-years/${old.id}/set-active`)
+  db.run('UPDATE fiscal_years SET is_closed = 1 WHERE id = ?', closed.id)
+  await page.evaluate(() => {
+    const { erpModules } = globalThis as unknown as { erpModules: Record<string, unknown> }
+    erpModules.renderEtaSettings = (view: HTMLElement) => view.replaceChildren('invoices')
+  })
+
+  await open('company')
+  await page.getByRole('tab', { name: 'الفاتورة الإلكترونية' }).click()
+  await page.getByText('invoices').waitFor()
+  await page.getByRole('tab', { name: 'بيانات الشركة' }).click()
+  await page.fill('#prof-name', 'النيل "الدولية" <i>')
+  await page.selectOption('#prof-country', 'Kuwait')
+  await press('حفظ بيانات الشركة')
+  await page.locator('#sidebar-company-name', { hasText: 'النيل "الدولية" <i>' }).waitFor()
+  await page.getByRole('tab', { name: 'الفاتورة الإلكترونية' }).waitFor({ state: 'detached' })
+
+  await page.getByRole('tab', { name: 'الإعدادات الإقليمية والمالية' }).click()
+  const option = (one: FiscalYear) => page.locator(`#set-active-fiscal-year option[value="${one.id}"]`)
+  assert.deepEqual([await option(closed).isDisabled(), await option(next).isDisabled()], [true, false])
+  await page.selectOption('#set-active-fiscal-year', next.id)
+  assert.equal(await page.inputValue('#set-fy-end-date'), '2027-12-31')
+  const activeYear = () =>
+    page.evaluate(
+      () => (globalThis as unknown as { currentActiveFiscalYear: FiscalYear }).currentActiveFiscalYear?.id,
+    )
+  assert.notEqual(await activeYear(), next.id)
+  await page.selectOption('#set-currency', 'KWD')
+  await page.selectOption('#set-decimals', '3')
+  await page.fill('#set-tax-rate', '')
+  await press('حفظ الإعدادات')
+  await toast('تم حفظ إعدادات الشركة والعملة والمنطقة الزمنية بنجاح.')
+  assert.equal(await activeYear(), next.id)
+  const { data } = await server.api<Record<string, unknown>>('GET', 'tenant/settings')
+  assert.deepEqual(
+    [
+      data.currency,
+      data.country,
+      data.number_decimal_places,
+      data.default_tax_rate,
+      data.current_fiscal_year_id,
+    ],
+    ['KWD', 'Kuwait', '3', '14.0', next.id],
+  )
+
+  // A colleague goes on to another year while somebody here is typing.
+  await page.fill('#set-tax-rate', '5')
+  await server.api('POST', `tenant/fiscal-years/${old.id}/set-active`)
+  await press('حفظ الإعدادات')
+  await page.waitForFunction(
+    (id) =>
+      (globalThis as unknown as { currentActiveFiscalYear: FiscalYear }).currentActiveFiscalYear?.id === id,
+    old.id,
+  )
+})
+
+it('a refused list is told as a refusal', async () => {
+  const refusal = { status: 401, json: { success: false, message: 'انتهت الجلسة.' } }
+  await page.route('**/api/tenant/{branches,users}', (route) => route.fulfill(refusal))
+  for (const route of ['branches', 'users']) {
+    await open(route)
+    await page.getByText('انتهت الجلسة.').waitFor()
+    assert.equal(await page.locator('.view table').count(), 0)
+  }
+  await page.unrouteAll({ behavior: 'wait' })
+  await open('branches')
+  await press('إضافة فرع')
+  await page.fill('#code', 'BR-03')
+  await page.fill('#name', 'فرع المنصورة')
+  await dialog().getByRole('button', { name: 'إضافة فرع' }).click()
+  await rowOf('BR-03').getByText('فرع المنصورة').waitFor()
+  await page.getByText('فروع الشركة (2)').waitFor()
+})
+
+it('protection is switched on, tried and switched off, and a test says when nothing was checked', async () => {
+  await open('security')
+  const test = async (password: string, result: string) => {
+    await page.fill('#tx-sec-test-input', password)
+    await press('تحقق الآن')
+    await page.locator('#tx-sec-test-result', { hasText: result }).waitFor()
+  }
+  await test('anything', 'الحماية متوقفة')
+  await page.check('#tx-sec-enabled')
+  await press('حفظ إعدادات الأمان')
+  await toast('يجب تعيين كلمة مرور الحركات قبل تفعيل الحماية.')
+  await page.fill('#tx-sec-new-pwd', 'secret')
+  await page.fill('#tx-sec-confirm-pwd', 'secret ')
+  await press('حفظ إعدادات الأمان')
+  await toast('كلمة المرور الجديدة غير متطابقة مع التأكيد.')
+  await page.fill('#tx-sec-confirm-pwd', 'secret')
+  await press('حفظ إعدادات الأمان')
+  await page.getByText('كلمة المرور مضبوطة ومفعلة').waitFor()
+  await test('secret', 'كلمة المرور صحيحة ومعتمدة بنجاح!')
+  await test('wrong', 'كلمة المرور غير صحيحة')
+  await page.uncheck('#tx-sec-enabled')
+  await page.fill('#tx-sec-current-pwd', 'secret')
+  await press('حفظ إعدادات الأمان')
+  await page.waitForFunction(() => !document.querySelector<HTMLInputElement>('#tx-sec-current-pwd')?.value)
+  await test('wrong', 'الحماية متوقفة')
+})
+
+it('whoever administers nothing still learns whom to ask for help', async () => {
+  const clerk = await openPage(`${server.url}/app#/settings/about`, 'user_nile_clerk')
+  await clerk.getByText('قنوات الدعم الفني').waitFor()
+  await clerk.getByRole('button', { name: 'عرض تفاصيل التشخيص' }).click()
+  await clerk.getByText('● غير محدد').waitFor()
+  await clerk.getByRole('button', { name: 'نسخ تقرير التشخيص للحافظة' }).click()
+  await clerk.locator('.toast', { hasText: 'تم نسخ تقرير التشخيص للحافظة بنجاح.' }).waitFor()
+})

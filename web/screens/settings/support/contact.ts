@@ -1,0 +1,25 @@
+/** How users reach help: numbers and addresses as links, where they are safe to follow. */
+import { AUTHORITATIVE_CONTACT_DEFAULTS as DEFAULTS } from '../../../../core/contact.ts'
+import { type Html, html } from '../../../kit/index.ts'
+
+/** A number that was typed from right to left may have its sign at the end. */
+export function formatSupportPhone(phone?: string | null): string {
+  if (!phone) return DEFAULTS.supportPhone
+  const text = String(phone).trim()
+  if (text.startsWith('+')) return text
+  return `+${text.replace(/\+$/, '')}`
+}
+
+export function phoneLink(phone?: string | null): Html {
+  const number = formatSupportPhone(phone)
+  return html`<a class="code" dir="ltr" href="tel:${number}">${number}</a>`
+}
+
+export const mailLink = (address: string): Html =>
+  html`<a class="code" dir="ltr" href="mailto:${address}">${address}</a>`
+
+/** Anybody in charge of the company can write the address, and another scheme could run in the reader's session. */
+export const webLink = (address: string): Html =>
+  /^https?:\/\//i.test(address)
+    ? html`<a class="code" dir="ltr" href="${address}" target="_blank" rel="noopener">${address}</a>`
+    : html`<bdi>${address}</bdi>`

@@ -1,0 +1,138 @@
+/** Whom to ask for help, and what to tell them about this installation. */
+import { AUTHORITATIVE_CONTACT_DEFAULTS as DEFAULTS } from '../../../../core/contact.ts'
+import { badge } from '../../../frame/index.ts'
+import {
+  type Answer,
+  act,
+  callApi,
+  cancelButton,
+  type Html,
+  html,
+  icon,
+  loadingCard,
+  modalHeader,
+  openModal,
+  render,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { formatSupportPhone, mailLink, phoneLink } from './contact.ts'
+import { type Contact, type Diagnostics, generateDiagnosticReport, systemFacts } from './report.ts'
+
+declare module '../../../kit/act.ts' {
+  interface ErpModules {
+    /** What the support dialog has loaded last, for the report. */
+    _currentSupportContact?: Contact
+    _currentSupportDiagnostics?: Diagnostics
+  }
+}
+
+export async function openTechnicalSupportModal(): Promise<void> {
+  openModal(
+    html`${modalHeader({
+      title: 'الدعم الفني ومعلومات المنظومة',
+      sign: 'phone',
+      note: 'بيانات التواصل المعتمدة وقنوات المساعدة لشركة VUVIDAZUR AZE',
+    })}<div class="modal-body" id="support-content">${loadingCard('جاري استرجاع بيانات الدعم الفني وتشخيص النظام...')}</div>`,
+  )
+  const content = document.getElementById('support-content') as HTMLElement
+  const [contact, diagnostics] = await Promise.all([
+    callApi<Contact>('GET', 'tenant/contact-settings'),
+    callApi<Diagnostics>('GET', 'tenant/support/diagnostics'),
+  ])
+  if (!content.isConnected) return
+  const lost = [contact, diagnostics].find(isLost)
+  if (lost && !lost.ok)
+    return render(
+      content,
+      html`<p class="form-error" role="alert">فشل تحميل بيانات الدعم الفني: ${lost.message}</p>`,
+    )
+  const known = { contact: dataOf(contact), diagnostics: dataOf(diagnostics) }
+  erpModules._currentSupportContact = known.contact
+  erpModules._currentSupportDiagnostics = known.diagnostics
+  render(content, html`${contactCard(known.contact)}${systemCard(known.diagnostics)}`)
+  content.insertAdjacentHTML('afterend', BUTTONS.toString())
+}
+
+/** Not everybody may ask for everything; whoever is refused still learns whom to call. */
+const dataOf = <T extends object>(answer: Answer<T>): Partial<T> => (answer.ok && answer.data) || {}
+
+const isLost = (answer: Answer<unknown>): boolean =>
+  !answer.ok && (answer.code === 'NO_ANSWER' || answer.code === 'NO_JSON')
+
+const line = (label: string, value: Html | string | number): Html =>
+  html`<div><dt>${label}</dt><dd>${value}</dd></div>`
+
+const contactCard = ({ companyName, location, phone, supportPhone, email, supportHours }: Contact): Html =>
+  html`<section><h3 class="support-title">${icon('company')}بيانات الشركة والتواصل الرسمي</h3><dl class="facts">
+    ${line('الشركة:', companyName || DEFAULTS.companyName)}
+    ${line('الموقع الجغرافي:', location || DEFAULTS.location)}
+    ${line('الهاتف المباشر:', phoneLink(phone || DEFAULTS.phone))}
+    ${line('هاتف الدعم الفني:', phoneLink(supportPhone))}
+    ${line('البريد الإلكتروني:', mailLink(email || DEFAULTS.email))}
+    ${line('ساعات الخدمة:', badge(supportHours || DEFAULTS.supportHours, 'info'))}
+  </dl></section>`
+
+function systemCard(diagnostics: Diagnostics): Html {
+  const { version, health, engine, storage, port } = systemFacts(diagnostics)
+  const { platform = 'Windows', arch = 'x64' } = diagnostics.environment ?? {}
+  return html`<section><h3 class="support-title">${icon('computer')}ملخص التشخيص الفني للنظام (System Diagnostics)
+      ${badge(`${platform} ${arch}`)}</h3><dl class="facts">
+    ${line('إصدار البرنامج:', version)}
+    ${line('سلامة قاعدة البيانات:', html`<span class="text-${health.tone}">● ${health.word}</span>`)}
+    ${line('محرك قاعدة البيانات:', html`<bdi>${engine}</bdi>`)}
+    ${line('نموذج التخزين:', storage)}
+    ${line('المنفذ المحلي:', port)}
+  </dl></section>`
+}
+
+async function copyDiagnosticsToClipboard(): Promise<void> {
+  try {
+    const report = generateDiagnosticReport(
+      erpModules._currentSupportDiagnostics,
+      erpModules._currentSupportContact,
+    )
+    const isCopied = await navigator.clipboard?.writeText(report).then(
+      () => true,
+      () => false,
+    )
+    if (isCopied) showToast(COPIED, 'success')
+    else _fallbackCopyDiagnosticReport(report)
+  } catch (error) {
+    console.error('Diagnostic copy error:', error)
+    const reason = (error instanceof Error && error.message) || 'خطأ غير معروف'
+    showToast(`تعذر نسخ تقرير التشخيص للحافظة: ${reason}`, 'error')
+  }
+}
+
+const COPIED = 'تم نسخ تقرير التشخيص للحافظة بنجاح.'
+
+/** The clipboard is closed to pages that came over the network without encryption; the older way still works there. */
+function _fallbackCopyDiagnosticReport(text: string): void {
+  const field = document.createElement('textarea')
+  field.value = text
+  field.readOnly = true
+  field.style.cssText = 'position: fixed; inset: 0 auto auto -9999px'
+  document.body.append(field)
+  field.select()
+  let isCopied = false
+  try {
+    isCopied = document.execCommand('copy')
+  } catch (error) {
+    console.error('Diagnostic copy error:', error)
+  }
+  field.remove()
+  if (isCopied) showToast(COPIED, 'success')
+  else showToast('تعذر نسخ تقرير التشخيص للحافظة.', 'error')
+}
+
+const BUTTONS = html`<footer class="modal-footer">${cancelButton('إغلاق النافذة')}
+  <button type="button" class="btn btn-primary" ${act('click', copyDiagnosticsToClipboard)}>${icon('copy')}نسخ تقرير التشخيص للحافظة</button></footer>`
+
+Object.assign(erpModules, {
+  openTechnicalSupportModal,
+  generateDiagnosticReport,
+  copyDiagnosticsToClipboard,
+  _fallbackCopyDiagnosticReport,
+  formatSupportPhone,
+})

@@ -1,0 +1,161 @@
+/** New users, and changes to those that there are. */
+import { isUserName } from '../../../../core/users.ts'
+import type { RolesAnswer } from '../../../../src/company/roles.ts'
+import type { CompanyUser } from '../../../../src/company/users.ts'
+import {
+  type Answer,
+  callApi,
+  type FormDialog,
+  field,
+  type Html,
+  html,
+  inputField,
+  openForm,
+  refused,
+  type Success,
+  selectField,
+  selectOptions,
+} from '../../../kit/index.ts'
+import { buildPermissionsSelectorHtml, changedGrants, followRole } from './selector.ts'
+
+interface UserFields {
+  username: string
+  name: string
+  email: string
+  phone: string
+  password: string
+  roleId: string
+  status: string
+}
+
+const SHORTEST_PASSWORD = 6
+const USER_NAME_RULE =
+  'اسم المستخدم يجب أن يتكون من 3 إلى 50 حرفاً (عربية أو إنجليزية)، أرقام، أو رموز (_ . -) بدون مسافات.'
+
+const STATES = [
+  { id: 'ACTIVE', name: 'نشط (ACTIVE)' },
+  { id: 'SUSPENDED', name: 'معلق (SUSPENDED)' },
+  { id: 'DISABLED', name: 'معطل (DISABLED)' },
+]
+
+/** Older accounts have no user name, and sign in by the beginning of their mail address. */
+export const signInName = ({ username, email }: CompanyUser): string =>
+  username || (email ?? '').replace(/@.*/s, '')
+
+export function openInviteDialog(roles: RolesAnswer): Promise<Success<unknown> | null> {
+  return openUserDialog(roles, [], {
+    title: 'إضافة / دعوة مستخدم جديد وتحديد الصلاحيات',
+    sign: 'plus',
+    body: html`
+      ${userNameField()}
+      ${inputField({ id: 'name', label: 'الاسم الكامل', required: true, more: html`placeholder="مثال: أحمد محمد علي"` })}
+      ${inputField({ id: 'email', label: 'البريد الإلكتروني (اختياري أو للتواصل)', type: 'email', more: html`placeholder="ahmed@company.com"` })}
+      ${passwordField('كلمة المرور الأولية', '6 أحرف على الأقل', true)}
+      ${selectField({ id: 'roleId', label: 'المسمى / القسم الوظيفي (وصفي)', options: selectOptions(roles.roles, { stored: null, none: '-- اختر مسمى وظيفي --' }) })}
+      ${inputField({ id: 'phone', label: 'رقم الهاتف', type: 'phone', more: html`placeholder="010XXXXXXXX"` })}`,
+    submit: { label: 'حفظ وإنشاء حساب المستخدم', busy: 'جاري الحفظ...' },
+    send: handleCreateUser,
+    done: 'تم إنشاء حساب المستخدم وتعيين الصلاحيات بنجاح.',
+  })
+}
+
+export function openEditDialog(user: CompanyUser, roles: RolesAnswer): Promise<Success<unknown> | null> {
+  const role = { stored: user.role_id, storedName: user.role_name ?? undefined, none: '-- بدون دور محدد --' }
+  return openUserDialog(roles, user.direct_permissions, {
+    title: `تعديل بيانات وصلاحيات المستخدم — ${user.name}`,
+    sign: 'settings',
+    body: html`
+      ${userNameField(signInName(user))}
+      ${inputField({ id: 'name', label: 'الاسم الكامل', required: true, value: user.name })}
+      ${inputField({ id: 'email', label: 'البريد الإلكتروني', type: 'email', value: user.email })}
+      ${selectField({ id: 'roleId', label: 'المسمى / الدور الوظيفي', options: selectOptions(roles.roles, role) })}
+      ${selectField({ id: 'status', label: 'حالة الحساب', options: selectOptions(STATES, { stored: user.status }) })}
+      ${inputField({ id: 'phone', label: 'رقم الهاتف', type: 'phone', value: user.phone })}
+      ${passwordField('تعديل كلمة المرور (اتركها فارغة للإبقاء على الحالية دون تغيير)', 'كلمة مرور جديدة (6 أحرف على الأقل)')}`,
+    submit: { label: 'حفظ وتحديث الصلاحيات', busy: 'جاري الحفظ...' },
+    send: (fields, permissions) => handleUpdateUser(user, fields, permissions),
+    done: 'تم تحديث المستخدم وتعيين الصلاحيات بنجاح.',
+  })
+}
+
+interface UserDialog extends Omit<FormDialog<UserFields, unknown>, 'onSubmit'> {
+  /** `permissions` are the user's own, where they have changed. */
+  send(fields: UserFields, permissions: string[] | undefined): Answer<unknown> | Promise<Answer<unknown>>
+}
+
+function openUserDialog(
+  { roles, allPermissions }: RolesAnswer,
+  direct: readonly string[],
+  { body, send, ...dialog }: UserDialog,
+): Promise<Success<unknown> | null> {
+  let form: HTMLFormElement
+  return openForm<UserFields, unknown>({
+    ...dialog,
+    size: 'modal-lg',
+    body: html`<div class="form-grid">${body}</div>${buildPermissionsSelectorHtml(allPermissions, direct)}`,
+    onOpen(opened) {
+      form = opened
+      const chosen = form.querySelector('#roleId') as HTMLSelectElement
+      const follow = () =>
+        followRole(
+          form,
+          roles.find(({ id }) => id === chosen.value),
+        )
+      chosen.addEventListener('change', follow)
+      follow()
+    },
+    onSubmit: (fields) => send(fields, changedGrants(form, direct)),
+  })
+}
+
+function userNameField(value?: string): Html {
+  return inputField({
+    id: 'username',
+    label: 'اسم المستخدم لتسجيل الدخول',
+    required: true,
+    value,
+    hint: 'اسم تسجيل الدخول المعتمد (أحرف عربية أو إنجليزية، أرقام، رموز _ . - بدون مسافات).',
+    more: html`dir="auto" autocomplete="off" placeholder="مثال: أحمد_محاسب أو accountant01"`,
+  })
+}
+
+function passwordField(label: string, hint: string, required = false): Html {
+  return field(
+    { id: 'password', label, required, wide: !required },
+    html`<input type="password" class="input" id="password" name="password" autocomplete="new-password"
+      placeholder="${hint}" ${required && html`required`}>`,
+  )
+}
+
+function handleCreateUser({ status: _, ...fields }: UserFields, permissions: string[] = []) {
+  const { username, name, email, phone, password, roleId } = fields
+  if (!username.trim()) return refused('اسم المستخدم لتسجيل الدخول مطلوب.')
+  if (!isUserName(username.trim())) return refused(USER_NAME_RULE)
+  if (password.length < SHORTEST_PASSWORD) return refused('كلمة المرور يجب أن لا تقل عن 6 أحرف.')
+  return callApi('POST', 'tenant/users', {
+    username: username.trim(),
+    name: name.trim(),
+    email: email.trim(),
+    password,
+    roleId: roleId || undefined,
+    phone: phone.trim(),
+    permissions,
+  })
+}
+
+/** Role, state and rights are only sent when they were changed here: a colleague may have changed them meanwhile. */
+function handleUpdateUser(user: CompanyUser, fields: UserFields, permissions: string[] | undefined) {
+  const { name, email, phone, password, roleId, status } = fields
+  const username = fields.username.trim() === signInName(user) ? '' : fields.username.trim()
+  if (username && !isUserName(username)) return refused(USER_NAME_RULE)
+  return callApi('PUT', `tenant/users/${user.id}`, {
+    username: username || undefined,
+    email: email.trim() || undefined,
+    name: name.trim(),
+    roleId: roleId === (user.role_id ?? '') ? undefined : roleId,
+    status: status === user.status ? undefined : status,
+    phone: phone.trim(),
+    password: password || undefined,
+    permissions,
+  })
+}

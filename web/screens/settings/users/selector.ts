@@ -1,0 +1,84 @@
+/** The boxes by which a user gets rights besides those of his role. */
+import { normalizeArabic } from '../../../../core/text.ts'
+import type { RoleWithKeys } from '../../../../src/company/roles.ts'
+import type { Permission } from '../../../../src/db/permissionCatalogue.ts'
+import { type ActEvent, act, type Html, html, icon } from '../../../kit/index.ts'
+import { toggleAllUserPerms, toggleModulePerms, updatePermCounter } from '../../../shell/permissionBoxes.ts'
+import { groupPermissions, type Resource } from '../rights.ts'
+import { ACTIONS, MODULES, RESOURCES } from './words.ts'
+
+/** Nobody works with projects yet. What was granted there stays as it is. */
+const isOffered = ({ module }: Permission): boolean => module !== 'projects'
+
+export function buildPermissionsSelectorHtml(
+  catalogue: readonly Permission[],
+  direct: readonly string[],
+): Html {
+  const own = new Set(direct)
+  return html`<section class="rights" ${act('change', updatePermCounter)}>
+    <header><h3>${icon('shield')}تخصيص صلاحيات المستخدم المباشرة (تحكم المدير)</h3>
+      <span class="badge badge-info" id="perm-counter-badge"></span></header>
+    <p class="field-hint">المربعات المقفلة يمنحها الدور المختار، وتتغير معه. حدد هنا ما يزيد عليها لهذا المستخدم وحده.</p>
+    <div class="toolbar">
+      <input type="search" class="input" aria-label="بحث في الصلاحيات" placeholder="بحث في الصلاحيات بالاسم أو الوحدة..."
+        ${act('input', searchTyped)} ${act('keydown', keepForm)}>
+      <button type="button" class="btn btn-sm" ${act('click', toggleAllUserPerms, true)}>تحديد الكل</button>
+      <button type="button" class="btn btn-sm" ${act('click', toggleAllUserPerms, false)}>إلغاء الكل</button>
+    </div>
+    <div class="rights-list">${groupPermissions(catalogue.filter(isOffered)).map(
+      ({ key, resources }) => html`<section class="rights-module">
+        <header><h4>${icon('folder')}${MODULES[key] ?? key}</h4>
+          <button type="button" class="btn btn-sm btn-quiet" ${act('click', toggleModulePerms, key)}>تحديد / إلغاء الوحدة</button></header>
+        ${resources.map((resource) => resourceRow(resource, own))}</section>`,
+    )}</div>
+  </section>`
+}
+
+const resourceRow = ({ key, permissions }: Resource, own: ReadonlySet<string>): Html =>
+  html`<div class="perm-resource-row"><span>${RESOURCES[key] ?? key}</span><div class="check-row">${permissions.map(
+    ({ id, module, action }) => html`<label class="check"><input type="checkbox" class="user-perm-checkbox"
+      value="${id}" data-mod="${module}" ${own.has(id) && html`checked data-own`}>${ACTIONS[action] ?? action.toUpperCase()}</label>`,
+  )}</div></div>`
+
+const searchTyped = ({ target }: ActEvent<'input'>) => filterUserPerms((target as HTMLInputElement).value)
+
+/** The Enter key belongs to the search here, not to the form around it. */
+function keepForm(event: ActEvent<'keydown'>): void {
+  if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) event.preventDefault()
+}
+
+/** Leaves the resources that fit. Their ticks stay as they are, seen or not. */
+function filterUserPerms(query: string): void {
+  const wanted = normalizeArabic(query)
+  for (const module of document.querySelectorAll<HTMLElement>('.rights-module')) {
+    const rows = [...module.querySelectorAll<HTMLElement>('.perm-resource-row')]
+    for (const row of rows) row.hidden = !normalizeArabic(row.textContent).includes(wanted)
+    module.hidden = rows.every(({ hidden }) => hidden)
+  }
+}
+
+const boxesIn = (form: HTMLElement) => [...form.querySelectorAll<HTMLInputElement>('.user-perm-checkbox')]
+
+/** The chosen role's rights are ticked and locked. What the user has besides them waits behind the locks. */
+export function followRole(form: HTMLElement, role: RoleWithKeys | undefined): void {
+  const given = new Set(role?.permissions)
+  for (const box of boxesIn(form)) {
+    if (!box.disabled) box.toggleAttribute('data-own', box.checked)
+    // Administrators may do everything, whatever their role grants.
+    box.disabled = role?.code === 'COMPANY_ADMIN' || given.has(box.value)
+    box.checked = box.disabled || 'own' in box.dataset
+  }
+  updatePermCounter()
+}
+
+/**
+ * What the user is granted himself, or nothing where no box says other than before. The list replaces what he had, so
+ * grants that have no box here go along.
+ */
+export function changedGrants(form: HTMLElement, direct: readonly string[]): string[] | undefined {
+  const free = boxesIn(form).filter(({ disabled }) => !disabled)
+  if (free.every(({ checked, value }) => checked === direct.includes(value))) return undefined
+  const shown = new Set(boxesIn(form).map(({ value }) => value))
+  const ticked = free.filter(({ checked }) => checked).map(({ value }) => value)
+  return [...ticked, ...direct.filter((key) => !shown.has(key))]
+}

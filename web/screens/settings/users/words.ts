@@ -1,0 +1,56 @@
+/** What the rights of a single user are called. The matrix of the roles has words of its own. */
+
+export const MODULES: Readonly<Record<string, string>> = {
+  accounting: 'المحاسبة العامة والمالية',
+  sales: 'المبيعات والعملاء',
+  purchasing: 'المشتريات والموردين',
+  inventory: 'المخازن والمستودعات',
+  manufacturing: 'الإنتاج والتصنيع',
+  hr: 'الموارد البشرية',
+  settings: 'إدارة النظام والشركة',
+}
+
+export const RESOURCES: Readonly<Record<string, string>> = {
+  account: 'دليل الحسابات',
+  journal: 'قيود اليومية ودفتر الأستاذ',
+  report: 'ميزان المراجعة والتقارير المالية',
+  customer: 'إدارة العملاء',
+  quotation: 'عروض الأسعار',
+  order: 'أوامر العمليات',
+  invoice: 'الفواتير والقيود',
+  collection: 'المقبوضات وسندات التحصيل',
+  supplier: 'إدارة الموردين',
+  request: 'طلبات الشراء',
+  product: 'الأصناف ودليل المنتجات',
+  warehouse: 'المستودعات والمخازن',
+  receipt: 'حركات المخزون والإضافة/الصرف',
+  transfer: 'التحويل بين المستودعات',
+  count: 'الجرد المخزني والتسويات',
+  bom: 'قوائم المواد والوصفات (BOM)',
+  consumption: 'استهلاك الخامات وتكلفة الإنتاج',
+  scrap: 'الهالك ومخلفات التصنيع',
+  employee: 'سجل الموظفين',
+  department: 'الأقسام والهيكل الإداري',
+  position: 'المسميات والهيكل الوظيفي',
+  shift: 'جداول الدوام والورديات',
+  attendance: 'الحضور والانصراف',
+  leave: 'الإجازات والأذونات',
+  project: 'إدارة المشروعات',
+  budget: 'الموازنات التقديرية والتكاليف',
+  company: 'بيانات الشركة والملف التجاري',
+  users: 'إدارة المستخدمين',
+  roles: 'الأدوار والصلاحيات',
+}
+
+export const ACTIONS: Readonly<Record<string, string>> = {
+  view: 'عرض',
+  create: 'إضافة',
+  edit: 'تعديل',
+  override: 'استثناء موثق',
+  delete: 'حذف/تعطيل',
+  approve: 'اعتماد',
+  post: 'ترحيل',
+  cancel: 'إلغاء/عكس',
+  export: 'تصدير',
+  print: 'طباعة',
+}
