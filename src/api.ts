@@ -2,6 +2,7 @@ import { authRows } from './access/routes.ts'
 import { backOfficeSections } from './backoffice/routes.ts'
 import { companyRows } from './company/routes.ts'
 import { dashboardRows } from './dashboard/routes.ts'
+import { einvoiceRows } from './einvoice/routes.ts'
 import { hrRows } from './hr/routes.ts'
 import { networkRows } from './http/networkRoutes.ts'
 import type { Section } from './http/routes.ts'
@@ -10,6 +11,7 @@ import { fiscalRows } from './ledger/fiscal/routes.ts'
 import { journalRows } from './ledger/journal/routes.ts'
 import { manufacturingRows } from './manufacturing/routes.ts'
 import { partyRows } from './parties/routes.ts'
+import { payrollRows } from './payroll/routes.ts'
 import { notificationRows } from './platform/notifications/routes.ts'
 import { publicRows, supportRows } from './platform/routes.ts'
 import { projectRows, reportRows } from './reports/routes.ts'
@@ -41,6 +43,7 @@ export const api: readonly Section[] = [
       ...purchaseRows,
       ...voucherRows,
       ...hrRows,
+      ...payrollRows,
       ...accountRows,
       ...fiscalRows,
       ...journalRows,
@@ -51,6 +54,7 @@ export const api: readonly Section[] = [
       ...lotRows,
       ...replenishmentRows,
       ...manufacturingRows,
+      ...einvoiceRows,
     ],
     missing: 'Tenant API endpoint not found.',
   },

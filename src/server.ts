@@ -8,6 +8,7 @@ const { api } = await import('./api.ts')
 const { initDatabase } = await import('./db/bootstrap.ts')
 const { mergeLogs } = await import('./db/connections.ts')
 const { runSeed } = await import('./db/seed.ts')
+const { sendDueInvoices } = await import('./einvoice/schedule.ts')
 const { createFront } = await import('./http/front.ts')
 const { listen } = await import('./http/listen.ts')
 const { resolveHostTimezone } = await import('./platform/hostTimezone.ts')
@@ -16,6 +17,7 @@ const { runStartupStep, runStartupSteps } = await import('./startup.ts')
 
 const NOTIFICATION_INTERVAL_MS = 900_000
 const MERGE_INTERVAL_MS = 60_000
+const EINVOICE_INTERVAL_MS = 60_000
 
 try {
   resolveHostTimezone()
@@ -30,6 +32,7 @@ await runStartupSteps()
 
 setInterval(() => runStartupStep('notifications', () => {}), NOTIFICATION_INTERVAL_MS).unref()
 setInterval(mergeLogs, MERGE_INTERVAL_MS).unref()
+setInterval(sendDueInvoices, EINVOICE_INTERVAL_MS).unref()
 endInOrder(listen(createFront(api)))
 
 // One workstation's request must not end the work of all. What it had begun to write has been undone.

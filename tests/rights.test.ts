@@ -137,6 +137,11 @@ const PROTECTED = list(`
   PUT attendance/:id
   POST attendance/:id/reverse
   DELETE attendance/:id
+  PUT eta/settings
+  POST payroll/runs/:id/approve
+  POST payroll/runs/:id/post
+  POST payroll/runs/:id/reverse
+  POST payroll/records/:id/adjust
 `)
 
 describe('while a company protects its operations, each of them', () => {

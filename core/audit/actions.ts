@@ -77,6 +77,30 @@ export const ACTION_MAP: Dictionary = dictionary({
   UPSERT_LEAVE_BALANCE: 'ضبط رصيد إجازات',
   REJECT_LEAVE_REQUEST: 'رفض طلب إجازة',
   OVERRIDE_EMPLOYEE_SALARY_COMPONENT: 'تخصيص مكون راتب لموظف',
+  DEACTIVATE_EMPLOYEE_SALARY_COMPONENT: 'إيقاف مكون راتب لموظف',
+  OVERRIDE: 'استثناء موثق',
+  TOGGLE_SALARY_COMPONENT: 'تغيير حالة مكون راتب',
+  DISBURSE: 'صرف سلفة',
+  REPAY: 'سداد سلفة',
+  OVERRIDE_ADVANCE_INSTALLMENT: 'تعديل قسط سلفة',
+  APPROVE_FOR_PAYROLL: 'اعتماد قسط سلفة لمسير الرواتب',
+  DEFER_FROM_PAYROLL: 'تأجيل قسط سلفة من مسير الرواتب',
+
+  // Payroll runs
+  CREATE_DRAFT: 'إنشاء مسودة مسير رواتب',
+  CALCULATE: 'احتساب مسير رواتب',
+  RECALCULATE_PAYROLL_RUN: 'إعادة احتساب مسير رواتب',
+  'ADJUST_LINE ADJUST_PAYROLL_RECORD': 'تسوية راتب موظف',
+  POST_TO_GL: 'ترحيل مسير رواتب',
+  SETTLE_PAYMENT: 'صرف رواتب',
+
+  // Electronic invoices
+  TEST_CONNECTION: 'فحص الاتصال بمصلحة الضرائب',
+  SUBMIT_INVOICE: 'إرسال فاتورة لمصلحة الضرائب',
+  REFRESH_STATUS: 'تحديث حالة فاتورة لدى مصلحة الضرائب',
+  CANCEL_DOCUMENT: 'إلغاء فاتورة لدى مصلحة الضرائب',
+  SCHEDULE_SUBMISSION: 'جدولة إرسال فاتورة لمصلحة الضرائب',
+  CANCEL_SUBMISSION: 'إلغاء جدولة إرسال فاتورة',
 
   // Company
   'UPDATE_PROFILE COMPANY_PROFILE_UPDATED': 'تعديل بيانات المنشأة',

@@ -500,6 +500,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   nature: 'الطبيعة',
   calculation_method: 'طريقة الاحتساب',
   calculated_amount: 'المبلغ المحتسب',
+  units_count: 'عدد الوحدات',
   default_value: 'القيمة الافتراضية',
   frequency: 'الدورية',
   eligibility_scope: 'نطاق الاستحقاق',

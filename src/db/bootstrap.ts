@@ -4,6 +4,7 @@ import { BACK_OFFICE_TABLES, BUILT_IN_TABLES, LATER_INDEXES } from './builtInTab
 import { repairColumns } from './columnRepairs.ts'
 import type { Connection } from './connection.ts'
 import { getCentralDatabase, getDatabase, hasOwnPlatformFile } from './connections.ts'
+import { initEtaTables } from './einvoiceTables.ts'
 import { migrationEngine } from './migrations/engine.ts'
 import { ensureRolesAndPermissions } from './permissions.ts'
 import { ensurePrimaryAdmin, markPrimaryAdmins } from './primaryAdmin.ts'
@@ -44,6 +45,7 @@ function ensureSchema(connection: Connection): void {
   repairColumns(connection)
 
   for (const table of BUILT_IN_TABLES) ifPossible(() => ensureTable(connection, table))
+  orWarn('[ETA Service] Warning initializing tables:', () => initEtaTables(connection))
   ifPossible(() => dropRepeatedGrants(connection))
   for (const indexes of LATER_INDEXES) ifPossible(() => ensureIndexes(connection, indexes))
   ifPossible(() => placeStockMoves(connection))

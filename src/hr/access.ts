@@ -46,7 +46,12 @@ export const HR_KEYS = {
   updateSalaryComponent: { keys: ['hr.compensation.edit', 'hr.payroll.edit'] },
   deleteSalaryComponent: { keys: ['hr.compensation.delete', 'hr.compensation.edit'] },
   toggleSalaryComponentStatus: { keys: ['hr.compensation.edit'] },
+  getEmployeeSalaryComponents: { keys: ['hr.compensation.view', 'hr.payroll.view', 'hr.employee.view'] },
+  assignEmployeeSalaryComponent: {
+    keys: ['hr.compensation.create', 'hr.compensation.edit', 'hr.payroll.create'],
+  },
   overrideEmployeeSalaryComponent: { keys: ['hr.compensation.override', 'hr.compensation.edit'] },
+  deactivateEmployeeSalaryComponent: { keys: ['hr.compensation.delete', 'hr.compensation.edit'] },
   getSalaryComponentsPrintData: {
     keys: ['hr.compensation.print', 'hr.compensation.view', 'hr.payroll.view'],
   },
@@ -69,6 +74,9 @@ export const HR_KEYS = {
   postPayrollRun: { keys: ['hr.payroll.post'] },
   settlePayrollRun: { keys: ['hr.payroll.settle', 'hr.payroll.post'] },
   reversePayrollRun: { keys: ['hr.payroll.reverse', 'hr.payroll.post'] },
+  getPayrollRecords: { keys: ['hr.payroll.view'] },
+  createPayrollRecord: { keys: ['hr.payroll.create'] },
+  postPayrollRecord: { keys: ['hr.payroll.post'] },
   getEmployeePayslipData: { keys: ['hr.payroll.view', 'hr.payroll.print'] },
   getPayrollRunPrintData: { keys: ['hr.payroll.print', 'hr.payroll.view'] },
   reconcilePayrollAccountingIntegrity: {

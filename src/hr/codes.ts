@@ -24,6 +24,8 @@ const NAMING = {
   attendance_records: { id: 'att_', prefix: 'ATT-', digits: 4, floor: 'count', isDrawn: true },
   leave_types: { id: 'lvt_', prefix: 'LVT-', digits: 3, floor: 'count' },
   leave_requests: { id: 'lvr_', prefix: 'LVR-', digits: 4, floor: 'count', isDrawn: true },
+  salary_components: { id: 'cmp_', prefix: 'CMP-', digits: 3, floor: 'count' },
+  employee_advances: { id: 'adv_', prefix: 'ADV-', digits: 4, floor: 'count', isDrawn: true },
 } as const satisfies Record<string, Naming>
 
 export type CodedTable = keyof typeof NAMING

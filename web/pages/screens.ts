@@ -2,6 +2,7 @@
 import '../screens/accounting/index.ts'
 import '../screens/apps/directory.ts'
 import '../screens/dashboard/screen.ts'
+import '../screens/einvoice/index.ts'
 import '../screens/fiscal/index.ts'
 import '../screens/hr/index.ts'
 import '../screens/parties/index.ts'

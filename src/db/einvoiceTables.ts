@@ -1,0 +1,48 @@
+import type { Connection } from './connection.ts'
+import { COMPANY, ensureTable, NOW, type Table } from './schema.ts'
+
+/** What has been sent to the tax authority, and a record of every exchange with it. */
+const ETA_TABLES: readonly Table[] = [
+  {
+    name: 'eta_submissions',
+    columns: `id TEXT PRIMARY KEY,
+      ${COMPANY},
+      invoice_id TEXT NOT NULL REFERENCES sales_invoices(id) ON DELETE CASCADE,
+      invoice_type TEXT NOT NULL DEFAULT 'I',
+      status TEXT NOT NULL DEFAULT 'NOT_SUBMITTED',
+      environment TEXT NOT NULL DEFAULT 'preprod',
+      scheduled_at TEXT,
+      submitted_at TEXT,
+      submission_uuid TEXT,
+      document_uuid TEXT,
+      long_id TEXT,
+      public_url TEXT,
+      validation_errors TEXT,
+      request_payload TEXT,
+      response_payload TEXT,
+      created_by TEXT,
+      created_at ${NOW},
+      updated_at ${NOW}`,
+    indexes: [
+      'idx_eta_sub_company (company_id)',
+      'idx_eta_sub_invoice (invoice_id)',
+      'idx_eta_sub_status (status)',
+    ],
+  },
+  {
+    name: 'eta_audit_logs',
+    columns: `id TEXT PRIMARY KEY,
+      ${COMPANY},
+      action TEXT NOT NULL,
+      status TEXT NOT NULL,
+      details TEXT,
+      user_id TEXT,
+      user_name TEXT,
+      created_at ${NOW}`,
+    indexes: ['idx_eta_audit_company (company_id)'],
+  },
+]
+
+export function initEtaTables(connection: Connection): void {
+  for (const table of ETA_TABLES) ensureTable(connection, table)
+}

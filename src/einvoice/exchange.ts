@@ -1,0 +1,161 @@
+import { textOf } from '../../core/text.ts'
+import { Refusal } from '../http/refusal.ts'
+import type { EtaDocument } from './document.ts'
+import type { Environment } from './settings.ts'
+
+/** Where the tax authority is reached; the settings of the server may name other addresses. */
+const ADDRESSES = {
+  preprod: {
+    ID: 'https://id.preprod.eta.gov.eg',
+    API: 'https://api.preprod.invoicing.eta.gov.eg',
+    PORTAL: 'https://preprod.invoicing.eta.gov.eg',
+  },
+  prod: {
+    ID: 'https://id.eta.gov.eg',
+    API: 'https://api.invoicing.eta.gov.eg',
+    PORTAL: 'https://invoicing.eta.gov.eg',
+  },
+} as const
+
+export interface Endpoints {
+  /** Gives access tokens. */
+  idServer: string
+  apiBase: string
+  portalBase: string
+}
+
+export function endpointsOf(environment: Environment): Endpoints {
+  const base = (part: 'ID' | 'API' | 'PORTAL') => {
+    const named = process.env[`QORVELIUM_ETA_${environment.toUpperCase()}_${part}_URL`]
+    return (named || ADDRESSES[environment][part]).replace(/\/+$/, '')
+  }
+  return { idServer: `${base('ID')}/connect/token`, apiBase: base('API'), portalBase: base('PORTAL') }
+}
+
+/** What each exchange needs to know. */
+interface Asked {
+  token: { client_id: string; client_secret: string }
+  submission: { token: string; document: EtaDocument }
+  details: { token: string; uuid: string }
+  cancellation: { token: string; uuid: string; reason: string }
+}
+
+interface EtaRequest {
+  method: 'GET' | 'POST' | 'PUT'
+  url: string
+  headers: Record<string, string>
+  body?: string
+  /** How long the authority may take to answer. */
+  seconds: number
+  /** What else the user has to know where the answer is lost. */
+  ifLost?: string
+}
+
+const bearer = (token: string) => ({ Authorization: `Bearer ${token}` })
+const JSON_BODY = { 'Content-Type': 'application/json' }
+
+const EXCHANGES: { [Kind in keyof Asked]: (at: Endpoints, asked: Asked[Kind]) => EtaRequest } = {
+  token: ({ idServer }, { client_id, client_secret }) => ({
+    method: 'POST',
+    url: idServer,
+    headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+    body: String(
+      new URLSearchParams({
+        grant_type: 'client_credentials',
+        client_id,
+        client_secret,
+        scope: 'InvoicingAPI',
+      }),
+    ),
+    seconds: 12,
+  }),
+  submission: ({ apiBase }, { token, document }) => ({
+    method: 'POST',
+    url: `${apiBase}/api/v1.0/documentsubmissions`,
+    headers: { ...JSON_BODY, ...bearer(token) },
+    body: JSON.stringify({ documents: [document] }),
+    seconds: 60,
+    ifLost: '، وربما وصلت الفاتورة إليها: راجع بوابة مصلحة الضرائب قبل إعادة الإرسال',
+  }),
+  details: ({ apiBase }, { token, uuid }) => ({
+    method: 'GET',
+    url: `${apiBase}/api/v1.0/documents/${encodeURIComponent(uuid)}/details`,
+    headers: bearer(token),
+    seconds: 30,
+  }),
+  cancellation: ({ apiBase }, { token, uuid, reason }) => ({
+    method: 'PUT',
+    url: `${apiBase}/api/v1.0/documents/state/${encodeURIComponent(uuid)}/state`,
+    headers: { ...JSON_BODY, ...bearer(token) },
+    body: JSON.stringify({ status: 'cancelled', reason }),
+    seconds: 30,
+  }),
+}
+
+export type EtaBody = Readonly<Record<string, unknown>>
+
+export interface EtaAnswer {
+  ok: boolean
+  status: number
+  statusText: string
+  /** Null where the answer was no record in JSON. */
+  body: EtaBody | null
+}
+
+/** The one way to the tax authority. No answer at all is a refusal that says why. */
+export async function etaExchange<Kind extends keyof Asked>(
+  kind: Kind,
+  environment: Environment,
+  asked: Asked[Kind],
+): Promise<EtaAnswer> {
+  const { url, seconds, ifLost = '', ...request } = EXCHANGES[kind](endpointsOf(environment), asked)
+  assertPrivate(url)
+  try {
+    const response = await fetch(url, {
+      ...request,
+      redirect: 'manual',
+      signal: AbortSignal.timeout(seconds * 1000),
+    })
+    const { ok, status, statusText } = response
+    return { ok, status, statusText: statusText || String(status), body: recordIn(await response.text()) }
+  } catch (error) {
+    throw new Refusal(faultOf(error as ConnectionFault, seconds) + ifLost)
+  }
+}
+
+const THIS_MACHINE = ['localhost', '127.0.0.1', '[::1]']
+
+/** Secrets travel with the requests. */
+function assertPrivate(address: string): void {
+  const url = URL.parse(address)
+  if (url?.protocol === 'https:') return
+  if (url?.protocol === 'http:' && THIS_MACHINE.includes(url.hostname)) return
+  throw new Refusal(`عنوان مصلحة الضرائب في إعدادات الخادم غير آمن (${address})، ويجب أن يبدأ بـ https`)
+}
+
+type ConnectionFault = Error & { cause?: { code?: string; message?: string } }
+
+function faultOf({ name, message, cause }: ConnectionFault, seconds: number): string {
+  if (name === 'TimeoutError') return `لم يصل رد مصلحة الضرائب خلال ${seconds} ثانية`
+  return `انقطع الاتصال بمصلحة الضرائب (${cause?.code ?? cause?.message ?? message})`
+}
+
+function recordIn(text: string): EtaBody | null {
+  try {
+    return asRecord(JSON.parse(text))
+  } catch {
+    return null
+  }
+}
+
+export const asRecord = (value: unknown): EtaBody | null =>
+  value && typeof value === 'object' && !Array.isArray(value) ? (value as EtaBody) : null
+
+/** The records of a list; anything else that was answered has none. */
+export const recordsIn = (value: unknown): EtaBody[] =>
+  Array.isArray(value) ? value.map(asRecord).filter((record) => record !== null) : []
+
+/** The first of these that says something. The authority's errors are texts or records with a message. */
+export function firstSaid(...values: unknown[]): string {
+  return values.map((value) => textOf(value) || textOf(asRecord(value)?.message)).find(Boolean) ?? ''
+}

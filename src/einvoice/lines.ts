@@ -1,0 +1,112 @@
+import { numberOrZero, round } from '../../core/numbers.ts'
+import { textOf } from '../../core/text.ts'
+import type { InvoiceLineAnswer } from '../trading/invoices/reading.ts'
+
+/** An amount as the authority takes it, whatever decimals the company has. */
+export const etaRound5 = (value: unknown): number => round(value, 5)
+
+type UnitValue =
+  | { currency: 'EGP'; amountEGP: number }
+  | { currency: string; amountSold: number; currencyExchangeRate: number; amountEGP: number }
+
+export interface EtaLine {
+  description: string
+  itemType: 'GS1' | 'EGS'
+  itemCode: string
+  unitType: string
+  quantity: number
+  unitValue: UnitValue
+  salesTotal: number
+  total: number
+  valueDifference: 0
+  totalTaxableFees: 0
+  netTotal: number
+  itemsDiscount: 0
+  /** The rate is in per cent. */
+  discount: { rate: number; amount: number }
+  taxableItems: [{ taxType: 'T1'; amount: number; subType: 'V001' | 'V009'; rate: number }]
+}
+
+/** What all lines of an invoice have in common. */
+export interface LineTerms {
+  taxpayerId: string
+  currency: string
+  /** Pounds for one unit of that currency. */
+  rate: number
+  defaultTaxRate: number
+  /** Whether prices and discounts contain the tax. */
+  taxInclusive: boolean
+  /** The part of the invoice's discount that no line has, and what it is spread over. */
+  extraDiscount: number
+  discountBase: number
+}
+
+/** What a line is worth before its share of the invoice's discount. A line that names no quantity sells one. */
+export function worthOf({ quantity, unit_price, discount_amount }: InvoiceLineAnswer): number {
+  const gross = (numberOrZero(quantity) || 1) * numberOrZero(unit_price)
+  return Math.max(0, gross - numberOrZero(discount_amount))
+}
+
+export function etaLine(line: InvoiceLineAnswer, position: number, terms: LineTerms): EtaLine {
+  const taxRate = Number.isFinite(line.tax_rate) ? Math.max(0, line.tax_rate) : terms.defaultTaxRate
+  const untaxed = (amount: number) => (terms.taxInclusive ? amount / (1 + taxRate / 100) : amount)
+
+  const quantity = etaRound5(line.quantity) || 1
+  const unitPrice = untaxed(numberOrZero(line.unit_price))
+  const amountEGP = etaRound5(unitPrice * terms.rate)
+  const salesTotal = etaRound5(quantity * amountEGP)
+  const wanted = untaxed(numberOrZero(line.discount_amount) + shareOf(line, terms)) * terms.rate
+  const discount = etaRound5(Math.min(salesTotal, wanted))
+  const netTotal = etaRound5(Math.max(0, salesTotal - discount))
+  const tax = etaRound5(netTotal * (taxRate / 100))
+  return {
+    description: textOf(line.description) || textOf(line.product_name) || 'بند مبيعات',
+    ...itemCode(line, position, terms.taxpayerId),
+    unitType: unitType(line),
+    quantity,
+    unitValue: unitValue(unitPrice, amountEGP, terms),
+    salesTotal,
+    total: etaRound5(netTotal + tax),
+    valueDifference: 0,
+    totalTaxableFees: 0,
+    netTotal,
+    itemsDiscount: 0,
+    discount: { rate: salesTotal > 0 ? etaRound5((discount / salesTotal) * 100) : 0, amount: discount },
+    taxableItems: [{ taxType: 'T1', amount: tax, subType: taxRate === 0 ? 'V001' : 'V009', rate: taxRate }],
+  }
+}
+
+function shareOf(line: InvoiceLineAnswer, { extraDiscount, discountBase }: LineTerms): number {
+  return extraDiscount > 0.0001 && discountBase > 0 ? extraDiscount * (worthOf(line) / discountBase) : 0
+}
+
+function unitValue(unitPrice: number, amountEGP: number, { currency, rate }: LineTerms): UnitValue {
+  if (currency === 'EGP') return { currency, amountEGP }
+  return { currency, amountSold: etaRound5(unitPrice), currencyExchangeRate: rate, amountEGP }
+}
+
+/** The first that a unit's name contains tells how the authority calls it. */
+const UNIT_TYPES: readonly [type: string, names: RegExp][] = [
+  ['KGM', /كجم|كيلو|kg/],
+  ['MTR', /متر|meter/],
+  ['LTR', /لتر|liter/],
+  ['BX', /كرتون|عبوة|box|pack/],
+]
+
+/** Quantity and price are those of the line's own unit, which need not be the product's. */
+function unitType({ unit, product_unit }: InvoiceLineAnswer): string {
+  const name = (textOf(unit) || textOf(product_unit)).toLowerCase()
+  return UNIT_TYPES.find(([, names]) => names.test(name))?.[0] ?? 'EA'
+}
+
+/** A barcode of the worldwide system counts everywhere; other goods have codes of the company's own. */
+function itemCode(
+  { product_barcode, product_sku }: InvoiceLineAnswer,
+  position: number,
+  taxpayerId: string,
+): Pick<EtaLine, 'itemType' | 'itemCode'> {
+  const code = textOf(product_barcode) || textOf(product_sku)
+  if (/^(622\d*|\d{8,14})$/.test(code)) return { itemType: 'GS1', itemCode: code }
+  const slug = textOf(product_sku).replace(/[^\w-]/g, '') || `ITEM${position}`
+  return { itemType: 'EGS', itemCode: `EG-${taxpayerId}-${slug}` }
+}

@@ -1,0 +1,54 @@
+import { newRowId } from '../db/codes.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { assertEgyptCompany } from './company.ts'
+
+/** Who has something done; the server itself has no id. */
+export interface Actor {
+  id?: string
+  name: string
+}
+
+interface Exchange {
+  action: string
+  status: string
+  /** Never a secret, a token or the whole client id. */
+  details: object
+  by: Actor
+}
+
+export interface EtaLog {
+  id: string
+  company_id: string
+  action: string
+  status: string
+  details: string | null
+  user_id: string | null
+  user_name: string | null
+  created_at: string
+}
+
+export const nameOf = (actor: Actor | null): string => actor?.name || 'User'
+
+/** Notes what was said between the company and the tax authority. */
+export function logExchange(companyId: string, { action, status, details, by }: Exchange): void {
+  insertRow('eta_audit_logs', {
+    id: newRowId('eta_log_', 'eta_audit_logs', 8),
+    company_id: companyId,
+    action,
+    status,
+    details: JSON.stringify(details),
+    user_id: by.id ?? null,
+    user_name: by.name,
+  })
+}
+
+/** The latest exchanges, for whoever looks into a failure. */
+export function getDiagnosticLogs(companyId: string, limit = 50): EtaLog[] {
+  assertEgyptCompany(companyId)
+  return db.all<EtaLog>(
+    'SELECT * FROM eta_audit_logs WHERE company_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?',
+    companyId,
+    limit,
+  )
+}

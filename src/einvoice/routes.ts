@@ -1,0 +1,102 @@
+import { endpoint } from '../http/endpoint.ts'
+import { can } from '../http/guards.ts'
+import { Refusal } from '../http/refusal.ts'
+import { type Row, row } from '../http/routes.ts'
+import { testConnection } from './connection.ts'
+import { prepareInvoiceDocument } from './document.ts'
+import { cancelEtaDocument, refreshSubmissionStatus } from './following.ts'
+import { cancelScheduledSubmission, scheduleSubmission } from './schedule.ts'
+import { submitInvoice } from './sending.ts'
+import { getEtaSettings, updateEtaSettings } from './settings.ts'
+import { getSubmissionHistory } from './submissions.ts'
+
+interface Outcome {
+  success: boolean
+  message: string
+}
+
+/** What the authority has refused was done all the same: only the answer says that it failed. */
+function orRefuse<Result extends Outcome>(result: Result): Result {
+  if (!result.success) throw new Refusal(result.message, { details: { ...(result as object) } })
+  return result
+}
+
+const said = { message: ({ message }: { message: string }) => message }
+
+const view = can('sales.invoice.view')
+const post = can('sales.invoice.post')
+const editSettings = can('settings.company.edit')
+
+export const einvoiceRows: Row[] = [
+  row(
+    'GET',
+    'eta/settings',
+    can('settings.company.view'),
+    endpoint(({ companyId }) => getEtaSettings(companyId)),
+  ),
+  row(
+    'PUT',
+    'eta/settings',
+    editSettings,
+    endpoint((ctx) => updateEtaSettings(ctx, ctx.body), {
+      message: 'تم حفظ إعدادات منظومة الفاتورة الإلكترونية لمصلحة الضرائب بنجاح.',
+    }),
+  ),
+  row(
+    'POST',
+    'eta/test-connection',
+    editSettings,
+    endpoint(async ({ companyId }) => orRefuse(await testConnection(companyId)), said),
+  ),
+  row(
+    'GET',
+    'sales-invoices/:id/eta-prepare',
+    view,
+    endpoint(({ companyId, params }) => prepareInvoiceDocument(companyId, params.id), {
+      data: ({ document, settings: { environment } }) => ({ document, settings: { environment } }),
+    }),
+  ),
+  row(
+    'GET',
+    'sales-invoices/:id/eta-history',
+    view,
+    endpoint(({ companyId, params }) => getSubmissionHistory(companyId, params.id)),
+  ),
+  row(
+    'POST',
+    'sales-invoices/:id/eta-submit',
+    post,
+    endpoint(
+      async ({ companyId, params, body, user }) =>
+        orRefuse(await submitInvoice(companyId, params.id, { exchangeRate: body.exchangeRate }, user)),
+      said,
+    ),
+  ),
+  row(
+    'POST',
+    'sales-invoices/:id/eta-schedule',
+    post,
+    endpoint((ctx) => scheduleSubmission(ctx, ctx.params.id, ctx.body.scheduledAt), said),
+  ),
+  row(
+    'POST',
+    'eta/submissions/:id/refresh',
+    post,
+    endpoint(({ companyId, params, user }) => refreshSubmissionStatus(companyId, params.id, user), said),
+  ),
+  row(
+    'POST',
+    'eta/submissions/:id/unschedule',
+    post,
+    endpoint(({ companyId, params, user }) => cancelScheduledSubmission(companyId, params.id, user), said),
+  ),
+  row(
+    'POST',
+    'eta/submissions/:id/cancel-eta',
+    can('sales.invoice.cancel'),
+    endpoint(({ companyId, params, body, user }) => {
+      const reason = typeof body.reason === 'string' ? body.reason : ''
+      return cancelEtaDocument(companyId, params.id, reason, user)
+    }, said),
+  ),
+]

@@ -1,0 +1,135 @@
+/** Invoices that are filed at a time which somebody has chosen. */
+import { formatDateTime, nowUtc, toCanonicalUtc } from '../../core/dates.ts'
+import { textOf } from '../../core/text.ts'
+import { getSystemTimezone, isValidTimezone } from '../../core/timezones.ts'
+import { newRowId } from '../db/codes.ts'
+import { db } from '../db/connections.ts'
+import { findOwned } from '../db/owned.ts'
+import { insertRow, updateRow } from '../db/rows.ts'
+import type { Ctx } from '../http/context.ts'
+import { Refusal } from '../http/refusal.ts'
+import { type Invoice, isPosted } from '../trading/invoices/invoices.ts'
+import { assertEgyptCompany } from './company.ts'
+import { type Actor, logExchange, nameOf } from './log.ts'
+import { assertNotFiled, errorText, isFiled, submitInvoice, toldOf } from './sending.ts'
+import { getEtaSettings } from './settings.ts'
+import { type EtaSubmission, findSubmission, SUBMISSIONS } from './submissions.ts'
+
+const HOUR_MS = 3_600_000
+
+/** Notes that an invoice is to be filed later. The document is written when its time has come. */
+export function scheduleSubmission(ctx: Ctx, invoiceId: string, scheduledAt: unknown) {
+  const { companyId, user } = ctx
+  const { environment } = getEtaSettings(companyId)
+  const invoice = findOwned<Invoice>('sales_invoices', companyId, invoiceId)
+  if (!invoice) throw new Refusal('فاتورة المبيعات غير موجودة.')
+  if (!isPosted(invoice)) throw new Refusal('لا يمكن جدولة الفاتورة للإرسال الضريبي إلا بعد ترحيلها.')
+  assertNotFiled(invoice)
+
+  const zone = isValidTimezone(ctx.clientTimezone) ? ctx.clientTimezone : getSystemTimezone()
+  const instant = instantOf(textOf(scheduledAt), zone)
+  const submissionId = newRowId('eta_sub_', SUBMISSIONS, 8)
+  db.transaction(() => {
+    insertRow(SUBMISSIONS, {
+      id: submissionId,
+      company_id: companyId,
+      invoice_id: invoice.id,
+      status: 'QUEUED',
+      environment,
+      scheduled_at: instant,
+      created_by: nameOf(user),
+    })
+    logExchange(companyId, {
+      action: 'SCHEDULE_SUBMISSION',
+      status: 'SUCCESS',
+      details: { invoiceNumber: invoice.invoice_number, scheduledAt: instant },
+      by: { id: user.id, name: nameOf(user) },
+    })
+  })
+  const time = formatDateTime(instant, { timeZone: zone })
+  return {
+    success: true,
+    submissionId,
+    status: 'QUEUED',
+    scheduledAt: instant,
+    message: `تم جدولة الفاتورة (${invoice.invoice_number}) بنجاح للإرسال إلى مصلحة الضرائب في: ${time}.`,
+  } as const
+}
+
+/** A form's field for date and time names no zone: it is the company's clock that it shows. */
+function instantOf(text: string, zone: string): string {
+  if (!text) return new Date(Date.now() + HOUR_MS).toISOString()
+  const isLocal = /^\d{4}-\d\d-\d\d([T ][\d:.]+)?$/.test(text)
+  const instant = toCanonicalUtc(isLocal ? instantIn(zone, text) : text)
+  if (!instant) throw new Refusal('موعد الإرسال المجدول غير صالح.')
+  return instant
+}
+
+function instantIn(zone: string, localTime: string): string | null {
+  try {
+    return Temporal.PlainDateTime.from(localTime).toZonedDateTime(zone).toInstant().toString()
+  } catch {
+    return null
+  }
+}
+
+const isWaiting = ({ status }: EtaSubmission): boolean => ['QUEUED', 'NOT_SUBMITTED'].includes(status)
+
+/** Withdraws what has not been sent yet. */
+export function cancelScheduledSubmission(
+  companyId: string,
+  idOrInvoiceId: string,
+  actor: Actor | null = null,
+) {
+  assertEgyptCompany(companyId)
+  const submission = findSubmission(companyId, idOrInvoiceId, isWaiting)
+  if (!submission) throw new Refusal('سجل الإرسال الضريبي غير موجود.')
+  const { id, status } = submission
+  if (!isWaiting(submission))
+    throw new Refusal(`لا يمكن إلغاء الإرسال بحالة (${status}). يمكن إلغاء العمليات المجدولة فقط.`)
+  db.transaction(() => {
+    updateRow(SUBMISSIONS, id, { status: 'CANCELLED' })
+    logExchange(companyId, {
+      action: 'CANCEL_SUBMISSION',
+      status: 'SUCCESS',
+      details: { submissionId: id },
+      by: { ...actor, name: nameOf(actor) },
+    })
+  })
+  return { success: true, message: 'تم إلغاء جدولة الإرسال الضريبي بنجاح.' } as const
+}
+
+let isAtWork = false
+
+/** Sends what is due, one after the other and each once: whatever comes of it, the row no longer waits. */
+export async function sendDueInvoices(): Promise<void> {
+  if (isAtWork) return
+  isAtWork = true
+  try {
+    for (let due = nextDue(); due; due = nextDue()) await sendScheduled(due)
+  } catch (error) {
+    console.warn('[ETA Service] Scheduled submissions:', (error as Error).message)
+  } finally {
+    isAtWork = false
+  }
+}
+
+const nextDue = (): EtaSubmission | undefined =>
+  db.get<EtaSubmission>(
+    `SELECT * FROM ${SUBMISSIONS} WHERE status = 'QUEUED' AND scheduled_at <= ? ORDER BY scheduled_at LIMIT 1`,
+    nowUtc(),
+  )
+
+async function sendScheduled(due: EtaSubmission): Promise<void> {
+  const { id, company_id, invoice_id, created_by } = due
+  if (isFiled(invoice_id)) {
+    const validation_errors = errorText('أُلغيت الجدولة لأن الفاتورة مرسلة بالفعل لمصلحة الضرائب.')
+    return updateRow(SUBMISSIONS, id, { status: 'CANCELLED', validation_errors })
+  }
+  try {
+    await submitInvoice(company_id, invoice_id, {}, created_by ? { name: created_by } : null, due)
+  } catch (error) {
+    // It could not even be written or signed.
+    updateRow(SUBMISSIONS, id, { status: 'REJECTED', validation_errors: errorText(toldOf(error)) })
+  }
+}

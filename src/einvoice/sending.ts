@@ -1,0 +1,199 @@
+import { nowUtc } from '../../core/dates.ts'
+import { textOf } from '../../core/text.ts'
+import { newRowId } from '../db/codes.ts'
+import { db } from '../db/connections.ts'
+import { findOwned } from '../db/owned.ts'
+import { insertRow, updateRow } from '../db/rows.ts'
+import { Refusal } from '../http/refusal.ts'
+import { type Invoice, isPosted } from '../trading/invoices/invoices.ts'
+import { accessToken } from './connection.ts'
+import { type DocumentOptions, type EtaDocument, prepareInvoiceDocument } from './document.ts'
+import { type EtaBody, etaExchange, firstSaid, recordsIn } from './exchange.ts'
+import { type Actor, logExchange, nameOf } from './log.ts'
+import type { EtaSettings } from './settings.ts'
+import { signDocument } from './signing.ts'
+import { type EtaSubmission, type EtaSubmissionStatus, publicUrl, SUBMISSIONS } from './submissions.ts'
+
+export interface SubmissionResult {
+  success: boolean
+  localSubmissionId: string
+  status: EtaSubmissionStatus
+  message: string
+  submissionId?: string
+  documentUuid?: string | null
+  longId?: string | null
+  publicUrl?: string | null
+  documentTypeVersion?: string
+  errors?: unknown
+}
+
+/** An invoice on its way to the authority. */
+interface Delivery {
+  /** The row that says what becomes of it. */
+  id: string
+  invoice: Invoice
+  document: EtaDocument
+  settings: EtaSettings
+  actor: Actor | null
+}
+
+/** Invoices that are being signed or sent right now. */
+const onTheirWay = new Set<string>()
+
+/**
+ * Files an invoice with the tax authority. Each attempt has a row of its own; a scheduled one brings it along. Whatever
+ * comes of the exchange is a result. Only what keeps it from being sent is a refusal, and then nothing is written.
+ */
+export async function submitInvoice(
+  companyId: string,
+  invoiceId: string,
+  options: DocumentOptions = {},
+  actor: Actor | null = null,
+  scheduled?: EtaSubmission,
+): Promise<SubmissionResult> {
+  const { document, canonical, invoice, settings } = prepareInvoiceDocument(companyId, invoiceId, options)
+  if (!isPosted(invoice))
+    throw new Refusal('لا يمكن إرسال الفاتورة لمصلحة الضرائب إلا بعد ترحيلها (POSTED أو PAID).')
+  assertNotFiled(invoice)
+
+  onTheirWay.add(invoice.id)
+  try {
+    const signed = await signDocument(document, canonical, settings)
+    assertUnchanged(invoice)
+    const id = openSubmission(invoice, signed, settings, actor, scheduled)
+    return await deliver({ id, invoice, document: signed, settings, actor })
+  } finally {
+    onTheirWay.delete(invoice.id)
+  }
+}
+
+/** Whether the authority has the invoice, or is about to get it. */
+export function isFiled(invoiceId: string): boolean {
+  const filed = `SELECT 1 FROM ${SUBMISSIONS} WHERE invoice_id = ?
+    AND (status = 'VALID' OR (status = 'SUBMITTED' AND document_uuid IS NOT NULL))`
+  return onTheirWay.has(invoiceId) || db.get(filed, invoiceId) !== undefined
+}
+
+export function assertNotFiled({ id, invoice_number }: Pick<Invoice, 'id' | 'invoice_number'>): void {
+  if (isFiled(id))
+    throw new Refusal(`الفاتورة (${invoice_number}) مرسلة بالفعل لمصلحة الضرائب، ولا يمكن إرسالها مرة أخرى.`)
+}
+
+/** Signing may take a while, and nobody must file what the invoice no longer says. */
+function assertUnchanged({ company_id, id, updated_at }: Invoice): void {
+  if (findOwned<Invoice>('sales_invoices', company_id, id)?.updated_at !== updated_at)
+    throw new Refusal('تغيرت الفاتورة أثناء تجهيزها للإرسال. يرجى إعادة المحاولة.')
+}
+
+function openSubmission(
+  { id: invoice_id, company_id }: Invoice,
+  document: EtaDocument,
+  { environment }: EtaSettings,
+  actor: Actor | null,
+  scheduled?: EtaSubmission,
+): string {
+  const id = scheduled?.id ?? newRowId('eta_sub_', SUBMISSIONS, 8)
+  const attempt = {
+    status: 'SUBMITTED',
+    environment,
+    submitted_at: nowUtc(),
+    request_payload: JSON.stringify(document),
+  }
+  db.transaction(() => {
+    endInterrupted(invoice_id)
+    if (scheduled) updateRow(SUBMISSIONS, id, attempt)
+    else insertRow(SUBMISSIONS, { id, company_id, invoice_id, ...attempt, created_by: nameOf(actor) })
+  })
+  return id
+}
+
+/** As a rule the server was stopped before the answer came. What has no name at the authority cannot be followed. */
+function endInterrupted(invoiceId: string): void {
+  db.run(
+    `UPDATE ${SUBMISSIONS} SET status = 'REJECTED', validation_errors = ?, updated_at = datetime('now')
+     WHERE invoice_id = ? AND status = 'SUBMITTED' AND document_uuid IS NULL`,
+    errorText('لم يصل من مصلحة الضرائب رقم (UUID) لهذا الإرسال.'),
+    invoiceId,
+  )
+}
+
+export const errorText = (error: string): string => JSON.stringify({ error })
+
+/** What the user is told of a failure. A defect is logged, and its wording stays on the server. */
+export function toldOf(error: unknown): string {
+  if (error instanceof Refusal) return error.message
+  console.error('[ETA Service] Submission failed:', error)
+  return 'حدث خطأ غير متوقع في الخادم'
+}
+
+async function deliver(delivery: Delivery): Promise<SubmissionResult> {
+  const { id, document, settings } = delivery
+  try {
+    const token = await accessToken(settings)
+    const answer = await etaExchange('submission', settings.environment, { token, document })
+    const { ok, status, statusText, body } = answer
+    if (ok && body && textOf(body.submissionId)) return noteAnswer(delivery, body)
+    const errors = JSON.stringify(body ?? { statusText })
+    updateRow(SUBMISSIONS, id, { status: 'REJECTED', validation_errors: errors, response_payload: errors })
+    const reason = firstSaid(body?.error, body?.message, statusText)
+    return rejected(id, `رفض خادم مصلحة الضرائب الطلب (كود ${status}): ${reason}`, body ?? undefined)
+  } catch (error) {
+    const message = toldOf(error)
+    updateRow(SUBMISSIONS, id, { status: 'REJECTED', validation_errors: errorText(message) })
+    return rejected(id, `تعذر إرسال الفاتورة لمصلحة الضرائب: ${message}`)
+  }
+}
+
+const rejected = (localSubmissionId: string, message: string, errors?: unknown): SubmissionResult => ({
+  success: false,
+  localSubmissionId,
+  status: 'REJECTED',
+  message,
+  errors,
+})
+
+/** The authority has looked at the document, and either keeps it or says what is wrong with it. */
+function noteAnswer({ id, invoice, document, settings, actor }: Delivery, body: EtaBody): SubmissionResult {
+  const [accepted] = recordsIn(body.acceptedDocuments)
+  const [refused] = recordsIn(body.rejectedDocuments)
+  const status = refused && !accepted ? 'REJECTED' : 'SUBMITTED'
+  const submissionId = textOf(body.submissionId)
+  const uuid = textOf(accepted?.uuid) || null
+  const longId = textOf(accepted?.longId) || null
+  const link = publicUrl(settings.environment, uuid, longId)
+  const errors = refused && (refused.error ?? refused)
+  const { documentTypeVersion } = document
+  db.transaction(() => {
+    updateRow(SUBMISSIONS, id, {
+      status,
+      submission_uuid: submissionId,
+      document_uuid: uuid,
+      long_id: longId,
+      public_url: link,
+      validation_errors: errors ? JSON.stringify(errors) : null,
+      response_payload: JSON.stringify(body),
+    })
+    const said = { invoiceNumber: invoice.invoice_number, submissionId, uuid, documentTypeVersion, status }
+    logExchange(invoice.company_id, {
+      action: 'SUBMIT_INVOICE',
+      status,
+      details: said,
+      by: { ...actor, name: nameOf(actor) },
+    })
+  })
+  return {
+    success: status !== 'REJECTED',
+    localSubmissionId: id,
+    submissionId,
+    documentUuid: uuid,
+    longId,
+    publicUrl: link,
+    status,
+    documentTypeVersion,
+    errors,
+    message:
+      status === 'REJECTED'
+        ? 'تم رفض الفاتورة من مصلحة الضرائب لوجود أخطاء في التحقق.'
+        : 'تم استلام الفاتورة بنجاح من خادم مصلحة الضرائب المصرية وجاري التحقق النهائي (استخدم زر تحديث الحالة لمراجعة الاعتماد النهائي Valid/Invalid).',
+  }
+}

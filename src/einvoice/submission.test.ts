@@ -1,0 +1,208 @@
+import assert from 'node:assert/strict'
+import { before, beforeEach, describe, it } from 'node:test'
+import { ADMIN, COMPANY, ctxOf, OTHER_COMPANY } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { updateRow } from '../db/rows.ts'
+import { getInvoice } from '../trading/invoices/reading.ts'
+import { SIDES } from '../trading/sides.ts'
+import { CREDENTIALS, late, lost, refusing, startAuthority } from './authority.fixture.ts'
+import { testConnection } from './connection.ts'
+import { cancelEtaDocument, refreshSubmissionStatus } from './following.ts'
+import { addInvoice, resetCompany } from './invoices.fixture.ts'
+import { getDiagnosticLogs } from './log.ts'
+import { cancelScheduledSubmission, scheduleSubmission, sendDueInvoices } from './schedule.ts'
+import { submitInvoice } from './sending.ts'
+import { updateEtaSettings } from './settings.ts'
+import { getSubmissionHistory } from './submissions.ts'
+
+const ctx = ctxOf()
+let authority: Awaited<ReturnType<typeof startAuthority>>
+
+before(async () => {
+  authority = await startAuthority()
+  Object.assign(process.env, authority.env)
+})
+
+beforeEach(() => {
+  resetCompany({ tax_number: '123456789' })
+  updateEtaSettings(ctx, CREDENTIALS)
+  authority.documents.clear()
+  authority.requests.length = 0
+})
+
+const SUBMISSION = /documentsubmissions$/
+
+const submit = (id: string) => submitInvoice(COMPANY, id, {}, ctx.user)
+const refresh = (id: string) => refreshSubmissionStatus(COMPANY, id, ctx.user)
+const states = (id: string) => getSubmissionHistory(COMPANY, id).map(({ status }) => status)
+const latest = (id: string) => getSubmissionHistory(COMPANY, id)[0] ?? assert.fail('There is no submission.')
+const logged = () =>
+  getDiagnosticLogs(COMPANY)
+    .map(({ action, status }) => `${action} ${status}`)
+    .reverse()
+    .slice(1)
+
+it('an invoice goes through every state, with the answer lost once', async () => {
+  const id = addInvoice()
+  const stateOfInvoice = () => getInvoice(COMPANY, SIDES.sales, id)?.eta_status
+  assert.equal(stateOfInvoice(), 'NOT_SUBMITTED')
+
+  const { submissionId } = scheduleSubmission(ctx, id, '')
+  assert.deepEqual(states(id), ['QUEUED'])
+  cancelScheduledSubmission(COMPANY, submissionId, ctx.user)
+  assert.throws(() => cancelScheduledSubmission(COMPANY, submissionId), /بحالة \(CANCELLED\)/)
+
+  authority.next(SUBMISSION, lost)
+  const unheard = await submit(id)
+  assert.equal(unheard.success, false)
+  assert.match(unheard.message, /^تعذر إرسال الفاتورة لمصلحة الضرائب: انقطع الاتصال.* وربما وصلت/)
+  assert.match(latest(id).validation_errors ?? '', /^{"error":"انقطع الاتصال/)
+  await assert.rejects(refresh(id), /لا يوجد UUID/)
+
+  const sent = await submit(id)
+  assert.equal(sent.publicUrl, `${authority.url}/documents/${sent.documentUuid}/share/LONG`)
+  assert.equal(stateOfInvoice(), 'SUBMITTED')
+  const document = authority.documents.get(sent.documentUuid ?? '') ?? assert.fail()
+  assert.equal(JSON.stringify(document.document), latest(id).request_payload)
+  // The authority had heard the first one as well.
+  assert.equal(authority.documents.size, 2)
+
+  Object.assign(document, {
+    status: 'invalid',
+    steps: [{ status: 'Invalid', name: 'ع' }, { status: 'Valid' }],
+  })
+  assert.equal((await refresh(id)).status, 'INVALID')
+  assert.equal(latest(id).validation_errors, '[{"status":"Invalid","name":"ع"}]')
+  Object.assign(document, { status: 'VALID', steps: [] })
+  assert.match((await refresh(sent.localSubmissionId)).message, /معتمدة وصالحة بالكامل/)
+  assert.equal(latest(id).validation_errors, null)
+
+  await assert.rejects(submit(id), /مرسلة بالفعل/)
+  await cancelEtaDocument(COMPANY, id, ' ', ctx.user)
+  assert.deepEqual(states(id), ['CANCELLED', 'REJECTED', 'CANCELLED'])
+  assert.equal((await refresh(id)).status, 'CANCELLED')
+  assert.equal((await submit(id)).success, true)
+  assert.deepEqual(logged(), [
+    'SCHEDULE_SUBMISSION SUCCESS',
+    'CANCEL_SUBMISSION SUCCESS',
+    'SUBMIT_INVOICE SUBMITTED',
+    'REFRESH_STATUS INVALID',
+    'REFRESH_STATUS VALID',
+    'CANCEL_DOCUMENT SUCCESS',
+    'REFRESH_STATUS CANCELLED',
+    'SUBMIT_INVOICE SUBMITTED',
+  ])
+  assert.equal(getDiagnosticLogs(COMPANY)[0]?.user_id, ADMIN)
+})
+
+describe('a submission', () => {
+  it('says what the authority refuses', async () => {
+    const faulty = { submissionId: 'S', rejectedDocuments: [{ internalID: '1', error: { message: 'خطأ' } }] }
+    const cases: [RegExp, number, unknown, message: RegExp, errors: string][] = [
+      [SUBMISSION, 202, faulty, /لوجود أخطاء في التحقق/, '{"message":"خطأ"}'],
+      [SUBMISSION, 422, { error: { message: 'مكرر' } }, /\(كود 422\): مكرر$/, '{"error":{"message":"مكرر"}}'],
+      [SUBMISSION, 502, undefined, /\(كود 502\): Bad Gateway$/, '{"statusText":"Bad Gateway"}'],
+      [/token/, 401, { error: 'x' }, /\(Access Token\) من مصلحة الضرائب المصرية: x$/, 'Access Token'],
+    ]
+    for (const [path, status, body, message, errors] of cases) {
+      const id = addInvoice()
+      authority.next(path, refusing(status, body))
+      const result = await submit(id)
+      assert.deepEqual([result.success, latest(id).status], [false, 'REJECTED'])
+      assert.match(result.message, message)
+      assert.ok(latest(id).validation_errors?.includes(errors), errors)
+    }
+    assert.deepEqual(logged(), ['SUBMIT_INVOICE REJECTED'])
+  })
+
+  it('happens once, however often it is asked for', async () => {
+    const id = addInvoice()
+    const { promise, resolve } = Promise.withResolvers<void>()
+    authority.next(SUBMISSION, late(promise))
+    const first = submit(id)
+    await assert.rejects(submit(id), /مرسلة بالفعل/)
+    resolve()
+    assert.equal((await first).success, true)
+    await assert.rejects(submit(id), /مرسلة بالفعل/)
+    assert.throws(() => scheduleSubmission(ctx, id, ''), /مرسلة بالفعل/)
+    assert.equal(authority.documents.size, 1)
+  })
+
+  it('can be repeated where the server was stopped before the answer', async () => {
+    const id = addInvoice()
+    const { localSubmissionId } = await submit(id)
+    updateRow('eta_submissions', localSubmissionId, { document_uuid: null, submission_uuid: null })
+    await submit(id)
+    assert.deepEqual(states(id), ['SUBMITTED', 'REJECTED'])
+  })
+
+  it('leaves nothing behind where it cannot begin', async () => {
+    const draft = addInvoice({ status: 'DRAFT' })
+    await assert.rejects(submit(draft), /إلا بعد ترحيلها/)
+    const foreign = addInvoice({ company_id: OTHER_COMPANY })
+    await assert.rejects(submit(foreign), /غير موجودة/)
+    assert.deepEqual([states(draft), authority.requests], [[], []])
+  })
+})
+
+describe('a scheduled submission', () => {
+  const schedule = (at: unknown, id = addInvoice()) => ({ id, ...scheduleSubmission(ctx, id, at) })
+
+  it('means the clock of the company, and an hour from now without a time', () => {
+    ctx.clientTimezone = 'Africa/Cairo'
+    const { scheduledAt, message } = schedule('2026-07-01T15:00')
+    assert.equal(scheduledAt, '2026-07-01T12:00:00.000Z')
+    assert.match(message, /03:00 م\.$/)
+    assert.equal(schedule('2026-07-01T15:00:00+02:00').scheduledAt, '2026-07-01T13:00:00.000Z')
+    assert.ok(Math.abs(Date.parse(schedule('').scheduledAt) - Date.now() - 3_600_000) < 60_000)
+    for (const nonsense of ['غد', '2026-13-01T10:00', '9999-01-01T10:00'])
+      assert.throws(() => schedule(nonsense), /غير صالح/)
+  })
+
+  it('is sent once when its time has come, in its own row', async () => {
+    const due = schedule('2026-01-01T10:00')
+    const later = schedule('2099-01-01T10:00')
+    const twice = schedule('2026-01-02T10:00', due.id)
+    const voided = schedule('2026-01-01T11:00')
+    updateRow('sales_invoices', voided.id, { status: 'VOID' })
+    const failing = schedule('2026-01-01T12:00')
+    authority.next(/token/, late(Promise.resolve()))
+    authority.next(/token/, refusing(500, null))
+
+    await Promise.all([sendDueInvoices(), sendDueInvoices()])
+    await sendDueInvoices()
+    assert.deepEqual(states(later.id), ['QUEUED'])
+    assert.deepEqual(states(due.id), ['CANCELLED', 'SUBMITTED'])
+    assert.match(latest(due.id).validation_errors ?? '', /مرسلة بالفعل/)
+    assert.deepEqual(
+      [latest(due.id).id, getSubmissionHistory(COMPANY, due.id)[1]?.id],
+      [twice.submissionId, due.submissionId],
+    )
+    assert.deepEqual([states(voided.id), states(failing.id)], [['REJECTED'], ['REJECTED']])
+    assert.match(latest(voided.id).validation_errors ?? '', /فاتورة ملغاة/)
+    assert.equal(authority.documents.size, 1)
+  })
+})
+
+it('the connection test says what is missing, what is refused and what cannot be reached', async () => {
+  assert.match((await testConnection(COMPANY)).message, /\(بيئة الاختبار التجريبية - نسخة 0\.9\)/)
+  updateEtaSettings(ctx, { client_secret: 'x' })
+  const refused = await testConnection(COMPANY)
+  assert.match(refused.message, /\(preprod\): invalid_client\. تأكد/)
+
+  authority.next(/token/, lost)
+  assert.match((await testConnection(COMPANY)).message, /connect\/token\): انقطع الاتصال/)
+  // Secrets go to nobody who could be overheard.
+  process.env.QORVELIUM_ETA_PREPROD_ID_URL = 'http://example.com'
+  assert.match((await testConnection(COMPANY)).message, /غير آمن/)
+  Object.assign(process.env, authority.env)
+
+  updateEtaSettings(ctx, { client_secret: '', taxpayer_id: '' })
+  db.run('UPDATE companies SET tax_number = ? WHERE id = ?', '12', COMPANY)
+  const { message } = await testConnection(COMPANY)
+  assert.match(message, /التالية:\n- رقم التسجيل.*\n- الرمز السري \(Client Secret\)$/)
+  assert.deepEqual(
+    logged().filter((entry) => entry.startsWith('TEST')),
+    ['SUCCESS', 'FAILED', 'NETWORK_ERROR', 'NETWORK_ERROR'].map((status) => `TEST_CONNECTION ${status}`),
+  )
+})

@@ -1,0 +1,73 @@
+import { db } from '../db/connections.ts'
+import { findOwned } from '../db/owned.ts'
+import { registerSubmissions } from '../trading/invoices/einvoicing.ts'
+import { assertEgyptCompany } from './company.ts'
+import { endpointsOf } from './exchange.ts'
+import type { Environment } from './settings.ts'
+
+export const SUBMISSIONS = 'eta_submissions'
+
+export type EtaSubmissionStatus =
+  'NOT_SUBMITTED' | 'QUEUED' | 'SUBMITTED' | 'VALID' | 'INVALID' | 'REJECTED' | 'CANCELLED'
+
+/** One attempt to file an invoice, at once or at a time that somebody has chosen. */
+export type EtaSubmission = {
+  id: string
+  company_id: string
+  invoice_id: string
+  invoice_type: 'I'
+  status: EtaSubmissionStatus
+  environment: Environment
+  scheduled_at: string | null
+  submitted_at: string | null
+  submission_uuid: string | null
+  /** The authority's name for the document; without it there is nothing to ask for. */
+  document_uuid: string | null
+  long_id: string | null
+  public_url: string | null
+  /** As the other two, a text in JSON. */
+  validation_errors: string | null
+  request_payload: string | null
+  response_payload: string | null
+  created_by: string | null
+  created_at: string
+  updated_at: string
+}
+
+const submissionsOf = (companyId: string, invoiceId: string): EtaSubmission[] =>
+  db.all<EtaSubmission>(
+    `SELECT * FROM ${SUBMISSIONS} WHERE invoice_id = ? AND +company_id = ?
+     ORDER BY created_at DESC, rowid DESC`,
+    invoiceId,
+    companyId,
+  )
+
+registerSubmissions(submissionsOf)
+
+/** What has been sent of an invoice, the latest first. */
+export function getSubmissionHistory(companyId: string, invoiceId: string): EtaSubmission[] {
+  assertEgyptCompany(companyId)
+  return submissionsOf(companyId, invoiceId)
+}
+
+/** A submission by its own id, or the latest of an invoice that can be meant. */
+export function findSubmission(
+  companyId: string,
+  id: string,
+  canBeMeant: (row: EtaSubmission) => boolean = () => true,
+): EtaSubmission | undefined {
+  return findOwned<EtaSubmission>(SUBMISSIONS, companyId, id) ?? submissionsOf(companyId, id).find(canBeMeant)
+}
+
+/** Where anybody can see a document on the authority's portal. */
+export function publicUrl(
+  environment: Environment,
+  uuid: string | null,
+  longId: string | null,
+): string | null {
+  if (!uuid) return null
+  const { portalBase } = endpointsOf(environment)
+  return longId
+    ? `${portalBase}/documents/${uuid}/share/${longId}`
+    : `${portalBase}/print/documents/${uuid}/share`
+}

@@ -1,0 +1,384 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { assertBooksAgree } from '../../../tests/books.ts'
+import { CLERK, COMPANY, ctxOf, OTHER_ADMIN } from '../../../tests/harness.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import type { Data } from '../../hr/requests.ts'
+import { getAccountByCode } from '../../ledger/chart/accounts.ts'
+import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
+import { createFiscalYear } from '../../ledger/fiscal/years.ts'
+import { getCompensationAuditLogs } from '../auditLog.ts'
+import { type EmployeeAdvance, getEmployeeAdvance, getEmployeeAdvances } from './advances.ts'
+import { reopenDeductions } from './book.ts'
+import { approveEmployeeAdvance, rejectEmployeeAdvance } from './decisions.ts'
+import { disburseEmployeeAdvance } from './disbursement.ts'
+import { overrideAdvanceInstallment, reviewAdvanceInstallmentForPayroll } from './installments.ts'
+import { recordAdvanceRepayment } from './repayment.ts'
+import { createEmployeeAdvance } from './requests.ts'
+import { reverseEmployeeAdvance } from './reversal.ts'
+import { buildAdvanceInstallmentSchedule } from './schedule.ts'
+
+const ctx = ctxOf()
+const refused = (work: () => unknown, message: string | RegExp) => assert.throws(work, { message })
+
+seedDefaultAccounts(COMPANY)
+createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
+
+beforeEach(() => {
+  const tables = 'employee_advances hr_compensation_audit_logs journal_lines journal_entries employees'
+  for (const table of tables.split(' ')) db.run(`DELETE FROM ${table}`)
+  db.run("DELETE FROM accounts WHERE code LIKE '235_%'")
+  db.run('UPDATE accounts SET balance = 0, is_active = 1')
+  insertRow('employees', { id: 'mona', company_id: COMPANY, code: 'E1', name: "منى <b>'", status: 'ACTIVE' })
+})
+
+/** Asks for 1000 in four instalments from the first of April on. */
+const request = (data: Data = {}) =>
+  createEmployeeAdvance(ctx, {
+    ...{ employee_id: 'mona', principal_amount: 1000, installments_count: 4, treasury_account_id: '121000' },
+    ...{ repayment_start_date: '2026-04-01', ...data },
+  })
+
+const lend = (data: Data = {}) => disburseEmployeeAdvance(ctx, request(data).id, data)
+
+const repay = (id: string, data: Data = {}) => recordAdvanceRepayment(ctx, id, data)
+
+/** What is left of each instalment, with its state. */
+const plan = ({ installments }: EmployeeAdvance) =>
+  installments.map(({ remaining_amount, status }) => `${remaining_amount} ${status}`)
+
+const installmentId = ({ installments }: EmployeeAdvance, number: number) =>
+  installments[number - 1]?.id ?? ''
+
+const read = (id: string) => getEmployeeAdvance(ctx, id) as EmployeeAdvance
+
+const balance = (code: string) => getAccountByCode(COMPANY, code)?.balance
+
+describe('a schedule', () => {
+  it('comes back on the same day each month, in equal parts that add up', () => {
+    const cases: [principal: number, count: number, start: string, ...expected: string[]][] = [
+      [1000, 3, '2025-01-31', '2025-01-31 333.33', '2025-02-28 333.33', '2025-03-31 333.34'],
+      [10, 3, '2025-01-30', '2025-01-30 3.33', '2025-02-28 3.33', '2025-03-30 3.34'],
+      [50, 2, '2024-12-31', '2024-12-31 25', '2025-01-31 25'],
+      [
+        4.35,
+        5,
+        '2024-02-29',
+        ...['02', '03', '04', '05'].map((month) => `2024-${month}-29 0.86`),
+        '2024-06-29 0.91',
+      ],
+    ]
+    for (const [principalAmount, installmentsCount, repaymentStartDate, ...expected] of cases) {
+      const schedule = buildAdvanceInstallmentSchedule({
+        principalAmount,
+        installmentsCount,
+        repaymentStartDate,
+      })
+      assert.deepEqual(
+        schedule.map(({ due_date, scheduled_amount }) => `${due_date} ${scheduled_amount}`),
+        expected,
+      )
+      const [{ payroll_month, payroll_year, due_date } = { due_date: '' }] = schedule
+      assert.deepEqual([payroll_year, payroll_month], due_date.split('-').map(Number).slice(0, 2))
+    }
+  })
+})
+
+describe('an advance', () => {
+  it('is asked for by somebody who works here, within bounds', () => {
+    const refusals: [Data, string | RegExp][] = [
+      [{ request_date: '2025-12-31', employee_id: '' }, 'يرجى اختيار الموظف لطلب السلفة.'],
+      [{ employee_id: 'x' }, 'الموظف المحدد غير موجود.'],
+      [{ principal_amount: 0 }, 'مبلغ السلفة يجب أن يكون أكبر من الصفر.'],
+      [{ principal_amount: '1,000' }, 'قيمة الحقل (أصل السلفة) غير صحيحة: 1,000'],
+      [{ installments_count: 61 }, 'عدد أقساط السلفة لا يمكن أن يتجاوز 60 قسطاً شهرياً.'],
+      [{ repayment_start_date: '2026-03-14' }, /^تاريخ بداية سداد الأقساط/],
+      [{ repayment_start_date: '2026-13-01' }, 'صيغة تاريخ بداية السداد غير صحيحة (YYYY-MM-DD).'],
+      [{ repayment_start_date: '9999-12-01' }, /^صيغة تاريخ بداية السداد/],
+      [{ treasury_account_id: 'x' }, /^حساب الخزينة\/البنك/],
+    ]
+    for (const [data, message] of refusals) refused(() => request(data), message)
+    db.run('UPDATE employees SET is_active = 0')
+    refused(() => request(), /حالته غير نشطة \/ منتهي الخدمة/)
+    assert.deepEqual(getEmployeeAdvances(ctx, {}), [])
+  })
+
+  it('has a code, the account of its employee, and what the form leaves open', () => {
+    const { code, employee_account_code, status, remaining_balance, installment_amount } = request()
+    assert.deepEqual(
+      [code, employee_account_code, status, remaining_balance, installment_amount],
+      ['ADV-0001', '235001', 'PENDING', 1000, 250],
+    )
+    db.run("UPDATE employee_advances SET code = 'ADV-0007'")
+    const cases: [Data, type: string, count: number, deducts: number][] = [
+      [{ installments_count: 'x', advance_type: 'GIFT' }, 'SALARY_ADVANCE', 1, 1],
+      [{ installments_count: 0, auto_deduct_payroll: false }, 'SALARY_ADVANCE', 1, 0],
+      [{ installments_count: 60, auto_deduct_from_payroll: 'no' }, 'SALARY_ADVANCE', 60, 1],
+    ]
+    for (const [data, ...expected] of cases) {
+      const { advance_type, installments_count, auto_deduct_from_payroll } = request(data)
+      assert.deepEqual([advance_type, installments_count, auto_deduct_from_payroll], expected)
+    }
+    assert.deepEqual(
+      getEmployeeAdvances(ctx, { search: '235001' })
+        .map((one) => one.code)
+        .sort(),
+      ['ADV-0007', 'ADV-0008', 'ADV-0009', 'ADV-0010'],
+    )
+  })
+
+  it('is approved or rejected once', () => {
+    const { id } = request()
+    assert.deepEqual([approveEmployeeAdvance(ctx, id, { notes: 'نعم' }).status], ['APPROVED'])
+    refused(
+      () => approveEmployeeAdvance(ctx, id, {}),
+      'لا يمكن اعتماد السلفة (ADV-0001) لأن حالتها الحالية هي (APPROVED).',
+    )
+    const rejected = rejectEmployeeAdvance(ctx, request().id, {})
+    assert.deepEqual([rejected.remaining_balance, new Set(plan(rejected))], [0, new Set(['0 REVERSED'])])
+    refused(() => disburseEmployeeAdvance(ctx, rejected.id, {}), /^لا يمكن صرف السلفة \(ADV-0002\)/)
+    assert.equal(getEmployeeAdvances(ctx, {}).length, 2)
+  })
+
+  it('stays approved when it cannot be paid out at once', () => {
+    const { id } = request({ treasury_account_id: '' })
+    const approve = () => approveEmployeeAdvance(ctx, id, { auto_disburse: true })
+    refused(approve, 'يرجى تحديد حساب الخزينة أو البنك المنصرف منه مبلغ السلفة.')
+    assert.equal(read(id).status, 'APPROVED')
+  })
+
+  it('is paid out of a cash box, with an entry, and read with all that has happened', () => {
+    const { id } = request()
+    const { status, approved_by, transactions, treasury_account_code } = disburseEmployeeAdvance(ctx, id, {})
+    assert.deepEqual([status, approved_by, treasury_account_code], ['DISBURSED', ctx.user.id, '121000'])
+    assert.deepEqual(
+      transactions.map((event) => [event.transaction_type, event.balance_after, event.notes]),
+      [['DISBURSEMENT', 1000, "صرف السلفة رقم ADV-0001 للموظف منى <b>' (قيد رقم: JE-00001)"]],
+    )
+    assert.deepEqual([balance('125001'), balance('121000')], [1000, -1000])
+    assertBooksAgree()
+  })
+
+  it('is paid out only in an open year, from an account that pays', () => {
+    const { id } = request()
+    const refusals: [Data, string | RegExp][] = [
+      [{ disbursed_amount: -1 }, 'مبلغ صرف السلفة يجب أن يكون أكبر من الصفر.'],
+      [{ disbursed_amount: 'ثمانمئة' }, /^قيمة الحقل \(المبلغ المصروف\) غير صحيحة/],
+      [{ treasury_account_id: '121' }, /^لا يمكن الصرف من حساب رئيسي/],
+      [{ disbursement_date: '2027-01-01' }, /2027-01-01/],
+    ]
+    for (const [data, message] of refusals) refused(() => disburseEmployeeAdvance(ctx, id, data), message)
+    db.run('UPDATE fiscal_years SET is_closed = 1')
+    refused(() => disburseEmployeeAdvance(ctx, id, {}), 'لا يمكن صرف سلفة موظف في سنة مالية مغلقة.')
+    refused(() => request(), 'لا يمكن تسجيل طلب سلفة موظف في سنة مالية مغلقة.')
+    db.run('UPDATE fiscal_years SET is_closed = 0')
+    assert.deepEqual([read(id).status, balance('125001')], ['PENDING', 0])
+  })
+
+  it('that is paid out otherwise than it was asked for comes back as it was paid out', () => {
+    for (const [disbursed_amount, part] of [
+      [800, 200],
+      [1200, 300],
+      [0, 250],
+    ] as const) {
+      const advance = lend({ disbursed_amount })
+      assert.deepEqual(plan(advance), Array(4).fill(`${part} SCHEDULED`))
+      for (const _ of advance.installments) repay(advance.id)
+      assert.deepEqual([read(advance.id).status, read(advance.id).remaining_balance], ['SETTLED', 0])
+    }
+  })
+})
+
+describe('a repayment', () => {
+  it('pays the instalment that is due, or runs through several', () => {
+    const { id } = lend()
+    assert.deepEqual(plan(repay(id)), ['0 PAID_DIRECT', ...Array(3).fill('250 SCHEDULED')])
+    const { status, transactions, remaining_balance } = repay(id, { amount: 300 })
+    assert.deepEqual(plan(read(id)), [
+      '0 PAID_DIRECT',
+      '0 PAID_DIRECT',
+      '200 PARTIALLY_PAID',
+      '250 SCHEDULED',
+    ])
+    assert.deepEqual([status, remaining_balance], ['PARTIALLY_REPAID', 450])
+    assert.equal(transactions.at(-1)?.notes, 'سداد مباشر للقسط رقم 2')
+    assert.equal(repay(id, { amount: 450 }).status, 'SETTLED')
+    refused(() => repay(id), /^لا يمكن تسجيل سداد على السلفة \(ADV-0001\) لأن حالتها الحالية هي \(SETTLED\)/)
+    assert.equal(db.all('SELECT 1 FROM journal_entries').length, 1)
+  })
+
+  it('names the deferred instalment that it pays', () => {
+    const advance = lend()
+    reviewAdvanceInstallmentForPayroll(ctx, installmentId(advance, 1), { approved: false })
+    const { transactions, installments } = repay(advance.id)
+    assert.deepEqual(plan(read(advance.id)).slice(0, 2), ['0 PAID_DIRECT', '250 SCHEDULED'])
+    assert.deepEqual(
+      [transactions.at(-1)?.installment_id, transactions.at(-1)?.notes],
+      [installments[0]?.id, 'سداد مباشر للقسط رقم 1'],
+    )
+  })
+
+  it('is refused where it is no amount that is owed, or no instalment', () => {
+    const { id, ...advance } = lend()
+    repay(id, { installment_number: 1 })
+    const refusals: [Data, string][] = [
+      [{ installment_number: 9 }, 'القسط المحدد غير موجود في جدول السلفة.'],
+      [{ installment_number: 'x' }, 'القسط المحدد غير موجود في جدول السلفة.'],
+      [{ installment_id: 'x' }, 'القسط المحدد غير موجود في جدول السلفة.'],
+      [
+        { installment_id: advance.installments[0]?.id },
+        'القسط رقم (1) مسدد أو مستقطع بالكامل مسبقاً. يمنع النظام ازدواجية الاستقطاع.',
+      ],
+      [{ amount: 0 }, 'مبلغ السداد / الاستقطاع يجب أن يكون أكبر من الصفر.'],
+      [{ amount: 750.01 }, 'مبلغ السداد (750.01) يتجاوز الرصيد المتبقي للسلفة (750).'],
+      [{ amount: 251, installment_number: 2 }, 'مبلغ السداد (251) يتجاوز المبلغ المتبقي للقسط رقم 2 (250).'],
+    ]
+    for (const [data, message] of refusals) refused(() => repay(id, data), message)
+    assert.equal(read(id).remaining_balance, 750)
+  })
+
+  it('is taken from a month of pay once for each instalment, and given back with that month', () => {
+    const { id } = lend()
+    const deduct = (installment_number: number) =>
+      repay(id, { installment_number, transaction_type: 'PAYROLL_DEDUCTION', payroll_record_id: 'april' })
+    deduct(1)
+    repay(id, { installment_number: 2, amount: 50 })
+    deduct(2)
+    assert.deepEqual([read(id).remaining_balance, plan(read(id))[1]], [500, '0 DEDUCTED'])
+
+    reopenDeductions(ctx, ['april'], 'PRUN-1')
+    assert.deepEqual(plan(read(id)).slice(0, 2), ['250 SCHEDULED', '200 SCHEDULED'])
+    assert.equal(read(id).remaining_balance, 950)
+    refused(
+      () => deduct(1),
+      'تم تسجيل استقطاع لهذه السلفة في مسير الرواتب (april) مسبقاً. يمنع النظام الاستقطاع المزدوج.',
+    )
+  })
+})
+
+describe('an instalment', () => {
+  const override = (advance: EmployeeAdvance, number: number, data: Data) =>
+    overrideAdvanceInstallment(ctx, installmentId(advance, number), { reason: 'ظرف', ...data })
+
+  it('moves to another month and waits there for a review', () => {
+    const advance = lend()
+    const cases: [Data, ...(string | number)[]][] = [
+      [{ payroll_month: 8 }, 8, 2026, '2026-04-01', 'DEFERRED'],
+      [{ payroll_month: 4, payroll_year: '2027' }, 4, 2027, '2027-04-01', 'DEFERRED'],
+      [{ due_date: '2026-06-15', status: 'SCHEDULED' }, 6, 2026, '2026-06-15', 'SCHEDULED'],
+      [{ due_date: '2026-06-20', payroll_month: 7, status: 'x' }, 7, 2026, '2026-06-20', 'DEFERRED'],
+    ]
+    for (const [data, ...expected] of cases) {
+      const [moved] = override(advance, 1, data).installments
+      assert.deepEqual([moved?.payroll_month, moved?.payroll_year, moved?.due_date, moved?.status], expected)
+    }
+    const refusals: [Data, string | RegExp][] = [
+      [{ reason: ' ' }, 'يرجى إدخال سبب تعديل / تأجيل القسط لتوثيقه في سجل المراجعة.'],
+      [{ payroll_month: 13 }, 'قيمة الحقل (شهر الراتب) غير صحيحة: 13'],
+      [{ due_date: '15/06/2026' }, /^التاريخ/],
+      [{ scheduled_amount: 'x' }, /^قيمة الحقل/],
+      [{ scheduled_amount: -1 }, 'لا يمكن تخفيض قيمة القسط لأقل من المبلغ المسدد منه فعلياً.'],
+    ]
+    for (const [data, message] of refusals) refused(() => override(advance, 1, data), message)
+    const reviewed = reviewAdvanceInstallmentForPayroll(ctx, installmentId(advance, 1), {})
+    assert.equal(reviewed.status, 'PENDING_PAYROLL_REVIEW')
+  })
+
+  it('is made up for by the last other one that waits', () => {
+    const advance = lend()
+    assert.deepEqual(plan(override(advance, 1, { scheduled_amount: 300 })), [
+      ...['300 SCHEDULED', '250 SCHEDULED', '250 SCHEDULED', '200 SCHEDULED'],
+    ])
+    const { installments } = override(advance, 4, { scheduled_amount: 250 })
+    assert.deepEqual(
+      [installments[2]?.scheduled_amount, installments[2]?.notes, installments[3]?.notes],
+      [200, ' [توازن تلقائي مع تعديل القسط 4]', 'ظرف'],
+    )
+  })
+
+  it('that is closed stays as it is', () => {
+    const advance = lend()
+    repay(advance.id)
+    refused(
+      () => override(advance, 1, {}),
+      'لا يمكن تعديل أو تأجيل القسط رقم (1) لأن حالته الحالية هي (PAID_DIRECT).',
+    )
+    refused(
+      () => reviewAdvanceInstallmentForPayroll(ctx, installmentId(advance, 1), {}),
+      'لا يمكن تغيير حالة مراجعة القسط لأن حالته الحالية هي (PAID_DIRECT).',
+    )
+  })
+
+  it('takes what a schedule that was cut short has no room for', () => {
+    const advance = lend({ installments_count: 1 })
+    assert.deepEqual(plan(override(advance, 1, { scheduled_amount: 800 })), ['800 SCHEDULED'])
+    const settled = repay(advance.id, { amount: 1000 })
+    assert.deepEqual(
+      [settled.status, settled.remaining_balance, plan(settled)],
+      ['SETTLED', 0, ['0 PAID_DIRECT']],
+    )
+  })
+})
+
+describe('the reversal of an advance', () => {
+  it('takes back the whole payment and closes what is open', () => {
+    const { id } = lend()
+    repay(id)
+    repay(id, { amount: 50 })
+    refused(() => reverseEmployeeAdvance(ctx, id, { reason: ' ' }), 'يرجى إدخال سبب عكس / إلغاء السلفة.')
+    const reversed = reverseEmployeeAdvance(ctx, id, { reversal_reason: 'خطأ' })
+    assert.deepEqual(plan(reversed), ['0 PAID_DIRECT', ...Array(3).fill('0 REVERSED')])
+    assert.deepEqual(
+      [reversed.status, reversed.remaining_balance, reversed.repaid_amount],
+      ['REVERSED', 0, 300],
+    )
+    const { amount, notes } = reversed.transactions.at(-1) ?? {}
+    assert.deepEqual([amount, notes], [700, 'عكس وإلغاء السلفة: خطأ'])
+    assert.deepEqual([balance('125001'), balance('121000')], [0, 0])
+    assertBooksAgree()
+    const entries = db.all<{ status: string; reference_type: string }>(
+      'SELECT status, reference_type FROM journal_entries ORDER BY entry_number',
+    )
+    assert.deepEqual(entries, [
+      { status: 'POSTED', reference_type: 'EMPLOYEE_ADVANCE_DISBURSEMENT' },
+      { status: 'POSTED', reference_type: 'EMPLOYEE_ADVANCE_DISBURSEMENT_REVERSAL' },
+    ])
+    refused(() => reverseEmployeeAdvance(ctx, id, {}), 'سجل السلفة معكوس / ملغى مسبقاً.')
+    const listed = (filters = {}) => getEmployeeAdvances(ctx, filters).length
+    assert.deepEqual(
+      [listed(), listed({ include_reversed: 'true' }), listed({ include_reversed: '1' })],
+      [0, 0, 1],
+    )
+    const acts = getCompensationAuditLogs(ctx, { employee_id: 'mona' }).map(({ action }) => action)
+    assert.deepEqual(acts, ['REVERSE', 'REPAY', 'REPAY', 'DISBURSE', 'CREATE'])
+  })
+
+  it('writes no entry where nothing has been paid out, and nothing at all where the books refuse', () => {
+    assert.equal(reverseEmployeeAdvance(ctx, request().id, {}).transactions[0]?.amount, 1000)
+    assert.equal(db.all('SELECT 1 FROM journal_entries').length, 0)
+    const { id } = lend()
+    db.run("UPDATE accounts SET is_active = 0 WHERE code = '121000'")
+    refused(() => reverseEmployeeAdvance(ctx, id, {}), /معطل حالياً/)
+    assert.deepEqual([read(id).status, plan(read(id))[0]], ['DISBURSED', '250 SCHEDULED'])
+  })
+})
+
+it('advances are seen and changed only in their company, by those who may', () => {
+  const advance = lend()
+  const [stranger, clerk] = [ctxOf(OTHER_ADMIN), ctxOf(CLERK)]
+  const [{ id }, installment] = [advance, installmentId(advance, 1)]
+  assert.equal(getEmployeeAdvance(stranger, id), undefined)
+  assert.deepEqual(getEmployeeAdvances(stranger, { include_reversed: '1' }), [])
+  for (const work of [
+    approveEmployeeAdvance,
+    disburseEmployeeAdvance,
+    recordAdvanceRepayment,
+    reverseEmployeeAdvance,
+  ]) {
+    refused(() => work(stranger, id, {}), 'سجل السلفة غير موجود.')
+    assert.throws(() => work(clerk, id, {}), { status: 403 })
+  }
+  refused(() => overrideAdvanceInstallment(stranger, installment, {}), 'قسط السلفة غير موجود.')
+  refused(() => reviewAdvanceInstallmentForPayroll(stranger, installment, {}), 'القسط غير موجود.')
+})

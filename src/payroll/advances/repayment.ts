@@ -1,0 +1,168 @@
+import { readNumber, round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import type { Data } from '../../hr/requests.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { _logCompensationAudit } from '../auditLog.ts'
+import { amount, calendarDate, text } from '../fields.ts'
+import { hrOperation } from '../operation.ts'
+import { type EmployeeAdvance, MISSING_ADVANCE, requireAdvance } from './advances.ts'
+import {
+  _recalculateAdvanceTotals,
+  type AdvanceInstallment,
+  type AdvanceRow,
+  applyToInstallment,
+  installmentsOf,
+  isClosed,
+  isPaid,
+  payBeyondSchedule,
+  type Repayment,
+  TOLERANCE,
+  writeAdvanceRow,
+} from './book.ts'
+
+/** Notes that an employee has paid something back. Cash that he brings is booked by a voucher of its own. */
+export function recordAdvanceRepayment(ctx: Ctx, advanceId: string, data: Data): EmployeeAdvance {
+  return hrOperation(ctx, { operation: 'recordAdvanceRepayment' }, () => {
+    repayAdvance(ctx, advanceId, data)
+    return requireAdvance(ctx.companyId, advanceId)
+  })
+}
+
+/** The same as a part of something that has been permitted already, such as the posting of a payroll run. */
+export function repayAdvance(ctx: Ctx, advanceId: string, data: Data): void {
+  const { companyId } = ctx
+  const advance = requireOwned<AdvanceRow>('employee_advances', companyId, advanceId, MISSING_ADVANCE)
+  assertOwing(advance)
+  const payment = checkedPayment(advance, data)
+  const { kind, paid, date, target, payrollRecordId } = payment
+  payOff(advanceId, payment)
+
+  const before = round(advance.remaining_balance)
+  const notes = text(data, 'notes') || usualNotes(payment)
+  writeAdvanceRow(ctx, advance, {
+    ...{ transaction_type: kind, transaction_date: date },
+    ...{ amount: paid, balance_before: before, balance_after: round(before - paid) },
+    ...{ installment_id: target?.id, payroll_record_id: payrollRecordId },
+    reference_code: text(data, 'reference_code') || undefined,
+    notes,
+  })
+  const after = _recalculateAdvanceTotals(companyId, advanceId)
+  _logCompensationAudit(ctx, {
+    ...{
+      entityType: 'EmployeeAdvance',
+      entityId: advanceId,
+      action: 'REPAY',
+      employeeId: advance.employee_id,
+    },
+    oldValues: { remaining_balance: before, installment_number: target?.installment_number },
+    newValues: { remaining_balance: after?.remaining_balance, paid_amount: paid, transaction_type: kind },
+    reason: notes,
+  })
+}
+
+interface Payment {
+  kind: Repayment
+  paid: number
+  date: string | undefined
+  /** The instalments that take it, one after the other. */
+  takers: readonly AdvanceInstallment[]
+  /** The one that records name: the first that takes something. */
+  target: AdvanceInstallment | undefined
+  payrollRecordId: string | undefined
+}
+
+function checkedPayment(advance: AdvanceRow, data: Data): Payment {
+  const installments = installmentsOf(advance.id)
+  const named = namedInstallment(installments, data)
+  const open = installments.filter((one) => !isClosed(one) && one.remaining_amount > TOLERANCE)
+  const target = named ?? open[0] ?? installments.at(-1)
+  const payrollRecordId = text(data, 'payroll_record_id') || undefined
+  if (payrollRecordId) assertFirstDeduction(payrollRecordId, advance, target)
+  const paid = repaidAmount(data, named ?? open.find(({ status }) => status !== 'DEFERRED'), advance)
+  assertWithin(paid, advance, named)
+  return {
+    kind: data.transaction_type === 'PAYROLL_DEDUCTION' ? 'PAYROLL_DEDUCTION' : 'DIRECT_REPAYMENT',
+    date: calendarDate(data, 'transaction_date', 'repayment_date'),
+    ...{ paid, takers: named ? [named] : open, target, payrollRecordId },
+  }
+}
+
+/** What the schedule has no room for is counted in its last instalment, or it would be owed for ever. */
+function payOff(advanceId: string, { kind, paid, takers, payrollRecordId }: Payment): void {
+  let rest = paid
+  for (const installment of takers) {
+    const slice = Math.min(rest, round(installment.remaining_amount))
+    if (slice > 0) applyToInstallment(installment, slice, kind, payrollRecordId)
+    rest = round(rest - slice)
+  }
+  const last = installmentsOf(advanceId).at(-1)
+  if (rest > 0 && last) payBeyondSchedule(last, rest)
+}
+
+function usualNotes({ kind, target }: Payment): string {
+  const number = target?.installment_number ?? '-'
+  return kind === 'PAYROLL_DEDUCTION'
+    ? `استقطاع قسط رقم ${number} من الراتب`
+    : `سداد مباشر للقسط رقم ${number}`
+}
+
+function assertOwing({ code, status }: AdvanceRow): void {
+  if (status === 'DISBURSED' || status === 'PARTIALLY_REPAID') return
+  throw new Refusal(
+    `لا يمكن تسجيل سداد على السلفة (${code}) لأن حالتها الحالية هي (${status}). يجب أن تكون السلفة مصروفة ونشطة.`,
+  )
+}
+
+/** The instalment that is to be paid, if the form names one. */
+function namedInstallment(
+  installments: readonly AdvanceInstallment[],
+  data: Data,
+): AdvanceInstallment | undefined {
+  const id = text(data, 'installment_id')
+  if (!id && !data.installment_number) return undefined
+  const number = readNumber(data.installment_number)
+  const named = installments.find((one) => (id ? one.id === id : one.installment_number === number))
+  if (!named) throw new Refusal('القسط المحدد غير موجود في جدول السلفة.')
+  if (isPaid(named) || named.remaining_amount <= TOLERANCE)
+    throw new Refusal(
+      `القسط رقم (${named.installment_number}) مسدد أو مستقطع بالكامل مسبقاً. يمنع النظام ازدواجية الاستقطاع.`,
+    )
+  return named
+}
+
+/** One month's pay may bring several instalments of an advance, but each of them only once. */
+function assertFirstDeduction(
+  payrollRecordId: string,
+  { id, company_id }: AdvanceRow,
+  target?: AdvanceInstallment,
+): void {
+  const earlier = db.get(
+    `SELECT 1 FROM employee_advance_transactions WHERE company_id = ? AND advance_id = ?
+       AND transaction_type = 'PAYROLL_DEDUCTION' AND payroll_record_id = ? AND installment_id IS ?`,
+    ...[company_id, id, payrollRecordId, target?.id],
+  )
+  if (earlier)
+    throw new Refusal(
+      `تم تسجيل استقطاع لهذه السلفة في مسير الرواتب (${payrollRecordId}) مسبقاً. يمنع النظام الاستقطاع المزدوج.`,
+    )
+}
+
+/** What is paid: the amount that is sent, else what the instalment that is due still lacks, else all that is owed. */
+function repaidAmount(data: Data, due: AdvanceInstallment | undefined, advance: AdvanceRow): number {
+  if (data.amount !== undefined) return amount(data, 'amount') ?? 0
+  return round(due?.remaining_amount ?? advance.remaining_balance)
+}
+
+function assertWithin(paid: number, advance: AdvanceRow, named?: AdvanceInstallment): void {
+  if (paid <= 0) throw new Refusal('مبلغ السداد / الاستقطاع يجب أن يكون أكبر من الصفر.')
+  const owed = round(advance.remaining_balance)
+  if (paid > owed) throw new Refusal(`مبلغ السداد (${paid}) يتجاوز الرصيد المتبقي للسلفة (${owed}).`)
+  if (!named) return
+  const left = round(named.remaining_amount)
+  if (paid > left)
+    throw new Refusal(
+      `مبلغ السداد (${paid}) يتجاوز المبلغ المتبقي للقسط رقم ${named.installment_number} (${left}).`,
+    )
+}

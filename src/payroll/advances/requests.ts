@@ -1,0 +1,103 @@
+import { wholeNumber } from '../../../core/numbers.ts'
+import { flag, optionalText } from '../../../core/text.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { newRowId } from '../../db/codes.ts'
+import { insertRow } from '../../db/rows.ts'
+import { insertFresh, nextCode } from '../../hr/codes.ts'
+import type { Data } from '../../hr/requests.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { _logCompensationAudit } from '../auditLog.ts'
+import { amount, calendarDate, sent, text } from '../fields.ts'
+import { hrOperation } from '../operation.ts'
+import { activePayee } from '../payee.ts'
+import { type EmployeeAdvance, requireAdvance } from './advances.ts'
+import { treasuryAccount } from './disbursement.ts'
+import { buildAdvanceInstallmentSchedule, MOST_INSTALLMENTS, type PlannedInstallment } from './schedule.ts'
+
+const TYPES = ['SALARY_ADVANCE', 'EMPLOYEE_LOAN', 'CUSTODY_ADVANCE']
+
+/** Files a request for an advance, with the instalments by which it will be paid back. */
+export function createEmployeeAdvance(ctx: Ctx, data: Data): EmployeeAdvance {
+  return hrOperation(ctx, { operation: 'createEmployeeAdvance' }, () => {
+    const { companyId } = ctx
+    const request_date = calendarDate(data, 'request_date') ?? ctx.clientLocalDate
+    assertFiscalYearOpen(companyId, request_date, 'لا يمكن تسجيل طلب سلفة موظف في سنة مالية مغلقة.')
+    const employee = borrower(companyId, text(data, 'employee_id'))
+    const account = ensureEmployeeAccount(companyId, employee.id)
+    const plan = planOf(data, request_date)
+    const schedule = buildAdvanceInstallmentSchedule(plan)
+    const { principalAmount, installmentsCount, repaymentStartDate } = plan
+    const treasury = text(data, 'treasury_account_id')
+
+    const code = nextCode(companyId, 'employee_advances')
+    const id = insertFresh('employee_advances', {
+      company_id: companyId,
+      code,
+      employee_id: employee.id,
+      employee_account_id: account?.id ?? employee.account_id,
+      treasury_account_id: treasury ? treasuryAccount(companyId, treasury).id : null,
+      advance_type: TYPES.find((type) => type === data.advance_type),
+      request_date,
+      repayment_start_date: repaymentStartDate,
+      principal_amount: principalAmount,
+      remaining_balance: principalAmount,
+      installments_count: installmentsCount,
+      installment_amount: schedule[0]?.scheduled_amount,
+      auto_deduct_from_payroll: flag(sent(data, 'auto_deduct_from_payroll', 'auto_deduct_payroll')),
+      reason: optionalText(data.reason),
+      notes: optionalText(data.notes),
+      created_by: ctx.user.id,
+    })
+    insertSchedule({ company_id: companyId, advance_id: id, employee_id: employee.id }, schedule)
+
+    _logCompensationAudit(ctx, {
+      ...{ entityType: 'EmployeeAdvance', entityId: id, action: 'CREATE', employeeId: employee.id },
+      newValues: {
+        code,
+        principalAmount,
+        installmentsCount,
+        repaymentStartDate,
+        employeeAccountCode: account?.code,
+      },
+      reason: text(data, 'reason') || 'تسجيل طلب سلفة موظف وجدول الأقساط',
+    })
+    auditBy(ctx, {
+      action: 'CREATE_EMPLOYEE_ADVANCE',
+      ...{ module: 'HR', entityType: 'EmployeeAdvance', entityId: id },
+      newValues: { code, employeeId: employee.id, principalAmount, installmentsCount },
+    })
+    return requireAdvance(companyId, id)
+  })
+}
+
+function borrower(companyId: string, id: string) {
+  if (!id) throw new Refusal('يرجى اختيار الموظف لطلب السلفة.')
+  return activePayee(companyId, id, {
+    missing: 'الموظف المحدد غير موجود.',
+    inactive: (name) => `لا يمكن تسجيل سلفة للموظف (${name}) لأن حالته غير نشطة / منتهي الخدمة.`,
+  })
+}
+
+function planOf(data: Data, requestDate: string) {
+  const principalAmount = amount(data, 'principal_amount') ?? 0
+  if (principalAmount <= 0) throw new Refusal('مبلغ السلفة يجب أن يكون أكبر من الصفر.')
+  const count = wholeNumber(text(data, 'installments_count', 'installment_count')) ?? 1
+  if (count > MOST_INSTALLMENTS) throw new Refusal('عدد أقساط السلفة لا يمكن أن يتجاوز 60 قسطاً شهرياً.')
+  const repaymentStartDate = text(data, 'repayment_start_date', 'first_installment_date') || requestDate
+  if (repaymentStartDate < requestDate)
+    throw new Refusal('تاريخ بداية سداد الأقساط لا يمكن أن يكون قبل تاريخ طلب السلفة.')
+  return { principalAmount, installmentsCount: Math.max(1, count), repaymentStartDate }
+}
+
+function insertSchedule(
+  owner: { company_id: string; advance_id: string; employee_id: string },
+  schedule: readonly PlannedInstallment[],
+): void {
+  for (const installment of schedule) {
+    const id = newRowId('abi_', 'employee_advance_installments', 8)
+    insertRow('employee_advance_installments', { id, ...owner, ...installment })
+  }
+}

@@ -1,0 +1,244 @@
+import { nowUtc, storedNow } from '../../../core/dates.ts'
+import { optionalText, textOf } from '../../../core/text.ts'
+import type { ProtectedAct } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Data } from '../../hr/requests.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { _logCompensationAudit } from '../auditLog.ts'
+import {
+  ensureDefaultSalaryComponents,
+  readComponent,
+  type SalaryComponent,
+} from '../components/components.ts'
+import { CALCULATION_METHODS, FREQUENCIES } from '../components/kinds.ts'
+import { calculateComponentMonetaryAmount } from '../engine.ts'
+import {
+  amount,
+  calendarDate,
+  choice,
+  payrollMonth,
+  payrollYear,
+  positiveAmount,
+  sent,
+  text,
+} from '../fields.ts'
+import { hrOperation } from '../operation.ts'
+import { activePayee } from '../payee.ts'
+import {
+  ASSIGNMENT_STATUSES,
+  type Assignment,
+  type AssignmentRow,
+  getEmployeeSalaryComponent,
+} from './assignments.ts'
+import { assertEligible } from './eligibility.ts'
+
+/** Gives somebody a component. What the form leaves open is as the component has it. */
+export function assignEmployeeSalaryComponent(ctx: Ctx, data: Data): Assignment {
+  return hrOperation(ctx, { operation: 'assignEmployeeSalaryComponent' }, () => {
+    const { companyId, user } = ctx
+    ensureDefaultSalaryComponents(companyId)
+    const [employeeId, componentId] = [text(data, 'employee_id'), text(data, 'component_id')]
+    if (!employeeId || !componentId) throw new Refusal('يرجى تحديد الموظف ومكون الراتب.')
+    const employee = activePayee(companyId, employeeId, {
+      missing: 'الموظف غير موجود.',
+      inactive: (name) => `لا يمكن تخصيص بنود راتب للموظف (${name}) لأن حالته غير نشطة.`,
+    })
+    const component = usableComponent(companyId, componentId)
+    if (!data.is_overridden) assertEligible(employee, component)
+    const terms = termsOf(data, component, ctx.clientLocalDate)
+    const row = { employee_id: employeeId, component_id: componentId, ...terms }
+    assertNew(companyId, row, { employee: employee.name, component: component.name })
+    const exception = exceptionOf(ctx, data)
+
+    const id = newRowId('esc_', 'employee_salary_components', 8)
+    const calculated_amount = amountOf(employee.basic_salary, terms)
+    insertRow('employee_salary_components', {
+      ...{ id, company_id: companyId, ...row, calculated_amount, ...exception, created_by: user.id },
+    })
+    _logCompensationAudit(ctx, {
+      ...{ entityType: 'EmployeeSalaryComponent', entityId: id, employeeId },
+      action: exception.is_overridden ? 'OVERRIDE' : 'CREATE',
+      newValues: {
+        ...{ component_code: component.code, component_name: component.name },
+        ...{ calculationMethod: terms.calculation_method, value: terms.value },
+        ...{ calculatedAmount: calculated_amount, frequency: terms.frequency },
+        ...{ payrollMonth: terms.payroll_month, payrollYear: terms.payroll_year },
+      },
+      reason: exception.override_reason || terms.notes || 'تخصيص مكون راتب للموظف',
+    })
+    return getEmployeeSalaryComponent(companyId, id) as Assignment
+  })
+}
+
+/** Changes what somebody gets, as an exception that is written down with its reason. */
+export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data): Assignment {
+  const approval = toApprove('OVERRIDE_EMPLOYEE_SALARY_COMPONENT', id)
+  return hrOperation(ctx, { operation: 'overrideEmployeeSalaryComponent', approval }, () => {
+    const { companyId, user } = ctx
+    const stored = requireAssignment(companyId, id, 'سجل تخصيص مكون الراتب غير موجود.')
+    if (!stored.is_active || stored.status === 'REVERSED')
+      throw new Refusal('لا يمكن تعديل تخصيص ملغى / معكوس.')
+    const override_reason = text(data, 'override_reason', 'reason')
+    if (!override_reason) throw new Refusal('يرجى إدخال سبب الاستثناء / التعديل لتوثيقه في سجل المراجعة.')
+
+    updateRow('employee_salary_components', id, {
+      ...changedTerms(stored, data),
+      ...{ is_overridden: 1, override_reason, overridden_by: user.id, overridden_at: storedNow() },
+    })
+    const changed = getEmployeeSalaryComponent(companyId, id) as Assignment
+    const [oldValues, newValues] = [audited(stored), { ...audited(changed), override_reason }]
+    const entity = { entityType: 'EmployeeSalaryComponent', entityId: id, oldValues, newValues } as const
+    const { employee_id: employeeId } = stored
+    _logCompensationAudit(ctx, { ...entity, action: 'OVERRIDE', employeeId, reason: override_reason })
+    auditBy(ctx, { ...entity, action: approval.action, module: 'HR' })
+    return changed
+  })
+}
+
+/** Ends an assignment. It stays as history, and nothing brings it back. */
+export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data): Assignment {
+  const approval = toApprove('DEACTIVATE_EMPLOYEE_SALARY_COMPONENT', id)
+  return hrOperation(ctx, { operation: 'deactivateEmployeeSalaryComponent', approval }, () => {
+    const { companyId } = ctx
+    const missing = 'تخصيص مكون الراتب غير موجود.'
+    const { status, is_active, calculated_amount, employee_id } = requireAssignment(companyId, id, missing)
+    const reason = text(data, 'reason', 'override_reason') || 'إلغاء / إيقاف تخصيص مكون راتب بموافقة المدير'
+    const reversed = { status: 'REVERSED', is_active: 0 }
+    updateRow('employee_salary_components', id, { ...reversed, override_reason: reason })
+    _logCompensationAudit(ctx, {
+      ...{ entityType: 'EmployeeSalaryComponent', entityId: id, action: 'REVERSE', employeeId: employee_id },
+      ...{ oldValues: { status, is_active, calculated_amount }, newValues: reversed, reason },
+    })
+    return requireAssignment(companyId, id, missing)
+  })
+}
+
+const toApprove = (action: string, entityId: string): ProtectedAct => ({
+  action,
+  entityType: 'EmployeeSalaryComponent',
+  entityId,
+})
+
+function requireAssignment(companyId: string, id: string, missing: string): Assignment {
+  const assignment = getEmployeeSalaryComponent(companyId, id)
+  if (!assignment) throw new Refusal(missing)
+  return assignment
+}
+
+function usableComponent(companyId: string, id: string): SalaryComponent {
+  const component = readComponent(companyId, id)
+  if (!component) throw new Refusal('مكون الراتب المحدد غير موجود.')
+  if (!component.is_active) throw new Refusal(`مكون الراتب (${component.name}) غير نشط حالياً.`)
+  return component
+}
+
+/** What an assignment pays, how often and how long. */
+type Terms = Pick<
+  AssignmentRow,
+  | 'calculation_method'
+  | 'value'
+  | 'units_count'
+  | 'frequency'
+  | 'payroll_month'
+  | 'payroll_year'
+  | 'effective_from'
+  | 'effective_to'
+  | 'notes'
+>
+
+function termsOf(data: Data, component: SalaryComponent, today: string): Terms {
+  const terms: Terms = {
+    calculation_method:
+      choice(data, 'calculation_method', CALCULATION_METHODS) ?? component.calculation_method,
+    value: positiveAmount(data, 'value', 4) ?? component.default_value,
+    units_count: amount(data, 'units_count', 4) ?? 1,
+    frequency: choice(data, 'frequency', FREQUENCIES) ?? component.frequency,
+    payroll_month: payrollMonth({ payroll_month: data.payroll_month || undefined }) ?? null,
+    payroll_year: payrollYear({ payroll_year: data.payroll_year || undefined }) ?? null,
+    effective_from: calendarDate(data, 'effective_from') ?? component.effective_from ?? today,
+    effective_to: calendarDate(data, 'effective_to') ?? component.effective_to,
+    notes: textOf(data.notes) || null,
+  }
+  assertInOrder(terms)
+  return terms
+}
+
+function assertInOrder({
+  effective_from,
+  effective_to,
+}: Pick<Terms, 'effective_from' | 'effective_to'>): void {
+  if (effective_from && effective_to && effective_to < effective_from)
+    throw new Refusal('تاريخ نهاية السريان لا يمكن أن يكون قبل تاريخ البداية.')
+}
+
+const amountOf = (
+  basicSalary: number,
+  { calculation_method, value, units_count }: Pick<Terms, 'calculation_method' | 'value' | 'units_count'>,
+): number =>
+  calculateComponentMonetaryAmount({
+    ...{ basicSalary, calculationMethod: calculation_method, value, unitsCount: units_count },
+  })
+
+/** Nobody gets the same thing every month twice, nor the same single payment in one month. */
+function assertNew(
+  companyId: string,
+  row: Terms & Pick<AssignmentRow, 'employee_id' | 'component_id'>,
+  named: { employee: string; component: string },
+): void {
+  const { frequency, payroll_month: month, payroll_year: year } = row
+  const isRecurring = frequency === 'MONTHLY_RECURRING'
+  if (!isRecurring && !(frequency === 'ONE_TIME' && month && year)) return
+  const other = db.get(
+    `SELECT 1 FROM employee_salary_components
+     WHERE company_id = ? AND employee_id = ? AND component_id = ? AND frequency = ? AND is_active = 1
+       AND status = 'ACTIVE' AND (? OR (payroll_month = ? AND payroll_year = ? AND COALESCE(notes, '') = ?))`,
+    ...[companyId, row.employee_id, row.component_id, frequency, isRecurring, month, year, row.notes ?? ''],
+  )
+  if (!other) return
+  const { employee, component } = named
+  throw new Refusal(
+    isRecurring
+      ? `هذا المكون المتكرر (${component}) مخصص بالفعل للموظف (${employee}). يمكنك تعديل أو عمل استثناء على التخصيص القائم بدلاً من تكراره.`
+      : `تم تسجيل هذا البند (${component}) لنفس الموظف في شهر (${month}/${year}) مسبقاً.`,
+  )
+}
+
+/** Whether the assignment breaks a rule of its component, and why it may. */
+function exceptionOf({ user }: Ctx, data: Data) {
+  const override_reason = textOf(data.override_reason) || null
+  if (!data.is_overridden) return { is_overridden: 0, override_reason }
+  if (!override_reason)
+    throw new Refusal('يرجى إدخال سبب الاستثناء (Override Reason) لتوثيقه في سجل المراجعة.')
+  return { is_overridden: 1, override_reason, overridden_by: user.id, overridden_at: nowUtc() }
+}
+
+/** What a form changes. An amount that it names holds, whatever the method makes of the rest. */
+function changedTerms(stored: Assignment, data: Data) {
+  const date = (name: 'effective_from' | 'effective_to') =>
+    data[name] === undefined ? stored[name] : (calendarDate(data, name) ?? null)
+  const terms = {
+    calculation_method: choice(data, 'calculation_method', CALCULATION_METHODS) ?? stored.calculation_method,
+    value: positiveAmount(data, 'value', 4) ?? stored.value,
+    units_count: amount(data, 'units_count', 4) ?? stored.units_count,
+    effective_from: date('effective_from'),
+    effective_to: date('effective_to'),
+    status: choice(data, 'status', ASSIGNMENT_STATUSES),
+    notes: optionalText(data.notes),
+  }
+  assertInOrder(terms)
+  const named = { calculated_amount: sent(data, 'calculated_amount', 'override_amount') }
+  return {
+    ...terms,
+    calculated_amount:
+      positiveAmount(named, 'calculated_amount') ?? amountOf(stored.employee_basic_salary, terms),
+  }
+}
+
+const audited = (assignment: Assignment) => {
+  const { calculation_method, value, calculated_amount, effective_from, effective_to, status } = assignment
+  return { calculation_method, value, calculated_amount, effective_from, effective_to, status }
+}

@@ -1,0 +1,56 @@
+/** What there is to choose from where pay is described. Payroll goes by these words. */
+
+const EARNING = { nature: 'EARNING', is_variable: 0, is_statutory: 0 } as const
+const DEDUCTION = { ...EARNING, nature: 'DEDUCTION' } as const
+
+/** The types of components, and what follows from each unless a form says something else. */
+export const COMPONENT_KINDS = {
+  BASIC_SALARY: EARNING,
+  ALLOWANCE: EARNING,
+  BONUS: { ...EARNING, is_variable: 1 },
+  OVERTIME: { ...EARNING, is_variable: 1 },
+  DEDUCTION,
+  ADVANCE_DEDUCTION: { ...DEDUCTION, is_variable: 1 },
+  STATUTORY_DEDUCTION: { ...DEDUCTION, is_statutory: 1 },
+  EMPLOYER_CONTRIBUTION: { nature: 'EMPLOYER_COST', is_variable: 0, is_statutory: 1 },
+} as const
+
+export type ComponentType = keyof typeof COMPONENT_KINDS
+export const COMPONENT_TYPES = Object.keys(COMPONENT_KINDS) as ComponentType[]
+
+export const NATURES = ['EARNING', 'DEDUCTION', 'EMPLOYER_COST'] as const
+export type Nature = (typeof NATURES)[number]
+
+export const CALCULATION_METHODS = [
+  'FIXED_AMOUNT',
+  'PERCENT_OF_BASIC',
+  'HOURLY_RATE_MULTIPLIER',
+  'DAILY_RATE_MULTIPLIER',
+  'POLICY_CONFIGURED_RATE',
+] as const
+export type CalculationMethod = (typeof CALCULATION_METHODS)[number]
+
+export const FREQUENCIES = [
+  'MONTHLY_RECURRING',
+  'ONE_TIME',
+  'ATTENDANCE_LINKED',
+  'INSTALLMENT_SCHEDULE',
+] as const
+export type Frequency = (typeof FREQUENCIES)[number]
+
+export const ELIGIBILITY_SCOPES = [
+  'ALL_EMPLOYEES',
+  'DEPARTMENT',
+  'POSITION',
+  'EMPLOYMENT_TYPE',
+  'ASSIGNED_ONLY',
+] as const
+export type EligibilityScope = (typeof ELIGIBILITY_SCOPES)[number]
+
+/** The word that is meant, if the program knows it. */
+export const known = <Word extends string>(words: readonly Word[], value: unknown): Word | undefined =>
+  words.find((word) => word === value)
+
+/** The nature that is said, or the one that follows from the type. */
+export const _resolveNatureFromComponentType = (type: ComponentType, said?: unknown): Nature =>
+  known(NATURES, said) ?? COMPONENT_KINDS[type].nature

@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { calculateComponentMonetaryAmount, computePay, type PayInputs } from './engine.ts'
+
+const NOTHING: PayInputs = { basic: 0, assigned: [], companyWide: [], instalments: [], absentDays: 0 }
+
+test('a component is worth what its method says', () => {
+  for (const [calculationMethod, value, unitsCount, expected] of [
+    ['PERCENT_OF_BASIC', 25, 1, 1500],
+    ['POLICY_CONFIGURED_RATE', '2.5', 9, 150],
+    ['DAILY_RATE_MULTIPLIER', 1, 2, 400],
+    ['HOURLY_RATE_MULTIPLIER', 1.5, 10, 375],
+    ['HOURLY_RATE_MULTIPLIER', 1.5, 0, 37.5],
+    ['HOURLY_RATE_MULTIPLIER', 1.5, -1, 0],
+    ['FIXED_AMOUNT', 300.126, 5, 300.13],
+    ['FIXED_AMOUNT', -5, 1, 0],
+    ['FIXED_AMOUNT', 'x', 1, 0],
+  ] as const) {
+    const amount = calculateComponentMonetaryAmount({
+      basicSalary: 6000,
+      calculationMethod,
+      value,
+      unitsCount,
+    })
+    assert.equal(amount, expected, `${calculationMethod} ${value} × ${unitsCount}`)
+  }
+})
+
+test('instalments take no more than each advance still owes', () => {
+  const due = (
+    id: string,
+    advance_id: string,
+    remaining_amount: number,
+    advance_remaining_balance: number,
+  ) => ({
+    ...{ id, advance_id, remaining_amount, advance_remaining_balance },
+  })
+  const instalments = [due('a1', 'a', 500, 700), due('a2', 'a', 500, 700), due('a3', 'a', 500, 700)]
+  const pay = computePay({ ...NOTHING, basic: 1000, instalments: [...instalments, due('b', 'b', 50.5, 900)] })
+  assert.deepEqual(
+    pay.instalments.map(({ instalment, amount }) => [instalment.id, amount]),
+    [
+      ['a1', 500],
+      ['a2', 200],
+      ['b', 50.5],
+    ],
+  )
+  assert.deepEqual([pay.amounts.advance_deductions, pay.amounts.net_salary], [750.5, 249.5])
+})

@@ -1,0 +1,218 @@
+/**
+ * What an employee earns in a month. Payroll runs, the preview and assigned components all ask here, so that none of
+ * them ever names another amount. Nothing is read or written.
+ */
+import { numberOrZero, positiveOrZero, round } from '../../core/numbers.ts'
+
+/** Pay goes by months of 30 days and days of 8 hours, however long the month is. */
+const DAYS_OF_MONTH = 30
+const HOURS_OF_DAY = 8
+
+export interface ComponentValue {
+  basicSalary?: unknown
+  calculationMethod?: string
+  value?: unknown
+  /** Days or hours, where the method counts them; one, where none are given. */
+  unitsCount?: unknown
+}
+
+/** What a salary component is worth for somebody with this basic salary. */
+export function calculateComponentMonetaryAmount({
+  basicSalary,
+  calculationMethod,
+  value,
+  unitsCount,
+}: ComponentValue): number {
+  const basic = round(positiveOrZero(basicSalary))
+  const worth = round(positiveOrZero(value), 4)
+  const units = Math.max(0, numberOrZero(unitsCount) || 1)
+  switch (calculationMethod) {
+    case 'PERCENT_OF_BASIC':
+    case 'POLICY_CONFIGURED_RATE':
+      return round((basic * worth) / 100)
+    case 'DAILY_RATE_MULTIPLIER':
+      return round((basic / DAYS_OF_MONTH) * worth * units)
+    case 'HOURLY_RATE_MULTIPLIER':
+      return round((basic / (DAYS_OF_MONTH * HOURS_OF_DAY)) * worth * units)
+    default:
+      return round(worth)
+  }
+}
+
+/** A component that counts for somebody in a month. */
+interface Component {
+  component_id: string
+  code: string
+  name: string
+  component_type: string
+  nature: string
+  calculation_method: string
+  value: number
+}
+
+/** One that he has been given. */
+export interface AssignedComponent extends Component {
+  assignment_id: string
+  units_count: number
+  calculated_amount: number
+  is_overridden: number
+  override_reason: string | null
+}
+
+/** One that holds for everybody who has not been given it. */
+export interface CompanyWideComponent extends Component {
+  assignment_id: null
+  policy_notes: string | null
+}
+
+/** An instalment that falls due, and what its advance still owes. */
+export interface DueInstalment {
+  id: string
+  advance_id: string
+  remaining_amount: number
+  advance_remaining_balance: number
+}
+
+export interface PayInputs<Instalment extends DueInstalment = DueInstalment> {
+  basic: number
+  assigned: readonly AssignedComponent[]
+  companyWide: readonly CompanyWideComponent[]
+  instalments: readonly Instalment[]
+  absentDays: number
+}
+
+type PayKind = 'BONUS' | 'OVERTIME' | 'ALLOWANCE' | 'DEDUCTION' | 'EMPLOYER_COST'
+
+export interface PayLine {
+  kind: PayKind
+  component: AssignedComponent | CompanyWideComponent
+  amount: number
+}
+
+/** What a month's pay is made of, under the names that payroll records keep it by. */
+export interface PayParts {
+  basic_salary: number
+  allowances: number
+  bonuses: number
+  overtime_pay: number
+  advance_deductions: number
+  other_deductions: number
+  absence_deductions: number
+  lateness_deductions: number
+  employer_contributions: number
+}
+
+/** What follows from the parts. */
+interface PaySums {
+  gross_salary: number
+  deductions: number
+  net_salary: number
+  total_employer_cost: number
+}
+
+export type PayAmounts = PayParts & PaySums
+
+export interface Pay<Instalment extends DueInstalment = DueInstalment> {
+  lines: readonly PayLine[]
+  /** What each instalment takes from the pay. */
+  instalments: readonly { instalment: Instalment; amount: number }[]
+  absentDays: number
+  amounts: PayAmounts
+}
+
+export function computePay<Instalment extends DueInstalment>({
+  basic,
+  assigned,
+  companyWide,
+  instalments,
+  absentDays,
+}: PayInputs<Instalment>): Pay<Instalment> {
+  const basicSalary = round(basic)
+  const lines = payLines(basicSalary, assigned, companyWide)
+  const taken = takenInstalments(instalments)
+  const totalOf = (kind: PayKind) => total(lines.filter((line) => line.kind === kind))
+  const parts = {
+    basic_salary: basicSalary,
+    allowances: totalOf('ALLOWANCE'),
+    bonuses: totalOf('BONUS'),
+    overtime_pay: totalOf('OVERTIME'),
+    advance_deductions: total(taken),
+    other_deductions: totalOf('DEDUCTION'),
+    absence_deductions: absenceDeduction(basicSalary, absentDays),
+    // Attendance knows of lateness, but pay is never cut for it.
+    lateness_deductions: 0,
+    employer_contributions: totalOf('EMPLOYER_COST'),
+  }
+  return { lines, instalments: taken, absentDays, amounts: { ...parts, ...paySums(parts) } }
+}
+
+export function paySums(parts: PayParts): PaySums {
+  const gross_salary = round(parts.basic_salary + parts.allowances + parts.bonuses + parts.overtime_pay)
+  const deductions = round(
+    parts.advance_deductions + parts.other_deductions + parts.absence_deductions + parts.lateness_deductions,
+  )
+  return {
+    gross_salary,
+    deductions,
+    net_salary: round(gross_salary - deductions),
+    total_employer_cost: round(gross_salary + parts.employer_contributions),
+  }
+}
+
+function payLines(
+  basicSalary: number,
+  assigned: readonly AssignedComponent[],
+  companyWide: readonly CompanyWideComponent[],
+): PayLine[] {
+  const own = new Set(assigned.map(({ component_id }) => component_id))
+  const general = companyWide
+    .filter(({ component_id }) => !own.has(component_id))
+    .map((component) => ({ component, amount: amountOf(basicSalary, component) }))
+    .filter(({ amount }) => amount > 0)
+  const given = assigned.map((component) => ({
+    component,
+    amount: component.is_overridden
+      ? round(component.calculated_amount)
+      : amountOf(basicSalary, component, component.units_count),
+  }))
+  return [...given, ...general].flatMap((line) => {
+    const kind = kindOf(line.component)
+    return kind ? [{ kind, ...line }] : []
+  })
+}
+
+const amountOf = (basicSalary: number, { calculation_method, value }: Component, unitsCount = 1): number =>
+  calculateComponentMonetaryAmount({ basicSalary, calculationMethod: calculation_method, value, unitsCount })
+
+/** Where a component counts. The basic salary stands in the employee's own record, so it would count twice. */
+function kindOf({ component_type, nature }: Component): PayKind | undefined {
+  if (component_type === 'BASIC_SALARY') return undefined
+  if (component_type === 'BONUS' || component_type === 'OVERTIME') return component_type
+  if (nature === 'EARNING') return 'ALLOWANCE'
+  return nature === 'DEDUCTION' || nature === 'EMPLOYER_COST' ? nature : undefined
+}
+
+function absenceDeduction(basicSalary: number, absentDays: number): number {
+  if (absentDays <= 0) return 0
+  return calculateComponentMonetaryAmount({
+    basicSalary,
+    calculationMethod: 'DAILY_RATE_MULTIPLIER',
+    value: 1,
+    unitsCount: absentDays,
+  })
+}
+
+/** Nothing is taken beyond what an advance still owes: some of it may have been repaid in cash. */
+function takenInstalments<Instalment extends DueInstalment>(instalments: readonly Instalment[]) {
+  const owed = new Map<string, number>()
+  return instalments.flatMap((instalment) => {
+    const left = owed.get(instalment.advance_id) ?? instalment.advance_remaining_balance
+    const amount = round(Math.min(instalment.remaining_amount, left))
+    if (amount <= 0) return []
+    owed.set(instalment.advance_id, round(left - amount))
+    return [{ instalment, amount }]
+  })
+}
+
+const total = (lines: readonly { amount: number }[]): number =>
+  lines.reduce((sum, { amount }) => round(sum + amount), 0)

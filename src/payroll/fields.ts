@@ -1,0 +1,70 @@
+/** What forms about pay say, as far as it can be read. What cannot is refused, never taken for nothing. */
+import { translateField } from '../../core/audit/vocabulary.ts'
+import { isExact, readNumber, round } from '../../core/numbers.ts'
+import { textOf } from '../../core/text.ts'
+import type { Data } from '../hr/requests.ts'
+import { Refusal } from '../http/refusal.ts'
+import { TOO_LARGE } from '../ledger/journal/writer.ts'
+import { businessDate } from '../stock/businessDate.ts'
+
+/** The first of several fields that says anything. */
+export const text = (data: Data, ...names: string[]): string =>
+  names.map((name) => textOf(data[name])).find(Boolean) ?? ''
+
+/** The first of several fields that the form has at all, an empty one too. */
+export const sent = (data: Data, ...names: string[]): unknown =>
+  names.map((name) => data[name]).find((value) => value !== undefined)
+
+/** An amount that a form may leave out or leave empty. */
+export function amount(data: Data, name: string, places = 2): number | undefined {
+  const value = data[name]
+  if (value === undefined || value === null || value === '') return undefined
+  const number = readNumber(textOf(value) || Number.NaN)
+  if (Number.isNaN(number)) refuse(name, value)
+  if (!isExact(number, places)) throw new Refusal(TOO_LARGE)
+  return round(number, places)
+}
+
+/** The same where nothing can be less than none. */
+export function positiveAmount(data: Data, name: string, places = 2): number | undefined {
+  const given = amount(data, name, places)
+  return given === undefined ? undefined : Math.max(0, given)
+}
+
+/** A whole number that a form may leave out or leave empty. */
+export function wholeNumberWithin(
+  data: Data,
+  name: string,
+  [least, most]: readonly [number, number],
+): number | undefined {
+  const number = amount(data, name)
+  if (number === undefined) return undefined
+  if (!Number.isInteger(number) || number < least || number > most) refuse(name, data[name])
+  return number
+}
+
+/** A month of pay; one that the calendar does not have would never come. */
+export const payrollMonth = (data: Data): number | undefined =>
+  wholeNumberWithin(data, 'payroll_month', [1, 12])
+
+export const payrollYear = (data: Data): number | undefined =>
+  wholeNumberWithin(data, 'payroll_year', [2000, 2100])
+
+/** A day of the calendar that a form may leave out or leave empty. */
+export const calendarDate = (data: Data, ...names: string[]): string | undefined =>
+  businessDate(text(data, ...names))
+
+/** One of a few words that the program knows, or the refusal. An empty field names none. */
+export function choice<Word extends string>(
+  data: Data,
+  name: string,
+  words: readonly Word[],
+): Word | undefined {
+  const named = textOf(data[name])
+  if (!named) return undefined
+  return words.find((word) => word === named) ?? refuse(name, named)
+}
+
+function refuse(name: string, value: unknown): never {
+  throw new Refusal(`قيمة الحقل (${translateField(name)}) غير صحيحة: ${textOf(value).slice(0, 50) || '؟'}`)
+}

@@ -1,0 +1,83 @@
+/** How a payroll run is booked when it is posted: as expenses, against what each employee is owed and has owed. */
+import { round } from '../../../core/numbers.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type { Account } from '../../ledger/chart/accounts.ts'
+import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
+import type { NewLine } from '../../ledger/journal/writer.ts'
+import { _resolveDefaultSalaryAccounts, type SalaryAccounts } from '../ledger.ts'
+import { type NamedRecord, type PayrollRun, recordsOf } from './runs.ts'
+
+/** How the lines begin that may share an account with others: what was kept back may stand with the expenses. */
+export const WITHHELD = 'مستقطعات وجزاءات إدارية من الأجور'
+/** And advances that were recovered may stand on the account of the employee, as his pay does. */
+export const RECOVERED = 'استقطاع أقساط سلف من الراتب'
+
+export interface Accrual {
+  records: readonly NamedRecord[]
+  lines: readonly NewLine[]
+}
+
+/** The lines that will post a run, or the refusal of one that cannot be posted. Missing accounts are made. */
+export function accrualOf(run: PayrollRun): Accrual {
+  const records = recordsOf(run.id)
+  if (records.length === 0) throw new Refusal('مسير الرواتب لا يحتوي على أي بنود موظفين للترحيل المحاسبي.')
+  const accounts = _resolveDefaultSalaryAccounts(run.company_id)
+  const lines = accrualLines(run, records, accounts)
+  assertBalanced(lines)
+  return { records, lines }
+}
+
+function accrualLines(run: PayrollRun, records: readonly NamedRecord[], accounts: SalaryAccounts): NewLine[] {
+  const { code, company_id } = run
+  const month = `شهر ${run.payroll_month}/${run.payroll_year}`
+  const { salariesExpId: salaries, advancesAccId } = accounts
+  if (!salaries) throw new Refusal('تعذر تحديد حساب مصروف الرواتب والأجور (321000) في شجرة الحسابات.')
+  const { transportExpId = salaries, overtimeExpId = salaries, deductionsAccId = salaries } = accounts
+  const withheld = round(
+    run.total_other_deductions + run.total_absence_deductions + run.total_lateness_deductions,
+  )
+  const payees = records
+    .filter(({ advance_deductions, net_salary }) => advance_deductions > 0 || net_salary > 0)
+    .map((record) => ({ ...record, account_id: payableAccount(company_id, record.employee_id).id }))
+  return [
+    ...expense(salaries, run.total_basic_salary, `الرواتب الأساسية التعاقدية - ${month} (${code})`),
+    ...expense(transportExpId, run.total_allowances, `البدلات الشهرية الثابتة والمتغيرة - ${month}`),
+    ...expense(salaries, run.total_bonuses, `مكافآت وحوافز الأداء - ${month}`),
+    ...expense(overtimeExpId, run.total_overtime_pay, `أجور ساعات العمل الإضافي المعتمدة - ${month}`),
+    ...expense(deductionsAccId, -withheld, `${WITHHELD} - مسير ${code}`),
+    ...payees.flatMap(({ account_id, advance_deductions, employee_name, employee_code }) =>
+      credit(
+        advancesAccId ?? account_id,
+        advance_deductions,
+        `${RECOVERED} - ${employee_name} (${employee_code})`,
+      ),
+    ),
+    ...payees.flatMap(({ account_id, net_salary, employee_name }) =>
+      credit(account_id, net_salary, `صافي الراتب المستحق ${month} - ${employee_name}`),
+    ),
+  ]
+}
+
+/** What lowers an expense stands on the other side. */
+const expense = (account_id: string, amount: number, memo: string): NewLine[] =>
+  amount > 0 ? [{ account_id, debit: amount, memo }] : credit(account_id, -amount, memo)
+
+/** Nobody is owed less than nothing: a run in which somebody would be never balances. */
+const credit = (account_id: string, amount: number, memo: string): NewLine[] =>
+  amount > 0 ? [{ account_id, credit: amount, memo }] : []
+
+/** The account of what the company owes an employee. */
+export function payableAccount(companyId: string, employeeId: string): Account {
+  const account = ensureEmployeeAccount(companyId, employeeId)
+  if (!account) throw new Refusal('تعذر تحديد الحساب المالي الفرعي للموظف.')
+  return account
+}
+
+function assertBalanced(lines: readonly NewLine[]): void {
+  const sumOf = (side: 'debit' | 'credit') => round(lines.reduce((sum, line) => sum + (line[side] ?? 0), 0))
+  const [debits, credits] = [sumOf('debit'), sumOf('credit')]
+  if (Math.abs(debits - credits) <= 0.001) return
+  throw new Refusal(
+    `عدم توازن القيد المحاسبي لمسير الرواتب: المدين (${debits}) لا يتطابق مع الدائن (${credits}).`,
+  )
+}

@@ -1,0 +1,67 @@
+import { storedNow } from '../../../core/dates.ts'
+import { newRowId } from '../../db/codes.ts'
+import { findOwned, requireOwned } from '../../db/owned.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Data } from '../../hr/requests.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { actorName } from '../advances/book.ts'
+import { _logCompensationAudit } from '../auditLog.ts'
+import { amount, text } from '../fields.ts'
+import { hrOperation } from '../operation.ts'
+import { adjusted, isAdjustmentType, type PayrollAdjustment, type PayrollRecord } from './records.ts'
+import { isOpen, type PayrollRun, type PayrollRunDetail, readRun, recordsOf, totalsOf } from './runs.ts'
+
+/** Changes what one employee earns in a run that is still open. The reason stays on record. */
+export function adjustPayrollRecord(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
+  const approval = { action: 'ADJUST_PAYROLL_RECORD', entityType: 'PayrollRecord', entityId: id }
+  return hrOperation(ctx, { operation: 'adjustPayrollRecord', approval }, () => {
+    const missing = 'سجل راتب الموظف غير موجود.'
+    const record = requireOwned<PayrollRecord>('payroll_records', ctx.companyId, id, missing)
+    const run = openRunOf(record)
+    const adjustment = adjustmentOf(ctx, run, record, data)
+    const changed = adjusted(record, adjustment)
+    insertRow('payroll_adjustments', { ...adjustment })
+    updateRow('payroll_records', id, { ...changed })
+    updateRow('payroll_runs', run.id, totalsOf(recordsOf(run.id)))
+
+    const { adjustment_type: adjustmentType, amount, reason } = adjustment
+    _logCompensationAudit(ctx, {
+      ...{ entityType: 'PayrollRecord', entityId: id, employeeId: record.employee_id, action: 'ADJUST_LINE' },
+      oldValues: { net_salary: record.net_salary },
+      newValues: { adjustmentType, amount, net_salary: changed.net_salary, reason },
+      reason,
+    })
+    return readRun(run.id)
+  })
+}
+
+function openRunOf({ company_id, payroll_run_id }: PayrollRecord): PayrollRun {
+  const run = findOwned<PayrollRun>('payroll_runs', company_id, payroll_run_id)
+  if (!run) throw new Refusal('مسير الرواتب الرئيسي غير موجود.')
+  if (isOpen(run)) return run
+  throw new Refusal(`لا يمكن تعديل استحقاقات الموظف لأن مسير الرواتب مقفل بحالته (${run.status}).`)
+}
+
+function adjustmentOf(ctx: Ctx, run: PayrollRun, record: PayrollRecord, data: Data): PayrollAdjustment {
+  const adjustment_type = text(data, 'adjustment_type').toUpperCase() || 'ALLOWANCE'
+  if (!isAdjustmentType(adjustment_type))
+    throw new Refusal('نوع التسوية غير صالح (يجب أن يكون ALLOWANCE, BONUS, DEDUCTION, أو OVERTIME).')
+  const change = amount(data, 'amount')
+  if (!change) throw new Refusal('مبلغ التسوية لا يمكن أن يكون صفراً.')
+  const reason = text(data, 'reason', 'override_reason')
+  if (!reason) throw new Refusal('يرجى إدخال سبب تسوية الراتب لتوثيقه في سجل المراجعة.')
+  return {
+    id: newRowId('padj_', 'payroll_adjustments', 8),
+    company_id: ctx.companyId,
+    payroll_run_id: run.id,
+    payroll_record_id: record.id,
+    employee_id: record.employee_id,
+    adjustment_type,
+    amount: change,
+    reason,
+    authorized_by: ctx.user.id,
+    authorized_by_name: actorName(ctx),
+    created_at: storedNow(),
+  }
+}

@@ -1,0 +1,151 @@
+import { requireApproval } from '../../access/approval.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Data } from '../../hr/requests.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
+import { _logCompensationAudit } from '../auditLog.ts'
+import { ensureDefaultSalaryComponents } from '../components/components.ts'
+import { computePay } from '../engine.ts'
+import { loadPayInputs, overtimeMultiplier, type Payee } from '../inputs.ts'
+import { hrOperation } from '../operation.ts'
+import { adjusted, breakdownOf, joined, type PayrollAdjustment } from './records.ts'
+import { isOpen, type PayrollRun, type PayrollRunDetail, readRun, requireRun, totalsOf } from './runs.ts'
+
+/** Works out what everybody in a run earns. What has been adjusted since the last time is gone. */
+export function calculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): PayrollRunDetail {
+  return hrOperation(ctx, { operation: 'createPayrollRun' }, () => {
+    const run = requireRun(ctx.companyId, id)
+    assertOpen(run)
+    return calculate(ctx, run, { withAbsence: data.include_attendance_deductions === true })
+  })
+}
+
+/**
+ * The same, but adjustments still hold. If a manager agrees, an approved run goes back as well, as long as it is not in
+ * the books: it would otherwise stand in the way of its month for ever.
+ */
+export function recalculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): PayrollRunDetail {
+  return hrOperation(ctx, { operation: 'createPayrollRun' }, () => {
+    const run = requireRun(ctx.companyId, id)
+    if (run.status === 'APPROVED' && !run.journal_entry_id)
+      requireApproval(ctx, { action: 'RECALCULATE_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id })
+    else assertOpen(run)
+    const adjustments = db.all<PayrollAdjustment>(
+      'SELECT * FROM payroll_adjustments WHERE payroll_run_id = ? ORDER BY created_at, rowid',
+      id,
+    )
+    const { include_attendance_deductions: said } = data
+    // Who only asks for the same again does not mean to give back what absence has cost.
+    const withAbsence = said === undefined ? run.total_absence_deductions > 0 : said === true
+    return calculate(ctx, run, { withAbsence, adjustments })
+  })
+}
+
+function assertOpen(run: PayrollRun): void {
+  if (isOpen(run)) return
+  throw new Refusal(
+    `لا يمكن إعادة احتساب مسير رواتب بحالته الحالية (${run.status}). المسيرات المعتمدة والمرحلة مقفلة.`,
+  )
+}
+
+interface Terms {
+  /** Whether days of absence are taken from the pay. */
+  withAbsence: boolean
+  /** What somebody has changed before, and is to hold again. */
+  adjustments?: readonly PayrollAdjustment[]
+}
+
+function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }: Terms): PayrollRunDetail {
+  ensureDefaultSalaryComponents(ctx.companyId)
+  const payees = payeesOf(run, withAbsence)
+  if (payees.length === 0) throw new Refusal('لا يوجد موظفون مؤهلون في النطاق المحدد لاحتساب مسير الرواتب.')
+
+  // Their adjustments go with them.
+  db.run('DELETE FROM payroll_records WHERE payroll_run_id = ?', run.id)
+  const multiplier = overtimeMultiplier(ctx.companyId)
+  const adjustmentsOf = Map.groupBy(adjustments, ({ employee_id }) => employee_id)
+  const records = payees.map((payee) =>
+    writeRecord(run, payee, multiplier, adjustmentsOf.get(payee.employee.id) ?? []),
+  )
+  const unpaid = records.filter(({ net_salary }) => net_salary <= 0)
+  const totals = totalsOf(records)
+  const [employees_count, has_exceptions] = [records.length, unpaid.length > 0 ? 1 : 0]
+  updateRow('payroll_runs', run.id, {
+    ...{ status: 'CALCULATED', approved_by: null, approved_by_name: null, approved_at: null },
+    ...{ ...totals, employees_count, has_exceptions },
+    validation_notes: joined(
+      unpaid.map(({ name, net_salary }) => `الموظف (${name}): صافي الراتب المستحق (${net_salary}) غير موجب.`),
+    ),
+  })
+  const { total_gross_earnings, total_deductions, total_net_payable } = totals
+  _logCompensationAudit(ctx, {
+    entityType: 'PayrollRun',
+    entityId: run.id,
+    action: 'CALCULATE',
+    newValues: {
+      employees_count,
+      total_gross_earnings,
+      total_deductions,
+      total_net_payable,
+      has_exceptions,
+    },
+    reason: 'احتساب مسير الرواتب لجميع الموظفين المؤهلين',
+  })
+  return readRun(run.id)
+}
+
+/** Everybody whom the run pays. Who is in another run of the month already, that of his department say, is paid there. */
+function payeesOf(run: PayrollRun, withAbsence: boolean): Payee[] {
+  const { company_id, payroll_month: month, payroll_year: year, pay_period_end: end } = run
+  const elsewhere = db.all<{ employee_id: string }>(
+    `SELECT record.employee_id FROM payroll_records record JOIN payroll_runs run ON run.id = payroll_run_id
+     WHERE record.company_id = ? AND record.year = ? AND record.month = ? AND run.id <> ?
+       AND run.status <> 'REVERSED'`,
+    ...[company_id, year, month, run.id],
+  )
+  const paid = new Set(elsewhere.map(({ employee_id }) => employee_id))
+  const period = { month, year, start: run.pay_period_start, end }
+  const scope = { department: run.department_id, hiredBy: end, withAbsence }
+  return loadPayInputs(company_id, period, scope).filter(({ employee }) => !paid.has(employee.id))
+}
+
+function writeRecord(
+  run: PayrollRun,
+  { employee, inputs }: Payee,
+  multiplier: number,
+  adjustments: readonly PayrollAdjustment[],
+) {
+  const pay = computePay(inputs)
+  const calculated = {
+    ...{ ...pay.amounts, is_adjusted: 0, adjustment_amount: 0, adjustment_reason: null, adjusted_by: null },
+    breakdown_json: JSON.stringify(breakdownOf(pay, multiplier)),
+  }
+  const record = adjustments.reduce(adjusted, calculated)
+  const { company_id, payment_date, payroll_month: month, payroll_year: year } = run
+  const notes = joined([
+    accountProblem(company_id, employee.id),
+    record.net_salary > 0 ? null : `صافي الراتب صفري أو سالب (${record.net_salary})`,
+  ])
+  const id = newRowId('pay_', 'payroll_records', 8)
+  insertRow('payroll_records', {
+    ...{ id, company_id, employee_id: employee.id, month, year, payroll_run_id: run.id, ...record },
+    ...{ payment_date, status: 'CALCULATED', has_exceptions: notes ? 1 : 0, exception_notes: notes },
+  })
+  for (const adjustment of adjustments)
+    insertRow('payroll_adjustments', { ...adjustment, payroll_record_id: id })
+  return { ...record, name: employee.name }
+}
+
+/** Why somebody has no account that his pay can be booked on. It can still be mended until the run is approved. */
+function accountProblem(companyId: string, employeeId: string): string | null {
+  try {
+    db.savepoint(() => ensureEmployeeAccount(companyId, employeeId))
+    return null
+  } catch (error) {
+    if (error instanceof Refusal) return `حساب مالي: ${error.message}`
+    throw error
+  }
+}

@@ -1,0 +1,112 @@
+import { addDays } from '../../../core/dates.ts'
+import { addMonths } from '../../../core/months.ts'
+import { readNumber } from '../../../core/numbers.ts'
+import { newRowId, nextFreeCode } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { requireOwned } from '../../db/owned.ts'
+import { insertRow } from '../../db/rows.ts'
+import { DEPARTMENTS } from '../../hr/organisation/lists.ts'
+import type { Data } from '../../hr/requests.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { _logCompensationAudit } from '../auditLog.ts'
+import { ensureDefaultSalaryComponents } from '../components/components.ts'
+import { calendarDate, text } from '../fields.ts'
+import { hrOperation } from '../operation.ts'
+import { calculatePayrollRun } from './calculation.ts'
+import { type PayrollRun, type PayrollRunDetail, readRun } from './runs.ts'
+
+/** Opens the payroll of a month and, unless it is told not to, calculates it. */
+export function createPayrollRun(ctx: Ctx, data: Data): PayrollRunDetail {
+  // What has been opened stays, also where nobody can be paid yet.
+  const id = hrOperation(ctx, { operation: 'createPayrollRun' }, () => openRun(ctx, data))
+  return data.auto_calculate === false ? readRun(id) : calculatePayrollRun(ctx, id, data)
+}
+
+function openRun(ctx: Ctx, data: Data): string {
+  const { companyId } = ctx
+  ensureDefaultSalaryComponents(companyId)
+  const month = monthOf(ctx, data)
+  const period = periodOf(data, month)
+  const payment_date = calendarDate(data, 'payment_date') ?? period.pay_period_end
+  assertFiscalYearOpen(companyId, payment_date, 'لا يمكن إنشاء مسير رواتب في سنة مالية مغلقة.')
+  const department_id = text(data, 'department_id') || null
+  if (department_id) requireOwned('departments', companyId, department_id, DEPARTMENTS.said.missing)
+  assertFirst(companyId, month, department_id)
+
+  const id = newRowId('prun_', 'payroll_runs', 8)
+  const { payroll_month, payroll_year } = month
+  const scope = department_id ? ' (قسم محدد)' : ''
+  const code = generateNextPayrollRunCode(companyId, payroll_year, payroll_month)
+  const title = text(data, 'title') || `مسير رواتب شهر ${payroll_month}/${payroll_year}${scope}`
+  const notes = text(data, 'notes') || null
+  insertRow('payroll_runs', {
+    ...{ id, company_id: companyId, code, title, ...period, ...month, department_id, payment_date, notes },
+    pay_frequency: text(data, 'pay_frequency') || undefined,
+    created_by: ctx.user.id,
+  })
+  _logCompensationAudit(ctx, {
+    entityType: 'PayrollRun',
+    entityId: id,
+    action: 'CREATE_DRAFT',
+    newValues: {
+      ...{ code, title, month: payroll_month, year: payroll_year },
+      ...{
+        periodStart: period.pay_period_start,
+        periodEnd: period.pay_period_end,
+        departmentId: department_id,
+      },
+    },
+    reason: notes ?? 'إنشاء مسودة مسير رواتب',
+  })
+  return id
+}
+
+type Month = Pick<PayrollRun, 'payroll_month' | 'payroll_year'>
+
+/** The month that a form or a query names, else the one that the company's calendar shows. */
+export function monthOf({ clientLocalDate: today }: Pick<Ctx, 'clientLocalDate'>, data: Data): Month {
+  const [thisYear, thisMonth] = today.split('-').map(Number)
+  const payroll_month = readNumber(text(data, 'payroll_month', 'month') || thisMonth)
+  if (!isWithin(payroll_month, 1, 12)) throw new Refusal('شهر المسير غير صالح (يجب أن يكون بين 1 و 12).')
+  const payroll_year = readNumber(text(data, 'payroll_year', 'year') || thisYear)
+  if (!isWithin(payroll_year, 2000, 2100)) throw new Refusal('سنة المسير غير صالحة.')
+  return { payroll_month, payroll_year }
+}
+
+const isWithin = (number: number, least: number, most: number): boolean =>
+  Number.isInteger(number) && number >= least && number <= most
+
+/** The days of a calendar month. */
+export function daysOf({ payroll_month, payroll_year }: Month): { start: string; end: string } {
+  const month = `${payroll_year}-${String(payroll_month).padStart(2, '0')}`
+  return { start: `${month}-01`, end: addDays(`${addMonths(month, 1)}-01`, -1) }
+}
+
+function periodOf(data: Data, month: Month): Pick<PayrollRun, 'pay_period_start' | 'pay_period_end'> {
+  const { start, end } = daysOf(month)
+  const pay_period_start = calendarDate(data, 'pay_period_start') ?? start
+  const pay_period_end = calendarDate(data, 'pay_period_end') ?? end
+  if (pay_period_start > pay_period_end)
+    throw new Refusal('تاريخ بداية الفترة يجب أن يكون قبل أو يساوي تاريخ النهاية.')
+  return { pay_period_start, pay_period_end }
+}
+
+/** Each department has one run for a month, and so has the company as a whole. */
+function assertFirst(companyId: string, { payroll_month, payroll_year }: Month, department: string | null) {
+  const first = db.get<PayrollRun>(
+    `SELECT * FROM payroll_runs WHERE company_id = ? AND payroll_year = ? AND payroll_month = ?
+       AND status <> 'REVERSED' AND department_id IS ?`,
+    ...[companyId, payroll_year, payroll_month, department],
+  )
+  if (!first) return
+  throw new Refusal(
+    `مسير رواتب لهذا الشهر (${payroll_month}/${payroll_year}) مسجل مسبقاً برقم (${first.code}) وحالته (${first.status}).`,
+  )
+}
+
+export function generateNextPayrollRunCode(companyId: string, year: number, month: number): string {
+  const prefix = `PRUN-${year}-${String(month).padStart(2, '0')}-`
+  return nextFreeCode({ table: 'payroll_runs', companyId, prefix, digits: 3 })
+}

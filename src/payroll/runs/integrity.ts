@@ -1,0 +1,258 @@
+import { nowUtc } from '../../../core/dates.ts'
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { inList } from '../../db/sql.ts'
+import { checkHrPermission } from '../../hr/access.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { RECOVERED, WITHHELD } from './accrual.ts'
+import type { PayrollRun } from './runs.ts'
+
+/** An entry of a run as its header says it; nothing where it is missing. */
+type EntryColumns<Kind extends string> = {
+  [Column in `${Kind}_entry_number` | `${Kind}_entry_status`]: string | null
+} & { [Column in `${Kind}_total_debit` | `${Kind}_total_credit`]: number | null }
+
+type CheckedRun = PayrollRun & EntryColumns<'posting'> & EntryColumns<'settlement'>
+
+interface Line {
+  entry_id: string
+  account_code: string
+  account_name: string
+  memo: string | null
+  debit: number
+  credit: number
+}
+
+type Lines = ReadonlyMap<string, readonly Line[]>
+
+/**
+ * Whether the entries of payroll runs say what the runs say, and whether everybody has an account of his own. It reads
+ * the entries themselves and repairs nothing.
+ */
+export function reconcilePayrollAccountingIntegrity(ctx: Ctx, runId?: string) {
+  checkHrPermission(ctx, 'reconcilePayrollAccountingIntegrity')
+  const runs = readRuns(ctx.companyId, runId)
+  if (runId && runs.length === 0) throw new Refusal('مسير الرواتب المحدد غير موجود.')
+  const lines = readLines(runs)
+  const reports = runs.map((run) => runReport(run, lines))
+  const accounts = accountReports(ctx.companyId)
+  const invalid = accounts.filter(({ is_valid }) => !is_valid).length
+  const issues = [
+    ...reports.flatMap(({ discrepancies }) => discrepancies),
+    ...accounts.flatMap((account) => account.issues),
+  ]
+  const is_healthy = issues.length === 0
+  const single = reports.length === 1 ? reports[0] : undefined
+  const [posting, settlement] = [single?.posting_entry ?? null, single?.settlement_entry ?? null]
+  return {
+    is_healthy,
+    run: reports[0]?.run ?? null,
+    posting_journal_entry: posting,
+    settlement_journal_entry: settlement,
+    integrity_checks: {
+      overall_status: is_healthy ? 'HEALTHY' : 'WARNING',
+      is_healthy,
+      posting_entry_exists: posting !== null,
+      posting_entry_number: posting?.entry_number ?? null,
+      posting_entry_balanced: single ? single.is_balanced : is_healthy,
+      settlement_entry_exists: settlement !== null,
+      settlement_entry_number: settlement?.entry_number ?? null,
+      settlement_entry_balanced: single && settlement ? single.is_balanced : true,
+      employees_count: accounts.length,
+      employees_linked_accounts_count: accounts.length - invalid,
+      // A run is posted once: it changes its state in the transaction of its entry.
+      prevent_duplicate_entries: true,
+    },
+    reconciliation_lines: posting?.lines ?? [],
+    checked_runs_count: runs.length,
+    reconciled_runs: reports,
+    total_employees_checked: accounts.length,
+    employee_accounts: accounts,
+    invalid_employee_accounts_count: invalid,
+    issues_count: issues.length,
+    issues,
+    timestamp: nowUtc(),
+  }
+}
+
+const entryColumns = (entry: 'posting' | 'settlement'): string =>
+  `${entry}.entry_number AS ${entry}_entry_number, ${entry}.status AS ${entry}_entry_status,
+   ${entry}.total_debit AS ${entry}_total_debit, ${entry}.total_credit AS ${entry}_total_credit`
+
+/** The run that is asked for, or all that have ever been in the books, the latest month first. */
+function readRuns(companyId: string, runId?: string): CheckedRun[] {
+  return db.all<CheckedRun>(
+    `SELECT run.*, ${entryColumns('posting')}, ${entryColumns('settlement')} FROM payroll_runs run
+     LEFT JOIN journal_entries posting ON posting.id = run.journal_entry_id
+     LEFT JOIN journal_entries settlement ON settlement.id = run.settlement_journal_entry_id
+     WHERE run.company_id = ?
+       AND ${runId ? 'run.id = ?' : "run.status IN ('POSTED', 'PAID', 'PARTIALLY_PAID', 'REVERSED')"}
+     ORDER BY run.payroll_year DESC, run.payroll_month DESC, run.created_at DESC, run.rowid DESC`,
+    ...[companyId, ...(runId ? [runId] : [])],
+  )
+}
+
+function readLines(runs: readonly PayrollRun[]): Lines {
+  const entries = runs.flatMap((run) => [run.journal_entry_id, run.settlement_journal_entry_id])
+  const { sql, params } = inList(
+    'line.entry_id',
+    entries.filter((id) => id !== null),
+  )
+  const lines = db.all<Line>(
+    `SELECT line.entry_id, account.code AS account_code, account.name_ar AS account_name, line.memo,
+       COALESCE(line.debit, 0) AS debit, COALESCE(line.credit, 0) AS credit
+     FROM journal_lines line JOIN accounts account ON account.id = line.account_id
+     WHERE ${sql} ORDER BY line.rowid`,
+    ...params,
+  )
+  return Map.groupBy(lines, ({ entry_id }) => entry_id)
+}
+
+function runReport(run: CheckedRun, lines: Lines) {
+  const isPaid = run.status === 'PAID' || run.status === 'PARTIALLY_PAID'
+  const accrual = isPaid || run.status === 'POSTED' ? checkAccrual(run, lines) : NOT_EXAMINED
+  const payment = isPaid ? checkPayment(run, lines) : NOT_EXAMINED
+  const discrepancies = [...accrual.issues, ...payment.issues]
+  return {
+    run_id: run.id,
+    code: run.code,
+    status: run.status,
+    period: `${run.payroll_month}/${run.payroll_year}`,
+    gross_earnings: run.total_gross_earnings,
+    advance_deductions: run.total_advance_deductions,
+    other_deductions: run.total_other_deductions,
+    net_payable: run.total_net_payable,
+    settled_amount: run.total_settled_amount,
+    posting_entry: accrual.summary,
+    settlement_entry: payment.summary,
+    is_balanced: discrepancies.length === 0,
+    discrepancies,
+    run,
+  }
+}
+
+const NOT_EXAMINED = { issues: [], summary: null }
+
+function checkAccrual(run: CheckedRun, entries: Lines) {
+  const { code, journal_entry_id: entry_id, posting_entry_number: entry_number } = run
+  if (!entry_id || !entry_number)
+    return {
+      issues: [`المسير (${code}): مرحل محاسبياً ولكن قيد الاستحقاق مفقود في دفتر اليومية.`],
+      summary: null,
+    }
+  const lines = entries.get(entry_id) ?? []
+  const [debit, credit] = [sumOf(lines, 'debit'), sumOf(lines, 'credit')]
+  const expenses = lines.filter(isExpense)
+  const gross = round(sumOf(expenses, 'debit') - sumOf(expenses, 'credit'))
+  const advances = sumOf(lines.filter(isRecovery), 'credit')
+  const net = sumOf(lines.filter(isPay), 'credit')
+  const { total_gross_earnings, total_advance_deductions, total_net_payable } = run
+  const issues = [
+    Math.abs(debit - credit) > 0.001 &&
+      `قيد الاستحقاق (${entry_number}) لمسير (${code}) غير متوازن: مدين (${debit}) != دائن (${credit}).`,
+    differ(gross, total_gross_earnings) &&
+      `المسير (${code}): إجمالي المصروفات المدينة بالقيد (${gross}) لا يطابق إجمالي استحقاقات المسير (${total_gross_earnings}).`,
+    differ(advances, total_advance_deductions) &&
+      `المسير (${code}): استقطاعات السلف المقيدة (${advances}) لا تطابق استقطاعات المسير (${total_advance_deductions}).`,
+    differ(net, total_net_payable) &&
+      `المسير (${code}): صافي الرواتب المقيد بحسابات الموظفين (${net}) لا يطابق صافي المسير المستحق (${total_net_payable}).`,
+  ]
+  return {
+    issues: issues.filter((issue) => issue !== false),
+    summary: {
+      ...{ entry_id, entry_number, total_debit: debit, total_credit: credit, lines_count: lines.length },
+      lines: lines.map((line) =>
+        summaryLine(line, line.debit > 0 ? 'استحقاق أجور ومصروفات' : 'مستحقات ذمم الموظفين'),
+      ),
+    },
+  }
+}
+
+/** Only the latest payment is looked at. */
+function checkPayment(run: CheckedRun, entries: Lines) {
+  const { code, settlement_journal_entry_id: entry_id, settlement_entry_number: entry_number } = run
+  if (!entry_id || !entry_number)
+    return {
+      issues: [`المسير (${code}): مسدد أو مسدد جزئياً ولكن قيد الصرف مفقود في دفتر اليومية.`],
+      summary: null,
+    }
+  const lines = entries.get(entry_id) ?? []
+  const [debit, credit] = [sumOf(lines, 'debit'), sumOf(lines, 'credit')]
+  const issue = `قيد سداد المسير (${entry_number}) غير متوازن: مدين (${debit}) != دائن (${credit}).`
+  return {
+    issues: Math.abs(debit - credit) > 0.001 ? [issue] : [],
+    summary: {
+      ...{ entry_id, entry_number, total_debit: debit, total_credit: credit },
+      lines: lines.map((line) => summaryLine(line, 'سداد مستحقات الرواتب')),
+    },
+  }
+}
+
+const sumOf = (lines: readonly Line[], side: 'debit' | 'credit'): number =>
+  round(lines.reduce((sum, line) => sum + line[side], 0))
+
+const differ = (entered: number, stated: number): boolean => Math.abs(entered - stated) > 0.01
+
+const says = ({ memo }: Line, beginning: string): boolean => Boolean(memo?.startsWith(beginning))
+
+const isExpense = (line: Line): boolean =>
+  line.account_code.startsWith('321') && line.account_code !== '321004' && !says(line, WITHHELD)
+
+const isOnEmployee = ({ account_code }: Line): boolean => account_code.startsWith('235')
+
+const isRecovery = (line: Line): boolean =>
+  line.account_code.startsWith('125') || (isOnEmployee(line) && says(line, RECOVERED))
+
+const isPay = (line: Line): boolean => isOnEmployee(line) && !says(line, RECOVERED)
+
+const summaryLine = ({ account_code, account_name, memo, debit, credit }: Line, usual: string) => ({
+  ...{ account_code, account_name, item_type: memo || usual, debit, credit },
+})
+
+interface LinkedEmployee {
+  employee_id: string
+  employee_code: string
+  employee_name: string
+  account_id: string | null
+  account_code: string | null
+  account_name: string | null
+  is_posting: number | null
+}
+
+function accountReports(companyId: string) {
+  const employees = db.all<LinkedEmployee>(
+    `SELECT employee.id AS employee_id, employee.code AS employee_code, employee.name AS employee_name,
+       employee.account_id, account.code AS account_code, account.name_ar AS account_name, account.is_posting
+     FROM employees employee LEFT JOIN accounts account ON account.id = employee.account_id
+     WHERE employee.company_id = ? ORDER BY employee.code, employee.rowid`,
+    companyId,
+  )
+  const holders = new Map<string | null, string>()
+  return employees.map(({ is_posting, ...employee }) => {
+    const issues = accountIssues({ ...employee, is_posting }, holders.get(employee.account_id))
+    if (!holders.has(employee.account_id)) holders.set(employee.account_id, employee.employee_name)
+    return {
+      ...employee,
+      account_code: employee.account_code ?? 'غير مرتبط',
+      account_name: employee.account_name ?? 'غير محدد',
+      is_valid: issues.length === 0,
+      issues,
+    }
+  })
+}
+
+/** What is wrong with the account of an employee, which another one may hold already. */
+function accountIssues(employee: LinkedEmployee, holder: string | undefined): string[] {
+  const { employee_name: name, employee_code, account_code, is_posting } = employee
+  if (!account_code)
+    return [`الموظف (${name} - ${employee_code}): غير مرتبط بحساب مالي فرعي تحت حساب الموظفين (235).`]
+  const issues = [
+    !account_code.startsWith('235') &&
+      `الموظف (${name}): الحساب المرتبط (${account_code}) لا يتبع الشجرة الرقابية للموظفين (235).`,
+    is_posting === 0 && `الموظف (${name}): الحساب المرتبط (${account_code}) حساب رئيسي غير قابل للترحيل.`,
+    holder !== undefined &&
+      `تكرار ربط حساب مالي: الحساب (${account_code}) مرتبط بأكثر من موظف (${holder} و ${name}).`,
+  ]
+  return issues.filter((issue) => issue !== false)
+}

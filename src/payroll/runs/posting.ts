@@ -1,0 +1,117 @@
+import { storedNow } from '../../../core/dates.ts'
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Data } from '../../hr/requests.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { createJournalEntry } from '../../ledger/journal/entries.ts'
+import { actorName } from '../advances/book.ts'
+import { repayAdvance } from '../advances/repayment.ts'
+import { _logCompensationAudit } from '../auditLog.ts'
+import { calendarDate, text } from '../fields.ts'
+import { hrOperation } from '../operation.ts'
+import { accrualOf } from './accrual.ts'
+import { readBreakdown } from './records.ts'
+import { type NamedRecord, type PayrollRun, type PayrollRunDetail, readRun, requireRun } from './runs.ts'
+
+/** Closes a calculated run to changes. One that could not be posted stays open: nobody could mend it afterwards. */
+export function approvePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
+  const approval = { action: 'APPROVE_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id }
+  return hrOperation(ctx, { operation: 'approvePayrollRun', approval }, () => {
+    const run = requireRun(ctx.companyId, id)
+    assertCalculated(run)
+    accrualOf(run)
+    const notes = text(data, 'notes') || 'اعتماد مسير الرواتب من الإدارة'
+    moveRun(run, 'APPROVED', {
+      approved_by: ctx.user.id,
+      approved_by_name: ctx.user.name || 'مدير النظام',
+      approved_at: storedNow(),
+    })
+    _logCompensationAudit(ctx, {
+      ...{ entityType: 'PayrollRun', entityId: id, action: 'APPROVE' },
+      oldValues: { status: run.status },
+      newValues: { status: 'APPROVED', notes },
+      reason: notes,
+    })
+    return readRun(id)
+  })
+}
+
+function assertCalculated({ status, code }: PayrollRun): void {
+  if (status === 'CALCULATED') return
+  throw new Refusal(
+    ['APPROVED', 'POSTED', 'PAID'].includes(status)
+      ? `تم اعتماد مسير الرواتب (${code}) مسبقاً.`
+      : `لا يمكن اعتماد مسير الرواتب بحالته الحالية (${status}). يجب أن يكون المسير محتسباً (CALCULATED).`,
+  )
+}
+
+/** Books an approved run: what it costs, what everybody is owed, and what has been kept back for advances. */
+export function postPayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
+  const approval = { action: 'POST_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id }
+  return hrOperation(ctx, { operation: 'postPayrollRun', approval }, () => {
+    postApprovedRun(ctx, id, calendarDate(data, 'date'))
+    return readRun(id)
+  })
+}
+
+/** The same without anybody's consent. It belongs into a transaction: half of it would be wrong in the books. */
+export function postApprovedRun(ctx: Ctx, id: string, date?: string): void {
+  const { companyId } = ctx
+  const run = requireRun(companyId, id)
+  assertApproved(run)
+  const day = date ?? run.payment_date ?? ctx.clientLocalDate
+  assertFiscalYearOpen(companyId, day, 'لا يمكن ترحيل مسير رواتب في سنة مالية مغلقة.')
+  const { records, lines } = accrualOf(run)
+  const { id: journal_entry_id, entry_number } = createJournalEntry(ctx, {
+    date: day,
+    description: `استحقاق مسير رواتب شهر ${run.payroll_month}/${run.payroll_year} — كود المسير: ${run.code}`,
+    ...{ reference_type: 'PAYROLL_RUN', reference_id: id, status: 'POSTED', lines },
+  })
+  for (const record of records) repayAdvances(ctx, run, record, day)
+  moveRun(run, 'POSTED', {
+    journal_entry_id,
+    posted_by: ctx.user.id,
+    posted_by_name: actorName(ctx),
+    posted_at: storedNow(),
+  })
+  _logCompensationAudit(ctx, {
+    ...{ entityType: 'PayrollRun', entityId: id, action: 'POST_TO_GL' },
+    oldValues: { status: run.status },
+    newValues: { status: 'POSTED', journal_entry_id, entry_number },
+    reason: `ترحيل مسير الرواتب (${run.code}) بدفتر اليومية العامة برقم قيد (${entry_number})`,
+  })
+}
+
+function assertApproved({ status, code }: PayrollRun): void {
+  if (status === 'APPROVED') return
+  throw new Refusal(
+    ['POSTED', 'PAID'].includes(status)
+      ? `تم ترحيل مسير الرواتب (${code}) مسبقاً للأستاذ العام. يمنع النظام الترحيل المزدوج.`
+      : `لا يمكن ترحيل مسير الرواتب بحالته الحالية (${status}). يجب اعتماد المسير (APPROVED) أولاً.`,
+  )
+}
+
+/** What the pay was cut by is repaid, or nothing is posted: the employee would go on owing what he has paid. */
+function repayAdvances(ctx: Ctx, run: PayrollRun, record: NamedRecord, repayment_date: string): void {
+  if (record.advance_deductions <= 0) return
+  const breakdown = readBreakdown(record)
+  if (!breakdown) throw new Error(`Payroll record ${record.id} does not say what it has deducted.`)
+  for (const { advance_id, installment_id, amount } of breakdown.advances)
+    repayAdvance(ctx, advance_id, {
+      ...{ installment_id, amount, repayment_date, transaction_type: 'PAYROLL_DEDUCTION' },
+      ...{ payroll_record_id: record.id, reference_code: run.code },
+      notes: `استقطاع مسير رواتب ${run.code} لشهر ${run.payroll_month}/${run.payroll_year}`,
+    })
+}
+
+/** Takes a run and all of its records on to their next state. */
+export function moveRun(
+  { id }: PayrollRun,
+  status: 'APPROVED' | 'POSTED' | 'REVERSED',
+  stamp: Partial<PayrollRun>,
+): void {
+  updateRow('payroll_runs', id, { status, ...stamp })
+  db.run('UPDATE payroll_records SET status = ? WHERE payroll_run_id = ?', status, id)
+}

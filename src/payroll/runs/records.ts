@@ -1,0 +1,174 @@
+import { fieldsOf } from '../../../core/audit/values.ts'
+import { round } from '../../../core/numbers.ts'
+import { type Pay, type PayAmounts, type PayLine, type PayParts, paySums } from '../engine.ts'
+import type { PayrollInstalment } from '../inputs.ts'
+
+/** What an employee earns in a month, as it is stored: a line of a payroll run, or a record of its own. */
+export interface PayrollRecord extends PayAmounts {
+  id: string
+  company_id: string
+  employee_id: string
+  month: number
+  year: number
+  payroll_run_id: string | null
+  overtime_hours: number
+  payment_date: string | null
+  status: 'DRAFT' | 'CALCULATED' | 'APPROVED' | 'POSTED' | 'REVERSED'
+  has_exceptions: number
+  exception_notes: string | null
+  is_adjusted: number
+  adjustment_amount: number
+  adjustment_reason: string | null
+  adjusted_by: string | null
+  breakdown_json: string | null
+  payment_method: string | null
+  treasury_account_id: string | null
+  is_settled: number
+  settled_amount: number
+  settled_at: string | null
+  notes: string | null
+  created_at: string
+}
+
+interface BreakdownLine {
+  code: string
+  name: string
+  amount: number
+  component_type?: string
+  assignment_id?: string | null
+  component_id?: string
+  is_overridden?: number
+  override_reason?: string | null
+  installment_id?: string
+}
+
+/** An instalment that the pay is cut by. By these lines it is repaid, and opened again when the run is reversed. */
+export interface AdvanceLine {
+  advance_id: string
+  installment_id: string
+  advance_code: string
+  installment_number: number
+  amount: number
+  due_date: string
+}
+
+/** How a record has come to its amounts, for payslips and for those who ask later. */
+export interface PayrollBreakdown {
+  basic_salary: number
+  earnings: BreakdownLine[]
+  deductions: BreakdownLine[]
+  advances: AdvanceLine[]
+  employer_costs: BreakdownLine[]
+  overtime: { hours: number; pay: number; multiplier: number }
+  /** As calculated; adjustments leave it as it is. */
+  calculations: { gross: number; total_deductions: number; net: number; employer_cost: number }
+  adjustments?: { id: string; type: AdjustmentType; amount: number; reason: string }[]
+}
+
+export function breakdownOf(pay: Pay<PayrollInstalment>, multiplier: number): PayrollBreakdown {
+  const { lines, instalments, amounts } = pay
+  const of = (...kinds: PayLine['kind'][]) => lines.filter(({ kind }) => kinds.includes(kind)).map(lineOf)
+  return {
+    basic_salary: amounts.basic_salary,
+    earnings: of('BONUS', 'OVERTIME', 'ALLOWANCE'),
+    deductions: [...of('DEDUCTION'), ...absenceLines(pay), ...instalments.map(instalmentLine)],
+    advances: instalments.map(advanceLine),
+    employer_costs: of('EMPLOYER_COST'),
+    overtime: { hours: 0, pay: amounts.overtime_pay, multiplier },
+    calculations: {
+      gross: amounts.gross_salary,
+      total_deductions: amounts.deductions,
+      net: amounts.net_salary,
+      employer_cost: amounts.total_employer_cost,
+    },
+  }
+}
+
+function lineOf({ component, amount }: PayLine): BreakdownLine {
+  const { assignment_id, component_id, code, name, component_type } = component
+  const line = { assignment_id, component_id, code, name, component_type, amount }
+  if (component.assignment_id === null) return line
+  const { is_overridden, override_reason } = component
+  return { ...line, is_overridden, override_reason }
+}
+
+const absenceLines = ({ absentDays, amounts }: Pay): BreakdownLine[] =>
+  absentDays > 0
+    ? [{ code: 'ATT-ABS', name: `خصم غياب (${absentDays} يوم)`, amount: amounts.absence_deductions }]
+    : []
+
+type Taken = Pay<PayrollInstalment>['instalments'][number]
+
+const instalmentLine = ({ instalment, amount }: Taken): BreakdownLine => ({
+  code: 'CMP-007',
+  name: `قسط سلفة (${instalment.advance_code} #${instalment.installment_number})`,
+  component_type: 'ADVANCE_DEDUCTION',
+  amount,
+  installment_id: instalment.id,
+})
+
+const advanceLine = ({ instalment, amount }: Taken): AdvanceLine => ({
+  advance_id: instalment.advance_id,
+  installment_id: instalment.id,
+  advance_code: instalment.advance_code,
+  installment_number: instalment.installment_number,
+  amount,
+  due_date: instalment.due_date,
+})
+
+export const readBreakdown = ({ breakdown_json }: Pick<PayrollRecord, 'breakdown_json'>) =>
+  (fieldsOf(breakdown_json) as PayrollBreakdown | undefined) ?? null
+
+/** What each type of adjustment changes. */
+const ADJUSTED = {
+  ALLOWANCE: 'allowances',
+  BONUS: 'bonuses',
+  DEDUCTION: 'other_deductions',
+  OVERTIME: 'overtime_pay',
+} as const satisfies Record<string, keyof PayParts>
+
+export type AdjustmentType = keyof typeof ADJUSTED
+
+export const isAdjustmentType = (type: string): type is AdjustmentType => Object.hasOwn(ADJUSTED, type)
+
+/** A change that somebody has made to one record, with the reason. */
+export interface PayrollAdjustment {
+  id: string
+  company_id: string
+  payroll_run_id: string
+  payroll_record_id: string
+  employee_id: string
+  adjustment_type: AdjustmentType
+  amount: number
+  reason: string
+  authorized_by: string | null
+  authorized_by_name: string | null
+  created_at: string
+}
+
+/** The columns of a record that an adjustment reads and writes. */
+type Adjustable = PayAmounts &
+  Pick<PayrollRecord, 'is_adjusted' | 'adjustment_amount' | 'adjustment_reason' | 'adjusted_by'> &
+  Pick<PayrollRecord, 'breakdown_json'>
+
+/** What an adjustment makes of a record. */
+export function adjusted<Row extends Adjustable>(record: Row, adjustment: PayrollAdjustment): Row {
+  const { id, adjustment_type: type, amount, reason, authorized_by } = adjustment
+  const part = ADJUSTED[type]
+  const parts = { ...record, [part]: round(record[part] + amount) }
+  const breakdown = readBreakdown(record)
+  const adjustments = [...(breakdown?.adjustments ?? []), { id, type, amount, reason }]
+  return {
+    ...parts,
+    ...paySums(parts),
+    is_adjusted: 1,
+    adjustment_amount: round(record.adjustment_amount + amount),
+    adjustment_reason: joined([record.adjustment_reason, `${type}: ${amount} (${reason})`]),
+    adjusted_by: authorized_by,
+    breakdown_json: JSON.stringify({ ...breakdown, adjustments }),
+  }
+}
+
+/** Notes in one column, or none. */
+export const joined = (notes: readonly (string | null | undefined)[]): string | null =>
+  notes.filter(Boolean).join(' | ') || null

@@ -1,0 +1,78 @@
+import { storedNow } from '../../../core/dates.ts'
+import { db } from '../../db/connections.ts'
+import type { Data } from '../../hr/requests.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
+import { actorName, reopenDeductions } from '../advances/book.ts'
+import { _logCompensationAudit } from '../auditLog.ts'
+import { text } from '../fields.ts'
+import { postCounterEntry } from '../ledger.ts'
+import { hrOperation } from '../operation.ts'
+import { moveRun } from './posting.ts'
+import { type PayrollRun, type PayrollRunDetail, readRun, recordsOf, requireRun } from './runs.ts'
+
+/** Takes back all that a run has booked and paid. What it has deducted for advances is owed again. */
+export function reversePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
+  const { companyId } = ctx
+  assertFiscalYearOpen(companyId, null, 'لا يمكن عكس أو إلغاء مسير رواتب في سنة مالية مغلقة.')
+  const approval = { action: 'REVERSE_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id }
+  return hrOperation(ctx, { operation: 'reversePayrollRun', approval }, () => {
+    const run = requireRun(companyId, id)
+    assertPosted(run)
+    const reason = text(data, 'reversal_reason', 'reason')
+    if (!reason) throw new Refusal('يرجى إدخال سبب عكس وإلغاء مسير الرواتب لتوثيقه في سجل المراجعة.')
+
+    takeBackEntries(ctx, run, reason)
+    reopenDeductions(
+      ctx,
+      recordsOf(id).map((record) => record.id),
+      run.code,
+    )
+    moveRun(run, 'REVERSED', {
+      reversed_by: ctx.user.id,
+      reversed_by_name: actorName(ctx),
+      reversed_at: storedNow(),
+      reversal_reason: reason,
+    })
+    _logCompensationAudit(ctx, {
+      ...{ entityType: 'PayrollRun', entityId: id, action: 'REVERSE' },
+      oldValues: { status: run.status },
+      newValues: { status: 'REVERSED', reversal_reason: reason },
+      reason,
+    })
+    return readRun(id)
+  })
+}
+
+function assertPosted({ status }: PayrollRun): void {
+  if (status === 'REVERSED') throw new Refusal('مسير الرواتب معكوس / ملغى مسبقاً.')
+  if (!['POSTED', 'PARTIALLY_PAID', 'PAID'].includes(status))
+    throw new Refusal(
+      `لا يمكن عكس مسير الرواتب بحالته (${status}). العكس متاح فقط للمسيرات المرحلة أو المسددة.`,
+    )
+}
+
+function takeBackEntries(ctx: Ctx, run: PayrollRun, reason: string): void {
+  const { id, company_id, code, journal_entry_id } = run
+  const entries = db.all<{ id: string; date: string }>(
+    `SELECT id, date FROM journal_entries WHERE company_id = ? AND status = 'POSTED'
+       AND (id = ? OR reference_type = 'PAYROLL_SETTLEMENT' AND reference_id = ?) ORDER BY id = ?, rowid`,
+    ...[company_id, journal_entry_id, id, journal_entry_id],
+  )
+  // One day for all: the last of them may have been dated ahead.
+  const dates = entries.map((entry) => entry.date).sort()
+  const date = undoingDay(ctx, dates.at(-1) ?? '')
+  for (const entry of entries) {
+    const isAccrual = entry.id === journal_entry_id
+    postCounterEntry(ctx, entry.id, {
+      date,
+      type: isAccrual ? 'PAYROLL_REVERSAL' : 'PAYROLL_SETTLEMENT_REVERSAL',
+      description: isAccrual
+        ? `عكس استحقاق مسير رواتب ${code}: ${reason}`
+        : `عكس قيد صرف وسداد مسير ${code}: ${reason}`,
+      memo: isAccrual ? `عكس قيد استحقاق مسير ${code}: ${reason}` : `عكس سداد مسير ${code}: ${reason}`,
+    })
+  }
+}

@@ -1,0 +1,413 @@
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { assertBooksAgree } from '../../../tests/books.ts'
+import { CLERK, COMPANY, ctxOf, OTHER_ADMIN, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import type { Row } from '../../db/sql.ts'
+import { getEarningsAndDeductionsReport, getPayrollReconciliationReport } from '../../hr/reports/payroll.ts'
+import type { Data } from '../../hr/requests.ts'
+import { getAccountByCode } from '../../ledger/chart/accounts.ts'
+import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
+import { createFiscalYear } from '../../ledger/fiscal/years.ts'
+import { getEmployeeAdvance } from '../advances/advances.ts'
+import { approveEmployeeAdvance } from '../advances/decisions.ts'
+import { disburseEmployeeAdvance } from '../advances/disbursement.ts'
+import { recordAdvanceRepayment } from '../advances/repayment.ts'
+import { createEmployeeAdvance } from '../advances/requests.ts'
+import { assignEmployeeSalaryComponent } from '../assignments/maintenance.ts'
+import { ensureDefaultSalaryComponents } from '../components/components.ts'
+import { adjustPayrollRecord } from './adjustment.ts'
+import { calculatePayrollRun, recalculatePayrollRun } from './calculation.ts'
+import { createPayrollRun } from './creation.ts'
+import { reconcilePayrollAccountingIntegrity } from './integrity.ts'
+import { approvePayrollRun, postPayrollRun } from './posting.ts'
+import { getEmployeeCompensationPreview } from './preview.ts'
+import { reversePayrollRun } from './reversal.ts'
+import { getPayrollRun, getPayrollRuns, type PayrollRunDetail } from './runs.ts'
+import { settlePayrollRun } from './settlement.ts'
+
+const ctx = ctxOf()
+const refused = (work: () => unknown, message: string | RegExp) => assert.throws(work, { message })
+
+seedDefaultAccounts(COMPANY)
+createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
+
+const hire = (id: string, name: string, basic_salary: number, more: Row = {}) =>
+  insertRow('employees', {
+    ...{ id, company_id: COMPANY, code: id, name, basic_salary, status: 'ACTIVE', is_active: 1, ...more },
+  })
+
+beforeEach(() => {
+  const tables = `payroll_runs payroll_records employee_advances employee_salary_components salary_components
+    attendance_records journal_lines journal_entries employees departments`
+  for (const table of tables.split(/\s+/)) db.run(`DELETE FROM ${table}`)
+  db.run("DELETE FROM accounts WHERE code LIKE '235_%'")
+  db.run('UPDATE accounts SET balance = 0')
+  insertRow('departments', { id: 'store', company_id: COMPANY, code: 'D1', name: 'المخازن' })
+  // A name that holds the word for advances.
+  hire('mona', 'منى سلفيا', 6000)
+  hire('omar', "عمر <b>'الأمين'</b>", 4500, { department_id: 'store' })
+  ensureDefaultSalaryComponents(COMPANY)
+})
+
+const componentId = (code: string) =>
+  db.get<{ id: string }>('SELECT id FROM salary_components WHERE company_id = ? AND code = ?', COMPANY, code)
+    ?.id
+
+const assign = (employee_id: string, code: string, data: Data) =>
+  assignEmployeeSalaryComponent(ctx, {
+    ...{ employee_id, component_id: componentId(code), effective_from: '2026-01-01' },
+    ...{ frequency: 'MONTHLY_RECURRING', ...data },
+  })
+
+/** Sets the rate of a tax or an insurance that everybody pays. */
+const rate = (code: string, percent: number, more: Row = {}) =>
+  db.run(
+    'UPDATE salary_components SET default_value = ?, effective_to = ? WHERE id = ?',
+    ...[percent, more.effective_to, componentId(code)],
+  )
+
+/** An advance that has been paid out and comes back in equal parts. */
+function lend(
+  employee_id: string,
+  principal_amount: number,
+  installments_count: number,
+  start = '2026-02-01',
+) {
+  const terms = { principal_amount, installments_count, repayment_start_date: start }
+  const { id } = createEmployeeAdvance(ctx, { employee_id, request_date: '2026-01-05', ...terms })
+  approveEmployeeAdvance(ctx, id, {})
+  disburseEmployeeAdvance(ctx, id, { disbursement_date: '2026-01-06', treasury_account_id: '121000' })
+  return id
+}
+
+const run = (month: number, data: Data = {}) =>
+  createPayrollRun(ctx, { payroll_month: month, payroll_year: 2026, ...data })
+
+function post(month: number, data: Data = {}): PayrollRunDetail {
+  const { id } = run(month, data)
+  approvePayrollRun(ctx, id, {})
+  return postPayrollRun(ctx, id, {})
+}
+
+const recordOf = (detail: PayrollRunDetail, employee: string) => {
+  const record = detail.items.find(({ employee_id }) => employee_id === employee)
+  assert.ok(record, `${employee} is not in the run.`)
+  return record
+}
+
+const balance = (code: string) => getAccountByCode(COMPANY, code)?.balance
+
+const owed = (advanceId: string) => getEmployeeAdvance(ctx, advanceId)?.remaining_balance
+
+describe('pay, worked out by hand', () => {
+  /** Gross, advances, other deductions, absence, net, and what the employer pays. */
+  const BY_HAND = {
+    1: {
+      // 6000 + 300 for the way to work; 2 % tax. The employer adds 10 %.
+      mona: [6300, 0, 120, 0, 6180, 6900],
+      omar: [4500, 0, 90, 0, 4410, 4950],
+    },
+    2: {
+      // 6000 / 240 × 1.5 × 10 hours = 375 of overtime; the first instalment.
+      mona: [6675, 250, 120, 0, 6305, 7275],
+      // A quarter of 4500 for his flat, from February on.
+      omar: [5625, 0, 90, 0, 5535, 6075],
+      // Hired on the last day of February, she is paid in full. Her own tax of 5 % is 166.67.
+      hala: [3333.33, 0, 166.67, 0, 3166.66, 3666.66],
+    },
+    3: {
+      mona: [6300, 250, 120, 0, 5930, 6900],
+      // Two days of 4500 / 30.
+      omar: [5625, 0, 90, 300, 5235, 6075],
+      hala: [3333.33, 0, 166.67, 0, 3166.66, 3666.66],
+    },
+  }
+
+  it('is what runs, the preview, reports and the books say', () => {
+    rate('CMP-008', 2)
+    rate('CMP-009', 10)
+    hire('hala', 'هالة', 3333.33, { hire_date: '2026-02-28' })
+    assign('mona', 'CMP-002', { value: 300 })
+    const overtime = {
+      value: 1.5,
+      units_count: 10,
+      frequency: 'ONE_TIME',
+      payroll_month: 2,
+      payroll_year: 2026,
+    }
+    assert.equal(assign('mona', 'CMP-005', overtime).calculated_amount, 375)
+    assign('omar', 'CMP-003', { value: 25, effective_from: '2026-02-01' })
+    assign('hala', 'CMP-008', { value: 5 })
+    // The basic salary stands in her own record already.
+    assign('hala', 'CMP-001', { value: 3333.33 })
+    const advance = lend('mona', 1000, 4)
+    for (const day of ['2026-03-02', '2026-03-03', '2026-04-01'])
+      insertRow('attendance_records', {
+        ...{ id: day, company_id: COMPANY, code: day, employee_id: 'omar', attendance_date: day },
+        ...{ status: 'ABSENT', is_active: 1 },
+      })
+
+    for (const [key, expected] of Object.entries(BY_HAND)) {
+      const month = Number(key)
+      const preview = getEmployeeCompensationPreview(ctx, { month: key, year: '2026' })
+      const { id } = run(month, { include_attendance_deductions: true })
+      recalculatePayrollRun(ctx, id)
+      approvePayrollRun(ctx, id, {})
+      const detail = postPayrollRun(ctx, id, {})
+      const paid = detail.items.map((record) => [
+        record.employee_id,
+        [
+          ...[record.gross_salary, record.advance_deductions, record.other_deductions],
+          ...[record.absence_deductions, record.net_salary, record.total_employer_cost],
+        ],
+      ])
+      assert.deepEqual(Object.fromEntries(paid), expected, `month ${month}`)
+      for (const item of preview.items.filter(({ employee_id }) => employee_id in expected)) {
+        const { absence_deductions, net_salary } = recordOf(detail, item.employee_id)
+        assert.equal(item.net_payable_preview, net_salary + absence_deductions)
+      }
+      const { totals } = getEarningsAndDeductionsReport(COMPANY, { month: key })
+      const [report] = getPayrollReconciliationReport(COMPANY, { month: key }).runs
+      assert.deepEqual(
+        [totals.total_gross_salary, totals.total_net_salary, totals.total_employer_cost],
+        [detail.total_gross_earnings, detail.total_net_payable, detail.total_employer_cost],
+      )
+      assert.equal(report?.unsettled_liability, detail.total_net_payable)
+      assertBooksAgree(`posting month ${month}`)
+    }
+    assert.equal(owed(advance), 500)
+    assert.equal(balance('125001'), 500)
+    const { issues } = reconcilePayrollAccountingIntegrity(ctx)
+    assert.deepEqual(issues, [])
+  })
+
+  it('leaves out a rate beyond its dates, and who is paid in another run of the month', () => {
+    rate('CMP-008', 2, { effective_to: '2026-01-31' })
+    assert.equal(recordOf(run(2), 'mona').other_deductions, 0)
+    refused(() => run(2, { department_id: 'store' }), /^لا يوجد موظفون مؤهلون/)
+    // The run of the department stays open, and takes him over as soon as nobody else pays him.
+    const [draft] = getPayrollRuns(ctx, { status: 'DRAFT' })
+    assert.deepEqual([draft?.code, draft?.department_name], ['PRUN-2026-02-002', 'المخازن'])
+    db.run("DELETE FROM payroll_runs WHERE code = 'PRUN-2026-02-001'")
+    const detail = calculatePayrollRun(ctx, draft?.id ?? '')
+    assert.deepEqual(
+      detail.items.map(({ employee_id, other_deductions }) => [employee_id, other_deductions]),
+      [['omar', 0]],
+    )
+    assert.deepEqual(
+      run(2).items.map(({ employee_id }) => employee_id),
+      ['mona'],
+    )
+  })
+})
+
+describe('a run', () => {
+  it('is opened once for a month, under a code of its own', () => {
+    const first = run(1, { auto_calculate: false })
+    assert.deepEqual(
+      [first.code, first.title, first.status, first.pay_period_end, first.payment_date, first.items],
+      ['PRUN-2026-01-001', 'مسير رواتب شهر 1/2026', 'DRAFT', '2026-01-31', '2026-01-31', []],
+    )
+    refused(() => run(1), 'مسير رواتب لهذا الشهر (1/2026) مسجل مسبقاً برقم (PRUN-2026-01-001) وحالته (DRAFT).')
+    for (const month of [0, 13, 1.5, 'x'])
+      refused(() => run(2, { payroll_month: month }), 'شهر المسير غير صالح (يجب أن يكون بين 1 و 12).')
+    for (const year of [1999, 2101]) refused(() => run(2, { payroll_year: year }), 'سنة المسير غير صالحة.')
+    refused(
+      () => run(2, { pay_period_start: '2026-03-01' }),
+      'تاريخ بداية الفترة يجب أن يكون قبل أو يساوي تاريخ النهاية.',
+    )
+    refused(() => run(2, { pay_period_end: '2026-02-30' }), /غير صحيح/)
+    assert.equal(getPayrollRuns(ctx).length, 1)
+    assert.equal(createPayrollRun(ctx, {}).code, 'PRUN-2026-03-001')
+    assert.deepEqual(
+      getPayrollRuns(ctx, { search: '2026-03' }).map(({ payroll_month }) => payroll_month),
+      [3],
+    )
+  })
+
+  it('belongs to its company, and to those who may see pay', () => {
+    const { id, items } = run(1)
+    const [stranger, clerk] = [ctxOf(OTHER_ADMIN), ctxOf(CLERK)]
+    assert.equal(getPayrollRun(stranger, id), undefined)
+    assert.deepEqual(getPayrollRuns(stranger), [])
+    for (const act of [calculatePayrollRun, recalculatePayrollRun, approvePayrollRun, postPayrollRun]) {
+      refused(() => act(stranger, id, {}), 'مسير الرواتب غير موجود.')
+      refused(() => act(clerk, id, {}), /^غير مصرح/)
+    }
+    refused(() => adjustPayrollRecord(stranger, items[0]?.id ?? '', {}), 'سجل راتب الموظف غير موجود.')
+    refused(() => getPayrollRuns(clerk), /^غير مصرح/)
+    insertRow('departments', { id: 'abroad', company_id: OTHER_COMPANY, code: 'D1', name: 'x' })
+    refused(() => run(2, { department_id: 'abroad' }), 'القسم غير موجود.')
+  })
+
+  it('keeps adjustments when it is calculated again, and loses them when it begins anew', () => {
+    const { id, items } = run(1)
+    const [mona, omar] = items
+    const adjust = (record = mona, data: Data = {}) =>
+      adjustPayrollRecord(ctx, record?.id ?? '', { amount: 100, reason: 'تميز', ...data })
+    adjust(mona, { adjustment_type: 'bonus' })
+    adjust(omar, { adjustment_type: 'DEDUCTION', amount: -0.5 })
+    const adjusted = adjust(mona, { amount: '50.005', override_reason: 'x', reason: '' })
+    const amounts = ({ total_gross_earnings, total_deductions, total_net_payable }: PayrollRunDetail) => [
+      ...[total_gross_earnings, total_deductions, total_net_payable],
+    ]
+    assert.deepEqual(amounts(adjusted), [10650.01, -0.5, 10650.51])
+    const record = recordOf(adjusted, 'mona')
+    assert.deepEqual(
+      [record.bonuses, record.allowances, record.adjustment_amount, record.adjustment_reason],
+      [100, 50.01, 150.01, 'BONUS: 100 (تميز) | ALLOWANCE: 50.01 (x)'],
+    )
+    assert.deepEqual([record.breakdown?.calculations.net, record.breakdown?.adjustments?.length], [6000, 2])
+
+    refused(() => adjust(mona, { amount: 0.004 }), 'مبلغ التسوية لا يمكن أن يكون صفراً.')
+    refused(() => adjust(mona, { adjustment_type: 'GIFT' }), /^نوع التسوية غير صالح/)
+    refused(() => adjust(mona, { reason: ' ' }), /^يرجى إدخال سبب تسوية الراتب/)
+
+    approvePayrollRun(ctx, id, {})
+    refused(() => adjust(), /^لا يمكن تعديل استحقاقات الموظف/)
+    refused(
+      () => calculatePayrollRun(ctx, id),
+      /^لا يمكن إعادة احتساب مسير رواتب بحالته الحالية \(APPROVED\)/,
+    )
+    const again = recalculatePayrollRun(ctx, id)
+    assert.deepEqual([again.status, again.approved_by, again.adjustments.length], ['CALCULATED', null, 3])
+    assert.deepEqual(amounts(again), amounts(adjusted))
+    assert.notEqual(recordOf(again, 'mona').id, record.id)
+
+    // What a deduction is lowered by below nothing is an expense like others.
+    approvePayrollRun(ctx, id, {})
+    postPayrollRun(ctx, id, {})
+    assert.deepEqual(reconcilePayrollAccountingIntegrity(ctx, id).issues, [])
+    assert.deepEqual(amounts(run(2)), [10500, 0, 10500])
+  })
+
+  it('cannot be approved while somebody owes more than he earns', () => {
+    const { id, items } = run(1)
+    const change = { adjustment_type: 'DEDUCTION', amount: 6100, reason: 'تلف' }
+    adjustPayrollRecord(ctx, items[0]?.id ?? '', change)
+    refused(
+      () => approvePayrollRun(ctx, id, {}),
+      'عدم توازن القيد المحاسبي لمسير الرواتب: المدين (10500) لا يتطابق مع الدائن (10600).',
+    )
+    const again = recalculatePayrollRun(ctx, id)
+    assert.deepEqual(
+      [again.has_exceptions, again.validation_notes, recordOf(again, 'mona').exception_notes],
+      [1, 'الموظف (منى سلفيا): صافي الراتب المستحق (-100) غير موجب.', 'صافي الراتب صفري أو سالب (-100)'],
+    )
+    assert.equal(calculatePayrollRun(ctx, id).has_exceptions, 0)
+    approvePayrollRun(ctx, id, {})
+  })
+})
+
+describe('a run in the books', () => {
+  it('is paid in parts, and leaves nothing behind when it is reversed', () => {
+    const advance = lend('mona', 1000, 4)
+    const cash = balance('121000') ?? 0
+    const { id, code } = post(2)
+    assert.equal(owed(advance), 750)
+    refused(
+      () => postPayrollRun(ctx, id, {}),
+      `تم ترحيل مسير الرواتب (${code}) مسبقاً للأستاذ العام. يمنع النظام الترحيل المزدوج.`,
+    )
+    const pay = (data: Data) => settlePayrollRun(ctx, id, { disbursement_account_code: '121000', ...data })
+    refused(() => pay({ disbursement_account_code: '' }), /^يرجى تحديد حساب الخزينة/)
+    refused(() => pay({ disbursement_account_code: '121' }), /^لا يمكن الصرف من حساب رئيسي/)
+    refused(() => pay({ employee_ids: ['x'] }), 'لا توجد بنود رواتب غير مسددة في هذا المسير.')
+
+    const part = pay({ employee_ids: ['omar'], payment_date: '2026-03-01' })
+    assert.deepEqual([part.status, part.total_settled_amount], ['PARTIALLY_PAID', 4500])
+    assertBooksAgree('the first payment')
+    const paid = pay({ employee_ids: [] })
+    assert.deepEqual([paid.status, paid.total_settled_amount], ['PAID', 10250])
+    assert.equal(balance('121000'), cash - 10250)
+    assertBooksAgree('the second payment')
+    assert.equal(reconcilePayrollAccountingIntegrity(ctx, id).integrity_checks.overall_status, 'HEALTHY')
+    refused(() => pay({}), `تم صرف وسداد مسير الرواتب (${code}) مسبقاً بالكامل.`)
+
+    refused(() => reversePayrollRun(ctx, id, { reason: ' ' }), /^يرجى إدخال سبب عكس/)
+    const reversed = reversePayrollRun(ctx, id, { reason: 'خطأ' })
+    assert.deepEqual([reversed.status, recordOf(reversed, 'omar').status], ['REVERSED', 'REVERSED'])
+    assertBooksAgree('the reversal')
+    const entries = db.all<{ reference_type: string; date: string }>(
+      `SELECT reference_type, date FROM journal_entries WHERE reference_id = ? AND reference_type LIKE '%REVERSAL'
+       ORDER BY reference_type`,
+      id,
+    )
+    assert.deepEqual(
+      entries.map(({ reference_type, date }) => `${reference_type} ${date}`),
+      [
+        'PAYROLL_REVERSAL 2026-03-15',
+        'PAYROLL_SETTLEMENT_REVERSAL 2026-03-15',
+        'PAYROLL_SETTLEMENT_REVERSAL 2026-03-15',
+      ],
+    )
+    assert.deepEqual([balance('121000'), balance('321000'), owed(advance)], [cash, 0, 1000])
+    refused(() => reversePayrollRun(ctx, id, { reason: 'خطأ' }), 'مسير الرواتب معكوس / ملغى مسبقاً.')
+
+    const next = post(2)
+    assert.deepEqual([next.code, owed(advance)], ['PRUN-2026-02-002', 750])
+  })
+
+  it('is posted with its first payment, and stays posted when that fails', () => {
+    const { id } = run(1)
+    refused(() => settlePayrollRun(ctx, id, {}), /يجب اعتماد المسير \(APPROVED\) أولاً قبل الصرف/)
+    approvePayrollRun(ctx, id, {})
+    refused(() => settlePayrollRun(ctx, id, {}), 'يرجى تحديد حساب الخزينة أو البنك المنصرف منه الرواتب.')
+    assert.equal(getPayrollRun(ctx, id)?.status, 'POSTED')
+    assert.equal(settlePayrollRun(ctx, id, { payment_account_id: '121000' }).status, 'PAID')
+  })
+
+  it('is not posted at all when an advance cannot be repaid from it', () => {
+    const advance = lend('mona', 1000, 2)
+    const { id } = run(2)
+    approvePayrollRun(ctx, id, {})
+    // In the meantime she has paid in cash.
+    recordAdvanceRepayment(ctx, advance, { amount: 800 })
+    const before = db.all('SELECT * FROM journal_entries')
+    refused(() => postPayrollRun(ctx, id, {}), /يمنع النظام ازدواجية الاستقطاع/)
+    assert.deepEqual(db.all('SELECT * FROM journal_entries'), before)
+    assert.deepEqual([getPayrollRun(ctx, id)?.status, owed(advance)], ['APPROVED', 200])
+    assert.equal(recordOf(recalculatePayrollRun(ctx, id), 'mona').advance_deductions, 0)
+  })
+
+  it('does not change once its year is closed', () => {
+    const { id } = post(1)
+    const open = run(2)
+    db.run('UPDATE fiscal_years SET is_closed = 1')
+    for (const [act, message] of [
+      [() => run(3), 'لا يمكن إنشاء مسير رواتب في سنة مالية مغلقة.'],
+      [
+        () => settlePayrollRun(ctx, id, { payment_account_id: '121000' }),
+        'لا يمكن صرف مسير رواتب في سنة مالية مغلقة.',
+      ],
+      [
+        () => reversePayrollRun(ctx, id, { reason: 'خطأ' }),
+        'لا يمكن عكس أو إلغاء مسير رواتب في سنة مالية مغلقة.',
+      ],
+      [
+        () => postPayrollRun(ctx, approvePayrollRun(ctx, open.id, {}).id, {}),
+        'لا يمكن ترحيل مسير رواتب في سنة مالية مغلقة.',
+      ],
+    ] as const)
+      refused(act, message)
+    db.run('UPDATE fiscal_years SET is_closed = 0')
+  })
+
+  it('is found wrong where its entries say something else', () => {
+    const { id, code, journal_entry_id } = post(1)
+    db.run('UPDATE journal_lines SET debit = debit - 10 WHERE entry_id = ? AND debit > 0', journal_entry_id)
+    db.run("UPDATE employees SET account_id = (SELECT account_id FROM employees WHERE id = 'mona')")
+    const report = reconcilePayrollAccountingIntegrity(ctx, id)
+    const number = report.posting_journal_entry?.entry_number
+    const account = report.employee_accounts[0]?.account_code
+    assert.deepEqual(report.issues, [
+      `قيد الاستحقاق (${number}) لمسير (${code}) غير متوازن: مدين (10490) != دائن (10500).`,
+      `المسير (${code}): إجمالي المصروفات المدينة بالقيد (10490) لا يطابق إجمالي استحقاقات المسير (10500).`,
+      `تكرار ربط حساب مالي: الحساب (${account}) مرتبط بأكثر من موظف (منى سلفيا و عمر <b>'الأمين'</b>).`,
+    ])
+    assert.equal(report.integrity_checks.posting_entry_balanced, false)
+    refused(() => reconcilePayrollAccountingIntegrity(ctx, 'x'), 'مسير الرواتب المحدد غير موجود.')
+  })
+})

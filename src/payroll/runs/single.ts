@@ -1,0 +1,147 @@
+/** Pay that somebody enters by hand, for one employee and outside of the payroll runs. */
+import { percentage, round } from '../../../core/numbers.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned, requireOwned } from '../../db/owned.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import { and, type SqlClause } from '../../db/sql.ts'
+import { checkHrPermission } from '../../hr/access.ts'
+import type { EmployeeRow } from '../../hr/employees/employees.ts'
+import type { Data } from '../../hr/requests.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type Account, getAccountByCode, insertAccount } from '../../ledger/chart/accounts.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { createJournalEntry } from '../../ledger/journal/entries.ts'
+import { amount, calendarDate, positiveAmount, text } from '../fields.ts'
+import { hrOperation } from '../operation.ts'
+import { payableAccount } from './accrual.ts'
+import { monthOf } from './creation.ts'
+import type { PayrollRecord } from './records.ts'
+import { monthsBetween, numbered } from './runs.ts'
+
+export interface ListedRecord extends PayrollRecord {
+  employee_name: string
+  employee_code: string
+  department: string | null
+  employee_account_id: string | null
+  employee_account_code: string | null
+}
+
+/** What has been earned in a month or a year, in payroll runs and outside of them, the latest first. */
+export function getPayrollRecords(ctx: Ctx, { month, year }: Ctx['query'] = {}): ListedRecord[] {
+  checkHrPermission(ctx, 'getPayrollRecords')
+  const { sql, params } = and(
+    { sql: 'record.company_id = ?', params: [ctx.companyId] },
+    numbered('record.month', month),
+    numbered('record.year', year) ?? withinFiscalYear(ctx.companyId),
+  )
+  return db.all<ListedRecord>(
+    `SELECT record.*, employee.name AS employee_name, employee.code AS employee_code, employee.department,
+       employee.account_id AS employee_account_id, account.code AS employee_account_code
+     FROM payroll_records record JOIN employees employee ON employee.id = record.employee_id
+     LEFT JOIN accounts account ON account.id = employee.account_id
+     WHERE ${sql} ORDER BY record.created_at DESC, record.rowid DESC`,
+    ...params,
+  )
+}
+
+/** A year that begins or ends within the calendar's is shown with all of that one. */
+function withinFiscalYear(companyId: string): SqlClause | undefined {
+  const year = getEffectiveFiscalYear(companyId)
+  if (!year) return undefined
+  const [first, last] = [year.start_date.slice(0, 4), year.end_date.slice(0, 4)]
+  return first === last
+    ? numbered('record.year', first)
+    : monthsBetween('record.year', 'record.month', year.start_date, year.end_date)
+}
+
+/** Enters the pay of an employee for a month and, if that is asked for, posts it at once. */
+export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
+  // What has been entered stays, also where it cannot be posted yet.
+  const record = hrOperation(ctx, { operation: 'createPayrollRecord' }, () => {
+    const employee_id = text(data, 'employee_id')
+    requireOwned('employees', ctx.companyId, employee_id, 'الموظف غير موجود.')
+    const { payroll_month: month, payroll_year: year } = monthOf(ctx, data)
+    const id = newRowId('pay_', 'payroll_records', 8)
+    insertRow('payroll_records', {
+      ...{ id, company_id: ctx.companyId, employee_id, month, year, status: 'DRAFT' },
+      ...enteredPay(data),
+    })
+    return requireRecord(ctx.companyId, id)
+  })
+  const isPosted = data.auto_post === true || text(data, 'status').toUpperCase() === 'POSTED'
+  return isPosted ? postPayrollRecord(ctx, record.id, data) : record
+}
+
+/** Overtime is paid, and kept, as part of the basic salary. Nobody earns less than nothing. */
+function enteredPay(data: Data) {
+  const earned = (name: string, places?: number) => positiveAmount(data, name, places) ?? 0
+  const withheld = (name: string) => amount(data, name) ?? 0
+  const allowances = earned('allowances')
+  const overtime = round(earned('overtime_hours', 4) * earned('overtime_hourly_rate', 4))
+  const basic_salary = round(earned('basic_salary') + overtime)
+  const gross = round(basic_salary + allowances)
+  const tax = percentage(gross, amount(data, 'tax_rate', 4))
+  const deductions = round(withheld('deductions') + withheld('insurance_amount') + tax + withheld('advances'))
+  return { basic_salary, allowances, deductions, net_salary: Math.max(0, round(gross - deductions)) }
+}
+
+const requireRecord = (companyId: string, id: string): PayrollRecord =>
+  requireOwned('payroll_records', companyId, id, 'سجل الراتب غير موجود.')
+
+/** Books what an employee is owed. The records of a payroll run are booked with it, and not a second time. */
+export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
+  return hrOperation(ctx, { operation: 'postPayrollRecord' }, () => {
+    const { companyId } = ctx
+    const record = requireRecord(companyId, id)
+    if (record.status === 'POSTED') throw new Refusal('تم ترحيل مسير الراتب هذا مسبقاً للأستاذ العام.')
+    if (record.payroll_run_id) throw new Refusal('هذا السجل جزء من مسير رواتب شهري، ويتم ترحيله مع المسير.')
+    const employee = findOwned<EmployeeRow>('employees', companyId, record.employee_id)
+    if (!employee) throw new Refusal('بيانات الموظف المرتبط بمسير الراتب غير موجودة.')
+    const account = payableAccount(companyId, employee.id)
+    const net = round(record.net_salary)
+    if (net <= 0) throw new Refusal('صافي الراتب المستحق يجب أن يكون أكبر من الصفر للترحيل المحاسبي.')
+
+    const month = `شهر ${record.month}/${record.year}`
+    const entry = createJournalEntry(ctx, {
+      date: calendarDate(data, 'date') ?? ctx.clientLocalDate,
+      description: `استحقاق راتب ${month} — الموظف: ${employee.name} (${employee.code})`,
+      ...{ reference_type: 'PAYROLL', reference_id: id, status: 'POSTED' },
+      lines: [
+        {
+          account_id: salariesAccount(companyId).id,
+          debit: net,
+          memo: `مصروف رواتب وأجور ${month} - ${employee.name}`,
+        },
+        {
+          account_id: account.id,
+          credit: net,
+          memo: `صافي راتب مستحق ${month} - ${employee.name} (${account.code})`,
+        },
+      ],
+    })
+    updateRow('payroll_records', id, { status: 'POSTED' })
+    return {
+      ...requireRecord(companyId, id),
+      journal_entry_id: entry.id,
+      journal_entry_number: entry.entry_number,
+    }
+  })
+}
+
+/** The account that salaries are booked on. A company that has none gets one. */
+function salariesAccount(companyId: string): Account {
+  const codes = ['321000', '5200'].map((code) => getAccountByCode(companyId, code))
+  return (
+    codes.find((account) => account?.is_posting) ??
+    codes[0] ??
+    insertAccount(companyId, {
+      code: '321000',
+      name_ar: 'رواتب و أجور',
+      name_en: 'Salaries and Wages',
+      ...{ type: 'EXPENSE', category: 'OPERATING_EXPENSE' },
+      parent_id: getAccountByCode(companyId, '321')?.id,
+    })
+  )
+}

@@ -1,0 +1,42 @@
+/** Tries the connection with the tax authority, as it is saved, and shows what came of it. */
+import {
+  type Answer,
+  callApi,
+  type Failure,
+  type Html,
+  html,
+  notice,
+  render,
+  showToast,
+  withBusy,
+} from '../../kit/index.ts'
+
+/** Whether the server itself could not be heard, which says nothing about the authority. */
+const isUnheard = ({ code }: Failure): boolean => ['NO_ANSWER', 'NO_JSON'].includes(code)
+
+/** The place for the outcome of a test. */
+export const testBox = (id: string): Html => html`<div id="${id}" role="status" hidden></div>`
+
+export async function runConnectionTest(button: HTMLButtonElement, box: HTMLElement): Promise<void> {
+  box.hidden = true
+  const answer = await withBusy(button, 'جاري فحص الاتصال...', () =>
+    callApi('POST', 'tenant/eta/test-connection'),
+  )
+  if (!answer) return
+  render(box, report(answer))
+  box.hidden = false
+  box.scrollIntoView({ block: 'nearest' })
+  const { ok, message } = answer
+  if (ok) showToast(message || 'تم الاتصال بنجاح.', 'success')
+  else showToast(message || 'فشل فحص الاتصال.', isUnheard(answer) ? 'error' : 'warning')
+}
+
+function report(answer: Answer<unknown>): Html {
+  const { ok, message } = answer
+  if (ok) return notice('success', 'check', said('نجاح الاتصال:', message))
+  const label = isUnheard(answer) ? 'خطأ في الاتصال:' : 'تقرير التشخيص:'
+  return notice('danger', 'warning', said(label, message))
+}
+
+const said = (label: string, message: string): Html =>
+  html`<b>${label}</b> <span class="eta-report">${message}</span>`

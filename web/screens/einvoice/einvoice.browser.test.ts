@@ -1,0 +1,101 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { CREDENTIALS, refusing, startAuthority } from '../../../src/einvoice/authority.fixture.ts'
+import { addInvoice } from '../../../src/einvoice/invoices.fixture.ts'
+import { addYear } from '../../../tests/fiscal.ts'
+import { ADMIN, CLERK, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+
+/** Inside the page. */
+declare const erpModules: Record<string, (...args: unknown[]) => unknown>
+
+let authority: Awaited<ReturnType<typeof startAuthority>>
+let server: TestServer
+let page: Page
+
+before(async () => {
+  addYear(2026, { is_active: 1 })
+  addInvoice({ invoice_number: 'INV-7', customer_name: '<b>مكتبة "الأمل"' }, [{ quantity: 3 }])
+  authority = await startAuthority()
+  server = await startServer(authority.env)
+})
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+it('an administrator connects the company with the tax authority', async () => {
+  page = await openPage(`${server.url}/app#/sales`, ADMIN)
+  await page.locator('tbody tr', { hasText: 'INV-7' }).waitFor()
+  await page.evaluate(() => void erpModules.openEtaSettingsModal?.())
+  await button('فحص الاتصال بالضرائب (Test Connection)').click()
+  await page.locator('#eta-test-box', { hasText: 'كود العميل (Client ID)' }).waitFor()
+
+  await page.getByLabel('رقم التسجيل الضريبي (9 أرقام)').fill('12')
+  await button('حفظ الإعدادات').click()
+  await page.locator('.form-error', { hasText: '9 أرقام صحيحة' }).waitFor()
+  await page.getByLabel('رقم التسجيل الضريبي (9 أرقام)').fill('123-456-789')
+  await page.getByLabel('كود العميل (Client ID)').fill(CREDENTIALS.client_id)
+  await page.getByLabel('الرمز السري (Client Secret)').fill(CREDENTIALS.client_secret)
+  await button('حفظ الإعدادات').click()
+  await page.getByText('تم حفظ إعدادات منظومة الفاتورة الإلكترونية بنجاح.').waitFor()
+
+  await page.evaluate(() => void erpModules.openEtaSettingsModal?.())
+  assert.equal(await page.getByLabel('الرمز السري (Client Secret)').inputValue(), '••••••••')
+  await button('حفظ الإعدادات').click()
+  await page.locator('.modal-content').waitFor({ state: 'detached' })
+})
+
+it('files an invoice, follows it and has it cancelled', async () => {
+  const row = page.locator('tbody tr', { hasText: 'INV-7' })
+  authority.next(/documentsubmissions/, refusing(422, { error: 'مكرر' }))
+  await row.getByRole('button', { name: 'الضرائب' }).click()
+  await page.locator('.eta-summary', { hasText: '342.00 EGP' }).waitFor()
+  await button('تأكيد الإرسال للضرائب').click()
+  await page.locator('.form-error', { hasText: '(كود 422): مكرر' }).waitFor()
+  await button('تأكيد الإرسال للضرائب').click()
+  await page.locator('.modal-content').waitFor({ state: 'detached' })
+
+  const [document] = authority.documents.values()
+  Object.assign(document ?? assert.fail(), { status: 'Invalid', steps: [{ status: 'Invalid', name: 'x' }] })
+  await row.getByRole('button', { name: 'الضرائب' }).click()
+  await button('تحديث الحالة').click()
+  await page.locator('.eta-errors', { hasText: 'Invalid' }).waitFor()
+  Object.assign(document ?? assert.fail(), { status: 'Valid', steps: [] })
+  await button('تحديث الحالة').click()
+  await page.locator('.eta-latest', { hasText: 'VALID' }).locator('.badge-success').waitFor()
+  assert.match(
+    (await page.getByRole('link', { name: 'رابط الفاتورة بالضرائب' }).getAttribute('href')) ?? '',
+    /\/share\/LONG$/,
+  )
+  await button('إلغاء بالضرائب').click()
+  await page.getByLabel('أدخل سبب إلغاء الفاتورة').waitFor()
+  await page.locator('.modal-footer').getByRole('button', { name: 'إلغاء بالضرائب' }).click()
+  await page.locator('.eta-latest', { hasText: 'CANCELLED' }).waitFor()
+
+  await page.getByLabel('نوع الإرسال').selectOption('SCHEDULE')
+  await page.getByLabel('موعد الإرسال المجدول').fill('2099-05-01T10:00')
+  await button('تأكيد الإرسال للضرائب').click()
+  await page.getByText(/بنجاح للإرسال إلى مصلحة الضرائب في: .*10:00 ص/).waitFor()
+})
+
+it('the tab of the company settings saves and tests the same connection', async () => {
+  await page.evaluate(() => {
+    const place = document.querySelector('main') ?? document.body
+    void erpModules.renderEtaSettings?.(place)
+  })
+  await page.getByLabel('الرقم التسلسلي للشهادة').fill(' 0A ')
+  await button('حفظ الإعدادات').click()
+  await page.getByText('تم حفظ إعدادات منظومة الفاتورة الإلكترونية بنجاح.').waitFor()
+  await button('فحص الاتصال بالضرائب (Test Connection)').click()
+  await page.locator('#app-eta-test-box', { hasText: 'نجاح الاتصال:' }).waitFor()
+  const { data } = await server.api<Record<string, unknown>>('GET', 'tenant/eta/settings')
+  assert.deepEqual([data.certificate_serial, data.has_client_secret], ['0A', true])
+})
+
+it('offers nobody what he may not do', async () => {
+  const clerk = await openPage(`${server.url}/app#/sales`, CLERK)
+  await clerk.locator('tbody tr', { hasText: 'INV-7' }).waitFor()
+  await clerk.evaluate(() => erpModules.openEtaSettingsModal?.())
+  await clerk.getByText('لا تمتلك الصلاحية اللازمة').waitFor()
+  const { status } = await server.api('GET', 'tenant/eta/settings', undefined, CLERK)
+  assert.equal(status, 403)
+})

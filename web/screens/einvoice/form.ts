@@ -1,0 +1,169 @@
+/** The form in which a company says how it is connected with the tax authority. */
+import type { EtaSettings } from '../../../src/einvoice/settings.ts'
+import {
+  approvalField,
+  type Choice,
+  field,
+  type Html,
+  html,
+  selectField,
+  selectOptions,
+} from '../../kit/index.ts'
+
+interface Entry {
+  /** What the server calls it. */
+  member: keyof EtaSettings
+  /** The end of the field's id. */
+  id: string
+  label: string
+  placeholder?: string
+  /** Marked, but not insisted on: who only tries things out lacks some of it. */
+  isNeeded?: true
+  isSecret?: true
+  /** Written as people write, not a code. */
+  isProse?: true
+  choices?: readonly Choice[]
+  /** What an empty field means. */
+  fallback?: string
+  /** Shown only where the form asks for the certificate. */
+  ofCertificate?: true
+}
+
+const CONNECTION: readonly Entry[] = [
+  {
+    member: 'environment',
+    id: 'env',
+    label: 'بيئة التشغيل',
+    isNeeded: true,
+    choices: [
+      { id: 'preprod', name: 'بيئة الاختبار التجريبية (Pre-Production / Sandbox)' },
+      { id: 'prod', name: 'بيئة التشغيل الفعلية (Production Live)' },
+    ],
+  },
+  {
+    member: 'taxpayer_id',
+    id: 'taxpayer',
+    label: 'رقم التسجيل الضريبي (9 أرقام)',
+    placeholder: 'مثال: 123456789',
+    isNeeded: true,
+  },
+  {
+    member: 'activity_code',
+    id: 'activity',
+    label: 'كود النشاط الضريبي',
+    placeholder: 'مثال: 4610',
+    isNeeded: true,
+    fallback: '4610',
+  },
+  {
+    member: 'company_legal_name',
+    id: 'company-name',
+    label: 'الاسم القانوني المسجل للشركة',
+    isProse: true,
+  },
+  {
+    member: 'client_id',
+    id: 'client-id',
+    label: 'كود العميل (Client ID)',
+    placeholder: 'UUID من بوابة الضرائب',
+    isNeeded: true,
+  },
+  {
+    member: 'client_secret',
+    id: 'client-secret',
+    label: 'الرمز السري (Client Secret)',
+    placeholder: 'Secret من بوابة الضرائب',
+    isNeeded: true,
+    isSecret: true,
+  },
+]
+
+const SEAL: readonly Entry[] = [
+  {
+    member: 'signing_mode',
+    id: 'signing-mode',
+    label: 'وضع التوقيع',
+    choices: [
+      { id: 'mock_test', name: 'وضع الاختبار التجريبي بدون توقيع (Pre-Prod Sandbox v0.9)' },
+      { id: 'software', name: 'شهادة ختم إلكتروني برمجية (Software eSeal v1.0)' },
+      { id: 'hardware_token', name: 'فلاشة توقيع إلكتروني (USB Hardware Token v1.0)' },
+    ],
+  },
+  {
+    member: 'token_pin',
+    id: 'token-pin',
+    label: 'الرقم السري للتوكن (Token PIN)',
+    placeholder: 'PIN التوكن',
+    isSecret: true,
+  },
+  {
+    member: 'certificate_serial',
+    id: 'cert-serial',
+    label: 'الرقم التسلسلي للشهادة',
+    ofCertificate: true,
+  },
+]
+
+export interface EtaFormPlace {
+  /** How the ids of its fields begin: the dialog may open above the tab. */
+  host: 'eta' | 'app-eta'
+  /** Whether it asks for the certificate to sign with, where the computer has several. */
+  withSerial?: boolean
+  /** Whether it sends texts without the blanks at their ends, and what an empty field means. */
+  trims?: boolean
+}
+
+export interface EtaForm {
+  fields(settings: EtaSettings): Html
+  /** What the server is sent of the fields. */
+  payload(values: Readonly<Record<string, string | boolean>>): Record<string, string | boolean>
+}
+
+export function etaForm({ host, withSerial = false, trims = false }: EtaFormPlace): EtaForm {
+  const seal = SEAL.filter(({ ofCertificate }) => withSerial || !ofCertificate)
+  const idOf = (name: string) => `${host}-${name}`
+  const said = (entry: Entry, value: string) => (trims ? value.trim() || (entry.fallback ?? '') : value)
+  return {
+    fields: (settings) => {
+      const draw = (entry: Entry) => control(idOf(entry.id), entry, String(settings[entry.member] ?? ''))
+      return html`<label class="check"><input type="checkbox" id="${idOf('enabled')}" name="${idOf('enabled')}"
+          ${settings.enabled && html`checked`}>تفعيل تكامل الفاتورة الإلكترونية المصرية</label>
+        <div class="form-grid">${CONNECTION.map(draw)}</div>
+        <fieldset class="form-section"><legend>إعدادات الختم والتوقيع الإلكتروني (eSeal)</legend
+          ><div class="form-grid">${seal.map(draw)}</div></fieldset>
+        ${approvalField({
+          id: idOf('txpassword'),
+          label: 'كلمة مرور المدير لحفظ إعدادات الضرائب (إذا تم تفعيل الحماية)',
+          required: false,
+          more: html`placeholder="أدخل كلمة مرور المدير للمتابعة..."`,
+        })}`
+    },
+    payload: (values) => ({
+      enabled: values[idOf('enabled')] === true,
+      ...Object.fromEntries(
+        [...CONNECTION, ...seal].map((entry) => [
+          entry.member,
+          said(entry, String(values[idOf(entry.id)] ?? '')),
+        ]),
+      ),
+      txPassword: values[idOf('txpassword')] ?? '',
+    }),
+  }
+}
+
+function control(id: string, entry: Entry, value: string): Html {
+  const { label, isNeeded: required, choices, isSecret, isProse, placeholder, fallback = '' } = entry
+  if (choices)
+    return selectField({
+      id,
+      label,
+      required,
+      options: selectOptions(choices, { stored: value || choices[0]?.id }),
+    })
+  // The browser must not take a secret for a password of its own.
+  const kind = isSecret ? html`type="password" autocomplete="new-password"` : html`type="text"`
+  return field(
+    { id, label, required },
+    html`<input ${kind} class="input ${!isProse && 'code'}" id="${id}" name="${id}" value="${value || fallback}" placeholder="${placeholder}">`,
+  )
+}

@@ -1,0 +1,107 @@
+/** The settings of the connection with the tax authority, in a dialog and as a tab of the company's settings. */
+import type { EtaSettings } from '../../../src/einvoice/settings.ts'
+import { isEgyptCompany } from '../../engines/index.ts'
+import {
+  type ActEvent,
+  act,
+  callApi,
+  failureCard,
+  type Html,
+  html,
+  icon,
+  latest,
+  loadingCard,
+  notice,
+  openForm,
+  readFields,
+  render,
+  showToast,
+  statusCard,
+  withBusy,
+} from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { withRight } from '../../shell/session.ts'
+import { runConnectionTest, testBox } from './connection.ts'
+import { ensureEgypt, ONLY_EGYPT } from './egypt.ts'
+import { type EtaFormPlace, etaForm } from './form.ts'
+
+type Entered = Record<string, string | boolean>
+
+const DIALOG = etaForm({ host: 'eta' })
+const TAB = etaForm({ host: 'app-eta', withSerial: true, trims: true })
+
+const NOTE =
+  'ربط النظام مع بوابة مصلحة الضرائب المصرية (ETA API v1.0). يتم تشفير وتخزين بيانات الاعتماد بشكل آمن، مع دعم بيئة الاختبار التجريبية والبيئة الفعلية والتوقيع الإلكتروني (eSeal).'
+const SAVED = 'تم حفظ إعدادات منظومة الفاتورة الإلكترونية بنجاح.'
+const SAVE = { label: 'حفظ الإعدادات', busy: 'جاري الحفظ...' }
+
+const load = () => callApi<EtaSettings>('GET', 'tenant/eta/settings')
+const save = (settings: Entered) => callApi<EtaSettings>('PUT', 'tenant/eta/settings', settings)
+
+async function openEtaSettingsModal(): Promise<void> {
+  if (!ensureEgypt()) return
+  const answer = await load()
+  if (!answer.ok) return showToast(answer.message || 'تعذر تحميل إعدادات منظومة الضرائب.', 'error')
+  await openForm<Entered, EtaSettings>({
+    title: 'إعدادات منظومة الفاتورة الإلكترونية (مصلحة الضرائب المصرية)',
+    sign: 'settings',
+    size: 'modal-lg',
+    body: html`${notice('info', 'lock', html`${NOTE}`)}${DIALOG.fields(answer.data)}${tester('eta')}`,
+    submit: SAVE,
+    onSubmit: (values) => save(DIALOG.payload(values)),
+    done: SAVED,
+  })
+}
+
+const tester = (host: EtaFormPlace['host']): Html =>
+  html`<div><button type="button" class="btn" id="${host}-test-btn" ${act('click', testFrom, host)}
+    >${icon('refresh')}فحص الاتصال بالضرائب (Test Connection)</button></div>${testBox(`${host}-test-box`)}`
+
+async function testFrom(host: EtaFormPlace['host']): Promise<void> {
+  const button = document.getElementById(`${host}-test-btn`)
+  const box = document.getElementById(`${host}-test-box`)
+  if (button instanceof HTMLButtonElement && box) await runConnectionTest(button, box)
+}
+
+/** Draws the settings into a place of another screen. */
+async function renderEtaSettings(place: HTMLElement): Promise<void> {
+  if (!isEgyptCompany()) return render(place, statusCard({ state: 'empty', title: ONLY_EGYPT }))
+  render(place, loadingCard())
+  const isLatest = latest(place)
+  const answer = await load()
+  if (!isLatest()) return
+  render(place, answer.ok ? tab(answer.data) : failureCard(answer, act('click', retry)))
+}
+
+function retry({ currentTarget }: ActEvent<'click'>): Promise<void> | undefined {
+  const place = currentTarget.closest('.status-card')?.parentElement
+  return place ? renderEtaSettings(place) : undefined
+}
+
+const tab = (settings: EtaSettings): Html =>
+  html`<form class="card" id="app-eta-form" novalidate ${act('submit', saveEtaCompanySettings)}
+    ><div class="card-body eta-settings">
+      ${notice('info', 'lock', html`${NOTE}`)}
+      ${TAB.fields(settings)}
+      ${tester('app-eta')}
+      <div><button type="submit" class="btn btn-primary">${SAVE.label}</button></div>
+    </div></form>`
+
+async function saveEtaCompanySettings(): Promise<void> {
+  const form = document.getElementById('app-eta-form')
+  const button = form?.querySelector<HTMLButtonElement>('[type=submit]')
+  if (!form || !button) return
+  const answer = await withBusy(button, SAVE.busy, () => save(TAB.payload(readFields<Entered>(form))))
+  if (answer) showToast(answer.ok ? SAVED : answer.message, answer.ok ? 'success' : 'error')
+}
+
+Object.assign(
+  erpModules,
+  withRight('settings.company.edit', {
+    openEtaSettingsModal,
+    testEtaConnection: () => testFrom('eta'),
+    renderEtaSettings,
+    saveEtaCompanySettings,
+    testCompanyEtaConnection: () => testFrom('app-eta'),
+  }),
+)

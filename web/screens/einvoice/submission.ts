@@ -1,0 +1,191 @@
+/** Files a sales invoice with the tax authority, and shows what has become of it there. */
+import type { EtaDocument } from '../../../src/einvoice/document.ts'
+import type { RefreshResult } from '../../../src/einvoice/following.ts'
+import type { EtaSubmission } from '../../../src/einvoice/submissions.ts'
+import { formatMoneySuffix, getConfiguredTimezone } from '../../engines/index.ts'
+import { badge, type Tone } from '../../frame/index.ts'
+import {
+  act,
+  callApi,
+  callMember,
+  field,
+  type Html,
+  html,
+  icon,
+  linesField,
+  loadRows,
+  notice,
+  openForm,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { currentScreen } from '../../shell/routes.ts'
+import { hasPermission, withRight } from '../../shell/session.ts'
+import { ensureEgypt } from './egypt.ts'
+
+interface Prepared {
+  document: EtaDocument
+  settings: { environment: string }
+}
+
+interface Order {
+  kind: string
+  scheduledAt: string
+}
+
+/** What the authority has to say takes longer to read than other news. */
+const READING_MS = 9000
+
+async function openEtaSubmitModal(invoiceId: string): Promise<void> {
+  if (!ensureEgypt()) return
+  const path = `tenant/sales-invoices/${invoiceId}`
+  const [prepared, [latest]] = await Promise.all([
+    callApi<Prepared>('GET', `${path}/eta-prepare`),
+    loadRows<EtaSubmission>(`sales-invoices/${invoiceId}/eta-history`),
+  ])
+  if (!prepared.ok)
+    return showToast(prepared.message || 'تعذر تجهيز الفاتورة لمنظومة الضرائب المصرية.', 'error')
+
+  const sent = await openForm<Order, unknown>({
+    title: 'إرسال الفاتورة لمنظومة الضرائب المصرية (ETA e-Invoicing)',
+    sign: 'export',
+    size: 'modal-lg',
+    body: html`${headNote(prepared.data)}${summary(prepared.data.document)}
+      ${latest && latestPanel(latest, invoiceId)}${orderFields()}`,
+    submit: { label: 'تأكيد الإرسال للضرائب', busy: 'جاري الإرسال والمعالجة...' },
+    onOpen: followKind,
+    onSubmit: ({ kind, scheduledAt }) =>
+      kind === 'SCHEDULE'
+        ? callApi('POST', `${path}/eta-schedule`, { scheduledAt })
+        : callApi('POST', `${path}/eta-submit`, {}),
+  })
+  if (!sent) return
+  showToast(sent.message || 'تمت العملية بنجاح.', 'success', READING_MS)
+  if (currentScreen()?.route === 'sales') await callMember('switchSalesTab', 'invoices')
+}
+
+function headNote({ document, settings }: Prepared): Html {
+  const place = settings.environment === 'prod' ? 'Production Live' : 'Pre-Production Sandbox'
+  return notice(
+    'info',
+    'info',
+    html`سيتم إرسال الفاتورة رقم: <b><bdi>${document.internalID}</bdi></b>
+      بالهيكل الرسمي <bdi>(Document Type 'I' v${document.documentTypeVersion || '1.0'})</bdi>
+      إلى خادم مصلحة الضرائب المصرية (<bdi>${place}</bdi>).`,
+  )
+}
+
+function summary({ issuer, receiver, taxTotals, ...total }: EtaDocument): Html {
+  const money = (amount: number) => formatMoneySuffix(amount, 'EGP', null, false)
+  const cell = (label: string, value: string | number, more?: Html) =>
+    html`<div><dt>${label}</dt><dd><b><bdi>${value}</bdi></b> ${more}</dd></div>`
+  return html`<dl class="facts eta-summary">
+    ${cell('المصدر (الشركة):', issuer.name, html`(ضريبي: <bdi>${issuer.id}</bdi>)`)}
+    ${cell('المستلم:', receiver.name, html`(نوع: ${receiver.type})`)}
+    ${cell('إجمالي المبيعات (EGP):', money(total.totalSalesAmount))}
+    ${cell('ضريبة القيمة المضافة:', money(taxTotals[0]?.amount ?? 0))}
+    <div><dt>الإجمالي النهائي (EGP):</dt><dd class="text-success"><b><bdi>${money(total.totalAmount)}</bdi></b></dd></div>
+    ${cell('عدد البنود:', total.invoiceLines.length)}
+  </dl>`
+}
+
+const TONES: Partial<Record<EtaSubmission['status'], Tone>> = {
+  VALID: 'success',
+  SUBMITTED: 'info',
+  QUEUED: 'warning',
+  INVALID: 'danger',
+  REJECTED: 'danger',
+}
+
+function latestPanel(submission: EtaSubmission, invoiceId: string): Html {
+  const { id, status, document_uuid: uuid, public_url: link, validation_errors: errors } = submission
+  const isCancellable = ['VALID', 'SUBMITTED'].includes(status) && hasPermission('sales.invoice.cancel')
+  return html`<section class="card eta-latest">
+    <div class="invoice-marks">
+      <span>آخر حالة لدى مصلحة الضرائب:</span> <b>${badge(status, TONES[status] ?? 'quiet')}</b>
+      ${uuid && html`<bdi class="text-soft">(UUID: ${uuid.slice(0, 12)}...)</bdi>`}
+    </div>
+    <div class="invoice-marks">
+      ${uuid && html`<button type="button" class="btn btn-sm" ${act('click', refreshStatus, id, invoiceId)}>${icon('refresh')}تحديث الحالة</button>`}
+      ${link && html`<a class="btn btn-sm" href="${link}" target="_blank" rel="noopener noreferrer">${icon('view')}رابط الفاتورة بالضرائب</a>`}
+      ${uuid && isCancellable && html`<button type="button" class="btn btn-sm btn-quiet text-danger" ${act('click', cancelDocument, id, invoiceId)}>${icon('close')}إلغاء بالضرائب</button>`}
+    </div>
+    ${errors && html`<pre class="eta-errors">${errors}</pre>`}
+  </section>`
+}
+
+const orderFields = (): Html => html`<div class="form-grid">
+  ${selectField({
+    id: 'kind',
+    label: 'نوع الإرسال',
+    options: selectOptions(
+      [
+        { id: 'IMMEDIATE', name: 'إرسال فوري ومباشر الآن (Immediate Submission)' },
+        { id: 'SCHEDULE', name: 'جدولة في طابور الإرسال التلقائي (Scheduled)' },
+      ],
+      { stored: 'IMMEDIATE' },
+    ),
+  })}
+  ${field(
+    { id: 'scheduledAt', label: 'موعد الإرسال المجدول' },
+    html`<input type="datetime-local" class="input" id="scheduledAt" name="scheduledAt" value="${inAnHour()}">`,
+  )}
+</div>`
+
+/** By the company's clock, as the field takes it. */
+function inAnHour(): string {
+  const clock = new Intl.DateTimeFormat('sv-SE', {
+    dateStyle: 'short',
+    timeStyle: 'short',
+    timeZone: getConfiguredTimezone(),
+  })
+  return clock.format(Date.now() + 3_600_000).replace(' ', 'T')
+}
+
+/** A time is asked for only where one has to be chosen. */
+function followKind(form: HTMLFormElement): void {
+  const kind = form.elements.namedItem('kind') as HTMLSelectElement
+  const time = form.elements.namedItem('scheduledAt') as HTMLInputElement
+  const follow = () => {
+    const isLater = kind.value === 'SCHEDULE'
+    time.disabled = !isLater
+    time.closest<HTMLElement>('.field')?.toggleAttribute('hidden', !isLater)
+  }
+  kind.addEventListener('change', follow)
+  follow()
+}
+
+async function refreshStatus(submissionId: string, invoiceId: string): Promise<void> {
+  const answer = await callApi<RefreshResult>('POST', `tenant/eta/submissions/${submissionId}/refresh`)
+  if (!answer.ok) return showToast(answer.message || 'تعذر تحديث حالة الفاتورة', 'error')
+  const { message, data } = answer
+  showToast(message || 'تم تحديث الحالة من مصلحة الضرائب.', data.status === 'VALID' ? 'success' : 'info')
+  if (invoiceId) await openEtaSubmitModal(invoiceId)
+}
+
+/** Whether or not something is cancelled, the invoice is shown again as it stands then. */
+async function cancelDocument(submissionId: string, invoiceId: string): Promise<void> {
+  const cancelled = await openForm<{ reason: string }, unknown>({
+    title: 'إلغاء بالضرائب',
+    sign: 'warning',
+    size: 'modal-sm',
+    body: linesField({
+      id: 'reason',
+      label: 'أدخل سبب إلغاء الفاتورة في مصلحة الضرائب المصرية:',
+      value: 'إلغاء بناءً على طلب العميل / خطأ بيانات',
+    }),
+    leave: 'تراجع',
+    submit: { label: 'إلغاء بالضرائب', busy: 'جاري الإلغاء...', danger: true },
+    onSubmit: (fields) => callApi('POST', `tenant/eta/submissions/${submissionId}/cancel-eta`, fields),
+  })
+  if (cancelled) showToast(cancelled.message || 'تم إلغاء الفاتورة في مصلحة الضرائب.', 'success')
+  if (invoiceId) await openEtaSubmitModal(invoiceId)
+}
+
+Object.assign(
+  erpModules,
+  withRight('sales.invoice.post', { openEtaSubmitModal, refreshEtaSubmissionStatus: refreshStatus }),
+  withRight('sales.invoice.cancel', { cancelEtaDocument: cancelDocument }),
+)
