@@ -440,6 +440,8 @@ export const FIELD_MAP: Dictionary = dictionary({
   day: 'اليوم',
   held: 'الرصيد القائم',
   held_in_year: 'رصيد السنة',
+  worth_in_year: 'قيمة حركة السنة',
+  uncosted_in_year: 'كمية بلا تكلفة',
   stock_change: 'التغير في المخزون',
   is_swallowed: 'استوعبها جرد لاحق',
   is_counted: 'تم جرده',

@@ -56,6 +56,7 @@ import { v65 } from './065_answers_to_forms.ts'
 import { v66 } from './066_stock_by_day.ts'
 import { v67 } from './067_lots_of_stock_moves.ts'
 import { v68 } from './068_worth_of_stock_by_day.ts'
+import { v69 } from './069_units_of_salary_components.ts'
 
 export interface Migration {
   version: number
@@ -126,4 +127,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v66,
   v67,
   v68,
+  v69,
 ]
