@@ -13,6 +13,7 @@ import { manufacturingRows } from './manufacturing/routes.ts'
 import { partyRows } from './parties/routes.ts'
 import { payrollRows } from './payroll/routes.ts'
 import { notificationRows } from './platform/notifications/routes.ts'
+import { orderRows } from './platform/orders/routes.ts'
 import { publicRows, supportRows } from './platform/routes.ts'
 import { projectRows, reportRows } from './reports/routes.ts'
 import { setupRows } from './setup/routes.ts'
@@ -26,7 +27,7 @@ import { purchaseRows, salesRows, voucherRows } from './trading/routes.ts'
 
 /** Everything that the API answers, in the order in which it is tried. */
 export const api: readonly Section[] = [
-  { prefix: '/api/', rows: [...publicRows, ...networkRows, ...setupRows, ...authRows] },
+  { prefix: '/api/', rows: [...publicRows, ...networkRows, ...setupRows, ...authRows, ...orderRows] },
   {
     prefix: '/api/tenant/',
     rows: [

@@ -590,6 +590,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   locked_until: 'مقفل حتى',
   last_login_at: 'آخر تسجيل دخول',
   last_active_at: 'آخر نشاط',
+  last_contact_at: 'آخر اتصال للجهاز',
   session_id: 'جلسة الدخول',
   sessions_invalidated: 'إنهاء الجلسات السابقة',
   revoked_count: 'عدد الجلسات المنتهية',

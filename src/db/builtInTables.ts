@@ -124,6 +124,19 @@ export const BACK_OFFICE_TABLES: readonly Table[] = [
     ],
   },
   {
+    // The workstations that fetch the orders of their company.
+    name: 'company_workstations',
+    columns: `${COMPANY},
+      device_fingerprint TEXT NOT NULL,
+      device_name TEXT,
+      last_ip TEXT,
+      is_active INTEGER NOT NULL DEFAULT 1,
+      last_contact_at ${NOW},
+      created_at ${NOW},
+      PRIMARY KEY (company_id, device_fingerprint)`,
+    indexes: ['idx_company_workstations_device (device_fingerprint)'],
+  },
+  {
     name: 'superadmin_audit_logs',
     columns: `id TEXT PRIMARY KEY,
       company_id TEXT REFERENCES companies(id) ON DELETE SET NULL,

@@ -53,6 +53,22 @@ export function switchDatabase(newPath: string): Connection {
   return getDatabase()
 }
 
+/**
+ * Lets another process than the server work on the company's file. It is looked for anew, since the server may have
+ * moved it, and not kept open, since the server may exchange it.
+ */
+export function visitCompanyFile<T>(work: (file: Connection) => T): T {
+  dataConfigService.config = dataConfigService.loadConfig()
+  const path = findActiveDbPath()
+  if (!existsSync(path)) throw new Error('There is no company database here.')
+  const file = new Connection(path, PRAGMAS)
+  try {
+    return work(file)
+  } finally {
+    file.close()
+  }
+}
+
 /** Closes both files; the next call on a handle opens them again. */
 export function closeDatabase(): void {
   const closing = { Database: companyConnection, CentralDatabase: platformConnection }

@@ -17,10 +17,10 @@ import {
 import { join } from 'node:path'
 
 /** Replaces a file in one step: whatever happens on the way, the old content or the new one stands there whole. */
-export function writeFileAtomic(file: string, text: string): void {
+export function writeFileAtomic(file: string, text: string, mode = 0o666): void {
   const draft = `${file}.new`
   try {
-    writeFileSync(draft, text, { flush: true })
+    writeFileSync(draft, text, { flush: true, mode })
     renameSync(draft, file)
   } catch (error) {
     rmSync(draft, { force: true })

@@ -1,0 +1,297 @@
+import assert from 'node:assert/strict'
+import { generateKeyPairSync, type KeyObject } from 'node:crypto'
+import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, it } from 'node:test'
+import { verifyPassword } from '../../../src/access/passwords.ts'
+import { Connection } from '../../../src/db/connection.ts'
+import { centralDb, db } from '../../../src/db/connections.ts'
+import { writeFileAtomic } from '../../../src/db/files.ts'
+import { appPaths } from '../../../src/db/paths.ts'
+import { insertRow } from '../../../src/db/rows.ts'
+import {
+  getCommandStatus,
+  listCompanyCommands,
+  queuePasswordResetCommand,
+} from '../../../src/platform/orders/commands.ts'
+import { commandKeys } from '../../../src/platform/orders/keys.ts'
+import { sealPassword } from '../../../src/platform/orders/sealing.ts'
+import { proofOf, signOrder } from '../../../src/platform/orders/signing.ts'
+import { signWipeCommand } from '../../../src/platform/orders/wipes.ts'
+import { workstationsOf } from '../../../src/platform/orders/workstations.ts'
+import {
+  ADMIN,
+  CLERK,
+  COMPANY,
+  ctxOf,
+  OTHER_ADMIN,
+  OTHER_COMPANY,
+  PASSWORD,
+  PLATFORM_ADMIN,
+  signIn,
+  startServer,
+  tokenOf,
+} from '../../../tests/harness.ts'
+import { LocalDatabaseManager } from '../localCache/database.ts'
+import { DesktopCentralClient, type OrderResult } from './client.ts'
+
+const server = await startServer()
+const home = appPaths().home
+
+/** A workstation of its own folder and fingerprint; all of them reach the company's database. */
+function workstation(name: string, { isClient = false } = {}) {
+  process.env.QORVELIUM_LOCAL_DB_DIR = join(home, name)
+  const machine = {
+    fingerprint: name.padEnd(64, '0'),
+    hostname: `${name}-PC`,
+    machineGuid: name,
+    volumeSerial: 'VOL',
+  }
+  const localDatabase = new LocalDatabaseManager(() => machine)
+  const client = new DesktopCentralClient({
+    localDatabase,
+    workstation: () => machine,
+    getCentralApiUrl: () => server.url,
+    isClientMode: () => isClient,
+    folder: join(home, name),
+  })
+  return { ...machine, localDatabase, client }
+}
+
+const queue = (newPassword: string, targetUserId = CLERK) =>
+  queuePasswordResetCommand({
+    companyId: COMPANY,
+    targetUserId,
+    newPassword,
+    actorUser: ctxOf(PLATFORM_ADMIN).user,
+  })
+
+const hashOf = (userId: string) =>
+  db.get('SELECT password_hash AS hash FROM users WHERE id = ?', userId)?.hash
+const hasPassword = (password: string, userId = CLERK) => verifyPassword(password, hashOf(userId))
+const report = (commandId: string) => {
+  const { status, errorMessage } = getCommandStatus(commandId) ?? {}
+  return [status, errorMessage]
+}
+
+/** An order that was changed on its way, and signed with whatever key its sender had. */
+function smuggle(commandId: string, changes: object, key: KeyObject = commandKeys.signingKey()): void {
+  const order = centralDb.get<{ token: string }>(
+    'SELECT signed_command_token AS token FROM company_remote_commands WHERE id = ?',
+    commandId,
+  )
+  const claims = JSON.parse(Buffer.from(order?.token.split('.')[0] ?? '', 'base64').toString())
+  centralDb.run(
+    'UPDATE company_remote_commands SET signed_command_token = ? WHERE id = ?',
+    signOrder({ ...claims, ...changes }, key),
+    commandId,
+  )
+}
+
+describe('an order to give a user a new password', () => {
+  const { client, fingerprint } = workstation('host')
+  const isOnline = () => queue('Nile-2027').hasActiveDevice
+
+  it('finds a workstation that an administrator has signed in at', async () => {
+    assert.deepEqual(await client.pollRemoteCommands(), [])
+    await client.companySignedIn(COMPANY, tokenOf(CLERK), server.url)
+    await client.pollRemoteCommands()
+    assert.equal(isOnline(), false, 'Without the keys it could carry nothing out.')
+
+    await client.companySignedIn(COMPANY, tokenOf(ADMIN), server.url)
+    await client.pollRemoteCommands()
+    assert.equal(isOnline(), true)
+    assert.deepEqual(
+      workstationsOf(COMPANY).map(({ device_name }) => device_name),
+      ['host-PC'],
+    )
+    assert.equal(statSync(join(home, 'host', 'workstation-company.json')).mode & 0o777, 0o600)
+  })
+
+  it('is carried out once, by a workstation that has been started anew', async () => {
+    const token = signIn(CLERK)
+    db.run("UPDATE users SET failed_login_attempts = 5, locked_until = '2099-01-01' WHERE id = ?", CLERK)
+    const [first, order] = [queue('نيل-٢٠٢٧-x1'), queue('Nile "2028"')]
+    const { client: restarted } = workstation('host')
+
+    const [done, ...others] = await restarted.pollRemoteCommands()
+    assert.deepEqual([done?.commandId, done?.updated, others], [order.commandId, true, []])
+    assert.deepEqual(report(first.commandId), ['SUPERSEDED', null])
+    assert.deepEqual(report(order.commandId), ['APPLIED', null])
+    assert.ok(!JSON.stringify(listCompanyCommands(COMPANY)).includes('2028'))
+    const credentials = { companyEmail: 'info@nile.example.com', username: 'clerk', password: 'Nile "2028"' }
+    assert.equal((await server.api('POST', 'license/desktop-login', credentials, null)).success, true)
+    const old = await fetch(`${server.url}/api/auth/me`, { headers: { Authorization: `Bearer ${token}` } })
+    assert.equal(old.status, 401)
+
+    const hash = hashOf(CLERK)
+    centralDb.run("UPDATE company_remote_commands SET status = 'DELIVERED' WHERE id = ?", order.commandId)
+    // Another workstation of the company meets what the first one has noted beside the users.
+    for (const { client: any } of [workstation('host'), workstation('second')]) {
+      await any.companySignedIn(COMPANY, signIn(ADMIN), server.url)
+      const [again] = await any.processPendingRemoteCommands([
+        {
+          signedToken: listCompanyCommands(COMPANY).find(({ id }) => id === order.commandId)
+            ?.signed_command_token,
+        },
+      ])
+      assert.deepEqual([again?.replayed, again?.status], [true, 'APPLIED'])
+    }
+    assert.equal(hashOf(CLERK), hash)
+    assert.deepEqual(report(order.commandId), ['APPLIED', null])
+  })
+
+  it('changes nothing if it is forged, too old, for others or not to be followed', async () => {
+    const { privateKey } = generateKeyPairSync('ed25519')
+    const sealedFor = (commandId: string, password: string, targetUserId = CLERK) => {
+      const purpose = { commandId, companyId: COMPANY, targetUserId, keyDerivationSalt: 'ab'.repeat(16) }
+      const encryptedPayload = sealPassword(password, commandKeys.companySecret(COMPANY), purpose)
+      return { ...purpose, encryptedPayload }
+    }
+    const stranger = { targetUsername: 'nobody', targetUserEmail: null }
+    const cases: [string, (id: string) => void, RegExp][] = [
+      ['forged', (id) => smuggle(id, {}, privateKey), /^Invalid cryptographic signature: Wrong signature$/],
+      ['too old', (id) => smuggle(id, { expiresAt: '2026-01-01T00:00:00.000Z' }), /^Command expired$/],
+      [
+        'foreign',
+        (id) => smuggle(id, { companyId: OTHER_COMPANY }),
+        /^Cross-tenant protection: Company ID mismatch$/,
+      ],
+      [
+        'of another machine',
+        (id) => smuggle(id, { deviceFingerprint: 'ff' }),
+        /Meant for another workstation$/,
+      ],
+      ['for another user', (id) => smuggle(id, { targetUserId: ADMIN }), /unable to authenticate data/],
+      ['short', (id) => smuggle(id, sealedFor(id, 'abc1234')), /^POLICY_VIOLATION: يجب ألا تقل/],
+      [
+        'for nobody',
+        (id) => smuggle(id, { ...sealedFor(id, 'abcd1234', OTHER_ADMIN), ...stranger }),
+        /^USER_NOT_FOUND/,
+      ],
+    ]
+    const before = [CLERK, ADMIN, OTHER_ADMIN].map(hashOf)
+    for (const [name, change, reason] of cases) {
+      const { commandId } = queue('Wrong-2029')
+      change(commandId)
+      const [result] = await client.pollRemoteCommands()
+      assert.equal(result?.success, false, name)
+      const [status, fault] = report(commandId)
+      assert.deepEqual([name, status], [name, 'FAILED'])
+      assert.match(String(fault), reason, name)
+    }
+    assert.deepEqual([CLERK, ADMIN, OTHER_ADMIN].map(hashOf), before)
+
+    // A user who was entered anew in the company's own file is known there by his name.
+    const { commandId } = queue('Wrong-2029')
+    smuggle(commandId, sealedFor(commandId, 'Nile-2029', 'user_before'))
+    await client.pollRemoteCommands()
+    assert.ok(hasPassword('Nile-2029'))
+  })
+
+  it('is left alone by a workstation that works with the database of another', async () => {
+    const { client: reader } = workstation('reader', { isClient: true })
+    await reader.companySignedIn(COMPANY, tokenOf(ADMIN), server.url)
+    const { commandId } = queue('Nile-2030')
+    assert.deepEqual(await reader.pollRemoteCommands(), [])
+    assert.deepEqual(report(commandId), ['PENDING', null])
+  })
+
+  it("follows the company's data to another folder", async () => {
+    const moved = join(home, 'moved', 'qorvelium.db')
+    mkdirSync(join(home, 'moved'))
+    db.run('VACUUM INTO ?', moved)
+    writeFileAtomic(
+      appPaths().configFile,
+      JSON.stringify({ isConfigured: true, dataPath: join(home, 'moved') }),
+    )
+    const before = hashOf(CLERK)
+    queue('Moved-2030')
+    assert.equal((await client.pollRemoteCommands())[0]?.updated, true)
+    rmSync(appPaths().configFile)
+    const file = new Connection(moved, [])
+    const { hash } = file.get('SELECT password_hash AS hash FROM users WHERE id = ?', CLERK) ?? {}
+    file.close()
+    assert.deepEqual([verifyPassword('Moved-2030', hash), hashOf(CLERK)], [true, before])
+  })
+
+  it('is reported on only by workstations of the company', async () => {
+    const { commandId } = queue('Nile-2031')
+    const told = (facts: object) =>
+      server.api<OrderResult>(
+        'POST',
+        'license/commands/ack',
+        { commandId, companyId: COMPANY, ...facts },
+        null,
+      )
+    const secret = commandKeys.companySecret(COMPANY)
+    const proof = proofOf(secret, commandId, 'APPLIED', fingerprint)
+    const refused = [
+      {},
+      { status: 'APPLIED', deviceFingerprint: fingerprint },
+      { status: 'FAILED', deviceFingerprint: fingerprint, proof },
+      { proof: proofOf(commandKeys.companySecret(OTHER_COMPANY), commandId, 'APPLIED', '') },
+      { companyId: OTHER_COMPANY, deviceFingerprint: fingerprint, proof },
+    ]
+    for (const facts of refused) assert.equal((await told(facts)).status, 400, JSON.stringify(facts))
+    assert.equal(report(commandId)[0], 'PENDING')
+
+    const errorMessage = `Key and Hash of ${'x'.repeat(600)}`
+    const failed = { status: 'BROKEN', errorMessage, proof: proofOf(secret, commandId, 'BROKEN', '') }
+    assert.deepEqual((await told(failed)).data.success, false)
+    assert.deepEqual(report(commandId), ['FAILED', `*** and *** of ${'x'.repeat(485)}`])
+    assert.equal((await told({ deviceFingerprint: fingerprint, proof })).data.status, 'APPLIED')
+    assert.deepEqual(report(commandId), ['APPLIED', null])
+  })
+})
+
+it('the data of a deleted company goes from each workstation, and counts as gone only there', async () => {
+  const stations = [workstation('first'), workstation('other')]
+  const tombstone = { id: 'dtomb_1', company_id: COMPANY, company_name: 'النيل', affected_devices_count: 2 }
+  const order = (deviceFingerprint?: string) =>
+    signWipeCommand({ companyId: COMPANY, tombstoneId: tombstone.id, deviceFingerprint }).signedToken
+  for (const { client, localDatabase } of stations) {
+    await client.companySignedIn(COMPANY, signIn(ADMIN), server.url)
+    assert.equal((await client.syncMetadata(signIn(ADMIN))).success, true)
+    assert.equal(client.getLocalCompanyInfo()?.companyName, ctxOf().company?.name)
+    assert.ok(localDatabase.getUsersCache(COMPANY).length > 1)
+  }
+  insertRow('company_deletion_tombstones', { ...tombstone, signed_wipe_command: order() })
+  for (const { fingerprint } of stations)
+    insertRow('device_wipe_tombstones', {
+      id: `dwt_${fingerprint}`,
+      tombstone_id: tombstone.id,
+      company_id: COMPANY,
+      device_fingerprint: fingerprint,
+      signed_wipe_command: order(fingerprint),
+    })
+  const deletion = () =>
+    centralDb.get('SELECT confirmed_wiped_devices_count AS n, status FROM company_deletion_tombstones')
+  const confirm = (facts: object) =>
+    server.api<{ confirmed: boolean }>('POST', 'license/confirm-local-deletion', facts, null)
+
+  const [first, other] = stations as [ReturnType<typeof workstation>, ReturnType<typeof workstation>]
+  const deviceFingerprint = other.fingerprint
+  assert.equal((await confirm({ companyId: COMPANY, deviceFingerprint })).status, 400)
+  const stillThere = await confirm({
+    deviceFingerprint,
+    localWiped: false,
+    wipeToken: order(deviceFingerprint),
+  })
+  assert.equal(stillThere.data.confirmed, false)
+  for (const forged of [signWipeCommand({ companyId: OTHER_COMPANY }).token, order(first.fingerprint)])
+    assert.equal(
+      await other.client.processCompanyWipeOrder({ wipeLocalData: true, wipeCommand: forged }),
+      false,
+    )
+  assert.ok(other.localDatabase.getCompanyMeta(COMPANY))
+
+  await first.client.pollRemoteCommands()
+  assert.deepEqual(deletion(), { n: 1, status: 'PENDING_DEVICE_CONFIRMATIONS' })
+  assert.equal(first.localDatabase.getCompanyMeta(COMPANY), undefined)
+  assert.ok(other.localDatabase.getCompanyMeta(COMPANY))
+  await other.client.pollRemoteCommands()
+  assert.deepEqual(deletion(), { n: 2, status: 'COMPLETED' })
+  assert.equal(other.localDatabase.getUsersCache(COMPANY).length, 0)
+  assert.equal(hasPassword(PASSWORD, ADMIN), true)
+})

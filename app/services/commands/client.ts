@@ -1,0 +1,290 @@
+import { join } from 'node:path'
+import { nowUtc } from '../../../core/dates.ts'
+import { maskSecrets, type PasswordResetClaims } from '../../../core/orders/orders.ts'
+import { textOf } from '../../../core/text.ts'
+import type { Connection } from '../../../src/db/connection.ts'
+import { visitCompanyFile } from '../../../src/db/connections.ts'
+import { readVerificationKey, type WorkstationKeys } from '../../../src/platform/orders/keys.ts'
+import { proofOf, type Verified, verifyOrder } from '../../../src/platform/orders/signing.ts'
+import type { LocalDatabaseManager, Workstation } from '../localCache/database.ts'
+import { bearer, CentralServer } from './centralServer.ts'
+import { WorkstationCompany } from './company.ts'
+import { describeCompany, type LocalCompanyInfo, type SyncResult, syncMetadata } from './metadata.ts'
+import { isProcessed, noteProcessed, resetPassword } from './passwordReset.ts'
+
+/** What the central server's client needs of the program around it. */
+export interface Host {
+  localDatabase: LocalDatabaseManager
+  workstation: () => Workstation
+  getCentralApiUrl: () => string
+  /** Whether this workstation works with the database of another one. */
+  isClientMode: () => boolean
+  /** The folder of the program's own settings. */
+  folder: string
+}
+
+/** An order as the central server lists it. */
+export interface PendingRecord {
+  id?: string
+  commandId?: string
+  targetUserId?: string
+  signedToken?: string
+  signed_command_token?: string
+}
+
+/** What has become of one order. */
+export interface OrderResult {
+  commandId: string
+  success: boolean
+  error?: string
+  /** It had been carried out before. */
+  replayed?: true
+  updated?: true
+  status?: 'APPLIED' | 'FAILED'
+}
+
+export interface Report {
+  commandId: string
+  companyId: string
+  deviceFingerprint?: string
+  status: 'APPLIED' | 'FAILED'
+  targetUserId?: string | null
+  executionTimestamp?: string | null
+  errorMessage?: string | null
+}
+
+/** What the central server says of a company that has been deleted. */
+export interface DeletionNotice {
+  wipeLocalData?: unknown
+  wipeCommand?: unknown
+}
+
+/** A fingerprint that stands for any workstation. */
+const ANY_WORKSTATION = 'win_default_fingerprint'
+
+/** Speaks with the maker's central server for the company that works here. None of its operations ever rejects. */
+export class DesktopCentralClient {
+  readonly #host: Host
+  readonly #central: CentralServer
+  readonly #company: WorkstationCompany
+  /** The order to wipe that this run has reported on: the server goes on repeating it. */
+  #dealtWith: unknown
+
+  constructor(host: Host) {
+    this.#host = host
+    this.#central = new CentralServer(host.getCentralApiUrl)
+    this.#company = new WorkstationCompany(join(host.folder, 'workstation-company.json'))
+  }
+
+  /**
+   * Keeps the company whose people work here. The session opens the central server only where that is the server which
+   * has given it, and is shown to no other.
+   */
+  async companySignedIn(companyId: string, token: string, serverUrl: string): Promise<void> {
+    this.#company.remember(companyId)
+    if (this.#central.isAt(serverUrl)) await this.#fetchKeys(token)
+  }
+
+  /** Carries out what the central server has ordered. A workstation without a database of its own leaves that to others. */
+  async pollRemoteCommands(): Promise<OrderResult[]> {
+    const companyId = this.#company.id
+    if (!companyId || this.#host.isClientMode()) return []
+    try {
+      const { ok, data, ...reply } = await this.#askForOrders(companyId)
+      if (!ok) return []
+      if (data?.code === 'COMPANY_DELETED') {
+        if (data.wipeCommand !== this.#dealtWith) await this.processCompanyWipeOrder(data)
+        return []
+      }
+      return await this.processPendingRemoteCommands(
+        data?.commands ?? (reply as { commands?: unknown }).commands,
+      )
+    } catch {
+      // Offline; the next question follows in a few seconds.
+      return []
+    }
+  }
+
+  #askForOrders(companyId: string) {
+    const { fingerprint, hostname } = this.#host.workstation()
+    const { resetSecret } = this.#company.keys
+    const query = new URLSearchParams({ companyId, deviceFingerprint: fingerprint, deviceName: hostname })
+    return this.#central.ask(`/api/license/commands/pending?${query}`, {
+      headers: resetSecret ? { 'X-Workstation-Proof': proofOf(resetSecret, fingerprint) } : {},
+    })
+  }
+
+  async processPendingRemoteCommands(records: unknown): Promise<OrderResult[]> {
+    const results: OrderResult[] = []
+    for (const record of Array.isArray(records) ? (records as PendingRecord[]) : []) {
+      const result = await this.#process(record)
+      if (result) results.push(result)
+    }
+    return results
+  }
+
+  async #process(record: PendingRecord): Promise<OrderResult | undefined> {
+    const text = record.signedToken || record.signed_command_token
+    if (!text) return undefined
+    const id = record.commandId || record.id || ''
+    const verified = this.verifySignedToken(text)
+    if (!verified.valid)
+      return this.#refuse(id, verified.error, `Invalid cryptographic signature: ${verified.error}`)
+    const order = verified.claims as unknown as PasswordResetClaims
+    const { action, commandId, companyId, expiresAt } = order
+    if (action !== 'RESET_COMPANY_USER_PASSWORD') {
+      console.warn(`[RemoteCommands] Order passed over, since this program does not know "${action}".`)
+      return undefined
+    }
+    if (companyId !== this.#company.id)
+      return this.#refuse(commandId, 'Company ID mismatch', 'Cross-tenant protection: Company ID mismatch')
+    if (expiresAt && Date.parse(expiresAt) < Date.now()) return this.#refuse(commandId, 'Command expired')
+    return this.#carryOut(order, { ...record, commandId: id })
+  }
+
+  async #refuse(commandId: string, error: string, errorMessage = error): Promise<OrderResult> {
+    await this.#report({ commandId, status: 'FAILED', errorMessage })
+    return { commandId, success: false, error }
+  }
+
+  /** Nothing waits between the look for an earlier run and the record of this one, so no order is carried out twice. */
+  async #carryOut(
+    order: PasswordResetClaims,
+    record: PendingRecord & { commandId: string },
+  ): Promise<OrderResult> {
+    const { commandId } = order
+    if (this.#hasCarriedOut(commandId)) {
+      console.log(`[RemoteCommands] ${commandId} had been carried out before.`)
+      await this.#report({ commandId, status: 'APPLIED' })
+      return { commandId, success: true, replayed: true, status: 'APPLIED' }
+    }
+    try {
+      const targetUserId = resetPassword(order, this.#company.keys.resetSecret)
+      this.#tryLocally((file) => noteProcessed(file, order, targetUserId))
+      console.log(`[RemoteCommands] ${order.targetUsername} has a new password.`)
+      await this.#report({ commandId, status: 'APPLIED', targetUserId })
+      return { commandId, success: true, updated: true, status: 'APPLIED' }
+    } catch (error) {
+      const errorMessage = maskSecrets((error as Error).message || 'Execution error', 300)
+      console.error(`[RemoteCommands] ${commandId} has failed: ${errorMessage}`)
+      const { targetUserId = null } = record
+      await this.#report({ commandId: record.commandId, status: 'FAILED', targetUserId, errorMessage })
+      return { commandId: record.commandId, success: false, error: errorMessage, status: 'FAILED' }
+    }
+  }
+
+  #hasCarriedOut(commandId: string): boolean {
+    const look = (file: Connection) => isProcessed(file, commandId)
+    if (this.#tryLocally(look)) return true
+    try {
+      return visitCompanyFile(look)
+    } catch {
+      return false
+    }
+  }
+
+  /** The company's file decides; the workstation's own only knows as much as it can. */
+  #tryLocally<T>(work: (file: Connection) => T): T | undefined {
+    try {
+      return work(this.#host.localDatabase.init())
+    } catch (error) {
+      console.warn('[RemoteCommands] Local database not used:', (error as Error).message)
+      return undefined
+    }
+  }
+
+  #report(report: Omit<Report, 'companyId'>): Promise<void> {
+    return this.acknowledgeCommand({ ...report, companyId: this.#company.id ?? '' })
+  }
+
+  /** Tells the central server how an order has fared, with the proof that this workstation is one of the company's. */
+  async acknowledgeCommand(report: Report): Promise<void> {
+    const { fingerprint, hostname } = this.#host.workstation()
+    const { commandId, companyId, status, deviceFingerprint = fingerprint } = report
+    const { resetSecret } = this.#company.keys
+    const body = {
+      commandId,
+      companyId,
+      deviceFingerprint,
+      deviceName: hostname,
+      status,
+      targetUserId: report.targetUserId ?? null,
+      executionTimestamp: report.executionTimestamp ?? nowUtc(),
+      errorMessage: report.errorMessage ?? null,
+      proof: resetSecret ? proofOf(resetSecret, commandId, status, deviceFingerprint) : null,
+    }
+    try {
+      await this.#central.ask('/api/license/commands/ack', { method: 'POST', body })
+    } catch (error) {
+      // The order is listed again, and then reported on again.
+      console.warn(`[RemoteCommands] No report on ${commandId}:`, (error as Error).message)
+    }
+  }
+
+  /** Wipes what this workstation keeps of a deleted company, if the order to do so is genuine. */
+  async processCompanyWipeOrder({ wipeLocalData, wipeCommand }: DeletionNotice): Promise<boolean> {
+    const companyId = this.#company.id ?? ''
+    const wipeToken = textOf(wipeCommand) || null
+    const localWiped =
+      wipeLocalData === true &&
+      wipeToken !== null &&
+      this.#isOrderToWipe(wipeToken, companyId) &&
+      this.#host.localDatabase.wipeCompanyAccountingData(companyId)
+    const { fingerprint: deviceFingerprint } = this.#host.workstation()
+    const body = { companyId, deviceFingerprint, localWiped, wipeToken }
+    try {
+      await this.#central.ask('/api/license/confirm-local-deletion', { method: 'POST', body })
+      this.#dealtWith = wipeCommand
+    } catch (error) {
+      console.warn('[RemoteCommands] No report on the wiped data:', (error as Error).message)
+    }
+    return localWiped
+  }
+
+  #isOrderToWipe(text: string, companyId: string): boolean {
+    const order = this.verifySignedToken(text)
+    const { action, companyId: meant } = order.valid ? order.claims : {}
+    if (companyId && action === 'WIPE_LOCAL_COMPANY_DATA' && meant === companyId) return true
+    console.warn('[RemoteCommands] Order to wipe refused:', order.valid ? 'it means others' : order.error)
+    return false
+  }
+
+  /** The claims of an order that the central server has signed for this workstation, or for all of them. */
+  verifySignedToken(text: unknown): Verified {
+    const key = readVerificationKey(this.#company.keys.verificationKey)
+    if (!key) return { valid: false, error: 'No verification key' }
+    const order = verifyOrder(text, key)
+    const meant = order.valid ? order.claims.deviceFingerprint : undefined
+    const { fingerprint } = this.#host.workstation()
+    if (meant && meant !== fingerprint && ![meant, fingerprint].includes(ANY_WORKSTATION))
+      return { valid: false, error: 'Meant for another workstation' }
+    return order
+  }
+
+  /** Brings the company's record and its people into the local database. */
+  async syncMetadata(token?: string | null): Promise<SyncResult> {
+    const result = await syncMetadata(this.#central, this.#host.localDatabase, this.#company.id, token)
+    if (result.success && token) await this.#fetchKeys(token)
+    return result
+  }
+
+  /** The company's administrators alone are given its keys; with anybody else those that are known stay. */
+  async #fetchKeys(token: string): Promise<void> {
+    if (this.#host.isClientMode()) return
+    try {
+      const { ok, data } = await this.#central.ask('/api/license/commands/keys', {
+        headers: bearer(token),
+        timeoutMs: 8000,
+      })
+      if (ok && data) this.#company.rememberKeys(data as unknown as WorkstationKeys)
+    } catch (error) {
+      console.warn('[RemoteCommands] No keys from the central server:', (error as Error).message)
+    }
+  }
+
+  getLocalCompanyInfo(): LocalCompanyInfo | null {
+    const { id } = this.#company
+    const known = this.#tryLocally(() => this.#host.localDatabase.getCompanyMeta(id))
+    return id ? describeCompany(id, known) : null
+  }
+}

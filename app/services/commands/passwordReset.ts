@@ -1,0 +1,80 @@
+import { type PasswordResetClaims, temporaryPasswordFault } from '../../../core/orders/orders.ts'
+import { hashPassword } from '../../../src/access/passwords.ts'
+import type { Connection } from '../../../src/db/connection.ts'
+import { visitCompanyFile } from '../../../src/db/connections.ts'
+import { ensureTable } from '../../../src/db/schema.ts'
+import { openPassword } from '../../../src/platform/orders/sealing.ts'
+import { PROCESSED_COMMANDS } from '../localCache/schema.ts'
+
+const FAULTS = {
+  SHORT: 'POLICY_VIOLATION: يجب ألا تقل كلمة المرور عن 8 أحرف.',
+  ONE_KIND: 'POLICY_VIOLATION: يجب أن تحتوي كلمة المرور على أحرف وأرقام معاً.',
+}
+
+/** Gives the user of an order the password that it carries, and tells who that was. What fails changes nothing. */
+export function resetPassword(order: PasswordResetClaims, secret: string | undefined): string {
+  if (!secret) throw new Error('The installation has no reset secret.')
+  const password = openPassword(order.encryptedPayload, secret, order)
+  const fault = temporaryPasswordFault(password)
+  if (fault) throw new Error(FAULTS[fault])
+  return visitCompanyFile((file) => {
+    const userId = requireUser(file, order)
+    const hash = hashPassword(password)
+    file.transaction(() => {
+      setPassword(file, userId, hash)
+      noteProcessed(file, order, userId)
+    })
+    return userId
+  })
+}
+
+/** The user by id, else by name or mail address. Whoever is of no company, or of another one, is never meant. */
+function requireUser(file: Connection, order: PasswordResetClaims): string {
+  const { companyId, targetUserId, targetUsername, targetUserEmail } = order
+  const names = { id: targetUserId, username: targetUsername, email: targetUserEmail }
+  for (const [column, value] of Object.entries(names)) {
+    const user = value
+      ? file.get<{ id: string }>(
+          `SELECT id FROM users WHERE company_id = ? AND ${column} = ? AND COALESCE(is_super_admin, 0) = 0`,
+          companyId,
+          value,
+        )
+      : undefined
+    if (user) return user.id
+  }
+  throw new Error(
+    `USER_NOT_FOUND: المستخدم المستهدف غير موجود في قاعدة بيانات المنشأة المحلية (${targetUserId}).`,
+  )
+}
+
+/** Whoever was locked out can sign in at once, and whoever was signed in has to do so again. */
+function setPassword(file: Connection, userId: string, hash: string): void {
+  const { changes } = file.run(
+    `UPDATE users SET password_hash = ?, failed_login_attempts = 0, locked_until = NULL, updated_at = datetime('now')
+     WHERE id = ?`,
+    hash,
+    userId,
+  )
+  if (!changes) throw new Error('DB_ERROR: فشل تحديث سجل المستخدم في قاعدة البيانات المحلية.')
+  file.run('DELETE FROM sessions WHERE user_id = ?', userId)
+}
+
+export function noteProcessed(
+  file: Connection,
+  { commandId, companyId }: PasswordResetClaims,
+  userId: string,
+): void {
+  ensureTable(file, PROCESSED_COMMANDS)
+  file.run(
+    `INSERT OR REPLACE INTO local_processed_commands (id, command_type, company_id, target_user_id, status)
+     VALUES (?, 'RESET_USER_PASSWORD', ?, ?, 'APPLIED')`,
+    commandId,
+    companyId,
+    userId,
+  )
+}
+
+export function isProcessed(file: Connection, commandId: string): boolean {
+  ensureTable(file, PROCESSED_COMMANDS)
+  return file.get('SELECT 1 FROM local_processed_commands WHERE id = ?', commandId) !== undefined
+}

@@ -1,0 +1,43 @@
+import type { AnyRow, Value } from '../../../src/db/connection.ts'
+import type { LocalDatabaseManager } from './database.ts'
+
+const WRITING =
+  /\b(INSERT|UPDATE|DELETE|DROP|ALTER|CREATE|REPLACE|TRUNCATE|ATTACH|DETACH|PRAGMA|VACUUM|REINDEX)\b/i
+
+/** What a page is refused before anything is sent. It runs inside pages, so it knows nothing of this module. */
+export function checkLocalDbQuery(method: unknown, sql: unknown): void {
+  if (typeof sql !== 'string' || !/^\s*SELECT\b/i.test(sql) || sql.includes(';'))
+    throw new Error('Only single-statement SELECT queries are permitted over localDbQuery.')
+  if (method !== 'get' && method !== 'all')
+    throw new Error("Only 'get' and 'all' query methods are permitted.")
+}
+
+/** Lets a page read the workstation's own database. The page's own check may have been left out. */
+export function localDbQuery(
+  database: LocalDatabaseManager,
+  method: unknown,
+  sql: unknown,
+  params?: unknown,
+): AnyRow | AnyRow[] | undefined {
+  try {
+    const statement = readingStatement(sql)
+    if (method !== 'get' && method !== 'all')
+      throw new Error(`Unsupported method: ${method}. Only 'get' and 'all' are allowed.`)
+    return database[method](statement, ...(Array.isArray(params) ? (params as Value[]) : []))
+  } catch (error) {
+    console.warn('[Security] Query of a page refused:', (error as Error).message)
+    throw error
+  }
+}
+
+function readingStatement(sql: unknown): string {
+  if (!sql || typeof sql !== 'string') throw new Error('Invalid SQL statement: string expected.')
+  const statement = sql.trim()
+  if (statement.includes(';')) throw new Error('Multiple statement execution is prohibited.')
+  if (WRITING.test(statement))
+    throw new Error(
+      'Prohibited SQL operation: Only read-only parameterized SELECT queries are permitted over IPC.',
+    )
+  if (!/^SELECT\b/i.test(statement)) throw new Error('Only SELECT statements are permitted.')
+  return statement
+}

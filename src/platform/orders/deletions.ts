@@ -1,0 +1,156 @@
+import { nowUtc } from '../../../core/dates.ts'
+import { textOf } from '../../../core/text.ts'
+import { platformInquiriesDb } from '../../db/central.ts'
+import { centralDb, type Db } from '../../db/connections.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { verifyWipeCommand } from './wipes.ts'
+
+/** What workstations are told of a company that has been deleted for good. */
+export interface DeletionNotice {
+  code: 'COMPANY_DELETED'
+  wipeLocalData: boolean
+  /** The signed order to wipe: the workstation's own, else that of the whole company. */
+  wipeCommand: string | null
+}
+
+export function deletionNoticeFor(companyId: string, fingerprint: string): DeletionNotice | undefined {
+  const deletion = centralDb.get<{ wipeLocalData: number; wipeCommand: string | null }>(
+    `SELECT company.wipe_local_data AS wipeLocalData,
+       COALESCE(device.signed_wipe_command, company.signed_wipe_command) AS wipeCommand
+     FROM company_deletion_tombstones company
+     LEFT JOIN device_wipe_tombstones device ON device.tombstone_id = company.id AND device.device_fingerprint = ?
+     WHERE company.company_id = ? ORDER BY device.created_at DESC LIMIT 1`,
+    fingerprint,
+    companyId,
+  )
+  return deletion && { ...deletion, code: 'COMPANY_DELETED', wipeLocalData: Boolean(deletion.wipeLocalData) }
+}
+
+/** A workstation's word that it has wiped the data of a deleted company. */
+export interface DeletionReport {
+  companyId?: unknown
+  deviceFingerprint?: unknown
+  localWiped?: unknown
+  /** The order that it has followed. */
+  wipeToken?: unknown
+  clientIp?: string
+}
+
+export interface DeletionAnswer {
+  success: true
+  confirmed: boolean
+  message: string
+}
+
+/** Notes that a workstation has wiped a deleted company's data. Data that is still there is never noted as wiped. */
+export function confirmLocalDeletion(report: DeletionReport): DeletionAnswer {
+  const fingerprint = textOf(report.deviceFingerprint)
+  if (!fingerprint) throw new Refusal('بصمة الجهاز مطلوبة.')
+  const companyId = companyOf(report)
+  const confirmed = report.localWiped !== false && confirm({ ...report, companyId, fingerprint })
+  const message = confirmed
+    ? 'تم استلام تأكيد الجهاز لحذف بياناته المحلية وتسجيله بنجاح.'
+    : 'لم يُسجل تأكيد حذف البيانات المحلية لهذا الجهاز.'
+  return { success: true, confirmed, message }
+}
+
+const unsigned = () => new Refusal('أمر مسح البيانات غير موقع أو تالف.')
+
+/** The company that the order names, or the one that the workstation names where it has no order. */
+function companyOf({ wipeToken, companyId }: DeletionReport): string {
+  const named = textOf(companyId)
+  if (!wipeToken) return named
+  const order = verifyWipeCommand(wipeToken)
+  if (!order) throw unsigned()
+  if (named && named !== order.companyId)
+    throw new Refusal('معرف المنشأة في أمر المسح لا يطابق المنشأة المستهدفة.')
+  return order.companyId
+}
+
+interface Confirmation {
+  companyId: string
+  fingerprint: string
+  wipeToken?: unknown
+  clientIp?: string
+}
+
+function confirm(confirmation: Confirmation): boolean {
+  let isKnown = false
+  try {
+    isKnown = mark(centralDb, confirmation)
+  } catch (error) {
+    if (error instanceof Refusal) throw error
+    console.error('[RemoteCommands] Wiped workstation not recorded:', error)
+  }
+  try {
+    mark(platformInquiriesDb, confirmation)
+  } catch (error) {
+    console.warn('[RemoteCommands] Copy of the deletion not updated:', (error as Error).message)
+  }
+  return isKnown
+}
+
+interface WorkstationRecord {
+  id: string
+  company_id: string
+  tombstone_id: string
+  /** An order to wipe that the workstation has been given. */
+  wipeCommand: string | null
+}
+
+function mark(file: Db, confirmation: Confirmation): boolean {
+  const { fingerprint, clientIp = '127.0.0.1', wipeToken } = confirmation
+  const record = findRecord(file, confirmation)
+  if (!record) return false
+  // Whoever knows no more than the fingerprint has wiped nothing.
+  if (record.wipeCommand && !wipeToken) throw unsigned()
+  const now = nowUtc()
+  file.transaction(() => {
+    file.run(
+      `UPDATE device_wipe_tombstones SET status = 'CONFIRMED_DELETED', confirmed_at = ?, confirmation_ip = ?
+       WHERE id = ?`,
+      now,
+      clientIp,
+      record.id,
+    )
+    file.run(
+      `UPDATE pending_local_wipes SET status = 'CONFIRMED_DELETED', confirmed_at = ?, confirmed_ip = ?, updated_at = ?
+       WHERE company_id = ? AND COALESCE(device_fingerprint, '') IN ('', ?)`,
+      now,
+      clientIp,
+      now,
+      record.company_id,
+      fingerprint,
+    )
+    countConfirmations(file, record.tombstone_id, now)
+  })
+  return true
+}
+
+function findRecord(file: Db, { companyId, fingerprint }: Confirmation): WorkstationRecord | undefined {
+  return file.get(
+    `SELECT device.id, device.company_id, device.tombstone_id,
+       COALESCE(device.signed_wipe_command, company.signed_wipe_command) AS wipeCommand
+     FROM device_wipe_tombstones device
+     LEFT JOIN company_deletion_tombstones company ON company.id = device.tombstone_id
+     WHERE device.device_fingerprint = ? AND ? IN ('', device.company_id)
+     ORDER BY device.created_at DESC LIMIT 1`,
+    fingerprint,
+    companyId,
+  )
+}
+
+/** The deletion is complete when all workstations have confirmed that were known of at the time. */
+function countConfirmations(file: Db, tombstoneId: string, now: string): void {
+  file.run(
+    `UPDATE company_deletion_tombstones SET confirmed_wiped_devices_count = confirmed.count, updated_at = ?,
+       status = CASE WHEN confirmed.count >= affected_devices_count THEN 'COMPLETED'
+         ELSE 'PENDING_DEVICE_CONFIRMATIONS' END
+     FROM (SELECT COUNT(*) AS count FROM device_wipe_tombstones
+           WHERE tombstone_id = ? AND status = 'CONFIRMED_DELETED') confirmed
+     WHERE id = ?`,
+    now,
+    tombstoneId,
+    tombstoneId,
+  )
+}

@@ -1,0 +1,54 @@
+import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto'
+import type { EncryptedPayload, PasswordResetClaims } from '../../../core/orders/orders.ts'
+
+/** Bytes under AES-256-GCM, each time with a start of its own. */
+export interface Sealed {
+  iv: Buffer
+  authTag: Buffer
+  ciphertext: Buffer
+}
+
+const CIPHER = 'aes-256-gcm'
+const TAG_BYTES = 16
+
+export function seal(content: Uint8Array, key: Uint8Array): Sealed {
+  const iv = randomBytes(12)
+  const cipher = createCipheriv(CIPHER, key, iv)
+  const ciphertext = Buffer.concat([cipher.update(content), cipher.final()])
+  return { iv, authTag: cipher.getAuthTag(), ciphertext }
+}
+
+/** What was sealed; raises an error if the key is another one or a byte has changed. */
+export function unseal({ iv, authTag, ciphertext }: Sealed, key: Uint8Array): Buffer {
+  const decipher = createDecipheriv(CIPHER, key, iv, { authTagLength: TAG_BYTES })
+  decipher.setAuthTag(authTag)
+  return Buffer.concat([decipher.update(ciphertext), decipher.final()])
+}
+
+/** What makes the key of one order: nothing that was sealed for it opens for another user or company. */
+type Purpose = Pick<PasswordResetClaims, 'keyDerivationSalt' | 'companyId' | 'targetUserId' | 'commandId'>
+
+const LABEL = 'COMPANY_USER_RESET_ORDER:'
+
+function keyOf(secret: string, { keyDerivationSalt, companyId, targetUserId, commandId }: Purpose): Buffer {
+  const info = `${LABEL}${companyId}:${targetUserId}:${commandId}`
+  return Buffer.from(hkdfSync('sha256', secret, Buffer.from(keyDerivationSalt, 'hex'), info, 32))
+}
+
+/** A password as it stands in its order: only who holds the company's secret can read it. */
+export function sealPassword(password: string, secret: string, purpose: Purpose): string {
+  const { iv, authTag, ciphertext } = seal(Buffer.from(password), keyOf(secret, purpose))
+  const payload: EncryptedPayload = {
+    iv: iv.toString('hex'),
+    authTag: authTag.toString('hex'),
+    ciphertext: ciphertext.toString('hex'),
+  }
+  return JSON.stringify(payload)
+}
+
+export function openPassword(payload: string | EncryptedPayload, secret: string, purpose: Purpose): string {
+  const parts: EncryptedPayload = typeof payload === 'string' ? JSON.parse(payload) : payload
+  const bytes = (part: keyof EncryptedPayload) => Buffer.from(parts[part], 'hex')
+  const sealed = { iv: bytes('iv'), authTag: bytes('authTag'), ciphertext: bytes('ciphertext') }
+  return unseal(sealed, keyOf(secret, purpose)).toString()
+}

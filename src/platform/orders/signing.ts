@@ -1,0 +1,53 @@
+import { createHmac, type KeyObject, sign, timingSafeEqual, verify } from 'node:crypto'
+import { canonicalJson } from '../../../core/orders/canonicalJson.ts'
+
+export type Claims = Readonly<Record<string, unknown>>
+
+export type Verified = { valid: true; claims: Claims } | { valid: false; error: string }
+
+const SIGNATURE_BYTES = 64
+
+/** An order as it travels: the Base64 of its claims, a point, and the Base64 of the signature over them. */
+export function signOrder(claims: object, privateKey: KeyObject): string {
+  const text = Buffer.from(canonicalJson(claims))
+  return `${text.toString('base64')}.${sign(null, text, privateKey).toString('base64')}`
+}
+
+/** The claims of an order that was signed with the key's other half, or why they cannot be relied on. */
+export function verifyOrder(order: unknown, publicKey: KeyObject): Verified {
+  if (typeof order !== 'string' || !order.includes('.')) return refused('Malformed order')
+  const [payload = '', signature = ''] = order.split('.')
+  const claims = claimsOf(payload)
+  if (!claims) return refused('Unreadable order')
+  const signed = bytesOf(signature)
+  if (signed?.length !== SIGNATURE_BYTES) return refused('Malformed signature')
+  if (!verify(null, Buffer.from(canonicalJson(claims)), publicKey, signed)) return refused('Wrong signature')
+  return { valid: true, claims }
+}
+
+const refused = (error: string): Verified => ({ valid: false, error })
+
+function claimsOf(payload: string): Claims | undefined {
+  try {
+    const claims: unknown = JSON.parse(bytesOf(payload)?.toString() ?? '')
+    return claims && typeof claims === 'object' && !Array.isArray(claims) ? (claims as Claims) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Base64 has several texts for the same bytes. Only the usual one counts, so that no order has a second form. */
+function bytesOf(base64: string): Buffer | undefined {
+  const bytes = Buffer.from(base64, 'base64')
+  return bytes.toString('base64') === base64 ? bytes : undefined
+}
+
+/** Shows that whoever states these facts holds the secret of a company. */
+export function proofOf(secret: string, ...facts: string[]): string {
+  return createHmac('sha256', secret).update(JSON.stringify(facts)).digest('hex')
+}
+
+export function isProof(given: unknown, secret: string, ...facts: string[]): boolean {
+  const [right, sent] = [proofOf(secret, ...facts), String(given ?? '')].map((text) => Buffer.from(text))
+  return right?.length === sent?.length && timingSafeEqual(right as Buffer, sent as Buffer)
+}

@@ -1,0 +1,65 @@
+import { storedNow } from '../../../core/dates.ts'
+import { centralDb } from '../../db/connections.ts'
+
+/** A workstation that fetches the orders of its company. */
+export interface CompanyWorkstation {
+  company_id: string
+  device_fingerprint: string
+  device_name: string | null
+  last_ip: string | null
+  is_active: number
+  last_contact_at: string
+}
+
+/** Workstations ask every few seconds; this much later their contact is noted again. */
+const NOTED_EVERY = '-1 minute'
+
+/** Notes that a workstation has been in contact. */
+export function touch(companyId: string, fingerprint: string, address: string, name: string | null): void {
+  const isFresh = centralDb.get(
+    `SELECT 1 FROM company_workstations
+     WHERE company_id = ? AND device_fingerprint = ? AND last_contact_at > datetime('now', ?)`,
+    companyId,
+    fingerprint,
+    NOTED_EVERY,
+  )
+  if (isFresh) return
+  // Nobody is known of a company that is not.
+  centralDb.run(
+    `INSERT INTO company_workstations (company_id, device_fingerprint, device_name, last_ip, last_contact_at)
+     SELECT id, ?, ?, ?, ? FROM companies WHERE id = ?
+     ON CONFLICT (company_id, device_fingerprint) DO UPDATE SET device_name = excluded.device_name,
+       last_ip = excluded.last_ip, last_contact_at = excluded.last_contact_at`,
+    fingerprint,
+    name,
+    address,
+    storedNow(),
+    companyId,
+  )
+}
+
+export function workstationsOf(companyId: string): CompanyWorkstation[] {
+  return centralDb.all(
+    'SELECT * FROM company_workstations WHERE company_id = ? ORDER BY last_contact_at DESC',
+    companyId,
+  )
+}
+
+/** The company's workstation that was in contact last, unless all of them have been silent for a while. */
+export function onlineWorkstation(companyId: string): CompanyWorkstation | undefined {
+  return centralDb.get(
+    `SELECT * FROM company_workstations
+     WHERE company_id = ? AND is_active = 1 AND last_contact_at >= datetime('now', '-5 minutes')
+     ORDER BY last_contact_at DESC LIMIT 1`,
+    companyId,
+  )
+}
+
+/** Whether a workstation is known, but only as that of other companies. */
+export function isOfOthers(companyId: string, fingerprint: string): boolean {
+  const owners = centralDb.all<{ company_id: string }>(
+    'SELECT company_id FROM company_workstations WHERE device_fingerprint = ?',
+    fingerprint,
+  )
+  return owners.length > 0 && !owners.some(({ company_id }) => company_id === companyId)
+}
