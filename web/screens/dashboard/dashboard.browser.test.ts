@@ -79,17 +79,11 @@ it('names the year of its figures, and warns while the company looks at another 
   clearCalendar()
 })
 
-it('reminds of what is missing on invoices as soon as it can be entered', async () => {
+it('reminds of what is missing on invoices, and leads to where it is entered', async () => {
   await open()
-  const reminder = page.getByText('يرجى استكمال إعداد بيانات الشركة.')
-  await page.locator('.widget').first().waitFor()
-  assert.equal(await reminder.count(), 0)
-  await page.evaluate(async () => {
-    const modules = erpModules as Record<string, (...args: unknown[]) => unknown>
-    modules.renderCompanySettingsView = () => {}
-    await modules.renderDashboard?.()
-  })
-  await reminder.waitFor()
+  await page.getByText('يرجى استكمال إعداد بيانات الشركة.').waitFor()
+  await page.locator('a[href="#/settings/company"]', { hasText: 'استكمال' }).first().click()
+  await page.getByRole('heading', { name: 'إعدادات الشركة والملف التجاري' }).waitFor()
 })
 
 it('without an answer it says so, and tries again', async () => {
