@@ -9,6 +9,7 @@ import type { Section } from './http/routes.ts'
 import { accountRows, lookupRows } from './ledger/chart/routes.ts'
 import { fiscalRows } from './ledger/fiscal/routes.ts'
 import { journalRows } from './ledger/journal/routes.ts'
+import { manufacturingReportRows } from './manufacturing/reports/routes.ts'
 import { manufacturingRows } from './manufacturing/routes.ts'
 import { partyRows } from './parties/routes.ts'
 import { payrollRows } from './payroll/routes.ts'
@@ -56,6 +57,7 @@ export const api: readonly Section[] = [
       ...replenishmentRows,
       ...manufacturingRows,
       ...einvoiceRows,
+      ...manufacturingReportRows,
     ],
     missing: 'Tenant API endpoint not found.',
   },

@@ -1,3 +1,4 @@
+import { namesPackaging } from '../../../core/reportMatching.ts'
 import { TOLERANCE } from '../requests.ts'
 
 /** What an order says of itself, as far as its materials go. */
@@ -31,6 +32,8 @@ export interface BillComponent {
 
 /** A material line of an order. */
 export interface MaterialIssue {
+  /** That of the line; missing where nothing is stored. */
+  id?: string
   material: Material
   /** With the planned scrap. */
   planned_quantity: number
@@ -141,11 +144,9 @@ function total<Item>(list: readonly Item[], value: (item: Item) => number): numb
   return sum
 }
 
-const PACKAGING = /تعبئة|تغليف|تعبئه|كرتون|packaging|packing/i
-
 /** Whether a product is packaging by its kind, or by what its category is called. */
 export const isPackagingCheck = (product: { item_type: string | null; category: string | null }): boolean =>
-  product.item_type?.toUpperCase() === 'PACKAGING' || PACKAGING.test(product.category ?? '')
+  product.item_type?.toUpperCase() === 'PACKAGING' || namesPackaging(product.category)
 
 function planProducts(components: readonly BillComponent[], ratio: number): Map<string, ProductPlan> {
   const plans = new Map<string, ProductPlan>()

@@ -131,7 +131,7 @@ const componentsOf = (billIds: readonly string[]) =>
 
 const issuesOf = (orderIds: readonly string[]) =>
   ofOrders<Omit<MaterialIssue, 'material'> & NamesProduct>(
-    `SELECT production_order_id, product_id, planned_quantity, issued_quantity, returned_quantity, scrap_quantity,
+    `SELECT id, production_order_id, product_id, planned_quantity, issued_quantity, returned_quantity, scrap_quantity,
        unit_cost FROM production_material_issues`,
     orderIds,
   )

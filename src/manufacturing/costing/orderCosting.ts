@@ -7,6 +7,12 @@ import { type CostedOrder, loadOrderCostingInputs, type OrderCostingInput } from
 
 export type ProductionOrderCosting = ReturnType<typeof costOrder>
 
+/** The same without its materials and its allocations. */
+export type ProductionOrderFigures = ReturnType<typeof costFigures>
+
+/** A material line of an order: what was planned and issued, what became goods and what scrap, and what each has cost. */
+export type CostedMaterial = ReturnType<typeof shownIssue>
+
 /** What an order was planned to cost, and what it has cost so far. */
 export function calculateProductionOrderCosting(companyId: string, orderId: string): ProductionOrderCosting {
   const input = loadOrderCostingInputs(companyId, [orderId]).get(orderId)
@@ -43,6 +49,10 @@ export function costOrder(input: OrderCostingInput) {
     costAllocations: input.allocations,
   }
 }
+
+/** The materials alone, for those who list them. */
+export const costMaterials = (input: OrderCostingInput): CostedMaterial[] =>
+  materialsOf(input).classifiedIssues.map(shownIssue)
 
 const materialsOf = ({ order, components, issues, scrapLogs, allocations }: OrderCostingInput) =>
   classifyOrderMaterialIssues(order, components, issues, scrapLogs, sumAllocations(allocations).get('SCRAP'))
@@ -336,6 +346,7 @@ function shownIssue(classified: ClassifiedMaterialIssue) {
   const { id, name, sku } = issue.material
   const good = round(goodConsumedQty, 4)
   return {
+    lineId: issue.id,
     rawMaterialId: id,
     name,
     sku,

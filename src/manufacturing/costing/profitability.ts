@@ -217,5 +217,7 @@ function profitabilityRow(
     grossMarginPercentage: netRevenue > 0 ? round((grossProfit / netRevenue) * 100) : 0,
     markupPercentage: costOfGoodsSold > 0 ? round((grossProfit / costOfGoodsSold) * 100) : 0,
     isProfitable: grossProfit >= 0,
+    /** Sales and returns may leave nothing of each other, and yet there were some. */
+    isTraded: sold.length + returned.length > 0,
   }
 }

@@ -1,0 +1,68 @@
+/*
+ * What the filters of the manufacturing reports let pass. The server narrows the reports by these rules, and the page its
+ * list of products.
+ */
+import { normalizeArabic, textOf } from './text.ts'
+
+const folded = (value: unknown): string => normalizeArabic(value).replaceAll('ٱ', 'ا')
+
+/** Whether one of the fields contains what is searched for. A blank search passes all. */
+export function matchesSearch<Row extends object>(
+  row: Row,
+  search: string | null | undefined,
+  fields: readonly (keyof Row)[],
+): boolean {
+  const wanted = folded(search)
+  return wanted === '' || fields.some((field) => folded(row[field]).includes(wanted))
+}
+
+const PACKAGING = /تعبئة|تغليف|تعبئه|كرتون|packaging|packing/i
+
+/** Whether a text speaks of packaging. */
+export const namesPackaging = (text: string | null | undefined): boolean => PACKAGING.test(text ?? '')
+
+/** A product, as far as its classification goes. */
+export interface ClassifiedProduct {
+  item_type?: string | null
+  category?: string | null
+  name?: string | null
+  /** What a line of a bill says of it. */
+  item_category?: string | null
+}
+
+const codeOf = (value: unknown): string => textOf(value).toUpperCase()
+
+export const isPackagingItem = ({ item_type, category, name, item_category }: ClassifiedProduct): boolean =>
+  [item_category, item_type].some((code) => codeOf(code) === 'PACKAGING') ||
+  namesPackaging(category) ||
+  namesPackaging(name)
+
+/** What begins so names a category as the company has written it, instead of a kind of product. */
+export const OWN_CATEGORY = 'CAT:'
+
+export const FINISHED_GOODS: readonly string[] = ['FINISHED_GOODS', 'FINISHED_GOOD']
+export const RAW_MATERIALS: readonly string[] = ['RAW_MATERIAL', 'RAW_MATERIALS']
+
+/** Whether a product is of the category that is asked for: a kind of product, or `CAT:` with a category's own name. */
+export function matchesProductCategory(
+  product: ClassifiedProduct,
+  wanted: string | null | undefined,
+): boolean {
+  const filter = textOf(wanted)
+  if (!filter || filter === 'ALL') return true
+  const category = codeOf(product.category)
+  if (filter.startsWith(OWN_CATEGORY)) return category === codeOf(filter.slice(OWN_CATEGORY.length))
+
+  const code = filter.toUpperCase()
+  const type = codeOf(product.item_type)
+  const onBill = codeOf(product.item_category)
+  if (code === 'PACKAGING') return isPackagingItem(product)
+  if (RAW_MATERIALS.includes(code))
+    return (
+      !isPackagingItem(product) && (type === 'RAW_MATERIAL' || ['MATERIAL', 'RAW_MATERIAL'].includes(onBill))
+    )
+  if (FINISHED_GOODS.includes(code))
+    return !isPackagingItem(product) && ([...FINISHED_GOODS, 'PRODUCT'].includes(type) || (!type && !onBill))
+  if (['SEMI_FINISHED', 'SERVICE'].includes(code)) return type === code
+  return type === code || category === code
+}

@@ -1,0 +1,220 @@
+import { round } from '../../../core/numbers.ts'
+import { matchesSearch } from '../../../core/reportMatching.ts'
+import { db } from '../../db/connections.ts'
+import { and, type SqlClause } from '../../db/sql.ts'
+import type { Bom } from '../records.ts'
+import { chosen, type DateRange } from './filters.ts'
+import {
+  type DateRule,
+  matchesProductAndCategory,
+  ORDER_END,
+  ORDER_START,
+  ofStatus,
+  ofWarehouse,
+  within,
+} from './orders.ts'
+import { buildRow, byText, columnsOf, type RowOf, totals } from './rows.ts'
+import type { BillLine, ReportProduct, ReportRun } from './run.ts'
+
+/** A component with what a batch needs of it and what that costs today. Nothing is rounded yet. */
+function componentOf(line: BillLine) {
+  const { quantity, scrap_percentage, material } = line
+  const scrap = (quantity * scrap_percentage) / 100
+  const cost = material.cost_price
+  return {
+    line,
+    material,
+    scrap,
+    baseCost: quantity * cost,
+    scrapCost: scrap * cost,
+    isPackaging: line.item_category === 'PACKAGING' || PACKAGING_NAME.test(material.name),
+  }
+}
+
+type Component = ReturnType<typeof componentOf>
+
+/** This report goes by what a component is called, and not by its kind or its category. */
+const PACKAGING_NAME = /تعبئة|تغليف|تعبئه|packaging/i
+
+const COMPONENT_COLUMNS = columnsOf<Component>()(
+  ['id', null, ({ line }) => line.id],
+  ['rawMaterialId', null, ({ material }) => material.id],
+  ['rawMaterialName', null, ({ material }) => material.name],
+  ['rawMaterialSku', null, ({ material }) => material.sku],
+  ['unit', null, ({ line, material }) => line.unit || material.unit],
+  ['itemCategory', null, ({ line }) => line.item_category || 'RAW_MATERIAL'],
+  ['quantity', 4, ({ line }) => line.quantity],
+  ['scrapPercentage', 2, ({ line }) => line.scrap_percentage],
+  ['scrapQuantity', 4, 'scrap'],
+  ['effectiveQuantity', 4, ({ line, scrap }) => line.quantity + scrap],
+  ['standardUnitCost', 4, ({ material }) => material.cost_price],
+  ['baseMaterialCost', 2, 'baseCost'],
+  ['scrapCost', 2, 'scrapCost'],
+  ['lineTotalCost', 2, ({ baseCost, scrapCost }) => baseCost + scrapCost],
+  ['notes', null, ({ line }) => line.notes || ''],
+)
+
+type Bill = Omit<Bom, 'status'> & { status: string | null }
+
+/** A bill with what a batch costs by it. */
+interface Recipe {
+  bill: Bill
+  product: ReportProduct
+  components: readonly Component[]
+  material: number
+  packaging: number
+  scrap: number
+  scrapQuantity: number
+  labor: number
+  overhead: number
+  yieldQuantity: number
+}
+
+const batchCost = ({ material, packaging, scrap, labor, overhead }: Recipe): number =>
+  material + packaging + scrap + labor + overhead
+
+const COLUMNS = columnsOf<Recipe>()(
+  ['id', null, ({ bill }) => bill.id],
+  ['code', null, ({ bill }) => bill.code],
+  ['name', null, ({ bill }) => bill.name],
+  ['version', null, ({ bill }) => bill.version || '1.0'],
+  ['isActive', null, ({ bill }) => bill.is_active === 1],
+  ['status', null, ({ bill }) => bill.status || (bill.is_active ? 'ACTIVE' : 'DRAFT')],
+  ['finishedProductId', null, ({ product }) => product.id],
+  ['finishedProductName', null, ({ product }) => product.name],
+  ['finishedProductSku', null, ({ product }) => product.sku],
+  ['finishedProductUnit', null, ({ product }) => product.unit],
+  ['currentProductWac', 4, ({ product }) => product.cost_price],
+  ['yieldQuantity', null, 'yieldQuantity'],
+  [['outputUnit', 'yieldUnit'], null, ({ bill }) => bill.output_unit || 'kg'],
+  ['standardLaborHours', null, ({ bill }) => bill.standard_labor_hours || 0],
+  ['standardMachineHours', null, ({ bill }) => bill.standard_machine_hours || 0],
+  [
+    ['direct_materials_cost', 'rawMaterialCost', 'totalMaterialCost', 'totalDirectMaterialsCost'],
+    2,
+    'material',
+  ],
+  [['packaging_cost', 'packagingCost'], 2, 'packaging'],
+  ['totalMaterialsWithPackagingCost', 2, ({ material, packaging }) => material + packaging],
+  [['scrap_cost', 'scrapCost', 'plannedScrapCost'], 2, 'scrap'],
+  ['plannedScrapQuantity', 4, 'scrapQuantity'],
+  [['direct_labor_cost', 'laborCost'], 2, 'labor'],
+  [['manufacturing_overhead_cost', 'overheadCost'], 2, 'overhead'],
+  // Bills keep no other costs; pages expect the member all the same.
+  [['other_costs', 'otherCost'], 2, () => 0],
+  ['totalBatchCost', 2, batchCost],
+  [
+    'standardUnitCost',
+    4,
+    (recipe) => (recipe.yieldQuantity > 0 ? batchCost(recipe) / recipe.yieldQuantity : 0),
+  ],
+  ['itemsCount', null, ({ components }) => components.length],
+  ['items', null, ({ components }) => components.map((component) => buildRow(COMPONENT_COLUMNS, component))],
+  ['notes', null, ({ bill }) => bill.notes || ''],
+  ['packagingNotes', null, ({ bill }) => bill.packaging_notes || ''],
+)
+
+export type BomComponentRow = RowOf<Component, typeof COMPONENT_COLUMNS>
+export type BomRecipeRow = RowOf<Recipe, typeof COLUMNS>
+export type BomRecipeReport = ReturnType<typeof getBomRecipeReport>
+
+/** The bills with what a batch by each of them costs today. */
+export function getBomRecipeReport(run: ReportRun) {
+  const rows = selectBills(run)
+    .flatMap((bill) => {
+      const product = run.product(bill.finished_product_id)
+      return product && isAskedFor(run, bill) ? [buildRow(COLUMNS, recipeOf(run, bill, product))] : []
+    })
+    .filter((row) => isFound(row, run.filters.search))
+  const sums = totals(
+    rows,
+    ['totalComponents', null, 'itemsCount'],
+    ['totalDirectMaterialCost', 2, 'rawMaterialCost'],
+    ['totalScrapCost', 2, 'scrapCost'],
+    ['totalBatchCost', 2, 'totalBatchCost'],
+  )
+  const summary = {
+    totalBoms: rows.length,
+    activeBomsCount: rows.filter(({ isActive }) => isActive).length,
+    ...sums,
+    averageBatchCost: round(sums.totalBatchCost / (rows.length || 1)),
+  }
+  return { summary, rows, boms: rows }
+}
+
+/** A bill is of a status, a time or a warehouse also through the orders that were made by it. */
+function selectBills(run: ReportRun): Bill[] {
+  const { companyId, filters, range } = run
+  const usedIn = (orders: SqlClause): SqlClause => ({
+    sql: `bom.id IN (SELECT own.bom_id FROM production_orders own WHERE own.company_id = ? AND (${orders.sql}))`,
+    params: [companyId, ...orders.params],
+  })
+  const datedBy = (end: Partial<DateRange>) =>
+    either(within(end, BILL_CREATED), usedIn(within(end, USE_STARTED, USE_ENDED)))
+  const status = ofStatus(filters)
+  const warehouse = ofWarehouse(run, 'own')
+  const { sql, params } = and(
+    { sql: 'bom.company_id = ?', params: [companyId] },
+    status && usedIn(status),
+    warehouse && either(usedIn(warehouse), stockedIn(companyId, chosen(filters.warehouseId))),
+    // Each end of the time may be met by another order.
+    datedBy({ dateFrom: range.dateFrom }),
+    datedBy({ dateTo: range.dateTo }),
+  )
+  return db.all<Bill>(
+    `SELECT bom.* FROM boms bom WHERE ${sql} ORDER BY bom.code, bom.version DESC`,
+    ...params,
+  )
+}
+
+const BILL_CREATED: DateRule = { columns: ['bom.created_at'], skipEmpty: false }
+const USE_STARTED: DateRule = { ...ORDER_START, skipEmpty: false }
+const USE_ENDED: DateRule = { ...ORDER_END, skipEmpty: false }
+
+const either = (one: SqlClause, other: SqlClause): SqlClause => ({
+  sql: `(${one.sql}) OR (${other.sql})`,
+  params: [...one.params, ...other.params],
+})
+
+/** The bills of which a warehouse keeps the product or a component. */
+function stockedIn(companyId: string, warehouseId: string | undefined): SqlClause {
+  const stocked = 'IN (SELECT product_id FROM warehouse_stock WHERE company_id = ? AND warehouse_id = ?)'
+  return {
+    sql: `bom.finished_product_id ${stocked}
+      OR bom.id IN (SELECT bom_id FROM bom_items WHERE raw_material_id ${stocked})`,
+    params: [companyId, warehouseId, companyId, warehouseId],
+  }
+}
+
+function isAskedFor(run: ReportRun, { id, finished_product_id }: Bill): boolean {
+  const products = [finished_product_id, ...run.bomMaterials(id).keys()]
+  const isHere = !chosen(run.filters.warehouseId) || products.some((one) => run.warehouseProducts.has(one))
+  return isHere && matchesProductAndCategory(run, { product_id: finished_product_id, bom_id: id })
+}
+
+function recipeOf(run: ReportRun, bill: Bill, product: ReportProduct): Recipe {
+  const components = run
+    .bomLines(bill.id)
+    .toSorted((a, b) => byText(a.item_category, b.item_category) || byText(a.material.name, b.material.name))
+    .map(componentOf)
+  return {
+    bill,
+    product,
+    components,
+    ...totals(
+      components,
+      ['material', null, ({ isPackaging, baseCost }) => (isPackaging ? 0 : baseCost)],
+      ['packaging', null, ({ isPackaging, baseCost }) => (isPackaging ? baseCost : 0)],
+      ['scrap', null, 'scrapCost'],
+      ['scrapQuantity', null, 'scrap'],
+    ),
+    labor: bill.labor_cost || 0,
+    overhead: bill.overhead_cost || 0,
+    yieldQuantity: bill.yield_quantity || 1,
+  }
+}
+
+/** A bill is found by what it makes and by each of its components. */
+const isFound = (row: BomRecipeRow, search: string | null): boolean =>
+  matchesSearch(row, search, ['code', 'name', 'finishedProductName', 'finishedProductSku', 'notes']) ||
+  row.items.some((item) => matchesSearch(item, search, ['rawMaterialName', 'rawMaterialSku', 'notes']))

@@ -1,0 +1,294 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import { reckonStockDays } from '../../db/stockDays.ts'
+import { writeStockMove } from '../../stock/writer.ts'
+import { cancelProductionOrder } from '../orders/ending.ts'
+import { issueMaterialsToProduction } from '../orders/issue.ts'
+import { releaseProductionOrder } from '../orders/lifecycle.ts'
+import { receiveFinishedGoods } from '../orders/receipt.ts'
+import { returnMaterialsFromProduction } from '../orders/returns.ts'
+import { sentFilters } from './filters.ts'
+import { getReport } from './registry.ts'
+import { openRun } from './run.ts'
+
+const ctx = ctxOf()
+const bread = bill()
+updateRow('products', BREAD, { sale_price: 5 })
+for (const product of [FLOUR, BAG]) stockUp(product, 1000)
+
+/** Ten loaves are planned at 21: flour for 10, bags for 5, wages of 4 and overhead of 2. */
+const make = (quantity: number): string => releaseProductionOrder(ctx, order(bread, quantity).id).id
+
+/** Made as planned. */
+const finished = make(100)
+issueMaterialsToProduction(ctx, finished, {})
+receiveFinishedGoods(ctx, finished, { quantity: 100, isFinalReceipt: true })
+
+/** Took twice the flour, gave some bags back, and a third is done. */
+const wasteful = make(60)
+issueMaterialsToProduction(ctx, wasteful, {
+  items: [
+    { productId: FLOUR, quantity: 60 },
+    { productId: BAG, quantity: 60 },
+  ],
+})
+returnMaterialsFromProduction(ctx, wasteful, { items: [{ productId: BAG, quantity: 10 }] })
+receiveFinishedGoods(ctx, wasteful, { quantity: 20 })
+
+const released = make(10)
+const draft = order(bread, 10).id
+const cancelled = make(10)
+cancelProductionOrder(ctx, cancelled, {})
+
+type Row = Record<string, unknown>
+type Findings = { summary: Row; rows: Row[] }
+const report = (key: string, filters: Record<string, string> = {}) =>
+  getReport(key, openRun(COMPANY, sentFilters(filters))) as unknown as Findings
+
+const rowOf = ({ rows }: Findings, orderId: string): Row => rows.find((row) => row.orderId === orderId) ?? {}
+
+describe('what orders have cost', () => {
+  it('beside their plan, with a judgement', () => {
+    const found = report('9')
+    const judgements: [string, Row][] = [
+      [
+        finished,
+        { varianceCost: 0, efficiencyStatus: 'FAVORABLE', evaluationNotes: 'مطابق للتكلفة المخططة' },
+      ],
+      // 120 for flour, 25 for bags, 24 and 12, where 126 were planned.
+      [
+        wasteful,
+        {
+          actualCost: 181,
+          varianceCost: 55,
+          variancePercentage: 43.65,
+          materialVariance: 60,
+          packagingVariance: -5,
+          efficiencyStatus: 'UNFAVORABLE',
+        },
+      ],
+      [released, { efficiencyStatus: 'PENDING', evaluationNotes: 'إنتاج جزئي قيد التشغيل' }],
+      [
+        draft,
+        { plannedCost: 21, varianceCost: 0, materialVariance: 0, evaluationNotes: 'لم يبدأ التشغيل بعد' },
+      ],
+    ]
+    for (const [id, expected] of judgements) assert.partialDeepStrictEqual(rowOf(found, id), expected)
+    assert.deepEqual(rowOf(found, cancelled), {})
+    // The released order has its wages and overhead from its bill, the draft nothing.
+    const actual = 210 + 181 + 6
+    assert.partialDeepStrictEqual(found.summary, {
+      ordersCount: 4,
+      totalPlannedCost: 378,
+      totalActualCost: actual,
+      netVariance: actual - 378,
+      variancePercentage: 5.03,
+    })
+  })
+
+  it('of cancelled orders is nothing, and they count only where they are asked for', () => {
+    for (const key of ['9', '10']) {
+      const alone = report(key, { orderId: cancelled })
+      assert.partialDeepStrictEqual(alone.rows[0], { status: 'CANCELLED', targetQuantity: 0, plannedCost: 0 })
+      assert.equal(alone.summary.ordersCount, 0)
+      assert.equal(report(key, { status: 'CANCELLED' }).summary.ordersCount, 1)
+    }
+  })
+
+  it('by its parts', () => {
+    const found = report('cost-breakdown')
+    assert.partialDeepStrictEqual(rowOf(found, finished), {
+      totalCost: 210,
+      materialCost: 100,
+      materialSharePercentage: 47.62,
+      packagingSharePercentage: 23.81,
+      unitCost: 2.1,
+    })
+    assert.partialDeepStrictEqual(rowOf(found, draft), {
+      varianceCost: 0,
+      materialVariance: -10,
+      laborSharePercentage: 0,
+    })
+    assert.partialDeepStrictEqual(found.summary, { grandTotalProductionCost: 397, materialCostShare: 55.42 })
+  })
+
+  it('for each unit', () => {
+    const found = report('unit-cost')
+    assert.deepEqual(new Set(found.rows.map(({ orderId }) => orderId)), new Set([finished, wasteful]))
+    assert.partialDeepStrictEqual(rowOf(found, wasteful), {
+      plannedUnitCost: 2.1,
+      actualUnitCost: 9.05,
+      unitCostDifference: 6.95,
+      unitGrossMargin: -4.05,
+      unitGrossMarginPercentage: -81,
+    })
+    // 100 at 2.10 and 20 at 9.05.
+    assert.deepEqual(found.summary, {
+      batchesEvaluated: 2,
+      totalProducedQuantity: 120,
+      weightedAverageUnitCost: 3.2583,
+    })
+    assert.equal(report('unit-cost', { status: 'DRAFT' }).rows.length, 1)
+  })
+})
+
+describe('work in progress', () => {
+  it('agrees with the ledger, whatever is shown of it', () => {
+    const all = report('wip')
+    assert.deepEqual(new Set(all.rows.map(({ orderId }) => orderId)), new Set([wasteful, released]))
+    assert.equal(all.summary.isReconciled, true)
+    const some = report('wip', { search: 'لا شيء' })
+    assert.partialDeepStrictEqual(some.summary, {
+      openOrdersCount: 0,
+      totalWipBalance: 0,
+      glAccount1250Balance: all.summary.glAccount1250Balance,
+      isReconciled: true,
+    })
+    assert.deepEqual(report('wip', { orderId: finished }).rows, [])
+  })
+
+  it('differs from five hundredths on', () => {
+    const moveBy = (amount: number) =>
+      db.run('UPDATE production_orders SET wip_cost = wip_cost + ? WHERE id = ?', amount, wasteful)
+    for (const [amount, isReconciled] of [
+      [0.04, true],
+      [0.05, false],
+    ] as const) {
+      moveBy(amount)
+      assert.partialDeepStrictEqual(report('wip').summary, {
+        reconciliationDiscrepancy: amount,
+        isReconciled,
+      })
+      moveBy(-amount)
+    }
+  })
+
+  it('counts days from the instant of the start, which is stored in UTC', () => {
+    const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString().slice(0, 19)
+    const days = [23, 25, -5].map((hours) => {
+      updateRow('production_orders', wasteful, { started_at: hoursAgo(hours).replace('T', ' ') })
+      return rowOf(report('wip'), wasteful).daysInProgress
+    })
+    assert.deepEqual(days, [0, 1, 0])
+  })
+})
+
+describe('what production has left in the warehouses', () => {
+  it('is listed with the order, also what was returned', () => {
+    const found = report('warehouse-movements', { orderId: wasteful })
+    const bags = found.rows.filter(({ productId }) => productId === BAG)
+    const { order_number } = db.get<{ order_number: string }>(
+      'SELECT order_number FROM production_orders WHERE id = ?',
+      wasteful,
+    ) as { order_number: string }
+    assert.deepEqual(
+      bags.map(({ type, quantity, orderNumber }) => [type, quantity, orderNumber]),
+      [
+        ['IN', 10, order_number],
+        ['OUT', 60, order_number],
+      ],
+    )
+    assert.partialDeepStrictEqual(found.summary, { totalQuantityIn: 30, totalQuantityOut: 120 })
+  })
+
+  it('is worth its average cost, and shown by warehouse', () => {
+    const [row, ...others] = report('fg-valuation').rows
+    assert.deepEqual(others, [])
+    assert.partialDeepStrictEqual(row, {
+      productId: BREAD,
+      warehouseId: SHOP,
+      quantityOnHand: 120,
+      potentialRevenue: 600,
+    })
+    const everywhere = report('fg-valuation', { showZeroStock: 'true' })
+    assert.deepEqual(new Set(everywhere.rows.map(({ warehouseId }) => warehouseId)), new Set([STORE, SHOP]))
+    assert.equal(everywhere.summary.totalFinishedProductsCount, 1)
+    const filters: [Record<string, string>, number][] = [
+      [{ productId: FLOUR }, 1],
+      [{ productId: SALT }, 0],
+      [{ category: 'PACKAGING' }, 1],
+      [{ category: 'SERVICE' }, 0],
+      [{ status: 'CANCELLED' }, 1],
+      [{ dateFrom: '2026-03-02' }, 0],
+    ]
+    for (const [filter, count] of filters)
+      assert.equal(report('fg-valuation', filter).rows.length, count, JSON.stringify(filter))
+  })
+})
+
+describe('what products have earned', () => {
+  const sold = { company_id: COMPANY, warehouse_id: SHOP, status: 'POSTED' }
+  insertRow('sales_invoices', { ...sold, id: 'inv', invoice_number: 'inv', invoice_date: '2026-04-01' })
+  insertRow('sales_invoice_lines', {
+    id: 'line',
+    invoice_id: 'inv',
+    product_id: BREAD,
+    quantity: 50,
+    unit_price: 5,
+  })
+  insertRow('sales_returns', {
+    ...sold,
+    id: 'ret',
+    return_number: 'ret',
+    return_date: '2026-04-02',
+    original_invoice_id: 'inv',
+    original_invoice_number: 'inv',
+  })
+  insertRow('sales_return_lines', {
+    id: 'back',
+    return_id: 'ret',
+    product_id: SALT,
+    quantity: 3,
+    unit_price: 2,
+  })
+
+  it('counts returns of products that were sold before', () => {
+    const found = report('profitability')
+    assert.deepEqual(
+      found.rows.map(({ productId, unitsSold, netRevenue }) => [productId, unitsSold, netRevenue]),
+      [
+        [BREAD, 50, 250],
+        [SALT, -3, -6],
+      ],
+    )
+    assert.equal(found.summary.totalNetRevenue, 244)
+    assert.equal(report('profitability', { fiscalYearId: 'ALL' }).rows.length, 4)
+    assert.deepEqual(
+      report('profitability', { status: 'COMPLETED' }).rows.map(({ productId }) => productId),
+      [BREAD],
+    )
+  })
+
+  it('takes sales and stock of the same year, with a record or without', () => {
+    const { id } = writeStockMove({
+      companyId: COMPANY,
+      productId: BREAD,
+      type: 'IN',
+      quantity: 7,
+      unitCost: 2,
+      warehouseId: SHOP,
+      date: '2025-05-01',
+      referenceType: 'MANUAL',
+    })
+    // As it is once the record of its year is gone.
+    updateRow('stock_moves', id, { fiscal_year_id: null })
+    reckonStockDays(db)
+    const years: [string, [sold: number, unsold: number]][] = [
+      ['', [50, 120]],
+      ['fy_2026', [50, 120]],
+      ['سنة 2026', [50, 120]],
+      ['ALL', [50, 127]],
+    ]
+    for (const [fiscalYearId, expected] of years) {
+      const row = report('profitability', { fiscalYearId }).rows.find(({ productId }) => productId === BREAD)
+      assert.deepEqual([row?.unitsSold, row?.unsoldStockQuantity], expected, fiscalYearId)
+    }
+    updateRow('sales_invoices', 'inv', { invoice_date: '2025-06-01' })
+    const [before] = report('profitability', { fiscalYearId: '2025' }).rows
+    assert.partialDeepStrictEqual(before, { productId: BREAD, unitsSold: 50, unsoldStockQuantity: 7 })
+  })
+})

@@ -1,0 +1,131 @@
+import { round } from '../../../core/numbers.ts'
+import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
+import {
+  ALL_BUT_CANCELLED,
+  COST_STATES,
+  type CostedOrder,
+  costedOrders,
+  countedRows,
+  isCancelled,
+  isUnstarted,
+  PLANNED_COSTS,
+  PLANNED_TOTALS,
+  unlessCancelled,
+} from './costedOrders.ts'
+import { buildRow, columnsOf, percent, totals } from './rows.ts'
+import type { ReportRun } from './run.ts'
+
+interface Judged extends CostedOrder {
+  judgement: ReturnType<typeof judge>
+}
+
+/** How a part of the costs differs from its plan, once there is anything to compare. */
+const sinceStart =
+  (read: (costing: ProductionOrderFigures) => number) =>
+  ({ costing }: CostedOrder): number =>
+    isCancelled(costing) || isUnstarted(costing) ? 0 : read(costing)
+
+const COLUMNS = columnsOf<Judged>()(
+  ['orderId', null, ({ costing }) => costing.orderId],
+  ['orderNumber', null, ({ costing }) => costing.orderNumber],
+  ['productName', null, ({ costing }) => costing.productName],
+  ['productSku', null, ({ costing }) => costing.productSku],
+  ['status', null, ({ costing }) => costing.status],
+  ...PLANNED_COSTS,
+  [
+    ['actualMaterialCost', 'actualDirectMaterialCost'],
+    2,
+    unlessCancelled((costing) => costing.actualDirectMaterialCost),
+  ],
+  ['actualPackagingCost', 2, unlessCancelled((costing) => costing.actualPackagingCost)],
+  ['actualLaborCost', 2, unlessCancelled((costing) => costing.actualLaborCost)],
+  ['actualOtherDirectCost', 2, unlessCancelled((costing) => costing.actualOtherDirectCost)],
+  ['actualScrapCost', 2, unlessCancelled((costing) => costing.actualScrapCost)],
+  [
+    ['actualOverheadCost', 'actualTotalOverheadCost'],
+    2,
+    unlessCancelled((costing) => costing.actualTotalOverheadCost),
+  ],
+  [['actualCost', 'actualTotalCost'], 2, unlessCancelled((costing) => costing.totalActualProductionCost)],
+  ['varianceCost', 2, ({ judgement }) => judgement.variance],
+  ['variancePercentage', 2, ({ judgement }) => judgement.percentage],
+  ['materialVariance', 2, sinceStart((costing) => costing.materialVariance)],
+  ['packagingVariance', 2, sinceStart((costing) => costing.packagingVariance)],
+  ['laborVariance', 2, sinceStart((costing) => costing.laborVariance)],
+  ['overheadVariance', 2, sinceStart((costing) => costing.overheadVariance)],
+  ['otherDirectVariance', 2, sinceStart((costing) => costing.otherDirectVariance)],
+  ['scrapVariance', 2, sinceStart((costing) => costing.scrapVariance)],
+  [['costPerGoodUnit', 'unitCost'], 4, unlessCancelled((costing) => costing.costPerGoodFinishedUnit)],
+  ...COST_STATES,
+  ['efficiencyStatus', null, ({ judgement }) => judgement.efficiencyStatus],
+  ['evaluationNotes', null, ({ judgement }) => judgement.evaluationNotes],
+)
+
+const SAME = 0.0001
+
+type Verdict = readonly [
+  efficiencyStatus: 'FAVORABLE' | 'UNFAVORABLE' | 'PENDING' | 'CANCELLED',
+  evaluationNotes: string,
+]
+
+function judge(costing: ProductionOrderFigures) {
+  const { totalActualProductionCost: actual, plannedTotalCost: planned } = costing
+  const hasBegun = !isCancelled(costing) && !isUnstarted(costing)
+  const variance = hasBegun ? actual - planned : 0
+  const [efficiencyStatus, evaluationNotes] = verdictOn(costing, variance)
+  return { variance, percentage: percent(variance, planned), efficiencyStatus, evaluationNotes }
+}
+
+/** Below its plan an order has saved something only if all its costs are there and all is made. */
+function verdictOn(costing: ProductionOrderFigures, variance: number): Verdict {
+  const { plannedLaborCost, actualLaborCost, plannedOverheadCost, actualTotalOverheadCost } = costing
+  const lacksConversion =
+    (plannedLaborCost > 0 && actualLaborCost <= 0) ||
+    (plannedOverheadCost > 0 && actualTotalOverheadCost <= 0)
+  const isPartial = costing.status !== 'COMPLETED' && costing.producedQuantity < costing.targetQuantity
+  if (isCancelled(costing)) return ['CANCELLED', 'أمر ملغي']
+  if (isUnstarted(costing)) return ['PENDING', 'لم يبدأ التشغيل بعد']
+  if (variance > SAME) return ['UNFAVORABLE', 'تجاوز في التكلفة']
+  if (lacksConversion) return ['PENDING', 'أجور أو أعباء غير مسجلة']
+  if (isPartial) return ['PENDING', 'إنتاج جزئي قيد التشغيل']
+  return ['FAVORABLE', variance < -SAME ? 'وفر في التكلفة' : 'مطابق للتكلفة المخططة']
+}
+
+/** What orders were planned to cost and what they have cost, part by part. */
+export function getPlannedVsActualProductionCost(run: ReportRun) {
+  const rows = costedOrders(run, ALL_BUT_CANCELLED).map((costed) =>
+    buildRow(COLUMNS, { ...costed, judgement: judge(costed.costing) }),
+  )
+  const counted = countedRows(run, rows)
+  const sums = totals(
+    counted,
+    ...PLANNED_TOTALS,
+    ['totalActualCost', 2, 'actualCost'],
+    ['totalActualMaterialCost', 2, 'actualMaterialCost'],
+    ['totalActualPackagingCost', 2, 'actualPackagingCost'],
+    ['totalActualLaborCost', 2, 'actualLaborCost'],
+    ['totalActualOverheadCost', 2, 'actualOverheadCost'],
+    ['totalActualOtherDirectCost', 2, 'actualOtherDirectCost'],
+    ['totalScrapCost', 2, 'actualScrapCost'],
+    ['materialVariance', 2, 'materialVariance'],
+    ['packagingVariance', 2, 'packagingVariance'],
+    ['laborVariance', 2, 'laborVariance'],
+    ['overheadVariance', 2, 'overheadVariance'],
+    ['otherDirectVariance', 2, 'otherDirectVariance'],
+    ['scrapVariance', 2, 'scrapVariance'],
+  )
+  return { summary: { ordersCount: counted.length, ...sums, ...netVariance(sums) }, rows }
+}
+
+/** How far all orders together are from their plan. Those that have not begun are planned as well. */
+export function netVariance({
+  totalActualCost,
+  totalPlannedCost,
+}: Record<'totalActualCost' | 'totalPlannedCost', number>) {
+  const variance = round(totalActualCost - totalPlannedCost)
+  return {
+    netVariance: variance,
+    totalCostVariance: variance,
+    variancePercentage: round(percent(variance, totalPlannedCost)),
+  }
+}

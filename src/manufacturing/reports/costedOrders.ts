@@ -1,0 +1,99 @@
+import { matchesSearch } from '../../../core/reportMatching.ts'
+import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
+import {
+  matchesProductAndCategory,
+  ORDER_END,
+  ORDER_START,
+  type OrderSelection,
+  type SelectedOrder,
+  selectOrders,
+} from './orders.ts'
+import { columnsOf } from './rows.ts'
+import type { ReportRun } from './run.ts'
+
+export interface CostedOrder {
+  order: SelectedOrder
+  costing: ProductionOrderFigures
+}
+
+/** The orders of a report on costs, each with what it has cost. One that cannot be costed would make the sums wrong. */
+export function costedOrders(
+  run: ReportRun,
+  selection: Omit<OrderSelection, 'warehouse'>,
+  searched: readonly (keyof SelectedOrder)[] = [],
+): CostedOrder[] {
+  const orders = selectOrders(run, { ...selection, warehouse: 'links' }).filter(
+    (order) =>
+      matchesProductAndCategory(run, order) &&
+      matchesSearch(order, run.filters.search, ['order_number', 'product_name', 'product_sku', ...searched]),
+  )
+  run.about(orders)
+  return orders.map((order) => ({ order, costing: run.requireCosting(order.id) }))
+}
+
+/** Cancelled orders are shown only to those who ask for them. */
+export const ALL_BUT_CANCELLED: Omit<OrderSelection, 'warehouse'> = {
+  orderIdLifts: true,
+  defaultStatuses: ['DRAFT', 'RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED', 'COMPLETED'],
+  start: ORDER_START,
+  end: ORDER_END,
+  sort: 'own.created_at DESC, own.rowid DESC',
+}
+
+export const isCancelled = ({ status }: ProductionOrderFigures): boolean => status === 'CANCELLED'
+
+/** Nothing has been done for the order yet. Its costs are no saving. */
+export const isUnstarted = (costing: ProductionOrderFigures): boolean =>
+  costing.status === 'DRAFT' ||
+  (costing.status === 'RELEASED' && costing.totalActualProductionCost === 0 && costing.producedQuantity === 0)
+
+/** A figure of the costing. A cancelled order has neither planned nor cost anything. */
+export const unlessCancelled =
+  (read: (costing: ProductionOrderFigures) => number) =>
+  ({ costing }: CostedOrder): number =>
+    isCancelled(costing) ? 0 : read(costing)
+
+/** What was planned, and what has come of the quantity. */
+export const PLANNED_COSTS = columnsOf<CostedOrder>()(
+  ['targetQuantity', null, unlessCancelled((costing) => costing.targetQuantity)],
+  ['producedQuantity', null, unlessCancelled((costing) => costing.producedQuantity)],
+  [
+    ['plannedMaterialCost', 'plannedDirectMaterialCost'],
+    2,
+    unlessCancelled((costing) => costing.plannedDirectMaterialCost),
+  ],
+  ['plannedPackagingCost', 2, unlessCancelled((costing) => costing.plannedPackagingCost)],
+  ['plannedLaborCost', 2, unlessCancelled((costing) => costing.plannedLaborCost)],
+  ['plannedOverheadCost', 2, unlessCancelled((costing) => costing.plannedOverheadCost)],
+  ['plannedOtherDirectCost', 2, unlessCancelled((costing) => costing.plannedOtherDirectCost)],
+  ['plannedScrapCost', 2, unlessCancelled((costing) => costing.plannedScrapCost)],
+  [['plannedCost', 'plannedTotalCost'], 2, unlessCancelled((costing) => costing.plannedTotalCost)],
+)
+
+/** The sums of these. */
+export const PLANNED_TOTALS = [
+  ['totalPlannedCost', 2, 'plannedCost'],
+  ['totalPlannedMaterialCost', 2, 'plannedMaterialCost'],
+  ['totalPlannedPackagingCost', 2, 'plannedPackagingCost'],
+  ['totalPlannedLaborCost', 2, 'plannedLaborCost'],
+  ['totalPlannedOverheadCost', 2, 'plannedOverheadCost'],
+  ['totalPlannedOtherDirectCost', 2, 'plannedOtherDirectCost'],
+  ['totalPlannedScrapCost', 2, 'plannedScrapCost'],
+] as const
+
+/** Whether wages, overhead and packaging were planned, and whether they have been counted yet. */
+export const COST_STATES = columnsOf<CostedOrder>()(
+  ['laborConfigured', null, ({ costing }) => costing.laborConfigured],
+  ['overheadConfigured', null, ({ costing }) => costing.overheadConfigured],
+  ['packagingConfigured', null, ({ costing }) => costing.packagingConfigured],
+  ['laborStatus', null, ({ costing }) => costing.laborStatus],
+  ['laborStatusLabel', null, ({ costing }) => costing.laborStatusLabel],
+  ['overheadStatus', null, ({ costing }) => costing.overheadStatus],
+  ['overheadStatusLabel', null, ({ costing }) => costing.overheadStatusLabel],
+  ['packagingStatus', null, ({ costing }) => costing.packagingStatus],
+  ['packagingStatusLabel', null, ({ costing }) => costing.packagingStatusLabel],
+)
+
+/** Sums leave cancelled orders out, unless it is they that were asked for. */
+export const countedRows = <Row extends { status: string }>({ filters }: ReportRun, rows: readonly Row[]) =>
+  filters.status === 'CANCELLED' ? rows : rows.filter(({ status }) => status !== 'CANCELLED')

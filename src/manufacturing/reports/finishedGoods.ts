@@ -1,0 +1,117 @@
+import { round } from '../../../core/numbers.ts'
+import { matchesSearch } from '../../../core/reportMatching.ts'
+import { db } from '../../db/connections.ts'
+import { and, equal } from '../../db/sql.ts'
+import { chosen } from './filters.ts'
+import { ofCategory, productsMade } from './madeProducts.ts'
+import { within } from './orders.ts'
+import { buildRow, columnsOf, percent, totals } from './rows.ts'
+import type { ReportProduct, ReportRun } from './run.ts'
+import { ORDER_DAY } from './unitCosts.ts'
+import { stockInYear } from './yearStock.ts'
+
+interface Warehouse {
+  id: string
+  name: string
+}
+
+interface Stocked {
+  product: ReportProduct
+  warehouse: Warehouse
+  quantity: number
+  worth: number
+  revenue: number
+}
+
+const COLUMNS = columnsOf<Stocked>()(
+  ['productId', null, ({ product }) => product.id],
+  ['productName', null, ({ product }) => product.name],
+  ['productSku', null, ({ product }) => product.sku],
+  ['unit', null, ({ product }) => product.unit],
+  ['warehouseId', null, ({ warehouse }) => warehouse.id],
+  ['warehouseName', null, ({ warehouse }) => warehouse.name],
+  ['quantityOnHand', 4, 'quantity'],
+  ['movingWacUnitCost', 4, ({ product }) => product.cost_price],
+  ['totalValuation', 2, 'worth'],
+  ['catalogSalePrice', 2, ({ product }) => product.sale_price],
+  ['potentialRevenue', 2, 'revenue'],
+  ['potentialGrossProfit', 2, ({ revenue, worth }) => revenue - worth],
+  ['potentialMarginPercentage', 2, ({ revenue, worth }) => percent(revenue - worth, revenue)],
+)
+
+const NOTHING = 0.0001
+
+/** What the goods that were made are worth where they lie, and what they would bring. */
+export function getFinishedGoodsInventoryValuation(run: ReportRun) {
+  const { showZeroStock, search } = run.filters
+  const products = finishedProducts(run)
+  const stockOf = stockInYear(run)
+  const rows = activeWarehouses(run)
+    .flatMap((warehouse) =>
+      products.map((product) => {
+        const quantity = stockOf(product.id, warehouse.id)
+        const [worth, revenue] = [quantity * product.cost_price, quantity * product.sale_price]
+        return buildRow(COLUMNS, { product, warehouse, quantity, worth, revenue })
+      }),
+    )
+    .filter((row) => showZeroStock || Math.abs(row.quantityOnHand) > NOTHING)
+    .filter((row) => matchesSearch(row, search, ['productName', 'productSku', 'warehouseName']))
+  const sums = totals(
+    rows,
+    ['totalFinishedStockQuantity', 4, 'quantityOnHand'],
+    ['totalFinishedGoodsValuation', 2, 'totalValuation'],
+    ['totalPotentialRevenue', 2, 'potentialRevenue'],
+  )
+  return {
+    summary: {
+      totalFinishedProductsCount: new Set(rows.map(({ productId }) => productId)).size,
+      ...sums,
+      totalPotentialGrossMargin: round(sums.totalPotentialRevenue - sums.totalFinishedGoodsValuation),
+    },
+    rows,
+    rulesNotice:
+      'مخزون المنتجات التامة غير المباعة يمثل أصلاً متداولاً في قائمة المركز المالي ولا يُعد إيراداً مبيعات لحين إصدار فاتورة بيع فعلية.',
+  }
+}
+
+const activeWarehouses = ({ companyId, filters }: ReportRun): Warehouse[] => {
+  const { sql, params } = and(
+    { sql: 'company_id = ? AND is_active = 1', params: [companyId] },
+    equal('id', chosen(filters.warehouseId)),
+  )
+  return db.all<Warehouse>(`SELECT id, name FROM warehouses WHERE ${sql} ORDER BY name`, ...params)
+}
+
+const FINISHED = ['FINISHED_GOODS', 'FINISHED_GOOD', 'PRODUCT']
+const PACKAGING_CATEGORY = /تعبئ|تغليف|packaging|packing/i
+const PACKAGING_NAME = /كرتون|شريط|عبوة|بكر/
+
+const isFinished = ({ item_type, category, name }: ReportProduct): boolean =>
+  FINISHED.includes(item_type ?? '') && !PACKAGING_CATEGORY.test(category ?? '') && !PACKAGING_NAME.test(name)
+
+/** The finished goods that the orders of the report have made or are making. */
+function finishedProducts(run: ReportRun): ReportProduct[] {
+  const { companyId, filters, range } = run
+  const status = chosen(filters.status) ?? 'COMPLETED'
+  const made = productsMade(companyId, equal('own.status', status), within(range, ORDER_DAY))
+  const asked = askedFor(run)
+  const isOfCategory = ofCategory(run)
+  return [...run.products.values()].filter(
+    (product) =>
+      made.has(product.id) &&
+      isFinished(product) &&
+      (asked?.has(product.id) ?? true) &&
+      isOfCategory(product),
+  )
+}
+
+/** The product of the filters, and what has been made of it by its bill or by what was issued for it. */
+function askedFor({ companyId, filters: { productId } }: ReportRun): ReadonlySet<string> | undefined {
+  if (!productId) return undefined
+  const made = productsMade(companyId, {
+    sql: `own.bom_id IN (SELECT bom_id FROM bom_items WHERE raw_material_id = ?)
+      OR own.id IN (SELECT production_order_id FROM production_material_issues WHERE product_id = ?)`,
+    params: [productId, productId],
+  })
+  return new Set([productId, ...made])
+}

@@ -1,0 +1,108 @@
+import { round } from '../../../core/numbers.ts'
+import { matchesSearch } from '../../../core/reportMatching.ts'
+import { db } from '../../db/connections.ts'
+import { and, equal } from '../../db/sql.ts'
+import type { FinishedGoodsReceipt, ProductionOrderStatus } from '../records.ts'
+import { chosen } from './filters.ts'
+import { type DateRule, matchesProductAndCategory, ofStatus, within } from './orders.ts'
+import { buildRow, columnsOf, percent, type RowOf, totals } from './rows.ts'
+import type { ReportProduct, ReportRun } from './run.ts'
+
+interface StoredReceipt extends FinishedGoodsReceipt {
+  order_number: string
+  order_status: ProductionOrderStatus
+  bom_id: string | null
+  warehouse_name: string | null
+  received_by_name: string | null
+}
+
+interface Receipt {
+  receipt: StoredReceipt
+  product: ReportProduct
+}
+
+const COLUMNS = columnsOf<Receipt>()(
+  ['id', null, ({ receipt }) => receipt.id],
+  ['orderId', null, ({ receipt }) => receipt.production_order_id],
+  ['orderNumber', null, ({ receipt }) => receipt.order_number],
+  ['orderStatus', null, ({ receipt }) => receipt.order_status],
+  ['productId', null, ({ product }) => product.id],
+  ['productName', null, ({ product }) => product.name],
+  ['productSku', null, ({ product }) => product.sku],
+  ['unit', null, ({ product }) => product.unit],
+  ['warehouseId', null, ({ receipt }) => receipt.warehouse_id],
+  ['warehouseName', null, ({ receipt }) => receipt.warehouse_name || '-'],
+  ['receivedAt', null, ({ receipt }) => receipt.received_at],
+  ['acceptedQuantity', 4, ({ receipt }) => receipt.quantity],
+  ['rejectedQuantity', 4, ({ receipt }) => receipt.rejected_quantity],
+  ['unitCost', 4, ({ receipt }) => receipt.unit_cost],
+  ['totalCost', 2, ({ receipt }) => receipt.total_cost],
+  ['lotNumber', null, ({ receipt }) => receipt.lot_number || '-'],
+  ['receivedByName', null, ({ receipt }) => receipt.received_by_name || 'النظام الآلي'],
+  ['notes', null, ({ receipt }) => receipt.notes || ''],
+)
+
+export type FinishedProductionRow = RowOf<Receipt, typeof COLUMNS>
+export type FinishedProductionReport = ReturnType<typeof getFinishedProductionQuantities>
+
+/** What has been received of finished goods, the latest first. */
+export function getFinishedProductionQuantities(run: ReportRun) {
+  const receipts = selectReceipts(run)
+  run.about(receipts.map(({ production_order_id: id }) => ({ id })))
+  const rows = receipts
+    .flatMap((receipt) => {
+      const { production_order_id: id, product_id, bom_id } = receipt
+      const product = run.product(product_id)
+      const isWanted = product && matchesProductAndCategory(run, { id, product_id, bom_id })
+      return isWanted ? [buildRow(COLUMNS, { receipt, product })] : []
+    })
+    .filter((row) =>
+      matchesSearch(row, run.filters.search, [
+        'orderNumber',
+        'productName',
+        'productSku',
+        'warehouseName',
+        'lotNumber',
+        'receivedByName',
+        'notes',
+      ]),
+    )
+  const sums = totals(
+    rows,
+    ['totalAcceptedQuantity', 4, 'acceptedQuantity'],
+    ['totalRejectedQuantity', 4, 'rejectedQuantity'],
+    ['totalValuation', 2, 'totalCost'],
+  )
+  const { totalAcceptedQuantity: accepted, totalRejectedQuantity: rejected } = sums
+  const rejectionRate = round(percent(rejected, accepted + rejected))
+  return { summary: { receiptsCount: rows.length, ...sums, rejectionRate }, rows }
+}
+
+const RECEIVED: DateRule = { columns: ['receipt.received_at'], skipEmpty: false }
+
+function selectReceipts({ companyId, filters, range }: ReportRun): StoredReceipt[] {
+  const warehouse = chosen(filters.warehouseId)
+  const { sql, params } = and(
+    { sql: 'receipt.company_id = ?', params: [companyId] },
+    ofStatus(filters),
+    equal('own.id', filters.orderId),
+    warehouse
+      ? {
+          sql: '? IN (receipt.warehouse_id, own.destination_warehouse_id, own.warehouse_id)',
+          params: [warehouse],
+        }
+      : undefined,
+    within(range, RECEIVED),
+  )
+  return db.all<StoredReceipt>(
+    `SELECT receipt.*, own.order_number, own.status AS order_status, own.bom_id,
+       warehouse.name AS warehouse_name, receiver.name AS received_by_name
+     FROM production_finished_goods_receipts receipt
+     JOIN production_orders own ON own.id = receipt.production_order_id AND own.company_id = receipt.company_id
+     LEFT JOIN warehouses warehouse
+       ON warehouse.id = receipt.warehouse_id AND warehouse.company_id = receipt.company_id
+     LEFT JOIN users receiver ON receiver.id = receipt.received_by
+     WHERE ${sql} ORDER BY receipt.received_at DESC, receipt.rowid DESC`,
+    ...params,
+  )
+}

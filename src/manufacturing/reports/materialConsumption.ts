@@ -1,0 +1,109 @@
+import { round } from '../../../core/numbers.ts'
+import { matchesSearch } from '../../../core/reportMatching.ts'
+import { and, equal, type SqlClause } from '../../db/sql.ts'
+import { chosen } from './filters.ts'
+import {
+  type ConsumedLine,
+  LINE_COLUMNS,
+  type LineFigures,
+  lineFigures,
+  type PlannedQuantities,
+  selectMaterialLines,
+} from './materialLines.ts'
+import { type DateRule, ofStatus, within } from './orders.ts'
+import { buildRow, columnsOf, type RowOf, totals } from './rows.ts'
+import type { ReportRun } from './run.ts'
+
+const COLUMNS = columnsOf<LineFigures>()(
+  ...LINE_COLUMNS,
+  ['isPackaging', null, 'isPackaging'],
+  ['warehouseId', null, ({ line }) => line.warehouse_id],
+  ['warehouseName', null, ({ line }) => line.warehouse_name || '-'],
+  ['plannedQuantity', 4, 'planned'],
+  ['grossPlannedQuantity', 4, 'gross'],
+  ['plannedScrapQuantity', 4, 'plannedScrap'],
+  ['issuedQuantity', 4, 'issued'],
+  ['returnedQuantity', 4, 'returned'],
+  ['scrapQuantity', 4, 'scrap'],
+  [['goodConsumedQuantity', 'netConsumedQuantity'], 4, 'consumed'],
+  ['totalDischargedQuantity', 4, 'discharged'],
+  ['unitCost', 4, 'unitCost'],
+  ['plannedCost', 2, 'plannedCost'],
+  ['plannedScrapCost', 2, 'plannedScrapCost'],
+  ['directMaterialCost', 2, 'materialCost'],
+  ['scrapCost', 2, 'scrapCost'],
+  ['actualCost', 2, 'materialCost'],
+  ['totalDischargedCost', 2, ({ materialCost, scrapCost }) => materialCost + scrapCost],
+  ['consumedDate', null, ({ line }) => line.created_at],
+  ['notes', null, ({ line }) => line.notes || ''],
+)
+
+export type MaterialConsumptionRow = RowOf<LineFigures, typeof COLUMNS>
+export type MaterialConsumptionReport = ReturnType<typeof getActualMaterialConsumption>
+
+/** What orders have been issued, and what became of it, the latest first. */
+export function getActualMaterialConsumption(run: ReportRun) {
+  const { filters, range } = run
+  const conditions = and(
+    { sql: 'line.issued_quantity > 0', params: [] },
+    ofStatus(filters),
+    equal('own.product_id', filters.finishedProductId),
+    ofLineWarehouse(run),
+    within(range, STARTED, ENDED),
+  )
+  const lines = selectMaterialLines(run, conditions, 'line.created_at DESC, line.rowid')
+  const rows = lineFigures(run, lines, plannedOnLine)
+    .map((figures) => buildRow(COLUMNS, figures))
+    .filter((row) =>
+      matchesSearch(row, filters.search, [
+        'orderNumber',
+        'finishedProductName',
+        'finishedProductSku',
+        'rawMaterialName',
+        'rawMaterialSku',
+        'warehouseName',
+        'notes',
+      ]),
+    )
+    .toArray()
+  const sums = totals(
+    rows,
+    [['totalNetConsumedQuantity', 'totalGoodConsumedQuantity'], 4, 'goodConsumedQuantity'],
+    ['totalScrapQuantity', 4, 'scrapQuantity'],
+    ['totalPlannedCost', 2, 'plannedCost'],
+    [['totalActualCost', 'totalDirectMaterialCost'], 2, 'directMaterialCost'],
+    ['totalScrapCost', 2, 'scrapCost'],
+    ['totalDischargedCost', 2, 'totalDischargedCost'],
+  )
+  const netVariance = round(sums.totalActualCost - sums.totalPlannedCost)
+  return { summary: { totalIssuesCount: rows.length, ...sums, netVariance }, rows }
+}
+
+/** A line is of the day on which it was written; the dates of its order only stand in for that. */
+const STARTED: DateRule = {
+  columns: ['line.created_at', 'own.start_date', 'own.planned_start_date'],
+  skipEmpty: true,
+}
+const ENDED: DateRule = {
+  columns: ['line.created_at', 'own.end_date', 'own.planned_completion_date'],
+  skipEmpty: true,
+}
+
+/** A line is also found by the warehouses that are meant to keep its material, or have some of it. */
+function ofLineWarehouse({ companyId, filters }: ReportRun): SqlClause | undefined {
+  const id = chosen(filters.warehouseId)
+  return id === undefined
+    ? undefined
+    : {
+        sql: `? IN (line.warehouse_id, own.source_warehouse_id) OR line.product_id IN (
+          SELECT product_id FROM product_warehouses WHERE warehouse_id = ? AND company_id = ?
+          UNION SELECT product_id FROM warehouse_stock WHERE warehouse_id = ? AND company_id = ?)`,
+        params: [id, id, companyId, id, companyId],
+      }
+}
+
+const plannedOnLine = ({ planned_quantity }: ConsumedLine): PlannedQuantities => ({
+  base: planned_quantity || 0,
+  gross: planned_quantity || 0,
+  scrap: 0,
+})

@@ -1,0 +1,172 @@
+import { matchesSearch } from '../../../core/reportMatching.ts'
+import { lineMatchesCategory, type UsedMaterial } from './materialLines.ts'
+import { type DateRule, type SelectedOrder, selectOrders } from './orders.ts'
+import { buildRow, byText, columnsOf, type RowOf, totals } from './rows.ts'
+import type { BillLine, ReportRun } from './run.ts'
+
+/** What an order needs by one line of its bill, and what of that it has got. */
+interface Requirement extends UsedMaterial {
+  order: SelectedOrder
+  line: BillLine
+  base: number
+  scrap: number
+  issued: number
+}
+
+const gross = ({ base, scrap }: Requirement): number => base + scrap
+const remaining = (need: Requirement): number => Math.max(0, gross(need) - need.issued)
+
+const COLUMNS = columnsOf<Requirement>()(
+  ['orderId', null, ({ order }) => order.id],
+  ['orderNumber', null, ({ order }) => order.order_number],
+  ['orderStatus', null, ({ order }) => order.status],
+  ['finishedProductName', null, ({ product }) => product.name],
+  ['finishedProductSku', null, ({ product }) => product.sku],
+  ['plannedStartDate', null, ({ order }) => order.planned_start_date || '-'],
+  ['plannedCompletionDate', null, ({ order }) => order.planned_completion_date || '-'],
+  ['sourceWarehouseId', null, ({ order }) => order.source_warehouse_id],
+  ['sourceWarehouseName', null, ({ order }) => order.source_warehouse_name || '-'],
+  ['rawMaterialId', null, ({ material }) => material.id],
+  ['rawMaterialName', null, ({ material }) => material.name],
+  ['rawMaterialSku', null, ({ material }) => material.sku],
+  ['unit', null, ({ line }) => line.unit],
+  ['itemCategory', null, ({ line }) => line.item_category],
+  ['baseRequiredQty', 4, 'base'],
+  ['plannedScrapQty', 4, 'scrap'],
+  ['plannedScrapPercentage', 2, ({ line }) => line.scrap_percentage],
+  ['grossRequiredQty', 4, gross],
+  ['alreadyIssuedQty', 4, 'issued'],
+  ['remainingRequiredQty', 4, remaining],
+  ['unitCost', 4, ({ material }) => material.cost_price],
+  ['baseRequiredCost', 2, ({ base, material }) => base * material.cost_price],
+  ['plannedScrapCost', 2, ({ scrap, material }) => scrap * material.cost_price],
+  ['totalGrossCost', 2, (need) => gross(need) * need.material.cost_price],
+  ['totalRemainingCost', 2, (need) => remaining(need) * need.material.cost_price],
+)
+
+export type MaterialRequirementRow = RowOf<Requirement, typeof COLUMNS>
+export type MaterialRequirementsReport = ReturnType<typeof getMaterialRequirementsReport>
+
+/** Here the planned dates come first, and an empty text is one of them. */
+const START: DateRule = {
+  columns: ['own.planned_start_date', 'own.start_date', 'own.created_at'],
+  skipEmpty: false,
+}
+const END: DateRule = {
+  columns: ['own.planned_completion_date', 'own.end_date', 'own.created_at'],
+  skipEmpty: false,
+}
+
+/** What open orders still need of their materials, by order and then for each material. */
+export function getMaterialRequirementsReport(run: ReportRun) {
+  const { search, category } = run.filters
+  const rows = selectOrders(run, {
+    join: ['product', 'bom'],
+    defaultStatuses: ['DRAFT', 'RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
+    orderIdLifts: true,
+    warehouse: 'links',
+    start: START,
+    end: END,
+    sort: 'own.order_number, own.rowid',
+  })
+    .flatMap((order) => requirementsOf(run, order))
+    .filter((need) => isAskedFor(run, need) && lineMatchesCategory(need, category))
+    .map((need) => buildRow(COLUMNS, need))
+    .filter((row) =>
+      matchesSearch(row, search, [
+        'orderNumber',
+        'finishedProductName',
+        'finishedProductSku',
+        'rawMaterialName',
+        'rawMaterialSku',
+        'sourceWarehouseName',
+      ]),
+    )
+  const materialSummary = [...Map.groupBy(rows, ({ rawMaterialId }) => rawMaterialId).values()].map(
+    summaryOfMaterial,
+  )
+  const summary = {
+    totalRequirementsLines: rows.length,
+    distinctMaterialsCount: materialSummary.length,
+    ...totals(
+      rows,
+      [['totalDirectMaterialCost', 'totalBaseRequiredCost'], 2, 'baseRequiredCost'],
+      ['totalPlannedScrapCost', 2, 'plannedScrapCost'],
+      ['totalGrossEstimatedCost', 2, 'totalGrossCost'],
+      ['totalNetRemainingCost', 2, 'totalRemainingCost'],
+    ),
+  }
+  return { summary, materialSummary, rows }
+}
+
+function requirementsOf(run: ReportRun, order: SelectedOrder): Requirement[] {
+  const product = run.product(order.product_id)
+  if (!product) return []
+  const batches = (order.target_quantity || 0) / (order.bom_yield_quantity || 1)
+  const needs = run.bomLines(order.bom_id).map((line): Requirement => {
+    const { material, item_category, quantity, scrap_percentage } = line
+    const base = quantity * batches
+    return {
+      order,
+      product,
+      line,
+      material,
+      item_category,
+      base,
+      scrap: (base * scrap_percentage) / 100,
+      issued: 0,
+    }
+  })
+  for (const lines of Map.groupBy(needs, ({ material }) => material.id).values()) spendIssued(run, lines)
+  return needs.sort((a, b) => byText(a.material.name, b.material.name))
+}
+
+/** Materials are issued to the order, whose bill may name one on several lines: the first line is served first. */
+function spendIssued(run: ReportRun, needs: readonly Requirement[]): void {
+  const [first] = needs
+  if (!first) return
+  const lines = run.materialLines(first.order.id).filter(({ product_id }) => product_id === first.material.id)
+  const { issued, returned } = totals(
+    lines,
+    ['issued', null, 'issued_quantity'],
+    ['returned', null, 'returned_quantity'],
+  )
+  let left = Math.max(0, issued - returned)
+  for (const need of needs) {
+    need.issued = need === needs.at(-1) ? left : Math.min(left, gross(need))
+    left -= need.issued
+  }
+}
+
+function isAskedFor({ filters }: ReportRun, { product, material }: Requirement): boolean {
+  const { productId, rawMaterialId } = filters
+  return (
+    (!productId || [product.id, material.id].includes(productId)) &&
+    (!rawMaterialId || material.id === rawMaterialId)
+  )
+}
+
+export type RequiredMaterial = ReturnType<typeof summaryOfMaterial>
+
+/** What all orders need of one material. The lines of bills may differ in unit; that of the first stands for all. */
+function summaryOfMaterial(rows: readonly MaterialRequirementRow[]) {
+  const { rawMaterialId, rawMaterialName, rawMaterialSku, unit, unitCost } = rows[0] as MaterialRequirementRow
+  return {
+    rawMaterialId,
+    rawMaterialName,
+    rawMaterialSku,
+    unit,
+    unitCost,
+    ...totals(
+      rows,
+      ['totalBaseRequiredQty', 4, 'baseRequiredQty'],
+      ['totalPlannedScrapQty', 4, 'plannedScrapQty'],
+      ['totalGrossRequiredQty', 4, 'grossRequiredQty'],
+      ['totalAlreadyIssuedQty', 4, 'alreadyIssuedQty'],
+      ['totalRemainingRequiredQty', 4, 'remainingRequiredQty'],
+      ['totalBaseRequiredCost', 2, 'baseRequiredCost'],
+      ['totalPlannedScrapCost', 2, 'plannedScrapCost'],
+      ['totalRemainingCost', 2, 'totalRemainingCost'],
+    ),
+  }
+}

@@ -1,0 +1,214 @@
+import {
+  FINISHED_GOODS,
+  isPackagingItem,
+  matchesProductCategory,
+  OWN_CATEGORY,
+  RAW_MATERIALS,
+} from '../../../core/reportMatching.ts'
+import { textOf } from '../../../core/text.ts'
+import { db } from '../../db/connections.ts'
+import { type FiscalYear, fiscalYears } from '../../ledger/fiscal/context.ts'
+import type { ProductionOrderStatus } from '../records.ts'
+import { chosen } from './filters.ts'
+import { dateExpr } from './orders.ts'
+import type { ReportProduct, ReportRun } from './run.ts'
+
+/** Something that a list offers. */
+interface Choice {
+  id: string
+  code: string
+  name: string
+}
+
+interface YearChoice extends Pick<FiscalYear, 'id' | 'name' | 'start_date' | 'end_date' | 'is_active'> {
+  year: string
+}
+
+export type ReportFilterOptions = ReturnType<typeof getReportFilterOptions>
+
+/** What the filters of the reports offer. Of the filters that are set, warehouse and category narrow the products. */
+export function getReportFilterOptions(run: ReportRun) {
+  return {
+    fiscalYears: yearChoices(run.companyId),
+    warehouses: warehouseChoices(run.companyId),
+    categories: categoryChoices(run),
+    statuses: statusChoices(run.companyId),
+    products: productChoices(run),
+  }
+}
+
+/** The fiscal years and, of years without one, those in which something was made. */
+function yearChoices(companyId: string): YearChoice[] {
+  const covered = new Set<string>()
+  const recorded = fiscalYears(companyId).map(({ id, name, start_date, end_date, is_active }) => {
+    const start = yearIn(start_date)
+    const end = yearIn(end_date) || start
+    for (const year of [start, end]) covered.add(year)
+    const isNamed = [start, end].some((year) => year && name?.includes(year))
+    const label = isNamed ? name : `${name || 'السنة المالية'} (${start})`
+    return { id, year: start || end, name: label, start_date, end_date, is_active }
+  })
+  const others = yearsOfRecords(companyId, [...covered]).map((year) => ({
+    id: year,
+    year,
+    name: `السنة المالية ${year}`,
+    start_date: `${year}-01-01`,
+    end_date: `${year}-12-31`,
+    is_active: 1,
+  }))
+  const keyOf = ({ year, start_date }: YearChoice) => year || start_date || ''
+  return [...recorded, ...others].sort((a, b) => (keyOf(a) === keyOf(b) ? 0 : keyOf(a) < keyOf(b) ? 1 : -1))
+}
+
+const yearIn = (date: string | null): string => (date ?? '').slice(0, 4)
+
+const START = [
+  'own.start_date',
+  'own.planned_start_date',
+  'own.released_at',
+  'own.started_at',
+  'own.created_at',
+]
+const END = ['own.end_date', 'own.planned_completion_date', 'own.completed_at', 'own.created_at']
+
+/** Where the years of manufacturing and of its sales stand: the columns of a date, and the records that have them. */
+const RECORDS: readonly [columns: readonly string[], from: string, where?: string][] = [
+  [START, 'production_orders own'],
+  [END, 'production_orders own'],
+  [
+    ['line.created_at', 'own.created_at'],
+    'production_orders own JOIN production_material_issues line ON line.production_order_id = own.id',
+  ],
+  [['own.received_at'], 'production_finished_goods_receipts own'],
+  [['own.created_at'], 'production_scrap_logs own'],
+  [['own.returned_at'], 'production_material_returns own'],
+  [['own.created_at'], 'boms own'],
+  [
+    ['own.created_at'],
+    'stock_moves own',
+    `own.reference_type IN ('PRODUCTION_ORDER', 'PRODUCTION', 'MANUFACTURING', 'PRODUCTION_RETURN',
+       'PRODUCTION_REVERSAL', 'BOM', 'SCRAP')
+     OR own.notes LIKE '%صرف خامات%' OR own.notes LIKE '%استلام منتج تام%' OR own.notes LIKE '%تصنيع%'
+     OR own.notes LIKE '%هالك%'`,
+  ],
+  [
+    ['own.invoice_date', 'own.created_at'],
+    'sales_invoices own',
+    'EXISTS (SELECT 1 FROM boms WHERE boms.company_id = own.company_id)',
+  ],
+]
+
+const YEARS_OF_RECORDS = RECORDS.map(([columns, from, where = 'TRUE']) => {
+  const year = `SUBSTR(${dateExpr({ columns, skipEmpty: true })}, 1, 4)`
+  // The years that are known already come first: nearly every record is of one, and needs no further look.
+  return `SELECT ${year} AS year FROM asked CROSS JOIN ${from}
+    WHERE own.company_id = company AND ${year} NOT IN (SELECT value FROM json_each(known)) AND (${where})`
+}).join(' UNION ')
+
+function yearsOfRecords(companyId: string, known: readonly string[]): string[] {
+  const years = db.all<{ year: string }>(
+    `WITH asked (company, known) AS (VALUES (?, ?)) SELECT year FROM (${YEARS_OF_RECORDS}) ORDER BY year DESC`,
+    companyId,
+    JSON.stringify(known),
+  )
+  return years.map(({ year }) => year).filter((year) => /^\d{4}$/.test(year))
+}
+
+const warehouseChoices = (companyId: string) =>
+  db.all<Choice & { is_default: number }>(
+    `SELECT id, name, COALESCE(code, '') AS code, is_default FROM warehouses
+     WHERE company_id = ? AND COALESCE(is_active, 1) = 1 ORDER BY is_default DESC, name`,
+    companyId,
+  )
+
+const KINDS: Readonly<Record<string, string>> = {
+  FINISHED_GOODS: 'منتج تام',
+  RAW_MATERIAL: 'مادة خام أولية',
+  PACKAGING: 'تعبئة وتغليف',
+  SEMI_FINISHED: 'نصف مصنع',
+  SERVICE: 'خدمة',
+}
+
+const choice = (code: string, name = code): Choice => ({ id: code, code, name })
+
+/** The kinds of products that the company has, then the categories as it has named them. */
+function categoryChoices(run: ReportRun): Choice[] {
+  const products = [...run.products.values()]
+  const found = new Set([...products.map(kindOf), ...kindsOnBills(run.companyId)])
+  const others = [...found].filter((kind) => !(kind in KINDS))
+  const own = new Set(
+    products.map(({ category }) => textOf(category)).filter((name) => name && !isKind(name)),
+  )
+  return [
+    ...Object.entries(KINDS)
+      .filter(([kind]) => found.has(kind))
+      .map(([kind, name]) => choice(kind, name)),
+    ...others.map((kind) => choice(kind)),
+    ...[...own].map((name) => choice(OWN_CATEGORY + name, name)),
+  ]
+}
+
+const isKind = (name: string): boolean =>
+  [...Object.keys(KINDS), ...FINISHED_GOODS, ...RAW_MATERIALS].includes(name.toUpperCase())
+
+/** The kind of which a product counts. Other kinds than the known ones stand for themselves. */
+function kindOf(product: ReportProduct): string {
+  const type = textOf(product.item_type).toUpperCase()
+  if (isPackagingItem(product)) return 'PACKAGING'
+  if (RAW_MATERIALS.includes(type)) return 'RAW_MATERIAL'
+  return !type || type === 'PRODUCT' || FINISHED_GOODS.includes(type) ? 'FINISHED_GOODS' : type
+}
+
+function kindsOnBills(companyId: string): string[] {
+  const kinds: Readonly<Record<string, string>> = {
+    MATERIAL: 'RAW_MATERIAL',
+    RAW_MATERIAL: 'RAW_MATERIAL',
+    PACKAGING: 'PACKAGING',
+  }
+  return db
+    .all<{ kind: string }>(
+      `SELECT DISTINCT UPPER(TRIM(item.item_category)) AS kind
+       FROM bom_items item JOIN boms bom ON bom.id = item.bom_id WHERE bom.company_id = ?`,
+      companyId,
+    )
+    .flatMap(({ kind }) => kinds[kind] ?? [])
+}
+
+const STATUS_DEFINITIONS: Readonly<Record<ProductionOrderStatus, string>> = {
+  COMPLETED: 'مكتمل (Completed)',
+  CANCELLED: 'ملغي (Cancelled)',
+  IN_PROGRESS: 'قيد التنفيذ (In Progress)',
+  PARTIALLY_COMPLETED: 'مكتمل جزئياً (Partially Completed)',
+  RELEASED: 'معتمد / جاهز للتشغيل (Released)',
+  DRAFT: 'مسودة (Draft)',
+}
+
+/** All that an order can be. What orders are at present comes first, after the two ways in which they end. */
+function statusChoices(companyId: string): Choice[] {
+  const stored = db
+    .all<{ status: string }>(
+      `SELECT DISTINCT UPPER(TRIM(status)) AS status FROM production_orders
+       WHERE company_id = ? AND TRIM(status) <> '' ORDER BY status`,
+      companyId,
+    )
+    .map(({ status }) => status)
+  const present = new Set(['COMPLETED', 'CANCELLED', ...stored])
+  const known = Object.keys(STATUS_DEFINITIONS)
+  const codes = [
+    ...known.filter((code) => present.has(code)),
+    ...known.filter((code) => !present.has(code)),
+    ...stored.filter((code) => !known.includes(code)),
+  ]
+  return codes.map((code) => choice(code, STATUS_DEFINITIONS[code as ProductionOrderStatus]))
+}
+
+/** With a warehouse those products in use that have to do with it, else all. */
+function productChoices(run: ReportRun) {
+  const { warehouseId, category } = run.filters
+  const isHere = chosen(warehouseId)
+    ? ({ id, is_active }: ReportProduct) => is_active === 1 && run.warehouseProducts.has(id)
+    : () => true
+  return [...run.products.values()]
+    .filter((product) => isHere(product) && matchesProductCategory(product, category))
+    .map(({ id, name, sku, unit, item_type, category }) => ({ id, name, sku, unit, item_type, category }))
+}

@@ -1,0 +1,209 @@
+import { FINISHED_GOODS, matchesProductCategory } from '../../../core/reportMatching.ts'
+import { db } from '../../db/connections.ts'
+import { and, equal, inList, type SqlClause } from '../../db/sql.ts'
+import type { ProductionOrder, ProductionOrderStatus } from '../records.ts'
+import { chosen, type DateRange, type ReportFilters } from './filters.ts'
+import type { ReportRun } from './run.ts'
+
+/** Where a record's day is looked for: in the first of these columns that has a value. Of an instant its date counts. */
+export interface DateRule {
+  columns: readonly string[]
+  /** Whether an empty text is no value. Where it is one, it stands before every day. */
+  skipEmpty: boolean
+}
+
+export function dateExpr({ columns, skipEmpty }: DateRule): string {
+  const days = columns.map((column) => {
+    const day = column.endsWith('_at') ? `SUBSTR(${column}, 1, 10)` : column
+    return skipEmpty ? `NULLIF(${day}, '')` : day
+  })
+  return `COALESCE(${days.join(', ')}, NULL)`
+}
+
+/** Holds records to the days of a report, by one date or by two. Without days it demands nothing. */
+export function within({ dateFrom, dateTo }: Partial<DateRange>, start: DateRule, end = start): SqlClause {
+  return and(
+    dateFrom ? { sql: `${dateExpr(start)} >= ?`, params: [dateFrom] } : undefined,
+    dateTo ? { sql: `${dateExpr(end)} <= ?`, params: [dateTo] } : undefined,
+  )
+}
+
+export const ORDER_START: DateRule = {
+  columns: ['own.start_date', 'own.planned_start_date', 'own.created_at'],
+  skipEmpty: true,
+}
+export const ORDER_END: DateRule = {
+  columns: ['own.end_date', 'own.planned_completion_date', 'own.created_at'],
+  skipEmpty: true,
+}
+
+export const NOT_CANCELLED: readonly ProductionOrderStatus[] = [
+  'DRAFT',
+  'RELEASED',
+  'IN_PROGRESS',
+  'PARTIALLY_COMPLETED',
+  'COMPLETED',
+]
+
+export interface OrderSelection {
+  /** What an order must still have to be listed. */
+  join?: readonly ('product' | 'bom')[]
+  /** Those that are listed unless the filters name one; missing for all. */
+  defaultStatuses?: readonly ProductionOrderStatus[]
+  /** Whether an order that is asked for by its id is listed in any status. */
+  orderIdLifts?: boolean
+  /** Whether a warehouse is only that of the order itself, or also one that its materials and its product know. */
+  warehouse: 'links' | 'own'
+  start: DateRule
+  end: DateRule
+  /** By which columns of `own`, the order, they are sorted. */
+  sort: string
+}
+
+/** An order as reports read it, with the names of what it points to. */
+export interface SelectedOrder
+  extends Pick<
+    ProductionOrder,
+    | 'id'
+    | 'order_number'
+    | 'status'
+    | 'bom_version'
+    | 'start_date'
+    | 'end_date'
+    | 'planned_start_date'
+    | 'planned_completion_date'
+    | 'source_warehouse_id'
+    | 'destination_warehouse_id'
+    | 'material_cost'
+    | 'wip_cost'
+    | 'started_at'
+    | 'completed_at'
+    | 'created_at'
+  > {
+  /** Missing where older versions have left them out. */
+  target_quantity: number | null
+  produced_quantity: number | null
+  product_id: string | null
+  bom_id: string | null
+  product_name: string | null
+  product_sku: string | null
+  product_unit: string | null
+  bom_code: string | null
+  bom_name: string | null
+  bom_yield_quantity: number | null
+  source_warehouse_name: string | null
+  destination_warehouse_name: string | null
+}
+
+const COLUMNS = `own.id, own.order_number, own.status, own.product_id, own.bom_id, own.bom_version, own.target_quantity,
+  own.produced_quantity, own.start_date, own.end_date, own.planned_start_date, own.planned_completion_date,
+  own.source_warehouse_id, own.destination_warehouse_id, own.material_cost, own.wip_cost, own.started_at,
+  own.completed_at, own.created_at, product.name AS product_name, product.sku AS product_sku,
+  product.unit AS product_unit, bom.code AS bom_code, bom.name AS bom_name,
+  bom.yield_quantity AS bom_yield_quantity, source.name AS source_warehouse_name,
+  destination.name AS destination_warehouse_name`
+
+/** The orders that a report is about, as far as status, order, warehouse and dates decide it. */
+export function selectOrders(run: ReportRun, selection: OrderSelection): SelectedOrder[] {
+  const { companyId, filters, range } = run
+  const { join = [], start, end, sort } = selection
+  const joined = (name: 'product' | 'bom', table: string, key: string) =>
+    `${join.includes(name) ? '' : 'LEFT '}JOIN ${table} ${name} ON ${name}.id = ${key} AND ${name}.company_id = own.company_id`
+  const { sql, params } = and(
+    { sql: 'own.company_id = ?', params: [companyId] },
+    ofStatus(filters, selection),
+    equal('own.id', filters.orderId),
+    ofWarehouse(run, selection.warehouse),
+    within(range, start, end),
+  )
+  const orders = db.all<SelectedOrder>(
+    `SELECT ${COLUMNS} FROM production_orders own
+     ${joined('product', 'products', 'own.product_id')}
+     ${joined('bom', 'boms', 'own.bom_id')}
+     LEFT JOIN warehouses source ON source.id = own.source_warehouse_id AND source.company_id = own.company_id
+     LEFT JOIN warehouses destination
+       ON destination.id = own.destination_warehouse_id AND destination.company_id = own.company_id
+     WHERE ${sql} ORDER BY ${sort}`,
+    ...params,
+  )
+  run.about(orders)
+  return orders
+}
+
+type StatusRule = Pick<OrderSelection, 'defaultStatuses' | 'orderIdLifts'>
+
+export function ofStatus(
+  { status, orderId }: ReportFilters,
+  { defaultStatuses, orderIdLifts }: StatusRule = {},
+): SqlClause | undefined {
+  if (status && status !== 'ALL') return equal('own.status', status)
+  const isLifted = !defaultStatuses || (orderIdLifts && orderId)
+  return isLifted ? undefined : inList('own.status', defaultStatuses)
+}
+
+const OWN_WAREHOUSE = '? IN (own.source_warehouse_id, own.destination_warehouse_id, own.warehouse_id)'
+
+/** An order also belongs to the warehouses that it was issued from or received into, and to those of its product. */
+const LINKED_WAREHOUSE = `${OWN_WAREHOUSE}
+  OR own.id IN (SELECT production_order_id FROM production_material_issues WHERE warehouse_id = ?
+    UNION SELECT production_order_id FROM production_finished_goods_receipts WHERE warehouse_id = ?)
+  OR own.product_id IN (SELECT product_id FROM product_warehouses WHERE warehouse_id = ? AND company_id = ?
+    UNION SELECT product_id FROM warehouse_stock WHERE warehouse_id = ? AND company_id = ?)`
+
+/** Holds orders, as `own`, to the warehouse of the filters. */
+export function ofWarehouse(
+  { companyId, filters }: ReportRun,
+  how: OrderSelection['warehouse'],
+): SqlClause | undefined {
+  const id = chosen(filters.warehouseId)
+  if (!id) return undefined
+  return how === 'own'
+    ? { sql: OWN_WAREHOUSE, params: [id] }
+    : { sql: LINKED_WAREHOUSE, params: [id, id, id, id, companyId, id, companyId] }
+}
+
+/** An order or, without its id, a bill: what is made, and by which bill. */
+export interface Made {
+  id?: string
+  product_id: string | null
+  bom_id: string | null
+}
+
+/** Whether an order makes what the filters ask for, or takes it as a material. */
+export const matchesProductAndCategory = (run: ReportRun, made: Made): boolean =>
+  matchesProduct(run, made) && matchesCategory(run, made, run.filters.category)
+
+function matchesProduct(run: ReportRun, { id, product_id, bom_id }: Made): boolean {
+  const { productId, finishedProductId, rawMaterialId } = run.filters
+  const wanted = productId || finishedProductId || rawMaterialId
+  return (
+    !wanted ||
+    product_id === wanted ||
+    run.bomMaterials(bom_id).has(wanted) ||
+    (id !== undefined && run.materialLines(id).some((line) => line.product_id === wanted))
+  )
+}
+
+/** Finished goods are looked for among what is made only. */
+export function matchesCategory(
+  run: ReportRun,
+  { id, product_id, bom_id }: Made,
+  category: string | null,
+): boolean {
+  const wanted = chosen(category)
+  if (!wanted) return true
+  const isWanted = (productId: string | null, item_category?: string | null) => {
+    const product = run.product(productId)
+    return product !== undefined && matchesProductCategory({ ...product, item_category }, wanted)
+  }
+  if (isWanted(product_id)) return true
+  if (FINISHED_GOODS.includes(wanted.toUpperCase())) return false
+  const materials = run.bomMaterials(bom_id)
+  return (
+    materials.values().some((line) => isWanted(line.raw_material_id, line.item_category)) ||
+    (id !== undefined &&
+      run
+        .materialLines(id)
+        .some((line) => isWanted(line.product_id, materials.get(line.product_id)?.item_category)))
+  )
+}

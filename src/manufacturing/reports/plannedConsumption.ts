@@ -1,0 +1,140 @@
+import { round } from '../../../core/numbers.ts'
+import { matchesSearch } from '../../../core/reportMatching.ts'
+import { and, type SqlClause } from '../../db/sql.ts'
+import { TOLERANCE } from '../requests.ts'
+import { chosen } from './filters.ts'
+import {
+  type ConsumedLine,
+  LINE_COLUMNS,
+  type LineFigures,
+  lineFigures,
+  type PlannedQuantities,
+  selectMaterialLines,
+} from './materialLines.ts'
+import { type DateRule, NOT_CANCELLED, ofStatus, within } from './orders.ts'
+import { buildRow, columnsOf, percent, type RowOf, totals } from './rows.ts'
+import type { ReportRun } from './run.ts'
+
+type EfficiencyStatus = 'FAVORABLE' | 'UNFAVORABLE' | 'PENDING' | 'CANCELLED'
+
+interface Judgement {
+  quantityVariance: number
+  costVariance: number
+  variancePercentage: number
+  status: EfficiencyStatus
+}
+
+type Judged = LineFigures & { judgement: Judgement }
+
+const COLUMNS = columnsOf<Judged>()(
+  ...LINE_COLUMNS,
+  ['plannedQuantity', 4, 'planned'],
+  ['plannedScrapQuantity', 4, 'plannedScrap'],
+  ['grossPlannedQuantity', 4, 'gross'],
+  ['issuedQuantity', 4, 'issued'],
+  ['returnedQuantity', 4, 'returned'],
+  ['scrapQuantity', 4, 'scrap'],
+  [['goodConsumedQuantity', 'netConsumedQuantity'], 4, 'consumed'],
+  ['quantityVariance', 4, ({ judgement }) => judgement.quantityVariance],
+  ['scrapQuantityVariance', 4, ({ scrap, plannedScrap }) => scrap - plannedScrap],
+  ['variancePercentage', 2, ({ judgement }) => judgement.variancePercentage],
+  ['unitCost', 4, 'unitCost'],
+  [['plannedCost', 'plannedMaterialCost'], 2, 'plannedCost'],
+  ['plannedScrapCost', 2, 'plannedScrapCost'],
+  [['actualCost', 'actualMaterialCost'], 2, 'materialCost'],
+  ['actualScrapCost', 2, 'scrapCost'],
+  ['costVariance', 2, ({ judgement }) => judgement.costVariance],
+  ['scrapCostVariance', 2, ({ scrapCost, plannedScrapCost }) => scrapCost - plannedScrapCost],
+  ['efficiencyStatus', null, ({ judgement }) => judgement.status],
+)
+
+export type PlannedConsumptionRow = RowOf<Judged, typeof COLUMNS>
+export type PlannedConsumptionReport = ReturnType<typeof getPlannedVsActualMaterialConsumption>
+
+/** What orders were planned to consume, against what they have consumed. */
+export function getPlannedVsActualMaterialConsumption(run: ReportRun) {
+  const { filters, range } = run
+  const conditions = and(
+    ofStatus(filters, { defaultStatuses: NOT_CANCELLED, orderIdLifts: true }),
+    ofAnyWarehouse(chosen(filters.warehouseId)),
+    within(range, STARTED, ENDED),
+  )
+  const lines = selectMaterialLines(run, conditions, 'own.order_number, material.name, line.rowid')
+  const rows = lineFigures(run, lines, plannedByBill)
+    .map((figures) => buildRow(COLUMNS, { ...figures, judgement: judge(figures) }))
+    .filter((row) =>
+      matchesSearch(row, filters.search, [
+        'orderNumber',
+        'finishedProductName',
+        'finishedProductSku',
+        'rawMaterialName',
+        'rawMaterialSku',
+      ]),
+    )
+    .toArray()
+  return { summary: summaryOf(rows), rows }
+}
+
+/** Here the dates of the order come first. */
+const STARTED: DateRule = {
+  columns: ['own.start_date', 'own.planned_start_date', 'line.created_at'],
+  skipEmpty: true,
+}
+const ENDED: DateRule = {
+  columns: ['own.end_date', 'own.planned_completion_date', 'line.created_at'],
+  skipEmpty: true,
+}
+
+const ofAnyWarehouse = (id: string | undefined): SqlClause | undefined =>
+  id === undefined
+    ? undefined
+    : {
+        sql: '? IN (line.warehouse_id, own.source_warehouse_id, own.destination_warehouse_id, own.warehouse_id)',
+        params: [id],
+      }
+
+function plannedByBill({ planned, batches, planned_quantity }: ConsumedLine): PlannedQuantities {
+  const base = planned ? planned.quantity * batches : planned_quantity || 0
+  const scrap = planned ? planned.scrap_quantity * batches : 0
+  return { base, scrap, gross: planned_quantity || base + scrap }
+}
+
+const NO_VARIANCE = { quantityVariance: 0, costVariance: 0, variancePercentage: 0 }
+
+function judge({ line, discharged, planned, consumed, plannedCost, materialCost }: LineFigures): Judgement {
+  const status = line.order_status
+  if (status === 'CANCELLED') return { ...NO_VARIANCE, status }
+  if (discharged === 0 && ['DRAFT', 'RELEASED'].includes(status)) return { ...NO_VARIANCE, status: 'PENDING' }
+  const quantityVariance = consumed - planned
+  const costVariance = materialCost - plannedCost
+  return {
+    quantityVariance,
+    costVariance,
+    variancePercentage: percent(quantityVariance, planned),
+    status: costVariance <= TOLERANCE ? 'FAVORABLE' : 'UNFAVORABLE',
+  }
+}
+
+function summaryOf(rows: readonly PlannedConsumptionRow[]) {
+  const active = rows.filter(({ orderStatus }) => orderStatus !== 'CANCELLED')
+  const countOf = (status: EfficiencyStatus) =>
+    active.filter(({ efficiencyStatus }) => efficiencyStatus === status).length
+  const sums = totals(
+    active,
+    [['totalPlannedCost', 'totalPlannedMaterialCost', 'totalPlannedDirectMaterialsCost'], 2, 'plannedCost'],
+    [['totalActualCost', 'totalActualMaterialCost'], 2, 'actualCost'],
+    ['totalPlannedScrapCost', 2, 'plannedScrapCost'],
+    ['totalActualScrapCost', 2, 'actualScrapCost'],
+  )
+  const variance = sums.totalActualCost - sums.totalPlannedCost
+  return {
+    itemsEvaluated: active.length,
+    ...sums,
+    netScrapCostVariance: round(sums.totalActualScrapCost - sums.totalPlannedScrapCost),
+    netVarianceCost: round(variance),
+    overallVariancePercentage: round(percent(variance, sums.totalPlannedCost)),
+    favorableCount: countOf('FAVORABLE'),
+    unfavorableCount: countOf('UNFAVORABLE'),
+    pendingCount: countOf('PENDING'),
+  }
+}

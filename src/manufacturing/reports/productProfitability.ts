@@ -1,0 +1,92 @@
+import { round } from '../../../core/numbers.ts'
+import { matchesSearch } from '../../../core/reportMatching.ts'
+import { equal } from '../../db/sql.ts'
+import { calculateProductProfitability, type ProductProfitabilityRow } from '../costing/profitability.ts'
+import { chosen } from './filters.ts'
+import { ofCategory, productsMade } from './madeProducts.ts'
+import { within } from './orders.ts'
+import { buildRow, columnsOf, percent, totals } from './rows.ts'
+import type { ReportRun } from './run.ts'
+import { ORDER_DAY } from './unitCosts.ts'
+import { stockInYear } from './yearStock.ts'
+
+interface Sold {
+  earned: ProductProfitabilityRow
+  unsold: number
+}
+
+const COLUMNS = columnsOf<Sold>()(
+  ['productId', null, ({ earned }) => earned.productId],
+  ['productName', null, ({ earned }) => earned.productName],
+  ['unit', null, ({ earned }) => earned.unit],
+  ['productSku', null, ({ earned }) => earned.sku],
+  ['category', null, ({ earned }) => earned.category],
+  ['unitsSold', 4, ({ earned }) => earned.unitsSold],
+  ['currentWacCost', 4, ({ earned }) => earned.currentUnitCost],
+  ['catalogSalePrice', 2, ({ earned }) => earned.catalogPrice],
+  ['grossRevenue', 2, ({ earned }) => earned.grossRevenue],
+  ['discounts', 2, ({ earned }) => earned.discounts],
+  ['netRevenue', 2, ({ earned }) => earned.netRevenue],
+  ['costOfGoodsSold', 2, ({ earned }) => earned.costOfGoodsSold],
+  ['grossProfit', 2, ({ earned }) => earned.grossProfit],
+  ['grossMarginPercentage', 2, ({ earned }) => earned.grossMarginPercentage],
+  ['markupPercentage', 2, ({ earned }) => earned.markupPercentage],
+  ['unsoldStockQuantity', 4, 'unsold'],
+  ['unsoldStockValuation', 2, ({ earned, unsold }) => unsold * earned.currentUnitCost],
+  ['isProfitable', null, ({ earned }) => earned.isProfitable],
+)
+
+/** What each product has earned, and what is left of it. Goods that are not sold have earned nothing. */
+export function getProductProfitabilityAndMargin(run: ReportRun) {
+  const warehouse = chosen(run.filters.warehouseId)
+  const stockOf = stockInYear(run)
+  const rows = earnings(run)
+    .map((earned) => buildRow(COLUMNS, { earned, unsold: stockOf(earned.productId, warehouse) }))
+    .filter((row) => matchesSearch(row, run.filters.search, ['productName', 'productSku', 'category']))
+  const sums = totals(
+    rows,
+    ['totalUnitsSold', 4, 'unitsSold'],
+    ['totalNetRevenue', 2, 'netRevenue'],
+    ['totalCostOfGoodsSold', 2, 'costOfGoodsSold'],
+    ['totalGrossProfit', 2, 'grossProfit'],
+    ['totalUnsoldStockValuation', 2, 'unsoldStockValuation'],
+  )
+  return {
+    summary: {
+      productsCount: rows.length,
+      ...sums,
+      overallGrossMarginPercentage: round(percent(sums.totalGrossProfit, sums.totalNetRevenue)),
+      overallMarkupPercentage: round(percent(sums.totalGrossProfit, sums.totalCostOfGoodsSold)),
+    },
+    rows,
+    calculationRule:
+      'هامش الربح الإجمالي (Gross Margin %) = (مجمل الربح / صافي الإيراد) × 100 | نسبة الإضافة (Markup %) = (مجمل الربح / تكلفة البضاعة المباعة) × 100. لا يُحسب المخزون غير المباع كإيراد.',
+  }
+}
+
+/** The products that the filters leave. The days of the report are known by now, so no year is asked for beside them. */
+function earnings(run: ReportRun): ProductProfitabilityRow[] {
+  const { companyId, filters, range } = run
+  const { dateFrom, dateTo } = range
+  const warehouse = chosen(filters.warehouseId)
+  const isOfCategory = ofCategory(run)
+  const status = chosen(filters.status)
+  const ofStatus = status ? productsMade(companyId, equal('own.status', status)) : undefined
+  const madeInRange = productsMade(companyId, within(range, ORDER_DAY))
+  return calculateProductProfitability(companyId, {
+    productId: filters.productId ?? undefined,
+    warehouseId: warehouse,
+    fiscalYearId: 'ALL',
+    fromDate: dateFrom ?? undefined,
+    toDate: dateTo ?? undefined,
+  }).filter(({ productId, isTraded }) => {
+    const product = run.product(productId)
+    return (
+      product !== undefined &&
+      isOfCategory(product) &&
+      (!warehouse || run.warehouseProducts.has(productId)) &&
+      (ofStatus?.has(productId) ?? true) &&
+      (isTraded || (!dateFrom && !dateTo) || madeInRange.has(productId))
+    )
+  })
+}

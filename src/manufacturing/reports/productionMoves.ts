@@ -1,0 +1,135 @@
+import { round } from '../../../core/numbers.ts'
+import { matchesProductCategory, matchesSearch } from '../../../core/reportMatching.ts'
+import { db } from '../../db/connections.ts'
+import { and, equal, inList } from '../../db/sql.ts'
+import { chosen } from './filters.ts'
+import { within } from './orders.ts'
+import { buildRow, columnsOf, totals } from './rows.ts'
+import type { ReportProduct, ReportRun } from './run.ts'
+
+interface Move {
+  id: string
+  move_number: string
+  type: string
+  product_id: string
+  warehouse_id: string
+  quantity: number
+  unit_cost: number
+  reference_id: string | null
+  notes: string | null
+  created_at: string
+  order_number: string | null
+  warehouse_name: string
+  creator_name: string | null
+}
+
+interface Moved {
+  move: Move
+  product: ReportProduct
+}
+
+const COLUMNS = columnsOf<Moved>()(
+  ['id', null, ({ move }) => move.id],
+  ['moveNumber', null, ({ move }) => move.move_number],
+  ['type', null, ({ move }) => move.type],
+  ['productId', null, ({ move }) => move.product_id],
+  ['warehouseId', null, ({ move }) => move.warehouse_id],
+  ['moveDate', null, ({ move }) => move.created_at],
+  ['orderId', null, ({ move }) => move.reference_id],
+  ['orderNumber', null, ({ move }) => move.order_number || move.reference_id || '-'],
+  ['productName', null, ({ product }) => product.name],
+  ['productSku', null, ({ product }) => product.sku],
+  ['unit', null, ({ product }) => product.unit],
+  ['warehouseName', null, ({ move }) => move.warehouse_name],
+  ['quantity', 4, ({ move }) => move.quantity],
+  ['unitCost', 4, ({ move }) => move.unit_cost],
+  ['totalValue', 2, ({ move }) => move.quantity * move.unit_cost],
+  ['createdByName', null, ({ move }) => move.creator_name || 'مدير الإنتاج'],
+  ['notes', null, ({ move }) => move.notes || ''],
+)
+
+/** What refers to a production order: its issues and receipts, and what was returned or taken back. */
+const OF_ORDERS = inList('move.reference_type', [
+  'PRODUCTION_ORDER',
+  'PRODUCTION',
+  'MANUFACTURING',
+  'PRODUCTION_RETURN',
+  'PRODUCTION_REVERSAL',
+])
+
+/** Moves from elsewhere belong to production if they say so. */
+const SPEAKS_OF_PRODUCTION = ['صرف خامات', 'استلام منتج تام', 'تصنيع']
+  .map((words) => `move.notes LIKE '%${words}%'`)
+  .join(' OR ')
+
+/** What production has taken out of the warehouses and brought into them, the latest first. */
+export function getManufacturingWarehouseMovements(run: ReportRun) {
+  const { category, search } = run.filters
+  const rows = readProductionMoves(run)
+    .flatMap((move) => {
+      const product = run.product(move.product_id)
+      return product && matchesProductCategory(product, category)
+        ? [buildRow(COLUMNS, { move, product })]
+        : []
+    })
+    .filter((row) =>
+      matchesSearch(row, search, [
+        'productName',
+        'productSku',
+        'warehouseName',
+        'orderNumber',
+        'notes',
+        'moveNumber',
+      ]),
+    )
+  const incoming = totals(
+    rows.filter(({ type }) => type === 'IN'),
+    ['totalQuantityIn', 4, 'quantity'],
+    ['totalValueIn', 2, 'totalValue'],
+  )
+  const outgoing = totals(
+    rows.filter(({ type }) => type !== 'IN'),
+    ['totalQuantityOut', 4, 'quantity'],
+    ['totalValueOut', 2, 'totalValue'],
+  )
+  return {
+    summary: {
+      totalMovesCount: rows.length,
+      ...incoming,
+      ...outgoing,
+      netQuantityChange: round(incoming.totalQuantityIn - outgoing.totalQuantityOut, 4),
+      netValueChange: round(incoming.totalValueIn - outgoing.totalValueOut),
+    },
+    rows,
+  }
+}
+
+function readProductionMoves({ companyId, filters, range }: ReportRun): Move[] {
+  const { productId, orderId } = filters
+  const warehouse = chosen(filters.warehouseId)
+  const { sql, params } = and(
+    { sql: 'move.company_id = ?', params: [companyId] },
+    { sql: `${OF_ORDERS.sql} OR ${SPEAKS_OF_PRODUCTION}`, params: OF_ORDERS.params },
+    warehouse
+      ? { sql: '? IN (move.warehouse_id, move.destination_warehouse_id)', params: [warehouse] }
+      : undefined,
+    productId ? { sql: '? IN (move.product_id, own.product_id)', params: [productId] } : undefined,
+    equal('own.status', chosen(filters.status)),
+    equal('move.reference_id', orderId),
+    equal('move.type', chosen(filters.movementType)),
+    within(range, { columns: ['move.created_at'], skipEmpty: false }),
+  )
+  return db.all<Move>(
+    `SELECT move.id, move.move_number, move.type, move.product_id, move.warehouse_id, move.quantity, move.unit_cost,
+       move.reference_id, move.notes, move.created_at, own.order_number, warehouse.name AS warehouse_name,
+       creator.name AS creator_name
+     FROM stock_moves move
+     JOIN warehouses warehouse ON warehouse.id = move.warehouse_id AND warehouse.company_id = move.company_id
+     LEFT JOIN production_orders own
+       ON own.id = move.reference_id AND own.company_id = move.company_id AND ${OF_ORDERS.sql}
+     LEFT JOIN users creator ON creator.id = move.created_by
+     WHERE ${sql} ORDER BY move.created_at DESC, move.rowid DESC`,
+    ...OF_ORDERS.params,
+    ...params,
+  )
+}

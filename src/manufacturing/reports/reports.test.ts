@@ -1,0 +1,397 @@
+/** The reports on orders and their materials, over one small bakery that was worked out by hand. */
+import assert from 'node:assert/strict'
+import { before, describe, it, mock } from 'node:test'
+import { COMPANY, ctxOf, OTHER_COMPANY, PLATFORM_ADMIN, startServer } from '../../../tests/harness.ts'
+import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Row } from '../../db/sql.ts'
+import { cancelProductionOrder } from '../orders/ending.ts'
+import { issueMaterialsToProduction } from '../orders/issue.ts'
+import { releaseProductionOrder } from '../orders/lifecycle.ts'
+import { receiveFinishedGoods } from '../orders/receipt.ts'
+import { returnMaterialsFromProduction } from '../orders/returns.ts'
+import { recordScrapAndLoss } from '../orders/scrap.ts'
+import { resolveDateRange, sentFilters } from './filters.ts'
+import { getReport, REPORTS } from './registry.ts'
+import { openRun } from './run.ts'
+
+type Query = Record<string, string>
+type Found = Record<'summary' | 'filterOptions', Row> & Record<'rows' | 'incidentRows', Row[]>
+
+const report = (key: string, query: Query = {}, companyId = COMPANY) =>
+  getReport(key, openRun(companyId, sentFilters({ fiscalYearId: 'ALL', ...query }))) as unknown as Found
+
+const ctx = ctxOf()
+
+/** Ten loaves take 10 bags at 0.5 and 5 kg of flour at 2, of which a tenth more is lost; 4 in wages, 2 in overhead. */
+const bread = bill({
+  items: [
+    { rawMaterialId: BAG, quantity: 10, itemCategory: 'PACKAGING' },
+    { rawMaterialId: FLOUR, quantity: 5, scrapPercentage: 10 },
+  ],
+})
+stockUp(FLOUR, 65)
+stockUp(BAG, 100)
+
+/** Got 55 kg, gave 5 back and lost 3; 60 of its 100 loaves are in the shop, and 2 were burnt. */
+const started = releaseProductionOrder(ctx, order(bread, 100).id).id
+issueMaterialsToProduction(ctx, started, {})
+returnMaterialsFromProduction(ctx, started, { items: [{ productId: FLOUR, quantity: 5 }] })
+recordScrapAndLoss(ctx, started, { productId: FLOUR, quantity: 3, reason: 'رطوبة' })
+receiveFinishedGoods(ctx, started, { quantity: 60, rejectedQuantity: 2, lotNumber: 'L-7' })
+
+const draft = order(bread, 20).id
+const cancelled = order(bread, 10).id
+cancelProductionOrder(ctx, cancelled, {})
+
+// They were all made on one day of the year that the company works in.
+for (const [table, column] of [
+  ['boms', 'created_at'],
+  ['production_orders', 'created_at'],
+  ['production_material_issues', 'created_at'],
+  ['production_scrap_logs', 'created_at'],
+  ['production_finished_goods_receipts', 'received_at'],
+  ['production_material_returns', 'returned_at'],
+  ['stock_moves', 'created_at'],
+] as const)
+  db.run(`UPDATE ${table} SET ${column} = '2026-03-05 10:00:00'`)
+
+describe('a small bakery', () => {
+  /** By the key of each report: its totals, and what it says of the order that has begun and its flour. */
+  const worked: Record<string, { summary: Row; row: Row; rows: number }> = {
+    production_order_register: {
+      summary: {
+        totalOrders: 3,
+        cancelledOrdersCount: 1,
+        totalTargetQty: 120,
+        overallProgress: 50,
+        totalPlannedCost: 264,
+        totalActualCost: 210,
+        netVariance: -54,
+        variancePercentage: -20.45,
+      },
+      // 47 kg became bread.
+      row: {
+        progressPercentage: 60,
+        plannedCost: 220,
+        materialCost: 94,
+        packagingCost: 50,
+        scrapCost: 6,
+        laborCost: 40,
+        overheadCost: 20,
+        actualCost: 210,
+        varianceCost: -10,
+        unitCost: 3.5,
+        wipCost: 81.6,
+      },
+      rows: 3,
+    },
+    material_requirements_report: {
+      summary: {
+        distinctMaterialsCount: 2,
+        totalBaseRequiredCost: 180,
+        totalGrossEstimatedCost: 192,
+        totalNetRemainingCost: 42,
+      },
+      row: { baseRequiredQty: 50, grossRequiredQty: 55, alreadyIssuedQty: 50, remainingRequiredQty: 5 },
+      rows: 4,
+    },
+    actual_material_consumption: {
+      summary: { totalPlannedCost: 150, totalActualCost: 144, totalScrapCost: 6, netVariance: -6 },
+      row: {
+        plannedQuantity: 50,
+        grossPlannedQuantity: 55,
+        totalDischargedQuantity: 50,
+        scrapQuantity: 3,
+        goodConsumedQuantity: 47,
+        directMaterialCost: 94,
+        totalDischargedCost: 100,
+      },
+      rows: 2,
+    },
+    // Of the 204 that were in progress, 60 loaves of 100 take their part.
+    finished_production_quantities: {
+      summary: { totalAcceptedQuantity: 60, rejectionRate: 3.23, totalValuation: 122.4 },
+      row: { unitCost: 2.04, lotNumber: 'L-7', warehouseId: SHOP },
+      rows: 1,
+    },
+    scrap_and_loss_report: {
+      summary: {
+        totalOrdersEvaluated: 2,
+        totalPlannedScrapCost: 12,
+        totalActualScrapCost: 6,
+        scrapCostVariancePercentage: -50,
+        withinAllowanceCount: 2,
+        totalLossIncidents: 2,
+      },
+      row: { plannedScrapQuantity: 5, actualScrapQuantity: 3, scrapCostVariance: -4, scrapStatus: 'SAVINGS' },
+      rows: 4,
+    },
+    planned_vs_actual_material_consumption: {
+      summary: { itemsEvaluated: 4, totalPlannedCost: 180, netVarianceCost: -36, pendingCount: 2 },
+      row: { quantityVariance: -3, variancePercentage: -6, costVariance: -6, efficiencyStatus: 'FAVORABLE' },
+      rows: 4,
+    },
+  }
+  for (const [key, { summary, row, rows }] of Object.entries(worked))
+    it(key, () => {
+      const found = report(key)
+      assert.partialDeepStrictEqual(found.summary, summary)
+      assert.equal(found.rows.length, rows)
+      const own = found.rows.find(
+        ({ orderId, rawMaterialId = FLOUR }) => orderId === started && rawMaterialId === FLOUR,
+      )
+      assert.partialDeepStrictEqual(own, row)
+    })
+
+  it('bom_recipe_report', () => {
+    const { summary, rows } = report('boms')
+    assert.partialDeepStrictEqual(summary, { totalBoms: 1, totalComponents: 2, averageBatchCost: 22 })
+    const costs = { rawMaterialCost: 10, packagingCost: 5, scrapCost: 1, laborCost: 4, overheadCost: 2 }
+    assert.partialDeepStrictEqual(rows[0], { ...costs, totalBatchCost: 22, standardUnitCost: 2.2 })
+  })
+
+  it('raw_material_availability_and_shortages', () => {
+    const { summary, rows } = report('shortages')
+    assert.partialDeepStrictEqual(summary, { shortageItemsCount: 2, totalShortageValue: 12 })
+    const [bag, flour] = rows
+    assert.partialDeepStrictEqual(bag, { shortageQuantity: 20, stockStatus: 'CRITICAL_SHORTAGE' })
+    assert.partialDeepStrictEqual(flour, {
+      availableWarehouseStock: 15,
+      coveragePercentage: 93.75,
+      stockStatus: 'PARTIAL',
+    })
+    assert.equal(report('4', { warehouseId: SHOP, shortageOnly: 'true' }).rows.length, 2)
+    updateRow('warehouses', STORE, { is_active: 0 })
+    assert.partialDeepStrictEqual(report('4').rows[1], { availableWarehouseStock: 0, companyWideStock: 15 })
+    updateRow('warehouses', STORE, { is_active: 1 })
+  })
+
+  it('names each single loss', () => {
+    const [scrap, rejected] = report('scrap').incidentRows
+    assert.partialDeepStrictEqual(scrap, { lossCategory: 'OPERATIONAL_SCRAP', scrapCost: 6, reason: 'رطوبة' })
+    assert.partialDeepStrictEqual(rejected, { quantity: 2, scrapCost: 4.08, wastePercentage: 2 })
+  })
+
+  it('is nobody else’s', () => {
+    for (const { key } of REPORTS) {
+      const { rows, filterOptions } = report(key, {}, OTHER_COMPANY)
+      assert.deepEqual([rows, filterOptions.products], [[], []], key)
+    }
+  })
+})
+
+describe('filters', () => {
+  const cases: [key: string, query: Query, rows: number][] = [
+    ['1', { status: 'CANCELLED' }, 1],
+    ['1', { productId: FLOUR }, 3],
+    ['1', { productId: SALT }, 0],
+    ['1', { category: 'PACKAGING' }, 3],
+    ['1', { category: 'SERVICE' }, 0],
+    ['1', { warehouseId: SHOP }, 3],
+    ['1', { warehouseId: 'x' }, 0],
+    ['1', { search: 'المعرض' }, 3],
+    ['1', { dateFrom: '2026-03-02' }, 0],
+    ['1', { dateTo: '2026-03-04' }, 0],
+    // The company works in 2026.
+    ['1', { fiscalYearId: '' }, 3],
+    ['1', { fiscalYearId: '2025' }, 0],
+    ['2', { status: 'COMPLETED' }, 0],
+    ['2', { dateFrom: '2026-03-06' }, 0],
+    ['2', { search: FLOUR }, 1],
+    ['3', { orderId: cancelled }, 2],
+    ['3', { productId: FLOUR }, 2],
+    ['3', { category: 'FINISHED_GOODS' }, 4],
+    ['3', { category: 'RAW_MATERIAL' }, 2],
+    ['5', { finishedProductId: FLOUR }, 0],
+    ['5', { rawMaterialId: FLOUR }, 1],
+    ['6', { rawMaterialId: FLOUR }, 1],
+    ['6', { dateTo: '2026-03-04' }, 0],
+    ['7', { status: 'CANCELLED' }, 2],
+    ['7', { productId: BAG }, 2],
+    ['8', { productId: BREAD }, 4],
+    ['8', { orderId: cancelled }, 2],
+  ]
+  it('hold reports to what is asked for', () => {
+    for (const [key, query, rows] of cases)
+      assert.equal(report(key, query).rows.length, rows, `${key} ${JSON.stringify(query)}`)
+  })
+
+  it('name the days by year, period and dates', () => {
+    const year = { company_id: COMPANY, is_active: 0 }
+    insertRow('fiscal_years', {
+      id: 'fy_x',
+      name: '2024/2025',
+      start_date: '2024-07-01',
+      end_date: '2025-06-30',
+      ...year,
+    })
+    insertRow('accounting_periods', {
+      id: 'ap_x',
+      company_id: COMPANY,
+      fiscal_year_id: 'fy_x',
+      name: 'يوليو',
+      start_date: '2024-07-01',
+      end_date: '2024-07-31',
+    })
+    const ranges: [Query, string | null, string | null][] = [
+      [{}, '2026-01-01', '2026-12-31'],
+      [{ fiscalYearId: 'ALL', periodId: 'ap_x' }, null, null],
+      [{ fiscalYearId: '2023', periodId: 'ap_x' }, '2024-07-01', '2024-07-31'],
+      [{ periodId: 'x', dateTo: '2026-02-01' }, null, '2026-02-01'],
+      [{ fiscalYearId: '2024/2025' }, '2024-07-01', '2025-06-30'],
+      [{ fiscalYearId: 'سنة 2023-2024' }, '2023-01-01', '2023-12-31'],
+      [{ fiscalYearId: 'x', dateFrom: ' 2026-02-01 ' }, '2026-02-01', null],
+      [{ dateFrom: '2025-01-01', dateTo: '2027-01-01' }, '2026-01-01', '2026-12-31'],
+      [{ dateFrom: '2027-01-01' }, '2027-01-01', '2026-12-31'],
+    ]
+    for (const [query, dateFrom, dateTo] of ranges)
+      assert.deepEqual(
+        resolveDateRange(COMPANY, sentFilters(query)),
+        { dateFrom, dateTo },
+        JSON.stringify(query),
+      )
+  })
+
+  it('offer what there is', () => {
+    updateRow('products', SALT, { category: 'Spices', is_active: 0 })
+    insertRow('boms', {
+      id: 'bom_old',
+      company_id: COMPANY,
+      code: 'old',
+      name: 'old',
+      finished_product_id: BREAD,
+      created_at: '2019-05-05 10:00:00',
+    })
+    const all = report('1').filterOptions as unknown as Record<string, Row[]>
+    const codes = (list = 'categories') => all[list]?.map(({ code }) => code)
+    assert.deepEqual(codes(), ['FINISHED_GOODS', 'RAW_MATERIAL', 'PACKAGING', 'CAT:Spices'])
+    assert.deepEqual(codes('statuses'), [
+      'COMPLETED',
+      'CANCELLED',
+      'PARTIALLY_COMPLETED',
+      'DRAFT',
+      'IN_PROGRESS',
+      'RELEASED',
+    ])
+    assert.deepEqual(
+      all.fiscalYears?.map(({ id, name }) => [id, name]),
+      [
+        ['fy_2026', 'سنة 2026'],
+        ['fy_x', '2024/2025'],
+        ['2019', 'السنة المالية 2019'],
+      ],
+    )
+    const productsFor = (query: Query) =>
+      (report('1', query).filterOptions.products as unknown as Row[]).map(({ id }) => id)
+    assert.deepEqual(productsFor({}), [BAG, BREAD, FLOUR, SALT])
+    assert.deepEqual(productsFor({ warehouseId: STORE }), [BAG, FLOUR])
+    assert.deepEqual(productsFor({ warehouseId: SHOP, category: 'FINISHED_GOODS' }), [BREAD])
+  })
+})
+
+describe('a material on two lines of a bill', () => {
+  let orderId = ''
+  before(() => {
+    const items = [
+      { rawMaterialId: SALT, quantity: 6, scrapPercentage: 10 },
+      { rawMaterialId: SALT, quantity: 4 },
+    ]
+    stockUp(SALT, 100)
+    orderId = releaseProductionOrder(ctx, order(bill({ items }), 10).id).id
+    issueMaterialsToProduction(ctx, orderId, { items: [{ productId: SALT, quantity: 6.6 }] })
+    // Only one bill of a product is in use, and this was for once.
+    updateRow('boms', bread, { is_active: 1 })
+  })
+
+  it('is needed on the second as long as the first has taken what was issued', () => {
+    const { rows } = report('3', { orderId })
+    assert.deepEqual(
+      rows.map((row) => [row.alreadyIssuedQty, row.remainingRequiredQty]),
+      [
+        [6.6, 0],
+        [0, 4],
+      ],
+    )
+  })
+
+  it('is consumed and lost once', () => {
+    for (const [key, expected] of [
+      ['5', { issuedQuantity: 6.6, plannedQuantity: 10 }],
+      ['7', { plannedScrapQuantity: 0.6, plannedScrapPercentage: 6 }],
+      ['8', { issuedQuantity: 6.6, grossPlannedQuantity: 10.6 }],
+    ] as const) {
+      const { rows } = report(key, { orderId })
+      assert.equal(rows.length, 1, key)
+      assert.partialDeepStrictEqual(rows[0], expected)
+    }
+  })
+})
+
+it('scrap that no material explains stands on a line of its own', () => {
+  insertRow('production_cost_allocations', {
+    id: 'pca_scrap',
+    company_id: COMPANY,
+    production_order_id: draft,
+    cost_type: 'SCRAP',
+    amount: 500,
+  })
+  const ownLine = (query: Query) =>
+    report('7', query).rows.find(({ rawMaterialId }) => rawMaterialId === null)
+  const expected = {
+    actualScrapQuantity: 1,
+    actualScrapCost: 500,
+    scrapVariancePercentage: 100,
+    unitCost: 500,
+  }
+  assert.partialDeepStrictEqual(ownLine({ orderId: draft }), expected)
+  // What the filters hide has been lost all the same.
+  assert.equal(ownLine({ orderId: started, productId: BAG }), undefined)
+})
+
+it('lines of an order that has lost its bill still say what they know', () => {
+  const { id: orderId } = order(bread, 10)
+  updateRow('production_orders', orderId, { bom_id: null })
+  const flour = report('8', { orderId, rawMaterialId: FLOUR }).rows[0]
+  assert.partialDeepStrictEqual(flour, { plannedQuantity: 5.5, plannedScrapQuantity: 0, plannedCost: 11 })
+  assert.deepEqual(report('1', { orderId }).rows, [])
+})
+
+it('more orders need no more queries', () => {
+  const all = mock.method(db, 'all')
+  const get = mock.method(db, 'get')
+  const queries = () =>
+    REPORTS.map(({ key }) => {
+      const before = all.mock.callCount() + get.mock.callCount()
+      report(key, { category: 'RAW_MATERIAL', warehouseId: STORE, search: 'prd' })
+      return [key, all.mock.callCount() + get.mock.callCount() - before]
+    })
+  const before = queries()
+  for (let i = 0; i < 5; i++) order(bread, 10)
+  assert.deepEqual(queries(), before)
+  mock.restoreAll()
+})
+
+it('are served by key, by other names and by number, to whoever has a company', async () => {
+  const server = await startServer()
+  const path = 'tenant/manufacturing-reports/'
+  for (const name of ['7', 'scrap', 'scrap_and_loss_report'])
+    assert.equal(
+      (await server.api<{ reportKey: string }>('GET', path + name)).data.reportKey,
+      'scrap_and_loss_report',
+    )
+  assert.partialDeepStrictEqual(await server.api('GET', `${path}07`), {
+    status: 400,
+    message: 'تقرير التصنيع غير معروف: 07',
+  })
+  const catalog = await server.api<{ num: number }[]>('GET', `${path}catalog`, undefined, PLATFORM_ADMIN)
+  assert.deepEqual(
+    catalog.data.map(({ num }) => num),
+    Array.from({ length: 15 }, (_, i) => i + 1),
+  )
+  assert.partialDeepStrictEqual(await server.api('GET', `${path}lookups`, undefined, PLATFORM_ADMIN), {
+    status: 400,
+    message: 'معرف الشركة مطلوب.',
+  })
+})

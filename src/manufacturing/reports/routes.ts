@@ -1,0 +1,33 @@
+import type { Ctx } from '../../http/context.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import { can } from '../../http/guards.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type Row, row } from '../../http/routes.ts'
+import { sentFilters } from './filters.ts'
+import { getReportFilterOptions } from './options.ts'
+import { getReport, getReportsCatalog } from './registry.ts'
+import { openRun, type ReportRun } from './run.ts'
+
+const view = can('accounting.report.view', 'manufacturing.bom.view', 'manufacturing.order.view')
+
+/** The company is that of the user, whatever the request says. Platform administrators have none. */
+function sentRun({ user, query }: Ctx): ReportRun {
+  if (!user.company_id) throw new Refusal('معرف الشركة مطلوب.')
+  return openRun(user.company_id, sentFilters(query))
+}
+
+export const manufacturingReportRows: Row[] = [
+  row('GET', 'manufacturing-reports/catalog', view, endpoint(getReportsCatalog)),
+  row(
+    'GET',
+    ['manufacturing-reports/filter-options', 'manufacturing-reports/lookups'],
+    view,
+    endpoint((ctx) => getReportFilterOptions(sentRun(ctx))),
+  ),
+  row(
+    'GET',
+    'manufacturing-reports/:id',
+    view,
+    endpoint((ctx) => getReport(ctx.params.id, sentRun(ctx))),
+  ),
+]

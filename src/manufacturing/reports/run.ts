@@ -1,0 +1,223 @@
+import { db } from '../../db/connections.ts'
+import { inList } from '../../db/sql.ts'
+import type { Product } from '../../stock/products/products.ts'
+import { loadOrderCostingInputs } from '../costing/inputs.ts'
+import {
+  type CostedMaterial,
+  calculateProductionOrderCosting,
+  costFigures,
+  costMaterials,
+  type ProductionOrderFigures,
+} from '../costing/orderCosting.ts'
+import { needsOf } from '../orders/materials.ts'
+import type { BomItem, ProductionMaterialLine } from '../records.ts'
+import { chosen, type DateRange, type ReportFilters, resolveDateRange } from './filters.ts'
+
+export type ReportProduct = Pick<
+  Product,
+  'id' | 'name' | 'sku' | 'unit' | 'category' | 'cost_price' | 'sale_price' | 'is_active'
+> & { item_type: string | null }
+
+/** A line of a bill with the product that it asks for. */
+export type BillLine = Omit<BomItem, 'item_category'> & {
+  item_category: string | null
+  material: ReportProduct
+}
+
+/** What a bill asks for of one material, over all lines on which it stands. */
+export type BillMaterial = BillLine & { scrap_quantity: number }
+
+export type MaterialLine = Pick<
+  ProductionMaterialLine,
+  | 'id'
+  | 'production_order_id'
+  | 'product_id'
+  | 'issued_quantity'
+  | 'returned_quantity'
+  | 'scrap_quantity'
+  | 'unit_cost'
+>
+
+/**
+ * One request for a report, with all that reports ask more than once. Each thing is read when it is first asked for, and
+ * then for all bills, all products or all orders `about` which the report is: the number of queries stays the same.
+ */
+export class ReportRun {
+  readonly companyId: string
+  /** As they were sent. */
+  readonly filters: ReportFilters
+  readonly range: DateRange
+  #products?: ReadonlyMap<string, ReportProduct>
+  #billLines?: ReadonlyMap<string, readonly BillLine[]>
+  #warehouseProducts?: ReadonlySet<string>
+  readonly #billMaterials = new Map<string, ReadonlyMap<string, BillMaterial>>()
+  readonly #materialLines = inBulk(materialLinesOf)
+  readonly #costingInputs = inBulk((orderIds) => loadOrderCostingInputs(this.companyId, orderIds))
+
+  constructor(companyId: string, filters: ReportFilters) {
+    this.companyId = companyId
+    this.filters = filters
+    this.range = resolveDateRange(companyId, filters)
+  }
+
+  /** Names the orders whose costs and materials will be asked for. One that is not named is read by itself. */
+  about(orders: readonly { id: string }[]): void {
+    const ids = orders.map(({ id }) => id)
+    this.#materialLines.expect(ids)
+    this.#costingInputs.expect(ids)
+  }
+
+  /**
+   * What an order has cost; missing where its bill or its product is gone. It is reckoned at each call: to keep it for
+   * thousands of orders would take longer.
+   */
+  costing(orderId: string): ProductionOrderFigures | undefined {
+    const input = this.#costingInputs.of(orderId)
+    return input && costFigures(input)
+  }
+
+  /** The same for reports that are wrong without any one of their orders. What cannot be costed is refused. */
+  requireCosting(orderId: string): ProductionOrderFigures {
+    return this.costing(orderId) ?? calculateProductionOrderCosting(this.companyId, orderId)
+  }
+
+  /** What the materials of an order have cost, by line; empty where that cannot be told. Reckoned at each call too. */
+  costedMaterials(orderId: string): readonly CostedMaterial[] {
+    const input = this.#costingInputs.of(orderId)
+    return input ? costMaterials(input) : []
+  }
+
+  /** The materials of an order as they are stored, in the order in which they were written. */
+  materialLines(orderId: string): readonly MaterialLine[] {
+    return this.#materialLines.of(orderId) ?? []
+  }
+
+  /** The company's products by name, also those that are not in use. */
+  get products(): ReadonlyMap<string, ReportProduct> {
+    this.#products ??= productsOf(this.companyId)
+    return this.#products
+  }
+
+  product(id: string | null): ReportProduct | undefined {
+    return this.products.get(id ?? '')
+  }
+
+  /** The lines of a bill as they were entered. Those whose product is gone are left out. */
+  bomLines(bomId: string | null): readonly BillLine[] {
+    this.#billLines ??= billLinesOf(this.companyId, this.products)
+    return this.#billLines.get(bomId ?? '') ?? []
+  }
+
+  /** The same by material. A bill may name one on several lines; orders are issued and costed by the material. */
+  bomMaterials(bomId: string | null): ReadonlyMap<string, BillMaterial> {
+    const id = bomId ?? ''
+    const materials = this.#billMaterials.get(id) ?? merged(this.bomLines(bomId))
+    this.#billMaterials.set(id, materials)
+    return materials
+  }
+
+  /** The products that have to do with the warehouse of the filters. */
+  get warehouseProducts(): ReadonlySet<string> {
+    this.#warehouseProducts ??= productsOfWarehouse(this.companyId, chosen(this.filters.warehouseId) ?? '')
+    return this.#warehouseProducts
+  }
+}
+
+export const openRun = (companyId: string, filters: ReportFilters): ReportRun =>
+  new ReportRun(companyId, filters)
+
+/** Reads what belongs to an order when it is first asked for, and with it the same of all orders that are expected. */
+function inBulk<Found>(load: (orderIds: readonly string[]) => ReadonlyMap<string, Found>) {
+  const known = new Map<string, Found | undefined>()
+  let expected: readonly string[] = []
+  return {
+    expect(orderIds: readonly string[]): void {
+      expected = orderIds
+    },
+    of(orderId: string): Found | undefined {
+      if (!known.has(orderId)) {
+        const missing = [...new Set([orderId, ...expected])].filter((id) => !known.has(id))
+        const found = load(missing)
+        for (const id of missing) known.set(id, found.get(id))
+      }
+      return known.get(orderId)
+    },
+  }
+}
+
+function materialLinesOf(orderIds: readonly string[]): Map<string, MaterialLine[]> {
+  const { sql, params } = inList('production_order_id', orderIds)
+  const lines = db.all<MaterialLine>(
+    `SELECT id, production_order_id, product_id, issued_quantity, returned_quantity, scrap_quantity, unit_cost
+     FROM production_material_issues WHERE ${sql} ORDER BY production_order_id, rowid`,
+    ...params,
+  )
+  return Map.groupBy(lines, ({ production_order_id }) => production_order_id)
+}
+
+function productsOf(companyId: string): Map<string, ReportProduct> {
+  const products = db.all<ReportProduct>(
+    `SELECT id, name, sku, unit, item_type, category, COALESCE(cost_price, 0) AS cost_price,
+       COALESCE(sale_price, 0) AS sale_price, COALESCE(is_active, 1) AS is_active
+     FROM products WHERE company_id = ? ORDER BY name`,
+    companyId,
+  )
+  return new Map(products.map((product) => [product.id, product]))
+}
+
+function billLinesOf(
+  companyId: string,
+  products: ReadonlyMap<string, ReportProduct>,
+): Map<string, BillLine[]> {
+  const lines = db.all<Omit<BillLine, 'material'>>(
+    `SELECT item.id, item.bom_id, item.raw_material_id, COALESCE(item.quantity, 0) AS quantity, item.unit,
+       COALESCE(item.scrap_percentage, 0) AS scrap_percentage, item.item_category, item.notes
+     FROM bom_items item JOIN boms bom ON bom.id = item.bom_id WHERE bom.company_id = ? ORDER BY item.rowid`,
+    companyId,
+  )
+  const named = lines.flatMap((line) => {
+    const material = products.get(line.raw_material_id)
+    return material ? [{ ...line, material }] : []
+  })
+  return Map.groupBy(named, ({ bom_id }) => bom_id)
+}
+
+function merged(lines: readonly BillLine[]): Map<string, BillMaterial> {
+  const packaging = new Set(
+    lines
+      .filter(({ item_category }) => item_category === 'PACKAGING')
+      .map(({ raw_material_id }) => raw_material_id),
+  )
+  return new Map(
+    needsOf(lines).map((need) => [
+      need.raw_material_id,
+      {
+        ...need,
+        scrap_percentage: need.quantity > 0 ? (need.scrap_quantity / need.quantity) * 100 : 0,
+        item_category: packaging.has(need.raw_material_id) ? 'PACKAGING' : need.item_category,
+      },
+    ]),
+  )
+}
+
+/** Those that are assigned to a warehouse, lie there, or have ever come from it or gone into it. */
+function productsOfWarehouse(companyId: string, warehouseId: string): Set<string> {
+  const found = db.all<{ product_id: string }>(
+    `WITH asked (company, warehouse) AS (VALUES (?, ?))
+     SELECT product_id FROM asked JOIN product_warehouses ON company_id = company AND warehouse_id = warehouse
+     UNION SELECT product_id FROM asked JOIN warehouse_stock ON company_id = company AND warehouse_id = warehouse
+     UNION SELECT product_id FROM asked JOIN stock_moves
+       ON company_id = company AND warehouse IN (warehouse_id, destination_warehouse_id)
+     UNION SELECT product_id FROM asked JOIN warehouse_documents document
+       ON company_id = company AND warehouse IN (source_warehouse_id, destination_warehouse_id)
+       JOIN warehouse_document_items ON document_id = document.id
+     UNION SELECT product_id FROM asked JOIN production_orders
+       ON company_id = company AND warehouse IN (destination_warehouse_id, warehouse_id)
+     UNION SELECT product_id FROM asked JOIN production_material_issues ON warehouse_id = warehouse
+     UNION SELECT product_id FROM asked JOIN production_finished_goods_receipts
+       ON company_id = company AND warehouse_id = warehouse`,
+    companyId,
+    warehouseId,
+  )
+  return new Set(found.map(({ product_id }) => product_id))
+}

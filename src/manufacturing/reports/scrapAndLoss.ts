@@ -1,0 +1,284 @@
+import { round } from '../../../core/numbers.ts'
+import { FINISHED_GOODS, matchesProductCategory, matchesSearch } from '../../../core/reportMatching.ts'
+import type { CostedMaterial } from '../costing/orderCosting.ts'
+import { TOLERANCE } from '../requests.ts'
+import { chosen } from './filters.ts'
+import { lossIncidents } from './lossIncidents.ts'
+import { lineMatchesCategory } from './materialLines.ts'
+import {
+  matchesProductAndCategory,
+  NOT_CANCELLED,
+  ORDER_END,
+  ORDER_START,
+  type SelectedOrder,
+  selectOrders,
+} from './orders.ts'
+import { buildRow, columnsOf, percent, type RowOf, totals } from './rows.ts'
+import type { BillMaterial, ReportRun } from './run.ts'
+
+const STATUSES = {
+  CANCELLED: 'أمر ملغي',
+  PENDING: 'قيد التشغيل',
+  OVER_ALLOWANCE: 'تجاوز في الهالك',
+  SAVINGS: 'وفر في الهالك',
+  MATCHED: 'ضمن النسبة المخططة',
+}
+
+type ScrapStatus = keyof typeof STATUSES
+
+/** What an order has lost of a material, against what its bill allows. */
+interface Scrap {
+  id: string
+  order: SelectedOrder
+  material: { id: string | null; name: string; sku: string | null; unit: string | null }
+  base: number
+  percentage: number
+  allowedQuantity: number
+  allowedCost: number
+  quantity: number
+  cost: number
+  variancePercentage: number
+  unitCost: number
+  status: ScrapStatus
+  statusLabel: string
+}
+
+const COLUMNS = columnsOf<Scrap>()(
+  ['id', null, 'id'],
+  ['orderId', null, ({ order }) => order.id],
+  ['orderNumber', null, ({ order }) => order.order_number],
+  ['orderStatus', null, ({ order }) => order.status],
+  [
+    'orderDate',
+    null,
+    ({ order }) => order.start_date || order.planned_start_date || order.created_at.slice(0, 10),
+  ],
+  ['finishedProductName', null, ({ order }) => order.product_name],
+  ['finishedProductSku', null, ({ order }) => order.product_sku],
+  ['bomCode', null, ({ order }) => order.bom_code],
+  ['bomName', null, ({ order }) => order.bom_name],
+  ['rawMaterialId', null, ({ material }) => material.id],
+  ['rawMaterialName', null, ({ material }) => material.name],
+  ['rawMaterialSku', null, ({ material }) => material.sku],
+  ['unit', null, ({ material }) => material.unit],
+  ['warehouseName', null, ({ order }) => order.source_warehouse_name || '-'],
+  ['basePlannedQuantity', 4, 'base'],
+  ['plannedScrapPercentage', 2, 'percentage'],
+  ['plannedScrapQuantity', 4, 'allowedQuantity'],
+  ['plannedScrapCost', 2, 'allowedCost'],
+  ['actualScrapQuantity', 4, 'quantity'],
+  ['actualScrapCost', 2, 'cost'],
+  ['scrapQuantityVariance', 4, ({ quantity, allowedQuantity }) => quantity - allowedQuantity],
+  ['scrapCostVariance', 2, ({ cost, allowedCost }) => cost - allowedCost],
+  ['scrapVariancePercentage', 2, 'variancePercentage'],
+  ['unitCost', 4, 'unitCost'],
+  ['scrapStatus', null, 'status'],
+  ['scrapStatusLabel', null, 'statusLabel'],
+)
+
+export type ScrapRow = RowOf<Scrap, typeof COLUMNS>
+export type ScrapAndLossReport = ReturnType<typeof getScrapAndLossReport>
+
+/** The scrap of orders by material, and beside it every single loss as it was recorded. */
+export function getScrapAndLossReport(run: ReportRun) {
+  const { search } = run.filters
+  const orders = selectOrders(run, {
+    join: ['product', 'bom'],
+    defaultStatuses: NOT_CANCELLED,
+    orderIdLifts: true,
+    warehouse: 'own',
+    start: ORDER_START,
+    end: ORDER_END,
+    sort: 'own.created_at DESC, own.rowid DESC',
+  }).filter((order) => matchesProductAndCategory(run, order))
+  run.about(orders)
+  const rows = orders
+    .flatMap((order) => scrapOf(run, order))
+    .map((scrap) => buildRow(COLUMNS, scrap))
+    .filter((row) =>
+      matchesSearch(row, search, [
+        'orderNumber',
+        'finishedProductName',
+        'finishedProductSku',
+        'rawMaterialName',
+        'rawMaterialSku',
+        'bomCode',
+        'warehouseName',
+      ]),
+    )
+  const incidentRows = lossIncidents(run).filter((row) =>
+    matchesSearch(row, search, [
+      'orderNumber',
+      'productName',
+      'productSku',
+      'bomCode',
+      'warehouseName',
+      'reason',
+      'notes',
+    ]),
+  )
+  return { summary: { ...summaryOf(rows), totalLossIncidents: incidentRows.length }, rows, incidentRows }
+}
+
+/** All materials count when the scrap of the order is shared out, also those that the filters hide. */
+function scrapOf(run: ReportRun, order: SelectedOrder): Scrap[] {
+  const materials = run.costedMaterials(order.id)
+  const costed = byMaterial(materials)
+  const allowed = run.bomMaterials(order.bom_id)
+  const unplanned = [...costed.values()].filter(
+    ({ rawMaterialId, scrapQty, scrapCost }) =>
+      !allowed.has(rawMaterialId) && (scrapQty > 0 || scrapCost > 0),
+  )
+  return [
+    ...[...allowed.values()]
+      .filter((need) => isNeedAskedFor(run, order, need))
+      .map((need) => plannedScrap(order, need, costed.get(need.raw_material_id))),
+    ...unplanned
+      .filter(({ rawMaterialId }) => isUnplannedAskedFor(run, order, rawMaterialId))
+      .map((material) => unplannedScrap(order, material)),
+    ...scrapOfOrder(order, run.requireCosting(order.id).actualScrapCost, materials),
+  ]
+}
+
+/** Orders of older versions may keep a material on two lines. */
+function byMaterial(lines: readonly CostedMaterial[]): Map<string, CostedMaterial> {
+  const costed = new Map<string, CostedMaterial>()
+  for (const line of lines) {
+    const known = costed.get(line.rawMaterialId)
+    costed.set(line.rawMaterialId, known ? together(known, line) : line)
+  }
+  return costed
+}
+
+const together = (one: CostedMaterial, other: CostedMaterial): CostedMaterial => ({
+  ...one,
+  plannedQty: one.plannedQty + other.plannedQty,
+  plannedScrapQty: one.plannedScrapQty + other.plannedScrapQty,
+  plannedScrapCost: one.plannedScrapCost + other.plannedScrapCost,
+  scrapQty: one.scrapQty + other.scrapQty,
+  scrapCost: one.scrapCost + other.scrapCost,
+})
+
+const isProductAskedFor = ({ filters }: ReportRun, order: SelectedOrder, materialId: string): boolean =>
+  !filters.productId || [order.product_id, materialId].includes(filters.productId)
+
+function isNeedAskedFor(run: ReportRun, order: SelectedOrder, need: BillMaterial): boolean {
+  const product = run.product(order.product_id)
+  return (
+    product !== undefined &&
+    isProductAskedFor(run, order, need.raw_material_id) &&
+    lineMatchesCategory({ ...need, product }, run.filters.category)
+  )
+}
+
+/** What the bill does not know is found by its own category only. */
+function isUnplannedAskedFor(run: ReportRun, order: SelectedOrder, materialId: string): boolean {
+  const category = chosen(run.filters.category)
+  const isOfOrder = !category || FINISHED_GOODS.includes(category.toUpperCase())
+  return (
+    isProductAskedFor(run, order, materialId) &&
+    (isOfOrder || matchesProductCategory(run.product(materialId) ?? {}, category))
+  )
+}
+
+/** A component that the bill has got since the order was planned has no costs there, and nothing was lost of it. */
+function plannedScrap(order: SelectedOrder, need: BillMaterial, costed: CostedMaterial | undefined): Scrap {
+  const { material, scrap_percentage } = need
+  const batches = (order.target_quantity || 0) / (order.bom_yield_quantity || 1)
+  const unitCost = costed?.unitCost ?? material.cost_price
+  const allowedQuantity = costed?.plannedScrapQty ?? need.scrap_quantity * batches
+  const allowedCost = costed?.plannedScrapCost ?? allowedQuantity * unitCost
+  const quantity = costed?.scrapQty ?? 0
+  const cost = costed?.scrapCost ?? 0
+  const status = statusOf(order, quantity, cost, allowedCost)
+  return {
+    id: `${order.id}_${material.id}`,
+    order,
+    material: { ...material, unit: need.unit || material.unit },
+    base: costed?.plannedQty ?? need.quantity * batches,
+    percentage: scrap_percentage,
+    allowedQuantity,
+    allowedCost,
+    quantity,
+    cost,
+    variancePercentage: allowedCost > 0 ? percent(cost - allowedCost, allowedCost) : cost > 0 ? 100 : 0,
+    unitCost,
+    status,
+    statusLabel: STATUSES[status],
+  }
+}
+
+function statusOf(order: SelectedOrder, quantity: number, cost: number, allowedCost: number): ScrapStatus {
+  if (order.status === 'CANCELLED') return 'CANCELLED'
+  if (quantity === 0 && cost === 0 && ['DRAFT', 'RELEASED'].includes(order.status)) return 'PENDING'
+  if (cost - allowedCost > TOLERANCE) return 'OVER_ALLOWANCE'
+  return cost - allowedCost < -TOLERANCE ? 'SAVINGS' : 'MATCHED'
+}
+
+const NOT_ALLOWED = {
+  base: 0,
+  percentage: 0,
+  allowedQuantity: 0,
+  allowedCost: 0,
+  variancePercentage: 100,
+  status: 'OVER_ALLOWANCE',
+} as const
+
+const unplannedScrap = (order: SelectedOrder, costed: CostedMaterial): Scrap => ({
+  ...NOT_ALLOWED,
+  id: `${order.id}_${costed.rawMaterialId}`,
+  order,
+  material: { id: costed.rawMaterialId, name: costed.name, sku: costed.sku, unit: 'وحدة' },
+  quantity: costed.scrapQty,
+  cost: costed.scrapCost,
+  unitCost: costed.unitCost,
+  statusLabel: 'هالك غير مخطط (تجاوز)',
+})
+
+/** What the order has lost beyond the scrap of its materials. Each of their costs may be rounded by half a cent. */
+function scrapOfOrder(
+  order: SelectedOrder,
+  scrapCost: number,
+  materials: readonly CostedMaterial[],
+): Scrap[] {
+  const { shared } = totals(materials, ['shared', null, 'scrapCost'])
+  const cost = round(scrapCost - shared)
+  const rounding = round(0.005 * (materials.length + 1), 3)
+  if (cost <= Math.max(0.01, rounding) || order.status === 'CANCELLED') return []
+  return [
+    {
+      ...NOT_ALLOWED,
+      id: `${order.id}_order_scrap`,
+      order,
+      material: { id: null, name: 'هالك محمل على أمر الإنتاج', sku: '-', unit: 'وحدة' },
+      quantity: 1,
+      cost,
+      unitCost: cost,
+      statusLabel: STATUSES.OVER_ALLOWANCE,
+    },
+  ]
+}
+
+function summaryOf(rows: readonly ScrapRow[]) {
+  const active = rows.filter(({ orderStatus }) => orderStatus !== 'CANCELLED')
+  const countOf = (...statuses: readonly ScrapStatus[]) =>
+    active.filter(({ scrapStatus }) => statuses.includes(scrapStatus)).length
+  const sums = totals(
+    active,
+    ['totalPlannedScrapCost', 2, 'plannedScrapCost'],
+    [['totalActualScrapCost', 'totalFinancialLoss'], 2, 'actualScrapCost'],
+    ['totalPlannedScrapQuantity', 4, 'plannedScrapQuantity'],
+    [['totalActualScrapQuantity', 'totalScrapQuantity'], 4, 'actualScrapQuantity'],
+  )
+  const netScrapCostVariance = round(sums.totalActualScrapCost - sums.totalPlannedScrapCost)
+  return {
+    totalOrdersEvaluated: new Set(rows.map(({ orderId }) => orderId)).size,
+    totalLinesCount: rows.length,
+    ...sums,
+    netScrapCostVariance,
+    scrapCostVariancePercentage: round(percent(netScrapCostVariance, sums.totalPlannedScrapCost)),
+    netScrapQuantityVariance: round(sums.totalActualScrapQuantity - sums.totalPlannedScrapQuantity, 4),
+    overAllowanceCount: countOf('OVER_ALLOWANCE'),
+    withinAllowanceCount: countOf('SAVINGS', 'MATCHED'),
+  }
+}

@@ -1,0 +1,119 @@
+import { parseToUtcDate } from '../../../core/dates.ts'
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { inList } from '../../db/sql.ts'
+import { computeAccountMovementsMapForFy } from '../../ledger/fiscal/maps.ts'
+import { type CostedOrder, costedOrders } from './costedOrders.ts'
+import { ORDER_END, ORDER_START, type SelectedOrder } from './orders.ts'
+import { buildRow, columnsOf, totals } from './rows.ts'
+import type { ReportRun } from './run.ts'
+
+interface Open extends CostedOrder {
+  /** What its finished goods have taken along. */
+  absorbed: number
+}
+
+const COLUMNS = columnsOf<Open>()(
+  ['orderId', null, ({ order }) => order.id],
+  ['orderNumber', null, ({ order }) => order.order_number],
+  ['productId', null, ({ order }) => order.product_id],
+  ['productName', null, ({ order }) => order.product_name],
+  ['productSku', null, ({ order }) => order.product_sku],
+  ['status', null, ({ order }) => order.status],
+  ['productUnit', null, ({ order }) => order.product_unit],
+  ['sourceWarehouseName', null, ({ order }) => order.source_warehouse_name || '-'],
+  ['startDate', null, ({ order }) => order.started_at || order.start_date || '-'],
+  ['plannedCompletionDate', null, ({ order }) => order.planned_completion_date || '-'],
+  ['daysInProgress', null, ({ order }) => daysInProgress(order)],
+  [
+    'materialCostIncurred',
+    2,
+    ({ order, costing }) =>
+      costing.actualDirectMaterialCost + costing.actualPackagingCost || order.material_cost,
+  ],
+  [
+    'conversionCostIncurred',
+    2,
+    ({ costing }) =>
+      costing.actualLaborCost +
+      costing.actualTotalOverheadCost +
+      costing.actualOtherDirectCost +
+      costing.actualScrapCost,
+  ],
+  ['lessAbsorbedToFinishedGoods', 2, 'absorbed'],
+  ['currentWipBalance', 2, ({ costing }) => costing.wipValue],
+  ['producedQuantity', null, ({ order }) => order.produced_quantity ?? 0],
+  ['targetQuantity', null, ({ order }) => order.target_quantity ?? 0],
+)
+
+const DAY_MS = 86_400_000
+
+/** Whole days since the order was started. */
+function daysInProgress({ started_at, start_date, created_at }: SelectedOrder): number {
+  const start = parseToUtcDate(started_at || start_date || created_at)
+  return start ? Math.max(0, Math.floor((Date.now() - start.getTime()) / DAY_MS)) : 0
+}
+
+/** The open orders with what they have taken in, passed on and still hold, and whether the ledger says the same. */
+export function getWipReport(run: ReportRun) {
+  const orders = costedOrders(
+    run,
+    {
+      join: ['product'],
+      defaultStatuses: ['RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
+      start: ORDER_START,
+      end: ORDER_END,
+      sort: 'own.started_at, own.created_at, own.rowid',
+    },
+    ['source_warehouse_name'],
+  )
+  const absorbed = absorbedBy(orders.map(({ order }) => order.id))
+  const rows = orders.map((costed) =>
+    buildRow(COLUMNS, { ...costed, absorbed: absorbed.get(costed.order.id) ?? 0 }),
+  )
+  const sums = totals(
+    rows,
+    ['totalMaterialIncurred', 2, 'materialCostIncurred'],
+    ['totalConversionIncurred', 2, 'conversionCostIncurred'],
+    ['totalAbsorbedToFinishedGoods', 2, 'lessAbsorbedToFinishedGoods'],
+    ['totalWipBalance', 2, 'currentWipBalance'],
+  )
+  return { summary: { openOrdersCount: rows.length, ...sums, ...reconciliation(run.companyId) }, rows }
+}
+
+function absorbedBy(orderIds: readonly string[]): Map<string, number> {
+  const { sql, params } = inList('production_order_id', orderIds)
+  const sums = db.all<{ production_order_id: string; cost: number }>(
+    `SELECT production_order_id, TOTAL(total_cost) AS cost FROM production_finished_goods_receipts
+     WHERE ${sql} GROUP BY production_order_id`,
+    ...params,
+  )
+  return new Map(sums.map(({ production_order_id, cost }) => [production_order_id, cost]))
+}
+
+/** Differences below this come from rounding. */
+const DIFFERENT = 0.05
+
+/**
+ * Sets the account against all orders, whatever the report shows: a completed order that is not closed can still hold some.
+ * Work goes on over the end of a year, and so the account counts over all years.
+ */
+function reconciliation(companyId: string) {
+  const held = db.get<{ wip: number }>(
+    'SELECT TOTAL(wip_cost) AS wip FROM production_orders WHERE company_id = ?',
+    companyId,
+  )
+  const account = db.get<{ id: string }>(
+    "SELECT id FROM accounts WHERE company_id = ? AND code = '1250'",
+    companyId,
+  )
+  const movements =
+    account && computeAccountMovementsMapForFy(companyId, undefined, null, account.id).get(account.id)
+  const balance = movements ? movements.debit - movements.credit : 0
+  const difference = round((held?.wip ?? 0) - balance)
+  return {
+    glAccount1250Balance: round(balance),
+    reconciliationDiscrepancy: difference,
+    isReconciled: Math.abs(difference) < DIFFERENT,
+  }
+}

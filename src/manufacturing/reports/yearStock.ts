@@ -1,0 +1,46 @@
+import { db } from '../../db/connections.ts'
+import { MOVE_DATE } from '../../db/stockDays.ts'
+import { foldStock, heldIn, readMoves, type StockQuantity, stockOfYear } from '../../stock/reading.ts'
+import { type NamedYear, resolveYear } from './filters.ts'
+import type { ReportRun } from './run.ts'
+
+type Holding = Pick<StockQuantity, 'product_id' | 'warehouse_id' | 'quantity'>
+
+/** What the year of the filters has left of a product, in a warehouse or in all. Without a year it is what lies there now. */
+export function stockInYear({
+  companyId,
+  filters,
+}: ReportRun): (productId: string, warehouseId?: string) => number {
+  const holdings = Map.groupBy(
+    holdingsOf(companyId, resolveYear(companyId, filters.fiscalYearId)),
+    ({ product_id }) => product_id,
+  )
+  return (productId, warehouseId) => heldIn(holdings.get(productId) ?? [], warehouseId)
+}
+
+function holdingsOf(companyId: string, year: NamedYear | null): Holding[] {
+  if (year?.id) return stockOfYear(companyId, { id: year.id })
+  if (year) return movedIn(companyId, year)
+  return db.all<Holding>(
+    'SELECT product_id, warehouse_id, quantity FROM warehouse_stock WHERE company_id = ?',
+    companyId,
+  )
+}
+
+/** The same of a year that only the calendar knows. */
+function movedIn(companyId: string, { start_date, end_date }: NamedYear): Holding[] {
+  const moves = readMoves(companyId, {
+    sql: `${MOVE_DATE('sm')} BETWEEN ? AND ?`,
+    params: [start_date, end_date],
+  })
+  const places = new Set(moves.flatMap((move) => [move.warehouse_id, move.destination_warehouse_id]))
+  return [...places].flatMap((warehouse_id) =>
+    warehouse_id
+      ? [...foldStock(moves, { warehouseId: warehouse_id })].map(([product_id, quantity]) => ({
+          product_id,
+          warehouse_id,
+          quantity,
+        }))
+      : [],
+  )
+}

@@ -1,0 +1,34 @@
+/** Lets a product be made by a bill, or no longer. */
+import type { toggleBomActive } from '../../../../src/manufacturing/bills/maintenance.ts'
+import { promptBomAdminPassword } from '../../../frame/index.ts'
+import { callApi, once, showToast } from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
+import { manufacturingChanged } from '../changes.ts'
+import { listedBom } from './register.ts'
+
+const handleToggleBomActive = (id: string): Promise<void> =>
+  once(id, async () => {
+    const { name = id, is_active = 1 } = listedBom(id) ?? {}
+    const consent = is_active
+      ? await promptBomAdminPassword(
+          'تأكيد تعطيل وصفة الإنتاج (BOM)',
+          `تعطيل شجرة المنتج "${name}" يتطلب إدخال كلمة مرور مدير النظام المعتمدة.`,
+          'تأكيد تعطيل الوصفة',
+        )
+      : await promptBomAdminPassword(
+          'تأكيد تفعيل وصفة الإنتاج (BOM)',
+          `إعادة تفعيل شجرة المنتج "${name}" للتشغيل يتطلب إدخال كلمة مرور مدير النظام المعتمدة.`,
+          'تأكيد تفعيل الوصفة',
+        )
+    if (!consent) return
+    const { password } = consent
+    const approval = password ? { adminApproval: { password, action: 'TOGGLE_BOM_ACTIVE' }, password } : {}
+    const path = `tenant/boms/${encodeURIComponent(id)}/toggle-active`
+    const answer = await callApi<ReturnType<typeof toggleBomActive>>('PUT', path, approval)
+    if (!answer.ok) return showToast(answer.message || 'فشل تحديث الحالة.', 'error')
+    showToast(answer.message || 'تم تحديث حالة الوصفة بنجاح.', 'success')
+    await manufacturingChanged('boms')
+  })
+
+Object.assign(erpModules, withRight('manufacturing.bom.edit', { handleToggleBomActive }))

@@ -1,0 +1,242 @@
+/** The lines of a bill that is being written: materials and packaging, with what each of them costs. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import type { BomLine } from '../../../../src/manufacturing/bills/bills.ts'
+import type { ItemCategory } from '../../../../src/manufacturing/records.ts'
+import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
+import { moneyText } from '../../../engines/index.ts'
+import { numberText } from '../../../frame/index.ts'
+import {
+  createPicker,
+  html,
+  icon,
+  lineInput,
+  type Picker,
+  readFields,
+  render,
+  selectOptions,
+  showToast,
+} from '../../../kit/index.ts'
+import { formatProductUnit } from '../../stock/units.ts'
+import { type Component, componentFigures } from './estimate.ts'
+
+interface Fields {
+  item_category: string
+  raw_material_id: string
+  quantity: string
+  scrap_percentage: string
+  notes: string
+}
+
+/** A line as it is sent. */
+export interface SentComponent {
+  raw_material_id: string
+  quantity: number
+  unit: string
+  scrap_percentage: number
+  item_category: string
+  notes: string
+}
+
+/** A component with its product, which a line has only once somebody has chosen it. */
+export interface ChosenComponent extends Component {
+  product: ProductAnswer | undefined
+}
+
+const CATEGORIES: readonly { id: ItemCategory; name: string }[] = [
+  { id: 'MATERIAL', name: 'مادة خام' },
+  { id: 'PACKAGING', name: 'تعبئة وتغليف' },
+]
+
+const MATERIALS: Record<string, string> = { RAW_MATERIAL: 'خام', SEMI_FINISHED: 'نصف مصنع' }
+
+/** Goods that are sold as well, but have the name or category of something that one packs with. */
+function looksLikePackaging({ item_type, category, name }: ProductAnswer): boolean {
+  if (item_type in MATERIALS) return false
+  return /تعبئ|تغليف|كرتون/.test(category ?? '') || /كرتون|علبة|كيس/.test(name)
+}
+
+/** What can stand in a line of a category: first what is made for it, then the rest. */
+export function offeredFor(category: string, products: readonly ProductAnswer[]): ProductAnswer[] {
+  const isPacking = ({ item_type }: ProductAnswer) => item_type === 'PACKAGING'
+  if (category === 'PACKAGING')
+    return [
+      ...products.filter(isPacking),
+      ...products.filter((one) => !isPacking(one) && looksLikePackaging(one)),
+    ]
+  const isMaterial = ({ item_type }: ProductAnswer) => item_type in MATERIALS
+  return [...products.filter(isMaterial), ...products.filter((one) => !isMaterial(one) && !isPacking(one))]
+}
+
+/** The rows with their fields. The `element` goes into the dialog as its pickers do. */
+export class BomComponents {
+  readonly id = 'components'
+  readonly element = document.createElement('div')
+  readonly #products: readonly ProductAnswer[]
+  readonly #body: HTMLTableSectionElement
+  readonly #pickers = new WeakMap<Element, Picker<ProductAnswer>>()
+  #made = 0
+  /** What the bill makes, which cannot be one of its own components. */
+  #finishedId = ''
+  /** Told of components that are chosen, added or removed. What is typed is an event of the form around them. */
+  onChange: () => void = () => {}
+
+  constructor(products: readonly ProductAnswer[], lines: readonly BomLine[] = []) {
+    this.#products = products
+    this.element.className = 'bom-components'
+    render(this.element, FRAME)
+    this.#body = this.element.querySelector('tbody') as HTMLTableSectionElement
+    for (const line of lines) this.#add(line)
+    if (lines.length === 0) this.#add()
+    this.#listen()
+  }
+
+  #rows(): HTMLTableRowElement[] {
+    return [...this.#body.rows]
+  }
+
+  /** Lines that use what the bill is to make lose their component. */
+  keepApart(finishedId: string): void {
+    this.#finishedId = finishedId
+    const repeated = this.#rows().filter((row) => finishedId && this.#productOf(row)?.id === finishedId)
+    for (const row of repeated) {
+      showToast(
+        'لا يمكن أن تحتوي شجرة المنتج على المنتج التام نفسه كأحد مكوناته (Circular BOM)! تم إلغاء اختيار المكون المتكرر.',
+        'warning',
+      )
+      this.#pickers.get(row)?.choose(null)
+    }
+  }
+
+  read(): SentComponent[] {
+    return this.#rows().map((row) => {
+      const fields = fieldsOf(row)
+      return {
+        ...fields,
+        quantity: numberOrZero(fields.quantity),
+        unit: this.#productOf(row)?.unit || 'piece',
+        scrap_percentage: numberOrZero(fields.scrap_percentage),
+        notes: fields.notes.trim(),
+      }
+    })
+  }
+
+  /** What the lines cost, and each of them shows it. */
+  reckon(): ChosenComponent[] {
+    return this.#rows().map((row) => {
+      const { quantity, scrap_percentage, item_category } = fieldsOf(row)
+      const product = this.#productOf(row)
+      const component = {
+        product,
+        quantity: numberOrZero(quantity),
+        scrap: numberOrZero(scrap_percentage),
+        unitCost: numberOrZero(product?.cost_price),
+        isPackaging: item_category === 'PACKAGING' || product?.item_type === 'PACKAGING',
+      }
+      const { needed, cost } = componentFigures(component)
+      show(row, 'unit', product ? formatProductUnit(product.unit) : '-')
+      show(row, 'needed', numberText(needed))
+      show(row, 'unit-cost', moneyText(component.unitCost))
+      show(row, 'cost', moneyText(cost))
+      return component
+    })
+  }
+
+  #productOf(row: Element): ProductAnswer | undefined {
+    return this.#pickers.get(row)?.chosen ?? undefined
+  }
+
+  #add(line?: BomLine): HTMLTableRowElement {
+    const row = document.createElement('tr')
+    const product = this.#products.find(({ id }) => id === line?.raw_material_id)
+    const stored = line?.item_category || (product?.item_type === 'PACKAGING' ? 'PACKAGING' : 'MATERIAL')
+    render(
+      row,
+      html`<td><select class="input" name="item_category" aria-label="نوع المكون">${selectOptions(CATEGORIES, { stored })}</select></td>
+        <td></td>
+        <td>${lineInput({ name: 'quantity', label: 'كمية الدفعة', type: 'amount', value: line?.quantity ?? 1 })}</td>
+        <td data-figure="unit">-</td>
+        <td>${lineInput({ name: 'scrap_percentage', label: 'الهالك %', type: 'amount', value: line?.scrap_percentage ?? 0, more: NOT_NEGATIVE })}</td>
+        <td class="num" data-figure="needed">-</td><td class="num" data-figure="unit-cost">-</td>
+        <td class="num strong" data-figure="cost">-</td>
+        <td>${lineInput({ name: 'notes', label: 'ملاحظات', value: line?.notes, more: html`placeholder="ملاحظات..."` })}</td>
+        <td class="table-actions"><button type="button" class="btn btn-sm btn-quiet text-danger line-remove"
+          title="حذف هذا المكون" aria-label="حذف هذا المكون">${icon('close')}</button></td>`,
+    )
+    this.#offer(row, stored, product)
+    this.#body.append(row)
+    return row
+  }
+
+  /** Whatever the category does not offer has to be chosen anew. */
+  #offer(row: HTMLTableRowElement, category: string, chosen?: ProductAnswer): void {
+    const rows = offeredFor(category, this.#products)
+    const picker = createPicker<ProductAnswer>({
+      id: `bom-component-${++this.#made}`,
+      name: 'raw_material_id',
+      label: 'الصنف / المادة الخام',
+      placeholder: '-- اختر مادة خام / مكون --',
+      required: true,
+      rows,
+      show: ({ id, name, sku, item_type, cost_price }) => ({
+        id,
+        name,
+        code: sku,
+        note: [item_type === 'PACKAGING' ? 'تعبئة وتغليف' : MATERIALS[item_type], moneyText(cost_price)]
+          .filter(Boolean)
+          .join(' | '),
+      }),
+      chosen: rows.find(({ id }) => id === chosen?.id),
+      onChoose: (product) => this.#take(row, product),
+    })
+    this.#pickers.set(row, picker)
+    row.cells[1]?.replaceChildren(picker.element)
+  }
+
+  #take(row: Element, product: ProductAnswer | null): void {
+    if (product && product.id === this.#finishedId) {
+      showToast(
+        'لا يمكن أن تحتوي شجرة المنتج على المنتج التام نفسه كأحد مكوناته المباشرة (Circular BOM)!',
+        'error',
+      )
+      this.#pickers.get(row)?.choose(null)
+    }
+    this.onChange()
+  }
+
+  #listen(): void {
+    this.#body.addEventListener('change', ({ target }) => {
+      const select = target as HTMLSelectElement
+      const row = select.closest('tr') as HTMLTableRowElement
+      if (select.name !== 'item_category') return
+      this.#offer(row, select.value, this.#productOf(row))
+      this.onChange()
+    })
+    this.#body.addEventListener('click', ({ target }) => {
+      const button = (target as Element).closest('.line-remove')
+      if (!button) return
+      button.closest('tr')?.remove()
+      this.onChange()
+    })
+    this.element.querySelector('.line-add')?.addEventListener('click', () => {
+      this.#add().querySelector<HTMLInputElement>('.picker-input')?.focus()
+      this.onChange()
+    })
+  }
+}
+
+/** An amount whose field takes no minus. */
+export const NOT_NEGATIVE = html`pattern="[^\\-]*"`
+
+const fieldsOf = (row: Element): Fields => readFields<Fields & Record<string, string>>(row)
+
+function show(row: Element, figure: string, text: string): void {
+  const cell = row.querySelector(`[data-figure="${figure}"]`)
+  if (cell && cell.textContent !== text) cell.textContent = text
+}
+
+const FRAME = html`<div class="table-wrap"><table class="table">
+    <thead><tr><th>نوع المكون</th><th>الصنف / المادة الخام</th><th class="num">كمية الدفعة</th><th>الوحدة</th><th class="num">الهالك %</th
+      ><th class="num">الكمية بالهالك</th><th class="num">تكلفة الوحدة</th><th class="num">إجمالي التكلفة</th><th>ملاحظات</th><th></th></tr></thead>
+    <tbody data-lines></tbody>
+  </table></div>
+  <button type="button" class="btn btn-quiet line-add">${icon('plus')}إضافة مادة خام / مكون</button>`

@@ -1,0 +1,269 @@
+/** Where a bill of materials is written, with what it will cost before the eyes of whoever writes it. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import { normalizeUnit } from '../../../../core/units.ts'
+import type { BomView } from '../../../../src/manufacturing/bills/bills.ts'
+import type { WrittenBom } from '../../../../src/manufacturing/bills/maintenance.ts'
+import type { OutputUnit } from '../../../../src/manufacturing/records.ts'
+import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
+import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
+import { type Consent, numberText, promptBomAdminPassword } from '../../../frame/index.ts'
+import {
+  callApi,
+  createPicker,
+  type Html,
+  html,
+  inputField,
+  linesField,
+  openForm,
+  type Picker,
+  pickerField,
+  readFields,
+  refused,
+  render,
+  selectField,
+  selectOptions,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
+import { formatProductUnit } from '../../stock/units.ts'
+import { ITEM_TYPES } from '../../stock/wording.ts'
+import { manufacturingChanged } from '../changes.ts'
+import { BomComponents, type ChosenComponent, NOT_NEGATIVE, type SentComponent } from './components.ts'
+import { type Batch, estimateBatch, scaleBatch } from './estimate.ts'
+
+interface Fields {
+  'bom-code': string
+  'bom-name': string
+  'bom-version': string
+  'bom-is-active': boolean
+  'bom-prod': string
+  'bom-yield-qty': string
+  'bom-yield-unit': string
+  'bom-labor-cost': string
+  'bom-overhead-cost': string
+  'bom-notes': string
+  'bom-pack-notes': string
+  'bom-sim-qty': string
+}
+
+const UNITS: readonly { id: OutputUnit; name: string }[] = [
+  { id: 'kg', name: 'Kilogram (kg) — كيلوجرام' },
+  { id: 'piece', name: 'Piece (piece) — قطعة' },
+]
+
+const openAddBomModal = () => openBomStudioModal()
+
+/** The password that lets somebody edit a bill is asked for first, so that nobody works on one in vain. */
+async function openEditBomModal(bomId: string): Promise<void> {
+  const consent = await promptBomAdminPassword(
+    'حماية تعديل وصفة الإنتاج (BOM)',
+    'تعديل شجرة المنتج والوصفة محمي بكلمة مرور المدير. يرجى تأكيد كلمة المرور للمتابعة.',
+    'تأكيد وفتح نموذج التعديل',
+  )
+  if (consent) await openBomStudioModal(bomId, consent)
+}
+
+async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<void> {
+  const [goods, found] = await Promise.all([
+    callApi<ProductAnswer[]>('GET', 'tenant/products'),
+    bomId ? callApi<BomView>('GET', `tenant/boms/${encodeURIComponent(bomId)}`) : undefined,
+  ])
+  if (found && !found.ok) return showToast(found.message || 'تعذر تحميل بيانات شجرة المنتج.', 'error')
+  if (!goods.ok) return showToast(`خطأ في تحميل البيانات: ${goods.message}`, 'error')
+  const bom = found?.data
+  const components = new BomComponents(goods.data, bom?.items)
+  let form: HTMLFormElement | undefined
+  const product = finishedProductPicker(goods.data, bom, (chosen) => {
+    const unit = unitOf(chosen)
+    const field = form?.elements.namedItem('bom-yield-unit') as HTMLSelectElement | undefined
+    if (field && unit) field.value = unit
+    components.keepApart(chosen?.id ?? '')
+    components.onChange()
+  })
+  components.keepApart(bom?.finished_product_id ?? '')
+
+  const saved = await openForm<Fields, WrittenBom>({
+    title: bom
+      ? `استوديو قوائم المواد (BOM) — تعديل: ${bom.name}`
+      : 'استوديو قوائم المواد ووصفات الإنتاج (BOM Studio)',
+    note: 'حدد المكونات القياسية ونسب الهالك وتكلفة الدفعة لحساب تكاليف التصنيع بدقة',
+    sign: bom ? 'edit' : 'manufacturing',
+    size: 'modal-xl',
+    pickers: [product, components],
+    body: studioBody(bom),
+    submit: {
+      label: bom ? 'حفظ تعديلات شجرة المنتج' : 'حفظ شجرة المنتج (BOM)',
+      busy: 'جاري الحفظ والتحقق...',
+    },
+    onOpen: (opened) => {
+      form = opened
+      components.onChange = () => showEstimate(opened, components.reckon())
+      opened.addEventListener('input', components.onChange)
+      components.onChange()
+    },
+    onSubmit: (fields) => {
+      const bill = readBill(fields, components.read())
+      const fault = faultIn(bill)
+      if (fault) return refused(fault)
+      const password = consent?.password
+      const approval = password ? { adminApproval: { password, action: 'UPDATE_BOM' }, password } : {}
+      return bom
+        ? callApi<WrittenBom>('PUT', `tenant/boms/${encodeURIComponent(bom.id)}`, { ...bill, ...approval })
+        : callApi<WrittenBom>('POST', 'tenant/boms', bill)
+    },
+  })
+  if (!saved) return
+  tellSaved(saved.data, bom !== undefined)
+  await manufacturingChanged('boms')
+}
+
+/** Goods that are made come before those that are bought. */
+function finishedProductPicker(
+  products: readonly ProductAnswer[],
+  bom: BomView | undefined,
+  onChoose: (product: ProductAnswer | null) => void,
+): Picker<ProductAnswer> {
+  const isMade = ({ item_type }: ProductAnswer) =>
+    item_type === 'FINISHED_GOODS' || item_type === 'SEMI_FINISHED'
+  return createPicker<ProductAnswer>({
+    id: 'bom-prod',
+    placeholder: 'ابحث بالاسم، SKU، أو الباركود...',
+    nothing: 'لم يتم العثور على أي منتج مطابق للبحث',
+    rows: [...products.filter(isMade), ...products.filter((product) => !isMade(product))],
+    show: ({ id, name, sku, barcode, item_type, unit }) => ({
+      id,
+      name,
+      code: sku || 'بدون SKU',
+      note: [barcode && `[${barcode}]`, typeName(item_type), unit && `(${formatProductUnit(unit)})`]
+        .filter(Boolean)
+        .join(' '),
+      chosenText: `${name} [${typeName(item_type)}] (${sku || 'بدون كود'})`,
+    }),
+    chosen: products.find(({ id }) => id === bom?.finished_product_id),
+    stored: bom && { id: bom.finished_product_id, name: bom.finished_product_name },
+    onChoose,
+  })
+}
+
+const typeName = (type: string): string =>
+  type === 'FINISHED_GOODS' || type === 'SEMI_FINISHED' ? ITEM_TYPES[type].text : 'صنف'
+
+/** The unit in which a bill can count a product; packs and metres lead to none. */
+function unitOf(product: ProductAnswer | null): OutputUnit | undefined {
+  const key = product?.unit ? normalizeUnit(product.unit) : ''
+  return UNITS.find(({ id }) => id === key)?.id
+}
+
+function studioBody(bom?: BomView): Html {
+  const noCost = html`placeholder="${(0).toFixed(getDecimalPlaces())}" ${NOT_NEGATIVE}`
+  const hint = (text: string) => html`placeholder="${text}"`
+  return html`<div class="bom-head">
+      ${inputField({ id: 'bom-name', label: 'اسم قائمة المواد / الوصفة', required: true, value: bom?.name, more: hint('مثال: خلطة تصنيع بسكويت الشوفان') })}
+      ${inputField({ id: 'bom-code', label: 'كود الوصفة (BOM Code)', type: 'code', value: bom?.code, more: hint('تلقائي: BOM-0001') })}
+      ${inputField({ id: 'bom-version', label: 'رقم الإصدار (Version)', type: 'code', value: bom?.version || '1.0', more: hint('1.0') })}
+      ${pickerField({ id: 'bom-prod', label: 'المنتج التام أو المجمع المستهدف', required: true })}
+      ${inputField({ id: 'bom-yield-qty', label: 'كمية الدفعة القياسية', type: 'amount', required: true, value: bom?.yield_quantity ?? 1 })}
+      ${selectField({ id: 'bom-yield-unit', label: 'وحدة القياس', required: true, options: selectOptions(UNITS, { stored: bom?.output_unit ?? 'kg' }) })}
+      ${inputField({ id: 'bom-labor-cost', label: 'عمالة مباشرة للدفعة', type: 'amount', value: bom?.labor_cost ?? 0, more: noCost })}
+      ${inputField({ id: 'bom-overhead-cost', label: 'مصاريف صناعية غير مباشرة', type: 'amount', value: bom?.overhead_cost ?? 0, more: noCost })}
+      <div class="field"><span class="field-label">حالة التشغيل</span>
+        <label class="check"><input type="checkbox" name="bom-is-active" ${(bom?.is_active ?? 1) !== 0 && html`checked`}>نشطة للاستخدام</label></div>
+    </div>
+    <h3 class="card-title">مكونات الخامات ومواد التعبئة والتغليف (BOM Components)</h3>
+    <div data-picker="components"></div>
+    <section class="bom-simulation" aria-label="محاكي احتساب احتياجات أوامر التشغيل">
+      <h3 class="card-title">محاكي احتساب احتياجات أوامر التشغيل (Proportional Requirement Scaling Simulator)</h3>
+      <label class="inline-field" for="bom-sim-qty">كمية أمر التشغيل التجريبية:
+        <input class="input num" inputmode="decimal" id="bom-sim-qty" name="bom-sim-qty" value="10"></label>
+      <p class="text-soft">يحسب تلقائياً الكميات المتناسبة والتكلفة الإجمالية لأي كمية تشغيل دون تعديل المخزون أو الحسابات</p>
+      <div id="bom-simulated" role="status"></div>
+    </section>
+    <div class="form-grid">
+      ${linesField({ id: 'bom-notes', label: 'ملاحظات التشغيل والفرن / المكائن', value: bom?.notes, more: hint('تعليمات فنية للتشغيل، درجات الحرارة، معايير الخلط...') })}
+      ${linesField({ id: 'bom-pack-notes', label: 'مواصفات التعبئة والتغليف (Packaging Instructions)', value: bom?.packaging_notes, more: hint('مواصفات التعبئة، نوع العبوات، شروط التخزين...') })}
+    </div>
+    <section class="invoice-sums bom-sums" id="bom-estimate" aria-label="ملخص التكاليف التقديرية لشجرة المنتج (BOM Cost Summary)"></section>`
+}
+
+const batchOf = (fields: Fields): Batch => ({
+  yieldQuantity: numberOrZero(fields['bom-yield-qty']) || 1,
+  labor: numberOrZero(fields['bom-labor-cost']),
+  overhead: numberOrZero(fields['bom-overhead-cost']),
+})
+
+function showEstimate(form: HTMLFormElement, components: readonly ChosenComponent[]): void {
+  const fields = readFields<Fields>(form)
+  const batch = batchOf(fields)
+  const { materials, packaging, scrap, labor, overhead, total, unit } = estimateBatch(batch, components)
+  const figure = (label: string, amount: number, look = '') =>
+    html`<div class="${look}"><span>${label}</span><b><bdi>${moneyText(amount)}</bdi></b></div>`
+  render(
+    form.querySelector('#bom-estimate') as Element,
+    html`${figure('خامات مباشرة', materials)}${figure('تعبئة وتغليف', packaging)}${figure('هالك ومفقودات', scrap)}
+      ${figure('العمالة المباشرة', labor)}${figure('المصاريف غير المباشرة', overhead)}
+      ${figure('إجمالي تكلفة الدفعة', total, 'invoice-total')}${figure('تكلفة الوحدة الواحدة', unit, 'invoice-total')}`,
+  )
+  render(form.querySelector('#bom-simulated') as Element, simulation(fields, batch, components))
+}
+
+function simulation(fields: Fields, batch: Batch, components: readonly ChosenComponent[]): Html {
+  const quantity = numberOrZero(fields['bom-sim-qty'])
+  if (quantity <= 0 || batch.yieldQuantity <= 0)
+    return html`أدخل كمية تشغيل صحيحة لحساب الاحتياجات التناسبية.`
+  if (components.length === 0) return html`أضف مكونات الخامات أعلاه لمعاينة الاحتساب التناسبي الفوري.`
+  const chosen = components.filter(({ product }) => product)
+  const { ratio, lines, base, scrap, total } = scaleBatch(batch, chosen, quantity)
+  const scaled = `${numberText(quantity)} ${formatProductUnit(fields['bom-yield-unit'] || 'kg')}`
+  return html`<p>معامل التكبير (Scaling Ratio): <b>${numberText(ratio)}x</b> | الخامات المباشرة: <b><bdi>${moneyText(base)}</bdi></b> | الهالك المخطط: <b><bdi>${moneyText(scrap)}</bdi></b></p>
+    <p>إجمالي تكلفة أمر التشغيل المقدرة (${scaled}): <b><bdi>${moneyText(total)}</bdi></b></p>
+    <ul>${lines.map(
+      ({ product, needed, baseCost, scrapCost }) =>
+        html`<li>${product?.name}: <b>${numberText(needed)} ${formatProductUnit(product?.unit)}</b>
+          <span class="text-soft">(خامات: <bdi>${moneyText(baseCost)}</bdi>${scrapCost > 0 && html` + هالك: <bdi>${moneyText(scrapCost)}</bdi>`})</span></li>`,
+    )}</ul>`
+}
+
+function readBill(fields: Fields, items: SentComponent[]) {
+  return {
+    code: fields['bom-code'].trim() || null,
+    name: fields['bom-name'].trim(),
+    finished_product_id: fields['bom-prod'],
+    version: fields['bom-version'].trim() || '1.0',
+    yield_quantity: numberOrZero(fields['bom-yield-qty']) || 1,
+    output_unit: fields['bom-yield-unit'],
+    labor_cost: numberOrZero(fields['bom-labor-cost']),
+    overhead_cost: numberOrZero(fields['bom-overhead-cost']),
+    is_active: Number(fields['bom-is-active']),
+    notes: fields['bom-notes'].trim(),
+    packaging_notes: fields['bom-pack-notes'].trim(),
+    items,
+  }
+}
+
+/** What has to be mended before the server is asked, or nothing. */
+function faultIn(bill: ReturnType<typeof readBill>): string {
+  if (!bill.name) return 'اسم قائمة المواد (الوصفة) مطلوب ولا يمكن تركه فارغاً.'
+  if (!bill.finished_product_id) return 'يجب تحديد المنتج التام أو نصف المصنع المستهدف.'
+  if (bill.yield_quantity <= 0) return 'كمية الدفعة القياسية يجب أن تكون أكبر من الصفر.'
+  if (bill.items.some(({ quantity }) => quantity <= 0))
+    return 'كمية كل مكون في شجرة المنتج يجب أن تكون أكبر من الصفر.'
+  return bill.items.length === 0 ? 'يجب إضافة مكون واحد على الأقل في قائمة المواد (BOM).' : ''
+}
+
+/** The product has got its cost together with the bill; what stood in the way is said once that has been read. */
+function tellSaved({ costSync }: WrittenBom, wasStored: boolean): void {
+  const done = wasStored ? 'تم تحديث شجرة المنتج (BOM)' : 'تم إنشاء شجرة المنتج (BOM)'
+  const cost = costSync?.synchronized
+    ? ` — تمت مزامنة تكلفة المنتج بالمخازن إلى (${moneyText(costSync.newCost)})`
+    : ''
+  showToast(`${done}${cost} بنجاح.`, 'success')
+  const warning = costSync?.synchronized && costSync.warning
+  if (warning) setTimeout(() => showToast(`تنبيه تكاليف: ${warning}`, 'warning'), 1500)
+}
+
+Object.assign(
+  erpModules,
+  withRight('manufacturing.bom.create', { openAddBomModal }),
+  withRight('manufacturing.bom.edit', { openEditBomModal }),
+)

@@ -1,0 +1,13 @@
+/** What is made here: bills of materials, production orders, and what both cost. */
+import './bills/activation.ts'
+import './bills/card.ts'
+import './bills/register.ts'
+import './bills/studio.ts'
+import './bills/view.ts'
+import './orders/actions.ts'
+import './orders/creation.ts'
+import './orders/details.ts'
+import './orders/issue.ts'
+import './orders/list.ts'
+import './orders/receipt.ts'
+import './workspace.ts'

@@ -1,0 +1,101 @@
+/** Production orders are released to the line, and given up. */
+import type { ProtectionConfig } from '../../../../src/access/protection.ts'
+import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
+import { getLocalToday } from '../../../engines/index.ts'
+import { numberText } from '../../../frame/index.ts'
+import {
+  approvalField,
+  callApi,
+  confirmDialog,
+  html,
+  inputField,
+  latest,
+  once,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
+import { formatProductUnit } from '../../stock/units.ts'
+import { manufacturingChanged, orderMoved } from '../changes.ts'
+import { loadOrder, pathOf } from './orders.ts'
+
+const handleReleaseProductionOrder = (id: string): Promise<void> =>
+  once(id, async () => {
+    if (
+      !confirm(
+        'هل أنت متأكد من إطلاق أمر الإنتاج للتشغيل؟ سيتم فحص الفترات المالية والتحقق من توفر المواد الخام.',
+      )
+    )
+      return
+    const answer = await callApi('POST', `${pathOf(id)}/release`)
+    if (!answer.ok) return showToast(answer.message || 'تعذر إطلاق أمر الإنتاج', 'error')
+    showToast(answer.message || 'تم إطلاق أمر الإنتاج بنجاح.', 'success')
+    await manufacturingChanged('orders')
+  })
+
+const USUAL_REASON = 'إلغاء أمر الإنتاج بناء على رغبة المستخدم'
+
+async function handleCancelProductionOrder(id: string): Promise<void> {
+  const isLatest = latest(handleCancelProductionOrder)
+  const order = await loadOrder(id)
+  if (!order) return
+  if (order.status === 'COMPLETED') return showToast('لا يمكن إلغاء أمر إنتاج مكتمل ومغلق نهائياً.', 'error')
+  if (order.produced_quantity > 0)
+    return showToast('لا يمكن إلغاء أمر الإنتاج بعد استلام كميات مصنعة تامة الصنع.', 'error')
+  const protection = await protectionOf()
+  if (!isLatest()) return
+  if (protection.isLocked) {
+    const minutes = Math.ceil(protection.remainingLockSeconds / 60)
+    return showToast(
+      `تم قفل عمليات التحقق مؤقتاً لحماية النظام. يرجى الانتظار لمدة ${minutes} دقيقة.`,
+      'error',
+    )
+  }
+  const cancelled = await confirmCancellation(order, protection.enabled)
+  if (cancelled) await orderMoved()
+}
+
+type Protection = Pick<ProtectionConfig, 'enabled' | 'isLocked' | 'remainingLockSeconds'>
+
+/** Where it cannot be had, the server asks for the password by its refusal. */
+async function protectionOf(): Promise<Protection> {
+  const answer = await callApi<Protection>('GET', 'tenant/transaction-security/status')
+  if (answer.ok) return answer.data
+  console.warn('Could not check transaction security status:', answer.message)
+  return { enabled: false, isLocked: false, remainingLockSeconds: 0 }
+}
+
+function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean) {
+  const { id, order_number, product_name, target_quantity, product_unit, materialIssues } = order
+  const hasIssues = materialIssues.some(({ issued_quantity }) => issued_quantity > 0)
+  return confirmDialog<{ reason: string; managerPassword?: string } & Record<string, string>, unknown>({
+    title: `تأكيد إلغاء أمر الإنتاج (${order_number})`,
+    sign: 'warning',
+    note: `المنتج: ${product_name} (${numberText(target_quantity)} ${formatProductUnit(product_unit)})`,
+    size: 'modal-md',
+    text: hasIssues
+      ? 'تنبيه: تم صرف مواد خام لهذا الأمر. سيؤدي الإلغاء إلى عكس حركات الصرف وإعادة المواد إلى مستودعاتها الأصلية وتخفيض الإنتاج تحت التشغيل (WIP).'
+      : 'سيتم تحويل حالة أمر الإنتاج إلى ملغي (CANCELLED) وإيقاف كافة العمليات المرتبطة به.',
+    more: html`${inputField({ id: 'reason', label: 'سبب الإلغاء', required: true, value: USUAL_REASON, more: html`placeholder="أدخل سبب إلغاء أمر الإنتاج..."` })}
+      ${
+        isProtected &&
+        approvalField({
+          label: 'كلمة مرور مدير النظام المعتمدة',
+          more: html`placeholder="أدخل كلمة مرور حماية العمليات..."`,
+        })
+      }`,
+    submit: { label: 'تأكيد الإلغاء نهائياً', busy: 'جاري الإلغاء...', danger: true },
+    onSubmit: (fields) => {
+      const [reason, password] = [fields.reason.trim(), fields.managerPassword?.trim()]
+      const approval = password ? { adminApproval: { password, reason } } : {}
+      return callApi('POST', `${pathOf(id)}/cancel`, { reason, date: getLocalToday(), ...approval })
+    },
+    done: 'تم إلغاء أمر الإنتاج بنجاح.',
+  })
+}
+
+Object.assign(
+  erpModules,
+  withRight('manufacturing.order.approve', { handleReleaseProductionOrder }),
+  withRight('manufacturing.order.cancel', { handleCancelProductionOrder }),
+)

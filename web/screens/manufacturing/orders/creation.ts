@@ -1,0 +1,170 @@
+/** A production order is planned. It stays a draft that neither stock nor ledger knows of until it is released. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
+import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
+import { getLocalToday } from '../../../engines/index.ts'
+import {
+  callApi,
+  closeModal,
+  createPicker,
+  hasModalUnsavedChanges,
+  html,
+  inputField,
+  linesField,
+  notice,
+  openForm,
+  type Picker,
+  pickerField,
+  readFields,
+  refused,
+  selectField,
+  selectOptions,
+  setCustomModalCloseHandler,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { batchSize, type ListedBom, versionOf } from '../bills/wording.ts'
+import { manufacturingChanged } from '../changes.ts'
+import { showAvailability } from './availability.ts'
+import { askAboutDraft } from './draftQuestion.ts'
+
+interface Fields {
+  bom_id: string
+  target_quantity: string
+  source_warehouse_id: string
+  destination_warehouse_id: string
+  start_date: string
+  end_date: string
+  notes: string
+}
+
+const USUAL_QUANTITY = '10'
+
+/** Only these can be produced by. */
+const isFit = ({ is_active, status, finished_product_type }: ListedBom): boolean =>
+  Boolean(is_active) && (!status || status === 'APPROVED') && finished_product_type !== 'RAW_MATERIAL'
+
+async function openCreateProductionOrderModal(): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
+  const [bills, places] = await Promise.all([
+    callApi<ListedBom[]>('GET', 'tenant/boms'),
+    callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses'),
+  ])
+  if (!bills.ok) return showToast(bills.message, 'error')
+  if (!places.ok) return showToast(places.message, 'error')
+
+  let form: HTMLFormElement | undefined
+  const preview = () => form && showAvailability(form)
+  const picker = bomPicker(bills.data.filter(isFit), preview)
+  const saved = await openForm<Fields, ProductionOrderDetails>({
+    title: 'إصدار أمر تشغيل وإنتاج جديد (Production Order)',
+    sign: 'manufacturing',
+    size: 'modal-lg',
+    pickers: [picker],
+    body: orderFields(places.data),
+    submit: { label: 'حفظ أمر الإنتاج (مسودة)', busy: 'جاري الحفظ كمسودة...' },
+    onOpen: (opened) => {
+      form = opened
+      for (const name of ['target_quantity', 'source_warehouse_id'])
+        (opened.elements.namedItem(name) as HTMLElement).addEventListener('input', preview)
+      setCustomModalCloseHandler(() => leave(opened))
+    },
+    onSubmit: (fields) => {
+      const target_quantity = numberOrZero(fields.target_quantity)
+      if (!fields.bom_id) {
+        picker.element.querySelector('input')?.focus()
+        return refused('يرجى اختيار شجرة المواد (BOM) للمنتج التام.')
+      }
+      if (target_quantity <= 0) return refused('الكمية المخطط إنتاجها يجب أن تكون أكبر من الصفر.')
+      return callApi<ProductionOrderDetails>('POST', 'tenant/production-orders', {
+        ...fields,
+        target_quantity,
+      })
+    },
+  })
+  if (!saved) return
+  showToast(saved.message || 'تم حفظ أمر الإنتاج (مسودة) بنجاح.', 'success')
+  await manufacturingChanged('orders')
+}
+
+function bomPicker(bills: readonly ListedBom[], onChoose: () => unknown): Picker<ListedBom> {
+  return createPicker<ListedBom>({
+    id: 'bom_id',
+    placeholder: 'ابحث باسم المنتج التام، كود الوصفة (BOM)، كود الصنف (SKU)، أو الباركود...',
+    nothing: 'لم يتم العثور على أي منتج أو شجرة مواد (BOM) مطابقة للبحث',
+    rows: bills,
+    show: (bom) => {
+      const {
+        id,
+        code,
+        name,
+        finished_product_name,
+        finished_product_sku: sku,
+        finished_product_barcode,
+      } = bom
+      const product = finished_product_name || name
+      const batch = `دفعة: ${batchSize(bom)}`
+      return {
+        id,
+        name: product,
+        code: sku || code || 'بدون SKU',
+        note: [
+          finished_product_barcode && `[${finished_product_barcode}]`,
+          `${name} (${code}) — ${versionOf(bom)}`,
+          batch,
+        ]
+          .filter(Boolean)
+          .join(' | '),
+        chosenText: `${product} [${sku || code}] — ${code} (${batch})`,
+      }
+    },
+    onChoose,
+  })
+}
+
+function orderFields(warehouses: readonly WarehouseAnswer[]) {
+  const usual = warehouses.find(({ is_default }) => is_default) ?? warehouses[0]
+  const options = selectOptions(
+    warehouses.map(({ id, name, code }) => ({ id, name: `${name} (${code ?? ''})` })),
+    { stored: usual?.id },
+  )
+  const place = (id: keyof Fields, label: string) => selectField({ id, label, required: true, options })
+  return html`${notice(
+    'info',
+    'info',
+    html`حفظ الأمر ينشئه كـ <b>مسودة (Draft)</b> بدون أي خصم من أرصدة المخازن وبدون أي قيود محاسبية. سيتم التحقق من الفترات المالية وتوفر الخامات بالمستودع المحدد عند إطلاق الأمر لاحقاً.`,
+  )}
+    <div class="form-grid">
+      ${pickerField({ id: 'bom_id', label: 'شجرة المواد والوصفة المعتمدة (BOM)', required: true, wide: true })}
+      ${inputField({ id: 'target_quantity', label: 'الكمية المخطط إنتاجها', type: 'amount', required: true, value: USUAL_QUANTITY, wide: true })}
+      ${place('source_warehouse_id', 'مستودع صرف الخامات (Source Warehouse)')}
+      ${place('destination_warehouse_id', 'مستودع استلام المنتج التام (Destination)')}
+      ${inputField({ id: 'start_date', label: 'تاريخ بدء التشغيل المخطط', type: 'date', value: getLocalToday() })}
+      ${inputField({ id: 'end_date', label: 'تاريخ الإتمام المستهدف', type: 'date' })}
+      ${linesField({ id: 'notes', label: 'ملاحظات التشغيل وتوجيهات خط الإنتاج', wide: true, more: html`placeholder="أي تعليمات تشغيلية خاصة بأمر الإنتاج..."` })}
+    </div>
+    <section id="order-availability" hidden></section>`
+}
+
+/** Closes the dialog if nothing in it is worth keeping; else its user says what becomes of it. */
+function leave(form: HTMLFormElement): boolean {
+  if (!hasModalUnsavedChanges() && !holdsOrder(form)) return closeModal(true)
+  const answers = {
+    // One road to the server, by one button: two presses can never make two orders.
+    save: () => form.querySelector<HTMLButtonElement>('.modal-footer [type=submit]')?.click(),
+    discard: () => closeModal(true),
+  }
+  // The key press that asks for it would otherwise close the question, too.
+  setTimeout(askAboutDraft, 0, answers)
+  return false
+}
+
+/** Also what was entered so fast that the dialog takes it for its first state. */
+function holdsOrder(form: HTMLFormElement): boolean {
+  const { bom_id, notes, end_date, target_quantity } = readFields<Fields & Record<string, string>>(form)
+  return Boolean(bom_id || notes.trim() || end_date) || !['', USUAL_QUANTITY].includes(target_quantity)
+}
+
+Object.assign(erpModules, withRight('manufacturing.order.create', { openCreateProductionOrderModal }))

@@ -1,0 +1,37 @@
+/** One production order, as its dialogs read it. */
+import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
+import { type Answer, callApi, showToast } from '../../../kit/index.ts'
+
+export const pathOf = (id: string): string => `tenant/production-orders/${encodeURIComponent(id)}`
+
+/** The order as it is now, or nothing after the user has been told why. */
+export async function loadOrder(id: string): Promise<ProductionOrderDetails | undefined> {
+  const answer = await callApi<ProductionOrderDetails>('GET', pathOf(id))
+  if (answer.ok) return answer.data
+  showToast(answer.message || 'تعذر تحميل بيانات أمر الإنتاج.', 'error')
+  return undefined
+}
+
+export const wasIssued = (order: ProductionOrderDetails): boolean =>
+  order.has_issued_materials || order.materialIssues.some(({ issued_quantity }) => issued_quantity > 0)
+
+type Posting = { kind: 'mat_issue_'; path: 'issue-materials' } | { kind: 'fg_recv_'; path: 'receive-fg' }
+
+/**
+ * Sends what one dialog posts. The key by which the server knows a posting stays the same while nobody knows whether it
+ * has been booked, unless something else is entered.
+ */
+export function postingTo(orderId: string, { kind, path }: Posting) {
+  let unanswered: { entries: string; key: string } | undefined
+  return async (posting: object): Promise<Answer<ProductionOrderDetails>> => {
+    const entries = JSON.stringify(posting)
+    const key = unanswered?.entries === entries ? unanswered.key : `${kind}${orderId}_${Date.now()}`
+    const answer = await callApi<ProductionOrderDetails>('POST', `${pathOf(orderId)}/${path}`, {
+      ...posting,
+      idempotencyKey: key,
+    })
+    const isOpen = !answer.ok && (answer.status === 0 || answer.status >= 500 || answer.code === 'NO_JSON')
+    unanswered = isOpen ? { entries, key } : undefined
+    return answer
+  }
+}

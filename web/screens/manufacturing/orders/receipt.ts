@@ -1,0 +1,114 @@
+/** Finished goods on their way from the production line to the warehouse. */
+import { numberOrZero } from '../../../../core/numbers.ts'
+import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
+import { getLocalToday } from '../../../engines/index.ts'
+import { numberText, postOnlyOnPurpose } from '../../../frame/index.ts'
+import {
+  callMember,
+  fact,
+  html,
+  inputField,
+  latest,
+  linesField,
+  openForm,
+  refused,
+  showToast,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { formatProductUnit } from '../../stock/units.ts'
+import { orderMoved } from '../changes.ts'
+import { loadOrder, postingTo } from './orders.ts'
+
+interface Fields {
+  quantity: string
+  lotNumber: string
+  markAsCompleted: boolean
+  notes: string
+}
+
+/** Less than this is nothing. */
+const TOLERANCE = 0.0001
+
+async function openReceiveFinishedGoodsModal(id: string): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
+  const isLatest = latest(openReceiveFinishedGoodsModal)
+  const order = await loadOrder(id)
+  if (!order || !isLatest()) return
+  const most = order.max_receivable_quantity
+  if (!hasMaterials(order) || most <= TOLERANCE) {
+    if (hasMaterials(order))
+      showToast(
+        'تم استلام كامل الكمية المصرح بها وفقاً للخامات المنصرفة حالياً. يرجى صرف خامات إضافية للمتابعة.',
+        'warning',
+      )
+    else
+      showToast(
+        'لا يمكن استلام المنتج التام قبل صرف المواد الخام المطلوبة. يرجى صرف الخامات لأمر الإنتاج أولاً.',
+        'error',
+      )
+    await callMember('openIssueMaterialsModal', id)
+    return
+  }
+  await receive(order, most)
+}
+
+function hasMaterials({ status, materialIssues, wip_cost }: ProductionOrderDetails): boolean {
+  if (status === 'DRAFT' || status === 'RELEASED') return false
+  const issued = materialIssues.reduce((total, { issued_quantity }) => total + issued_quantity, 0)
+  return issued > TOLERANCE || numberOrZero(wip_cost) > TOLERANCE
+}
+
+async function receive(order: ProductionOrderDetails, most: number): Promise<void> {
+  const { id, order_number, remaining_quantity: remaining } = order
+  const unit = formatProductUnit(order.product_unit)
+  const post = postingTo(id, { kind: 'fg_recv_', path: 'receive-fg' })
+  const limit = `الحد الأقصى المصرح باستلامه حالياً وفقاً للخامات المنصرفة: ${numberText(most)} ${unit}`
+  const received = await openForm<Fields, ProductionOrderDetails>({
+    title: `استلام منتج تام لأمر الإنتاج: ${order_number}`,
+    sign: 'check',
+    body: html`<dl class="facts">
+        ${fact('المنتج المستهدف:', order.product_name)}
+        ${fact('المستهدف:', numberText(order.target_quantity))}
+        ${fact('تم استلام:', numberText(order.produced_quantity))}
+        ${fact('المتبقي:', `${numberText(remaining)} ${unit}`)}
+      </dl>
+      ${inputField({
+        id: 'quantity',
+        label: 'الكمية المستلمة الآن',
+        type: 'amount',
+        required: true,
+        value: Math.min(remaining, most) || most,
+        hint: limit,
+      })}
+      ${inputField({ id: 'lotNumber', label: 'رقم التشغيلة / الدفعة (Lot Number - اختياري)', more: html`placeholder="مثال: LOT-202610-01"` })}
+      <div class="field">
+        <label class="check"><input type="checkbox" name="markAsCompleted">إتمام وإغلاق أمر الإنتاج نهائياً بهذه الدفعة (Final Completion)</label>
+        <p class="field-hint">إذا تم تحديد هذا الخيار، سيتم تحويل حالة أمر الإنتاج إلى مكتمل (COMPLETED) بعد هذا الاستلام تلقائياً.</p>
+      </div>
+      ${linesField({ id: 'notes', label: 'ملاحظات الاستلام', more: html`placeholder="أي ملاحظات استلام أو فحص ظاهري..."` })}`,
+    submit: {
+      label: 'تأكيد استلام المنتج التام وإيداعه بالمستودع',
+      busy: 'جاري تسجيل الاستلام وإيداع المخزون...',
+    },
+    onOpen: postOnlyOnPurpose,
+    onSubmit: ({ quantity: typed, lotNumber, notes, markAsCompleted }) => {
+      const quantity = numberOrZero(typed)
+      if (quantity < TOLERANCE) return refused('يرجى إدخال كمية استلام أكبر من الصفر.')
+      if (quantity > most) return refused(limit)
+      return post({
+        quantity,
+        lotNumber: lotNumber.trim() || null,
+        notes: notes.trim() || null,
+        markAsCompleted,
+        date: getLocalToday(),
+      })
+    },
+  })
+  if (!received) return
+  showToast(received.message || 'تم استلام المنتج التام بنجاح.', 'success')
+  await orderMoved()
+}
+
+Object.assign(erpModules, withRight('manufacturing.order.post', { openReceiveFinishedGoodsModal }))

@@ -1,0 +1,64 @@
+/** What each product earns over what it costs to make or buy. */
+import type { ProductProfitabilityRow } from '../../../src/manufacturing/costing/profitability.ts'
+import { moneyText } from '../../engines/index.ts'
+import {
+  callApi,
+  callOnClick,
+  failureCard,
+  type Html,
+  html,
+  latest,
+  render,
+  renderTable,
+} from '../../kit/index.ts'
+import { session } from '../../shell/session.ts'
+import { queryOf } from '../accounting/reports/parts.ts'
+import { getSelectedFiscalYearId } from '../fiscal/model.ts'
+
+export async function renderProfitability(view: HTMLElement): Promise<void> {
+  const isLatest = latest(view)
+  const year = getSelectedFiscalYearId() || session.currentActiveFiscalYear?.id
+  const path = `tenant/costing/product-profitability${queryOf({ fiscal_year_id: year })}`
+  const answer = await callApi<ProductProfitabilityRow[]>('GET', path)
+  if (!isLatest() || !view.isConnected) return
+  if (!answer.ok) {
+    const retry = callOnClick('switchMfgTab', 'costing')
+    return render(view, failureCard(answer, retry, 'خطأ في تحميل تقارير التكاليف:'))
+  }
+  render(
+    view,
+    html`<section class="card list">
+      <div class="report-box">
+        <h3 class="card-title">تحليل ربحية المنتجات وهوامش الربح الفعلية (Product Profitability & Margins)</h3>
+        <p class="text-soft">تعتمد الحسابات على تكلفة البضاعة المباعة الفعلية بنظام المتوسط المرجح WAC مع التمييز المحاسبي الدقيق بين هامش الربح الإجمالي ونسبة الإضافة (Markup).</p>
+      </div>
+      <div class="table-wrap" id="profitability-table"></div>
+    </section>`,
+  )
+  const place = view.querySelector('#profitability-table') as HTMLElement
+  renderTable(place, { rows: answer.data, drawTable, drawRow })
+}
+
+const drawTable = (rows: readonly ProductProfitabilityRow[]): Html =>
+  html`<table class="table">
+    <thead><tr><th>المنتج</th><th class="num">الوحدات المباعة</th><th class="num">صافي الإيراد</th
+      ><th class="num">تكلفة البضاعة المباعة (COGS)</th><th class="num">مجمل الربح</th
+      ><th class="num">هامش الربح (Gross Margin %)</th><th class="num">نسبة الإضافة (Markup %)</th></tr></thead>
+    <tbody>${rows.map(drawRow)}${
+      rows.length === 0 &&
+      html`<tr><td class="table-empty" colspan="7">لا توجد مبيعات مسجلة للمنتجات في الفترة المحددة.</td></tr>`
+    }</tbody>
+  </table>`
+
+function drawRow(row: ProductProfitabilityRow): Html {
+  const { productName, sku, unitsSold, unit, netRevenue, costOfGoodsSold, grossProfit } = row
+  return html`<tr>
+    <td><span class="strong">${productName}</span>${sku && html` <bdi class="text-soft">(${sku})</bdi>`}</td>
+    <td class="nowrap">${unitsSold} ${unit}</td>
+    <td class="num">${moneyText(netRevenue)}</td>
+    <td class="num">${moneyText(costOfGoodsSold)}</td>
+    <td class="num strong ${grossProfit >= 0 ? 'text-success' : 'text-danger'}">${moneyText(grossProfit)}</td>
+    <td class="num">${row.grossMarginPercentage}%</td>
+    <td class="num">${row.markupPercentage}%</td>
+  </tr>`
+}

@@ -1,0 +1,194 @@
+/** The vocabulary in which the reports are described. The same figure may stand in a card and in a column. */
+import { groupDigits, numberOrZero } from '../../../../core/numbers.ts'
+import { textOf } from '../../../../core/text.ts'
+import { getCurrency, getDecimalPlaces } from '../../../engines/index.ts'
+import { type Words, withNote, wordBadge } from '../../../frame/index.ts'
+import { callOnClick, type Html, hasMember, html, type Insert } from '../../../kit/index.ts'
+import { getStatusBadge } from './wording.ts'
+
+/** The summary of a report, or one of its rows. */
+export type Values = Readonly<Record<string, unknown>>
+
+export type Tone = 'blue' | 'green' | 'amber' | 'purple' | 'red' | 'grey'
+
+export interface Figure {
+  label: string
+  /** The member that holds its value. */
+  field: string
+  /** What readers see. */
+  show(values: Values): Insert
+  /** What a workbook holds, where that is not the value itself. */
+  inSheet?(values: Values): unknown
+  isCentredInSheet?: boolean
+  /** A colour, or what gives it: a cost is bad above zero, a profit below. */
+  accent?: Tone | 'cost' | 'profit'
+  /** A text below the figure of a card. */
+  pill?(values: Values): Insert
+  /** Amounts and codes read from left to right. */
+  look?: 'num' | 'code' | 'nowrap' | 'mfg-words' | 'mfg-notes' | 'table-actions'
+  isBold?: boolean
+}
+
+type More = Figure['accent'] | Partial<Figure>
+
+const withMore = (figure: Figure, more: More): Figure => ({
+  ...figure,
+  ...(typeof more === 'object' ? more : { accent: more }),
+})
+
+export function toneOf({ accent, field }: Figure, values: Values): Tone | undefined {
+  const value = numberOrZero(values[field])
+  if (accent === 'cost') return value > 0 ? 'red' : 'green'
+  if (accent === 'profit') return value < 0 ? 'red' : 'green'
+  return accent
+}
+
+export const quantityOf = (value: unknown, decimals = getDecimalPlaces()): string =>
+  groupDigits(value, decimals)
+/** The amount first, and its currency on the same line. */
+export const moneyOf = (value: unknown): string => `${quantityOf(value)}\u00a0${getCurrency()}`
+export const percentOf = (value: unknown): string => `${value ?? 0}%`
+const dateOf = (value: unknown): string => textOf(value).slice(0, 10) || '-'
+
+export const count = (label: string, field: string, more?: More): Figure =>
+  withMore({ label, field, look: 'num', show: (values) => String(values[field] ?? 0) }, more)
+
+export const money = (label: string, field: string, more?: More): Figure =>
+  withMore({ label, field, look: 'num', show: (values) => moneyOf(values[field]) }, more)
+
+export const percent = (label: string, field: string, more?: More): Figure =>
+  withMore({ label, field, look: 'num', show: (values) => percentOf(values[field]) }, more)
+
+export const quantity = (label: string, field: string, more?: More): Figure =>
+  withMore({ label, field, look: 'num', show: (values) => quantityOf(values[field]) }, more)
+
+/** A quantity with its unit, which stands in a member of its own. */
+export const measured = (
+  label: string,
+  field: string,
+  unit: string,
+  more?: More,
+  decimals?: number,
+): Figure =>
+  withMore(
+    {
+      label,
+      field,
+      look: 'num',
+      isBold: true,
+      show: (values) => html`${quantityOf(values[field], decimals)} <bdi>${textOf(values[unit])}</bdi>`,
+    },
+    more,
+  )
+
+/** An amount with its part of the whole. */
+export const share = (label: string, field: string, part: string, accent: Tone): Figure =>
+  money(label, field, { accent, pill: (values) => html`حصة <bdi>${percentOf(values[part])}</bdi>` })
+
+/** How far the costs are from the plan, also in per cent of it. */
+export const variance = (label: string, field: string, inPercent: string): Figure =>
+  money(label, field, { accent: 'cost', pill: (values) => percentOf(values[inPercent]) })
+
+/** What was planned and what came of it, in a card. */
+export const pair = (label: string, planned: string, actual: string, accent: Tone): Figure => ({
+  label,
+  field: actual,
+  show: (
+    values,
+  ) => html`<span class="figure-words"><span class="tone-grey">مخطط: <bdi>${moneyOf(values[planned])}</bdi></span>
+    <b class="tone-${accent}">فعلي: <bdi>${moneyOf(values[actual])}</bdi></b></span>`,
+})
+
+/** What was planned, below what came of it. */
+export const plannedNote = (planned: unknown, more?: Html): Html =>
+  html`<small class="cell-note figure-words"><span>مخطط: <bdi>${moneyOf(planned)}</bdi>${more}</span></small>`
+
+/** The same in a column. */
+export const compared = (label: string, planned: string, actual: string, accent?: Tone): Figure => ({
+  label,
+  field: actual,
+  accent,
+  look: 'num',
+  show: (values) => html`<b>${moneyOf(values[actual])}</b>${plannedNote(values[planned])}`,
+})
+
+/** Numbers side by side in one card, each in its colour. */
+export const counters = (
+  label: string,
+  ...each: readonly (readonly [field: string, Tone, tooltip: string])[]
+): Figure => ({
+  label,
+  field: each[0]?.[0] ?? '',
+  show: (values) =>
+    html`<span class="figure-counters">${each.map(
+      ([field, tone, tooltip]) =>
+        html`<span class="tone-${tone}" title="${tooltip}">${String(values[field] ?? 0)}</span>`,
+    )}</span>`,
+})
+
+export const text = (label: string, field: string, more?: More): Figure =>
+  withMore({ label, field, look: 'mfg-words', show: (values) => textOf(values[field]) }, more)
+
+export const code = (label: string, field: string, more?: More): Figure =>
+  withMore({ ...text(label, field), look: 'code' }, more)
+
+export const date = (label: string, field: string): Figure => ({
+  label,
+  field,
+  look: 'code',
+  show: (values) => dateOf(values[field]),
+  inSheet: (values) => dateOf(values[field]),
+  isCentredInSheet: true,
+})
+
+export const time = (label: string, field: string): Figure => ({
+  label,
+  field,
+  look: 'code',
+  show: (values) => textOf(values[field]).slice(0, 16).replace('T', ' ') || '-',
+})
+
+/** A product with its code. */
+export const product = (label: string, name = 'productName', sku = 'productSku'): Figure => ({
+  label,
+  field: name,
+  look: 'mfg-words',
+  show: (values) => withNote(textOf(values[name]), values[sku] ? `(${values[sku]})` : ''),
+})
+
+/** A code, by the word that it has in Arabic. */
+export const coded = (label: string, field: string, words: Words): Figure => ({
+  label,
+  field,
+  look: 'nowrap',
+  show: (values) => wordBadge(words, values[field]),
+})
+
+/** What an order is at present. */
+export const status = (label: string, field = 'status'): Figure => ({
+  label,
+  field,
+  look: 'nowrap',
+  show: (values) => getStatusBadge(values[field]),
+})
+
+/** A production order by its number, which opens it. */
+export const order = (label: string): Figure => ({
+  label,
+  field: 'orderNumber',
+  look: 'code',
+  isBold: true,
+  show: orderLink,
+})
+
+function orderLink({ orderId, orderNumber }: Values): Html | string {
+  const [id, number] = [textOf(orderId), textOf(orderNumber)]
+  if (!id) return '—'
+  // A move that refers to something else has no number but that reference.
+  if (id === number || !hasMember('openProductionOrderDetailsModal')) return number
+  return html`<button type="button" class="link" ${callOnClick('openProductionOrderDetailsModal', id)}>${number}</button>`
+}
+
+/** The columns of a workbook that takes its values as they are: what they are called, and where they stand. */
+export const sheet = (columns: Readonly<Record<string, string>>) =>
+  Object.entries(columns).map(([label, field]) => ({ label, field }))

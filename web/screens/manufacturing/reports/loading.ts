@@ -1,0 +1,88 @@
+/** What the page asks of the server. */
+import { callApi, type Failure, latest } from '../../../kit/index.ts'
+import { adoptLists } from './filters.ts'
+import { type ListedReport, type Lists, type Report, state } from './state.ts'
+
+const PATH = 'tenant/manufacturing-reports'
+
+/** There was no answer, or none that can be read. */
+const isSilence = ({ code }: Failure): boolean => code === 'NO_ANSWER' || code === 'NO_JSON'
+
+/** The page goes on with the lists that it has. Whoever looks into the matter finds out why. */
+function noteSilence(what: string, failure: Failure): void {
+  if (isSilence(failure)) console.warn(`[MfgReports] ${what}`, failure.message)
+}
+
+export async function loadCatalog(): Promise<void> {
+  const answer = await callApi<ListedReport[]>('GET', `${PATH}/catalog`)
+  if (!answer.ok) return noteSilence('Could not load catalog:', answer)
+  if (answer.data?.length > 0) state.catalog = answer.data.toSorted((a, b) => a.num - b.num)
+}
+
+/** Where the lists of the reports are refused, the general ones are better than none. */
+export async function loadLists(): Promise<void> {
+  const answer = await callApi<Lists>('GET', `${PATH}/filter-options`)
+  if (answer.ok && answer.data) return adoptLists(answer.data)
+  if (!answer.ok && isSilence(answer)) return noteSilence('Could not load lookups:', answer)
+  const [warehouses, products, fiscalYears] = await Promise.all(
+    ['warehouses', 'products', 'fiscal-years'].map((path) => callApi<never[]>('GET', `tenant/${path}`)),
+  )
+  adoptLists({
+    warehouses: warehouses?.ok ? warehouses.data : undefined,
+    products: products?.ok ? products.data : undefined,
+    fiscalYears: fiscalYears?.ok ? fiscalYears.data : undefined,
+  })
+}
+
+/** The filters that are set, in their order. */
+function reportQuery(): URLSearchParams {
+  const { status, search, shortageOnly, ...choices } = state.filters
+  const set = {
+    ...choices,
+    status: status === 'ALL' ? '' : status,
+    search,
+    shortageOnly: shortageOnly ? 'true' : '',
+  }
+  return new URLSearchParams(Object.entries(set).filter(([, value]) => value !== ''))
+}
+
+/**
+ * Asks for the report that is chosen, with the filters as they stand. Only the latest call changes anything: an answer
+ * that was overtaken belongs to filters that nobody sees any more.
+ */
+export async function loadReport(redraw: () => void, { withLists = false } = {}): Promise<void> {
+  const isLatest = latest(state)
+  Object.assign(state, { isLoading: true, failure: undefined })
+  redraw()
+  if (withLists) {
+    await refreshProducts(isLatest)
+    if (!isLatest()) return
+  }
+  const answer = await callApi<Report>('GET', `${PATH}/${encodeURIComponent(state.key)}?${reportQuery()}`)
+  if (!isLatest()) return
+  state.isLoading = false
+  if (answer.ok) {
+    state.report = answer.data
+    adoptLists(answer.data.filterOptions)
+  } else {
+    state.failure = withReason(answer)
+    console.error('[MfgReports] Load error:', state.failure.message)
+  }
+  redraw()
+}
+
+/** Another warehouse holds other products. A chosen one that it lacks is not asked for. */
+async function refreshProducts(isLatest: () => boolean): Promise<void> {
+  const { warehouseId, fiscalYearId } = state.filters
+  const chosen = Object.entries({ warehouseId, fiscalYearId }).filter(([, value]) => value)
+  const answer = await callApi<Lists>('GET', `${PATH}/filter-options?${new URLSearchParams(chosen)}`)
+  if (!answer.ok) return noteSilence('Could not refresh dependent options:', answer)
+  if (!isLatest()) return
+  const { products, categories } = answer.data
+  adoptLists({ products, categories })
+}
+
+const withReason = (failure: Failure): Failure =>
+  ['NO_REASON', 'NO_JSON'].includes(failure.code)
+    ? { ...failure, message: `فشل تحميل التقرير (${failure.status})` }
+    : failure

@@ -1,0 +1,111 @@
+/** The report that was received last, as a workbook and on paper. Whatever is on its way belongs to another one. */
+import type { CellObject, SheetData } from 'write-excel-file/universal'
+import { downloadFile, getLocalToday, openReportPreview } from '../../../engines/index.ts'
+import { a4Document, html } from '../../../kit/index.ts'
+import { wholeTable } from './drawing.ts'
+import type { Values } from './figures.ts'
+import { type Report, state } from './state.ts'
+import { VIEWS } from './views/index.ts'
+import type { View } from './views/view.ts'
+
+/** The report, or nothing after it has been said that there is none. */
+function reportOr(complaint: string): (Report & { rows: Values[] }) | undefined {
+  const { report } = state
+  if (report?.rows?.length) return { ...report, rows: report.rows }
+  alert(complaint)
+  return undefined
+}
+
+const titleOf = ({ reportTitle }: Report): string => reportTitle || 'تقرير التصنيع'
+const now = (): string => new Date().toLocaleString('ar-EG')
+
+export async function exportExcel(): Promise<void> {
+  const report = reportOr('لا توجد بيانات متاحة للتصدير في هذا التقرير')
+  if (!report) return
+  const writer = await import('../../../engines/workbook.ts').catch((error) => console.error(error))
+  if (!writer) return alert('مكتبة تصدير الإكسل غير متوفرة')
+  try {
+    const columns = VIEWS[report.reportKey].sheet ?? ownColumns(report.rows)
+    const workbook = await writer.workbookOf({
+      name: titleOf(report).slice(0, 30),
+      rows: sheetRows(titleOf(report), columns, report.rows),
+      widths: columns.map(({ label }) => Math.max(16, label.length + 6)),
+    })
+    downloadFile(workbook, `${report.reportKey}_${getLocalToday()}.xlsx`)
+  } catch (error) {
+    console.error('[MfgReports] Excel export error:', error)
+    alert(`حدث خطأ أثناء تصدير ملف الإكسل: ${error instanceof Error ? error.message : error}`)
+  }
+}
+
+type SheetColumns = NonNullable<View['sheet']>
+
+const isPlain = (value: unknown): boolean =>
+  value !== null && value !== undefined && typeof value !== 'object'
+
+/** Every member that holds a plain value in any of the rows, in the order in which the report has built them. */
+function ownColumns(rows: readonly Values[]): SheetColumns {
+  const names = new Set(rows.flatMap(Object.keys))
+  return [...names]
+    .filter((name) => rows.some((row) => isPlain(row[name])))
+    .map((name) => ({ label: name, field: name }))
+}
+
+const CENTRED = { align: 'center', alignVertical: 'center' } as const
+const HEADING = {
+  backgroundColor: '#0F172A',
+  textColor: '#FFFFFF',
+  fontWeight: 'bold',
+  ...CENTRED,
+} as const satisfies CellObject
+
+function sheetRows(title: string, columns: SheetColumns, rows: readonly Values[]): SheetData {
+  return [
+    [{ value: title, fontWeight: 'bold', fontSize: 14 }],
+    [{ value: `تاريخ الاستخراج: ${now()}` }],
+    [],
+    columns.map(({ label }) => ({ ...HEADING, value: label })),
+    ...rows.map((row) =>
+      columns.map(({ field, inSheet, isCentredInSheet }) => {
+        const value = inSheet ? inSheet(row) : row[field]
+        return isPlain(value)
+          ? { value: value as string | number | boolean, ...(isCentredInSheet && CENTRED) }
+          : null
+      }),
+    ),
+  ]
+}
+
+/** Paper shows the table that is on screen, and all of its rows. */
+export async function printReport(): Promise<void> {
+  const report = reportOr('لا توجد بيانات متاحة للطباعة في هذا التقرير')
+  if (!report) return
+  const { reportKey, calculationRule, rows } = report
+  const title = titleOf(report)
+  const isShown = state.container?.querySelector('.table-container') != null
+  const paper = a4Document({
+    title,
+    landscape: true,
+    css: CSS,
+    body: html`<header class="head"><h1>${title}</h1>
+        <p>نظام VUVIDAZUR AZE — تقارير التصنيع وتكاليف الإنتاج والربحية | تاريخ الطباعة: ${now()}</p></header>
+      ${calculationRule && html`<p class="rule"><b>قاعدة الاحتساب:</b> ${calculationRule}</p>`}
+      ${isShown && wholeTable(VIEWS[reportKey], rows)}`,
+  })
+  await openReportPreview(paper, `${reportKey}_${getLocalToday()}.pdf`, title, true)
+}
+
+const CSS = `
+.head { margin-bottom: 10px; padding-bottom: 8px; border-bottom: 2px solid #111827; }
+.head h1 { margin: 0 0 4px; font-size: 16px; }
+.head p { margin: 0; color: #6b7280; font-size: 10px; }
+.rule { margin: 0 0 10px; padding: 6px 10px; border: 1px solid #e5e7eb; border-radius: 4px; background: #f3f4f6; }
+.print-table :is(th, td) { padding: 4px; }
+.print-table thead th[class] { background: #0f172a; color: #fff; direction: rtl; text-align: center; white-space: normal; }
+.print-table td { border: 1px solid #d1d5db; }
+.print-table .table-actions { display: none; }
+.print-table small { display: block; color: #6b7280; }
+.print-table .code { direction: ltr; white-space: nowrap; }
+/* The number of an order is a button on screen. */
+.print-table button.link { display: inline !important; padding: 0; border: 0; background: none; color: inherit; font: inherit; }
+`

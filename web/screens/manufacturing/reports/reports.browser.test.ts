@@ -1,0 +1,147 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { before, describe, it } from 'node:test'
+import { strFromU8, unzipSync } from 'fflate'
+import type { Page } from 'playwright-core'
+import { insertRow } from '../../../../src/db/rows.ts'
+import { issueMaterialsToProduction } from '../../../../src/manufacturing/orders/issue.ts'
+import { releaseProductionOrder } from '../../../../src/manufacturing/orders/lifecycle.ts'
+import {
+  ADMIN,
+  CLERK,
+  COMPANY,
+  ctxOf,
+  openPage,
+  startServer,
+  type TestServer,
+} from '../../../../tests/harness.ts'
+import { BAG, bill, FLOUR, order, stockUp } from '../../../../tests/workshop.ts'
+
+let server: TestServer
+let page: Page
+
+before(async () => {
+  const ctx = ctxOf()
+  for (const product of [FLOUR, BAG]) stockUp(product, 100)
+  const bread = bill({ name: `خبز "الدار" <b>` })
+  order(bread, 10)
+  issueMaterialsToProduction(ctx, releaseProductionOrder(ctx, order(bread, 20).id).id, {})
+  // More than the page draws at once.
+  for (let i = 0; i < 150; i++) order(bread, 1)
+  insertRow('warehouses', { id: 'wh_new', company_id: COMPANY, code: 'W-9', name: 'الجديد', is_active: 1 })
+  server = await startServer()
+  page = await openPage(`${server.url}/app#/reports/manufacturing`, ADMIN)
+  await shown('1. ')
+})
+
+const REPORTS = '**/manufacturing-reports/'
+const rows = () => page.locator('.table-container tbody tr:not(.table-gap)')
+const card = (label: string) => page.locator('.figure-card', { has: page.getByText(label, { exact: true }) })
+const choose = (id: string, value: string) => page.selectOption(`#mfg-${id}`, value)
+
+/** Waits until the report that the selector names is there. */
+async function shown(title: string): Promise<void> {
+  await page.locator('#mfg-report-selector option:checked', { hasText: title }).waitFor({ state: 'attached' })
+  await page.locator('#mfg-report-content .figures').waitFor()
+}
+
+describe('the page of the manufacturing reports', () => {
+  it('shows orders with links to them, and finds them by what is typed', async () => {
+    await card('إجمالي أوامر التشغيل').getByText('152').waitFor()
+    await rows().first().getByRole('button', { name: /^PRD-/ }).click()
+    await page.getByRole('dialog').getByText(/PRD-/).first().waitFor()
+    await page.keyboard.press('Escape')
+
+    await page.fill('#mfg-filter-search', 'لا يوجد "<i>"')
+    await page.getByText('لا توجد نتائج مطابقة للبحث عن "لا يوجد "<i>""').waitFor()
+    await card('إجمالي أوامر التشغيل').getByText('0', { exact: true }).waitFor()
+    await page.getByRole('button', { name: 'مسح كلمة البحث وعرض كل السجلات' }).click()
+    await rows().first().waitFor()
+    assert.equal(await page.inputValue('#mfg-filter-search'), '')
+  })
+
+  it('narrows the products to a classification, and offers all again without it', async () => {
+    const products = () =>
+      page
+        .locator('#mfg-filter-prod option')
+        .evaluateAll((options) =>
+          options
+            .map((option) => (option as HTMLOptionElement).value)
+            .filter((value) => value.startsWith('PROD:')),
+        )
+    const all = await products()
+    await choose('filter-prod', 'CAT:PACKAGING')
+    await rows().first().waitFor()
+    assert.deepEqual(await products(), [`PROD:${BAG}`])
+    await choose('filter-prod', `PROD:${BAG}`)
+    await rows().first().waitFor()
+    assert.equal(await page.inputValue('#mfg-filter-prod'), `PROD:${BAG}`)
+    // A warehouse that has never seen the product takes it out of the filters.
+    await choose('filter-wh', 'wh_new')
+    await page.getByText('لا توجد بيانات مسجلة في هذا التقرير').waitFor()
+    assert.equal(await page.inputValue('#mfg-filter-prod'), 'CAT:PACKAGING')
+    await page.getByRole('button', { name: 'إعادة ضبط الفلاتر' }).click()
+    await rows().first().waitFor()
+    assert.deepEqual(await products(), all)
+    assert.equal(await page.inputValue('#mfg-filter-wh'), '')
+  })
+
+  it('keeps the answer that belongs to the filters on screen', async () => {
+    let answerLate = () => {}
+    const overtaken = new Promise<void>((resolve) => {
+      answerLate = resolve
+    })
+    await page.route(`${REPORTS}*status=DRAFT*`, async (route) => {
+      await overtaken
+      await route.continue()
+    })
+    await choose('filter-status', 'DRAFT')
+    await choose('filter-status', 'IN_PROGRESS')
+    await card('إجمالي أوامر التشغيل').getByText('1', { exact: true }).waitFor()
+    const late = page.waitForResponse(/status=DRAFT/)
+    answerLate()
+    await (await late).finished()
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+    assert.equal(await rows().count(), 1)
+    await choose('filter-status', 'ALL')
+    await shown('1. ')
+  })
+
+  it('prints all rows, and exports what it holds when the next report fails', async () => {
+    const [paper] = await Promise.all([
+      page.waitForEvent('popup'),
+      page.getByRole('button', { name: 'طباعة ومعاينة PDF' }).click(),
+    ])
+    await paper.locator('tbody tr').nth(151).waitFor({ state: 'attached' })
+    await paper.close()
+
+    await page.route(`${REPORTS}wip_report*`, (route) => route.fulfill({ status: 500, body: '-' }))
+    await choose('report-selector', 'wip_report')
+    await page.getByText('فشل تحميل التقرير (500)').waitFor()
+    const [download] = await Promise.all([
+      page.waitForEvent('download'),
+      page.getByRole('button', { name: 'تصدير إكسل' }).click(),
+    ])
+    assert.match(download.suggestedFilename(), /^production_order_register_\d{4}-\d\d-\d\d\.xlsx$/)
+    const file = unzipSync(readFileSync(await download.path()))
+    const texts = strFromU8(file['xl/sharedStrings.xml'] as Uint8Array)
+    for (const text of ['سجل أوامر التشغيل ومتابعة الحالات', 'رصيد WIP', 'IN_PROGRESS'])
+      assert.ok(texts.includes(text), text)
+    await page.unroute(`${REPORTS}wip_report*`)
+    await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
+    await page.getByText('متطابق تماماً ✓ (0.00)').waitFor()
+  })
+
+  it('says so when there is nothing to export, and what the server refuses', async () => {
+    const clerk = await openPage(`${server.url}/app#/reports/manufacturing`, CLERK)
+    await clerk.getByText('لا تمتلك الصلاحية اللازمة لتنفيذ هذه العملية').waitFor()
+    const said = new Promise((resolve) => {
+      clerk.once('dialog', async (dialog) => {
+        resolve(dialog.message())
+        await dialog.accept()
+      })
+    })
+    await clerk.getByRole('button', { name: 'تصدير إكسل' }).click()
+    assert.equal(await said, 'لا توجد بيانات متاحة للتصدير في هذا التقرير')
+  })
+})

@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { issueMaterialsToProduction } from '../../../../src/manufacturing/orders/issue.ts'
+import { releaseProductionOrder } from '../../../../src/manufacturing/orders/lifecycle.ts'
+import { receiveFinishedGoods } from '../../../../src/manufacturing/orders/receipt.ts'
+import { sentFilters } from '../../../../src/manufacturing/reports/filters.ts'
+import { getReport, REPORTS } from '../../../../src/manufacturing/reports/registry.ts'
+import { openRun } from '../../../../src/manufacturing/reports/run.ts'
+import { COMPANY, ctxOf } from '../../../../tests/harness.ts'
+import { BAG, bill, FLOUR, order, stockUp } from '../../../../tests/workshop.ts'
+import { money, percent, quantity, toneOf, type Values, variance } from './figures.ts'
+import { type ReportKey, VIEWS } from './views/index.ts'
+
+const ctx = ctxOf()
+for (const product of [FLOUR, BAG]) stockUp(product, 100)
+const { id } = releaseProductionOrder(ctx, order(bill(), 100).id)
+issueMaterialsToProduction(ctx, id, {})
+receiveFinishedGoods(ctx, id, { quantity: 40 })
+
+/** Refuses to be asked for what it does not have. */
+const strict = (values: object): Values =>
+  new Proxy(values as Values, {
+    get(target, name) {
+      assert.ok(name in target, `There is no ${String(name)}.`)
+      return target[name as string]
+    },
+  })
+
+describe('a description asks for nothing that its report does not have', () => {
+  assert.deepEqual(
+    Object.keys(VIEWS),
+    REPORTS.map(({ key }) => key),
+  )
+  for (const [key, { cards, columns, sheet = [] }] of Object.entries(VIEWS))
+    it(key, () => {
+      const status = key === 'finished_goods_inventory_valuation' ? 'PARTIALLY_COMPLETED' : ''
+      const { summary, rows } = getReport(key as ReportKey, openRun(COMPANY, sentFilters({ status })))
+      const [totals, row] = [strict(summary), strict(rows[0] ?? assert.fail('No rows.'))]
+      for (const { show, pill } of cards) assert.ok([show(totals), pill?.(totals)].join('').trim())
+      for (const { show } of columns) show(row)
+      for (const { field, inSheet } of sheet) assert.notEqual(inSheet ? inSheet(row) : row[field], undefined)
+    })
+})
+
+it('writes figures as the company does, and colours them by what they mean', () => {
+  const values = { cost: 0.5, loss: -1234.5, rate: 12.5 }
+  const written = [
+    money('', 'loss'),
+    money('', 'none'),
+    quantity('', 'loss'),
+    percent('', 'rate'),
+    percent('', 'none'),
+  ]
+  assert.deepEqual(
+    written.map(({ show }) => show(values)),
+    ['-1,234.50\u00a0EGP', '0.00\u00a0EGP', '-1,234.50', '12.5%', '0%'],
+  )
+  const coloured = [variance('', 'cost', 'rate'), variance('', 'loss', 'rate'), money('', 'loss', 'profit')]
+  assert.deepEqual(
+    coloured.map((figure) => toneOf(figure, values)),
+    ['red', 'green', 'red'],
+  )
+})

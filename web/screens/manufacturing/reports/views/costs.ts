@@ -1,0 +1,254 @@
+/** What orders were to cost and have cost, as a whole, by their parts and for each unit. */
+
+import { numberOrZero } from '../../../../../core/numbers.ts'
+import { badge } from '../../../../frame/index.ts'
+import { type Html, html } from '../../../../kit/index.ts'
+import {
+  compared,
+  count,
+  date,
+  type Figure,
+  measured,
+  money,
+  moneyOf,
+  order,
+  pair,
+  percent,
+  percentOf,
+  plannedNote,
+  product,
+  quantity,
+  quantityOf,
+  share,
+  sheet,
+  status,
+  text,
+  variance,
+} from '../figures.ts'
+import { EFFICIENCY } from '../wording.ts'
+import type { View } from './view.ts'
+
+const progress = (label: string): Figure => ({
+  label,
+  field: 'producedQuantity',
+  look: 'num',
+  show: ({ producedQuantity, targetQuantity }) =>
+    numberOrZero(targetQuantity) > 0
+      ? `${quantityOf(producedQuantity)} / ${quantityOf(targetQuantity)}`
+      : '—',
+})
+
+/** What an order has cost more than planned, with the same in per cent. */
+const orderVariance = (label: string): Figure =>
+  money(label, 'varianceCost', {
+    accent: 'cost',
+    show: ({ varianceCost, variancePercentage }) =>
+      html`<b>${moneyOf(varianceCost)}</b><small class="cell-note">${percentOf(variancePercentage)}</small>`,
+  })
+
+/** A part of the costs, below it what was planned, and how much of the whole it is. */
+const part = (
+  label: string,
+  planned: string,
+  actual: string,
+  share: string,
+  accent: Figure['accent'],
+): Figure => ({
+  label,
+  field: actual,
+  look: 'num',
+  accent,
+  show: (values) => html`<b>${moneyOf(values[actual])}</b>
+    ${plannedNote(values[planned], html` (<bdi>${percentOf(values[share])}</bdi>)`)}`,
+})
+
+function judgement({ efficiencyStatus, evaluationNotes }: Record<string, unknown>): Html {
+  return badge(String(evaluationNotes), EFFICIENCY[String(efficiencyStatus)]?.tone)
+}
+
+export const COSTS = {
+  planned_vs_actual_production_cost: {
+    title: 'مقارنة تكاليف الإنتاج المخططة والفعلية',
+    cards: [
+      count('أوامر الإنتاج النشطة', 'ordersCount'),
+      money('إجمالي التكلفة المخططة', 'totalPlannedCost', 'grey'),
+      money('إجمالي التكلفة الفعلية', 'totalActualCost'),
+      variance('صافي انحراف التكلفة', 'netVariance', 'variancePercentage'),
+      pair('خامات مباشرة', 'totalPlannedMaterialCost', 'totalActualMaterialCost', 'blue'),
+      pair('أجور مباشرة', 'totalPlannedLaborCost', 'totalActualLaborCost', 'green'),
+      pair('أعباء صناعية', 'totalPlannedOverheadCost', 'totalActualOverheadCost', 'amber'),
+      pair('تعبئة وتغليف', 'totalPlannedPackagingCost', 'totalActualPackagingCost', 'purple'),
+      pair('هالك ومفقودات', 'totalPlannedScrapCost', 'totalScrapCost', 'red'),
+      money('تكاليف مباشرة أخرى', 'totalActualOtherDirectCost'),
+    ],
+    columns: [
+      order('رقم الأمر'),
+      product('المنتج'),
+      status('الحالة'),
+      progress('الإنجاز'),
+      compared('خامات مباشرة', 'plannedMaterialCost', 'actualMaterialCost'),
+      compared('أجور مباشرة', 'plannedLaborCost', 'actualLaborCost'),
+      compared('أعباء صناعية', 'plannedOverheadCost', 'actualOverheadCost'),
+      compared('تعبئة وتغليف', 'plannedPackagingCost', 'actualPackagingCost'),
+      compared('هالك ومفقودات', 'plannedScrapCost', 'actualScrapCost'),
+      money('تكاليف أخرى', 'actualOtherDirectCost'),
+      compared('إجمالي التكلفة', 'plannedCost', 'actualCost'),
+      orderVariance('صافي الانحراف'),
+      money('تكلفة الوحدة', 'unitCost'),
+      text('تقييم الكفاءة', 'evaluationNotes', { show: judgement }),
+    ],
+    sheet: sheet({
+      'رقم الأمر': 'orderNumber',
+      المنتج: 'productName',
+      'كود الصنف': 'productSku',
+      الحالة: 'status',
+      'الكمية المستهدفة': 'targetQuantity',
+      'الكمية المنتجة': 'producedQuantity',
+      'خامات مخططة': 'plannedDirectMaterialCost',
+      'خامات فعلية': 'actualDirectMaterialCost',
+      'أجور مخططة': 'plannedLaborCost',
+      'أجور فعلية': 'actualLaborCost',
+      'أعباء مخططة': 'plannedOverheadCost',
+      'أعباء فعلية': 'actualTotalOverheadCost',
+      'تعبئة مخططة': 'plannedPackagingCost',
+      'تعبئة فعلية': 'actualPackagingCost',
+      'هالك مخطط': 'plannedScrapCost',
+      'هالك فعلي': 'actualScrapCost',
+      'تكاليف أخرى': 'actualOtherDirectCost',
+      'إجمالي التكلفة المخططة': 'plannedCost',
+      'إجمالي التكلفة الفعلية': 'actualCost',
+      'صافي الانحراف': 'varianceCost',
+      'نسبة الانحراف %': 'variancePercentage',
+      'تكلفة الوحدة': 'costPerGoodUnit',
+      'حالة الأجور': 'laborStatusLabel',
+      'حالة الأعباء': 'overheadStatusLabel',
+      'حالة التعبئة': 'packagingStatusLabel',
+      'تقييم الكفاءة': 'efficiencyStatus',
+      'ملاحظات التقييم': 'evaluationNotes',
+    }),
+  },
+  order_cost_breakdown: {
+    title: 'تفصيل بنود التكلفة لأوامر الإنتاج',
+    cards: [
+      count('أوامر الإنتاج النشطة', 'ordersCount'),
+      money('إجمالي التكلفة المخططة', 'totalPlannedCost', 'grey'),
+      money('إجمالي التكلفة الفعلية', 'grandTotalProductionCost'),
+      variance('صافي الانحراف', 'netVariance', 'variancePercentage'),
+      share('المواد المباشرة', 'totalMaterialCost', 'materialCostShare', 'blue'),
+      share('الأجور والعمالة', 'totalLaborCost', 'laborCostShare', 'green'),
+      share('الأعباء الصناعية', 'totalOverheadCost', 'overheadCostShare', 'amber'),
+      share('مواد التعبئة والتغليف', 'totalPackagingCost', 'packagingCostShare', 'purple'),
+      share('الهالك والتالف (فقد)', 'totalScrapCost', 'scrapCostShare', 'red'),
+      money('تكاليف مباشرة أخرى', 'totalOtherDirectCost'),
+    ],
+    columns: [
+      order('رقم الأمر'),
+      product('المنتج'),
+      status('الحالة'),
+      progress('الإنجاز'),
+      part('المواد المباشرة', 'plannedMaterialCost', 'materialCost', 'materialSharePercentage', 'blue'),
+      part('الأجور والعمالة', 'plannedLaborCost', 'laborCost', 'laborSharePercentage', 'green'),
+      part('الأعباء الصناعية', 'plannedOverheadCost', 'overheadCost', 'overheadSharePercentage', 'amber'),
+      part(
+        'مواد التعبئة والتغليف',
+        'plannedPackagingCost',
+        'packagingCost',
+        'packagingSharePercentage',
+        'purple',
+      ),
+      part('الهالك والتالف (فقد)', 'plannedScrapCost', 'scrapCost', 'scrapSharePercentage', 'red'),
+      money('تكاليف أخرى', 'otherDirectCost'),
+      compared('إجمالي التكلفة', 'plannedCost', 'totalCost'),
+      orderVariance('صافي الانحراف'),
+      money('تكلفة الوحدة', 'unitCost'),
+    ],
+    sheet: sheet({
+      'رقم الأمر': 'orderNumber',
+      المنتج: 'productName',
+      'كود الصنف': 'productSku',
+      الحالة: 'status',
+      'الكمية المستهدفة': 'targetQuantity',
+      'الكمية المنتجة': 'producedQuantity',
+      'خامات مخططة': 'plannedDirectMaterialCost',
+      'خامات فعلية': 'materialCost',
+      'حصة الخامات %': 'materialSharePercentage',
+      'أجور مخططة': 'plannedLaborCost',
+      'أجور فعلية': 'laborCost',
+      'حصة الأجور %': 'laborSharePercentage',
+      'أعباء مخططة': 'plannedOverheadCost',
+      'أعباء وآلات فعلية': 'actualOverheadCost',
+      'حصة الأعباء %': 'overheadSharePercentage',
+      'تعبئة مخططة': 'plannedPackagingCost',
+      'مواد التعبئة فعلية': 'packagingCost',
+      'حصة التعبئة %': 'packagingSharePercentage',
+      'هالك مخطط': 'plannedScrapCost',
+      'الهالك الفعلي': 'scrapCost',
+      'حصة الهالك %': 'scrapSharePercentage',
+      'تكاليف أخرى': 'otherDirectCost',
+      'إجمالي التكلفة المخططة': 'plannedCost',
+      'إجمالي التكلفة الفعلية': 'totalCost',
+      'صافي الانحراف': 'varianceCost',
+      'نسبة الانحراف %': 'variancePercentage',
+      'تكلفة الوحدة': 'unitCost',
+      'حالة الأجور': 'laborStatusLabel',
+      'حالة الأعباء': 'overheadStatusLabel',
+      'حالة التعبئة': 'packagingStatusLabel',
+    }),
+  },
+  cost_per_finished_unit: {
+    title: 'تقرير تكلفة الوحدة المنتجة',
+    cards: [
+      count('دفعات الإنتاج المقيمة', 'batchesEvaluated'),
+      quantity('إجمالي الكمية المنتجة', 'totalProducedQuantity', 'green'),
+      money('متوسط تكلفة الوحدة المرجح', 'weightedAverageUnitCost', 'blue'),
+    ],
+    columns: [
+      order('أمر التشغيل'),
+      product('المنتج التام'),
+      date('تاريخ الإنجاز', 'completionDate'),
+      measured('الكمية المنتجة', 'producedQuantity', 'unit'),
+      money('تكلفة الوحدة المخططة', 'plannedUnitCost'),
+      money('تكلفة الوحدة الفعلية', 'actualUnitCost', { isBold: true }),
+      money('فارق الوحدة', 'unitCostDifference', { accent: 'cost', isBold: true }),
+      percent('نسبة الحيود %', 'variancePercentage'),
+      money('متوسط تكلفة الصنف WAC', 'currentMovingWac'),
+      money('سعر البيع التجاري', 'catalogSalePrice'),
+      money('مجمل ربح الوحدة', 'unitGrossMargin', { accent: 'profit', isBold: true }),
+      percent('هامش ربح الوحدة %', 'unitGrossMarginPercentage', { isBold: true }),
+    ],
+  },
+  wip_report: {
+    title: 'تقرير بضاعة تحت التشغيل ومطابقة 1250 (WIP)',
+    cards: [
+      count('أوامر جارية تحت التشغيل', 'openOrdersCount'),
+      money('تكاليف خامات محملة', 'totalMaterialIncurred', 'blue'),
+      money('تكاليف تشغيل وأعباء محملة', 'totalConversionIncurred', 'amber'),
+      money('محول للمنتج التام (ممتص)', 'totalAbsorbedToFinishedGoods', 'green'),
+      money('رصيد أوامر التشغيل (WIP)', 'totalWipBalance', 'purple'),
+      money('رصيد حساب الأستاذ 1250', 'glAccount1250Balance'),
+      {
+        label: 'حالة المطابقة المحاسبية',
+        field: 'isReconciled',
+        show: ({ isReconciled, reconciliationDiscrepancy }) =>
+          isReconciled
+            ? html`<span class="figure-words tone-green">متطابق تماماً ✓ (0.00)</span>`
+            : html`<span class="figure-words tone-red">فارق: <bdi>${moneyOf(reconciliationDiscrepancy)}</bdi></span>`,
+      },
+    ],
+    columns: [
+      order('أمر التشغيل'),
+      text('المنتج الجاري تشغيله', 'productName', { isBold: true }),
+      status('الحالة'),
+      date('تاريخ البدء', 'startDate'),
+      text('أيام التشغيل', 'daysInProgress', {
+        look: 'nowrap',
+        show: ({ daysInProgress }) => badge(`${daysInProgress} يوم`),
+      }),
+      money('تكاليف الخامات المحملة', 'materialCostIncurred'),
+      money('تكاليف التشغيل والعمالة', 'conversionCostIncurred'),
+      money('الممتص في المنتج التام', 'lessAbsorbedToFinishedGoods', 'green'),
+      money('رصيد رأس المال تحت التشغيل (WIP)', 'currentWipBalance', { accent: 'purple', isBold: true }),
+      progress('الإنجاز'),
+    ],
+  },
+} satisfies Record<string, View>

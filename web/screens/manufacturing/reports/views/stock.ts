@@ -1,0 +1,124 @@
+/** What production has left in stock and moved there, and what was earned with it. */
+import { textOf } from '../../../../../core/text.ts'
+import { callOnClick, hasMember, html, icon } from '../../../../kit/index.ts'
+import {
+  code,
+  coded,
+  count,
+  type Figure,
+  measured,
+  money,
+  order,
+  percent,
+  product,
+  quantity,
+  sheet,
+  text,
+  time,
+} from '../figures.ts'
+import { DIRECTIONS } from '../wording.ts'
+import type { View } from './view.ts'
+
+const movedQuantity = measured('الكمية', 'quantity', 'unit', undefined, 3)
+
+const openMove: Figure = {
+  label: 'الإجراءات',
+  field: 'id',
+  look: 'table-actions',
+  show: ({ id }) =>
+    hasMember('openStockMovementDetailsModal') &&
+    html`<button type="button" class="btn btn-sm btn-quiet" title="عرض تفاصيل حركة المخزون"
+      ${callOnClick('openStockMovementDetailsModal', textOf(id))}>${icon('view')}عرض الحركة</button>`,
+}
+
+export const STOCK = {
+  finished_goods_inventory_valuation: {
+    title: 'تقييم مخزون المنتجات التامة الصنع',
+    cards: [
+      count('أصناف المنتجات التامة', 'totalFinishedProductsCount'),
+      quantity('إجمالي كمية المخزون التام', 'totalFinishedStockQuantity', 'green'),
+      money('التقييم المخزني الفعلي (WAC)', 'totalFinishedGoodsValuation', 'blue'),
+      money('القيمة البيعية التقديرية', 'totalPotentialRevenue'),
+      money('مجمل الربح التقديري الكامن', 'totalPotentialGrossMargin', 'profit'),
+    ],
+    columns: [
+      code('كود الصنف (SKU)', 'productSku', { isBold: true }),
+      text('اسم المنتج التام', 'productName', { isBold: true }),
+      text('المستودع', 'warehouseName'),
+      measured('الرصيد المتاح بالمخزن', 'quantityOnHand', 'unit', 'green'),
+      money('متوسط التكلفة WAC', 'movingWacUnitCost'),
+      money('القيمة المخزنية الإجمالية', 'totalValuation', { isBold: true }),
+      money('سعر البيع بالكتالوج', 'catalogSalePrice'),
+      money('القيمة البيعية المتوقعة', 'potentialRevenue'),
+      money('مجمل الربح المتوقع', 'potentialGrossProfit', { accent: 'green', isBold: true }),
+      percent('هامش الربح المتوقع %', 'potentialMarginPercentage', { isBold: true }),
+    ],
+  },
+  manufacturing_warehouse_movements: {
+    title: 'سجل الحركات المخزنية للتصنيع',
+    cards: [
+      count('إجمالي الحركات المسجلة', 'totalMovesCount'),
+      quantity('كميات واردة (IN)', 'totalQuantityIn', 'green'),
+      money('قيمة الوارد (استلام تام / مرتجع)', 'totalValueIn', 'green'),
+      quantity('كميات منصرفة (OUT)', 'totalQuantityOut', 'amber'),
+      money('قيمة المنصرف (صرف خامات)', 'totalValueOut', 'amber'),
+    ],
+    columns: [
+      code('رقم السند المخزني', 'moveNumber', { isBold: true }),
+      time('تاريخ ووقت الحركة', 'moveDate'),
+      coded('نوع الحركة', 'type', DIRECTIONS),
+      order('أمر التشغيل المرجعي'),
+      product('الصنف'),
+      text('المستودع', 'warehouseName'),
+      {
+        ...movedQuantity,
+        show: (values) =>
+          html`<span class="tone-${values.type === 'IN' ? 'green' : 'amber'}">${movedQuantity.show(values)}</span>`,
+      },
+      money('تكلفة الوحدة WAC', 'unitCost'),
+      money('القيمة الإجمالية للحركة', 'totalValue', { isBold: true }),
+      text('المسؤول', 'createdByName'),
+      text('ملاحظات', 'notes', { look: 'mfg-notes' }),
+      openMove,
+    ],
+  },
+  product_profitability_and_margin: {
+    title: 'تقرير ربحية المنتجات وهامش الربح الفعلي',
+    cards: [
+      count('المنتجات المباعة', 'productsCount'),
+      quantity('إجمالي الوحدات المباعة', 'totalUnitsSold'),
+      money('صافي إيرادات المبيعات', 'totalNetRevenue', 'blue'),
+      money('تكلفة البضاعة المباعة (COGS)', 'totalCostOfGoodsSold'),
+      money('مجمل الربح المحقق (Gross Profit)', 'totalGrossProfit', 'profit'),
+      percent('هامش الربح الإجمالي (Gross Margin %)', 'overallGrossMarginPercentage'),
+      percent('نسبة الإضافة (Markup %)', 'overallMarkupPercentage'),
+      money('قيمة المخزون غير المباع (أصل متداول)', 'totalUnsoldStockValuation', 'amber'),
+    ],
+    columns: [
+      product('المنتج'),
+      text('التصنيف', 'category'),
+      measured('الوحدات المباعة', 'unitsSold', 'unit'),
+      money('متوسط التكلفة WAC', 'currentWacCost'),
+      money('صافي إيراد المبيعات', 'netRevenue', { isBold: true }),
+      money('تكلفة البضاعة المباعة (COGS)', 'costOfGoodsSold'),
+      money('مجمل الربح المحقق', 'grossProfit', { accent: 'profit', isBold: true }),
+      percent('هامش الربح (Gross Margin %)', 'grossMarginPercentage', { isBold: true }),
+      percent('نسبة الإضافة (Markup %)', 'markupPercentage', { isBold: true }),
+      quantity('مخزون غير مباع (كمية)', 'unsoldStockQuantity'),
+      money('قيمة المخزون غير المباع (أصل)', 'unsoldStockValuation', 'amber'),
+    ],
+    sheet: sheet({
+      المنتج: 'productName',
+      التصنيف: 'category',
+      'الوحدات المباعة': 'unitsSold',
+      'متوسط التكلفة WAC': 'currentWacCost',
+      'صافي الإيراد': 'netRevenue',
+      'تكلفة المبيعات COGS': 'costOfGoodsSold',
+      'مجمل الربح': 'grossProfit',
+      'هامش الربح %': 'grossMarginPercentage',
+      'نسبة الإضافة Markup %': 'markupPercentage',
+      'مخزون غير مباع كمية': 'unsoldStockQuantity',
+      'قيمة المخزون غير المباع': 'unsoldStockValuation',
+    }),
+  },
+} satisfies Record<string, View>

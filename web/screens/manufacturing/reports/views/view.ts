@@ -1,0 +1,10 @@
+import type { Figure } from '../figures.ts'
+
+/** All that the page, its paper and its workbook know of a report. */
+export interface View {
+  title: string
+  cards: readonly Figure[]
+  columns: readonly Figure[]
+  /** The columns of its workbook. Without them it holds every member of the rows under its own name. */
+  sheet?: readonly Pick<Figure, 'label' | 'field' | 'inSheet' | 'isCentredInSheet'>[]
+}

@@ -1,0 +1,41 @@
+/** What the codes in the reports are called. */
+import { type Words, wordBadge } from '../../../frame/index.ts'
+import type { Html } from '../../../kit/index.ts'
+
+const ORDER_STATES: Words = {
+  DRAFT: { text: 'مسودة', tone: 'warning' },
+  RELEASED: { text: 'معتمد / جاهز للتشغيل', tone: 'info' },
+  IN_PROGRESS: { text: 'قيد التنفيذ', tone: 'success' },
+  PARTIALLY_COMPLETED: { text: 'مكتمل جزئياً', tone: 'warning' },
+  COMPLETED: { text: 'مكتمل بالكامل ✓', tone: 'success' },
+  CANCELLED: { text: 'ملغي', tone: 'danger' },
+}
+
+export const getStatusBadge = (status: unknown): Html => wordBadge(ORDER_STATES, status || '-')
+
+/** How consumption and costs stand to their plan. */
+export const EFFICIENCY: Words = {
+  FAVORABLE: { text: 'وفر', tone: 'success' },
+  UNFAVORABLE: { text: 'زيادة', tone: 'danger' },
+  PENDING: { text: 'معلقة', tone: 'quiet' },
+  CANCELLED: { text: 'ملغي', tone: 'quiet' },
+}
+
+export const STOCK_STATES: Words = {
+  AVAILABLE: { text: 'متوفر', tone: 'success' },
+  PARTIAL: { text: 'متوفر جزئياً', tone: 'warning' },
+  CRITICAL_SHORTAGE: { text: 'عجز حرج', tone: 'danger' },
+}
+
+export const SCRAP_STATES: Words = {
+  OVER_ALLOWANCE: { tone: 'danger' },
+  SAVINGS: { tone: 'success' },
+  MATCHED: { tone: 'success' },
+  PENDING: { tone: 'quiet' },
+  CANCELLED: { tone: 'quiet' },
+}
+
+export const DIRECTIONS: Words = {
+  IN: { text: 'وارد (IN)', tone: 'success' },
+  other: { text: 'صادر (OUT)', tone: 'warning' },
+}

@@ -1,0 +1,96 @@
+/** The workspace of the production manager: orders, bills of materials, profitability and reports. */
+import {
+  badge,
+  callButton,
+  invitation,
+  mayOpen,
+  openTab,
+  type TabSpec,
+  tabArea,
+  type Workspace,
+} from '../../frame/index.ts'
+import { callMember, hasMember, html, notice, render, reportFailure } from '../../kit/index.ts'
+import { erpModules } from '../../shell/modules.ts'
+import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
+import { renderBomRegister } from './bills/register.ts'
+import type { ManufacturingTab } from './changes.ts'
+import { renderProfitability } from './profitability.ts'
+
+const TABS: readonly (TabSpec & { key: ManufacturingTab })[] = [
+  {
+    key: 'orders',
+    label: 'أوامر الإنتاج والتشغيل',
+    keys: ['manufacturing.order.view'],
+    list: 'production_orders',
+    path: 'production-orders',
+    empty: () =>
+      invitation(
+        'لا توجد أوامر تشغيل مسجلة',
+        'قم بإنشاء وصفة تصنيع أولاً ثم أصدر أمر تشغيل لخصم الخامات وإيداع المنتج التام.',
+        { text: 'إنشاء أول أمر تشغيل', call: 'openCreateProductionOrderModal' },
+      ),
+    failure: 'خطأ في تحميل أوامر الإنتاج:',
+  },
+  {
+    key: 'boms',
+    label: 'قوائم المواد والوصفات (BOM)',
+    keys: ['manufacturing.bom.view'],
+    draw: renderBomRegister,
+  },
+  {
+    key: 'costing',
+    label: 'تحليل تكاليف الإنتاج والانحرافات',
+    keys: ['accounting.report.view', 'manufacturing.order.view'],
+    draw: renderProfitability,
+  },
+  {
+    key: 'reports',
+    label: 'تقارير التصنيع الشاملة والربحية',
+    draw: (view) => callMember('renderManufacturingReports', view),
+  },
+]
+
+const workspace = (): Workspace => ({
+  area: 'mfg-tab-content',
+  switchTab: 'switchMfgTab',
+  tabs: TABS.filter(({ key }) => key !== 'reports' || hasMember('renderManufacturingReports')),
+})
+
+function renderManufacturing(view: HTMLElement, tab = TABS.find(mayOpen)?.key ?? 'orders'): void {
+  const isClosed = isCurrentFiscalYearClosed()
+  render(
+    view,
+    html`<div class="screen">
+      ${
+        isClosed &&
+        notice(
+          'warning',
+          'lock',
+          html`<b>وضع استعراض سنة مالية مغلقة:</b> أوامر التشغيل وتكاليف الإنتاج للاطلاع فقط، وتم إيقاف إصدار أوامر إنتاج جديدة لحماية إقفال السنة.`,
+        )
+      }
+      <section class="card workspace-head">
+        <h2 class="card-title">التصنيع وحساب تكاليف الإنتاج (Manufacturing & Cost Accounting)${isClosed && ' (مغلقة - عرض فقط)'}</h2>
+        <p class="workspace-place">قوائم المواد (BOM)، دورة أوامر التشغيل، رسملة إنتاج تحت التشغيل (WIP)، وتحليل انحرافات التكلفة والربحية</p>
+        <div class="workspace-actions">
+          ${
+            isClosed
+              ? badge('أوامر التشغيل مقفلة', 'warning')
+              : callButton({
+                  text: 'أمر تشغيل جديد',
+                  call: 'openCreateProductionOrderModal',
+                  isMain: true,
+                })
+          }
+          ${callButton({ text: 'إنشاء وصفة (BOM)', call: 'openAddBomModal' })}
+        </div>
+      </section>
+      ${tabArea(workspace())}
+    </div>`,
+  )
+  openTab(workspace(), tab).catch(reportFailure)
+}
+
+const switchMfgTab = (tab: ManufacturingTab) => openTab(workspace(), tab)
+
+Object.assign(erpModules, { renderManufacturing, switchMfgTab })
