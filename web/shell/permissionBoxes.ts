@@ -22,6 +22,8 @@ export const ROLE_MATRIX_MODULES: Record<string, string> = {
   purchasing: 'الوحدة: المشتريات',
   projects: 'الوحدة: المشروعات',
   settings: 'الوحدة: الإعدادات',
+  warehouse: 'الوحدة: السندات المخزنية',
+  company: 'الوحدة: الشركة',
 }
 
 const boxes = (): HTMLInputElement[] => [

@@ -8,11 +8,14 @@ export const MODULES: Readonly<Record<string, string>> = {
   manufacturing: 'الإنتاج والتصنيع',
   hr: 'الموارد البشرية',
   settings: 'إدارة النظام والشركة',
+  warehouse: 'السندات المخزنية',
+  company: 'الشركة',
 }
 
 export const RESOURCES: Readonly<Record<string, string>> = {
   account: 'دليل الحسابات',
   journal: 'قيود اليومية ودفتر الأستاذ',
+  entries: 'القيود المحاسبية',
   report: 'ميزان المراجعة والتقارير المالية',
   customer: 'إدارة العملاء',
   quotation: 'عروض الأسعار',
@@ -20,7 +23,13 @@ export const RESOURCES: Readonly<Record<string, string>> = {
   invoice: 'الفواتير والقيود',
   collection: 'المقبوضات وسندات التحصيل',
   supplier: 'إدارة الموردين',
+  bill: 'فواتير الموردين',
   request: 'طلبات الشراء',
+  inventory: 'أرصدة المخزون',
+  movement: 'حركات المخزون',
+  document: 'السندات المخزنية',
+  production: 'الإنتاج',
+  reports: 'تقارير الموارد البشرية',
   product: 'الأصناف ودليل المنتجات',
   warehouse: 'المستودعات والمخازن',
   receipt: 'حركات المخزون والإضافة/الصرف',
