@@ -1,5 +1,6 @@
 import { authRows } from './access/routes.ts'
 import { backOfficeSections } from './backoffice/routes.ts'
+import { resetRows, storageRows } from './backup/routes.ts'
 import { companyRows } from './company/routes.ts'
 import { dashboardRows } from './dashboard/routes.ts'
 import { einvoiceRows } from './einvoice/routes.ts'
@@ -28,7 +29,10 @@ import { purchaseRows, salesRows, voucherRows } from './trading/routes.ts'
 
 /** Everything that the API answers, in the order in which it is tried. */
 export const api: readonly Section[] = [
-  { prefix: '/api/', rows: [...publicRows, ...networkRows, ...setupRows, ...authRows, ...orderRows] },
+  {
+    prefix: '/api/',
+    rows: [...publicRows, ...networkRows, ...setupRows, ...storageRows, ...authRows, ...orderRows],
+  },
   {
     prefix: '/api/tenant/',
     rows: [
@@ -52,6 +56,7 @@ export const api: readonly Section[] = [
       ...projectRows,
       ...moveReportRows,
       ...reportRows,
+      ...resetRows,
       ...documentRows,
       ...lotRows,
       ...replenishmentRows,

@@ -58,15 +58,18 @@ async function send(token: string, method: string, path: string, body?: string):
     body,
     headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
   })
-  assert.ok(response.status < 500, `${what} answers ${response.status}`)
+  // A backup that fails is told of in words of its own, which a defect does not have.
+  const mayFail = path.startsWith('/api/storage/backup')
+  assert.ok(response.status < 500 || mayFail, `${what} answers ${response.status}`)
   if (!response.headers.get('content-type')?.startsWith('application/json')) {
     await response.body?.cancel()
     return
   }
   const text = await response.text()
   for (const fact of STRANGE_FACTS) assert.ok(!text.includes(fact), `${what} tells of another company`)
-  const { success, error, message = error } = JSON.parse(text)
+  const { success, error, message = error, code } = JSON.parse(text)
   assert.equal(typeof success, 'boolean', what)
+  assert.notEqual(code, 'INTERNAL_ERROR', what)
   if (success) return
   assert.equal(typeof message, 'string', what)
   assert.doesNotMatch(message, DATABASE_WORDING, what)

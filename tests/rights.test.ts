@@ -119,6 +119,7 @@ const PROTECTED = list(`
   PUT journal-entries/:id
   DELETE journal-entries/:id
   POST journal-entries/:id/(reverse|cancel)
+  POST reset-business-data
   PUT departments/:id/toggle-status
   PUT departments/:id
   DELETE departments/:id

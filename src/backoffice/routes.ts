@@ -5,13 +5,14 @@ import { requireAuth, requireSuperAdmin } from '../http/guards.ts'
 import type { Row, Section } from '../http/routes.ts'
 import { auditRows } from './audit/routes.ts'
 import { companyRows } from './companies/routes.ts'
+import { inquiryRows } from './inquiries/routes.ts'
 import { peopleRows } from './people/routes.ts'
 import { sessionRows } from './session/routes.ts'
 import { settingsRows } from './settings/routes.ts'
 
 const prefix = '/api/superadmin/'
 
-const rows: Row[] = [...companyRows, ...peopleRows, ...settingsRows, ...auditRows]
+const rows: Row[] = [...companyRows, ...peopleRows, ...settingsRows, ...auditRows, ...inquiryRows]
 
 /** The console of the platform's administrators. What it shows concerns every company, so nothing of it is kept. */
 export const backOfficeSections: Section[] = [

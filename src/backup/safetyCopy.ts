@@ -1,31 +1,22 @@
-import { mkdirSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { nowUtc } from '../../core/dates.ts'
-import { Connection } from '../db/connection.ts'
-import { db } from '../db/connections.ts'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { useForSafetyCopies } from '../db/migrations/engine.ts'
+import { type BackupCreationResult, createBackup } from './create.ts'
+import { generateSuggestedFilename, getDefaultBackupDir, PACKAGE } from './places.ts'
 
 /**
- * Copies the active database into the folder "backups" beside it, as it stands at this moment, and reads the copy
- * through. What fails is raised.
+ * Makes a backup before something that cannot be undone. It is whole when this returns, and takes the place of no other:
+ * the second of two companies that are deleted at once would otherwise cost the backup of the first.
  */
-export function createSafetyBackup(): { filePath: string } {
-  const folder = join(dirname(db.getActivePath()), 'backups')
-  mkdirSync(folder, { recursive: true })
-  const filePath = join(folder, `QORVELIUM_Backup_${nowUtc().replace(/[:.]/g, '-')}.db`)
-  db.run('VACUUM INTO ?', filePath)
-  assertSound(filePath)
-  return { filePath }
-}
-
-function assertSound(file: string): void {
-  const copy = new Connection(file, [])
-  try {
-    const found = copy.get<{ integrity_check: string }>('PRAGMA integrity_check')?.integrity_check
-    if (found !== 'ok') throw new Error(`the copy is damaged: ${found}`)
-  } finally {
-    copy.close()
-  }
+export function createSafetyBackup(reason = 'manual'): BackupCreationResult {
+  const name = generateSuggestedFilename().slice(0, -PACKAGE.length)
+  const place = (count: number) =>
+    join(getDefaultBackupDir(), `${name}${count > 1 ? `_${count}` : ''}${PACKAGE}`)
+  let count = 1
+  while (existsSync(place(count))) count++
+  const backup = createBackup(place(count))
+  console.log(`[Backup] Safety backup (${reason}): ${backup.filePath}`)
+  return backup
 }
 
 useForSafetyCopies(createSafetyBackup)

@@ -24,7 +24,8 @@ export function initDatabase(): Connection {
   return connection
 }
 
-function bringUpToDate(connection: Connection): void {
+/** The same for any file, such as a backup that is about to take the place of the active one. */
+export function bringUpToDate(connection: Connection): void {
   // Nothing below writes to a complete file, so one that is write-protected would only fail at the first sign-in.
   const version = connection.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0
   connection.exec(`PRAGMA user_version = ${version}`)

@@ -44,19 +44,38 @@ export function deleteCompanies(
   userIds: readonly string[] = usersOf(file, companyIds),
 ): void {
   const references = referencesIn(file)
+  file.transaction(() =>
+    withIndexes(file, references, () => {
+      for (const { table, rows } of ownedRows(file, references, companyIds)) deleteRows(file, table, rows)
+      forgetUsers(file, references, userIds)
+      for (const [table, ids] of Object.entries({ users: userIds, companies: companyIds }))
+        deleteRows(file, table, inList('id', ids))
+    }),
+  )
+}
+
+/** Removes what a company has in some tables, and nothing else of it. Tables that the file lacks are passed over. */
+export function emptyTables(file: DbFile, companyId: string, tables: readonly string[]): void {
+  const references = referencesIn(file)
+  file.transaction(() =>
+    withIndexes(file, references, () => {
+      for (const { table, rows } of ownedRows(file, references, [companyId]))
+        if (tables.includes(table)) deleteRows(file, table, rows)
+    }),
+  )
+}
+
+function deleteRows(file: DbFile, table: string, { sql, params }: SqlClause): void {
+  file.run(`DELETE FROM "${table}" WHERE ${sql}`, ...params)
+}
+
+/** Spares the engine the reading of whole tables while rows are deleted to which they refer. */
+function withIndexes(file: DbFile, references: readonly Reference[], work: () => void): void {
   const slow = references.filter(({ isSlow }) => isSlow)
-  file.transaction(() => {
-    for (const { child, column } of slow)
-      file.run(`CREATE INDEX IF NOT EXISTS "deletion_${child}_${column}" ON "${child}" ("${column}")`)
-    for (const { table, rows } of ownedRows(file, references, companyIds))
-      file.run(`DELETE FROM "${table}" WHERE ${rows.sql}`, ...rows.params)
-    forgetUsers(file, references, userIds)
-    for (const [table, ids] of Object.entries({ users: userIds, companies: companyIds })) {
-      const { sql, params } = inList('id', ids)
-      file.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
-    }
-    for (const { child, column } of slow) file.run(`DROP INDEX IF EXISTS "deletion_${child}_${column}"`)
-  })
+  for (const { child, column } of slow)
+    file.run(`CREATE INDEX IF NOT EXISTS "deletion_${child}_${column}" ON "${child}" ("${column}")`)
+  work()
+  for (const { child, column } of slow) file.run(`DROP INDEX IF EXISTS "deletion_${child}_${column}"`)
 }
 
 /** The ids of all companies that a file has rows of, also where the company's own record is missing. */

@@ -3,10 +3,12 @@ import {
   closeSync,
   copyFileSync,
   existsSync,
+  fsyncSync,
   mkdirSync,
   openSync,
   readdirSync,
   readSync,
+  realpathSync,
   renameSync,
   rmSync,
   type Stats,
@@ -14,7 +16,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 
 /** Replaces a file in one step: whatever happens on the way, the old content or the new one stands there whole. */
 export function writeFileAtomic(file: string, text: string, mode = 0o666): void {
@@ -45,20 +47,71 @@ export function statOf(path: string): Stats | undefined {
   }
 }
 
-const CHUNK_BYTES = 4 * 1024 * 1024
+/** One spelling for all names of a file or folder, also of one that is yet to be made. The path is a full one. */
+export function identityOf(path: string): string {
+  const parent = dirname(path)
+  if (existsSync(path)) return realpathSync.native(path).toLowerCase()
+  return parent === path ? path : join(identityOf(parent), basename(path).toLowerCase())
+}
+
+/**
+ * Both 3 and 4 divide it, so that each part of a file can be written as Base64, or read from it, by itself. Larger parts
+ * leave the processor's cache and take several times as long.
+ */
+const PART_BYTES = 192 * 1024
+
+/**
+ * A file of any size, or the stretch of it between two places, in parts that are full but for the last. A part holds
+ * good until the next one is asked for.
+ */
+export function* partsOf(file: string, { from = 0, to = Infinity } = {}): Generator<Buffer> {
+  const source = openSync(file, 'r')
+  try {
+    const part = Buffer.allocUnsafe(PART_BYTES)
+    for (let position = from; position < to; ) {
+      const length = fill(part.subarray(0, Math.min(PART_BYTES, to - position)), source, position)
+      if (length > 0) yield part.subarray(0, length)
+      if (length < PART_BYTES) return
+      position += length
+    }
+  } finally {
+    closeSync(source)
+  }
+}
+
+/** A drive may give less at once than is there. */
+function fill(part: Buffer, source: number, position: number): number {
+  let length = 0
+  for (let read = -1; read !== 0 && length < part.length; length += read)
+    read = readSync(source, part, length, part.length - length, position + length)
+  return length
+}
+
+/** Writes a file of any size. */
+export function writeInParts(file: string, parts: Iterable<string | Buffer>): void {
+  const target = openSync(file, 'w')
+  try {
+    for (const part of parts) writeFileSync(target, part)
+  } finally {
+    closeSync(target)
+  }
+}
+
+/** Makes sure that a file which has been written would outlast a power cut. */
+export function flushFile(file: string): void {
+  const target = openSync(file, 'r+')
+  try {
+    fsyncSync(target)
+  } finally {
+    closeSync(target)
+  }
+}
 
 /** The SHA-256 of a file of any size, or nothing where there is none. */
 export function computeFileHash(file: string): string | undefined {
   if (!existsSync(file)) return undefined
   const hash = createHash('sha256')
-  const chunk = Buffer.allocUnsafe(CHUNK_BYTES)
-  const source = openSync(file, 'r')
-  try {
-    for (let length = readSync(source, chunk); length > 0; length = readSync(source, chunk))
-      hash.update(chunk.subarray(0, length))
-  } finally {
-    closeSync(source)
-  }
+  for (const part of partsOf(file)) hash.update(part)
   return hash.digest('hex')
 }
 

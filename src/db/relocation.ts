@@ -1,5 +1,5 @@
-import { copyFileSync, existsSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { basename, dirname, join, resolve, sep } from 'node:path'
+import { copyFileSync, existsSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join, resolve, sep } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import { Refusal } from '../http/refusal.ts'
 import { Connection } from './connection.ts'
@@ -7,7 +7,7 @@ import { db } from './connections.ts'
 import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
 import { dataConfigService, MOVED_NOTICE, NEW_PLACE, type Relocation } from './dataLocation.ts'
 import { exchangeDatabase } from './exchange.ts'
-import { computeFileHash, copyDirectorySync } from './files.ts'
+import { computeFileHash, copyDirectorySync, identityOf } from './files.ts'
 
 export interface RelocationResult {
   success: true
@@ -55,13 +55,6 @@ function requireNewPlace(target: unknown, oldPath: string): string {
   const check = validateTargetDirectory(target)
   if (!check.valid) throw new Refusal(check.error)
   return check.normalizedPath
-}
-
-/** One spelling for all names of a folder, also of one that is yet to be made. */
-function identityOf(folder: string): string {
-  const parent = dirname(folder)
-  if (existsSync(folder)) return realpathSync.native(folder).toLowerCase()
-  return parent === folder ? folder : join(identityOf(parent), basename(folder).toLowerCase())
 }
 
 function move(oldPath: string, newPath: string): string | null {

@@ -12,8 +12,12 @@ export interface LiveEvent {
   /** The subject of what has changed. */
   module?: string | null
   action?: string
+  entityType?: string
   companyId?: string | null
   message?: string
+  /** Of a new backup. */
+  path?: string
+  checksum?: string
 }
 
 const HEARTBEAT_MS = 25_000

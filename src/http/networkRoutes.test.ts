@@ -16,11 +16,12 @@ describe('a host', () => {
     type Status = {
       company: { name: string; legalName: string | null } | null
       pairingToken: string
+      backupStatus: { hasRecentBackup: boolean }
     } & Record<string, unknown>
     const status = await get<Status>('lan/status')
     assert.deepEqual(
-      [status.isHost, status.port, status.isConfigured, status.backupStatus],
-      [true, 3000, true, null],
+      [status.isHost, status.port, status.isConfigured, status.backupStatus.hasRecentBackup],
+      [true, 3000, true, false],
     )
     assert.equal(status.company?.name, 'شركة النيل للتجارة والتوزيع')
     const pairing = readPairingCode(status.pairingToken)

@@ -1,19 +1,55 @@
 import { checkClockDrift, nowUnix, nowUtc } from '../../core/dates.ts'
+import { textOf } from '../../core/text.ts'
 import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { requireAuth, requireCompanyAdmin } from '../http/guards.ts'
 import { row } from '../http/routes.ts'
 import { getAuthoritativeContact, getPublicContact, updateContactSettings } from './contact.ts'
 import { getSanitizedDiagnostics } from './diagnostics.ts'
+import { FAQ } from './faq.ts'
+import { getClientIp } from './inquiries/clientAddress.ts'
+import { createInquiry } from './inquiries/intake.ts'
+import { applyUpdate, CURRENT_VERSION, checkUpdate } from './updates.ts'
 
 /** What anybody may ask, signed in or not. */
 export const publicRows = [
+  row(
+    'GET',
+    'public/faq',
+    [],
+    endpoint(() => FAQ),
+  ),
   row('GET', 'health', [], endpoint(getHealth)),
   row(
     'GET',
     'public/time',
     [],
     endpoint(getTime, { message: 'Server authoritative time retrieved successfully' }),
+  ),
+  row('GET', 'public/contact', [], endpoint(getPublicContact)),
+  row(
+    'POST',
+    ['public/inquiries', 'public/contact'],
+    [],
+    endpoint(
+      ({ req, body }) =>
+        createInquiry(body, { ip: getClientIp(req), userAgent: req.headers['user-agent'] ?? '' }),
+      { status: 201, message: ({ message }) => message },
+    ),
+  ),
+  row(
+    'GET',
+    'updates/check',
+    [],
+    endpoint((ctx) => checkUpdate(versionOf(ctx, ctx.query.version))),
+  ),
+  row(
+    'POST',
+    'updates/apply',
+    [],
+    endpoint((ctx) => applyUpdate(versionOf(ctx, ctx.body.currentVersion)), {
+      message: ({ message }) => message,
+    }),
   ),
 ]
 
@@ -49,6 +85,10 @@ function getHealth() {
     version: '1.0.0-phase1',
   }
 }
+
+/** The version that a client runs, as its request or else its header names it. */
+const versionOf = ({ req }: Ctx, named: unknown): string =>
+  textOf(named) || textOf(req.headers['x-app-version']) || CURRENT_VERSION
 
 function getTime({ clientTimezone, clientDeviceTime }: Ctx) {
   const utc = nowUtc()

@@ -1,3 +1,6 @@
+import type { BackupCreationResult } from '../../src/backup/create.ts'
+import type { RestoreResult } from '../../src/backup/restore.ts'
+import type { BackupValidationResult } from '../../src/backup/validate.ts'
 import type { StoredSession } from './session.ts'
 
 /** What the desktop window offers to its pages. Each part adds the members that it needs. */
@@ -26,6 +29,14 @@ export interface DesktopBridge {
   setAutostartStatus?(enabled: boolean): Promise<unknown>
   getDataConfig?(): Promise<{ suggestedNewDataDir?: string; defaultDataDir?: string }>
   selectDataDirectory?(currentPath: string): Promise<{ canceled: boolean; selectedPath?: string }>
+  /** Shows a folder in the system's file manager. */
+  openDataFolder?(path: string): Promise<{ success: boolean; error?: string }>
+  chooseBackupSavePath?(): Promise<SavedFile>
+  chooseBackupOpenPath?(): Promise<SavedFile>
+  /** Without a path it asks for one itself. */
+  createBackup?(options: { path: string | null }): Promise<BackupCreationResult | Refused>
+  validateBackup?(path: string): Promise<BackupValidationResult>
+  restoreBackup?(path: string): Promise<RestoreResult | Refused>
   /** Opens a document for printing. */
   printHtml?(document: string, options: object): Promise<SavedFile>
   exportPdf?(document: string, options: object): Promise<SavedFile>
@@ -48,6 +59,14 @@ export interface BridgeAnswer<T> {
   success: boolean
   data?: T
   message?: string
+  code?: string
+}
+
+/** Why something has not been done: the user has called it off, or it has failed. */
+export interface Refused {
+  success?: false
+  canceled?: boolean
+  error?: string
   code?: string
 }
 

@@ -135,10 +135,20 @@ export async function submitDialog<T>(
  * Does the work of a form while its button shows that it runs. Pressed again meanwhile, nothing is done and the result
  * is undefined.
  */
-export async function withBusy<T>(
+export function withBusy<T>(
   button: HTMLButtonElement,
   busyLabel: string,
   work: () => T | Promise<T>,
+): Promise<T | undefined> {
+  const holder = button.closest('form, .modal-content') ?? button.parentElement ?? button
+  return showBusy(button, busyLabel, () => sendForm(holder, work))
+}
+
+/** The same for work that may take minutes, of which nobody has to be told that it is late. */
+export async function showBusy<T>(
+  button: HTMLButtonElement,
+  busyLabel: string,
+  work: () => Promise<T>,
 ): Promise<T | undefined> {
   if (button.disabled) return undefined
   const label = [...button.childNodes]
@@ -147,7 +157,7 @@ export async function withBusy<T>(
   button.ariaBusy = 'true'
   button.replaceChildren(busyLabel)
   try {
-    return await sendForm(button.closest('form, .modal-content') ?? button.parentElement ?? button, work)
+    return await work()
   } finally {
     button.replaceChildren(...label)
     button.ariaBusy = null

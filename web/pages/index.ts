@@ -10,7 +10,6 @@ const FOCUS_DELAY_MS = 500
 
 const TOO_MANY =
   'تم تجاوز الحد المسموح به لإرسال الاستفسارات مؤقتاً. يرجى الانتظار قليلاً قبل المحاولة مرة أخرى.'
-const NOT_TAKEN = 'لا يستقبل هذا الخادم الاستفسارات. يرجى التواصل معنا عبر البريد الإلكتروني أو الهاتف.'
 const NOT_SENT = 'تعذر إرسال الاستفسار. يرجى التحقق من صحة البيانات والمحاولة مرة أخرى.'
 
 type Detail = keyof typeof AUTHORITATIVE_CONTACT_DEFAULTS
@@ -40,8 +39,7 @@ interface Inquiry {
 async function sendInquiry(inquiry: Inquiry): Promise<void> {
   const answer = await callApi('POST', 'public/inquiries', inquiry)
   if (!answer.ok) {
-    const isTaken = answer.status !== 404
-    showAlert(isTaken ? reasonOf(answer, answer.status === 429 ? TOO_MANY : NOT_SENT) : NOT_TAKEN)
+    showAlert(reasonOf(answer, answer.status === 429 ? TOO_MANY : NOT_SENT))
     return
   }
   const thanks = answer.message || 'تم استلام استفسارك بنجاح وسيتواصل معك فريق QORVELIUM قريباً.'

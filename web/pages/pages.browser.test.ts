@@ -6,6 +6,7 @@ import { test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 import type { Page, Request } from 'playwright-core'
 import { generateId, sha256 } from '../../src/access/passwords.ts'
+import { platformInquiriesDb } from '../../src/db/central.ts'
 import { appPaths } from '../../src/db/paths.ts'
 import { insertRow } from '../../src/db/rows.ts'
 import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
@@ -48,10 +49,9 @@ test('a click that comes before the script of the page is not lost', async () =>
 test('visitors send their question once, and read what became of it', async () => {
   const page = await openPage(url)
   const sent: Request[] = []
-  let answer: object = { status: 429, json: { success: false } }
   await page.route('**/api/public/inquiries', (route) => {
     sent.push(route.request())
-    return route.fulfill(answer)
+    return sent.length === 1 ? route.fulfill({ status: 429, json: { success: false } }) : route.continue()
   })
   const send = page.locator('#contact-form-submit-btn')
   await page.locator('#contact-form-name').fill('<b>منى</b>')
@@ -64,22 +64,12 @@ test('visitors send their question once, and read what became of it', async () =
   await page.locator('#contact-form-message').fill('هل يعمل البرنامج على جهازين؟')
   await send.click()
   await alert(page, 'تم تجاوز الحد المسموح به لإرسال الاستفسارات مؤقتاً.')
-  answer = { status: 404, json: { success: false, error: 'API route not found.' } }
-  await send.click()
-  await alert(page, 'لا يستقبل هذا الخادم الاستفسارات.')
-  answer = { status: 201, json: { success: true } }
   await send.dblclick()
   await alert(page, 'شكراً لتواصلك يا <b>منى</b>. تم استلام استفسارك بنجاح')
-  assert.equal(sent.length, 3)
-  assert.deepEqual(sent[2]?.postDataJSON(), {
-    website_hp: '',
-    fullName: '<b>منى</b>',
-    email: 'mona@example.com',
-    phone: '',
-    companyName: '',
-    category: 'SALES',
-    message: 'هل يعمل البرنامج على جهازين؟',
-  })
+  assert.equal(sent.length, 2)
+  const stored = platformInquiriesDb.all('SELECT full_name, email, category, message FROM customer_inquiries')
+  const question = { category: 'SALES', message: 'هل يعمل البرنامج على جهازين؟' }
+  assert.deepEqual(stored, [{ full_name: '<b>منى</b>', email: 'mona@example.com', ...question }])
   assert.equal(await page.locator('#contact-form-name').inputValue(), '')
 })
 

@@ -42,7 +42,8 @@ function hear(news: News): void {
     return
   }
   updateLanConnectionIndicator(Boolean(news))
-  if (news === null) void checkSession()
+  // A restore ends all sessions, and its page is left when its user says so.
+  if (news === null && !isOutlived()) void checkSession()
   if (news && isCut) scheduleBell()
   if (news && (isCut || showsFailure())) scheduleRefresh()
   isCut = !news

@@ -27,7 +27,8 @@ let shownFragment: string | undefined
 /** Whether a screen is being opened, which may show another tab first. */
 let isOpening = false
 
-function replaceFragment(route: string): void {
+/** Notes another route in the address without opening it and without a step in the history. */
+export function replaceFragment(route: string): void {
   history.replaceState(history.state, '', `#/${route}`)
   shownFragment = location.hash
 }

@@ -258,6 +258,7 @@ export const SCREENS: readonly Screen[] = [
     hasSubRoutes: true,
     tabs: ['status', 'backup', 'restore', 'migration'],
     defaultTab: 'status',
+    switchTab: 'switchUnifiedDatabaseTab',
   },
   {
     route: 'settings/audit',

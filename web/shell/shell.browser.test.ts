@@ -84,11 +84,13 @@ const ADDRESSES: [address: string, title: string, ...asked: string[]][] = [
     '#/settings/backups',
     'إدارة قاعدة البيانات والنسخ الاحتياطي',
     'renderUnifiedDatabaseManagementView backup',
+    'switchUnifiedDatabaseTab(backup)',
   ],
   [
     '#/settings/database',
     'إدارة قاعدة البيانات والنسخ الاحتياطي',
     'renderUnifiedDatabaseManagementView status',
+    'switchUnifiedDatabaseTab(status)',
   ],
   ['#/settings/users/x', 'إدارة قاعدة البيانات والنسخ الاحتياطي'],
   ['#/constructor', 'إدارة قاعدة البيانات والنسخ الاحتياطي'],
@@ -616,19 +618,28 @@ describe('changes by others', () => {
   it('leave the page to its user when the database has been replaced, until he reloads it', async () => {
     const restored = 'data: {"type":"RECORD_MUTATED","module":"system","action":"DATABASE_RESTORED"}\n\n'
     let starts = 0
+    let questions = 0
     const page = await openApp('#/sales', {
       prepare: async (page) => {
         // As on a phone, where each page has a stream of its own.
         await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'SharedWorker'))
-        const answer = { contentType: 'text/event-stream', body: restored }
+        // The restore has ended all sessions, so the stream is refused when it is asked for again.
+        await page.route('**/api/events/subscribe*', (route) => route.fulfill({ status: 401 }))
+        const answer = { contentType: 'text/event-stream', body: `retry: 10\n${restored}` }
         await page.route('**/api/events/subscribe*', (route) => route.fulfill(answer), { times: 1 })
         page.on('domcontentloaded', () => starts++)
+        page.on('request', (request) => {
+          if (request.url().endsWith('/auth/me')) questions++
+        })
       },
     })
     const notice = page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' })
     await notice.waitFor()
     await page.locator('#typed').fill('لم يحفظ بعد')
-    assert.equal(starts, 1)
+    await page.locator('#lan-topbar-pill[data-connected=false]').waitFor()
+    await page.evaluate(() => fetch('/api/health').then((response) => response.text()))
+    // To learn that the session has ended would lead away from here.
+    assert.deepEqual([starts, questions], [1, 1])
     await notice.getByRole('button').click()
     await until(() => starts === 2)
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, it } from 'node:test'
+import { openBackup } from '../../backup/opening.ts'
 import { createSafetyBackup } from '../../backup/safetyCopy.ts'
 import { Connection } from '../connection.ts'
 import { db } from '../connections.ts'
@@ -92,8 +92,10 @@ describe('migrations', () => {
     const warn = test.mock.method(console, 'warn', () => {})
     register(101)
     const { backupCreated } = runMigrations(db.getDatabase())
-    assert.ok(backupCreated && existsSync(backupCreated))
-    const copy = new Connection(backupCreated, [])
+    assert.ok(backupCreated)
+    const unpacked = join(appPaths().home, 'unpacked.db')
+    openBackup(backupCreated, '', db.getActivePath(), unpacked)
+    const copy = new Connection(unpacked, [])
     assert.deepEqual(tables(copy), [])
     assert.equal(copy.all('SELECT * FROM companies').length, 2)
     copy.close()

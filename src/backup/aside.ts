@@ -1,0 +1,89 @@
+/*
+ * Backups of large companies take a while, in which everybody else goes on working: a thread of its own does the work, one
+ * piece after the other, and tells how far it is.
+ */
+import { on } from 'node:events'
+import { Worker } from 'node:worker_threads'
+import { db } from '../db/connections.ts'
+import { Refusal } from '../http/refusal.ts'
+import type { BackupCreationResult } from './create.ts'
+import { putInPlace, type RestoreResult } from './restore.ts'
+import { type BackupProgress, type Operation, progressOf, type Stage } from './stages.ts'
+import type { BackupValidationResult } from './validate.ts'
+import type { Job, Message, Tasks } from './worker.ts'
+
+let running: { operation: Operation; stage?: Stage } | undefined
+let last: Promise<unknown> = Promise.resolve()
+
+/** What is being done now, if anything is. */
+export function getProgress(): BackupProgress | null {
+  return running?.stage ? progressOf(running.operation, running.stage) : null
+}
+
+/** `createBackup`, while others go on working. */
+export const createBackupAside = (destination = ''): Promise<BackupCreationResult> =>
+  inTurn('backup', () => runAside('createBackup', destination, db.getActivePath()))
+
+/** `validateBackupFile`, while others go on working. */
+export const validateBackupAside = (file: string, password = ''): Promise<BackupValidationResult> =>
+  inTurn('validate', () => runAside('validateBackupFile', file, password, db.getActivePath()))
+
+/** `restoreBackup`, while others go on working until its last moment. What they have written is in the safety copy. */
+export const restoreBackupAside = (file: string, password = ''): Promise<RestoreResult> =>
+  inTurn('restore', async () => putInPlace(await runAside('stageBackup', file, password, db.getActivePath())))
+
+/** Does some work when nobody else is reading or replacing the database file. */
+export function inTurn<T>(operation: Operation | undefined, work: () => T | Promise<T>): Promise<T> {
+  const turn = last.then(async () => {
+    running = operation && { operation }
+    try {
+      return await work()
+    } finally {
+      running = undefined
+    }
+  })
+  last = turn.catch(() => {})
+  return turn
+}
+
+/** How long the thread stays for the next piece of work. */
+const IDLE_MS = 60_000
+
+let thread: Worker | undefined
+let ending: NodeJS.Timeout | undefined
+
+async function runAside<Name extends keyof Tasks>(
+  task: Name,
+  ...args: Parameters<Tasks[Name]>
+): Promise<ReturnType<Tasks[Name]>> {
+  clearTimeout(ending)
+  thread ??= startThread()
+  const worker = thread
+  const messages = on(worker, 'message', { close: ['exit'] }) as AsyncIterable<[Message]>
+  worker.ref()
+  worker.postMessage({ task, args } satisfies Job)
+  try {
+    for await (const [{ stage, result, refusal }] of messages) {
+      if (stage && running) running.stage = stage
+      if (refusal) throw new Refusal(refusal.message, refusal)
+      if (result) return result as ReturnType<Tasks[Name]>
+    }
+    throw new Error(`The thread for "${task}" has ended without a result.`)
+  } finally {
+    worker.unref()
+    ending = setTimeout(endThread, IDLE_MS).unref()
+  }
+}
+
+function endThread(): void {
+  void thread?.terminate()
+  thread = undefined
+}
+
+function startThread(): Worker {
+  const worker = new Worker(new URL('./worker.ts', import.meta.url))
+  const forget = () => {
+    if (thread === worker) thread = undefined
+  }
+  return worker.once('error', forget).once('exit', forget)
+}

@@ -1,0 +1,100 @@
+import { statSync } from 'node:fs'
+import { textOf } from '../../core/text.ts'
+import { Connection } from '../db/connection.ts'
+import { hasTable } from '../db/schema.ts'
+import { Refusal } from '../http/refusal.ts'
+import { enter } from './stages.ts'
+
+export const UNKNOWN_COMPANY = 'شركة غير محددة'
+
+/** What is in a backup that can be restored. */
+export interface ValidBackup {
+  valid: true
+  fileName: string
+  /** Of the database alone. */
+  fileSizeBytes: number
+  companyName: string
+  companyId?: string
+  accountsCount: number
+  journalsCount: number
+  invoicesCount: number
+  schemaVersion: number
+  metadata: Record<string, unknown>
+  message: string
+}
+
+/** Without these a file is no database of this program. */
+const REQUIRED = ['companies', 'users', 'accounts']
+
+/** Reads the database of a backup through and tells what is in it. What cannot be restored is refused. */
+export function checkDatabase(
+  file: string,
+  fileName: string,
+  metadata: Record<string, unknown> = {},
+): ValidBackup {
+  enter('check')
+  const fileSizeBytes = statSync(file).size
+  const database = new Connection(file, [])
+  try {
+    assertSound(database)
+    const missing = REQUIRED.find((table) => !hasTable(database, table))
+    if (missing) throw new Refusal(`النسخة الاحتياطية غير مكتملة (جدول ${missing} الأساسي مفقود).`)
+    const company = firstCompany(database)
+    const name = company?.name || textOf(metadata.companyName)
+    const facts = {
+      accountsCount: countOf(database, 'accounts'),
+      journalsCount: countOf(database, 'journal_entries'),
+      invoicesCount: countOf(database, 'sales_invoices', 'purchase_invoices'),
+      schemaVersion: schemaVersionOf(database),
+    }
+    return {
+      valid: true,
+      fileName,
+      fileSizeBytes,
+      companyName: name || UNKNOWN_COMPANY,
+      ...(company ? { companyId: company.id } : {}),
+      ...facts,
+      metadata: { ...metadata, ...(name ? { companyName: name } : {}), ...facts },
+      message: 'تم التحقق من سلامة هيكل وجداول وسجلات النسخة الاحتياطية بنجاح.',
+    }
+  } finally {
+    database.close()
+  }
+}
+
+export function assertSound(database: Connection): void {
+  const found = database.all<{ integrity_check: string }>('PRAGMA integrity_check')
+  if (found.length !== 1 || found[0]?.integrity_check !== 'ok')
+    throw new Refusal('فشل الفحص الهيكلي لقاعدة البيانات (SQLite PRAGMA integrity_check فشل).')
+}
+
+interface Company {
+  id: string
+  name: string
+}
+
+export const firstCompany = (database: Connection): Company | undefined =>
+  ifReadable(() => database.get<Company>('SELECT id, name FROM companies LIMIT 1'))
+
+export const schemaVersionOf = (database: Connection): number =>
+  ifReadable(
+    () =>
+      database.get<{ version: number | null }>('SELECT MAX(version) AS version FROM schema_migrations')
+        ?.version,
+  ) ?? 0
+
+/** How many rows some tables have together; none where one of them is missing. */
+export const countOf = (database: Connection, ...tables: string[]): number =>
+  ifReadable(() => {
+    const counts = tables.map((table) => `(SELECT COUNT(*) FROM ${table})`)
+    return database.get<{ rows: number }>(`SELECT ${counts.join(' + ')} AS rows`)?.rows
+  }) ?? 0
+
+/** Backups of early versions lack tables and columns. */
+function ifReadable<T>(read: () => T): T | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,121 @@
+import { existsSync, renameSync, statSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
+import Database from 'better-sqlite3'
+import { Connection } from '../db/connection.ts'
+import { db } from '../db/connections.ts'
+import { flushFile, partsOf, statOf, tryWriting } from '../db/files.ts'
+import { Refusal } from '../http/refusal.ts'
+import { type BackupMetadata, PACKAGE_FORMAT, writePackage } from './package.ts'
+import {
+  attachmentsDir,
+  draftOf,
+  generateSuggestedFilename,
+  getDefaultBackupDir,
+  isInUse,
+  isServed,
+  removeIfPossible,
+  withTemporaryDatabase,
+} from './places.ts'
+import { reasonOf } from './reasons.ts'
+import { enter } from './stages.ts'
+import { validateBackupFile } from './validate.ts'
+
+export interface BackupCreationResult {
+  success: true
+  /** Of the package, in full. */
+  filePath: string
+  fileName: string
+  sizeBytes: number
+  /** The SHA-256 of the database in it. */
+  checksum: string
+  metadata: BackupMetadata
+  message: string
+}
+
+/**
+ * Packs the company's database, as it stands at this moment, with its attachments into one file, and reads that through.
+ * Without a destination it lies with the other backups. Only a whole package ever takes the place of an older file.
+ */
+export function createBackup(destination = '', live = db.getActivePath()): BackupCreationResult {
+  if (!existsSync(live)) throw failure('ملف قاعدة البيانات الرئيسية غير موجود لإنشاء نسخة احتياطية.')
+  const filePath = placeFor(destination, live)
+  const draft = draftOf(filePath)
+  try {
+    const metadata = withTemporaryDatabase('snapshot', (snapshot) => {
+      takeSnapshot(live, snapshot)
+      const copy = new Connection(snapshot, [])
+      try {
+        return writePackage(draft, snapshot, copy, attachmentsDir(live))
+      } finally {
+        copy.close()
+      }
+    })
+    const check = validateBackupFile(draft, '', live)
+    if (!check.valid) throw failure(`فشل التحقق الهيكلي من النسخة الاحتياطية بعد الكتابة: ${check.error}`)
+    flushFile(draft)
+    renameSync(draft, filePath)
+    return {
+      success: true,
+      filePath,
+      fileName: basename(filePath),
+      sizeBytes: statSync(filePath).size,
+      checksum: metadata.sha256,
+      metadata,
+      message: 'تم إنشاء النسخة الاحتياطية بنجاح والتحقق التام من سلامة بياناتها وسجلاتها.',
+    }
+  } catch (error) {
+    removeIfPossible(draft)
+    throw told(error)
+  }
+}
+
+const failure = (message: string): Refusal => new Refusal(message, { status: 500 })
+
+/** A full disk or a stick that was pulled out is nothing that the program could mend, so its user has to know. */
+const told = (error: unknown): unknown =>
+  error instanceof Refusal || !(error as NodeJS.ErrnoException).code ? error : failure(reasonOf(error))
+
+function placeFor(destination: string, live: string): string {
+  const chosen = resolve(destination || getDefaultBackupDir(live))
+  const file = statOf(chosen)?.isDirectory() ? join(chosen, generateSuggestedFilename()) : chosen
+  assertReplaceable(file, live)
+  try {
+    tryWriting(dirname(file), '.qorvelium_write_test_', 'write_test')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') throw told(error)
+    throw failure(
+      `تعذر حفظ النسخة الاحتياطية في المسار المحدد: ${dirname(file)}. يرجى اختيار مسار آخر يتوفر به تصريح الكتابة.`,
+    )
+  }
+  return file
+}
+
+/** Backups hold all that a company keeps to itself, and nothing but another backup may be lost for one. */
+function assertReplaceable(file: string, live: string): void {
+  if (isServed(file))
+    throw failure(
+      'لا يمكن حفظ النسخة الاحتياطية في مجلد متاح للتنزيل دون تسجيل الدخول. يرجى اختيار مجلد آخر.',
+    )
+  if (statOf(file)?.size && (isInUse(file, live) || !isPackage(file)))
+    throw failure(`يوجد في المسار المحدد ملف آخر ليس نسخة احتياطية: ${file}. يرجى اختيار اسم آخر.`)
+}
+
+function isPackage(file: string): boolean {
+  const [start] = partsOf(file, { to: 200 })
+  return start?.includes(`"${PACKAGE_FORMAT}"`) ?? false
+}
+
+/** What others write meanwhile is not in it, and nobody has to wait. */
+function takeSnapshot(live: string, snapshot: string): void {
+  enter('snapshot', snapshot, statSync(live).size)
+  const source = new Database(live, { readonly: true, fileMustExist: true })
+  try {
+    source.prepare('VACUUM INTO ?').run(snapshot)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'SQLITE_FULL') throw error
+    console.error('[Backup] No snapshot:', error)
+    throw failure('فشل إنشاء لقطة متسقة لقاعدة البيانات المحلية.')
+  } finally {
+    source.close()
+  }
+}

@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, it } from 'node:test'
+import { PLATFORM_ADMIN } from '../../tests/company.ts'
+import { db } from '../db/connections.ts'
+import { checkAndRunDailyBackup, getBackupStatus } from './daily.ts'
+import { getDefaultBackupDir } from './places.ts'
+import { validateBackupFile } from './validate.ts'
+
+const HOUR = 3600
+const folder = getDefaultBackupDir()
+
+function put(name: string, ageHours: number): void {
+  const time = Date.now() / 1000 - ageHours * HOUR
+  writeFileSync(join(folder, name), '')
+  utimesSync(join(folder, name), time, time)
+}
+
+const audits = () => db.all("SELECT * FROM audit_logs WHERE action = 'AUTOMATED_DAILY_BACKUP_CREATED'")
+const set = (key: string, value: string) =>
+  db.run(
+    'UPDATE superadmin_settings SET setting_value = ?, user_id = ? WHERE setting_key = ?',
+    ...[value, PLATFORM_ADMIN, key],
+  )
+
+beforeEach(() => {
+  for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true })
+})
+
+it('tells how old the newest backup is, whoever made it', () => {
+  const told = () => {
+    const { hasRecentBackup, daysSinceLastBackup, totalBackups, latestFilename, warning } = getBackupStatus()
+    return [hasRecentBackup, daysSinceLastBackup, totalBackups, latestFilename, warning?.slice(0, 24) ?? null]
+  }
+  put('safety.bak', 1)
+  assert.deepEqual(told(), [false, null, 0, undefined, 'تنبيه أمني: لا توجد أي ن'])
+  put('older.qvlt', 80)
+  put('QORVELIUM_Backup_x.qvlt', 47)
+  assert.deepEqual(told(), [false, 1, 2, 'QORVELIUM_Backup_x.qvlt', 'تنبيه: مضى أكثر من 1 يوم'])
+  put('copy.db', 35)
+  assert.deepEqual(told(), [true, 1, 3, 'copy.db', null])
+})
+
+it('makes a backup when none is recent, and keeps those of people for ever', async () => {
+  put('safety.bak', 1)
+  put('QORVELIUM_Backup_old.qvlt', 24 * 400)
+  put('QORVELIUM_AutoDaily_old.qvlt', 24 * 31)
+  put('QORVELIUM_AutoDaily_kept.qvlt', 24 * 29)
+  const [made, second] = await Promise.all([checkAndRunDailyBackup(), checkAndRunDailyBackup()])
+  assert.ok(made && !second)
+  assert.match(made.fileName, /^QORVELIUM_AutoDaily_\d{4}-\d\d-\d\d_\d\d-\d\d\.qvlt$/)
+  assert.ok(validateBackupFile(made.filePath).valid)
+  assert.deepEqual(
+    readdirSync(folder).sort(),
+    [made.fileName, 'QORVELIUM_AutoDaily_kept.qvlt', 'QORVELIUM_Backup_old.qvlt', 'safety.bak'].sort(),
+  )
+  const [{ company_id, entity_id, new_values } = {}] = audits()
+  const { checksum, sizeBytes } = made
+  assert.deepEqual(
+    [company_id, entity_id, new_values],
+    [null, made.fileName, JSON.stringify({ checksum, sizeBytes })],
+  )
+  assert.equal(await checkAndRunDailyBackup(), undefined)
+})
+
+it('does as the back office has set it', async () => {
+  set('auto_backup_enabled', '0')
+  assert.equal(await checkAndRunDailyBackup(), undefined)
+  set('auto_backup_enabled', '1')
+  set('backup_retention_days', '7')
+  put('QORVELIUM_AutoDaily_old.qvlt', 24 * 8)
+  assert.equal(getBackupStatus().retentionDays, 7)
+  assert.ok(await checkAndRunDailyBackup())
+  assert.equal(readdirSync(folder).length, 1)
+})
+
+it('tries again after a failure, of which nothing is recorded', async (test) => {
+  const error = test.mock.method(console, 'error', () => {})
+  const before = audits().length
+  rmSync(folder, { recursive: true })
+  writeFileSync(folder, 'in the way')
+  assert.equal(await checkAndRunDailyBackup(), undefined)
+  assert.match(String(error.mock.calls[0]?.arguments), /Failed to create automated daily backup/)
+  assert.equal(audits().length, before)
+  rmSync(folder)
+  mkdirSync(folder)
+  assert.ok(await checkAndRunDailyBackup())
+})

@@ -1,0 +1,170 @@
+import { readdirSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { logAudit } from '../audit/recorder.ts'
+import { centralDb } from '../db/connections.ts'
+import { broadcast } from '../http/events.ts'
+import { reportBackupStatus } from '../http/networkRoutes.ts'
+import { onStartup } from '../startup.ts'
+import { createBackupAside } from './aside.ts'
+import type { BackupCreationResult } from './create.ts'
+import { clearLeftovers, getDefaultBackupDir, localTime, PACKAGE } from './places.ts'
+
+/** How fresh the newest backup is. */
+export interface BackupStatus {
+  hasRecentBackup: boolean
+  lastBackupDate: string | null
+  daysSinceLastBackup: number | null
+  latestFilename?: string
+  totalBackups: number
+  retentionDays: number
+  /** What users are told as long as there is no recent one. */
+  warning: string | null
+}
+
+const HOUR_MS = 3_600_000
+const DAY_MS = 24 * HOUR_MS
+const RECENT_MS = 36 * HOUR_MS
+const FIRST_CHECK_MS = 30_000
+const CHECK_INTERVAL_MS = 4 * HOUR_MS
+const NAME = 'QORVELIUM_AutoDaily_'
+
+let timer: NodeJS.Timeout | undefined
+let isRunning = false
+
+/** Sees to it that there is always a recent backup, without anybody asking for one. */
+export function startDailyBackups(): void {
+  if (timer) return
+  clearLeftovers()
+  const check = () => void checkAndRunDailyBackup()
+  setTimeout(check, FIRST_CHECK_MS).unref()
+  timer = setInterval(check, CHECK_INTERVAL_MS).unref()
+  console.log('[AutoBackup] Automated Daily Backup & Retention service initialized.')
+}
+
+export function getBackupStatus(now = Date.now()): BackupStatus {
+  const { retentionDays } = dailySettings()
+  const none = {
+    hasRecentBackup: false,
+    lastBackupDate: null,
+    daysSinceLastBackup: null,
+    totalBackups: 0,
+    retentionDays,
+  }
+  try {
+    const files = backupsIn(getDefaultBackupDir())
+    const [first, ...others] = files
+    if (!first)
+      return { ...none, warning: 'تنبيه أمني: لا توجد أي نسخ احتياطية مسجلة في مجلد النسخ الاحتياطي.' }
+    const newest = others.reduce((best, file) => (file.mtimeMs > best.mtimeMs ? file : best), first)
+    const age = now - newest.mtimeMs
+    const days = Math.floor(age / DAY_MS)
+    const hasRecentBackup = age <= RECENT_MS
+    const date = new Date(newest.mtimeMs)
+    return {
+      hasRecentBackup,
+      lastBackupDate: date.toISOString(),
+      daysSinceLastBackup: days,
+      latestFilename: newest.name,
+      totalBackups: files.length,
+      retentionDays,
+      warning: hasRecentBackup
+        ? null
+        : `تنبيه: مضى أكثر من ${days} يوم على آخر نسخة احتياطية تم أخذها (${date.toLocaleDateString('ar-EG')}). يرجى أخذ نسخة جديدة لحماية البيانات.`,
+    }
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException
+    return {
+      ...none,
+      warning:
+        code === 'ENOENT'
+          ? 'تنبيه أمني هام: لم يتم إنشاء أي نسخة احتياطية بعد على هذا الجهاز. يُنصح بإنشاء نسخة احتياطية فوراً.'
+          : `خطأ أثناء فحص حالة النسخ الاحتياطي: ${message}`,
+    }
+  }
+}
+
+function backupsIn(folder: string): { name: string; mtimeMs: number }[] {
+  return readdirSync(folder)
+    .filter((name) => /\.(qvlt|db)$/.test(name))
+    .map((name) => ({ name, mtimeMs: statSync(join(folder, name)).mtimeMs }))
+}
+
+/** Makes a backup if the newest one is too old. It never raises: the next check tries again. */
+export async function checkAndRunDailyBackup(): Promise<BackupCreationResult | undefined> {
+  if (isRunning || !dailySettings().isEnabled || getBackupStatus().hasRecentBackup) return undefined
+  isRunning = true
+  try {
+    return await makeDailyBackup()
+  } catch (error) {
+    console.error('[AutoBackup] Failed to create automated daily backup:', (error as Error).message)
+    return undefined
+  } finally {
+    isRunning = false
+  }
+}
+
+async function makeDailyBackup(): Promise<BackupCreationResult> {
+  console.log('[AutoBackup] Daily backup is due. Creating automated SQLite snapshot via VACUUM INTO...')
+  const begun = new Date()
+  const file = join(getDefaultBackupDir(), `${NAME}${localTime(begun, 'minute')}${PACKAGE}`)
+  const backup = await createBackupAside(file)
+  const { filePath: path, fileName, checksum, sizeBytes } = backup
+  console.log(
+    `[AutoBackup] ✓ Automated daily backup created successfully at: ${path} (Checksum: ${checksum.slice(0, 16)}...)`,
+  )
+  pruneOldBackups()
+  broadcast(null, { type: 'BACKUP_COMPLETED', path, checksum, timestamp: begun.toISOString() })
+  logAudit({
+    userId: 'system',
+    userName: 'النظام الآلي (Auto Backup)',
+    action: 'AUTOMATED_DAILY_BACKUP_CREATED',
+    module: 'SYSTEM',
+    entityType: 'Backup',
+    entityId: fileName,
+    newValues: { checksum, sizeBytes },
+  })
+  return backup
+}
+
+/** Deletes daily backups that are too old. Those that people have made stay, whatever their age. */
+export function pruneOldBackups(now = Date.now()): void {
+  const { retentionDays } = dailySettings()
+  try {
+    const folder = getDefaultBackupDir()
+    for (const { name, mtimeMs } of backupsIn(folder)) {
+      if (!name.startsWith(NAME) || !name.endsWith(PACKAGE) || mtimeMs >= now - retentionDays * DAY_MS)
+        continue
+      rmSync(join(folder, name), { force: true })
+      console.log(`[AutoBackup] Pruned expired backup older than ${retentionDays} days: ${name}`)
+    }
+  } catch (error) {
+    console.warn('[AutoBackup] Retention pruning warning:', (error as Error).message)
+  }
+}
+
+const USUAL_DAYS = 30
+
+/** What the maker's primary administrator has set in the back office. */
+function dailySettings(): { isEnabled: boolean; retentionDays: number } {
+  const setting = (key: string) => {
+    try {
+      return centralDb.get<{ setting_value: string }>(
+        `SELECT setting_value FROM superadmin_settings
+         WHERE setting_key = ? AND user_id IN (SELECT id FROM users WHERE is_primary_super_admin = 1)
+         ORDER BY updated_at DESC`,
+        key,
+      )?.setting_value
+    } catch {
+      // Early files know no such settings.
+      return undefined
+    }
+  }
+  const days = Number.parseInt(setting('backup_retention_days') ?? '', 10)
+  return {
+    isEnabled: !['0', 'false'].includes(setting('auto_backup_enabled') ?? ''),
+    retentionDays: days >= 1 && days <= 365 ? days : USUAL_DAYS,
+  }
+}
+
+reportBackupStatus(getBackupStatus)
+onStartup('backup', startDailyBackups)

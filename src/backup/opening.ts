@@ -1,0 +1,83 @@
+import { existsSync, statSync } from 'node:fs'
+import { computeFileHash, partsOf, statOf, writeInParts } from '../db/files.ts'
+import { Refusal } from '../http/refusal.ts'
+import { decoded, type Encoded, encodedText, readDocument } from './document.ts'
+import { decryptOldPackage } from './oldPackages.ts'
+import { PACKAGE_FORMAT, PACKAGE_VERSION } from './package.ts'
+import { isInUse } from './places.ts'
+import { enter } from './stages.ts'
+
+/** What is in a backup beside the database. */
+export interface OpenedBackup {
+  metadata: Record<string, unknown>
+  /** The names of files, and where in the package each of them is. */
+  attachments: Record<string, Encoded>
+}
+
+type Members = Readonly<Record<string, unknown>>
+
+const DAMAGED = 'صيغة ملف النسخة الاحتياطية تالفة أو غير صالحة (ليست ملف .qvlt سليم).'
+
+/** Writes the database of a backup, whichever of the three forms that has, into the file `target`. */
+export function openBackup(file: string, password: string, live: string, target: string): OpenedBackup {
+  if (!statOf(file)?.isFile()) throw new Refusal('ملف النسخة الاحتياطية المحدد غير موجود على القرص.')
+  if (isInUse(file, live))
+    throw new Refusal('الملف المحدد هو قاعدة البيانات المستخدمة حالياً، وليس نسخة احتياطية.')
+  if (isDatabase(file)) {
+    copyDatabase(file, target)
+    return { metadata: {}, attachments: {} }
+  }
+  const members = membersOf(file)
+  if (members.format !== PACKAGE_FORMAT)
+    throw new Refusal('الملف المحدد ليس نسخة احتياطية صالحة لنظام VUVIDAZUR AZE.')
+  if (members.version === PACKAGE_VERSION || members.encryption === 'NONE')
+    return unpack(file, members, target)
+  if (members.ciphertext && members.iv) {
+    const metadata = decryptOldPackage(file, members, password, target)
+    if (metadata) return { metadata: { ...metadata, isLegacyEncrypted: true }, attachments: {} }
+  }
+  throw new Refusal('إصدار النسخة الاحتياطية غير مدعوم أو تالف.')
+}
+
+function isDatabase(file: string): boolean {
+  try {
+    for (const start of partsOf(file, { to: 16 }))
+      return start.length === 16 && start.toString('latin1', 0, 15) === 'SQLite format 3'
+  } catch (error) {
+    throw new Refusal(`تعذر قراءة ملف النسخة الاحتياطية: ${(error as Error).message}`)
+  }
+  return false
+}
+
+/** What a program that was killed has written last is still in the log beside its database. */
+function copyDatabase(file: string, target: string): void {
+  enter('unpack', target, statSync(file).size)
+  // A copy made by the system would be as protected against writing as a file on a disc is.
+  for (const part of ['', '-wal'])
+    if (existsSync(file + part)) writeInParts(target + part, partsOf(file + part))
+}
+
+function membersOf(file: string): Members {
+  try {
+    return Object(readDocument(file))
+  } catch (error) {
+    if (!(error instanceof SyntaxError))
+      throw new Refusal(`تعذر قراءة ملف النسخة الاحتياطية: ${(error as Error).message}`)
+    throw new Refusal(DAMAGED)
+  }
+}
+
+function unpack(file: string, { dbBase64, checksum, metadata, attachments }: Members, target: string) {
+  const database = encodedText(dbBase64)
+  if (!database) throw new Refusal('ملف النسخة الاحتياطية لا يحتوي على بيانات قاعدة البيانات.')
+  enter('unpack', target, (statSync(file).size * 3) / 4)
+  writeInParts(target, decoded(file, database))
+  if (checksum && checksum !== computeFileHash(target))
+    throw new Refusal(
+      'فشل التحقق من سلامة النسخة الاحتياطية: رمز التحقق (Checksum) غير متطابق. قد يكون الملف تالفاً أو تم التعديل عليه.',
+    )
+  return {
+    metadata: { ...Object(metadata) } as Record<string, unknown>,
+    attachments: { ...Object(attachments) } as Record<string, Encoded>,
+  }
+}

@@ -1,0 +1,265 @@
+import assert from 'node:assert/strict'
+import { createCipheriv, createHash, hkdfSync, scryptSync } from 'node:crypto'
+import fs, { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+import { join } from 'node:path'
+import { describe, it, type TestContext } from 'node:test'
+import { COMPANY } from '../../tests/company.ts'
+import { Connection } from '../db/connection.ts'
+import { db } from '../db/connections.ts'
+import { computeFileHash } from '../db/files.ts'
+import { appPaths } from '../db/paths.ts'
+import { hardwareFingerprintService } from '../setup/fingerprint.ts'
+import { createBackup } from './create.ts'
+import { restoreBackup } from './restore.ts'
+import { createSafetyBackup } from './safetyCopy.ts'
+import { validateBackupFile } from './validate.ts'
+
+const { home, dataDir, publicDir, downloadsDir } = appPaths()
+const live = db.getActivePath()
+const at = (name: string) => join(home, name)
+
+const attachments = join(dataDir, 'attachments')
+const LIMIT = 15 * 1024 ** 2
+mkdirSync(join(attachments, 'folder'), { recursive: true })
+writeFileSync(join(attachments, 'عقد "1".pdf'), 'contract')
+writeFileSync(join(attachments, 'large.bin'), Buffer.alloc(LIMIT - 1))
+writeFileSync(join(attachments, 'too large.bin'), Buffer.alloc(LIMIT))
+fs.symlinkSync(at('nowhere'), join(attachments, 'a broken link'))
+
+const sound = createBackup(at('sound.qvlt'))
+const members = JSON.parse(readFileSync(sound.filePath, 'utf8'))
+
+/** A package that differs from the sound one. */
+function packageWith(changes: object, name = 'changed.qvlt'): string {
+  writeFileSync(at(name), JSON.stringify({ ...members, ...changes }))
+  return at(name)
+}
+
+/** A database with a change, as a file. */
+function databaseWith(sql: string, name = 'changed.db'): string {
+  writeFileSync(at(name), Buffer.from(members.dbBase64, 'base64'))
+  const copy = new Connection(at(name), [])
+  copy.exec(sql)
+  copy.close()
+  return at(name)
+}
+
+/** Leaves the disk room for small files only. */
+function fillDisk(test: TestContext): void {
+  const { writeFileSync: write } = fs
+  const { mock } = test.mock.method(fs, 'writeFileSync', (file: string, content: string | Buffer) => {
+    if (content.length > 1000) throw Object.assign(new Error('ENOSPC: no space left'), { code: 'ENOSPC' })
+    write(file, content)
+  })
+  syncBuiltinESMExports()
+  test.after(() => {
+    mock.restore()
+    syncBuiltinESMExports()
+  })
+}
+
+describe('a package', () => {
+  it('is one JSON document with the whole database and the small attachments', () => {
+    assert.equal(readFileSync(sound.filePath, 'utf8'), JSON.stringify(members, null, 2))
+    assert.deepEqual(Object.keys(members), [
+      ...[
+        'format',
+        'version',
+        'encryption',
+        'timestamp',
+        'appVersion',
+        'dbEngine',
+        'metadata',
+        'attachments',
+      ],
+      ...['checksum', 'dbBase64'],
+    ])
+    const database = Buffer.from(members.dbBase64, 'base64')
+    const sha256 = createHash('sha256').update(database).digest('hex')
+    assert.deepEqual(
+      [members.checksum, members.metadata.sha256, members.metadata.dbSize, sound.checksum, sound.sizeBytes],
+      [sha256, sha256, database.length, sha256, fs.statSync(sound.filePath).size],
+    )
+    const { companyId, tableCounts } = members.metadata
+    assert.deepEqual([companyId, tableCounts.users], [COMPANY, db.all('SELECT 1 FROM users').length])
+    assert.deepEqual(Object.keys(members.attachments).sort(), ['large.bin', 'عقد "1".pdf'])
+    assert.equal(Buffer.from(members.attachments['عقد "1".pdf'], 'base64').toString(), 'contract')
+  })
+
+  it('has what is being written left out, and does not wait for it', () => {
+    db.transaction(() => {
+      db.run("UPDATE companies SET name = 'half-way'")
+      const check = validateBackupFile(createBackup().filePath)
+      assert.ok(check.valid)
+      assert.equal(check.companyName, 'شركة النيل للتجارة والتوزيع')
+      db.run("UPDATE companies SET name = 'شركة النيل للتجارة والتوزيع' WHERE id = ?", COMPANY)
+    })
+  })
+})
+
+it('a safety backup takes the place of no other', () => {
+  const files = [1, 2, 3].map(() => createSafetyBackup('test').filePath)
+  assert.equal(new Set(files).size, 3)
+  for (const file of files) assert.ok(existsSync(file))
+})
+
+describe('a target', () => {
+  writeFileSync(at('notes.txt'), 'important')
+  mkdirSync(downloadsDir, { recursive: true })
+  const refused: Record<string, [target: string, message: RegExp]> = {
+    'in a folder that cannot be': [at('notes.txt/x/a.qvlt'), /^تعذر حفظ النسخة .*notes\.txt/],
+    'that anybody could fetch': [join(publicDir, 'a.qvlt'), /متاح للتنزيل/],
+    'among the installers': [join(downloadsDir, '..', 'downloads', 'a.qvlt'), /متاح للتنزيل/],
+    'that is another file': [at('notes.txt'), /ليس نسخة احتياطية/],
+    'that is the database in use': [live, /ليس نسخة احتياطية/],
+  }
+  for (const [what, [target, message]] of Object.entries(refused)) {
+    it(`${what} is refused`, () => {
+      db.checkpointWal()
+      const before = [computeFileHash(live), computeFileHash(at('notes.txt')), readdirSync(home)]
+      assert.throws(() => createBackup(target), { name: 'Refusal', status: 500, message })
+      assert.deepEqual([computeFileHash(live), computeFileHash(at('notes.txt')), readdirSync(home)], before)
+    })
+  }
+
+  it('keeps its earlier backup when the disk is full', (test) => {
+    const earlier = computeFileHash(sound.filePath)
+    fillDisk(test)
+    assert.throws(() => createBackup(sound.filePath), /لا توجد مساحة كافية/)
+    assert.equal(computeFileHash(sound.filePath), earlier)
+    assert.deepEqual(
+      readdirSync(home).filter((name) => name.endsWith('.part')),
+      [],
+    )
+  })
+
+  it('can be an earlier backup or a folder', () => {
+    assert.equal(createBackup(sound.filePath).filePath, sound.filePath)
+    mkdirSync(at('stick'))
+    assert.match(createBackup(at('stick')).filePath, /stick.QORVELIUM_Backup_[\d-]{10}_[\d-]{8}\.qvlt$/)
+  })
+})
+
+describe('a file', () => {
+  const text = readFileSync(sound.filePath, 'latin1')
+  const file = (name: string, content: string | Buffer) => {
+    writeFileSync(at(name), content, 'latin1')
+    return at(name)
+  }
+  const DAMAGED = 'صيغة ملف النسخة الاحتياطية تالفة أو غير صالحة (ليست ملف .qvlt سليم).'
+  const FOREIGN = 'الملف المحدد ليس نسخة احتياطية صالحة لنظام VUVIDAZUR AZE.'
+  const CHECKSUM = /^فشل التحقق من سلامة النسخة الاحتياطية: رمز التحقق/
+  const unusable: Record<string, [file: string, message: string | RegExp]> = {
+    'that is missing': [at('nowhere'), 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'],
+    'without a name': ['', 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'],
+    'that is a folder': [home, 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'],
+    'that is empty': [file('empty.qvlt', ''), DAMAGED],
+    'that is a photo': [file('photo.jpg', Buffer.from('ffd8ffe000104a4649460001', 'hex')), DAMAGED],
+    'that was cut off': [file('cut.qvlt', text.slice(0, -100_000)), DAMAGED],
+    'with a list': [file('list.json', '[1, 2]'), FOREIGN],
+    'of another program': [packageWith({ format: 'OTHER' }, 'other.qvlt'), FOREIGN],
+    'of a later version': [packageWith({ version: '9', encryption: 'X' }, 'later.qvlt'), /غير مدعوم/],
+    'without a database': [packageWith({ dbBase64: '' }, 'none.qvlt'), /لا يحتوي على بيانات/],
+    'with one letter changed': [file('letter.qvlt', text.replace(/A(.{9}"\s*}\s*)$/s, 'B$1')), CHECKSUM],
+    'with something else inside': [
+      packageWith({ checksum: undefined, dbBase64: Buffer.alloc(9000, 'x').toString('base64') }, 'else.qvlt'),
+      /^خطأ أثناء فحص محتوى النسخة الاحتياطية: /,
+    ],
+    'without users': [
+      databaseWith('PRAGMA foreign_keys = OFF; DROP TABLE users', 'users.db'),
+      /جدول users الأساسي/,
+    ],
+    'that is the database in use': [live, /المستخدمة حالياً/],
+    'with a damaged database': [damagedDatabase(), /^فشل الفحص الهيكلي|^خطأ أثناء فحص/],
+  }
+
+  function damagedDatabase(): string {
+    const bytes = Buffer.from(members.dbBase64, 'base64')
+    for (let page = 20; page < 400; page += 3) bytes.fill(7, page * 4096, page * 4096 + 2000)
+    return file('damaged.db', bytes)
+  }
+
+  for (const [what, [path, message]] of Object.entries(unusable)) {
+    it(`${what} is neither valid nor restored`, () => {
+      db.checkpointWal()
+      const before = [computeFileHash(live), readdirSync(dataDir)]
+      const check = validateBackupFile(path)
+      assert.ok(!check.valid)
+      if (typeof message === 'string') assert.equal(check.error, message)
+      else assert.match(check.error, message)
+      const refusal = { status: 500, message: `تعذر استعادة النسخة الاحتياطية: ${check.error}` }
+      assert.throws(() => restoreBackup(path), refusal)
+      assert.deepEqual([computeFileHash(live), readdirSync(dataDir)], before)
+    })
+  }
+
+  it('is valid as a database, as a package without a checksum, and with other spacing', () => {
+    const files = [
+      databaseWith('SELECT 1', 'safety.bak'),
+      packageWith({ checksum: undefined }),
+      sound.filePath,
+    ]
+    for (const path of files) {
+      const check = validateBackupFile(path)
+      assert.ok(check.valid, path)
+      assert.deepEqual([check.companyId, check.fileSizeBytes], [COMPANY, members.metadata.dbSize])
+    }
+  })
+
+  it('brings along what its program had written last before it was killed', () => {
+    const path = databaseWith('PRAGMA journal_mode = WAL', 'killed.db')
+    const open = new Connection(path, [])
+    open.exec("UPDATE companies SET name = 'the latest'")
+    for (const part of ['', '-wal']) fs.copyFileSync(path + part, at(`left.db${part}`))
+    open.close()
+    const check = validateBackupFile(at('left.db'))
+    assert.equal(check.valid && check.companyName, 'the latest')
+  })
+})
+
+describe('an encrypted package of the first version', () => {
+  const TEXTS = { LABEL: 'LABEL:', SALT: 'SALT', PASSWORD: 'usual', PURPOSE: 'purpose' }
+
+  function encrypted(password: string): string {
+    const { fingerprint, machineGuid, volumeSerial } = hardwareFingerprintService.getDeviceFingerprint()
+    const device = `${TEXTS.LABEL}${fingerprint}:${machineGuid}:${volumeSerial}`
+    const salt = createHash('sha256').update(password).digest()
+    const base = scryptSync(device, TEXTS.SALT, 32, { N: 16384, r: 8, p: 1 })
+    const key = Buffer.from(hkdfSync('sha256', base, salt, TEXTS.PURPOSE, 32))
+    const iv = Buffer.alloc(12, 1)
+    const cipher = createCipheriv('aes-256-gcm', key, iv)
+    const plain = JSON.stringify({ dbBase64: members.dbBase64, metadata: { note: 'kept' } })
+    const ciphertext = Buffer.concat([cipher.update(plain), cipher.final()]).toString('base64')
+    const [authTag, nonce] = [cipher.getAuthTag(), iv].map((bytes) => bytes.toString('base64'))
+    writeFileSync(
+      at('old.qvlt'),
+      JSON.stringify({
+        format: members.format,
+        version: '1.0.0',
+        encryption: 'AES',
+        ciphertext,
+        iv: nonce,
+        authTag,
+      }),
+    )
+    return at('old.qvlt')
+  }
+
+  const asksForPassword = (file: string, password?: string) => {
+    const check = validateBackupFile(file, password)
+    return !check.valid && check.requiresPassword === true && check.isLegacyEncrypted === true
+  }
+
+  it('opens with its password, where the texts that it was made with are set', () => {
+    assert.ok(asksForPassword(encrypted('secret'), 'secret'))
+    for (const [name, text] of Object.entries(TEXTS)) process.env[`QORVELIUM_OLD_BACKUP_${name}`] = text
+    const check = validateBackupFile(encrypted('secret'), 'secret')
+    assert.ok(check.valid)
+    assert.deepEqual([check.metadata.note, check.metadata.isLegacyEncrypted], ['kept', true])
+    assert.ok(asksForPassword(at('old.qvlt'), 'wrong'))
+    assert.ok(asksForPassword(at('old.qvlt')))
+    assert.ok(validateBackupFile(encrypted(TEXTS.PASSWORD)).valid)
+    assert.ok(!existsSync(at('old.qvlt.part')))
+  })
+})

@@ -1,0 +1,113 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { nowUtc } from '../../core/dates.ts'
+import type { Connection } from '../db/connection.ts'
+import { computeFileHash, partsOf, statOf, writeInParts } from '../db/files.ts'
+import { hardwareFingerprintService } from '../setup/fingerprint.ts'
+import { countOf, firstCompany, schemaVersionOf, UNKNOWN_COMPANY } from './contents.ts'
+import { enter } from './stages.ts'
+
+export const PACKAGE_FORMAT = 'QORVELIUM_BACKUP_PACKAGE'
+export const PACKAGE_VERSION = '2.0.0'
+
+const COUNTED = [
+  'accounts',
+  'journal_entries',
+  'sales_invoices',
+  'purchase_invoices',
+  'customers',
+  'suppliers',
+  'products',
+  'warehouses',
+  'users',
+] as const
+
+/** What a package tells of the database in it. */
+export interface BackupMetadata {
+  format: 'QORVELIUM_QVLT_v2_UNENCRYPTED'
+  createdAt: string
+  companyId: string | null
+  companyName: string
+  schemaVersion: number
+  dbSize: number
+  sha256: string
+  tableCounts: Record<(typeof COUNTED)[number], number>
+  machineGuid: string
+  deviceFingerprint: string
+}
+
+const LARGEST_ATTACHMENT_BYTES = 15 * 1024 * 1024
+
+/** Writes the database of a file, with the attachments of a folder, as one package. */
+export function writePackage(
+  target: string,
+  snapshot: string,
+  database: Connection,
+  attachments: string,
+): BackupMetadata {
+  const sha256 = computeFileHash(snapshot) ?? ''
+  const dbSize = statSync(snapshot).size
+  const metadata = describe(database, { dbSize, sha256 })
+  enter('pack', target, (dbSize * 4) / 3)
+  writeInParts(target, packageText(metadata, snapshot, attachments))
+  return metadata
+}
+
+function describe(
+  database: Connection,
+  { dbSize, sha256 }: Pick<BackupMetadata, 'dbSize' | 'sha256'>,
+): BackupMetadata {
+  const company = firstCompany(database)
+  const { machineGuid, fingerprint } = hardwareFingerprintService.getDeviceFingerprint()
+  return {
+    format: 'QORVELIUM_QVLT_v2_UNENCRYPTED',
+    createdAt: nowUtc(),
+    companyId: company?.id ?? null,
+    companyName: company?.name ?? UNKNOWN_COMPANY,
+    schemaVersion: schemaVersionOf(database),
+    dbSize,
+    sha256,
+    tableCounts: Object.fromEntries(
+      COUNTED.map((table) => [table, countOf(database, table)]),
+    ) as BackupMetadata['tableCounts'],
+    machineGuid,
+    deviceFingerprint: fingerprint,
+  }
+}
+
+/** The package as indented JSON. Its members are written one after the other, since all of it would be no text. */
+function* packageText(metadata: BackupMetadata, snapshot: string, attachments: string) {
+  const head = {
+    format: PACKAGE_FORMAT,
+    version: PACKAGE_VERSION,
+    encryption: 'NONE',
+    timestamp: nowUtc(),
+    appVersion: '1.0.0',
+    dbEngine: 'SQLite 3 (WAL mode)',
+    metadata,
+  }
+  yield JSON.stringify(head, null, 2).slice(0, -'\n}'.length)
+  yield ',\n  "attachments": {'
+  let isFirst = true
+  for (const [name, bytes] of attachmentsIn(attachments)) {
+    yield `${isFirst ? '' : ','}\n    ${JSON.stringify(name)}: "${bytes.toString('base64')}"`
+    isFirst = false
+  }
+  yield `${isFirst ? '' : '\n  '}},\n  "checksum": "${metadata.sha256}",\n  "dbBase64": "`
+  // As bytes, since a text would be looked through for letters beyond ASCII.
+  for (const part of partsOf(snapshot)) yield Buffer.from(part.toString('base64'), 'latin1')
+  yield '"\n}'
+}
+
+/** The small files of a folder. One that cannot be read is left out, and the others are not. */
+function* attachmentsIn(folder: string): Generator<[name: string, bytes: Buffer]> {
+  for (const name of statOf(folder)?.isDirectory() ? readdirSync(folder) : []) {
+    try {
+      const entry = statSync(join(folder, name))
+      if (entry.isFile() && entry.size < LARGEST_ATTACHMENT_BYTES)
+        yield [name, readFileSync(join(folder, name))]
+    } catch (error) {
+      console.warn(`[Backup] Attachment "${name}" left out:`, (error as Error).message)
+    }
+  }
+}

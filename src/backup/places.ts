@@ -1,0 +1,111 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, resolve, sep } from 'node:path'
+import { CENTRAL_DB_PATH } from '../db/central.ts'
+import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
+import { identityOf, statOf } from '../db/files.ts'
+import { appPaths } from '../db/paths.ts'
+
+/** Packages and safety copies lie beside the database that they are of. */
+export function getDefaultBackupDir(live = db.getActivePath()): string {
+  const folder = join(dirname(live), 'backups')
+  try {
+    mkdirSync(folder, { recursive: true })
+  } catch {
+    // Whoever writes there learns of it.
+  }
+  return folder
+}
+
+export const attachmentsDir = (live: string): string => join(dirname(live), 'attachments')
+
+export const PACKAGE = '.qvlt'
+
+export const generateSuggestedFilename = (): string =>
+  `QORVELIUM_Backup_${localTime(new Date(), 'second')}${PACKAGE}`
+
+/** The server's local time, as names of files can hold it. */
+export function localTime(time: Date, until: 'minute' | 'second'): string {
+  const fields = [time.getMonth() + 1, time.getDate(), time.getHours(), time.getMinutes(), time.getSeconds()]
+  const [month, day, hour, minute, second] = fields.map((field) => String(field).padStart(2, '0'))
+  const seconds = until === 'second' ? `-${second}` : ''
+  return `${time.getFullYear()}-${month}-${day}_${hour}-${minute}${seconds}`
+}
+
+/** A name that nobody else on this machine uses now. */
+const uniqueName = (prefix: string): string => `${prefix}_${Date.now()}_${randomBytes(4).toString('hex')}`
+
+/** Gives some work a file for a database that nobody needs afterwards. */
+export function withTemporaryDatabase<T>(purpose: 'snapshot' | 'verify', work: (file: string) => T): T {
+  const file = join(tmpdir(), `${uniqueName(`qorvelium_${purpose}`)}.db`)
+  try {
+    return work(file)
+  } finally {
+    for (const part of ['', '-wal', '-shm']) removeIfPossible(file + part)
+  }
+}
+
+const STAGING = 'qorvelium_restore_staging'
+
+/** A folder from which files can be moved to their places beside the database in one step. */
+export function makeStagingFolder(live: string): string {
+  const folder = join(dirname(live), uniqueName(STAGING))
+  mkdirSync(folder, { mode: 0o700 })
+  return folder
+}
+
+export function removeIfPossible(path: string): void {
+  try {
+    rmSync(path, { recursive: true, force: true })
+  } catch (error) {
+    console.warn(`[Backup] "${path}" not removed:`, (error as Error).message)
+  }
+}
+
+/** The name under which a package is written until it is whole. No list of backups takes it for one. */
+export const draftOf = (file: string): string => `${file}.part`
+
+const DAY_MS = 86_400_000
+
+/** Removes what a server has left behind that was killed during a backup or a restore. */
+export function clearLeftovers(live = db.getActivePath()): void {
+  const backups = getDefaultBackupDir(live)
+  const isOld = (file: string) => Date.now() - (statOf(file)?.mtimeMs ?? Infinity) > DAY_MS
+  const leftovers = [
+    ...filesOf(dirname(live), (name) => name.startsWith(STAGING)),
+    ...filesOf(backups, (name) => name.endsWith(draftOf(PACKAGE))),
+    // A safety copy that is still the live file itself has not become one.
+    ...filesOf(backups, (name) => name.endsWith('.bak')).filter((file) => isSameFile(file, live)),
+    // Other servers of this machine may be at work there.
+    ...filesOf(tmpdir(), (name) => /^qorvelium_(snapshot|verify)_/.test(name)).filter(isOld),
+  ]
+  leftovers.forEach(removeIfPossible)
+}
+
+function filesOf(folder: string, isMeant: (name: string) => boolean): string[] {
+  return existsSync(folder)
+    ? readdirSync(folder)
+        .filter(isMeant)
+        .map((name) => join(folder, name))
+    : []
+}
+
+function isSameFile(one: string, other: string): boolean {
+  const [first, second] = [statOf(one), statOf(other)]
+  return first !== undefined && first.ino === second?.ino && first.dev === second.dev
+}
+
+/**
+ * Whether a file is a database that this server works with. Nothing but the database engine may open those: closing
+ * them would take away the locks by which other programs see that they are in use.
+ */
+export const isInUse = (file: string, live: string): boolean =>
+  [live, DEFAULT_DB_PATH, CENTRAL_DB_PATH].some((open) => isSameFile(file, open))
+
+/** Whether a file would lie where anybody can fetch it without signing in. */
+export function isServed(file: string): boolean {
+  const { publicDir, downloadsDir } = appPaths()
+  const place = identityOf(resolve(file))
+  return [publicDir, downloadsDir].some((folder) => place.startsWith(identityOf(folder) + sep))
+}

@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { ADMIN, COMPANY, OTHER_COMPANY } from '../../tests/company.ts'
+// Gives both companies a row in every table.
+import { companyTables, strangeRows } from '../../tests/strangers.ts'
+import { ctxOf } from '../../tests/users.ts'
+import { hashPassword } from '../access/passwords.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { OPERATIONS, resetBusinessData } from './reset.ts'
+
+/** What a company that starts anew keeps. A new table stands here, or among the operations. */
+const KEPT = `
+  account_financial_mappings accounting_periods accounts admin_company_assignments audit_logs branches
+  company_deletion_tombstones company_remote_commands company_settings cost_centers deleted_account_codes departments
+  device_wipe_tombstones fiscal_years form_answers leave_types local_processed_commands notifications
+  pending_local_wipes positions roles salary_components sessions superadmin_audit_logs user_dashboard_preferences
+  user_menu_preferences user_permissions users warehouses work_shifts`
+  .trim()
+  .split(/\s+/)
+
+const count = (table: string, companyId = COMPANY) =>
+  db.all(`SELECT 1 FROM "${table}" WHERE company_id = ?`, companyId).length
+
+const reset = (body: object) => resetBusinessData(ctxOf(ADMIN, { ...body }))
+const WRONG_PHRASE = /^Refusal: يرجى كتابة نص التأكيد بدقة/
+
+it('every table of a company is known to belong to its operations or to stay', () => {
+  const unknown = companyTables.filter((table) => !OPERATIONS.includes(table) && !KEPT.includes(table))
+  assert.deepEqual(unknown, [])
+})
+
+it('a reset empties the operations of one company and nothing else', () => {
+  db.run('UPDATE accounts SET balance = 50')
+  db.run(
+    'UPDATE departments SET manager_id = (SELECT id FROM employees e WHERE e.company_id = departments.company_id)',
+  )
+  const entry = db.get<{ id: string }>('SELECT id FROM journal_entries WHERE company_id = ?', COMPANY)?.id
+  insertRow('journal_entries', {
+    ...{ id: 'reversal', company_id: COMPANY, entry_number: 'R', date: '2026-03-01', description: 'x' },
+    reversal_entry_id: entry,
+  })
+  db.run("UPDATE journal_entries SET reversal_entry_id = 'reversal' WHERE id = ?", entry)
+  const others = strangeRows()
+  const kept = KEPT.filter((table) => table !== 'audit_logs').map((table) => [table, count(table)])
+
+  for (const confirmation of [undefined, '', 'reset', 'حذف بيانات العمليه'])
+    assert.throws(() => reset({ confirmation }), WRONG_PHRASE)
+  assert.ok(count('products') > 0)
+
+  assert.equal(reset({ confirmation: ' حذف بيانات العمليات ' }).success, true)
+  for (const table of OPERATIONS.filter((name) => companyTables.includes(name)))
+    assert.equal(count(table), 0, table)
+  for (const table of OPERATIONS.filter((name) => !companyTables.includes(name) && !name.startsWith('eta_')))
+    assert.equal(db.all(`SELECT 1 FROM "${table}"`).length, 1, `${table} has the other company's row`)
+  assert.deepEqual(
+    KEPT.filter((table) => table !== 'audit_logs').map((table) => [table, count(table)]),
+    kept,
+  )
+  assert.deepEqual(strangeRows(), others)
+  assert.deepEqual(db.all('PRAGMA foreign_key_check'), [])
+  const balances = (id: string) =>
+    db.get('SELECT TOTAL(balance) AS sum FROM accounts WHERE company_id = ?', id)?.sum
+  assert.deepEqual([balances(COMPANY), Number(balances(OTHER_COMPANY)) > 0], [0, true])
+  assert.ok(
+    db.get("SELECT 1 FROM audit_logs WHERE action = 'RESET_BUSINESS_DATA' AND entity_id = ?", COMPANY),
+  )
+})
+
+it('a reset needs a manager where operations are protected, and works on files without some tables', () => {
+  db.exec('DROP TABLE payroll_adjustments; DROP TABLE production_scrap_logs')
+  const settings = { tx_protection_enabled: 'true', tx_protection_password_hash: hashPassword('مدير-1') }
+  for (const [setting_key, setting_value] of Object.entries(settings)) {
+    db.run('DELETE FROM company_settings WHERE company_id = ? AND setting_key = ?', COMPANY, setting_key)
+    insertRow('company_settings', { id: setting_key, company_id: COMPANY, setting_key, setting_value })
+  }
+  assert.throws(() => reset({ confirmation: 'RESET' }), /محمي بكلمة مرور المدير/)
+  assert.throws(() => reset({ confirmation: 'x', managerPassword: 'مدير-1' }), WRONG_PHRASE)
+  assert.ok(reset({ confirmationPhrase: 'RESET', managerPassword: 'مدير-1' }).success)
+})

@@ -1,0 +1,182 @@
+import assert from 'node:assert/strict'
+import fs, { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+import { dirname, join } from 'node:path'
+import { afterEach, describe, it } from 'node:test'
+import { separateFiles } from '../../tests/files.ts'
+import { ADMIN, COMPANY, signIn } from '../../tests/harness.ts'
+import { getSession } from '../access/sessions.ts'
+import { Connection } from '../db/connection.ts'
+import { db } from '../db/connections.ts'
+import { appPaths } from '../db/paths.ts'
+import { insertRow } from '../db/rows.ts'
+import { createBackup } from './create.ts'
+import { getDefaultBackupDir } from './places.ts'
+import { putInPlace, restoreBackup } from './restore.ts'
+import { stageBackup } from './staging.ts'
+
+const { home } = appPaths()
+
+const nameNow = () => db.get<{ name: string }>('SELECT name FROM companies WHERE id = ?', COMPANY)?.name
+const rename = (name: string) => db.run('UPDATE companies SET name = ? WHERE id = ?', name, COMPANY)
+
+function nameIn(file: string): unknown {
+  const copy = new Connection(file, [])
+  const name = copy.get('SELECT name FROM companies WHERE id = ?', COMPANY)?.name
+  copy.close()
+  return name
+}
+
+/** A backup of the company under one name, which then goes on under another. */
+function backUp(before: string, after: string): string {
+  rename(before)
+  const { filePath } = createBackup(join(home, `${before}.qvlt`))
+  rename(after)
+  return filePath
+}
+
+describe('a restore', () => {
+  it('brings the books back, signs everybody out and keeps what was there', () => {
+    const file = backUp('earlier', 'later')
+    const session = signIn(ADMIN)
+    const { safetyBackupPath, companyName, accountsCount } = restoreBackup(file)
+    assert.deepEqual([nameNow(), companyName, accountsCount], ['earlier', 'earlier', 0])
+    assert.equal(getSession(session), null)
+    assert.equal(dirname(safetyBackupPath), getDefaultBackupDir())
+
+    rename('latest')
+    assert.equal(nameIn(safetyBackupPath), 'later')
+    restoreBackup(safetyBackupPath)
+    assert.equal(nameNow(), 'later')
+  })
+
+  it('replaces the company file only, where the platform has its own', () => {
+    const file = backUp('shared', 'platform')
+    separateFiles()
+    const [live, platform] = [db.getActivePath(), db.DEFAULT_DB_PATH]
+    rename('company')
+    restoreBackup(file)
+    assert.deepEqual([db.getActivePath(), nameNow(), nameIn(platform)], [live, 'shared', 'platform'])
+  })
+
+  it('brings an older database up to date, and links its customers', () => {
+    db.exec('DROP TABLE IF EXISTS stock_days; DROP TABLE IF EXISTS form_answers')
+    db.exec('ALTER TABLE users DROP COLUMN locked_until')
+    db.run('DELETE FROM schema_migrations WHERE version > 64')
+    insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'مكتبة الأمل' })
+    const { filePath, metadata } = createBackup()
+    assert.equal(metadata.schemaVersion, 64)
+    restoreBackup(filePath)
+    assert.equal(db.get('SELECT locked_until FROM users')?.locked_until, null)
+    assert.deepEqual(db.all('SELECT 1 FROM form_answers'), [])
+    assert.ok(db.get("SELECT account_id FROM customers WHERE id = 'cust'")?.account_id)
+  })
+
+  it('puts attachments under their plain names beside those that are there', () => {
+    const folder = join(dirname(db.getActivePath()), 'attachments')
+    mkdirSync(folder)
+    writeFileSync(join(folder, 'contract.pdf'), 'old')
+    const { filePath } = createBackup()
+    const members = JSON.parse(readFileSync(filePath, 'utf8'))
+    const [one, two] = ['one', 'two'].map((text) => Buffer.from(text).toString('base64'))
+    const attachments = { '../../one.txt': one, 'C:\\data\\two.txt': two, '..': one, ...members.attachments }
+    writeFileSync(filePath, JSON.stringify({ ...members, attachments }))
+    writeFileSync(join(folder, 'contract.pdf'), 'new')
+    writeFileSync(join(folder, 'later.pdf'), 'later')
+    restoreBackup(filePath)
+    assert.deepEqual(
+      readdirSync(folder).map((name) => [name, readFileSync(join(folder, name), 'utf8')]),
+      [
+        ['contract.pdf', 'old'],
+        ['later.pdf', 'later'],
+        ['one.txt', 'one'],
+        ['two.txt', 'two'],
+      ],
+    )
+  })
+})
+
+describe('a restore that fails', () => {
+  const { linkSync, copyFileSync, renameSync: move } = fs
+  const originals = { linkSync, copyFileSync, renameSync: move }
+  const live = () => db.getActivePath()
+  const replace = (changes: Partial<typeof fs>) => {
+    Object.assign(fs, changes)
+    syncBuiltinESMExports()
+  }
+  afterEach(() => replace(originals))
+
+  /** As a failing disk might do it: the database is in its place, and cannot be read. What follows can be said. */
+  function spoilRestored(then: typeof fs.renameSync): typeof fs.renameSync {
+    let isSpoilt = false
+    return (from, to) => {
+      if (isSpoilt) then(from, to)
+      else {
+        move(from, to)
+        writeFileSync(live(), 'x'.repeat(9000))
+        isSpoilt = true
+      }
+    }
+  }
+  const fail = () => {
+    throw new Error('the disk has gone')
+  }
+
+  const backups = () => readdirSync(getDefaultBackupDir()).filter((name) => name.endsWith('.bak'))
+
+  it('changes nothing when another database has been opened meanwhile', () => {
+    const staged = stageBackup(backUp('a', 'b'), '', live())
+    const [first, second] = [live(), join(home, 'second.db')]
+    copyFileSync(staged.database, second)
+    db.switchPath(second)
+    rename('second')
+    assert.throws(() => putInPlace(staged), /لم يتم استبدال أي بيانات/)
+    assert.equal(nameNow(), 'second')
+    db.switchPath(first)
+    assert.equal(nameNow(), 'b')
+  })
+
+  it('changes nothing while there is no safety copy', () => {
+    const file = backUp('a', 'b')
+    const before = backups()
+    replace({ linkSync: fail, copyFileSync: fail })
+    assert.throws(
+      () => restoreBackup(file),
+      /^Refusal: تعذر إنشاء النسخة الاحتياطية الاحترازية قبل الاستعادة: the disk has gone\. تم إيقاف/,
+    )
+    assert.deepEqual([nameNow(), backups()], ['b', before])
+  })
+
+  it('changes nothing when the file cannot be replaced', () => {
+    const file = backUp('a', 'b')
+    const before = backups()
+    const session = signIn(ADMIN)
+    replace({ renameSync: fail })
+    assert.throws(() => restoreBackup(file), /^Refusal: فشلت عملية استعادة البيانات: .*تم التراجع/)
+    assert.deepEqual([nameNow(), backups()], ['b', before])
+    assert.ok(getSession(session))
+  })
+
+  it('gives the data back, also on a full disk', () => {
+    for (const copyFileSync of [fs.copyFileSync, fail]) {
+      const file = backUp('a', 'b')
+      const session = signIn(ADMIN)
+      replace({ renameSync: spoilRestored(move), copyFileSync })
+      assert.throws(() => restoreBackup(file), /^Refusal: فشلت عملية استعادة البيانات: .*تم التراجع/)
+      assert.equal(nameNow(), 'b')
+      assert.ok(getSession(session))
+      rename('c')
+      replace(originals)
+    }
+  })
+
+  it('says where the data is when it cannot be given back', () => {
+    const file = backUp('a', 'b')
+    const before = backups()
+    replace({ renameSync: spoilRestored(fail) })
+    const refusal = { code: 'ROLLBACK_FAILED', message: /محفوظة كاملة في الملف: .*\.bak$/ }
+    assert.throws(() => restoreBackup(file), refusal)
+    const [kept = ''] = backups().filter((name) => !before.includes(name))
+    assert.equal(nameIn(join(getDefaultBackupDir(), kept)), 'b')
+  })
+})

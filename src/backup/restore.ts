@@ -1,0 +1,172 @@
+import {
+  copyFileSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { db } from '../db/connections.ts'
+import { exchangeDatabase } from '../db/exchange.ts'
+import { flushFile } from '../db/files.ts'
+import { broadcast } from '../http/events.ts'
+import { Refusal } from '../http/refusal.ts'
+import { syncAllCustomerAndSupplierAccounts } from '../ledger/chart/linked.ts'
+import type { ValidBackup } from './contents.ts'
+import { attachmentsDir, getDefaultBackupDir, removeIfPossible } from './places.ts'
+import { reasonOf } from './reasons.ts'
+import { enter } from './stages.ts'
+import { type StagedBackup, stageBackup } from './staging.ts'
+
+type Counts = Pick<ValidBackup, 'companyName' | 'accountsCount' | 'journalsCount' | 'invoicesCount'>
+
+export interface RestoreResult extends Counts {
+  success: true
+  /** A copy of the data that was replaced. */
+  safetyBackupPath: string
+  message: string
+}
+
+/** Tells that the data could not be put back either. */
+export const ROLLBACK_FAILED = 'ROLLBACK_FAILED'
+
+const failure = (message: string, code?: string): Refusal => new Refusal(message, { status: 500, code })
+
+/**
+ * Puts the database and the attachments of a backup in the place of the company's. It ends either with the whole backup
+ * or with the data as it was. Everybody is signed out by it.
+ */
+export function restoreBackup(file: string, password = ''): RestoreResult {
+  return putInPlace(stageBackup(file, password, db.getActivePath()))
+}
+
+/** The short last step of a restore, in which nobody can be served. */
+export function putInPlace({ live, folder, database, attachments, contents }: StagedBackup): RestoreResult {
+  enter('exchange')
+  const safetyBackupPath = join(getDefaultBackupDir(live), `qorvelium_pre_restore_safety_${Date.now()}.bak`)
+  try {
+    // Meanwhile somebody may have opened the data of another company.
+    if (live !== db.getActivePath())
+      throw failure('تغيّرت قاعدة البيانات المستخدمة أثناء تجهيز النسخة، ولم يتم استبدال أي بيانات.')
+    replaceDatabase(live, database, safetyBackupPath)
+    placeAttachments(attachments, attachmentsDir(live))
+  } finally {
+    removeIfPossible(folder)
+  }
+  relinkAccounts()
+  broadcast(null, {
+    type: 'RECORD_MUTATED',
+    module: 'system',
+    action: 'DATABASE_RESTORED',
+    entityType: 'database',
+  })
+  const { companyName, accountsCount, journalsCount, invoicesCount } = contents
+  return {
+    success: true,
+    safetyBackupPath,
+    companyName,
+    accountsCount,
+    journalsCount,
+    invoicesCount,
+    message: 'تمت استعادة البيانات بنجاح والتحقق من سلامة كافة القيود والحسابات.',
+  }
+}
+
+function replaceDatabase(live: string, restored: string, safetyCopy: string): void {
+  const done = { protect: false, swap: false }
+  try {
+    exchangeDatabase(() => {
+      copyLiveDatabase(live, safetyCopy)
+      done.protect = true
+      swapDatabaseFile(restored, live)
+      done.swap = true
+    })
+  } catch (error) {
+    const reason = reasonOf(error)
+    // Until the swap it may be the live file itself.
+    if (!done.swap) removeIfPossible(safetyCopy)
+    if (!done.protect)
+      throw failure(
+        `تعذر إنشاء النسخة الاحتياطية الاحترازية قبل الاستعادة: ${reason}. تم إيقاف عملية الاستعادة لحماية بياناتك.`,
+      )
+    console.error(
+      '[BackupManager] Restoration failed. Triggering automatic rollback from safety backup...',
+      error,
+    )
+    if (done.swap) rollBack(live, restored, safetyCopy, reason)
+    throw failure(
+      `فشلت عملية استعادة البيانات: ${reason}. تم التراجع التلقائي إلى النسخة الاحترازية السابقة بنجاح.`,
+    )
+  }
+}
+
+function rollBack(live: string, free: string, safetyCopy: string, reason: string): void {
+  try {
+    exchangeDatabase(() => swapDatabaseFile(copyIfPossible(safetyCopy, free), live), { keepsSessions: true })
+  } catch (error) {
+    console.error('[BackupManager] Critical rollback error:', error)
+    throw failure(
+      `فشلت عملية استعادة البيانات: ${reason}. وتعذر التراجع التلقائي أيضاً، وبياناتك السابقة محفوظة كاملة في الملف: ${safetyCopy}`,
+      ROLLBACK_FAILED,
+    )
+  }
+}
+
+/** On a disk that is too full for one more copy, the safety copy itself goes back. */
+function copyIfPossible(safetyCopy: string, copy: string): string {
+  try {
+    copyFileSync(safetyCopy, copy)
+    flushFile(copy)
+    return copy
+  } catch {
+    return safetyCopy
+  }
+}
+
+/**
+ * Keeps the closed database under a second name. It is the same file until another one takes its place, so this takes
+ * no time and no room; where a disk has one name for each file only, it is copied.
+ */
+function copyLiveDatabase(live: string, target: string): void {
+  // Whoever closes a database last removes its log. Another program would go on writing into the file that is replaced.
+  if (existsSync(`${live}-wal`)) throw new Error('قاعدة البيانات مفتوحة في برنامج آخر، وقد تُفقد تعديلاته')
+  try {
+    linkSync(live, target)
+  } catch {
+    copyFileSync(live, target)
+    flushFile(target)
+  }
+  if (statSync(target).size === 0) throw new Error('حجم ملف النسخة الاحتياطية الاحترازية صفر.')
+}
+
+/**
+ * Puts one closed database in the place of another: whatever happens, the old one or the new one stands there whole. What
+ * is left of a log would be played into the new one, so it goes first.
+ */
+function swapDatabaseFile(source: string, live: string): void {
+  for (const part of ['-wal', '-shm']) rmSync(live + part, { force: true })
+  renameSync(source, live)
+}
+
+function placeAttachments(from: string, to: string): void {
+  for (const name of readdirSync(from)) {
+    try {
+      mkdirSync(to, { recursive: true })
+      renameSync(join(from, name), join(to, name))
+    } catch (error) {
+      console.warn(`[BackupManager] Attachment "${name}" not restored:`, (error as Error).message)
+    }
+  }
+}
+
+/** A backup of an early version has customers and suppliers without accounts. The next start would do it too. */
+function relinkAccounts(): void {
+  try {
+    syncAllCustomerAndSupplierAccounts()
+  } catch (error) {
+    console.warn('[BackupManager] Accounts not linked:', (error as Error).message)
+  }
+}

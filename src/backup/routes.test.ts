@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { it } from 'node:test'
+import { ADMIN, CLERK, OTHER_ADMIN, signIn, startServer, tokenOf } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { appPaths } from '../db/paths.ts'
+import type { BackupCreationResult } from './create.ts'
+import type { RestoreResult } from './restore.ts'
+import type { BackupProgress } from './stages.ts'
+
+const { api, url } = await startServer()
+const { home } = appPaths()
+
+it('a backup is made, checked and restored while others are served', async () => {
+  const events = await fetch(`${url}/api/events/subscribe`, {
+    headers: { Authorization: `Bearer ${tokenOf(CLERK)}` },
+  })
+  const destinationPath = join(home, 'نسخة.qvlt')
+  let isMade = false
+  const making = api<BackupCreationResult>('POST', 'storage/backup/create', { destinationPath }).finally(
+    () => {
+      isMade = true
+    },
+  )
+  const news: BackupProgress[] = []
+  while (!isMade) {
+    const { data } = await api<BackupProgress | null>('GET', 'storage/progress')
+    if (data) news.push(data)
+  }
+  const made = await making
+  assert.deepEqual([made.status, made.data.filePath, made.message], [200, destinationPath, made.data.message])
+  const percents = news.map(({ percent }) => percent)
+  assert.ok(news.every(({ operation, label }) => operation === 'backup' && label))
+  assert.ok(
+    percents.length > 0 &&
+      percents.every((percent, i) => percent >= (percents[i - 1] ?? 0) && percent <= 100),
+  )
+
+  const customer = await api('POST', 'tenant/customers', { name: 'بعد النسخة' })
+  assert.ok(customer.success)
+  const checked = await api('POST', 'storage/backup/validate', { filePath: destinationPath })
+  assert.deepEqual(
+    [checked.status, checked.message],
+    [200, 'تم التحقق من سلامة هيكل وجداول وسجلات النسخة الاحتياطية بنجاح.'],
+  )
+  // A program that has the database open would go on writing into the file that is replaced.
+  const refused = await api('POST', 'storage/backup/restore', { filePath: destinationPath })
+  assert.match(refused.message, /مفتوحة في برنامج آخر/)
+  db.close()
+  const restored = await api<RestoreResult>('POST', 'storage/backup/restore', { filePath: destinationPath })
+  assert.deepEqual([restored.status, restored.data.companyName], [200, 'شركة النيل للتجارة والتوزيع'])
+  assert.equal((await api('GET', 'storage/progress')).status, 401)
+  assert.deepEqual(db.all('SELECT 1 FROM customers'), [])
+
+  let heard = ''
+  for await (const part of events.body ?? []) {
+    heard += Buffer.from(part)
+    if (heard.includes('DATABASE_RESTORED')) break
+  }
+  assert.match(heard, /"type":"RECORD_MUTATED","module":"system".*"entityType":"database"/)
+})
+
+it('what cannot be done is told', async () => {
+  // Those of the first test have been signed out.
+  const ask = async (path: string, body: object, userId = ADMIN) => {
+    const response = await fetch(`${url}/api/storage/${path}`, {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${signIn(userId)}`, 'Content-Type': 'application/json' },
+      body: JSON.stringify(body),
+    })
+    const { message } = (await response.json()) as { message: string }
+    return `${response.status} ${message}`
+  }
+  const MISSING = 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'
+  assert.equal(await ask('backup/validate', {}), `400 ${MISSING}`)
+  assert.equal(await ask('backup/restore', {}), `500 تعذر استعادة النسخة الاحتياطية: ${MISSING}`)
+  assert.match(await ask('backup/create', { destinationPath: 'public/x.qvlt' }), /^500 .*متاح للتنزيل/)
+  assert.equal(await ask('migrate', {}), '400 يرجى تحديد مسار المجلد الجديد.')
+  assert.match(await ask('migrate', { newPath: appPaths().dataDir }), /^400 المجلد المحدد هو نفس المجلد/)
+  assert.equal(await ask('open-folder', { folderPath: join(home, 'x') }), '404 المجلد المطلوب غير موجود.')
+  assert.match(await ask('open-folder', {}), /^200 /)
+  for (const path of [
+    'migrate',
+    'backup',
+    'backup/create',
+    'backup/validate',
+    'backup/restore',
+    'open-folder',
+  ])
+    for (const stranger of [CLERK, OTHER_ADMIN]) assert.match(await ask(path, {}, stranger), /^403 /, path)
+  const attempts = db.all(
+    "SELECT 1 FROM audit_logs WHERE action = 'UNAUTHORIZED_ATTEMPT' AND user_id = ?",
+    CLERK,
+  )
+  assert.equal(attempts.length, 6)
+})

@@ -1,0 +1,77 @@
+import { isCompanyAdmin } from '../../core/permissions.ts'
+import { textOf } from '../../core/text.ts'
+import { requireInstallationAdmin } from '../access/installation.ts'
+import { migrateDataDirectory } from '../db/relocation.ts'
+import type { Ctx } from '../http/context.ts'
+import { endpoint } from '../http/endpoint.ts'
+import { type Guard, refuse, requireAuth, requireCompanyAdmin } from '../http/guards.ts'
+import { Refusal } from '../http/refusal.ts'
+import { row } from '../http/routes.ts'
+import { createBackupAside, getProgress, inTurn, restoreBackupAside, validateBackupAside } from './aside.ts'
+import type { ValidBackup } from './contents.ts'
+import './daily.ts'
+import { openFolder } from './openFolder.ts'
+import { resetBusinessData } from './reset.ts'
+import './safetyCopy.ts'
+
+/** The right to a company's settings is no key that could be granted: its administrators have it. */
+const requireSettings: Guard = (ctx) =>
+  isCompanyAdmin(ctx.user, ctx.roles) || refuse(ctx, ['company.settings'])
+
+/** Whatever is done here concerns all companies of the file. */
+const guards = [requireAuth, requireSettings, requireInstallationAdmin]
+const options = { onWholeFile: true, message: ({ message }: { message: string }) => message } as const
+
+export const storageRows = [
+  row('POST', 'storage/migrate', guards, endpoint(migrate, options)),
+  row(
+    'POST',
+    'storage/backup',
+    guards,
+    endpoint(() => createBackupAside(), options),
+  ),
+  row(
+    'POST',
+    'storage/backup/create',
+    guards,
+    endpoint(({ body }) => createBackupAside(textOf(body.destinationPath)), options),
+  ),
+  row('POST', 'storage/backup/validate', guards, endpoint(validate, options)),
+  row(
+    'POST',
+    'storage/backup/restore',
+    guards,
+    endpoint(({ body }) => restoreBackupAside(textOf(body.filePath), passwordOf(body)), options),
+  ),
+  row(
+    'POST',
+    'storage/open-folder',
+    guards,
+    endpoint(({ body }) => openFolder(textOf(body.folderPath) || undefined), {
+      message: 'تم فتح المجلد في مستعرض ملفات ويندوز.',
+    }),
+  ),
+  row('GET', 'storage/progress', guards, endpoint(getProgress)),
+]
+
+export const resetRows = [
+  row(
+    'POST',
+    'reset-business-data',
+    requireCompanyAdmin,
+    endpoint(resetBusinessData, { message: ({ message }) => message }),
+  ),
+]
+
+function migrate({ body }: Ctx) {
+  if (!body.newPath) throw new Refusal('يرجى تحديد مسار المجلد الجديد.')
+  return inTurn(undefined, () => migrateDataDirectory(body.newPath))
+}
+
+async function validate({ body }: Ctx): Promise<ValidBackup> {
+  const result = await validateBackupAside(textOf(body.filePath), passwordOf(body))
+  if (!result.valid) throw new Refusal(result.error, { details: { ...result } })
+  return result
+}
+
+const passwordOf = ({ password }: Ctx['body']): string => (typeof password === 'string' ? password : '')

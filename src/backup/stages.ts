@@ -1,0 +1,57 @@
+/*
+ * How far a backup, a check or a restore is. Most of the time a file is growing, and its size tells; so whoever does the
+ * work only says what comes next.
+ */
+import { statOf } from '../db/files.ts'
+
+/** What each stage is called on screen, and its share of the time. */
+const STAGES = {
+  snapshot: { label: 'أخذ لقطة متسقة من قاعدة البيانات', share: 4 },
+  pack: { label: 'كتابة ملف النسخة الاحتياطية', share: 3 },
+  unpack: { label: 'قراءة ملف النسخة الاحتياطية', share: 2 },
+  check: { label: 'فحص سلامة البيانات والسجلات', share: 3 },
+  upgrade: { label: 'تجهيز البيانات للإصدار الحالي', share: 3 },
+  exchange: { label: 'استبدال قاعدة البيانات', share: 1 },
+}
+
+export type StageName = keyof typeof STAGES
+
+const COURSES = {
+  backup: ['snapshot', 'pack', 'unpack', 'check'],
+  validate: ['unpack', 'check'],
+  restore: ['unpack', 'check', 'upgrade', 'exchange'],
+} as const satisfies Record<string, readonly StageName[]>
+
+export type Operation = keyof typeof COURSES
+
+export interface Stage {
+  name: StageName
+  /** The file that is being written, and how large it will be. */
+  file?: string
+  bytes?: number
+}
+
+export interface BackupProgress {
+  operation: Operation
+  /** What is being done, as users are told. */
+  label: string
+  /** How much of the whole is done, from 0 to 100. */
+  percent: number
+}
+
+let listener: (stage: Stage) => void = () => {}
+
+export function onStage(listen: (stage: Stage) => void): void {
+  listener = listen
+}
+
+/** Says what the work has come to. */
+export const enter = (name: StageName, file?: string, bytes?: number): void => listener({ name, file, bytes })
+
+export function progressOf(operation: Operation, { name, file, bytes }: Stage): BackupProgress {
+  const course: readonly StageName[] = COURSES[operation]
+  const timeOf = (stages: readonly StageName[]) => stages.reduce((sum, stage) => sum + STAGES[stage].share, 0)
+  const written = file && bytes ? Math.min(1, (statOf(file)?.size ?? 0) / bytes) : 0
+  const done = timeOf(course.slice(0, course.indexOf(name))) + written * STAGES[name].share
+  return { operation, label: STAGES[name].label, percent: Math.floor((done / timeOf(course)) * 100) }
+}

@@ -1,0 +1,68 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { bringUpToDate } from '../db/bootstrap.ts'
+import { Connection } from '../db/connection.ts'
+import { flushFile, writeInParts } from '../db/files.ts'
+import { Refusal } from '../http/refusal.ts'
+import { assertSound, checkDatabase, type ValidBackup } from './contents.ts'
+import { decoded, encodedText } from './document.ts'
+import { type OpenedBackup, openBackup } from './opening.ts'
+import { makeStagingFolder, removeIfPossible } from './places.ts'
+import { enter } from './stages.ts'
+import { whyUnusable } from './validate.ts'
+
+/** A backup whose files lie beside the live ones, ready to take their places. */
+export interface StagedBackup {
+  /** The file that it is to replace. */
+  live: string
+  folder: string
+  database: string
+  attachments: string
+  /** What was in it, before it was brought up to date. */
+  contents: ValidBackup
+}
+
+/** All of a restore that can be done while others go on working: the backup is opened, checked and brought up to date. */
+export function stageBackup(file: string, password: string, live: string): StagedBackup {
+  if (!existsSync(live)) throw new Refusal('ملف قاعدة البيانات الحالية غير موجود.', { status: 500 })
+  const folder = makeStagingFolder(live)
+  const staged = { folder, database: join(folder, 'qorvelium.db'), attachments: join(folder, 'attachments') }
+  try {
+    const { metadata, attachments } = openBackup(file, password, live, staged.database)
+    const contents = checkDatabase(staged.database, basename(file), metadata)
+    prepare(staged.database)
+    unpackAttachments(file, attachments, staged.attachments)
+    return { live, ...staged, contents }
+  } catch (error) {
+    removeIfPossible(folder)
+    throw new Refusal(`تعذر استعادة النسخة الاحتياطية: ${whyUnusable(error)}`, { status: 500 })
+  }
+}
+
+/** The server is then away for a moment only. A backup knows sessions that have been ended since, so it brings none. */
+function prepare(file: string): void {
+  enter('upgrade')
+  const database = new Connection(file, ['journal_mode = WAL', 'foreign_keys = ON'])
+  try {
+    bringUpToDate(database)
+    database.run('DELETE FROM sessions')
+    assertSound(database)
+    database.checkpoint()
+  } finally {
+    database.close()
+  }
+  flushFile(file)
+}
+
+function unpackAttachments(file: string, attachments: OpenedBackup['attachments'], folder: string): void {
+  mkdirSync(folder)
+  for (const [path, content] of Object.entries(attachments)) {
+    // A name with folders in it could lead anywhere.
+    const name = path.split(/[\\/]/).at(-1) ?? ''
+    try {
+      writeInParts(join(folder, name), decoded(file, encodedText(content) ?? ''))
+    } catch (error) {
+      console.warn(`[BackupManager] Attachment "${name}" not restored:`, (error as Error).message)
+    }
+  }
+}

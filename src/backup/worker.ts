@@ -1,0 +1,37 @@
+/** The thread of `aside.ts`. */
+import { parentPort } from 'node:worker_threads'
+import { Refusal } from '../http/refusal.ts'
+import { createBackup } from './create.ts'
+import { onStage, type Stage } from './stages.ts'
+import { stageBackup } from './staging.ts'
+import { validateBackupFile } from './validate.ts'
+
+const tasks = { createBackup, validateBackupFile, stageBackup }
+
+export type Tasks = typeof tasks
+
+export interface Job {
+  task: keyof Tasks
+  args: readonly unknown[]
+}
+
+export interface Message {
+  stage?: Stage
+  result?: object
+  refusal?: { message: string; status: number; code?: string }
+}
+
+const send = (message: Message) => parentPort?.postMessage(message)
+
+onStage((stage) => send({ stage }))
+
+parentPort?.on('message', ({ task, args }: Job) => {
+  try {
+    send({ result: (tasks[task] as (...args: readonly unknown[]) => object)(...args) })
+  } catch (error) {
+    // A defect ends the thread, and reaches whoever has asked.
+    if (!(error instanceof Refusal)) throw error
+    const { message, status, code } = error
+    send({ refusal: { message, status, ...(code ? { code } : {}) } })
+  }
+})

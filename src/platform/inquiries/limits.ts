@@ -1,0 +1,57 @@
+/** Keeps one address from filling the inbox. Only inquiries that were stored count. */
+import { wholeNumber } from '../../../core/numbers.ts'
+import { platformInquiriesDb } from '../../db/central.ts'
+
+const setting = (name: string, usual: number): number => {
+  const value = wholeNumber(process.env[name]) ?? 0
+  return value > 0 ? value : usual
+}
+
+export const RATE_LIMIT_POLICY = {
+  getWindowMinutes: () => setting('INQUIRY_RATE_LIMIT_WINDOW_MINUTES', 15),
+  getMaxSubmissions: () => setting('INQUIRY_RATE_LIMIT_MAX', 10),
+  getDevMaxSubmissions: () => setting('INQUIRY_RATE_LIMIT_DEV_MAX', 100),
+
+  /** Whoever tries the program out sends more than a visitor does. */
+  isLocalOrDev: (ip: string): boolean =>
+    ['development', 'test', ''].includes(process.env.NODE_ENV ?? '') ||
+    ['127.0.0.1', '::1', 'localhost'].includes(ip),
+
+  getEffectiveLimit: (ip: string): number =>
+    RATE_LIMIT_POLICY.isLocalOrDev(ip)
+      ? RATE_LIMIT_POLICY.getDevMaxSubmissions()
+      : RATE_LIMIT_POLICY.getMaxSubmissions(),
+}
+
+export interface RateLimitStatus {
+  ip: string
+  count: number
+  limit: number
+  remaining: number
+  windowMinutes: number
+  isLimited: boolean
+}
+
+export function getRateLimitStatus(ip: string): RateLimitStatus | null {
+  if (!ip) return null
+  const windowMinutes = RATE_LIMIT_POLICY.getWindowMinutes()
+  const limit = RATE_LIMIT_POLICY.getEffectiveLimit(ip)
+  const { count } = platformInquiriesDb.get<{ count: number }>(
+    "SELECT COUNT(*) AS count FROM inquiry_rate_limits WHERE ip_address = ? AND submitted_at >= datetime('now', ?)",
+    ip,
+    `-${windowMinutes} minutes`,
+  ) as { count: number }
+  return { ip, count, limit, remaining: Math.max(0, limit - count), windowMinutes, isLimited: count >= limit }
+}
+
+/** Lets an address begin anew, and tells how many of its inquiries counted. */
+export const resetRateLimit = (ip: string): number =>
+  platformInquiriesDb.run('DELETE FROM inquiry_rate_limits WHERE ip_address = ?', ip).changes
+
+export function forgetOldSubmissions(): void {
+  try {
+    platformInquiriesDb.run("DELETE FROM inquiry_rate_limits WHERE submitted_at < datetime('now', '-1 day')")
+  } catch (error) {
+    console.warn('[Inquiry Rate Limit] Old submissions not removed:', (error as Error).message)
+  }
+}

@@ -1,0 +1,205 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { before, it } from 'node:test'
+import type { Page, Route } from 'playwright-core'
+import { db } from '../../../../src/db/connections.ts'
+import { appPaths } from '../../../../src/db/paths.ts'
+import { assertBooksAgree, assertStockAgrees } from '../../../../tests/books.ts'
+import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { ADMIN, OTHER_ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
+
+let server: TestServer
+
+before(async () => {
+  fillBelievableYear()
+  server = await startServer()
+})
+
+const open = (address: string, userId = ADMIN) => openPage(`${server.url}/app#/settings/${address}`, userId)
+const tab = (page: Page, name: string) => page.getByRole('tab', { name }).click()
+const toast = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor()
+const refusal = (message: string, more = {}) => ({ status: 500, json: { success: false, message, ...more } })
+
+it('the screen shows how far a backup is, and what has come of it', async () => {
+  const page = await open('backups')
+  const held: Route[] = []
+  await page.route('**/api/storage/backup/create', (route) => void held.push(route))
+  const progress = { operation: 'backup', label: 'كتابة ملف النسخة الاحتياطية', percent: 40 }
+  await page.route('**/api/storage/progress', (route) =>
+    route.fulfill({ json: { success: true, data: progress } }),
+  )
+  const button = page.locator('#btnCreateBackup')
+  await button.click()
+  const box = page.locator('#backupResultContainer')
+  await box.getByText(progress.label).waitFor()
+  assert.equal(await box.locator('progress').getAttribute('value'), '40')
+  assert.ok(await button.isDisabled())
+
+  await held[0]?.fulfill(refusal('القرص <b>ممتلئ</b>.'))
+  await box.getByText('القرص <b>ممتلئ</b>.').waitFor()
+  assert.equal(await button.innerText(), 'إنشاء وحفظ النسخة الاحتياطية الآن')
+  // What one tab says is still there after a look at another.
+  await tab(page, 'نقل موقع البيانات')
+  assert.match(page.url(), /#\/settings\/database\/migration$/)
+  await tab(page, 'إنشاء نسخة')
+  assert.ok(await box.isVisible())
+})
+
+it('only the file that is chosen last can be restored, and only once it has been found sound', async () => {
+  const page = await open('database/restore')
+  const held: Record<string, Route> = {}
+  await page.route('**/api/storage/backup/validate', (route) => {
+    held[route.request().postDataJSON().filePath] = route
+  })
+  const choose = async (name: string) => {
+    const asked = page.waitForRequest('**/api/storage/backup/validate')
+    await page.locator('#restoreFileWebInput').setInputFiles({ name, mimeType: '', buffer: Buffer.from('') })
+    await asked
+  }
+  const answer = (name: string, companyName: string) =>
+    held[name]?.fulfill({ json: { success: true, data: { valid: true, companyName } } })
+  const button = page.locator('#btnRestoreBackup')
+  const card = page.locator('#restoreValidationCard')
+
+  await button.waitFor()
+  await page.evaluate(() =>
+    (globalThis as unknown as Record<string, () => void>).confirmAndExecuteRestore?.(),
+  )
+  await toast(page, 'يرجى اختيار ملف نسخة احتياطية صالح أولاً.')
+  await choose('a"\\n.qvlt')
+  await choose('b.qvlt')
+  await answer('a"\\n.qvlt', 'شركة أخرى')
+  // By the time that this is answered, the page has read what came before.
+  await page.evaluate(() => fetch('/api/health').then((response) => response.text()))
+  assert.ok(await button.isDisabled())
+  await answer('b.qvlt', 'شركة <i>النيل</i>')
+  await card.getByText('شركة <i>النيل</i>').waitFor()
+  assert.ok(await button.isEnabled())
+
+  const result = page.locator('#restoreResultContainer')
+  const kept = result.getByText('تم الحفاظ على قاعدة البيانات السابقة دون أي تلف.')
+  const outcomes = [
+    [refusal('فشل أول'), 1],
+    [refusal('فشل ثان', { code: 'ROLLBACK_FAILED' }), 0],
+  ] as const
+  for (const [outcome, comforts] of outcomes) {
+    await page.route('**/api/storage/backup/restore', (route) => route.fulfill(outcome), { times: 1 })
+    await button.click()
+    await page.getByRole('button', { name: 'متابعة وتطبيق الاستعادة' }).click()
+    await result.getByText(outcome.json.message).waitFor()
+    assert.equal(await kept.count(), comforts)
+  }
+
+  await choose('c.qvlt')
+  assert.ok(await button.isDisabled())
+  await held['c.qvlt']?.fulfill({ ...refusal('ملف تالف.'), status: 400 })
+  await card.getByText('النسخة الاحتياطية غير صالحة للاستعادة:').waitFor()
+  assert.ok(await button.isDisabled())
+})
+
+it('the desktop window lets its user choose files, or call it off', async () => {
+  const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
+  await page.addInitScript(() => {
+    const paths = [undefined, 'D:\\new\\backup.qvlt']
+    Object.assign(globalThis, {
+      zorozirerIdazere: {
+        chooseBackupSavePath: async () => ({ canceled: paths.length > 1, filePath: paths.shift() }),
+        createBackup: async ({ path }: { path: string }) => ({ success: false, error: `تعذر: ${path}` }),
+      },
+    })
+  })
+  await page.goto(`${server.url}/app#/settings/database/backup`)
+  const [button, box] = [page.locator('#btnCreateBackup'), page.locator('#backupResultContainer')]
+  await button.click()
+  assert.ok(await box.isHidden())
+  await button.click()
+  await box.getByText('تعذر: D:\\new\\backup.qvlt').waitFor()
+})
+
+it('another company of the server learns that the data is not its own to copy', async () => {
+  const page = await open('database/backup', OTHER_ADMIN)
+  await page.getByText('مقصور على مدير المنشأة المالكة لهذا الخادم').waitFor()
+  assert.equal(await page.locator('#btnCreateBackup').count(), 0)
+})
+
+it('a page without that screen shows where the data lies, and moves it in a dialog', async () => {
+  const page = await open('danger-zone')
+  await page.locator('#safe-reset').waitFor()
+  await page.evaluate(() => {
+    Reflect.deleteProperty(globalThis, 'renderUnifiedDatabaseManagementView')
+    const { erpModules } = globalThis as unknown as Record<'erpModules', typeof import('./location.ts')>
+    return erpModules.renderDataLocation(document.querySelector('.view') as HTMLElement)
+  })
+  await page.locator('#btn-manual-backup').click()
+  await page.getByText('تم إنشاء النسخة الاحتياطية المحلية بنجاح!').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByText(/[1-9] نسخة متوفرة/).waitFor()
+
+  await page.getByRole('button', { name: 'بدء معالج نقل' }).click()
+  const target = page.locator('#target-migration-path')
+  assert.equal(await target.inputValue(), 'C:\\QORVELIUM Data')
+  await target.fill(appPaths().dataDir)
+  await page.locator('#btn-execute-migration').click()
+  await page.getByText('المجلد المحدد هو نفس المجلد النشط حالياً.').first().waitFor()
+  await page.getByRole('button', { name: 'إعادة المحاولة' }).waitFor()
+})
+
+it('the data moves to another folder, and stays where it is when that cannot be', async () => {
+  const page = await open('data-location')
+  const move = async (target: string) => {
+    await page.locator('#unified-target-migration-path').fill(target)
+    await page.locator('#btn-execute-unified-migration').click()
+  }
+  const box = page.locator('#unified-migration-status-box')
+  await move('  ')
+  await toast(page, 'يرجى تحديد مسار المجلد الجديد.')
+  await move(appPaths().dataDir)
+  await page.getByRole('button', { name: 'بدء النقل', exact: true }).click()
+  await box.getByText('تم الاحتفاظ ببياناتك في المسار الحالي دون أي تغيير أو ضرر.').waitFor()
+
+  const target = join(appPaths().home, "قرص 'آخر'")
+  await move(target)
+  db.close()
+  await page.getByRole('button', { name: 'بدء النقل', exact: true }).click()
+  await box.getByText('تم نقل موقع تخزين البيانات والتحقق بنجاح تام!').waitFor()
+  db.switchPath(join(target, 'database', 'qorvelium.db'))
+  await tab(page, 'حالة قاعدة البيانات')
+  await page.locator('.places').getByText(target, { exact: true }).waitFor()
+})
+
+it('a restore brings the books back to where a backup found them', async () => {
+  const invoicesAndBalances = () => [
+    db.all('SELECT id, status, total_amount FROM sales_invoices ORDER BY id'),
+    db.all('SELECT id, balance FROM accounts ORDER BY id'),
+  ]
+  const page = await open('backups')
+  const before = invoicesAndBalances()
+  await page.locator('#btnCreateBackup').click()
+  await page.getByText('تم إنشاء النسخة الاحتياطية بنجاح!').waitFor()
+
+  const items = [{ description: 'خدمة', quantity: 1, unit_price: 700 }]
+  const sale = { invoice_date: '2026-03-15', items, auto_post: true }
+  assert.ok((await server.api('POST', 'tenant/sales-invoices', sale)).success)
+  assert.notDeepEqual(invoicesAndBalances(), before)
+
+  await tab(page, 'حالة قاعدة البيانات')
+  const backup = page.locator('tbody tr', { hasText: 'QORVELIUM_Backup_' }).first()
+  await backup.getByRole('button', { name: 'استعادة' }).click()
+  await page.getByText('النسخة الاحتياطية صالحة وجاهزة للاستعادة').waitFor()
+  await page.locator('#btnRestoreBackup').click()
+  // The server does not take a file away from others who have it open.
+  db.close()
+  await page.getByRole('button', { name: 'متابعة وتطبيق الاستعادة' }).click()
+  const result = page.locator('#restoreResultContainer')
+  await result.getByText('تمت استعادة قاعدة البيانات بنجاح تام!').waitFor()
+  assert.deepEqual(invoicesAndBalances(), before)
+  assertBooksAgree('the restore')
+  assertStockAgrees('the restore')
+
+  // Nobody is signed in any more, yet the result stays until its reader has done with it.
+  await tab(page, 'حالة قاعدة البيانات')
+  await page.getByText('تمت استعادة قاعدة البيانات من نسخة احتياطية.').waitFor()
+  await tab(page, 'استعادة نسخة')
+  await result.getByRole('button', { name: 'تحديث وتطبيق البيانات الآن' }).click()
+  await page.waitForURL('**/desktop-login?expired=1')
+})

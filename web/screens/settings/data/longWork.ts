@@ -1,0 +1,108 @@
+/** Work that may take minutes: its button is held, a box says how far it is, and then what has come of it. */
+import type { BackupProgress } from '../../../../src/backup/stages.ts'
+import {
+  type Answer,
+  bidi,
+  type Failure,
+  type Html,
+  html,
+  notice,
+  refused,
+  render,
+  showBusy,
+  showToast,
+} from '../../../kit/index.ts'
+
+const ASK_AGAIN_MS = 1000
+
+export interface LongWork<T> {
+  button: HTMLButtonElement
+  busyLabel: string
+  box: HTMLElement
+  /** What the box says until the server tells more. */
+  meanwhile?: string
+  /** Gives nothing when the user has called it off. */
+  work(): Promise<Answer<T> | undefined>
+  done: { toast: string; text(result: T): Html }
+  failed: {
+    title: string
+    /** What is said where nobody gives a reason. */
+    reason: string
+    /** What has become of the data, unless the failure has a code: then that is not so, or nobody knows. */
+    comfort?: string
+  }
+}
+
+/** Gives the result of a success. */
+export async function runBusy<T>(long: LongWork<T>): Promise<T | undefined> {
+  const { button, busyLabel, box, meanwhile, work, done, failed } = long
+  const answer = await showBusy(button, busyLabel, () => withProgress(box, meanwhile, work))
+  if (!answer) {
+    box.hidden = true
+    return undefined
+  }
+  if (answer.ok) {
+    show(box, notice('success', 'check', done.text(answer.data)))
+    showToast(done.toast, 'success')
+    return answer.data
+  }
+  const reason = answer.message || failed.reason
+  const comfort = !answer.code && failed.comfort
+  show(
+    box,
+    notice(
+      'danger',
+      'warning',
+      html`<strong>${failed.title}</strong><p>${bidi(reason)}</p>${comfort && html`<p>${comfort}</p>`}`,
+    ),
+  )
+  showToast(reason, 'error')
+  return undefined
+}
+
+/** Says in a box what the server is doing, for as long as the work takes. */
+export async function withProgress<T extends Answer<unknown> | undefined>(
+  box: HTMLElement,
+  text: string | undefined,
+  work: () => Promise<T>,
+): Promise<T | Failure> {
+  let isOver = false
+  if (text) show(box, notice('info', 'history', html`${text}`))
+  else box.hidden = true
+  void follow(box, () => isOver)
+  try {
+    return await work()
+  } catch (error) {
+    console.error(error)
+    return refused((error as Error).message, 'NO_ANSWER')
+  } finally {
+    isOver = true
+  }
+}
+
+async function follow(box: HTMLElement, isOver: () => boolean): Promise<void> {
+  while (!isOver()) {
+    await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS))
+    const progress = isOver() ? null : await askProgress()
+    if (progress && !isOver()) show(box, notice('info', 'history', progressText(progress)))
+  }
+}
+
+/** A restore ends the session that asks. That is no news, and must not lead away from the result. */
+async function askProgress(): Promise<BackupProgress | null> {
+  try {
+    const answer = await fetch('/api/storage/progress')
+    return answer.ok ? (await answer.json()).data : null
+  } catch {
+    return null
+  }
+}
+
+const progressText = ({ label, percent }: BackupProgress): Html =>
+  html`<label class="work-progress"><span>${label}</span><b class="num">${percent}%</b
+    ><progress max="100" value="${percent}"></progress></label>`
+
+export function show(box: HTMLElement, content: Html): void {
+  render(box, content)
+  box.hidden = false
+}

@@ -1,0 +1,60 @@
+/** Folders and files, as the screens show them and what can be done with them. */
+import {
+  act,
+  bridge,
+  cancelButton,
+  type Html,
+  html,
+  icon,
+  modalHeader,
+  openModal,
+  showToast,
+} from '../../../kit/index.ts'
+import { storageClient } from './storageClient.ts'
+
+/** A path reads from left to right, also where its folders have Arabic names. */
+export const pathText = (path: string): Html => html`<bdi class="path" dir="ltr">${path}</bdi>`
+
+export const megabytes = (bytes: number): string => (bytes / 1024 ** 2).toFixed(2)
+
+export const copyButton = (path: string): Html =>
+  html`<button type="button" class="btn btn-sm" ${act('click', copyDbPathToClipboard, path)}>${icon('copy')}نسخ المسار</button>`
+
+export const openButton = (path: string, label = 'فتح المجلد'): Html =>
+  html`<button type="button" class="btn btn-sm" ${act('click', openFolderInExplorer, path)}>${icon('folder')}${label}</button>`
+
+export async function copyDbPathToClipboard(text: string): Promise<void> {
+  try {
+    // Browsers have none on the plain connections of a local network.
+    await navigator.clipboard.writeText(text)
+    showToast('تم نسخ المسار إلى الحافظة بنجاح.', 'success')
+  } catch {
+    prompt('انسخ المسار:', text)
+  }
+}
+
+export async function openFolderInExplorer(path: string): Promise<void> {
+  const answer = await storageClient.openFolder(path)
+  if (answer.ok) return
+  const isSilent = answer.status === 0 && !bridge()?.openDataFolder
+  const reason = isSilent || !answer.message ? 'تعذر فتح المجلد تلقائياً.' : answer.message
+  await messageBox('فتح المجلد', html`<p>${reason}</p><p>مسار المجلد: ${pathText(path)}</p>`)
+}
+
+/** Starts at what a field holds, and puts the chosen folder there. */
+export async function pickFolder(field: HTMLInputElement): Promise<void> {
+  try {
+    const chosen = await bridge()?.selectDataDirectory?.(field.value)
+    if (chosen?.selectedPath && !chosen.canceled) field.value = chosen.selectedPath
+  } catch (error) {
+    showToast(`خطأ في اختيار المجلد: ${(error as Error).message}`, 'error')
+  }
+}
+
+/** Says something that its user should have read before he goes on. */
+export const messageBox = (title: string, text: Html): Promise<void> =>
+  openModal(
+    html`${modalHeader(title)}<div class="modal-body">${text}</div>
+      <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`,
+    'modal-sm',
+  )

@@ -1,0 +1,183 @@
+/** Puts a backup in the place of the live database, once it has been checked and its user has agreed. */
+import type { ValidBackup } from '../../../../src/backup/contents.ts'
+import type { RestoreResult } from '../../../../src/backup/restore.ts'
+import {
+  type ActEvent,
+  type Answer,
+  act,
+  bidi,
+  bridge,
+  type Html,
+  html,
+  icon,
+  latest,
+  notice,
+  showToast,
+} from '../../../kit/index.ts'
+import { handleLanLiveEvent } from '../../../shell/liveEvents.ts'
+import { leaveAtOnce } from '../../../shell/typedInput.ts'
+import { runBusy, show, withProgress } from './longWork.ts'
+import { pathText } from './paths.ts'
+import { isMeant } from './question.ts'
+import { knownPath } from './status.ts'
+import { storageClient } from './storageClient.ts'
+import { switchUnifiedDatabaseTab } from './tabs.ts'
+
+/** The file to restore, and what its check has found. */
+let _currentSelectedRestorePath: string | null = null
+let _currentRestoreValidation: ValidBackup | null = null
+
+const byId = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind | null
+const restoreButton = () => byId<HTMLButtonElement>('btnRestoreBackup')
+
+/** A screen that is drawn anew begins anew. */
+export function restorePane(): Html {
+  _currentSelectedRestorePath = null
+  _currentRestoreValidation = null
+  return html`<section class="card">
+    <header class="card-header"><h3 class="card-title">استعادة البيانات من نسخة احتياطية</h3></header>
+    <div class="card-body long-work">
+      <p>تعود بيانات جميع الشركات على هذا الخادم إلى ما كانت عليه وقت النسخة، ويسجّل كل مستخدم الدخول من جديد.
+        ${!bridge()?.chooseBackupOpenPath && 'يقرأ الخادم الملف من مجلد النسخ الاحتياطية على جهازه.'}</p>
+      <div class="chosen-file">
+        <button type="button" class="btn" ${act('click', handleSelectRestoreFile)}>${icon('folder')}اختيار ملف النسخة</button>
+        <div id="restoreFilePathDisplay" data-empty>لم يتم اختيار ملف بعد</div>
+        <input type="file" id="restoreFileWebInput" accept=".qvlt,.db,.bak" hidden ${act('change', handleWebFileSelected)}>
+      </div>
+      <div id="restoreValidationCard" role="status" hidden></div>
+      <button type="button" class="btn btn-danger" id="btnRestoreBackup" disabled ${act('click', confirmAndExecuteRestore)}
+        >${icon('import')}استعادة البيانات الآن</button>
+      <div id="restoreResultContainer" role="status" hidden></div>
+    </div>
+  </section>`
+}
+
+export async function handleSelectRestoreFile(): Promise<void> {
+  const choose = bridge()?.chooseBackupOpenPath
+  if (!choose) {
+    byId('restoreFileWebInput')?.click()
+    return
+  }
+  try {
+    const { filePath, canceled } = await choose()
+    if (filePath && !canceled) await choosePath(filePath)
+  } catch (error) {
+    showToast(`خطأ أثناء اختيار الملف: ${(error as Error).message}`, 'error')
+  }
+}
+
+export async function handleWebFileSelected({ target }: Pick<ActEvent<'change'>, 'target'>): Promise<void> {
+  const input = target as HTMLInputElement
+  const name = input.files?.[0]?.name
+  // The same file may be chosen again after it has been replaced.
+  input.value = ''
+  if (name) await choosePath(knownPath(name))
+}
+
+export async function restoreSpecificBackup(filePath: string): Promise<void> {
+  switchUnifiedDatabaseTab('restore')
+  await choosePath(filePath)
+}
+
+async function choosePath(filePath: string): Promise<void> {
+  const display = byId('restoreFilePathDisplay')
+  if (!display) return
+  _currentSelectedRestorePath = filePath
+  show(display, pathText(filePath))
+  delete display.dataset.empty
+  await validateSelectedRestoreFile(filePath)
+}
+
+/** Only what is known of the file that is chosen now opens the way to the restore. */
+export async function validateSelectedRestoreFile(filePath: string): Promise<void> {
+  const card = byId('restoreValidationCard')
+  if (!card) return
+  const isLatest = latest(card)
+  _currentRestoreValidation = null
+  allowRestore()
+  const text = 'جاري فحص بنية النسخة الاحتياطية والتحقق من سلامة البيانات...'
+  const answer = await withProgress(card, text, () => storageClient.validate(filePath))
+  if (!isLatest() || filePath !== _currentSelectedRestorePath) return
+  if (answer.ok) _currentRestoreValidation = answer.data
+  show(card, validationCard(answer))
+  allowRestore()
+}
+
+function allowRestore(): void {
+  const button = restoreButton()
+  // While a restore is under way, its button is not ours.
+  if (button && !button.ariaBusy) button.disabled = !_currentRestoreValidation
+}
+
+function validationCard(answer: Answer<ValidBackup>): Html {
+  if (!answer.ok) {
+    const isRead = answer.status === 400
+    const title = isRead ? 'النسخة الاحتياطية غير صالحة للاستعادة:' : 'تعذر التحقق من النسخة الاحتياطية:'
+    const reason = answer.message || 'الملف تالف أو غير متوافق.'
+    return notice('danger', 'warning', html`<strong>${title}</strong><p>${bidi(reason)}</p>`)
+  }
+  const { companyName, accountsCount = 0, journalsCount = 0, invoicesCount = 0 } = answer.data
+  return notice(
+    'success',
+    'check',
+    html`<strong>النسخة الاحتياطية صالحة وجاهزة للاستعادة</strong>
+      <p>المنشأة: ${companyName || 'شركة غير محددة'}</p>
+      <p>${bidi(`الحسابات المحاسبية: ${accountsCount} حساب | القيود: ${journalsCount} | الفواتير: ${invoicesCount}`)}</p>
+      <p>تم فحص تكامل الجداول (PRAGMA integrity_check) بنجاح تام.</p>`,
+  )
+}
+
+export async function confirmAndExecuteRestore(): Promise<void> {
+  const [button, box, filePath] = [
+    restoreButton(),
+    byId('restoreResultContainer'),
+    _currentSelectedRestorePath,
+  ]
+  if (!_currentRestoreValidation || !filePath || !button || !box) {
+    showToast('يرجى اختيار ملف نسخة احتياطية صالح أولاً.', 'warning')
+    return
+  }
+  const companyName = _currentRestoreValidation.companyName || 'الشركة المسجلة'
+  if (!(await isMeant(restoreQuestion(filePath, companyName)))) return
+  const restored = await runBusy({
+    button,
+    busyLabel: 'جاري أخذ نسخة احترازية وتطبيق الاستعادة...',
+    box,
+    work: () => storageClient.restore(filePath),
+    done: {
+      toast: 'تمت استعادة البيانات بنجاح والتحقق من سلامة كافة القيود والحسابات!',
+      text: (result) => resultText({ ...result, companyName: result.companyName || companyName }),
+    },
+    failed: {
+      title: 'فشلت استعادة البيانات:',
+      reason: 'فشلت عملية الاستعادة.',
+      comfort: 'تم الحفاظ على قاعدة البيانات السابقة دون أي تلف.',
+    },
+  })
+  // The stream that tells all pages of it may be broken here, and this page must not go on with what is gone.
+  if (restored) handleLanLiveEvent({ type: 'RECORD_MUTATED', module: 'system', action: 'DATABASE_RESTORED' })
+  allowRestore()
+}
+
+const restoreQuestion = (filePath: string, companyName: string) => ({
+  title: 'تحذير أمان هام:',
+  sign: 'warning' as const,
+  text: 'أنت على وشك استعادة قاعدة البيانات من النسخة الاحتياطية:',
+  more: html`<p>${pathText(`"${filePath}"`)}</p>
+    <p>هذا الإجراء سيقوم باستبدال قاعدة البيانات الحالية ببيانات المنشأة (<bdi>${companyName}</bdi>).</p>
+    ${notice('info', 'shield', html`حماية تلقائية: سيقوم النظام تلقائياً بإنشاء نسخة احتياطية احترازية كاملة من قاعدة البيانات الحالية قبل البدء للرجوع إليها فوراً في حال حدوث أي خطأ.`)}
+    <p><strong>هل أنت متأكد من رغبتك في المتابعة وتطبيق الاستعادة الآن؟</strong></p>`,
+  label: 'متابعة وتطبيق الاستعادة',
+})
+
+const resultText = ({ companyName, accountsCount = 0, safetyBackupPath }: RestoreResult): Html => html`
+  <strong>تمت استعادة قاعدة البيانات بنجاح تام!</strong>
+  <p>المنشأة المستعادة: ${companyName}</p>
+  <p>الحسابات المحاسبية: <bdi>${accountsCount}</bdi> حساب نشط</p>
+  <p>تم حفظ نسخة أمان احترازية تلقائياً في: ${safetyBackupPath ? pathText(safetyBackupPath) : 'مجلد النسخ الاحتياطية'}</p>
+  ${reloadButton('تحديث وتطبيق البيانات الآن')}`
+
+export const reloadButton = (label: string): Html =>
+  html`<button type="button" class="btn btn-primary" ${act('click', reload)}>${icon('refresh')}${label}</button>`
+
+const reload = () => leaveAtOnce(() => location.reload())

@@ -1,0 +1,113 @@
+/** Where the data lies, how it is, and which backups there are of it. */
+import type { BackupEntry, StorageDetails } from '../../../../src/db/storageReport.ts'
+import { formatMovementDateTime } from '../../../engines/index.ts'
+import { badge, figureCard } from '../../../frame/index.ts'
+import {
+  act,
+  bidi,
+  callOnClick,
+  failureCard,
+  type Html,
+  html,
+  icon,
+  latest,
+  render,
+  statusCard,
+} from '../../../kit/index.ts'
+import { copyButton, openButton, pathText } from './paths.ts'
+import { storageClient } from './storageClient.ts'
+
+let listed: readonly BackupEntry[] = []
+
+/** A browser tells only the name of a file that its user has chosen; the server may know where it is. */
+export const knownPath = (fileName: string): string =>
+  listed.find((backup) => backup.fileName === fileName)?.filePath ?? fileName
+
+export const LOADING = statusCard({
+  state: 'loading',
+  title: 'جاري فحص حالة قاعدة البيانات وقراءة القياسات التشغيلية...',
+})
+
+export async function loadStatus(): Promise<void> {
+  const pane = document.getElementById('db-pane-status')
+  if (!pane) return
+  const isLatest = latest(pane)
+  const answer = await storageClient.report()
+  if (!isLatest()) return
+  if (answer.ok) {
+    listed = answer.data.backup.backupsList
+    render(pane, statusView(answer.data))
+    return
+  }
+  // Whoever may not see it may not do anything else here either.
+  const place = answer.status === 403 ? pane.parentElement : pane
+  if (place) render(place, failureCard(answer, act('click', loadStatus)))
+}
+
+const statusView = ({
+  dataPath,
+  database,
+  diskSpace,
+  backup,
+  subdirectories,
+  lastMigration,
+}: StorageDetails): Html =>
+  html`<div class="screen-part">
+    <div class="figures">
+      ${figureCard('قاعدة البيانات', database.sizeFormatted, soundness(database.integrityStatus))}
+      ${figureCard('آخر نسخة احتياطية', backup.lastBackup ? formatMovementDateTime(backup.lastBackup.createdAt).slice(0, 16) : 'لا توجد', bidi(`${backup.totalBackups} نسخة متوفرة`))}
+      ${diskSpace && figureCard('المساحة الحرة على القرص', `${diskSpace.freeGB} GB`, bidi(`من إجمالي ${diskSpace.totalGB} جيجابايت`))}
+    </div>
+    <section class="card">
+      <header class="card-header"><h3 class="card-title">موقع البيانات على جهاز الخادم</h3></header>
+      <dl class="places">
+        ${place('مجلد البيانات', dataPath, openButton(dataPath))}
+        ${place('ملف قاعدة البيانات', database.path)}
+        ${lastMigration && html`<div><dt>آخر عملية نقل</dt><dd>${pathText(lastMigration.fromPath)}</dd><dd><bdi>${formatMovementDateTime(lastMigration.migratedAt)}</bdi></dd></div>`}
+      </dl>
+      <ul class="folders">${Object.entries(subdirectories).map(
+        ([name, { exists, filesCount }]) =>
+          html`<li>${icon('folder')}<b>${FOLDERS[name] ?? name}</b> ${exists ? bidi(`${filesCount} ملف`) : 'غير موجود'}</li>`,
+      )}</ul>
+    </section>
+    <section class="card">
+      <header class="card-header"><h3 class="card-title">النسخ الاحتياطية المتوفرة</h3></header>
+      ${backup.backupsList.length > 0 ? backupTable(backup.backupsList) : NO_BACKUPS}
+    </section>
+  </div>`
+
+/** What the folders below the data folder are for. */
+export const FOLDERS: Readonly<Record<string, string>> = {
+  database: 'قاعدة البيانات',
+  backups: 'النسخ الاحتياطية',
+  attachments: 'مرفقات الفواتير',
+  documents: 'التقارير المصدرة',
+  logs: 'سجلات الأمان',
+}
+
+const soundness = (integrity: string): Html =>
+  integrity === 'ok'
+    ? badge('سليمة ومتصلة', 'success')
+    : html`${badge('تحتاج إلى فحص', 'danger')} <bdi>${integrity}</bdi>`
+
+const place = (label: string, path: string, more?: Html): Html =>
+  html`<div><dt>${label}</dt><dd>${pathText(path)}</dd><dd class="toolbar">${copyButton(path)}${more}</dd></div>`
+
+const NO_BACKUPS = statusCard({
+  state: 'empty',
+  title: 'لا توجد نسخة احتياطية بعد',
+  text: 'أنشئ أول نسخة من تبويب النسخ الاحتياطي، واحفظها على قرص آخر.',
+})
+
+const backupTable = (
+  backups: readonly BackupEntry[],
+): Html => html`<div class="table-wrap"><table class="table">
+  <thead><tr><th>الملف</th><th>التاريخ</th><th>الحجم</th><th></th></tr></thead>
+  <tbody>${backups.map(
+    ({ fileName, filePath, createdAt, sizeFormatted }) => html`<tr>
+      <td>${pathText(fileName)}</td>
+      <td class="num">${formatMovementDateTime(createdAt)}</td>
+      <td class="num">${sizeFormatted}</td>
+      <td class="table-actions"><button type="button" class="btn btn-sm" ${callOnClick('restoreSpecificBackup', filePath)}>${icon('undo')}استعادة</button></td>
+    </tr>`,
+  )}</tbody></table></div>`

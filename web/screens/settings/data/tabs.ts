@@ -1,0 +1,41 @@
+/** The tabs of the screen. All of them stay on the page, so that what one says is there when its user comes back. */
+import { act, type Html, html } from '../../../kit/index.ts'
+import { replaceFragment } from '../../../shell/router.ts'
+import { loadStatus } from './status.ts'
+
+const TABS = {
+  status: 'حالة قاعدة البيانات',
+  backup: 'إنشاء نسخة احتياطية',
+  restore: 'استعادة نسخة احتياطية',
+  migration: 'نقل موقع البيانات',
+}
+
+export type DatabaseTab = keyof typeof TABS
+
+const names = Object.keys(TABS) as DatabaseTab[]
+
+export const isTab = (name: string): name is DatabaseTab => Object.hasOwn(TABS, name)
+
+export const tabbedView = (
+  panes: Record<DatabaseTab, Html>,
+): Html => html`<div class="screen" id="database-tabs" data-tab="">
+  <div class="tabs" role="tablist">${names.map(
+    (name) =>
+      html`<button type="button" class="tab" role="tab" id="tab-btn-${name}" aria-controls="db-pane-${name}" ${act('click', switchUnifiedDatabaseTab, name)}>${TABS[name]}</button>`,
+  )}</div>
+  ${names.map((name) => html`<div id="db-pane-${name}" role="tabpanel" aria-labelledby="tab-btn-${name}" hidden>${panes[name]}</div>`)}
+</div>`
+
+/** The address follows without a step in the history: going back would draw the screen anew, and lose a result. */
+export function switchUnifiedDatabaseTab(tab: DatabaseTab): void {
+  const view = document.getElementById('database-tabs')
+  if (!view) return
+  view.dataset.tab = tab
+  for (const name of names) {
+    const [button, pane] = [`tab-btn-${name}`, `db-pane-${name}`].map((id) => document.getElementById(id))
+    if (button) button.ariaSelected = String(name === tab)
+    if (pane) pane.hidden = name !== tab
+  }
+  replaceFragment(`settings/database/${tab}`)
+  if (tab === 'status') void loadStatus()
+}
