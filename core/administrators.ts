@@ -42,3 +42,12 @@ export const passwordClasses = (text: string) => ({
   digit: /\p{Nd}/u.test(text),
   other: /[^\p{L}\p{Nd}\s]/u.test(text),
 })
+
+/** A catalogue of the keys of the back office, as far as its keys are counted. */
+interface Catalogue {
+  categories: readonly { permissions?: readonly { is_restricted?: boolean }[] }[]
+}
+
+/** How many keys of the catalogue others than the primary administrator can hold. */
+export const operationalCount = ({ categories }: Catalogue): number =>
+  categories.flatMap(({ permissions = [] }) => permissions).filter((entry) => !entry.is_restricted).length

@@ -3,9 +3,12 @@
  * refusal that a user can read, tell nothing of a company that the caller is not of, and change nothing there.
  */
 import assert from 'node:assert/strict'
-import { describe, it } from 'node:test'
+import { before, describe, it } from 'node:test'
 import { api } from '../src/api.ts'
-import { ADMIN, OTHER_COMPANY, PLATFORM_ADMIN, signIn, startServer } from './harness.ts'
+import { ADMIN_KEYS } from '../src/backoffice/keys.ts'
+import { platformInquiriesDb } from '../src/db/central.ts'
+import { insertRow } from '../src/db/rows.ts'
+import { ADMIN, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN, signIn, startServer } from './harness.ts'
 import {
   crossings,
   fillTables,
@@ -51,12 +54,40 @@ const STRANGE_FACTS = [`"company_id":"${OTHER_COMPANY}"`, 'مؤسسة الدلت
 
 const server = await startServer()
 
-async function send(token: string, method: string, path: string, body?: string): Promise<void> {
+interface Caller {
+  userId: string
+  /** Whether the other company is his business too. */
+  seesAll?: true
+}
+
+const DELEGATE = 'user_delegate'
+
+/** The back office is tried by somebody who may do everything there, but for one company only, and by his superior. */
+const callersOf = (prefix: string): Caller[] =>
+  prefix === '/api/superadmin/'
+    ? [{ userId: DELEGATE }, { userId: PLATFORM_ADMIN, seesAll: true }]
+    : [{ userId: ADMIN }]
+
+before(() => {
+  const person = { name: 'ندى', username: 'nada', email: 'nada@platform.example', status: 'ACTIVE' }
+  insertRow('users', { id: DELEGATE, ...person, is_super_admin: 1, company_access_scope: 'SELECTED' })
+  insertRow('admin_company_assignments', { admin_id: DELEGATE, company_id: COMPANY })
+  for (const permission_key of ADMIN_KEYS)
+    insertRow('admin_permissions', { admin_id: DELEGATE, permission_key })
+  // Another route deletes the other company. Only by this copy does the log know then whose act that was.
+  const act = { action: 'UPDATE', module: 'SUPER_ADMIN', entity_type: 'Platform' }
+  const id = `${OTHER_COMPANY}_superadmin_audit_logs`
+  insertRow('central_audit_logs', { id, company_id: OTHER_COMPANY, ...act }, platformInquiriesDb)
+})
+
+type SignedIn = Pick<Caller, 'seesAll'> & { token: string }
+
+async function send(caller: SignedIn, method: string, path: string, body?: string): Promise<void> {
   const what = `${method} ${path.slice(0, 80)} ${body?.slice(0, 80) ?? ''}`
   const response = await fetch(server.url + path, {
     method,
     body,
-    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    headers: { Authorization: `Bearer ${caller.token}`, 'Content-Type': 'application/json' },
   })
   // A backup that fails is told of in words of its own, which a defect does not have.
   const mayFail = path.startsWith('/api/storage/backup')
@@ -66,7 +97,8 @@ async function send(token: string, method: string, path: string, body?: string):
     return
   }
   const text = await response.text()
-  for (const fact of STRANGE_FACTS) assert.ok(!text.includes(fact), `${what} tells of another company`)
+  for (const fact of caller.seesAll ? [] : STRANGE_FACTS)
+    assert.ok(!text.includes(fact), `${what} tells of another company`)
   const { success, error, message = error, code } = JSON.parse(text)
   assert.equal(typeof success, 'boolean', what)
   assert.notEqual(code, 'INTERNAL_ERROR', what)
@@ -75,7 +107,7 @@ async function send(token: string, method: string, path: string, body?: string):
   assert.doesNotMatch(message, DATABASE_WORDING, what)
 }
 
-async function tryEverything(token: string, method: string, prefix: string, path: string): Promise<void> {
+async function tryEverything(caller: SignedIn, method: string, prefix: string, path: string): Promise<void> {
   const own = prefix + ownPath(path)
   const others = path.includes(':') ? [...NO_IDS, ...strangeIds].map((id) => prefix + pathWith(path, id)) : []
 
@@ -84,27 +116,28 @@ async function tryEverything(token: string, method: string, prefix: string, path
     const targets = [own, ...others, ...queries.map((query) => own + query)]
     // What only reads needs no order.
     for (let first = 0; first < targets.length; first += 16)
-      await Promise.all(targets.slice(first, first + 16).map((target) => send(token, method, target)))
+      await Promise.all(targets.slice(first, first + 16).map((target) => send(caller, method, target)))
     return
   }
-  for (const body of [...NONSENSE, ...STRANGE]) await send(token, method, own, body)
-  for (const target of others) await send(token, method, target, STRANGE[0])
+  for (const body of [...NONSENSE, ...STRANGE]) await send(caller, method, own, body)
+  for (const target of others) await send(caller, method, target, STRANGE[0])
 }
 
 describe('malformed requests', () => {
   for (const { prefix, rows } of api) {
-    const userId = prefix === '/api/superadmin/' ? PLATFORM_ADMIN : ADMIN
     for (const { methods, paths } of rows) {
-      it(`are refused by ${methods.join(', ')} ${prefix}${paths.join(', ')}`, async () => {
-        const token = signIn(userId)
-        // What another route has deleted is there again.
-        fillTables()
-        const before = strangeRows()
-        for (const method of methods)
-          for (const path of paths) await tryEverything(token, method, prefix, path)
-        assert.deepEqual(strangeRows(), before)
-        assert.deepEqual(crossings(), [])
-      })
+      for (const { userId, seesAll } of callersOf(prefix)) {
+        it(`are refused by ${methods.join(', ')} ${prefix}${paths.join(', ')} to ${userId}`, async () => {
+          const caller = { token: signIn(userId), seesAll }
+          // What another route has deleted is there again.
+          fillTables()
+          const before = strangeRows()
+          for (const method of methods)
+            for (const path of paths) await tryEverything(caller, method, prefix, path)
+          if (!seesAll) assert.deepEqual(strangeRows(), before)
+          assert.deepEqual(crossings(), [])
+        })
+      }
     }
   }
 })

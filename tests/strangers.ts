@@ -73,6 +73,7 @@ function fillTable(table: string, companyId: string): void {
     const reference = references.find((known) => known.child === table && known.column === column)
     if (column === 'id') return [column, filledId(table, companyId)]
     if (column === 'company_id') return [column, companyId]
+    if (column === 'action') return [column, 'UPDATE']
     if (column === 'permission_id') return [column, 'accounting.journal.view']
     if (reference && reference.parent !== table)
       return [column, rowsOf(reference.parent, companyId)[0]?.id ?? filledId(reference.parent, companyId)]
@@ -104,9 +105,19 @@ export const strangeReferences = [...new Set(references.map(({ parent }) => pare
   ),
 )
 
-/** All rows, by table. */
+/** All rows, by table. That a company has been deleted is forgotten as soon as the back office finds it there. */
 export function strangeRows(): Record<string, string> {
-  return Object.fromEntries(companyTables.map((table) => [table, JSON.stringify(rowsOf(table))]))
+  const lasting = companyTables.filter((table) => !table.endsWith('_tombstones'))
+  return Object.fromEntries(lasting.map((table) => [table, JSON.stringify(rowsOf(table))]))
+}
+
+/** The tables with a row that names something, and those rows. */
+export function rowsNaming(name: string): Record<string, unknown[]> {
+  const found = tables.map((table) => {
+    const rows = db.all(`SELECT * FROM "${table}"`).filter((row) => JSON.stringify(row).includes(name))
+    return [table, rows] as const
+  })
+  return Object.fromEntries(found.filter(([, rows]) => rows.length > 0))
 }
 
 /** Where a row of the caller's company has come to name one of the other. */
@@ -135,6 +146,7 @@ export const pathWith = (path: string, id: string): string =>
 /** The same with something that `journal-entries/:id` can mean in the caller's company, so that bodies are read. */
 export function ownPath(path: string): string {
   const table = path.split('/')[0]?.replaceAll('-', '_') ?? ''
+  if (table === 'companies') return pathWith(path, COMPANY)
   const row = companyTables.includes(table)
     ? db.get<{ id: string }>(`SELECT id FROM "${table}" WHERE company_id = ? AND id <> ?`, COMPANY, ADMIN)
     : undefined

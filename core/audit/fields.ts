@@ -606,9 +606,10 @@ export const FIELD_MAP: Dictionary = dictionary({
   assigned_company_ids: 'المنشآت المسندة',
   assigned_companies_count: 'عدد المنشآت المسندة',
   target_user_id: 'حساب المستخدم المستهدف',
-  target_user_name: 'المستخدم المستهدف',
-  target_username: 'اسم دخول المستخدم المستهدف',
+  target_username: 'المستخدم المستهدف',
   target_user_email: 'بريد المستخدم المستهدف',
+  target_admin_username: 'اسم دخول المسؤول المستهدف',
+  target_admin_email: 'بريد المسؤول المستهدف',
 
   // Company and settings
   'company_id company': 'المنشأة',

@@ -39,3 +39,7 @@ export function inPlatformFile<T>(work: (file: Db) => T | undefined): T | undefi
     return undefined
   }
 }
+
+/** What the company file knows, or else the platform file. */
+export const inEitherFile = <T>(look: (file: Db) => T | undefined): T | undefined =>
+  look(db) ?? inPlatformFile(look)

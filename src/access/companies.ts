@@ -1,12 +1,10 @@
-import { type Db, db } from '../db/connections.ts'
-import { hasTable } from '../db/schema.ts'
+import { db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
-import { inPlatformFile } from './accounts.ts'
+import { inEitherFile } from './accounts.ts'
+import { deletedCompany, hasDeletionRecord, isDeleted } from './deletedCompanies.ts'
 import { CLOSED_COMPANY } from './sessions.ts'
 import { REGISTERED_COMPANY } from './signIn.ts'
 import type { Company } from './types.ts'
-
-const inEitherFile = <T>(look: (file: Db) => T | undefined): T | undefined => look(db) ?? inPlatformFile(look)
 
 /**
  * The company with a mail address or a slug, wherever it is known, if people may work there. Of two with one name it
@@ -50,19 +48,6 @@ export function assertCompanyOpen({ id, status }: Pick<Company, 'id' | 'status'>
   }
 }
 
-/** Whether a company has been deleted for good. The record of that outlives all its data. */
-export function isDeleted(companyId: string): boolean {
-  return hasDeletionRecord('company_id = ?', companyId)
-}
-
-/** The first setup opens files of earlier versions, which have no such records. */
-function hasDeletionRecord(condition: string, ...params: string[]): boolean {
-  const table = 'company_deletion_tombstones'
-  const look = (file: Db) =>
-    hasTable(file, table) ? file.get(`SELECT 1 FROM ${table} WHERE ${condition}`, ...params) : undefined
-  return inEitherFile(look) !== undefined
-}
-
 function noCompanyNamed(name: string): Refusal {
   if (hasDeletionRecord('company_email = ? COLLATE NOCASE OR company_slug = ?', name, name))
     return deletedCompany()
@@ -74,9 +59,3 @@ function noCompanyNamed(name: string): Refusal {
     code: 'NO_COMPANY_REGISTERED',
   })
 }
-
-const deletedCompany = (): Refusal =>
-  new Refusal(
-    'تم حذف هذه المنشأة وجميع بياناتها نهائياً من قبل الإدارة المركزية ولا يمكن تسجيل الدخول إليها.',
-    { code: 'COMPANY_DELETED' },
-  )

@@ -4,7 +4,7 @@ import { type Db, db, hasOwnPlatformFile } from '../db/connections.ts'
 import { insertIfMissing } from '../db/schema.ts'
 import { insertion, type Row } from '../db/sql.ts'
 import { inPlatformFile } from './accounts.ts'
-import { isDeleted } from './companies.ts'
+import { isDeleted } from './deletedCompanies.ts'
 import type { Company } from './types.ts'
 
 /** What a copy says where the company itself says nothing. */

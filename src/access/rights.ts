@@ -1,8 +1,7 @@
+import { isPrimary } from '../../core/administrators.ts'
 import { isCompanyAdmin } from '../../core/permissions.ts'
 import type { Db } from '../db/connections.ts'
 import type { Role, SessionUser } from './types.ts'
-
-const PRIMARY_ADMIN = 'user_superadmin'
 
 /** The keys that administrators see and sessions carry: all but those of pay and advances. */
 export const VISIBLE_KEYS = `SELECT id FROM permissions
@@ -32,7 +31,7 @@ export function permissionsOf(file: Db, user: SessionUser, roles: Role[], known 
 
 /** What one of the platform's administrators may do in the back office, and for which companies. */
 export function backOfficeRights(file: Db, user: SessionUser): Partial<SessionUser> {
-  if (user.is_primary_super_admin || user.id === PRIMARY_ADMIN) {
+  if (isPrimary(user)) {
     return {
       is_primary_super_admin: 1,
       admin_permissions: ['*'],

@@ -1,4 +1,4 @@
-import { type Db, db, onBothFiles } from '../db/connections.ts'
+import { centralDb, type Db, db, onBothFiles } from '../db/connections.ts'
 import { endStreams } from '../http/events.ts'
 import { type Account, findAccount } from './accounts.ts'
 import { generateId, generateToken } from './passwords.ts'
@@ -14,25 +14,27 @@ export const ACCOUNT_DISABLED = 'تم تعطيل هذا الحساب من قبل
 /** States of a company in which nobody but the platform's administrators can work there. */
 export const CLOSED_COMPANY = ['SUSPENDED', 'DISABLED', 'ARCHIVED']
 
-export interface NewSession {
+/** How long a session lives: 30 days for whoever asked to be remembered, and in the back office as it is set there. */
+type Lifetime = { days: 1 | 30; minutes?: never } | { minutes: number; days?: never }
+
+export type NewSession = Lifetime & {
   id?: string
   user: Pick<SessionUser, 'id' | 'company_id'>
-  /** How long it lives: 30 days for whoever asked to be remembered. */
-  days: 1 | 30
   ipAddress?: string | null
   userAgent?: string | null
 }
 
 /** Opens a session in the file that decides on its user. The token is the whole credential. */
-export function openSession({ id = generateId(), user, days, ipAddress, userAgent }: NewSession): {
+export function openSession({ id = generateId(), user, ipAddress, userAgent, ...lifetime }: NewSession): {
   token: string
   expiresAt: string
 } {
   const token = generateToken()
-  const expiresAt = new Date(Date.now() + days * 86_400_000).toISOString()
+  const minutes = lifetime.minutes ?? lifetime.days * 1440
+  const expiresAt = new Date(Date.now() + minutes * 60_000).toISOString()
   fileOfUser(user.id).run(
-    `INSERT INTO sessions (id, user_id, company_id, token, ip_address, user_agent, expires_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    `INSERT INTO sessions (id, user_id, company_id, token, ip_address, user_agent, expires_at, last_active_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, datetime('now'))`,
     id,
     user.id,
     user.company_id,
@@ -60,7 +62,7 @@ export function endSessions({ token, userId, companyId, ...kept }: SessionOwner)
     )
   if (token) end('token', token, findSession(token)?.file)
   else if (userId) end('user_id', userId, fileOfUser(userId))
-  else if (companyId) end('company_id', companyId)
+  else if (companyId) end('company_id', companyId, centralDb)
   endStreams()
 }
 
@@ -162,17 +164,20 @@ function endIfIdle(file: Db, userId: string, token: string): boolean {
 
 /** After how many minutes without a request a platform administrator is signed out. */
 function idleLimit(file: Db, userId: string): number {
-  const setting = (key: string) =>
-    file.get<{ setting_value: string | null }>(
-      `SELECT setting_value FROM superadmin_settings
-       WHERE setting_key = ? AND user_id IN (?, 'user_superadmin') ORDER BY user_id = ? DESC LIMIT 1`,
-      key,
-      userId,
-      userId,
-    )?.setting_value
-  if (setting('inactivity_logout_enabled') !== '1') return Infinity
-  const minutes = Number.parseInt(setting('inactivity_timeout_minutes') || '30', 10)
+  if (backOfficeSetting(file, userId, 'inactivity_logout_enabled') !== '1') return Infinity
+  const minutes = Number.parseInt(backOfficeSetting(file, userId, 'inactivity_timeout_minutes') || '30', 10)
   return minutes > 0 ? minutes : Infinity
+}
+
+/** What holds for one of the platform's administrators: his own setting, else that of the primary one. */
+export function backOfficeSetting(file: Db, userId: string, key: string): string | null | undefined {
+  return file.get<{ setting_value: string | null }>(
+    `SELECT setting_value FROM superadmin_settings
+     WHERE setting_key = ? AND user_id IN (?, 'user_superadmin') ORDER BY user_id = ? DESC LIMIT 1`,
+    key,
+    userId,
+    userId,
+  )?.setting_value
 }
 
 /** The Set-Cookie text that hands a token to the browser; with an empty token and no age left it takes it back. */

@@ -3,6 +3,7 @@ import { logAudit } from '../audit/recorder.ts'
 import { type Db, db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Account, findAccount, inPlatformFile } from './accounts.ts'
+import { deletedCompany, isDeleted } from './deletedCompanies.ts'
 import { assertNotGuessing, noteWrongPassword } from './guessing.ts'
 import { afterFailure, type FailureCount, minutesLeft } from './lockout.ts'
 import { verifyPassword, withKeys } from './passwords.ts'
@@ -159,12 +160,16 @@ function isOpen({ file, row: { status, company_id } }: Account<UserRow>): boolea
   return status === 'ACTIVE' && (!company_id || file.get(sql, company_id) !== undefined)
 }
 
-/** Counts a wrong password against an account, which is locked when there have been too many. */
-export function countFailure({
-  file,
-  row,
-}: Account<Pick<UserRow, 'id' | 'failed_login_attempts'>>): FailureCount {
-  const failure = afterFailure(row.failed_login_attempts, Date.now())
+/**
+ * Counts a wrong password against an account, which is locked when there have been too many, also where others of the
+ * same caller's were tried on other accounts.
+ */
+export function countFailure(
+  { file, row }: Account<Pick<UserRow, 'id' | 'failed_login_attempts'>>,
+  othersOfCaller = 0,
+): FailureCount {
+  const now = Date.now()
+  const failure = { ...afterFailure(othersOfCaller, now), ...afterFailure(row.failed_login_attempts, now) }
   file.run(
     `UPDATE users SET failed_login_attempts = ?, locked_until = COALESCE(?, locked_until),
        updated_at = datetime('now')
@@ -178,6 +183,7 @@ export function countFailure({
 
 function assertCompanyOpen({ file, row: { company_id } }: Account<UserRow>): void {
   if (!company_id) return
+  if (isDeleted(company_id)) throw deletedCompany()
   const company = file.get<{ status: string }>('SELECT status FROM companies WHERE id = ?', company_id)
   if (!company) throw new Refusal('Associated company not found.')
   if (company.status === 'SUSPENDED')

@@ -28,10 +28,9 @@ export function logSuperAdminAudit(entry: SuperAdminAuditEntry): string | null {
     return null
   }
   try {
-    const hasFailed = /FAIL|BLOCKED|REJECT/.test(facts.action) || entry.status === 'FAILED'
     const row: LogRow = {
       ...rowOf(`saud_${randomUUID()}`, facts, centralDb),
-      status: hasFailed ? 'FAILED' : 'SUCCESS',
+      status: hasFailed({ action: facts.action, status: entry.status }) ? 'FAILED' : 'SUCCESS',
       details: asText(entry.details),
     }
     onBothFiles((file) => writeRow(file, 'superadmin_audit_logs', row), centralDb)
@@ -42,6 +41,10 @@ export function logSuperAdminAudit(entry: SuperAdminAuditEntry): string | null {
     return null
   }
 }
+
+/** Whether an act did not succeed, by its code or by what was said of it. */
+export const hasFailed = ({ action, status }: { action: string; status?: string | null }): boolean =>
+  /FAIL|BLOCKED|REJECT/.test(action) || status === 'FAILED'
 
 /** The central file keeps no names of records. */
 function replicate({ entity_name, business_code, ...row }: LogRow): void {

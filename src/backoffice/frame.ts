@@ -1,7 +1,11 @@
 import { canAccessCompany, hasPermission, isPrimary } from '../../core/administrators.ts'
+import { wholeNumber } from '../../core/numbers.ts'
+import { logSuperAdminAudit } from '../audit/backOffice.ts'
+import type { AuditRecord } from '../audit/rows.ts'
 import { inList, type SqlClause } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { type EndpointOptions, endpoint } from '../http/endpoint.ts'
+import { NO_CACHE } from '../http/files.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Row, row } from '../http/routes.ts'
 import type { AdminKey } from './keys.ts'
@@ -34,12 +38,17 @@ export function officeRow<T>(
     const { user } = ctx
     if (primaryOnly && !isPrimary(user)) throw forbidden(denied, deniedCode)
     const required = typeof keys === 'function' ? keys(ctx) : keys
-    if (required && !required.some((key) => hasPermission(user, key))) throw forbidden(denied, deniedCode)
+    if (required) assertHolds(ctx, required, denied, deniedCode)
     check?.(ctx)
     if (company) assertReached(ctx, company.of(ctx), company.denied, company.deniedCode)
     return run(ctx)
   }
   return row(methods, paths, [], endpoint(serve, options as EndpointOptions<T> & { missing: string }))
+}
+
+/** Refuses an administrator who has been granted none of the keys. */
+export function assertHolds({ user }: Ctx, keys: readonly AdminKey[], denied: string, code?: string): void {
+  if (!keys.some((key) => hasPermission(user, key))) throw forbidden(denied, code)
 }
 
 /** Refuses an administrator whose companies this one is not among. */
@@ -52,6 +61,26 @@ export function assertReached(
   if (!canAccessCompany(user, companyId)) throw forbidden(denied, code)
 }
 
+/** Notes what an administrator of the platform has done. */
+export function auditOfOffice(
+  { user, ipAddress, clientTimezone }: Ctx,
+  act: Omit<AuditRecord, 'userId' | 'userName'> & { status?: string; details?: unknown },
+): string | null {
+  return logSuperAdminAudit({
+    userId: user.id,
+    userName: user.name || user.username,
+    ipAddress,
+    actorTimezone: clientTimezone,
+    ...act,
+  })
+}
+
+/** Nothing of the back office is kept by browsers. */
+export function forbidCaching({ res }: Ctx): true {
+  res.setHeaders(new Map(Object.entries(NO_CACHE)))
+  return true
+}
+
 export const forbidden = (message: string, code?: string): Refusal =>
   new Refusal(message, { status: 403, code })
 
@@ -61,3 +90,32 @@ export const inScope = (column: string, companies: readonly string[] | null): Sq
 
 /** Companies that are there and have not been deleted. The companies row is named c. */
 export const LIVE_COMPANY = "c.id IS NOT NULL AND COALESCE(c.status, '') <> 'DELETED'"
+
+/** One page of a list, as the address asks for it. */
+export interface Page {
+  page: number
+  limit: number
+}
+
+const MOST_ROWS = 500
+/** No list is longer, and the database counts no further. */
+const LAST_PAGE = 1e9
+
+/** The page that is asked for: the first, and as long as usual, where nothing sensible is said. */
+export const pageOf = ({ page, limit }: Ctx['query'], usual = 20, most = MOST_ROWS): Page => ({
+  page: Math.min(LAST_PAGE, Math.max(1, wholeNumber(page) || 1)),
+  limit: Math.min(most, Math.max(1, wholeNumber(limit) || usual)),
+})
+
+export const onPage = ({ page, limit }: Page): SqlClause => ({
+  sql: 'LIMIT ? OFFSET ?',
+  params: [limit, (page - 1) * limit],
+})
+
+/** What a list tells of its pages. */
+export const pagination = (total: number, { page, limit }: Page) => ({
+  total,
+  page,
+  limit,
+  totalPages: Math.ceil(total / limit),
+})

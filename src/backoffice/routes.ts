@@ -1,29 +1,31 @@
 import type { Ctx } from '../http/context.ts'
 import { sendNotFound } from '../http/envelope.ts'
-import { NO_CACHE } from '../http/files.ts'
 import { requireAuth, requireSuperAdmin } from '../http/guards.ts'
 import type { Row, Section } from '../http/routes.ts'
 import { auditRows } from './audit/routes.ts'
 import { companyRows } from './companies/routes.ts'
+import { forbidCaching } from './frame.ts'
 import { inquiryRows } from './inquiries/routes.ts'
 import { peopleRows } from './people/routes.ts'
-import { sessionRows } from './session/routes.ts'
+import { ownSessionRows, sessionRows } from './session/routes.ts'
 import { settingsRows } from './settings/routes.ts'
 
 const prefix = '/api/superadmin/'
 
-const rows: Row[] = [...companyRows, ...peopleRows, ...settingsRows, ...auditRows, ...inquiryRows]
+const rows: Row[] = [
+  ...ownSessionRows,
+  ...companyRows,
+  ...peopleRows,
+  ...settingsRows,
+  ...auditRows,
+  ...inquiryRows,
+]
 
 /** The console of the platform's administrators. What it shows concerns every company, so nothing of it is kept. */
 export const backOfficeSections: Section[] = [
   { prefix, rows: sessionRows },
   { prefix, rows, guards: [forbidCaching, requireAuth, requireSuperAdmin], missing: answerMissing },
 ]
-
-function forbidCaching({ res }: Ctx): true {
-  res.setHeaders(new Map(Object.entries(NO_CACHE)))
-  return true
-}
 
 function answerMissing({ method, path, res }: Ctx): void {
   console.warn(`[SuperAdminRouter] Unregistered endpoint requested: ${method} ${path}`)

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { VISIBLE_KEYS } from '../access/rights.ts'
-import { db } from '../db/connections.ts'
+import { type Db, db } from '../db/connections.ts'
 import type { Permission } from '../db/permissionCatalogue.ts'
 import { insertRow } from '../db/rows.ts'
 import type { SqlClause } from '../db/sql.ts'
@@ -64,8 +64,8 @@ export const OWN_GRANTS = `SELECT user_id, permission_id FROM user_permissions
  * Once no role of a user gives a right any more, its copy has to go too. What an administrator gave to the user himself
  * stays.
  */
-export function dropOutlivedCopies(users: SqlClause): void {
-  db.run(
+export function dropOutlivedCopies(users: SqlClause, file: Db = db): void {
+  file.run(
     `DELETE FROM user_permissions WHERE id GLOB 'up_*' AND user_id IN (${users.sql}) AND NOT ${GIVEN_BY_ROLE}`,
     ...users.params,
   )

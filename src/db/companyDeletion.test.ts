@@ -2,22 +2,11 @@ import assert from 'node:assert/strict'
 import { before, describe, it } from 'node:test'
 import { ADMIN, CLERK, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN } from '../../tests/company.ts'
 // Gives both companies a row in every table.
-import '../../tests/strangers.ts'
+import { rowsNaming } from '../../tests/strangers.ts'
 import { cleanDatabase } from './clean.ts'
 import { deleteCompanies } from './companyDeletion.ts'
 import { db } from './connections.ts'
 import { insertRow } from './rows.ts'
-
-const tables = db.all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table' ORDER BY name")
-
-/** The tables with a row that names something, and those rows. */
-function rowsNaming(name: string): Record<string, unknown[]> {
-  const found = tables.map(({ name: table }) => {
-    const rows = db.all(`SELECT * FROM "${table}"`).filter((row) => JSON.stringify(row).includes(name))
-    return [table, rows] as const
-  })
-  return Object.fromEntries(found.filter(([, rows]) => rows.length > 0))
-}
 
 /** What may still tell of a company that is gone. */
 const OUTLIVING = [
@@ -35,6 +24,7 @@ before(() => {
   ]) {
     insertRow('notification_reads', { notification_id: `${company}_notifications`, user_id: admin })
     insertRow('admin_company_assignments', { admin_id: PLATFORM_ADMIN, company_id: company })
+    insertRow('company_workstations', { company_id: company, device_fingerprint: 'shared' })
   }
 })
 

@@ -1,20 +1,20 @@
-import { db } from './connections.ts'
+import { type Db, db } from './connections.ts'
 import { insertIfMissing } from './schema.ts'
 import { givenValues, identifier, insertion, type Row } from './sql.ts'
 
-/** Inserts a row of the company file. What the table refuses is raised. */
-export function insertRow(table: string, row: Row): void {
+/** Inserts a row, into the company file unless another one is named. What the table refuses is raised. */
+export function insertRow(table: string, row: Row, file: Db = db): void {
   const { sql, params } = insertion(table, row)
-  db.run(sql, ...params)
+  file.run(sql, ...params)
 }
 
 /** Changes some values of a row and notes when, where the table keeps that. */
-export function updateRow(table: string, id: string, changes: Row): void {
-  const stamp = keepsTimeOfChange(table) ? ["updated_at = datetime('now')"] : []
+export function updateRow(table: string, id: string, changes: Row, file: Db = db): void {
+  const stamp = keepsTimeOfChange(file, table) ? ["updated_at = datetime('now')"] : []
   const given = givenValues(changes)
   if (given.length === 0) return
   const columns = given.map(([column]) => `${column} = ?`)
-  db.run(
+  file.run(
     `UPDATE ${identifier(table)} SET ${[...columns, ...stamp].join(', ')} WHERE id = ?`,
     ...given.map(([, value]) => value),
     id,
@@ -26,6 +26,6 @@ export function putRow(table: string, { id, ...values }: Row & { id: string }): 
   if (!insertIfMissing(db, table, { id, ...values })) updateRow(table, id, values)
 }
 
-function keepsTimeOfChange(table: string): boolean {
-  return db.get("SELECT 1 FROM pragma_table_info(?) WHERE name = 'updated_at'", table) !== undefined
+function keepsTimeOfChange(file: Db, table: string): boolean {
+  return file.get("SELECT 1 FROM pragma_table_info(?) WHERE name = 'updated_at'", table) !== undefined
 }

@@ -136,3 +136,17 @@ export async function sendFile(
     await handle.close()
   }
 }
+
+/**
+ * The header that gives a download its name. Headers cannot hold every character: a name with others travels in a form of
+ * its own, beside what is left of it.
+ */
+export function attachmentNamed(name: string): string {
+  const plain = name.replace(/[^ -~]|["\\]/g, '_')
+  if (plain === name) return `attachment; filename="${name}"`
+  const encoded = encodeURIComponent(name).replace(
+    /['()*]/g,
+    (character) => `%${character.charCodeAt(0).toString(16)}`,
+  )
+  return `attachment; filename="${plain}"; filename*=UTF-8''${encoded}`
+}

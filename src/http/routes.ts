@@ -46,6 +46,15 @@ export function row(
   }
 }
 
+/** The id in a path as its page has it: what an address cannot hold is encoded on the way. */
+export function decodedId({ params }: Ctx): string {
+  try {
+    return decodeURIComponent(params.id)
+  } catch {
+    return params.id
+  }
+}
+
 export interface Match {
   section: Section
   row?: Row

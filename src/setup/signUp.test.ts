@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
+import { separateFiles } from '../../tests/files.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { openCompanyNamed } from '../access/companies.ts'
 import { getSession } from '../access/sessions.ts'
 import type { SessionDetails } from '../access/types.ts'
 import { updateCompanyProfile } from '../company/profile.ts'
 import { settings } from '../company/settings.ts'
-import { db } from '../db/connections.ts'
+import { centralDb, db } from '../db/connections.ts'
 import { registerTenant } from './signUp.ts'
 
 const signUp = (given: object = {}) =>
@@ -95,5 +96,14 @@ describe('a sign-up', () => {
     db.exec("CREATE TRIGGER stop BEFORE INSERT ON notifications BEGIN SELECT RAISE(ABORT, 'full'); END")
     assert.throws(() => signUp(), /full/)
     assert.equal(companies(), before)
+    db.exec('DROP TRIGGER stop')
+  })
+
+  it('is known to the platform at once, also where that has a file of its own', () => {
+    separateFiles()
+    const { token, company } = signUp({ email: 'new@example.com' })
+    const known =
+      'SELECT company_id FROM sessions JOIN companies ON companies.id = company_id WHERE token = ?'
+    assert.deepEqual(centralDb.get(known, token), { company_id: company.id })
   })
 })

@@ -2,6 +2,7 @@ import { nowUtc } from '../../core/dates.ts'
 import { isMailAddress, normalizeLogin, textOf } from '../../core/text.ts'
 import { mapToIanaTimezone } from '../../core/timezones.ts'
 import { assertCompanyNameFree } from '../access/companies.ts'
+import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
 import { generateId } from '../access/passwords.ts'
 import { openSession } from '../access/sessions.ts'
 import { logAudit } from '../audit/recorder.ts'
@@ -44,6 +45,8 @@ export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
     ...caller,
   })
   const session = openSession({ user: { id: admin.id, company_id: id }, days: 1, ...caller })
+  healTenantToCentral(id)
+  copySession(session.token)
   return {
     ...session,
     company: { id, name, slug, currency, country, status: 'ACTIVE' },

@@ -1,7 +1,6 @@
-import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, type Guard } from '../http/guards.ts'
-import { type Row, row } from '../http/routes.ts'
+import { decodedId, type Row, row } from '../http/routes.ts'
 import { createExpense, getExpenses } from './expenses.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
@@ -20,15 +19,6 @@ import { voucherKeys } from './vouchers/kinds.ts'
 import { createPayment, getPayment, getPayments, voidPayment } from './vouchers/vouchers.ts'
 
 const ANY_METHOD = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']
-
-/** What a path calls an invoice: its id or its number, whose prefix may hold signs that are encoded on the way. */
-function named({ params }: Ctx): string {
-  try {
-    return decodeURIComponent(params.id)
-  } catch {
-    return params.id
-  }
-}
 
 /** Whoever may write documents but not post them is refused when he asks for both at once. */
 function canCreate({ permission }: TradeSide): Guard[] {
@@ -59,7 +49,7 @@ function invoiceRows(side: TradeSide): Row[] {
       'POST',
       `${path}/:id/post/?`,
       can(`${permission}.post`),
-      endpoint((ctx) => postInvoice(ctx, side, named(ctx), ctx.body), {
+      endpoint((ctx) => postInvoice(ctx, side, decodedId(ctx), ctx.body), {
         message:
           name === 'sales'
             ? 'تم ترحيل فاتورة المبيعات وتحديث الأرصدة والقيود بنجاح.'
@@ -70,7 +60,7 @@ function invoiceRows(side: TradeSide): Row[] {
       'POST',
       `${path}/:id/(void|cancel)/?`,
       can(`${permission}.cancel`),
-      endpoint((ctx) => voidInvoice(ctx, side, named(ctx), ctx.body.reason), {
+      endpoint((ctx) => voidInvoice(ctx, side, decodedId(ctx), ctx.body.reason), {
         message: `تم إلغاء فاتورة ال${word} بنجاح.`,
       }),
     ),
@@ -78,11 +68,11 @@ function invoiceRows(side: TradeSide): Row[] {
       'GET',
       `${path}/:id/(returnable-items|returnable)/?`,
       view,
-      endpoint((ctx) => getInvoiceReturnableItems(ctx.companyId, side, named(ctx))),
+      endpoint((ctx) => getInvoiceReturnableItems(ctx.companyId, side, decodedId(ctx))),
     ),
     row(ANY_METHOD, `${path}/search/?`, view, search),
     row('GET', `${path}/:id/?`, view, (ctx) => {
-      const name = named(ctx)
+      const name = decodedId(ctx)
       const missing = `فاتورة ال${word} (${name}) غير موجودة.`
       return endpoint(({ companyId }) => getInvoice(companyId, side, name), { missing })(ctx)
     }),
@@ -90,7 +80,7 @@ function invoiceRows(side: TradeSide): Row[] {
       'PUT',
       `${path}/:id/?`,
       can(`${permission}.edit`),
-      endpoint((ctx) => updateInvoice(ctx, side, named(ctx), ctx.body), {
+      endpoint((ctx) => updateInvoice(ctx, side, decodedId(ctx), ctx.body), {
         message: `تم تحديث فاتورة ال${word} بنجاح.`,
       }),
     ),
@@ -137,7 +127,7 @@ function returnRows(side: TradeSide): Row[] {
       'GET',
       `${path}/returnable-items/:id/?`,
       view,
-      endpoint((ctx) => getInvoiceReturnableItems(ctx.companyId, side, named(ctx))),
+      endpoint((ctx) => getInvoiceReturnableItems(ctx.companyId, side, decodedId(ctx))),
     ),
     row(
       'GET',

@@ -1,4 +1,25 @@
 import type { Row } from '../../http/routes.ts'
+import { officeRow } from '../frame.ts'
+import { resetCentralAuditLogs } from './archive.ts'
+import { getAuditLogDetails, getGlobalAuditLogs } from './log.ts'
 
 /** What administrators have done, and what was kept from them. */
-export const auditRows: Row[] = []
+export const auditRows: Row[] = [
+  officeRow('GET', 'audit-logs/:id', {
+    keys: ['audit:view_logs'],
+    denied: 'Access Denied: ليس لديك صلاحية استعراض تفاصيل سجل التدقيق.',
+    run: getAuditLogDetails,
+  }),
+  officeRow('POST', 'audit-logs/reset', {
+    primaryOnly: true,
+    denied: 'Access Denied: إعادة ضبط سجل التدقيق المركزي مقتصرة حصرياً على المشرف العام للمنصة.',
+    run: resetCentralAuditLogs,
+    message: ({ message }) => message,
+    onWholeFile: true,
+  }),
+  officeRow('GET', 'audit-logs', {
+    keys: ['audit:view_logs'],
+    denied: 'Access Denied: ليس لديك صلاحية استعراض سجلات التدقيق.',
+    run: getGlobalAuditLogs,
+  }),
+]

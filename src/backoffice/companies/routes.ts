@@ -1,4 +1,95 @@
-import type { Row } from '../../http/routes.ts'
+import { decodedId, type Row } from '../../http/routes.ts'
+import { listCompanyCommands } from '../../platform/orders/commands.ts'
+import { officeRow } from '../frame.ts'
+import { deleteCompany } from './deletion/deletion.ts'
+import { getCompanyDeletionPreview } from './deletion/preview.ts'
+import { getCompanyDeletionTombstones } from './deletion/records.ts'
+import { getPlatformStats } from './figures.ts'
+import { createCompany, updateCompany } from './profile.ts'
+import { getCompanyDetails, listCompanies } from './reading.ts'
+import { keysForStatus, statusMessage, updateCompanyStatus } from './status.ts'
+
+const NOT_REACHED = 'Access Denied: ليس لديك تصريح للوصول إلى بيانات هذه المنشأة.'
+const NOT_TO_BE_CHANGED = 'Access Denied: ليس لديك تصريح لتعديل هذه المنشأة.'
+
+const deletion = {
+  keys: ['companies:delete'],
+  denied: 'صلاحيات غير كافية: ليس لديك صلاحية حذف الشركات.',
+  deniedCode: 'INSUFFICIENT_PERMISSIONS',
+} as const
+
+/** The company of the path, where an administrator reaches it. */
+const ownCompany = (denied: string, deniedCode?: string) => ({ of: decodedId, denied, deniedCode })
 
 /** The companies of the platform, and the overview of them. */
-export const companyRows: Row[] = []
+export const companyRows: Row[] = [
+  officeRow('GET', 'stats', { run: getPlatformStats }),
+  officeRow('GET', 'companies', {
+    keys: ['companies:view_all', 'companies:view_assigned'],
+    denied: 'Access Denied: ليس لديك صلاحية استعراض الشركات.',
+    run: listCompanies,
+  }),
+  officeRow('POST', 'companies', {
+    keys: ['companies:create'],
+    denied: 'Access Denied: ليس لديك صلاحية إنشاء شركات جديدة.',
+    run: createCompany,
+    message: 'تم إنشاء الشركة بنجاح.',
+  }),
+  officeRow('GET', 'companies/tombstones/?', {
+    keys: ['companies:delete', 'audit:view_logs'],
+    denied: 'Access Denied: ليس لديك صلاحية استعراض سجلات الحذف.',
+    run: getCompanyDeletionTombstones,
+  }),
+  officeRow(
+    'GET',
+    [
+      'companies/:id/(deletion-preview|check-deletion|deletion-check|preflight|deletion-preflight)/?',
+      'companies/:id/delete/?',
+    ],
+    {
+      ...deletion,
+      company: ownCompany(
+        'صلاحيات غير كافية: ليس لديك تصريح للوصول إلى بيانات هذه المنشأة.',
+        deletion.deniedCode,
+      ),
+      run: (ctx) => getCompanyDeletionPreview(decodedId(ctx)),
+      message: 'تم تجهيز بيانات فحص الحذف بنجاح.',
+    },
+  ),
+  ...[
+    { methods: ['POST', 'DELETE'], path: 'companies/:id/delete/?' },
+    { methods: ['DELETE'], path: 'companies/:id/?' },
+  ].map(({ methods, path }) =>
+    officeRow(methods, path, {
+      ...deletion,
+      company: ownCompany('صلاحيات غير كافية: ليس لديك تصريح لحذف هذه المنشأة.', deletion.deniedCode),
+      run: (ctx) => deleteCompany(ctx, decodedId(ctx)),
+      message: 'تم حذف الشركة نهائياً ومسح جميع سجلاتها بنجاح.',
+      onWholeFile: true,
+    }),
+  ),
+  officeRow('GET', 'companies/:id/?', {
+    keys: ['companies:view_details'],
+    denied: 'Access Denied: ليس لديك صلاحية استعراض تفاصيل الشركة.',
+    company: ownCompany(NOT_REACHED),
+    run: (ctx) => getCompanyDetails(decodedId(ctx)),
+  }),
+  officeRow('PUT', 'companies/:id/?', {
+    keys: ['companies:edit'],
+    denied: 'Access Denied: ليس لديك صلاحية تعديل بيانات الشركات.',
+    company: ownCompany(NOT_TO_BE_CHANGED),
+    run: (ctx) => updateCompany(ctx, decodedId(ctx)),
+    message: 'تم تحديث بيانات الشركة بنجاح.',
+  }),
+  officeRow(['PUT', 'POST'], 'companies/:id/status', {
+    keys: keysForStatus,
+    denied: 'Access Denied: ليس لديك صلاحية تغيير حالة الشركة.',
+    company: { of: ({ params }) => params.id, denied: NOT_TO_BE_CHANGED },
+    run: (ctx) => updateCompanyStatus(ctx, ctx.params.id),
+    message: statusMessage,
+  }),
+  officeRow('GET', 'companies/:id/remote-commands', {
+    company: { of: ({ params }) => params.id, denied: NOT_REACHED },
+    run: ({ params }) => ({ commands: listCompanyCommands(params.id) }),
+  }),
+]

@@ -1,4 +1,164 @@
+import { textOf } from '../../../core/text.ts'
+import { withNewHash } from '../../access/passwords.ts'
 import type { Row } from '../../http/routes.ts'
+import { officeRow } from '../frame.ts'
+import {
+  changeAdminPassword,
+  createAdmin,
+  deleteAdmin,
+  setAdminStatus,
+  updateAdmin,
+  updateAdminPermissions,
+} from './administratorChanges.ts'
+import { getAdminDetails, listAdmins } from './administrators.ts'
+import { getPermissionCatalog } from './catalogue.ts'
+import { getUserCredentials, listAllUsers } from './directory.ts'
+import {
+  assertNotTooMany,
+  generateUserTemporaryPassword,
+  getRemoteCommandStatus,
+  queueRemoteCompanyUserPasswordReset,
+} from './temporaryPasswords.ts'
+import {
+  assertNewPassword,
+  createUser,
+  resetUserPassword,
+  updateUser,
+  updateUserStatus,
+} from './userChanges.ts'
+import { getUserPermissions } from './userPermissions.ts'
+import { userRow } from './userRow.ts'
 
-/** The people of the companies, and the administrators of the platform. */
-export const peopleRows: Row[] = []
+const administratorRows: Row[] = [
+  officeRow('GET', 'permission-catalog', { run: getPermissionCatalog }),
+  officeRow('GET', 'admins', {
+    primaryOnly: true,
+    denied: 'Access Denied: استعراض وإدارة المسؤولين مقتصرة حصرياً على المسؤول العام الرئيسي.',
+    run: listAdmins,
+  }),
+  officeRow('POST', 'admins', {
+    primaryOnly: true,
+    denied: 'Access Denied: إنشاء حسابات المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
+    run: (ctx) => withNewHash(textOf(ctx.body.password), () => createAdmin(ctx)),
+    message: 'تم إنشاء حساب المسؤول المفوض وتعيين الصلاحيات بنجاح.',
+  }),
+  officeRow('PUT', 'admins/:id/permissions', {
+    primaryOnly: true,
+    denied: 'Access Denied: تعديل صلاحيات المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
+    run: updateAdminPermissions,
+    message: 'تم تحديث صلاحيات ونطاق وصول المسؤول بنجاح.',
+  }),
+  officeRow(['PUT', 'POST'], 'admins/:id/status', {
+    primaryOnly: true,
+    denied: 'Access Denied: تغيير حالة المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
+    run: setAdminStatus,
+    message: ({ message }) => message,
+  }),
+  officeRow('POST', ['admins/:id/change-password', 'admins/:id/password'], {
+    primaryOnly: true,
+    denied: 'Access Denied: تغيير كلمات مرور المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
+    run: (ctx) => withNewHash(textOf(ctx.body.newPassword), () => changeAdminPassword(ctx)),
+    message: ({ message }) => message,
+  }),
+  officeRow('GET', 'admins/:id', {
+    primaryOnly: true,
+    denied: 'Access Denied: استعراض تفاصيل المسؤولين مقتصرة حصرياً على المسؤول العام الرئيسي.',
+    run: ({ params }) => getAdminDetails(params.id),
+  }),
+  officeRow('PUT', 'admins/:id', {
+    primaryOnly: true,
+    denied: 'Access Denied: تعديل بيانات المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
+    run: (ctx) => withNewHash(textOf(ctx.body.password), () => updateAdmin(ctx)),
+    message: 'تم تحديث بيانات المسؤول بنجاح.',
+  }),
+  officeRow('DELETE', 'admins/:id', {
+    primaryOnly: true,
+    denied: 'Access Denied: حذف حسابات المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
+    run: deleteAdmin,
+    message: ({ message }) => message,
+  }),
+]
+
+const CANNOT_VIEW = 'Access Denied: ليس لديك تصريح لاستعراض مستخدمي هذه الشركة.'
+const CANNOT_EDIT = 'Access Denied: ليس لديك تصريح لتعديل مستخدمي هذه المنشأة.'
+const CANNOT_MANAGE = 'Access Denied: ليس لديك تصريح لإدارة مستخدمي هذه المنشأة.'
+const PASSWORD_OF_ADMINISTRATOR =
+  'Access Denied: تغيير كلمات مرور المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.'
+
+const userRows: Row[] = [
+  officeRow('GET', 'users', {
+    keys: ['companies:view_users'],
+    denied: 'Access Denied: ليس لديك صلاحية استعراض مستخدمي الشركات.',
+    run: listAllUsers,
+  }),
+  officeRow('POST', 'users', {
+    keys: ['companies:edit', 'companies:manage_users'],
+    denied: 'Access Denied: ليس لديك صلاحية إنشاء مستخدمين جدد.',
+    company: {
+      of: ({ body }) => textOf(body.company_id),
+      denied: 'Access Denied: ليس لديك تصريح لإضافة مستخدمين لهذه المنشأة.',
+    },
+    run: (ctx) => withNewHash(ctx.body.password, () => createUser(ctx)),
+    message: 'تم إنشاء حساب المستخدم بنجاح.',
+  }),
+  userRow('GET', 'users/:id', {
+    keys: ['companies:view_users'],
+    denied: 'Access Denied: ليس لديك صلاحية استعراض تفاصيل المستخدمين.',
+    outOfReach: CANNOT_VIEW,
+    run: (_, user) => user,
+  }),
+  userRow('PUT', 'users/:id', {
+    keys: ['companies:edit', 'companies:manage_users'],
+    denied: 'Access Denied: ليس لديك صلاحية تعديل بيانات المستخدمين.',
+    outOfReach: CANNOT_EDIT,
+    ofAdministrator: 'Access Denied: تعديل بيانات المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
+    run: updateUser,
+    message: 'تم تحديث بيانات المستخدم بنجاح.',
+  }),
+  userRow('GET', 'users/:id/permissions', {
+    keys: ['companies:view_users'],
+    denied: 'Access Denied: ليس لديك صلاحية استعراض صلاحيات المستخدمين.',
+    outOfReach: CANNOT_VIEW,
+    run: (_, user) => getUserPermissions(user),
+  }),
+  userRow('PUT', 'users/:id/status', {
+    keys: ['companies:edit'],
+    denied: 'Access Denied: ليس لديك صلاحية تعديل حالة المستخدم.',
+    outOfReach: CANNOT_EDIT,
+    ofAdministrator: 'Access Denied: تغيير حالة المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
+    run: updateUserStatus,
+    message: ({ status }) => `تم تحديث حالة المستخدم إلى ${status}.`,
+  }),
+  userRow('POST', 'users/:id/reset-password', {
+    keys: ['companies:edit', 'users:reset_password'],
+    denied: 'Access Denied: ليس لديك صلاحية إعادة تعيين كلمة مرور المستخدم.',
+    check: assertNewPassword,
+    outOfReach: CANNOT_MANAGE,
+    ofAdministrator: PASSWORD_OF_ADMINISTRATOR,
+    run: (ctx, user) => withNewHash(ctx.body.newPassword, () => resetUserPassword(ctx, user)),
+    message: 'تمت إعادة تعيين كلمة مرور المستخدم بنجاح.',
+  }),
+  userRow('GET', 'users/:id/credentials', {
+    keys: ['companies:view_users'],
+    denied: 'Access Denied: ليس لديك صلاحية استعراض بيانات دخول المستخدمين.',
+    outOfReach: CANNOT_VIEW,
+    run: (_, user) => getUserCredentials(user),
+  }),
+  userRow('POST', 'users/:id/generate-temp-password', {
+    keys: ['companies:edit', 'users:reset_password', 'users:manage'],
+    denied: 'Access Denied: ليس لديك صلاحية إنشاء كلمات مرور مؤقتة.',
+    check: assertNotTooMany,
+    outOfReach: CANNOT_MANAGE,
+    ofAdministrator: PASSWORD_OF_ADMINISTRATOR,
+    run: generateUserTemporaryPassword,
+    message: ({ message }) => message,
+  }),
+  officeRow('POST', 'users/:id/remote-password-reset', {
+    run: queueRemoteCompanyUserPasswordReset,
+    message: ({ message }) => message,
+  }),
+  officeRow('GET', 'remote-commands/:id', { run: getRemoteCommandStatus }),
+]
+
+/** Users of all companies, and the administrators who look after them. */
+export const peopleRows: Row[] = [...administratorRows, ...userRows]

@@ -1,4 +1,27 @@
-import type { Row } from '../../http/routes.ts'
+import type { Ctx } from '../../http/context.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import { isEncrypted } from '../../http/origin.ts'
+import { type Row, row } from '../../http/routes.ts'
+import { officeRow } from '../frame.ts'
+import { setCookies } from './cookies.ts'
+import { loginAdminBeside, logoutAdmin } from './signIn.ts'
 
 /** Signing in and out, for which nobody has to be signed in. */
-export const sessionRows: Row[] = []
+export const sessionRows: Row[] = [
+  row('POST', 'login', [], endpoint(signIn, { message: 'تم تسجيل دخول المسؤول بنجاح.' })),
+  row('POST', 'logout', [], endpoint(signOut)),
+]
+
+export const ownSessionRows: Row[] = [officeRow('GET', 'me', { run: ({ user, token }) => ({ user, token }) })]
+
+async function signIn(ctx: Ctx) {
+  const session = await loginAdminBeside(ctx)
+  setCookies(ctx, session.token, { secure: isEncrypted(ctx.req) })
+  return session
+}
+
+function signOut(ctx: Ctx) {
+  const answer = logoutAdmin(ctx)
+  setCookies(ctx, '', { maxAge: 0 })
+  return answer
+}

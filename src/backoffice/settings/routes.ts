@@ -1,4 +1,88 @@
+import type { Ctx } from '../../http/context.ts'
+import { isEncrypted } from '../../http/origin.ts'
 import type { Row } from '../../http/routes.ts'
+import { officeRow } from '../frame.ts'
+import { setCookies } from '../session/cookies.ts'
+import { downloadBackup, restoreBackup, triggerManualBackup } from './backups.ts'
+import { changePassword } from './password.ts'
+import { getSettings } from './payload.ts'
+import { updateProfile } from './profile.ts'
+import { getActiveSessions, revokeOtherSessions, revokeSession } from './sessions.ts'
+import { saveSettings } from './values.ts'
+
+/** All of this is the primary administrator's alone; the others are told what they may not do. */
+const only = (denied: string) => ({ primaryOnly: true, denied: `Access Denied: ${denied}` }) as const
+
+const ownMessage = ({ message }: { message: string }) => message
 
 /** The primary administrator's own settings, sessions and backups. */
-export const settingsRows: Row[] = []
+export const settingsRows: Row[] = [
+  officeRow('GET', 'settings', {
+    ...only('إعدادات وأمان المنظومة مقتصرة حصرياً على المسؤول العام الرئيسي.'),
+    run: getSettings,
+  }),
+  officeRow('PUT', 'settings/profile', {
+    ...only('تعديل بيانات الحساب مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    run: updateProfile,
+    message: 'تم تحديث الملف التعريفي للمسؤول العام بنجاح.',
+  }),
+  officeRow('POST', 'settings/change-password', {
+    ...only('تغيير كلمة المرور مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    run: changePasswordAndLeave,
+    message: ownMessage,
+  }),
+  officeRow('PUT', 'settings/security', {
+    ...only('تعديل إعدادات الأمان مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    run: (ctx) => saveSettings(ctx, 'security'),
+    message: 'تم حفظ إعدادات أمان الجلسات بنجاح.',
+  }),
+  officeRow('PUT', 'settings/preferences', {
+    ...only('تعديل تفضيلات اللوحة مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    run: (ctx) => saveSettings(ctx, 'dashboard'),
+    message: 'تم حفظ تفضيلات لوحة التحكم بنجاح.',
+  }),
+  officeRow('PUT', 'settings/system', {
+    ...only('تعديل إعدادات النظام مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    run: (ctx) => saveSettings(ctx, 'system'),
+    message: 'تم حفظ إعدادات النظام وتوقيت العرض بنجاح.',
+  }),
+
+  officeRow('GET', 'settings/sessions', {
+    ...only('استعراض الجلسات مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    run: (ctx) => ({ sessions: getActiveSessions(ctx) }),
+  }),
+  officeRow('POST', 'settings/sessions/revoke-others', {
+    ...only('إنهاء الجلسات مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    run: revokeOtherSessions,
+    message: ownMessage,
+  }),
+  officeRow('DELETE', 'settings/sessions/:id', {
+    ...only('إنهاء الجلسات مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    run: revokeSession,
+    message: ownMessage,
+  }),
+
+  officeRow('POST', 'settings/backup', {
+    ...only('إنشاء نسخ احتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    run: triggerManualBackup,
+    message: ownMessage,
+    onWholeFile: true,
+  }),
+  officeRow('GET', 'settings/backup/download/:id', {
+    ...only('تنزيل النسخ الاحتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    run: downloadBackup,
+  }),
+  officeRow('POST', 'settings/restore', {
+    ...only('استعادة النسخ الاحتياطية مقتصرة حصرياً على المسؤول العام الرئيسي.'),
+    run: restoreBackup,
+    message: ownMessage,
+    onWholeFile: true,
+  }),
+]
+
+/** No session of the account is left, so its browser forgets the one that it has. */
+async function changePasswordAndLeave(ctx: Ctx) {
+  const change = await changePassword(ctx)
+  setCookies(ctx, '', { maxAge: 0, secure: isEncrypted(ctx.req) })
+  return change
+}

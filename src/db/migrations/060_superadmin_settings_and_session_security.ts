@@ -1,7 +1,8 @@
 import { ensureColumns, ensureTable, insertIfMissing, NOW } from '../schema.ts'
 import type { Migration } from './registry.ts'
 
-const DEFAULTS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+/** The settings of the back office by their groups, each with the value that it starts with. */
+export const OFFICE_SETTINGS = {
   security: {
     session_timeout_minutes: '1440',
     inactivity_logout_enabled: '1',
@@ -23,7 +24,7 @@ const DEFAULTS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
     auto_backup_enabled: '1',
     backup_retention_days: '30',
   },
-}
+} as const
 
 export const v60: Migration = {
   version: 60,
@@ -46,7 +47,7 @@ export const v60: Migration = {
     connection.run('UPDATE sessions SET last_active_at = created_at WHERE last_active_at IS NULL')
 
     const owner = connection.get("SELECT id FROM users WHERE id = 'user_superadmin'") && 'user_superadmin'
-    for (const [setting_group, settings] of Object.entries(DEFAULTS))
+    for (const [setting_group, settings] of Object.entries(OFFICE_SETTINGS))
       for (const [setting_key, setting_value] of Object.entries(settings))
         insertIfMissing(connection, 'superadmin_settings', {
           id: `saset_${setting_key}`,

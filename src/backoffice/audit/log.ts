@@ -1,0 +1,216 @@
+import { canAccessCompany, companyScope, PRIMARY_ADMIN_ID } from '../../../core/administrators.ts'
+import { hasFailed } from '../../audit/backOffice.ts'
+import { type LocalizedAuditEntry, localizeAuditEntry } from '../../audit/readers.ts'
+import { platformInquiriesDb } from '../../db/central.ts'
+import { centralDb } from '../../db/connections.ts'
+import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { forbidden, inScope, onPage, pageOf, pagination } from '../frame.ts'
+
+/** What an administrator has done, with what is known of him and of the company that it concerned. */
+interface ActRow {
+  id: string
+  company_id: string | null
+  user_id: string | null
+  user_name: string | null
+  action: string
+  module: string
+  entity_type: string
+  entity_id: string | null
+  entity_name: string | null
+  business_code: string | null
+  old_values: string | null
+  new_values: string | null
+  ip_address: string | null
+  user_agent: string | null
+  created_at: string
+  actor_timezone: string | null
+  status: string
+  details: string | null
+  company_name: string | null
+  company_slug: string | null
+  role_name: string | null
+  role_code: string | null
+  u_is_super_admin: number | null
+}
+
+export type Act = LocalizedAuditEntry<ActRow> & {
+  user_role: string
+  outcome: 'SUCCESS' | 'FAILED'
+  outcome_label: string
+}
+
+export type ActDetails = Act & {
+  u_email: string | null
+  user_email: string | null
+  target_entity_name: string | null
+}
+
+export interface ActPage {
+  logs: Act[]
+  pagination: ReturnType<typeof pagination>
+  availableModules: { module: string; count: number }[]
+  availableActions: { action: string; count: number }[]
+  stats: { totalLogs: number; superAdminLogs: number; authLogs: number; failedLogs: number }
+}
+
+const LOG = `superadmin_audit_logs log LEFT JOIN companies company ON company.id = log.company_id`
+
+/** Somebody may hold several roles; any one of them tells readers who he is. */
+const ACTOR = `LEFT JOIN users actor ON actor.id = log.user_id
+  LEFT JOIN roles role ON role.id = (SELECT role_id FROM user_roles WHERE user_id = log.user_id LIMIT 1)`
+
+const COLUMNS = `log.*, company.name AS company_name, company.slug AS company_slug,
+  role.name AS role_name, role.code AS role_code, actor.is_super_admin AS u_is_super_admin`
+
+const OF_NO_COMPANY = "COALESCE(log.company_id, '') = ''"
+
+/** Whom an act concerned. Of a company that has been deleted the row may still say so itself. */
+const COMPANY = `COALESCE(NULLIF(log.company_id, ''), IIF(log.entity_type = 'Company', log.entity_id, NULL))`
+
+const HAS_FAILED = `(log.status = 'FAILED' OR log.action LIKE '%FAIL%' OR log.action LIKE '%BLOCKED%'
+  OR log.action LIKE '%REJECT%')`
+
+const SORTED = ['created_at', 'action', 'module', 'user_name']
+const SEARCHED = [
+  ...['action', 'user_name', 'entity_type', 'entity_id', 'id', 'ip_address'].map((column) => `log.${column}`),
+  'company.name',
+]
+
+/** One page of what administrators have done, and what there is to choose from in the whole log. */
+export function getGlobalAuditLogs(ctx: Ctx): ActPage {
+  const page = pageOf(ctx.query, 25, 200)
+  const { sql, params } = conditionsOf(ctx)
+  const found = centralDb.get<{ total: number }>(
+    `SELECT COUNT(*) AS total FROM ${LOG} WHERE ${sql}`,
+    ...params,
+  )
+  const part = onPage(page)
+  const rows = centralDb.all<ActRow>(
+    `SELECT ${COLUMNS} FROM ${LOG} ${ACTOR} WHERE ${sql} ${orderOf(ctx.query)} ${part.sql}`,
+    ...params,
+    ...part.params,
+  )
+  return {
+    logs: rows.map(inWords),
+    pagination: pagination(found?.total ?? 0, page),
+    availableModules: mostFrequent('module', -1),
+    availableActions: mostFrequent('action', 50),
+    stats: countActs(),
+  }
+}
+
+function conditionsOf({ user, query }: Ctx): SqlClause {
+  return and(
+    inReachOf(user),
+    equal('log.module', query.module),
+    equal('log.action', query.action),
+    ofCompany(query.companyId),
+    query.startDate ? { sql: 'log.created_at >= ?', params: [query.startDate] } : undefined,
+    query.endDate ? until(query.endDate) : undefined,
+    withOutcome(query.outcome),
+    containing(SEARCHED, query.search ?? ''),
+  )
+}
+
+/** What concerned an administrator's companies, or the platform itself. */
+function inReachOf(user: Ctx['user']): SqlClause | undefined {
+  const own = inScope(COMPANY, companyScope(user))
+  if (!own) return undefined
+  return {
+    sql: `${own.sql} OR (${COMPANY} IS NULL AND log.id NOT IN (SELECT value FROM json_each(?)))`,
+    params: [...own.params, JSON.stringify(actsOnDeletedCompanies())],
+  }
+}
+
+/** Rows forget a company that is deleted. Their copies in the central file do not. */
+function actsOnDeletedCompanies(): string[] {
+  const companies = centralDb.all<{ id: string }>('SELECT id FROM companies').map(({ id }) => id)
+  const acts = platformInquiriesDb.all<{ id: string }>(
+    `SELECT id FROM central_audit_logs
+     WHERE company_id <> '' AND company_id NOT IN (SELECT value FROM json_each(?))`,
+    JSON.stringify(companies),
+  )
+  return acts.map(({ id }) => id)
+}
+
+const ofCompany = (id: string | undefined): SqlClause | undefined =>
+  id === 'unassigned' || id === 'none' ? { sql: OF_NO_COMPANY, params: [] } : equal('log.company_id', id)
+
+/** An instant, or a day that counts to its end: no hour of it comes after "T24". */
+const until = (end: string): SqlClause => ({
+  sql: 'log.created_at <= ?',
+  params: [end.includes('T') ? end : `${end.slice(0, 10)}T24`],
+})
+
+function withOutcome(outcome: string | undefined): SqlClause | undefined {
+  if (outcome !== 'SUCCESS' && outcome !== 'FAILED') return undefined
+  return { sql: `${HAS_FAILED} IS ${outcome === 'FAILED'}`, params: [] }
+}
+
+/** Acts of the same moment stay in one order, so that none is missing between two pages. */
+function orderOf({ sortBy, sortOrder }: Ctx['query']): string {
+  const column = SORTED.find((name) => name === sortBy) ?? 'created_at'
+  const direction = sortOrder?.toUpperCase() === 'ASC' ? 'ASC' : 'DESC'
+  return `ORDER BY log.${column} ${direction}, log.rowid ${direction}`
+}
+
+const mostFrequent = <Column extends 'module' | 'action'>(column: Column, most: number) =>
+  centralDb.all<Record<Column, string> & { count: number }>(
+    `SELECT ${column}, COUNT(*) AS count FROM superadmin_audit_logs GROUP BY ${column} ORDER BY count DESC LIMIT ?`,
+    most,
+  )
+
+const countActs = () =>
+  centralDb.get(
+    `SELECT COUNT(*) AS totalLogs, COUNT(*) FILTER (WHERE module = 'SUPER_ADMIN') AS superAdminLogs,
+       COUNT(*) FILTER (WHERE module = 'AUTH') AS authLogs, COUNT(*) FILTER (WHERE ${HAS_FAILED}) AS failedLogs
+     FROM superadmin_audit_logs log`,
+  ) as ActPage['stats']
+
+/** One act with all that is known of it. */
+export function getAuditLogDetails(ctx: Ctx): ActDetails {
+  const row = centralDb.get<ActRow & { u_email: string | null }>(
+    `SELECT ${COLUMNS}, actor.email AS u_email FROM ${LOG} ${ACTOR} WHERE log.id = ?`,
+    ctx.params.id,
+  )
+  if (!row) throw new Refusal('سجل التدقيق غير موجود.', { status: 404 })
+  const { sql, params } = and(equal('log.id', row.id), inReachOf(ctx.user))
+  if (!centralDb.get(`SELECT 1 FROM superadmin_audit_logs log WHERE ${sql}`, ...params))
+    throw forbidden('Access Denied: ليس لديك تصريح للوصول إلى بيانات هذه المنشأة.')
+  return {
+    ...inWords(row),
+    u_email: row.u_email,
+    user_email: row.u_email,
+    target_entity_name: targetOf(ctx, row),
+  }
+}
+
+const TARGETS: Readonly<Record<string, string>> = {
+  User: `SELECT name || COALESCE(' (' || email || ')', '') AS name, company_id FROM users WHERE id = ?`,
+  Company: 'SELECT name, id AS company_id FROM companies WHERE id = ?',
+}
+
+/** What was acted on is called by its present name, if the reader may know it. */
+function targetOf({ user }: Ctx, { entity_type, entity_id }: ActRow): string | null {
+  const find = TARGETS[entity_type]
+  if (!find || !entity_id) return null
+  const target = centralDb.get<{ name: string; company_id: string | null }>(find, entity_id)
+  return target && canAccessCompany(user, target.company_id) ? target.name : null
+}
+
+function inWords(row: ActRow): Act {
+  const failed = hasFailed(row)
+  return {
+    ...localizeAuditEntry({ ...row, user_role: roleOf(row) }),
+    outcome: failed ? 'FAILED' : 'SUCCESS',
+    outcome_label: failed ? 'فشل / مرفوض' : 'ناجح',
+  }
+}
+
+function roleOf({ user_id, user_name, role_name, u_is_super_admin }: ActRow): string {
+  if (user_name === 'System' || user_id === 'system') return 'النظام الآلي الداخلي'
+  if (role_name) return role_name
+  return u_is_super_admin || user_id === PRIMARY_ADMIN_ID ? 'المسؤول العام للمنصة' : 'مستخدم نظام'
+}

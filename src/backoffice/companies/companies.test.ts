@@ -1,0 +1,179 @@
+import assert from 'node:assert/strict'
+import { before, describe, it } from 'node:test'
+import {
+  ADMIN,
+  CLERK,
+  COMPANY,
+  ctxOf,
+  OTHER_COMPANY,
+  PLATFORM_ADMIN,
+  signIn,
+} from '../../../tests/harness.ts'
+import { getSession } from '../../access/sessions.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { getPlatformStats } from './figures.ts'
+import { createCompany, updateCompany } from './profile.ts'
+import { getCompanyDetails, listCompanies } from './reading.ts'
+import { updateCompanyStatus } from './status.ts'
+
+/** Reaches the companies that are named only. */
+function delegateOf(...companies: string[]): Ctx {
+  const ctx = ctxOf(PLATFORM_ADMIN)
+  const limits = { id: 'delegate', is_primary_super_admin: 0, company_access_scope: 'SELECTED' }
+  Object.assign(ctx.user, limits, { assigned_company_ids: companies })
+  return ctx
+}
+
+const asked = (query: Record<string, string>, ctx = ctxOf(PLATFORM_ADMIN)) => {
+  Object.assign(ctx.query, query)
+  const { companies, pagination } = listCompanies(ctx)
+  return { ids: companies.map(({ id }) => id), ...pagination }
+}
+
+const lastAct = () =>
+  db.get<{ action: string; old_values: string; new_values: string }>(
+    'SELECT action, old_values, new_values FROM superadmin_audit_logs ORDER BY rowid DESC',
+  )
+
+before(() => {
+  db.run("UPDATE companies SET created_at = '2026-01-01' WHERE id = ?", COMPANY)
+  insertRow('companies', { id: 'gone', name: 'محذوفة', status: 'DELETED' })
+  insertRow('users', { id: 'left', company_id: 'gone', name: 'x', status: 'ACTIVE' })
+  insertRow('users', { id: 'lost', name: 'x', status: 'ACTIVE' })
+  db.run("UPDATE users SET status = 'INVITED' WHERE id = ?", CLERK)
+})
+
+describe('the companies', () => {
+  it('are listed as far as an administrator reaches, the newest first', () => {
+    assert.deepEqual(asked({}), {
+      ids: [OTHER_COMPANY, COMPANY],
+      total: 2,
+      page: 1,
+      limit: 20,
+      totalPages: 1,
+    })
+    const second = { limit: '1', page: '2' }
+    assert.deepEqual(asked(second), { ids: [COMPANY], total: 2, page: 2, limit: 1, totalPages: 2 })
+    const found: [Record<string, string>, string[]][] = [
+      [{ search: 'INFO@nile' }, [COMPANY]],
+      [{ search: '%' }, [OTHER_COMPANY, COMPANY]],
+      [{ status: 'SUSPENDED' }, []],
+      [{ status: 'DELETED' }, []],
+      [{ page: 'x', limit: '-1' }, [OTHER_COMPANY]],
+    ]
+    for (const [query, ids] of found) assert.deepEqual(asked(query).ids, ids, JSON.stringify(query))
+    assert.deepEqual(asked({}, delegateOf(COMPANY, 'gone')).ids, [COMPANY])
+    assert.equal(asked({}, delegateOf()).total, 0)
+  })
+
+  it('are counted with their people', () => {
+    const figures = (ctx: Ctx) => {
+      const { totalCompanies, totalUsers, activeUsers, suspendedUsers, adminUsers, tenantUsers } =
+        getPlatformStats(ctx)
+      return [totalCompanies, totalUsers, activeUsers, suspendedUsers, adminUsers, tenantUsers]
+    }
+    assert.deepEqual(figures(ctxOf(PLATFORM_ADMIN)), [2, 4, 3, 1, 1, 3])
+    assert.deepEqual(figures(delegateOf(COMPANY, 'gone')), [1, 2, 1, 1, 0, 2])
+    assert.deepEqual(figures(delegateOf()), [0, 0, 0, 0, 0, 0])
+    const { totalStorageDisplay, dbMetrics } = getPlatformStats(delegateOf())
+    assert.match(totalStorageDisplay, /^\d+\.\d\d ميجابايت$/)
+    assert.ok(dbMetrics.primary.sizeMb > 0)
+  })
+
+  it('are shown with people and places, a user once for each role', () => {
+    insertRow('user_roles', { id: 'second', user_id: CLERK, role_id: 'role_company_admin' })
+    const { company, users, branches } = getCompanyDetails(COMPANY)
+    assert.deepEqual([company.slug, branches.length], ['nile', 1])
+    assert.deepEqual(users.map(({ id }) => id).sort(), [ADMIN, CLERK, CLERK])
+    assert.throws(() => getCompanyDetails('nobody'), { message: 'Company not found.' })
+  })
+})
+
+describe('a new company', () => {
+  const create = (body: object) => createCompany(ctxOf(PLATFORM_ADMIN, { ...body })).company
+
+  it('gets what a company starts with, and an address that no other has', () => {
+    const { id, slug, created_at, updated_at, ...company } = create({
+      name: ' النور ',
+      email: ' Sales.Team@Noor.example ',
+    })
+    assert.match(id, /^comp_[0-9a-f]{12}$/)
+    assert.equal(slug, `sales_team_${id.slice(-4)}`)
+    assert.deepEqual(company, {
+      name: 'النور',
+      legal_name: 'النور',
+      email: 'sales.team@noor.example',
+      phone: '',
+      address: null,
+      tax_number: null,
+      company_type: 'تجارة وتوزيع',
+      country: 'مصر',
+      currency: 'EGP',
+      timezone: 'Africa/Cairo',
+      logo: null,
+      status: 'ACTIVE',
+      storage_used_mb: 0,
+    })
+    assert.throws(() => create({ name: 'x', email: 'SALES.team@noor.example' }), {
+      message: `الشركة مسجلة مسبقاً بنفس البريد الإلكتروني: "النور" (ID: ${id})`,
+    })
+    assert.throws(() => create({ name: ' ', email: 'x@example.com' }), { message: /حقول إجبارية/ })
+  })
+})
+
+describe('the profile of a company', () => {
+  const change = (body: object) => updateCompany(ctxOf(PLATFORM_ADMIN, { ...body }), COMPANY)
+
+  it('takes what is sent and keeps the rest', () => {
+    const { name, email } = change({})
+    assert.equal(lastAct()?.action, 'COMPANY_PROFILE_UPDATED')
+    const changed = change({
+      currency: 'usd',
+      country: '',
+      tax_number: '',
+      phone: 12,
+      email: null,
+      slug: 'x',
+    })
+    const { currency, country, tax_number, phone, slug } = changed
+    assert.deepEqual([currency, country, tax_number, phone, slug], ['USD', 'EG', null, '12', 'nile'])
+    assert.deepEqual([changed.name, changed.email], [name, email])
+    assert.equal(change({ email: email?.toUpperCase() }).email, email)
+    assert.equal(change({ email: '' }).email, null)
+  })
+
+  it('is refused without a name, and with the address of another company', () => {
+    assert.throws(() => change({ name: null }), { message: 'اسم الشركة مطلوب ولا يمكن تركه فارغاً.' })
+    assert.throws(() => change({ email: 'Info@delta.example.com' }), { message: /مسجل بالفعل لشركة أخرى/ })
+  })
+})
+
+describe('the status of a company', () => {
+  const set = (status: unknown, reason?: string) =>
+    updateCompanyStatus(ctxOf(PLATFORM_ADMIN, { status, reason }), COMPANY)
+
+  it('decides whether its people can work', () => {
+    const token = signIn(ADMIN)
+    set('ARCHIVED')
+    assert.equal(getSession(token), null)
+    set('ACTIVE')
+    assert.ok(getSession(token))
+    assert.deepEqual(set('SUSPENDED', ' بطلب العميل ').reason, 'بطلب العميل')
+    assert.deepEqual(lastAct(), {
+      action: 'COMPANY_SUSPENDED',
+      old_values: '{"status":"ACTIVE"}',
+      new_values: '{"status":"SUSPENDED","reason":"بطلب العميل"}',
+    })
+    set('ACTIVE')
+    assert.equal(getSession(token), null)
+  })
+
+  it('is one of four, and needs a reason to be suspended', () => {
+    const all = 'حالة غير صالحة. يجب أن تكون إحدى الحالات: ACTIVE, SUSPENDED, DISABLED, ARCHIVED'
+    for (const status of ['DELETED', 'toString', undefined, ['ACTIVE']])
+      assert.throws(() => set(status), { message: all })
+    assert.throws(() => set('SUSPENDED', '  '), { message: 'سبب إيقاف الشركة مطلوب لإتمام العملية.' })
+  })
+})

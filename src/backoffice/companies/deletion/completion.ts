@@ -1,0 +1,65 @@
+import { platformInquiriesDb } from '../../../db/central.ts'
+import { centralDb } from '../../../db/connections.ts'
+import { dataConfigService } from '../../../db/dataLocation.ts'
+import type { Ctx } from '../../../http/context.ts'
+import { auditOfOffice } from '../../frame.ts'
+import { type Tombstone, tombstoneOf } from './records.ts'
+
+const ACT = 'COMPANY_DELETED_PERMANENTLY'
+
+/** What is left to do when a company's rows are gone. The row of the trail comes last: it says that all has been done. */
+export function completeDeletion(ctx: Ctx, companyId: string): void {
+  const isDone = centralDb.get(
+    'SELECT 1 FROM superadmin_audit_logs WHERE action = ? AND entity_id = ?',
+    ACT,
+    companyId,
+  )
+  const tombstone = isDone ? undefined : tombstoneOf(companyId)
+  if (!tombstone) return
+  deleteInquiries(tombstone)
+  forgetActiveCompany(companyId)
+  auditOfOffice(ctx, {
+    action: ACT,
+    entityType: 'Company',
+    entityId: companyId,
+    status: 'SUCCESS',
+    details: {
+      companyName: tombstone.company_name,
+      companySlug: tombstone.company_slug,
+      companyEmail: tombstone.company_email,
+      tombstoneId: tombstone.id,
+      backupReference: tombstone.backup_reference,
+      backupSha256: tombstone.backup_hash,
+      wipeLocalData: Boolean(tombstone.wipe_local_data),
+      affectedRecords: JSON.parse(tombstone.details_json ?? '{}'),
+    },
+  })
+}
+
+/** What the company has asked the maker. Questions under a name or an address that another one shares are kept. */
+function deleteInquiries({ company_name, company_email }: Tombstone): void {
+  try {
+    platformInquiriesDb.run(
+      'DELETE FROM customer_inquiries WHERE LOWER(TRIM(company_name)) = ? OR LOWER(TRIM(email)) = ?',
+      ownValue('name', company_name),
+      ownValue('email', company_email),
+    )
+  } catch (error) {
+    console.warn('[BackOffice] Inquiries of a deleted company stay:', (error as Error).message)
+  }
+}
+
+function ownValue(column: 'name' | 'email', value: string | null): string | null {
+  const found = centralDb.get<{ value: string | null }>(`SELECT NULLIF(LOWER(TRIM(?)), '') AS value`, value)
+  const isShared = centralDb.get(`SELECT 1 FROM companies WHERE LOWER(TRIM(${column})) = ?`, found?.value)
+  return isShared ? null : (found?.value ?? null)
+}
+
+function forgetActiveCompany(companyId: string): void {
+  if (dataConfigService.config.activeCompanyId === companyId)
+    dataConfigService.saveConfig({
+      activeCompanyId: null,
+      activeCompanyName: null,
+      activeCompanyEmail: null,
+    })
+}

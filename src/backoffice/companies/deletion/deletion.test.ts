@@ -1,0 +1,270 @@
+import assert from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { before, beforeEach, describe, it } from 'node:test'
+import {
+  COMPANY,
+  ctxOf,
+  OTHER_COMPANY,
+  PLATFORM_ADMIN,
+  signIn,
+  startServer,
+  type TestServer,
+  tokenOf,
+} from '../../../../tests/harness.ts'
+import { rowsNaming } from '../../../../tests/strangers.ts'
+import { isDeleted } from '../../../access/deletedCompanies.ts'
+import { platformInquiriesDb } from '../../../db/central.ts'
+import { db } from '../../../db/connections.ts'
+import { dataConfigService } from '../../../db/dataLocation.ts'
+import { appPaths } from '../../../db/paths.ts'
+import { insertRow, updateRow } from '../../../db/rows.ts'
+import { verifyWipeCommand } from '../../../platform/orders/wipes.ts'
+import { deleteCompany } from './deletion.ts'
+import { getCompanyDeletionPreview } from './preview.ts'
+import { getCompanyDeletionTombstones, reconcileStaleTombstones } from './records.ts'
+
+const SMALL = 'comp_small'
+const NAME = 'مكتبة "الأمل" & أولاده'
+
+/** The deletion of the small company, as its form asks for it. */
+const remove = (body: object = {}) =>
+  deleteCompany(
+    ctxOf(PLATFORM_ADMIN, { confirmedCompanyName: ` ${NAME} `, explicitConfirmation: true, ...body }),
+    SMALL,
+  )
+
+const count = (table: string, file: Pick<typeof db, 'all'> = db) =>
+  file.all(`SELECT 1 FROM ${table} WHERE company_id = ?`, SMALL).length
+
+const addWorkstation = (company_id: string, device_fingerprint: string) =>
+  insertRow('company_workstations', { company_id, device_fingerprint, last_ip: '10.0.0.9' })
+
+beforeEach(() => {
+  for (const file of [db, platformInquiriesDb]) {
+    file.run('DELETE FROM company_deletion_tombstones')
+    file.run('DELETE FROM pending_local_wipes')
+  }
+  db.run('DELETE FROM superadmin_audit_logs')
+  db.run('DELETE FROM companies WHERE id = ?', SMALL)
+  insertRow('companies', { id: SMALL, name: NAME, slug: 'amal', email: 'amal@example.com' })
+  const person = { company_id: SMALL, password_hash: 'x:y', username: 'amal', status: 'ACTIVE' }
+  db.run("DELETE FROM users WHERE id = 'user_amal'")
+  insertRow('users', { id: 'user_amal', name: 'أمل', ...person })
+})
+
+describe('the deletion of a company', () => {
+  const refusals: [string, object, RegExp][] = [
+    ['without its name', { confirmedCompanyName: undefined }, /^اسم الشركة التأكيدي غير متطابق/],
+    ['with a blank too many', { confirmedCompanyName: NAME.replace(' ', '  ') }, /غير متطابق/],
+    ['without a clear word', { explicitConfirmation: 1 }, /^الإقرار الصريح/],
+  ]
+  for (const [name, body, message] of refusals)
+    it(`is refused ${name}, and changes nothing`, () => {
+      signIn('user_amal')
+      const before = rowsNaming(SMALL)
+      assert.throws(() => remove(body), { code: 'VALIDATION_FAILED', message })
+      assert.deepEqual(rowsNaming(SMALL), before)
+    })
+
+  it('leaves a backup without secrets, records, and signed orders', () => {
+    const settings = {
+      tx_protection_password_hash: 'secret-1',
+      eta_token_pin: 'secret-2',
+      invoice_prefix: 'INV-',
+    }
+    for (const [setting_key, setting_value] of Object.entries(settings))
+      insertRow('company_settings', { id: setting_key, company_id: SMALL, setting_key, setting_value })
+    for (const fingerprint of ['desk', 'store']) addWorkstation(SMALL, fingerprint)
+    insertRow('users', { id: 'user_guest', company_id: SMALL, name: 'x', is_super_admin: 1 })
+    signIn('user_amal')
+    dataConfigService.saveConfig({ activeCompanyId: SMALL, activeCompanyName: NAME })
+
+    const answer = remove()
+    assert.ok('deletedCounts' in answer)
+    assert.deepEqual(answer.deletedCounts, { users: 1, sessions: 1 })
+    assert.deepEqual([answer.localWipeRequested, answer.offlineDevicesPending], [true, 2])
+
+    const text = readFileSync(join(appPaths().home, String(answer.backupFile)), 'utf8')
+    assert.equal(createHash('sha256').update(text).digest('hex'), answer.backupSha256)
+    const backup = JSON.parse(text)
+    assert.deepEqual([backup.company.name, backup.users[0].username, backup.sessionsCount], [NAME, 'amal', 1])
+    assert.match(text, /INV-/)
+    assert.doesNotMatch(text, /secret-|x:y/)
+
+    const [deletion] = getCompanyDeletionTombstones(ctxOf(PLATFORM_ADMIN))
+    assert.equal(deletion?.status, 'PENDING_DEVICE_CONFIRMATIONS')
+    const orders = [...(deletion?.devices ?? []), ...(deletion?.pendingWipes ?? [])].map(
+      ({ signed_wipe_command }) => verifyWipeCommand(signed_wipe_command),
+    )
+    assert.deepEqual(
+      orders.map((order) => [order?.companyId, order?.deviceFingerprint]),
+      [
+        [SMALL, 'desk'],
+        [SMALL, 'store'],
+        [SMALL, null],
+      ],
+    )
+    assert.deepEqual(
+      ['device_wipe_tombstones', 'pending_local_wipes'].map((table) => count(table, platformInquiriesDb)),
+      [2, 1],
+    )
+    assert.equal(dataConfigService.loadConfig().activeCompanyId, null)
+    assert.equal(db.get("SELECT company_id FROM users WHERE id = 'user_guest'")?.company_id, null)
+    assert.ok(isDeleted(SMALL))
+  })
+
+  it('asks for no wipe where none is wanted', () => {
+    addWorkstation(SMALL, 'desk')
+    remove({ wipeLocalData: null })
+    const [deletion] = getCompanyDeletionTombstones(ctxOf(PLATFORM_ADMIN))
+    assert.deepEqual(
+      [deletion?.wipe_local_data, deletion?.devices[0]?.signed_wipe_command, deletion?.pendingWipes],
+      [0, null, []],
+    )
+  })
+
+  it('changes nothing any more when it is asked for again', () => {
+    const first = remove()
+    const before = rowsNaming(SMALL)
+    const again = remove({ confirmedCompanyName: '' })
+    assert.deepEqual(
+      ['alreadyDeleted' in again, again.tombstoneId, again.summary.backupReference],
+      [true, first.tombstoneId, first.summary.backupReference],
+    )
+    assert.deepEqual(rowsNaming(SMALL), before)
+    assert.equal(getCompanyDeletionPreview(SMALL).company.status, 'DELETED')
+    assert.throws(() => deleteCompany(ctxOf(PLATFORM_ADMIN), 'nobody'), {
+      code: 'COMPANY_NOT_FOUND',
+      status: 404,
+    })
+  })
+
+  it('takes along what the company has asked the maker, and nobody else’s questions', () => {
+    const ask = (id: string, company_name: string, email: string) =>
+      platformInquiriesDb.run(
+        `INSERT INTO customer_inquiries (id, full_name, email, company_name, subject, message) VALUES (?, 'x', ?, ?, 'x', 'x')`,
+        id,
+        email,
+        company_name,
+      )
+    ask('by-name', ` ${NAME} `, 'x@example.com')
+    ask('by-address', '', 'AMAL@example.com')
+    ask('others', 'شركة النيل', 'nile@example.com')
+    updateRow('companies', COMPANY, { name: NAME })
+    remove()
+    const left = platformInquiriesDb.all('SELECT id FROM customer_inquiries ORDER BY id')
+    assert.deepEqual(left, [{ id: 'by-name' }, { id: 'others' }])
+  })
+
+  it('that fails leaves the company as it was, and is completed by the next one with the same backup', () => {
+    db.exec(`CREATE TABLE obstacles (user_id TEXT NOT NULL REFERENCES users(id));
+      INSERT INTO obstacles VALUES ('user_amal')`)
+    const files = () => readdirSync(join(appPaths().dataDir, 'backups', 'company_deletions')).length
+    const earlier = files()
+    assert.throws(() => remove(), {
+      code: 'DELETION_FAILED',
+      message: /^فشلت عملية حذف الشركة وتم التراجع التلقائي: /,
+    })
+    assert.equal(db.get('SELECT status FROM companies WHERE id = ?', SMALL)?.status, 'DELETED')
+    assert.equal(count('users'), 1)
+    reconcileStaleTombstones()
+    const [failed] = getCompanyDeletionTombstones(ctxOf(PLATFORM_ADMIN))
+
+    db.exec('DROP TABLE obstacles')
+    const answer = remove()
+    assert.deepEqual([answer.tombstoneId, files()], [failed?.id, earlier + 1])
+    assert.deepEqual([count('users'), count('pending_local_wipes')], [0, 2])
+    assert.equal(db.all('SELECT 1 FROM superadmin_audit_logs WHERE entity_id = ?', SMALL).length, 1)
+  })
+
+  it('is forgotten once the company works again', () => {
+    db.exec(
+      "CREATE TABLE obstacles (user_id TEXT NOT NULL REFERENCES users(id)); INSERT INTO obstacles VALUES ('user_amal')",
+    )
+    assert.throws(() => remove())
+    db.exec('DROP TABLE obstacles')
+    updateRow('companies', SMALL, { status: 'ACTIVE' })
+    reconcileStaleTombstones()
+    assert.ok(!isDeleted(SMALL))
+    assert.equal(count('company_deletion_tombstones', platformInquiriesDb), 0)
+  })
+})
+
+/** Where the server is when it is killed: before the first row goes, in the records, in the purge, and after it. */
+const MOMENTS = [
+  'DELETE ON sessions',
+  'INSERT ON device_wipe_tombstones',
+  'DELETE ON accounts',
+  'INSERT ON superadmin_audit_logs',
+]
+
+const ENDLESS = `WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n) SELECT COUNT(*) FROM n`
+
+describe('a server that is killed while it deletes a company with rows in every table', () => {
+  const body = { confirmedCompanyName: '', explicitConfirmation: true }
+  const ask = ({ api }: TestServer) =>
+    api<{ alreadyDeleted?: true }>('DELETE', `superadmin/companies/${OTHER_COMPANY}`, body, PLATFORM_ADMIN)
+
+  /** The server answers nobody while it is at the moment at which it is to be killed. */
+  async function untilSilent({ url }: TestServer): Promise<void> {
+    for (;;) {
+      try {
+        await fetch(`${url}/api/health`, { signal: AbortSignal.timeout(1500) })
+      } catch {
+        return
+      }
+    }
+  }
+
+  before(() => {
+    body.confirmedCompanyName = String(db.get('SELECT name FROM companies WHERE id = ?', OTHER_COMPANY)?.name)
+    for (const company of [COMPANY, OTHER_COMPANY]) addWorkstation(company, 'shared')
+    tokenOf(PLATFORM_ADMIN)
+  })
+
+  it('finds it whole or gone, and every other company as it was', async () => {
+    await (await startServer()).stop()
+    const others = rowsNaming(COMPANY)
+    const books = rowsNaming(OTHER_COMPANY).accounts
+    assert.ok(Object.keys(others).length > 70, 'The tables have not been filled.')
+
+    for (const moment of MOMENTS) {
+      const server = await startServer()
+      db.exec(`CREATE TRIGGER moment BEFORE ${moment} BEGIN SELECT (${ENDLESS}); END`)
+      const ended = once(server.process, 'exit')
+      const request = ask(server).then(
+        () => assert.fail(`${moment} has not been reached`),
+        () => {},
+      )
+      await untilSilent(server)
+      server.process.kill('SIGKILL')
+      await Promise.all([request, ended])
+      db.exec('DROP TRIGGER moment')
+      assert.deepEqual(rowsNaming(COMPANY), others, moment)
+      assert.deepEqual(
+        rowsNaming(OTHER_COMPANY).accounts,
+        moment === MOMENTS.at(-1) ? undefined : books,
+        moment,
+      )
+    }
+
+    const server = await startServer()
+    for (const round of ['what was left is done', 'nothing is left']) {
+      assert.equal((await ask(server)).data.alreadyDeleted, true)
+      const acts = db.all("SELECT 1 FROM superadmin_audit_logs WHERE action = 'COMPANY_DELETED_PERMANENTLY'")
+      assert.equal(acts.length, 1, round)
+    }
+    assert.deepEqual(rowsNaming(COMPANY), others)
+    assert.deepEqual(Object.keys(rowsNaming('delta')), [
+      'company_deletion_tombstones',
+      'device_wipe_tombstones',
+      'local_processed_commands',
+      'pending_local_wipes',
+      'superadmin_audit_logs',
+    ])
+    assert.deepEqual(db.all('PRAGMA foreign_key_check'), [])
+  })
+})

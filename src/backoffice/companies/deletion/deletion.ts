@@ -1,0 +1,178 @@
+import { randomUUID } from 'node:crypto'
+import { endSessions } from '../../../access/sessions.ts'
+import { createSafetyBackup } from '../../../backup/safetyCopy.ts'
+import { deleteCompanies } from '../../../db/companyDeletion.ts'
+import { centralDb } from '../../../db/connections.ts'
+import { updateRow } from '../../../db/rows.ts'
+import type { Ctx } from '../../../http/context.ts'
+import { Refusal } from '../../../http/refusal.ts'
+import { type CompanyWorkstation, workstationsOf } from '../../../platform/orders/workstations.ts'
+import { type CompanyRecord, findCompany } from '../reading.ts'
+import { earlierBackup, writeBackup } from './backupFile.ts'
+import { completeDeletion } from './completion.ts'
+import { signOrders } from './orders.ts'
+import { countContents } from './preview.ts'
+import {
+  type NewTombstone,
+  reconcileStaleTombstones,
+  saveDeletion,
+  type Tombstone,
+  tombstoneOf,
+} from './records.ts'
+
+/**
+ * Deletes a company for good. What proves it is written before the first row goes, and each step can be taken again: a
+ * deletion that was interrupted, wherever that was, is completed by the next one. Nothing here may wait, so that no
+ * other request comes in between.
+ */
+export function deleteCompany(ctx: Ctx, companyId: string) {
+  // What was written about a company that has worked again since is out of date.
+  reconcileStaleTombstones()
+  const company = findCompany(companyId)
+  const earlier = tombstoneOf(companyId)
+  if (!company) return answerDeleted(ctx, companyId, earlier)
+  assertConfirmed(company, ctx.body)
+  try {
+    return carryOut(ctx, company, earlier)
+  } catch (error) {
+    console.error(`[BackOffice] Company ${companyId} not deleted:`, error)
+    throw new Refusal((error as Error).message, { code: 'DELETION_FAILED' })
+  }
+}
+
+function assertConfirmed(
+  { name }: CompanyRecord,
+  { confirmedCompanyName, explicitConfirmation }: Ctx['body'],
+) {
+  const refuse = (message: string) => new Refusal(message, { code: 'VALIDATION_FAILED' })
+  if (String(confirmedCompanyName ?? '').trim() !== name.trim())
+    throw refuse(`اسم الشركة التأكيدي غير متطابق. يجب كتابة "${name}" بالضبط للمتابعة.`)
+  if (explicitConfirmation !== true && explicitConfirmation !== 'true')
+    throw refuse('الإقرار الصريح بالموافقة على الحذف الشامل مطلوب.')
+}
+
+function carryOut(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | undefined) {
+  const workstations = workstationsOf(company.id)
+  const summary = summaryOf(company.id, workstations)
+  const backup = earlierBackup(earlier) ?? backUp(ctx, company, summary)
+  lockOut(company.id)
+
+  const deletion = {
+    id: earlier?.id ?? `dtomb_${randomUUID()}`,
+    company_id: company.id,
+    company_name: company.name,
+    company_slug: company.slug,
+    company_email: company.email,
+    deleted_by: ctx.user.id,
+    deleted_by_name: ctx.user.username || 'Super Admin',
+    backup_reference: backup.reference,
+    backup_hash: backup.hash,
+    wipe_local_data: isWipeAskedFor(ctx.body.wipeLocalData) ? 1 : 0,
+    affected_devices_count: workstations.length,
+    status: workstations.length > 0 ? (earlier?.status ?? 'PENDING_DEVICE_CONFIRMATIONS') : 'COMPLETED',
+    details_json: JSON.stringify(summary),
+  } satisfies Partial<Tombstone>
+  const orders = signOrders(deletion, workstations, earlier?.signed_wipe_command)
+  saveDeletion({ ...deletion, signed_wipe_command: orders.ofCompany }, orders.ofWorkstations)
+
+  purge(company.id)
+  completeDeletion(ctx, company.id)
+  return answerFor(deletion, summary)
+}
+
+function summaryOf(companyId: string, workstations: readonly CompanyWorkstation[]) {
+  const { companyUsersCount: usersCount, sessionsCount, ...books } = countContents(companyId)
+  const { accountsCount, journalsCount, salesCount, purchasesCount } = books
+  const devicesCount = workstations.length
+  return { usersCount, devicesCount, sessionsCount, accountsCount, journalsCount, salesCount, purchasesCount }
+}
+
+type Summary = ReturnType<typeof summaryOf>
+
+function backUp({ user }: Ctx, company: CompanyRecord, summary: Summary) {
+  const backup = writeBackup(company, user, summary)
+  try {
+    createSafetyBackup()
+  } catch (error) {
+    console.warn('[BackOffice] No safety copy before the deletion:', (error as Error).message)
+  }
+  return backup
+}
+
+/** Ends the work of the company's people. In a file of its own the company's other rows stay as they are. */
+function lockOut(companyId: string): void {
+  endSessions({ companyId })
+  updateRow('companies', companyId, { status: 'DELETED' }, centralDb)
+}
+
+/** Unless something else is said, the workstations are to wipe what they hold. */
+const isWipeAskedFor = (wanted: unknown = true): boolean => [true, 'true', 1, '1'].includes(wanted as string)
+
+function purge(companyId: string): void {
+  try {
+    deleteCompanies(centralDb, [companyId])
+  } catch (error) {
+    const { message } = error as Error
+    throw new Error(`فشلت عملية حذف الشركة وتم التراجع التلقائي: ${message}`, { cause: error })
+  }
+}
+
+function answerFor(
+  deletion: Omit<NewTombstone, 'signed_wipe_command'>,
+  { usersCount, sessionsCount, devicesCount }: Summary,
+) {
+  const { backup_reference: backupReference, backup_hash: backupSha256 } = deletion
+  return {
+    success: true,
+    companyId: deletion.company_id,
+    companyName: deletion.company_name,
+    tombstoneId: deletion.id,
+    backupFile: backupReference,
+    backupSha256,
+    localWipeRequested: Boolean(deletion.wipe_local_data),
+    offlineDevicesPending: devicesCount,
+    deletedCounts: { users: usersCount, sessions: sessionsCount },
+    summary: {
+      companyPlatformRecords: 'DELETED',
+      companySessions: 'INVALIDATED',
+      affectedDevicesCount: devicesCount,
+      offlineDevicesCount: devicesCount,
+      offlineDevicesStatus: devicesCount > 0 ? 'PENDING_CONFIRMATION' : 'NONE',
+      localCompanyData: devicesCount > 0 ? 'PENDING_CONFIRMATION' : 'CONFIRMED_DELETED',
+      backupReference,
+      backupSha256,
+      backupVerified: true,
+    },
+    counts: { usersDeleted: usersCount, sessionsInvalidated: sessionsCount },
+  }
+}
+
+/** A company that is gone already. Should the server have been stopped after the purge, the rest is done now. */
+function answerDeleted(ctx: Ctx, companyId: string, tombstone: Tombstone | undefined) {
+  if (!tombstone)
+    throw new Refusal(`الشركة المطلوبة غير موجودة في النظام أو تم حذفها مسبقاً (معرف: ${companyId}).`, {
+      status: 404,
+      code: 'COMPANY_NOT_FOUND',
+    })
+  try {
+    deleteCompanies(centralDb, [companyId])
+  } catch (error) {
+    console.warn(`[BackOffice] Remains of company ${companyId} not deleted:`, (error as Error).message)
+  }
+  completeDeletion(ctx, companyId)
+  return {
+    success: true,
+    alreadyDeleted: true,
+    companyId,
+    companyName: tombstone.company_name,
+    tombstoneId: tombstone.id,
+    message: 'تم حذف هذه المنشأة مسبقاً وتوجد بالفعل في سجل الشواهد والتعطيل المركزي.',
+    summary: {
+      companyPlatformRecords: 'DELETED',
+      companySessions: 'INVALIDATED',
+      offlineDevicesStatus: tombstone.status,
+      backupReference: tombstone.backup_reference,
+      backupSha256: tombstone.backup_hash,
+    },
+  }
+}

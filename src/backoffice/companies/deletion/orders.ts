@@ -1,0 +1,38 @@
+import { signWipeCommand } from '../../../platform/orders/wipes.ts'
+import type { CompanyWorkstation } from '../../../platform/orders/workstations.ts'
+import type { NewDeviceRecord, Tombstone } from './records.ts'
+
+type Deletion = Pick<Tombstone, 'id' | 'company_id' | 'company_name' | 'wipe_local_data'>
+
+/**
+ * What the workstations of a deleted company are told: all of them in one order, and each in one of its own. Where no
+ * order can be signed the company goes all the same, and an earlier one still holds.
+ */
+export function signOrders(
+  deletion: Deletion,
+  workstations: readonly CompanyWorkstation[],
+  earlier: string | null = null,
+): { ofCompany: string | null; ofWorkstations: NewDeviceRecord[] } {
+  const isWanted = Boolean(deletion.wipe_local_data)
+  const ofCompany = (isWanted && signForAll(deletion)) || earlier
+  const ofWorkstations = workstations.map(({ device_fingerprint, device_name, last_ip }) => ({
+    device_fingerprint,
+    device_name,
+    last_ip,
+    signed_wipe_command: isWanted && ofCompany ? sign(deletion, device_fingerprint) : null,
+  }))
+  return { ofCompany, ofWorkstations }
+}
+
+function signForAll(deletion: Deletion): string | null {
+  try {
+    return sign(deletion)
+  } catch (error) {
+    console.error('[BackOffice] Order to wipe not signed:', error)
+    return null
+  }
+}
+
+const sign = ({ id, company_id, company_name }: Deletion, deviceFingerprint?: string): string =>
+  signWipeCommand({ companyId: company_id, companyName: company_name, tombstoneId: id, deviceFingerprint })
+    .signedToken

@@ -1,0 +1,97 @@
+import { centralDb } from '../../../db/connections.ts'
+import { Refusal } from '../../../http/refusal.ts'
+import { findCompany } from '../reading.ts'
+import { type Tombstone, tombstoneOf } from './records.ts'
+
+const OURS = 'company_id = (SELECT id FROM company)'
+
+/** What a company has, as far as its deletion tells of it. Administrators of the platform are nobody's people. */
+const FIGURES = {
+  companyUsersCount: 'people',
+  rolesCount: `roles WHERE ${OURS}`,
+  sessionsCount: `sessions WHERE ${OURS} OR user_id IN people`,
+  accountsCount: `accounts WHERE ${OURS}`,
+  journalsCount: `journal_entries WHERE ${OURS}`,
+  salesCount: `sales_invoices WHERE ${OURS}`,
+  purchasesCount: `purchase_invoices WHERE ${OURS}`,
+  manufacturingCount: `(SELECT company_id FROM production_orders UNION ALL SELECT company_id FROM boms) WHERE ${OURS}`,
+  warehouseDocsCount: `warehouse_documents WHERE ${OURS}`,
+  preservedAuditLogsCount: `superadmin_audit_logs WHERE ${OURS} OR user_id IN people`,
+}
+
+export type CompanyContents = Record<keyof typeof FIGURES, number>
+
+export function countContents(companyId: string): CompanyContents {
+  const counts = Object.entries(FIGURES).map(([name, rows]) => `(SELECT COUNT(*) FROM ${rows}) AS ${name}`)
+  return centralDb.get<CompanyContents>(
+    `WITH company AS (SELECT ? AS id),
+       people AS (SELECT id FROM users WHERE ${OURS} AND COALESCE(is_super_admin, 0) = 0)
+     SELECT ${counts.join(', ')}`,
+    companyId,
+  ) as CompanyContents
+}
+
+interface CompanyUser {
+  id: string
+  name: string
+  username: string | null
+  email: string | null
+  status: string
+  is_super_admin: number
+}
+
+/** What the deletion of a company would remove, and what it would leave. It changes nothing. */
+export function getCompanyDeletionPreview(companyId: string) {
+  const company = findCompany(companyId)
+  if (!company) return previewOfDeleted(companyId)
+  const users = centralDb.all<CompanyUser>(
+    `SELECT id, name, username, email, status, is_super_admin FROM users
+     WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0`,
+    companyId,
+  )
+  const figures = countContents(companyId)
+  const { companyUsersCount: usersCount, ...others } = figures
+  const { id, name, legal_name: legalName, slug, email, status, created_at: createdAt } = company
+  return {
+    company: { id, name, legalName, slug, email, status, createdAt },
+    stats: { usersCount, ...others },
+    summary: { companyName: name, companyId, companySlug: slug, ...figures },
+    ...figures,
+    users,
+  }
+}
+
+function previewOfDeleted(companyId: string) {
+  const tombstone = tombstoneOf(companyId)
+  if (!tombstone)
+    throw new Refusal(`الشركة غير موجودة أو تم حذفها مسبقاً (معرف: ${companyId}).`, {
+      status: 404,
+      code: 'COMPANY_NOT_FOUND',
+    })
+  return {
+    company: companyOf(tombstone),
+    stats: { usersCount: 0, sessionsCount: 0 },
+    summary: {
+      companyName: tombstone.company_name,
+      companyId,
+      companySlug: tombstone.company_slug,
+      alreadyDeleted: true,
+      tombstoneId: tombstone.id,
+      tombstoneStatus: tombstone.status,
+    },
+    companyUsersCount: 0,
+    sessionsCount: 0,
+    users: [],
+    alreadyDeleted: true,
+  }
+}
+
+const companyOf = (tombstone: Tombstone) => ({
+  id: tombstone.company_id,
+  name: tombstone.company_name,
+  legalName: tombstone.company_name,
+  slug: tombstone.company_slug,
+  email: tombstone.company_email,
+  status: 'DELETED',
+  createdAt: tombstone.deleted_at,
+})

@@ -1,0 +1,73 @@
+import { companyScope } from '../../../core/administrators.ts'
+import { centralDb } from '../../db/connections.ts'
+import { type DatabaseFileInfo, getPlatformDatabaseMetrics } from '../../db/databaseMetrics.ts'
+import { and } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { inScope, LIVE_COMPANY } from '../frame.ts'
+import { reconcileStaleTombstones } from './deletion/records.ts'
+
+/** How many companies and people there are, as far as an administrator reaches, and how much room they all take. */
+export function getPlatformStats({ user }: Ctx) {
+  reconcileStaleTombstones()
+  const scope = companyScope(user)
+  const { total, primary, central, ...storage } = getPlatformDatabaseMetrics()
+  return {
+    ...countCompanies(scope),
+    ...countPeople(scope),
+    totalStorageGb: storage.totalStorageGb,
+    totalStorageDisplay: storage.totalStorageDisplay,
+    storageSubtitle: storage.storageSubtitle,
+    dbMetrics: { primary: sizeOf(primary), central: sizeOf(central), totalMb: total.totalMb },
+  }
+}
+
+export type PlatformStats = ReturnType<typeof getPlatformStats>
+
+type Scope = readonly string[] | null
+
+interface CompanyFigures {
+  totalCompanies: number
+  activeCompanies: number
+  suspendedCompanies: number
+}
+
+function countCompanies(scope: Scope): CompanyFigures {
+  const where = and({ sql: LIVE_COMPANY, params: [] }, inScope('c.id', scope))
+  return centralDb.get<CompanyFigures>(
+    `SELECT COUNT(*) AS totalCompanies, COUNT(*) FILTER (WHERE c.status = 'ACTIVE') AS activeCompanies,
+       COUNT(*) FILTER (WHERE c.status = 'SUSPENDED') AS suspendedCompanies
+     FROM companies c WHERE ${where.sql}`,
+    ...where.params,
+  ) as CompanyFigures
+}
+
+interface PeopleFigures {
+  totalUsers: number
+  activeUsers: number
+  suspendedUsers: number
+  adminUsers: number
+  tenantUsers: number
+}
+
+/** The people of the companies; whoever reaches all companies sees the platform's administrators too. */
+function countPeople(scope: Scope): PeopleFigures {
+  const isAdmin = 'u.is_super_admin IS 1'
+  const counted = scope ? `NOT ${isAdmin} AND ${LIVE_COMPANY}` : `${isAdmin} OR (${LIVE_COMPANY})`
+  const where = and({ sql: counted, params: [] }, inScope('c.id', scope))
+  return centralDb.get<PeopleFigures>(
+    `SELECT COUNT(*) AS totalUsers, COUNT(*) FILTER (WHERE u.status = 'ACTIVE') AS activeUsers,
+       COUNT(*) FILTER (WHERE u.status IS NOT 'ACTIVE') AS suspendedUsers,
+       COUNT(*) FILTER (WHERE ${isAdmin}) AS adminUsers, COUNT(*) FILTER (WHERE NOT ${isAdmin}) AS tenantUsers
+     FROM users u LEFT JOIN companies c ON c.id = u.company_id
+     WHERE u.status IS NOT 'DELETED' AND ${where.sql}`,
+    ...where.params,
+  ) as PeopleFigures
+}
+
+const sizeOf = ({ name, totalMb, baseMb, walMb, formattedTotal }: DatabaseFileInfo) => ({
+  name,
+  sizeMb: totalMb,
+  baseMb,
+  walMb,
+  formatted: formattedTotal,
+})

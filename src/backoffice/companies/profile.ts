@@ -1,0 +1,92 @@
+import { normalizeLogin, textOf } from '../../../core/text.ts'
+import { freeSlug } from '../../company/slugs.ts'
+import { newRowId } from '../../db/codes.ts'
+import { centralDb } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { auditOfOffice } from '../frame.ts'
+import { type CompanyRecord, requireCompany } from './reading.ts'
+
+/** Adds the record of a company. Its people, branches and books come when somebody sets it up. */
+export function createCompany({ body }: Ctx): { company: CompanyRecord } {
+  const [name, email] = [textOf(body.name), normalizeLogin(body.email)]
+  if (!name || !email) throw new Refusal('اسم الشركة والبريد الإلكتروني حقول إجبارية.')
+  const owner = companyWithAddress(email)
+  if (owner) throw new Refusal(`الشركة مسجلة مسبقاً بنفس البريد الإلكتروني: "${owner.name}" (ID: ${owner.id})`)
+
+  const id = newRowId('comp_', 'companies')
+  const record = {
+    id,
+    name,
+    legal_name: name,
+    slug: freeSlug(centralDb, `${email.replace(/@.*/, '').replace(/[^a-z0-9]/g, '_')}_${id.slice(-4)}`, id),
+    company_type: textOf(body.companyType) || 'تجارة وتوزيع',
+    country: textOf(body.country) || 'مصر',
+    currency: textOf(body.currency) || 'EGP',
+    phone: textOf(body.phone),
+    email,
+    timezone: 'Africa/Cairo',
+    status: 'ACTIVE',
+    storage_used_mb: 0,
+  }
+  insertRow('companies', record, centralDb)
+  return { company: requireCompany(id) }
+}
+
+/** The company that has a mail address, other than the one that wants it. Its people sign in by that address. */
+const companyWithAddress = (email: string, exceptId = '') =>
+  centralDb.get<{ id: string; name: string }>(
+    'SELECT id, name FROM companies WHERE email = ? COLLATE NOCASE AND id <> ?',
+    email,
+    exceptId,
+  )
+
+const said = (value: unknown): string => (value ? textOf(value) : '')
+const orNothing = (value: unknown): string | null => said(value) || null
+
+/** The fields of the profile, each with what becomes of a value that is sent. */
+const FIELDS = {
+  name: said,
+  legal_name: orNothing,
+  email: (value: unknown) => said(value).toLowerCase() || null,
+  phone: orNothing,
+  company_type: orNothing,
+  country: (value: unknown) => said(value) || 'EG',
+  currency: (value: unknown) => said(value).toUpperCase() || 'EGP',
+  timezone: (value: unknown) => said(value) || 'Africa/Cairo',
+  address: orNothing,
+  tax_number: orNothing,
+}
+
+type Profile = { [Field in keyof typeof FIELDS]: string | null }
+
+/** Changes what is sent of a company's profile; the rest stays. */
+export function updateCompany(ctx: Ctx, id: string): CompanyRecord {
+  const company = requireCompany(id)
+  const before = profileOf((field) => company[field])
+  const after = profileOf((field) => {
+    const value = ctx.body[field]
+    const isSent = value !== undefined && !(field === 'email' && value === null)
+    return isSent ? FIELDS[field](value) : company[field]
+  })
+  if (!after.name) throw new Refusal('اسم الشركة مطلوب ولا يمكن تركه فارغاً.')
+  if (after.email && after.email !== before.email && companyWithAddress(after.email, id))
+    throw new Refusal('البريد الإلكتروني المدخل مسجل بالفعل لشركة أخرى.')
+
+  centralDb.transaction(() => {
+    updateRow('companies', id, after, centralDb)
+    auditOfOffice(ctx, {
+      companyId: id,
+      action: 'COMPANY_PROFILE_UPDATED',
+      entityType: 'Company',
+      entityId: id,
+      oldValues: before,
+      newValues: after,
+    })
+  })
+  return requireCompany(id)
+}
+
+const profileOf = (value: (field: keyof Profile) => string | null): Profile =>
+  Object.fromEntries(Object.keys(FIELDS).map((field) => [field, value(field as keyof Profile)])) as Profile

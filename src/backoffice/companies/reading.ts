@@ -1,0 +1,77 @@
+import { companyScope } from '../../../core/administrators.ts'
+import { textOf } from '../../../core/text.ts'
+import type { Company } from '../../access/types.ts'
+import type { AnyRow } from '../../db/connection.ts'
+import { centralDb } from '../../db/connections.ts'
+import { and, containing, equal } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { inScope, LIVE_COMPANY, onPage, pageOf, pagination } from '../frame.ts'
+import { reconcileStaleTombstones } from './deletion/records.ts'
+
+/** A company as the platform's own file has it. */
+export interface CompanyRecord extends Company {
+  storage_used_mb: number | null
+  created_at: string
+  updated_at: string
+}
+
+/** A page of the companies that an administrator reaches, the newest first. */
+export function listCompanies({ user, query }: Ctx) {
+  reconcileStaleTombstones()
+  const page = pageOf(query)
+  const where = and(
+    { sql: LIVE_COMPANY, params: [] },
+    inScope('c.id', companyScope(user)),
+    containing(['c.name', 'c.legal_name', 'c.email', 'c.slug'], textOf(query.search)),
+    equal('c.status', query.status),
+  )
+  const found = centralDb.get<{ count: number }>(
+    `SELECT COUNT(*) AS count FROM companies c WHERE ${where.sql}`,
+    ...where.params,
+  )
+  const limit = onPage(page)
+  const companies = centralDb.all<CompanyRecord & { user_count: number }>(
+    `SELECT c.*, (SELECT COUNT(*) FROM users WHERE company_id = c.id) AS user_count
+     FROM companies c WHERE ${where.sql} ORDER BY c.created_at DESC, c.rowid DESC ${limit.sql}`,
+    ...where.params,
+    ...limit.params,
+  )
+  return { companies, pagination: pagination(found?.count ?? 0, page) }
+}
+
+export const findCompany = (id: string): CompanyRecord | undefined =>
+  centralDb.get<CompanyRecord>('SELECT * FROM companies WHERE id = ?', id)
+
+/** A company that is about to be changed. */
+export function requireCompany(id: string): CompanyRecord {
+  const company = findCompany(id)
+  if (!company) throw new Refusal('الشركة المستهدفة غير موجودة.')
+  return company
+}
+
+interface CompanyUser {
+  id: string
+  name: string
+  email: string | null
+  phone: string | null
+  status: string
+  last_login_at: string | null
+  created_at: string
+  role_name: string | null
+}
+
+/** A company with its people, once for each of their roles, and its places. */
+export function getCompanyDetails(id: string) {
+  const company = findCompany(id)
+  if (!company) throw new Refusal('Company not found.')
+  const users = centralDb.all<CompanyUser>(
+    `SELECT u.id, u.name, u.email, u.phone, u.status, u.last_login_at, u.created_at, role.name AS role_name
+     FROM users u LEFT JOIN user_roles held ON held.user_id = u.id LEFT JOIN roles role ON role.id = held.role_id
+     WHERE u.company_id = ? ORDER BY u.created_at, u.rowid`,
+    id,
+  )
+  const rowsOf = (table: 'branches' | 'warehouses') =>
+    centralDb.all<AnyRow>(`SELECT * FROM ${table} WHERE company_id = ?`, id)
+  return { company, users, branches: rowsOf('branches'), warehouses: rowsOf('warehouses') }
+}

@@ -1,0 +1,67 @@
+import { textOf } from '../../../core/text.ts'
+import { endSessions } from '../../access/sessions.ts'
+import { centralDb, onBothFiles } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { auditOfOffice } from '../frame.ts'
+import type { AdminKey } from '../keys.ts'
+import { requireCompany } from './reading.ts'
+
+/** The states that administrators give to companies, and what the trail calls it. */
+const ACTS = {
+  ACTIVE: 'COMPANY_ACTIVATED',
+  SUSPENDED: 'COMPANY_SUSPENDED',
+  DISABLED: 'COMPANY_DISABLED',
+  ARCHIVED: 'COMPANY_ARCHIVED',
+}
+
+type Status = keyof typeof ACTS
+
+/** Who works at such a company has to sign in again, should it ever be opened. */
+const ENDS_SESSIONS: readonly Status[] = ['SUSPENDED', 'DISABLED']
+
+export interface StatusChange {
+  success: true
+  companyId: string
+  companyName: string
+  status: Status
+  reason?: string
+}
+
+export const keysForStatus = ({ body }: Ctx): AdminKey[] => [
+  body.status === 'SUSPENDED' ? 'companies:suspend' : 'companies:reactivate',
+]
+
+export function statusMessage({ status }: StatusChange): string {
+  if (status === 'SUSPENDED') return 'تم إيقاف حساب الشركة بنجاح.'
+  if (status === 'ACTIVE') return 'تم تفعيل حساب الشركة بنجاح.'
+  return `تم تحديث حالة الشركة إلى ${status}.`
+}
+
+/** Closes a company, or opens it again. Its books and its people's own records stay as they are. */
+export function updateCompanyStatus(ctx: Ctx, id: string): StatusChange {
+  const status = readStatus(ctx.body.status)
+  const company = requireCompany(id)
+  const reason = textOf(ctx.body.reason) || undefined
+  if (status === 'SUSPENDED' && !reason) throw new Refusal('سبب إيقاف الشركة مطلوب لإتمام العملية.')
+
+  onBothFiles((file) => updateRow('companies', id, { status }, file), centralDb)
+  // From now on nobody of the company can open another one.
+  if (ENDS_SESSIONS.includes(status)) endSessions({ companyId: id })
+  auditOfOffice(ctx, {
+    companyId: id,
+    action: ACTS[status],
+    entityType: 'Company',
+    entityId: id,
+    oldValues: { status: company.status },
+    newValues: { status, reason },
+  })
+  return { success: true, companyId: id, companyName: company.name, status, reason }
+}
+
+function readStatus(status: unknown): Status {
+  if (typeof status === 'string' && Object.hasOwn(ACTS, status)) return status as Status
+  const all = Object.keys(ACTS).join(', ')
+  throw new Refusal(`حالة غير صالحة. يجب أن تكون إحدى الحالات: ${all}`)
+}

@@ -1,0 +1,118 @@
+import { companyScope } from '../../../core/administrators.ts'
+import { textOf } from '../../../core/text.ts'
+import { centralDb } from '../../db/connections.ts'
+import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { inScope, LIVE_COMPANY, onPage, pageOf, pagination } from '../frame.ts'
+
+interface Account {
+  id: string
+  name: string
+  username: string | null
+  email: string | null
+  phone: string | null
+  status: string
+  is_super_admin: number
+  /** Null for whoever belongs to the platform itself. */
+  company_id: string | null
+  last_login_at: string | null
+  created_at: string
+  company_name: string | null
+  company_status: string | null
+  role_id: string | null
+  role_name: string | null
+  role_code: string | null
+  /** How many keys the role grants. */
+  permissions_count: number
+}
+
+export interface PlatformUserRow extends Account {
+  is_primary_super_admin: number
+  company_access_scope: string | null
+  company_slug: string | null
+}
+
+export interface PlatformUserDetails extends Account {
+  updated_at: string
+  password_changed_at: string | null
+  must_change_password: number
+  has_password: number
+}
+
+const ACCOUNT = `u.id, u.name, u.username, u.email, u.phone, u.status, u.is_super_admin, u.company_id,
+  u.last_login_at, u.created_at, c.name AS company_name, c.status AS company_status,
+  r.id AS role_id, r.name AS role_name, r.code AS role_code,
+  (SELECT COUNT(*) FROM role_permissions WHERE role_id = r.id) AS permissions_count`
+
+/** Everybody once: of several roles the first counts. */
+const ACCOUNTS = `users u LEFT JOIN companies c ON c.id = u.company_id
+  LEFT JOIN roles r ON r.id = (SELECT role_id FROM user_roles WHERE user_id = u.id ORDER BY rowid LIMIT 1)`
+
+/** The users of all companies whom an administrator reaches, the newest first. */
+export function listAllUsers({ user, query }: Ctx) {
+  const page = pageOf(query, 500)
+  const { sql, params } = and(
+    when(`u.company_id IS NULL OR ${LIVE_COMPANY}`),
+    equal('u.status', query.status) ?? when("u.status IS NOT 'DELETED'"),
+    inScope('u.company_id', companyScope(user)),
+    query.includeSuperAdmin === 'false' ? when('u.is_super_admin IS NOT 1') : undefined,
+    containing(['u.name', 'u.email', 'u.username', 'c.name'], textOf(query.search)),
+    ['unassigned', 'none'].includes(query.companyId ?? '')
+      ? when("COALESCE(u.company_id, '') = ''")
+      : equal('u.company_id', query.companyId),
+  )
+  const counted = centralDb.get<{ total: number }>(
+    `SELECT COUNT(*) AS total FROM ${ACCOUNTS} WHERE ${sql}`,
+    ...params,
+  )
+  const range = onPage(page)
+  const newestFirst = 'ORDER BY datetime(u.created_at) DESC, u.rowid DESC'
+  // Only what is shown is looked up in full: the platform may know tens of thousands.
+  const users = centralDb.all<PlatformUserRow>(
+    `SELECT ${ACCOUNT}, u.is_primary_super_admin, u.company_access_scope, c.slug AS company_slug
+     FROM ${ACCOUNTS}
+     WHERE u.id IN (SELECT u.id FROM ${ACCOUNTS} WHERE ${sql} ${newestFirst} ${range.sql}) ${newestFirst}`,
+    ...params,
+    ...range.params,
+  )
+  return { users, pagination: pagination(counted?.total ?? 0, page) }
+}
+
+const when = (sql: string): SqlClause => ({ sql, params: [] })
+
+export function getUserDetails(id: string): PlatformUserDetails {
+  const user = centralDb.get<PlatformUserDetails>(
+    `SELECT ${ACCOUNT}, u.updated_at, u.password_changed_at,
+       COALESCE(u.must_change_password, 0) AS must_change_password,
+       COALESCE(u.password_hash, '') <> '' AS has_password
+     FROM ${ACCOUNTS} WHERE u.id = ?`,
+    id,
+  )
+  if (!user) throw new Refusal('المستخدم غير موجود.')
+  return user
+}
+
+/** What somebody signs in with, and nothing that would let another do so. */
+export function getUserCredentials(user: PlatformUserDetails) {
+  const { id, name, username, email, phone, company_id, company_name, role_id, status, created_at } = user
+  return {
+    id,
+    name,
+    username,
+    email,
+    phone,
+    company_id,
+    company_name,
+    role_id,
+    role_name: user.role_name || user.role_code || 'مستخدم تطبيق',
+    status,
+    has_password: Boolean(user.has_password),
+    password_changed_at: user.password_changed_at || null,
+    must_change_password: Boolean(user.must_change_password),
+    last_login_at: user.last_login_at || null,
+    created_at,
+  }
+}
+
+export type UserLoginDetails = ReturnType<typeof getUserCredentials>

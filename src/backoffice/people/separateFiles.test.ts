@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { separateFiles } from '../../../tests/files.ts'
+import {
+  ADMIN,
+  CLERK,
+  COMPANY,
+  ctxOf,
+  OTHER_COMPANY,
+  PASSWORD,
+  PLATFORM_ADMIN,
+} from '../../../tests/harness.ts'
+import { getSession } from '../../access/sessions.ts'
+import { login } from '../../access/signIn.ts'
+import { centralDb, type Db, db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import { createAdmin, setAdminStatus } from './administratorChanges.ts'
+import { getUserDetails } from './directory.ts'
+import { createUser, resetUserPassword, updateUser, updateUserStatus } from './userChanges.ts'
+
+separateFiles()
+// The platform looks after companies whose books are elsewhere, and a company makes roles that the platform has not.
+db.run('DELETE FROM companies WHERE id = ?', OTHER_COMPANY)
+insertRow('roles', {
+  id: 'role_keeper',
+  company_id: COMPANY,
+  name: 'أمين',
+  code: 'CUSTOM_KEEPER',
+  is_system: 0,
+})
+
+const ctx = (body: Record<string, unknown>, id = '') => ctxOf(PLATFORM_ADMIN, body, { id })
+const rolesAt = (username: string, password = PASSWORD) =>
+  login({ username, password }).roles.map(({ id }) => id)
+
+it('people work at once with what the back office has changed, though their company has a file of its own', () => {
+  const user = { name: 'علي', email: 'ali@example.com', password: PASSWORD, company_id: COMPANY }
+  const { id } = createUser(ctx({ ...user, role_id: 'CUSTOM_KEEPER' }))
+  assert.deepEqual(rolesAt('ali'), ['role_keeper'])
+
+  updateUser(ctx({ role_id: 'SALES', username: 'aly' }), getUserDetails(id))
+  assert.deepEqual(rolesAt('aly'), ['role_sales'])
+  resetUserPassword(ctx({ newPassword: 'كلمة أخرى' }), getUserDetails(id))
+  assert.deepEqual(rolesAt('aly', 'كلمة أخرى'), ['role_sales'])
+
+  const { token } = login({ username: 'clerk', password: PASSWORD })
+  updateUserStatus(ctx({ status: 'DISABLED' }), getUserDetails(CLERK))
+  assert.equal(getSession(token), null)
+  assert.throws(() => login({ username: 'clerk', password: PASSWORD }), /تم تعطيل هذا الحساب/)
+})
+
+it('what a company has changed in its own file stays when the back office changes something else', () => {
+  const own = { phone: '0111', status: 'SUSPENDED' }
+  updateRow('users', ADMIN, own)
+  updateUser(ctx({ name: 'سلمى' }), getUserDetails(ADMIN))
+  assert.deepEqual(db.get('SELECT name, phone, status FROM users WHERE id = ?', ADMIN), {
+    name: 'سلمى',
+    ...own,
+  })
+})
+
+it('a user of a company with books elsewhere is known to the platform alone', () => {
+  const user = { name: 'هبة', email: 'heba@example.com', password: PASSWORD, company_id: OTHER_COMPANY }
+  const { id } = createUser(ctx(user))
+  const isIn = (file: Db) => file.get('SELECT 1 FROM users WHERE id = ?', id) !== undefined
+  assert.deepEqual([isIn(centralDb), isIn(db)], [true, false])
+})
+
+it('an administrator reaches the companies that he was given, wherever their books are, until he is suspended', () => {
+  const { admin } = createAdmin(
+    ctx({
+      name: 'منى',
+      email: 'mona@example.com',
+      username: 'mona',
+      password: PASSWORD,
+      permissions: ['companies:edit'],
+      companyAccessScope: 'SELECTED',
+      assignedCompanyIds: [COMPANY, OTHER_COMPANY],
+    }),
+  )
+  const { token, user } = login({ username: 'mona', password: PASSWORD })
+  assert.deepEqual(user.assigned_company_ids?.sort(), [OTHER_COMPANY, COMPANY].sort())
+  assert.deepEqual(user.admin_permissions, ['companies:edit'])
+  setAdminStatus(ctx({ status: 'SUSPENDED' }, admin.id))
+  assert.equal(getSession(token), null)
+})

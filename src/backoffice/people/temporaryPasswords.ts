@@ -1,0 +1,126 @@
+import { nowUtc } from '../../../core/dates.ts'
+import { textOf } from '../../../core/text.ts'
+import { generateSecureTemporaryPassword, hashPassword, withNewHash } from '../../access/passwords.ts'
+import { endSessions } from '../../access/sessions.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { getCommandStatus, queuePasswordResetCommand } from '../../platform/orders/commands.ts'
+import { assertHolds, assertReached, auditOfOffice } from '../frame.ts'
+import { assertTypedAlike, changeAccount } from './accounts.ts'
+import type { PlatformUserDetails } from './directory.ts'
+
+const WINDOW_MS = 60_000
+const MOST_REQUESTS = 5
+
+/** When an administrator has asked for temporary passwords of a user. */
+const tempPasswordRateLimiter = new Map<string, number[]>()
+
+/** Each request signs the user out, so nobody can keep him from working by asking again and again. */
+export function assertNotTooMany({ user, params }: Ctx): void {
+  const now = Date.now()
+  const key = `${user.id}:${params.id}`
+  const recent = (tempPasswordRateLimiter.get(key) ?? []).filter((time) => now - time < WINDOW_MS)
+  if (recent.length >= MOST_REQUESTS)
+    throw new Refusal(
+      'تم تجاوز الحد المسموح لمحاولات إنشاء كلمات المرور المؤقتة. يرجى الانتظار دقيقة قبل المحاولة مجدداً.',
+      { status: 429, code: 'RATE_LIMIT_EXCEEDED' },
+    )
+  tempPasswordRateLimiter.set(key, [...recent, now])
+}
+
+/** Gives a user a password at random, here and on his company's workstations. Only this answer ever tells it. */
+export function generateUserTemporaryPassword(ctx: Ctx, user: PlatformUserDetails) {
+  const password = generateSecureTemporaryPassword(12)
+  return withNewHash(password, () => setTemporaryPassword(ctx, user, password))
+}
+
+function setTemporaryPassword(ctx: Ctx, user: PlatformUserDetails, tempPassword: string) {
+  const generatedAt = nowUtc()
+  const changes = {
+    password_hash: hashPassword(tempPassword),
+    password_changed_at: generatedAt,
+    must_change_password: 1,
+    failed_login_attempts: 0,
+    locked_until: null,
+  }
+  changeAccount((file) => updateRow('users', user.id, changes, file))
+  endSessions({ userId: user.id })
+  const remoteCommandQueued = tellWorkstations(ctx, user, tempPassword)
+
+  const company = user.company_id ? ` بالمنشأة (${user.company_name || user.company_id})` : ''
+  auditOfOffice(ctx, {
+    companyId: user.company_id,
+    action: 'COMPANY_USER_TEMP_PASSWORD_GENERATED',
+    module: 'USERS',
+    entityType: 'User',
+    entityId: user.id,
+    details: `تم إنشاء كلمة مرور مؤقتة جديدة للمستخدم (${user.name})${company} بأمان تام وإلغاء الجلسات السابقة.`,
+    oldValues: { had_password: Boolean(user.has_password) },
+    newValues: {
+      target_user_id: user.id,
+      target_user_name: user.name,
+      target_username: user.username,
+      must_change_password: 1,
+      sessions_invalidated: true,
+      remote_command_queued: remoteCommandQueued,
+    },
+  })
+  return {
+    success: true,
+    userId: user.id,
+    tempPassword,
+    generatedAt,
+    mustChangePassword: true,
+    message: 'تم إنشاء كلمة المرور المؤقتة بنجاح وتحديث السجلات وإلغاء الجلسات السابقة.',
+    /** Whether the company's workstations will learn of it. If not, it holds on this server only. */
+    remoteCommandQueued,
+  }
+}
+
+export type TemporaryPasswordResult = Awaited<ReturnType<typeof generateUserTemporaryPassword>>
+
+/** The password holds here whatever becomes of the order. */
+function tellWorkstations(ctx: Ctx, { id, company_id }: PlatformUserDetails, newPassword: string): boolean {
+  if (!company_id) return false
+  try {
+    queue(ctx, company_id, id, newPassword)
+    return true
+  } catch (error) {
+    console.warn('[BackOffice] Workstations not told of a temporary password:', (error as Error).message)
+    return false
+  }
+}
+
+const queue = (ctx: Ctx, companyId: string, targetUserId: string, newPassword: string) =>
+  queuePasswordResetCommand({
+    companyId,
+    targetUserId,
+    newPassword,
+    actorUser: ctx.user,
+    ipAddress: ctx.ipAddress,
+    actorTimezone: ctx.clientTimezone,
+  })
+
+const NOT_REACHED = 'Access Denied: ليس لديك تصريح لإدارة مستخدمي هذه المنشأة.'
+
+/** Sends a typed password to the workstations of a company and leaves the account on this server as it is. */
+export function queueRemoteCompanyUserPasswordReset(ctx: Ctx) {
+  const companyId = textOf(ctx.body.companyId)
+  if (!companyId) throw new Refusal('معرف المنشأة مطلوب.')
+  assertReached(ctx, companyId, NOT_REACHED)
+  assertHolds(
+    ctx,
+    ['users:reset_password', 'companies:manage_users'],
+    'Access Denied: ليس لديك صلاحية إعادة تعيين كلمات مرور المستخدمين.',
+  )
+  assertTypedAlike(ctx, 'يرجى إدخال كلمة المرور المؤقتة الجديدة.')
+  return queue(ctx, companyId, ctx.params.id, ctx.body.newPassword as string)
+}
+
+export function getRemoteCommandStatus(ctx: Ctx) {
+  const command = getCommandStatus(ctx.params.id)
+  if (!command) throw new Refusal('الأمر غير موجود.', { status: 404 })
+  assertReached(ctx, command.companyId, NOT_REACHED)
+  return { command }
+}

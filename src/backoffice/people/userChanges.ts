@@ -1,0 +1,195 @@
+import { nowUtc } from '../../../core/dates.ts'
+import { normalizeLogin, optionalText, textOf } from '../../../core/text.ts'
+import { hashPassword } from '../../access/passwords.ts'
+import { endSessions } from '../../access/sessions.ts'
+import { newRowId } from '../../db/codes.ts'
+import { centralDb, type Db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { auditOfOffice } from '../frame.ts'
+import {
+  assertMayStop,
+  assertTypedAlike,
+  changeAccount,
+  endsSessions,
+  isTaken,
+  SHORTEST_PASSWORD,
+} from './accounts.ts'
+import { getUserDetails, type PlatformUserDetails } from './directory.ts'
+import { findRole, giveRole } from './userRoles.ts'
+
+/** The states that administrators give to users, and what the trail calls it. */
+const ACTS = {
+  ACTIVE: 'USER_ACTIVE',
+  DISABLED: 'USER_DISABLED',
+  SUSPENDED: 'USER_SUSPENDED',
+  INVITED: 'USER_SUSPENDED',
+}
+
+type Status = keyof typeof ACTS
+
+const isStatus = (value: unknown): value is Status => typeof value === 'string' && Object.hasOwn(ACTS, value)
+
+export function updateUserStatus(ctx: Ctx, user: PlatformUserDetails) {
+  const { status } = ctx.body
+  if (!isStatus(status)) throw new Refusal('حالة المستخدم غير صالحة.')
+  assertMayStop(ctx, user, status)
+
+  changeAccount((file) => updateRow('users', user.id, { status }, file))
+  if (endsSessions(status)) endSessions({ userId: user.id })
+  record(ctx, user, {
+    action: ACTS[status],
+    module: 'USERS',
+    oldValues: { status: user.status },
+    newValues: {
+      status,
+      target_user_name: user.name,
+      target_user_email: user.email,
+      target_username: user.username,
+      sessions_invalidated: endsSessions(status),
+    },
+  })
+  return { success: true, status }
+}
+
+function assertLongEnough(password: unknown, message: string): asserts password is string {
+  if (typeof password !== 'string' || password.length < SHORTEST_PASSWORD) throw new Refusal(message)
+}
+
+/** Whether a password can be set is known before it is known for whom. */
+export function assertNewPassword(ctx: Ctx): void {
+  assertTypedAlike(ctx, 'يرجى إدخال كلمة المرور الجديدة.')
+  assertLongEnough(ctx.body.newPassword, 'يجب ألا تقل كلمة المرور الجديدة عن 8 أحرف.')
+}
+
+/** Gives a user the password that an administrator has typed. It also opens an account that wrong ones have locked. */
+export function resetUserPassword(ctx: Ctx, user: PlatformUserDetails) {
+  const password_hash = hashPassword(ctx.body.newPassword as string)
+  changeAccount((file) =>
+    updateRow('users', user.id, { password_hash, failed_login_attempts: 0, locked_until: null }, file),
+  )
+  endSessions({ userId: user.id })
+  record(ctx, user, {
+    action: 'ADMIN_PASSWORD_RESET',
+    newValues: {
+      target_user_id: user.id,
+      target_user_email: user.email,
+      target_user_name: user.name,
+      company_id: user.company_id,
+      reset_by_admin: ctx.user.name,
+      reset_at: nowUtc(),
+    },
+  })
+  return { success: true, userId: user.id, message: 'تمت إعادة تعيين كلمة المرور بنجاح للمستخدم.' }
+}
+
+/** Opens an account in a company, or one that belongs to the platform itself. It never is an administrator's. */
+export function createUser(ctx: Ctx): PlatformUserDetails {
+  const { body } = ctx
+  const name = textOf(body.name)
+  const email = normalizeLogin(body.email)
+  if (!name) throw new Refusal('اسم المستخدم مطلوب.')
+  if (!email) throw new Refusal('البريد الإلكتروني مطلوب.')
+  assertLongEnough(body.password, 'يجب ألا تقل كلمة المرور عن 8 أحرف.')
+  const username = textOf(body.username) || (email.split('@')[0] as string) || email
+  const company_id = textOf(body.company_id) || null
+  if (company_id && !isKnownCompany(centralDb, company_id)) throw new Refusal('الشركة المحددة غير موجودة.')
+  if (isTaken('email', email)) throw new Refusal('البريد الإلكتروني مسجل بالفعل لمستخدم آخر.')
+  if (isTaken('username', username)) throw new Refusal('اسم المستخدم مسجل بالفعل، يرجى اختيار اسم آخر.')
+
+  const id = newRowId('usr_', 'users')
+  const user = {
+    id,
+    company_id,
+    name,
+    username,
+    email,
+    phone: textOf(body.phone) || null,
+    password_hash: hashPassword(body.password),
+    status: textOf(body.status) || 'ACTIVE',
+    is_super_admin: 0,
+  }
+  const role = findRole(company_id, body.role_id)
+  changeAccount((file) => {
+    // A company works in the file that knows it, and people of none in that of the platform.
+    if (file !== centralDb && !isKnownCompany(file, company_id)) return
+    insertRow('users', user, file)
+    giveRole(file, id, role)
+  })
+  record(ctx, user, {
+    action: 'USER_CREATED',
+    newValues: {
+      user_id: id,
+      name,
+      email,
+      username,
+      company_id,
+      role_id: body.role_id || undefined,
+      status: user.status,
+    },
+  })
+  return getUserDetails(id)
+}
+
+const isKnownCompany = (file: Db, id: string | null): boolean =>
+  file.get('SELECT 1 FROM companies WHERE id = ?', id) !== undefined
+
+/**
+ * Changes what is sent and nothing else: the company may have changed the rest in its own file, of which the platform
+ * keeps no more than a copy.
+ */
+export function updateUser(ctx: Ctx, user: PlatformUserDetails): PlatformUserDetails {
+  const { id, name, username, email, phone, status } = user
+  const { role_id } = ctx.body
+  const changes = readChanges(ctx)
+  if (changes.name === null) throw new Refusal('اسم المستخدم مطلوب.')
+  if (changes.email && changes.email !== email && isTaken('email', changes.email, id))
+    throw new Refusal('البريد الإلكتروني المدخل مسجل لمستخدم آخر.')
+  if (changes.username && changes.username !== username && isTaken('username', changes.username, id))
+    throw new Refusal('اسم المستخدم المدخل مسجل لمستخدم آخر.')
+  const newStatus = changes.status ?? status
+  assertMayStop(ctx, user, newStatus)
+  const role = findRole(user.company_id, role_id)
+  if (role_id && !role) throw new Refusal('الدور المحدد غير موجود ضمن أدوار منشأة المستخدم.')
+
+  changeAccount((file) => {
+    updateRow('users', id, changes, file)
+    if (role_id !== undefined) giveRole(file, id, role)
+  })
+  if (endsSessions(newStatus)) endSessions({ userId: id })
+  const changed = getUserDetails(id)
+  record(ctx, user, {
+    action: 'USER_UPDATED',
+    oldValues: { name, username, email, phone, status },
+    newValues: {
+      name: changed.name,
+      username: changed.username,
+      email: changed.email,
+      phone: changed.phone,
+      status: changed.status,
+      role_id,
+    },
+  })
+  return changed
+}
+
+/** Undefined is what stays, null what is cleared. */
+function readChanges({ body }: Ctx) {
+  const email = optionalText(body.email ?? undefined)
+  return {
+    name: optionalText(body.name),
+    username: optionalText(body.username ?? undefined),
+    email: email && normalizeLogin(email),
+    phone: optionalText(body.phone),
+    status: textOf(body.status) || undefined,
+  }
+}
+
+function record(
+  ctx: Ctx,
+  user: { id: string; company_id: string | null },
+  act: { action: string; module?: string; oldValues?: object; newValues: object },
+): void {
+  auditOfOffice(ctx, { companyId: user.company_id, entityType: 'User', entityId: user.id, ...act })
+}

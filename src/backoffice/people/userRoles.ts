@@ -1,0 +1,40 @@
+import { textOf } from '../../../core/text.ts'
+import { generateId } from '../../access/passwords.ts'
+import { dropOutlivedCopies } from '../../company/grants.ts'
+import { centralDb, type Db, db } from '../../db/connections.ts'
+
+interface Role {
+  id: string
+  company_id: string | null
+}
+
+/**
+ * The role that is meant by an id or a code, for a user of this company: one that the company has made itself, which
+ * may stand in its own file only, before a system role.
+ */
+export function findRole(companyId: string | null, name: unknown): Role | undefined {
+  const named = textOf(name)
+  const found = [db, centralDb].flatMap((file) =>
+    file.all<Role>(
+      `SELECT id, company_id FROM roles
+       WHERE (id = ? OR code = ?) AND (company_id IS NULL OR company_id = ?) ORDER BY company_id IS NULL`,
+      named,
+      named,
+      companyId,
+    ),
+  )
+  return found.find(({ company_id }) => company_id) ?? found[0]
+}
+
+/** Gives a user this role and no other, where the file knows both. Without one he keeps what is granted to himself. */
+export function giveRole(file: Db, userId: string, role: Role | undefined): void {
+  file.run('DELETE FROM user_roles WHERE user_id = ?', userId)
+  file.run(
+    `INSERT INTO user_roles (id, user_id, role_id)
+     SELECT ?, users.id, roles.id FROM users, roles WHERE users.id = ? AND roles.id = ?`,
+    generateId(),
+    userId,
+    role?.id,
+  )
+  dropOutlivedCopies({ sql: '?', params: [userId] }, file)
+}

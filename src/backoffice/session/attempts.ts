@@ -1,0 +1,42 @@
+import { randomUUID } from 'node:crypto'
+import { centralDb } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+
+/** How many wrong sign-ins of one address stop it for a while. */
+export const MOST_FAILURES = 5
+const WINDOW = '-15 minutes'
+
+/** An attempt to sign in: where it came from, and whom it named. */
+export interface Attempt {
+  address: string
+  name: string
+}
+
+export function recentFailures(address: string): number {
+  const found = centralDb.get<{ count: number }>(
+    `SELECT COUNT(*) AS count FROM admin_login_attempts
+     WHERE ip_address = ? AND success = 0 AND attempt_time > datetime('now', ?)`,
+    address,
+    WINDOW,
+  )
+  return found?.count ?? 0
+}
+
+export function noteFailure(attempt: Attempt): void {
+  note(attempt, 0)
+}
+
+/** A success clears the address, and the one who has signed in. */
+export function noteSuccess(attempt: Attempt): void {
+  note(attempt, 1)
+  centralDb.run(
+    'DELETE FROM admin_login_attempts WHERE success = 0 AND (ip_address = ? OR username = ?)',
+    attempt.address,
+    attempt.name,
+  )
+}
+
+function note({ address, name }: Attempt, success: 0 | 1): void {
+  const id = `att_${Date.now()}_${randomUUID().slice(0, 5)}`
+  insertRow('admin_login_attempts', { id, ip_address: address, username: name, success }, centralDb)
+}

@@ -1,0 +1,180 @@
+import { normalizeLogin } from '../../../core/text.ts'
+import type { Account } from '../../access/accounts.ts'
+import { minutesLeft } from '../../access/lockout.ts'
+import { verifyPassword, withKeys } from '../../access/passwords.ts'
+import { backOfficeSetting, endSessions, getUserSessionDetails, openSession } from '../../access/sessions.ts'
+import { countFailure, noteSignIn } from '../../access/signIn.ts'
+import type { SessionDetails, SessionUser } from '../../access/types.ts'
+import { logSuperAdminAudit } from '../../audit/backOffice.ts'
+import { newRowId } from '../../db/codes.ts'
+import { centralDb } from '../../db/connections.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type AdministratorRow, findAdministrator } from './administrators.ts'
+import { type Attempt, MOST_FAILURES, noteFailure, noteSuccess, recentFailures } from './attempts.ts'
+
+const USUAL_MINUTES = 1440
+
+/** The administrator who is signed in, as his console keeps him. */
+export type SignedInAdministrator = Pick<
+  SessionUser,
+  | 'id'
+  | 'name'
+  | 'email'
+  | 'username'
+  | 'is_super_admin'
+  | 'is_primary_super_admin'
+  | 'company_access_scope'
+  | 'admin_permissions'
+  | 'assigned_company_ids'
+>
+
+export interface AdministratorSession {
+  token: string
+  expiresAt: string
+  timeoutMinutes: number
+  user: SignedInAdministrator
+}
+
+/** Signs an administrator in without holding up the others while his password is tested. */
+export async function loginAdminBeside(ctx: Ctx): Promise<AdministratorSession> {
+  const name = nameIn(ctx)
+  const administrator = findAdministrator(name)
+  const hashes = administrator ? [administrator.row.password_hash] : hashesOfCompanyUsers(name)
+  const whoAndWhere = `${JSON.stringify(name.slice(0, 100))} from ${ctx.ipAddress}`
+  try {
+    const session = await withKeys(ctx.body.password, hashes, () => loginAdmin(ctx))
+    console.log(`[BackOffice] Signed in: ${whoAndWhere}`)
+    return session
+  } catch (error) {
+    console.warn(`[BackOffice] Sign-in refused: ${whoAndWhere}, ${(error as Refusal).code}`)
+    throw error
+  }
+}
+
+const nameIn = ({ body }: Ctx): string =>
+  [body.username, body.email, body.identifier].map(normalizeLogin).find(Boolean) ?? ''
+
+export function loginAdmin(ctx: Ctx): AdministratorSession {
+  const { password } = ctx.body
+  const attempt: Attempt = { address: ctx.ipAddress, name: nameIn(ctx) }
+  if (!attempt.name || typeof password !== 'string' || !password)
+    throw refusal(401, 'MISSING_FIELDS', 'اسم المستخدم/البريد الإلكتروني وكلمة المرور مطلوبة.')
+
+  const failures = recentFailures(attempt.address)
+  if (failures >= MOST_FAILURES)
+    throw refusal(
+      429,
+      'RATE_LIMIT_EXCEEDED',
+      'تم تجاوز الحد الأقصى لمحاولات تسجيل الدخول الخاطئة (5 محاولات). تم تفعيل الحظر المؤقت لمدة 15 دقيقة.',
+    )
+  const account = findAdministrator(attempt.name)
+  if (!account) throw refuseStranger(attempt, password, failures)
+  assertUsable(account.row)
+  if (!verifyPassword(password, account.row.password_hash)) {
+    noteFailure(attempt)
+    countFailure(account, failures)
+    throw wrongPassword(failures)
+  }
+  noteSuccess(attempt)
+  return open(account, ctx)
+}
+
+const refusal = (status: number, code: string, message: string) => new Refusal(message, { status, code })
+
+function wrongPassword(earlierFailures: number): Refusal {
+  const left = MOST_FAILURES - earlierFailures - 1
+  const notice = left > 0 ? ` (متبقي ${left} محاولات قبل الإيقاف المؤقت)` : ''
+  return refusal(401, 'INVALID_CREDENTIALS', `بيانات تسجيل الدخول غير صحيحة.${notice}`)
+}
+
+/** Somebody who works for a company learns that he is in the wrong place, if he has shown who he is. */
+function refuseStranger(attempt: Attempt, password: string, failures: number): Refusal {
+  const isKnown = hashesOfCompanyUsers(attempt.name).some((hash) => verifyPassword(password, hash))
+  noteFailure(attempt)
+  return isKnown
+    ? refusal(403, 'UNAUTHORIZED_ACCOUNT', 'هذا الحساب غير مصرح له بالدخول إلى لوحة الإدارة المركزية.')
+    : wrongPassword(failures)
+}
+
+/** Many companies have an "admin", and each of them costs a key derivation. */
+function hashesOfCompanyUsers(name: string): (string | null)[] {
+  return centralDb
+    .all<{ password_hash: string | null }>(
+      `SELECT password_hash FROM users
+       WHERE COALESCE(is_super_admin, 0) = 0 AND (username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE)
+       ORDER BY email = ? COLLATE NOCASE DESC LIMIT 5`,
+      name,
+      name,
+      name,
+    )
+    .map(({ password_hash }) => password_hash)
+}
+
+function assertUsable({ locked_until, status }: AdministratorRow): void {
+  const minutes = minutesLeft(locked_until, Date.now())
+  if (minutes > 0)
+    throw refusal(
+      429,
+      'ACCOUNT_LOCKED',
+      `تم إيقاف الحساب مؤقتاً لأسباب أمنية. يرجى المحاولة بعد ${minutes} دقيقة.`,
+    )
+  if (status !== 'ACTIVE')
+    throw refusal(401, 'ACCOUNT_DISABLED', 'حساب المسؤول الرئيسي غير نشط أو تم تعطيله.')
+}
+
+function open(account: Account<AdministratorRow>, { ipAddress, clientTimezone }: Ctx): AdministratorSession {
+  const { file, row } = account
+  noteSignIn(account)
+  const set = Number.parseInt(backOfficeSetting(file, row.id, 'session_timeout_minutes') ?? '', 10)
+  const minutes = set > 0 ? set : USUAL_MINUTES
+  const session = openSession({
+    id: newRowId('sess_', 'sessions', 16),
+    user: { id: row.id, company_id: null },
+    minutes,
+    ipAddress,
+  })
+  logSuperAdminAudit({
+    userId: row.id,
+    userName: row.name,
+    action: 'SUPER_ADMIN_LOGIN',
+    module: 'SUPER_ADMIN',
+    entityType: 'User',
+    entityId: row.id,
+    newValues: { ipAddress },
+    actorTimezone: clientTimezone,
+  })
+  return { ...session, timeoutMinutes: minutes, user: signedIn(row.id) }
+}
+
+function signedIn(id: string): SignedInAdministrator {
+  const { user } = getUserSessionDetails(id) as SessionDetails
+  return {
+    id,
+    name: user.name,
+    email: user.email,
+    username: user.username,
+    is_super_admin: 1,
+    is_primary_super_admin: user.is_primary_super_admin,
+    company_access_scope: user.company_access_scope || 'ALL',
+    admin_permissions: user.admin_permissions,
+    assigned_company_ids: user.assigned_company_ids,
+  }
+}
+
+/** Ends the session of the request, whoever it is of. Without one there is nothing to do. */
+export function logoutAdmin({ session, token }: Ctx): { success: true; message: string } {
+  if (session && token) {
+    const { id, name, is_super_admin } = session.user
+    endSessions({ token })
+    logSuperAdminAudit({
+      userId: id,
+      userName: name,
+      action: is_super_admin ? 'SUPER_ADMIN_LOGOUT' : 'ADMIN_LOGOUT',
+      module: 'SUPER_ADMIN',
+      entityType: 'User',
+      entityId: id,
+    })
+  }
+  return { success: true, message: 'تم تسجيل الخروج بنجاح.' }
+}

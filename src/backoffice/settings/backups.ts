@@ -1,0 +1,118 @@
+import { randomBytes } from 'node:crypto'
+import { rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { createBackupAside, restoreBackupAside, validateBackupAside } from '../../backup/aside.ts'
+import type { BackupCreationResult } from '../../backup/create.ts'
+import { getDefaultBackupDir } from '../../backup/places.ts'
+import type { RestoreResult } from '../../backup/restore.ts'
+import { statOf } from '../../db/files.ts'
+import type { Ctx } from '../../http/context.ts'
+import { attachmentNamed, sendFile } from '../../http/files.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { decodedId } from '../../http/routes.ts'
+import { auditOfOffice } from '../frame.ts'
+import { noteSoundBackup } from './latestBackup.ts'
+
+export interface ManualBackup {
+  success: true
+  message: string
+  filename: string
+  filePath: string
+  backup: BackupCreationResult
+}
+
+export async function triggerManualBackup(ctx: Ctx): Promise<ManualBackup> {
+  const backup = await refusedHere(createBackupAside())
+  const { fileName, filePath } = backup
+  noteSoundBackup(filePath)
+  record(ctx, 'SUPER_ADMIN_MANUAL_BACKUP', fileName, { destination: filePath })
+  return {
+    success: true,
+    message: 'تم إنشاء النسخة الاحتياطية بنجاح والتحقق من سلامتها.',
+    filename: fileName,
+    filePath,
+    backup,
+  }
+}
+
+/** Sends a file of the backup folder as it stands there. */
+export async function downloadBackup(ctx: Ctx): Promise<void> {
+  const file = backupNamed(decodedId(ctx))
+  const headers = {
+    'Content-Type': 'application/octet-stream',
+    'Content-Disposition': attachmentNamed(basename(file ?? '')),
+    'Cache-Control': 'no-store',
+  }
+  if (!file || !(await sendFile(ctx.res, file, headers)))
+    throw new Refusal('ملف النسخة الاحتياطية غير موجود على الخادم.', { status: 404 })
+}
+
+/** A file that lies in the backup folder itself, whatever folders its name speaks of. */
+function backupNamed(name: string): string | undefined {
+  const file = join(getDefaultBackupDir(), basename(name))
+  return statOf(file)?.isFile() ? file : undefined
+}
+
+export interface Restored {
+  success: true
+  message: string
+  details: RestoreResult
+}
+
+/** Puts a backup in the place of the database: one of the backup folder, or else one that is sent along. */
+export async function restoreBackup(ctx: Ctx): Promise<Restored> {
+  const { filename, backupBase64 } = ctx.body
+  if ([filename, backupBase64].some((sent) => sent && typeof sent !== 'string'))
+    throw new Refusal('اسم ملف النسخة الاحتياطية ومحتواه يجب أن يكونا نصاً.')
+  if (filename) {
+    const file = backupNamed(String(filename))
+    if (file) return restoreFrom(ctx, file)
+    const name = basename(String(filename))
+    throw new Refusal(`ملف النسخة الاحتياطية "${name}" غير موجود في مجلد النسخ الاحتياطية.`)
+  }
+  if (!backupBase64) throw new Refusal('يرجى تحديد اسم ملف النسخة الاحتياطية أو رفع ملف النسخة.')
+  return withUpload(Buffer.from(String(backupBase64), 'base64'), (file) => restoreFrom(ctx, file))
+}
+
+/** What was sent lies on the disk only as long as it is needed. */
+async function withUpload<T>(content: Buffer, work: (file: string) => Promise<T>): Promise<T> {
+  const name = `qorvelium_upload_restore_${Date.now()}_${randomBytes(4).toString('hex')}.qvlt`
+  const file = join(tmpdir(), name)
+  try {
+    await writeFile(file, content, { mode: 0o600, flag: 'wx' })
+    return await work(file)
+  } finally {
+    await rm(file, { force: true }).catch(() => {})
+  }
+}
+
+async function restoreFrom(ctx: Ctx, file: string): Promise<Restored> {
+  const check = await refusedHere(validateBackupAside(file))
+  if (!check.valid) throw new Refusal(`ملف النسخة الاحتياطية غير صالح: ${check.error}`)
+  const details = await refusedHere(restoreBackupAside(file))
+  const safety = details.safetyBackupPath
+  record(ctx, 'DATABASE_RESTORED', basename(file), {
+    source: basename(file),
+    safety_backup: safety ? basename(safety) : null,
+  })
+  return {
+    success: true,
+    message: 'تمت استعادة قاعدة بيانات المنصة المركزية بنجاح والتحقق من سلامتها.',
+    details,
+  }
+}
+
+/** The backups call their refusals faults of the server; here they answer whoever has asked for something. */
+async function refusedHere<T>(work: Promise<T>): Promise<T> {
+  try {
+    return await work
+  } catch (error) {
+    throw error instanceof Refusal ? new Refusal(error.message) : error
+  }
+}
+
+function record(ctx: Ctx, action: string, entityId: string, facts: object): void {
+  const newValues = { ...facts, status: 'SUCCESS' }
+  auditOfOffice(ctx, { action, module: 'SETTINGS', entityType: 'Backup', entityId, newValues })
+}

@@ -1,0 +1,112 @@
+import { createHash } from 'node:crypto'
+import { createReadStream, readdirSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { validateBackupAside } from '../../backup/aside.ts'
+import { getDefaultBackupDir } from '../../backup/places.ts'
+import { formatMegabytes } from '../../db/databaseMetrics.ts'
+import { statOf } from '../../db/files.ts'
+
+export interface LatestBackupInfo {
+  filename: string
+  filePath: string
+  sizeFormatted: string
+  sizeBytes: number
+  timestamp: string
+  /** The SHA-256 of the file; null as long as it is not known. */
+  checksum: string | null
+  /** Whether it could be restored, in words. */
+  status: string
+}
+
+type Findings = Pick<LatestBackupInfo, 'checksum' | 'status'>
+
+const SOUND = 'ناجحة وسليمة (Verified)'
+const UNUSABLE = 'غير صالحة للاستعادة (Invalid)'
+const UNKNOWN: Findings = { checksum: null, status: 'لم يكتمل التحقق من سلامتها بعد' }
+
+/** Nobody looks at an empty page for longer. What is found later is shown the next time. */
+const PATIENCE_MS = 3000
+
+/** The newest file that can be restored, whoever has made it. */
+export async function getLatestBackup(): Promise<LatestBackupInfo | null> {
+  const newest = newestBackup()
+  if (!newest) return null
+  const { file, size, mtime } = newest
+  const patience = new AbortController()
+  const findings = await Promise.race([
+    findingsOn(newest),
+    wait(PATIENCE_MS, UNKNOWN, { signal: patience.signal }),
+  ])
+  patience.abort()
+  return {
+    filename: basename(file),
+    filePath: file,
+    sizeFormatted: formatMegabytes(size),
+    sizeBytes: size,
+    timestamp: mtime.toISOString(),
+    ...findings,
+  }
+}
+
+interface BackupFile {
+  file: string
+  size: number
+  mtime: Date
+}
+
+function newestBackup(): BackupFile | undefined {
+  const folder = getDefaultBackupDir()
+  return namesIn(folder)
+    .filter((name) => /\.(qvlt|bak)$/.test(name))
+    .flatMap((name) => describe(join(folder, name)) ?? [])
+    .reduce<BackupFile | undefined>((best, one) => (best && best.mtime >= one.mtime ? best : one), undefined)
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
+
+function describe(file: string): BackupFile | undefined {
+  const stat = statOf(file)
+  return stat?.isFile() ? { file, size: stat.size, mtime: stat.mtime } : undefined
+}
+
+/** What is known of the newest backup. Reading one of a large company takes a while, so it is done once. */
+let examined: { mark: string; findings: Promise<Findings> } | undefined
+
+const markOf = ({ file, size, mtime }: BackupFile): string => [file, size, mtime.getTime()].join()
+
+function findingsOn(backup: BackupFile): Promise<Findings> {
+  const mark = markOf(backup)
+  if (examined?.mark !== mark) examined = { mark, findings: examine(backup.file) }
+  return examined.findings
+}
+
+/** A backup that has been read through when it was made need not be read again. */
+export function noteSoundBackup(file: string): void {
+  const backup = describe(file)
+  if (backup) examined = { mark: markOf(backup), findings: examine(file, true) }
+}
+
+async function examine(file: string, isSound?: boolean): Promise<Findings> {
+  try {
+    const checksum = await hashOf(file)
+    const isUsable = isSound ?? (await validateBackupAside(file)).valid
+    return { checksum, status: isUsable ? SOUND : UNUSABLE }
+  } catch (error) {
+    console.warn(`[BackOffice] Backup "${file}" not examined:`, (error as Error).message)
+    examined = undefined
+    return UNKNOWN
+  }
+}
+
+async function hashOf(file: string): Promise<string> {
+  const hash = createHash('sha256')
+  for await (const chunk of createReadStream(file)) hash.update(chunk)
+  return hash.digest('hex')
+}

@@ -1,0 +1,133 @@
+import { textOf } from '../../../core/text.ts'
+import { hashPassword, verifyPassword, withKeys, withNewHash } from '../../access/passwords.ts'
+import { updateRow } from '../../db/rows.ts'
+import { insertIfMissing } from '../../db/schema.ts'
+import type { Row } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
+import { endStreams } from '../../http/events.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { auditOfOffice } from '../frame.ts'
+import { changeAccount } from '../people/accounts.ts'
+import { fromBothFiles } from './copies.ts'
+import { sessionsOf } from './sessions.ts'
+
+export interface PasswordChange {
+  success: true
+  message: string
+  allSessionsRevoked: true
+  sessionsRevoked: number
+  revokedCount: number
+}
+
+/** Names under which each password may come; the first that has a value counts. */
+const FIELDS = {
+  current: ['currentPassword', 'current_password', 'oldPassword', 'old_password', 'current_pass'],
+  next: ['newPassword', 'new_password', 'new_pass'],
+  confirmation: ['confirmPassword', 'confirm_password', 'confirm_pass', 'password_confirmation'],
+}
+
+const SHORTEST = 8
+
+const report = (text: string): void => console.log(`[SuperAdminSettings] Password change: ${text}`)
+
+/**
+ * Changes the administrator's own password and signs him out everywhere, here as well. Others are served while the
+ * passwords are tested, so everything that counts is read again afterwards.
+ */
+export async function changePassword(ctx: Ctx): Promise<PasswordChange> {
+  const { id } = ctx.user
+  report(`asked for by ${id}`)
+  try {
+    const { current, next } = passwordsIn(ctx.body)
+    const hashes = copiesOf(id).map(({ password_hash }) => password_hash)
+    const change = () => withNewHash(next, () => replacePassword(ctx, current, next))
+    const trimmed = current.trim()
+    return await withKeys(current, hashes, () =>
+      trimmed === current ? change() : withKeys(trimmed, hashes, change),
+    )
+  } catch (error) {
+    report(`refused, ${(error as Error).message}`)
+    throw error
+  }
+}
+
+/** The old password as it was typed; the new one without blanks around it. */
+function passwordsIn(body: Ctx['body']): { current: string; next: string } {
+  const sent = (names: readonly string[]): string => {
+    const value = names.map((name) => body[name]).find((found) => found !== undefined && found !== null)
+    return typeof value === 'string' ? value : textOf(value || '')
+  }
+  const [current, typed, confirmation] = [sent(FIELDS.current), sent(FIELDS.next), sent(FIELDS.confirmation)]
+  const next = typed.trim()
+  if (!current || !typed || !confirmation)
+    throw new Refusal('يرجى ملء جميع حقول كلمة المرور (الحالية، الجديدة، وتأكيد الجديدة).')
+  if (next !== confirmation.trim()) throw new Refusal('كلمة المرور الجديدة وتأكيدها غير متطابقين.')
+  if (next.length < SHORTEST) throw new Refusal('كلمة المرور الجديدة يجب أن تتكون من 8 خانات على الأقل.')
+  if (current.trim() === next)
+    throw new Refusal('كلمة المرور الجديدة يجب أن تكون مختلفة عن كلمة المرور الحالية.')
+  return { current, next }
+}
+
+type AccountRow = Row & { id: string; password_hash: string | null }
+
+/** The account in the platform file and its copy in the company file, as far as they are there. */
+const copiesOf = (id: string): AccountRow[] =>
+  fromBothFiles((file) =>
+    file.get<AccountRow>(
+      `SELECT id, company_id, name, username, email, phone, password_hash, status, is_super_admin,
+         is_primary_super_admin, company_access_scope
+       FROM users WHERE id = ?`,
+      id,
+    ),
+  ).filter((row) => row !== undefined)
+
+function replacePassword(ctx: Ctx, current: string, next: string): PasswordChange {
+  const copies = copiesOf(ctx.user.id)
+  const [account] = copies
+  if (!account) throw new Refusal('حساب المسؤول العام غير موجود.', { status: 404 })
+  const opens = ({ password_hash }: AccountRow) =>
+    verifyPassword(current, password_hash) || verifyPassword(current.trim(), password_hash)
+  if (!copies.some(opens)) throw new Refusal('كلمة المرور الحالية غير صحيحة.')
+
+  const sessionsRevoked = sessionsOf(account.id).length
+  store(account, hashPassword(next))
+  report(`done for ${account.id}, ${sessionsRevoked} sessions ended`)
+  auditOfOffice(ctx, {
+    action: 'SUPER_ADMIN_PASSWORD_CHANGE',
+    module: 'SECURITY',
+    entityType: 'SuperAdminUser',
+    entityId: account.id,
+    newValues: {
+      message: 'تم تغيير كلمة المرور للمسؤول العام بنجاح وإنهاء كافة الجلسات النشطة.',
+      sessions_revoked: sessionsRevoked,
+    },
+  })
+  return {
+    success: true,
+    message:
+      'تم تغيير كلمة المرور بنجاح. تم إنهاء كافة الجلسات النشطة، يرجى إعادة تسجيل الدخول بكلمة المرور الجديدة.',
+    allSessionsRevoked: true,
+    sessionsRevoked,
+    revokedCount: sessionsRevoked,
+  }
+}
+
+/** Both files know the account afterwards, and neither of them knows a session of it. */
+function store(account: AccountRow, hash: string): void {
+  const { id } = account
+  changeAccount((file) => {
+    insertIfMissing(file, 'users', { ...account, status: account.status || 'ACTIVE' })
+    const changes = { password_hash: hash, failed_login_attempts: 0, locked_until: null }
+    updateRow('users', id, changes, file)
+    file.run('DELETE FROM sessions WHERE user_id = ?', id)
+  })
+  endStreams()
+
+  const [stored, ...copies] = fromBothFiles(
+    (file) => file.get('SELECT password_hash FROM users WHERE id = ?', id)?.password_hash,
+  )
+  if (stored !== hash)
+    throw new Refusal('فشل تأكيد حفظ كلمة المرور الجديدة في قاعدة البيانات المركزية.', { status: 500 })
+  if (copies.some((copy) => copy !== hash))
+    console.warn('[SuperAdminSettings] The company file keeps the old password of', id)
+}

@@ -1,0 +1,187 @@
+/**
+ * Who may do what in the back office, over all of its routes. One that is added has to be written down here, or it would
+ * be open to whom nobody had thought of.
+ */
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { logSuperAdminAudit } from '../src/audit/backOffice.ts'
+import type { AdministratorDetails } from '../src/backoffice/people/administrators.ts'
+import { backOfficeSections } from '../src/backoffice/routes.ts'
+import { queuePasswordResetCommand } from '../src/platform/orders/commands.ts'
+import {
+  ADMIN,
+  CLERK,
+  COMPANY,
+  ctxOf,
+  OTHER_ADMIN,
+  OTHER_COMPANY,
+  PASSWORD,
+  PLATFORM_ADMIN,
+  startServer,
+} from './harness.ts'
+import { pathWith } from './strangers.ts'
+
+const { api } = await startServer()
+
+const orderFor = (companyId: string, targetUserId: string) =>
+  queuePasswordResetCommand({
+    companyId,
+    targetUserId,
+    newPassword: 'كلمة-1234',
+    actorUser: ctxOf(PLATFORM_ADMIN).user,
+  }).commandId
+const actOn = (companyId: string) => logSuperAdminAudit({ action: 'COMPANY_UPDATED', companyId }) ?? ''
+
+/** One thing of each kind, from either company. */
+const OWN = { company: COMPANY, user: CLERK, order: orderFor(COMPANY, CLERK), act: actOn(COMPANY) }
+const OTHERS = {
+  company: OTHER_COMPANY,
+  user: OTHER_ADMIN,
+  order: orderFor(OTHER_COMPANY, OTHER_ADMIN),
+  act: actOn(OTHER_COMPANY),
+}
+type Thing = keyof typeof OWN
+
+/** Who gets in: the primary administrator only, all of them, or who holds one of the keys; and what it concerns. */
+const ROUTES: Record<string, 'primary' | 'all' | { keys?: string; of?: Thing }> = {
+  'GET me': 'all',
+  'GET stats': 'all',
+
+  'GET permission-catalog': 'all',
+  'GET admins': 'primary',
+  'POST admins': 'primary',
+  'PUT admins/:id/permissions': 'primary',
+  'PUT admins/:id/status': 'primary',
+  'POST admins/:id/status': 'primary',
+  'POST admins/:id/change-password': 'primary',
+  'POST admins/:id/password': 'primary',
+  'GET admins/:id': 'primary',
+  'PUT admins/:id': 'primary',
+  'DELETE admins/:id': 'primary',
+
+  'GET settings': 'primary',
+  'PUT settings/profile': 'primary',
+  'POST settings/change-password': 'primary',
+  'PUT settings/security': 'primary',
+  'PUT settings/preferences': 'primary',
+  'PUT settings/system': 'primary',
+  'GET settings/sessions': 'primary',
+  'POST settings/sessions/revoke-others': 'primary',
+  'DELETE settings/sessions/:id': 'primary',
+  'POST settings/backup': 'primary',
+  'GET settings/backup/download/:id': 'primary',
+  'POST settings/restore': 'primary',
+
+  'GET companies': { keys: 'companies:view_all companies:view_assigned' },
+  'POST companies': { keys: 'companies:create' },
+  'GET companies/tombstones/?': { keys: 'companies:delete audit:view_logs' },
+  'GET companies/:id/(deletion-preview|check-deletion|deletion-check|preflight|deletion-preflight)/?': {
+    keys: 'companies:delete',
+    of: 'company',
+  },
+  'GET companies/:id/delete/?': { keys: 'companies:delete', of: 'company' },
+  'POST companies/:id/delete/?': { keys: 'companies:delete', of: 'company' },
+  'DELETE companies/:id/delete/?': { keys: 'companies:delete', of: 'company' },
+  'DELETE companies/:id/?': { keys: 'companies:delete', of: 'company' },
+  'GET companies/:id/?': { keys: 'companies:view_details', of: 'company' },
+  'PUT companies/:id/?': { keys: 'companies:edit', of: 'company' },
+  'PUT companies/:id/status': { keys: 'companies:reactivate', of: 'company' },
+  'POST companies/:id/status': { keys: 'companies:reactivate', of: 'company' },
+  'GET companies/:id/remote-commands': { of: 'company' },
+
+  'GET users': { keys: 'companies:view_users' },
+  'POST users': { keys: 'companies:edit companies:manage_users', of: 'company' },
+  'GET users/:id': { keys: 'companies:view_users', of: 'user' },
+  'PUT users/:id': { keys: 'companies:edit companies:manage_users', of: 'user' },
+  'GET users/:id/permissions': { keys: 'companies:view_users', of: 'user' },
+  'PUT users/:id/status': { keys: 'companies:edit', of: 'user' },
+  'POST users/:id/reset-password': { keys: 'companies:edit users:reset_password', of: 'user' },
+  'GET users/:id/credentials': { keys: 'companies:view_users', of: 'user' },
+  'POST users/:id/generate-temp-password': {
+    keys: 'companies:edit users:reset_password users:manage',
+    of: 'user',
+  },
+  'POST users/:id/remote-password-reset': {
+    keys: 'users:reset_password companies:manage_users',
+    of: 'company',
+  },
+  'GET remote-commands/:id': { of: 'order' },
+
+  'GET audit-logs/:id': { keys: 'audit:view_logs', of: 'act' },
+  'POST audit-logs/reset': 'primary',
+  'GET audit-logs': { keys: 'audit:view_logs' },
+
+  'GET inquiries': { keys: 'inquiries:view' },
+  'GET inquiries/stats': { keys: 'inquiries:view' },
+  'GET inquiries/:id': { keys: 'inquiries:view' },
+  'PUT inquiries/:id/status': { keys: 'inquiries:update_status' },
+  'DELETE inquiries/:id': { keys: 'inquiries:delete' },
+}
+
+const routes = backOfficeSections
+  .filter(({ guards }) => guards)
+  .flatMap(({ rows }) => rows)
+  .flatMap(({ methods, paths }) => methods.flatMap((method) => paths.map((path) => `${method} ${path}`)))
+
+/** Tries a route on something that belongs to one of the companies. */
+async function attempt(route: string, userId: string, things: typeof OWN): Promise<[number, string?]> {
+  const [method = '', path = ''] = route.split(' ')
+  const right = ROUTES[route]
+  const thing = typeof right === 'object' && right.of ? things[right.of] : 'none'
+  const { company } = things
+  const body =
+    method === 'GET' ? undefined : { company_id: company, companyId: company, newPassword: PASSWORD }
+  const { status, code } = await api(method, `superadmin/${pathWith(path, thing)}`, body, userId)
+  return [status, code]
+}
+
+async function open(userId: string, things: typeof OWN): Promise<string[]> {
+  const found: string[] = []
+  for (const route of Object.keys(ROUTES)) {
+    const [status] = await attempt(route, userId, things)
+    assert.notEqual(status, 401, route)
+    if (status !== 403) found.push(route)
+  }
+  return found
+}
+
+describe('the back office', () => {
+  it('has these routes', () => {
+    assert.deepEqual(routes.sort(), Object.keys(ROUTES).sort())
+  })
+
+  it("keeps out a company's own administrator", async () => {
+    for (const route of Object.keys(ROUTES))
+      assert.deepEqual(await attempt(route, ADMIN, OWN), [403, 'INSUFFICIENT_PERMISSIONS'], route)
+  })
+
+  it('opens to an administrator with two keys and one company what these open, and there only', async () => {
+    const held = ['companies:view_users', 'companies:edit']
+    const { data } = await api<AdministratorDetails>(
+      'POST',
+      'superadmin/admins',
+      {
+        name: 'منى',
+        email: 'mona@example.com',
+        username: 'mona',
+        password: PASSWORD,
+        permissions: held,
+        companyAccessScope: 'SELECTED',
+        assignedCompanyIds: [COMPANY],
+      },
+      PLATFORM_ADMIN,
+    )
+    const opened = Object.entries(ROUTES).filter(([, right]) => {
+      if (typeof right === 'string') return right === 'all'
+      return !right.keys || right.keys.split(' ').some((key) => held.includes(key))
+    })
+    const everywhere = opened.filter(([, right]) => typeof right === 'string' || !right.of)
+    const names = (entries: typeof opened) => entries.map(([route]) => route)
+    assert.deepEqual(await open(data.admin.id, OWN), names(opened))
+    assert.deepEqual(await open(data.admin.id, OTHERS), names(everywhere))
+  })
+
+  it('opens everything to the primary administrator', async () => {
+    assert.deepEqual(await open(PLATFORM_ADMIN, OTHERS), Object.keys(ROUTES))
+  })
+})
