@@ -4,6 +4,7 @@ import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, it } from 'node:test'
 import { verifyPassword } from '../../../src/access/passwords.ts'
+import { deleteCompanies } from '../../../src/db/companyDeletion.ts'
 import { Connection } from '../../../src/db/connection.ts'
 import { centralDb, db } from '../../../src/db/connections.ts'
 import { writeFileAtomic } from '../../../src/db/files.ts'
@@ -26,7 +27,6 @@ import {
   ctxOf,
   OTHER_ADMIN,
   OTHER_COMPANY,
-  PASSWORD,
   PLATFORM_ADMIN,
   signIn,
   startServer,
@@ -286,6 +286,10 @@ it('the data of a deleted company goes from each workstation, and counts as gone
     )
   assert.ok(other.localDatabase.getCompanyMeta(COMPANY))
 
+  // As long as the company is there, its deletion may have failed.
+  await first.client.pollRemoteCommands()
+  assert.ok(first.localDatabase.getCompanyMeta(COMPANY))
+  deleteCompanies(centralDb, [COMPANY])
   await first.client.pollRemoteCommands()
   assert.deepEqual(deletion(), { n: 1, status: 'PENDING_DEVICE_CONFIRMATIONS' })
   assert.equal(first.localDatabase.getCompanyMeta(COMPANY), undefined)
@@ -293,5 +297,4 @@ it('the data of a deleted company goes from each workstation, and counts as gone
   await other.client.pollRemoteCommands()
   assert.deepEqual(deletion(), { n: 2, status: 'COMPLETED' })
   assert.equal(other.localDatabase.getUsersCache(COMPANY).length, 0)
-  assert.equal(hasPassword(PASSWORD, ADMIN), true)
 })

@@ -13,13 +13,15 @@ export interface DeletionNotice {
   wipeCommand: string | null
 }
 
+/** As long as the company's record is there, its deletion may have failed, and its people go on working. */
 export function deletionNoticeFor(companyId: string, fingerprint: string): DeletionNotice | undefined {
   const deletion = centralDb.get<{ wipeLocalData: number; wipeCommand: string | null }>(
     `SELECT company.wipe_local_data AS wipeLocalData,
        COALESCE(device.signed_wipe_command, company.signed_wipe_command) AS wipeCommand
      FROM company_deletion_tombstones company
      LEFT JOIN device_wipe_tombstones device ON device.tombstone_id = company.id AND device.device_fingerprint = ?
-     WHERE company.company_id = ? ORDER BY device.created_at DESC LIMIT 1`,
+     WHERE company.company_id = ? AND NOT EXISTS (SELECT 1 FROM companies WHERE id = company.company_id)
+     ORDER BY device.created_at DESC LIMIT 1`,
     fingerprint,
     companyId,
   )
