@@ -1,12 +1,16 @@
-/** Runs the tests: all of them, or the files named. One process a file keeps their databases apart. */
+/** Runs the tests: all of them, or those of the files and folders named. One process a file keeps their databases apart. */
+import { statSync } from 'node:fs'
 import { findChromium } from '../tests/chromium.ts'
 import { runPrepared } from './prepared.ts'
 
 const named = process.argv.slice(2)
-const files = named.length > 0 ? named : ['{app,core,scripts,src,tests,web}/**/*.test.ts']
+const files =
+  named.length > 0
+    ? named.map((path) => (statSync(path).isDirectory() ? `${path}/**/*.test.ts` : path))
+    : ['{app,core,scripts,src,tests,web}/**/*.test.ts']
 
 // Without a browser every test of a page would fail by itself, and late.
-if (named.length === 0 || named.some((file) => file.includes('.browser.'))) {
+if (files.some((file) => file.includes('*') || file.includes('.browser.'))) {
   try {
     process.env.QORVELIUM_CHROMIUM = findChromium().executablePath
   } catch (error) {
