@@ -79,6 +79,7 @@ const checks = [
 
 const tasks = {
   start: () => inOrder(build, () => run(node, ['src/server.ts', ...args])),
+  desktop: () => inOrder(build, () => run(node, ['app/main.ts', ...args])),
   dev: () => run(node, ['scripts/dev.ts', ...args], { NODE_ENV: 'development' }),
   bench: () => run(node, ['--expose-gc', 'scripts/bench.ts', ...args]),
   permissions: () => run(node, ['scripts/permissions.ts']),

@@ -1,43 +1,17 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { arch, platform } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { brotliDecompressSync } from 'node:zlib'
-
-const COMMANDS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
-
-/** Where browsers are installed that no command leads to. */
-const USUAL_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
-  win32: [process.env.ProgramFiles, process.env['ProgramFiles(x86)'], process.env.LOCALAPPDATA].flatMap(
-    (folder) =>
-      folder
-        ? ['Microsoft\\Edge\\Application\\msedge.exe', 'Google\\Chrome\\Application\\chrome.exe'].map(
-            (file) => join(folder, file),
-          )
-        : [],
-  ),
-  darwin: [
-    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
-    '/Applications/Chromium.app/Contents/MacOS/Chromium',
-  ],
-}
+import { installedBrowser } from '../app/shell/installedBrowser.ts'
 
 /** The browser for the tests: the one that `QORVELIUM_CHROMIUM` names, an installed one, or the packaged one. */
 export function findChromium(): { executablePath: string } {
-  const named = process.env.QORVELIUM_CHROMIUM
-  if (named && !existsSync(named)) throw new Error(`There is no browser at QORVELIUM_CHROMIUM: ${named}`)
-  const executablePath = named || installed() || unpacked()
+  const executablePath = installedBrowser() || unpacked()
   if (executablePath) return { executablePath }
   throw new Error(
     'Pages are tested in a browser, and none was found. Install Chromium, Chrome or Edge, or name one in QORVELIUM_CHROMIUM.',
   )
-}
-
-function installed(): string | undefined {
-  const folders = (process.env.PATH ?? '').split(delimiter)
-  const commands = folders.flatMap((folder) => COMMANDS.map((name) => join(folder, name)))
-  return [...commands, ...(USUAL_PLACES[platform()] ?? [])].find((file) => existsSync(file))
 }
 
 const MODULES = join(import.meta.dirname, '../node_modules')

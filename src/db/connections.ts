@@ -58,8 +58,7 @@ export function switchDatabase(newPath: string): Connection {
  * moved it, and not kept open, since the server may exchange it.
  */
 export function visitCompanyFile<T>(work: (file: Connection) => T): T {
-  dataConfigService.config = dataConfigService.loadConfig()
-  const path = findActiveDbPath()
+  const path = locateCompanyFile()
   if (!existsSync(path)) throw new Error('There is no company database here.')
   const file = new Connection(path, PRAGMAS)
   try {
@@ -67,6 +66,12 @@ export function visitCompanyFile<T>(work: (file: Connection) => T): T {
   } finally {
     file.close()
   }
+}
+
+/** Where the company's file lies at this moment, for whoever is not the server. */
+export function locateCompanyFile(): string {
+  dataConfigService.config = dataConfigService.loadConfig()
+  return findActiveDbPath()
 }
 
 /** Closes both files; the next call on a handle opens them again. */

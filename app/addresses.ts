@@ -1,0 +1,12 @@
+export const originOf = (address: string): string | undefined => URL.parse(address)?.origin
+
+export const isWebAddress = (address: string): boolean => /^https?:\/\//i.test(address)
+
+/** Where a path, or an address of the server, leads on the server; nothing if it leads elsewhere. */
+export function onServer(serverUrl: string, target: string): string | undefined {
+  if (!target.startsWith('http')) return serverUrl + (target.startsWith('/') ? target : `/${target}`)
+  const url = URL.parse(target)
+  return url?.origin === originOf(serverUrl) && url
+    ? serverUrl + url.pathname + url.search + url.hash
+    : undefined
+}

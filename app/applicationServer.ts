@@ -1,0 +1,117 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { hostFetch, isAnswering } from './services/hostFetch.ts'
+import type { DesktopShell, RunningProgram } from './shell/shell.ts'
+
+interface Workplace {
+  shell: DesktopShell
+  /** The folder of the whole program. */
+  root: string
+  serverUrl: () => string
+  centralApiUrl: () => string
+  isClient: () => boolean
+}
+
+const OWN_START_MS = 15_000
+const REMOTE_ANSWER_MS = 8000
+const PROBE_PAUSE_MS = 150
+const STATUS_TIMEOUT_MS = 2000
+const END_MS = 3000
+const END_PROBE_MS = 200
+const END_PAUSE_MS = 100
+
+/** The server behind the window. One that was there before is used and left alone. */
+export class ApplicationServer {
+  readonly #workplace: Workplace
+  /** The server that this program has started itself. */
+  #process: RunningProgram | undefined
+
+  constructor(workplace: Workplace) {
+    this.#workplace = workplace
+  }
+
+  async ensureServerRunning(serverUrl: string): Promise<boolean> {
+    if (await isAnswering(serverUrl)) return true
+    if (this.#workplace.isClient()) {
+      console.log(`[QORVELIUM Desktop] Connecting to the remote LAN server at ${serverUrl}`)
+      return this.waitForServerReady(serverUrl, REMOTE_ANSWER_MS)
+    }
+    this.#start(serverUrl)
+    return this.waitForServerReady(serverUrl)
+  }
+
+  async waitForServerReady(serverUrl: string, limitMs = OWN_START_MS): Promise<boolean> {
+    const end = Date.now() + limitMs
+    while (Date.now() < end) {
+      if (await isAnswering(serverUrl)) return true
+      await pause(PROBE_PAUSE_MS)
+    }
+    return false
+  }
+
+  /** Whoever reads the log learns why the sign-in page looks as it does. */
+  async noteSetupStatus(serverUrl: string): Promise<void> {
+    try {
+      const response = await hostFetch(`${serverUrl}/api/setup/status`, { timeoutMs: STATUS_TIMEOUT_MS })
+      const { data } = (await response.json()) as { data?: { isConfigured?: boolean } }
+      console.log(
+        data?.isConfigured === true
+          ? '[QORVELIUM Desktop] Company is configured. Presenting unified desktop login.'
+          : '[QORVELIUM Desktop] System not configured yet. Launching Desktop Login with empty fields.',
+      )
+    } catch (error) {
+      console.warn('[QORVELIUM Desktop] The setup status is not known:', (error as Error).message)
+    }
+  }
+
+  /** Tells the own server to end, without waiting for it. */
+  async tellToEnd(): Promise<boolean> {
+    const own = this.#process
+    this.#process = undefined
+    await own?.stop()
+    return own !== undefined
+  }
+
+  async stopServer(): Promise<void> {
+    if (!this.#process) return
+    console.log('[QORVELIUM Desktop] Stopping server process for restart...')
+    await this.tellToEnd()
+    const end = Date.now() + END_MS
+    while (Date.now() < end && (await isAnswering(this.#workplace.serverUrl(), END_PROBE_MS)))
+      await pause(END_PAUSE_MS)
+  }
+
+  async restartServer(): Promise<void> {
+    await this.stopServer()
+    if (!(await this.ensureServerRunning(this.#workplace.serverUrl())))
+      throw new Error('Server failed to restart properly')
+  }
+
+  #start(serverUrl: string): void {
+    const { shell, root, centralApiUrl } = this.#workplace
+    const file = join(root, 'src', 'server.ts')
+    if (!existsSync(file)) return
+    console.log(`[QORVELIUM Desktop] Starting the server: ${file}`)
+    try {
+      this.#process = shell.startProgram({
+        file,
+        folder: root,
+        env: {
+          ...process.env,
+          PORT: portOf(serverUrl),
+          QORVELIUM_CENTRAL_API_URL: centralApiUrl(),
+        },
+        printed: (text) => console.log(`[QORVELIUM Server] ${text}`),
+        failed: (text) => console.error(`[QORVELIUM Server Error] ${text}`),
+        ended: (code) => console.log(`[QORVELIUM Server] Process exited with code ${code}`),
+      })
+    } catch (error) {
+      console.error('[QORVELIUM Desktop] The server could not be started:', (error as Error).message)
+    }
+  }
+}
+
+/** The server listens where it is looked for. */
+const portOf = (serverUrl: string): string => (URL.canParse(serverUrl) && new URL(serverUrl).port) || '3000'
+
+const pause = (ms: number): Promise<void> => new Promise((over) => setTimeout(over, ms))

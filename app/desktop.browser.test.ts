@@ -1,0 +1,115 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { after, describe, it } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
+import { appPaths } from '../src/db/paths.ts'
+import { getCommandStatus, queuePasswordResetCommand } from '../src/platform/orders/commands.ts'
+import { findChromium } from '../tests/chromium.ts'
+import { CLERK, COMPANY, ctxOf, PASSWORD, PLATFORM_ADMIN, startServer } from '../tests/harness.ts'
+import { DesktopHost } from './host.ts'
+import { isAnswering } from './services/hostFetch.ts'
+import { chromiumShell } from './shell/chromiumShell.ts'
+import type { DesktopShell, MenuItem, TrayOptions } from './shell/shell.ts'
+
+/** The real program with its real window; what belongs to the desktop of a user is written down instead. */
+async function openDesktop(serverUrl: string) {
+  process.env.QORVELIUM_SERVER_URL = serverUrl
+  const opened: string[] = []
+  let tray: TrayOptions | undefined
+  let hasEnded = false
+  const exit = () => {
+    hasEnded = true
+  }
+  const real = chromiumShell({ ...findChromium(), headless: true, exit })
+  const shell: DesktopShell = {
+    ...real,
+    folders: { ...real.folders, temporary: appPaths().home },
+    isInstalled: true,
+    open: async (target) => void opened.push(target),
+    createTray: async (options) => {
+      tray = options
+    },
+  }
+  const host = new DesktopHost(shell)
+  after(() => host.quit())
+  await host.start()
+  const choose = (label: string) =>
+    tray?.items.find((item): item is MenuItem => item !== 'separator' && item.label.includes(label))?.run?.()
+  return { host, opened, choose, hasEnded: () => hasEnded }
+}
+
+async function until(condition: () => boolean | Promise<boolean>): Promise<void> {
+  while (!(await condition())) await pause(20)
+}
+
+async function freeAddress(): Promise<string> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await new Promise((listening) => server.once('listening', listening))
+  const { port } = server.address() as AddressInfo
+  await new Promise((closed) => server.close(closed))
+  return `http://127.0.0.1:${port}`
+}
+
+describe('the desktop program', () => {
+  it('starts its server, signs in, prints, follows orders in the tray, comes back and takes its server along', async () => {
+    const serverUrl = await freeAddress()
+    const { host, opened, choose, hasEnded } = await openDesktop(serverUrl)
+    const window = host.mainWindow
+    assert.ok(window?.isVisible)
+    assert.equal(window.address, `${serverUrl}/desktop-login`)
+
+    const signIn = (password: string) => {
+      const fill = () => {
+        const field = (id: string, value: string) => {
+          const input = document.querySelector<HTMLInputElement>(id)
+          if (input) input.value = value
+        }
+        field('#companyEmail', 'info@nile.example.com')
+        field('#username', 'admin')
+        field('#password', password)
+        document.querySelector('form')?.requestSubmit()
+      }
+      if (document.readyState === 'complete') fill()
+      else addEventListener('load', fill)
+    }
+    await window.run(signIn, PASSWORD)
+    await until(() => new URL(window.address).pathname.startsWith('/app'))
+
+    await window.run((html: string) => {
+      void globalThis.zorozirerIdazere?.printHtml?.(html, { defaultFileName: 'فاتورة 7/1.pdf' })
+    }, '<h1>فاتورة</h1>')
+    await until(() => opened.length > 0)
+    assert.match(opened[0] ?? '', /فاتورة 7_1_\d+\.pdf$/)
+    assert.equal(readFileSync(opened[0] ?? '').toString('latin1', 0, 5), '%PDF-')
+
+    const { address } = window
+    await window.hide()
+    await until(() => !window.isVisible)
+    assert.ok(await isAnswering(serverUrl))
+
+    const { commandId } = queuePasswordResetCommand({
+      companyId: COMPANY,
+      targetUserId: CLERK,
+      newPassword: 'Nile-2027',
+      actorUser: ctxOf(PLATFORM_ADMIN).user,
+    })
+    await until(() => getCommandStatus(commandId)?.status === 'APPLIED')
+    await choose('Open QORVELIUM')
+    assert.deepEqual([window.isVisible, window.address], [true, address])
+
+    await choose('Quit')
+    await until(async () => !(await isAnswering(serverUrl)))
+    assert.ok(hasEnded())
+  })
+
+  it('leaves a server alone that was there before', async () => {
+    const { url } = await startServer()
+    const { host, hasEnded } = await openDesktop(url)
+    assert.equal(host.mainWindow?.address, `${url}/desktop-login`)
+    await host.quit()
+    assert.ok(hasEnded())
+    assert.ok(await isAnswering(url))
+  })
+})

@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { after, beforeEach, describe, it } from 'node:test'
+import { DesktopHost } from './host.ts'
+import { desktopNetworkConfig } from './services/networkConfig.ts'
+import { fakeShell } from './shell/fakeShell.ts'
+import type { DesktopShell } from './shell/shell.ts'
+
+const server = createServer((_, res) => res.end('{"data":{"isConfigured":true}}')).listen(0, '127.0.0.1')
+await once(server, 'listening')
+const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+after(() => server.close())
+beforeEach(() => {
+  process.env.QORVELIUM_SERVER_URL = url
+})
+
+async function open({
+  isHidden = false,
+  mode = 'server',
+  ...changes
+}: Partial<DesktopShell> & { isHidden?: boolean; mode?: string } = {}) {
+  const { shell, made } = fakeShell(changes)
+  desktopNetworkConfig.save({ mode })
+  const host = new DesktopHost(shell)
+  await host.start({ isHidden })
+  after(() => host.quit())
+  const asked = (name: string) =>
+    made.asked.filter(([asked]) => asked === name).map(([, argument]) => argument)
+  return { host, made, asked, events: made.window?.events }
+}
+
+/** What was begun without waiting for it is done. */
+const settled = () => new Promise(setImmediate)
+
+describe('the window', () => {
+  it('opens on the sign-in page of a server that is there, and starts none', async () => {
+    const { host, asked } = await open({ mode: 'client' })
+    assert.deepEqual([asked('load'), asked('startProgram')], [[`${url}/desktop-login`], []])
+    assert.ok(host.mainWindow?.isVisible)
+  })
+
+  it('goes to the tray when it is closed, and the program ends where there is none', async () => {
+    const { host, made, asked } = await open()
+    await host.mainWindow?.hide()
+    assert.deepEqual(asked('quit'), [])
+    made.tray?.gone()
+    assert.ok(host.mainWindow?.isVisible, 'Nothing else would lead back to it.')
+    await host.mainWindow?.hide()
+    await settled()
+    assert.equal(asked('quit').length, 1)
+  })
+
+  it('waits in the tray where the program starts by itself', async () => {
+    const { host, made, asked } = await open({ isHidden: true })
+    assert.deepEqual([host.mainWindow?.isVisible, asked('load')], [false, []])
+    made.tray?.doubleClicked()
+    await settled()
+    assert.deepEqual([host.mainWindow?.isVisible, asked('load')], [true, [`${url}/desktop-login`]])
+
+    const noTray = { createTray: () => Promise.reject(new Error('no place')) }
+    assert.ok((await open({ isHidden: true, ...noTray })).host.mainWindow?.isVisible)
+  })
+
+  it('offers a way on where a page cannot be had', async () => {
+    const failure = { address: `${url}/app?a="><script>`, reason: 'ERR_CONNECTION_REFUSED', isAborted: false }
+    const client = await open({ mode: 'client' })
+    client.events?.loadFailed({ ...failure, isAborted: true })
+    client.events?.loadFailed(failure)
+    assert.match(String(client.asked('load')[1]), /^file:.*\/public\/lan-disconnected\.html$/)
+    client.events?.loadFailed({ ...failure, address: String(client.asked('load')[1]) })
+    assert.equal(client.asked('load').length, 2)
+
+    const own = await open()
+    own.events?.loadFailed(failure)
+    const page = decodeURIComponent(String(own.asked('load')[1]))
+    assert.match(page, /جاري الاتصال بنظام VUVIDAZUR AZE/)
+    assert.ok(!page.includes('<script>'))
+  })
+})
+
+it('keeps pages on their server, and opens only web addresses outside', async () => {
+  const { host, asked, events } = await open()
+  const { port } = new URL(url)
+  const addresses = [
+    `${url}/app`,
+    'https://other.example/a',
+    `http://localhost:${port}/app`,
+    'file:///etc/passwd',
+  ]
+  assert.deepEqual(
+    addresses.map((address) => events?.mayNavigate(address)),
+    [true, false, false, false],
+  )
+  for (const address of ['javascript:alert(1)', 'file:///etc', 'no address', '', 7])
+    host.openExternal(address)
+  events?.newWindow('https://third.example/')
+  assert.deepEqual(asked('open'), [
+    'https://other.example/a',
+    `http://localhost:${port}/app`,
+    'https://third.example/',
+  ])
+
+  for (const target of ['app/dashboard', `${url}/b?c=1#d`, 'https://other.example/b', 'http://[', ''])
+    await host.loadUrl(target)
+  assert.deepEqual(asked('load').slice(1), [`${url}/app/dashboard`, `${url}/b?c=1#d`])
+})
+
+it('answers a page in its own form when something fails', async () => {
+  const { events } = await open()
+  const call = (member: string, ...args: unknown[]) => Promise.resolve(events?.called(member, args))
+  assert.deepEqual(await call('openDataFolder', import.meta.filename), {
+    success: false,
+    error: 'المجلد غير موجود',
+  })
+  assert.deepEqual(await call('saveRememberedIdentity', { companyEmail: ' ', rememberMe: true }), {
+    success: true,
+    saved: false,
+  })
+  assert.deepEqual(await call('localDbQuery', 'get', 'SELECT COUNT(*) AS n FROM customers', []), { n: 0 })
+  await assert.rejects(
+    call('localDbQuery', 'all', 'DELETE FROM accounts', []),
+    /Only single-statement SELECT/,
+  )
+  await assert.rejects(call('constructor'), /knows no "constructor"/)
+})

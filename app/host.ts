@@ -1,0 +1,309 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { DesktopSession } from '../src/access/desktopSignIn.ts'
+import { hardwareFingerprintService } from '../src/setup/fingerprint.ts'
+import { isWebAddress, onServer, originOf } from './addresses.ts'
+import { ApplicationServer } from './applicationServer.ts'
+import { answerPage, bridgeMembers } from './bridge/members.ts'
+import { installBridge } from './bridge/page.ts'
+import { connectingScreen } from './connectingScreen.ts'
+import { DevWatcher } from './devWatcher.ts'
+import { developmentMenu, trayItems } from './menus.ts'
+import { BackupService } from './services/backups.ts'
+import { DesktopCentralClient } from './services/commands/client.ts'
+import { Installation } from './services/installation.ts'
+import { LocalDatabaseManager } from './services/localCache/database.ts'
+import {
+  type DesktopNetworkConfig,
+  desktopNetworkConfig,
+  type NetworkChoice,
+  type NetworkRecord,
+  type SaveResult,
+} from './services/networkConfig.ts'
+import { RememberedIdentity } from './services/rememberedIdentity.ts'
+import type { DesktopShell, DesktopWindow, LoadFailure, WindowEvents } from './shell/shell.ts'
+import { useTestToken } from './testToken.ts'
+import { WindowStateFile } from './windowState.ts'
+
+const APP_NAME = 'VUVIDAZUR AZE'
+const LAN_PAGE = 'lan-disconnected.html'
+const POLL_INTERVAL_MS = 5000
+const LATEST_SHOW_MS = 1200
+
+/** The program that the user starts: its window, its place in the tray, and the server behind them. */
+export class DesktopHost {
+  readonly shell: DesktopShell
+  readonly root = join(import.meta.dirname, '..')
+  readonly network: DesktopNetworkConfig = desktopNetworkConfig
+  readonly localDatabase = new LocalDatabaseManager(() => hardwareFingerprintService.getDeviceFingerprint())
+  readonly desktopCentralClient: DesktopCentralClient
+  readonly identity: RememberedIdentity
+  readonly backupService: BackupService
+  readonly isDev: boolean
+  mainWindow: DesktopWindow | undefined
+
+  readonly #server: ApplicationServer
+  readonly #windowState: WindowStateFile
+  #netConfig: Partial<NetworkRecord>
+  #devWatcher: DevWatcher | undefined
+  #poll: NodeJS.Timeout | undefined
+  #hasTray = false
+  /** The window is closed, and the tray alone leads back to it. */
+  #isInTray = false
+  #isQuitting = false
+
+  constructor(shell: DesktopShell) {
+    const { NODE_ENV, QORVELIUM_DEV_MODE } = process.env
+    const { userData } = shell.folders
+    this.shell = shell
+    this.isDev = NODE_ENV === 'development' || QORVELIUM_DEV_MODE === '1' || !shell.isInstalled
+    this.#netConfig = this.network.load()
+    this.#windowState = new WindowStateFile(join(userData, 'qorvelium-window-state.json'))
+    this.identity = new RememberedIdentity(userData, new Installation(userData, shell), shell.protection)
+    this.backupService = new BackupService(shell, () => ({ url: this.serverUrl, isRemote: this.isClient }))
+    this.desktopCentralClient = new DesktopCentralClient({
+      localDatabase: this.localDatabase,
+      workstation: () => hardwareFingerprintService.getDeviceFingerprint(),
+      getCentralApiUrl: () => this.network.getCentralApiUrl(),
+      isClientMode: () => this.isClient,
+      folder: userData,
+    })
+    this.#server = new ApplicationServer({
+      shell,
+      root: this.root,
+      serverUrl: () => this.serverUrl,
+      centralApiUrl: () => this.network.getCentralApiUrl(),
+      isClient: () => this.isClient,
+    })
+  }
+
+  get serverUrl(): string {
+    return (this.#netConfig.serverUrl || 'http://localhost:3000').replace(/\/+$/, '')
+  }
+
+  get isClient(): boolean {
+    return this.#netConfig.mode === 'client'
+  }
+
+  /** Opens the program; where it starts by itself, it waits in the tray until somebody needs it. */
+  async start({ isHidden = false } = {}): Promise<void> {
+    if (!this.isClient) this.#openLocalDatabase()
+    await this.createMainWindow(isHidden)
+  }
+
+  /** The program works without its cache. */
+  #openLocalDatabase(): void {
+    try {
+      this.localDatabase.init()
+    } catch (error) {
+      console.error('[LocalDatabase] The local cache cannot be opened:', (error as Error).message)
+    }
+  }
+
+  async createMainWindow(isHidden = false): Promise<void> {
+    const members = bridgeMembers(this)
+    const window = this.shell.createWindow({
+      title: `${APP_NAME} — Complete Business Management`,
+      state: this.#windowState.loadWindowState(),
+      smallest: { width: 1024, height: 700 },
+      background: '#0B1F44',
+      hasDeveloperTools: this.isDev,
+      keys: ['F5', 'Ctrl+R'].map((keys) => ({ keys, run: () => this.mainWindow?.reload() })),
+      menu: this.isDev ? developmentMenu(this) : undefined,
+      pageScript: { run: installBridge, members },
+      events: this.#windowEvents((name, args) => answerPage(members, name, args)),
+    })
+    this.mainWindow = window
+    const tray = this.setupSystemTray()
+
+    if (!(await this.#server.ensureServerRunning(this.serverUrl)))
+      console.warn(
+        `[QORVELIUM Desktop] The server is not responding at ${this.serverUrl}. The fallback screen follows.`,
+      )
+    await this.#server.noteSetupStatus(this.serverUrl)
+    await window.clearCache().catch(note('The cache is not cleared'))
+    this.#poll = setInterval(() => void this.desktopCentralClient.pollRemoteCommands(), POLL_INTERVAL_MS)
+    if (this.isDev) this.#watchSources(window)
+    if (isHidden) await tray
+    this.#isInTray = isHidden && this.#hasTray
+    if (!this.#isInTray) await this.openWindow()
+  }
+
+  /** Shows the window with the page that it had, or with the first one. */
+  async openWindow(): Promise<void> {
+    this.#isInTray = false
+    if (this.mainWindow?.address) return this.#show()
+    const first = process.env.QORVELIUM_TEST_URL || `${this.serverUrl}/desktop-login`
+    console.log(`[QORVELIUM Desktop] First page: ${first}`)
+    await this.loadAppUrl(first)
+  }
+
+  /** Loads a page and shows the window with it. What is shown instead of a page that fails is decided elsewhere. */
+  async loadAppUrl(address: string): Promise<void> {
+    this.#isInTray = false
+    const showing = setTimeout(() => this.#showHidden(), LATEST_SHOW_MS)
+    try {
+      await this.mainWindow?.load(address)
+    } catch (error) {
+      console.error(`[QORVELIUM Desktop] ${address} could not be loaded:`, (error as Error).message)
+    } finally {
+      clearTimeout(showing)
+      await this.#show()
+    }
+  }
+
+  openPage(path: string): Promise<void> {
+    return this.loadAppUrl(this.serverUrl + path)
+  }
+
+  /** Pages choose among the pages of the server only. */
+  async loadUrl(target: string): Promise<void> {
+    if (!target) return
+    const address = onServer(this.serverUrl, target)
+    if (address) await this.loadAppUrl(address)
+    else console.warn('[Security] Refused to load an address of another origin:', target)
+  }
+
+  openExternal(address: unknown): void {
+    if (typeof address !== 'string' || !address) return
+    const { protocol } = URL.parse(address) ?? {}
+    if (!protocol) console.warn('[Security] Malformed URL in open-external rejected:', address)
+    else if (isWebAddress(address)) this.shell.open(address).catch(note('No browser could be opened'))
+    else console.warn('[Security] Blocked unauthorized protocol in open-external:', protocol)
+  }
+
+  saveNetworkConfig(choice: NetworkChoice): SaveResult {
+    const result = this.network.save(choice)
+    if (result.success) this.#netConfig = result.config
+    return result
+  }
+
+  /** The company that works here is the one whose orders are followed and whose records are kept. */
+  signedIn({ company, token }: DesktopSession, serverUrl: string): void {
+    void this.desktopCentralClient.companySignedIn(company.id, token, serverUrl)
+    this.#openLocalDatabase()
+  }
+
+  async quit(): Promise<void> {
+    if (this.#isQuitting) return
+    this.#endWork()
+    if (this.mainWindow) this.#windowState.saveWindowState(this.mainWindow)
+    await this.#server.tellToEnd()
+    await this.shell.quit()
+  }
+
+  /** The server ends first: the next run could not tell it from a stranger's, and nobody would ever end it. */
+  async relaunch(): Promise<void> {
+    this.#endWork()
+    await this.#server.stopServer()
+    await this.shell.relaunch()
+  }
+
+  #endWork(): void {
+    this.#isQuitting = true
+    clearInterval(this.#poll)
+    this.#devWatcher?.stop()
+    this.#devWatcher = undefined
+  }
+
+  #windowEvents(called: WindowEvents['called']): WindowEvents {
+    return {
+      called,
+      mayNavigate: (address) => {
+        if (originOf(address) === originOf(this.serverUrl)) return true
+        console.warn('[Security] Blocked off-origin navigation to:', address)
+        if (isWebAddress(address)) this.openExternal(address)
+        return false
+      },
+      newWindow: (address) => {
+        if (isWebAddress(address)) this.openExternal(address)
+      },
+      loaded: () => {
+        this.#showHidden()
+        if (this.mainWindow) useTestToken(this.mainWindow).catch(note('The test token is not used'))
+      },
+      loadFailed: (failure) => this.#loadFailed(failure),
+      logged: (level, text, place) => console.log(`[RENDERER ${level}] ${text} (${place})`),
+      changed: () => this.mainWindow && this.#windowState.saveWindowState(this.mainWindow),
+      closed: () => {
+        this.#isInTray = this.#hasTray
+        // Without a tray nothing would lead back to the program.
+        if (!this.#hasTray) void this.quit()
+      },
+    }
+  }
+
+  #showHidden(): void {
+    if (!this.mainWindow?.isVisible) void this.#show()
+  }
+
+  async #show(): Promise<void> {
+    if (this.#isQuitting || this.#isInTray) return
+    try {
+      await this.mainWindow?.show()
+    } catch (error) {
+      note('The window cannot be shown')(error as Error)
+      if (!this.#hasTray) await this.quit()
+    }
+  }
+
+  /** A client is shown the ways to its host; a host waits for its own server. */
+  #loadFailed({ address, reason, isAborted }: LoadFailure): void {
+    console.error('[RENDERER did-fail-load]', reason, address)
+    if (isAborted || this.#isQuitting || address.includes(LAN_PAGE)) return
+    const page = join(this.root, 'public', LAN_PAGE)
+    if (this.isClient && existsSync(page)) this.#replace(pathToFileURL(page).href)
+    else this.showConnectingScreen(address)
+  }
+
+  showConnectingScreen(retryAddress: string): void {
+    this.#replace(connectingScreen(retryAddress, `${this.serverUrl}/desktop-login`))
+  }
+
+  #replace(address: string): void {
+    this.mainWindow?.load(address).catch(note('The fallback screen is not shown'))
+  }
+
+  #watchSources(window: DesktopWindow): void {
+    this.#devWatcher?.stop()
+    this.#devWatcher = new DevWatcher(
+      window,
+      this.root,
+      () => this.#server.restartServer(),
+      () => this.relaunch(),
+    )
+    this.#devWatcher.start()
+  }
+
+  async setupSystemTray(): Promise<void> {
+    const icons = [
+      join(import.meta.dirname, 'build', 'icon.ico'),
+      join(this.root, 'public', 'assets', 'logo.png'),
+    ]
+    const icon = (process.platform === 'win32' ? icons : icons.toReversed()).find((file) => existsSync(file))
+    if (!icon) return
+    try {
+      await this.shell.createTray({
+        icon,
+        tooltip: `${APP_NAME} — تطبيق سطح المكتب وقاعدة البيانات المحلية`,
+        items: trayItems(this),
+        doubleClicked: () => void this.openWindow(),
+        gone: () => this.#trayGone(),
+      })
+      this.#hasTray = true
+    } catch (error) {
+      console.warn('Tray initialization skipped:', (error as Error).message)
+    }
+  }
+
+  #trayGone(): void {
+    this.#hasTray = false
+    if (this.#isInTray && !this.#isQuitting) void this.openWindow()
+  }
+}
+
+const note =
+  (what: string) =>
+  (error: Error): void =>
+    console.warn(`[QORVELIUM Desktop] ${what}:`, error.message)

@@ -1,0 +1,23 @@
+import type { DesktopHost } from './host.ts'
+import type { Menu, MenuItem } from './shell/shell.ts'
+
+/** What the icon in the tray offers. */
+export const trayItems = (host: DesktopHost): (MenuItem | 'separator')[] => [
+  { label: 'فتح النظام (Open QORVELIUM)', run: () => host.openWindow() },
+  { label: 'لوحة التحكم (Dashboard)', run: () => host.openPage('/app/dashboard') },
+  'separator',
+  { label: 'تسجيل الخروج (Sign Out)', run: () => host.openPage('/desktop-login') },
+  { label: 'إغلاق التطبيق نهائياً (Quit)', run: () => host.quit() },
+]
+
+/** For those who work on the program; nobody else has a menu. */
+export const developmentMenu = (host: DesktopHost): Menu => ({
+  label: 'تطوير (Development)',
+  items: [
+    { label: 'إعادة تحميل (Reload)', keys: 'Ctrl+R', run: () => host.mainWindow?.reload() },
+    { label: 'أدوات المطور (Toggle DevTools)', keys: 'F12' },
+    'separator',
+    { label: 'إعادة تشغيل التطبيق (Relaunch)', keys: 'Ctrl+Shift+K', run: () => host.relaunch() },
+    { label: 'إغلاق (Quit)', keys: 'Ctrl+Q', run: () => host.quit() },
+  ],
+})

@@ -1,0 +1,110 @@
+import { mkdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { locateCompanyFile } from '../../src/db/connections.ts'
+import type { DesktopShell } from '../shell/shell.ts'
+import { hostFetch } from './hostFetch.ts'
+import { ANY_FILE, type PickedPath, pickPath } from './pickPath.ts'
+
+/** The server that the workstation works with, and whether it is another workstation's. */
+export interface Server {
+  url: string
+  isRemote: boolean
+}
+
+interface Answer {
+  success: boolean
+  message?: string
+  data?: Record<string, unknown>
+}
+
+const FILE_MISSING = 'يرجى تحديد مسار ملف النسخة الاحتياطية.'
+
+/**
+ * Backups as the data-management screen calls for them. The server carries them out, which alone may exchange its
+ * database; it lets those do it who may, so each call brings the session of the page.
+ */
+export class BackupService {
+  readonly #shell: DesktopShell
+  readonly #server: () => Server
+
+  constructor(shell: DesktopShell, server: () => Server) {
+    this.#shell = shell
+    this.#server = server
+  }
+
+  /** The folder beside the company's database, which is made if it is missing. */
+  get backupDir(): string {
+    const folder = join(dirname(locateCompanyFile()), 'backups')
+    mkdirSync(folder, { recursive: true })
+    return folder
+  }
+
+  chooseSavePath(suggestedName?: string): Promise<PickedPath> {
+    const { documents, downloads } = this.#shell.folders
+    return pickPath(this.#shell, 'save', {
+      title: 'تحديد مسار واسم حفظ النسخة الاحتياطية (QORVELIUM Backup)',
+      folder: documents ?? downloads,
+      fileName: suggestedName || defaultFileName(),
+      filters: [{ name: 'نسخ احتياطية QORVELIUM (*.qvlt)', extensions: ['qvlt'] }, ANY_FILE],
+    })
+  }
+
+  chooseOpenPath(): Promise<PickedPath> {
+    return pickPath(this.#shell, 'open', {
+      title: 'اختيار ملف النسخة الاحتياطية (.qvlt) للاستعادة',
+      filters: [{ name: 'نسخ احتياطية QORVELIUM (*.qvlt, *.db)', extensions: ['qvlt', 'db'] }, ANY_FILE],
+    })
+  }
+
+  async createBackup(token: unknown, path?: string): Promise<object> {
+    this.#requireOwnServer()
+    let destinationPath = path
+    if (!destinationPath) {
+      const picked = await this.chooseSavePath()
+      if (picked.canceled) return { canceled: true, success: false }
+      destinationPath = picked.filePath
+    }
+    const { success, message, data } = await this.#ask('create', token, { destinationPath })
+    return success
+      ? { ...data, success: true, canceled: false }
+      : { success: false, canceled: false, error: message }
+  }
+
+  async validateBackup(token: unknown, filePath: unknown, password: unknown = ''): Promise<object> {
+    if (!filePath) return { valid: false, error: FILE_MISSING }
+    this.#requireOwnServer()
+    const { success, message, data } = await this.#ask('validate', token, { filePath, password })
+    return success ? { ...data } : { ...data, valid: false, error: message }
+  }
+
+  async restoreBackup(token: unknown, filePath: unknown, password: unknown = ''): Promise<object> {
+    if (!filePath) return { success: false, error: FILE_MISSING }
+    this.#requireOwnServer()
+    const { success, message, data } = await this.#ask('restore', token, { filePath, password })
+    return success ? { ...data, success: true } : { success: false, error: message }
+  }
+
+  /** Another workstation's server would look for the file on its own disks. */
+  #requireOwnServer(): void {
+    const { url, isRemote } = this.#server()
+    if (isRemote)
+      throw new Error(
+        `بيانات الشركة محفوظة على الجهاز الرئيسي (${new URL(url).host}). يرجى إجراء النسخ الاحتياطي والاستعادة من ذلك الجهاز.`,
+      )
+  }
+
+  async #ask(operation: string, token: unknown, body: object): Promise<Answer> {
+    const response = await hostFetch(`${this.#server().url}/api/storage/backup/${operation}`, {
+      method: 'POST',
+      headers: token ? { Authorization: `Bearer ${token}` } : {},
+      body,
+    })
+    return (await response.json()) as Answer
+  }
+}
+
+/** Such as `QORVELIUM_Backup_2025-03-07_09-05-01.qvlt`, by the clock of this computer. */
+function defaultFileName(): string {
+  const time = new Date().toLocaleString('sv-SE').replace(' ', '_').replaceAll(':', '-')
+  return `QORVELIUM_Backup_${time}.qvlt`
+}

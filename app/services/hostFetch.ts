@@ -1,0 +1,42 @@
+import { getSystemTimezone, nowUtc } from '../../core/dates.ts'
+
+export interface HostRequest {
+  method?: 'GET' | 'POST'
+  headers?: Record<string, string>
+  body?: unknown
+  timeoutMs?: number
+}
+
+/** Asks a server for something, as JSON. Raises an error if no answer comes. */
+export function hostFetch(
+  url: string,
+  { method, headers, body, timeoutMs }: HostRequest = {},
+): Promise<Response> {
+  return fetch(url, {
+    method,
+    headers: {
+      Accept: 'application/json',
+      ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
+      ...headers,
+    },
+    body: body === undefined ? undefined : JSON.stringify(body),
+    signal: timeoutMs ? AbortSignal.timeout(timeoutMs) : undefined,
+  })
+}
+
+/** Whatever listens there may be another program, which never answers. */
+const HEALTH_TIMEOUT_MS = 2000
+
+export async function isAnswering(serverUrl: string, timeoutMs = HEALTH_TIMEOUT_MS): Promise<boolean> {
+  try {
+    return (await hostFetch(`${serverUrl}/api/health`, { timeoutMs })).ok
+  } catch {
+    return false
+  }
+}
+
+/** By which the server knows what time it is here. */
+export const clockHeaders = (): Record<string, string> => ({
+  'X-Client-Timezone': getSystemTimezone(),
+  'X-Client-Device-Time': nowUtc(),
+})

@@ -1,0 +1,76 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { nowUtc } from '../../core/dates.ts'
+import { statOf } from '../../src/db/files.ts'
+import type { DesktopShell } from '../shell/shell.ts'
+import { JsonFile } from './jsonFile.ts'
+
+export const VERSION = '1.0.0'
+
+interface InstallationRecord {
+  installId: string
+  installedAt: string
+  /** When the program's file was last changed, in milliseconds; 0 if that is not known. */
+  binaryMtime: number
+  version: string
+}
+
+/** The program as it lies on this computer. */
+type Program = Pick<DesktopShell, 'programFile' | 'isInstalled'>
+
+/** How far the times of one and the same file may be apart. */
+const SAME_FILE_MS = 1000
+
+/** Tells one installation from the next, so that what one has remembered of people is not offered by another. */
+export class Installation {
+  readonly #folder: string
+  readonly #program: Program
+  readonly #file: JsonFile<InstallationRecord>
+
+  constructor(folder: string, program: Program) {
+    this.#folder = folder
+    this.#program = program
+    this.#file = new JsonFile(join(folder, 'installation.json'))
+  }
+
+  getInstallationId(): string {
+    try {
+      const known = this.#file.read()
+      if (!known?.installId) return this.#renew()
+      if (!this.#isReplaced(known.binaryMtime)) return known.installId
+      console.log('[QORVELIUM Desktop] A fresh re-installation was detected.')
+      this.#forgetPeople()
+      return this.#renew()
+    } catch {
+      return 'install_default'
+    }
+  }
+
+  get #programTime(): number {
+    return Math.trunc(statOf(this.#program.programFile)?.mtimeMs ?? 0)
+  }
+
+  #isReplaced(before = 0): boolean {
+    const now = this.#programTime
+    return this.#program.isInstalled && before !== 0 && now !== 0 && Math.abs(now - before) > SAME_FILE_MS
+  }
+
+  #renew(): string {
+    const installId = randomUUID()
+    this.#file.write({
+      installId,
+      installedAt: nowUtc(),
+      binaryMtime: this.#programTime,
+      version: VERSION,
+    })
+    return installId
+  }
+
+  #forgetPeople(): void {
+    try {
+      new JsonFile(join(this.#folder, 'remembered-identity.json')).remove()
+    } catch {
+      // It names the former installation, and is given to nobody.
+    }
+  }
+}

@@ -1,0 +1,28 @@
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { writeFileAtomic } from '../../src/db/files.ts'
+
+/** One record of the program's settings, in a file of its own that only this user can read. */
+export class JsonFile<T extends object> {
+  readonly path: string
+
+  constructor(path: string) {
+    this.path = path
+  }
+
+  /** Nothing if there is no such file; a file that cannot be read raises an error. */
+  read(): Partial<T> | undefined {
+    if (!existsSync(this.path)) return undefined
+    const record: unknown = JSON.parse(readFileSync(this.path, 'utf8'))
+    return record && typeof record === 'object' ? record : {}
+  }
+
+  write(record: T): void {
+    mkdirSync(dirname(this.path), { recursive: true })
+    writeFileAtomic(this.path, JSON.stringify(record, null, 2), 0o600)
+  }
+
+  remove(): void {
+    rmSync(this.path, { force: true })
+  }
+}

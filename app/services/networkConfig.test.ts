@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { after, it } from 'node:test'
+import { pairingCodeOf } from '../../core/pairing.ts'
+import { appPaths } from '../../src/db/paths.ts'
+import { DesktopNetworkConfig, type NetworkChoice } from './networkConfig.ts'
+
+const OWN = 'http://localhost:3000'
+const folder = mkdtempSync(join(appPaths().home, 'network-'))
+const network = new DesktopNetworkConfig(() => folder)
+
+it('keeps whose server a workstation works with, as it was meant', () => {
+  const cases: [NetworkChoice, string, number, string][] = [
+    [
+      { mode: 'client', serverHost: ' https://192.168.1.20:3000 ', serverPort: '3000' },
+      '192.168.1.20',
+      3000,
+      'http://192.168.1.20:3000',
+    ],
+    [{ mode: 'client', serverHost: 'pc-1', serverPort: -5 }, 'pc-1', 3000, 'http://pc-1:3000'],
+    [{ mode: 'client', serverHost: 'pc-1', serverUrl: ' pc-2:81 ' }, 'pc-1', 3000, 'http://pc-2:81'],
+    [{ mode: 'CLIENT', serverHost: 'pc-1', serverPort: 81, serverUrl: 'http://pc-2' }, 'pc-1', 81, OWN],
+  ]
+  for (const [choice, serverHost, serverPort, serverUrl] of cases) {
+    const result = network.save(choice)
+    const { updatedAt, ...config } = result.success ? result.config : {}
+    const mode = choice.mode === 'client' ? 'client' : 'server'
+    assert.deepEqual(config, { mode, serverHost, serverPort, serverUrl, centralApiUrl: OWN })
+    assert.equal(new DesktopNetworkConfig(() => folder).load().serverUrl, serverUrl)
+  }
+  assert.equal(network.save({ serverHost: 7 as unknown as string }).success, false)
+})
+
+it('counts the environment before the file, and never writes it there', () => {
+  network.save({ mode: 'client', serverHost: 'pc-1' })
+  assert.equal(network.getCentralApiUrl(), 'http://pc-1:3000')
+  process.env.QORVELIUM_SERVER_URL = 'http://pc-9'
+  process.env.QORVELIUM_CENTRAL_API_URL = 'https://central.example'
+  assert.deepEqual(
+    [network.load().serverUrl, network.getCentralApiUrl()],
+    ['http://pc-9', 'https://central.example'],
+  )
+  delete process.env.QORVELIUM_SERVER_URL
+  delete process.env.QORVELIUM_CENTRAL_API_URL
+  assert.equal(network.load().serverUrl, 'http://pc-1:3000')
+  writeFileSync(network.getConfigPath(), '{ damaged')
+  assert.equal(network.load().serverUrl, 'http://pc-1:3000')
+  assert.equal(new DesktopNetworkConfig(() => folder).load().serverUrl, OWN)
+})
+
+it('tests a host by its address or its code', async () => {
+  let status: object | undefined = {
+    data: { company: { name: 'النيل', currency: 'EGP' }, isConfigured: true },
+  }
+  let health = 200
+  const server = createServer((req, res) => {
+    if (req.url === '/api/health') res.writeHead(health).end()
+    else if (status) res.end(JSON.stringify(status))
+    else res.writeHead(404).end()
+  }).listen(0, '127.0.0.1')
+  after(() => server.close())
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const address = `127.0.0.1:${port}`
+  // The text of one of them holds a slash, as that of many Arabic names does.
+  const codes = ['c', 'co', 'com'].map((companyId) =>
+    pairingCodeOf({ host: '127.0.0.1', port, companyId, companyName: 'شركة الأفق؟؟؟', ts: 7 }),
+  )
+  assert.ok(codes.some((code) => code.includes('/')))
+  for (const text of [` ${address}/ `, ...codes]) {
+    const { success, url, message } = await network.testConnection(text)
+    assert.deepEqual([success, url], [true, `http://${address}`])
+    assert.equal(message, 'تم التحقق بنجاح من الخادم: منشأة "النيل" (العملة: EGP).')
+  }
+  status = undefined
+  assert.equal((await network.testConnection(address)).success, true)
+  health = 503
+  assert.match((await network.testConnection(address)).message, /^استجاب الخادم برمز الحالة 503\./)
+  server.closeAllConnections()
+  server.close()
+  assert.match((await network.testConnection(address)).message, /^تعذر الوصول/)
+  assert.match((await network.testConnection()).message, /^يرجى إدخال/)
+})

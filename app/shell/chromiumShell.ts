@@ -1,0 +1,96 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { LaunchOptions } from 'playwright-core'
+import { userDataFolder } from '../userFolder.ts'
+import { ChromiumWindow } from './chromiumWindow.ts'
+import { loginItemOf } from './loginItem.ts'
+import { openWithSystem } from './open.ts'
+import { choosePath } from './pathDialogs.ts'
+import { PdfRenderer } from './pdfRenderer.ts'
+import { printPdf } from './printer.ts'
+import { claimProfile } from './profile.ts'
+import { startProgram } from './program.ts'
+import { textProtection } from './protection.ts'
+import type { DesktopShell, Folders } from './shell.ts'
+import { createTray } from './tray.ts'
+
+const ROOT = join(import.meta.dirname, '../..')
+const PROGRAM = join(ROOT, 'app', 'main.ts')
+
+interface Options {
+  executablePath: string
+  /** For tests, which have no screen. */
+  headless?: boolean
+  /** For tests, which go on afterwards. */
+  exit?: () => void
+}
+
+/** The desktop as an installed browser and the tools of the system make it. */
+export function chromiumShell({
+  executablePath,
+  headless = false,
+  exit = process.exit,
+}: Options): DesktopShell {
+  const folders = knownFolders()
+  const profile = claimProfile(folders.userData)
+  const browser: LaunchOptions = {
+    executablePath,
+    headless,
+    // The system gives it none for the super-user.
+    chromiumSandbox: !headless && process.getuid?.() !== 0,
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+  }
+  const renderer = new PdfRenderer({ ...browser, headless: true })
+  let window: ChromiumWindow | undefined
+  let removeTray: (() => void) | undefined
+
+  const end = async () => {
+    removeTray?.()
+    await Promise.all([window?.close(), renderer.close()])
+    profile.release()
+  }
+  return {
+    folders,
+    isInstalled: !existsSync(join(ROOT, '.git')),
+    programFile: PROGRAM,
+    loginItem: loginItemOf(PROGRAM),
+    protection: textProtection,
+    choosePath,
+    printPdf,
+    startProgram,
+    open: openWithSystem,
+    renderPdf: (html, layout) => renderer.render(html, layout),
+    createWindow(options) {
+      const shell = { choosePath, printPdf, folders }
+      window = new ChromiumWindow(options, { shell, browser, profileFolder: profile.folder })
+      return window
+    },
+    async createTray(options) {
+      removeTray = await createTray(options)
+    },
+    async quit() {
+      await end()
+      exit()
+    },
+    async relaunch() {
+      await end()
+      const command = [...process.execArgv, PROGRAM]
+      spawn(process.execPath, command, { stdio: 'inherit', detached: true, windowsHide: true }).unref()
+      exit()
+    },
+  }
+}
+
+function knownFolders(): Folders {
+  const inHome = (name: string) => [join(homedir(), name)].find((folder) => existsSync(folder))
+  return {
+    userData: userDataFolder(),
+    temporary: tmpdir(),
+    documents: inHome('Documents'),
+    downloads: inHome('Downloads'),
+  }
+}

@@ -1,0 +1,285 @@
+import { basename, join } from 'node:path'
+import type { BrowserContext, CDPSession, Download, LaunchOptions, Page } from 'playwright-core'
+import { catchKeys, catchWindows, hideOwnBar, readKeys } from './pageScripts.ts'
+import type { DesktopShell, DesktopWindow, KeyBinding, WindowOptions, WindowState } from './shell.ts'
+
+/** What the window's scripts find the way to the program by, before they take it away from the page. */
+const ENTRANCE = '__desktop'
+const DEVELOPER_KEYS = ['F12', 'Ctrl+Shift+I', 'Ctrl+Shift+J', 'Ctrl+Shift+C', 'Ctrl+U']
+/** The page engine tells of no move of its window, so it is asked. */
+const LOOK_INTERVAL_MS = 500
+
+const ERROR_PAGE_MS = 2000
+/** How long a page may take to ask whether it may be closed. */
+const QUESTION_MS = 1000
+
+interface Means {
+  shell: Pick<DesktopShell, 'choosePath' | 'folders' | 'printPdf'>
+  browser: LaunchOptions
+  profileFolder: string
+}
+
+interface Open {
+  context: BrowserContext
+  page: Page
+  session: CDPSession
+  windowId: number
+}
+
+/**
+ * A browser without its bars. It cannot be hidden, so to hide it is to close it; what it showed opens again with it.
+ */
+export class ChromiumWindow implements DesktopWindow {
+  address = ''
+  state: WindowState
+  readonly #options: WindowOptions
+  readonly #means: Means
+  readonly #keys: readonly KeyBinding[]
+  #open: Promise<Open> | undefined
+  #closing: Promise<void> | undefined
+  #isClearing = false
+  /** The address that the program itself leads the window to; pages must ask. */
+  #ownAddress = ''
+
+  constructor(options: WindowOptions, means: Means) {
+    const { menu, keys, hasDeveloperTools, state } = options
+    const ofMenu = (menu?.items ?? []).flatMap((item) =>
+      item !== 'separator' && item.keys && item.run ? [{ keys: item.keys, run: item.run }] : [],
+    )
+    const forbidden = hasDeveloperTools ? [] : DEVELOPER_KEYS.map((keys) => ({ keys }))
+    this.#keys = [...keys, ...ofMenu, ...forbidden]
+    this.#options = options
+    this.#means = means
+    this.state = state
+    // It takes as long to load as the server to start, so both do it at once.
+    void loadDriver()
+  }
+
+  get isVisible(): boolean {
+    return this.#open !== undefined
+  }
+
+  async load(address: string): Promise<void> {
+    const { page } = await this.#window()
+    this.#ownAddress = withoutFragment(address)
+    this.address = address
+    try {
+      await page.goto(address, { waitUntil: 'commit', timeout: 0 })
+    } catch (error) {
+      const [reason = ''] = (error as Error).message.split('\n')
+      if (!SUPERSEDED.test(reason)) throw new Error(reason)
+    }
+  }
+
+  async reload(): Promise<void> {
+    const open = await this.#open
+    if (!open) return
+    this.#ownAddress = withoutFragment(this.address)
+    await open.session.send('Page.reload', { ignoreCache: true })
+  }
+
+  async show(): Promise<void> {
+    if (!this.#open) return this.load(this.address)
+    const { page, session, windowId } = await this.#open
+    const { bounds } = await session.send('Browser.getWindowBounds', { windowId })
+    if (bounds.windowState === 'minimized') await this.#setState('normal')
+    await page.bringToFront()
+  }
+
+  /** The page may ask its user first whether he wants to lose what he has typed. */
+  async hide(): Promise<void> {
+    const { page } = (await this.#open) ?? {}
+    if (!page) return
+    const question = page.waitForEvent('dialog', { timeout: QUESTION_MS }).catch(() => undefined)
+    await page.close({ runBeforeUnload: true })
+    // The page engine forgets about it where another page arrives at this moment.
+    if (!(await question) && !page.isClosed()) await page.close()
+  }
+
+  minimize(): Promise<void> {
+    return this.#setState('minimized')
+  }
+
+  toggleMaximized(): Promise<void> {
+    return this.#setState(this.state.isMaximized ? 'normal' : 'maximized')
+  }
+
+  async run<T>(script: (argument: T) => void, argument: T): Promise<void> {
+    await (await this.#open)?.page.evaluate(script as (argument: unknown) => void, argument)
+  }
+
+  async print({ silent, deviceName }: { silent: boolean; deviceName: string }): Promise<void> {
+    const { page } = await this.#window()
+    if (silent) await this.#means.shell.printPdf(await page.pdf({ printBackground: true }), deviceName)
+    else await page.evaluate(() => window.print())
+  }
+
+  async clearCache(): Promise<void> {
+    this.#isClearing = true
+  }
+
+  async close(): Promise<void> {
+    await (await this.#open?.catch(() => undefined))?.context.close()
+    await this.#closing
+  }
+
+  #window(): Promise<Open> {
+    this.#open ??= this.#launch().catch((error) => {
+      this.#open = undefined
+      throw error
+    })
+    return this.#open
+  }
+
+  async #launch(): Promise<Open> {
+    const { browser, profileFolder } = this.#means
+    const { width, height, x, y, isMaximized } = this.state
+    const { title, background } = this.#options
+    const blank = `<title>${title}</title><body style="background:${background}">`
+    await this.#closing
+    const { chromium } = await loadDriver()
+    const context = await chromium.launchPersistentContext(profileFolder, {
+      ...browser,
+      viewport: null,
+      colorScheme: null,
+      // It would tell the user that he is being controlled by a test.
+      ignoreDefaultArgs: ['--enable-automation'],
+      args: [
+        `--app=data:text/html;charset=utf-8,${encodeURIComponent(blank)}`,
+        `--window-size=${width},${height}`,
+        ...(x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`]),
+        ...(isMaximized ? ['--start-maximized'] : []),
+        '--hide-crash-restore-bubble',
+      ],
+    })
+    const [page = await context.newPage()] = context.pages()
+    const session = await context.newCDPSession(page)
+    const { windowId } = await session.send('Browser.getWindowForTarget')
+    const open = { context, page, session, windowId }
+    await this.#installScripts(open)
+    await this.#guard(open)
+    this.#listen(open)
+    if (this.#isClearing) await session.send('Network.clearBrowserCache')
+    this.#isClearing = false
+    return open
+  }
+
+  /** Frames inside the page get none of it. */
+  async #installScripts({ context, page }: Open): Promise<void> {
+    const { events, pageScript } = this.#options
+    const ways: Record<string, (...args: never[]) => unknown> = {
+      called: (member: string, args: unknown[]) => events.called(member, args),
+      pressed: (index: number) => this.#keys[index]?.run?.(),
+      wanted: (address: string) => events.newWindow(address),
+    }
+    await context.exposeBinding(ENTRANCE, ({ frame }, way: string, ...args: unknown[]) => {
+      if (frame !== page.mainFrame()) throw new Error('Only the page itself can reach the program.')
+      return ways[way]?.(...(args as never[]))
+    })
+    const keys = this.#keys.map((key, index) => readKeys(key.keys, index))
+    await context.addInitScript(`{
+  const enter = globalThis.${ENTRANCE}
+  delete globalThis.${ENTRANCE}
+  const way = (name) => (...args) => enter(name, ...args)
+  if (top === self) {
+    (${hideOwnBar})();
+    (${catchKeys})(way('pressed'), ${JSON.stringify(keys)});
+    (${catchWindows})(way('wanted'));
+    (${pageScript.run})(way('called'), ${JSON.stringify(pageScript.members)})
+  }
+}`)
+  }
+
+  /** Asks the program before a page leads the window elsewhere. Only documents wait for that. */
+  async #guard({ page, session }: Open): Promise<void> {
+    const { targetInfo } = await session.send('Target.getTargetInfo')
+    let ownRequest: string | undefined
+    session.on('Fetch.requestPaused', ({ requestId, networkId, request: { url }, frameId }) => {
+      const isWholePage = frameId === targetInfo.targetId
+      if (isWholePage && url === this.#ownAddress) ownRequest = networkId
+      // The server may send the program on to another page; what a page asks for stands under another number.
+      const isOwn = networkId !== undefined && networkId === ownRequest
+      const answer =
+        !isWholePage || isOwn || this.#options.events.mayNavigate(url)
+          ? session.send('Fetch.continueRequest', { requestId })
+          : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      if (isWholePage) this.#ownAddress = ''
+      answer.catch(() => page.isClosed())
+    })
+    await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+  }
+
+  #listen({ context, page, session, windowId }: Open): void {
+    const { events } = this.#options
+    page.on('load', () => events.loaded())
+    page.on('framenavigated', (frame) => {
+      if (frame === page.mainFrame() && /^(https?|file|data):/.test(frame.url())) this.address = frame.url()
+    })
+    page.on('requestfailed', async (request) => {
+      if (!request.isNavigationRequest()) return
+      const reason = request.failure()?.errorText.replace('net::', '') ?? ''
+      const isAborted = reason === 'ERR_ABORTED'
+      // The page engine now shows a page of its own, which would take the place of whatever was loaded before it.
+      if (!isAborted) await page.waitForEvent('framenavigated', { timeout: ERROR_PAGE_MS }).catch(() => {})
+      events.loadFailed({ address: request.url(), reason, isAborted })
+    })
+    page.on('console', (line) => {
+      const { url, lineNumber } = line.location()
+      events.logged(line.type(), line.text(), `${basename(url.replace(/[?#].*/, ''))}:${lineNumber}`)
+    })
+    // With a listener the browser asks the user itself; without one it would answer for him.
+    page.on('dialog', () => {})
+    page.on('download', (download) => void this.#save(download))
+    context.on('page', (other) => {
+      if (other !== page) other.close().catch(() => {})
+    })
+
+    const looking = setInterval(() => this.#look(session, windowId), LOOK_INTERVAL_MS)
+    page.on('close', () => {
+      clearInterval(looking)
+      this.#open = undefined
+      // With its last window the browser is of no use; the next one starts anew, when this one has left the profile.
+      this.#closing = context.close().catch(() => {})
+      this.#closing.then(() => events.closed())
+    })
+  }
+
+  /** Asks where to; without a dialog for it, the file lies where downloads lie. */
+  async #save(download: Download): Promise<void> {
+    const { choosePath, folders } = this.#means.shell
+    const title = download.suggestedFilename()
+    const proposal = join(folders.downloads ?? folders.temporary, title)
+    try {
+      const path = await choosePath('save', { title, proposal }).catch(() => proposal)
+      await (path ? download.saveAs(path) : download.cancel())
+    } catch (error) {
+      console.error(`[QORVELIUM Desktop] ${title} is not saved:`, (error as Error).message)
+    }
+  }
+
+  async #look(session: CDPSession, windowId: number): Promise<void> {
+    const answer = await session.send('Browser.getWindowBounds', { windowId }).catch(() => undefined)
+    if (!answer || answer.bounds.windowState === 'minimized') return
+    const { left: x, top: y, width = 0, height = 0, windowState } = answer.bounds
+    const state = { width, height, x, y, isMaximized: windowState === 'maximized' }
+    if (JSON.stringify(state) === JSON.stringify(this.state)) return
+    this.state = state
+    this.#options.events.changed()
+  }
+
+  async #setState(windowState: 'normal' | 'minimized' | 'maximized'): Promise<void> {
+    const open = await this.#open
+    if (!open) return
+    const { session, windowId } = open
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    await this.#look(session, windowId)
+  }
+}
+
+/** An address as the page engine asks for it. */
+const withoutFragment = (address: string): string => (URL.parse(address)?.href ?? '').replace(/#.*/, '')
+
+const loadDriver = () => import('playwright-core')
+
+/** The window shows something else by now, or nothing any more. */
+const SUPERSEDED = /ERR_ABORTED|interrupted by another navigation|has been closed/

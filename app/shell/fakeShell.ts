@@ -1,0 +1,78 @@
+import { mkdtempSync } from 'node:fs'
+import { join } from 'node:path'
+import { appPaths } from '../../src/db/paths.ts'
+import type { DesktopShell, DesktopWindow, TrayOptions, WindowOptions } from './shell.ts'
+
+/** A desktop for tests: it writes down what it is asked for, and chooses what the test has chosen before. */
+export function fakeShell(changes: Partial<DesktopShell> = {}) {
+  const folder = mkdtempSync(join(appPaths().home, 'desktop-'))
+  const asked: unknown[][] = []
+  const note =
+    (name: string) =>
+    async (...args: unknown[]) =>
+      void asked.push([name, ...args])
+  const made = {
+    asked,
+    /** What the user answers to the next question for a file. */
+    choice: undefined as string | undefined,
+    window: undefined as WindowOptions | undefined,
+    tray: undefined as TrayOptions | undefined,
+  }
+  const shell: DesktopShell = {
+    folders: { userData: folder, temporary: folder, documents: '/documents', downloads: '/downloads' },
+    isInstalled: true,
+    programFile: import.meta.filename,
+    loginItem: { isOn: async () => false, turnOn: note('turnOn'), turnOff: note('turnOff') },
+    createWindow(options) {
+      made.window = options
+      return fakeWindow(options, note)
+    },
+    async createTray(options) {
+      made.tray = options
+    },
+    async choosePath(kind, { title, proposal }) {
+      asked.push([kind, title, proposal])
+      return made.choice
+    },
+    renderPdf: async (html, { landscape }) => Buffer.from(`%PDF ${landscape} ${html}`),
+    printPdf: async (pdf, deviceName) => void asked.push(['printPdf', String(pdf), deviceName]),
+    open: note('open'),
+    startProgram({ file, env }) {
+      asked.push(['startProgram', file, env.PORT])
+      return { stop: note('stop') }
+    },
+    relaunch: note('relaunch'),
+    quit: note('quit'),
+    ...changes,
+  }
+  return { shell, folder, made }
+}
+
+function fakeWindow(
+  { state, events }: WindowOptions,
+  note: (name: string) => (...args: unknown[]) => Promise<void>,
+): DesktopWindow {
+  const window = {
+    address: '',
+    isVisible: false,
+    state,
+    async load(address: string) {
+      await note('load')(address)
+      window.address = address
+    },
+    async show() {
+      window.isVisible = true
+    },
+    async hide() {
+      window.isVisible = false
+      events.closed()
+    },
+    reload: note('reload'),
+    minimize: note('minimize'),
+    toggleMaximized: note('toggleMaximized'),
+    run: note('run'),
+    print: note('print'),
+    clearCache: note('clearCache'),
+  }
+  return window
+}

@@ -1,0 +1,20 @@
+import { execFile } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+
+/** Prints without a question, on the usual printer if none is named. */
+export async function printPdf(pdf: Uint8Array, deviceName: string): Promise<void> {
+  const file = join(tmpdir(), `qorvelium_${randomUUID()}.pdf`)
+  await writeFile(file, pdf, { mode: 0o600 })
+  try {
+    if (process.platform === 'win32') {
+      const { default: printing } = await import('pdf-to-printer')
+      await printing.print(file, { printer: deviceName || undefined })
+    } else await promisify(execFile)('lp', [...(deviceName ? ['-d', deviceName] : []), '--', file])
+  } finally {
+    await rm(file, { force: true })
+  }
+}

@@ -1,0 +1,37 @@
+import { chmodSync, readdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import systray from 'systray2'
+import type { MenuItem, TrayOptions } from './shell.ts'
+
+/** Where the library's helper cannot run, it says nothing. */
+const LONGEST_START_MS = 5000
+
+/** Shows the icon and gives what removes it. */
+export async function createTray({ icon, tooltip, items, gone }: TrayOptions): Promise<() => void> {
+  makeHelpersExecutable()
+  const SysTray = systray.default
+  const entries = items.map((item) =>
+    item === 'separator' ? SysTray.separator : { title: item.label, tooltip: '', run: item.run },
+  )
+  const tray = new SysTray({ menu: { icon, title: '', tooltip, items: entries } })
+  await withinTime(tray.ready())
+  await tray.onClick(({ item }) => void (item as Partial<MenuItem>).run?.())
+  tray.onExit(gone)
+  return () => void tray.kill(false)
+}
+
+async function withinTime(ready: Promise<void>): Promise<void> {
+  let timer: NodeJS.Timeout | undefined
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error('The system shows no icon.')), LONGEST_START_MS)
+  })
+  await Promise.race([ready, late]).finally(() => clearTimeout(timer))
+}
+
+/** The package forgets to, and its own attempt fails. Windows needs none of it. */
+function makeHelpersExecutable(): void {
+  if (process.platform === 'win32') return
+  const folder = join(dirname(fileURLToPath(import.meta.resolve('systray2'))), 'traybin')
+  for (const name of readdirSync(folder)) chmodSync(join(folder, name), 0o755)
+}

@@ -1,0 +1,13 @@
+import type { DesktopWindow } from './shell/shell.ts'
+
+/** Signs a test in at the first sign-in page, once. The token travels as a value and never becomes part of a script. */
+export async function useTestToken(window: DesktopWindow): Promise<void> {
+  const { QORVELIUM_TEST_TOKEN: token } = process.env
+  if (!token || !window.address.includes('desktop-login')) return
+  console.log('[TEST HARNESS] Injecting token and navigating to /app#dashboard...')
+  delete process.env.QORVELIUM_TEST_TOKEN
+  await window.run((value) => {
+    for (const key of ['reduveroz_oveva', 'ziredarar_uziraze_duvor']) localStorage.setItem(key, value)
+    location.assign('/app#dashboard')
+  }, token)
+}

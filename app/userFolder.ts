@@ -1,0 +1,16 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { appPaths } from '../src/db/paths.ts'
+
+/** Where the program keeps this user's settings. `QORVELIUM_HOME` moves them too, so that programs run side by side. */
+export function userDataFolder(): string {
+  if (process.env.QORVELIUM_HOME) return join(appPaths().home, 'desktop')
+  const { APPDATA, XDG_CONFIG_HOME } = process.env
+  const perUser =
+    { win32: APPDATA, darwin: join(homedir(), 'Library', 'Application Support') }[
+      process.platform as string
+    ] ||
+    XDG_CONFIG_HOME ||
+    join(homedir(), '.config')
+  return join(perUser, 'qorvelium')
+}
