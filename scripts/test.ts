@@ -6,7 +6,9 @@ import { runPrepared } from './prepared.ts'
 const named = process.argv.slice(2)
 const files =
   named.length > 0
-    ? named.map((path) => (statSync(path).isDirectory() ? `${path}/**/*.test.ts` : path))
+    ? named.map((path) =>
+        statSync(path, { throwIfNoEntry: false })?.isDirectory() ? `${path}/**/*.test.ts` : path,
+      )
     : ['{app,core,scripts,src,tests,web}/**/*.test.ts']
 
 // Without a browser every test of a page would fail by itself, and late.

@@ -13,8 +13,8 @@ import { OPERATIONS, resetBusinessData } from './reset.ts'
 const KEPT = `
   account_financial_mappings accounting_periods accounts admin_company_assignments audit_logs branches
   company_deletion_tombstones company_remote_commands company_settings cost_centers deleted_account_codes departments
-  device_wipe_tombstones fiscal_years form_answers leave_types local_processed_commands notifications
-  pending_local_wipes positions roles salary_components sessions superadmin_audit_logs user_dashboard_preferences
+  company_workstations device_wipe_tombstones fiscal_years form_answers leave_types local_processed_commands
+  notifications pending_local_wipes positions roles salary_components sessions superadmin_audit_logs user_dashboard_preferences
   user_menu_preferences user_permissions users warehouses work_shifts`
   .trim()
   .split(/\s+/)
@@ -51,7 +51,7 @@ it('a reset empties the operations of one company and nothing else', () => {
   assert.equal(reset({ confirmation: ' حذف بيانات العمليات ' }).success, true)
   for (const table of OPERATIONS.filter((name) => companyTables.includes(name)))
     assert.equal(count(table), 0, table)
-  for (const table of OPERATIONS.filter((name) => !companyTables.includes(name) && !name.startsWith('eta_')))
+  for (const table of OPERATIONS.filter((name) => !companyTables.includes(name)))
     assert.equal(db.all(`SELECT 1 FROM "${table}"`).length, 1, `${table} has the other company's row`)
   assert.deepEqual(
     KEPT.filter((table) => table !== 'audit_logs').map((table) => [table, count(table)]),
