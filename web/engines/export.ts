@@ -59,7 +59,8 @@ export function downloadFile(content: Blob, fileName: string): void {
   }, 500)
 }
 
-function base64Of(content: Blob): Promise<string> {
+/** The bytes of a file as text, as JSON can carry them. */
+export function base64Of(content: Blob): Promise<string> {
   return new Promise((read, failed) => {
     const reader = new FileReader()
     reader.onload = () => read(String(reader.result).split(',')[1] ?? '')

@@ -1,7 +1,12 @@
 import { type Html, html, type Insert } from '../kit/index.ts'
 
 /** One of the figures above a table: what it is called, and below it what it means. */
-export const figureCard = (label: string, value: Insert, note?: string | Html, look?: string | false): Html =>
+export const figureCard = (
+  label: string | Html,
+  value: Insert,
+  note?: string | Html,
+  look?: string | false,
+): Html =>
   html`<div class="figure-card">
     <div class="figure-label">${label}</div>
     <div class="figure-value ${look}"><bdi>${value}</bdi></div>

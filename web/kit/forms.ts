@@ -35,6 +35,8 @@ export interface FormDialog<Fields, T> extends Heading {
   onOpen?(form: HTMLFormElement): void
   /** What is said once it is done. */
   done?: string
+  /** Stands at the other end of the footer: what else can be done with the record. */
+  aside?: Html
 }
 
 /**
@@ -84,19 +86,45 @@ function sendByKeys(event: KeyboardEvent, button: HTMLButtonElement): void {
   button.click()
 }
 
+/** For a search within a form, to which the Enter key belongs there: it must not send what is around it. */
+export function keepForm(event: KeyboardEvent): void {
+  if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) event.preventDefault()
+}
+
 function placeOf(id: string, form: HTMLFormElement): Element {
   const place = form.querySelector(`[data-picker="${CSS.escape(id)}"]`)
   if (!place) throw new Error(`The form has no pickerField "${id}".`)
   return place
 }
 
+/** Lets the button of a dialog wait until its fields say what they have to. */
+export function enableWhen<Fields extends FieldValues<Fields>>(
+  form: HTMLFormElement,
+  isReady: (fields: Fields) => boolean,
+): void {
+  const button = form.querySelector('.modal-footer [type=submit]') as HTMLButtonElement
+  const follow = () => {
+    if (!button.ariaBusy) button.disabled = !isReady(readFields<Fields>(form))
+  }
+  form.addEventListener('input', follow)
+  follow()
+}
+
 /** The hidden button comes first, so that the Enter key sends the form whatever buttons its body holds. */
-function formMarkup({ body, submit, others = [], leave, ...heading }: FormDialog<never, unknown>): Html {
+function formMarkup({
+  body,
+  submit,
+  others = [],
+  leave,
+  aside,
+  ...heading
+}: FormDialog<never, unknown>): Html {
   return html`<form novalidate>
     <button type="submit" hidden></button>
     ${modalHeader(heading)}
     <div class="modal-body">${body}</div>
     <footer class="modal-footer">
+      ${aside && html`<div class="toolbar-box modal-first">${aside}</div>`}
       ${cancelButton(leave)}
       ${others.map((button) => submitButton(button, ''))}
       ${submitButton(submit, 'btn-primary')}

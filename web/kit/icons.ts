@@ -55,6 +55,9 @@ export type IconName =
   | 'mail'
   | 'phone'
   | 'place'
+  | 'key'
+  | 'pause'
+  | 'play'
 
 const DRAWINGS = '/assets/icons.svg'
 

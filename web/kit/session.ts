@@ -57,10 +57,16 @@ export function dropToken(): void {
   for (const key of TOKEN_KEYS) localStorage.removeItem(key)
 }
 
+/** Forgets who has signed in. Which company it was for stays known. */
+export function dropSignIn(): void {
+  dropToken()
+  localStorage.removeItem(USER_KEY)
+}
+
 /** Forgets the session and what its screens have remembered. What the sign-in page has remembered stays. */
 export function dropSession(): void {
-  dropToken()
-  for (const key of [USER_KEY, COMPANY_KEY]) localStorage.removeItem(key)
+  dropSignIn()
+  localStorage.removeItem(COMPANY_KEY)
   sessionStorage.clear()
 }
 

@@ -28,7 +28,7 @@ const ICONS = [
   'document calendar user bell settings sign-out info warning lock unplugged empty',
   'dashboard apps accounting sales purchasing inventory manufacturing people reports balance',
   'company branches shield database history undo',
-  'minimize maximize copy folder computer bolt mail phone place',
+  'minimize maximize copy folder computer bolt mail phone place key pause play',
 ].flatMap((names) => names.split(' ') as IconName[])
 
 const TOASTS: [ToastType, string, string][] = [

@@ -24,7 +24,15 @@ test('no page is wider than the window that it stands in', async () => {
   const page = await openPage(url)
   const missing: string[] = []
   page.on('response', (response) => response.status() < 400 || missing.push(response.url()))
-  for (const name of ['', 'desktop-login', 'first-run', 'register', 'forgot-password', 'upload-installer']) {
+  const names = [
+    'desktop-login',
+    'first-run',
+    'register',
+    'forgot-password',
+    'upload-installer',
+    'super-admin',
+  ]
+  for (const name of ['', ...names]) {
     await page.goto(`${url}/${name}`)
     for (const width of [1366, 390]) {
       await page.setViewportSize({ width, height: 860 })

@@ -2,7 +2,7 @@
 import { normalizeArabic } from '../../../../core/text.ts'
 import type { RoleWithKeys } from '../../../../src/company/roles.ts'
 import type { Permission } from '../../../../src/db/permissionCatalogue.ts'
-import { type ActEvent, act, type Html, html, icon } from '../../../kit/index.ts'
+import { type ActEvent, act, type Html, html, icon, keepForm } from '../../../kit/index.ts'
 import { toggleAllUserPerms, toggleModulePerms, updatePermCounter } from '../../../shell/permissionBoxes.ts'
 import { groupPermissions, type Resource } from '../rights.ts'
 import { ACTIONS, MODULES, RESOURCES } from './words.ts'
@@ -41,11 +41,6 @@ const resourceRow = ({ key, permissions }: Resource, own: ReadonlySet<string>): 
   )}</div></div>`
 
 const searchTyped = ({ target }: ActEvent<'input'>) => filterUserPerms((target as HTMLInputElement).value)
-
-/** The Enter key belongs to the search here, not to the form around it. */
-function keepForm(event: ActEvent<'keydown'>): void {
-  if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) event.preventDefault()
-}
 
 /** Leaves the resources that fit. Their ticks stay as they are, seen or not. */
 function filterUserPerms(query: string): void {

@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { before, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { logSuperAdminAudit } from '../../../src/audit/backOffice.ts'
+import { centralDb } from '../../../src/db/connections.ts'
+import { appPaths } from '../../../src/db/paths.ts'
+import { COMPANY, openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
+
+const { url } = await startServer()
+
+const openAudit = async (): Promise<Page> => {
+  const page = await openPage(`${url}/super-admin?token=${tokenOf(PLATFORM_ADMIN)}#/audit`)
+  await page.locator('.list-pages').waitFor()
+  return page
+}
+const rows = (page: Page) => page.locator('.audit-table tbody tr')
+const dialog = (page: Page) => page.locator('.modal-content')
+
+/** A name that would break out of markup and of script. */
+const AWKWARD = `O'Neil "<b onclick='x'>`
+
+before(() => {
+  centralDb.run('DELETE FROM superadmin_audit_logs')
+  for (let i = 0; i < 27; i++)
+    logSuperAdminAudit({
+      action: 'SUPER_ADMIN_LOGIN',
+      module: 'AUTH',
+      entityType: 'User',
+      userName: 'System',
+    })
+  logSuperAdminAudit({
+    action: 'COMPANY_SUSPENDED',
+    module: 'SUPER_ADMIN',
+    entityType: 'Company',
+    entityId: COMPANY,
+    companyId: COMPANY,
+    userName: AWKWARD,
+    oldValues: { status: 'ACTIVE', password_hash: 'secret-old' },
+    newValues: { status: 'SUSPENDED', password_hash: 'secret-new' },
+  })
+})
+
+test('the log is searched and leafed through, and what is being typed stays', async () => {
+  const page = await openAudit()
+  assert.equal(await rows(page).count(), 25)
+  await page.getByRole('button', { name: 'التالي' }).click()
+  await page.getByText('صفحة 2 من 2').waitFor()
+  assert.equal(await rows(page).count(), 3)
+
+  const search = page.getByPlaceholder('ابحث بالمستخدم')
+  await search.fill("O'Neil")
+  await page.getByLabel('الفترة').selectOption('today')
+  await page.getByText('صفحة 1 من 2').waitFor()
+  assert.equal(await search.inputValue(), "O'Neil")
+  await search.press('Enter')
+  await page.getByText('من إجمالي ١ عملية').waitFor()
+  assert.match(await rows(page).innerText(), /O'Neil "<b onclick='x'>/)
+
+  await page.getByLabel('النتيجة').selectOption('FAILED')
+  await page.getByText('لا توجد سجلات تدقيق مطابقة').waitFor()
+  await page.getByRole('button', { name: 'إعادة ضبط خيارات البحث والتصفية' }).click()
+  await page.getByText('من إجمالي ٢٨ عملية').waitFor()
+  assert.equal(await search.inputValue(), '')
+})
+
+test('the answer to an earlier choice does not take the place of a later one', async () => {
+  const page = await openAudit()
+  let release = () => {}
+  const held = new Promise<void>((resolve) => {
+    release = resolve
+  })
+  await page.route('**/audit-logs?*module=AUTH*', (route) => held.then(() => route.continue()))
+  await page.getByLabel('وحدة النظام').selectOption('AUTH')
+  await page.getByLabel('وحدة النظام').selectOption('SUPER_ADMIN')
+  await page.getByText('من إجمالي ١ عملية').waitFor()
+  const late = page.waitForResponse('**/audit-logs?*module=AUTH*')
+  release()
+  await (await late).finished()
+  await page.evaluate(() => new Promise(requestAnimationFrame))
+  assert.equal(await rows(page).count(), 1)
+})
+
+test('the details compare what has changed and keep secrets', async () => {
+  const page = await openAudit()
+  await rows(page).filter({ hasText: "O'Neil" }).getByRole('button', { name: 'تفاصيل' }).click()
+  await dialog(page).getByText('مقارنة التغييرات والقيم المسجلة (2 حقول معدلة):').waitFor()
+  const secret = dialog(page).locator('tr', { hasText: 'password_hash' })
+  assert.match(await secret.innerText(), /••••••••\s+••••••••/)
+
+  await page.keyboard.press('Escape')
+  centralDb.run(
+    "DELETE FROM superadmin_audit_logs WHERE id = (SELECT MIN(id) FROM superadmin_audit_logs WHERE module = 'AUTH')",
+  )
+  await page.route('**/audit-logs/*', (route) => route.fulfill({ status: 404, json: { success: false } }))
+  await rows(page).last().getByRole('button', { name: 'تفاصيل' }).click()
+  await dialog(page).getByText('تعذر جلب تفاصيل سجل التدقيق من الخادم.').waitFor()
+})
+
+test('a log that may not be seen, or cannot be, is not called empty', async () => {
+  const page = await openAudit()
+  const cases: [status: number, text: string][] = [
+    [403, 'ليس لديك الصلاحية الكافية للوصول إلى سجلات التدقيق المركزية.'],
+    [500, 'تعذر تحميل سجلات التدقيق من الخادم (رمز الخطأ: 500).'],
+  ]
+  for (const [status, text] of cases) {
+    await page.route('**/audit-logs?*', (route) => route.fulfill({ status, json: { success: false } }), {
+      times: 1,
+    })
+    await page.getByRole('button', { name: 'تحديث' }).click()
+    await page.locator('.status-text', { hasText: text }).waitFor()
+    await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
+    await rows(page).first().waitFor()
+  }
+})
+
+test('emptying the log names all that will go, waits for the phrase, and leaves a file', async () => {
+  const page = await openAudit()
+  await page.getByLabel('وحدة النظام').selectOption('SUPER_ADMIN')
+  await page.getByText('من إجمالي ١ عملية').waitFor()
+  const { total } =
+    centralDb.get<{ total: number }>('SELECT COUNT(*) AS total FROM superadmin_audit_logs') ?? {}
+  await page.getByRole('button', { name: 'إعادة ضبط السجل المركزي' }).click()
+  await dialog(page).getByText(`${total} عملية مسجلة`).waitFor()
+
+  const [phrase, submit] = [page.locator('#confirmation'), dialog(page).locator('.btn-danger')]
+  for (const [text, isReady] of [
+    ['reset_central_audit_log', false],
+    [' RESET_CENTRAL_AUDIT_LOG ', true],
+    ['RESET_CENTRAL_AUDIT_LO', false],
+  ] as const) {
+    await phrase.fill(text)
+    assert.equal(await submit.isEnabled(), isReady, text)
+  }
+  await phrase.fill('RESET_CENTRAL_AUDIT_LOG')
+  await submit.click()
+  const told = await page.locator('.toast', { hasText: 'تم حفظ النسخة' }).innerText()
+  const [file = ''] = /data\/backups\/\S+\.json/.exec(told) ?? []
+  assert.ok(existsSync(join(appPaths().home, file)), told)
+  assert.equal(centralDb.get('SELECT 1 FROM superadmin_audit_logs'), undefined)
+})

@@ -1,0 +1,85 @@
+import type { ActDetails } from '../../../src/backoffice/audit/log.ts'
+import { badge } from '../../frame/lists/wording.ts'
+import { type Answer, cancelButton, type Html, html, modalHeader } from '../../kit/index.ts'
+import { formatDate, saApi } from '../frame/index.ts'
+import { openLoaded } from '../people/dialogs.ts'
+import { line } from '../people/marks.ts'
+
+/** One act in full, with what it has changed. */
+export function openAuditDetailsModal(id: string): Promise<void> {
+  return openLoaded<ActDetails>({
+    heading: {
+      title: 'تفاصيل العملية الإدارية والرقابة',
+      sign: 'view',
+      note: 'استعراض السجل الشامل، القيم المعدلة، والبيانات الوصفية للعملية',
+    },
+    size: 'modal-lg',
+    wait: 'جاري استرجاع التفاصيل الكاملة للسجل...',
+    failed: 'خطأ في استرجاع السجل',
+    content: loadDetails(id),
+    draw: details,
+  })
+}
+
+async function loadDetails(id: string): Promise<Answer<ActDetails>> {
+  const answer = await saApi<ActDetails>('GET', `audit-logs/${encodeURIComponent(id)}`, undefined, {
+    fallback: 'تعذر تحميل بيانات السجل.',
+  })
+  return answer.ok || answer.status < 400
+    ? answer
+    : { ...answer, message: 'تعذر جلب تفاصيل سجل التدقيق من الخادم.' }
+}
+
+function details(log: ActDetails): Html {
+  const zone = log.actor_timezone
+  const note = [`معرف العملية: ${log.id}`, formatDate(log.created_at), zone && `نطاق المنفذ: ${zone}`]
+  return html`${modalHeader({ title: log.action_label, sign: 'history', note: note.filter(Boolean).join(' \u200f• ') })}
+    <div class="modal-body">
+      <section class="audit-summary">
+        <p>${badge(log.action_label, 'info')} ${badge(log.module_label)}
+          ${log.outcome === 'SUCCESS' ? badge('تمت بنجاح', 'success') : badge('فشلت / رُفضت', 'danger')}</p>
+        <p class="strong">${log.summary_ar}</p>
+      </section>
+      ${facts(log)}${changes(log.breakdown)}
+    </div>
+    <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`
+}
+
+/** What is not known has no line. */
+const known = (label: string, value: string | null | undefined): Html =>
+  html`${value && html`<small class="cell-note">${label} <bdi>${value}</bdi></small>`}`
+
+const facts = (log: ActDetails): Html => html`<dl class="facts audit-facts">
+  ${line(
+    'المستخدم المنفذ:',
+    html`<strong>${log.user_name || 'النظام'}</strong>${known('الدور:', log.user_role)}${known('ID:', log.user_id)}`,
+  )}
+  ${line(
+    'المنشأة والكيان المستهدف:',
+    html`<strong>${log.company_name}</strong>${known('نوع الكيان:', log.entity_label || log.entity_type || '-')}
+      ${log.target_entity_name && badge(`المستهدف: ${log.target_entity_name}`, 'warning')}${known('ID:', log.entity_id)}`,
+  )}
+  ${line('عنوان IP والشبكة:', html`<bdi dir="ltr">${log.ip_address || '127.0.0.1'}</bdi>`)}
+  ${line('الوقت القياسي ونطاق المنفذ:', html`<bdi dir="ltr">${log.created_at}</bdi>${known('نطاق المنفذ:', log.actor_timezone)}`)}
+</dl>`
+
+type Changes = ActDetails['breakdown']
+
+function changes(breakdown: Changes): Html {
+  if (breakdown.length === 0)
+    return html`<p class="audit-unchanged">لا توجد حقول بيانات تفصيلية مسجلة لهذه العملية (عملية وصول أو إجراء أمني قياسي).</p>`
+  return html`<section>
+    <h3>مقارنة التغييرات والقيم المسجلة (${String(breakdown.length)} حقول معدلة):</h3>
+    <div class="table-wrap"><table class="table audit-changes">
+      <thead><tr><th scope="col">اسم الحقل / الخاصية</th><th scope="col">القيمة السابقة</th><th scope="col">القيمة الجديدة</th></tr></thead>
+      <tbody>${breakdown.map(change)}</tbody>
+    </table></div>
+  </section>`
+}
+
+/** Of a secret nothing is shown, not even its length. */
+function change({ key, label, isSensitive, oldValue, newValue }: Changes[number]): Html {
+  const [before, after] = isSensitive ? ['••••••••', '••••••••'] : [oldValue, newValue]
+  return html`<tr><td><strong>${label || key}</strong><small class="cell-note"><bdi>${key}</bdi></small></td>
+    <td class="text-soft">${before ?? '-'}</td><td><strong>${after ?? '-'}</strong></td></tr>`
+}

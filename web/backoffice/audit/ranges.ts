@@ -1,0 +1,22 @@
+/** Which days are looked at, and which pages can be. */
+const DAYS_BACK: Readonly<Record<string, number>> = { today: 0, '7days': 7, '30days': 30 }
+
+/** The days as this device counts them, which is how the table shows them. */
+export function daysIn(dateRange: string): { startDate?: string; endDate?: string } {
+  const daysBack = DAYS_BACK[dateRange]
+  if (daysBack === undefined) return {}
+  const [start, end] = [new Date(), new Date()]
+  start.setDate(start.getDate() - daysBack)
+  start.setHours(0, 0, 0, 0)
+  end.setHours(23, 59, 59, 999)
+  return { startDate: start.toISOString(), ...(daysBack === 0 && { endDate: end.toISOString() }) }
+}
+
+const MOST_BUTTONS = 5
+
+/** The pages around the open one that have a button of their own. */
+export function pagesAround(page: number, totalPages: number): number[] {
+  const last = Math.min(totalPages, Math.max(1, page - 2) + MOST_BUTTONS - 1)
+  const first = Math.max(1, last - MOST_BUTTONS + 1)
+  return Array.from({ length: last - first + 1 }, (_, i) => first + i)
+}

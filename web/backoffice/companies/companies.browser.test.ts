@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Page, Route } from 'playwright-core'
+import { openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
+
+const { url } = await startServer()
+const LIST = '**/api/superadmin/companies'
+const NILE = 'شركة النيل للتجارة والتوزيع'
+const DELTA = 'مؤسسة الدلتا للمقاولات'
+
+const openCompanies = (): Promise<Page> =>
+  openPage(`${url}/super-admin?token=${tokenOf(PLATFORM_ADMIN)}#/companies`)
+
+const askToDelete = (page: Page, company: string) =>
+  page.locator('tr', { hasText: company }).getByRole('button', { name: 'حذف الشركة وجميع بياناتها' }).click()
+
+test('only whoever may not see companies is shown none; a failure is called one', async () => {
+  const page = await openCompanies()
+  await page.locator('tr', { hasText: NILE }).waitFor()
+  const answers: [status: number, message: string, shown: string][] = [
+    [400, 'database is locked', 'database is locked'],
+    [403, 'Access Denied', 'لا توجد شركات مسجلة حتى الآن.'],
+  ]
+  for (const [status, message, shown] of answers) {
+    const answer = (route: Route) => route.fulfill({ status, json: { success: false, message } })
+    await page.route(LIST, answer)
+    await page.reload()
+    await page.locator('.status-card', { hasText: shown }).waitFor()
+    await page.unroute(LIST, answer)
+  }
+  assert.equal(await page.getByText('خطأ في تحميل بيانات الشركات').count(), 0)
+})
+
+test('what comes late about one company does not enter the dialog of another', async () => {
+  const page = await openCompanies()
+  const held: Route[] = []
+  await page.route('**/comp_nile/deletion-preview', (route) => void held.push(route))
+  const dialog = page.locator('.modal-content')
+  const asked = page.waitForRequest('**/comp_nile/deletion-preview')
+  await askToDelete(page, NILE)
+  await asked
+  await dialog.getByRole('button', { name: 'إغلاق' }).click()
+  await askToDelete(page, DELTA)
+  await dialog.locator('mark', { hasText: DELTA }).waitFor()
+
+  const answered = page.waitForResponse('**/comp_nile/deletion-preview')
+  await held[0]?.continue()
+  await (await answered).finished()
+  await page.evaluate(() => new Promise(requestAnimationFrame))
+  assert.equal(await dialog.locator('mark').innerText(), DELTA)
+
+  // A refusal of the deletion leaves the form as it was filled in.
+  const refuse = (route: Route) =>
+    route.fulfill({ status: 400, json: { success: false, message: 'القرص ممتلئ' } })
+  await page.route('**/api/superadmin/companies/comp_delta', refuse)
+  await page.locator('#confirm_company_name_input').fill(DELTA)
+  await page.locator('#confirm_explicit_checkbox').check()
+  await page.getByRole('button', { name: 'حذف الشركة نهائياً' }).click()
+  await dialog.getByText('تعذر استكمال حذف الشركة: القرص ممتلئ').waitFor()
+  assert.equal(await page.locator('#confirm_company_name_input').inputValue(), DELTA)
+  await page.unroute('**/api/superadmin/companies/comp_delta', refuse)
+  await page.getByRole('button', { name: 'حذف الشركة نهائياً' }).click()
+  await page.getByText('تم حذف سجل الشركة و1 مستخدم').waitFor()
+})

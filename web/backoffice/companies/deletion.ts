@@ -1,0 +1,138 @@
+/** Deletes a company for good: shows what would go, asks for its name, and reports what has gone. */
+import type { deleteCompany } from '../../../src/backoffice/companies/deletion/deletion.ts'
+import type { getCompanyDeletionPreview } from '../../../src/backoffice/companies/deletion/preview.ts'
+import {
+  type Answer,
+  cancelButton,
+  enableWhen,
+  html,
+  loadingCard,
+  modalHeader,
+  notice,
+  openForm,
+  openModal,
+  refused,
+  showToast,
+} from '../../kit/index.ts'
+import { refreshScreen, saApi, type Wording } from '../frame/index.ts'
+import { deletionForm } from './deletionForm.ts'
+import { showDeletionResultsModal } from './deletionResults.ts'
+
+export type Preview = ReturnType<typeof getCompanyDeletionPreview>
+/** Of a company that was gone already the answer says less. */
+export type Deletion = Partial<Extract<ReturnType<typeof deleteCompany>, { backupFile: unknown }>>
+
+/** Older servers know the preview under other names. */
+const PREVIEWS = ['deletion-preview', 'check-deletion', 'preflight']
+
+const NOT_ALLOWED = 'صلاحيات غير كافية: ليس لديك صلاحية حذف الشركات في لوحة المشرف العام.'
+
+const refusals = (companyId: string, signInAgain: string): Wording['texts'] => {
+  const notFound = `الشركة غير موجودة أو تم حذفها مسبقاً (معرف: ${companyId}).`
+  return {
+    401: signInAgain,
+    UNAUTHORIZED_SESSION: signInAgain,
+    403: NOT_ALLOWED,
+    INSUFFICIENT_PERMISSIONS: NOT_ALLOWED,
+    404: notFound,
+    COMPANY_NOT_FOUND: notFound,
+    NO_JSON: 'استجابة غير صالحة من خادم المنصة المركزي.',
+  }
+}
+
+export async function openDeleteCompanyModal(companyId: string, companyName: string): Promise<void> {
+  void openModal(
+    html`${modalHeader({ title: `حذف الشركة وجميع بياناتها — ${companyName}`, sign: 'delete' })}
+      <div class="modal-body">${loadingCard('جاري تحليل سجلات الشركة والأجهزة المرتبطة بها...')}</div>`,
+    'modal-lg',
+  )
+  const body = document.querySelector('.modal-body')
+  const answer = await askPreview(companyId)
+  // Closed meanwhile, or another company's dialog is open.
+  const isOurs = body?.isConnected
+  if (answer.ok && isOurs) await confirmDeletion(companyId, answer.data)
+  else if (!answer.ok && isOurs) showFailure(answer.message)
+  else if (!answer.ok) showToast(answer.message, 'error')
+}
+
+async function askPreview(companyId: string): Promise<Answer<Preview>> {
+  const texts = {
+    ...refusals(
+      companyId,
+      'انتهت جلسة تسجيل الدخول. يرجى تسجيل الدخول مجدداً إلى لوحة المشرف العام للمتابعة.',
+    ),
+    ENDPOINT_NOT_REGISTERED:
+      'نقطة نهاية فحص الحذف غير مسجلة على الخادم الحالي. يرجى التحقق من تشغيل أحدث إصدار من الخادم.',
+    NO_ANSWER:
+      'تعذر الاتصال بخادم المنصة المركزي. يرجى التأكد من تشغيل الخادم واتصال الشبكة وإعادة المحاولة.',
+  }
+  let answer: Answer<Preview> = refused('')
+  for (const name of PREVIEWS) {
+    const path = `companies/${encodeURIComponent(companyId)}/${name}`
+    answer = await saApi<Preview>('GET', path, undefined, {
+      texts,
+      fallback: 'تعذر استرجاع بيانات فحص الشركة',
+    })
+    if (answer.ok || answer.status !== 404) break
+  }
+  return answer
+}
+
+function showFailure(message: string): void {
+  void openModal(
+    html`${modalHeader({ title: 'خطأ في تجهيز فحص حذف الشركة', sign: 'warning' })}
+      <div class="modal-body">${notice('danger', 'warning', html`${message}`)}</div>
+      <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`,
+    'modal-md',
+  )
+}
+
+interface Confirmation {
+  confirmedCompanyName: string
+  explicitConfirmation: boolean
+  wipeLocalData: boolean
+}
+
+async function confirmDeletion(companyId: string, preview: Preview): Promise<void> {
+  const { name } = preview.company
+  const isConfirmed = ({ confirmedCompanyName, explicitConfirmation }: Confirmation) =>
+    confirmedCompanyName.trim() === name.trim() && explicitConfirmation
+
+  const deleted = await openForm<Confirmation, Deletion>({
+    title: 'تأكيد الحذف الشامل والنهائي للشركة',
+    sign: 'warning',
+    size: 'modal-lg',
+    body: deletionForm(preview),
+    submit: {
+      label: 'حذف الشركة نهائياً',
+      busy: 'جاري تنفيذ الحذف الشامل وحفظ النسخة الاحتياطية...',
+      danger: true,
+    },
+    leave: 'إلغاء الأمر',
+    onOpen: (form) => enableWhen(form, isConfirmed),
+    async onSubmit(confirmation) {
+      if (!isConfirmed(confirmation)) return refused('يرجى كتابة اسم الشركة بشكل صحيح وتأكيد الإقرار.')
+      const answer = await sendDeletion(companyId, {
+        ...confirmation,
+        confirmedCompanyName: confirmation.confirmedCompanyName.trim(),
+      })
+      return answer.ok ? answer : { ...answer, message: `تعذر استكمال حذف الشركة: ${answer.message}` }
+    },
+  })
+  if (!deleted) return
+  await showDeletionResultsModal(name, deleted.data)
+  await refreshScreen()
+}
+
+async function sendDeletion(companyId: string, confirmation: Confirmation): Promise<Answer<Deletion>> {
+  const path = `companies/${encodeURIComponent(companyId)}`
+  const wording = {
+    texts: refusals(companyId, 'انتهت جلسة تسجيل الدخول. يرجى تسجيل الدخول مجدداً كمسؤول عام.'),
+    fallback: 'فشلت عملية حذف الشركة',
+  }
+  const answer = await saApi<Deletion>('DELETE', path, confirmation, wording)
+  // Older servers, and whatever stands before them, may not let this method through.
+  return !answer.ok && [404, 405].includes(answer.status)
+    ? saApi<Deletion>('POST', `${path}/delete`, confirmation, wording)
+    : answer
+}

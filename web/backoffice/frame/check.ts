@@ -1,0 +1,88 @@
+/** Asks the server whether the session that this tab remembers still holds. */
+import type { SignedInAdministrator } from '../../../src/backoffice/session/signIn.ts'
+import { dropSignIn } from '../../kit/index.ts'
+import { showAdminLoginScreen, showAuthError, showAuthLoader } from './layers.ts'
+import { getSaHeaders } from './requests.ts'
+import { adminToken, clearClientSession, keepToken, SA_AUTH_STATE, saSession, whereKept } from './session.ts'
+import { showAdminDashboard } from './shell.ts'
+
+const LIMIT_MS = 8000
+
+/** What came of a check: an administrator, a word for the sign-in, or a failure that says nothing about the session. */
+type Verdict = { user: SignedInAdministrator; token: string } | { refusal: string } | { failure: string }
+
+interface Check {
+  abort: AbortController
+  done: Promise<void>
+}
+
+let running: Check | null = null
+
+/** Joins a check that is running, unless it is forced: then it takes its place. */
+export function initSuperAdmin(force = false): Promise<void> {
+  if (!force && running) return running.done
+  if (!force && saSession.currentSaAuthState === SA_AUTH_STATE.AUTHENTICATED) return Promise.resolve()
+  running?.abort.abort()
+  const check: Check = { abort: new AbortController(), done: Promise.resolve() }
+  running = check
+  saSession.currentSaAuthState = SA_AUTH_STATE.CHECKING
+  showAuthLoader()
+  check.done = judge(check.abort).then((verdict) => {
+    if (running !== check) return
+    running = null
+    follow(verdict)
+  })
+  return check.done
+}
+
+export const retryAdminAuth = (): Promise<void> => initSuperAdmin(true)
+
+function follow(verdict: Verdict): void {
+  if ('failure' in verdict) {
+    saSession.currentSaAuthState = SA_AUTH_STATE.ERROR
+    showAuthError(verdict.failure)
+  } else if ('refusal' in verdict) {
+    saSession.currentSaAuthState = SA_AUTH_STATE.UNAUTHENTICATED
+    clearClientSession()
+    showAdminLoginScreen(verdict.refusal)
+  } else {
+    whereKept(() => keepToken(verdict.token))
+    showAdminDashboard(verdict.user)
+  }
+}
+
+async function judge(abort: AbortController): Promise<Verdict> {
+  const limit = setTimeout(() => abort.abort('late'), LIMIT_MS)
+  try {
+    whereKept(dropSignIn)
+    takeHandedToken()
+    const token = adminToken()
+    return token ? await ask(token, abort.signal) : { refusal: '' }
+  } catch (error) {
+    if (abort.signal.reason === 'late')
+      return { failure: 'انتهت مهلة التحقق من الجلسة بسبب بطء الاتصال بالخادم.' }
+    const reason = error instanceof Error && error.message
+    return { failure: `تعذر الاتصال بالخادم: ${reason || 'خطأ في الشبكة'}` }
+  } finally {
+    clearTimeout(limit)
+  }
+}
+
+/** A token may be handed over in the address, where it must not stay. */
+function takeHandedToken(): void {
+  const query = new URLSearchParams(location.search)
+  const token = query.get('token') || query.get('auth_token')
+  if (!token) return
+  history.replaceState(history.state, '', location.pathname + (location.hash || '#/overview'))
+  keepToken(token)
+}
+
+async function ask(token: string, signal: AbortSignal): Promise<Verdict> {
+  const answer = await fetch('/api/superadmin/me', { headers: getSaHeaders(), signal })
+  if (answer.status === 401) return { refusal: '' }
+  if (answer.status === 403) return { refusal: 'غير مصرح لك بالوصول إلى لوحة الإدارة المركزية.' }
+  if (!answer.ok) return { failure: `خطأ من الخادم (رمز الاستجابة: ${answer.status}). يرجى إعادة المحاولة.` }
+  const { success, data } = await answer.json()
+  if (success === true && data?.user?.is_super_admin) return { user: data.user, token: data.token || token }
+  return { refusal: 'تم رفض الوصول: هذا الحساب ليس لديه صلاحيات المسؤول العام.' }
+}

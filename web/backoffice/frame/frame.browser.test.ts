@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Page, Route } from 'playwright-core'
+import { endSessions } from '../../../src/access/sessions.ts'
+import { ADMIN, openPage, PASSWORD, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
+
+const { url } = await startServer()
+const CONSOLE = `${url}/super-admin`
+const ME = '**/api/superadmin/me'
+
+async function signIn(page: Page, password = PASSWORD): Promise<void> {
+  await page.locator('#admin-identifier').fill('superadmin')
+  await page.locator('#admin-password').fill(password)
+  await page.keyboard.press('Enter')
+}
+
+const alert = (page: Page, text: string) => page.locator('.alert:visible', { hasText: text }).waitFor()
+const title = (page: Page, text: string) =>
+  page.locator('#sa-page-title:visible', { hasText: text }).waitFor()
+
+test('a tab asks for the password once, and comes back to its screen', async () => {
+  const page = await openPage(`${CONSOLE}#/companies`)
+  const asked: string[] = []
+  page.context().on('request', (request) => asked.push(new URL(request.url()).pathname))
+  await signIn(page, 'wrong')
+  await alert(page, 'متبقي 4 محاولات')
+  await signIn(page)
+  await page.locator('tr', { hasText: 'شركة النيل' }).waitFor()
+  await page.reload()
+  await page.locator('tr', { hasText: 'شركة النيل' }).waitFor()
+
+  asked.length = 0
+  const other = await page.context().newPage()
+  await other.goto(CONSOLE, { waitUntil: 'networkidle' })
+  assert.ok(await other.locator('#admin-login-form').isVisible())
+  assert.deepEqual(
+    asked.filter((path) => path.startsWith('/api/')),
+    [],
+  )
+
+  await page.locator('#sa-header-sign-out').click()
+  await page.locator('#admin-login-form').waitFor()
+  assert.equal(page.url(), `${CONSOLE}#/`)
+  await page.reload()
+  await page.locator('#admin-login-form').waitFor()
+})
+
+test('an answer that comes late is not drawn over the screen that was opened since', async () => {
+  const page = await openPage(CONSOLE)
+  let release: () => unknown = () => {}
+  await page.route('**/api/superadmin/stats', (route) => {
+    release = () => route.continue()
+  })
+  await signIn(page)
+  await title(page, 'نظرة عامة')
+  await page.locator('#sidebar-nav a', { hasText: 'الشركات والعملاء' }).click()
+  await page.locator('tr', { hasText: 'شركة النيل' }).waitFor()
+  const answered = page.waitForResponse('**/api/superadmin/stats')
+  await release()
+  await (await answered).finished()
+  await page.evaluate(() => new Promise(requestAnimationFrame))
+  assert.equal(await page.locator('.figure-card').count(), 0)
+  assert.equal(await page.locator('tr', { hasText: 'شركة النيل' }).count(), 1)
+
+  await page.evaluate(() => {
+    location.hash = '#/nowhere'
+  })
+  await title(page, 'نظرة عامة')
+  assert.equal(await page.locator('tr', { hasText: 'شركة النيل' }).count(), 1)
+  assert.equal(await page.locator('#sidebar-nav .active').count(), 0)
+})
+
+test('a session that has ended leads to the sign-in, and from there back', async () => {
+  const page = await openPage(`${CONSOLE}#/companies`)
+  await signIn(page)
+  await page.getByRole('button', { name: 'إضافة شركة جديدة' }).click()
+  endSessions({ userId: PLATFORM_ADMIN })
+  await page.locator('#name').fill('شركة')
+  await page.locator('#email').fill('new@company.example')
+  await page.getByRole('button', { name: 'إنشاء الشركة' }).click()
+  await alert(page, 'انتهت الجلسة أو تم تسجيل الخروج. يرجى إعادة تسجيل الدخول.')
+  assert.equal(await page.locator('.modal-content').count(), 0)
+  await signIn(page)
+  await page.locator('tr', { hasText: 'شركة النيل' }).waitFor()
+})
+
+test('whoever could not be checked learns why, and may try again', async () => {
+  const page = await openPage(`${url}/locales/ar.json`)
+  const fail = (route: Route) => route.fulfill({ status: 503, body: 'busy' })
+  await page.route(ME, fail)
+  // Somebody who works for a company is not let in by his token.
+  await page.goto(`${CONSOLE}?token=${tokenOf(ADMIN)}#/companies`)
+  await page.getByText('خطأ من الخادم (رمز الاستجابة: 503)').waitFor()
+  assert.equal(page.url(), `${CONSOLE}#/companies`)
+  await page.unroute(ME, fail)
+  await page.locator('#sa-auth-retry').click()
+  await alert(page, 'غير مصرح لك بالوصول إلى لوحة الإدارة المركزية.')
+
+  // Of two checks the newer one decides, whenever the older one is answered.
+  const held: Route[] = []
+  await page.route(ME, (route) => void held.push(route))
+  await page.goto(`${url}/locales/ar.json`)
+  await page.goto(`${CONSOLE}?auth_token=${tokenOf(PLATFORM_ADMIN)}`)
+  await page.waitForFunction(() => 'initSuperAdmin' in (globalThis.erpModules ?? {}))
+  const asksAgain = page.waitForRequest(ME)
+  await page.evaluate(() => {
+    const check = globalThis.erpModules?.initSuperAdmin as (force: boolean) => unknown
+    check(true)
+  })
+  await asksAgain
+  await held[0]?.fulfill({ status: 401, body: '{}' }).catch(() => {})
+  await held[1]?.continue()
+  await title(page, 'نظرة عامة')
+})

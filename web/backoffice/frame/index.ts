@@ -1,0 +1,11 @@
+/** What the screens of the console are made of, beside the parts of `web/kit`. */
+export { formatDateTime as formatDate } from '../../engines/time.ts'
+export { copyText, copyToClipboard } from './clipboard.ts'
+export { SA_I18N } from './labels.ts'
+export { showAdminLoginScreen } from './layers.ts'
+export { avatar, type Figure, figureCards, scopeLabel, statusBadge } from './marks.ts'
+export { pageSteps, renderParts } from './parts.ts'
+export { getSaHeaders, saApi, type Wording } from './requests.ts'
+export { currentView, drawAnswer, refreshScreen } from './router.ts'
+export { clearClientSession, onSessionEnd, saSession } from './session.ts'
+export { signOut } from './signOut.ts'

@@ -1,0 +1,42 @@
+/** Small signs that the screens of the console have in common. */
+import { type Administrator, companyScope } from '../../../core/administrators.ts'
+import { figureCard } from '../../frame/figureCards.ts'
+import { badge } from '../../frame/lists/wording.ts'
+import { type Html, html, type IconName, type Insert, icon } from '../../kit/index.ts'
+
+/** Whether an account or a company is open. Some lists have words of their own for what is not. */
+export function statusBadge(
+  status: string | null | undefined,
+  { active = 'نشط', other = 'معطل' }: { active?: string; other?: string } = {},
+): Html {
+  return status === 'ACTIVE' ? badge(active, 'success') : badge(other, 'danger')
+}
+
+/** The first letter of a name. Administrators of the platform are told from the people of companies by its colour. */
+export function avatar(name: string | null | undefined, kind: 'primary' | 'admin' | 'user' = 'user'): Html {
+  const [letter = 'A'] = name?.trim() ?? ''
+  return html`<span class="avatar avatar-${kind}" aria-hidden="true">${letter.toUpperCase()}</span>`
+}
+
+/** Which companies an administrator reaches: all, or how many. */
+export function scopeLabel(
+  administrator: Administrator,
+  { all = 'كافة المنشآت', some = 'منشأة محددة' }: { all?: string; some?: string } = {},
+): Html {
+  const companies = companyScope(administrator)
+  const text = companies ? `${companies.length} ${some}` : all
+  return html`<span class="signed">${icon(companies ? 'company' : 'branches')}${text}</span>`
+}
+
+export interface Figure {
+  label: string
+  value: Insert
+  icon: IconName
+  note?: string | Html
+}
+
+/** The figures at the head of a screen. */
+export const figureCards = (figures: readonly Figure[]): Html =>
+  html`<div class="figures">${figures.map(({ label, value, icon: sign, note }) =>
+    figureCard(html`<span class="signed">${icon(sign)}${label}</span>`, value, note),
+  )}</div>`

@@ -1,0 +1,66 @@
+/** Requests of the console, which carry its own token. */
+import { nowUtc } from '../../../core/dates.ts'
+import { getDeviceTimezone } from '../../engines/time.ts'
+import { type Answer, callApi, type Failure, type Method } from '../../kit/index.ts'
+import { adminToken, SA_AUTH_STATE, saSession } from './session.ts'
+
+const BACK_OFFICE = '/api/superadmin/'
+
+/** What day and time it is for the administrator. */
+export const clientHeaders = (): Record<string, string> => ({
+  'X-Client-Timezone': getDeviceTimezone(),
+  'X-Client-Device-Time': nowUtc(),
+})
+
+export function getSaHeaders(extra: Record<string, string> = {}): Record<string, string> {
+  const token = adminToken()
+  return { ...extra, ...(token && { Authorization: `Bearer ${token}` }), ...clientHeaders() }
+}
+
+/** What is said in place of the server's own words. */
+export interface Wording {
+  /** For a refusal that gives no reason. */
+  fallback?: string
+  /** By the code or the status of the answer; its code comes first. */
+  texts?: Readonly<Record<string | number, string>>
+}
+
+/** Asks the back office for the path below /api/superadmin/. Like `callApi` it never throws. */
+export async function saApi<T>(
+  method: Method,
+  path: string,
+  body?: object,
+  wording: Wording = {},
+): Promise<Answer<T>> {
+  const answer = await callApi<T>(method, `superadmin/${path}`, body, undefined, getSaHeaders())
+  return answer.ok ? answer : { ...answer, message: messageFor(answer, wording) }
+}
+
+function messageFor({ status, code, message }: Failure, { fallback, texts = {} }: Wording): string {
+  return texts[code] ?? texts[status] ?? (code === 'NO_REASON' ? fallback : undefined) ?? message
+}
+
+/**
+ * Lets every request to the back office carry the token, and tells when the server no longer accepts it. What a caller
+ * says himself holds, and requests to anybody else stay as they are.
+ */
+export function wrapRequests(expire: () => void): void {
+  const send = globalThis.fetch
+  globalThis.fetch = async (input, init) => {
+    if (!isConsoleCall(input)) return send(input, init)
+    const token = adminToken()
+    const headers = new Headers(init?.headers ?? (input instanceof Request ? input.headers : undefined))
+    if (token && !headers.has('Authorization')) headers.set('Authorization', `Bearer ${token}`)
+    const answer = await send(input, { ...init, headers })
+    // A late answer to somebody who has signed out says nothing about the one who has signed in since.
+    const isOurs = headers.get('Authorization') === `Bearer ${adminToken()}`
+    if (answer.status === 401 && isOurs && saSession.currentSaAuthState === SA_AUTH_STATE.AUTHENTICATED)
+      expire()
+    return answer
+  }
+}
+
+function isConsoleCall(input: RequestInfo | URL): boolean {
+  const { origin, pathname } = new URL(input instanceof Request ? input.url : input, location.href)
+  return origin === location.origin && pathname.startsWith(BACK_OFFICE) && pathname !== `${BACK_OFFICE}login`
+}

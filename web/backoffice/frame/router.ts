@@ -1,0 +1,91 @@
+/** Shows the screen that the address names. */
+import {
+  act,
+  callMember,
+  failureCard,
+  type Html,
+  html,
+  icon,
+  latest,
+  loadingCard,
+  render,
+  statusCard,
+} from '../../kit/index.ts'
+import { byId } from '../../pages/parts/forms.ts'
+import { SA_I18N } from './labels.ts'
+import { showAdminLoginScreen } from './layers.ts'
+import { saApi } from './requests.ts'
+import { SCREENS, type Screen } from './screens.ts'
+import { isSignedIn, saSession } from './session.ts'
+import { adaptSidebarToPermissions, markOpenScreen } from './sidebar.ts'
+
+let openScreen: Screen | undefined
+
+const currentRoute = (): string => location.hash.replace(/^#?\/?/, '') || 'overview'
+
+/** The element of the open screen. It leaves the page with its screen: whoever draws late, draws where nobody sees it. */
+export const currentView = (): HTMLElement | null => document.querySelector('#sa-container > .view')
+
+export function handleHashChange(): void {
+  if (isSignedIn()) openAddress()
+  else showAdminLoginScreen()
+}
+
+/** An address that names no screen leaves what is shown; where nothing is, the overview comes. */
+function openAddress(): void {
+  const route = currentRoute()
+  const screen = SCREENS.find((one) => one.route === route) ?? (currentView() ? undefined : SCREENS[0])
+  markOpenScreen(route)
+  adaptSidebarToPermissions(saSession.superAdminUser)
+  showTitle(SA_I18N.modules[screen?.route ?? 'overview'])
+  if (!screen) return
+
+  openScreen = screen
+  const view = document.createElement('div')
+  view.className = 'view'
+  render(view, loadingCard(screen.loading))
+  byId('sa-container').replaceChildren(view)
+  void refreshScreen()
+}
+
+function showTitle(title: string): void {
+  byId('sa-page-title').textContent = title
+  byId('sa-page-breadcrumb').textContent = `لوحة الإدارة المركزية / ${title}`
+}
+
+/** Draws the open screen anew, as after a change. What it shows stays until the new content is there. */
+export async function refreshScreen(): Promise<void> {
+  const view = currentView()
+  if (!view || !openScreen) return
+  const { renderer } = openScreen
+  try {
+    await callMember(renderer, view)
+  } catch (error) {
+    console.error(`Error rendering ${renderer}:`, error)
+    render(view, brokenCard(error))
+  }
+}
+
+const brokenCard = (error: unknown): Html =>
+  statusCard({
+    state: 'failed',
+    title: 'تعذر عرض هذه الشاشة',
+    detail: error instanceof Error ? error.message : String(error),
+    actions: html`<button type="button" class="btn" ${act('click', refreshScreen)}>${icon('refresh')}إعادة المحاولة</button>`,
+  })
+
+/**
+ * Asks the back office and draws the answer, or the card that says why there is none. An answer that has been overtaken
+ * by a later one for the same place draws nothing.
+ */
+export async function drawAnswer<T>(
+  view: Element,
+  path: string,
+  draw: (data: T) => Html,
+  failed?: string,
+): Promise<void> {
+  const isLatest = latest(view)
+  const answer = await saApi<T>('GET', path)
+  if (!isLatest()) return
+  render(view, answer.ok ? draw(answer.data) : failureCard(answer, act('click', refreshScreen), failed))
+}

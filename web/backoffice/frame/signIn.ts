@@ -1,0 +1,63 @@
+/** The sign-in of the console. */
+import type { AdministratorSession } from '../../../src/backoffice/session/signIn.ts'
+import { callApi, dropSignIn, type Failure, showToast } from '../../kit/index.ts'
+import { showAlert } from '../../pages/parts/alert.ts'
+import { byId } from '../../pages/parts/forms.ts'
+import { clientHeaders } from './requests.ts'
+import { keepToken, whereKept } from './session.ts'
+import { showAdminDashboard } from './shell.ts'
+
+const LIMIT_MS = 15_000
+
+const UNREACHABLE = 'تعذر الاتصال بالخادم، يرجى المحاولة مرة أخرى.'
+const LOCKED =
+  'تم تجاوز الحد الأقصى لمحاولات تسجيل الدخول الخاطئة (5 محاولات). تم تفعيل الحظر المؤقت لمدة 15 دقيقة.'
+
+export interface Credentials {
+  identifier: string
+  password: string
+}
+
+/** Tells whether it has succeeded. */
+export async function handleAdminLogin(credentials: Credentials): Promise<boolean> {
+  const limit = AbortSignal.timeout(LIMIT_MS)
+  const answer = await callApi<AdministratorSession>(
+    'POST',
+    'superadmin/login',
+    credentials,
+    limit,
+    clientHeaders(),
+  )
+  if (!answer.ok) {
+    showAlert(refusalText(answer))
+    return false
+  }
+  try {
+    keepToken(answer.data.token)
+    whereKept(dropSignIn)
+    byId<HTMLInputElement>('admin-password').value = ''
+    showAdminDashboard(answer.data.user)
+  } catch (error) {
+    console.error('Admin sign-in error:', error)
+    showAlert('حدث خطأ أثناء تسجيل الدخول، يرجى المحاولة لاحقًا.')
+    return false
+  }
+  showToast('تم تسجيل الدخول بنجاح كمسؤول رئيسي.', 'success')
+  return true
+}
+
+function refusalText({ status, code, message }: Failure): string {
+  const isWordless = code === 'NO_REASON'
+  if (code === 'NO_ANSWER' || code === 'NO_JSON') return UNREACHABLE
+  if (status === 403 || code === 'UNAUTHORIZED_ACCOUNT')
+    return 'هذا الحساب غير مصرح له بالدخول إلى لوحة الإدارة المركزية.'
+  if (status === 429 || code === 'RATE_LIMIT_EXCEEDED') return isWordless ? LOCKED : message
+  if (status >= 500) return UNREACHABLE
+  return isWordless ? 'بيانات تسجيل الدخول غير صحيحة.' : message
+}
+
+export function toggleAdminPasswordVisibility(): void {
+  const password = byId<HTMLInputElement>('admin-password')
+  password.type = password.type === 'password' ? 'text' : 'password'
+  byId('btn-toggle-password').ariaPressed = String(password.type === 'text')
+}

@@ -1,0 +1,30 @@
+import { dropSignIn, erpModules, keepIcons } from '../../kit/index.ts'
+import { bindClicks, bindForm } from '../../pages/parts/forms.ts'
+import { initSuperAdmin, retryAdminAuth } from './check.ts'
+import { wrapRequests } from './requests.ts'
+import { whereKept } from './session.ts'
+import { drawSidebar } from './sidebar.ts'
+import { type Credentials, handleAdminLogin, toggleAdminPasswordVisibility } from './signIn.ts'
+import { forceAdminLoginScreen, handleAuthExpired, signOut } from './signOut.ts'
+
+/** Opens the console, once its screens have joined. */
+export function openConsole(): void {
+  whereKept(dropSignIn)
+  wrapRequests(handleAuthExpired)
+  drawSidebar()
+  bindClicks({
+    'sa-auth-retry': retryAdminAuth,
+    'sa-auth-sign-in': forceAdminLoginScreen,
+    'btn-toggle-password': toggleAdminPasswordVisibility,
+    'sa-sidebar-sign-out': signOut,
+    'sa-header-sign-out': signOut,
+  })
+  bindForm<Credentials>('admin-login-form', {
+    busy: 'جارٍ تسجيل الدخول...',
+    missing: 'يرجى إدخال اسم المستخدم وكلمة المرور.',
+    send: handleAdminLogin,
+  })
+  Object.assign(erpModules, { initSuperAdmin, signOut })
+  void keepIcons()
+  void initSuperAdmin()
+}

@@ -1,0 +1,17 @@
+import type { InquiryStats } from '../../../src/platform/inquiries/inbox.ts'
+import { saApi } from '../frame/index.ts'
+
+const MOST = 99
+
+/** Tells in the sidebar how many inquiries nobody has looked at. What cannot be learned leaves it as it is. */
+export async function updateInquiriesBadge(): Promise<void> {
+  const answer = await saApi<InquiryStats>('GET', 'inquiries/stats')
+  if (answer.ok) showNewInquiries(answer.data)
+}
+
+export function showNewInquiries({ newInquiries }: InquiryStats): void {
+  const badge = document.getElementById('sa-inquiries-badge')
+  if (!badge) return
+  badge.hidden = newInquiries === 0
+  badge.textContent = newInquiries > MOST ? `${MOST}+` : String(newInquiries)
+}

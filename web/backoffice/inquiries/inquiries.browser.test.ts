@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict'
+import { before, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { platformInquiriesDb } from '../../../src/db/central.ts'
+import { openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
+
+const { url } = await startServer()
+
+const COUNT = 16
+/** A name and an address that would break out of markup, of script and of a link. */
+const NAME = `O'Neil "<b onclick='x'>`
+const EMAIL = 'oneil@example.com?bcc=x@example.com'
+
+before(() => {
+  for (let i = 0; i < COUNT; i++)
+    platformInquiriesDb.run(
+      `INSERT INTO customer_inquiries (id, full_name, email, category, subject, message, status, created_at)
+       VALUES (?, ?, ?, 'SALES', 'الباقات', ?, ?, ?)`,
+      ...[`inq_${i}`, i ? `زائر ${i}` : NAME, i ? `visitor${i}@example.com` : EMAIL, 'سطر أول\nسطر ثان'],
+      ...[i % 2 ? 'REPLIED' : 'NEW', `2026-01-${10 + i} 08:00:00`],
+    )
+})
+
+const openInbox = async (): Promise<Page> => {
+  const page = await openPage(`${url}/super-admin?token=${tokenOf(PLATFORM_ADMIN)}#/inquiries`)
+  await rows(page).first().waitFor()
+  return page
+}
+const rows = (page: Page) => page.locator('.inbox-table tbody tr')
+const dialog = (page: Page) => page.locator('.modal-content')
+const badge = (page: Page) => page.locator('#sa-inquiries-badge')
+const toast = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor()
+
+test('whoever searches loses no letter while answers arrive', async () => {
+  const page = await openInbox()
+  const search = page.locator('#sa-inquiry-search')
+  const searches: string[] = []
+  page.on('request', (request) => {
+    const query = new URL(request.url()).searchParams
+    if (query.has('search')) searches.push([...query.values()].join())
+  })
+  await search.pressSequentially('onei', { delay: 20 })
+  await page.waitForRequest('**/inquiries?*search=onei')
+  await search.press('End')
+  await search.pressSequentially('l')
+  await page.waitForRequest('**/inquiries?*search=oneil')
+  assert.equal(await search.inputValue(), 'oneil')
+  assert.deepEqual(searches, ['1,15,ALL,ALL,onei', '1,15,ALL,ALL,oneil'])
+  await rows(page).nth(1).waitFor({ state: 'detached' })
+  assert.equal(await rows(page).locator('strong').first().innerText(), NAME)
+
+  await page.getByRole('button', { name: /^مغلق/ }).click()
+  await page.getByText('لا توجد استفسارات مطابقة').waitFor()
+  await page.getByRole('button', { name: /^الكل/ }).click()
+  await page.getByRole('button', { name: 'مسح نص البحث' }).click()
+  await page.getByText(`من أصل ${COUNT} استفسار`).waitFor()
+})
+
+test('an inquiry is answered, noted and counted', async () => {
+  const page = await openInbox()
+  await badge(page).getByText('8', { exact: true }).waitFor()
+  await page.locator('#sa-inquiry-search').fill('oneil')
+  await rows(page).nth(1).waitFor({ state: 'detached' })
+  await rows(page).getByRole('button', { name: 'عرض' }).click()
+  const link = await dialog(page).getByRole('link', { name: 'فتح في برنامج البريد' }).getAttribute('href')
+  assert.equal(
+    link,
+    `mailto:oneil@example.com%3Fbcc%3Dx%40example.com?subject=${encodeURIComponent('Re: الباقات')}`,
+  )
+  await page.locator('#status').selectOption('CLOSED')
+  await page.locator('#admin_notes').fill('  تم الاتصال ')
+  await dialog(page).getByRole('button', { name: 'حفظ التعديلات' }).click()
+  await rows(page).getByText('مغلق').waitFor()
+  await badge(page).getByText('7', { exact: true }).waitFor()
+  const stored = platformInquiriesDb.get(
+    "SELECT status, admin_notes FROM customer_inquiries WHERE id = 'inq_0'",
+  )
+  assert.deepEqual({ ...stored }, { status: 'CLOSED', admin_notes: 'تم الاتصال' })
+})
+
+test('an inbox that cannot be read is not called empty, and the badge keeps its number', async () => {
+  const page = await openInbox()
+  await badge(page).getByText('7', { exact: true }).waitFor()
+  const refusal = { status: 400, json: { success: false, message: 'قاعدة البيانات مشغولة.' } }
+  await page.route('**/superadmin/inquiries**', (route) => route.fulfill(refusal), { times: 2 })
+  await page.getByRole('button', { name: 'تحديث القائمة' }).click()
+  await page.getByText('قاعدة البيانات مشغولة.').waitFor()
+  assert.equal(await badge(page).innerText(), '7')
+  await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
+  await rows(page).first().waitFor()
+})
+
+test('when the last inquiry of the last page is deleted, the page before it is shown', async () => {
+  const page = await openInbox()
+  await page.getByRole('button', { name: 'التالي' }).click()
+  await rows(page).nth(1).waitFor({ state: 'detached' })
+  await rows(page).getByRole('button', { name: 'حذف الاستفسار' }).click()
+  await dialog(page).getByRole('button', { name: 'حذف الاستفسار' }).click()
+  await toast(page, 'تم حذف طلب الاستفسار بنجاح.')
+  await page.getByText(`من أصل ${COUNT - 1} استفسار (الصفحة 1 من 1)`).waitFor()
+  assert.equal(await rows(page).count(), 15)
+})

@@ -1,0 +1,62 @@
+/** Everything that an administrator is and may do. */
+import { isPrimary } from '../../../../core/administrators.ts'
+import type { AdministratorDetails } from '../../../../src/backoffice/people/administrators.ts'
+import type { CatalogueCategory } from '../../../../src/backoffice/people/catalogue.ts'
+import { badge } from '../../../frame/lists/wording.ts'
+import {
+  act,
+  cancelButton,
+  closeModal,
+  type Html,
+  html,
+  icon,
+  modalHeader,
+  openModal,
+} from '../../../kit/index.ts'
+import { formatDate, scopeLabel, statusBadge } from '../../frame/index.ts'
+import { loadForForm } from '../dialogs.ts'
+import { line, person } from '../marks.ts'
+import { permissionPanel } from './permissionPanel.ts'
+import { loadAdministrator, loadCatalogue } from './requests.ts'
+import { openEditAdminPermissionsModal } from './rights.ts'
+
+export async function openAdminDetailsModal(id: string): Promise<void> {
+  const loaded = await loadForForm<[AdministratorDetails, readonly CatalogueCategory[]]>(
+    loadAdministrator(id),
+    loadCatalogue(),
+  )
+  if (loaded) void openModal(content(...loaded), 'modal-lg')
+}
+
+function content({ admin }: AdministratorDetails, catalog: readonly CatalogueCategory[]): Html {
+  const isFirst = isPrimary(admin)
+  const isConfined = !isFirst && admin.company_access_scope === 'SELECTED'
+  return html`${modalHeader({ title: admin.name || admin.username || '', sign: 'user' })}
+    <div class="modal-body">
+      <p class="grant-summary">${person(admin, isFirst ? 'primary' : 'admin')}<bdi>${admin.email}</bdi></p>
+      <dl class="facts">
+        ${line('الرتبة والدور', isFirst ? badge('المسؤول الرئيسي للنظام', 'warning') : badge('مسؤول مفوض', 'info'))}
+        ${line('حالة الحساب', statusBadge(admin.status, { active: 'نشط ومفعل', other: 'معلق' }))}
+        ${line('نطاق الوصول للشركات', scopeLabel(admin, { all: 'كافة الشركات والمنشآت', some: 'شركات محددة' }))}
+        ${line('تاريخ الإنشاء', formatDate(admin.created_at))}
+      </dl>
+      ${isConfined && companies(admin.assigned_companies)}
+      <h3>تفاصيل الصلاحيات التشغيلية الممنوحة:</h3>
+      ${permissionPanel({ prefix: '', catalog, granted: admin.permissions, readOnly: true })}
+    </div>
+    <footer class="modal-footer">${cancelButton('إغلاق')}${
+      !isFirst &&
+      html`<button type="button" class="btn btn-primary" ${act('click', editPermissions, admin.id)}>${icon('key')}تعديل الصلاحيات</button>`
+    }</footer>`
+}
+
+const companies = (assigned: AdministratorDetails['admin']['assigned_companies']): Html => html`<section>
+  <h3>الشركات المصرح للمسؤول بالوصول إليها:</h3>
+  <p class="chips">${
+    assigned.length > 0 ? assigned.map(({ name }) => badge(name)) : 'لم يتم تعيين شركات لهذا المسؤول بعد.'
+  }</p></section>`
+
+function editPermissions(id: string): Promise<void> {
+  closeModal(true)
+  return openEditAdminPermissionsModal(id)
+}

@@ -1,0 +1,54 @@
+/** What an administrator may do: to be ticked, or only to be read. */
+import type { CatalogueCategory, CatalogueEntry } from '../../../../src/backoffice/people/catalogue.ts'
+import { badge } from '../../../frame/lists/wording.ts'
+import { type ActEvent, act, type Html, html, icon, render } from '../../../kit/index.ts'
+import { tickButtons, tickedIn } from './boxes.ts'
+
+interface PermissionPanel {
+  /** Sets the names of the boxes apart from those of other dialogs. */
+  prefix: string
+  catalog: readonly CatalogueCategory[]
+  /** The keys that he holds; "*" stands for all of them. */
+  granted: readonly string[]
+  readOnly?: boolean
+}
+
+/** One card for each category, without the keys that stay with the primary administrator. */
+export function permissionPanel({ prefix, catalog, granted, readOnly = false }: PermissionPanel): Html {
+  const isHeld = ({ key }: CatalogueEntry) => granted.includes('*') || granted.includes(key)
+  const entry = readOnly ? readEntry : boxFor(`${prefix}admin_permissions`)
+  return html`<div class="permission-panel" ${!readOnly && act('change', countTicks)}>${catalog.map(
+    (category) => {
+      const offered = category.permissions.filter(({ is_restricted }) => !is_restricted)
+      const count = readOnly ? heldOf : tickedOf
+      return html`<details class="permission-category" data-boxes open>
+      <summary>${icon(category.icon)}<h4>${category.title_ar}</h4>
+        <span class="permission-count">${count(offered.filter(isHeld).length, offered.length)}</span>
+        ${!readOnly && tickButtons()}${icon('down')}</summary>
+      <div class="permission-list">${offered.map((one) => entry(one, isHeld(one)))}</div></details>`
+    },
+  )}</div>`
+}
+
+const tickedOf = (count: number, all: number): Html =>
+  badge(`${count} / ${all} صلاحيات محددة`, count > 0 ? 'success' : 'info')
+
+const heldOf = (count: number, all: number): Html =>
+  badge(`${count} / ${all} صلاحيات مصرحة`, count > 0 ? 'success' : 'danger')
+
+const boxFor =
+  (name: string) =>
+  ({ key, label_ar, description_ar }: CatalogueEntry, isTicked: boolean): Html =>
+    html`<label class="check"><input type="checkbox" name="${name}" value="${key}" ${isTicked && html`checked`}
+      ><span>${label_ar}<small class="cell-note">${description_ar}</small></span></label>`
+
+const readEntry = ({ label_ar }: CatalogueEntry, isHeld: boolean): Html =>
+  html`<p class="signed ${isHeld ? 'strong' : 'text-soft'}">${icon(isHeld ? 'check' : 'close')}${label_ar}</p>`
+
+function countTicks({ currentTarget: panel }: ActEvent<'change'>): void {
+  for (const category of panel.querySelectorAll('.permission-category')) {
+    const all = category.querySelectorAll('input').length
+    const count = category.querySelector('.permission-count')
+    if (count) render(count, tickedOf(tickedIn(category).length, all))
+  }
+}

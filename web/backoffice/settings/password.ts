@@ -1,0 +1,81 @@
+/** A new password for the administrator himself. It signs him out everywhere, here as well. */
+import {
+  type ActEvent,
+  act,
+  type Html,
+  html,
+  notice,
+  readFields,
+  showToast,
+  withBusy,
+} from '../../kit/index.ts'
+import { clearClientSession, saApi, showAdminLoginScreen } from '../frame/index.ts'
+import { passwordField, showStrength, strengthMeter } from '../people/passwordField.ts'
+import { cardHead } from './cards.ts'
+import { checkPasswordStrength, type Passwords, passwordFault } from './passwordRules.ts'
+
+const METER = 'sa-pwd-strength'
+const PLACEHOLDER = '••••••••••••'
+
+export const passwordCard = (): Html => html`<section class="card">
+  ${cardHead('lock', 'تغيير كلمة المرور الرئيسية', 'تشفير آمن باستخدام خوارزمية scrypt وعزل الجلسات')}
+  <form class="card-body settings-form" id="sa-change-password-form" novalidate ${act('submit', handleChangePassword)}>
+    ${passwordField({
+      id: 'currentPassword',
+      label: 'كلمة المرور الحالية:',
+      placeholder: PLACEHOLDER,
+      autocomplete: 'current-password',
+    })}
+    <div>
+      ${passwordField({
+        id: 'newPassword',
+        label: 'كلمة المرور الجديدة:',
+        placeholder: PLACEHOLDER,
+        more: act('input', measure),
+      })}
+      ${strengthMeter(METER, checkPasswordStrength(''))}
+    </div>
+    ${passwordField({ id: 'confirmPassword', label: 'تأكيد كلمة المرور الجديدة:', placeholder: PLACEHOLDER })}
+    ${notice(
+      'info',
+      'shield',
+      html`<strong>إجراء أمني تلقائي:</strong> عند تغيير كلمة المرور، يتم فوراً إنهاء صلاحية كافة الجلسات النشطة لحماية حسابك، وسيتطلب النظام تسجيل الدخول مجدداً بكلمة المرور الجديدة.`,
+    )}
+    <p class="form-error" id="sa-change-pwd-alert" role="alert" hidden></p>
+    <p><button type="submit" class="btn btn-primary">تغيير كلمة المرور وتأمين الحساب</button></p>
+  </form>
+</section>`
+
+const measure = ({ target }: ActEvent<'input'>): void =>
+  showStrength(METER, checkPasswordStrength((target as HTMLInputElement).value))
+
+/** Long enough to read what has happened. */
+const FAREWELL_MS = 1600
+
+async function handleChangePassword({ currentTarget }: ActEvent<'submit'>): Promise<void> {
+  const form = currentTarget as HTMLFormElement
+  const passwords = readFields<Passwords>(form)
+  const fault = passwordFault(passwords)
+  showFault(form, fault)
+  if (fault) return
+
+  const button = form.querySelector('.btn-primary') as HTMLButtonElement
+  const answer = await withBusy(button, 'جارٍ تشفير وحفظ كلمة المرور...', () =>
+    saApi('POST', 'settings/change-password', passwords, { fallback: 'فشل تغيير كلمة المرور.' }),
+  )
+  if (!answer) return
+  if (!answer.ok) return showFault(form, answer.message)
+  showToast(answer.message || 'تم تغيير كلمة المرور بنجاح. يرجى تسجيل الدخول مجدداً.', 'success')
+  form.reset()
+  showStrength(METER, checkPasswordStrength(''))
+  setTimeout(() => {
+    clearClientSession()
+    showAdminLoginScreen('تم تغيير كلمة المرور بنجاح. يرجى تسجيل الدخول بكلمة المرور الجديدة.')
+  }, FAREWELL_MS)
+}
+
+function showFault(form: HTMLFormElement, fault = ''): void {
+  const alert = form.querySelector('#sa-change-pwd-alert') as HTMLElement
+  alert.textContent = fault
+  alert.hidden = !fault
+}

@@ -1,0 +1,43 @@
+import type { Strength } from '../people/passwordField.ts'
+
+const SHORTEST = 8
+const LONG = 12
+
+/** Tells how hard a password is to guess. It only informs: what is accepted, the server decides. */
+export function checkPasswordStrength(password: string): Strength {
+  if (!password)
+    return { percent: 0, label: 'مقياس القوة: 8 خانات كحد أدنى، مزيج من أحرف وأرقام.', tone: 'soft' }
+  const merits = [
+    password.length >= SHORTEST,
+    password.length >= LONG,
+    /[A-Z]/.test(password) && /[a-z]/.test(password),
+    /\d/.test(password),
+    /[^A-Za-z\d]/.test(password),
+  ]
+  const score = merits.filter(Boolean).length
+  if (score < 3)
+    return { percent: 33, label: 'قوة كلمة المرور: ضعيفة (يرجى إضافة أرقام ورموز)', tone: 'danger' }
+  if (score === 3) return { percent: 66, label: 'قوة كلمة المرور: متوسطة وجيدة', tone: 'warning' }
+  return { percent: 100, label: 'قوة كلمة المرور: قوية وممتازة', tone: 'success' }
+}
+
+export interface Passwords {
+  currentPassword: string
+  newPassword: string
+  confirmPassword: string
+}
+
+/** What is wrong with a change of the password, before anybody is asked. Blanks around a password don't count. */
+export function passwordFault({
+  currentPassword,
+  newPassword,
+  confirmPassword,
+}: Passwords): string | undefined {
+  if (!currentPassword || !newPassword || !confirmPassword) return 'يرجى ملء كافة حقول كلمة المرور.'
+  const wanted = newPassword.trim()
+  if (wanted !== confirmPassword.trim()) return 'كلمة المرور الجديدة وتأكيدها غير متطابقين.'
+  if (wanted.length < SHORTEST) return 'كلمة المرور الجديدة يجب أن تتكون من 8 خانات على الأقل.'
+  if (wanted === currentPassword.trim())
+    return 'كلمة المرور الجديدة يجب أن تكون مختلفة عن كلمة المرور الحالية.'
+  return undefined
+}

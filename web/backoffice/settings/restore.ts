@@ -1,0 +1,103 @@
+/** Puts a backup in the place of the database that is in use. */
+import { base64Of } from '../../engines/export.ts'
+import {
+  type Answer,
+  type Html,
+  html,
+  inputField,
+  notice,
+  openForm,
+  refused,
+  showToast,
+} from '../../kit/index.ts'
+import { refreshScreen, saApi } from '../frame/index.ts'
+import { _saSettingsState } from './state.ts'
+
+/** Whoever restores must know that the books of the companies lie in the same file. */
+export const wholeFileNote = (path: string): Html =>
+  html`تستبدل الاستعادة الملف بأكمله في المسار <bdi dir="ltr">${path}</bdi> بالنسخة المختارة، بما في ذلك البيانات المحاسبية للمنشآت والشركات (القيود، الفواتير، المخزون، الإنتاج).`
+
+const WORD = 'استعادة'
+/** The server opens the file that has come in the place of the old one. */
+const REOPENING_MS = 1000
+
+interface Fields {
+  source: 'existing' | 'upload'
+  file: string
+  confirmation: string
+}
+
+export async function openRestoreBackupModal(): Promise<void> {
+  const system = _saSettingsState.data?.system
+  if (!system) return
+  const restored = await openForm<Fields, unknown>({
+    title: 'استعادة قاعدة بيانات النظام المركزي',
+    sign: 'undo',
+    note: 'إعادة المنصة المركزية إلى حالة سابقة موثوقة مع حماية سلامة البيانات',
+    size: 'modal-md',
+    body: html`${warning(system.db_path)}${sources(system.last_backup)}
+      ${inputField({
+        id: 'confirmation',
+        label: `لتأكيد العملية، يرجى كتابة كلمة "${WORD}" أدناه:`,
+        required: true,
+        more: html`placeholder="اكتب: ${WORD}" autocomplete="off"`,
+      })}`,
+    submit: {
+      label: 'تأكيد وبدء الاستعادة',
+      busy: 'جارٍ التحقق وأخذ لقطة الأمان والاستعادة...',
+      danger: true,
+    },
+    onSubmit: (fields) =>
+      fields.confirmation.trim() === WORD
+        ? restore(fields, system.last_backup?.filename)
+        : refused(`يرجى كتابة كلمة "${WORD}" بدقة لتأكيد العملية.`),
+  })
+  if (!restored) return
+  showToast(restored.message || 'تمت استعادة قاعدة بيانات المنصة بنجاح.', 'success')
+  setTimeout(refreshScreen, REOPENING_MS)
+}
+
+const warning = (path: string): Html =>
+  notice(
+    'danger',
+    'warning',
+    html`<strong>تنبيه بالغ الأهمية قبل الاستعادة:</strong>
+      <ul>
+        <li>ستستبدل عملية الاستعادة قاعدة بيانات المنصة المركزية بالكامل بالنسخة المختارة.</li>
+        <li>سيقوم النظام تلقائياً بإنشاء لقطة أمان فورية (Safety Snapshot) قبل الاستبدال للتمكن من التراجع التلقائي في حال وجود أي خطأ أو عدم تطابق بنيوي.</li>
+        <li>${wholeFileNote(path)}</li>
+      </ul>`,
+  )
+
+const sources = (
+  latest: { filename: string; sizeFormatted: string } | null,
+): Html => html`<fieldset class="restore-source">
+  <legend class="field-label">اختر مصدر النسخة الاحتياطية:</legend>
+  <label class="check"><input type="radio" name="source" value="existing" checked><span>الاستعادة من آخر نسخة احتياطية على الخادم
+    ${
+      latest
+        ? html`<small class="cell-note"><bdi dir="ltr">${latest.filename} (${latest.sizeFormatted})</bdi></small>`
+        : html`<small class="cell-note text-danger">لا توجد نسخة سابقة محفوظة على الخادم حالياً.</small>`
+    }</span></label>
+  <label class="check"><input type="radio" name="source" value="upload"><span>رفع ملف نسخة احتياطية من جهازك <bdi>(.qvlt / .bak)</bdi>
+    <small class="cell-note">تحديد ملف نسخة احتياطية من جهاز الكمبيوتر وفحصه قبل الاستعادة</small></span></label>
+  <div class="field" id="sa-restore-upload-container">
+    <label class="field-label" for="sa-restore-file-input">حدد ملف النسخة الاحتياطية <bdi>(.qvlt / .bak)</bdi>:</label>
+    <input type="file" class="input" id="sa-restore-file-input" name="file" accept=".qvlt,.bak">
+  </div>
+</fieldset>`
+
+async function restore({ source }: Fields, latest: string | undefined): Promise<Answer<unknown>> {
+  if (source === 'existing')
+    return latest ? send({ filename: latest }) : refused('لا توجد نسخة احتياطية محفوظة على الخادم.')
+
+  const file = document.querySelector<HTMLInputElement>('#sa-restore-file-input')?.files?.[0]
+  if (!file) return refused('يرجى اختيار ملف النسخة الاحتياطية المراد رفعه.')
+  if (!/\.(qvlt|bak)$/.test(file.name))
+    return refused('صيغة الملف غير مدعومة. يجب أن ينتهي بـ .qvlt أو .bak.')
+  const backupBase64 = await base64Of(file).catch(() => null)
+  return backupBase64 === null ? refused('فشل في قراءة ملف النسخة الاحتياطية.') : send({ backupBase64 })
+}
+
+const send = (backup: object): Promise<Answer<unknown>> =>
+  saApi('POST', 'settings/restore', backup, { fallback: 'فشلت عملية استعادة النسخة الاحتياطية.' })

@@ -1,0 +1,176 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { type SettingGroup, saveSettings } from '../../../src/backoffice/settings/values.ts'
+import { centralDb, db } from '../../../src/db/connections.ts'
+import { appPaths } from '../../../src/db/paths.ts'
+import { insertRow } from '../../../src/db/rows.ts'
+import {
+  ctxOf,
+  openPage,
+  PASSWORD,
+  PLATFORM_ADMIN,
+  signIn,
+  startServer,
+  tokenOf,
+} from '../../../tests/harness.ts'
+
+const { url, api } = await startServer()
+
+const openSettings = async (tab?: string): Promise<Page> => {
+  const page = await openPage(`${url}/super-admin?token=${signIn(PLATFORM_ADMIN)}#/settings`)
+  await page.getByRole('tab').first().waitFor()
+  if (tab) await page.getByRole('tab', { name: tab }).click()
+  return page
+}
+const SECURITY = 'إعدادات الأمان والجلسات'
+const SYSTEM = 'إعدادات النظام والنسخ الاحتياطي'
+const dialog = (page: Page) => page.locator('.modal-content')
+const toast = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor()
+
+const save = (group: SettingGroup, body: Record<string, unknown>) =>
+  saveSettings(ctxOf(PLATFORM_ADMIN, body), group)
+
+const stored = (key: string): unknown =>
+  centralDb.get(
+    'SELECT setting_value FROM superadmin_settings WHERE user_id = ? AND setting_key = ?',
+    PLATFORM_ADMIN,
+    key,
+  )?.setting_value
+
+test('a form keeps what nobody has touched, also where it is none of its choices', async () => {
+  save('security', { session_timeout_minutes: 45, inactivity_timeout_minutes: 7 })
+  save('system', { display_timezone: 'Africa/Tunis', backup_retention_days: 45 })
+  const page = await openSettings(SECURITY)
+  await page.locator('#sa-sec-save-btn').click()
+  await toast(page, 'تم حفظ إعدادات الأمان بنجاح.')
+  await page.getByRole('tab', { name: SYSTEM }).click()
+  await page.locator('#sa-sys-time-fmt').selectOption('12h')
+  await page.locator('#sa-sys-auto-backup').uncheck()
+  await page.locator('#sa-sys-save-btn').click()
+  await toast(page, 'تم حفظ إعدادات النظام وتوقيت العرض بنجاح.')
+  const keys = [
+    'session_timeout_minutes',
+    'inactivity_timeout_minutes',
+    'display_timezone',
+    'backup_retention_days',
+  ]
+  assert.deepEqual(keys.map(stored).map(String), ['45', '7', 'Africa/Tunis', '45'])
+
+  // Drawn anew from what has been saved, without asking the server.
+  await page.getByRole('tab', { name: SECURITY }).click()
+  await page.getByRole('tab', { name: SYSTEM }).click()
+  assert.equal(await page.locator('#sa-sys-time-fmt').inputValue(), '12h')
+  assert.equal(await page.locator('#sa-sys-auto-backup').isChecked(), false)
+})
+
+test('sessions left open elsewhere are ended', async () => {
+  const tokens = [signIn(PLATFORM_ADMIN), signIn(PLATFORM_ADMIN)]
+  const isOpen = (token?: string) =>
+    centralDb.get('SELECT 1 FROM sessions WHERE token = ?', token ?? '') !== undefined
+  const page = await openSettings(SECURITY)
+  const ends = page.getByRole('button', { name: 'إنهاء الجلسة' })
+  const count = await ends.count()
+  await ends.first().click()
+  await dialog(page).getByRole('button', { name: 'تأكيد إنهاء الجلسة' }).click()
+  await toast(page, 'تم إنهاء الجلسة بنجاح.')
+  await ends.nth(count - 1).waitFor({ state: 'detached' })
+  assert.equal(tokens.filter(isOpen).length, 1)
+  await page.getByRole('button', { name: 'إنهاء كافة الجلسات الأخرى' }).click()
+  await dialog(page).getByRole('button', { name: 'تأكيد إنهاء كافة الجلسات الأخرى' }).click()
+  await page.getByText('الجلسات النشطة للمسؤول العام (1)').waitFor()
+  assert.equal(tokens.filter(isOpen).length, 0)
+})
+
+test('whoever goes away is signed out, counted from his last sign of life', async () => {
+  save('security', {
+    session_timeout_minutes: 1440,
+    inactivity_logout_enabled: true,
+    inactivity_timeout_minutes: 5,
+  })
+  const page = await openPage(`${url}/super-admin?token=${signIn(PLATFORM_ADMIN)}#/overview`)
+  await page.clock.install()
+  await page.reload()
+  await page.locator('.figure-card').first().waitFor()
+  await page.clock.runFor('30:00')
+  await page.evaluate(() => {
+    location.hash = '#/settings'
+  })
+  await page.getByRole('tab').first().waitFor()
+  await page.clock.runFor('04:45')
+  assert.ok(await page.locator('#sa-app').isVisible())
+  await page.mouse.move(200, 300)
+  await page.clock.runFor('04:45')
+  assert.ok(await page.locator('#sa-app').isVisible())
+  await page.clock.runFor('00:30')
+  await page.locator('#sa-login-screen').waitFor()
+})
+
+test('the others are told whose settings these are', async () => {
+  insertRow('users', { id: 'user_delegate', name: 'ندى', is_super_admin: 1, company_access_scope: 'ALL' })
+  const page = await openPage(`${url}/super-admin?token=${tokenOf('user_delegate')}#/settings`)
+  await page.getByText('عذراً، صلاحية الوصول محظورة').waitFor()
+  await page.getByRole('link', { name: 'العودة إلى نظرة عامة' }).click()
+  await page.locator('.figure-card').first().waitFor()
+})
+
+test('a backup is made, fetched, and put in the place of the whole file', async () => {
+  const page = await openSettings(SYSTEM)
+  await page.locator('#sa-manual-backup-btn').click()
+  await page.locator('.backup-latest').getByText('(Verified)').waitFor()
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'تنزيل النسخة' }).click()
+  const name = (await download).suggestedFilename()
+  const file = join(appPaths().home, 'fetched', name)
+  await (await download).saveAs(file)
+  assert.match(name, /\.qvlt$/)
+
+  save('dashboard', { language: 'en' })
+  await page.getByRole('button', { name: 'استعادة نسخة' }).click()
+  await dialog(page).getByText('البيانات المحاسبية للمنشآت والشركات').waitFor()
+  const restore = dialog(page).getByRole('button', { name: 'تأكيد وبدء الاستعادة' })
+  await page.locator('#confirmation').fill('استعاده')
+  await restore.click()
+  await dialog(page).getByText('بدقة لتأكيد العملية').waitFor()
+  await page.locator('#confirmation').fill(' استعادة ')
+  await page.getByText('رفع ملف نسخة احتياطية من جهازك').click()
+  await restore.click()
+  await dialog(page).getByText('يرجى اختيار ملف النسخة الاحتياطية المراد رفعه.').waitFor()
+  const upload = page.locator('#sa-restore-file-input')
+  await upload.setInputFiles({ name: 'backup.QVLT', mimeType: '', buffer: Buffer.from('x') })
+  await restore.click()
+  await dialog(page).getByText('صيغة الملف غير مدعومة').waitFor()
+  await upload.setInputFiles(file)
+  // Nobody else may have the file open while it is exchanged.
+  db.close()
+  await restore.click()
+  await toast(page, 'تمت استعادة قاعدة بيانات المنصة المركزية بنجاح')
+  assert.equal(stored('language'), undefined)
+})
+
+test('the administrator changes what he is called, then his password, and signs in anew', async () => {
+  const page = await openSettings()
+  await page.getByRole('button', { name: 'تعديل البيانات' }).click()
+  await page.locator('#email').fill('Owner@Platform.example')
+  await dialog(page).getByRole('button', { name: 'حفظ البيانات' }).click()
+  await page.locator('.settings-facts').getByText('owner@platform.example').waitFor()
+  assert.equal(await page.locator('#sa-admin-email').innerText(), 'owner@platform.example')
+
+  const change = async (current: string, next: string, confirmation = next) => {
+    await page.locator('#currentPassword').fill(current)
+    await page.locator('#newPassword').fill(next)
+    await page.locator('#confirmPassword').fill(confirmation)
+    await page.getByRole('button', { name: 'تغيير كلمة المرور وتأمين الحساب' }).click()
+  }
+  const alert = page.locator('#sa-change-pwd-alert')
+  await change(PASSWORD, 'Owner-2027', 'Owner-2028')
+  await alert.getByText('غير متطابقين').waitFor()
+  await change('wrong-password', 'Owner-2027')
+  await alert.getByText('كلمة المرور الحالية غير صحيحة.').waitFor()
+  assert.equal(await page.locator('#newPassword').inputValue(), 'Owner-2027')
+  await change(PASSWORD, 'Owner-2027')
+  await page.locator('#sa-login-screen').getByText('يرجى تسجيل الدخول بكلمة المرور الجديدة').waitFor()
+  const login = { identifier: 'superadmin', password: 'Owner-2027' }
+  assert.equal((await api('POST', 'superadmin/login', login, null)).status, 200)
+})
