@@ -31,9 +31,12 @@ function changedFields(): Field[] {
   return [...before].filter(([field, state]) => stateOf(field) !== state).map(([field]) => field)
 }
 
-/** What a report is to show is chosen again in a moment; nobody wants to be asked about it. */
+/** What a report is to show, and what is typed to try something, is soon typed again; nobody wants to be asked about it. */
 function wouldLoseInput(): boolean {
-  return hasModalUnsavedChanges() || changedFields().some((field) => !field.closest('form[role=search]'))
+  return (
+    hasModalUnsavedChanges() ||
+    changedFields().some((field) => !field.closest('form:is([role=search], [data-trial])'))
+  )
 }
 
 const QUESTION = 'هناك بيانات كتبتها ولم تُحفظ بعد. هل تريد مغادرة الشاشة وفقدانها؟'

@@ -1,33 +1,7 @@
-import { showToast } from '../../kit/index.ts'
+import { copyText, showToast } from '../../kit/index.ts'
 
-/** Copies a text and says whether that has worked. */
+/** Copies a text and tells whether that has worked. */
 export async function copyToClipboard(text: string, successMsg = 'تم النسخ إلى الحافظة'): Promise<void> {
   if (await copyText(text)) showToast(successMsg, 'success')
   else showToast('فشل النسخ التلقائي', 'error')
-}
-
-/** For those who have to say more when it fails, as of a password that is shown only once. */
-export async function copyText(text: string): Promise<boolean> {
-  const isCopied = await navigator.clipboard?.writeText(text).then(
-    () => true,
-    () => false,
-  )
-  return isCopied || fallbackCopy(text)
-}
-
-/** The clipboard is closed to pages that came over the network without encryption; the older way still works there. */
-function fallbackCopy(text: string): boolean {
-  const field = document.createElement('textarea')
-  field.value = text
-  field.readOnly = true
-  field.style.cssText = 'position: fixed; inset: 0 auto auto -9999px'
-  document.body.append(field)
-  field.select()
-  try {
-    return document.execCommand('copy')
-  } catch {
-    return false
-  } finally {
-    field.remove()
-  }
 }

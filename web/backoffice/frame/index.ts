@@ -1,6 +1,6 @@
 /** What the screens of the console are made of, beside the parts of `web/kit`. */
 export { formatDateTime as formatDate } from '../../engines/time.ts'
-export { copyText, copyToClipboard } from './clipboard.ts'
+export { copyToClipboard } from './clipboard.ts'
 export { SA_I18N } from './labels.ts'
 export { showAdminLoginScreen } from './layers.ts'
 export { avatar, type Figure, figureCards, scopeLabel, statusBadge } from './marks.ts'

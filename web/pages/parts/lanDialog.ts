@@ -2,6 +2,7 @@
 import {
   bridge,
   callApi,
+  copyText,
   html,
   type LanAddress,
   type NetworkConfig,
@@ -128,28 +129,18 @@ async function toggleAutostart(enabled: boolean): Promise<void> {
   }
 }
 
-/** The clipboard is closed to pages that came over the network without encryption; the older way still works there. */
 async function copyPairingCode(): Promise<void> {
   if (!pairingCode.value) return
-  try {
-    await navigator.clipboard.writeText(pairingCode.value)
-    showToast('تم نسخ رمز الاقتران السريع إلى الحافظة!', 'success')
-  } catch {
-    pairingCode.select()
-    document.execCommand('copy')
-    showToast('تم نسخ رمز الاقتران السريع!', 'success')
-  }
+  if (await copyText(pairingCode.value)) showToast('تم نسخ رمز الاقتران السريع إلى الحافظة!', 'success')
+  else pairingCode.select()
 }
 
 async function copyFirewallRule(): Promise<void> {
-  try {
-    await navigator.clipboard.writeText(FIREWALL_RULE)
+  if (await copyText(FIREWALL_RULE))
     showToast(
       'تم نسخ أمر جدار الحماية (Firewall) بنجاح!\nافتح PowerShell أو موجه الأوامر (CMD) كمسؤول والصق الأمر.',
       'success',
       FIREWALL_HINT_MS,
     )
-  } catch {
-    prompt('انسخ أمر جدار الحماية التالي ونفذه كمسؤول:', FIREWALL_RULE)
-  }
+  else prompt('انسخ أمر جدار الحماية التالي ونفذه كمسؤول:', FIREWALL_RULE)
 }

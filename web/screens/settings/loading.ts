@@ -13,6 +13,7 @@ import {
   render,
 } from '../../kit/index.ts'
 import { handleHashChange } from '../../shell/router.ts'
+import { holdsUnsavedInput } from '../../shell/typedInput.ts'
 
 interface Loaded<Data> {
   /** What is said until the answers are there. */
@@ -31,9 +32,12 @@ export async function drawLoaded<Data>(
   { wait, paths, draw }: Loaded<Data>,
 ): Promise<void> {
   const isLatest = latest(view)
-  if (!view.querySelector('form, table')) render(view, loadingCard(wait))
+  const isRefresh = view.querySelector('form, table') !== null
+  if (!isRefresh) render(view, loadingCard(wait))
   const answer = await askTogether<Data>(paths)
-  if (isLatest()) render(view, answer.ok ? draw(answer.data) : refusal(view, answer))
+  // Somebody may have gone on typing while a change of others was being loaded.
+  if (isLatest() && !(isRefresh && holdsUnsavedInput()))
+    render(view, answer.ok ? draw(answer.data) : refusal(view, answer))
 }
 
 async function askTogether<Data>(paths: Loaded<Data>['paths']): Promise<Answer<Data>> {

@@ -133,24 +133,28 @@ async function handleUpdateTransactionSecurity({ currentTarget: form }: ActEvent
   )
   if (!saved) return
   showToast(saved.message || 'تم حفظ إعدادات الأمان بنجاح.', 'success')
+  // What was tried before says nothing of the new password.
+  shown.querySelector<HTMLFormElement>('[data-trial]')?.reset()
   await renderTransactionSecurity(shown)
 }
 
 const selfTest = (): Html => html`<section class="card">
   <header class="card-header"><div class="card-title"><h2>اختبار كلمة المرور (Security Self-Test)</h2>
     <p class="cell-note">يمكنك اختبار كلمة المرور الحالية للتأكد من حفظها وصحتها دون إجراء أي تعديل على البيانات.</p></div></header>
-  <div class="card-body"><div class="toolbar">
+  <div class="card-body"><form class="toolbar" data-trial ${act('submit', handleVerifyTransactionPasswordTest)}>
     <input type="password" class="input" id="tx-sec-test-input" aria-label="كلمة المرور للاختبار" placeholder="اكتب كلمة المرور للاختبار..." autocomplete="off">
-    <button type="button" class="btn" ${act('click', handleVerifyTransactionPasswordTest)}>${icon('check')}تحقق الآن</button>
+    <button type="submit" class="btn">${icon('check')}تحقق الآن</button>
     <output class="strong" id="tx-sec-test-result" for="tx-sec-test-input"></output>
-  </div></div></section>`
+  </form></div></section>`
 
 /** Tries the password as a protected act would: wrong ones count towards the lock. */
-async function handleVerifyTransactionPasswordTest({ currentTarget }: ActEvent<'click'>): Promise<void> {
+async function handleVerifyTransactionPasswordTest({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   const password = shown.querySelector<HTMLInputElement>('#tx-sec-test-input')?.value
   if (!password) return showToast('يرجى إدخال كلمة المرور للاختبار.', 'error')
-  const answer = await withBusy(currentTarget as HTMLButtonElement, 'جاري التحقق...', () =>
-    callApi<{ required: boolean }>('POST', `tenant/${PATH}/verify`, { password }),
+  const answer = await withBusy(
+    currentTarget.querySelector('button') as HTMLButtonElement,
+    'جاري التحقق...',
+    () => callApi<{ required: boolean }>('POST', `tenant/${PATH}/verify`, { password }),
   )
   if (!answer) return
   if (!answer.ok) {

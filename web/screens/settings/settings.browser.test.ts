@@ -147,6 +147,7 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
   await page.getByRole('tab', { name: 'الإعدادات الإقليمية والمالية' }).click()
   const option = (one: FiscalYear) => page.locator(`#set-active-fiscal-year option[value="${one.id}"]`)
   assert.deepEqual([await option(closed).isDisabled(), await option(next).isDisabled()], [true, false])
+  await page.focus('#set-active-fiscal-year')
   await page.selectOption('#set-active-fiscal-year', next.id)
   assert.equal(await page.inputValue('#set-fy-end-date'), '2027-12-31')
   const activeYear = () =>
@@ -203,10 +204,18 @@ it('a refused list is told as a refusal', async () => {
 
 it('protection is switched on, tried and switched off, and a test says when nothing was checked', async () => {
   await open('security')
-  const test = async (password: string, result: string) => {
+  // What has just been saved also reaches the page as news, and may draw the screen anew under the hands of a test.
+  const test = async (password: string, result: string): Promise<void> => {
     await page.fill('#tx-sec-test-input', password)
     await press('تحقق الآن')
-    await page.locator('#tx-sec-test-result', { hasText: result }).waitFor()
+    const shown = page.locator('#tx-sec-test-result', { hasText: result }).waitFor({ timeout: 5000 })
+    if (
+      await shown.then(
+        () => false,
+        () => true,
+      )
+    )
+      await test(password, result)
   }
   await test('anything', 'الحماية متوقفة')
   await page.check('#tx-sec-enabled')

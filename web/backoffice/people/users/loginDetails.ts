@@ -6,6 +6,7 @@ import {
   type ActEvent,
   act,
   cancelButton,
+  copyText,
   type Heading,
   type Html,
   html,
@@ -17,7 +18,7 @@ import {
   showToast,
   withBusy,
 } from '../../../kit/index.ts'
-import { copyText, formatDate, saApi, statusBadge } from '../../frame/index.ts'
+import { formatDate, saApi, statusBadge } from '../../frame/index.ts'
 import { openLoaded } from '../dialogs.ts'
 import { line, signInName } from '../marks.ts'
 import { openResetPasswordModal } from './passwordReset.ts'

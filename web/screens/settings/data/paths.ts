@@ -3,6 +3,7 @@ import {
   act,
   bridge,
   cancelButton,
+  copyText,
   type Html,
   html,
   icon,
@@ -24,13 +25,8 @@ export const openButton = (path: string, label = 'فتح المجلد'): Html =>
   html`<button type="button" class="btn btn-sm" ${act('click', openFolderInExplorer, path)}>${icon('folder')}${label}</button>`
 
 export async function copyDbPathToClipboard(text: string): Promise<void> {
-  try {
-    // Browsers have none on the plain connections of a local network.
-    await navigator.clipboard.writeText(text)
-    showToast('تم نسخ المسار إلى الحافظة بنجاح.', 'success')
-  } catch {
-    prompt('انسخ المسار:', text)
-  }
+  if (await copyText(text)) showToast('تم نسخ المسار إلى الحافظة بنجاح.', 'success')
+  else prompt('انسخ المسار:', text)
 }
 
 export async function openFolderInExplorer(path: string): Promise<void> {

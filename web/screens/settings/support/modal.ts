@@ -6,6 +6,7 @@ import {
   act,
   callApi,
   cancelButton,
+  copyText,
   type Html,
   html,
   icon,
@@ -92,38 +93,13 @@ async function copyDiagnosticsToClipboard(): Promise<void> {
       erpModules._currentSupportDiagnostics,
       erpModules._currentSupportContact,
     )
-    const isCopied = await navigator.clipboard?.writeText(report).then(
-      () => true,
-      () => false,
-    )
-    if (isCopied) showToast(COPIED, 'success')
-    else _fallbackCopyDiagnosticReport(report)
+    if (await copyText(report)) showToast('تم نسخ تقرير التشخيص للحافظة بنجاح.', 'success')
+    else showToast('تعذر نسخ تقرير التشخيص للحافظة.', 'error')
   } catch (error) {
     console.error('Diagnostic copy error:', error)
     const reason = (error instanceof Error && error.message) || 'خطأ غير معروف'
     showToast(`تعذر نسخ تقرير التشخيص للحافظة: ${reason}`, 'error')
   }
-}
-
-const COPIED = 'تم نسخ تقرير التشخيص للحافظة بنجاح.'
-
-/** The clipboard is closed to pages that came over the network without encryption; the older way still works there. */
-function _fallbackCopyDiagnosticReport(text: string): void {
-  const field = document.createElement('textarea')
-  field.value = text
-  field.readOnly = true
-  field.style.cssText = 'position: fixed; inset: 0 auto auto -9999px'
-  document.body.append(field)
-  field.select()
-  let isCopied = false
-  try {
-    isCopied = document.execCommand('copy')
-  } catch (error) {
-    console.error('Diagnostic copy error:', error)
-  }
-  field.remove()
-  if (isCopied) showToast(COPIED, 'success')
-  else showToast('تعذر نسخ تقرير التشخيص للحافظة.', 'error')
 }
 
 const BUTTONS = html`<footer class="modal-footer">${cancelButton('إغلاق النافذة')}
@@ -133,6 +109,5 @@ Object.assign(erpModules, {
   openTechnicalSupportModal,
   generateDiagnosticReport,
   copyDiagnosticsToClipboard,
-  _fallbackCopyDiagnosticReport,
   formatSupportPhone,
 })
