@@ -5,10 +5,12 @@ import { join } from 'node:path'
 
 const cwd = join(import.meta.dirname, '..')
 
+/** Whoever has named the folder of real books for his server keeps them: nothing here may write there. */
+const NOWHERE_ELSE = { QORVELIUM_DATA_DIR: '', QORVELIUM_CENTRAL_DB_PATH: '' }
+
 function run(args: string[], env: Record<string, string>): number {
-  return (
-    spawnSync(process.execPath, args, { cwd, stdio: 'inherit', env: { ...process.env, ...env } }).status ?? 1
-  )
+  const surroundings = { ...process.env, ...NOWHERE_ELSE, ...env }
+  return spawnSync(process.execPath, args, { cwd, stdio: 'inherit', env: surroundings }).status ?? 1
 }
 
 /**

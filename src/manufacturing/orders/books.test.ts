@@ -1,6 +1,7 @@
 /** Whatever happens to orders, in whatever order: work in progress, stock and ledger say the same. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
+import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
@@ -100,17 +101,15 @@ const OFTEN: readonly Step[] = ['issueAll', 'issue', 'receive', 'receive', 'scra
 
 const read = (query: string): number => db.get<{ value: number }>(query, COMPANY)?.value ?? 0
 
-/** By how much the ledger is off, and how many entries had to be rounded on the way. */
-const compare = () => ({
-  gap:
+/** What the ledger has in progress beside what the orders hold. */
+const gap = () =>
+  round(
     read("SELECT balance AS value FROM accounts WHERE company_id = ? AND code = '1250'") -
-    read('SELECT TOTAL(wip_cost) AS value FROM production_orders WHERE company_id = ?'),
-  entries: read('SELECT COUNT(*) AS value FROM journal_entries WHERE company_id = ?'),
-})
+      read('SELECT TOTAL(wip_cost) AS value FROM production_orders WHERE company_id = ?'),
+  )
 
 it(`after each of ${STEPS} random movements`, () => {
   const done = new Map<string, number>()
-  let before = compare()
   for (let step = 0; step < STEPS; step++) {
     const name = pick(random(2) ? OFTEN : ALL)
     const id = random(3) ? ids.at(-1 - random(4)) : pick(ids)
@@ -121,14 +120,8 @@ it(`after each of ${STEPS} random movements`, () => {
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
     }
-    const now = compare()
-    const rounding = 0.005 * (now.entries - before.entries) + 0.01
     const what = `step ${step} (${name})`
-    assert.ok(
-      Math.abs(now.gap - before.gap) <= rounding,
-      `After ${what} work in progress is off by ${now.gap - before.gap}.`,
-    )
-    before = now
+    assert.equal(gap(), 0, `After ${what} work in progress is off.`)
     assertStockAgrees(what)
     if (step % 20 === 0) assertBooksAgree(what)
   }

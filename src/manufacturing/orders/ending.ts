@@ -94,9 +94,6 @@ function undoAutomaticCosts(ctx: Ctx, order: ProductionOrderDetails, date: strin
   }
 }
 
-/** A cent that rounding has left over is no loss. */
-const CENT = 0.01
-
 const CLOSING: Movement<ProductionOrderCosting, ProductionOrderCosting> = {
   missing: 'أمر التصنيع غير موجود.',
   statuses: ['COMPLETED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
@@ -121,8 +118,8 @@ const CLOSING: Movement<ProductionOrderCosting, ProductionOrderCosting> = {
       total_variance: costVariance,
       explanation: `إقفال أمر التصنيع ${order.order_number}: انحراف خامات (${materialVariance}) وهالك (${scrapVariance}) وإجمالي (${costVariance})`,
     })
-    const amount = heldInWip(order.id)
-    if (amount > CENT) takeFromWip(ctx, order, { event: 'VARIANCE_FLUSH', amount, date })
+    // To the last cent: what an order forgets stays in the ledger for good.
+    takeFromWip(ctx, order, { event: 'VARIANCE_FLUSH', amount: heldInWip(order.id), date })
     updateRow('production_orders', order.id, {
       status: 'COMPLETED',
       wip_cost: 0,

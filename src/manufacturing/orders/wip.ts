@@ -1,8 +1,9 @@
+import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import type { ProductionOrder } from '../records.ts'
 import { postWipJournalEntry, type WipPosting } from './entries.ts'
-import { addToOrder } from './orders.ts'
 
 /*
  * Work in progress of an order and of the ledger change here and nowhere else, always by the same amount.
@@ -15,9 +16,14 @@ export const heldInWip = (orderId: string): number =>
   db.get<{ wip: number }>('SELECT COALESCE(wip_cost, 0) AS wip FROM production_orders WHERE id = ?', orderId)
     ?.wip ?? 0
 
+/** Orders count in cents, as the ledger does: fractions that only they kept would part the two a little more each time. */
+function changeWip(orderId: string, amount: number): void {
+  updateRow('production_orders', orderId, { wip_cost: Math.max(0, round(heldInWip(orderId) + amount)) })
+}
+
 /** Loads a cost onto an order. Gives the id of the entry, if there is one. */
 export function addToWip(ctx: Ctx, order: Order, posting: WipPosting): string | null {
-  addToOrder(order.id, { wip_cost: posting.amount })
+  changeWip(order.id, round(posting.amount))
   return postWipJournalEntry(ctx, order, posting)
 }
 
@@ -26,9 +32,10 @@ const LOSSES: readonly WipPosting['event'][] = ['SCRAP_EXPENSE', 'VARIANCE_FLUSH
 
 /** Takes a cost out of an order, of which it gives as much as it still holds. */
 export function takeFromWip(ctx: Ctx, order: Order, posting: WipPosting): string | null {
-  const { event, amount } = posting
+  const { event } = posting
+  const amount = round(posting.amount)
   const taken = Math.min(amount, heldInWip(order.id))
-  addToOrder(order.id, { wip_cost: -taken })
+  changeWip(order.id, -taken)
   return postWipJournalEntry(
     ctx,
     order,

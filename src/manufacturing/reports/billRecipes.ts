@@ -114,9 +114,7 @@ const COLUMNS = columnsOf<Recipe>()(
   ['packagingNotes', null, ({ bill }) => bill.packaging_notes || ''],
 )
 
-export type BomComponentRow = RowOf<Component, typeof COMPONENT_COLUMNS>
-export type BomRecipeRow = RowOf<Recipe, typeof COLUMNS>
-export type BomRecipeReport = ReturnType<typeof getBomRecipeReport>
+type BomRecipeRow = RowOf<Recipe, typeof COLUMNS>
 
 /** The bills with what a batch by each of them costs today. */
 export function getBomRecipeReport(run: ReportRun) {

@@ -8,11 +8,11 @@ import {
   countedRows,
   isCancelled,
   isUnstarted,
+  netVariance,
   PLANNED_COSTS,
   PLANNED_TOTALS,
   unlessCancelled,
 } from './costedOrders.ts'
-import { netVariance } from './costVariance.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 

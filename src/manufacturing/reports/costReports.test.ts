@@ -195,6 +195,16 @@ describe('what production has left in the warehouses', () => {
     assert.partialDeepStrictEqual(found.summary, { totalQuantityIn: 30, totalQuantityOut: 120 })
   })
 
+  it('belongs to the day that it was booked on, whenever somebody has entered it', () => {
+    const moves = (dateFrom: string, dateTo: string) =>
+      report('warehouse-movements', { orderId: wasteful, dateFrom, dateTo }).rows
+    assert.deepEqual(
+      moves('2026-03-01', '2026-03-01').map(({ moveDate }) => String(moveDate).slice(0, 10)),
+      Array(4).fill('2026-03-01'),
+    )
+    assert.deepEqual(moves('2026-03-02', '2026-12-31'), [])
+  })
+
   it('is worth its average cost, and shown by warehouse', () => {
     const [row, ...others] = report('fg-valuation').rows
     assert.deepEqual(others, [])

@@ -1,5 +1,5 @@
-import { round } from '../../../core/numbers.ts'
 import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
+import { TOLERANCE } from '../requests.ts'
 import {
   ALL_BUT_CANCELLED,
   COST_STATES,
@@ -8,6 +8,7 @@ import {
   countedRows,
   isCancelled,
   isUnstarted,
+  netVariance,
   PLANNED_COSTS,
   PLANNED_TOTALS,
   unlessCancelled,
@@ -61,8 +62,6 @@ const COLUMNS = columnsOf<Judged>()(
   ['evaluationNotes', null, ({ judgement }) => judgement.evaluationNotes],
 )
 
-const SAME = 0.0001
-
 type Verdict = readonly [
   efficiencyStatus: 'FAVORABLE' | 'UNFAVORABLE' | 'PENDING' | 'CANCELLED',
   evaluationNotes: string,
@@ -85,10 +84,10 @@ function verdictOn(costing: ProductionOrderFigures, variance: number): Verdict {
   const isPartial = costing.status !== 'COMPLETED' && costing.producedQuantity < costing.targetQuantity
   if (isCancelled(costing)) return ['CANCELLED', 'أمر ملغي']
   if (isUnstarted(costing)) return ['PENDING', 'لم يبدأ التشغيل بعد']
-  if (variance > SAME) return ['UNFAVORABLE', 'تجاوز في التكلفة']
+  if (variance > TOLERANCE) return ['UNFAVORABLE', 'تجاوز في التكلفة']
   if (lacksConversion) return ['PENDING', 'أجور أو أعباء غير مسجلة']
   if (isPartial) return ['PENDING', 'إنتاج جزئي قيد التشغيل']
-  return ['FAVORABLE', variance < -SAME ? 'وفر في التكلفة' : 'مطابق للتكلفة المخططة']
+  return ['FAVORABLE', variance < -TOLERANCE ? 'وفر في التكلفة' : 'مطابق للتكلفة المخططة']
 }
 
 /** What orders were planned to cost and what they have cost, part by part. */
@@ -115,17 +114,4 @@ export function getPlannedVsActualProductionCost(run: ReportRun) {
     ['scrapVariance', 2, 'scrapVariance'],
   )
   return { summary: { ordersCount: counted.length, ...sums, ...netVariance(sums) }, rows }
-}
-
-/** How far all orders together are from their plan. Those that have not begun are planned as well. */
-export function netVariance({
-  totalActualCost,
-  totalPlannedCost,
-}: Record<'totalActualCost' | 'totalPlannedCost', number>) {
-  const variance = round(totalActualCost - totalPlannedCost)
-  return {
-    netVariance: variance,
-    totalCostVariance: variance,
-    variancePercentage: round(percent(variance, totalPlannedCost)),
-  }
 }

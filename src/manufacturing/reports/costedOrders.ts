@@ -1,14 +1,17 @@
+import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
 import {
+  LATEST_FIRST,
   matchesProductAndCategory,
+  NOT_CANCELLED,
   ORDER_END,
   ORDER_START,
   type OrderSelection,
   type SelectedOrder,
   selectOrders,
 } from './orders.ts'
-import { columnsOf } from './rows.ts'
+import { columnsOf, percent } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 export interface CostedOrder {
@@ -34,10 +37,10 @@ export function costedOrders(
 /** Cancelled orders are shown only to those who ask for them. */
 export const ALL_BUT_CANCELLED: Omit<OrderSelection, 'warehouse'> = {
   orderIdLifts: true,
-  defaultStatuses: ['DRAFT', 'RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED', 'COMPLETED'],
+  defaultStatuses: NOT_CANCELLED,
   start: ORDER_START,
   end: ORDER_END,
-  sort: 'own.created_at DESC, own.rowid DESC',
+  sort: LATEST_FIRST,
 }
 
 export const isCancelled = ({ status }: ProductionOrderFigures): boolean => status === 'CANCELLED'
@@ -97,3 +100,16 @@ export const COST_STATES = columnsOf<CostedOrder>()(
 /** Sums leave cancelled orders out, unless it is they that were asked for. */
 export const countedRows = <Row extends { status: string }>({ filters }: ReportRun, rows: readonly Row[]) =>
   filters.status === 'CANCELLED' ? rows : rows.filter(({ status }) => status !== 'CANCELLED')
+
+/** How far all orders together are from their plan. Those that have not begun are planned as well. */
+export function netVariance({
+  totalActualCost,
+  totalPlannedCost,
+}: Record<'totalActualCost' | 'totalPlannedCost', number>) {
+  const variance = round(totalActualCost - totalPlannedCost)
+  return {
+    netVariance: variance,
+    totalCostVariance: variance,
+    variancePercentage: round(percent(variance, totalPlannedCost)),
+  }
+}

@@ -2,6 +2,7 @@ import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
+import { TOLERANCE } from '../requests.ts'
 import { chosen } from './filters.ts'
 import { ofCategory, productsMade } from './madeProducts.ts'
 import { within } from './orders.ts'
@@ -39,8 +40,6 @@ const COLUMNS = columnsOf<Stocked>()(
   ['potentialMarginPercentage', 2, ({ revenue, worth }) => percent(revenue - worth, revenue)],
 )
 
-const NOTHING = 0.0001
-
 /** What the goods that were made are worth where they lie, and what they would bring. */
 export function getFinishedGoodsInventoryValuation(run: ReportRun) {
   const { showZeroStock, search } = run.filters
@@ -54,7 +53,7 @@ export function getFinishedGoodsInventoryValuation(run: ReportRun) {
         return buildRow(COLUMNS, { product, warehouse, quantity, worth, revenue })
       }),
     )
-    .filter((row) => showZeroStock || Math.abs(row.quantityOnHand) > NOTHING)
+    .filter((row) => showZeroStock || Math.abs(row.quantityOnHand) > TOLERANCE)
     .filter((row) => matchesSearch(row, search, ['productName', 'productSku', 'warehouseName']))
   const sums = totals(
     rows,

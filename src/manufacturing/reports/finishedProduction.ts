@@ -5,7 +5,7 @@ import { and, equal } from '../../db/sql.ts'
 import type { FinishedGoodsReceipt, ProductionOrderStatus } from '../records.ts'
 import { chosen } from './filters.ts'
 import { type DateRule, matchesProductAndCategory, ofStatus, within } from './orders.ts'
-import { buildRow, columnsOf, percent, type RowOf, totals } from './rows.ts'
+import { buildRow, columnsOf, percent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
 interface StoredReceipt extends FinishedGoodsReceipt {
@@ -41,9 +41,6 @@ const COLUMNS = columnsOf<Receipt>()(
   ['receivedByName', null, ({ receipt }) => receipt.received_by_name || 'النظام الآلي'],
   ['notes', null, ({ receipt }) => receipt.notes || ''],
 )
-
-export type FinishedProductionRow = RowOf<Receipt, typeof COLUMNS>
-export type FinishedProductionReport = ReturnType<typeof getFinishedProductionQuantities>
 
 /** What has been received of finished goods, the latest first. */
 export function getFinishedProductionQuantities(run: ReportRun) {

@@ -58,7 +58,7 @@ const COLUMNS = columnsOf<Loss>()(
   ['notes', null, ({ loss }) => loss.notes || ''],
 )
 
-export type LossIncidentRow = RowOf<Loss, typeof COLUMNS>
+type LossIncidentRow = RowOf<Loss, typeof COLUMNS>
 
 /** Where each kind of loss is recorded, as `loss`, and by what it is found. */
 const SOURCES: Readonly<

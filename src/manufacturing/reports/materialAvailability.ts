@@ -3,7 +3,7 @@ import { db } from '../../db/connections.ts'
 import { TOLERANCE } from '../requests.ts'
 import { chosen } from './filters.ts'
 import { getMaterialRequirementsReport, type RequiredMaterial } from './materialRequirements.ts'
-import { buildRow, columnsOf, type RowOf, totals } from './rows.ts'
+import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 interface Stock {
@@ -44,9 +44,6 @@ function statusOf(supply: Supply): 'AVAILABLE' | 'PARTIAL' | 'CRITICAL_SHORTAGE'
   if (!isShort(supply)) return 'AVAILABLE'
   return supply.available > 0 ? 'PARTIAL' : 'CRITICAL_SHORTAGE'
 }
-
-export type MaterialAvailabilityRow = RowOf<Supply, typeof COLUMNS>
-export type MaterialAvailabilityReport = ReturnType<typeof getRawMaterialAvailabilityAndShortages>
 
 /** Whether there is enough of what open orders still need. */
 export function getRawMaterialAvailabilityAndShortages(run: ReportRun) {

@@ -11,7 +11,7 @@ import {
   selectMaterialLines,
 } from './materialLines.ts'
 import { type DateRule, ofStatus, within } from './orders.ts'
-import { buildRow, columnsOf, type RowOf, totals } from './rows.ts'
+import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 const COLUMNS = columnsOf<LineFigures>()(
@@ -37,9 +37,6 @@ const COLUMNS = columnsOf<LineFigures>()(
   ['consumedDate', null, ({ line }) => line.created_at],
   ['notes', null, ({ line }) => line.notes || ''],
 )
-
-export type MaterialConsumptionRow = RowOf<LineFigures, typeof COLUMNS>
-export type MaterialConsumptionReport = ReturnType<typeof getActualMaterialConsumption>
 
 /** What orders have been issued, and what became of it, the latest first. */
 export function getActualMaterialConsumption(run: ReportRun) {

@@ -44,8 +44,7 @@ const COLUMNS = columnsOf<Requirement>()(
   ['totalRemainingCost', 2, (need) => remaining(need) * need.material.cost_price],
 )
 
-export type MaterialRequirementRow = RowOf<Requirement, typeof COLUMNS>
-export type MaterialRequirementsReport = ReturnType<typeof getMaterialRequirementsReport>
+type MaterialRequirementRow = RowOf<Requirement, typeof COLUMNS>
 
 /** Here the planned dates come first, and an empty text is one of them. */
 const START: DateRule = {

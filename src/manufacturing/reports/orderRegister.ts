@@ -1,28 +1,11 @@
 import { round } from '../../../core/numbers.ts'
-import { matchesSearch } from '../../../core/reportMatching.ts'
-import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
 import type { ProductionOrderStatus } from '../records.ts'
-import {
-  matchesProductAndCategory,
-  ORDER_END,
-  ORDER_START,
-  type SelectedOrder,
-  selectOrders,
-} from './orders.ts'
+import { type CostedOrder, costedOrders, isCancelled, unlessCancelled } from './costedOrders.ts'
+import { LATEST_FIRST, ORDER_END, ORDER_START } from './orders.ts'
 import { buildRow, columnsOf, percent, type RowOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
-interface Listed {
-  order: SelectedOrder
-  costing: ProductionOrderFigures
-  status: ProductionOrderStatus
-}
-
-/** A cancelled order has neither made nor cost anything, whatever its record says. */
-const unlessCancelled = (read: (costing: ProductionOrderFigures) => number) => (listed: Listed) =>
-  listed.status === 'CANCELLED' ? 0 : read(listed.costing)
-
-const COLUMNS = columnsOf<Listed>()(
+const COLUMNS = columnsOf<CostedOrder>()(
   [['id', 'orderId'], null, ({ order }) => order.id],
   ['orderNumber', null, ({ order }) => order.order_number],
   ['status', null, ({ order }) => order.status],
@@ -84,40 +67,24 @@ const COLUMNS = columnsOf<Listed>()(
 )
 
 /** Where the costs differ by less than a cent, their rounded figures may still differ by one. */
-function varianceOf({ costing, status }: Listed): number {
+function varianceOf({ costing }: CostedOrder): number {
   const { totalVariance, totalActualProductionCost, plannedProductionCost } = costing
-  const shown = status === 'CANCELLED' ? 0 : totalActualProductionCost - plannedProductionCost
+  const shown = isCancelled(costing) ? 0 : totalActualProductionCost - plannedProductionCost
   return totalVariance || shown
 }
 
-export type ProductionOrderRow = RowOf<Listed, typeof COLUMNS>
-export type ProductionOrderRegister = ReturnType<typeof getProductionOrderRegister>
+type ProductionOrderRow = RowOf<CostedOrder, typeof COLUMNS>
 
 /** The orders with their progress and their costs, the latest first. */
 export function getProductionOrderRegister(run: ReportRun) {
-  const orders = selectOrders(run, {
-    join: ['product', 'bom'],
-    warehouse: 'links',
-    start: ORDER_START,
-    end: ORDER_END,
-    sort: 'own.created_at DESC, own.rowid DESC',
-  }).filter(
-    (order) =>
-      matchesProductAndCategory(run, order) &&
-      matchesSearch(order, run.filters.search, [
-        'order_number',
-        'product_name',
-        'product_sku',
-        'bom_code',
-        'bom_name',
-        'source_warehouse_name',
-        'destination_warehouse_name',
-      ]),
+  const { bomId } = run.filters
+  const rows = costedOrders(
+    run,
+    { join: ['product', 'bom'], start: ORDER_START, end: ORDER_END, sort: LATEST_FIRST },
+    ['bom_code', 'bom_name', 'source_warehouse_name', 'destination_warehouse_name'],
   )
-  run.about(orders)
-  const rows = orders.map((order) =>
-    buildRow(COLUMNS, { order, costing: run.requireCosting(order.id), status: order.status || 'DRAFT' }),
-  )
+    .filter(({ order }) => !bomId || order.bom_id === bomId)
+    .map((costed) => buildRow(COLUMNS, costed))
   return { summary: summaryOf(rows), rows }
 }
 

@@ -37,6 +37,8 @@ export const ORDER_END: DateRule = {
   skipEmpty: true,
 }
 
+export const LATEST_FIRST = 'own.created_at DESC, own.rowid DESC'
+
 export const NOT_CANCELLED: readonly ProductionOrderStatus[] = [
   'DRAFT',
   'RELEASED',

@@ -48,8 +48,7 @@ const COLUMNS = columnsOf<Judged>()(
   ['efficiencyStatus', null, ({ judgement }) => judgement.status],
 )
 
-export type PlannedConsumptionRow = RowOf<Judged, typeof COLUMNS>
-export type PlannedConsumptionReport = ReturnType<typeof getPlannedVsActualMaterialConsumption>
+type PlannedConsumptionRow = RowOf<Judged, typeof COLUMNS>
 
 /** What orders were planned to consume, against what they have consumed. */
 export function getPlannedVsActualMaterialConsumption(run: ReportRun) {

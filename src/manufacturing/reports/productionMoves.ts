@@ -3,7 +3,7 @@ import { matchesProductCategory, matchesSearch } from '../../../core/reportMatch
 import { db } from '../../db/connections.ts'
 import { and, equal, inList } from '../../db/sql.ts'
 import { chosen } from './filters.ts'
-import { within } from './orders.ts'
+import { type DateRule, within } from './orders.ts'
 import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
@@ -18,6 +18,7 @@ interface Move {
   reference_id: string | null
   notes: string | null
   created_at: string
+  move_date: string | null
   order_number: string | null
   warehouse_name: string
   creator_name: string | null
@@ -34,7 +35,7 @@ const COLUMNS = columnsOf<Moved>()(
   ['type', null, ({ move }) => move.type],
   ['productId', null, ({ move }) => move.product_id],
   ['warehouseId', null, ({ move }) => move.warehouse_id],
-  ['moveDate', null, ({ move }) => move.created_at],
+  ['moveDate', null, ({ move }) => momentOf(move)],
   ['orderId', null, ({ move }) => move.reference_id],
   ['orderNumber', null, ({ move }) => move.order_number || move.reference_id || '-'],
   ['productName', null, ({ product }) => product.name],
@@ -47,6 +48,13 @@ const COLUMNS = columnsOf<Moved>()(
   ['createdByName', null, ({ move }) => move.creator_name || 'مدير الإنتاج'],
   ['notes', null, ({ move }) => move.notes || ''],
 )
+
+/** When a move was written, or the day that it counts for where somebody has entered it on another. */
+const momentOf = ({ created_at, move_date }: Move): string =>
+  move_date && !created_at.startsWith(move_date) ? move_date : created_at
+
+/** As everywhere in stock, the business date comes first. */
+const MOVED: DateRule = { columns: ['move.move_date', 'move.created_at'], skipEmpty: true }
 
 /** What refers to a production order: its issues and receipts, and what was returned or taken back. */
 const OF_ORDERS = inList('move.reference_type', [
@@ -117,11 +125,11 @@ function readProductionMoves({ companyId, filters, range }: ReportRun): Move[] {
     equal('own.status', chosen(filters.status)),
     equal('move.reference_id', orderId),
     equal('move.type', chosen(filters.movementType)),
-    within(range, { columns: ['move.created_at'], skipEmpty: false }),
+    within(range, MOVED),
   )
   return db.all<Move>(
     `SELECT move.id, move.move_number, move.type, move.product_id, move.warehouse_id, move.quantity, move.unit_cost,
-       move.reference_id, move.notes, move.created_at, own.order_number, warehouse.name AS warehouse_name,
+       move.reference_id, move.notes, move.created_at, move.move_date, own.order_number, warehouse.name AS warehouse_name,
        creator.name AS creator_name
      FROM stock_moves move
      JOIN warehouses warehouse ON warehouse.id = move.warehouse_id AND warehouse.company_id = move.company_id

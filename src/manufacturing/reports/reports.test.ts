@@ -192,6 +192,8 @@ describe('filters', () => {
     ['1', { warehouseId: SHOP }, 3],
     ['1', { warehouseId: 'x' }, 0],
     ['1', { search: 'المعرض' }, 3],
+    ['1', { bomId: bread }, 3],
+    ['1', { bomId: 'x' }, 0],
     ['1', { dateFrom: '2026-03-02' }, 0],
     ['1', { dateTo: '2026-03-04' }, 0],
     // The company works in 2026.

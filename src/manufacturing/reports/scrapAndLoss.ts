@@ -6,6 +6,7 @@ import { chosen } from './filters.ts'
 import { lossIncidents } from './lossIncidents.ts'
 import { lineMatchesCategory } from './materialLines.ts'
 import {
+  LATEST_FIRST,
   matchesProductAndCategory,
   NOT_CANCELLED,
   ORDER_END,
@@ -76,8 +77,7 @@ const COLUMNS = columnsOf<Scrap>()(
   ['scrapStatusLabel', null, 'statusLabel'],
 )
 
-export type ScrapRow = RowOf<Scrap, typeof COLUMNS>
-export type ScrapAndLossReport = ReturnType<typeof getScrapAndLossReport>
+type ScrapRow = RowOf<Scrap, typeof COLUMNS>
 
 /** The scrap of orders by material, and beside it every single loss as it was recorded. */
 export function getScrapAndLossReport(run: ReportRun) {
@@ -89,7 +89,7 @@ export function getScrapAndLossReport(run: ReportRun) {
     warehouse: 'own',
     start: ORDER_START,
     end: ORDER_END,
-    sort: 'own.created_at DESC, own.rowid DESC',
+    sort: LATEST_FIRST,
   }).filter((order) => matchesProductAndCategory(run, order))
   run.about(orders)
   const rows = orders

@@ -19,6 +19,7 @@ import {
   openModal,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { costCard } from './costCard.ts'
 import { loadOrder, wasIssued } from './orders.ts'
@@ -206,4 +207,4 @@ function goOn(member: string, id: string): unknown {
   return callMember(member, id)
 }
 
-Object.assign(erpModules, { openProductionOrderDetailsModal })
+Object.assign(erpModules, withRight('manufacturing.order.view', { openProductionOrderDetailsModal }))

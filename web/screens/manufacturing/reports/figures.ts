@@ -1,9 +1,10 @@
 /** The vocabulary in which the reports are described. The same figure may stand in a card and in a column. */
 import { groupDigits, numberOrZero } from '../../../../core/numbers.ts'
 import { textOf } from '../../../../core/text.ts'
-import { getCurrency, getDecimalPlaces } from '../../../engines/index.ts'
+import { formatMovementDateTime, getCurrency, getDecimalPlaces } from '../../../engines/index.ts'
 import { type Words, withNote, wordBadge } from '../../../frame/index.ts'
 import { callOnClick, type Html, hasMember, html, type Insert } from '../../../kit/index.ts'
+import { formatProductUnit } from '../../stock/units.ts'
 import { getStatusBadge } from './wording.ts'
 
 /** The summary of a report, or one of its rows. */
@@ -48,7 +49,7 @@ export const quantityOf = (value: unknown, decimals = getDecimalPlaces()): strin
 /** The amount first, and its currency on the same line. */
 export const moneyOf = (value: unknown): string => `${quantityOf(value)}\u00a0${getCurrency()}`
 export const percentOf = (value: unknown): string => `${value ?? 0}%`
-const dateOf = (value: unknown): string => textOf(value).slice(0, 10) || '-'
+const dateOf = (value: unknown): string => formatMovementDateTime(value).slice(0, 10)
 
 export const count = (label: string, field: string, more?: More): Figure =>
   withMore({ label, field, look: 'num', show: (values) => String(values[field] ?? 0) }, more)
@@ -76,7 +77,8 @@ export const measured = (
       field,
       look: 'num',
       isBold: true,
-      show: (values) => html`${quantityOf(values[field], decimals)} <bdi>${textOf(values[unit])}</bdi>`,
+      show: (values) =>
+        html`${quantityOf(values[field], decimals)} <bdi>${formatProductUnit(values[unit])}</bdi>`,
     },
     more,
   )
@@ -141,11 +143,12 @@ export const date = (label: string, field: string): Figure => ({
   isCentredInSheet: true,
 })
 
+/** A moment, to the minute. */
 export const time = (label: string, field: string): Figure => ({
   label,
   field,
   look: 'code',
-  show: (values) => textOf(values[field]).slice(0, 16).replace('T', ' ') || '-',
+  show: (values) => formatMovementDateTime(values[field]).slice(0, 16),
 })
 
 /** A product with its code. */

@@ -100,11 +100,12 @@ const CSS = `
 .head h1 { margin: 0 0 4px; font-size: 16px; }
 .head p { margin: 0; color: #6b7280; font-size: 10px; }
 .rule { margin: 0 0 10px; padding: 6px 10px; border: 1px solid #e5e7eb; border-radius: 4px; background: #f3f4f6; }
-.print-table :is(th, td) { padding: 4px; }
+.print-table :is(th, td) { padding: 3px 2px; }
 .print-table thead th[class] { background: #0f172a; color: #fff; direction: rtl; text-align: center; white-space: normal; }
 .print-table td { border: 1px solid #d1d5db; }
 .print-table .table-actions { display: none; }
-.print-table small { display: block; color: #6b7280; }
+.print-table small { display: block; color: #6b7280; white-space: nowrap; }
+.print-table .figure-words { direction: rtl; }
 .print-table .code { direction: ltr; white-space: nowrap; }
 /* The number of an order is a button on screen. */
 .print-table button.link { display: inline !important; padding: 0; border: 0; background: none; color: inherit; font: inherit; }

@@ -132,6 +132,16 @@ describe('the page of the manufacturing reports', () => {
     await page.getByText('متطابق تماماً ✓ (0.00)').waitFor()
   })
 
+  it('offers no order to those who may read reports only', async () => {
+    const role = { name: 'مراجع', permissions: ['accounting.report.view'] }
+    const { id: roleId } = (await server.api<{ id: string }>('POST', 'tenant/roles', role)).data
+    const user = { name: 'منى', username: 'mona', password: '123456', roleId }
+    const { id } = (await server.api<{ id: string }>('POST', 'tenant/users', user)).data
+    const auditor = await openPage(`${server.url}/app#/reports/manufacturing`, id)
+    await auditor.getByRole('cell', { name: /^PRD-/ }).first().waitFor()
+    assert.equal(await auditor.locator('.table-container button').count(), 0)
+  })
+
   it('says so when there is nothing to export, and what the server refuses', async () => {
     const clerk = await openPage(`${server.url}/app#/reports/manufacturing`, CLERK)
     await clerk.getByText('لا تمتلك الصلاحية اللازمة لتنفيذ هذه العملية').waitFor()

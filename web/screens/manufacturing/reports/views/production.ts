@@ -1,6 +1,7 @@
 /** What production has taken, made and lost. */
 
 import { badge } from '../../../../frame/index.ts'
+import { formatProductUnit } from '../../../stock/units.ts'
 import {
   code,
   coded,
@@ -46,7 +47,7 @@ const SCRAP: readonly Figure[] = [
   code('الوصفة (BOM)', 'bomCode'),
   text('الخامة / المكون', 'rawMaterialName', { isBold: true }),
   code('كود الخامة', 'rawMaterialSku'),
-  text('الوحدة', 'unit'),
+  text('الوحدة', 'unit', { show: ({ unit }) => formatProductUnit(unit) }),
   percent('نسبة الهالك المخططة %', 'plannedScrapPercentage'),
   quantity('كمية الهالك المخططة', 'plannedScrapQuantity', 'grey'),
   quantity('كمية الهالك الفعلية', 'actualScrapQuantity'),

@@ -1,6 +1,7 @@
 /** What production has left in stock and moved there, and what was earned with it. */
 import { textOf } from '../../../../../core/text.ts'
-import { callOnClick, hasMember, html, icon } from '../../../../kit/index.ts'
+import { callOnClick, html, icon } from '../../../../kit/index.ts'
+import { hasPermission } from '../../../../shell/session.ts'
 import {
   code,
   coded,
@@ -26,7 +27,7 @@ const openMove: Figure = {
   field: 'id',
   look: 'table-actions',
   show: ({ id }) =>
-    hasMember('openStockMovementDetailsModal') &&
+    hasPermission('inventory.transfer.view', 'inventory.movement.view') &&
     html`<button type="button" class="btn btn-sm btn-quiet" title="عرض تفاصيل حركة المخزون"
       ${callOnClick('openStockMovementDetailsModal', textOf(id))}>${icon('view')}عرض الحركة</button>`,
 }
