@@ -1,8 +1,9 @@
+import type { Environment } from '../../core/einvoicing.ts'
 import { textOf } from '../../core/text.ts'
 import { Refusal } from '../http/refusal.ts'
 import { endpointsOf, etaExchange, firstSaid } from './exchange.ts'
 import { logExchange } from './log.ts'
-import { type Environment, type EtaSettings, getEtaSettings } from './settings.ts'
+import { type EtaSettings, getEtaSettings } from './settings.ts'
 
 /** A fresh token for the next exchange. None is kept. */
 export const getAccessToken = (companyId: string): Promise<string> =>

@@ -10,10 +10,11 @@ import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Invoice, isPosted } from '../trading/invoices/invoices.ts'
 import { assertEgyptCompany } from './company.ts'
+import { assertNotFiled, isFiled, isOnItsWay } from './filed.ts'
 import { type Actor, logExchange, nameOf } from './log.ts'
-import { assertNotFiled, errorText, isFiled, submitInvoice, toldOf } from './sending.ts'
-import { getEtaSettings } from './settings.ts'
-import { type EtaSubmission, findSubmission, SUBMISSIONS } from './submissions.ts'
+import { submitInvoice, toldOf } from './sending.ts'
+import { environmentInForce, getEtaSettings } from './settings.ts'
+import { type EtaSubmission, errorText, findSubmission, SUBMISSIONS } from './submissions.ts'
 
 const HOUR_MS = 3_600_000
 
@@ -30,6 +31,7 @@ export function scheduleSubmission(ctx: Ctx, invoiceId: string, scheduledAt: unk
   const instant = instantOf(textOf(scheduledAt), zone)
   const submissionId = newRowId('eta_sub_', SUBMISSIONS, 8)
   db.transaction(() => {
+    dropEarlierTime(invoice.id)
     insertRow(SUBMISSIONS, {
       id: submissionId,
       company_id: companyId,
@@ -54,6 +56,16 @@ export function scheduleSubmission(ctx: Ctx, invoiceId: string, scheduledAt: unk
     scheduledAt: instant,
     message: `تم جدولة الفاتورة (${invoice.invoice_number}) بنجاح للإرسال إلى مصلحة الضرائب في: ${time}.`,
   } as const
+}
+
+/** An invoice is sent once, so the time that was chosen last holds. */
+function dropEarlierTime(invoiceId: string): void {
+  db.run(
+    `UPDATE ${SUBMISSIONS} SET status = 'CANCELLED', validation_errors = ?, updated_at = datetime('now')
+     WHERE invoice_id = ? AND status = 'QUEUED'`,
+    errorText('أُلغيت الجدولة لأن موعداً آخر حُدد بعدها.'),
+    invoiceId,
+  )
 }
 
 /** A form's field for date and time names no zone: it is the company's clock that it shows. */
@@ -84,9 +96,10 @@ export function cancelScheduledSubmission(
   assertEgyptCompany(companyId)
   const submission = findSubmission(companyId, idOrInvoiceId, isWaiting)
   if (!submission) throw new Refusal('سجل الإرسال الضريبي غير موجود.')
-  const { id, status } = submission
+  const { id, status, invoice_id } = submission
   if (!isWaiting(submission))
     throw new Refusal(`لا يمكن إلغاء الإرسال بحالة (${status}). يمكن إلغاء العمليات المجدولة فقط.`)
+  if (isOnItsWay(invoice_id)) throw new Refusal('الفاتورة قيد الإرسال الآن، ولم يعد ممكناً إلغاء جدولتها.')
   db.transaction(() => {
     updateRow(SUBMISSIONS, id, { status: 'CANCELLED' })
     logExchange(companyId, {
@@ -120,12 +133,18 @@ const nextDue = (): EtaSubmission | undefined =>
     nowUtc(),
   )
 
+/** Why nobody wants an invoice to be sent any more. What was meant as a trial must never be filed for real. */
+function obstacleTo({ company_id, invoice_id, environment }: EtaSubmission): string | undefined {
+  if (isFiled(company_id, invoice_id)) return 'أُلغيت الجدولة لأن الفاتورة مرسلة بالفعل لمصلحة الضرائب.'
+  if (environment !== environmentInForce(company_id)) return 'أُلغيت الجدولة لأن بيئة التشغيل تغيرت بعدها.'
+  return undefined
+}
+
 async function sendScheduled(due: EtaSubmission): Promise<void> {
   const { id, company_id, invoice_id, created_by } = due
-  if (isFiled(invoice_id)) {
-    const validation_errors = errorText('أُلغيت الجدولة لأن الفاتورة مرسلة بالفعل لمصلحة الضرائب.')
-    return updateRow(SUBMISSIONS, id, { status: 'CANCELLED', validation_errors })
-  }
+  const obstacle = obstacleTo(due)
+  if (obstacle)
+    return updateRow(SUBMISSIONS, id, { status: 'CANCELLED', validation_errors: errorText(obstacle) })
   try {
     await submitInvoice(company_id, invoice_id, {}, created_by ? { name: created_by } : null, due)
   } catch (error) {

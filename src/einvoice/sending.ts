@@ -8,11 +8,25 @@ import { Refusal } from '../http/refusal.ts'
 import { type Invoice, isPosted } from '../trading/invoices/invoices.ts'
 import { accessToken } from './connection.ts'
 import { type DocumentOptions, type EtaDocument, prepareInvoiceDocument } from './document.ts'
-import { type EtaBody, etaExchange, firstSaid, recordsIn } from './exchange.ts'
+import {
+  type EtaAnswer,
+  type EtaBody,
+  etaExchange,
+  firstSaid,
+  MAY_HAVE_ARRIVED,
+  recordsIn,
+} from './exchange.ts'
+import { assertNotFiled, endInterrupted, onItsWay } from './filed.ts'
 import { type Actor, logExchange, nameOf } from './log.ts'
 import type { EtaSettings } from './settings.ts'
 import { signDocument } from './signing.ts'
-import { type EtaSubmission, type EtaSubmissionStatus, publicUrl, SUBMISSIONS } from './submissions.ts'
+import {
+  type EtaSubmission,
+  type EtaSubmissionStatus,
+  errorText,
+  publicUrl,
+  SUBMISSIONS,
+} from './submissions.ts'
 
 export interface SubmissionResult {
   success: boolean
@@ -37,9 +51,6 @@ interface Delivery {
   actor: Actor | null
 }
 
-/** Invoices that are being signed or sent right now. */
-const onTheirWay = new Set<string>()
-
 /**
  * Files an invoice with the tax authority. Each attempt has a row of its own; a scheduled one brings it along. Whatever
  * comes of the exchange is a result. Only what keeps it from being sent is a refusal, and then nothing is written.
@@ -56,27 +67,12 @@ export async function submitInvoice(
     throw new Refusal('لا يمكن إرسال الفاتورة لمصلحة الضرائب إلا بعد ترحيلها (POSTED أو PAID).')
   assertNotFiled(invoice)
 
-  onTheirWay.add(invoice.id)
-  try {
+  return onItsWay(invoice.id, async () => {
     const signed = await signDocument(document, canonical, settings)
     assertUnchanged(invoice)
     const id = openSubmission(invoice, signed, settings, actor, scheduled)
-    return await deliver({ id, invoice, document: signed, settings, actor })
-  } finally {
-    onTheirWay.delete(invoice.id)
-  }
-}
-
-/** Whether the authority has the invoice, or is about to get it. */
-export function isFiled(invoiceId: string): boolean {
-  const filed = `SELECT 1 FROM ${SUBMISSIONS} WHERE invoice_id = ?
-    AND (status = 'VALID' OR (status = 'SUBMITTED' AND document_uuid IS NOT NULL))`
-  return onTheirWay.has(invoiceId) || db.get(filed, invoiceId) !== undefined
-}
-
-export function assertNotFiled({ id, invoice_number }: Pick<Invoice, 'id' | 'invoice_number'>): void {
-  if (isFiled(id))
-    throw new Refusal(`الفاتورة (${invoice_number}) مرسلة بالفعل لمصلحة الضرائب، ولا يمكن إرسالها مرة أخرى.`)
+    return deliver({ id, invoice, document: signed, settings, actor })
+  })
 }
 
 /** Signing may take a while, and nobody must file what the invoice no longer says. */
@@ -107,18 +103,6 @@ function openSubmission(
   return id
 }
 
-/** As a rule the server was stopped before the answer came. What has no name at the authority cannot be followed. */
-function endInterrupted(invoiceId: string): void {
-  db.run(
-    `UPDATE ${SUBMISSIONS} SET status = 'REJECTED', validation_errors = ?, updated_at = datetime('now')
-     WHERE invoice_id = ? AND status = 'SUBMITTED' AND document_uuid IS NULL`,
-    errorText('لم يصل من مصلحة الضرائب رقم (UUID) لهذا الإرسال.'),
-    invoiceId,
-  )
-}
-
-export const errorText = (error: string): string => JSON.stringify({ error })
-
 /** What the user is told of a failure. A defect is logged, and its wording stays on the server. */
 export function toldOf(error: unknown): string {
   if (error instanceof Refusal) return error.message
@@ -135,13 +119,22 @@ async function deliver(delivery: Delivery): Promise<SubmissionResult> {
     if (ok && body && textOf(body.submissionId)) return noteAnswer(delivery, body)
     const errors = JSON.stringify(body ?? { statusText })
     updateRow(SUBMISSIONS, id, { status: 'REJECTED', validation_errors: errors, response_payload: errors })
-    const reason = firstSaid(body?.error, body?.message, statusText)
-    return rejected(id, `رفض خادم مصلحة الضرائب الطلب (كود ${status}): ${reason}`, body ?? undefined)
+    const message = `رفض خادم مصلحة الضرائب الطلب (كود ${status}): ${reasonOf(answer)}`
+    return rejected(id, message, body ?? undefined)
   } catch (error) {
     const message = toldOf(error)
     updateRow(SUBMISSIONS, id, { status: 'REJECTED', validation_errors: errorText(message) })
     return rejected(id, `تعذر إرسال الفاتورة لمصلحة الضرائب: ${message}`)
   }
+}
+
+/** Where all documents are refused, the answer as a whole gives no reason. */
+function reasonOf({ ok, status, statusText, body }: EtaAnswer): string {
+  const [refused] = recordsIn(body?.rejectedDocuments)
+  const isUnclear = status >= 500 || (ok && !refused)
+  return (
+    firstSaid(body?.error, body?.message, refused?.error, statusText) + (isUnclear ? MAY_HAVE_ARRIVED : '')
+  )
 }
 
 const rejected = (localSubmissionId: string, message: string, errors?: unknown): SubmissionResult => ({

@@ -1,3 +1,4 @@
+import type { Environment } from '../../core/einvoicing.ts'
 import { textOf } from '../../core/text.ts'
 import { requireApproval } from '../access/approval.ts'
 import { settings } from '../company/settings.ts'
@@ -7,9 +8,6 @@ import { Refusal } from '../http/refusal.ts'
 import { assertEgyptCompany, type EgyptianCompany } from './company.ts'
 import { logExchange } from './log.ts'
 import { secretBox } from './secretBox.ts'
-
-/** The authority's systems: one to try things out, and the real one. */
-export type Environment = 'preprod' | 'prod'
 
 /** How a company is connected with the tax authority. */
 export interface EtaSettings {
@@ -54,7 +52,10 @@ interface Setting {
 /** Stands for a secret that is stored. A form that sends it back has left the secret alone. */
 export const MASK = '•'.repeat(8)
 
-export const environmentOf = (text: unknown): Environment => (text === 'prod' ? 'prod' : 'preprod')
+const environmentOf = (text: unknown): Environment => (text === 'prod' ? 'prod' : 'preprod')
+
+export const environmentInForce = (companyId: string): Environment =>
+  environmentOf(settings.read(companyId, 'eta_environment'))
 
 const isOn = (text: string): boolean => ['true', '1'].includes(text)
 

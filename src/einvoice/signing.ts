@@ -36,12 +36,12 @@ function signCanonicalWithWindowsStore(canonicalStr: string, certificateSerial =
 /** Runs a script with these variables added to its environment, and gives what it prints. */
 export type ScriptRunner = (script: string, variables: Record<string, string>) => Promise<string>
 
+/** Its window is not hidden: the token's question for the PIN would be hidden with it. */
 async function runPowerShell(script: string, variables: Record<string, string>): Promise<string> {
   const options = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script]
   const { stdout } = await promisify(execFile)('powershell.exe', options, {
     env: { ...process.env, ...variables },
     timeout: LONGEST_SIGNING_MS,
-    windowsHide: true,
   })
   return stdout
 }

@@ -1,12 +1,16 @@
 import assert from 'node:assert/strict'
 import { before, beforeEach, describe, it } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { ADMIN, COMPANY, ctxOf, OTHER_COMPANY } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { updateRow } from '../db/rows.ts'
+import { runStartupStep } from '../startup.ts'
 import { getInvoice } from '../trading/invoices/reading.ts'
+import { voidInvoice } from '../trading/invoices/voiding.ts'
 import { SIDES } from '../trading/sides.ts'
 import { CREDENTIALS, late, lost, refusing, startAuthority } from './authority.fixture.ts'
 import { testConnection } from './connection.ts'
+import { onItsWay } from './filed.ts'
 import { cancelEtaDocument, refreshSubmissionStatus } from './following.ts'
 import { addInvoice, resetCompany } from './invoices.fixture.ts'
 import { getDiagnosticLogs } from './log.ts'
@@ -100,8 +104,9 @@ describe('a submission', () => {
     const faulty = { submissionId: 'S', rejectedDocuments: [{ internalID: '1', error: { message: 'خطأ' } }] }
     const cases: [RegExp, number, unknown, message: RegExp, errors: string][] = [
       [SUBMISSION, 202, faulty, /لوجود أخطاء في التحقق/, '{"message":"خطأ"}'],
+      [SUBMISSION, 202, { ...faulty, submissionId: null }, /\(كود 202\): خطأ$/, '"submissionId":null'],
       [SUBMISSION, 422, { error: { message: 'مكرر' } }, /\(كود 422\): مكرر$/, '{"error":{"message":"مكرر"}}'],
-      [SUBMISSION, 502, undefined, /\(كود 502\): Bad Gateway$/, '{"statusText":"Bad Gateway"}'],
+      [SUBMISSION, 502, undefined, /\(كود 502\): Bad Gateway، وربما وصلت/, '{"statusText":"Bad Gateway"}'],
       [/token/, 401, { error: 'x' }, /\(Access Token\) من مصلحة الضرائب المصرية: x$/, 'Access Token'],
     ]
     for (const [path, status, body, message, errors] of cases) {
@@ -128,12 +133,52 @@ describe('a submission', () => {
     assert.equal(authority.documents.size, 1)
   })
 
-  it('can be repeated where the server was stopped before the answer', async () => {
+  it('keeps its invoice neither from a new try nor from changes where the server was stopped', async () => {
+    const interrupted = async () => {
+      const id = addInvoice()
+      const { localSubmissionId } = await submit(id)
+      updateRow('eta_submissions', localSubmissionId, { document_uuid: null, submission_uuid: null })
+      return id
+    }
+    const repeated = await interrupted()
+    await submit(repeated)
+    assert.deepEqual(states(repeated), ['SUBMITTED', 'REJECTED'])
+
+    const [left, answered] = [await interrupted(), addInvoice()]
+    await submit(answered)
+    await runStartupStep('einvoices', assert.ifError)
+    assert.deepEqual([states(left), states(answered)], [['REJECTED'], ['SUBMITTED']])
+  })
+
+  it('keeps its invoice from being voided until the authority has cancelled it', async () => {
     const id = addInvoice()
-    const { localSubmissionId } = await submit(id)
-    updateRow('eta_submissions', localSubmissionId, { document_uuid: null, submission_uuid: null })
-    await submit(id)
-    assert.deepEqual(states(id), ['SUBMITTED', 'REJECTED'])
+    const voided = () => voidInvoice(ctx, SIDES.sales, id, '')
+    const { promise, resolve } = Promise.withResolvers<void>()
+    authority.next(SUBMISSION, late(promise))
+    const sending = submit(id)
+    await setImmediate()
+    assert.throws(voided, /مقدمة لمصلحة الضرائب/)
+    resolve()
+    await sending
+    assert.throws(voided, /مقدمة لمصلحة الضرائب/)
+    await cancelEtaDocument(COMPANY, id)
+    assert.equal(voided().status, 'VOID')
+  })
+
+  it('to the test system binds nobody who has begun to file for real', async () => {
+    const [tried, waiting] = [addInvoice(), addInvoice()]
+    await submit(tried)
+    scheduleSubmission(ctx, waiting, '2026-01-01T10:00')
+    updateEtaSettings(ctx, { environment: 'prod' })
+    assert.equal(getInvoice(COMPANY, SIDES.sales, tried)?.eta_status, 'NOT_SUBMITTED')
+    const { submissionId } = scheduleSubmission(ctx, tried, '2099-01-01T10:00')
+    await sendDueInvoices()
+    assert.deepEqual([states(tried), states(waiting)], [['QUEUED', 'SUBMITTED'], ['CANCELLED']])
+
+    // What is filed for real binds whatever the settings say later.
+    updateRow('eta_submissions', submissionId, { status: 'VALID' })
+    updateEtaSettings(ctx, { environment: 'preprod' })
+    assert.equal(getInvoice(COMPANY, SIDES.sales, tried)?.eta_status, 'VALID')
   })
 
   it('leaves nothing behind where it cannot begin', async () => {
@@ -159,10 +204,19 @@ describe('a scheduled submission', () => {
       assert.throws(() => schedule(nonsense), /غير صالح/)
   })
 
+  it('cannot be withdrawn while it is being signed', async () => {
+    const { id, submissionId } = schedule('')
+    const withdraw = () => cancelScheduledSubmission(COMPANY, submissionId)
+    await onItsWay(id, async () => assert.throws(withdraw, /قيد الإرسال الآن/))
+    assert.equal(withdraw().success, true)
+  })
+
   it('is sent once when its time has come, in its own row', async () => {
     const due = schedule('2026-01-01T10:00')
     const later = schedule('2099-01-01T10:00')
-    const twice = schedule('2026-01-02T10:00', due.id)
+    const moved = schedule('2026-01-01T09:00', due.id)
+    const overtaken = schedule('2026-01-01T10:00')
+    await submit(overtaken.id)
     const voided = schedule('2026-01-01T11:00')
     updateRow('sales_invoices', voided.id, { status: 'VOID' })
     const failing = schedule('2026-01-01T12:00')
@@ -172,15 +226,13 @@ describe('a scheduled submission', () => {
     await Promise.all([sendDueInvoices(), sendDueInvoices()])
     await sendDueInvoices()
     assert.deepEqual(states(later.id), ['QUEUED'])
-    assert.deepEqual(states(due.id), ['CANCELLED', 'SUBMITTED'])
-    assert.match(latest(due.id).validation_errors ?? '', /مرسلة بالفعل/)
-    assert.deepEqual(
-      [latest(due.id).id, getSubmissionHistory(COMPANY, due.id)[1]?.id],
-      [twice.submissionId, due.submissionId],
-    )
+    assert.deepEqual(states(due.id), ['SUBMITTED', 'CANCELLED'])
+    assert.equal(latest(due.id).id, moved.submissionId)
+    assert.deepEqual(states(overtaken.id), ['SUBMITTED', 'CANCELLED'])
+    assert.match(getSubmissionHistory(COMPANY, overtaken.id)[1]?.validation_errors ?? '', /مرسلة بالفعل/)
     assert.deepEqual([states(voided.id), states(failing.id)], [['REJECTED'], ['REJECTED']])
     assert.match(latest(voided.id).validation_errors ?? '', /فاتورة ملغاة/)
-    assert.equal(authority.documents.size, 1)
+    assert.equal(authority.documents.size, 2)
   })
 })
 

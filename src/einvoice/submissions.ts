@@ -1,9 +1,10 @@
+import { type Environment, isBinding } from '../../core/einvoicing.ts'
 import { db } from '../db/connections.ts'
 import { findOwned } from '../db/owned.ts'
 import { registerSubmissions } from '../trading/invoices/einvoicing.ts'
 import { assertEgyptCompany } from './company.ts'
 import { endpointsOf } from './exchange.ts'
-import type { Environment } from './settings.ts'
+import { environmentInForce } from './settings.ts'
 
 export const SUBMISSIONS = 'eta_submissions'
 
@@ -42,7 +43,15 @@ const submissionsOf = (companyId: string, invoiceId: string): EtaSubmission[] =>
     companyId,
   )
 
-registerSubmissions(submissionsOf)
+/** Those that still say something of the invoice, the latest first. */
+export function bindingSubmissions(companyId: string, invoiceId: string): EtaSubmission[] {
+  const submissions = submissionsOf(companyId, invoiceId)
+  if (submissions.length === 0) return []
+  const inForce = environmentInForce(companyId)
+  return submissions.filter((submission) => isBinding(submission, inForce))
+}
+
+registerSubmissions(bindingSubmissions)
 
 /** What has been sent of an invoice, the latest first. */
 export function getSubmissionHistory(companyId: string, invoiceId: string): EtaSubmission[] {
@@ -58,6 +67,9 @@ export function findSubmission(
 ): EtaSubmission | undefined {
   return findOwned<EtaSubmission>(SUBMISSIONS, companyId, id) ?? submissionsOf(companyId, id).find(canBeMeant)
 }
+
+/** Why a submission came to nothing, as its row keeps it. */
+export const errorText = (error: string): string => JSON.stringify({ error })
 
 /** Where anybody can see a document on the authority's portal. */
 export function publicUrl(

@@ -6,6 +6,9 @@ import type { Ctx } from '../http/context.ts'
 /** What a form or another program sends. What is missing was not on the form. */
 export type Data = Readonly<Record<string, unknown>>
 
+/** What a filter of a list demands: `ALL` stands for nothing. */
+export const unlessAll = (value: string | null | undefined) => (value === 'ALL' ? undefined : value)
+
 /** Day and time of day of the company, of one and the same instant. */
 export function companyNow({ clientTimezone }: Pick<Ctx, 'clientTimezone'>): { date: string; time: string } {
   const now = new Date()

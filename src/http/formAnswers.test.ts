@@ -97,6 +97,23 @@ describe('a form whose answer was lost', () => {
     assert.equal((await send(save, { text: 'مصحح' })).success, true)
   })
 
+  it('is refused as before where that came late, since another try may do harm', async () => {
+    const key = 'late'
+    let tries = 0
+    const failing = async ({ body }: Ctx) => {
+      await new Promise((resolve) => setTimeout(resolve))
+      tries++
+      if (body.text === 'عطل') throw new Error('defect')
+      throw new Refusal('لم يصل الرد.')
+    }
+    const answers = await Promise.all([send(failing, { key }), send(failing, { key })])
+    for (const { message } of [...answers, await send(failing, { key })])
+      assert.equal(message, 'لم يصل الرد.')
+    assert.equal(tries, 1)
+    for (const text of ['مصحح', 'عطل', 'عطل']) await send(failing, { key, text })
+    assert.equal(tries, 4)
+  })
+
   it('may have pieces that fail alone', async () => {
     const importRows = () => {
       for (const text of ['أ', 'أ', 'ب'])

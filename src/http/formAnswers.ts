@@ -28,8 +28,16 @@ interface Form {
 /** Longer than anybody leaves a form open. */
 const KEPT = '-2 days'
 
-/** Forms whose services wait for something. */
-const atWork = new Map<string, Promise<unknown>>()
+/** How long a refusal is kept that came late. Its page may have stopped waiting, and a next try may do harm. */
+const REFUSAL_KEPT_MS = 600_000
+
+interface Waiting {
+  fingerprint: string
+  refusal: Promise<Refusal | undefined>
+}
+
+/** Forms whose services wait for something, and those that were refused after it. */
+const atWork = new Map<string, Waiting>()
 
 export interface Work<T> {
   call(): T | Promise<T>
@@ -43,12 +51,20 @@ export interface Work<T> {
 export async function answerOnce<T>(ctx: Ctx, work: Work<T>): Promise<Success | null> {
   const form = formOf(ctx)
   if (!form) return work.tell(await work.call())
-  while (atWork.has(form.id)) await atWork.get(form.id)?.catch(() => {})
+  while (atWork.has(form.id)) await hearEarlier(form)
   const kept = keptAnswer(form)
   if (kept) return kept
   const { answer, later, refusal } = work.onWholeFile ? { later: work.call() } : answerTogether(form, work)
   if (refusal) throw refusal
   return answer === undefined ? answerLater(form, work, later as T | Promise<T>) : answer
+}
+
+/** Waits for the one who has sent the form before. What he was refused, this one is refused as well. */
+async function hearEarlier({ id, fingerprint }: Form): Promise<void> {
+  const earlier = atWork.get(id)
+  const refusal = await earlier?.refusal
+  if (refusal && earlier?.fingerprint === fingerprint) throw refusal
+  if (refusal && atWork.get(id) === earlier) atWork.delete(id)
 }
 
 interface Outcome<T> {
@@ -79,13 +95,18 @@ async function answerLater<T>(form: Form, { tell }: Work<T>, later: T | Promise<
     if (answer) keepIfPossible(form, answer)
     return answer
   })
-  atWork.set(form.id, answering)
-  try {
-    return await answering
-  } finally {
-    atWork.delete(form.id)
-  }
+  const { id, fingerprint } = form
+  const waiting = { fingerprint, refusal: answering.then(() => undefined, refusalIn) }
+  const forget = () => atWork.get(id) === waiting && atWork.delete(id)
+  atWork.set(id, waiting)
+  if (await waiting.refusal) setTimeout(forget, REFUSAL_KEPT_MS).unref()
+  else forget()
+  return answering
 }
+
+/** What the server could not do may work the next time; only a word about the form itself is an answer to it. */
+const refusalIn = (error: unknown): Refusal | undefined =>
+  error instanceof Refusal && error.status < 500 ? error : undefined
 
 function formOf({ req, method, path, query, body, bodyList, session }: Ctx): Form | undefined {
   const key = textOf(req.headers['x-form-key'])

@@ -32,7 +32,7 @@ export function positiveAmount(data: Data, name: string, places = 2): number | u
 }
 
 /** A whole number that a form may leave out or leave empty. */
-export function wholeNumberWithin(
+function wholeNumberWithin(
   data: Data,
   name: string,
   [least, most]: readonly [number, number],

@@ -1,6 +1,8 @@
 import { numberOrZero } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, type SqlClause } from '../db/sql.ts'
+import { DEPARTMENT_NAME, PLACE_JOINS, TITLE } from '../hr/people.ts'
+import { type Eligibility, isEligible, type Place } from './assignments/eligibility.ts'
 import type { AssignedComponent, CompanyWideComponent, DueInstalment, PayInputs } from './engine.ts'
 
 /** The month that is paid, and the days that it covers. */
@@ -15,17 +17,16 @@ export interface PayPeriod {
 interface Scope {
   department?: string | null
   employee?: string | null
-  /** Leaves out who was hired later. */
-  hiredBy?: string
+  /** Takes those who worked here on a day, rather than those who do now. */
+  employedOn?: string
   /** Whether days of absence count. */
   withAbsence?: boolean
 }
 
-export interface PaidEmployee {
+export interface PaidEmployee extends Place {
   id: string
   code: string
   name: string
-  department_id: string | null
   basic_salary: number | null
 }
 
@@ -61,7 +62,7 @@ export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope
     inputs: {
       basic: numberOrZero(employee.basic_salary),
       assigned: assigned.get(employee.id) ?? [],
-      companyWide,
+      companyWide: companyWide.filter((component) => isEligible(employee, component)),
       instalments: instalments.get(employee.id) ?? [],
       absentDays: absences.get(employee.id)?.[0]?.days ?? 0,
     },
@@ -71,18 +72,29 @@ export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope
 const byEmployee = <Row extends OfEmployee>(rows: readonly Row[]): Map<string, Row[]> =>
   Map.groupBy(rows, ({ employee_id }) => employee_id)
 
-function staff(companyId: string, { department, employee, hiredBy }: Scope): PaidEmployee[] {
+const WORKING = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"
+
+function staff(companyId: string, { department, employee, employedOn }: Scope): PaidEmployee[] {
   const { sql, params } = and(
-    { sql: "company_id = ? AND is_active = 1 AND status IS NOT 'TERMINATED'", params: [companyId] },
-    equal('department_id', department),
-    equal('id', employee),
-    hiredBy === undefined ? undefined : { sql: "COALESCE(hire_date, '') <= ?", params: [hiredBy] },
+    { sql: 'employee.company_id = ?', params: [companyId] },
+    equal('employee.department_id', department),
+    equal('employee.id', employee),
+    employedOn === undefined ? { sql: WORKING, params: [] } : employed(employedOn),
   )
   return db.all<PaidEmployee>(
-    `SELECT id, code, name, department_id, basic_salary FROM employees WHERE ${sql} ORDER BY code`,
+    `SELECT employee.id, employee.code, employee.name, employee.basic_salary, employee.department_id,
+       employee.position_id, employee.employment_type, ${DEPARTMENT_NAME} AS department_name,
+       ${TITLE.register} AS job_title
+     FROM employees employee ${PLACE_JOINS} WHERE ${sql} ORDER BY employee.code`,
     ...params,
   )
 }
+
+/** Last month is often paid when some of those who worked in it have left. */
+const employed = (day: string): SqlClause => ({
+  sql: `COALESCE(hire_date, '') <= ? AND (${WORKING} OR (employee.status = 'TERMINATED' AND termination_date >= ?))`,
+  params: [day, day],
+})
 
 /** Holds components and assignments to those whose dates touch the period. An open end has no date. */
 const inEffect = (alias: string, { start, end }: PayPeriod): SqlClause => ({
@@ -117,16 +129,16 @@ function assignments(companyId: string, period: PayPeriod, one?: SqlClause) {
   )
 }
 
-/** Taxes and insurance that everybody pays, at the rates that the company has set. */
-function companyWideComponents(companyId: string, period: PayPeriod): CompanyWideComponent[] {
+/** Taxes and insurance that people pay without having been given them, at the rates that the company has set. */
+function companyWideComponents(companyId: string, period: PayPeriod) {
   const { sql, params } = inEffect('component', period)
-  return db.all<CompanyWideComponent>(
+  return db.all<CompanyWideComponent & Eligibility>(
     `SELECT NULL AS assignment_id, id AS component_id, code, name, component_type, nature, calculation_method,
-       default_value AS value, statutory_policy_notes AS policy_notes
+       default_value AS value, statutory_policy_notes AS policy_notes, eligibility_scope, eligibility_filter_value
      FROM salary_components component
      WHERE company_id = ? AND is_active = 1 AND default_value > 0
        AND component_type IN ('STATUTORY_DEDUCTION', 'EMPLOYER_CONTRIBUTION')
-       AND nature IN ('DEDUCTION', 'EMPLOYER_COST') AND ${sql}
+       AND nature IN ('DEDUCTION', 'EMPLOYER_COST') AND eligibility_scope <> 'ASSIGNED_ONLY' AND ${sql}
      ORDER BY sort_order, code`,
     companyId,
     ...params,

@@ -10,6 +10,9 @@ interface Gate {
   approval?: ProtectedAct
 }
 
+/** How records name whoever has acted. */
+export const actorName = ({ user }: Ctx): string => user.name || 'الإدارة'
+
 /** The road of everything that changes pay: who may do it, who has agreed, and one transaction for all it writes. */
 export function hrOperation<T>(ctx: Ctx, { operation, approval }: Gate, work: () => T): T {
   checkHrPermission(ctx, operation)

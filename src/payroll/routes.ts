@@ -20,7 +20,6 @@ import {
   toggleSalaryComponentStatus,
   updateSalaryComponent,
 } from './components/maintenance.ts'
-
 import { act, create, filtersOf, read, readOne } from './rows.ts'
 import { runRows } from './runs/routes.ts'
 

@@ -7,6 +7,7 @@ import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { checkHrPermission } from '../access.ts'
 import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins } from '../people.ts'
+import { unlessAll } from '../requests.ts'
 import { type AuditLog, historyOf } from './history.ts'
 
 /** One working day of one employee. */
@@ -88,8 +89,6 @@ export function getAttendanceRecords(ctx: Ctx, filters: Filters): ListedAttendan
 
 const SEARCHED =
   'employee.name employee.name_en employee.code department.name employee.department record.code record.notes'
-
-const unlessAll = (value: string | undefined) => (value === 'ALL' ? undefined : value)
 
 function conditionOf(filters: Filters): SqlClause {
   const from = filters.date_from || filters.dateFrom

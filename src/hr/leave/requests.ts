@@ -10,7 +10,7 @@ import { checkHrPermission } from '../access.ts'
 import { insertFresh, nextCode } from '../codes.ts'
 import type { EmployeeRow } from '../employees/employees.ts'
 import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins } from '../people.ts'
-import type { Data } from '../requests.ts'
+import { type Data, unlessAll } from '../requests.ts'
 import { ensureDefaultWorkShift, findShift } from '../shifts/shifts.ts'
 import { type BalanceKey, ensureEmployeeLeaveBalance, recalculateEmployeeLeaveBalance } from './balances.ts'
 import { calculateLeaveDaysCount } from './days.ts'
@@ -60,7 +60,7 @@ export function getLeaveRequests(ctx: Ctx, filters: Ctx['query']): LeaveRequest[
       equal('request.employee_id', employee_id),
       equal('employee.department_id', department_id),
       equal('request.leave_type_id', leave_type_id),
-      equal('request.status', status === 'ALL' ? undefined : status),
+      equal('request.status', unlessAll(status)),
       date_from ? { sql: 'request.end_date >= ?', params: [date_from] } : undefined,
       date_to ? { sql: 'request.start_date <= ?', params: [date_to] } : undefined,
       containing(SEARCHED, textOf(search)),

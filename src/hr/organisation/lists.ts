@@ -65,6 +65,8 @@ export interface MasterList {
     changed: OtherTexts
     employed(name: string, count: number): string
     positioned?(name: string, count: number): string
+    /** A payroll run is for the place alone. */
+    paid?(name: string, run: string): string
     saved: string
     updated: string
     deleted: string
@@ -112,6 +114,8 @@ export const DEPARTMENTS: MasterList = {
       `لا يمكن حذف القسم (${name}) لوجود (${count}) موظف مسجلين به. يرجى نقل الموظفين أولاً أو تعطيل القسم بدلاً من حذفه.`,
     positioned: (name, count) =>
       `لا يمكن حذف القسم (${name}) لوجود (${count}) وظيفة مرتبطة به. يرجى نقل أو حذف الوظائف أولاً.`,
+    paid: (name, run) =>
+      `لا يمكن حذف القسم (${name}) لوجود مسير رواتب خاص به (${run}). يرجى تعطيل القسم بدلاً من حذفه.`,
     saved: 'تم إنشاء القسم الإداري بنجاح.',
     updated: 'تم تحديث بيانات القسم بنجاح.',
     deleted: 'تم حذف القسم بنجاح.',

@@ -121,12 +121,21 @@ export function deleteMaster(ctx: Ctx, list: MasterList, id: string) {
   const name = stored[list.name] ?? ''
   if (employees_count > 0) throw new Refusal(said.employed(name, employees_count))
   if (said.positioned && positions_count > 0) throw new Refusal(said.positioned(name, positions_count))
+  const run = payrollRunOf(id)
+  if (said.paid && run) throw new Refusal(said.paid(name, run.code))
   db.transaction(() => {
     record(ctx, list, 'DELETE', id, { oldValues: { code, [list.name]: name } })
     db.run(`DELETE FROM ${list.table} WHERE id = ?`, id)
   })
   return { success: true, message: said.deleted }
 }
+
+/** Without its department, a payroll run would be taken for that of the whole company, and pay everybody. */
+const payrollRunOf = (departmentId: string) =>
+  db.get<{ code: string }>(
+    "SELECT code FROM payroll_runs WHERE department_id = ? AND status <> 'REVERSED'",
+    departmentId,
+  )
 
 export function toggleMaster(ctx: Ctx, list: MasterList, id: string): Master {
   const { is_active } = approvedMaster(ctx, list, 'TOGGLE', id)

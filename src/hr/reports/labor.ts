@@ -2,7 +2,8 @@ import { numberOrZero, round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
 import type { Actor } from '../access.ts'
-import { type ReportFilters, report, shareOf, totalOf, unlessAll } from './report.ts'
+import { unlessAll } from '../requests.ts'
+import { type ReportFilters, report, shareOf, totalOf } from './report.ts'
 
 interface OrderLabor {
   order_id: string

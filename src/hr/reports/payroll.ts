@@ -5,7 +5,8 @@ import { db } from '../../db/connections.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Actor } from '../access.ts'
 import { employeeJoins } from '../people.ts'
-import { type ReportFilters, report, shareOf, sumOf, totalOf, unlessAll } from './report.ts'
+import { unlessAll } from '../requests.ts'
+import { type ReportFilters, report, shareOf, sumOf, totalOf } from './report.ts'
 
 /** The amounts of a payroll record that reports add up. */
 const AMOUNTS = [

@@ -30,5 +30,3 @@ export const totalOf = <Row>(rows: readonly Row[], column: keyof Row): number =>
 /** A part in per cent of the whole, to one decimal. */
 export const shareOf = (part: number, whole: number): number =>
   whole > 0 ? round((part / whole) * 100, 1) : 0
-
-export const unlessAll = (value: string | null | undefined) => (value === 'ALL' ? undefined : value)

@@ -7,7 +7,8 @@ import { Refusal } from '../../http/refusal.ts'
 import type { Actor } from '../access.ts'
 import type { EmployeeRow } from '../employees/employees.ts'
 import { PLACE_JOINS } from '../people.ts'
-import { type ReportFilters, report, shareOf, sumOf, unlessAll } from './report.ts'
+import { unlessAll } from '../requests.ts'
+import { type ReportFilters, report, shareOf, sumOf } from './report.ts'
 
 /** An employee with what he is linked to; null where there is none. */
 export interface RegisteredEmployee extends EmployeeRow {

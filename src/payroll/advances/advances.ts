@@ -1,11 +1,12 @@
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
-import { and, containing, equal } from '../../db/sql.ts'
+import { and, containing, equal, inList } from '../../db/sql.ts'
 import { checkHrPermission } from '../../hr/access.ts'
 import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins } from '../../hr/people.ts'
+import { unlessAll } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type AdvanceInstallment, type AdvanceRow, type AdvanceTransaction, installmentsOf } from './book.ts'
+import type { AdvanceInstallment, AdvanceRow, AdvanceTransaction } from './book.ts'
 
 export const MISSING_ADVANCE = 'سجل السلفة غير موجود.'
 
@@ -37,6 +38,8 @@ const SOURCE = `employee_advances advance ${employeeJoins('advance.employee_id')
   LEFT JOIN accounts employee_account ON employee_account.id = advance.employee_account_id
   LEFT JOIN accounts treasury ON treasury.id = advance.treasury_account_id`
 
+const LATEST_FIRST = 'ORDER BY advance.request_date DESC, advance.created_at DESC, advance.rowid DESC'
+
 const SEARCHED = `employee.name employee.name_en employee.code advance.code advance.reason advance.notes
   employee_account.code`.split(/\s+/)
 
@@ -48,8 +51,8 @@ export function getEmployeeAdvances(ctx: Ctx, filters: Ctx['query']): ListedAdva
     filters.include_reversed === '1' ? undefined : { sql: 'advance.is_active = 1', params: [] },
     equal('advance.employee_id', employee_id),
     equal('employee.department_id', department_id),
-    equal('advance.status', status === 'ALL' ? undefined : status),
-    equal('advance.advance_type', advance_type === 'ALL' ? undefined : advance_type),
+    equal('advance.status', unlessAll(status)),
+    equal('advance.advance_type', unlessAll(advance_type)),
     date_from ? { sql: 'advance.request_date >= ?', params: [date_from] } : undefined,
     date_to ? { sql: 'advance.request_date <= ?', params: [date_to] } : undefined,
     containing(SEARCHED, textOf(search)),
@@ -60,34 +63,53 @@ export function getEmployeeAdvances(ctx: Ctx, filters: Ctx['query']): ListedAdva
          AND status NOT IN ('DEDUCTED', 'PAID_DIRECT', 'REVERSED')) AS next_installment_date,
        (SELECT COUNT(*) FROM employee_advance_installments WHERE advance_id = advance.id
          AND status IN ('DEDUCTED', 'PAID_DIRECT')) AS paid_installments_count
-     FROM ${SOURCE} WHERE ${sql} ORDER BY advance.request_date DESC, advance.created_at DESC, advance.rowid DESC`,
+     FROM ${SOURCE} WHERE ${sql} ${LATEST_FIRST}`,
     ...params,
   )
 }
 
-export function getEmployeeAdvance(ctx: Ctx, id: string): EmployeeAdvance | undefined {
+export const getEmployeeAdvance = (ctx: Ctx, id: string): EmployeeAdvance | undefined =>
+  getWholeAdvances(ctx, [id])[0]
+
+/** Several advances with all that has happened to them, the latest first. */
+export function getWholeAdvances(ctx: Ctx, ids: readonly string[]): EmployeeAdvance[] {
   checkHrPermission(ctx, 'getEmployeeAdvances')
-  return readAdvance(ctx.companyId, id)
+  return readAdvances(ctx.companyId, ids)
 }
 
 export function requireAdvance(companyId: string, id: string): EmployeeAdvance {
-  const advance = readAdvance(companyId, id)
+  const [advance] = readAdvances(companyId, [id])
   if (!advance) throw new Refusal(MISSING_ADVANCE)
   return advance
 }
 
-function readAdvance(companyId: string, id: string): EmployeeAdvance | undefined {
-  const advance = db.get<EmployeeAdvance>(
+function readAdvances(companyId: string, ids: readonly string[]): EmployeeAdvance[] {
+  const wanted = inList('advance.id', ids)
+  // The plus keeps the engine from going through all advances of the company.
+  const advances = db.all<Omit<EmployeeAdvance, 'installments' | 'transactions'>>(
     `SELECT ${COLUMNS}, advance.code AS advance_code, employee.basic_salary AS employee_basic_salary
-     FROM ${SOURCE} WHERE advance.company_id = ? AND advance.id = ?`,
+     FROM ${SOURCE} WHERE ${wanted.sql} AND +advance.company_id = ? ${LATEST_FIRST}`,
+    ...wanted.params,
     companyId,
-    id,
   )
-  if (!advance) return undefined
+  const ofThese = inList(
+    'advance_id',
+    advances.map(({ id }) => id),
+  )
+  const installments = db.all<AdvanceInstallment>(
+    `SELECT * FROM employee_advance_installments WHERE ${ofThese.sql} ORDER BY installment_number`,
+    ...ofThese.params,
+  )
   const transactions = db.all<AdvanceTransaction>(
-    'SELECT * FROM employee_advance_transactions WHERE company_id = ? AND advance_id = ? ORDER BY created_at, rowid',
+    `SELECT * FROM employee_advance_transactions WHERE company_id = ? AND ${ofThese.sql} ORDER BY created_at, rowid`,
     companyId,
-    id,
+    ...ofThese.params,
   )
-  return { ...advance, installments: installmentsOf(id), transactions }
+  const installmentsOf = Map.groupBy(installments, ({ advance_id }) => advance_id)
+  const transactionsOf = Map.groupBy(transactions, ({ advance_id }) => advance_id)
+  return advances.map((advance) => ({
+    ...advance,
+    installments: installmentsOf.get(advance.id) ?? [],
+    transactions: transactionsOf.get(advance.id) ?? [],
+  }))
 }

@@ -10,6 +10,7 @@ import { findOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { inList, type Row } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
+import { actorName } from '../operation.ts'
 
 export type AdvanceStatus =
   'PENDING' | 'APPROVED' | 'REJECTED' | 'DISBURSED' | 'PARTIALLY_REPAID' | 'SETTLED' | 'REVERSED'
@@ -124,9 +125,6 @@ export const isClosed = ({ status }: Pick<AdvanceInstallment, 'status'>): boolea
   status === 'REVERSED' || PAID.includes(status)
 
 export const isPaid = ({ status }: Pick<AdvanceInstallment, 'status'>): boolean => PAID.includes(status)
-
-/** The name under which somebody acts on advances. */
-export const actorName = ({ user }: Ctx): string => user.name || 'الإدارة'
 
 export const installmentsOf = (advanceId: string): AdvanceInstallment[] =>
   db.all<AdvanceInstallment>(

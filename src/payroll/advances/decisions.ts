@@ -5,9 +5,9 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { calendarDate, text } from '../fields.ts'
-import { hrOperation } from '../operation.ts'
+import { actorName, hrOperation } from '../operation.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
-import { actorName, closeInstallments, writeAdvanceRow } from './book.ts'
+import { closeInstallments, writeAdvanceRow } from './book.ts'
 import { disburseEmployeeAdvance } from './disbursement.ts'
 
 /** Agrees to an advance. Where it is to be paid out at once and cannot be, it stays approved. */

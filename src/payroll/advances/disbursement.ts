@@ -11,9 +11,9 @@ import type { JournalEntry } from '../../ledger/journal/writer.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { amount, calendarDate, text } from '../fields.ts'
 import { _resolveDefaultSalaryAccounts, payingAccount } from '../ledger.ts'
-import { hrOperation } from '../operation.ts'
+import { actorName, hrOperation } from '../operation.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
-import { actorName, reschedule, writeAdvanceRow } from './book.ts'
+import { reschedule, writeAdvanceRow } from './book.ts'
 import { splitAmount } from './schedule.ts'
 
 /** Pays an advance out, with its entry in the books. One that nobody has approved yet is approved by that. */

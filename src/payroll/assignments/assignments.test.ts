@@ -97,6 +97,7 @@ describe('a component that somebody is given', () => {
     refused(() => override({ reason: '' }), /^يرجى إدخال سبب الاستثناء \/ التعديل/)
     assert.equal(override({ calculated_amount: 500 }).calculated_amount, 500)
     db.run("UPDATE employees SET basic_salary = 12000 WHERE id = 'mona'")
+    assert.equal(override({ effective_to: '2026-12-31', value: '' }).calculated_amount, 500)
     assert.equal(override({ value: 2 }).calculated_amount, 1000)
     refused(() => override({ effective_to: '2026-03-14' }), /^تاريخ نهاية السريان/)
     refused(() => override({ calculated_amount: 'x' }), /^قيمة الحقل/)
@@ -105,6 +106,16 @@ describe('a component that somebody is given', () => {
     assert.equal(override({ status: 'ACTIVE', notes: 'مؤقت' }).notes, 'مؤقت')
     const stranger = ctxOf(OTHER_ADMIN)
     refused(() => overrideEmployeeSalaryComponent(stranger, id, {}), 'سجل تخصيص مكون الراتب غير موجود.')
+  })
+
+  it('is not taken up again beside the one that has replaced it', () => {
+    const { id } = assign('CMP-002')
+    const override = (status: string) => overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', status })
+    override('SUSPENDED')
+    const { id: other } = assign('CMP-002')
+    refused(() => override('ACTIVE'), /^هذا المكون المتكرر \(بدل انتقالات ثابت\) مخصص بالفعل للموظف \(منى\)/)
+    deactivateEmployeeSalaryComponent(ctx, other, {})
+    assert.equal(override('ACTIVE').status, 'ACTIVE')
   })
 
   it('stays as history when it ends', () => {

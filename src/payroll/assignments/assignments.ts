@@ -3,6 +3,7 @@ import { db } from '../../db/connections.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import { checkHrPermission } from '../../hr/access.ts'
 import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins } from '../../hr/people.ts'
+import { unlessAll } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureDefaultSalaryComponents, type SalaryComponent } from '../components/components.ts'
 import type { CalculationMethod, Frequency } from '../components/kinds.ts'
@@ -76,9 +77,9 @@ export function getEmployeeSalaryComponents(ctx: Ctx, filters: Ctx['query']): As
       equal('assignment.employee_id', employee_id),
       equal('employee.department_id', department_id),
       equal('assignment.component_id', component_id),
-      equal('component.component_type', component_type === 'ALL' ? undefined : component_type),
-      equal('component.nature', nature === 'ALL' ? undefined : nature),
-      equal('assignment.status', status === 'ALL' ? undefined : status),
+      equal('component.component_type', unlessAll(component_type)),
+      equal('component.nature', unlessAll(nature)),
+      equal('assignment.status', unlessAll(status)),
       containing(SEARCHED, textOf(search)),
     ),
   )

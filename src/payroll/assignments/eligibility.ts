@@ -3,9 +3,17 @@ import { Refusal } from '../../http/refusal.ts'
 import type { SalaryComponent } from '../components/components.ts'
 import type { EligibilityScope } from '../components/kinds.ts'
 
+/** All that decides for whom a component is meant. */
+export type Place = Pick<
+  Employee,
+  'department_id' | 'department_name' | 'position_id' | 'job_title' | 'employment_type'
+>
+
+export type Eligibility = Pick<SalaryComponent, 'eligibility_scope' | 'eligibility_filter_value'>
+
 interface Rule {
   /** What the component may name for this employee to be meant. */
-  matches(employee: Employee): readonly (string | null)[]
+  matches(employee: Place): readonly (string | null)[]
   refusal(employee: string, component: string): string
 }
 
@@ -27,9 +35,17 @@ const RULES: Partial<Record<EligibilityScope, Rule>> = {
   },
 }
 
-export function assertEligible(employee: Employee, component: SalaryComponent): void {
-  const { eligibility_scope, eligibility_filter_value: wanted, name } = component
+/** The rule that keeps a component from somebody, if one does. */
+function ruleAgainst(employee: Place, component: Eligibility): Rule | undefined {
+  const { eligibility_scope, eligibility_filter_value: wanted } = component
   const rule = RULES[eligibility_scope]
-  if (!rule || !wanted || rule.matches(employee).includes(wanted)) return
-  throw new Refusal(rule.refusal(employee.name, name))
+  return wanted && !rule?.matches(employee).includes(wanted) ? rule : undefined
+}
+
+export const isEligible = (employee: Place, component: Eligibility): boolean =>
+  !ruleAgainst(employee, component)
+
+export function assertEligible(employee: Employee, component: SalaryComponent): void {
+  const rule = ruleAgainst(employee, component)
+  if (rule) throw new Refusal(rule.refusal(employee.name, component.name))
 }

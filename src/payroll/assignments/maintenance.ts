@@ -1,5 +1,5 @@
 import { nowUtc, storedNow } from '../../../core/dates.ts'
-import { optionalText, textOf } from '../../../core/text.ts'
+import { textOf } from '../../../core/text.ts'
 import type { ProtectedAct } from '../../access/approval.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { newRowId } from '../../db/codes.ts'
@@ -14,27 +14,12 @@ import {
   readComponent,
   type SalaryComponent,
 } from '../components/components.ts'
-import { CALCULATION_METHODS, FREQUENCIES } from '../components/kinds.ts'
-import { calculateComponentMonetaryAmount } from '../engine.ts'
-import {
-  amount,
-  calendarDate,
-  choice,
-  payrollMonth,
-  payrollYear,
-  positiveAmount,
-  sent,
-  text,
-} from '../fields.ts'
+import { text } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
 import { activePayee } from '../payee.ts'
-import {
-  ASSIGNMENT_STATUSES,
-  type Assignment,
-  type AssignmentRow,
-  getEmployeeSalaryComponent,
-} from './assignments.ts'
+import { type Assignment, type AssignmentRow, getEmployeeSalaryComponent } from './assignments.ts'
 import { assertEligible } from './eligibility.ts'
+import { amountOf, changedTerms, termsOf } from './terms.ts'
 
 /** Gives somebody a component. What the form leaves open is as the component has it. */
 export function assignEmployeeSalaryComponent(ctx: Ctx, data: Data): Assignment {
@@ -85,8 +70,13 @@ export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data
     const override_reason = text(data, 'override_reason', 'reason')
     if (!override_reason) throw new Refusal('يرجى إدخال سبب الاستثناء / التعديل لتوثيقه في سجل المراجعة.')
 
+    const terms = changedTerms(stored, data)
+    // Another one may have taken its place while it was suspended.
+    if (terms.status === 'ACTIVE' && stored.status !== 'ACTIVE')
+      assertNew(companyId, stored, { employee: stored.employee_name, component: stored.component_name })
+
     updateRow('employee_salary_components', id, {
-      ...changedTerms(stored, data),
+      ...terms,
       ...{ is_overridden: 1, override_reason, overridden_by: user.id, overridden_at: storedNow() },
     })
     const changed = getEmployeeSalaryComponent(companyId, id) as Assignment
@@ -136,57 +126,15 @@ function usableComponent(companyId: string, id: string): SalaryComponent {
   return component
 }
 
-/** What an assignment pays, how often and how long. */
-type Terms = Pick<
+type AssignmentKey = Pick<
   AssignmentRow,
-  | 'calculation_method'
-  | 'value'
-  | 'units_count'
-  | 'frequency'
-  | 'payroll_month'
-  | 'payroll_year'
-  | 'effective_from'
-  | 'effective_to'
-  | 'notes'
+  'employee_id' | 'component_id' | 'frequency' | 'payroll_month' | 'payroll_year' | 'notes'
 >
-
-function termsOf(data: Data, component: SalaryComponent, today: string): Terms {
-  const terms: Terms = {
-    calculation_method:
-      choice(data, 'calculation_method', CALCULATION_METHODS) ?? component.calculation_method,
-    value: positiveAmount(data, 'value', 4) ?? component.default_value,
-    units_count: amount(data, 'units_count', 4) ?? 1,
-    frequency: choice(data, 'frequency', FREQUENCIES) ?? component.frequency,
-    payroll_month: payrollMonth({ payroll_month: data.payroll_month || undefined }) ?? null,
-    payroll_year: payrollYear({ payroll_year: data.payroll_year || undefined }) ?? null,
-    effective_from: calendarDate(data, 'effective_from') ?? component.effective_from ?? today,
-    effective_to: calendarDate(data, 'effective_to') ?? component.effective_to,
-    notes: textOf(data.notes) || null,
-  }
-  assertInOrder(terms)
-  return terms
-}
-
-function assertInOrder({
-  effective_from,
-  effective_to,
-}: Pick<Terms, 'effective_from' | 'effective_to'>): void {
-  if (effective_from && effective_to && effective_to < effective_from)
-    throw new Refusal('تاريخ نهاية السريان لا يمكن أن يكون قبل تاريخ البداية.')
-}
-
-const amountOf = (
-  basicSalary: number,
-  { calculation_method, value, units_count }: Pick<Terms, 'calculation_method' | 'value' | 'units_count'>,
-): number =>
-  calculateComponentMonetaryAmount({
-    ...{ basicSalary, calculationMethod: calculation_method, value, unitsCount: units_count },
-  })
 
 /** Nobody gets the same thing every month twice, nor the same single payment in one month. */
 function assertNew(
   companyId: string,
-  row: Terms & Pick<AssignmentRow, 'employee_id' | 'component_id'>,
+  row: AssignmentKey,
   named: { employee: string; component: string },
 ): void {
   const { frequency, payroll_month: month, payroll_year: year } = row
@@ -214,28 +162,6 @@ function exceptionOf({ user }: Ctx, data: Data) {
   if (!override_reason)
     throw new Refusal('يرجى إدخال سبب الاستثناء (Override Reason) لتوثيقه في سجل المراجعة.')
   return { is_overridden: 1, override_reason, overridden_by: user.id, overridden_at: nowUtc() }
-}
-
-/** What a form changes. An amount that it names holds, whatever the method makes of the rest. */
-function changedTerms(stored: Assignment, data: Data) {
-  const date = (name: 'effective_from' | 'effective_to') =>
-    data[name] === undefined ? stored[name] : (calendarDate(data, name) ?? null)
-  const terms = {
-    calculation_method: choice(data, 'calculation_method', CALCULATION_METHODS) ?? stored.calculation_method,
-    value: positiveAmount(data, 'value', 4) ?? stored.value,
-    units_count: amount(data, 'units_count', 4) ?? stored.units_count,
-    effective_from: date('effective_from'),
-    effective_to: date('effective_to'),
-    status: choice(data, 'status', ASSIGNMENT_STATUSES),
-    notes: optionalText(data.notes),
-  }
-  assertInOrder(terms)
-  const named = { calculated_amount: sent(data, 'calculated_amount', 'override_amount') }
-  return {
-    ...terms,
-    calculated_amount:
-      positiveAmount(named, 'calculated_amount') ?? amountOf(stored.employee_basic_salary, terms),
-  }
 }
 
 const audited = (assignment: Assignment) => {

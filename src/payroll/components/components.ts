@@ -3,6 +3,7 @@ import { db } from '../../db/connections.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import { checkHrPermission } from '../../hr/access.ts'
 import { insertFresh } from '../../hr/codes.ts'
+import { unlessAll } from '../../hr/requests.ts'
 import { withStatus } from '../../hr/shifts/shifts.ts'
 import type { Ctx } from '../../http/context.ts'
 import { _resolveDefaultSalaryAccounts, type SalaryAccounts } from '../ledger.ts'
@@ -100,18 +101,15 @@ function giveAccounts(companyId: string, accounts: SalaryAccounts): void {
 
 const SEARCHED = ['component.name', 'component.name_en', 'component.code', 'component.description']
 
-const unlessAll = (column: string, value?: string): SqlClause | undefined =>
-  equal(column, value === 'ALL' ? undefined : value)
-
 export function getSalaryComponents(ctx: Ctx, filters: Ctx['query']): SalaryComponent[] {
   checkHrPermission(ctx, 'getSalaryComponents')
   ensureDefaultSalaryComponents(ctx.companyId)
   return readComponents(
     ctx.companyId,
     and(
-      unlessAll('component.component_type', filters.component_type),
-      unlessAll('component.nature', filters.nature),
-      unlessAll('component.frequency', filters.frequency),
+      equal('component.component_type', unlessAll(filters.component_type)),
+      equal('component.nature', unlessAll(filters.nature)),
+      equal('component.frequency', unlessAll(filters.frequency)),
       withStatus('component', filters.status),
       containing(SEARCHED, textOf(filters.search)),
     ),

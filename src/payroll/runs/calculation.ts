@@ -108,7 +108,7 @@ function payeesOf(run: PayrollRun, withAbsence: boolean): Payee[] {
   )
   const paid = new Set(elsewhere.map(({ employee_id }) => employee_id))
   const period = { month, year, start: run.pay_period_start, end }
-  const scope = { department: run.department_id, hiredBy: end, withAbsence }
+  const scope = { department: run.department_id, employedOn: end, withAbsence }
   return loadPayInputs(company_id, period, scope).filter(({ employee }) => !paid.has(employee.id))
 }
 

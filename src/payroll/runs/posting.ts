@@ -6,11 +6,10 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
-import { actorName } from '../advances/book.ts'
 import { repayAdvance } from '../advances/repayment.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { calendarDate, text } from '../fields.ts'
-import { hrOperation } from '../operation.ts'
+import { actorName, hrOperation } from '../operation.ts'
 import { accrualOf } from './accrual.ts'
 import { readBreakdown } from './records.ts'
 import { type NamedRecord, type PayrollRun, type PayrollRunDetail, readRun, requireRun } from './runs.ts'
@@ -98,12 +97,18 @@ function repayAdvances(ctx: Ctx, run: PayrollRun, record: NamedRecord, repayment
   if (record.advance_deductions <= 0) return
   const breakdown = readBreakdown(record)
   if (!breakdown) throw new Error(`Payroll record ${record.id} does not say what it has deducted.`)
-  for (const { advance_id, installment_id, amount } of breakdown.advances)
-    repayAdvance(ctx, advance_id, {
-      ...{ installment_id, amount, repayment_date, transaction_type: 'PAYROLL_DEDUCTION' },
-      ...{ payroll_record_id: record.id, reference_code: run.code },
-      notes: `استقطاع مسير رواتب ${run.code} لشهر ${run.payroll_month}/${run.payroll_year}`,
-    })
+  try {
+    for (const { advance_id, installment_id, amount } of breakdown.advances)
+      repayAdvance(ctx, advance_id, {
+        ...{ installment_id, amount, repayment_date, transaction_type: 'PAYROLL_DEDUCTION' },
+        ...{ payroll_record_id: record.id, reference_code: run.code },
+        notes: `استقطاع مسير رواتب ${run.code} لشهر ${run.payroll_month}/${run.payroll_year}`,
+      })
+  } catch (error) {
+    // Among hundreds of employees, nobody would find the one whom it is about.
+    if (error instanceof Refusal) throw new Refusal(`${record.employee_name}: ${error.message}`)
+    throw error
+  }
 }
 
 /** Takes a run and all of its records on to their next state. */

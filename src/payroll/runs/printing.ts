@@ -7,7 +7,7 @@ import { employeeJoins } from '../../hr/people.ts'
 import { totalOf } from '../../hr/reports/report.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { getEmployeeAdvance, getEmployeeAdvances } from '../advances/advances.ts'
+import { getEmployeeAdvances, getWholeAdvances } from '../advances/advances.ts'
 import { getEmployeeSalaryComponents } from '../assignments/assignments.ts'
 import { getSalaryComponents } from '../components/components.ts'
 import { getEmployeeCompensationPreview } from './preview.ts'
@@ -71,7 +71,7 @@ export function getAdvanceStatementPrintData(ctx: Ctx, filters: Ctx['query'] = {
   const { advance_id = null, employee_id = null, department_id = null } = filters
   const { date_from = null, date_to = null, status } = filters
   const ids = advance_id ? [advance_id] : getEmployeeAdvances(ctx, filters).map(({ id }) => id)
-  const advances = ids.map((id) => getEmployeeAdvance(ctx, id)).filter((advance) => advance !== undefined)
+  const advances = getWholeAdvances(ctx, ids)
   const [first, ...others] = advances
   const employeeId = employee_id ?? (others.length === 0 ? first?.employee_id : undefined)
   const active = advances.filter((advance) => !['REVERSED', 'REJECTED'].includes(advance.status))

@@ -3,8 +3,10 @@ import { beforeEach, describe, it } from 'node:test'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { CLERK, COMPANY, ctxOf, OTHER_ADMIN, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
-import { insertRow } from '../../db/rows.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
+import { DEPARTMENTS } from '../../hr/organisation/lists.ts'
+import { deleteMaster } from '../../hr/organisation/masters.ts'
 import { getEarningsAndDeductionsReport, getPayrollReconciliationReport } from '../../hr/reports/payroll.ts'
 import type { Data } from '../../hr/requests.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
@@ -183,6 +185,24 @@ describe('pay, worked out by hand', () => {
     assert.deepEqual(issues, [])
   })
 
+  it('takes taxes and insurance from those for whom they are meant', () => {
+    rate('CMP-008', 2)
+    const charged = (eligibility_scope: string, eligibility_filter_value: string | null = null) => {
+      updateRow('salary_components', componentId('CMP-008') ?? '', {
+        eligibility_scope,
+        eligibility_filter_value,
+      })
+      const { items } = getEmployeeCompensationPreview(ctx, { month: '1', year: '2026' })
+      return items.filter((item) => item.total_other_deductions > 0).map((item) => item.employee_id)
+    }
+    assert.deepEqual(charged('ALL_EMPLOYEES'), ['mona', 'omar'])
+    assert.deepEqual(charged('DEPARTMENT', 'المخازن'), ['omar'])
+    assert.deepEqual(charged('DEPARTMENT', 'عام'), ['mona'])
+    assert.deepEqual(charged('ASSIGNED_ONLY'), [])
+    assign('mona', 'CMP-008', { value: 5 })
+    assert.deepEqual(charged('ASSIGNED_ONLY'), ['mona'])
+  })
+
   it('leaves out a rate beyond its dates, and who is paid in another run of the month', () => {
     rate('CMP-008', 2, { effective_to: '2026-01-31' })
     assert.equal(recordOf(run(2), 'mona').other_deductions, 0)
@@ -204,6 +224,29 @@ describe('pay, worked out by hand', () => {
 })
 
 describe('a run', () => {
+  it('pays whoever worked until its last day, also when he has left since', () => {
+    const paid = (month: number) => run(month).items.map(({ employee_id }) => employee_id)
+    const leave = (day: string) =>
+      db.run(
+        "UPDATE employees SET status = 'TERMINATED', is_active = 0, termination_date = ? WHERE id = 'omar'",
+        day,
+      )
+    leave('2026-01-31')
+    assert.deepEqual([paid(1), paid(2)], [['mona', 'omar'], ['mona']])
+    const { items } = getEmployeeCompensationPreview(ctx, { month: '1', year: '2026' })
+    assert.equal(items.length, 1)
+  })
+
+  it('keeps its department', () => {
+    const { id } = run(1, { department_id: 'store' })
+    db.run('UPDATE employees SET department_id = NULL')
+    const remove = () => deleteMaster(ctx, DEPARTMENTS, 'store')
+    refused(remove, /^لا يمكن حذف القسم \(المخازن\) لوجود مسير رواتب خاص به \(PRUN-2026-01-001\)/)
+    refused(() => recalculatePayrollRun(ctx, id), /^لا يوجد موظفون مؤهلون/)
+    db.run("UPDATE payroll_runs SET status = 'REVERSED'")
+    remove()
+  })
+
   it('is opened once for a month, under a code of its own', () => {
     const first = run(1, { auto_calculate: false })
     assert.deepEqual(
@@ -366,7 +409,7 @@ describe('a run in the books', () => {
     // In the meantime she has paid in cash.
     recordAdvanceRepayment(ctx, advance, { amount: 800 })
     const before = db.all('SELECT * FROM journal_entries')
-    refused(() => postPayrollRun(ctx, id, {}), /يمنع النظام ازدواجية الاستقطاع/)
+    refused(() => postPayrollRun(ctx, id, {}), /^منى سلفيا: .*يمنع النظام ازدواجية الاستقطاع/)
     assert.deepEqual(db.all('SELECT * FROM journal_entries'), before)
     assert.deepEqual([getPayrollRun(ctx, id)?.status, owed(advance)], ['APPROVED', 200])
     assert.equal(recordOf(recalculatePayrollRun(ctx, id), 'mona').advance_deductions, 0)

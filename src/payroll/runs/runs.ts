@@ -5,6 +5,7 @@ import { findOwned, requireOwned } from '../../db/owned.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import { checkHrPermission } from '../../hr/access.ts'
 import { DEPARTMENT_NAME, employeeJoins, TITLE } from '../../hr/people.ts'
+import { unlessAll } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import type { PayAmounts } from '../engine.ts'
@@ -165,7 +166,7 @@ export function getPayrollRuns(ctx: Ctx, filters: Ctx['query'] = {}): ListedRun[
     { sql: 'run.company_id = ?', params: [ctx.companyId] },
     numbered('run.payroll_year', year) ?? withinFiscalYear(ctx.companyId, fiscalYearId),
     numbered('run.payroll_month', month),
-    equal('run.status', status === 'ALL' ? undefined : status),
+    equal('run.status', unlessAll(status)),
     equal('run.department_id', department_id),
     containing(['run.code', 'run.title', 'run.notes', 'department.name'], textOf(search)),
   )

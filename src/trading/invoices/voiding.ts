@@ -8,6 +8,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { TradeSide } from '../sides.ts'
 import { assertNothingMissing } from '../warehouses.ts'
 import { undoInvoice } from './effects.ts'
+import { isWithAuthority } from './einvoicing.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, hasReturns, type Invoice, isPosted, linesOf } from './invoices.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
@@ -23,6 +24,10 @@ export function voidInvoice(ctx: Ctx, side: TradeSide, name: string, given: unkn
   const invoice = findInvoice(companyId, side, name)
   if (!invoice) throw new Refusal(`فاتورة ال${word} غير موجودة.`)
   if (isVoid(invoice)) throw new Refusal(`فاتورة ال${word} ملغاة بالفعل.`)
+  if (isWithAuthority(companyId, invoice.id))
+    throw new Refusal(
+      'لا يمكن إلغاء الفاتورة لأنها مقدمة لمصلحة الضرائب المصرية (ETA). ألغها لدى المصلحة أولاً من نافذة «الضرائب»، أو سجّل مردود مبيعات لتسويتها.',
+    )
   if (hasReturns(side, invoice, 'POSTED'))
     throw new Refusal(`لا يمكن إلغاء الفاتورة لوجود مردود ${word} مرحل عليها. يرجى إلغاء المردود أولاً.`)
 

@@ -75,6 +75,11 @@ it('files an invoice, follows it and has it cancelled', async () => {
   await page.getByLabel('موعد الإرسال المجدول').fill('2099-05-01T10:00')
   await button('تأكيد الإرسال للضرائب').click()
   await page.getByText(/بنجاح للإرسال إلى مصلحة الضرائب في: .*10:00 ص/).waitFor()
+  await row.getByRole('button', { name: 'الضرائب' }).click()
+  await page.locator('.eta-latest', { hasText: '2099-05-01 10:00' }).waitFor()
+  await button('إلغاء الجدولة').click()
+  await page.locator('.eta-latest', { hasText: 'CANCELLED' }).waitFor()
+  await page.keyboard.press('Escape')
 })
 
 it('the tab of the company settings saves and tests the same connection', async () => {

@@ -1,8 +1,9 @@
 /** Files a sales invoice with the tax authority, and shows what has become of it there. */
+import { isBinding } from '../../../core/einvoicing.ts'
 import type { EtaDocument } from '../../../src/einvoice/document.ts'
 import type { RefreshResult } from '../../../src/einvoice/following.ts'
 import type { EtaSubmission } from '../../../src/einvoice/submissions.ts'
-import { formatMoneySuffix, getConfiguredTimezone } from '../../engines/index.ts'
+import { formatMoneySuffix, formatMovementDateTime, getConfiguredTimezone } from '../../engines/index.ts'
 import { badge, type Tone } from '../../frame/index.ts'
 import {
   act,
@@ -41,12 +42,13 @@ const READING_MS = 9000
 async function openEtaSubmitModal(invoiceId: string): Promise<void> {
   if (!ensureEgypt()) return
   const path = `tenant/sales-invoices/${invoiceId}`
-  const [prepared, [latest]] = await Promise.all([
+  const [prepared, history] = await Promise.all([
     callApi<Prepared>('GET', `${path}/eta-prepare`),
     loadRows<EtaSubmission>(`sales-invoices/${invoiceId}/eta-history`),
   ])
   if (!prepared.ok)
     return showToast(prepared.message || 'تعذر تجهيز الفاتورة لمنظومة الضرائب المصرية.', 'error')
+  const latest = history.find((submission) => isBinding(submission, prepared.data.settings.environment))
 
   const sent = await openForm<Order, unknown>({
     title: 'إرسال الفاتورة لمنظومة الضرائب المصرية (ETA e-Invoicing)',
@@ -101,19 +103,30 @@ const TONES: Partial<Record<EtaSubmission['status'], Tone>> = {
 
 function latestPanel(submission: EtaSubmission, invoiceId: string): Html {
   const { id, status, document_uuid: uuid, public_url: link, validation_errors: errors } = submission
+  const isWaiting = status === 'QUEUED'
   const isCancellable = ['VALID', 'SUBMITTED'].includes(status) && hasPermission('sales.invoice.cancel')
   return html`<section class="card eta-latest">
     <div class="invoice-marks">
       <span>آخر حالة لدى مصلحة الضرائب:</span> <b>${badge(status, TONES[status] ?? 'quiet')}</b>
       ${uuid && html`<bdi class="text-soft">(UUID: ${uuid.slice(0, 12)}...)</bdi>`}
+      ${isWaiting && html`<bdi class="text-soft">${formatMovementDateTime(submission.scheduled_at)}</bdi>`}
     </div>
     <div class="invoice-marks">
       ${uuid && html`<button type="button" class="btn btn-sm" ${act('click', refreshStatus, id, invoiceId)}>${icon('refresh')}تحديث الحالة</button>`}
       ${link && html`<a class="btn btn-sm" href="${link}" target="_blank" rel="noopener noreferrer">${icon('view')}رابط الفاتورة بالضرائب</a>`}
       ${uuid && isCancellable && html`<button type="button" class="btn btn-sm btn-quiet text-danger" ${act('click', cancelDocument, id, invoiceId)}>${icon('close')}إلغاء بالضرائب</button>`}
+      ${isWaiting && html`<button type="button" class="btn btn-sm btn-quiet text-danger" ${act('click', unschedule, id, invoiceId)}>${icon('close')}إلغاء الجدولة</button>`}
     </div>
-    ${errors && html`<pre class="eta-errors">${errors}</pre>`}
+    ${errors && errorsBox(errors)}
   </section>`
+}
+
+/** Our own notes are one sentence; the authority's are records, which are easier to read with one fact in a line. */
+function errorsBox(text: string): Html {
+  const errors = JSON.parse(text)
+  if (typeof errors?.error === 'string')
+    return html`<div>${notice('danger', 'warning', html`${errors.error}`)}</div>`
+  return html`<pre class="eta-errors">${JSON.stringify(errors, null, 2)}</pre>`
 }
 
 const orderFields = (): Html => html`<div class="form-grid">
@@ -163,6 +176,13 @@ async function refreshStatus(submissionId: string, invoiceId: string): Promise<v
   const { message, data } = answer
   showToast(message || 'تم تحديث الحالة من مصلحة الضرائب.', data.status === 'VALID' ? 'success' : 'info')
   if (invoiceId) await openEtaSubmitModal(invoiceId)
+}
+
+/** Withdraws an invoice that waits for its time. */
+async function unschedule(submissionId: string, invoiceId: string): Promise<void> {
+  const { ok, message } = await callApi('POST', `tenant/eta/submissions/${submissionId}/unschedule`)
+  showToast(message, ok ? 'success' : 'error')
+  if (ok) await openEtaSubmitModal(invoiceId)
 }
 
 /** Whether or not something is cancelled, the invoice is shown again as it stands then. */

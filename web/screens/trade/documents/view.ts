@@ -97,8 +97,14 @@ const TAX_AUTHORITY: Words = {
   SUBMITTED: { text: 'مرسلة للضرائب', tone: 'info' },
   QUEUED: { text: 'مجدولة للإرسال', tone: 'warning' },
   REJECTED: { text: 'مرفوضة من الضرائب', tone: 'danger' },
+  INVALID: { text: 'بها أخطاء لدى الضرائب', tone: 'danger' },
+  CANCELLED: { text: 'ملغاة بالضرائب', tone: 'quiet' },
   other: { text: 'غير مرسلة للضرائب', tone: 'quiet' },
 }
+
+/** What was withdrawn before its time came has never been with the authority. */
+const taxState = ({ eta_status: status, eta_submission: submission }: InvoiceAnswer): string =>
+  status === 'CANCELLED' && !submission?.document_uuid ? 'NOT_SUBMITTED' : status
 
 /** `returnPaymentId` names the voucher from which somebody has come, and to which he may go back. */
 async function openView(side: Side, id: string, returnPaymentId = ''): Promise<void> {
@@ -110,7 +116,7 @@ async function openView(side: Side, id: string, returnPaymentId = ''): Promise<v
       <div class="modal-body">
         <div class="invoice-marks">
           ${wordBadge(INVOICE_WORDS, invoiceState(invoice, SETTLED))}
-          ${side === 'sales' && isEgyptCompany() && wordBadge(TAX_AUTHORITY, invoice.eta_status)}
+          ${side === 'sales' && isEgyptCompany() && wordBadge(TAX_AUTHORITY, taxState(invoice))}
           ${returnPaymentId && button({ text: 'العودة لسند الدفع', sign: 'undo', call: 'openViewPaymentModal', args: [returnPaymentId] })}
         </div>
         <div class="invoice-boxes">${partyBox(side, invoice)}${invoiceBox(texts, invoice)}</div>

@@ -1,0 +1,88 @@
+import { optionalText, textOf } from '../../../core/text.ts'
+import type { Data } from '../../hr/requests.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type { SalaryComponent } from '../components/components.ts'
+import { CALCULATION_METHODS, FREQUENCIES } from '../components/kinds.ts'
+import { calculateComponentMonetaryAmount } from '../engine.ts'
+import {
+  amount,
+  calendarDate,
+  choice,
+  payrollMonth,
+  payrollYear,
+  positiveAmount,
+  sent,
+  text,
+} from '../fields.ts'
+import { ASSIGNMENT_STATUSES, type Assignment, type AssignmentRow } from './assignments.ts'
+
+/** What an assignment pays, how often and how long. */
+type Terms = Pick<
+  AssignmentRow,
+  | 'calculation_method'
+  | 'value'
+  | 'units_count'
+  | 'frequency'
+  | 'payroll_month'
+  | 'payroll_year'
+  | 'effective_from'
+  | 'effective_to'
+  | 'notes'
+>
+
+/** The terms of a new assignment: as the component has them, where the form says nothing. */
+export function termsOf(data: Data, component: SalaryComponent, today: string): Terms {
+  const terms: Terms = {
+    calculation_method:
+      choice(data, 'calculation_method', CALCULATION_METHODS) ?? component.calculation_method,
+    value: positiveAmount(data, 'value', 4) ?? component.default_value,
+    units_count: amount(data, 'units_count', 4) ?? 1,
+    frequency: choice(data, 'frequency', FREQUENCIES) ?? component.frequency,
+    payroll_month: payrollMonth({ payroll_month: data.payroll_month || undefined }) ?? null,
+    payroll_year: payrollYear({ payroll_year: data.payroll_year || undefined }) ?? null,
+    effective_from: calendarDate(data, 'effective_from') ?? component.effective_from ?? today,
+    effective_to: calendarDate(data, 'effective_to') ?? component.effective_to,
+    notes: textOf(data.notes) || null,
+  }
+  assertInOrder(terms)
+  return terms
+}
+
+/**
+ * What a form changes. An amount that it names holds, whatever the method makes of the rest, until a form says
+ * something that the amount depends on.
+ */
+export function changedTerms(stored: Assignment, data: Data) {
+  const date = (name: 'effective_from' | 'effective_to') =>
+    data[name] === undefined ? stored[name] : (calendarDate(data, name) ?? null)
+  const terms = {
+    calculation_method: choice(data, 'calculation_method', CALCULATION_METHODS) ?? stored.calculation_method,
+    value: positiveAmount(data, 'value', 4) ?? stored.value,
+    units_count: amount(data, 'units_count', 4) ?? stored.units_count,
+    effective_from: date('effective_from'),
+    effective_to: date('effective_to'),
+    status: choice(data, 'status', ASSIGNMENT_STATUSES),
+    notes: optionalText(data.notes),
+  }
+  assertInOrder(terms)
+  const named = { calculated_amount: sent(data, 'calculated_amount', 'override_amount') }
+  const holds = stored.is_overridden && !text(data, 'calculation_method', 'value', 'units_count')
+  const usual = holds ? stored.calculated_amount : amountOf(stored.employee_basic_salary, terms)
+  return { ...terms, calculated_amount: positiveAmount(named, 'calculated_amount') ?? usual }
+}
+
+function assertInOrder({
+  effective_from,
+  effective_to,
+}: Pick<Terms, 'effective_from' | 'effective_to'>): void {
+  if (effective_from && effective_to && effective_to < effective_from)
+    throw new Refusal('تاريخ نهاية السريان لا يمكن أن يكون قبل تاريخ البداية.')
+}
+
+export const amountOf = (
+  basicSalary: number,
+  { calculation_method, value, units_count }: Pick<Terms, 'calculation_method' | 'value' | 'units_count'>,
+): number =>
+  calculateComponentMonetaryAmount({
+    ...{ basicSalary, calculationMethod: calculation_method, value, unitsCount: units_count },
+  })
