@@ -162,9 +162,13 @@ describe('user names', () => {
 describe('the primary administrator', () => {
   const status = () => db.all('SELECT id, is_primary_super_admin AS marked, status FROM users')
 
-  it('is made active again with its password, and no company user is taken for it', () => {
+  it('is made active again with its password, and nobody who has its name or its old address is taken for it', () => {
     initDatabase()
-    addUsers(['u1', 'a', { username: 'superadmin', email: 'platform@example.com', status: 'SUSPENDED' }])
+    db.exec("UPDATE users SET email = 'moved@example.com'")
+    addUsers(
+      ['u1', 'a', { username: 'superadmin', email: 'platform@example.com' }],
+      ['u2', null, { email: 'platform@example.com' }],
+    )
     db.exec("UPDATE users SET status = 'SUSPENDED', is_primary_super_admin = 0")
     const hash = column('SELECT password_hash FROM users')
     process.env.QORVELIUM_SUPERADMIN_PASSWORD = 'Another-1'
@@ -172,6 +176,7 @@ describe('the primary administrator', () => {
     assert.deepEqual(status(), [
       { id: 'user_superadmin', marked: 1, status: 'ACTIVE' },
       { id: 'u1', marked: 0, status: 'SUSPENDED' },
+      { id: 'u2', marked: 0, status: 'SUSPENDED' },
     ])
     assert.deepEqual(column('SELECT password_hash FROM users'), hash)
   })

@@ -1,5 +1,6 @@
 import { initDatabase } from './bootstrap.ts'
-import { closeDatabase, db } from './connections.ts'
+import { deleteCompanies } from './companyDeletion.ts'
+import { centralDb, closeDatabase, type Db, db, hasOwnPlatformFile } from './connections.ts'
 
 /**
  * The one way to put another database in the company's place under the running server. While `exchange` replaces the
@@ -13,6 +14,24 @@ export function exchangeDatabase<T>(exchange: () => T, { keepsSessions = false }
   const result = exchange()
   if (result instanceof Promise) throw new TypeError('Nobody can be served while the database is exchanged.')
   initDatabase()
-  if (!keepsSessions) db.run('DELETE FROM sessions')
+  if (!keepsSessions) {
+    db.run('DELETE FROM sessions')
+    if (hasOwnPlatformFile()) forgetDismissedAdministrators()
+  }
   return result
+}
+
+/** An older copy also knows administrators whom the platform has dismissed since, and would let them in again. */
+function forgetDismissedAdministrators(): void {
+  const delegatedIn = (file: Db) =>
+    file.all<{ id: string }>(
+      'SELECT id FROM users WHERE is_super_admin = 1 AND is_primary_super_admin IS NOT 1 AND company_id IS NULL',
+    )
+  try {
+    const employed = new Set(delegatedIn(centralDb).map(({ id }) => id))
+    const dismissed = delegatedIn(db).flatMap(({ id }) => (employed.has(id) ? [] : id))
+    if (dismissed.length > 0) deleteCompanies(db, [], dismissed)
+  } catch (error) {
+    console.warn('[Database] Administrators not compared with the platform file:', (error as Error).message)
+  }
 }

@@ -3,13 +3,18 @@ import type { Db } from './connections.ts'
 
 const ID = 'user_superadmin'
 
-/** Sets the marks of the primary administrator on the account with its id, and on that of the set address. */
+/**
+ * Sets the marks of the primary administrator on the account with its id, or else on that of the set address: once the
+ * primary one has taken another address, somebody else may have got this one.
+ */
 export function markPrimaryAdmins(connection: Pick<Db, 'run'>): void {
   connection.run(
     `UPDATE users SET is_primary_super_admin = 1, company_access_scope = 'ALL'
-     WHERE company_id IS NULL AND (id = ? OR email = NULLIF(?, ''))`,
+     WHERE company_id IS NULL
+       AND (id = ? OR (email = NULLIF(?, '') AND NOT EXISTS (SELECT 1 FROM users WHERE id = ?)))`,
     ID,
     process.env.QORVELIUM_SUPERADMIN_EMAIL,
+    ID,
   )
 }
 

@@ -1,7 +1,7 @@
 import { normalizeLogin, textOf } from '../../../core/text.ts'
 import { freeSlug } from '../../company/slugs.ts'
 import { newRowId } from '../../db/codes.ts'
-import { centralDb } from '../../db/connections.ts'
+import { centralDb, onBothFiles } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -61,32 +61,36 @@ const FIELDS = {
 
 type Profile = { [Field in keyof typeof FIELDS]: string | null }
 
-/** Changes what is sent of a company's profile; the rest stays. */
+/**
+ * Changes what is sent of a company's profile; the rest stays. Where the company has a file of its own, it learns of the
+ * change: what it knows of itself comes back to the platform with everything that it changes.
+ */
 export function updateCompany(ctx: Ctx, id: string): CompanyRecord {
   const company = requireCompany(id)
-  const before = profileOf((field) => company[field])
-  const after = profileOf((field) => {
-    const value = ctx.body[field]
-    const isSent = value !== undefined && !(field === 'email' && value === null)
-    return isSent ? FIELDS[field](value) : company[field]
-  })
+  const changes = readChanges(ctx)
+  const before = profileOf(company)
+  const after = { ...before, ...changes }
   if (!after.name) throw new Refusal('اسم الشركة مطلوب ولا يمكن تركه فارغاً.')
   if (after.email && after.email !== before.email && companyWithAddress(after.email, id))
     throw new Refusal('البريد الإلكتروني المدخل مسجل بالفعل لشركة أخرى.')
 
-  centralDb.transaction(() => {
-    updateRow('companies', id, after, centralDb)
-    auditOfOffice(ctx, {
-      companyId: id,
-      action: 'COMPANY_PROFILE_UPDATED',
-      entityType: 'Company',
-      entityId: id,
-      oldValues: before,
-      newValues: after,
-    })
+  onBothFiles((file) => updateRow('companies', id, changes, file), centralDb)
+  auditOfOffice(ctx, {
+    companyId: id,
+    action: 'COMPANY_PROFILE_UPDATED',
+    entityType: 'Company',
+    entityId: id,
+    oldValues: before,
+    newValues: after,
   })
   return requireCompany(id)
 }
 
-const profileOf = (value: (field: keyof Profile) => string | null): Profile =>
-  Object.fromEntries(Object.keys(FIELDS).map((field) => [field, value(field as keyof Profile)])) as Profile
+function readChanges({ body }: Ctx): Partial<Profile> {
+  const isSent = (field: string) => body[field] !== undefined && !(field === 'email' && body.email === null)
+  const sent = Object.entries(FIELDS).filter(([field]) => isSent(field))
+  return Object.fromEntries(sent.map(([field, read]) => [field, read(body[field])]))
+}
+
+const profileOf = (company: CompanyRecord): Profile =>
+  Object.fromEntries(Object.keys(FIELDS).map((field) => [field, company[field as keyof Profile]])) as Profile

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { copyFileSync } from 'node:fs'
 import { it } from 'node:test'
 import { separateFiles } from '../../../tests/files.ts'
 import {
@@ -13,8 +14,9 @@ import {
 import { getSession } from '../../access/sessions.ts'
 import { login } from '../../access/signIn.ts'
 import { centralDb, type Db, db } from '../../db/connections.ts'
+import { exchangeDatabase } from '../../db/exchange.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
-import { createAdmin, setAdminStatus } from './administratorChanges.ts'
+import { createAdmin, deleteAdmin, setAdminStatus } from './administratorChanges.ts'
 import { getUserDetails } from './directory.ts'
 import { createUser, resetUserPassword, updateUser, updateUserStatus } from './userChanges.ts'
 
@@ -83,4 +85,19 @@ it('an administrator reaches the companies that he was given, wherever their boo
   assert.deepEqual(user.admin_permissions, ['companies:edit'])
   setAdminStatus(ctx({ status: 'SUSPENDED' }, admin.id))
   assert.equal(getSession(token), null)
+})
+
+it('an administrator who has been dismissed does not come back with an older copy of the company file', () => {
+  const employ = (username: string) =>
+    createAdmin(ctx({ name: username, email: `${username}@example.com`, username, password: PASSWORD })).admin
+  const [dismissed] = [employ('dismissed'), employ('employed')]
+  const file = db.getActivePath()
+  db.checkpointWal()
+  copyFileSync(file, `${file}.older`)
+  deleteAdmin(ctx({}, dismissed.id))
+
+  exchangeDatabase(() => copyFileSync(`${file}.older`, file))
+  assert.throws(() => login({ username: 'dismissed', password: PASSWORD }), /Invalid/)
+  assert.ok(login({ username: 'employed', password: PASSWORD }))
+  assert.ok(employ('dismissed'))
 })

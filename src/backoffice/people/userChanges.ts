@@ -94,7 +94,8 @@ export function createUser(ctx: Ctx): PlatformUserDetails {
   assertLongEnough(body.password, 'يجب ألا تقل كلمة المرور عن 8 أحرف.')
   const username = textOf(body.username) || (email.split('@')[0] as string) || email
   const company_id = textOf(body.company_id) || null
-  if (company_id && !isKnownCompany(centralDb, company_id)) throw new Refusal('الشركة المحددة غير موجودة.')
+  if (body.company_id && !isKnownCompany(centralDb, company_id))
+    throw new Refusal('الشركة المحددة غير موجودة.')
   if (isTaken('email', email)) throw new Refusal('البريد الإلكتروني مسجل بالفعل لمستخدم آخر.')
   if (isTaken('username', username)) throw new Refusal('اسم المستخدم مسجل بالفعل، يرجى اختيار اسم آخر.')
 
