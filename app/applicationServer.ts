@@ -25,18 +25,28 @@ export class ApplicationServer {
   readonly #workplace: Workplace
   /** The server that this program has started itself. */
   #process: RunningProgram | undefined
+  #ensuring: Promise<boolean> | undefined
 
   constructor(workplace: Workplace) {
     this.#workplace = workplace
   }
 
-  async ensureServerRunning(serverUrl: string): Promise<boolean> {
+  /** Whoever asks while a server is starting waits for that one. */
+  ensureServerRunning(serverUrl: string): Promise<boolean> {
+    this.#ensuring ??= this.#ensure(serverUrl).finally(() => {
+      this.#ensuring = undefined
+    })
+    return this.#ensuring
+  }
+
+  async #ensure(serverUrl: string): Promise<boolean> {
     if (await isAnswering(serverUrl)) return true
     if (this.#workplace.isClient()) {
       console.log(`[QORVELIUM Desktop] Connecting to the remote LAN server at ${serverUrl}`)
       return this.waitForServerReady(serverUrl, REMOTE_ANSWER_MS)
     }
-    this.#start(serverUrl)
+    // One that takes long to start must not get a second one beside it.
+    if (!this.#process) this.#start(serverUrl)
     return this.waitForServerReady(serverUrl)
   }
 
@@ -87,13 +97,21 @@ export class ApplicationServer {
       throw new Error('Server failed to restart properly')
   }
 
+  /** One that has crashed is started anew, since the other workstations work with it too. */
+  #ended(server: RunningProgram, code: number | null): void {
+    console.log(`[QORVELIUM Server] Process exited with code ${code}`)
+    if (this.#process !== server) return
+    this.#process = undefined
+    if (code !== 0) void this.ensureServerRunning(this.#workplace.serverUrl())
+  }
+
   #start(serverUrl: string): void {
     const { shell, root, centralApiUrl } = this.#workplace
     const file = join(root, 'src', 'server.ts')
     if (!existsSync(file)) return
     console.log(`[QORVELIUM Desktop] Starting the server: ${file}`)
     try {
-      this.#process = shell.startProgram({
+      const server = shell.startProgram({
         file,
         folder: root,
         env: {
@@ -103,8 +121,9 @@ export class ApplicationServer {
         },
         printed: (text) => console.log(`[QORVELIUM Server] ${text}`),
         failed: (text) => console.error(`[QORVELIUM Server Error] ${text}`),
-        ended: (code) => console.log(`[QORVELIUM Server] Process exited with code ${code}`),
+        ended: (code) => this.#ended(server, code),
       })
+      this.#process = server
     } catch (error) {
       console.error('[QORVELIUM Desktop] The server could not be started:', (error as Error).message)
     }

@@ -3,10 +3,11 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, beforeEach, describe, it } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
 import { DesktopHost } from './host.ts'
 import { desktopNetworkConfig } from './services/networkConfig.ts'
 import { fakeShell } from './shell/fakeShell.ts'
-import type { DesktopShell } from './shell/shell.ts'
+import type { DesktopShell, Program } from './shell/shell.ts'
 
 const server = createServer((_, res) => res.end('{"data":{"isConfigured":true}}')).listen(0, '127.0.0.1')
 await once(server, 'listening')
@@ -30,6 +31,9 @@ async function open({
     made.asked.filter(([asked]) => asked === name).map(([, argument]) => argument)
   return { host, made, asked, events: made.window?.events }
 }
+
+/** By then the host has seen that its server answers. */
+const PROBE_MS = 300
 
 /** What was begun without waiting for it is done. */
 const settled = () => new Promise(setImmediate)
@@ -78,6 +82,40 @@ describe('the window', () => {
     assert.match(page, /جاري الاتصال بنظام VUVIDAZUR AZE/)
     assert.ok(!page.includes('<script>'))
   })
+})
+
+it('starts its server anew when that is gone, but never a second one beside it', async () => {
+  const place = createServer((_, res) => res.end('{}')).listen(0, '127.0.0.1')
+  await once(place, 'listening')
+  const { port } = place.address() as AddressInfo
+  const close = () => new Promise((closed) => place.close(closed).closeAllConnections())
+  await close()
+  process.env.QORVELIUM_SERVER_URL = `http://127.0.0.1:${port}`
+  after(close)
+
+  const started: Program[] = []
+  const { host, events } = await open({
+    startProgram(program) {
+      started.push(program)
+      place.listen(port, '127.0.0.1')
+      return { stop: async () => {} }
+    },
+  })
+  const failure = { address: host.serverUrl, reason: 'ERR_CONNECTION_REFUSED', isAborted: false }
+  const untilStarted = async (count: number) => {
+    while (started.length < count || !place.listening) await pause(10)
+  }
+
+  await close()
+  started[0]?.ended(null)
+  events?.loadFailed(failure)
+  await untilStarted(2)
+  await pause(PROBE_MS)
+  await close()
+  started[1]?.ended(0)
+  events?.loadFailed(failure)
+  await untilStarted(3)
+  assert.equal(started.length, 3)
 })
 
 it('keeps pages on their server, and opens only web addresses outside', async () => {

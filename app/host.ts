@@ -248,13 +248,16 @@ export class DesktopHost {
     }
   }
 
-  /** A client is shown the ways to its host; a host waits for its own server. */
+  /** A client is shown the ways to its host; a host waits for its own server, and starts one if there is none. */
   #loadFailed({ address, reason, isAborted }: LoadFailure): void {
     console.error('[RENDERER did-fail-load]', reason, address)
     if (isAborted || this.#isQuitting || address.includes(LAN_PAGE)) return
     const page = join(this.root, 'public', LAN_PAGE)
     if (this.isClient && existsSync(page)) this.#replace(pathToFileURL(page).href)
-    else this.showConnectingScreen(address)
+    else {
+      this.showConnectingScreen(address)
+      void this.#server.ensureServerRunning(this.serverUrl)
+    }
   }
 
   showConnectingScreen(retryAddress: string): void {

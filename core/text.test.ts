@@ -34,6 +34,8 @@ test('request fields become texts', () => {
 
 test('file names lose what a file system refuses', () => {
   assert.equal(safeFileName('a/b\\c?d%e*f:g|h"i<j>k فاتورة.xlsx'), 'a_b_c_d_e_f_g_h_i_j_k فاتورة.xlsx')
+  const longest = `كشف_حساب_${safeFileName('شركة '.repeat(60))}_${Date.now()}.pdf`
+  assert.ok(Buffer.byteLength(longest) <= 255, longest)
 })
 
 test('mail addresses are those with which a browser lets people sign in', () => {

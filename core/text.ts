@@ -27,9 +27,12 @@ export function normalizeLogin(value: unknown): string {
   return textOf(value).toLowerCase()
 }
 
-/** A text without the characters that one system or another refuses in the name of a file. */
+/** Names of files may have 255 bytes, and an Arabic letter has two. What is added to the name needs some of them. */
+const LONGEST_FILE_NAME = 100
+
+/** A text without the characters that one system or another refuses in the name of a file, and no longer than that. */
 export function safeFileName(text: string): string {
-  return text.replace(/[/\\?%*:|"<>]/g, '_')
+  return text.replace(/[/\\?%*:|"<>]/g, '_').slice(0, LONGEST_FILE_NAME)
 }
 
 /** A field of a request as text. Whatever is neither text nor a number was not meant as one and is empty. */

@@ -45,7 +45,7 @@ export async function packDiskPages(options: BuildOptions): Promise<void> {
     const text = page
       .replace(REFERENCES, () => packed.shift() as string)
       .replace('</body>', () => `<div hidden>${signs}</div></body>`)
-      .replaceAll('/assets/icons.svg#', '#')
+      .replaceAll('/assets/icons.svg', '')
     writeFileSync(join(root, 'public', name), text)
   }
 }

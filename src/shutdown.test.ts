@@ -13,6 +13,7 @@ const WAYS: Record<string, (server: TestServer) => unknown> = {
   SIGTERM: ({ process }) => process.kill('SIGTERM'),
   SIGINT: ({ process }) => process.kill('SIGINT'),
   'a message from its host': ({ process }) => process.send('shutdown'),
+  'the end of its host': ({ process }) => process.disconnect(),
 }
 
 it('the server ends with everything in the file, whoever is still connected', async () => {

@@ -36,6 +36,8 @@ export function endInOrder(server: Server): void {
   }
   process.on('SIGTERM', end).on('SIGINT', end)
   process.on('message', (message) => message === HOST_MESSAGE && end())
+  // Without its host, however that has ended, nobody could end the server any more.
+  process.on('disconnect', () => isEnding || end())
 }
 
 function closeFiles(): void {

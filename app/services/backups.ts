@@ -1,8 +1,7 @@
-import { mkdirSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { generateSuggestedFilename, getDefaultBackupDir } from '../../src/backup/places.ts'
 import { locateCompanyFile } from '../../src/db/connections.ts'
 import type { DesktopShell } from '../shell/shell.ts'
-import { hostFetch } from './hostFetch.ts'
+import { bearer, hostFetch } from './hostFetch.ts'
 import { ANY_FILE, type PickedPath, pickPath } from './pickPath.ts'
 
 /** The server that the workstation works with, and whether it is another workstation's. */
@@ -32,11 +31,8 @@ export class BackupService {
     this.#server = server
   }
 
-  /** The folder beside the company's database, which is made if it is missing. */
   get backupDir(): string {
-    const folder = join(dirname(locateCompanyFile()), 'backups')
-    mkdirSync(folder, { recursive: true })
-    return folder
+    return getDefaultBackupDir(locateCompanyFile())
   }
 
   chooseSavePath(suggestedName?: string): Promise<PickedPath> {
@@ -44,7 +40,7 @@ export class BackupService {
     return pickPath(this.#shell, 'save', {
       title: 'تحديد مسار واسم حفظ النسخة الاحتياطية (QORVELIUM Backup)',
       folder: documents ?? downloads,
-      fileName: suggestedName || defaultFileName(),
+      fileName: suggestedName || generateSuggestedFilename(),
       filters: [{ name: 'نسخ احتياطية QORVELIUM (*.qvlt)', extensions: ['qvlt'] }, ANY_FILE],
     })
   }
@@ -96,15 +92,9 @@ export class BackupService {
   async #ask(operation: string, token: unknown, body: object): Promise<Answer> {
     const response = await hostFetch(`${this.#server().url}/api/storage/backup/${operation}`, {
       method: 'POST',
-      headers: token ? { Authorization: `Bearer ${token}` } : {},
+      headers: bearer(token),
       body,
     })
     return (await response.json()) as Answer
   }
-}
-
-/** Such as `QORVELIUM_Backup_2025-03-07_09-05-01.qvlt`, by the clock of this computer. */
-function defaultFileName(): string {
-  const time = new Date().toLocaleString('sv-SE').replace(' ', '_').replaceAll(':', '-')
-  return `QORVELIUM_Backup_${time}.qvlt`
 }

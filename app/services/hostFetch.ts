@@ -24,6 +24,10 @@ export function hostFetch(
   })
 }
 
+/** The session of a page, which may have none. */
+export const bearer = (token: unknown): Record<string, string> =>
+  token ? { Authorization: `Bearer ${token}` } : {}
+
 /** Whatever listens there may be another program, which never answers. */
 const HEALTH_TIMEOUT_MS = 2000
 

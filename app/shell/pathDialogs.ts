@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { homedir } from 'node:os'
 import { basename, dirname } from 'node:path'
 import { powerShell } from './powerShell.ts'
 import type { DesktopShell, FileFilter, PathDialog } from './shell.ts'
@@ -47,7 +48,11 @@ if ($dialog.ShowDialog($owner) -eq 'OK') { $answer = & $chosen }`,
   return answer || undefined
 }
 
-const LINUX_KINDS: Record<Kind, string[]> = { save: ['--save'], open: [], folder: ['--directory'] }
+const LINUX_KINDS: Record<Kind, string[]> = {
+  save: ['--save', '--confirm-overwrite'],
+  open: [],
+  folder: ['--directory'],
+}
 
 function onLinux(kind: Kind, { title, proposal, filters = [] }: PathDialog) {
   return ask('zenity', [
@@ -70,12 +75,14 @@ function onMac(kind: Kind, { title, proposal = '' }: PathDialog) {
   return ask('osascript', ['-e', script, title, basename(proposal)])
 }
 
-/** Both end with 1 when the user closes the dialog. */
+/** Both end with 1 when the user closes the dialog. What has no folder of its own is looked for at his home. */
 function ask(program: string, args: string[]): Promise<string | undefined> {
   return new Promise((resolve, reject) => {
-    execFile(program, args, (error, stdout) => {
-      if (error && error.code !== 1) reject(error)
-      else resolve(error ? undefined : stdout.replace(/\n$/, ''))
+    execFile(program, args, { cwd: homedir() }, (error, stdout) => {
+      if (!error) resolve(stdout.replace(/\n$/, ''))
+      else if (error.code === 1) resolve(undefined)
+      else
+        reject(error.code === 'ENOENT' ? new Error(`لاختيار الملفات يلزم تثبيت البرنامج ${program}.`) : error)
     })
   })
 }

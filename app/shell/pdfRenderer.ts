@@ -4,6 +4,8 @@ import type { PageLayout } from './shell.ts'
 
 /** Fonts and pictures settle after the document is there. */
 const SETTLES_MS = 450
+/** A list of ten thousand rows takes its time on an old computer. */
+const LONGEST_LOAD_MS = 120_000
 const [SHORT, LONG] = [1000, 1400]
 /** For documents that name none. */
 const MARGIN = '1cm'
@@ -23,7 +25,7 @@ export class PdfRenderer {
     const context = await browser.newContext({ viewport: { width, height } })
     try {
       const page = await context.newPage()
-      await page.setContent(html)
+      await page.setContent(html, { timeout: LONGEST_LOAD_MS })
       await pause(SETTLES_MS)
       return await page.pdf({
         format: 'A4',

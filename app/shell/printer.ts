@@ -13,8 +13,15 @@ export async function printPdf(pdf: Uint8Array, deviceName: string): Promise<voi
     if (process.platform === 'win32') {
       const { default: printing } = await import('pdf-to-printer')
       await printing.print(file, { printer: deviceName || undefined })
-    } else await promisify(execFile)('lp', [...(deviceName ? ['-d', deviceName] : []), '--', file])
+    } else await printWithSystem(file, deviceName)
   } finally {
     await rm(file, { force: true })
   }
+}
+
+async function printWithSystem(file: string, deviceName: string): Promise<void> {
+  const printer = deviceName ? ['-d', deviceName] : []
+  await promisify(execFile)('lp', [...printer, '--', file]).catch(({ stderr, message }) => {
+    throw new Error(stderr?.trim() || message)
+  })
 }

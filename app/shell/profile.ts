@@ -6,6 +6,8 @@ import Database from 'better-sqlite3'
 const PREFERENCES = {
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
+  // Whose browser speaks another language would be offered a translation of every page.
+  translate: { enabled: false },
   autofill: { enabled: false, profile_enabled: false, credit_card_enabled: false },
 }
 

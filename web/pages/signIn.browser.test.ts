@@ -154,6 +154,10 @@ test('a workstation without its host is helped from the disk', async () => {
   await page.locator('#txtHost').fill('192.168.1.5:4000')
   for (const button of ['#btnTest', '#btnSave']) await page.locator(button).click()
   await alert(page, 'حدث خطأ أثناء حفظ الإعدادات: EACCES')
+  const signs = await page
+    .locator('use')
+    .evaluateAll((uses) => uses.map((use) => document.querySelector(use.getAttribute('href') ?? '')?.tagName))
+  assert.ok(signs.length > 0 && signs.every((drawing) => drawing === 'symbol'), String(signs))
   await page.locator('#btnStandalone').click()
   await page.getByRole('button', { name: 'تحويل الجهاز' }).click()
   await page.locator('.form-error', { hasText: 'EACCES' }).waitFor()

@@ -1,7 +1,5 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
-import { dirname } from 'node:path'
-import { writeFileAtomic } from '../../../src/db/files.ts'
 import type { WorkstationKeys } from '../../../src/platform/orders/keys.ts'
+import { JsonFile } from '../jsonFile.ts'
 
 /** The company whose people work here, and what its orders are read with. */
 interface Kept extends Partial<WorkstationKeys> {
@@ -10,12 +8,12 @@ interface Kept extends Partial<WorkstationKeys> {
 
 /** Remembers the workstation's company between runs, so that orders arrive before anybody has signed in. */
 export class WorkstationCompany {
-  readonly #path: string
+  readonly #file: JsonFile<Kept>
   #kept: Kept
 
   constructor(path: string) {
-    this.#path = path
-    this.#kept = read(path)
+    this.#file = new JsonFile(path)
+    this.#kept = this.#read()
   }
 
   get id(): string | undefined {
@@ -45,21 +43,18 @@ export class WorkstationCompany {
   #keep(kept: Kept): void {
     this.#kept = kept
     try {
-      mkdirSync(dirname(this.#path), { recursive: true })
-      writeFileAtomic(this.#path, JSON.stringify(kept, null, 2), 0o600)
+      this.#file.write(kept)
     } catch (error) {
       console.warn('[RemoteCommands] The company is remembered for this run only:', (error as Error).message)
     }
   }
-}
 
-function read(path: string): Kept {
-  try {
-    if (!existsSync(path)) return {}
-    const kept: unknown = JSON.parse(readFileSync(path, 'utf8'))
-    return kept && typeof kept === 'object' ? kept : {}
-  } catch (error) {
-    console.warn('[RemoteCommands] The company of the last run is not known:', (error as Error).message)
-    return {}
+  #read(): Kept {
+    try {
+      return this.#file.read() ?? {}
+    } catch (error) {
+      console.warn('[RemoteCommands] The company of the last run is not known:', (error as Error).message)
+      return {}
+    }
   }
 }
