@@ -16,6 +16,8 @@ class Html {
 
 export type { Html }
 
+export const isHtml = (value: unknown): value is Html => value instanceof Html
+
 /** What may stand in a template. Of the truth values nothing is shown, so that `condition && html` reads well. */
 export type Insert = Html | string | number | bigint | boolean | null | undefined | readonly Insert[]
 

@@ -1,4 +1,4 @@
-import { type Html, html } from './html.ts'
+import { type Html, html, isHtml } from './html.ts'
 import { type IconName, icon } from './icons.ts'
 
 /** What the user should know before he goes on, and what he may do about it. */
@@ -11,6 +11,6 @@ export function notice(
   return html`<div class="note note-${tone}">${icon(sign)}<div>${text}</div>${action}</div>`
 }
 
-/** One line of a `dl.facts`. */
+/** One line of a `dl.facts`. Markup stands as it is. */
 export const fact = (label: string, value: unknown): Html =>
-  html`<div><dt>${label}</dt><dd><bdi>${String(value ?? '') || '-'}</bdi></dd></div>`
+  html`<div><dt>${label}</dt><dd>${isHtml(value) ? value : html`<bdi>${String(value ?? '') || '-'}</bdi>`}</dd></div>`

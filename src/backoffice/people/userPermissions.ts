@@ -23,6 +23,8 @@ const MODULE_NAMES: Readonly<Record<string, string>> = {
   hr: 'الموارد البشرية والرواتب',
   projects: 'إدارة المشروعات',
   settings: 'إعدادات النظام والتهيئة',
+  company: 'بيانات الشركة',
+  warehouse: 'مستندات المستودعات',
 }
 
 /** What the role of a user lets him do in each part of the application, and what it does not. */

@@ -1,24 +1,33 @@
 import type { ActDetails } from '../../../src/backoffice/audit/log.ts'
 import { badge } from '../../frame/lists/wording.ts'
-import { type Answer, cancelButton, type Html, html, modalHeader } from '../../kit/index.ts'
+import {
+  type Answer,
+  cancelButton,
+  fact,
+  type Html,
+  html,
+  loadInDialog,
+  modalHeader,
+  openModal,
+} from '../../kit/index.ts'
 import { formatDate, saApi } from '../frame/index.ts'
-import { openLoaded } from '../people/dialogs.ts'
-import { line } from '../people/marks.ts'
 
 /** One act in full, with what it has changed. */
-export function openAuditDetailsModal(id: string): Promise<void> {
-  return openLoaded<ActDetails>({
-    heading: {
-      title: 'تفاصيل العملية الإدارية والرقابة',
-      sign: 'view',
-      note: 'استعراض السجل الشامل، القيم المعدلة، والبيانات الوصفية للعملية',
+export async function openAuditDetailsModal(id: string): Promise<void> {
+  const log = await loadInDialog(
+    {
+      heading: {
+        title: 'تفاصيل العملية الإدارية والرقابة',
+        sign: 'view',
+        note: 'استعراض السجل الشامل، القيم المعدلة، والبيانات الوصفية للعملية',
+      },
+      size: 'modal-lg',
+      wait: 'جاري استرجاع التفاصيل الكاملة للسجل...',
+      failed: 'خطأ في استرجاع السجل',
     },
-    size: 'modal-lg',
-    wait: 'جاري استرجاع التفاصيل الكاملة للسجل...',
-    failed: 'خطأ في استرجاع السجل',
-    content: loadDetails(id),
-    draw: details,
-  })
+    loadDetails(id),
+  )
+  if (log) void openModal(details(log), 'modal-lg')
 }
 
 async function loadDetails(id: string): Promise<Answer<ActDetails>> {
@@ -50,17 +59,17 @@ const known = (label: string, value: string | null | undefined): Html =>
   html`${value && html`<small class="cell-note">${label} <bdi>${value}</bdi></small>`}`
 
 const facts = (log: ActDetails): Html => html`<dl class="facts audit-facts">
-  ${line(
+  ${fact(
     'المستخدم المنفذ:',
     html`<strong>${log.user_name || 'النظام'}</strong>${known('الدور:', log.user_role)}${known('ID:', log.user_id)}`,
   )}
-  ${line(
+  ${fact(
     'المنشأة والكيان المستهدف:',
     html`<strong>${log.company_name}</strong>${known('نوع الكيان:', log.entity_label || log.entity_type || '-')}
       ${log.target_entity_name && badge(`المستهدف: ${log.target_entity_name}`, 'warning')}${known('ID:', log.entity_id)}`,
   )}
-  ${line('عنوان IP والشبكة:', html`<bdi dir="ltr">${log.ip_address || '127.0.0.1'}</bdi>`)}
-  ${line('الوقت القياسي ونطاق المنفذ:', html`<bdi dir="ltr">${log.created_at}</bdi>${known('نطاق المنفذ:', log.actor_timezone)}`)}
+  ${fact('عنوان IP والشبكة:', html`<bdi dir="ltr">${log.ip_address || '127.0.0.1'}</bdi>`)}
+  ${fact('الوقت القياسي ونطاق المنفذ:', html`<bdi dir="ltr">${log.created_at}</bdi>${known('نطاق المنفذ:', log.actor_timezone)}`)}
 </dl>`
 
 type Changes = ActDetails['breakdown']

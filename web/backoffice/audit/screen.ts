@@ -16,7 +16,15 @@ import {
   render,
   selectOptions,
 } from '../../kit/index.ts'
-import { figureCards, refreshScreen, renderParts, saApi } from '../frame/index.ts'
+import {
+  figureCards,
+  loadAll,
+  openPage,
+  refreshScreen,
+  renderParts,
+  saApi,
+  stepBack,
+} from '../frame/index.ts'
 import { openResetAuditLogsModal } from './reset.ts'
 import { _saAuditState, type AuditFilters, auditQuery, setFilters } from './state.ts'
 import { logPart } from './table.ts'
@@ -25,9 +33,7 @@ export async function renderAudit(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
   const [log, companies] = await Promise.all([
     saApi<ActPage>('GET', `audit-logs?${auditQuery()}`),
-    _saAuditState.companies.length === 0
-      ? saApi<{ companies: { id: string; name: string }[] }>('GET', 'companies?limit=200')
-      : undefined,
+    _saAuditState.companies.length === 0 ? loadAll<{ id: string; name: string }>('companies') : undefined,
   ])
   if (!isLatest()) return
   if (!log.ok)
@@ -36,18 +42,14 @@ export async function renderAudit(view: HTMLElement): Promise<void> {
       failureCard(inOwnWords(log), act('click', refreshScreen), 'تعذر تحميل سجلات التدقيق والعمليات'),
     )
 
-  if (companies?.ok) _saAuditState.companies = companies.data.companies
+  if (companies?.ok) _saAuditState.companies = companies.data
   _saAuditState.totalLogs = log.data.stats.totalLogs
-  const { total, totalPages } = log.data.pagination
-  if (total > 0 && _saAuditState.page > totalPages) {
-    _saAuditState.page = totalPages
-    return renderAudit(view)
-  }
+  if (stepBack(_saAuditState, log.data.pagination)) return renderAudit(view)
   renderParts(view, screen, {
     figures: figures(log.data),
     tab: tab(log.data),
     menus: menus(log.data),
-    log: logPart(log.data, { openPage, setLimit, clearFilters }),
+    log: logPart(log.data, { openPage: changeAuditPage, setLimit, clearFilters }),
   })
 }
 
@@ -121,7 +123,7 @@ function figures({ stats: { totalLogs, superAdminLogs, authLogs, failedLogs } }:
 
 /** The only way to look at the log. It leads back to the first page. */
 const tab = ({ stats }: ActPage): Html =>
-  html`<button type="button" class="btn btn-sm btn-primary" ${act('click', openPage, 1)}>${icon('document')}سجل تدقيق المنصة المركزي والعمليات الإدارية (${String(stats.totalLogs)})</button>`
+  html`<button type="button" class="btn btn-sm btn-primary" ${act('click', changeAuditPage, 1)}>${icon('document')}سجل تدقيق المنصة المركزي والعمليات الإدارية (${String(stats.totalLogs)})</button>`
 
 const DATES = [
   { id: 'today', name: 'اليوم فقط' },
@@ -189,10 +191,7 @@ function clearFilters(): Promise<void> {
   return refreshScreen()
 }
 
-function openPage(page: number): Promise<void> {
-  _saAuditState.page = page
-  return refreshScreen()
-}
+const changeAuditPage = (page: number): Promise<void> => openPage(_saAuditState, page)
 
 function setLimit({ target }: ActEvent<'change'>): Promise<void> {
   Object.assign(_saAuditState, { limit: Number((target as HTMLSelectElement).value), page: 1 })

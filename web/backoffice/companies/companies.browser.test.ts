@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page, Route } from 'playwright-core'
+import { insertRow } from '../../../src/db/rows.ts'
 import { openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
 
 const { url } = await startServer()
-const LIST = '**/api/superadmin/companies'
+const LIST = '**/api/superadmin/companies?*'
 const NILE = 'شركة النيل للتجارة والتوزيع'
 const DELTA = 'مؤسسة الدلتا للمقاولات'
 
@@ -61,4 +62,25 @@ test('what comes late about one company does not enter the dialog of another', a
   await page.unroute('**/api/superadmin/companies/comp_delta', refuse)
   await page.getByRole('button', { name: 'حذف الشركة نهائياً' }).click()
   await page.getByText('تم حذف سجل الشركة و1 مستخدم').waitFor()
+})
+
+test('every company can be found, however many are newer', async () => {
+  for (let i = 0; i < 25; i++)
+    insertRow('companies', {
+      id: `comp_new_${i}`,
+      name: `شركة جديدة ${i}`,
+      status: 'ACTIVE',
+      created_at: '2030-01-01',
+    })
+  const page = await openCompanies()
+  const nile = page.locator('tr', { hasText: NILE })
+  await page.getByText('جميع الشركات والعملاء (26)').waitFor()
+  await page.locator('tr', { hasText: 'شركة جديدة 24' }).getByText('0 مستخدم').waitFor()
+  assert.equal(await nile.count(), 0)
+  await page.getByRole('button', { name: 'التالي' }).click()
+  await nile.waitFor()
+  await page.locator('#sa-company-search').fill('لا أحد')
+  await page.getByText('لا توجد شركات مطابقة').waitFor()
+  await page.locator('#sa-company-search').fill('النيل')
+  await nile.getByRole('button', { name: 'إيقاف' }).waitFor()
 })

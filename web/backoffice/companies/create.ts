@@ -1,5 +1,6 @@
 import { html, inputField, openForm, selectField, selectOptions, showToast } from '../../kit/index.ts'
 import { refreshScreen, saApi } from '../frame/index.ts'
+import { companiesState } from './state.ts'
 
 /** The lines of business that a new company can have, each with what its record calls it. */
 const BUSINESSES = [
@@ -54,6 +55,8 @@ export async function openCreateCompanyModal(): Promise<void> {
     },
   })
   if (!created) return
+  // The newest stands first.
+  companiesState.page = 1
   showToast(`تم إنشاء الشركة "${name}" بنجاح!`, 'success')
   await refreshScreen()
 }

@@ -1,19 +1,7 @@
 /** Deletes a company for good: shows what would go, asks for its name, and reports what has gone. */
 import type { deleteCompany } from '../../../src/backoffice/companies/deletion/deletion.ts'
 import type { getCompanyDeletionPreview } from '../../../src/backoffice/companies/deletion/preview.ts'
-import {
-  type Answer,
-  cancelButton,
-  enableWhen,
-  html,
-  loadingCard,
-  modalHeader,
-  notice,
-  openForm,
-  openModal,
-  refused,
-  showToast,
-} from '../../kit/index.ts'
+import { type Answer, enableWhen, loadInDialog, openForm, refused } from '../../kit/index.ts'
 import { refreshScreen, saApi, type Wording } from '../frame/index.ts'
 import { deletionForm } from './deletionForm.ts'
 import { showDeletionResultsModal } from './deletionResults.ts'
@@ -41,18 +29,16 @@ const refusals = (companyId: string, signInAgain: string): Wording['texts'] => {
 }
 
 export async function openDeleteCompanyModal(companyId: string, companyName: string): Promise<void> {
-  void openModal(
-    html`${modalHeader({ title: `حذف الشركة وجميع بياناتها — ${companyName}`, sign: 'delete' })}
-      <div class="modal-body">${loadingCard('جاري تحليل سجلات الشركة والأجهزة المرتبطة بها...')}</div>`,
-    'modal-lg',
+  const preview = await loadInDialog(
+    {
+      heading: { title: `حذف الشركة وجميع بياناتها — ${companyName}`, sign: 'delete' },
+      size: 'modal-lg',
+      wait: 'جاري تحليل سجلات الشركة والأجهزة المرتبطة بها...',
+      failed: 'خطأ في تجهيز فحص حذف الشركة',
+    },
+    askPreview(companyId),
   )
-  const body = document.querySelector('.modal-body')
-  const answer = await askPreview(companyId)
-  // Closed meanwhile, or another company's dialog is open.
-  const isOurs = body?.isConnected
-  if (answer.ok && isOurs) await confirmDeletion(companyId, answer.data)
-  else if (!answer.ok && isOurs) showFailure(answer.message)
-  else if (!answer.ok) showToast(answer.message, 'error')
+  if (preview) await confirmDeletion(companyId, preview)
 }
 
 async function askPreview(companyId: string): Promise<Answer<Preview>> {
@@ -76,15 +62,6 @@ async function askPreview(companyId: string): Promise<Answer<Preview>> {
     if (answer.ok || answer.status !== 404) break
   }
   return answer
-}
-
-function showFailure(message: string): void {
-  void openModal(
-    html`${modalHeader({ title: 'خطأ في تجهيز فحص حذف الشركة', sign: 'warning' })}
-      <div class="modal-body">${notice('danger', 'warning', html`${message}`)}</div>
-      <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`,
-    'modal-md',
-  )
 }
 
 interface Confirmation {

@@ -1,56 +1,99 @@
 /** The companies that an administrator reaches. */
 import type { listCompanies } from '../../../src/backoffice/companies/reading.ts'
 import { act, failureCard, type Html, html, icon, latest, render, statusCard } from '../../kit/index.ts'
-import { refreshScreen, saApi } from '../frame/index.ts'
+import {
+  openPage,
+  pageSteps,
+  refreshScreen,
+  renderParts,
+  saApi,
+  searchBox,
+  stepBack,
+} from '../frame/index.ts'
 import { openCreateCompanyModal } from './create.ts'
 import { openDeleteCompanyModal } from './deletion.ts'
+import { companiesState } from './state.ts'
 import { handleReactivateCompany, openSuspendCompanyModal } from './status.ts'
 
 type Page = ReturnType<typeof listCompanies>
 type Company = Page['companies'][number]
 
+const NONE: Page = { companies: [], pagination: { total: 0, page: 1, limit: 1, totalPages: 0 } }
+
 export async function renderCompanies(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
-  const answer = await saApi<Page>('GET', 'companies')
+  const { page, search } = companiesState
+  const answer = await saApi<Page>('GET', `companies?${new URLSearchParams({ page: `${page}`, search })}`)
   if (!isLatest()) return
   // Whoever may not see companies has none.
-  if (answer.ok || answer.status === 403) render(view, companiesCard(answer.ok ? answer.data.companies : []))
-  else render(view, failureCard(answer, act('click', refreshScreen), 'خطأ في تحميل بيانات الشركات'))
+  if (!answer.ok && answer.status !== 403)
+    return render(view, failureCard(answer, act('click', refreshScreen), 'خطأ في تحميل بيانات الشركات'))
+
+  const { companies, pagination } = answer.ok ? answer.data : NONE
+  if (stepBack(companiesState, pagination)) return renderCompanies(view)
+  renderParts(view, screen, {
+    total: html`(${pagination.total})`,
+    list: html`${companies.length > 0 ? table(companies) : nobody()}${pages(companies.length, pagination)}`,
+  })
 }
 
-const companiesCard = (companies: readonly Company[]): Html => html`<div class="screen"><section class="card">
+const screen = (): Html => html`<div class="screen"><section class="card">
   <header class="card-header">
     <div class="card-title">
-      <h2>جميع الشركات والعملاء (${companies.length})</h2>
+      <h2>جميع الشركات والعملاء <span data-part="total"></span></h2>
       <p class="cell-note">الإدارة المركزية الموحدة للشركات.</p>
     </div>
     ${addButton('btn-primary')}
   </header>
-  ${companies.length > 0 ? table(companies) : NOBODY()}
+  <div class="toolbar">${search()}</div>
+  <div data-part="list"></div>
 </section></div>`
+
+const search = searchBox({
+  id: 'sa-company-search',
+  placeholder: 'بحث باسم الشركة، البريد، أو الكود...',
+  stored: () => companiesState.search,
+  search(text) {
+    Object.assign(companiesState, { search: text, page: 1 })
+    return refreshScreen()
+  },
+})
 
 const addButton = (look: string): Html =>
   html`<button type="button" class="btn ${look}" ${act('click', openCreateCompanyModal)}>${icon('plus')}إضافة شركة جديدة</button>`
 
-const NOBODY = (): Html =>
-  statusCard({
-    state: 'empty',
-    title: 'لا توجد شركات مسجلة حتى الآن.',
-    text: 'النظام في وضعية التشغيل النقي. ستظهر الشركات والمؤسسات هنا تلقائياً فور تسجيلها.',
-    actions: addButton('btn-sm'),
-  })
+const nobody = (): Html =>
+  companiesState.search
+    ? statusCard({ state: 'empty', title: 'لا توجد شركات مطابقة', text: 'جرب البحث باسم آخر.' })
+    : statusCard({
+        state: 'empty',
+        title: 'لا توجد شركات مسجلة حتى الآن.',
+        text: 'النظام في وضعية التشغيل النقي. ستظهر الشركات والمؤسسات هنا تلقائياً فور تسجيلها.',
+        actions: addButton('btn-sm'),
+      })
 
 const table = (companies: readonly Company[]): Html => html`<div class="table-wrap"><table class="table">
   <thead><tr><th>الشركة</th><th>المستخدمون / التخزين</th><th class="table-actions">الإجراءات</th></tr></thead>
   <tbody>${companies.map(renderCompanyRow)}</tbody>
 </table></div>`
 
+const pages = (shown: number, { total, page, totalPages }: Page['pagination']): Html =>
+  html`${
+    totalPages > 1 &&
+    html`<footer class="list-pages">
+    <p class="text-soft">عرض <strong>${shown}</strong> من أصل <strong>${total}</strong> شركة (الصفحة <strong>${page}</strong> من <strong>${totalPages}</strong>)</p>
+    ${pageSteps(page, totalPages, openCompaniesPage)}
+  </footer>`
+  }`
+
+const openCompaniesPage = (page: number): Promise<void> => openPage(companiesState, page)
+
 /** What may be done with a company is decided by the server: the buttons are the same for everybody. */
-export function renderCompanyRow(company: Company): Html {
+function renderCompanyRow(company: Company): Html {
   const { id, name, slug, country, status, user_count, storage_used_mb } = company
   return html`<tr>
-    <td><strong>${name}</strong><span class="cell-note"><span class="code">${slug}</span> • ${countryName(country)}</span></td>
-    <td>${user_count || 1} مستخدم<span class="cell-note"><bdi>${storage_used_mb ?? 0} MB</bdi></span></td>
+    <td><strong><bdi>${name}</bdi></strong><span class="cell-note">${slug && html`<span class="code">${slug}</span> • `}${countryName(country)}</span></td>
+    <td>${user_count} مستخدم<span class="cell-note"><bdi>${storage_used_mb ?? 0} MB</bdi></span></td>
     <td class="table-actions">${
       status === 'ACTIVE'
         ? html`<button type="button" class="btn btn-sm" ${act('click', openSuspendCompanyModal, id, name)}>إيقاف</button>`

@@ -38,6 +38,8 @@ test('a tab asks for the password once, and comes back to its screen', async () 
     [],
   )
 
+  // A server that does not answer keeps nobody signed in.
+  await page.route('**/api/superadmin/logout', () => {})
   await page.locator('#sa-header-sign-out').click()
   await page.locator('#admin-login-form').waitFor()
   assert.equal(page.url(), `${CONSOLE}#/`)

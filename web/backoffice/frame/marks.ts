@@ -13,10 +13,22 @@ export function statusBadge(
 }
 
 /** The first letter of a name. Administrators of the platform are told from the people of companies by its colour. */
-export function avatar(name: string | null | undefined, kind: 'primary' | 'admin' | 'user' = 'user'): Html {
+function avatar(name: string | null | undefined, kind: 'primary' | 'admin' | 'user' = 'user'): Html {
   const [letter = 'A'] = name?.trim() ?? ''
   return html`<span class="avatar avatar-${kind}" aria-hidden="true">${letter.toUpperCase()}</span>`
 }
+
+/** Somebody with the name by which he signs in. */
+export function person(
+  { name, username }: { name: string; username: string | null },
+  kind?: Parameters<typeof avatar>[1],
+): Html {
+  return html`<span class="user-name">${avatar(name || username, kind)}<span><strong><bdi>${name || username}</bdi></strong>${
+    username && html`<small class="cell-note">${signInName(username)}</small>`
+  }</span></span>`
+}
+
+export const signInName = (username: string): Html => html`<bdi dir="ltr">@${username}</bdi>`
 
 /** Which companies an administrator reaches: all, or how many. */
 export function scopeLabel(
@@ -28,7 +40,7 @@ export function scopeLabel(
   return html`<span class="signed">${icon(companies ? 'company' : 'branches')}${text}</span>`
 }
 
-export interface Figure {
+interface Figure {
   label: string
   value: Insert
   icon: IconName

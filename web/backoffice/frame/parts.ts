@@ -1,5 +1,6 @@
 /** What the lists of the console have in common that the server gives in pages. */
 import { act, type Html, html, icon, render } from '../../kit/index.ts'
+import { currentView, refreshScreen } from './router.ts'
 
 /**
  * Draws the places that `data-part` marks, and the screen around them only when it is not there yet. What lies between
@@ -26,3 +27,21 @@ export const pageSteps = (
   ${between}
   <button type="button" class="btn btn-sm" ${page >= totalPages && html`disabled`} ${act('click', open, page + 1)}>التالي${icon('next')}</button>
 </nav>`
+
+/** Opens a page of a list where it begins: the buttons for it stand below the rows. */
+export async function openPage(state: { page: number }, page: number): Promise<void> {
+  state.page = page
+  await refreshScreen()
+  const list = [...(currentView()?.querySelectorAll('[data-part]') ?? [])].at(-1)
+  if (list && list.getBoundingClientRect().top < 0) list.scrollIntoView()
+}
+
+/** Leads to the last page when the open one has gone, as after its last row was deleted. Tells whether it has. */
+export function stepBack(
+  state: { page: number },
+  { total, totalPages }: { total: number; totalPages: number },
+): boolean {
+  if (total === 0 || state.page <= totalPages) return false
+  state.page = totalPages
+  return true
+}

@@ -1,7 +1,7 @@
 /** Requests of the console, which carry its own token. */
 import { nowUtc } from '../../../core/dates.ts'
 import { getDeviceTimezone } from '../../engines/time.ts'
-import { type Answer, callApi, type Failure, type Method } from '../../kit/index.ts'
+import { type Answer, accepted, callApi, type Failure, type Method } from '../../kit/index.ts'
 import { adminToken, SA_AUTH_STATE, saSession } from './session.ts'
 
 const BACK_OFFICE = '/api/superadmin/'
@@ -12,9 +12,9 @@ export const clientHeaders = (): Record<string, string> => ({
   'X-Client-Device-Time': nowUtc(),
 })
 
-export function getSaHeaders(extra: Record<string, string> = {}): Record<string, string> {
+export function getSaHeaders(): Record<string, string> {
   const token = adminToken()
-  return { ...extra, ...(token && { Authorization: `Bearer ${token}` }), ...clientHeaders() }
+  return { ...(token && { Authorization: `Bearer ${token}` }), ...clientHeaders() }
 }
 
 /** What is said in place of the server's own words. */
@@ -34,6 +34,24 @@ export async function saApi<T>(
 ): Promise<Answer<T>> {
   const answer = await callApi<T>(method, `superadmin/${path}`, body, undefined, getSaHeaders())
   return answer.ok ? answer : { ...answer, message: messageFor(answer, wording) }
+}
+
+/** As many rows as the server gives at once. */
+const MOST_ROWS = 500
+
+/** A list from its first row to its last, for screens that search and count by themselves. */
+export async function loadAll<T>(list: 'users' | 'companies'): Promise<Answer<T[]>> {
+  type Page = Record<typeof list, T[]> & { pagination: { totalPages: number } }
+  const load = (page: number) => saApi<Page>('GET', `${list}?limit=${MOST_ROWS}&page=${page}`)
+  const first = await load(1)
+  if (!first.ok) return first
+  const others = Array.from({ length: first.data.pagination.totalPages - 1 }, (_, i) => load(i + 2))
+  const pages = [first]
+  for (const page of await Promise.all(others)) {
+    if (!page.ok) return page
+    pages.push(page)
+  }
+  return accepted(pages.flatMap(({ data }) => data[list]))
 }
 
 function messageFor({ status, code, message }: Failure, { fallback, texts = {} }: Wording): string {

@@ -10,7 +10,7 @@ export const SA_AUTH_STATE = {
   ERROR: 'error',
 } as const
 
-export interface ConsoleSession {
+interface ConsoleSession {
   currentSaAuthState: (typeof SA_AUTH_STATE)[keyof typeof SA_AUTH_STATE]
   sessionAdminToken: string | null
   superAdminUser: SignedInAdministrator | null

@@ -4,9 +4,9 @@ import { showAdminLoginScreen } from './layers.ts'
 import { getSaHeaders } from './requests.ts'
 import { clearClientSession, SA_AUTH_STATE, saSession, whereKept } from './session.ts'
 
-/** Ends the session here even when the server cannot be told. */
-export async function signOut(): Promise<void> {
-  await callApi('POST', 'superadmin/logout', undefined, undefined, getSaHeaders())
+/** Ends the session here at once: nobody stays signed in because the server is slow or cannot be told. */
+export function signOut(): void {
+  void callApi('POST', 'superadmin/logout', undefined, undefined, getSaHeaders())
   endSession()
   whereKept(dropSession)
   showAdminLoginScreen()

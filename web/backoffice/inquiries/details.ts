@@ -4,20 +4,18 @@ import {
   act,
   closeModal,
   confirmDialog,
+  fact,
   type Html,
   html,
   icon,
   linesField,
-  loadingCard,
-  modalHeader,
+  loadInDialog,
   openForm,
-  openModal,
   selectField,
   selectOptions,
   showToast,
 } from '../../kit/index.ts'
 import { copyToClipboard, formatDate, refreshScreen, saApi } from '../frame/index.ts'
-import { line } from '../people/marks.ts'
 import { mail, mailLink, phone } from './contact.ts'
 import { categoryBadge, INQUIRY_STATUSES, inquiryBadge } from './state.ts'
 
@@ -32,20 +30,16 @@ const TITLE = 'تفاصيل استفسار العميل'
 
 /** One inquiry in full, with how far its answer is. */
 export async function openInquiryDetailsModal(id: string): Promise<void> {
-  void openModal(
-    html`${modalHeader({ title: TITLE, sign: 'mail' })}
-      <div class="modal-body">${loadingCard('جاري تحميل تفاصيل الاستفسار...')}</div>`,
-    'modal-xl',
+  const inquiry = await loadInDialog(
+    {
+      heading: { title: TITLE, sign: 'mail' },
+      size: 'modal-xl',
+      wait: 'جاري تحميل تفاصيل الاستفسار...',
+      failed: 'تعذر تحميل بيانات الاستفسار.',
+    },
+    saApi<CustomerInquiry>('GET', pathOf(id)),
   )
-  const box = document.querySelector('.modal-content')
-  const answer = await saApi<CustomerInquiry>('GET', pathOf(id), undefined, {
-    fallback: 'تعذر تحميل بيانات الاستفسار.',
-  })
-  // Closed meanwhile, or another dialog is open.
-  if (!box?.isConnected) return
-  if (answer.ok) return openHandling(answer.data)
-  closeModal(true)
-  showToast(answer.message, 'error')
+  if (inquiry) await openHandling(inquiry)
 }
 
 async function openHandling(inquiry: CustomerInquiry): Promise<void> {
@@ -81,22 +75,22 @@ function sender(inquiry: CustomerInquiry): Html {
     <header class="inquiry-head"><h3 class="signed">${icon('user')}بيانات العميل وجهة الاتصال</h3>
       <span>${categoryBadge(inquiry.category)} ${inquiryBadge(inquiry.status)}</span></header>
     <dl class="facts">
-      ${line('الاسم الكامل:', html`<strong>${inquiry.full_name || 'غير متوفر'}</strong>`)}
-      ${line(
+      ${fact('الاسم الكامل:', html`<strong>${inquiry.full_name || 'غير متوفر'}</strong>`)}
+      ${fact(
         'البريد الإلكتروني للعمل:',
         email
           ? html`${mail(email, 'إرسال بريد')} ${copyButton('نسخ البريد', email, 'تم نسخ البريد الإلكتروني')}`
           : UNKNOWN,
       )}
-      ${line(
+      ${fact(
         'رقم الهاتف / الجوال:',
         number
           ? html`${phone(number)} ${copyButton('نسخ رقم الهاتف', number, 'تم نسخ رقم الهاتف')}`
           : UNKNOWN,
       )}
-      ${line('اسم الشركة / المنشأة:', html`<strong>${inquiry.company_name || 'غير متوفر'}</strong>`)}
-      ${line('الرمز الترويجي (Promo Code):', code ? badge(code, 'success') : UNKNOWN)}
-      ${line('تاريخ ووقت الاستلام:', formatDate(inquiry.created_at))}
+      ${fact('اسم الشركة / المنشأة:', html`<strong>${inquiry.company_name || 'غير متوفر'}</strong>`)}
+      ${fact('الرمز الترويجي (Promo Code):', code ? badge(code, 'success') : UNKNOWN)}
+      ${fact('تاريخ ووقت الاستلام:', formatDate(inquiry.created_at))}
     </dl>
   </section>`
 }

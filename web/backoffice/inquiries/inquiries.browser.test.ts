@@ -78,6 +78,13 @@ test('an inquiry is answered, noted and counted', async () => {
   assert.deepEqual({ ...stored }, { status: 'CLOSED', admin_notes: 'تم الاتصال' })
 })
 
+test('times are those of this device, whatever company its browser remembers', async () => {
+  const page = await openInbox()
+  await page.evaluate(() => localStorage.setItem('qorvelium_company', '{"timezone":"America/New_York"}'))
+  await page.reload()
+  await rows(page).first().getByText('10:00 ص').waitFor()
+})
+
 test('an inbox that cannot be read is not called empty, and the badge keeps its number', async () => {
   const page = await openInbox()
   await badge(page).getByText('7', { exact: true }).waitFor()

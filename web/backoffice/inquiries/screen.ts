@@ -14,7 +14,17 @@ import {
   selectOptions,
   statusCard,
 } from '../../kit/index.ts'
-import { figureCards, formatDate, pageSteps, refreshScreen, renderParts, saApi } from '../frame/index.ts'
+import {
+  figureCards,
+  formatDate,
+  openPage,
+  pageSteps,
+  refreshScreen,
+  renderParts,
+  saApi,
+  searchBox,
+  stepBack,
+} from '../frame/index.ts'
 import { showNewInquiries } from './badge.ts'
 import { mail, phone } from './contact.ts'
 import { confirmDeleteInquiry, openInquiryDetailsModal } from './details.ts'
@@ -43,16 +53,11 @@ export async function renderInquiries(view: HTMLElement): Promise<void> {
   if (!list.ok)
     return render(view, failureCard(list, act('click', refreshScreen), 'حدث خطأ أثناء تحميل الاستفسارات'))
 
-  // The last inquiry of the last page may have been deleted.
-  const { total, totalPages } = list.data.pagination
-  if (total > 0 && inquiriesState.page > totalPages) {
-    inquiriesState.page = totalPages
-    return renderInquiries(view)
-  }
+  if (stepBack(inquiriesState, list.data.pagination)) return renderInquiries(view)
   const stats = counts.ok ? counts.data : NO_STATS
   renderParts(view, screen, {
     figures: figures(stats),
-    total: badge(`${total} طلب`),
+    total: badge(`${list.data.pagination.total} طلب`),
     filters: filters(stats),
     list: listPart(list.data),
   })
@@ -68,16 +73,21 @@ const screen = (): Html => html`<div class="screen">
     </header>
     <div class="toolbar">
       <div class="toolbar-box" data-part="filters"></div>
-      <span class="search-box">
-        <input class="input" type="search" id="sa-inquiry-search" value="${inquiriesState.search}" autocomplete="off" aria-label="بحث"
-          placeholder="بحث بالاسم، البريد، الرمز الترويجي، الموضوع..." ${act('input', handleInquirySearch)}>
-        <button type="button" class="btn btn-sm btn-quiet" title="مسح نص البحث" aria-label="مسح نص البحث"
-          ${act('click', clearInquirySearch)}>${icon('close')}</button>
-      </span>
+      ${search()}
     </div>
     <div data-part="list"></div>
   </section>
 </div>`
+
+const search = searchBox({
+  id: 'sa-inquiry-search',
+  placeholder: 'بحث بالاسم، البريد، الرمز الترويجي، الموضوع...',
+  stored: () => inquiriesState.search,
+  search(text) {
+    setFilters({ search: text })
+    return refreshScreen()
+  },
+})
 
 function figures(stats: Partial<InquiryStats>): Html {
   const {
@@ -208,30 +218,4 @@ function setInquiryCategoryFilter({ target }: ActEvent<'change'>): Promise<void>
   return refreshScreen()
 }
 
-const PAUSE_MS = 350
-let _inquiriesSearchTimer: ReturnType<typeof setTimeout> | undefined
-
-/** Looks for what has been typed as soon as the typing pauses. Whoever has left the inbox meanwhile is left alone. */
-function handleInquirySearch({ currentTarget }: ActEvent<'input'>): void {
-  const box = currentTarget as HTMLInputElement
-  clearTimeout(_inquiriesSearchTimer)
-  _inquiriesSearchTimer = setTimeout(() => {
-    if (!box.isConnected) return
-    setFilters({ search: box.value.trim() })
-    void refreshScreen()
-  }, PAUSE_MS)
-}
-
-function clearInquirySearch({ currentTarget }: ActEvent<'click'>): Promise<void> {
-  clearTimeout(_inquiriesSearchTimer)
-  const box = currentTarget.previousElementSibling as HTMLInputElement
-  box.value = ''
-  box.focus()
-  setFilters({ search: '' })
-  return refreshScreen()
-}
-
-function changeInquiryPage(page: number): Promise<void> {
-  inquiriesState.page = page
-  return refreshScreen()
-}
+const changeInquiryPage = (page: number): Promise<void> => openPage(inquiriesState, page)

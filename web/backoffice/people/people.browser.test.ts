@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { db } from '../../../src/db/connections.ts'
+import { insertRow } from '../../../src/db/rows.ts'
 import {
   ADMIN,
   COMPANY,
@@ -149,6 +151,21 @@ test('the primary administrator makes another one for a single company, changes 
   await dialog(page).getByText(`"${NAME}"`).waitFor()
   await send(page)
   await row.waitFor({ state: 'detached' })
+})
+
+test('everybody is listed and counted, however many there are', async () => {
+  db.transaction(() => {
+    for (let i = 0; i < 600; i++)
+      insertRow('users', {
+        ...{ id: `user_${i}`, name: `موظف ${i}`, email: `staff${i}@example.com`, status: 'ACTIVE' },
+        ...{ company_id: COMPANY, created_at: '2030-01-01 00:00:00' },
+      })
+  })
+  const page = await openConsole('users')
+  const total = page.locator('.figure-card', { hasText: 'إجمالي مستخدمي المنصة' }).locator('.figure-value')
+  assert.ok(Number(await total.innerText()) > 600)
+  await page.getByPlaceholder('ابحث بالاسم').fill(`admin@${OTHER_COMPANY}`)
+  await page.locator('tr', { hasText: `admin@${OTHER_COMPANY}` }).waitFor()
 })
 
 test('only what may not be seen reads as empty, and what comes too late draws nothing', async () => {

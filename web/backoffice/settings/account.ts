@@ -1,8 +1,7 @@
 import type { SuperAdminSettingsPayload } from '../../../src/backoffice/settings/payload.ts'
 import { badge } from '../../frame/lists/wording.ts'
-import { act, type Html, html, icon, inputField, openForm } from '../../kit/index.ts'
-import { formatDate, refreshScreen, saApi, statusBadge } from '../frame/index.ts'
-import { line, signInName } from '../people/marks.ts'
+import { act, fact, type Html, html, icon, inputField, openForm } from '../../kit/index.ts'
+import { formatDate, refreshScreen, saApi, signInName, statusBadge } from '../frame/index.ts'
 import { cardHead } from './cards.ts'
 import { passwordCard } from './password.ts'
 import { _saSettingsState } from './state.ts'
@@ -20,13 +19,13 @@ const accountCard = (account: Account): Html => html`<section class="card">
     html`<button type="button" class="btn" ${act('click', showEditProfileModal)}>${icon('edit')}تعديل البيانات</button>`,
   )}
   <dl class="settings-facts">
-    ${line('الاسم الكامل:', html`<strong>${account.name}</strong>`)}
-    ${line('اسم المستخدم:', signInName(account.username ?? ''))}
-    ${line('البريد الإلكتروني:', html`<bdi dir="ltr">${account.email}</bdi>`)}
-    ${line('رقم الهاتف:', html`<bdi>${account.phone || '— (غير محدد)'}</bdi>`)}
-    ${line('الدور والصلاحية:', badge(account.role, 'info'))}
-    ${line('حالة الحساب:', statusBadge(account.status, { active: 'نشط ومصرح', other: account.status }))}
-    ${line('آخر تسجيل دخول ناجح:', formatDate(account.last_login_at))}
+    ${fact('الاسم الكامل:', html`<strong>${account.name}</strong>`)}
+    ${fact('اسم المستخدم:', signInName(account.username ?? ''))}
+    ${fact('البريد الإلكتروني:', html`<bdi dir="ltr">${account.email}</bdi>`)}
+    ${fact('رقم الهاتف:', html`<bdi>${account.phone || '— (غير محدد)'}</bdi>`)}
+    ${fact('الدور والصلاحية:', badge(account.role, 'info'))}
+    ${fact('حالة الحساب:', statusBadge(account.status, { active: 'نشط ومصرح', other: account.status }))}
+    ${fact('آخر تسجيل دخول ناجح:', formatDate(account.last_login_at))}
   </dl>
 </section>`
 

@@ -3,9 +3,18 @@ import type { LatestBackupInfo } from '../../../src/backoffice/settings/latestBa
 import type { SystemInfo } from '../../../src/backoffice/settings/systemInfo.ts'
 import { downloadFile } from '../../engines/export.ts'
 import { badge } from '../../frame/lists/wording.ts'
-import { type ActEvent, act, copyText, type Html, html, icon, showToast, withBusy } from '../../kit/index.ts'
+import {
+  type ActEvent,
+  act,
+  copyText,
+  fact,
+  type Html,
+  html,
+  icon,
+  showToast,
+  withBusy,
+} from '../../kit/index.ts'
 import { formatDate, getSaHeaders, refreshScreen, saApi } from '../frame/index.ts'
-import { line } from '../people/marks.ts'
 import { cardHead } from './cards.ts'
 import { openRestoreBackupModal } from './restore.ts'
 
@@ -33,12 +42,12 @@ function latestBackup(backup: LatestBackupInfo): Html {
     <p class="strong">آخر نسخة احتياطية تم فحصها: ${badge(status, status.includes('(Verified)') ? 'success' : 'warning')}</p>
     <p><bdi dir="ltr">${filename}</bdi></p>
     <dl class="settings-facts">
-      ${line('الحجم:', html`<strong><bdi>${backup.sizeFormatted}</bdi></strong>`)}
-      ${line('التاريخ:', html`<strong>${formatDate(backup.timestamp)}</strong>`)}
-      ${line('المسار:', html`<bdi class="one-line" dir="ltr" title="${filePath}">${filePath}</bdi>`)}
+      ${fact('الحجم:', html`<strong><bdi>${backup.sizeFormatted}</bdi></strong>`)}
+      ${fact('التاريخ:', html`<strong>${formatDate(backup.timestamp)}</strong>`)}
+      ${fact('المسار:', html`<bdi class="one-line" dir="ltr" title="${filePath}">${filePath}</bdi>`)}
       ${
         checksum &&
-        line(
+        fact(
           'SHA-256:',
           html`<bdi dir="ltr" title="SHA-256: ${checksum}">${checksum.slice(0, SHOWN_DIGITS)}...</bdi>
             <button type="button" class="btn btn-sm btn-quiet" ${act('click', copyChecksumToClipboard, checksum)}>${icon('copy')}نسخ البصمة</button>`,

@@ -24,12 +24,12 @@ export function initClientInactivityTracker(): void {
   inactivityTimer = setInterval(signOutWhenIdle, CHECK_MS)
 }
 
-async function signOutWhenIdle(): Promise<void> {
+function signOutWhenIdle(): void {
   const security = _saSettingsState.data?.security
   if (!saSession.superAdminUser || !security?.inactivity_logout_enabled) return
   const limit = (security.inactivity_timeout_minutes || USUAL_MINUTES) * MINUTE_MS
   if (Date.now() - lastActivity < limit) return
   clearInterval(inactivityTimer)
   showToast('تم تسجيل الخروج تلقائياً بسبب عدم النشاط للحفاظ على أمان حسابك.', 'warning')
-  await signOut()
+  signOut()
 }

@@ -9,8 +9,14 @@ import {
   showToast,
   withBusy,
 } from '../../kit/index.ts'
-import { clearClientSession, saApi, showAdminLoginScreen } from '../frame/index.ts'
-import { passwordField, showStrength, strengthMeter } from '../people/passwordField.ts'
+import {
+  clearClientSession,
+  passwordField,
+  saApi,
+  showAdminLoginScreen,
+  showStrength,
+  strengthMeter,
+} from '../frame/index.ts'
 import { cardHead } from './cards.ts'
 import { checkPasswordStrength, type Passwords, passwordFault } from './passwordRules.ts'
 

@@ -1,4 +1,4 @@
-import type { Strength } from '../people/passwordField.ts'
+import type { Strength } from '../frame/index.ts'
 
 const SHORTEST = 8
 const LONG = 12

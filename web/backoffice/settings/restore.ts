@@ -87,6 +87,9 @@ const sources = (
   </div>
 </fieldset>`
 
+/** The server takes ten megabytes at once, of which a quarter goes into packing the file as text. */
+const MOST_BYTES = 7_864_000
+
 async function restore({ source }: Fields, latest: string | undefined): Promise<Answer<unknown>> {
   if (source === 'existing')
     return latest ? send({ filename: latest }) : refused('لا توجد نسخة احتياطية محفوظة على الخادم.')
@@ -95,6 +98,10 @@ async function restore({ source }: Fields, latest: string | undefined): Promise<
   if (!file) return refused('يرجى اختيار ملف النسخة الاحتياطية المراد رفعه.')
   if (!/\.(qvlt|bak)$/.test(file.name))
     return refused('صيغة الملف غير مدعومة. يجب أن ينتهي بـ .qvlt أو .bak.')
+  if (file.size > MOST_BYTES)
+    return refused(
+      'حجم الملف أكبر مما يستقبله الخادم دفعة واحدة. انسخه إلى مجلد النسخ الاحتياطية على الخادم، ثم اختر الاستعادة من آخر نسخة احتياطية.',
+    )
   const backupBase64 = await base64Of(file).catch(() => null)
   return backupBase64 === null ? refused('فشل في قراءة ملف النسخة الاحتياطية.') : send({ backupBase64 })
 }

@@ -1,7 +1,6 @@
 import type { SuperAdminSettingsPayload } from '../../../src/backoffice/settings/payload.ts'
-import { type Html, html, icon } from '../../kit/index.ts'
+import { fact, type Html, html, icon } from '../../kit/index.ts'
 import { formatDate } from '../frame/index.ts'
-import { line } from '../people/marks.ts'
 import { cardHead } from './cards.ts'
 import { initClientInactivityTracker } from './inactivity.ts'
 import { sessionsCard } from './sessions.ts'
@@ -81,8 +80,8 @@ const lastSignInCard = (
   <div class="card-body settings-form">
     <p>سجل الدخول الأخير المعتمد للمسؤول العام الرئيسي للمنظومة:</p>
     <dl class="facts">
-      ${line('التاريخ والوقت:', last ? formatDate(last.attempt_time) : '—')}
-      ${line('عنوان IP:', html`<bdi dir="ltr">${last?.ip_address || '127.0.0.1'}</bdi>`)}
+      ${fact('التاريخ والوقت:', last ? formatDate(last.attempt_time) : '—')}
+      ${fact('عنوان IP:', html`<bdi dir="ltr">${last?.ip_address || '127.0.0.1'}</bdi>`)}
     </dl>
     <p class="text-soft signed">${icon('lock')}يتم تسجيل كافة العمليات الإدارية في سجلات التدقيق المشفرة بشكل غير قابل للتعديل.</p>
   </div>

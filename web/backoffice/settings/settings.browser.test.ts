@@ -141,6 +141,10 @@ test('a backup is made, fetched, and put in the place of the whole file', async 
   await upload.setInputFiles({ name: 'backup.QVLT', mimeType: '', buffer: Buffer.from('x') })
   await restore.click()
   await dialog(page).getByText('صيغة الملف غير مدعومة').waitFor()
+  // Larger ones are cut off on their way, which reads as if there were no server.
+  await upload.setInputFiles({ name: 'large.bak', mimeType: '', buffer: Buffer.alloc(8_000_000) })
+  await restore.click()
+  await dialog(page).getByText('حجم الملف أكبر مما يستقبله الخادم').waitFor()
   await upload.setInputFiles(file)
   // Nobody else may have the file open while it is exchanged.
   db.close()

@@ -17,7 +17,7 @@ import { saApi } from '../frame/index.ts'
 import { _saSettingsState } from './state.ts'
 
 /** Something that is switched on and off. */
-export interface TickBox {
+interface TickBox {
   /** The name under which the server keeps it. */
   name: string
   id: string
@@ -25,7 +25,7 @@ export interface TickBox {
   sign?: IconName
 }
 
-export interface ChoiceList {
+interface ChoiceList {
   name: string
   id: string
   label: string

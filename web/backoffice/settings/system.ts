@@ -1,8 +1,7 @@
 import type { SuperAdminSettingsPayload } from '../../../src/backoffice/settings/payload.ts'
 import type { SystemInfo } from '../../../src/backoffice/settings/systemInfo.ts'
 import { badge } from '../../frame/lists/wording.ts'
-import { type Html, html, notice } from '../../kit/index.ts'
-import { line } from '../people/marks.ts'
+import { fact, type Html, html, notice } from '../../kit/index.ts'
 import { backupCard } from './backups.ts'
 import { cardHead } from './cards.ts'
 import { wholeFileNote } from './restore.ts'
@@ -98,15 +97,15 @@ const path = (text: string): Html => html`<bdi class="one-line" dir="ltr" title=
 const healthCard = (system: SystemInfo): Html => html`<section class="card">
   ${cardHead('reports', 'المؤشرات الفنية وصحة الخادم')}
   <dl class="settings-facts">
-    ${line('إصدار المنظومة:', html`<bdi>VUVIDAZUR AZE v${system.app_version}</bdi>`)}
-    ${line('بيئة التشغيل:', html`<bdi dir="ltr">Node.js ${system.node_version} (${system.platform})</bdi>`)}
-    ${line('محرك قواعد البيانات:', html`<bdi dir="ltr">${system.db_engine}</bdi>`)}
-    ${line('مسار قاعدة البيانات الأساسية:', path(system.primary_db_path))}
-    ${line('حجم قاعدة البيانات الأساسية (النشطة):', html`<bdi>${system.primary_db_size}</bdi>`)}
-    ${line('مسار قاعدة العمليات المركزية:', path(system.central_db_path))}
-    ${line('حجم قاعدة العمليات المركزية:', html`<bdi>${system.central_db_size}</bdi>`)}
-    ${line('إجمالي مساحة قواعد بيانات المنصة:', html`<strong><bdi>${system.total_db_size}</bdi></strong>`)}
-    ${line('وقت تشغيل الخادم (Uptime):', system.uptime_formatted)}
-    ${line('حالة قاعدة العمليات المركزية:', badge(system.central_db_status, system.central_db_status.includes('(Disconnected)') ? 'danger' : 'success'))}
+    ${fact('إصدار المنظومة:', html`<bdi>VUVIDAZUR AZE v${system.app_version}</bdi>`)}
+    ${fact('بيئة التشغيل:', html`<bdi dir="ltr">Node.js ${system.node_version} (${system.platform})</bdi>`)}
+    ${fact('محرك قواعد البيانات:', html`<bdi dir="ltr">${system.db_engine}</bdi>`)}
+    ${fact('مسار قاعدة البيانات الأساسية:', path(system.primary_db_path))}
+    ${fact('حجم قاعدة البيانات الأساسية (النشطة):', html`<bdi>${system.primary_db_size}</bdi>`)}
+    ${fact('مسار قاعدة العمليات المركزية:', path(system.central_db_path))}
+    ${fact('حجم قاعدة العمليات المركزية:', html`<bdi>${system.central_db_size}</bdi>`)}
+    ${fact('إجمالي مساحة قواعد بيانات المنصة:', html`<strong><bdi>${system.total_db_size}</bdi></strong>`)}
+    ${fact('وقت تشغيل الخادم (Uptime):', system.uptime_formatted)}
+    ${fact('حالة قاعدة العمليات المركزية:', badge(system.central_db_status, system.central_db_status.includes('(Disconnected)') ? 'danger' : 'success'))}
   </dl>
 </section>`

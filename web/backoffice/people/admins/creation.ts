@@ -1,6 +1,5 @@
 import { html, icon, inputField, notice, openForm, selectField, selectOptions } from '../../../kit/index.ts'
-import { refreshScreen, saApi } from '../../frame/index.ts'
-import { passwordField } from '../passwordField.ts'
+import { passwordField, refreshScreen, saApi } from '../../frame/index.ts'
 import { type GrantWords, grantFields, readGrant } from './grant.ts'
 import { _saAdminsState } from './state.ts'
 

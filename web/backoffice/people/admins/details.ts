@@ -7,15 +7,14 @@ import {
   act,
   cancelButton,
   closeModal,
+  fact,
   type Html,
   html,
   icon,
   modalHeader,
   openModal,
 } from '../../../kit/index.ts'
-import { formatDate, scopeLabel, statusBadge } from '../../frame/index.ts'
-import { loadForForm } from '../dialogs.ts'
-import { line, person } from '../marks.ts'
+import { formatDate, loadForForm, person, scopeLabel, statusBadge } from '../../frame/index.ts'
 import { permissionPanel } from './permissionPanel.ts'
 import { loadAdministrator, loadCatalogue } from './requests.ts'
 import { openEditAdminPermissionsModal } from './rights.ts'
@@ -35,10 +34,10 @@ function content({ admin }: AdministratorDetails, catalog: readonly CatalogueCat
     <div class="modal-body">
       <p class="grant-summary">${person(admin, isFirst ? 'primary' : 'admin')}<bdi>${admin.email}</bdi></p>
       <dl class="facts">
-        ${line('الرتبة والدور', isFirst ? badge('المسؤول الرئيسي للنظام', 'warning') : badge('مسؤول مفوض', 'info'))}
-        ${line('حالة الحساب', statusBadge(admin.status, { active: 'نشط ومفعل', other: 'معلق' }))}
-        ${line('نطاق الوصول للشركات', scopeLabel(admin, { all: 'كافة الشركات والمنشآت', some: 'شركات محددة' }))}
-        ${line('تاريخ الإنشاء', formatDate(admin.created_at))}
+        ${fact('الرتبة والدور', isFirst ? badge('المسؤول الرئيسي للنظام', 'warning') : badge('مسؤول مفوض', 'info'))}
+        ${fact('حالة الحساب', statusBadge(admin.status, { active: 'نشط ومفعل', other: 'معلق' }))}
+        ${fact('نطاق الوصول للشركات', scopeLabel(admin, { all: 'كافة الشركات والمنشآت', some: 'شركات محددة' }))}
+        ${fact('تاريخ الإنشاء', formatDate(admin.created_at))}
       </dl>
       ${isConfined && companies(admin.assigned_companies)}
       <h3>تفاصيل الصلاحيات التشغيلية الممنوحة:</h3>

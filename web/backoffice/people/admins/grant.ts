@@ -53,7 +53,7 @@ export function grantFields({
     </section>`
 }
 
-export interface Grant {
+interface Grant {
   company_access_scope: 'ALL' | 'SELECTED'
   /** None where all are meant, whatever is ticked. */
   assigned_company_ids: string[]

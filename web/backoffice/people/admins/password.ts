@@ -1,8 +1,7 @@
 /** A new password for an administrator. It ends his sessions wherever he is signed in. */
 import { temporaryPasswordFault } from '../../../../core/orders/orders.ts'
 import { type ActEvent, act, html, notice, openForm, refused } from '../../../kit/index.ts'
-import { saApi } from '../../frame/index.ts'
-import { passwordField, showStrength, strengthMeter } from '../passwordField.ts'
+import { passwordField, saApi, showStrength, strengthMeter } from '../../frame/index.ts'
 import { passwordStrength } from './passwordStrength.ts'
 import { pathOf } from './requests.ts'
 

@@ -1,5 +1,5 @@
 import { temporaryPasswordFault } from '../../../../core/orders/orders.ts'
-import type { Strength } from '../passwordField.ts'
+import type { Strength } from '../../frame/index.ts'
 
 /** How hard a new password is to guess. One that the server would refuse is weak, however long it is. */
 export function passwordStrength(password: string): Strength {

@@ -1,8 +1,6 @@
 import type { AdministratorDetails } from '../../../../src/backoffice/people/administrators.ts'
 import { field, html, inputField, openForm, selectField, selectOptions } from '../../../kit/index.ts'
-import { refreshScreen, saApi } from '../../frame/index.ts'
-import { loadForForm } from '../dialogs.ts'
-import { passwordField } from '../passwordField.ts'
+import { loadForForm, passwordField, refreshScreen, saApi } from '../../frame/index.ts'
 import { loadAdministrator, pathOf } from './requests.ts'
 
 interface Fields {

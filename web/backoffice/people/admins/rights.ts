@@ -1,8 +1,7 @@
 import type { AdministratorDetails } from '../../../../src/backoffice/people/administrators.ts'
 import type { CatalogueCategory } from '../../../../src/backoffice/people/catalogue.ts'
 import { openForm } from '../../../kit/index.ts'
-import { refreshScreen, saApi } from '../../frame/index.ts'
-import { loadForForm } from '../dialogs.ts'
+import { loadForForm, refreshScreen, saApi } from '../../frame/index.ts'
 import { type GrantWords, grantFields, readGrant } from './grant.ts'
 import { loadAdministrator, loadCatalogue, pathOf } from './requests.ts'
 

@@ -19,13 +19,14 @@ import {
   currentView,
   figureCards,
   formatDate,
+  loadAll,
+  person,
   refreshScreen,
   saApi,
   scopeLabel,
   statusBadge,
 } from '../../frame/index.ts'
 import { failureAmong } from '../answers.ts'
-import { person } from '../marks.ts'
 import type { AssignableCompany } from './companyChecklist.ts'
 import { openCreateAdminModal } from './creation.ts'
 import { openAdminDetailsModal } from './details.ts'
@@ -40,7 +41,7 @@ export async function renderAdmins(view: HTMLElement): Promise<void> {
   const [admins, catalog, companies] = await Promise.all([
     saApi<{ admins: AdministratorSummary[] }>('GET', 'admins'),
     saApi<{ categories: CatalogueCategory[] }>('GET', 'permission-catalog'),
-    saApi<{ companies: AssignableCompany[] }>('GET', 'companies?limit=500'),
+    loadAll<AssignableCompany>('companies'),
   ])
   if (!isLatest()) return
   if (!admins.ok && admins.status === 403) return render(view, onlyForPrimary())
@@ -50,7 +51,7 @@ export async function renderAdmins(view: HTMLElement): Promise<void> {
 
   _saAdminsState.admins = admins.ok ? admins.data.admins : []
   _saAdminsState.catalog = catalog.ok ? catalog.data.categories : []
-  _saAdminsState.companies = companies.ok ? companies.data.companies : []
+  _saAdminsState.companies = companies.ok ? companies.data : []
   render(view, html`<div class="screen">${figures()}${toolbar()}${tableCard()}</div>`)
 }
 
@@ -165,7 +166,7 @@ function row(admin: AdministratorSummary): Html {
     <td>${isFirst ? badge('المسؤول الرئيسي', 'warning') : badge('مسؤول مفوض', 'info')}</td>
     <td class="nowrap">${scopeLabel(admin)}</td>
     <td>${isFirst ? badge('كامل الصلاحيات', 'warning') : badge(`${granted} / ${available} صلاحية`, 'info')}</td>
-    <td>${formatDate(admin.created_at)}</td>
+    <td class="people-date">${formatDate(admin.created_at)}</td>
     <td>${statusBadge(admin.status, { other: 'معلق' })}</td>
     <td class="table-actions"><div class="admin-actions">${
       isFirst

@@ -97,6 +97,7 @@ const platformSection = (administrators: readonly PlatformUserRow[]): Html => ht
     title: html`فريق إدارة المنظومة السحابية المركزية`,
     note: 'حسابات المشرفين الإداريين غير المرتبطة بشركة عميل محددة',
     counts: html`${badge(`${administrators.length} مسؤول`)}${badge(`${administrators.filter(isActive).length} نشط`, 'success')}`,
+    rows: administrators.length,
     body: administratorTable(administrators),
   })}`
 
@@ -114,6 +115,7 @@ function companyGroup(company: Company, users: readonly PlatformUserRow[], isDra
     note: html`${[email, phone, currency && `العملة: ${currency}`].filter(Boolean).map((text, i) => html`${i > 0 && ' • '}<bdi>${text}</bdi>`)}`,
     counts: html`${badge(`${users.length} مستخدم`)}
       ${active > 0 && badge(`${active} نشط`, 'success')}${disabled > 0 && badge(`${disabled} معطل`, 'danger')}`,
+    rows: users.length,
     body: peopleOf(id, users, isDrawn),
   })
 }
@@ -132,11 +134,12 @@ interface Group {
   title: Html
   note: Insert
   counts: Html
+  rows: number
   body: Html
 }
 
-const group = ({ key, icon: sign, title, note, counts, body }: Group): Html =>
-  html`<details class="card people-group" data-key="${key}" ${!_saUsersState.collapsedGroups.has(key) && html`open`}
+const group = ({ key, icon: sign, title, note, counts, rows, body }: Group): Html =>
+  html`<details class="card people-group" data-key="${key}" style="--rows: ${rows}" ${!_saUsersState.collapsedGroups.has(key) && html`open`}
     ${act('toggle', toggleCompanyAccordion, key)}>
     <summary class="card-header">${icon(sign)}<div class="card-title"><h3>${title}</h3><p class="cell-note">${note}</p></div>
       ${counts}${icon('down')}</summary>${body}</details>`
@@ -155,6 +158,21 @@ const [HEAD_PX, ROW_PX] = [37, 56]
 /** The room of people who are drawn when somebody comes near them. */
 const gap = (company: string, rows: number): Html =>
   html`<div data-later="${company}" style="block-size: ${HEAD_PX + rows * ROW_PX}px"></div>`
+
+/**
+ * Draws the groups anew and leaves the one that is being looked at where it was: how high those above it are is only
+ * guessed until somebody comes near them.
+ */
+export function keepPlace(draw: () => void): void {
+  const seen = [...document.querySelectorAll<HTMLElement>('.people-group')].find(
+    (one) => one.getBoundingClientRect().bottom > innerHeight / 3,
+  )
+  const top = seen?.getBoundingClientRect().top ?? 0
+  draw()
+  const same =
+    seen && document.querySelector(`.people-group[data-key="${CSS.escape(seen.dataset.key ?? '')}"]`)
+  if (same) same.closest('#sa-container')?.scrollBy(0, same.getBoundingClientRect().top - top)
+}
 
 /** Fills the gaps of a list that has just been drawn, each when it is about to be seen. */
 export function fillGaps(list: Element): void {

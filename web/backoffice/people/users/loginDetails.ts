@@ -7,20 +7,21 @@ import {
   act,
   cancelButton,
   copyText,
+  fact,
   type Heading,
   type Html,
   html,
   icon,
+  loadInDialog,
   modalHeader,
   notice,
+  openModal,
   refused,
   render,
   showToast,
   withBusy,
 } from '../../../kit/index.ts'
-import { formatDate, saApi, statusBadge } from '../../frame/index.ts'
-import { openLoaded } from '../dialogs.ts'
-import { line, signInName } from '../marks.ts'
+import { formatDate, saApi, signInName, statusBadge } from '../../frame/index.ts'
 import { openResetPasswordModal } from './passwordReset.ts'
 import { toggleUserStatus } from './status.ts'
 
@@ -30,17 +31,19 @@ const HEADING: Heading = {
   note: 'استعراض بيانات الاعتماد والحالة الأمنية للمستخدم مع إمكانية إنشاء كلمة مرور مؤقتة',
 }
 
-export function openUserLoginDetailsModal(id: string): Promise<void> {
-  return openLoaded<UserLoginDetails>({
-    heading: HEADING,
-    size: 'modal-md',
-    wait: 'جارٍ تحميل بيانات دخول المستخدم بأمان...',
-    failed: 'خطأ في تحميل بيانات الدخول',
-    content: saApi('GET', `users/${encodeURIComponent(id)}/credentials`, undefined, {
+export async function openUserLoginDetailsModal(id: string): Promise<void> {
+  const user = await loadInDialog(
+    {
+      heading: HEADING,
+      size: 'modal-md',
+      wait: 'جارٍ تحميل بيانات دخول المستخدم بأمان...',
+      failed: 'خطأ في تحميل بيانات الدخول',
+    },
+    saApi<UserLoginDetails>('GET', `users/${encodeURIComponent(id)}/credentials`, undefined, {
       fallback: 'فشل في استرجاع بيانات دخول المستخدم.',
     }),
-    draw: renderUserLoginDetailsModalContent,
-  })
+  )
+  if (user) void openModal(renderUserLoginDetailsModalContent(user), 'modal-md')
 }
 
 function renderUserLoginDetailsModalContent(user: UserLoginDetails): Html {
@@ -75,13 +78,13 @@ function renderUserLoginDetailsModalContent(user: UserLoginDetails): Html {
 }
 
 const facts = (user: UserLoginDetails): Html => html`<dl class="facts">
-  ${line('اسم الموظف / المستخدم:', html`<strong>${user.name}</strong>`)}
-  ${line('اسم تسجيل الدخول:', user.username ? signInName(user.username) : 'غير محدد')}
-  ${line('البريد الإلكتروني المسجل:', html`<bdi>${user.email || 'غير مسجل'}</bdi>`)}
-  ${line('المنشأة التابع لها:', user.company_name || 'منشأة عميل')}
-  ${line('المسمى / الدور الوظيفي:', badge(user.role_name))}
-  ${line('حالة الحساب:', statusBadge(user.status))}
-  ${line(
+  ${fact('اسم الموظف / المستخدم:', html`<strong>${user.name}</strong>`)}
+  ${fact('اسم تسجيل الدخول:', user.username ? signInName(user.username) : 'غير محدد')}
+  ${fact('البريد الإلكتروني المسجل:', html`<bdi>${user.email || 'غير مسجل'}</bdi>`)}
+  ${fact('المنشأة التابع لها:', user.company_name || 'منشأة عميل')}
+  ${fact('المسمى / الدور الوظيفي:', badge(user.role_name))}
+  ${fact('حالة الحساب:', statusBadge(user.status))}
+  ${fact(
     'حالة كلمة المرور:',
     html`<span id="sa-password-state">${
       user.has_password
@@ -89,13 +92,13 @@ const facts = (user: UserLoginDetails): Html => html`<dl class="facts">
         : badge('غير معينة بعد', 'warning')
     }</span>`,
   )}
-  ${line(
+  ${fact(
     'تاريخ آخر تغيير لكلمة المرور:',
     html`<span id="sa-password-changed">${
       user.password_changed_at ? formatDate(user.password_changed_at) : 'غير متوفر / لم تُسجل سابقة'
     }</span>`,
   )}
-  ${line('آخر نشاط لتسجيل الدخول:', user.last_login_at ? formatDate(user.last_login_at) : 'لم يسجل الدخول بعد')}
+  ${fact('آخر نشاط لتسجيل الدخول:', user.last_login_at ? formatDate(user.last_login_at) : 'لم يسجل الدخول بعد')}
 </dl>`
 
 async function generateCompanyUserTempPassword(id: string, { currentTarget }: ActEvent<'click'>) {

@@ -1,8 +1,6 @@
 /** A new password for a user, which the administrator chooses. */
-import { type ActEvent, act, html, notice, openForm, refused } from '../../../kit/index.ts'
-import { refreshScreen, saApi } from '../../frame/index.ts'
-import { line } from '../marks.ts'
-import { passwordField } from '../passwordField.ts'
+import { type ActEvent, act, fact, html, notice, openForm, refused } from '../../../kit/index.ts'
+import { passwordField, refreshScreen, saApi } from '../../frame/index.ts'
 
 const SHORTEST = 8
 
@@ -24,8 +22,8 @@ export async function openResetPasswordModal(
     size: 'modal-md',
     body: html`
       <dl class="facts">
-        ${line('اسم المستخدم:', name)}${line('الشركة التابعة:', company)}
-        ${line('البريد الإلكتروني للعمل:', html`<bdi>${email}</bdi>`)}
+        ${fact('اسم المستخدم:', name)}${fact('الشركة التابعة:', company)}
+        ${fact('البريد الإلكتروني للعمل:', html`<bdi>${email}</bdi>`)}
       </dl>
       <div class="password-pair" ${act('input', validatePasswordInputs)}>
         ${passwordField({

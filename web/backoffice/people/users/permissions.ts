@@ -4,25 +4,35 @@ import type {
   UserPermissionBreakdown,
 } from '../../../../src/backoffice/people/userPermissions.ts'
 import { badge, type Tone } from '../../../frame/lists/wording.ts'
-import { cancelButton, type Html, html, type IconName, icon, modalHeader } from '../../../kit/index.ts'
+import {
+  cancelButton,
+  type Html,
+  html,
+  type IconName,
+  icon,
+  loadInDialog,
+  modalHeader,
+  openModal,
+} from '../../../kit/index.ts'
 import { saApi, statusBadge } from '../../frame/index.ts'
-import { openLoaded } from '../dialogs.ts'
 
-export function openUserPermissionsModal(id: string): Promise<void> {
-  return openLoaded<UserPermissionBreakdown>({
-    heading: {
-      title: 'الصلاحيات والتفاصيل',
-      sign: 'shield',
-      note: 'استعراض الصلاحيات والوحدات الممنوحة والمقيدة وفق نظام التحكم بالأدوار (RBAC)',
+export async function openUserPermissionsModal(id: string): Promise<void> {
+  const permissions = await loadInDialog(
+    {
+      heading: {
+        title: 'الصلاحيات والتفاصيل',
+        sign: 'shield',
+        note: 'استعراض الصلاحيات والوحدات الممنوحة والمقيدة وفق نظام التحكم بالأدوار (RBAC)',
+      },
+      size: 'modal-lg',
+      wait: 'جاري جلب تفاصيل الدور والصلاحيات للمستخدم...',
+      failed: 'خطأ في جلب الصلاحيات',
     },
-    size: 'modal-lg',
-    wait: 'جاري جلب تفاصيل الدور والصلاحيات للمستخدم...',
-    failed: 'خطأ في جلب الصلاحيات',
-    content: saApi('GET', `users/${encodeURIComponent(id)}/permissions`, undefined, {
+    saApi<UserPermissionBreakdown>('GET', `users/${encodeURIComponent(id)}/permissions`, undefined, {
       fallback: 'تعذر تحميل بيانات الصلاحيات.',
     }),
-    draw: breakdown,
-  })
+  )
+  if (permissions) void openModal(breakdown(permissions), 'modal-lg')
 }
 
 const breakdown = ({ user, modules, ...counts }: UserPermissionBreakdown): Html => html`

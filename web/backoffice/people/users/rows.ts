@@ -3,9 +3,8 @@ import { isPrimary } from '../../../../core/administrators.ts'
 import type { PlatformUserRow } from '../../../../src/backoffice/people/directory.ts'
 import { badge } from '../../../frame/lists/wording.ts'
 import { act, type Html, html, icon } from '../../../kit/index.ts'
-import { formatDate, SA_I18N, statusBadge } from '../../frame/index.ts'
+import { formatDate, person, SA_I18N, statusBadge } from '../../frame/index.ts'
 import { openChangeAdminPasswordModal } from '../admins/password.ts'
-import { person } from '../marks.ts'
 import { openUserLoginDetailsModal } from './loginDetails.ts'
 import { openUserPermissionsModal } from './permissions.ts'
 import { isActive } from './state.ts'
@@ -79,4 +78,4 @@ const scope = ({ company_access_scope }: PlatformUserRow, isFirst: boolean): Htm
     : html`<span class="signed">${icon('company')}شركات مخصصة</span>`
 
 const standing = (user: PlatformUserRow): Html => html`<td>${statusBadge(user.status)}</td>
-  <td>${user.last_login_at ? formatDate(user.last_login_at) : html`<span class="text-soft">لم يسجل الدخول بعد</span>`}</td>`
+  <td class="people-date">${user.last_login_at ? formatDate(user.last_login_at) : html`<span class="text-soft">لم يسجل الدخول بعد</span>`}</td>`

@@ -11,9 +11,9 @@ import {
   render,
   selectOptions,
 } from '../../../kit/index.ts'
-import { currentView, figureCards, refreshScreen, SA_I18N, saApi } from '../../frame/index.ts'
+import { currentView, figureCards, loadAll, refreshScreen, SA_I18N } from '../../frame/index.ts'
 import { failureAmong } from '../answers.ts'
-import { fillGaps, renderGroupedUsersHTML } from './groups.ts'
+import { fillGaps, keepPlace, renderGroupedUsersHTML } from './groups.ts'
 import {
   _saUsersState,
   type Company,
@@ -28,16 +28,16 @@ import {
 export async function renderUsers(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
   const [users, companies] = await Promise.all([
-    saApi<{ users: PlatformUserRow[] }>('GET', 'users?limit=500'),
-    saApi<{ companies: Company[] }>('GET', 'companies?limit=200'),
+    loadAll<PlatformUserRow>('users'),
+    loadAll<Company>('companies'),
   ])
   if (!isLatest()) return
   const failure = failureAmong([users, companies])
   if (failure)
     return render(view, failureCard(failure, act('click', refreshScreen), 'خطأ في تحميل مستخدمي المنصة'))
-  _saUsersState.users = users.ok ? users.data.users : []
-  _saUsersState.companies = companies.ok ? companies.data.companies : []
-  renderUsersView(view)
+  _saUsersState.users = users.ok ? users.data : []
+  _saUsersState.companies = companies.ok ? companies.data : []
+  keepPlace(() => renderUsersView(view))
 }
 
 function renderUsersView(view: Element): void {

@@ -1,7 +1,6 @@
 /** Lets a user in again, or keeps him out. */
-import { html, notice, openForm } from '../../../kit/index.ts'
+import { fact, html, notice, openForm } from '../../../kit/index.ts'
 import { refreshScreen, saApi } from '../../frame/index.ts'
-import { line } from '../marks.ts'
 
 const DISABLE = {
   next: 'DISABLED',
@@ -36,7 +35,7 @@ export async function toggleUserStatus(
     title,
     sign: change === DISABLE ? 'warning' : 'check',
     size: 'modal-sm',
-    body: html`<dl class="facts">${line('المستخدم المستهدف:', name)}${company && line('المنشأة:', company)}</dl>${text}`,
+    body: html`<dl class="facts">${fact('المستخدم المستهدف:', name)}${company && fact('المنشأة:', company)}</dl>${text}`,
     submit: { label: button, busy: 'جارٍ المعالجة...', danger: change === DISABLE },
     onSubmit: () =>
       saApi(

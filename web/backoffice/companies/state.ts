@@ -1,0 +1,2 @@
+/** Which companies are looked at. Stays while the administrator moves between screens. */
+export const companiesState = { page: 1, search: '' }
