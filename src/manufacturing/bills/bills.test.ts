@@ -184,6 +184,11 @@ describe('a new bill', () => {
     ['components of its company', { items: [{ productId: 'prd_strange', quantity: 1 }] }, /prd_strange/],
     ['quantities', { items: [{ productId: component, quantity: 'x' }] }, /رقماً أكبر من الصفر/],
     [
+      'quantities that stock can hold',
+      { items: [{ productId: component, quantity: '6223001234567' }] },
+      /أكبر من أن يحفظها المخزون/,
+    ],
+    [
       'scrap of no less than nothing',
       { items: [{ productId: component, quantity: 1, scrapPercentage: -1 }] },
       /سالبة/,

@@ -5,6 +5,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Product } from '../../stock/products/products.ts'
+import { assertExact } from '../../stock/writer.ts'
 import { namedCostCenter } from '../costCenters.ts'
 import { productsNamed } from '../products.ts'
 import type { Bom, BomItem, ItemCategory, OutputUnit } from '../records.ts'
@@ -107,9 +108,10 @@ function readComponents(companyId: string, items: readonly Data[]): ComponentRow
   })
 }
 
-function readComponent(item: Data, { id, name, unit }: Product): ComponentRow {
+function readComponent(item: Data, { id, name, unit, cost_price }: Product): ComponentRow {
   const quantity = readNumber(item.quantity)
   if (!(quantity > 0)) throw new Refusal(`كمية المكون "${name}" يجب أن تكون رقماً أكبر من الصفر.`)
+  assertExact(quantity, cost_price)
   const scrap = numberOrZero(sent(item, 'scrapPercentage'))
   if (scrap < 0) throw new Refusal(`نسبة الهالك للمكون "${name}" يجب ألا تكون قيمة سالبة.`)
   return {

@@ -94,6 +94,7 @@ describe('planning an order', () => {
 
   const refused: [string, Data, string][] = [
     ['an empty quantity, whatever comes after it', { targetQuantity: '', quantity: 5 }, 'رقماً أكبر من الصفر'],
+    ['a barcode for a quantity', { quantity: '6223001234567' }, 'أكبر من أن يحفظها المخزون'],
     ['kilograms of a product in pieces', { unit: 'KG ' }, 'وحدة أمر الإنتاج (كيلوجرام) غير متوافقة'],
     ['a warehouse of somebody else', { sourceWarehouseId: 'wh_other' }, 'المستودع المحدد غير موجود'],
   ]
@@ -546,7 +547,7 @@ it('a company that keeps manufacturing out of its ledger has costs without entri
   settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'true', 'manufacturing')
 })
 
-it('orders are listed by year, with what they cost', () => {
+it('orders are listed by year with what they cost, and until they have ended in every later one', () => {
   const { id } = released(10)
   const listed = getProductionOrders(COMPANY, { status: 'RELEASED', warehouseId: SHOP })
   assert.partialDeepStrictEqual(
@@ -554,6 +555,8 @@ it('orders are listed by year, with what they cost', () => {
     { total_cost: 21, materials_count: 2, remaining_quantity: 10, has_issued_materials: false },
   )
   updateRow('production_orders', id, { start_date: '2025-03-01' })
+  assert.ok(getProductionOrders(COMPANY).some((one) => one.id === id))
+  updateRow('production_orders', id, { status: 'COMPLETED' })
   assert.ok(!getProductionOrders(COMPANY).some((one) => one.id === id))
   assert.ok(getProductionOrders(COMPANY, { fiscalYearId: 'ALL' }).some((one) => one.id === id))
 })

@@ -30,15 +30,22 @@ export interface OrderFilters {
 export type ProductionOrderSummary = ReturnType<typeof getProductionOrders>[number]
 export type ProductionOrderDetails = NonNullable<ReturnType<typeof getProductionOrder>>
 
-/** The orders of a year, the latest first, with what each has cost. Their number does not change that of the queries. */
+/** When an order begins. */
+const BEGINNING = "COALESCE(NULLIF(start_date, ''), SUBSTR(created_at, 1, 10))"
+
+/**
+ * The orders of a year, the latest first, with what each has cost. Those that are still at work from earlier years are
+ * among them, as the list of a past year is only for reading. However many there are, the queries stay as few.
+ */
 export function getProductionOrders(companyId: string, filters: OrderFilters = {}) {
   const { status, productId, bomId, warehouseId, fiscalYearId } = filters
   const year = getEffectiveFiscalYear(companyId, fiscalYearId)
   const { sql, params } = and(
     { sql: 'company_id = ?', params: [companyId] },
     year && {
-      sql: "COALESCE(NULLIF(start_date, ''), SUBSTR(created_at, 1, 10)) BETWEEN ? AND ?",
-      params: [year.start_date, year.end_date],
+      sql: `${BEGINNING} BETWEEN ? AND ?
+        OR ${BEGINNING} < ? AND status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED')`,
+      params: [year.start_date, year.end_date, year.start_date],
     },
     equal('status', status),
     equal('product_id', productId),

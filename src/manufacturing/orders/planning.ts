@@ -12,6 +12,7 @@ import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
 import { businessDate } from '../../stock/businessDate.ts'
 import type { Product } from '../../stock/products/products.ts'
+import { assertExact } from '../../stock/writer.ts'
 import { recordEvent } from '../audit.ts'
 import { type BomView, getBom } from '../bills/bills.ts'
 import { newRecordId, type ProductionOrder } from '../records.ts'
@@ -149,6 +150,8 @@ function planOf(bill: BomView, { quantity, production_unit, pack_quantity }: Ord
     bill.direct_labor_cost,
     bill.manufacturing_overhead_cost,
   ]
+  const total_cost = costs.reduce((sum, cost) => sum + cost, 0) * batchesOf(bill, quantity)
+  assertExact(quantity, total_cost / quantity)
   return {
     bom_id: bill.id,
     bom_version: bill.version || '1.0',
@@ -157,7 +160,7 @@ function planOf(bill: BomView, { quantity, production_unit, pack_quantity }: Ord
     target_quantity: quantity,
     production_unit,
     pack_quantity,
-    total_cost: costs.reduce((sum, cost) => sum + cost, 0) * batchesOf(bill, quantity),
+    total_cost,
   }
 }
 

@@ -3,10 +3,11 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { hashPassword } from '../../../src/access/passwords.ts'
 import { settings } from '../../../src/company/settings.ts'
+import { insertRow, updateRow } from '../../../src/db/rows.ts'
 import type { ProductionOrderDetails } from '../../../src/manufacturing/orders/orders.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { ADMIN, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { BAG, BREAD, FLOUR, order, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { BAG, BREAD, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 
 let server: TestServer
 let page: Page
@@ -14,6 +15,8 @@ let page: Page
 before(async () => {
   stockUp(FLOUR, 8)
   stockUp(BAG, 100)
+  updateRow('products', SALT, { is_active: 0 })
+  insertRow('warehouses', { id: 'wh_shut', company_id: COMPANY, code: 'X', name: 'مخزن مغلق', is_active: 0 })
   server = await startServer()
   page = await openPage(`${server.url}/app#/manufacturing`, ADMIN)
   page.on('dialog', (dialog) => dialog.accept())
@@ -45,6 +48,8 @@ it('a bill is written with its cost in sight, and gives its product that cost', 
   await page.fill('#bom-overhead-cost', '2')
   await choose('#bom-component-1', 'bread')
   await page.getByText('كأحد مكوناته المباشرة').waitFor()
+  await choose('#bom-component-1', 'salt')
+  assert.equal(await dialog().locator('[name=raw_material_id]').inputValue(), '', 'It is archived.')
   await choose('#bom-component-1', 'flour')
   await dialog().locator('[name=quantity]').first().fill('5')
   await dialog().locator('[name=scrap_percentage]').first().fill('10')
@@ -76,6 +81,7 @@ it('an order that is left half written is saved once, with what the warehouse la
   await choose('#bom_id', 'bread')
   await page.fill('#target_quantity', '20')
   await dialog().getByText('يوجد عجز في (1) صنف بالمستودع المحدد').waitFor()
+  assert.equal(await dialog().locator('option', { hasText: 'مخزن مغلق' }).count(), 0)
   await page.selectOption('#source_warehouse_id', STORE)
   await page.selectOption('#destination_warehouse_id', SHOP)
   await page.keyboard.press('Escape')
@@ -156,6 +162,8 @@ it('the password of the manager opens a bill, retires it, and lets an order be g
   await press('تأكيد الإلغاء نهائياً')
   await row.getByText('ملغي (Cancelled)').waitFor()
 
+  // The bill keeps what is offered to no other.
+  updateRow('products', BAG, { is_active: 0 })
   await tab('قوائم المواد والوصفات')
   await rowOf('BOM-0001').getByRole('button', { name: 'تعديل' }).click()
   await page.fill('#managerPassword', 'Secret-1')

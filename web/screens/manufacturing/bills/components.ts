@@ -153,7 +153,7 @@ export class BomComponents {
       row,
       html`<td><select class="input" name="item_category" aria-label="نوع المكون">${selectOptions(CATEGORIES, { stored })}</select></td>
         <td></td>
-        <td>${lineInput({ name: 'quantity', label: 'كمية الدفعة', type: 'amount', value: line?.quantity ?? 1 })}</td>
+        <td>${lineInput({ name: 'quantity', label: 'كمية الدفعة', type: 'amount', value: line?.quantity ?? 1, more: html`required` })}</td>
         <td data-figure="unit">-</td>
         <td>${lineInput({ name: 'scrap_percentage', label: 'الهالك %', type: 'amount', value: line?.scrap_percentage ?? 0, more: NOT_NEGATIVE })}</td>
         <td class="num" data-figure="needed">-</td><td class="num" data-figure="unit-cost">-</td>

@@ -6,20 +6,19 @@ import type { WrittenBom } from '../../../../src/manufacturing/bills/maintenance
 import type { OutputUnit } from '../../../../src/manufacturing/records.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
-import { type Consent, numberText, promptBomAdminPassword } from '../../../frame/index.ts'
+import { type Consent, promptBomAdminPassword } from '../../../frame/index.ts'
 import {
   callApi,
   createPicker,
   type Html,
   html,
   inputField,
+  latest,
   linesField,
   openForm,
   type Picker,
   pickerField,
-  readFields,
   refused,
-  render,
   selectField,
   selectOptions,
   showToast,
@@ -29,8 +28,8 @@ import { withRight } from '../../../shell/session.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { ITEM_TYPES } from '../../stock/wording.ts'
 import { manufacturingChanged } from '../changes.ts'
-import { BomComponents, type ChosenComponent, NOT_NEGATIVE, type SentComponent } from './components.ts'
-import { type Batch, estimateBatch, scaleBatch } from './estimate.ts'
+import { BomComponents, NOT_NEGATIVE, type SentComponent } from './components.ts'
+import { showEstimate } from './preview.ts'
 
 interface Fields {
   'bom-code': string
@@ -65,16 +64,19 @@ async function openEditBomModal(bomId: string): Promise<void> {
 }
 
 async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<void> {
+  const isLatest = latest(openBomStudioModal)
   const [goods, found] = await Promise.all([
     callApi<ProductAnswer[]>('GET', 'tenant/products'),
     bomId ? callApi<BomView>('GET', `tenant/boms/${encodeURIComponent(bomId)}`) : undefined,
   ])
+  if (!isLatest()) return
   if (found && !found.ok) return showToast(found.message || 'تعذر تحميل بيانات شجرة المنتج.', 'error')
   if (!goods.ok) return showToast(`خطأ في تحميل البيانات: ${goods.message}`, 'error')
   const bom = found?.data
-  const components = new BomComponents(goods.data, bom?.items)
+  const products = offeredTo(bom, goods.data)
+  const components = new BomComponents(products, bom?.items)
   let form: HTMLFormElement | undefined
-  const product = finishedProductPicker(goods.data, bom, (chosen) => {
+  const product = finishedProductPicker(products, bom, (chosen) => {
     const unit = unitOf(chosen)
     const field = form?.elements.namedItem('bom-yield-unit') as HTMLSelectElement | undefined
     if (field && unit) field.value = unit
@@ -116,6 +118,14 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
   if (!saved) return
   tellSaved(saved.data, bom !== undefined)
   await manufacturingChanged('boms')
+}
+
+/** Archived products are offered no more, except to a bill that names them. */
+function offeredTo(bom: BomView | undefined, products: readonly ProductAnswer[]): ProductAnswer[] {
+  const named = new Set(bom?.items.map(({ raw_material_id }) => raw_material_id)).add(
+    bom?.finished_product_id ?? '',
+  )
+  return products.filter(({ id, is_active }) => is_active || named.has(id))
 }
 
 /** Goods that are made come before those that are bought. */
@@ -184,44 +194,6 @@ function studioBody(bom?: BomView): Html {
       ${linesField({ id: 'bom-pack-notes', label: 'مواصفات التعبئة والتغليف (Packaging Instructions)', value: bom?.packaging_notes, more: hint('مواصفات التعبئة، نوع العبوات، شروط التخزين...') })}
     </div>
     <section class="invoice-sums bom-sums" id="bom-estimate" aria-label="ملخص التكاليف التقديرية لشجرة المنتج (BOM Cost Summary)"></section>`
-}
-
-const batchOf = (fields: Fields): Batch => ({
-  yieldQuantity: numberOrZero(fields['bom-yield-qty']) || 1,
-  labor: numberOrZero(fields['bom-labor-cost']),
-  overhead: numberOrZero(fields['bom-overhead-cost']),
-})
-
-function showEstimate(form: HTMLFormElement, components: readonly ChosenComponent[]): void {
-  const fields = readFields<Fields>(form)
-  const batch = batchOf(fields)
-  const { materials, packaging, scrap, labor, overhead, total, unit } = estimateBatch(batch, components)
-  const figure = (label: string, amount: number, look = '') =>
-    html`<div class="${look}"><span>${label}</span><b><bdi>${moneyText(amount)}</bdi></b></div>`
-  render(
-    form.querySelector('#bom-estimate') as Element,
-    html`${figure('خامات مباشرة', materials)}${figure('تعبئة وتغليف', packaging)}${figure('هالك ومفقودات', scrap)}
-      ${figure('العمالة المباشرة', labor)}${figure('المصاريف غير المباشرة', overhead)}
-      ${figure('إجمالي تكلفة الدفعة', total, 'invoice-total')}${figure('تكلفة الوحدة الواحدة', unit, 'invoice-total')}`,
-  )
-  render(form.querySelector('#bom-simulated') as Element, simulation(fields, batch, components))
-}
-
-function simulation(fields: Fields, batch: Batch, components: readonly ChosenComponent[]): Html {
-  const quantity = numberOrZero(fields['bom-sim-qty'])
-  if (quantity <= 0 || batch.yieldQuantity <= 0)
-    return html`أدخل كمية تشغيل صحيحة لحساب الاحتياجات التناسبية.`
-  if (components.length === 0) return html`أضف مكونات الخامات أعلاه لمعاينة الاحتساب التناسبي الفوري.`
-  const chosen = components.filter(({ product }) => product)
-  const { ratio, lines, base, scrap, total } = scaleBatch(batch, chosen, quantity)
-  const scaled = `${numberText(quantity)} ${formatProductUnit(fields['bom-yield-unit'] || 'kg')}`
-  return html`<p>معامل التكبير (Scaling Ratio): <b>${numberText(ratio)}x</b> | الخامات المباشرة: <b><bdi>${moneyText(base)}</bdi></b> | الهالك المخطط: <b><bdi>${moneyText(scrap)}</bdi></b></p>
-    <p>إجمالي تكلفة أمر التشغيل المقدرة (${scaled}): <b><bdi>${moneyText(total)}</bdi></b></p>
-    <ul>${lines.map(
-      ({ product, needed, baseCost, scrapCost }) =>
-        html`<li>${product?.name}: <b>${numberText(needed)} ${formatProductUnit(product?.unit)}</b>
-          <span class="text-soft">(خامات: <bdi>${moneyText(baseCost)}</bdi>${scrapCost > 0 && html` + هالك: <bdi>${moneyText(scrapCost)}</bdi>`})</span></li>`,
-    )}</ul>`
 }
 
 function readBill(fields: Fields, items: SentComponent[]) {

@@ -63,7 +63,7 @@ async function openCreateProductionOrderModal(): Promise<void> {
     sign: 'manufacturing',
     size: 'modal-lg',
     pickers: [picker],
-    body: orderFields(places.data),
+    body: orderFields(places.data.filter(({ is_active }) => is_active)),
     submit: { label: 'حفظ أمر الإنتاج (مسودة)', busy: 'جاري الحفظ كمسودة...' },
     onOpen: (opened) => {
       form = opened

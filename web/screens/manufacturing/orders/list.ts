@@ -75,7 +75,7 @@ defineList<Listed>({
       type: 'code',
       look: 'strong nowrap',
       cell: ({ order_number, bom_version }) =>
-        html`${order_number}${bom_version && html` <span class="badge">v${bom_version}</span>`}`,
+        html`${order_number}${bom_version && html`<br><span class="badge">v${bom_version}</span>`}`,
     },
     {
       key: 'bom_name',
@@ -96,9 +96,15 @@ defineList<Listed>({
       key: 'warehouses',
       label: { table: 'المستودعات (صرف / استلام)' },
       cell: ({ source_warehouse_name: source, finished_warehouse_name: destination }) =>
-        html`من: ${source || 'الرئيسي'}<br>إلى: ${destination || source || 'الرئيسي'}`,
+        html`<small>من: ${source || 'الرئيسي'}<br>إلى: ${destination || source || 'الرئيسي'}</small>`,
     },
-    { key: 'status', label: 'الحالة', words: STATES, cell: (order) => badge(...stageBadge(order)) },
+    {
+      key: 'status',
+      label: 'الحالة',
+      words: STATES,
+      look: 'order-state',
+      cell: (order) => badge(...stageBadge(order)),
+    },
     { key: 'start_date', label: 'تاريخ البدء', type: 'date', empty: '-', look: 'nowrap' },
   ],
   actions: (order) => {
