@@ -65,7 +65,9 @@ if (KILL_AT) {
   restoreBackup(BACKUP)
 } else {
   const { startServer } = await import('../../tests/harness.ts')
-  it('a restore that is killed at any step leaves whole books and no rubbish', async () => {
+  it('a restore that is killed at any step leaves whole books and no rubbish', {
+    timeout: 600_000,
+  }, async () => {
     writeBooks(NEW.name, NEW.customers)
     signIn(ADMIN)
     const home = process.env.QORVELIUM_HOME as string

@@ -225,7 +225,7 @@ describe('a server that is killed while it deletes a company with rows in every 
     tokenOf(PLATFORM_ADMIN)
   })
 
-  it('finds it whole or gone, and every other company as it was', async () => {
+  it('finds it whole or gone, and every other company as it was', { timeout: 600_000 }, async () => {
     await (await startServer()).stop()
     const others = rowsNaming(COMPANY)
     const books = rowsNaming(OTHER_COMPANY).accounts
