@@ -2,9 +2,9 @@
 import { callMember, hasModalUnsavedChanges, showToast } from '../kit/index.ts'
 import { fetchNotifications } from '../shell/notifications.ts'
 import { currentView, handleHashChange, shownTab } from '../shell/router.ts'
-import { currentScreen } from '../shell/routes.ts'
+import { currentScreen, isOpen } from '../shell/routes.ts'
 import { rendererOf } from '../shell/screens.ts'
-import { holdsUnsavedInput } from '../shell/typedInput.ts'
+import { giveUpInput, holdsUnsavedInput } from '../shell/typedInput.ts'
 
 /**
  * Draws the open screen again from the server: the tab that is shown, else the whole screen. One that asks the user
@@ -15,7 +15,7 @@ export async function refreshActiveModule(): Promise<void> {
   const view = currentView()
   const tab = shownTab()
   if (tab && screen?.switchTab) await callMember(screen.switchTab, tab)
-  else if (view && screen?.route === 'dashboard') await rendererOf(screen)?.(view)
+  else if (view && screen?.refreshesInPlace && isOpen(screen)) await rendererOf(screen)?.(view)
   else if (!view?.querySelector('[data-stays]')) handleHashChange()
 }
 
@@ -31,7 +31,10 @@ export async function triggerGlobalRefresh(): Promise<void> {
   const focused = document.activeElement as HTMLElement | null
   disableButtons(true)
   try {
-    if ((hasModalUnsavedChanges() || holdsUnsavedInput()) && !confirm(QUESTION)) return
+    if (hasModalUnsavedChanges() || holdsUnsavedInput()) {
+      if (!confirm(QUESTION)) return
+      giveUpInput()
+    }
     await refreshActiveModule()
     void fetchNotifications()
     if (!showsFailure()) showToast('تم تحديث البيانات بنجاح.', 'success')

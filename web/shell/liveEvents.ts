@@ -99,7 +99,8 @@ function tellOfRestore(): void {
 const reload = () => leaveAtOnce(() => location.reload())
 
 function concernsScreen(module = ''): boolean {
-  return currentScreen()?.events === 'all' || mainRouteOf(currentRoute()) === module.toLowerCase()
+  const { events = [mainRouteOf(currentRoute())] } = currentScreen() ?? {}
+  return events === 'all' || events.includes(module.toLowerCase())
 }
 
 function scheduleBell(): void {

@@ -30,8 +30,10 @@ export interface Screen {
   headings?: Record<string, readonly [title: string, breadcrumb: string]>
   /** The member of `erpModules` that opens the dialog which an address below this one stands for. */
   dialogs?: Record<string, string>
-  /** Which changes concern it; otherwise those of the audit module that its address is named after. */
-  events?: 'all'
+  /** The audit modules whose changes concern it; otherwise the one that its address is named after. */
+  events?: 'all' | readonly string[]
+  /** It can be drawn over itself, so that a refresh changes nothing but what is new. */
+  refreshesInPlace?: true
 }
 
 interface MenuEntry {
@@ -64,6 +66,7 @@ export const SCREENS: readonly Screen[] = [
     renderer: 'renderDashboard',
     menu: { section: OPERATIONS, title: 'لوحة التحكم الرئيسية', icon: 'dashboard' },
     events: 'all',
+    refreshesInPlace: true,
   },
   {
     route: 'apps',
@@ -221,6 +224,8 @@ export const SCREENS: readonly Screen[] = [
     renderer: 'renderUsersManagementView',
     adminOnly: true,
     menu: { section: SETTINGS, title: 'المستخدمون والصلاحيات', icon: 'user' },
+    events: ['users', 'roles'],
+    refreshesInPlace: true,
   },
   {
     route: 'settings/roles',
@@ -234,6 +239,8 @@ export const SCREENS: readonly Screen[] = [
       icon: 'shield',
       translation: 'nav.rolesAndGroups',
     },
+    events: ['roles'],
+    refreshesInPlace: true,
   },
   {
     route: 'settings/branches',
@@ -247,6 +254,8 @@ export const SCREENS: readonly Screen[] = [
       icon: 'branches',
       translation: 'nav.branchesAndWarehouses',
     },
+    events: ['settings', 'inventory'],
+    refreshesInPlace: true,
   },
   {
     route: 'settings/database',
@@ -275,6 +284,8 @@ export const SCREENS: readonly Screen[] = [
     renderer: 'renderTransactionSecurity',
     adminOnly: true,
     menu: { section: SETTINGS, title: 'الأمان وحماية الحركات', icon: 'lock' },
+    events: ['security'],
+    refreshesInPlace: true,
   },
   {
     route: 'settings/danger-zone',
@@ -290,6 +301,7 @@ export const SCREENS: readonly Screen[] = [
     breadcrumb: 'الإدارة / حول النظام والدعم الفني',
     renderer: 'renderAboutAndUpdates',
     menu: { section: SETTINGS, title: 'حول النظام والدعم الفني', icon: 'info' },
+    refreshesInPlace: true,
   },
 ]
 

@@ -45,8 +45,13 @@ const QUESTION = 'هناك بيانات كتبتها ولم تُحفظ بعد. �
 export function mayLeave(): boolean {
   if (!wouldLoseInput()) return true
   const isMeant = confirm(QUESTION)
-  if (isMeant) before.clear()
+  if (isMeant) giveUpInput()
   return isMeant
+}
+
+/** For a user who has agreed to lose what is typed on the screen. */
+export function giveUpInput(): void {
+  before.clear()
 }
 
 let isLeaving = false

@@ -83,10 +83,7 @@ it('files an invoice, follows it and has it cancelled', async () => {
 })
 
 it('the tab of the company settings saves and tests the same connection', async () => {
-  await page.evaluate(() => {
-    const place = document.querySelector('main') ?? document.body
-    void erpModules.renderEtaSettings?.(place)
-  })
+  await page.goto(`${server.url}/app#/settings/company/eta`)
   await page.getByLabel('الرقم التسلسلي للشهادة').fill(' 0A ')
   await button('حفظ الإعدادات').click()
   await page.getByText('تم حفظ إعدادات منظومة الفاتورة الإلكترونية بنجاح.').waitFor()
@@ -94,6 +91,10 @@ it('the tab of the company settings saves and tests the same connection', async 
   await page.locator('#app-eta-test-box', { hasText: 'نجاح الاتصال:' }).waitFor()
   const { data } = await server.api<Record<string, unknown>>('GET', 'tenant/eta/settings')
   assert.deepEqual([data.certificate_serial, data.has_client_secret], ['0A', true])
+
+  // What has been saved is left without a question.
+  await page.getByRole('tab', { name: 'بيانات الشركة' }).click()
+  await page.locator('#prof-name').waitFor()
 })
 
 it('offers nobody what he may not do', async () => {

@@ -17,10 +17,10 @@ import {
   render,
   showToast,
   statusCard,
-  withBusy,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
+import { sendPageForm } from '../settings/pageForm.ts'
 import { runConnectionTest, testBox } from './connection.ts'
 import { ensureEgypt, ONLY_EGYPT } from './egypt.ts'
 import { type EtaFormPlace, etaForm } from './form.ts'
@@ -87,12 +87,9 @@ const tab = (settings: EtaSettings): Html =>
       <div><button type="submit" class="btn btn-primary">${SAVE.label}</button></div>
     </div></form>`
 
-async function saveEtaCompanySettings(): Promise<void> {
-  const form = document.getElementById('app-eta-form')
-  const button = form?.querySelector<HTMLButtonElement>('[type=submit]')
-  if (!form || !button) return
-  const answer = await withBusy(button, SAVE.busy, () => save(TAB.payload(readFields<Entered>(form))))
-  if (answer) showToast(answer.ok ? SAVED : answer.message, answer.ok ? 'success' : 'error')
+async function saveEtaCompanySettings({ currentTarget: form }: ActEvent<'submit'>): Promise<void> {
+  const saved = await sendPageForm(form, () => save(TAB.payload(readFields<Entered>(form))))
+  if (saved) showToast(SAVED, 'success')
 }
 
 Object.assign(

@@ -37,7 +37,15 @@ export async function drawLoaded<Data>(
   const answer = await askTogether<Data>(paths)
   // Somebody may have gone on typing while a change of others was being loaded.
   if (isLatest() && !(isRefresh && holdsUnsavedInput()))
-    render(view, answer.ok ? draw(answer.data) : refusal(view, answer))
+    renderInPlace(view, answer.ok ? draw(answer.data) : refusal(view, answer))
+}
+
+/** Whoever reads far down in a table goes on reading there. */
+function renderInPlace(view: HTMLElement, content: Html): void {
+  const tables = () => [...view.querySelectorAll('.table-wrap')]
+  const places = tables().map(({ scrollTop }) => scrollTop)
+  render(view, content)
+  for (const [index, table] of tables().entries()) table.scrollTop = places[index] ?? 0
 }
 
 async function askTogether<Data>(paths: Loaded<Data>['paths']): Promise<Answer<Data>> {

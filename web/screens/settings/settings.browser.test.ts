@@ -69,8 +69,7 @@ it('a clerk is hired, gets one right more, another telephone number and another 
   await page.fill('#phone', '01012345678')
   const sent = page.waitForRequest((request) => request.method() === 'PUT')
   await save()
-  const body = (await sent).postDataJSON()
-  assert.deepEqual(Object.keys(body).sort(), ['email', 'name', 'phone'])
+  assert.deepEqual((await sent).postDataJSON(), { phone: '01012345678' })
   await mayDo(...selling, MORE)
 
   await edit()
@@ -80,18 +79,21 @@ it('a clerk is hired, gets one right more, another telephone number and another 
   const buying = await keysOf(BUYING)
   await mayDo(...buying, MORE)
 
-  // What has no box on screen stays through all that is ticked there.
+  // What has no box on screen stays through all that is ticked there, and so does what a colleague grants meanwhile.
   await server.api('PUT', `tenant/users/${(await clerk())?.id}`, {
     permissions: [MORE, 'projects.project.view'],
   })
   await press('تحديث البيانات')
   await toast('تم تحديث البيانات بنجاح.')
   await edit()
+  await server.api('PUT', `tenant/users/${(await clerk())?.id}`, {
+    permissions: [MORE, 'projects.project.view', 'hr.shift.view'],
+  })
   await box(MORE).uncheck()
   await box(KEPT).check()
   await page.selectOption('#roleId', '')
   await save()
-  await mayDo(KEPT, 'projects.project.view')
+  await mayDo(KEPT, 'projects.project.view', 'hr.shift.view')
 })
 
 it('a role is saved with the rights that have no place in the matrix, and shared ones are locked for guests', async () => {
@@ -105,6 +107,21 @@ it('a role is saved with the rights that have no place in the matrix, and shared
   const after = before.filter((key) => key !== 'manufacturing.bom.delete')
   assert.deepEqual((await keysOf('role_production')).toSorted(), after.toSorted())
   await page.locator('.role-entry[aria-current]').getByText(String(after.length)).waitFor()
+
+  // A colleague takes one right away while another is being given here.
+  const [TAKEN, GIVEN] = ['manufacturing.bom.edit', 'sales.customer.view']
+  await page.locator(`input[value="${GIVEN}"]`).check()
+  await server.api('PUT', 'tenant/roles/role_production/permissions', {
+    permissions: after.filter((key) => key !== TAKEN),
+  })
+  await press('حفظ الصلاحيات')
+  await page.waitForFunction(
+    (key) => document.querySelector<HTMLInputElement>(`input[value="${key}"]`)?.checked === false,
+    TAKEN,
+  )
+  const both = [...after.filter((key) => key !== TAKEN), GIVEN]
+  assert.deepEqual((await keysOf('role_production')).toSorted(), both.toSorted())
+  await page.locator('.role-entry[aria-current]', { hasText: 'التصنيع' }).waitFor()
 
   await press('دور مخصص')
   await page.fill('#name', 'مراقب جودة')
@@ -128,6 +145,7 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
   const { data: next } = await year(2027)
   const { data: closed } = await year(2024)
   await server.api('POST', `tenant/fiscal-years/${old.id}/set-active`)
+  await server.api('PUT', 'tenant/settings', { default_tax_rate: '5' })
   db.run('UPDATE fiscal_years SET is_closed = 1 WHERE id = ?', closed.id)
   await page.evaluate(() => {
     const { erpModules } = globalThis as unknown as { erpModules: Record<string, unknown> }
@@ -173,14 +191,36 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
     ['KWD', 'Kuwait', '3', '14.0', next.id],
   )
 
-  // A colleague goes on to another year while somebody here is typing.
+  // A colleague goes on to another year and another prefix while somebody here is typing.
   await page.fill('#set-tax-rate', '5')
   await server.api('POST', `tenant/fiscal-years/${old.id}/set-active`)
+  await server.api('PUT', 'tenant/settings', { invoice_prefix: 'S-' })
   await press('حفظ الإعدادات')
   await page.waitForFunction(
     (id) =>
       (globalThis as unknown as { currentActiveFiscalYear: FiscalYear }).currentActiveFiscalYear?.id === id,
     old.id,
+  )
+  const { data: both } = await server.api<Record<string, unknown>>('GET', 'tenant/settings')
+  assert.deepEqual([both.default_tax_rate, both.invoice_prefix], ['5', 'S-'])
+
+  // The year that somebody has chosen is closed before he saves.
+  await page.waitForFunction(
+    (id) => document.querySelector<HTMLSelectElement>('#set-active-fiscal-year')?.value === id,
+    old.id,
+  )
+  await page.focus('#set-active-fiscal-year')
+  await page.selectOption('#set-active-fiscal-year', next.id)
+  db.run('UPDATE fiscal_years SET is_closed = 1 WHERE id = ?', next.id)
+  await press('حفظ الإعدادات')
+  await toast('لم تتغير السنة المالية النشطة')
+
+  page.once('dialog', (question) => question.accept())
+  await page.focus('#set-inv-prefix')
+  await page.fill('#set-inv-prefix', 'X-')
+  await press('تحديث البيانات')
+  await page.waitForFunction(
+    () => document.querySelector<HTMLInputElement>('#set-inv-prefix')?.value === 'S-',
   )
 })
 
@@ -204,18 +244,10 @@ it('a refused list is told as a refusal', async () => {
 
 it('protection is switched on, tried and switched off, and a test says when nothing was checked', async () => {
   await open('security')
-  // What has just been saved also reaches the page as news, and may draw the screen anew under the hands of a test.
-  const test = async (password: string, result: string): Promise<void> => {
+  const test = async (password: string, result: string) => {
     await page.fill('#tx-sec-test-input', password)
     await press('تحقق الآن')
-    const shown = page.locator('#tx-sec-test-result', { hasText: result }).waitFor({ timeout: 5000 })
-    if (
-      await shown.then(
-        () => false,
-        () => true,
-      )
-    )
-      await test(password, result)
+    await page.locator('#tx-sec-test-result', { hasText: result }).waitFor()
   }
   await test('anything', 'الحماية متوقفة')
   await page.check('#tx-sec-enabled')

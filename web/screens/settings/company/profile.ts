@@ -16,7 +16,7 @@ import {
 import { renderHeaderAndSidebar } from '../../../shell/header.ts'
 import { session } from '../../../shell/session.ts'
 import { drawLoaded } from '../loading.ts'
-import { sendPageForm } from '../pageForm.ts'
+import { changesOn, sendPageForm } from '../pageForm.ts'
 import { companyChanged, redrawSettings } from './changes.ts'
 import { countries } from './places.ts'
 
@@ -54,10 +54,9 @@ const profileForm = (profile: CompanyProfile): Html => {
   </form>`
 }
 
-async function saveCompanyProfile({ currentTarget: form }: ActEvent<'submit'>): Promise<void> {
-  if (!checkFields(form as HTMLFormElement)) return
+function readForm(form: HTMLFormElement) {
   const fields = readFields<Fields>(form)
-  const sent = {
+  return {
     name: fields['prof-name'].trim(),
     legal_name: fields['prof-legal-name'].trim(),
     tax_number: fields['prof-tax-number'].trim(),
@@ -66,10 +65,16 @@ async function saveCompanyProfile({ currentTarget: form }: ActEvent<'submit'>): 
     country: fields['prof-country'] || 'Egypt',
     address: fields['prof-address'].trim(),
   }
+}
+
+async function saveCompanyProfile({ currentTarget }: ActEvent<'submit'>): Promise<void> {
+  const form = currentTarget as HTMLFormElement
+  if (!checkFields(form)) return
+  const sent = changesOn(form, readForm)
   const saved = await sendPageForm(form, () => callApi<CompanyProfile>('PUT', 'tenant/profile', sent))
   if (!saved) return
   showToast('تم حفظ بيانات الشركة بنجاح.', 'success')
-  companyChanged(saved.data ?? sent)
+  companyChanged(saved.data)
   session.companySettings = { ...session.companySettings, country: session.currentCompany?.country }
   renderHeaderAndSidebar()
   await redrawSettings('profile')

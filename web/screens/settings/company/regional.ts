@@ -21,7 +21,7 @@ import { renderHeaderAndSidebar } from '../../../shell/header.ts'
 import { fetchNotifications } from '../../../shell/notifications.ts'
 import { session } from '../../../shell/session.ts'
 import { drawLoaded } from '../loading.ts'
-import { sendPageForm } from '../pageForm.ts'
+import { changesOn, countFromHere, sendPageForm } from '../pageForm.ts'
 import { companyChanged } from './changes.ts'
 import { currencies, timezones } from './places.ts'
 
@@ -64,16 +64,12 @@ const MONTH_STARTS = Array.from({ length: 12 }, (_, month) => ({
 const page = globalThis as unknown as { __availableFiscalYears: readonly FiscalYear[] }
 page.__availableFiscalYears = []
 
-/** The year that the form took for the active one. Only another choice is sent: a colleague may have moved on. */
-let activeYearId: string | undefined
-
 export const drawRegional = (view: HTMLElement): Promise<void> =>
   drawLoaded<{ settings: Settings; years: FiscalYear[] }>(view, {
     wait: 'جاري تحميل إعدادات الشركة والتهيئة الإقليمية...',
     paths: { settings: 'settings', years: 'fiscal-years' },
     draw: ({ settings, years }) => {
       page.__availableFiscalYears = years
-      activeYearId = settings.current_fiscal_year?.id
       return regionalForm(settings)
     },
   })
@@ -98,7 +94,7 @@ function regionalForm(settings: Settings): Html {
         ${shownDate('set-fy-end-date', 'وتنتهي في', active?.end_date)}
       </div></fieldset>
       <fieldset class="form-section"><legend>الضريبة وترقيم المستندات</legend><div class="form-grid">
-        ${inputField({ id: 'set-tax-rate', label: 'نسبة الضريبة الافتراضية (%)', type: 'amount', value: settings.default_tax_rate ?? '14.0' })}
+        ${inputField({ id: 'set-tax-rate', label: 'نسبة الضريبة الافتراضية (%)', type: 'amount', value: settings.default_tax_rate ?? '14.0', more: html`pattern="[^\\-]*"` })}
         ${prefix('set-inv-prefix', 'بادئة فواتير المبيعات', settings.invoice_prefix, 'INV-')}
         ${prefix('set-po-prefix', 'بادئة المشتريات', settings.purchase_prefix, 'PO-')}
         ${prefix('set-prd-prefix', 'بادئة أوامر الإنتاج', settings.production_prefix, 'PRD-')}
@@ -143,11 +139,10 @@ const yearChosen = ({ currentTarget }: ActEvent<'change'>) =>
 function readForm(form: HTMLElement) {
   const fields = readFields<Fields>(form)
   const { currentCompany } = session
-  const yearId = shownYear(form)
   return {
     currency: fields['set-currency'].trim().toUpperCase() || currentCompany?.currency || 'EGP',
     timezone: fields['set-timezone'].trim() || currentCompany?.timezone || 'Africa/Cairo',
-    current_fiscal_year_id: yearId && yearId !== activeYearId ? yearId : undefined,
+    current_fiscal_year_id: shownYear(form),
     fiscal_year_start: fields['set-fiscal-start'] || '01-01',
     default_tax_rate: fields['set-tax-rate'].trim() || '14.0',
     date_format: fields['set-date-format'] || 'DD/MM/YYYY',
@@ -158,23 +153,27 @@ function readForm(form: HTMLElement) {
   }
 }
 
-type Sent = ReturnType<typeof readForm>
+type Sent = Partial<ReturnType<typeof readForm>>
 
-async function saveCompanySettings({ currentTarget: form }: ActEvent<'submit'>): Promise<void> {
-  if (!checkFields(form as HTMLFormElement)) return
-  const sent = readForm(form)
-  const { currency, timezone } = sent
+async function saveCompanySettings({ currentTarget }: ActEvent<'submit'>): Promise<void> {
+  const form = currentTarget as HTMLFormElement
+  if (!checkFields(form)) return
+  const sent = changesOn(form, readForm)
   const saved = await sendPageForm(form, () => saveBoth(sent))
   if (!saved) return
+  countFromHere(form)
   const { profile, settings } = saved.data
-  companyChanged(profile ?? { currency, timezone })
-  session.companySettings = { ...session.companySettings, ...(settings ?? sent), currency, timezone }
-  if (settings?.current_fiscal_year) session.currentActiveFiscalYear = settings.current_fiscal_year
-  activeYearId = shownYear(form)
+  companyChanged(profile)
+  session.companySettings = { ...session.companySettings, ...settings }
+  if (settings.current_fiscal_year) session.currentActiveFiscalYear = settings.current_fiscal_year
   await loadActiveFiscalYearConfig()
   renderHeaderAndSidebar()
   void fetchNotifications()
   showToast('تم حفظ إعدادات الشركة والعملة والمنطقة الزمنية بنجاح.', 'success')
+  // A colleague may have closed it while the form was open.
+  const chosen = sent.current_fiscal_year_id
+  if (chosen && settings.current_fiscal_year?.id !== chosen)
+    showToast('لم تتغير السنة المالية النشطة: السنة المختارة مغلقة أو لم تعد موجودة.', 'warning')
 }
 
 /** Currency and time belong to the company's record too. The first refusal counts; the other part may have been saved. */

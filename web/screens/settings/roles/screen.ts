@@ -5,6 +5,7 @@ import type { Permission } from '../../../../src/db/permissionCatalogue.ts'
 import { badge } from '../../../frame/index.ts'
 import {
   type ActEvent,
+  type Answer,
   act,
   callApi,
   type Html,
@@ -21,7 +22,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { ROLE_MATRIX_ACTIONS, ROLE_MATRIX_MODULES } from '../../../shell/permissionBoxes.ts'
 import { drawLoaded } from '../loading.ts'
 import { sendPageForm } from '../pageForm.ts'
-import { groupPermissions, type Resource } from '../rights.ts'
+import { applyChanges, type GrantChanges, grantChanges, groupPermissions, type Resource } from '../rights.ts'
 
 let _matrixRoles: readonly RoleWithKeys[] = []
 let _allPerms: readonly Permission[] = []
@@ -38,8 +39,8 @@ async function renderRolesPermissionsView(view: HTMLElement): Promise<void> {
       _matrixRoles = answer.roles
       _allPerms = answer.allPermissions
       systemRolesLock = answer.systemRolesLock
-      // In a new company that is the accountant.
-      _activeMatrixRoleId = (answer.roles[2] ?? answer.roles[0])?.id
+      // In a new company the first to be shown is the accountant. A refresh stays with whichever was chosen.
+      if (!isShown(view) || !activeRole()) _activeMatrixRoleId = (answer.roles[2] ?? answer.roles[0])?.id
       return html`<div class="screen roles">
         <section class="card">
           <header class="card-header"><h2 class="card-title">الأدوار المُعدّة</h2>
@@ -51,6 +52,8 @@ async function renderRolesPermissionsView(view: HTMLElement): Promise<void> {
     },
   })
 }
+
+const isShown = (view: HTMLElement): boolean => view.querySelector('.role-matrix') !== null
 
 const activeRole = (): RoleWithKeys | undefined => _matrixRoles.find(({ id }) => id === _activeMatrixRoleId)
 
@@ -107,21 +110,26 @@ function matrixRow({ key, permissions }: Resource, held: ReadonlySet<string>, is
   })}</tr>`
 }
 
-/** The list becomes all that the role gives. What has no box in the matrix stays in it. */
 async function saveMatrixPermissions({ currentTarget: form }: ActEvent<'submit'>): Promise<void> {
   const role = activeRole()
   if (!role) return
-  const boxes = [...form.querySelectorAll<HTMLInputElement>('.matrix input')]
-  const withBox = new Set(boxes.map(({ value }) => value))
-  const permissions = [
-    ...boxes.filter(({ checked }) => checked).map(({ value }) => value),
-    ...role.permissions.filter((key) => !withBox.has(key)),
-  ]
-  const path = `tenant/roles/${role.id}/permissions`
-  if (!(await sendPageForm(form, () => callApi('PUT', path, { permissions })))) return
-  role.permissions = permissions
+  const changes = grantChanges(
+    [...form.querySelectorAll<HTMLInputElement>('.matrix input')],
+    role.permissions,
+  )
+  if (!(await sendPageForm(form, () => changeRole(role, changes)))) return
   redraw('.role-list', html`${roleList()}`)
   showToast('تم حفظ وتحديث صلاحيات الدور بنجاح.', 'success')
+}
+
+async function changeRole(role: RoleWithKeys, changes: GrantChanges): Promise<Answer<unknown>> {
+  const latest = await callApi<RolesAnswer>('GET', 'tenant/roles')
+  if (!latest.ok) return latest
+  const stored = latest.data.roles.find(({ id }) => id === role.id)?.permissions ?? []
+  const permissions = applyChanges(changes, stored)
+  const answer = await callApi('PUT', `tenant/roles/${role.id}/permissions`, { permissions })
+  if (answer.ok) role.permissions = permissions
+  return answer
 }
 
 async function openCreateRoleModal(): Promise<void> {
@@ -136,7 +144,9 @@ async function openCreateRoleModal(): Promise<void> {
       callApi('POST', 'tenant/roles', { name: name.trim(), description: description.trim() }),
     done: 'تم إنشاء الدور بنجاح. يمكنك الآن تعيين الصلاحيات التفصيلية.',
   })
-  if (created) await renderRolesPermissionsView(shown)
+  if (!created) return
+  _activeMatrixRoleId = undefined
+  await renderRolesPermissionsView(shown)
 }
 
 Object.assign(erpModules, { renderRolesPermissionsView, openCreateRoleModal })

@@ -4,6 +4,7 @@ import type { RolesAnswer } from '../../../../src/company/roles.ts'
 import type { CompanyUser } from '../../../../src/company/users.ts'
 import {
   type Answer,
+  accepted,
   callApi,
   type FormDialog,
   field,
@@ -16,6 +17,7 @@ import {
   selectField,
   selectOptions,
 } from '../../../kit/index.ts'
+import { applyChanges, type GrantChanges } from '../rights.ts'
 import { buildPermissionsSelectorHtml, changedGrants, followRole } from './selector.ts'
 
 interface UserFields {
@@ -73,14 +75,13 @@ export function openEditDialog(user: CompanyUser, roles: RolesAnswer): Promise<S
       ${inputField({ id: 'phone', label: 'رقم الهاتف', type: 'phone', value: user.phone })}
       ${passwordField('تعديل كلمة المرور (اتركها فارغة للإبقاء على الحالية دون تغيير)', 'كلمة مرور جديدة (6 أحرف على الأقل)')}`,
     submit: { label: 'حفظ وتحديث الصلاحيات', busy: 'جاري الحفظ...' },
-    send: (fields, permissions) => handleUpdateUser(user, fields, permissions),
+    send: (fields, changes) => handleUpdateUser(user, fields, changes),
     done: 'تم تحديث المستخدم وتعيين الصلاحيات بنجاح.',
   })
 }
 
 interface UserDialog extends Omit<FormDialog<UserFields, unknown>, 'onSubmit'> {
-  /** `permissions` are the user's own, where they have changed. */
-  send(fields: UserFields, permissions: string[] | undefined): Answer<unknown> | Promise<Answer<unknown>>
+  send(fields: UserFields, changes: GrantChanges): Answer<unknown> | Promise<Answer<unknown>>
 }
 
 function openUserDialog(
@@ -127,7 +128,7 @@ function passwordField(label: string, hint: string, required = false): Html {
   )
 }
 
-function handleCreateUser({ status: _, ...fields }: UserFields, permissions: string[] = []) {
+function handleCreateUser(fields: UserFields, { given }: GrantChanges) {
   const { username, name, email, phone, password, roleId } = fields
   if (!username.trim()) return refused('اسم المستخدم لتسجيل الدخول مطلوب.')
   if (!isUserName(username.trim())) return refused(USER_NAME_RULE)
@@ -139,23 +140,37 @@ function handleCreateUser({ status: _, ...fields }: UserFields, permissions: str
     password,
     roleId: roleId || undefined,
     phone: phone.trim(),
-    permissions,
+    permissions: [...given],
   })
 }
 
-/** Role, state and rights are only sent when they were changed here: a colleague may have changed them meanwhile. */
-function handleUpdateUser(user: CompanyUser, fields: UserFields, permissions: string[] | undefined) {
-  const { name, email, phone, password, roleId, status } = fields
-  const username = fields.username.trim() === signInName(user) ? '' : fields.username.trim()
+/** Only what was changed here is sent: a colleague may have changed the rest meanwhile. */
+async function handleUpdateUser(user: CompanyUser, fields: UserFields, changes: GrantChanges) {
+  const changed = (value: string, stored: string | null) => (value === (stored ?? '') ? undefined : value)
+  const username = changed(fields.username.trim(), signInName(user)) || undefined
   if (username && !isUserName(username)) return refused(USER_NAME_RULE)
+  const permissions = await latestGrants(user, changes)
+  if (permissions && !permissions.ok) return permissions
   return callApi('PUT', `tenant/users/${user.id}`, {
-    username: username || undefined,
-    email: email.trim() || undefined,
-    name: name.trim(),
-    roleId: roleId === (user.role_id ?? '') ? undefined : roleId,
-    status: status === user.status ? undefined : status,
-    phone: phone.trim(),
-    password: password || undefined,
-    permissions,
+    username,
+    email: changed(fields.email.trim(), user.email) || undefined,
+    name: changed(fields.name.trim(), user.name),
+    roleId: changed(fields.roleId, user.role_id),
+    status: changed(fields.status, user.status),
+    phone: changed(fields.phone.trim(), user.phone),
+    password: fields.password || undefined,
+    permissions: permissions?.data,
   })
+}
+
+/** The user's own rights as they are to be, or nothing where they stay as they are. */
+async function latestGrants(
+  { id }: CompanyUser,
+  changes: GrantChanges,
+): Promise<Answer<string[]> | undefined> {
+  if (changes.given.size + changes.taken.size === 0) return undefined
+  const users = await callApi<CompanyUser[]>('GET', 'tenant/users')
+  if (!users.ok) return users
+  const stored = users.data.find((one) => one.id === id)?.direct_permissions ?? []
+  return accepted(applyChanges(changes, stored))
 }

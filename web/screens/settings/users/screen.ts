@@ -42,7 +42,7 @@ function userRow(user: CompanyUser): Html {
   const mayAll = Boolean(user.is_company_admin || user.is_super_admin)
   return html`<tr>
     <td><span class="user-name"><span class="avatar">${initial.toUpperCase()}</span><bdi>${signInName(user)}</bdi></span></td>
-    <td class="strong">${name}</td>
+    <td class="strong"><bdi>${name}</bdi></td>
     <td><bdi>${mailbox}${host && html`<wbr>@${host}`}</bdi></td>
     <td>${badge(role_name || 'موظف', 'info')}</td>
     <td>${badge(`${count} صلاحية`, count > 0 ? 'success' : undefined)}${mayAll && html`<small class="cell-note">(كامل الصلاحيات)</small>`}</td>

@@ -4,7 +4,7 @@ import type { RoleWithKeys } from '../../../../src/company/roles.ts'
 import type { Permission } from '../../../../src/db/permissionCatalogue.ts'
 import { type ActEvent, act, type Html, html, icon, keepForm } from '../../../kit/index.ts'
 import { toggleAllUserPerms, toggleModulePerms, updatePermCounter } from '../../../shell/permissionBoxes.ts'
-import { groupPermissions, type Resource } from '../rights.ts'
+import { type GrantChanges, grantChanges, groupPermissions, type Resource } from '../rights.ts'
 import { ACTIONS, MODULES, RESOURCES } from './words.ts'
 
 /** Nobody works with projects yet. What was granted there stays as it is. */
@@ -66,14 +66,9 @@ export function followRole(form: HTMLElement, role: RoleWithKeys | undefined): v
   updatePermCounter()
 }
 
-/**
- * What the user is granted himself, or nothing where no box says other than before. The list replaces what he had, so
- * grants that have no box here go along.
- */
-export function changedGrants(form: HTMLElement, direct: readonly string[]): string[] | undefined {
-  const free = boxesIn(form).filter(({ disabled }) => !disabled)
-  if (free.every(({ checked, value }) => checked === direct.includes(value))) return undefined
-  const shown = new Set(boxesIn(form).map(({ value }) => value))
-  const ticked = free.filter(({ checked }) => checked).map(({ value }) => value)
-  return [...ticked, ...direct.filter((key) => !shown.has(key))]
-}
+/** What was changed of the rights that the user has besides those of his role. */
+export const changedGrants = (form: HTMLElement, direct: readonly string[]): GrantChanges =>
+  grantChanges(
+    boxesIn(form).filter(({ disabled }) => !disabled),
+    direct,
+  )
