@@ -171,6 +171,32 @@ const KINDS: readonly Differences[] = [
     missing: 'نوع إجازة مسجل',
   },
   {
+    types: 'leaverequest',
+    typesShown: 'leaverequests',
+    table: 'leave_requests',
+    name: '',
+    state: 'status',
+    ids: 'lvr_',
+    missing: 'طلب إجازة مسجل',
+  },
+  {
+    types: 'attendancerecord',
+    typesShown: 'attendancerecords',
+    table: 'attendance_records',
+    name: '',
+    ids: 'att_',
+    missing: 'سجل حضور مسجل',
+  },
+  {
+    types: 'expense expenses',
+    table: 'expenses',
+    name: 'description',
+    code: 'expense_number',
+    state: '',
+    ids: 'exp_',
+    missing: 'مصروف مسجل',
+  },
+  {
     types: 'salarycomponent',
     typesShown: 'salarycomponents',
     table: 'salary_components',
@@ -248,6 +274,6 @@ export function entityName(kind: EntityKind, record: Values, prefix = ''): strin
 /** A record in a few words, such as "شركة الأمل (CUST-0007)". */
 export function mentionOf(kind: EntityKind, record: Values): string {
   const [name, code] = [firstOf(kind.name, record), entityCode(kind, record)]
-  const inFull = name && code ? `${name} (${code})` : entityName(kind, record)
+  const inFull = name && code ? `${name} (${code})` : (entityName(kind, record) ?? code)
   return (kind.mention ? kind.mention(name, code) : inFull) || kind.missing
 }

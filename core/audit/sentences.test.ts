@@ -12,6 +12,7 @@ test('a row says in one sentence what was done', () => {
     ],
     ['VOID_PURCHASE_INVOICE', {}, 'تم إلغاء فاتورة مشتريات رقم "-".'],
     ['CREATE_SALES_RETURN', { new_values: { return_code: 'SR-1' } }, 'تم إنشاء مردود مبيعات رقم "SR-1".'],
+    ['CREATE_CUSTOMER_RECEIPT', { business_code: 'REC-1' }, 'تم إنشاء سند قبض من عميل رقم "REC-1".'],
     ['REVERSE_JOURNAL_ENTRY', { old_values: { entryNumber: 'JE-1' } }, 'تم عكس قيد يومية رقم "JE-1".'],
     [
       'UPDATE_CUSTOMER',

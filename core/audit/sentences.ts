@@ -95,6 +95,7 @@ const SENTENCES: ReadonlyMap<string, Sentence> = new Map(
     ...onDocument('فاتورة مشتريات', 'invoiceNumber', {
       POST_PURCHASE_INVOICE: 'ترحيل',
       VOID_PURCHASE_INVOICE: 'إلغاء',
+      UPDATE_PURCHASE_INVOICE: 'تعديل',
       CREATE_PURCHASE_INVOICE: 'إنشاء',
     }),
     ...onDocument('مردود مشتريات', 'return_number', {
@@ -104,11 +105,18 @@ const SENTENCES: ReadonlyMap<string, Sentence> = new Map(
     }),
     ...onDocument('', 'entryNumber entry_number', {
       CREATE_OPENING_JOURNAL_ENTRY: 'إنشاء قيد افتتاحي',
+      POST_OPENING_JOURNAL_ENTRY: 'ترحيل قيد افتتاحي',
+      CREATE_ADJUSTMENT_JOURNAL_ENTRY: 'إنشاء قيد تسوية',
+      POST_ADJUSTMENT_JOURNAL_ENTRY: 'ترحيل قيد تسوية',
       POST_JOURNAL_ENTRY: 'ترحيل قيد يومية',
       REVERSE_JOURNAL_ENTRY: 'عكس قيد يومية',
       CREATE_JOURNAL_ENTRY: 'إنشاء قيد يومية',
       UPDATE_JOURNAL_ENTRY: 'تعديل قيد يومية',
       DELETE_JOURNAL_ENTRY: 'حذف قيد يومية',
+    }),
+    ...onDocument('', 'voucherNumber voucher_number', {
+      CREATE_CUSTOMER_RECEIPT: 'إنشاء سند قبض من عميل',
+      CREATE_SUPPLIER_PAYMENT: 'إنشاء سند صرف لمورد',
     }),
     'CREATE_PAYMENT CREATE_PAYMENT_VOUCHER ADD_PAYMENT_VOUCHER': () =>
       'تم إنشاء وتوثيق سند صرف / دفع مالي بنجاح.',

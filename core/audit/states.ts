@@ -1,9 +1,11 @@
 import { REFERENCE_TYPE_LABELS_AR } from '../referenceTypes.ts'
+import { FINANCIAL_SECTIONS } from '../statements.ts'
 import { type Dictionary, dictionary } from './dictionary.ts'
 
 /** What readers call the stored states, kinds and choices. */
 export const VALUE_MAP: Dictionary = dictionary({
-  // What entries stem from. Words that mean more than that stand below.
+  // The lines of the statements, and what entries stem from. Words that mean more than that stand below.
+  ...Object.fromEntries(FINANCIAL_SECTIONS.map(({ key, label }) => [key, label])),
   ...REFERENCE_TYPE_LABELS_AR,
   SALES: 'مبيعات',
   PURCHASE: 'مشتريات',
@@ -87,6 +89,8 @@ export const VALUE_MAP: Dictionary = dictionary({
   LIABILITY: 'التزامات',
   EQUITY: 'حقوق ملكية',
   REVENUE: 'إيرادات',
+  BALANCE_SHEET: 'الميزانية العمومية',
+  INCOME_STATEMENT: 'قائمة الدخل',
   CURRENT_ASSET: 'أصول متداولة',
   'FIXED_ASSET NON_CURRENT_ASSET': 'أصول غير متداولة',
   CURRENT_LIABILITY: 'التزامات متداولة',

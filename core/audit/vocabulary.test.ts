@@ -33,6 +33,7 @@ test('codes are put into words, however they are written', () => {
     [translateRole('ACCOUNTANT'), 'محاسب'],
     [translateRole('Sales Manager'), 'مدير المبيعات'],
     [translateRole('مدير (فرع الجيزة)'), 'مدير'],
+    [translateRole('(مؤقت)'), '(مؤقت)'],
     [translateRole(undefined), 'مستخدم نظام'],
     [translateField('invoiceNumber'), 'رقم الفاتورة'],
     [translateField('isclosed'), 'حالة الإغلاق'],

@@ -132,7 +132,7 @@ const withBlanks = (code: string): string => code.replace(/[-_]/g, ' ')
 /** The role of a code. Names of roles come in Arabic already, often with a remark in brackets. */
 export function translateRole(roleCodeOrName: Code): string {
   const role = trimmed(roleCodeOrName)
-  return role ? (ROLE_MAP.get(role) ?? role.replace(/\(.*/s, '').trim()) : 'مستخدم نظام'
+  return role ? (ROLE_MAP.get(role) ?? (role.replace(/\(.*/s, '').trim() || role)) : 'مستخدم نظام'
 }
 
 /** What a field is called. Its own name is never shown: readers do not know it. */

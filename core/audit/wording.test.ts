@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { formatDateOnly, formatDateTime } from '../dates.ts'
-import { type FindRecord, formatValue, getChangesBreakdown, withoutSecrets } from './wording.ts'
+import { formatValue, getChangesBreakdown, type Reader, withoutSecrets } from './wording.ts'
 
 const HIDDEN = '•••••••• [محمي]'
 
@@ -11,8 +11,9 @@ const records: Record<string, Record<string, string>> = {
   je_1: { description: 'إثبات إيجار', entry_number: 'JE-2026-0007' },
   pord_1: { order_number: 'PRD-0003' },
   user_1: { username: 'salma' },
+  lvr_1: { code: 'LVR-0001' },
 }
-const find: FindRecord = (_, id) => records[id]
+const reader: Reader = { find: (_, id) => records[id] }
 
 test('a value is shown as its field asks for', () => {
   const cases: [value: unknown, field: string, wanted: string, before?: string][] = [
@@ -55,6 +56,7 @@ test('an id is shown as the record that it means, and never as itself', () => {
     ['je_1', 'قيد رقم: JE-2026-0007'],
     ['pord_1', 'أمر إنتاج (PRD-0003)'],
     ['user_1', 'salma'],
+    ['lvr_1', 'LVR-0001'],
     ['cust_gone', 'عميل مسجل'],
     ['acc_5f0c9a1b', 'حساب مالي مسجل'],
     ['sup_5f0c9a1b', 'مورد مسجل'],
@@ -63,8 +65,14 @@ test('an id is shown as the record that it means, and never as itself', () => {
     ['usr_a.b', 'سجل نظام محمي'],
     ['user_5f0c@nile.local', 'user_5f0c@nile.local'],
   ]
-  for (const [id, wanted] of cases) assert.equal(formatValue(id, 'value', false, find), wanted)
+  for (const [id, wanted] of cases) assert.equal(formatValue(id, 'value', false, reader), wanted)
   assert.equal(formatValue('je_1.copy', 'journal_entry_id'), 'قيد يومية مسجل')
+})
+
+test('times are told in the zone of whoever reads them', () => {
+  const timeIn = (timeZone: string) => formatValue('2026-03-01T22:30:00Z', 'posted_at', false, { timeZone })
+  assert.match(timeIn('Asia/Kuwait'), /^2 .*01:30/)
+  assert.match(timeIn('UTC'), /^1 .*10:30/)
 })
 
 test('only fields that differ are listed, the old ones first', () => {

@@ -14,8 +14,13 @@ export interface AuditFieldChange {
   newValue: string
 }
 
-/** Finds the record that an id among the values means. Where nobody can, its kind is told instead of its name. */
-export type FindRecord = (kind: EntityKind, id: string) => Values | undefined
+/** What is known where values are read. */
+export interface Reader {
+  /** Finds the record that an id among the values means. Where nobody can, its kind is told instead of its name. */
+  find?(kind: EntityKind, id: string): Values | undefined
+  /** The zone in which times are shown; by default the host's. */
+  timeZone?: string | null
+}
 
 const HIDDEN = '•••••••• [محمي]'
 const RENEWED = 'تم تحديث كلمة المرور'
@@ -39,7 +44,7 @@ const SWITCHES: ReadonlySet<string> = new Set(
 )
 
 /** Ids of records that have no name to be called by. */
-const NAMELESS_ID = /^(adv|att|cmd|dtomb|eta|exp|inq|lot|lvr|pay|pmt|prj|prun|ser|sess|sm)_\w+$/
+const NAMELESS_ID = /^(adv|cmd|dtomb|eta|inq|lot|pay|pmt|prj|prun|ser|sess|sm)_\w+$/
 
 const isYes = (value: unknown): boolean => [true, 1, '1', 'true'].includes(value as string)
 const isNo = (value: unknown): boolean => [false, 0, '0', 'false'].includes(value as string)
@@ -50,14 +55,14 @@ const arabicNumbers = new Intl.NumberFormat('ar-EG')
 export const arabicNumber = (value: unknown): string => arabicNumbers.format(Number(value))
 
 /** One recorded value, as readers see it under the name of its field. */
-export function formatValue(value: unknown, keyName = '', isOldValue = false, find?: FindRecord): string {
+export function formatValue(value: unknown, keyName = '', isOldValue = false, reader: Reader = {}): string {
   if (value === null || value === undefined || value === '') return isOldValue ? NOTHING_BEFORE : '—'
   const field = keyName.toLowerCase()
   return choice(value, field, isOldValue) ?? hidden(keyName, isOldValue) ?? switched(value, field) ?? plain()
 
   function plain(): string {
     if (typeof value === 'number') return numberText(value, keyName)
-    if (typeof value === 'string') return textText(value.trim(), field, find)
+    if (typeof value === 'string') return textText(value.trim(), field, reader)
     if (Array.isArray(value)) return listText(value, isOldValue)
     return field.includes('cost') || field === 'breakdown' ? 'تفاصيل التكلفة' : 'بيانات تفصيلية'
   }
@@ -93,23 +98,23 @@ function numberText(value: number, keyName: string): string {
   return arabicNumber(Number.isInteger(value) ? value : round(value))
 }
 
-function textText(text: string, field: string, find: FindRecord | undefined): string {
+function textText(text: string, field: string, reader: Reader): string {
   const known = VALUE_MAP.get(text)
   if (known) return known
   if (text === 'true' || text === 'false') return USUAL_ANSWERS[text === 'true' ? 0 : 1]
   if (isCalendarDateOnly(text)) return formatDateOnly(text)
-  if (/^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/.test(text)) return formatDateTime(text)
+  if (/^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/.test(text)) return formatDateTime(text, { timeZone: reader.timeZone })
   if (field === 'action' && /^[A-Z]+(_[A-Z]+)+$/.test(text)) return translateAction(text)
   return (
-    idText(text, field, find) ?? (/^order_?number$/.test(field) && text ? `رقم أمر الإنتاج: ${text}` : text)
+    idText(text, field, reader) ?? (/^order_?number$/.test(field) && text ? `رقم أمر الإنتاج: ${text}` : text)
   )
 }
 
 /** Nobody knows a record by its id. */
-function idText(text: string, field: string, find: FindRecord | undefined): string | undefined {
+function idText(text: string, field: string, reader: Reader): string | undefined {
   if (isUuid(text) || NAMELESS_ID.test(text)) return 'معرف نظام موثق'
   const kind = kindOfId(text, field)
-  if (kind) return mentionOf(kind, find?.(kind, text) ?? {})
+  if (kind) return mentionOf(kind, reader.find?.(kind, text) ?? {})
   return /^(comp|usr|user)_[^@]*$/.test(text) ? 'سجل نظام محمي' : undefined
 }
 
@@ -118,13 +123,16 @@ function listText(list: readonly unknown[], isOld: boolean): string {
   return isOld ? 'لا توجد عناصر سابقة' : 'قائمة فارغة'
 }
 
-const STAMPS: ReadonlySet<string> = new Set(['updated_at', 'updatedAt', 'created_at', 'createdAt'])
+/** The row itself tells when something happened, and from where. */
+const STAMPS: ReadonlySet<string> = new Set(
+  'updated_at updatedAt created_at createdAt deleted_at deletedAt ip_address ip'.split(' '),
+)
 
 /** The fields in which two recorded sets of values differ. Secrets are named, not shown; one that stayed says so. */
 export function getChangesBreakdown(
   oldValues: unknown,
   newValues: unknown,
-  find?: FindRecord,
+  reader?: Reader,
 ): AuditFieldChange[] {
   const [before = {}, after = {}] = [fieldsOf(oldValues), fieldsOf(newValues)]
   return Object.keys({ ...before, ...after })
@@ -133,8 +141,8 @@ export function getChangesBreakdown(
       key,
       label: translateField(key),
       isSensitive: isSensitiveKey(key),
-      oldValue: hidden(key, true) ?? formatValue(before[key], key, true, find),
-      newValue: (!isNo(after[key]) && hidden(key, false)) || formatValue(after[key], key, false, find),
+      oldValue: hidden(key, true) ?? formatValue(before[key], key, true, reader),
+      newValue: (!isNo(after[key]) && hidden(key, false)) || formatValue(after[key], key, false, reader),
     }))
 }
 

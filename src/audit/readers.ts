@@ -1,60 +1,44 @@
-import { formatAuditDescription, isFailure } from '../../core/audit/sentences.ts'
+import { type AuditWords, wordsFor } from '../../core/audit/entries.ts'
 import { firstOf, type Values } from '../../core/audit/values.ts'
-import {
-  translateAction,
-  translateEntity,
-  translateModule,
-  translateRole,
-} from '../../core/audit/vocabulary.ts'
-import { type AuditFieldChange, getChangesBreakdown, withoutSecrets } from '../../core/audit/wording.ts'
+import { translateRole } from '../../core/audit/vocabulary.ts'
+import { withoutSecrets } from '../../core/audit/wording.ts'
 import { db } from '../db/connections.ts'
 import { attempt, readEntity } from './entities.ts'
 import { type AuditEntityInfo, resolveAuditEntityInfo } from './resolution.ts'
 
 /** A row of the audit trail with all that its readers see of it. */
 export type LocalizedAuditEntry<Row = Values> = Row &
-  AuditEntityInfo & {
+  AuditEntityInfo &
+  AuditWords & {
     company_name: string
     user_role_label: string
-    is_failed: boolean
-    result_badge_label: string
-    module_label: string
-    entity_label: string
-    action_label: string
-    summary_ar: string
-    breakdown: AuditFieldChange[]
   }
 
-/** Puts a stored row into words. Without a company, as in the back office, records of all companies are named. */
+/**
+ * Puts a stored row into words, with its times in a zone, by default the host's. Without a company, as in the back
+ * office, records of all companies are named.
+ */
 export function localizeAuditEntry<Row extends object>(
   entry: Row,
   companyId?: string | null,
+  timeZone?: string | null,
 ): LocalizedAuditEntry<Row>
 export function localizeAuditEntry(entry: null | undefined, companyId?: string | null): null
 export function localizeAuditEntry<Row extends object>(
   entry: Row | null | undefined,
   companyId?: string | null,
+  timeZone?: string | null,
 ): LocalizedAuditEntry<Row> | null {
   if (!entry) return null
   const row: Values = { ...(entry as object) }
   const company = companyId || firstOf('company_id', row)
   const info = resolveAuditEntityInfo(row, company)
-  const [action, type] = [firstOf('action', row), firstOf('entity_type', row)]
-  const isFailed = Boolean(row.is_error) || isFailure(action)
   return {
     ...entry,
     ...info,
     company_name: companyName(row, company),
     user_role_label: roleLabel(row),
-    is_failed: isFailed,
-    result_badge_label: isFailed ? 'فشلت' : 'ناجحة',
-    module_label: translateModule(firstOf('module', row)),
-    entity_label: translateEntity(type),
-    action_label: translateAction(action, type),
-    summary_ar: formatAuditDescription({ ...row, ...info }),
-    breakdown: getChangesBreakdown(row.old_values, row.new_values, (kind, id) =>
-      readEntity(db, kind, id, company),
-    ),
+    ...wordsFor({ ...row, ...info }, { find: (kind, id) => readEntity(db, kind, id, company), timeZone }),
     old_values: withoutSecrets(row.old_values),
     new_values: withoutSecrets(row.new_values),
   }

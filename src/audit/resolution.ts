@@ -1,27 +1,14 @@
 import { plainCode } from '../../core/audit/dictionary.ts'
 import { type EntityKind, entityCode, entityName, kindShown } from '../../core/audit/entities.ts'
+import { type EntityState, type EntityStatus, endBy, stateOf } from '../../core/audit/statuses.ts'
 import { fieldsOf, firstOf, type Values } from '../../core/audit/values.ts'
 import { db } from '../db/connections.ts'
 import { attempt, ofCompany, readEntity } from './entities.ts'
 
-const STATUS_LABELS = {
-  ACTIVE: 'نشط',
-  INACTIVE: 'غير نشط',
-  CLOSED: 'مغلقة',
-  DELETED: 'محذوف',
-  HARD_DELETED: 'محذوف نهائيًا',
-  UNKNOWN: 'تعذر التحقق من حالة العنصر',
-} as const
-
-type EntityStatus = keyof typeof STATUS_LABELS
-
 /** What the record of a row is called, and what has become of it. */
-export interface AuditEntityInfo {
+export interface AuditEntityInfo extends EntityState {
   business_code: string
   resolved_entity_name: string
-  is_deleted: boolean
-  entity_status: EntityStatus
-  entity_status_label: string
 }
 
 /** States of records that are not in use. */
@@ -39,8 +26,6 @@ const STATES: Readonly<Record<string, EntityStatus>> = {
   CANCELED: 'DELETED',
 }
 
-const FINAL_DELETION = /PERMANENT|PURGE|HARD_DELETE/
-const DELETION = /DELETE|REMOVE|VOID|REVOKE|CANCEL_SALES_RETURN|PURGE/
 /** Acts after which a record exists, even if it cannot be found. */
 const MAKING = /CREATE|ADD|UPDATE|EDIT|GENERATE|POST|SYNC|ISSUE|RECEIPT|RELEASE/
 
@@ -90,7 +75,7 @@ export function resolveAuditEntityInfo(
     return infoOf('ACTIVE', named)
   }
   // What was deleted need not be looked for.
-  const kind = DELETION.test(subject.action) ? undefined : kindShown(subject.type)
+  const kind = endBy(subject.action) ? undefined : kindShown(subject.type)
   const record = kind && readEntity(db, kind, subject.id, subject.companyId)
   const inRecord = () => (record ? { name: entityName(kind, record), code: entityCode(kind, record) } : {})
   const named = firstNamed(own, inRecord, recorded, () => oldestNaming(subject))
@@ -126,8 +111,8 @@ const checkedRights = ({ type, id }: Subject): Naming =>
 
 /** A deletion speaks for itself. Otherwise the record is asked, and where it is gone, the other rows about it. */
 function statusOf(subject: Subject, kind?: EntityKind, record?: Values): EntityStatus {
-  if (FINAL_DELETION.test(subject.action)) return 'HARD_DELETED'
-  if (DELETION.test(subject.action)) return 'DELETED'
+  const end = endBy(subject.action)
+  if (end) return end
   if (!kind) return 'ACTIVE'
   if (!record) return fateOf(subject)
   const [column = ''] = kind.state.split(' ')
@@ -193,7 +178,5 @@ function firstNamed(own: Naming, ...sources: (() => Naming)[]): Naming {
 const infoOf = (status: EntityStatus, { name = '', code = '' }: Naming): AuditEntityInfo => ({
   business_code: code,
   resolved_entity_name: name,
-  is_deleted: status === 'DELETED' || status === 'HARD_DELETED',
-  entity_status: status,
-  entity_status_label: STATUS_LABELS[status],
+  ...stateOf(status),
 })

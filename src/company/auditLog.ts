@@ -22,10 +22,12 @@ interface AuditRow {
   company_name: string | null
 }
 
+export type AuditLogEntry = LocalizedAuditEntry<AuditRow>
+
 type Detail = 'old_values' | 'new_values' | 'breakdown' | 'ip_address'
 
 /** A row for everybody: what was done, but not with which values. */
-export type AuditNotice = Omit<LocalizedAuditEntry<AuditRow>, Detail>
+export type AuditNotice = Omit<AuditLogEntry, Detail>
 
 const USUAL_COUNT = 50
 const MOST_ROWS = 200
@@ -33,16 +35,16 @@ const MOST_NOTICES = 5
 
 /** The latest acts in a company. Values may be salaries, so whoever does not look after the company sees none. */
 export function getAuditLogs(ctx: Ctx): AuditNotice[] {
-  const { companyId, query } = ctx
+  const { query } = ctx
   const asked = wholeNumber(query.limit) ?? 0
   const count = asked > 0 ? asked : USUAL_COUNT
-  if (hasAnyKey(ctx, ['settings.company.view'])) return latestActs(companyId, Math.min(count, MOST_ROWS))
-  return latestActs(companyId, Math.min(count, MOST_NOTICES)).map(
+  if (hasAnyKey(ctx, ['settings.company.view'])) return latestActs(ctx, Math.min(count, MOST_ROWS))
+  return latestActs(ctx, Math.min(count, MOST_NOTICES)).map(
     ({ old_values, new_values, breakdown, ip_address, ...notice }) => notice,
   )
 }
 
-function latestActs(companyId: string, count: number): LocalizedAuditEntry<AuditRow>[] {
+function latestActs({ companyId, company }: Ctx, count: number): AuditLogEntry[] {
   const rows = db.all<AuditRow>(
     `SELECT log.id, log.user_name, log.action, log.module, log.entity_type, log.entity_id, log.entity_name,
        log.business_code, log.old_values, log.new_values, log.ip_address, log.created_at, log.user_id,
@@ -52,5 +54,5 @@ function latestActs(companyId: string, count: number): LocalizedAuditEntry<Audit
     companyId,
     count,
   )
-  return rows.map((row) => localizeAuditEntry(row, companyId))
+  return rows.map((row) => localizeAuditEntry(row, companyId, company?.timezone))
 }

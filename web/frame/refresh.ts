@@ -1,10 +1,10 @@
 /** Loads anew what is on screen, without leaving the tab that is shown. */
-import { callMember, hasModalUnsavedChanges, showToast } from '../kit/index.ts'
+import { callMember, showToast } from '../kit/index.ts'
 import { fetchNotifications } from '../shell/notifications.ts'
 import { currentView, handleHashChange, shownTab } from '../shell/router.ts'
 import { currentScreen, isOpen } from '../shell/routes.ts'
 import { rendererOf } from '../shell/screens.ts'
-import { giveUpInput, holdsUnsavedInput } from '../shell/typedInput.ts'
+import { giveUpInput, wouldLoseInput } from '../shell/typedInput.ts'
 
 /**
  * Draws the open screen again from the server: the tab that is shown, else the whole screen. One that asks the user
@@ -31,10 +31,8 @@ export async function triggerGlobalRefresh(): Promise<void> {
   const focused = document.activeElement as HTMLElement | null
   disableButtons(true)
   try {
-    if (hasModalUnsavedChanges() || holdsUnsavedInput()) {
-      if (!confirm(QUESTION)) return
-      giveUpInput()
-    }
+    if (wouldLoseInput() && !confirm(QUESTION)) return
+    giveUpInput()
     await refreshActiveModule()
     void fetchNotifications()
     if (!showsFailure()) showToast('تم تحديث البيانات بنجاح.', 'success')

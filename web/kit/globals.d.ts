@@ -1,3 +1,4 @@
+import type { QorveliumAuditLocalization as AuditWords } from '../../core/audit/index.ts'
 import type { ErpModules } from './act.ts'
 import type { DesktopBridge } from './bridge.ts'
 import type { NotificationHost } from './toast.ts'
@@ -5,6 +6,7 @@ import type { NotificationHost } from './toast.ts'
 /** What scripts of a page share by name. Modules import instead. */
 declare global {
   var erpModules: ErpModules | undefined
+  var QorveliumAuditLocalization: typeof AuditWords | undefined
   var QorveliumNotifications: NotificationHost | undefined
   /** See `setCustomModalCloseHandler`. */
   var _customModalCloseHandler: (() => unknown) | null | undefined

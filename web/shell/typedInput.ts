@@ -32,7 +32,7 @@ function changedFields(): Field[] {
 }
 
 /** What a report is to show, and what is typed to try something, is soon typed again; nobody wants to be asked about it. */
-function wouldLoseInput(): boolean {
+export function wouldLoseInput(): boolean {
   return (
     hasModalUnsavedChanges() ||
     changedFields().some((field) => !field.closest('form:is([role=search], [data-trial])'))

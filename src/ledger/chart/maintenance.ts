@@ -137,8 +137,10 @@ export function deleteAccount(ctx: Ctx, id: string) {
 const approve = (ctx: Ctx, action: string, id: string) =>
   requireApproval(ctx, { action, entityType: 'Account', entityId: id })
 
-function record(ctx: Ctx, action: string, { id }: Account, newValues?: object): void {
-  auditBy(ctx, { action, module: 'ACCOUNTING', entityType: 'Account', entityId: id, newValues })
+/** The name goes along: an account that has just been deleted could no longer be asked for it. */
+function record(ctx: Ctx, action: string, { id, name_ar, code }: Account, newValues?: object): void {
+  const account = { entityType: 'Account', entityId: id, entityName: name_ar, businessCode: code }
+  auditBy(ctx, { action, module: 'ACCOUNTING', ...account, newValues })
 }
 
 function readType(value: unknown): AccountType {

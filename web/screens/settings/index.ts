@@ -1,4 +1,5 @@
 /** The administration: the company, its places and people, what they may do, and help. */
+import './audit/screen.ts'
 import './branches.ts'
 import './company/screen.ts'
 import './roles/screen.ts'

@@ -18,6 +18,8 @@ import { holdsUnsavedInput } from '../../shell/typedInput.ts'
 interface Loaded<Data> {
   /** What is said until the answers are there. */
   wait: string
+  /** The heading of a failure, where it says more than that something could not be loaded. */
+  failed?: string
   /** Where each part comes from, below /api/tenant/. */
   paths: { [Part in keyof Data]: string }
   draw(data: Data): Html
@@ -29,7 +31,7 @@ interface Loaded<Data> {
  */
 export async function drawLoaded<Data>(
   view: HTMLElement,
-  { wait, paths, draw }: Loaded<Data>,
+  { wait, failed, paths, draw }: Loaded<Data>,
 ): Promise<void> {
   const isLatest = latest(view)
   const isRefresh = view.querySelector('form, table') !== null
@@ -37,7 +39,7 @@ export async function drawLoaded<Data>(
   const answer = await askTogether<Data>(paths)
   // Somebody may have gone on typing while a change of others was being loaded.
   if (isLatest() && !(isRefresh && holdsUnsavedInput()))
-    renderInPlace(view, answer.ok ? draw(answer.data) : refusal(view, answer))
+    renderInPlace(view, answer.ok ? draw(answer.data) : refusal(view, answer, failed))
 }
 
 /** Whoever reads far down in a table goes on reading there. */
@@ -62,6 +64,6 @@ async function askTogether<Data>(paths: Loaded<Data>['paths']): Promise<Answer<D
 }
 
 /** A tab lies within the margins of its screen. */
-const refusal = (view: HTMLElement, failure: Failure): Html =>
+const refusal = (view: HTMLElement, failure: Failure, title?: string): Html =>
   html`<div class="${view.matches('.view') && 'screen'}"
-    ><section class="card">${failureCard(failure, act('click', handleHashChange))}</section></div>`
+    ><section class="card">${failureCard(failure, act('click', handleHashChange), title)}</section></div>`

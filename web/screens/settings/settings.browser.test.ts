@@ -165,6 +165,7 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
   await page.getByRole('tab', { name: 'الإعدادات الإقليمية والمالية' }).click()
   const option = (one: FiscalYear) => page.locator(`#set-active-fiscal-year option[value="${one.id}"]`)
   assert.deepEqual([await option(closed).isDisabled(), await option(next).isDisabled()], [true, false])
+  // A user goes to the field first, and from then on no refresh takes his choice away.
   await page.focus('#set-active-fiscal-year')
   await page.selectOption('#set-active-fiscal-year', next.id)
   assert.equal(await page.inputValue('#set-fy-end-date'), '2027-12-31')

@@ -1,0 +1,42 @@
+import { localizeAuditEntry } from './entries.ts'
+import { formatAuditDescription, summarizeChanges } from './sentences.ts'
+import {
+  ACTION_MAP,
+  ENTITY_MAP,
+  FIELD_MAP,
+  isSensitiveKey,
+  MODULE_MAP,
+  ROLE_MAP,
+  SENSITIVE_KEYS,
+  translateAction,
+  translateEntity,
+  translateField,
+  translateModule,
+  translateRole,
+  translateValue,
+  VALUE_MAP,
+} from './vocabulary.ts'
+import { formatValue, getChangesBreakdown } from './wording.ts'
+
+/** The words of the audit trail, for the scripts of a page that import nothing. */
+export const QorveliumAuditLocalization = {
+  MODULE_MAP,
+  ENTITY_MAP,
+  ACTION_MAP,
+  ROLE_MAP,
+  FIELD_MAP,
+  VALUE_MAP,
+  SENSITIVE_KEYS,
+  translateModule,
+  translateEntity,
+  translateAction,
+  translateRole,
+  translateField,
+  translateValue,
+  formatValue,
+  isSensitiveKey,
+  formatAuditDescription,
+  summarizeChanges,
+  getChangesBreakdown,
+  localizeAuditEntry,
+}

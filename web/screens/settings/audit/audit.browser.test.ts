@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict'
+import { readFile } from 'node:fs/promises'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { logAudit } from '../../../../src/audit/recorder.ts'
+import { db } from '../../../../src/db/connections.ts'
+import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
+
+const FORMULA = '=HYPERLINK("http://x.test","افتح")'
+const MARKUP = '"><img src=x onerror="document.title=1">, <b>شركة</b>'
+
+let server: TestServer
+let page: Page
+
+before(async () => {
+  server = await startServer()
+  db.run('DELETE FROM audit_logs')
+  const { data } = await server.api<{ id: string }>('POST', 'tenant/customers', { name: MARKUP })
+  await server.api('PUT', `tenant/customers/${data.id}`, { name: MARKUP, phone: '+20 100' })
+  const voucher = { entityType: 'PaymentVoucher', entityId: 'pmt_1', businessCode: '+REC-1' }
+  const byClerk = { companyId: COMPANY, userId: CLERK, userName: FORMULA }
+  logAudit({ ...byClerk, action: 'VOID_PAYMENT_VOUCHER', module: 'SALES', ...voucher })
+  logAudit({ ...byClerk, action: 'MANAGER_AUTH_FAILED', module: 'SECURITY' })
+  page = await openPage(`${server.url}/app#/settings/audit`, ADMIN)
+})
+
+const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+const count = (text: string) => page.locator('#audit-count', { hasText: text }).waitFor()
+const search = (text: string) => page.getByRole('searchbox').fill(text)
+
+/** The cells of a file, read by the rules of its format. */
+const readCsv = (text: string): string[][] =>
+  text
+    .slice(1, -2)
+    .split(/\r\n(?=")/)
+    .map((line) =>
+      [...line.matchAll(/"((?:[^"]|"")*)"(?:,|$)/g)].map(([, cell = '']) => cell.replaceAll('""', '"')),
+    )
+
+async function exported(): Promise<{ name: string; rows: string[][] }> {
+  const [file] = await Promise.all([page.waitForEvent('download'), press('تصدير Excel')])
+  return { name: file.suggestedFilename(), rows: readCsv(await readFile(await file.path(), 'utf8')) }
+}
+
+it('the audit trail is exported as it is shown, and no name in it becomes a formula or markup', async () => {
+  await count('4 عملية مسجلة')
+  const { name, rows } = await exported()
+  assert.match(name, /^سجل_التدقيق_والرقابة_\d{4}-\d\d-\d\d\.csv$/)
+  assert.deepEqual(
+    rows.map((row) => row.length),
+    [9, 9, 9, 9, 9],
+  )
+  const [headers, failure = [], voided = [], changed = []] = rows
+  assert.deepEqual(headers?.slice(0, 2), ['التاريخ والوقت', 'المستخدم المنفذ'])
+  assert.deepEqual([failure[1], failure[7]], [`'${FORMULA}`, 'فشلت'])
+  assert.deepEqual([voided[4], voided[6]], ['إلغاء سند مالي', 'سند مالي (+REC-1)'])
+  assert.equal(changed[6], `عميل (${MARKUP})`)
+  const shownTime = await page.locator('#audit-rows tr').nth(2).locator('td').first().innerText()
+  assert.equal(changed[0], shownTime.split(/\s*\n\s*/).join(' — '))
+
+  await search('POST')
+  await page.getByText('لا توجد سجلات تدقيق مطابقة للمحددات').waitFor()
+  await press('تصدير Excel')
+  await page.locator('.toast', { hasText: 'لا توجد سجلات تدقيق لتصديرها.' }).waitFor()
+
+  // However its letters are typed.
+  await search(' الغاء ')
+  await count('1 من 4 عملية')
+  assert.deepEqual((await exported()).rows, [headers, voided])
+  await press('إعادة ضبط')
+  await page.getByLabel('جميع وحدات النظام').selectOption('المبيعات والعملاء')
+  await page.getByLabel('جميع العمليات').selectOption('إضافة عميل')
+  await count('1 من 4 عملية')
+
+  const [paper] = await Promise.all([page.waitForEvent('popup'), press('طباعة')])
+  await paper.locator('tbody tr').waitFor()
+  assert.equal(await paper.locator('tbody tr').count(), 1)
+  assert.match(await paper.locator('tbody').innerText(), /<b>شركة<\/b>/)
+  await paper.close()
+  assert.equal(await page.locator('img[src=x]').count(), 0)
+})
+
+it('an act is shown with all that it has changed', async () => {
+  await press('إعادة ضبط')
+  const open = (act: string) => page.locator('#audit-rows tr', { hasText: act }).getByRole('button').click()
+  const dialog = page.getByRole('dialog')
+  await open('تعديل عميل')
+  await dialog.getByText('القيمة السابقة').waitFor()
+  await dialog.getByRole('cell', { name: MARKUP }).waitFor()
+  // A name that was there but was not noted is not told as one that was missing.
+  await dialog.getByRole('cell', { name: 'غير مسجلة' }).first().waitFor()
+  await page.keyboard.press('Escape')
+
+  await open('فشل التحقق')
+  await dialog.getByText('لا توجد فروق تفصيلية').waitFor()
+  await dialog.getByText('المعلومات الفنية والتشخيصية').click()
+  // Nobody has noted from where it was done, so nothing is claimed.
+  assert.match(
+    await dialog.locator('details').innerText(),
+    /عنوان الشبكة \(IP\)\s+-\s+الرمز الإجرائي\s+MANAGER_AUTH_FAILED/,
+  )
+  await press('إغلاق النافذة')
+})
+
+it('what somebody is looking for stays on screen until he is done, whatever changes meanwhile', async () => {
+  await search('فشل')
+  await count('1 من 4 عملية')
+  // The same news rings the bell and loads the screen anew.
+  const bell = page.waitForResponse(/notifications/)
+  await server.api('PUT', 'tenant/settings', { default_tax_rate: '10' })
+  await bell
+  await press('إعادة ضبط')
+  await count('5 عملية مسجلة')
+})
+
+it('a row that comes without words speaks for itself', async () => {
+  const row = { id: '1', action: 'DELETE_SUPPLIER', entity_type: 'Supplier', old_values: '{"name":"الدلتا"}' }
+  await page.waitForFunction(() => 'QorveliumAuditLocalization' in globalThis)
+  await page.route('**/api/tenant/audit-logs*', (route) =>
+    route.fulfill({ json: { success: true, data: [row] } }),
+  )
+  await page.getByText('تحديث البيانات').click()
+  await page.locator('#audit-rows').getByText('حذف المورد: الدلتا.').waitFor()
+  const cells = await page.locator('#audit-rows td').allInnerTexts()
+  assert.deepEqual(cells.slice(1, 4), ['النظام', 'مدير النظام', 'شركة النيل للتجارة والتوزيع'])
+  assert.match(cells[6] ?? '', /مورد\s+الدلتا\s+محذوف/)
+  await page.unrouteAll({ behavior: 'wait' })
+})
+
+it('a refusal is not told as an empty trail', async () => {
+  const refusal = { status: 403, json: { success: false, message: 'انتهت الجلسة.' } }
+  await page.route('**/api/tenant/audit-logs*', (route) => route.fulfill(refusal))
+  await page.reload()
+  await page.getByText('انتهت الجلسة.').waitFor()
+  assert.equal(await page.locator('#audit-rows').count(), 0)
+})

@@ -1,0 +1,77 @@
+/** The audit trail as a file and on paper: the acts that the filters leave, as the table shows them. */
+import { toCsv } from '../../../../core/csv.ts'
+import { nowUtc } from '../../../../core/dates.ts'
+import type { AuditLogEntry } from '../../../../src/company/auditLog.ts'
+import { signedInCompany } from '../../../engines/company.ts'
+import { downloadFile, printRawHtml } from '../../../engines/index.ts'
+import { a4Document, type Html, html, showToast } from '../../../kit/index.ts'
+import { ALL_COLUMNS, type AuditColumn, COLUMNS, columnWidths, recordName } from './columns.ts'
+import { auditLogsState } from './state.ts'
+
+export function exportAuditLogsToCsv(): void {
+  const { filteredLogs } = auditLogsState
+  if (filteredLogs.length === 0) {
+    showToast('لا توجد سجلات تدقيق لتصديرها.', 'warning')
+    return
+  }
+  const table = toCsv(
+    ALL_COLUMNS.map(({ header }) => header),
+    filteredLogs.map((row) => ALL_COLUMNS.map((column) => column.text(row))),
+  )
+  const fileName = `سجل_التدقيق_والرقابة_${nowUtc().slice(0, 10)}.csv`
+  downloadFile(new Blob([table], { type: 'text/csv;charset=utf-8;' }), fileName)
+}
+
+export async function printAuditLogsTable(): Promise<void> {
+  const { filteredLogs } = auditLogsState
+  if (filteredLogs.length === 0) return showToast('لا توجد سجلات للطباعة.', 'warning')
+  await printRawHtml(auditReport(filteredLogs), {
+    defaultFileName: 'سجل_الرقابة_والتدقيق.pdf',
+    title: 'سجل الرقابة والتدقيق الرسمي',
+    landscape: true,
+  })
+}
+
+function auditReport(rows: readonly AuditLogEntry[]): string {
+  const company = signedInCompany().name || 'VUVIDAZUR AZE'
+  const today = new Date().toLocaleDateString('ar-EG', { year: 'numeric', month: 'long', day: 'numeric' })
+  return a4Document({
+    title: `سجل التدقيق والرقابة - ${company}`,
+    landscape: true,
+    css: REPORT_CSS,
+    body: html`
+      <header class="audit-head">
+        <h1>${company}</h1>
+        <p>تقرير سجل التدقيق والرقابة النظامية (Audit &amp; Compliance Log)</p>
+        <p>تاريخ استخراج التقرير: ${today} | إجمالي السجلات: ${rows.length}</p>
+      </header>
+      <table class="print-table">
+        <colgroup><col>${columnWidths}</colgroup>
+        <thead><tr><th class="print-ordinal">#</th>${ALL_COLUMNS.map(({ header }) => html`<th>${header}</th>`)}</tr></thead>
+        <tbody>${rows.map(
+          (row, i) =>
+            html`<tr><td class="print-ordinal">${i + 1}</td>${ALL_COLUMNS.map((column) => html`<td>${onPaper(column, row)}</td>`)}</tr>`,
+        )}</tbody>
+      </table>
+      <footer class="print-footer">
+        <span>منظومة VUVIDAZUR AZE لإدارة المنشآت</span>
+        <span>وثيقة رقابية معتمدة تم إنشاؤها تلقائياً من قاعدة البيانات</span>
+      </footer>`,
+  })
+}
+
+const onPaper = (column: AuditColumn, row: AuditLogEntry): Html =>
+  column === COLUMNS.entity
+    ? html`${row.entity_label}${recordName(row) && html`<small><bdi>${recordName(row)}</bdi></small>`}`
+    : html`<bdi>${column.text(row)}</bdi>`
+
+const REPORT_CSS = `
+@page { margin: 15mm; }
+.audit-head { margin-bottom: 12px; padding-bottom: 10px; border-bottom: 2px solid #111827; text-align: center; }
+.audit-head h1 { margin: 0 0 4px; font-size: 18px; }
+.audit-head p { margin: 2px 0; }
+.print-table small { display: block; color: #6b7280; }
+.print-table td:nth-child(2) { white-space: nowrap; }
+.print-table td:nth-child(3) { font-weight: 700; }
+.print-table td:last-child { font-size: 9px; }
+`
