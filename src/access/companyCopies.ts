@@ -1,5 +1,6 @@
 import { nowUtc } from '../../core/dates.ts'
 import { freeSlug } from '../company/slugs.ts'
+import { deleteCompanies } from '../db/companyDeletion.ts'
 import { type Db, db, hasOwnPlatformFile } from '../db/connections.ts'
 import { insertIfMissing } from '../db/schema.ts'
 import { insertion, type Row } from '../db/sql.ts'
@@ -114,6 +115,29 @@ function copyOf(company: StoredCompany): Row {
     created_at: created_at || nowUtc(),
     updated_at: updated_at || nowUtc(),
   }
+}
+
+/**
+ * Removes the copies of people whom the books of their own company do not know any more, as after a restore. They could
+ * go on working there, and nobody in the company could see or stop them.
+ */
+export function forgetUnknownPeople(): void {
+  const idsIn = (table: string) =>
+    new Set(db.all<{ id: string }>(`SELECT id FROM ${table}`).map(({ id }) => id))
+  const [companies, users] = [idsIn('companies'), idsIn('users')]
+  inPlatformFile((file) => {
+    const unknown = file
+      .all<{ id: string; company_id: string | null }>(
+        'SELECT id, company_id FROM users WHERE COALESCE(is_super_admin, 0) = 0',
+      )
+      .filter(({ id, company_id }) => companies.has(company_id ?? '') && !users.has(id))
+    if (unknown.length > 0)
+      deleteCompanies(
+        file,
+        [],
+        unknown.map(({ id }) => id),
+      )
+  })
 }
 
 /** Inserts a row, or gives the one with its id the new values of some columns. */

@@ -30,10 +30,12 @@ export const validateBackupAside = (file: string, password = ''): Promise<Backup
 
 /** `restoreBackup`, while others go on working until its last moment. What they have written is in the safety copy. */
 export const restoreBackupAside = (file: string, password = ''): Promise<RestoreResult> =>
-  inTurn('restore', async () => putInPlace(await runAside('stageBackup', file, password, db.getActivePath())))
+  inTurnWithSameData('restore', async () =>
+    putInPlace(await runAside('stageBackup', file, password, db.getActivePath())),
+  )
 
 /** Does some work when nobody else is reading or replacing the database file. */
-export function inTurn<T>(operation: Operation | undefined, work: () => T | Promise<T>): Promise<T> {
+function inTurn<T>(operation: Operation | undefined, work: () => T | Promise<T>): Promise<T> {
   const turn = last.then(async () => {
     running = operation && { operation }
     try {
@@ -44,6 +46,25 @@ export function inTurn<T>(operation: Operation | undefined, work: () => T | Prom
   })
   last = turn.catch(() => {})
   return turn
+}
+
+/**
+ * The same for what exchanges or moves the data. Its user has agreed to that with what was there when he asked: if
+ * somebody else's turn has changed it, he has to look again.
+ */
+export function inTurnWithSameData<T>(
+  operation: Operation | undefined,
+  work: () => T | Promise<T>,
+): Promise<T> {
+  const asked = db.getDatabase()
+  return inTurn(operation, () => {
+    if (db.getDatabase() !== asked)
+      throw new Refusal(
+        'استُبدلت بيانات هذا الخادم أو نُقلت أثناء انتظار هذا الطلب، فلم يُنفَّذ. يرجى مراجعة البيانات الحالية ثم إعادة المحاولة.',
+        { status: 409 },
+      )
+    return work()
+  })
 }
 
 /** How long the thread stays for the next piece of work. */

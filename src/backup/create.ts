@@ -3,7 +3,8 @@ import { basename, dirname, join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
 import { Connection } from '../db/connection.ts'
 import { db } from '../db/connections.ts'
-import { flushFile, partsOf, statOf, tryWriting } from '../db/files.ts'
+import { isServed } from '../db/dataFolder.ts'
+import { flushFile, partsOf, reasonOf, statOf, tryWriting } from '../db/files.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type BackupMetadata, PACKAGE_FORMAT, writePackage } from './package.ts'
 import {
@@ -12,11 +13,9 @@ import {
   generateSuggestedFilename,
   getDefaultBackupDir,
   isInUse,
-  isServed,
   removeIfPossible,
   withTemporaryDatabase,
 } from './places.ts'
-import { reasonOf } from './reasons.ts'
 import { enter } from './stages.ts'
 import { validateBackupFile } from './validate.ts'
 

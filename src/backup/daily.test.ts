@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, it } from 'node:test'
 import { PLATFORM_ADMIN } from '../../tests/company.ts'
@@ -37,6 +37,10 @@ it('tells how old the newest backup is, whoever made it', () => {
   assert.deepEqual(told(), [false, null, 0, undefined, 'تنبيه أمني: لا توجد أي ن'])
   put('older.qvlt', 80)
   put('QORVELIUM_Backup_x.qvlt', 47)
+  assert.deepEqual(told(), [false, 1, 2, 'QORVELIUM_Backup_x.qvlt', 'تنبيه: مضى أكثر من 1 يوم'])
+  // Neither a clock that was wrong nor a broken link may keep the next backup from being made.
+  put('future.qvlt', -24 * 400)
+  symlinkSync('nowhere', join(folder, 'broken.qvlt'))
   assert.deepEqual(told(), [false, 1, 2, 'QORVELIUM_Backup_x.qvlt', 'تنبيه: مضى أكثر من 1 يوم'])
   put('copy.db', 35)
   assert.deepEqual(told(), [true, 1, 3, 'copy.db', null])

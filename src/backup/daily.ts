@@ -1,13 +1,14 @@
-import { readdirSync, rmSync, statSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { logAudit } from '../audit/recorder.ts'
 import { centralDb } from '../db/connections.ts'
+import { statOf } from '../db/files.ts'
 import { broadcast } from '../http/events.ts'
 import { reportBackupStatus } from '../http/networkRoutes.ts'
 import { onStartup } from '../startup.ts'
 import { createBackupAside } from './aside.ts'
 import type { BackupCreationResult } from './create.ts'
-import { clearLeftovers, getDefaultBackupDir, localTime, PACKAGE } from './places.ts'
+import { clearLeftovers, getDefaultBackupDir, localTime, PACKAGE, removeIfPossible } from './places.ts'
 
 /** How fresh the newest backup is. */
 export interface BackupStatus {
@@ -51,7 +52,8 @@ export function getBackupStatus(now = Date.now()): BackupStatus {
     retentionDays,
   }
   try {
-    const files = backupsIn(getDefaultBackupDir())
+    // Whatever is dated in the future, by a clock that was wrong, would put off the next backup until then.
+    const files = backupsIn(getDefaultBackupDir()).filter(({ mtimeMs }) => mtimeMs < now + DAY_MS)
     const [first, ...others] = files
     if (!first)
       return { ...none, warning: 'تنبيه أمني: لا توجد أي نسخ احتياطية مسجلة في مجلد النسخ الاحتياطي.' }
@@ -86,7 +88,10 @@ export function getBackupStatus(now = Date.now()): BackupStatus {
 function backupsIn(folder: string): { name: string; mtimeMs: number }[] {
   return readdirSync(folder)
     .filter((name) => /\.(qvlt|db)$/.test(name))
-    .map((name) => ({ name, mtimeMs: statSync(join(folder, name)).mtimeMs }))
+    .flatMap((name) => {
+      const file = statOf(join(folder, name))
+      return file?.isFile() ? { name, mtimeMs: file.mtimeMs } : []
+    })
 }
 
 /** Makes a backup if the newest one is too old. It never raises: the next check tries again. */
@@ -134,8 +139,8 @@ export function pruneOldBackups(now = Date.now()): void {
     for (const { name, mtimeMs } of backupsIn(folder)) {
       if (!name.startsWith(NAME) || !name.endsWith(PACKAGE) || mtimeMs >= now - retentionDays * DAY_MS)
         continue
-      rmSync(join(folder, name), { force: true })
-      console.log(`[AutoBackup] Pruned expired backup older than ${retentionDays} days: ${name}`)
+      if (removeIfPossible(join(folder, name)))
+        console.log(`[AutoBackup] Pruned expired backup older than ${retentionDays} days: ${name}`)
     }
   } catch (error) {
     console.warn('[AutoBackup] Retention pruning warning:', (error as Error).message)

@@ -6,10 +6,11 @@ import { Refusal } from '../http/refusal.ts'
 /** Shows a folder in the file manager of the computer that the server runs on, where that is Windows. */
 export function openFolder(folderPath = dataConfigService.getDataPath()): { folderPath: string } {
   if (!statOf(folderPath)?.isDirectory()) throw new Refusal('المجلد المطلوب غير موجود.', { status: 404 })
+  if (process.platform !== 'win32')
+    throw new Refusal('لا يعمل جهاز الخادم بنظام ويندوز، فلا يمكن فتح المجلد عليه من هنا.', { status: 501 })
   // Without a shell in between, no folder's name can become a command.
-  if (process.platform === 'win32')
-    spawn('explorer.exe', [folderPath], { detached: true, stdio: 'ignore' })
-      .on('error', (error) => console.warn('[Backup] Folder not shown:', error.message))
-      .unref()
+  spawn('explorer.exe', [folderPath], { detached: true, stdio: 'ignore' })
+    .on('error', (error) => console.warn('[Backup] Folder not shown:', error.message))
+    .unref()
   return { folderPath }
 }

@@ -1,11 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join, resolve, sep } from 'node:path'
+import { dirname, join } from 'node:path'
 import { CENTRAL_DB_PATH } from '../db/central.ts'
 import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
-import { identityOf, statOf } from '../db/files.ts'
-import { appPaths } from '../db/paths.ts'
+import { statOf } from '../db/files.ts'
 
 /** Packages and safety copies lie beside the database that they are of. */
 export function getDefaultBackupDir(live = db.getActivePath()): string {
@@ -55,11 +54,13 @@ export function makeStagingFolder(live: string): string {
   return folder
 }
 
-export function removeIfPossible(path: string): void {
+export function removeIfPossible(path: string): boolean {
   try {
     rmSync(path, { recursive: true, force: true })
+    return true
   } catch (error) {
     console.warn(`[Backup] "${path}" not removed:`, (error as Error).message)
+    return false
   }
 }
 
@@ -102,10 +103,3 @@ function isSameFile(one: string, other: string): boolean {
  */
 export const isInUse = (file: string, live: string): boolean =>
   [live, DEFAULT_DB_PATH, CENTRAL_DB_PATH].some((open) => isSameFile(file, open))
-
-/** Whether a file would lie where anybody can fetch it without signing in. */
-export function isServed(file: string): boolean {
-  const { publicDir, downloadsDir } = appPaths()
-  const place = identityOf(resolve(file))
-  return [publicDir, downloadsDir].some((folder) => place.startsWith(identityOf(folder) + sep))
-}

@@ -4,10 +4,13 @@ import { syncBuiltinESMExports } from 'node:module'
 import { dirname, join } from 'node:path'
 import { afterEach, describe, it } from 'node:test'
 import { separateFiles } from '../../tests/files.ts'
-import { ADMIN, COMPANY, signIn } from '../../tests/harness.ts'
+import { ADMIN, COMPANY, PASSWORD, signIn } from '../../tests/harness.ts'
+import { healTenantToCentral } from '../access/companyCopies.ts'
+import { hashPassword } from '../access/passwords.ts'
 import { getSession } from '../access/sessions.ts'
+import { login } from '../access/signIn.ts'
 import { Connection } from '../db/connection.ts'
-import { db } from '../db/connections.ts'
+import { db, hasOwnPlatformFile } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
 import { insertRow } from '../db/rows.ts'
 import { createBackup } from './create.ts'
@@ -57,6 +60,19 @@ describe('a restore', () => {
     rename('company')
     restoreBackup(file)
     assert.deepEqual([db.getActivePath(), nameNow(), nameIn(platform)], [live, 'shared', 'platform'])
+  })
+
+  it('keeps out whoever came after the backup, also where the platform remembers him', () => {
+    if (!hasOwnPlatformFile()) separateFiles()
+    const file = backUp('before him', 'with him')
+    const password_hash = hashPassword(PASSWORD)
+    insertRow('users', { id: 'late', company_id: COMPANY, name: 'x', email: 'late@x.com', password_hash })
+    healTenantToCentral(COMPANY)
+    assert.ok(login({ email: 'late@x.com', password: PASSWORD }).token)
+    const { safetyBackupPath } = restoreBackup(file)
+    assert.throws(() => login({ email: 'late@x.com', password: PASSWORD }), { name: 'Refusal' })
+    restoreBackup(safetyBackupPath)
+    assert.ok(login({ email: 'late@x.com', password: PASSWORD }).token)
   })
 
   it('brings an older database up to date, and links its customers', () => {
@@ -133,6 +149,20 @@ describe('a restore that fails', () => {
     assert.throws(() => putInPlace(staged), /لم يتم استبدال أي بيانات/)
     assert.equal(nameNow(), 'second')
     db.switchPath(first)
+    assert.equal(nameNow(), 'b')
+  })
+
+  it('changes nothing when the backup cannot be brought up to date', () => {
+    rename('b')
+    const file = join(home, 'ancient.db')
+    const ancient = new Connection(file, [])
+    ancient.exec(
+      `CREATE TABLE companies (id TEXT PRIMARY KEY, name TEXT);
+       CREATE TABLE users (id TEXT PRIMARY KEY, company_id, name, email, password_hash, status);
+       CREATE TABLE accounts (id TEXT PRIMARY KEY, company_id, code, name)`,
+    )
+    ancient.close()
+    assert.throws(() => restoreBackup(file), /^Refusal: تعذر استعادة .*لا يمكن ترقية بيانات هذه النسخة/)
     assert.equal(nameNow(), 'b')
   })
 

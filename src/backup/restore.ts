@@ -9,15 +9,15 @@ import {
   statSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { forgetUnknownPeople } from '../access/companyCopies.ts'
 import { db } from '../db/connections.ts'
 import { exchangeDatabase } from '../db/exchange.ts'
-import { flushFile } from '../db/files.ts'
+import { flushFile, reasonOf } from '../db/files.ts'
 import { broadcast } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
 import { syncAllCustomerAndSupplierAccounts } from '../ledger/chart/linked.ts'
 import type { ValidBackup } from './contents.ts'
 import { attachmentsDir, getDefaultBackupDir, removeIfPossible } from './places.ts'
-import { reasonOf } from './reasons.ts'
 import { enter } from './stages.ts'
 import { type StagedBackup, stageBackup } from './staging.ts'
 
@@ -57,6 +57,7 @@ export function putInPlace({ live, folder, database, attachments, contents }: St
     removeIfPossible(folder)
   }
   relinkAccounts()
+  forgetUnknownPeople()
   broadcast(null, {
     type: 'RECORD_MUTATED',
     module: 'system',

@@ -47,8 +47,12 @@ it('a backup is made, checked and restored while others are served', async () =>
   const refused = await api('POST', 'storage/backup/restore', { filePath: destinationPath })
   assert.match(refused.message, /مفتوحة في برنامج آخر/)
   db.close()
-  const restored = await api<RestoreResult>('POST', 'storage/backup/restore', { filePath: destinationPath })
-  assert.deepEqual([restored.status, restored.data.companyName], [200, 'شركة النيل للتجارة والتوزيع'])
+  const restore = () => api<RestoreResult>('POST', 'storage/backup/restore', { filePath: destinationPath })
+  // Whoever asks for the second of two at once has not seen the data that it would replace.
+  const both = await Promise.all([restore(), restore()])
+  const [restored, second] = both.sort((one, other) => one.status - other.status)
+  assert.equal(second?.status, 409)
+  assert.deepEqual([restored?.status, restored?.data.companyName], [200, 'شركة النيل للتجارة والتوزيع'])
   assert.equal((await api('GET', 'storage/progress')).status, 401)
   assert.deepEqual(db.all('SELECT 1 FROM customers'), [])
 
@@ -78,7 +82,8 @@ it('what cannot be done is told', async () => {
   assert.equal(await ask('migrate', {}), '400 يرجى تحديد مسار المجلد الجديد.')
   assert.match(await ask('migrate', { newPath: appPaths().dataDir }), /^400 المجلد المحدد هو نفس المجلد/)
   assert.equal(await ask('open-folder', { folderPath: join(home, 'x') }), '404 المجلد المطلوب غير موجود.')
-  assert.match(await ask('open-folder', {}), /^200 /)
+  // Only Windows has the file manager that is asked.
+  assert.match(await ask('open-folder', {}), process.platform === 'win32' ? /^200 / : /^501 /)
   for (const path of [
     'migrate',
     'backup',

@@ -7,7 +7,13 @@ import { endpoint } from '../http/endpoint.ts'
 import { type Guard, refuse, requireAuth, requireCompanyAdmin } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
 import { row } from '../http/routes.ts'
-import { createBackupAside, getProgress, inTurn, restoreBackupAside, validateBackupAside } from './aside.ts'
+import {
+  createBackupAside,
+  getProgress,
+  inTurnWithSameData,
+  restoreBackupAside,
+  validateBackupAside,
+} from './aside.ts'
 import type { ValidBackup } from './contents.ts'
 import './daily.ts'
 import { openFolder } from './openFolder.ts'
@@ -65,7 +71,7 @@ export const resetRows = [
 
 function migrate({ body }: Ctx) {
   if (!body.newPath) throw new Refusal('يرجى تحديد مسار المجلد الجديد.')
-  return inTurn(undefined, () => migrateDataDirectory(body.newPath))
+  return inTurnWithSameData(undefined, () => migrateDataDirectory(body.newPath))
 }
 
 async function validate({ body }: Ctx): Promise<ValidBackup> {

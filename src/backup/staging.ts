@@ -3,8 +3,9 @@ import { basename, join } from 'node:path'
 import { bringUpToDate } from '../db/bootstrap.ts'
 import { Connection } from '../db/connection.ts'
 import { flushFile, writeInParts } from '../db/files.ts'
+import { migrationEngine } from '../db/migrations/engine.ts'
 import { Refusal } from '../http/refusal.ts'
-import { assertSound, checkDatabase, type ValidBackup } from './contents.ts'
+import { assertSound, checkDatabase, schemaVersionOf, type ValidBackup } from './contents.ts'
 import { decoded, encodedText } from './document.ts'
 import { type OpenedBackup, openBackup } from './opening.ts'
 import { makeStagingFolder, removeIfPossible } from './places.ts'
@@ -30,7 +31,7 @@ export function stageBackup(file: string, password: string, live: string): Stage
   try {
     const { metadata, attachments } = openBackup(file, password, live, staged.database)
     const contents = checkDatabase(staged.database, basename(file), metadata)
-    prepare(staged.database)
+    prepare(staged.database, live)
     unpackAttachments(file, attachments, staged.attachments)
     return { live, ...staged, contents }
   } catch (error) {
@@ -40,11 +41,12 @@ export function stageBackup(file: string, password: string, live: string): Stage
 }
 
 /** The server is then away for a moment only. A backup knows sessions that have been ended since, so it brings none. */
-function prepare(file: string): void {
+function prepare(file: string, live: string): void {
   enter('upgrade')
   const database = new Connection(file, ['journal_mode = WAL', 'foreign_keys = ON'])
   try {
     bringUpToDate(database)
+    assertUpToDate(database, live)
     database.run('DELETE FROM sessions')
     assertSound(database)
     database.checkpoint()
@@ -52,6 +54,21 @@ function prepare(file: string): void {
     database.close()
   }
   flushFile(file)
+}
+
+/**
+ * A step that fails is only noted, since a server has to start with the data that it has. A backup on which one fails
+ * would leave a server that nobody can sign in to.
+ */
+function assertUpToDate(database: Connection, live: string): void {
+  const present = new Connection(live, [])
+  try {
+    const { currentVersion, targetVersion } = migrationEngine.getMigrationStatus(database)
+    if (currentVersion < Math.min(targetVersion, schemaVersionOf(present)))
+      throw new Refusal('لا يمكن ترقية بيانات هذه النسخة إلى الإصدار الحالي من البرنامج.')
+  } finally {
+    present.close()
+  }
 }
 
 function unpackAttachments(file: string, attachments: OpenedBackup['attachments'], folder: string): void {

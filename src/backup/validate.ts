@@ -1,11 +1,11 @@
 import { basename } from 'node:path'
 import { db } from '../db/connections.ts'
+import { reasonOf } from '../db/files.ts'
 import { Refusal } from '../http/refusal.ts'
 import { checkDatabase, type ValidBackup } from './contents.ts'
 import { PASSWORD_REQUIRED } from './oldPackages.ts'
 import { openBackup } from './opening.ts'
 import { withTemporaryDatabase } from './places.ts'
-import { reasonOf } from './reasons.ts'
 
 export interface InvalidBackup {
   valid: false

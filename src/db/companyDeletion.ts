@@ -57,8 +57,9 @@ export function deleteCompanies(
 /** Removes what a company has in some tables, and nothing else of it. Tables that the file lacks are passed over. */
 export function emptyTables(file: DbFile, companyId: string, tables: readonly string[]): void {
   const references = referencesIn(file)
+  const toEmptied = references.filter(({ parent }) => tables.includes(parent))
   file.transaction(() =>
-    withIndexes(file, references, () => {
+    withIndexes(file, toEmptied, () => {
       for (const { table, rows } of ownedRows(file, references, [companyId]))
         if (tables.includes(table)) deleteRows(file, table, rows)
     }),

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { isAbsolute, join, resolve } from 'node:path'
+import { isAbsolute, join, resolve, sep } from 'node:path'
 import { dataConfigService } from './dataLocation.ts'
-import { tryWriting } from './files.ts'
+import { identityOf, tryWriting } from './files.ts'
 import { appPaths } from './paths.ts'
 
 /** What a folder with company data consists of. */
@@ -16,6 +16,13 @@ export function getSuggestedNewDataDir(
 ): string {
   const numbered = Array.from({ length: 98 }, (_, index) => `${first} ${index + 2}`)
   return [first, ...numbered].find((folder) => !isTaken(folder)) ?? `${first} new`
+}
+
+/** Whether a file or folder would lie where anybody can fetch it without signing in. */
+export function isServed(path: string): boolean {
+  const { publicDir, downloadsDir } = appPaths()
+  const place = identityOf(resolve(path)) + sep
+  return [publicDir, downloadsDir].some((folder) => place.startsWith(identityOf(folder) + sep))
 }
 
 export type FolderCheck = { valid: true; normalizedPath: string } | { valid: false; error: string }
@@ -36,6 +43,12 @@ export function validateTargetDirectory(path: unknown): FolderCheck {
     return {
       valid: false,
       error: `يرجى إدخال المسار الكامل لمجلد على هذا الجهاز، مثل: ${appPaths().fallbackDataDir}`,
+    }
+  }
+  if (isServed(normalizedPath)) {
+    return {
+      valid: false,
+      error: 'لا يمكن حفظ البيانات في مجلد متاح للتنزيل دون تسجيل الدخول. يرجى اختيار مجلد آخر.',
     }
   }
   try {

@@ -95,6 +95,7 @@ describe('a chosen folder', () => {
     ['C:\\Program Files\\Data', /داخل مجلد Program Files/],
     ['d:\\PROGRAM FILES (X86)\\y', /داخل مجلد Program Files/],
     [join(dataDir, 'qorvelium.db', 'inside'), /غير قابل للكتابة.+: E\w+$/],
+    [join(appPaths().publicDir, 'books'), /متاح للتنزيل/],
     ['books', /المسار الكامل/],
     ['../books', /المسار الكامل/],
     ...(process.platform === 'win32' ? [] : [['D:\\Data', /المسار الكامل/] as [string, RegExp]]),

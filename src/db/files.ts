@@ -47,6 +47,14 @@ export function statOf(path: string): Stats | undefined {
   }
 }
 
+/** Why the disk or the database engine has refused something, in words for whoever can do something about it. */
+export function reasonOf(error: unknown): string {
+  const { code, message } = error as NodeJS.ErrnoException
+  return code === 'ENOSPC' || code === 'SQLITE_FULL'
+    ? 'لا توجد مساحة كافية على القرص، يرجى إخلاء مساحة ثم إعادة المحاولة'
+    : message
+}
+
 /** One spelling for all names of a file or folder, also of one that is yet to be made. The path is a full one. */
 export function identityOf(path: string): string {
   const parent = dirname(path)

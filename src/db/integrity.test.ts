@@ -13,7 +13,7 @@ it('a database is read through once for all who ask, until it is closed', async 
   const interrupted = checkIntegrity()
   assert.notEqual(interrupted, first)
   closeDatabase()
-  assert.match(await interrupted, /^error: /)
+  assert.equal(await interrupted, 'ok')
 
   db.exec('CREATE TABLE scans (image BLOB); INSERT INTO scans VALUES (randomblob(100000))')
   closeDatabase()

@@ -7,7 +7,7 @@ import { db } from './connections.ts'
 import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
 import { dataConfigService, MOVED_NOTICE, NEW_PLACE, type Relocation } from './dataLocation.ts'
 import { exchangeDatabase } from './exchange.ts'
-import { computeFileHash, copyDirectorySync, identityOf } from './files.ts'
+import { computeFileHash, copyDirectorySync, identityOf, reasonOf } from './files.ts'
 
 export interface RelocationResult {
   success: true
@@ -39,7 +39,7 @@ export function migrateDataDirectory(target: unknown): RelocationResult {
   } catch (error) {
     console.error('[DataConfig] Migration failed, the data stays where it was:', error)
     // A full disk or a drive that has gone is nothing that the program could mend, so its user has to know.
-    throw error instanceof Refusal ? error : new Refusal((error as Error).message)
+    throw error instanceof Refusal ? error : new Refusal(reasonOf(error))
   }
 }
 

@@ -635,6 +635,12 @@ describe('changes by others', () => {
     })
     const notice = page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' })
     await notice.waitFor()
+    const [word, screen] = [
+      await notice.boundingBox(),
+      await page.locator('#app-view-container').boundingBox(),
+    ]
+    const reload = await notice.getByRole('button').boundingBox()
+    assert.ok(word && screen && reload && reload.y + reload.height <= screen.y, 'The screen covers the word.')
     await page.locator('#typed').fill('لم يحفظ بعد')
     await page.locator('#lan-topbar-pill[data-connected=false]').waitFor()
     await page.evaluate(() => fetch('/api/health').then((response) => response.text()))

@@ -93,7 +93,8 @@ describe('an inquiry', () => {
       code: 'RATE_LIMIT_EXCEEDED',
       message: /\(2 استفسارات خلال 15 دقيقة\)/,
     })
-    assert.equal(createInquiry({ website_hp: 'x' }, { ip }).id, 'inq_discarded')
+    for (const website_hp of ['x', true, ['x']])
+      assert.equal(createInquiry({ website_hp }, { ip }).id, 'inq_discarded')
     send(3, '203.0.113.8')
     assert.equal(getRateLimitStatus('127.0.0.1')?.limit, 100)
 

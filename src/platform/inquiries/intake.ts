@@ -45,7 +45,7 @@ type StoredInquiry = Inquiry & { id: string; status: InquiryStatus }
 
 export function createInquiry(body: Body, { ip = '127.0.0.1', userAgent = '' } = {}): IntakeResult {
   // People do not see this field; what fills in every field is no visitor, and learns nothing from the answer.
-  if (textOf(body.website_hp)) {
+  if (body.website_hp && String(body.website_hp).trim()) {
     console.warn(`[Inquiry Spam Filter] Discarded an inquiry from ${ip}`)
     return {
       id: 'inq_discarded',
