@@ -7,7 +7,7 @@ import { Refusal } from '../http/refusal.ts'
 export function openFolder(folderPath = dataConfigService.getDataPath()): { folderPath: string } {
   if (!statOf(folderPath)?.isDirectory()) throw new Refusal('المجلد المطلوب غير موجود.', { status: 404 })
   if (process.platform !== 'win32')
-    throw new Refusal('لا يعمل جهاز الخادم بنظام ويندوز، فلا يمكن فتح المجلد عليه من هنا.', { status: 501 })
+    throw new Refusal('لا يعمل جهاز الخادم بنظام ويندوز، فلا يمكن فتح المجلد عليه من هنا.')
   // Without a shell in between, no folder's name can become a command.
   spawn('explorer.exe', [folderPath], { detached: true, stdio: 'ignore' })
     .on('error', (error) => console.warn('[Backup] Folder not shown:', error.message))

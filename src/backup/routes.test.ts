@@ -83,7 +83,7 @@ it('what cannot be done is told', async () => {
   assert.match(await ask('migrate', { newPath: appPaths().dataDir }), /^400 المجلد المحدد هو نفس المجلد/)
   assert.equal(await ask('open-folder', { folderPath: join(home, 'x') }), '404 المجلد المطلوب غير موجود.')
   // Only Windows has the file manager that is asked.
-  assert.match(await ask('open-folder', {}), process.platform === 'win32' ? /^200 / : /^501 /)
+  assert.match(await ask('open-folder', {}), process.platform === 'win32' ? /^200 / : /^400 /)
   for (const path of [
     'migrate',
     'backup',
