@@ -36,13 +36,6 @@ export function companyScope(user: Administrator): readonly string[] | null {
   return user.assigned_company_ids ?? []
 }
 
-/** Which kinds of characters a password has. */
-export const passwordClasses = (text: string) => ({
-  letter: /\p{L}/u.test(text),
-  digit: /\p{Nd}/u.test(text),
-  other: /[^\p{L}\p{Nd}\s]/u.test(text),
-})
-
 /** A catalogue of the keys of the back office, as far as its keys are counted. */
 interface Catalogue {
   categories: readonly { permissions?: readonly { is_restricted?: boolean }[] }[]

@@ -31,7 +31,8 @@ export interface SignInResult extends SessionDetails {
   expiresAt: string
 }
 
-interface UserRow {
+/** An account as whoever signs somebody in looks at it. */
+export interface UserRow {
   id: string
   company_id: string | null
   name: string
@@ -112,14 +113,12 @@ function accountsNamed(name: string): Account<UserRow>[] {
   return meant.flatMap(({ id }) => findUserRow(id) ?? [])
 }
 
+/** The columns of a `UserRow`. */
+export const USER_COLUMNS =
+  'id, company_id, name, status, is_super_admin, password_hash, failed_login_attempts, locked_until'
+
 function findUserRow(id: string): Account<UserRow> | undefined {
-  return findAccount((file) =>
-    file.get<UserRow>(
-      `SELECT id, company_id, name, status, is_super_admin, password_hash, failed_login_attempts, locked_until
-       FROM users WHERE id = ?`,
-      id,
-    ),
-  )
+  return findAccount((file) => file.get<UserRow>(`SELECT ${USER_COLUMNS} FROM users WHERE id = ?`, id))
 }
 
 /**

@@ -34,6 +34,7 @@ export * from './prompts.ts'
 export * from './refresh.ts'
 export * from './tabs.ts'
 export * from './tools.ts'
+export * from './workspaceScreen.ts'
 
 const published = {
   /** Scripts that import nothing bring their markup as text. */

@@ -1,18 +1,7 @@
 import { PRIMARY_ADMIN_ID } from '../../../core/administrators.ts'
 import { normalizeLogin } from '../../../core/text.ts'
 import { type Account, findAccount } from '../../access/accounts.ts'
-
-/** One of the platform's administrators, as his sign-in looks at him. */
-export interface AdministratorRow {
-  id: string
-  company_id: string | null
-  name: string
-  status: string
-  is_super_admin: number
-  password_hash: string | null
-  failed_login_attempts: number
-  locked_until: string | null
-}
+import { USER_COLUMNS, type UserRow } from '../../access/signIn.ts'
 
 /** Names that mean the built-in primary administrator, whatever he is called by now. */
 export const primaryAdminNames = (): string[] =>
@@ -21,12 +10,12 @@ export const primaryAdminNames = (): string[] =>
     .filter(Boolean)
 
 /** The administrator with a user name or mail address. Whoever is called so himself comes first. */
-export function findAdministrator(name: string): Account<AdministratorRow> | undefined {
+export function findAdministrator(name: string): Account<UserRow> | undefined {
   const named = '(username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE) IS TRUE'
   return findAccount((file) =>
-    file.get<AdministratorRow>(
-      `SELECT id, company_id, name, status, is_super_admin, password_hash, failed_login_attempts, locked_until
-       FROM users WHERE is_super_admin = 1 AND (${named} OR (id = ? AND ?)) ORDER BY ${named} DESC LIMIT 1`,
+    file.get<UserRow>(
+      `SELECT ${USER_COLUMNS} FROM users
+       WHERE is_super_admin = 1 AND (${named} OR (id = ? AND ?)) ORDER BY ${named} DESC LIMIT 1`,
       name,
       name,
       PRIMARY_ADMIN_ID,

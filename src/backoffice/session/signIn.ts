@@ -3,6 +3,7 @@ import type { Account } from '../../access/accounts.ts'
 import { minutesLeft } from '../../access/lockout.ts'
 import { verifyPassword, withKeys } from '../../access/passwords.ts'
 import { backOfficeSetting, endSessions, getUserSessionDetails, openSession } from '../../access/sessions.ts'
+import type { UserRow } from '../../access/signIn.ts'
 import { countFailure, noteSignIn } from '../../access/signIn.ts'
 import type { SessionDetails, SessionUser } from '../../access/types.ts'
 import { logSuperAdminAudit } from '../../audit/backOffice.ts'
@@ -10,7 +11,7 @@ import { newRowId } from '../../db/codes.ts'
 import { centralDb } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type AdministratorRow, findAdministrator } from './administrators.ts'
+import { findAdministrator } from './administrators.ts'
 import { type Attempt, MOST_FAILURES, noteFailure, noteSuccess, recentFailures } from './attempts.ts'
 
 const USUAL_MINUTES = 1440
@@ -111,7 +112,7 @@ function hashesOfCompanyUsers(name: string): (string | null)[] {
     .map(({ password_hash }) => password_hash)
 }
 
-function assertUsable({ locked_until, status }: AdministratorRow): void {
+function assertUsable({ locked_until, status }: UserRow): void {
   const minutes = minutesLeft(locked_until, Date.now())
   if (minutes > 0)
     throw refusal(
@@ -123,7 +124,7 @@ function assertUsable({ locked_until, status }: AdministratorRow): void {
     throw refusal(401, 'ACCOUNT_DISABLED', 'حساب المسؤول الرئيسي غير نشط أو تم تعطيله.')
 }
 
-function open(account: Account<AdministratorRow>, { ipAddress, clientTimezone }: Ctx): AdministratorSession {
+function open(account: Account<UserRow>, { ipAddress, clientTimezone }: Ctx): AdministratorSession {
   const { file, row } = account
   noteSignIn(account)
   const set = Number.parseInt(backOfficeSetting(file, row.id, 'session_timeout_minutes') ?? '', 10)

@@ -75,8 +75,6 @@ export interface ClassifiedMaterialIssue {
   scrapCost: number
 }
 
-export type MaterialClassification = ReturnType<typeof classifyOrderMaterialIssues>
-
 const isMore = (value: number, than = 0): boolean => value > than + TOLERANCE
 const isSame = (one: number, other: number): boolean => Math.abs(one - other) <= TOLERANCE
 

@@ -3,7 +3,6 @@ import { nowUtc } from '../../../core/dates.ts'
 import {
   INQUIRY_CATEGORIES,
   INQUIRY_STATUSES,
-  type InquiryCategory,
   type InquiryStatus,
   isInquiryCategory,
   isInquiryStatus,
@@ -14,17 +13,10 @@ import { logSuperAdminAudit } from '../../audit/backOffice.ts'
 import { platformInquiriesDb } from '../../db/central.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { Inquiry } from './intake.ts'
 
-interface StoredInquiry {
+interface StoredInquiry extends Inquiry {
   id: string
-  full_name: string
-  email: string
-  phone: string | null
-  company_name: string | null
-  category: InquiryCategory
-  subject: string
-  message: string
-  promo_code: string | null
   status: InquiryStatus
   ip_address: string | null
   user_agent: string | null

@@ -30,7 +30,8 @@ export interface IntakeResult {
   isDuplicate?: true
 }
 
-interface Inquiry {
+/** What somebody has written. */
+export interface Inquiry {
   full_name: string
   email: string
   phone: string | null

@@ -1,6 +1,13 @@
 /** The workspace of the personnel office. */
-import { callButton, invitation, openTab, type TabSpec, tabArea, type Workspace } from '../../frame/index.ts'
-import { html, render, reportFailure } from '../../kit/index.ts'
+import {
+  callButton,
+  drawWorkspace,
+  invitation,
+  openTab,
+  type TabSpec,
+  type Workspace,
+} from '../../frame/index.ts'
+import { html } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { renderHrAttendanceTab } from './attendance/tab.ts'
 import type { HrTab } from './consent.ts'
@@ -52,26 +59,17 @@ const TABS: readonly (TabSpec & { key: HrTab })[] = [
 
 const WORKSPACE: Workspace = { area: 'hr-tab-content', switchTab: 'switchHrTab', tabs: TABS }
 
-function renderHr(view: HTMLElement): void {
-  render(
-    view,
-    html`<div class="screen">
-      <section class="card workspace-head">
-        <h2 class="card-title">إدارة الموارد البشرية (Human Resources)</h2>
-        <p class="workspace-place">سجل الموظفين، الأقسام الإدارية، الهيكل الوظيفي، الورديات وجداول الدوام، الحضور والانصراف، والإجازات والأرصدة</p>
-        <div class="workspace-actions">
-          ${callButton({ text: 'إضافة موظف جديد', call: 'openAddEmployeeModal', isMain: true })}
-          ${callButton({ text: 'إضافة قسم', call: 'openAddDepartmentModal' })}
-          ${callButton({ text: 'إضافة وظيفة', call: 'openAddPositionModal' })}
-          ${callButton({ text: 'تسجيل حضور/انصراف', call: 'openAttendanceModal' })}
-          ${callButton({ text: 'تقديم طلب إجازة', call: 'openLeaveRequestModal' })}
-        </div>
-      </section>
-      ${tabArea(WORKSPACE)}
-    </div>`,
-  )
-  openTab(WORKSPACE, 'employees').catch(reportFailure)
-}
+const renderHr = (view: HTMLElement): void =>
+  drawWorkspace(view, WORKSPACE, 'employees', {
+    title: 'إدارة الموارد البشرية (Human Resources)',
+    place:
+      'سجل الموظفين، الأقسام الإدارية، الهيكل الوظيفي، الورديات وجداول الدوام، الحضور والانصراف، والإجازات والأرصدة',
+    actions: html`${callButton({ text: 'إضافة موظف جديد', call: 'openAddEmployeeModal', isMain: true })}
+      ${callButton({ text: 'إضافة قسم', call: 'openAddDepartmentModal' })}
+      ${callButton({ text: 'إضافة وظيفة', call: 'openAddPositionModal' })}
+      ${callButton({ text: 'تسجيل حضور/انصراف', call: 'openAttendanceModal' })}
+      ${callButton({ text: 'تقديم طلب إجازة', call: 'openLeaveRequestModal' })}`,
+  })
 
 const switchHrTab = (key: string) =>
   openTab(WORKSPACE, TABS.some((tab) => tab.key === key) ? key : 'employees')

@@ -2,14 +2,14 @@
 import {
   badge,
   callButton,
+  drawWorkspace,
   invitation,
   mayOpen,
   openTab,
   type TabSpec,
-  tabArea,
   type Workspace,
 } from '../../frame/index.ts'
-import { callMember, hasMember, html, notice, render, reportFailure } from '../../kit/index.ts'
+import { callMember, hasMember, html } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import { renderBomRegister } from './bills/register.ts'
@@ -58,37 +58,20 @@ const workspace = (): Workspace => ({
 
 function renderManufacturing(view: HTMLElement, tab = TABS.find(mayOpen)?.key ?? 'orders'): void {
   const isClosed = isCurrentFiscalYearClosed()
-  render(
-    view,
-    html`<div class="screen">
-      ${
-        isClosed &&
-        notice(
-          'warning',
-          'lock',
-          html`<b>وضع استعراض سنة مالية مغلقة:</b> أوامر التشغيل وتكاليف الإنتاج للاطلاع فقط، وتم إيقاف إصدار أوامر إنتاج جديدة لحماية إقفال السنة.`,
-        )
-      }
-      <section class="card workspace-head">
-        <h2 class="card-title">التصنيع وحساب تكاليف الإنتاج (Manufacturing & Cost Accounting)${isClosed && ' (مغلقة - عرض فقط)'}</h2>
-        <p class="workspace-place">قوائم المواد (BOM)، دورة أوامر التشغيل، رسملة إنتاج تحت التشغيل (WIP)، وتحليل انحرافات التكلفة والربحية</p>
-        <div class="workspace-actions">
-          ${
-            isClosed
-              ? badge('أوامر التشغيل مقفلة', 'warning')
-              : callButton({
-                  text: 'أمر تشغيل جديد',
-                  call: 'openCreateProductionOrderModal',
-                  isMain: true,
-                })
-          }
-          ${callButton({ text: 'إنشاء وصفة (BOM)', call: 'openAddBomModal' })}
-        </div>
-      </section>
-      ${tabArea(workspace())}
-    </div>`,
-  )
-  openTab(workspace(), tab).catch(reportFailure)
+  drawWorkspace(view, workspace(), tab, {
+    title: 'التصنيع وحساب تكاليف الإنتاج (Manufacturing & Cost Accounting)',
+    place:
+      'قوائم المواد (BOM)، دورة أوامر التشغيل، رسملة إنتاج تحت التشغيل (WIP)، وتحليل انحرافات التكلفة والربحية',
+    closed:
+      isClosed &&
+      'أوامر التشغيل وتكاليف الإنتاج للاطلاع فقط، وتم إيقاف إصدار أوامر إنتاج جديدة لحماية إقفال السنة.',
+    actions: html`${
+      isClosed
+        ? badge('أوامر التشغيل مقفلة', 'warning')
+        : callButton({ text: 'أمر تشغيل جديد', call: 'openCreateProductionOrderModal', isMain: true })
+    }
+      ${callButton({ text: 'إنشاء وصفة (BOM)', call: 'openAddBomModal' })}`,
+  })
 }
 
 const switchMfgTab = (tab: ManufacturingTab) => openTab(workspace(), tab)

@@ -2,13 +2,13 @@
 import {
   badge,
   callButton,
+  drawWorkspace,
   invitation,
   openTab,
   type TabSpec,
-  tabArea,
   type Workspace,
 } from '../../frame/index.ts'
-import { callMember, hasMember, html, notice, render, reportFailure } from '../../kit/index.ts'
+import { callMember, hasMember, html } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { session } from '../../shell/session.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
@@ -109,43 +109,21 @@ const workspace = (): Workspace => ({
 
 function renderInventory(view: HTMLElement): void {
   const isClosed = isCurrentFiscalYearClosed()
-  render(
-    view,
-    html`<div class="screen">
-      ${
-        isClosed &&
-        notice(
-          'warning',
-          'lock',
-          html`<b>وضع استعراض سنة مالية مغلقة:</b> سندات وحركات المخازن للاطلاع فقط، وتم إيقاف الحركات الإضافية لحماية إقفال السنة.`,
-        )
-      }
-      <section class="card workspace-head">
-        <h2 class="card-title">المخازن وإدارة المخزون (Inventory & Multi-Warehouse Management)${isClosed && ' (مغلقة - عرض فقط)'}</h2>
-        <p class="workspace-place">دليل الأصناف، المستودعات، سندات الإضافة والصرف المخزني، وسجل حركات المخزون</p>
-        <div class="workspace-actions">
-          ${callButton({ text: 'إضافة منتج جديد', call: 'openAddProductModal', isMain: true })}
-          ${
-            isClosed
-              ? badge('حركات المخازن مقفلة', 'warning')
-              : [
-                  callButton(RECEIPT),
-                  callButton(ISSUE),
-                  callButton({
-                    text: 'التحويل بين المستودعات',
-                    call: 'openStockTransferModal',
-                    icon: 'refresh',
-                  }),
-                ]
-          }
-          ${callButton({ text: 'مستودع جديد', call: 'openAddWarehouseModal' })}
-        </div>
-      </section>
-      ${tabArea(workspace())}
-    </div>`,
-  )
-  openTab(workspace(), 'products').catch(reportFailure)
+  drawWorkspace(view, workspace(), 'products', {
+    title: 'المخازن وإدارة المخزون (Inventory & Multi-Warehouse Management)',
+    place: 'دليل الأصناف، المستودعات، سندات الإضافة والصرف المخزني، وسجل حركات المخزون',
+    closed: isClosed && 'سندات وحركات المخازن للاطلاع فقط، وتم إيقاف الحركات الإضافية لحماية إقفال السنة.',
+    actions: html`${callButton({ text: 'إضافة منتج جديد', call: 'openAddProductModal', isMain: true })}
+      ${isClosed ? badge('حركات المخازن مقفلة', 'warning') : MOVEMENTS.map(callButton)}
+      ${callButton({ text: 'مستودع جديد', call: 'openAddWarehouseModal' })}`,
+  })
 }
+
+const MOVEMENTS = [
+  RECEIPT,
+  ISSUE,
+  { text: 'التحويل بين المستودعات', call: 'openStockTransferModal', icon: 'refresh' },
+] as const
 
 const switchInvTab = (tab: InventoryTab, params?: object) => openTab(workspace(), tab, params)
 

@@ -4,14 +4,14 @@ import {
   badge,
   type CallButton,
   callButton,
+  drawWorkspace,
   invitation,
   mayOpen,
   openTab,
   type TabSpec,
-  tabArea,
   type Workspace,
 } from '../../frame/index.ts'
-import { callApi, html, notice, render, reportFailure, showToast } from '../../kit/index.ts'
+import { callApi, html, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { ensurePermission, hasPermission } from '../../shell/session.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
@@ -196,31 +196,20 @@ const WORKSPACES: Record<Side, Workspace> = {
   purchases: workspaceOf('purchases'),
 }
 
-/** Draws a workspace and begins to load its first tab. */
-function drawWorkspace(side: Side, view: HTMLElement): void {
+function drawTrade(side: Side, view: HTMLElement): void {
   const { title, subtitle, buttons, closedNotice, closedBadge } = TEXTS[side]
   const isClosed = isCurrentFiscalYearClosed()
   const offered = buttons.filter(
     ({ key, needsOpenYear }) => hasPermission(key) && !(isClosed && needsOpenYear),
   )
-  render(
-    view,
-    html`<div class="screen">
-      ${isClosed && notice('warning', 'lock', html`<b>وضع استعراض سنة مالية مغلقة:</b> ${closedNotice}`)}
-      <section class="card workspace-head">
-        <h2 class="card-title">${title}${isClosed && ' (مغلقة - عرض فقط)'}</h2>
-        <p class="workspace-place">${subtitle}</p>
-        <div class="workspace-actions">
-          ${isClosed && badge(closedBadge, 'warning')}
-          ${offered.map(callButton)}
-        </div>
-      </section>
-      ${tabArea(WORKSPACES[side])}
-    </div>`,
-  )
   const tabs = TABS[side]
   const first = tabs.filter(({ key }) => key !== 'returns').find(mayOpen) ?? tabs[0]
-  openTab(WORKSPACES[side], first?.key ?? 'invoices').catch(reportFailure)
+  drawWorkspace(view, WORKSPACES[side], first?.key ?? 'invoices', {
+    title,
+    place: subtitle,
+    closed: isClosed && closedNotice,
+    actions: html`${isClosed && badge(closedBadge, 'warning')} ${offered.map(callButton)}`,
+  })
 }
 
 async function postInvoice(side: Side, id: string): Promise<void> {
@@ -235,8 +224,8 @@ async function postInvoice(side: Side, id: string): Promise<void> {
 }
 
 Object.assign(erpModules, {
-  renderSales: (view: HTMLElement) => drawWorkspace('sales', view),
-  renderPurchasing: (view: HTMLElement) => drawWorkspace('purchases', view),
+  renderSales: (view: HTMLElement) => drawTrade('sales', view),
+  renderPurchasing: (view: HTMLElement) => drawTrade('purchases', view),
   switchSalesTab: (tab: TradeTab) => openTab(WORKSPACES.sales, tab),
   switchPurchTab: (tab: TradeTab) => openTab(WORKSPACES.purchases, tab),
   postSalesInvoice: (id: string) => postInvoice('sales', id),

@@ -6,6 +6,7 @@ import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 import {
+  changeLines,
   createPicker,
   html,
   icon,
@@ -211,16 +212,11 @@ export class BomComponents {
       this.#offer(row, select.value, this.#productOf(row))
       this.onChange()
     })
-    this.#body.addEventListener('click', ({ target }) => {
-      const button = (target as Element).closest('.line-remove')
-      if (!button) return
-      button.closest('tr')?.remove()
-      this.onChange()
-    })
-    this.element.querySelector('.line-add')?.addEventListener('click', () => {
-      this.#add().querySelector<HTMLInputElement>('.picker-input')?.focus()
-      this.onChange()
-    })
+    changeLines(
+      this.element,
+      () => this.#add(),
+      () => this.onChange(),
+    )
   }
 }
 

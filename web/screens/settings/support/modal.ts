@@ -7,6 +7,7 @@ import {
   callApi,
   cancelButton,
   copyText,
+  fact,
   type Html,
   html,
   icon,
@@ -61,17 +62,14 @@ const dataOf = <T extends object>(answer: Answer<T>): Partial<T> => (answer.ok &
 const isLost = (answer: Answer<unknown>): boolean =>
   !answer.ok && (answer.code === 'NO_ANSWER' || answer.code === 'NO_JSON')
 
-const line = (label: string, value: Html | string | number): Html =>
-  html`<div><dt>${label}</dt><dd>${value}</dd></div>`
-
 const contactCard = ({ companyName, location, phone, supportPhone, email, supportHours }: Contact): Html =>
   html`<section><h3 class="support-title">${icon('company')}بيانات الشركة والتواصل الرسمي</h3><dl class="facts">
-    ${line('الشركة:', companyName || DEFAULTS.companyName)}
-    ${line('الموقع الجغرافي:', location || DEFAULTS.location)}
-    ${line('الهاتف المباشر:', phoneLink(phone || DEFAULTS.phone))}
-    ${line('هاتف الدعم الفني:', phoneLink(supportPhone))}
-    ${line('البريد الإلكتروني:', mailLink(email || DEFAULTS.email))}
-    ${line('ساعات الخدمة:', badge(supportHours || DEFAULTS.supportHours, 'info'))}
+    ${fact('الشركة:', companyName || DEFAULTS.companyName)}
+    ${fact('الموقع الجغرافي:', location || DEFAULTS.location)}
+    ${fact('الهاتف المباشر:', phoneLink(phone || DEFAULTS.phone))}
+    ${fact('هاتف الدعم الفني:', phoneLink(supportPhone))}
+    ${fact('البريد الإلكتروني:', mailLink(email || DEFAULTS.email))}
+    ${fact('ساعات الخدمة:', badge(supportHours || DEFAULTS.supportHours, 'info'))}
   </dl></section>`
 
 function systemCard(diagnostics: Diagnostics): Html {
@@ -79,11 +77,11 @@ function systemCard(diagnostics: Diagnostics): Html {
   const { platform = 'Windows', arch = 'x64' } = diagnostics.environment ?? {}
   return html`<section><h3 class="support-title">${icon('computer')}ملخص التشخيص الفني للنظام (System Diagnostics)
       ${badge(`${platform} ${arch}`)}</h3><dl class="facts">
-    ${line('إصدار البرنامج:', version)}
-    ${line('سلامة قاعدة البيانات:', html`<span class="text-${health.tone}">● ${health.word}</span>`)}
-    ${line('محرك قاعدة البيانات:', html`<bdi>${engine}</bdi>`)}
-    ${line('نموذج التخزين:', storage)}
-    ${line('المنفذ المحلي:', port)}
+    ${fact('إصدار البرنامج:', version)}
+    ${fact('سلامة قاعدة البيانات:', html`<span class="text-${health.tone}">● ${health.word}</span>`)}
+    ${fact('محرك قاعدة البيانات:', html`<bdi>${engine}</bdi>`)}
+    ${fact('نموذج التخزين:', storage)}
+    ${fact('المنفذ المحلي:', port)}
   </dl></section>`
 }
 

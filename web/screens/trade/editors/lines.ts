@@ -5,6 +5,7 @@ import type { Product } from '../../../../src/stock/products/products.ts'
 import type { InvoiceLineAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { getDecimalPlaces, getDefaultTaxRate, moneyText } from '../../../engines/index.ts'
 import {
+  changeLines,
   createPicker,
   type Html,
   html,
@@ -200,16 +201,11 @@ export class InvoiceLines {
       if (rate !== undefined) inputOf(row, 'rate').value = rate.toFixed(getDecimalPlaces())
       this.onChange()
     })
-    this.#body.addEventListener('click', ({ target }) => {
-      const button = (target as Element).closest('.line-remove')
-      if (!button) return
-      button.closest('tr')?.remove()
-      this.onChange()
-    })
-    this.element.querySelector('.line-add')?.addEventListener('click', () => {
-      this.#addRow().querySelector<HTMLInputElement>('.picker-input')?.focus()
-      this.onChange()
-    })
+    changeLines(
+      this.element,
+      () => this.#addRow(),
+      () => this.onChange(),
+    )
   }
 }
 

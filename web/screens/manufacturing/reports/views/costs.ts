@@ -66,6 +66,8 @@ function judgement({ efficiencyStatus, evaluationNotes }: Record<string, unknown
   return badge(String(evaluationNotes), EFFICIENCY[String(efficiencyStatus)]?.tone)
 }
 
+const OF_ORDER = [order('رقم الأمر'), product('المنتج'), status('الحالة'), progress('الإنجاز')]
+
 export const COSTS = {
   planned_vs_actual_production_cost: {
     title: 'مقارنة تكاليف الإنتاج المخططة والفعلية',
@@ -82,10 +84,7 @@ export const COSTS = {
       money('تكاليف مباشرة أخرى', 'totalActualOtherDirectCost'),
     ],
     columns: [
-      order('رقم الأمر'),
-      product('المنتج'),
-      status('الحالة'),
-      progress('الإنجاز'),
+      ...OF_ORDER,
       compared('خامات مباشرة', 'plannedMaterialCost', 'actualMaterialCost'),
       compared('أجور مباشرة', 'plannedLaborCost', 'actualLaborCost'),
       compared('أعباء صناعية', 'plannedOverheadCost', 'actualOverheadCost'),
@@ -142,10 +141,7 @@ export const COSTS = {
       money('تكاليف مباشرة أخرى', 'totalOtherDirectCost'),
     ],
     columns: [
-      order('رقم الأمر'),
-      product('المنتج'),
-      status('الحالة'),
-      progress('الإنجاز'),
+      ...OF_ORDER,
       part('المواد المباشرة', 'plannedMaterialCost', 'materialCost', 'materialSharePercentage', 'blue'),
       part('الأجور والعمالة', 'plannedLaborCost', 'laborCost', 'laborSharePercentage', 'green'),
       part('الأعباء الصناعية', 'plannedOverheadCost', 'overheadCost', 'overheadSharePercentage', 'amber'),

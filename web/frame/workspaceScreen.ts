@@ -1,0 +1,33 @@
+import { type Html, html, notice, render, reportFailure } from '../kit/index.ts'
+import { openTab, tabArea, type Workspace } from './tabs.ts'
+
+interface Head {
+  title: string
+  /** What there is to do here. */
+  place: string
+  /** What cannot be done while the company looks at a closed year; not given while its year is open. */
+  closed?: string | false
+  actions: Html
+}
+
+/** Draws a workspace with its head, and begins to load its first tab. */
+export function drawWorkspace(
+  view: HTMLElement,
+  workspace: Workspace,
+  firstTab: string,
+  { title, place, closed, actions }: Head,
+): void {
+  render(
+    view,
+    html`<div class="screen">
+      ${closed && notice('warning', 'lock', html`<b>وضع استعراض سنة مالية مغلقة:</b> ${closed}`)}
+      <section class="card workspace-head">
+        <h2 class="card-title">${title}${closed && ' (مغلقة - عرض فقط)'}</h2>
+        <p class="workspace-place">${place}</p>
+        <div class="workspace-actions">${actions}</div>
+      </section>
+      ${tabArea(workspace)}
+    </div>`,
+  )
+  openTab(workspace, firstTab).catch(reportFailure)
+}
