@@ -1,6 +1,6 @@
 /** The latest acts in the company. */
 import type { AuditNotice } from '../../../src/company/auditLog.ts'
-import { formatDateTime, formatShortDate } from '../../engines/index.ts'
+import { formatDateTime, formatShortDate, getLocalDateString } from '../../engines/index.ts'
 import { act, answerView, callApi, type Html, html, latest, loadingCard, render } from '../../kit/index.ts'
 import { screenLink } from '../../shell/routes.ts'
 
@@ -29,7 +29,7 @@ function noticeTable(notices: readonly AuditNotice[]): Html {
 
 function noticeRow({ created_at, user_name, action_label, module_label, entity_label }: AuditNotice): Html {
   return html`<tr>
-    <td class="code" title="${formatDateTime(created_at)}">${formatShortDate(created_at)}</td>
+    <td class="code" title="${formatDateTime(created_at)}">${formatShortDate(getLocalDateString(created_at))}</td>
     <td class="strong">${user_name || 'النظام'}</td>
     <td><span class="badge badge-info">${action_label}</span></td>
     <td><span class="badge">${module_label}</span></td>

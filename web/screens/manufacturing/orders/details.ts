@@ -1,7 +1,7 @@
 /** All that is known of a production order, and what can be done with it next. */
 import { sum } from '../../../../core/aggregates.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
-import { moneyText } from '../../../engines/index.ts'
+import { getLocalDateString, moneyText } from '../../../engines/index.ts'
 import { badge, figureCard, numberText, withNote } from '../../../frame/index.ts'
 import {
   act,
@@ -157,7 +157,7 @@ function allocations({ costAllocations: lines }: Order): Html {
         ><th class="num">المبلغ المحمل</th><th>مركز التكلفة</th><th>المسجل</th></tr></thead>
       <tbody>${lines.map(
         (line) => html`<tr>
-          <td class="nowrap">${line.created_at.slice(0, 10)}</td><td>${COST_TYPES[line.cost_type] ?? line.cost_type}</td>
+          <td class="nowrap">${getLocalDateString(line.created_at)}</td><td>${COST_TYPES[line.cost_type] ?? line.cost_type}</td>
           <td>${line.description || '-'}</td><td class="num">${numberText(line.quantity || 1)}</td>
           <td class="num">${moneyText(line.rate)}</td><td class="num strong">${moneyText(line.amount)}</td>
           <td>${line.cost_center_name || '-'}</td><td>${line.allocated_by_name || '-'}</td></tr>`,

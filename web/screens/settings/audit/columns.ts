@@ -1,6 +1,6 @@
 /** What the audit trail tells of each act, read alike by the table, the details, the file and the paper. */
 import type { AuditLogEntry } from '../../../../src/company/auditLog.ts'
-import { formatDateOnly, formatDateTime, formatTimeOnly } from '../../../engines/index.ts'
+import { formatDateTime } from '../../../engines/index.ts'
 import { badge, type Tone, withNote } from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
 
@@ -56,7 +56,10 @@ export const COLUMNS = {
     header: 'التاريخ والوقت',
     share: 11,
     text: ({ created_at }) => formatDateTime(created_at),
-    cell: ({ created_at }) => withNote(formatDateOnly(created_at), formatTimeOnly(created_at)),
+    cell: ({ created_at }) => {
+      const [date = '', time = ''] = formatDateTime(created_at).split(' — ')
+      return withNote(date, time)
+    },
   },
   user: {
     header: 'المستخدم المنفذ',
