@@ -19,6 +19,7 @@ export const REFERENCE_TYPE_LABELS_AR: Readonly<Record<string, string>> = {
   STOCK_MOVE: 'حركة مخزنية',
   TRANSFER: 'تحويل مخزني',
   PRODUCTION: 'أمر تصنيع',
+  COST_CHANGE: 'إعادة تقييم مخزون',
   ADJUSTMENT: 'قيد تسوية',
   CLOSING: 'قيد إقفال',
   REVERSAL: 'قيد عكسي',

@@ -9,8 +9,6 @@ import { bookCountedGoods } from './countedGoods.ts'
 import { enterIntoDays } from './days.ts'
 import { SETS_STOCK } from './reading.ts'
 
-export { averageCost } from '../../core/costing.ts'
-
 export type MoveType = 'IN' | 'OUT' | 'TRANSFER' | 'ADJUSTMENT'
 
 /** A change of stock as it is recorded. Quantity and cost are those of the product's base unit. */

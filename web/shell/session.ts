@@ -8,7 +8,7 @@ import type { Member } from '../kit/act.ts'
 import { showToast } from '../kit/toast.ts'
 
 /** A fiscal year as the company works in it, or only looks at it. */
-export type EffectiveFiscalYear = FiscalYear & { is_viewing?: boolean | number }
+export type EffectiveFiscalYear = FiscalYear & { is_viewing?: boolean | number; follows_another?: boolean }
 
 export interface PageSession {
   currentUser: SessionUser | null

@@ -2,6 +2,7 @@ import { textOf } from '../../../core/text.ts'
 import { extendSettings } from '../../company/companySettings.ts'
 import { settings } from '../../company/settings.ts'
 import {
+  fiscalYears,
   getActiveFiscalYearRecord,
   getEffectiveFiscalYear,
   getFiscalYear,
@@ -9,11 +10,18 @@ import {
   VIEWED_YEAR,
 } from './context.ts'
 
+/** The year that a page shows, and whether the company has kept its books here before. */
+function effectiveYear(companyId: string) {
+  const year = getEffectiveFiscalYear(companyId)
+  const follows_another = fiscalYears(companyId).some(({ end_date }) => year && end_date < year.start_date)
+  return year && { ...year, follows_another }
+}
+
 /** Pages learn the year that their company works in together with its settings, and can choose another one there. */
 extendSettings({
   read(companyId) {
     const active = getActiveFiscalYearRecord(companyId)
-    const effective = getEffectiveFiscalYear(companyId)
+    const effective = effectiveYear(companyId)
     return {
       ...(active && { current_fiscal_year: active, current_fiscal_year_id: active.id }),
       ...(effective && { effective_fiscal_year: effective, effective_fiscal_year_id: effective.id }),

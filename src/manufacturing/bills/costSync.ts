@@ -7,9 +7,11 @@ import { updateRow } from '../../db/rows.ts'
 import type { SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { setMadeCost } from '../../stock/cost.ts'
 import { registerBillCosting } from '../../stock/products/billCosting.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { recordEvent } from '../audit.ts'
+import { bookRevaluation } from '../costing/revaluation.ts'
 import type { Bom } from '../records.ts'
 import { type BomStandardCost, calculateBomAuthoritativeCosting } from './standardCost.ts'
 
@@ -18,8 +20,8 @@ export const MISSING_BILL = 'شجرة المنتج (BOM) غير موجودة.'
 export type BomCostSyncResult = ReturnType<typeof syncBomCostToProduct>
 
 /**
- * Makes an active bill the only one of its product and gives the product its cost. Prices and stock stay as they are,
- * and so do the products that are made of this one.
+ * Makes an active bill the only one of its product and gives the product its cost. Prices and quantities stay as they
+ * are, and so do the products that are made of this one.
  */
 export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
   const { companyId } = ctx
@@ -54,7 +56,8 @@ export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
   }
   db.transaction(() => {
     retireOthers(bill)
-    writeCosts(product, bill, breakdown)
+    setMadeCost(ctx, product, newCost)
+    keepCosts(bill, breakdown)
     const details = { ...change, productSku: product.sku, ...auditedCost(breakdown) }
     for (const event of ['BOM_COST_SYNCHRONIZED', 'BOM_COST_SYNC'] as const)
       recordEvent(ctx, event, 'product', productId, details)
@@ -82,13 +85,8 @@ function retireOthers({ id, company_id, finished_product_id }: Bom): void {
   )
 }
 
-function writeCosts(product: Product, bill: Bom, breakdown: BomStandardCost): void {
+function keepCosts(bill: Bom, breakdown: BomStandardCost): void {
   const { unitCost, rawMaterialCost, packagingCost, scrapCost, totalCost } = breakdown
-  const { pieces_per_pack } = product
-  updateRow('products', product.id, {
-    cost_price: unitCost,
-    pack_cost_price: pieces_per_pack > 1 ? round(unitCost * pieces_per_pack) : undefined,
-  })
   updateRow('boms', bill.id, {
     raw_material_cost: rawMaterialCost,
     packaging_cost: packagingCost,
@@ -160,4 +158,5 @@ function syncActiveBills(ctx: Ctx, { sql, params }: SqlClause): BomCostSyncResul
 registerBillCosting({
   unitCostOf: (companyId, billId) => calculateBomAuthoritativeCosting(companyId, billId).unitCost,
   componentCostChanged: syncActiveBomsForRawMaterial,
+  goodsRevalued: bookRevaluation,
 })

@@ -10,7 +10,7 @@ import type { ProductionOrder } from '../records.ts'
 import { postsManufacturing } from '../settings.ts'
 
 /** The accounts that manufacturing moves, apart from those of the warehouses. */
-const ACCOUNTS = { wip: '1250', variance: '5030', accrued: '233000' } as const
+export const ACCOUNTS = { wip: '1250', variance: '5030', accrued: '233000' } as const
 
 type Role = 'stock' | keyof typeof ACCOUNTS
 type Side = readonly [role: Role, memo: string]

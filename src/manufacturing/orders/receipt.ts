@@ -1,15 +1,15 @@
 import { storedNow } from '../../../core/dates.ts'
 import { readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
-import { findOwned, requireOwned } from '../../db/owned.ts'
+import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { bringInAtCost } from '../../stock/cost.ts'
 import { createLot } from '../../stock/lots/lots.ts'
 import { registerSerial } from '../../stock/lots/serials.ts'
-import type { Product } from '../../stock/products/products.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
-import { averageCost, knownUser, writeStockMove } from '../../stock/writer.ts'
+import { knownUser, writeStockMove } from '../../stock/writer.ts'
 import { newRecordId, type ProductionOrderStatus } from '../records.ts'
 import { amountSent, type Data, named, quantityText, sent, TOLERANCE } from '../requests.ts'
 import { ensureAutomaticCostAllocations } from './costSync.ts'
@@ -120,22 +120,13 @@ function enterStock(
   date: string,
 ): void {
   const { companyId } = ctx
-  const { stock_quantity, cost_price } = findOwned<Product>(
-    'products',
-    companyId,
-    order.product_id,
-  ) as Product
-  updateRow('products', order.product_id, {
-    cost_price: round(averageCost(stock_quantity, cost_price, quantity, unitCost), 4),
-  })
+  const goods = { productId: order.product_id, quantity, unitCost, date }
+  bringInAtCost(ctx, { ...goods, cause: 'receiveFinishedGoods' })
   writeStockMove({
+    ...goods,
     companyId,
-    productId: order.product_id,
     type: 'IN',
-    quantity,
-    unitCost,
     warehouseId,
-    date,
     referenceType: 'PRODUCTION_ORDER',
     referenceId: order.id,
     notes: `استلام منتج تام من أمر الإنتاج ${order.order_number}`,

@@ -119,10 +119,10 @@ function accountOf(document: WarehouseDocument, name: Side[0]): Account | undefi
   return getPostingAcc(company_id, ACCOUNTS[isLost ? 'lost' : name])
 }
 
-/** The first goods of a product stand against the capital of the owners, all others against what is owed for them. */
+/** A year's first goods of a product stand against the capital of the owners, all others against what is owed for them. */
 function receiptLines(document: WarehouseDocument): NewLine[] {
-  const { company_id, id, items } = document
-  const split = evaluateVoucherItemsEligibility(company_id, items, id)
+  const { company_id, id, items, document_date } = document
+  const split = evaluateVoucherItemsEligibility(company_id, items, document_date, id)
   const { capitalTotalAmount: capital, standardTotalAmount: standard } = split
   const debit = round(capital + standard)
   const stock = debit > 0 ? accountOf(document, 'stock') : undefined

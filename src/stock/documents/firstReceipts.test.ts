@@ -74,8 +74,8 @@ describe('a product has been there before', () => {
       ])
         db.run(`DELETE FROM ${table}`)
       record()
-      assert.equal(hasPriorQualifyingStockMovement(COMPANY, PRODUCT), expected)
-      assert.equal(hasPriorQualifyingStockMovement('comp_other', PRODUCT), false)
+      assert.equal(hasPriorQualifyingStockMovement(COMPANY, PRODUCT, '2026-03-15'), expected)
+      assert.equal(hasPriorQualifyingStockMovement('comp_other', PRODUCT, '2026-03-15'), false)
     })
   }
 })

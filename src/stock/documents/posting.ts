@@ -1,16 +1,15 @@
 import { safeDivide } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
-import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { bringInAtCost } from '../cost.ts'
 import { dayBeforeCount } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { assertTrackable, type TrackedMovement, trackLine } from '../lots/tracking.ts'
 import { writeAdjustment } from '../moves/recording.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
-import type { Product } from '../products/products.ts'
-import { averageCost, knownUser, writeStockMove } from '../writer.ts'
+import { knownUser, writeStockMove } from '../writer.ts'
 import { assertDocumentAvailable } from './availability.ts'
 import { type DocumentItem, placeOf, requireDocument, type WarehouseDocument } from './documents.ts'
 import { generateDocumentJournalEntry } from './entries.ts'
@@ -50,7 +49,10 @@ function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, ma
   const { move: type, bringsCost } = kindOf(document.doc_type)
   const { product_id: productId, base_quantity: quantity } = line
   const unitCost = safeDivide(line.total_cost, quantity, line.unit_cost)
-  if (bringsCost) enterCost(productId, quantity, unitCost)
+  if (bringsCost) {
+    const goods = { productId, quantity, unitCost, date: document.document_date }
+    bringInAtCost(ctx, { ...goods, keepsFractions: true, cause: 'postDocument' })
+  }
   trackLine(ctx, trackedBy(document), line)
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
   write({
@@ -90,13 +92,6 @@ function undoneOn({ company_id, id }: WarehouseDocument, productId: string): str
     id,
   )
   return undone && dayBeforeCount(company_id, undone.id, productId)
-}
-
-/** The average goes by all that the company has, over the years. */
-function enterCost(productId: string, quantity: number, unitCost: number): void {
-  const product = db.get<Product>('SELECT * FROM products WHERE id = ?', productId) as Product
-  const cost_price = averageCost(product.stock_quantity, product.cost_price, quantity, unitCost)
-  updateRow('products', productId, { cost_price })
 }
 
 function moveNotes({ document_number }: WarehouseDocument, line: DocumentItem): string {

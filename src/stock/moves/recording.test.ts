@@ -8,7 +8,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { availableStock } from '../reading.ts'
-import { averageCost, writeStockMove } from '../writer.ts'
+import { writeStockMove } from '../writer.ts'
 import { getStockMoves, type MovePage } from './history.ts'
 import { createManualMove, createStockMove, type StockMoveData } from './recording.ts'
 
@@ -198,10 +198,4 @@ describe('a stock move', () => {
     move({ type: 'IN', quantity: 1, unit: 'كجم' })
     move({ type: 'IN', quantity: 1, unit: 'pack', conversionRules: [{ from: 'pack', to: 'kg' }] })
   })
-})
-
-it('the average cost counts missing stock as none', () => {
-  assert.equal(averageCost(30, 4, 10, 6), 4.5)
-  assert.equal(averageCost(-5, 4, 10, 6), 6)
-  assert.equal(averageCost(0, 4, 0, 6), 6)
 })

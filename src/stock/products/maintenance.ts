@@ -1,4 +1,3 @@
-import { numberOrZero } from '../../../core/numbers.ts'
 import { type ConversionRule, normalizeUnit } from '../../../core/units.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { auditBy } from '../../audit/recorder.ts'
@@ -6,25 +5,25 @@ import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { passCostOn } from './billCosting.ts'
+import { setProductCost } from '../cost.ts'
 import { assertConvertible, changesOf } from './changes.ts'
 import { historyOf } from './history.ts'
-import { NOTHING, reassign } from './places.ts'
+import { reassign } from './places.ts'
 import { getProduct, MISSING_PRODUCT, type ProductAnswer } from './products.ts'
 import type { ProductData } from './values.ts'
 
 /** Changes what the form says and leaves the rest. */
 export function updateProduct(ctx: Ctx, id: string, data: ProductData): ProductAnswer {
   const stored = approvedProduct(ctx, 'UPDATE_PRODUCT', id)
-  const changes = changesOf(stored, data)
+  const { cost_price, ...changes } = changesOf(stored, data)
   db.transaction(() => {
     if (Array.isArray(data.warehouse_ids)) reassign(ctx.companyId, id, data.warehouse_ids)
     updateRow('products', id, changes)
-    const { name, sku, cost_price, sale_price, category, unit = stored.unit } = changes
+    const { name, sku, sale_price, category, unit = stored.unit } = changes
     const newValues = { name, sku, cost_price, sale_price, category, unit, warehouses: data.warehouse_ids }
     record(ctx, 'UPDATE_PRODUCT', id, newValues)
+    setProductCost(ctx, id, cost_price)
   })
-  if (Math.abs(changes.cost_price - numberOrZero(stored.cost_price)) > NOTHING) passCostOn(ctx, id)
   return answer(ctx, id)
 }
 

@@ -252,7 +252,11 @@ describe('lists', () => {
 })
 
 describe('the cost of what is made here', () => {
-  const costing = { unitCostOf: () => 2.3456, componentCostChanged: mock.fn() } satisfies BillCosting
+  const costing = {
+    unitCostOf: () => 2.3456,
+    componentCostChanged: mock.fn(),
+    goodsRevalued: () => {},
+  } satisfies BillCosting
   const made = (data: ProductData) => {
     const { id } = create(data)
     for (const [bill, is_active] of Object.entries({ old: 0, current: 1 }))

@@ -6,7 +6,7 @@ import { findOwned, requireOwned } from '../../db/owned.ts'
 import { and, containing, equal, inList } from '../../db/sql.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { stockOfYear } from '../reading.ts'
-import { refreshMadeCosts } from './billCosting.ts'
+import { refreshMadeCosts } from './madeCosts.ts'
 import { placesOf } from './places.ts'
 
 export const ITEM_TYPES = ['FINISHED_GOODS', 'RAW_MATERIAL', 'SEMI_FINISHED', 'PACKAGING', 'SERVICE'] as const

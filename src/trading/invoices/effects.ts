@@ -53,7 +53,7 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
   const { beforeGoodsBack, unitCostBack, assertOpen } = INVOICES[side.name]
   const day = undoingDay(ctx, invoice.invoice_date, assertOpen)
   const { reference, notes, reason, entryDate = day } = undoing
-  beforeGoodsBack?.(ctx, invoice)
+  beforeGoodsBack?.(ctx, invoice, day)
   for (const line of goodsOf(linesOf(side, invoice.id))) {
     if (quantityOf(line) <= 0) continue
     moveLine(ctx, invoice, line, {

@@ -8,6 +8,8 @@ import type { Value } from '../../db/connection.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { insertPeriods } from '../../ledger/fiscal/generation.ts'
+import { createDocument } from '../../stock/documents/drafts.ts'
+import { postDocument } from '../../stock/documents/posting.ts'
 import { getFefoAllocations } from '../../stock/lots/fefo.ts'
 import { createLot } from '../../stock/lots/lots.ts'
 import type { Data, Filters } from '../requests.ts'
@@ -25,8 +27,8 @@ const { sales, purchase } = SIDES
 const ctx = ctxOf()
 
 beforeEach(() => {
-  const tables = `sales_returns purchase_returns stock_moves journal_lines journal_entries sales_invoices purchase_invoices
-    products warehouses customers suppliers accounts company_settings`
+  const tables = `sales_returns purchase_returns warehouse_documents stock_moves journal_lines journal_entries
+    sales_invoices purchase_invoices products warehouses customers suppliers accounts company_settings`
   for (const table of tables.split(/\s+/)) db.run(`DELETE FROM ${table}`)
   clearCalendar()
   addCalendar()
@@ -229,12 +231,27 @@ describe('a purchase', () => {
     assertBooksAgree()
   })
 
-  it('averages with what earlier years have left', () => {
+  it('averages with what its own year holds, goods brought over from the last one among them', () => {
     addYear(2025)
-    const item = { product_id: 'prd', quantity: 10, tax_rate: 0 }
-    buy({ auto_post: true, invoice_date: '2025-12-01', items: [{ ...item, unit_cost: 6 }] })
-    buy({ auto_post: true, invoice_date: '2026-01-02', items: [{ ...item, unit_cost: 12 }] })
-    assert.equal(valueIn("SELECT cost_price FROM products WHERE id = 'prd'"), 9)
+    const cost = () => valueIn("SELECT cost_price FROM products WHERE id = 'prd'")
+    const item = { product_id: 'prd', quantity: 8, tax_rate: 0 }
+    buy({ auto_post: true, invoice_date: '2025-12-01', items: [{ ...item, unit_cost: 10 }] })
+    const broughtOver = createDocument(ctx, {
+      ...{ docType: 'RECEIPT', documentDate: '2026-01-01', destinationWarehouseId: 'wh' },
+      items: [{ productId: 'prd', quantity: 8, unitCost: 10 }],
+    })
+    postDocument(ctx, broughtOver.id)
+    const owners = `SELECT credit FROM journal_lines JOIN accounts ON accounts.id = account_id
+      JOIN journal_entries je ON je.id = entry_id WHERE je.reference_id = ? AND code = '211000'`
+    assert.equal(valueIn(owners, broughtOver.id), 80)
+    const { id } = buy({
+      auto_post: true,
+      invoice_date: '2026-01-02',
+      items: [{ ...item, unit_cost: 20 }],
+    })
+    assert.equal(cost(), 15)
+    voidInvoice(ctx, purchase, id, '')
+    assert.equal(cost(), 10)
   })
 
   it('can be voided only as long as its goods are there', () => {

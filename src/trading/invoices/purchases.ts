@@ -1,18 +1,15 @@
-import { calculateWeightedAverageCost } from '../../../core/costing.ts'
-import { round, safeAdd } from '../../../core/numbers.ts'
+import { safeAdd } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureReceivedDiscountAccount } from '../../ledger/chart/guaranteed.ts'
 import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
-import { passCostOn } from '../../stock/products/billCosting.ts'
-import { MISSING_PRODUCT, requireProduct } from '../../stock/products/products.ts'
+import { bringInAtCost, takeOutOfCost } from '../../stock/cost.ts'
 import type { DocumentLine } from '../entries.ts'
 import { partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
-import { type GoodsLine, goodsOf, moveLine, packsIn, productOf, quantityOf } from './goods.ts'
+import { goodsOf, moveLine, packsIn, productOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 import { landedUnitCosts } from './landedCost.ts'
 import type { InvoiceRules } from './rules.ts'
@@ -48,7 +45,8 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
   for (const line of goodsOf(lines)) {
     const unitCost = unitCosts.get(line) as number
     // Asked of what was there before, so that the second line of a product starts from the first.
-    averageIn(ctx, line, unitCost)
+    const goods = { productId: productOf(ctx, line).id, quantity: quantityOf(line), unitCost, date }
+    bringInAtCost(ctx, { ...goods, cause: 'postPurchaseInvoice' })
     moveLine(ctx, invoice, line, {
       type: 'IN',
       reference: SIDES.purchase.invoices.type,
@@ -60,36 +58,16 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
   return 0
 }
 
-/** The average goes by all that the company has, over the years. */
-function averageIn(ctx: Ctx, line: GoodsLine, incomingUnitCost: number): void {
-  const { id: productId, cost_price, stock_quantity } = productOf(ctx, line)
-  const { newUnitCost } = calculateWeightedAverageCost({
-    currentStock: stock_quantity,
-    currentUnitCost: cost_price,
-    incomingQuantity: quantityOf(line),
-    incomingUnitCost,
-  })
-  updateRow('products', productId, { cost_price: newUnitCost })
-  passCostOn(ctx, productId, 'postPurchaseInvoice')
-}
-
-/** Takes what an invoice has brought in out of the average again, as far as goods are left to carry the difference. */
-function averageOut(ctx: Ctx, invoice: Invoice): void {
-  const receipts = db.all<{ product_id: string; quantity: number; value: number }>(
-    `SELECT product_id, SUM(quantity) AS quantity, SUM(quantity * unit_cost) AS value FROM stock_moves
+/** Takes what an invoice has brought in out of the average cost again. */
+function averageOut(ctx: Ctx, invoice: Invoice, date: string): void {
+  const receipts = db.all<{ productId: string; quantity: number; value: number }>(
+    `SELECT product_id AS productId, SUM(quantity) AS quantity, SUM(quantity * unit_cost) AS value FROM stock_moves
      WHERE company_id = ? AND reference_type = ? AND reference_id = ? GROUP BY product_id`,
     ctx.companyId,
     SIDES.purchase.invoices.type,
     invoice.id,
   )
-  for (const { product_id, quantity, value } of receipts) {
-    const { cost_price, stock_quantity } = requireProduct(ctx.companyId, product_id, MISSING_PRODUCT)
-    const left = round(stock_quantity - quantity, 4)
-    if (left <= 0) continue
-    const worth = Math.max(0, stock_quantity * cost_price - value)
-    updateRow('products', product_id, { cost_price: round(worth / left, 4) })
-    passCostOn(ctx, product_id, 'voidPurchaseInvoice')
-  }
+  for (const receipt of receipts) takeOutOfCost(ctx, { ...receipt, date, cause: 'voidPurchaseInvoice' })
 }
 
 function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {

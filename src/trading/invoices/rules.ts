@@ -26,8 +26,8 @@ export interface InvoiceRules {
   assertOpen(ctx: Ctx, date: string): PostingPlace | undefined
   /** Moves the goods of an invoice that goes into the books. Gives what those that leave have cost. */
   moveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[], isEdited: boolean): number
-  /** What is to be done before the goods of an invoice move back. */
-  beforeGoodsBack?(ctx: Ctx, invoice: Invoice): void
+  /** What is to be done before the goods of an invoice move back on a day. */
+  beforeGoodsBack?(ctx: Ctx, invoice: Invoice, day: string): void
   /** What the unit of a product is worth when it moves back. */
   unitCostBack(line: InvoiceLine, product: Product): number
   entryLines(companyId: string, invoice: Invoice, cost: number): DocumentLine[]

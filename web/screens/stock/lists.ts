@@ -6,6 +6,7 @@ import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.t
 import { formatShortDate, moneyText } from '../../engines/index.ts'
 import { badge, defineList, headerButton, moduleData, numberText, wordBadge } from '../../frame/index.ts'
 import { act, callMember, type Html, html } from '../../kit/index.ts'
+import { goodsElsewhere } from './newYear.ts'
 import { formatProductUnit } from './units.ts'
 import { DOCUMENT_KINDS, DOCUMENT_STATES, ITEM_TYPE_WORDS, MOVE_TYPES } from './wording.ts'
 
@@ -45,6 +46,7 @@ defineList<ProductAnswer>({
   printTitle: 'دليل الأصناف والمنتجات',
   printSubtitle: 'قائمة الأصناف وأسعار البيع والتكلفة وأرصدة المخزون',
   filenamePrefix: 'دليل_المنتجات',
+  extraHeaderButtons: goodsElsewhere,
   getSummaryCards: (rows) => [
     { label: 'إجمالي الأصناف', value: `${rows.length} صنف` },
     {

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
+import { makeActive } from '../../../src/ledger/fiscal/context.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
-import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { addYear } from '../../../tests/fiscal.ts'
+import { ADMIN, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 
 let server: TestServer
 let page: Page
@@ -137,4 +139,12 @@ it('a product with a history is put away instead of deleted, and its price stays
   await rowOf('كابل نحاس').getByText('مؤرشف').waitFor()
   await rowOf('كابل نحاس').getByRole('button', { name: 'تنشيط' }).click()
   await rowOf('كابل نحاس').getByRole('button', { name: 'حذف' }).waitFor()
+})
+
+it('the list of products says why a new year begins at nothing', async () => {
+  const line = page.getByText('تبدأ كل سنة مالية (المعروضة: سنة 2027) ببضاعة تُدخل')
+  assert.equal(await page.getByText('تبدأ كل سنة مالية').count(), 0)
+  makeActive(COMPANY, addYear(2027))
+  await page.reload()
+  await line.waitFor()
 })

@@ -10,21 +10,15 @@ import {
 } from '../../frame/index.ts'
 import { callMember, hasMember, html } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
-import { session } from '../../shell/session.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import type { InventoryTab } from './changes.ts'
 import { movesPath } from './lists.ts'
 import { drawLots, drawSerials } from './lots.ts'
+import { aboutNewYear } from './newYear.ts'
 import { drawReplenishment } from './replenishment.ts'
 
 const RECEIPT = { text: 'سند إضافة مخزنية', call: 'openStockReceiptModal' }
 const ISSUE = { text: 'سند صرف مخزني', call: 'openStockIssueModal' }
-
-/** A new year begins without goods, and nobody should believe that his are lost. */
-function aboutNewYear(text: string): string {
-  const year = session.currentActiveFiscalYear?.name
-  return `${text} تبدأ كل سنة مالية${year ? ` (المعروضة: ${year})` : ''} ببضاعة تُدخل بسند إضافة أو جرد؛ أرصدة السنوات السابقة محفوظة في سنواتها.`
-}
 
 const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
   {
@@ -64,9 +58,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
     empty: () =>
       invitation(
         'سجل سندات ومستندات المخازن',
-        aboutNewYear(
-          'قم بإنشاء سند إضافة مخزنية لاستلام البضاعة أو سند صرف مخزني لصرف المواد لتوثيق حركة المواد بدقة وحوكمة كاملة.',
-        ),
+        `قم بإنشاء سند إضافة مخزنية لاستلام البضاعة أو سند صرف مخزني لصرف المواد لتوثيق حركة المواد بدقة وحوكمة كاملة. ${aboutNewYear()}`,
         RECEIPT,
         ISSUE,
       ),
@@ -82,9 +74,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
     },
     empty: () => ({
       title: 'لا توجد حركات مخزنية مسجلة',
-      text: aboutNewYear(
-        'تسجل الحركات تلقائياً عند ترحيل فواتير الشراء والبيع أو يدوياً عبر إذن الصرف والإضافة أو التحويل بين المخازن.',
-      ),
+      text: `تسجل الحركات تلقائياً عند ترحيل فواتير الشراء والبيع أو يدوياً عبر إذن الصرف والإضافة أو التحويل بين المخازن. ${aboutNewYear()}`,
     }),
     failure: 'خطأ في تحميل حركات المخزون:',
   },
