@@ -16,9 +16,6 @@ const OWN_START_MS = 15_000
 const REMOTE_ANSWER_MS = 8000
 const PROBE_PAUSE_MS = 150
 const STATUS_TIMEOUT_MS = 2000
-const END_MS = 3000
-const END_PROBE_MS = 200
-const END_PAUSE_MS = 100
 
 /** The server behind the window. One that was there before is used and left alone. */
 export class ApplicationServer {
@@ -74,24 +71,15 @@ export class ApplicationServer {
     }
   }
 
-  /** Tells the own server to end, without waiting for it. */
-  async tellToEnd(): Promise<boolean> {
+  /** Ends the server that this program has started, if there is one. */
+  async stopServer(): Promise<void> {
     const own = this.#process
     this.#process = undefined
     await own?.stop()
-    return own !== undefined
-  }
-
-  async stopServer(): Promise<void> {
-    if (!this.#process) return
-    console.log('[QORVELIUM Desktop] Stopping server process for restart...')
-    await this.tellToEnd()
-    const end = Date.now() + END_MS
-    while (Date.now() < end && (await isAnswering(this.#workplace.serverUrl(), END_PROBE_MS)))
-      await pause(END_PAUSE_MS)
   }
 
   async restartServer(): Promise<void> {
+    console.log('[QORVELIUM Desktop] Stopping server process for restart...')
     await this.stopServer()
     if (!(await this.ensureServerRunning(this.#workplace.serverUrl())))
       throw new Error('Server failed to restart properly')

@@ -84,7 +84,7 @@ describe('the window', () => {
   })
 })
 
-it('starts its server anew when that is gone, but never a second one beside it', async () => {
+it('starts its server anew when that is gone, never a second one beside it, and ends it before itself', async () => {
   const place = createServer((_, res) => res.end('{}')).listen(0, '127.0.0.1')
   await once(place, 'listening')
   const { port } = place.address() as AddressInfo
@@ -94,12 +94,15 @@ it('starts its server anew when that is gone, but never a second one beside it',
   after(close)
 
   const started: Program[] = []
+  const ended: string[] = []
   const { host, events } = await open({
     startProgram(program) {
       started.push(program)
       place.listen(port, '127.0.0.1')
-      return { stop: async () => {} }
+      return { stop: async () => void ended.push('server') }
     },
+    close: async () => void ended.push('window'),
+    quit: () => void ended.push('program'),
   })
   const failure = { address: host.serverUrl, reason: 'ERR_CONNECTION_REFUSED', isAborted: false }
   const untilStarted = async (count: number) => {
@@ -116,6 +119,8 @@ it('starts its server anew when that is gone, but never a second one beside it',
   events?.loadFailed(failure)
   await untilStarted(3)
   assert.equal(started.length, 3)
+  await host.quit()
+  assert.deepEqual(ended, ['window', 'server', 'program'])
 })
 
 it('keeps pages on their server, and opens only web addresses outside', async () => {

@@ -187,24 +187,27 @@ export class DesktopHost {
 
   async quit(): Promise<void> {
     if (this.#isQuitting) return
-    this.#endWork()
     if (this.mainWindow) this.#windowState.saveWindowState(this.mainWindow)
-    await this.#server.tellToEnd()
-    await this.shell.quit()
+    await this.#endWork()
+    this.shell.quit()
   }
 
-  /** The server ends first: the next run could not tell it from a stranger's, and nobody would ever end it. */
   async relaunch(): Promise<void> {
-    this.#endWork()
-    await this.#server.stopServer()
-    await this.shell.relaunch()
+    await this.#endWork()
+    this.shell.relaunch()
   }
 
-  #endWork(): void {
+  /**
+   * The window goes at once, the server when it has given its last answers. It is waited for: the next run could not tell
+   * it from a stranger's, and nobody would ever end it.
+   */
+  async #endWork(): Promise<void> {
     this.#isQuitting = true
     clearInterval(this.#poll)
     this.#devWatcher?.stop()
     this.#devWatcher = undefined
+    await this.shell.close()
+    await this.#server.stopServer()
   }
 
   #windowEvents(called: WindowEvents['called']): WindowEvents {

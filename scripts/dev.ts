@@ -14,5 +14,7 @@ const server = spawn(process.execPath, ['--watch', 'src/server.ts', ...process.a
   cwd: join(import.meta.dirname, '..'),
   stdio: 'inherit',
 })
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => server.kill(signal))
+// On Windows the console tells the server too, and a signal would end it on the spot.
+const passOn = (signal: NodeJS.Signals) => process.platform === 'win32' || server.kill(signal)
+process.on('SIGINT', passOn).on('SIGTERM', passOn)
 server.on('exit', (code) => process.exit(code ?? 0))

@@ -3,26 +3,30 @@
  * dependencies: it installs what is missing, then hands over to the Node that the project brings along.
  */
 import { spawn } from 'node:child_process'
-import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs'
+import { closeSync, existsSync, openSync, readdirSync, statSync, utimesSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const parent = process.ppid
+const isWindows = process.platform === 'win32'
 const installed = join(root, 'node_modules', '.package-lock.json')
 
 /** Starts a program in the project's folder and gives its exit code; the user's signals reach it too. */
 function run(program, args, env = {}) {
   const child = spawn(program, args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env } })
-  const forward = (signal) => child.kill(signal)
-  process.on('SIGINT', forward).on('SIGTERM', forward)
+  // Windows tells all programs of a console itself. Whatever we passed on would end this one on the spot, as would our
+  // own end.
+  const forward = (signal) => isWindows || child.kill(signal)
+  const signals = ['SIGINT', isWindows ? 'SIGHUP' : 'SIGTERM']
+  for (const signal of signals) process.on(signal, forward)
   // Whoever ends npm by its number means the server too, which npm does not tell.
-  setInterval(() => process.ppid === parent || child.kill(), 1000).unref()
+  setInterval(() => process.ppid === parent || forward('SIGTERM'), 1000).unref()
   return new Promise((resolve, reject) => {
     child.on('error', reject)
     child.on('exit', (code, signal) => {
-      process.off('SIGINT', forward).off('SIGTERM', forward)
+      for (const heard of signals) process.off(heard, forward)
       resolve(code ?? (signal === 'SIGINT' ? 130 : 1))
     })
   })
@@ -37,19 +41,35 @@ async function install() {
     console.error('Call this through npm, which has to install something first: npm start, npm test.')
     process.exit(2)
   }
+  if (isWindows && isRunning(ownRuntime())) {
+    console.error(
+      'There is an update, but the program is running. End the program in the tray first, then start again.',
+    )
+    process.exit(2)
+  }
   const code = await run(process.execPath, [npm, 'install', '--include=dev'])
   if (code !== 0) process.exit(code)
   utimesSync(installed, new Date(), new Date())
 }
 
-/** The Node that the project brings along; on a platform without one, the machine's own. */
-function runtime() {
-  const file = process.platform === 'win32' ? 'node.exe' : 'node'
-  const packages = readdirSync(join(root, 'node_modules')).filter((name) =>
-    /^node-(bin-)?(linux|win|darwin)-/.test(name),
-  )
-  const own = packages.map((name) => join(root, 'node_modules', name, 'bin', file)).find(existsSync)
-  return own ?? process.execPath
+/** Windows replaces no file of a program that runs, so an update would end half-way. */
+function isRunning(program) {
+  try {
+    if (program) closeSync(openSync(program, 'r+'))
+    return false
+  } catch ({ code }) {
+    return ['EBUSY', 'ETXTBSY'].includes(code)
+  }
+}
+
+/** The Node that the project brings along, if there is one for this platform. */
+function ownRuntime() {
+  const modules = join(root, 'node_modules')
+  const packages = existsSync(modules) ? readdirSync(modules) : []
+  return packages
+    .filter((name) => /^node-(bin-)?(linux|win|darwin)-/.test(name))
+    .map((name) => join(modules, name, 'bin', isWindows ? 'node.exe' : 'node'))
+    .find(existsSync)
 }
 
 /** The script behind a command of an installed package. */
@@ -68,7 +88,7 @@ async function inOrder(...steps) {
 
 const [task = 'start', ...args] = process.argv.slice(2)
 await install()
-const node = runtime()
+const node = ownRuntime() ?? process.execPath
 const build = () => run(node, ['scripts/build.ts'])
 
 /** What is checked of the whole tree, unless single tests are asked for. */

@@ -1,17 +1,22 @@
 import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { copyFileSync, existsSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { it } from 'node:test'
 import { COMPANY, startServer, type TestServer, tokenOf } from '../tests/harness.ts'
+import { AS_ON_WINDOWS, notOnWindows } from '../tests/platform.ts'
 import { Connection } from './db/connection.ts'
 import { closeDatabase, DEFAULT_DB_PATH } from './db/connections.ts'
 import { appPaths } from './db/paths.ts'
 
-const WAYS: Record<string, (server: TestServer) => unknown> = {
+const SIGNALS: Record<string, (server: TestServer) => unknown> = {
   SIGTERM: ({ process }) => process.kill('SIGTERM'),
   SIGINT: ({ process }) => process.kill('SIGINT'),
+}
+const WAYS: typeof SIGNALS = {
+  ...(notOnWindows.skip ? {} : SIGNALS),
   'a message from its host': ({ process }) => process.send('shutdown'),
   'the end of its host': ({ process }) => process.disconnect(),
 }
@@ -42,4 +47,15 @@ it('the server ends with everything in the file, whoever is still connected', as
     assert.ok(file.get('SELECT 1 FROM customers WHERE company_id = ? AND name = ?', COMPANY, customer.name))
     file.close()
   }
+})
+
+it('on Windows the server also ends in order when its console is closed', notOnWindows, async () => {
+  const script = `
+    const { endInOrder } = await import(${JSON.stringify(import.meta.resolve('./shutdown.ts'))})
+    const server = (await import('node:http')).createServer().listen(0, '127.0.0.1', () => console.log('ready'))
+    endInOrder(server)`
+  const child = spawn(process.execPath, [...AS_ON_WINDOWS, '--input-type=module', '-e', script])
+  await once(child.stdout, 'data')
+  child.kill('SIGHUP')
+  assert.deepEqual(await once(child, 'exit'), [0, null])
 })

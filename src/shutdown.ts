@@ -6,8 +6,8 @@ import { closeStreams } from './http/events.ts'
 /** What the program that has started the server sends it. On Windows a signal would end it on the spot. */
 const HOST_MESSAGE = 'shutdown'
 
-/** How long those who are being served may take. */
-const LAST_ANSWERS_MS = 5000
+/** How long those who are being served may take. Windows ends a program 5 s after its console has been closed. */
+const LAST_ANSWERS_MS = 4000
 
 /**
  * Lets the server end in order when it is told to: whoever is being served gets his answer, and then the databases
@@ -35,6 +35,8 @@ export function endInOrder(server: Server): void {
     setTimeout(() => server.closeAllConnections(), LAST_ANSWERS_MS)
   }
   process.on('SIGTERM', end).on('SIGINT', end)
+  // There it says that the window of the console is being closed. Elsewhere some servers are started to outlast that.
+  if (process.platform === 'win32') process.on('SIGHUP', end)
   process.on('message', (message) => message === HOST_MESSAGE && end())
   // Without its host, however that has ended, nobody could end the server any more.
   process.on('disconnect', () => isEnding || end())

@@ -1,5 +1,7 @@
-import { copyFileSync, mkdirSync } from 'node:fs'
+import fs, { copyFileSync, mkdirSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { dirname, join } from 'node:path'
+import type { TestContext } from 'node:test'
 import { closeDatabase, DEFAULT_DB_PATH, db } from '../src/db/connections.ts'
 import { appPaths } from '../src/db/paths.ts'
 
@@ -10,4 +12,17 @@ export function separateFiles(): void {
   closeDatabase()
   copyFileSync(DEFAULT_DB_PATH, companyFile)
   db.switchPath(companyFile)
+}
+
+/** Has every module work with other functions of the file system until the test is over. */
+export function replaceFs(test: TestContext, changes: Partial<Record<keyof typeof fs, unknown>>): void {
+  const originals = Object.fromEntries(
+    Object.keys(changes).map((name) => [name, fs[name as keyof typeof fs]]),
+  )
+  const use = (functions: object) => {
+    Object.assign(fs, functions)
+    syncBuiltinESMExports()
+  }
+  use(changes)
+  test.after(() => use(originals))
 }

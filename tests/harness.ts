@@ -55,8 +55,10 @@ export async function startServer(env: Record<string, string> = {}): Promise<Tes
   })
   const stop = async () => {
     if (child.exitCode !== null || child.signalCode !== null) return
-    child.kill()
-    await once(child, 'exit')
+    const ended = once(child, 'exit')
+    // On Windows a signal would end it on the spot, with its databases open.
+    if (child.connected) child.send('shutdown', () => {})
+    await ended
   }
   running.push({ stop })
 

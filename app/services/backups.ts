@@ -35,11 +35,11 @@ export class BackupService {
     return getDefaultBackupDir(locateCompanyFile())
   }
 
-  chooseSavePath(suggestedName?: string): Promise<PickedPath> {
-    const { documents, downloads } = this.#shell.folders
+  async chooseSavePath(suggestedName?: string): Promise<PickedPath> {
+    const { folders } = this.#shell
     return pickPath(this.#shell, 'save', {
       title: 'تحديد مسار واسم حفظ النسخة الاحتياطية (QORVELIUM Backup)',
-      folder: documents ?? downloads,
+      folder: (await folders.documents()) ?? folders.downloads,
       fileName: suggestedName || generateSuggestedFilename(),
       filters: [{ name: 'نسخ احتياطية QORVELIUM (*.qvlt)', extensions: ['qvlt'] }, ANY_FILE],
     })

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { writeFileAtomic } from '../../src/db/files.ts'
+import { patiently, writeFileAtomic } from '../../src/db/files.ts'
 
 /** One record of the program's settings, in a file of its own that only this user can read. */
 export class JsonFile<T extends object> {
@@ -23,6 +23,6 @@ export class JsonFile<T extends object> {
   }
 
   remove(): void {
-    rmSync(this.path, { force: true })
+    patiently(() => rmSync(this.path, { force: true }))
   }
 }

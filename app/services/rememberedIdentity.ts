@@ -48,10 +48,14 @@ export class RememberedIdentity {
       this.#discard()
       return { success: true, saved: false }
     }
+    const [emailCipher, userCipher] = await Promise.all([
+      this.encryptIdentifier(email),
+      this.encryptIdentifier(user),
+    ])
     this.#file.write({
       installationId: this.#installation.getInstallationId(),
-      emailCipher: await this.encryptIdentifier(email),
-      userCipher: await this.encryptIdentifier(user),
+      emailCipher,
+      userCipher,
       rememberMe: true,
       savedAt: nowUtc(),
     })
@@ -70,12 +74,12 @@ export class RememberedIdentity {
       this.#discard()
       return null
     }
-    const { emailCipher, userCipher, companyEmail = '', username = '' } = record
-    return {
-      companyEmail: emailCipher ? await this.decryptIdentifier(emailCipher) : companyEmail,
-      username: userCipher ? await this.decryptIdentifier(userCipher) : username,
-      rememberMe: true,
-    }
+    // Both at the same moment, since the system may take long for each time that it is asked.
+    const [companyEmail, username] = await Promise.all([
+      record.emailCipher ? this.decryptIdentifier(record.emailCipher) : (record.companyEmail ?? ''),
+      record.userCipher ? this.decryptIdentifier(record.userCipher) : (record.username ?? ''),
+    ])
+    return { companyEmail, username, rememberMe: true }
   }
 
   clear(): { success: true } {

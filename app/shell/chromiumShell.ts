@@ -1,10 +1,9 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { LaunchOptions } from 'playwright-core'
-import { userDataFolder } from '../userFolder.ts'
 import { ChromiumWindow } from './chromiumWindow.ts'
+import { knownFolders } from './folders.ts'
 import { loginItemOf } from './loginItem.ts'
 import { openWithSystem } from './open.ts'
 import { choosePath } from './pathDialogs.ts'
@@ -13,7 +12,7 @@ import { printPdf } from './printer.ts'
 import { claimProfile } from './profile.ts'
 import { startProgram } from './program.ts'
 import { textProtection } from './protection.ts'
-import type { DesktopShell, Folders } from './shell.ts'
+import type { DesktopShell } from './shell.ts'
 import { createTray } from './tray.ts'
 
 const ROOT = join(import.meta.dirname, '../..')
@@ -48,11 +47,6 @@ export function chromiumShell({
   let window: ChromiumWindow | undefined
   let removeTray: (() => void) | undefined
 
-  const end = async () => {
-    removeTray?.()
-    await Promise.all([window?.close(), renderer.close()])
-    profile.release()
-  }
   return {
     folders,
     isInstalled: !existsSync(join(ROOT, '.git')),
@@ -72,25 +66,16 @@ export function chromiumShell({
     async createTray(options) {
       removeTray = await createTray(options)
     },
-    async quit() {
-      await end()
-      exit()
+    async close() {
+      removeTray?.()
+      await Promise.all([window?.close(), renderer.close()])
+      profile.release()
     },
-    async relaunch() {
-      await end()
+    quit: () => exit(),
+    relaunch() {
       const command = [...process.execArgv, PROGRAM]
       spawn(process.execPath, command, { stdio: 'inherit', detached: true, windowsHide: true }).unref()
       exit()
     },
-  }
-}
-
-function knownFolders(): Folders {
-  const inHome = (name: string) => [join(homedir(), name)].find((folder) => existsSync(folder))
-  return {
-    userData: userDataFolder(),
-    temporary: tmpdir(),
-    documents: inHome('Documents'),
-    downloads: inHome('Downloads'),
   }
 }

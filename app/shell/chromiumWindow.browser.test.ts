@@ -61,7 +61,7 @@ const window = new ChromiumWindow(
     shell: {
       choosePath: async () => undefined,
       printPdf: async () => {},
-      folders: { userData: '', temporary: '' },
+      folders: { userData: '', temporary: '', documents: async () => undefined },
     },
     browser: { ...findChromium(), headless: true },
     profileFolder: mkdtempSync(join(appPaths().home, 'window-')),

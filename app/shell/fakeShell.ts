@@ -19,7 +19,12 @@ export function fakeShell(changes: Partial<DesktopShell> = {}) {
     tray: undefined as TrayOptions | undefined,
   }
   const shell: DesktopShell = {
-    folders: { userData: folder, temporary: folder, documents: '/documents', downloads: '/downloads' },
+    folders: {
+      userData: folder,
+      temporary: folder,
+      downloads: '/downloads',
+      documents: async () => '/documents',
+    },
     isInstalled: true,
     programFile: import.meta.filename,
     loginItem: { isOn: async () => false, turnOn: note('turnOn'), turnOff: note('turnOff') },
@@ -41,6 +46,7 @@ export function fakeShell(changes: Partial<DesktopShell> = {}) {
       asked.push(['startProgram', file, env.PORT])
       return { stop: note('stop') }
     },
+    close: note('close'),
     relaunch: note('relaunch'),
     quit: note('quit'),
     ...changes,

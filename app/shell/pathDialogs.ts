@@ -44,6 +44,7 @@ if ($dialog.ShowDialog($owner) -eq 'OK') { $answer = & $chosen }`,
       DIALOG_FILE: hasFolder ? basename(proposal) : proposal,
       DIALOG_FILTER: filters.map((filter) => `${filter.name}|${patterns(filter, '*.*').join(';')}`).join('|'),
     },
+    { asksUser: true },
   )
   return answer || undefined
 }

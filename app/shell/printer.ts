@@ -1,9 +1,11 @@
 import { execFile } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { rm, writeFile } from 'node:fs/promises'
+import { rmSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { patiently } from '../../src/db/files.ts'
 
 /** Prints without a question, on the usual printer if none is named. */
 export async function printPdf(pdf: Uint8Array, deviceName: string): Promise<void> {
@@ -15,7 +17,7 @@ export async function printPdf(pdf: Uint8Array, deviceName: string): Promise<voi
       await printing.print(file, { printer: deviceName || undefined })
     } else await printWithSystem(file, deviceName)
   } finally {
-    await rm(file, { force: true })
+    patiently(() => rmSync(file, { force: true }))
   }
 }
 

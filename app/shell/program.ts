@@ -1,8 +1,12 @@
 import { spawn } from 'node:child_process'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Program, RunningProgram } from './shell.ts'
 
 /** What our programs end in order for; on Windows a signal would end them on the spot. */
 const END = 'shutdown'
+
+/** Whoever is still being served then has waited long enough for an answer. */
+const LONGEST_END_MS = 8000
 
 export function startProgram({ file, folder, env, printed, failed, ended }: Program): RunningProgram {
   const child = spawn(process.execPath, [file], {
@@ -16,9 +20,20 @@ export function startProgram({ file, folder, env, printed, failed, ended }: Prog
     [child.stderr, failed],
   ] as const)
     stream?.setEncoding('utf8').on('data', (text: string) => text.trim() && tell(text.trim()))
-  child.on('error', ({ message }) => failed(message))
-  child.on('exit', ended)
+  const end = new Promise<void>((over) => {
+    child.on('exit', (code) => {
+      ended(code)
+      over()
+    })
+    child.on('error', ({ message }) => {
+      failed(message)
+      if (child.pid === undefined) over()
+    })
+  })
   return {
-    stop: () => new Promise((told) => (child.connected ? child.send(END, () => told()) : told())),
+    async stop() {
+      if (child.connected) child.send(END, () => {})
+      await Promise.race([end, pause(LONGEST_END_MS, undefined, { ref: false })])
+    },
   }
 }

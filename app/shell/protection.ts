@@ -1,20 +1,46 @@
 import { powerShell } from './powerShell.ts'
 import type { TextProtection } from './shell.ts'
 
-const USE = 'Add-Type -AssemblyName System.Security; $bytes = [Convert]::FromBase64String($env:BYTES)'
+type Way = 'Protect' | 'Unprotect'
 
-const change = async (way: 'Protect' | 'Unprotect', bytes: Uint8Array): Promise<Buffer> => {
-  const result = `[Security.Cryptography.ProtectedData]::${way}($bytes, $null, 'CurrentUser')`
-  const answer = await powerShell(`${USE}; $answer = [Convert]::ToBase64String(${result})`, {
-    BYTES: Buffer.from(bytes).toString('base64'),
-  })
-  return Buffer.from(answer, 'base64')
+async function change(way: Way, texts: readonly Uint8Array[]): Promise<Buffer[]> {
+  const answer = await powerShell(
+    `Add-Type -AssemblyName System.Security
+$changed = $env:TEXTS -split ',' | ForEach-Object {
+  $bytes = [Convert]::FromBase64String($_)
+  [Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${way}($bytes, $null, 'CurrentUser'))
+}
+$answer = $changed -join ','`,
+    { TEXTS: texts.map((text) => Buffer.from(text).toString('base64')).join(',') },
+  )
+  return answer.split(',').map((text) => Buffer.from(text, 'base64'))
 }
 
-const ofWindows: TextProtection = {
-  protect: (text) => change('Protect', Buffer.from(text)),
-  unprotect: async (bytes) => (await change('Unprotect', bytes)).toString(),
+/** PowerShell takes a second or more to start, so one run of it changes all texts that are given at the same moment. */
+function inOneRun(way: Way): (text: Uint8Array) => Promise<Buffer> {
+  let waiting: Uint8Array[] = []
+  let run: Promise<Buffer[]> | undefined
+  const start = async () => {
+    await undefined
+    const texts = waiting
+    waiting = []
+    run = undefined
+    return change(way, texts)
+  }
+  return async (text) => {
+    const place = waiting.push(text) - 1
+    run ??= start()
+    return (await run)[place] ?? Buffer.alloc(0)
+  }
+}
+
+function ofWindows(): TextProtection {
+  const [protect, unprotect] = [inOneRun('Protect'), inOneRun('Unprotect')]
+  return {
+    protect: (text) => protect(Buffer.from(text)),
+    unprotect: async (bytes) => (await unprotect(bytes)).toString(),
+  }
 }
 
 /** Only Windows has such a thing that needs no questions to the user. */
-export const textProtection = process.platform === 'win32' ? ofWindows : undefined
+export const textProtection = process.platform === 'win32' ? ofWindows() : undefined

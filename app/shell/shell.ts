@@ -24,9 +24,12 @@ export interface DesktopShell {
   readonly loginItem: LoginItem
   /** Missing where the system has no such thing. */
   readonly protection?: TextProtection
-  /** Starts the program anew and ends this run. */
-  relaunch(): Promise<void>
-  quit(): Promise<void>
+  /** Takes away all that is to be seen of the program. */
+  close(): Promise<void>
+  /** Starts the program anew and ends this run, which has been closed. */
+  relaunch(): void
+  /** Ends this run, which has been closed. */
+  quit(): void
 }
 
 export interface Folders {
@@ -34,8 +37,9 @@ export interface Folders {
   userData: string
   temporary: string
   /** Missing where the system does not tell. */
-  documents?: string
   downloads?: string
+  /** The same for the documents, of which Windows has to be asked. */
+  documents(): Promise<string | undefined>
 }
 
 /** Where the window stands on the screen, in pixels. */
@@ -166,7 +170,10 @@ export interface Program {
 }
 
 export interface RunningProgram {
-  /** Tells it to end, and does not wait until it has. */
+  /**
+   * Tells it to end in order, and waits until it has, but not for ever. On Windows it would otherwise be ended on the
+   * spot together with this program.
+   */
   stop(): Promise<void>
 }
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, statSync } from 'node:fs'
+import { copyFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, it } from 'node:test'
 import {
@@ -11,6 +11,7 @@ import {
   OTHER_COMPANY,
   PLATFORM_ADMIN,
 } from '../../tests/harness.ts'
+import { assertPrivate } from '../../tests/platform.ts'
 import { settings } from '../company/settings.ts'
 import { centralDb, closeDatabase, DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
@@ -202,7 +203,7 @@ describe("a manager's own consent", () => {
     assert.throws(() => use(), NO_PASSWORD)
     // Without the setting the installation signs with a key of its own.
     assert.equal(use({}, confirm({ password: 'own-nile' }).token), 'TOKEN')
-    assert.equal(statSync(join(appPaths().dataDir, 'keys', 'approval.key')).mode & 0o077, 0)
+    assertPrivate(join(appPaths().dataDir, 'keys', 'approval.key'))
   })
 
   it('leaves no token where nobody has given it', () => {

@@ -4,7 +4,7 @@ import Database from 'better-sqlite3'
 import { Connection } from '../db/connection.ts'
 import { db } from '../db/connections.ts'
 import { isServed } from '../db/dataFolder.ts'
-import { flushFile, partsOf, reasonOf, statOf, tryWriting } from '../db/files.ts'
+import { flushFile, partsOf, patiently, reasonOf, statOf, tryWriting } from '../db/files.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type BackupMetadata, PACKAGE_FORMAT, writePackage } from './package.ts'
 import {
@@ -52,7 +52,7 @@ export function createBackup(destination = '', live = db.getActivePath()): Backu
     const check = validateBackupFile(draft, '', live)
     if (!check.valid) throw failure(`فشل التحقق الهيكلي من النسخة الاحتياطية بعد الكتابة: ${check.error}`)
     flushFile(draft)
-    renameSync(draft, filePath)
+    patiently(() => renameSync(draft, filePath))
     return {
       success: true,
       filePath,

@@ -40,7 +40,7 @@ it('tells how old the newest backup is, whoever made it', () => {
   assert.deepEqual(told(), [false, 1, 2, 'QORVELIUM_Backup_x.qvlt', 'تنبيه: مضى أكثر من 1 يوم'])
   // Neither a clock that was wrong nor a broken link may keep the next backup from being made.
   put('future.qvlt', -24 * 400)
-  symlinkSync('nowhere', join(folder, 'broken.qvlt'))
+  symlinkSync('nowhere', join(folder, 'broken.qvlt'), 'junction')
   assert.deepEqual(told(), [false, 1, 2, 'QORVELIUM_Backup_x.qvlt', 'تنبيه: مضى أكثر من 1 يوم'])
   put('copy.db', 35)
   assert.deepEqual(told(), [true, 1, 3, 'copy.db', null])

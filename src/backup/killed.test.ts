@@ -8,6 +8,7 @@ import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { it } from 'node:test'
 import { ADMIN, COMPANY } from '../../tests/company.ts'
+import { notOnWindows } from '../../tests/platform.ts'
 import { signIn } from '../../tests/users.ts'
 import { Connection } from '../db/connection.ts'
 import { db } from '../db/connections.ts'
@@ -66,6 +67,7 @@ if (KILL_AT) {
 } else {
   const { startServer } = await import('../../tests/harness.ts')
   it('a restore that is killed at any step leaves whole books and no rubbish', {
+    ...notOnWindows,
     timeout: 600_000,
   }, async () => {
     writeBooks(NEW.name, NEW.customers)

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { createCipheriv, createHash, hkdfSync, scryptSync } from 'node:crypto'
 import fs, { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { describe, it, type TestContext } from 'node:test'
 import { COMPANY } from '../../tests/company.ts'
+import { replaceFs } from '../../tests/files.ts'
+import { QUOTE } from '../../tests/platform.ts'
 import { Connection } from '../db/connection.ts'
 import { db } from '../db/connections.ts'
 import { computeFileHash } from '../db/files.ts'
@@ -22,10 +23,11 @@ const at = (name: string) => join(home, name)
 const attachments = join(dataDir, 'attachments')
 const LIMIT = 15 * 1024 ** 2
 mkdirSync(join(attachments, 'folder'), { recursive: true })
-writeFileSync(join(attachments, 'عقد "1".pdf'), 'contract')
+const CONTRACT = `عقد ${QUOTE}1${QUOTE}.pdf`
+writeFileSync(join(attachments, CONTRACT), 'contract')
 writeFileSync(join(attachments, 'large.bin'), Buffer.alloc(LIMIT - 1))
 writeFileSync(join(attachments, 'too large.bin'), Buffer.alloc(LIMIT))
-fs.symlinkSync(at('nowhere'), join(attachments, 'a broken link'))
+fs.symlinkSync(at('nowhere'), join(attachments, 'a broken link'), 'junction')
 
 const sound = createBackup(at('sound.qvlt'))
 const members = JSON.parse(readFileSync(sound.filePath, 'utf8'))
@@ -48,14 +50,11 @@ function databaseWith(sql: string, name = 'changed.db'): string {
 /** Leaves the disk room for small files only. */
 function fillDisk(test: TestContext): void {
   const { writeFileSync: write } = fs
-  const { mock } = test.mock.method(fs, 'writeFileSync', (file: string, content: string | Buffer) => {
-    if (content.length > 1000) throw Object.assign(new Error('ENOSPC: no space left'), { code: 'ENOSPC' })
-    write(file, content)
-  })
-  syncBuiltinESMExports()
-  test.after(() => {
-    mock.restore()
-    syncBuiltinESMExports()
+  replaceFs(test, {
+    writeFileSync(file: string, content: string | Buffer) {
+      if (content.length > 1000) throw Object.assign(new Error('ENOSPC: no space left'), { code: 'ENOSPC' })
+      write(file, content)
+    },
   })
 }
 
@@ -83,8 +82,8 @@ describe('a package', () => {
     )
     const { companyId, tableCounts } = members.metadata
     assert.deepEqual([companyId, tableCounts.users], [COMPANY, db.all('SELECT 1 FROM users').length])
-    assert.deepEqual(Object.keys(members.attachments).sort(), ['large.bin', 'عقد "1".pdf'])
-    assert.equal(Buffer.from(members.attachments['عقد "1".pdf'], 'base64').toString(), 'contract')
+    assert.deepEqual(Object.keys(members.attachments).sort(), ['large.bin', CONTRACT])
+    assert.equal(Buffer.from(members.attachments[CONTRACT], 'base64').toString(), 'contract')
   })
 
   it('has what is being written left out, and does not wait for it', () => {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { CENTRAL_DB_PATH } from '../db/central.ts'
 import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
-import { statOf } from '../db/files.ts'
+import { isSameFile, patiently, statOf } from '../db/files.ts'
 
 /** Packages and safety copies lie beside the database that they are of. */
 export function getDefaultBackupDir(live = db.getActivePath()): string {
@@ -56,7 +56,7 @@ export function makeStagingFolder(live: string): string {
 
 export function removeIfPossible(path: string): boolean {
   try {
-    rmSync(path, { recursive: true, force: true })
+    patiently(() => rmSync(path, { recursive: true, force: true }))
     return true
   } catch (error) {
     console.warn(`[Backup] "${path}" not removed:`, (error as Error).message)
@@ -90,11 +90,6 @@ function filesOf(folder: string, isMeant: (name: string) => boolean): string[] {
         .filter(isMeant)
         .map((name) => join(folder, name))
     : []
-}
-
-function isSameFile(one: string, other: string): boolean {
-  const [first, second] = [statOf(one), statOf(other)]
-  return first !== undefined && first.ino === second?.ino && first.dev === second.dev
 }
 
 /**

@@ -12,7 +12,7 @@ import { join } from 'node:path'
 import { forgetUnknownPeople } from '../access/companyCopies.ts'
 import { db } from '../db/connections.ts'
 import { exchangeDatabase } from '../db/exchange.ts'
-import { flushFile, reasonOf } from '../db/files.ts'
+import { flushFile, patiently, reasonOf } from '../db/files.ts'
 import { broadcast } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
 import { syncAllCustomerAndSupplierAccounts } from '../ledger/chart/linked.ts'
@@ -148,15 +148,15 @@ function copyLiveDatabase(live: string, target: string): void {
  * is left of a log would be played into the new one, so it goes first.
  */
 function swapDatabaseFile(source: string, live: string): void {
-  for (const part of ['-wal', '-shm']) rmSync(live + part, { force: true })
-  renameSync(source, live)
+  for (const part of ['-wal', '-shm']) patiently(() => rmSync(live + part, { force: true }))
+  patiently(() => renameSync(source, live))
 }
 
 function placeAttachments(from: string, to: string): void {
   for (const name of readdirSync(from)) {
     try {
       mkdirSync(to, { recursive: true })
-      renameSync(join(from, name), join(to, name))
+      patiently(() => renameSync(join(from, name), join(to, name)))
     } catch (error) {
       console.warn(`[BackupManager] Attachment "${name}" not restored:`, (error as Error).message)
     }

@@ -4,6 +4,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, write
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, describe, it } from 'node:test'
+import { notOnWindows } from '../../tests/platform.ts'
 import { Connection } from './connection.ts'
 import { MOVED_NOTICE } from './dataLocation.ts'
 
@@ -13,7 +14,7 @@ let count = 0
 
 /** Runs a script against the database module in a process with a home of its own. */
 function inNewProcess(script: string, env: Record<string, string>): { stdout: string; stderr: string } {
-  const source = `const { db, centralDb, onBothFiles } = await import(${JSON.stringify(join(import.meta.dirname, 'connections.ts'))})\n`
+  const source = `const { db, centralDb, onBothFiles } = await import(${JSON.stringify(import.meta.resolve('./connections.ts'))})\n`
   const { stdout, stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', source + script], {
     env: { ...process.env, QORVELIUM_DATA_DIR: '', ...env },
     encoding: 'utf8',
@@ -36,7 +37,7 @@ function configure(home: string, dataPath: string): void {
   writeFileSync(join(home, 'data', 'config.json'), JSON.stringify({ isConfigured: true, dataPath }))
 }
 
-it('databases and their folders can be read by their owner only, also those of earlier versions', () => {
+it('databases and their folders, earlier ones too, can be read by their owner only', notOnWindows, () => {
   const { home, chosen } = place()
   const file = join(chosen, 'database', 'qorvelium.db')
   makeDatabase(file)

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join, resolve, sep } from 'node:path'
 import { dataConfigService } from './dataLocation.ts'
-import { identityOf, tryWriting } from './files.ts'
+import { identityOf, isOnNetwork, tryWriting } from './files.ts'
 import { appPaths } from './paths.ts'
 
 /** What a folder with company data consists of. */
@@ -25,6 +25,10 @@ export function isServed(path: string): boolean {
   return [publicDir, downloadsDir].some((folder) => place.startsWith(identityOf(folder) + sep))
 }
 
+/** Whether data would come to lie on another computer. Whoever has it there already can go on. */
+const wouldLeaveComputer = (folder: string): boolean =>
+  isOnNetwork(folder) && identityOf(folder) !== identityOf(dataConfigService.getDataPath())
+
 export type FolderCheck = { valid: true; normalizedPath: string } | { valid: false; error: string }
 
 /** Whether company data can be put into a folder, which is made if it is missing. What it holds does not matter. */
@@ -43,6 +47,14 @@ export function validateTargetDirectory(path: unknown): FolderCheck {
     return {
       valid: false,
       error: `يرجى إدخال المسار الكامل لمجلد على هذا الجهاز، مثل: ${appPaths().fallbackDataDir}`,
+    }
+  }
+  // The database cannot see there that a second server is at work in it, and both would damage it.
+  if (wouldLeaveComputer(normalizedPath)) {
+    return {
+      valid: false,
+      error:
+        'لا يمكن العمل على بيانات محفوظة في جهاز آخر عبر الشبكة، فقد تتلف إذا فتحها خادمان معاً. يرجى اختيار مجلد على قرص هذا الجهاز، وتتصل به الأجهزة الأخرى عبر الشبكة المحلية.',
     }
   }
   if (isServed(normalizedPath)) {

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
-import { tryWriting, writeFileAtomic } from './files.ts'
+import { isOnNetwork, tryWriting, writeFileAtomic } from './files.ts'
 import { appPaths } from './paths.ts'
 
 /** The record in config.json of where the company's data lies. Files of earlier versions lack some of it. */
@@ -42,7 +42,8 @@ const WINDOWS_FALLBACK_DIR = 'C:\\QORVELIUM Data'
 function getDefaultDataDir(): string {
   const { dataDir, fallbackDataDir } = appPaths()
   if (process.platform === 'win32' && !process.env.QORVELIUM_HOME) {
-    if (existsSync('D:\\') && isWritable(WINDOWS_DATA_DIR)) return WINDOWS_DATA_DIR
+    const isOwnDrive = existsSync('D:\\') && (!isOnNetwork('D:\\') || companyDbFile(WINDOWS_DATA_DIR))
+    if (isOwnDrive && isWritable(WINDOWS_DATA_DIR)) return WINDOWS_DATA_DIR
     return existsSync(dataDir) ? dataDir : WINDOWS_FALLBACK_DIR
   }
   return existsSync(dataDir) ? dataDir : fallbackDataDir

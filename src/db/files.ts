@@ -16,16 +16,41 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
+
+/** The errors by which Windows tells that another program has a file open, and how long that is waited for. */
+const HELD = ['EPERM', 'EACCES', 'EBUSY']
+const PATIENCE_MS = 10_000
+const PAUSE_MS = 50
+
+/**
+ * Moves or removes files. On Windows a virus scanner, the search index or OneDrive holds whatever is new for a moment, so
+ * there it is tried again. Elsewhere the same errors say that it is forbidden, and nobody has to wait.
+ */
+export function patiently<T>(change: () => T): T {
+  for (const end = Date.now() + PATIENCE_MS; ; pauseBriefly()) {
+    try {
+      return change()
+    } catch (error) {
+      const isHeld =
+        process.platform === 'win32' && HELD.includes((error as NodeJS.ErrnoException).code ?? '')
+      if (!isHeld || Date.now() >= end) throw error
+    }
+  }
+}
+
+function pauseBriefly(): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
+}
 
 /** Replaces a file in one step: whatever happens on the way, the old content or the new one stands there whole. */
 export function writeFileAtomic(file: string, text: string, mode = 0o666): void {
   const draft = `${file}.new`
   try {
     writeFileSync(draft, text, { flush: true, mode })
-    renameSync(draft, file)
+    patiently(() => renameSync(draft, file))
   } catch (error) {
-    rmSync(draft, { force: true })
+    patiently(() => rmSync(draft, { force: true }))
     throw error
   }
 }
@@ -35,13 +60,32 @@ export function tryWriting(folder: string, probe: string, content: string): void
   const file = join(folder, probe + Date.now())
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, content)
-  rmSync(file)
+  patiently(() => rmSync(file))
 }
 
 /** What is known about a file or folder; nothing where it is missing or cannot be read. */
 export function statOf(path: string): Stats | undefined {
   try {
     return statSync(path)
+  } catch {
+    return undefined
+  }
+}
+
+/** Whether two paths lead to one file that exists, be it by another name of the file. */
+export function isSameFile(one: string, other: string): boolean {
+  const [first, second] = [numberOf(one), numberOf(other)]
+  if (!first || !second) return false
+  // Some drives give no numbers: there every file has 0.
+  return first.ino === 0n
+    ? identityOf(resolve(one)) === identityOf(resolve(other))
+    : first.ino === second.ino && first.dev === second.dev
+}
+
+/** The numbers of Windows are too long for an ordinary one, in which two files could pass for the same. */
+function numberOf(file: string): { ino: bigint; dev: bigint } | undefined {
+  try {
+    return statSync(file, { bigint: true })
   } catch {
     return undefined
   }
@@ -61,6 +105,9 @@ export function identityOf(path: string): string {
   if (existsSync(path)) return realpathSync.native(path).toLowerCase()
   return parent === path ? path : join(identityOf(parent), basename(path).toLowerCase())
 }
+
+/** Whether a folder lies on another computer, be it by a letter of a drive: Windows names its true place. */
+export const isOnNetwork = (folder: string): boolean => identityOf(resolve(folder)).startsWith('\\\\')
 
 /**
  * Both 3 and 4 divide it, so that each part of a file can be written as Base64, or read from it, by itself. Larger parts
@@ -107,7 +154,7 @@ export function writeInParts(file: string, parts: Iterable<string | Buffer>): vo
 
 /** Makes sure that a file which has been written would outlast a power cut. */
 export function flushFile(file: string): void {
-  const target = openSync(file, 'r+')
+  const target = patiently(() => openSync(file, 'r+'))
   try {
     fsyncSync(target)
   } finally {

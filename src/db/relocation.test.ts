@@ -21,7 +21,7 @@ import { migrateDataDirectory } from './relocation.ts'
 
 const { home, configFile } = appPaths()
 const dbFileOf = (folder: string) => join(folder, 'database', 'qorvelium.db')
-const moduleOf = (name: string) => JSON.stringify(join(import.meta.dirname, name))
+const moduleOf = (name: string) => JSON.stringify(import.meta.resolve(`./${name}`))
 
 let count = 0
 let target: string

@@ -7,7 +7,7 @@ import { db } from './connections.ts'
 import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
 import { dataConfigService, MOVED_NOTICE, NEW_PLACE, type Relocation } from './dataLocation.ts'
 import { exchangeDatabase } from './exchange.ts'
-import { computeFileHash, copyDirectorySync, identityOf, reasonOf } from './files.ts'
+import { computeFileHash, copyDirectorySync, identityOf, patiently, reasonOf } from './files.ts'
 
 export interface RelocationResult {
   success: true
@@ -108,7 +108,7 @@ function keepReplaced(file: string, backups: string): void {
   const kept = join(backups, `replaced_database_${Date.now()}.bak`)
   if (existsSync(file))
     for (const part of ['', '-wal']) if (existsSync(file + part)) copyFileSync(file + part, kept + part)
-  for (const part of ['-wal', '-shm']) rmSync(file + part, { force: true })
+  for (const part of ['-wal', '-shm']) patiently(() => rmSync(file + part, { force: true }))
 }
 
 function keepSnapshot(file: string, backups: string): void {
@@ -155,7 +155,7 @@ function leaveNotice(oldPath: string, newPath: string): void {
   ])
   try {
     writeFileSync(join(oldPath, MOVED_NOTICE), text)
-    rmSync(join(newPath, MOVED_NOTICE), { force: true })
+    patiently(() => rmSync(join(newPath, MOVED_NOTICE), { force: true }))
   } catch (error) {
     console.warn('[DataConfig] Notice of the move not written:', (error as Error).message)
   }

@@ -39,11 +39,13 @@ export type ScriptRunner = (script: string, variables: Record<string, string>) =
 /** Its window is not hidden: the token's question for the PIN would be hidden with it. */
 async function runPowerShell(script: string, variables: Record<string, string>): Promise<string> {
   const options = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script]
-  const { stdout } = await promisify(execFile)('powershell.exe', options, {
+  const signing = promisify(execFile)('powershell.exe', options, {
     env: { ...process.env, ...variables },
     timeout: LONGEST_SIGNING_MS,
   })
-  return stdout
+  // It would wait for more of its input.
+  signing.child.stdin?.end()
+  return (await signing).stdout
 }
 
 /** Has a text signed by a process of its own, since the system may ask for the token's PIN meanwhile. */

@@ -2,6 +2,9 @@
  * Signs a file with a certificate of the current Windows user, by SHA-256 and without the file in the signature. A
  * certificate that is asked for by its number is never replaced by another one. The values come as variables, so that
  * nothing from outside is ever part of the script.
+ *
+ * The attribute "signing-certificate-v2" is what makes a signature one of the kind CAdES-BES. In it, the fingerprint of
+ * the certificate stands in three nested lists, of which each has one member.
  */
 export const SIGNING_SCRIPT = `
 $ErrorActionPreference = 'Stop'
@@ -31,6 +34,10 @@ try {
   $signer.DigestAlgorithm = New-Object System.Security.Cryptography.Oid '2.16.840.1.101.3.4.2.1'
   $signer.IncludeOption = 'EndCertOnly'
   [void]$signer.SignedAttributes.Add((New-Object System.Security.Cryptography.Pkcs.Pkcs9SigningTime))
+  $fingerprint = [System.Security.Cryptography.SHA256]::Create().ComputeHash($certificate.RawData)
+  [byte[]]$reference = (0x30, 0x26, 0x30, 0x24, 0x30, 0x22, 0x04, 0x20) + $fingerprint
+  $attribute = New-Object System.Security.Cryptography.AsnEncodedData '1.2.840.113549.1.9.16.2.47', $reference
+  [void]$signer.SignedAttributes.Add($attribute)
   $cms.ComputeSignature($signer, $false)
   [Console]::Out.Write([Convert]::ToBase64String($cms.Encode()))
 } finally {

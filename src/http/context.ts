@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Company, Role, SessionDetails, SessionUser } from '../access/types.ts'
 import { type Approval, extractManagerApproval } from './approval.ts'
+import { plainAddress } from './lan.ts'
 import { Refusal } from './refusal.ts'
 
 export interface CtxFacts {
@@ -86,7 +87,7 @@ export class Ctx {
 
   /** The address of the peer, for the audit trail. */
   get ipAddress(): string {
-    return this.req.socket.remoteAddress ?? '127.0.0.1'
+    return plainAddress(this.req.socket.remoteAddress)
   }
 
   get userAgent(): string {

@@ -5,6 +5,14 @@ export interface LanAddress {
   address: string
 }
 
+const OWN = '127.0.0.1'
+
+/** One spelling for an address that has several. */
+export function plainAddress(address = OWN): string {
+  const plain = address.replace(/^::ffff:/i, '')
+  return plain === '::1' || plain === 'localhost' ? OWN : plain
+}
+
 /** Where other workstations of the local network reach this machine. */
 export function lanAddresses(): LanAddress[] {
   return Object.entries(networkInterfaces()).flatMap(([name, addresses]) =>

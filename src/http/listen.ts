@@ -6,16 +6,31 @@ import { type LanAddress, lanAddresses } from './lan.ts'
 /** An installer may take long to arrive. */
 const SLOWEST_REQUEST_MS = 60 * 60_000
 
+/** Whoever reads a screen before he goes on finds his connection still open. */
+const LONGEST_IDLE_MS = 60_000
+
+/** Why a port cannot be had. Windows keeps some for itself, without saying for what. */
+const TAKEN: Partial<Record<string, string>> = {
+  EADDRINUSE: 'is already occupied by another process',
+  EACCES: 'is reserved by the system',
+}
+
 const RULE = '='.repeat(64)
 
 /** Opens the port. Without one the program is of no use, so a failure ends it. */
 export function listen(front: RequestListener): Server {
   const port = Number.parseInt(process.env.PORT || '3000', 10)
-  const server = createServer({ requestTimeout: SLOWEST_REQUEST_MS }, front)
+  const server = createServer(
+    { requestTimeout: SLOWEST_REQUEST_MS, keepAliveTimeout: LONGEST_IDLE_MS },
+    front,
+  )
   const end = (error: NodeJS.ErrnoException) => {
-    if (error.code === 'EADDRINUSE') {
-      console.error(`\n${RULE}\n[FATAL] Port ${port} is already occupied by another process.`)
-      console.error(`Free the port with the maintenance script or "start.bat", then start again.\n${RULE}\n`)
+    const reason = TAKEN[error.code ?? '']
+    if (reason) {
+      console.error(`\n${RULE}\n[FATAL] Port ${port} ${reason}.`)
+      console.error(
+        `Free it or name another one in PORT, then start again with "start.bat" or npm start.\n${RULE}\n`,
+      )
     } else {
       console.error('[FATAL] Server error:', error)
     }
@@ -24,7 +39,8 @@ export function listen(front: RequestListener): Server {
   server.on('error', end)
   server.on('listening', () => welcome((server.address() as AddressInfo).port))
   try {
-    server.listen(port, process.env.HOST || '0.0.0.0')
+    // Without a name this machine is reached by both kinds of addresses. Browsers try the newer kind first.
+    server.listen(port, process.env.HOST || undefined)
   } catch (error) {
     // A number that is no port is refused before anything is tried.
     end(error as Error)

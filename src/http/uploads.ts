@@ -1,7 +1,8 @@
-import { copyFile, mkdir, open, rename, rm } from 'node:fs/promises'
+import { copyFile, mkdir, open, rename, rm, truncate } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { generateId, sha256 } from '../access/passwords.ts'
+import { statOf } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { Refusal } from './refusal.ts'
 
@@ -20,7 +21,7 @@ export async function receiveFile(req: IncomingMessage, query: URLSearchParams):
     await replace(file, part)
     return { success: true, file, size, message: 'تم استبدال الملف بنجاح على الموقع.' }
   } finally {
-    await rm(pathOf(part), { force: true })
+    await remove(part)
   }
 }
 
@@ -94,12 +95,16 @@ async function forgetAbandoned(): Promise<void> {
   for (const [part, { heardAt }] of uploads) {
     if (heardAt > Date.now() - ABANDONED_MS) continue
     uploads.delete(part)
-    await rm(pathOf(part), { force: true })
+    await remove(part)
   }
 }
 
 /** Where a file of the downloads lies. */
 const pathOf = (name: string): string => join(appPaths().downloadsDir, name)
+
+/** Windows removes no file that a virus scanner reads, and an installer takes it long. Nobody else has to wait for that. */
+const remove = (name: string): Promise<void> =>
+  rm(pathOf(name), { force: true, recursive: true, maxRetries: 14, retryDelay: 100 })
 
 /**
  * Writes a body into a file, in the place of all that stood there from `start` on, and gives the new length. A
@@ -107,10 +112,12 @@ const pathOf = (name: string): string => join(appPaths().downloadsDir, name)
  */
 async function writeFrom(file: string, start: number, body: IncomingMessage): Promise<number> {
   await mkdir(appPaths().downloadsDir, { recursive: true })
-  const handle = await open(pathOf(file), 'a')
+  const path = pathOf(file)
+  if ((statOf(path)?.size ?? 0) < start) throw missingChunk()
+  // Windows lets nobody shorten a file that he has opened to add to it.
+  if (start > 0) await truncate(path, start)
+  const handle = await open(path, start > 0 ? 'a' : 'w')
   try {
-    if ((await handle.stat()).size < start) throw missingChunk()
-    await handle.truncate(start)
     await handle.writeFile(body.iterator({ destroyOnReturn: false }))
     return (await handle.stat()).size
   } finally {
@@ -125,7 +132,7 @@ async function replace(file: string, part: string): Promise<void> {
   const [from, to] = [part, file].map(pathOf) as [string, string]
   await rename(from, to).catch(async () => {
     await copyFile(from, to)
-    await rm(from, { force: true }).catch(() => {})
+    await remove(part).catch(() => {})
   })
 }
 

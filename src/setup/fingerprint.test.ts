@@ -1,15 +1,11 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
-import { delimiter, join } from 'node:path'
 import { it } from 'node:test'
+import { notOnWindows, pretendWindows } from '../../tests/platform.ts'
 import { sha256 } from '../access/passwords.ts'
-import { appPaths } from '../db/paths.ts'
 import { HardwareFingerprintService, hardwareFingerprintService } from './fingerprint.ts'
 
-it('is made once, of what a system without the registry of Windows can tell', {
-  skip: process.platform === 'win32',
-}, () => {
+it('is made once, of what a system without the registry of Windows can tell', notOnWindows, () => {
   const { fingerprint, rawComponents, ...facts } = hardwareFingerprintService.getDeviceFingerprint()
   const cpuInfo = hardwareFingerprintService.getCpuInfo()
   assert.match(cpuInfo, /_\w+_\d+cores$/)
@@ -23,22 +19,8 @@ it('is made once, of what a system without the registry of Windows can tell', {
   assert.equal(again, hardwareFingerprintService.getDeviceFingerprint())
 })
 
-it('reads what the commands of Windows print, whatever their letters', {
-  skip: process.platform === 'win32',
-}, (t) => {
-  const commands = join(appPaths().home, 'commands')
-  mkdirSync(commands)
-  const command = (name: string, script: string) =>
-    writeFileSync(join(commands, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
-  const { PATH } = process.env
-  const platform = Object.getOwnPropertyDescriptor(process, 'platform') as PropertyDescriptor
-  process.env.PATH = commands + delimiter + PATH
-  Object.defineProperty(process, 'platform', { value: 'win32' })
-  t.after(() => {
-    process.env.PATH = PATH
-    Object.defineProperty(process, 'platform', platform)
-  })
-
+it('reads what the commands of Windows print, whatever their letters', notOnWindows, (test) => {
+  const command = pretendWindows(test)
   command('reg', 'printf "\\r\\n    MachineGuid    REG_SZ    5C0FFEE0-12AB-4CDE-9F00-ABCDEF012345\\r\\n"')
   command('cmd', 'echo " Volume Serial Number is 1a2b-3c4d"')
   const service = new HardwareFingerprintService()

@@ -36,6 +36,9 @@ const username = byId<HTMLInputElement>('username')
 const password = byId<HTMLInputElement>('password')
 const rememberMe = byId<HTMLInputElement>('rememberMe')
 
+/** Whether somebody has typed or clicked. He then stays where he is, whatever arrives late. */
+let isAtWork = false
+
 /** Fills in who was here last, as long as he could still sign in. */
 async function initRememberedIdentity(): Promise<void> {
   warnOfExpiry()
@@ -44,10 +47,12 @@ async function initRememberedIdentity(): Promise<void> {
   describeSetup(status)
   const identity = isConfigured ? await rememberedIdentity() : null
   if (!identity || (await isStale(identity))) return clearSavedIdentity()
-  companyEmail.value ||= identity.companyEmail
-  username.value ||= identity.username
+  // Whoever has begun to type may be somebody else.
+  if (companyEmail.value || username.value) return
+  companyEmail.value = identity.companyEmail
+  username.value = identity.username
   rememberMe.checked = true
-  password.focus()
+  if (!isAtWork) password.focus()
 }
 
 /** Only an answer can tell: while there is none, nobody is forgotten. */
@@ -136,6 +141,10 @@ bindForm('desktopLoginForm', {
 })
 bindClicks({ btnStartSetupWizard: navigateToSetupWizard, btnShowPassword: togglePasswordVisibility })
 rememberMe.addEventListener('change', () => rememberMe.checked || clearSavedIdentity())
+for (const deed of ['keydown', 'pointerdown'])
+  addEventListener(deed, () => {
+    isAtWork = true
+  })
 companyEmail.focus()
 void initRememberedIdentity()
 startLanDialog()

@@ -50,6 +50,34 @@ test('the sign-in page says what is wrong, and remembers who was here as long as
   assert.deepEqual(await values(), ['', '', ''])
 })
 
+test('who was here last is filled in late, without taking the place of somebody who types', async () => {
+  const page = await openPage(`${url}/locales/ar.json`)
+  await page.addInitScript((companyEmail) => {
+    const { promise, resolve } = Promise.withResolvers()
+    const answer = () => resolve({ companyEmail, username: 'admin', rememberMe: true })
+    Object.assign(globalThis, { answer, zorozirerIdazere: { getRememberedIdentity: () => promise } })
+  }, COMPANY_EMAIL)
+  const stateAfter = async (deed: () => Promise<unknown>) => {
+    await page.goto(`${url}/desktop-login`)
+    await deed()
+    const isChecked = page.waitForResponse('**/api/auth/validate-saved-identity')
+    await page.evaluate(() => (globalThis as unknown as { answer(): void }).answer())
+    await (await isChecked).finished()
+    await page.waitForLoadState('networkidle')
+    return page.evaluate(() => {
+      const [email, user] = [...document.querySelectorAll<HTMLInputElement>('#desktopLoginForm .input')]
+      return [document.activeElement?.id, email?.value, user?.value]
+    })
+  }
+  assert.deepEqual(await stateAfter(async () => {}), ['password', COMPANY_EMAIL, 'admin'])
+  assert.deepEqual(await stateAfter(() => page.keyboard.type('sa')), ['companyEmail', 'sa', ''])
+  assert.deepEqual(await stateAfter(() => page.locator('#username').click()), [
+    'username',
+    COMPANY_EMAIL,
+    'admin',
+  ])
+})
+
 /** Stands in for the desktop window and writes down what the page asks of it. */
 async function openInWindow(
   address: string,

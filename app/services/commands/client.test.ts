@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { generateKeyPairSync, type KeyObject } from 'node:crypto'
-import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, it } from 'node:test'
 import { verifyPassword } from '../../../src/access/passwords.ts'
@@ -32,6 +32,7 @@ import {
   startServer,
   tokenOf,
 } from '../../../tests/harness.ts'
+import { assertPrivate } from '../../../tests/platform.ts'
 import { LocalDatabaseManager } from '../localCache/database.ts'
 import { DesktopCentralClient, type OrderResult } from './client.ts'
 
@@ -105,7 +106,7 @@ describe('an order to give a user a new password', () => {
       workstationsOf(COMPANY).map(({ device_name }) => device_name),
       ['host-PC'],
     )
-    assert.equal(statSync(join(home, 'host', 'workstation-company.json')).mode & 0o777, 0o600)
+    assertPrivate(join(home, 'host', 'workstation-company.json'))
   })
 
   it('is carried out once, by a workstation that has been started anew', async () => {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, it } from 'node:test'
 import { COMPANY, PLATFORM_ADMIN, signIn, startServer } from '../../../tests/harness.ts'
+import { QUOTE } from '../../../tests/platform.ts'
 import { centralDb, db } from '../../db/connections.ts'
 import { computeFileHash } from '../../db/files.ts'
 import { appPaths } from '../../db/paths.ts'
@@ -47,12 +48,13 @@ describe('a backup that the administrator asks for', () => {
   })
 
   it('can be fetched by its name, whatever alphabet that is in', async () => {
-    copyFileSync(join(folder, file.name), join(folder, 'نسخة "الشركة".bak'))
+    const named = `نسخة ${QUOTE}الشركة${QUOTE}.bak`
+    copyFileSync(join(folder, file.name), join(folder, named))
     const names: [asked: string, header: string][] = [
       [file.name, `attachment; filename="${file.name}"`],
       [
-        encodeURIComponent('../x/نسخة "الشركة".bak'),
-        `attachment; filename="____ ________.bak"; filename*=UTF-8''${encodeURIComponent('نسخة "الشركة".bak')}`,
+        encodeURIComponent(`../x/${named}`),
+        `attachment; filename="____ ________.bak"; filename*=UTF-8''${encodeURIComponent(named)}`,
       ],
     ]
     for (const [asked, header] of names) {

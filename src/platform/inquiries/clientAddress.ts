@@ -1,7 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { textOf } from '../../../core/text.ts'
-
-const OWN = '127.0.0.1'
+import { plainAddress } from '../../http/lan.ts'
 
 /** By which a proxy says for whom it asks; the first that says anything counts. */
 const HEADERS = ['cf-connecting-ip', 'x-real-ip', 'x-forwarded-for']
@@ -11,7 +10,7 @@ const HEADERS = ['cf-connecting-ip', 'x-real-ip', 'x-forwarded-for']
  * settings name.
  */
 export function getClientIp(req?: IncomingMessage): string {
-  const peer = plainAddress(req?.socket.remoteAddress ?? OWN)
+  const peer = plainAddress(req?.socket.remoteAddress)
   if (!req || !trustedProxies().includes(peer)) return peer
   const named = HEADERS.map((name) => textOf(textOf(req.headers[name]).split(',')[0])).find(Boolean)
   const client = plainAddress(withoutPort(named ?? ''))
@@ -20,12 +19,6 @@ export function getClientIp(req?: IncomingMessage): string {
 
 const trustedProxies = (): string[] =>
   (process.env.QORVELIUM_TRUSTED_PROXIES ?? '').split(',').map((address) => plainAddress(address.trim()))
-
-/** One spelling for an address that has several. */
-function plainAddress(address: string): string {
-  const plain = address.replace(/^::ffff:/i, '')
-  return plain === '::1' || plain === 'localhost' ? OWN : plain
-}
 
 function withoutPort(address: string): string {
   const bracketed = /^\[(.*?)\]/.exec(address)?.[1]

@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict'
+import fs, { existsSync, linkSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, it, type TestContext } from 'node:test'
+import { replaceFs } from '../../tests/files.ts'
+import { notOnWindows, pretendWindows } from '../../tests/platform.ts'
+import { validateTargetDirectory } from './dataFolder.ts'
+import { isSameFile, patiently, writeFileAtomic } from './files.ts'
+import { appPaths } from './paths.ts'
+
+const at = (name: string) => join(appPaths().home, name)
+
+const failing = (code: string) => {
+  throw Object.assign(new Error(code), { code })
+}
+
+/** Has files that are new held by a virus scanner, for the first few times that somebody moves them. */
+function holdNewFiles(test: TestContext, code: string, times: number): void {
+  const { renameSync } = fs
+  let tries = 0
+  replaceFs(test, {
+    renameSync(from: string, to: string) {
+      if (++tries <= times) failing(code)
+      renameSync(from, to)
+    },
+  })
+}
+
+describe('a file that another program holds for a moment', () => {
+  for (const code of ['EPERM', 'EACCES', 'EBUSY'])
+    it(`is replaced all the same on Windows, which says ${code}`, (test) => {
+      pretendWindows(test)
+      holdNewFiles(test, code, 3)
+      writeFileAtomic(at('settings.json'), code)
+      assert.equal(fs.readFileSync(at('settings.json'), 'utf8'), code)
+      assert.equal(existsSync(at('settings.json.new')), false)
+    })
+
+  it('is not waited for where that is no reason, nor for ever', notOnWindows, (test) => {
+    const change = test.mock.fn(() => failing('EPERM'))
+    assert.throws(() => patiently(change), { code: 'EPERM' })
+    pretendWindows(test)
+    assert.throws(() => patiently(() => failing('ENOSPC')), { code: 'ENOSPC' })
+    assert.equal(change.mock.callCount(), 1)
+
+    const begun = Date.now()
+    test.mock.method(Date, 'now', () => begun + change.mock.callCount() * 4000)
+    assert.throws(() => patiently(change), { code: 'EPERM' })
+    assert.equal(change.mock.callCount(), 4)
+  })
+})
+
+describe('two paths', () => {
+  writeFileSync(at('one'), '')
+  writeFileSync(at('other'), '')
+  linkSync(at('one'), at('second name'))
+
+  it('lead to one file by any of its names', () => {
+    assert.ok(isSameFile(at('one'), at('second name')))
+    assert.ok(!isSameFile(at('one'), at('other')))
+    assert.ok(!isSameFile(at('nothing'), at('nothing')))
+  })
+
+  it('are told apart by long numbers, and where a drive gives none', (test) => {
+    const numbers = { one: 2n ** 60n, other: 2n ** 60n + 1n }
+    const { statSync } = fs
+    replaceFs(test, {
+      statSync: (file: string, options?: fs.StatSyncOptions) =>
+        options?.bigint ? { ino: numbers[file.endsWith('one') ? 'one' : 'other'], dev: 1n } : statSync(file),
+    })
+    assert.ok(!isSameFile(at('one'), at('other')))
+    Object.assign(numbers, { one: 0n, other: 0n })
+    assert.ok(!isSameFile(at('one'), at('other')))
+    assert.ok(isSameFile(at('one'), join(at('x'), '..', 'one')))
+  })
+})
+
+it('a folder of another computer gets no new data, by whatever letter it is reached', (test) => {
+  const drive = at('Z')
+  mkdirSync(drive)
+  const { native } = fs.realpathSync
+  test.mock.method(fs.realpathSync, 'native', (path: string) =>
+    path.startsWith(drive) ? path.replace(drive, '\\\\server\\books') : native(path),
+  )
+  const check = validateTargetDirectory(join(drive, 'company'))
+  assert.match(check.valid ? '' : check.error, /في جهاز آخر عبر الشبكة/)
+  assert.equal(existsSync(join(drive, 'company')), false)
+  assert.ok(validateTargetDirectory(at('company')).valid)
+})

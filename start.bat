@@ -1,0 +1,2 @@
+@cd /d "%~dp0"
+@call npm start -- --open || pause
