@@ -27,6 +27,8 @@ const FIELDS = 'id name code date amount quantity status items lines password em
 const filled = (value: unknown) => JSON.stringify(Object.fromEntries(FIELDS.map((field) => [field, value])))
 
 const NONSENSE = [
+  // First, since a request may end the session, and strangers may not send as much.
+  filled(LONG),
   'null',
   '[]',
   '"text"',
@@ -34,7 +36,6 @@ const NONSENSE = [
   filled(null),
   filled([null, [], {}]),
   filled({ id: {} }),
-  filled(LONG),
   filled('\u0000'),
   filled('2026-02-30'),
   filled(-1),
@@ -128,12 +129,12 @@ describe('malformed requests', () => {
     for (const { methods, paths } of rows) {
       for (const { userId, seesAll } of callersOf(prefix)) {
         it(`are refused by ${methods.join(', ')} ${prefix}${paths.join(', ')} to ${userId}`, async () => {
-          const caller = { token: signIn(userId), seesAll }
           // What another route has deleted is there again.
           fillTables()
           const before = strangeRows()
           for (const method of methods)
-            for (const path of paths) await tryEverything(caller, method, prefix, path)
+            for (const path of paths)
+              await tryEverything({ token: signIn(userId), seesAll }, method, prefix, path)
           if (!seesAll) assert.deepEqual(strangeRows(), before)
           assert.deepEqual(crossings(), [])
         })

@@ -13,6 +13,7 @@ export interface Server {
 interface Answer {
   success: boolean
   message?: string
+  code?: string
   data?: Record<string, unknown>
 }
 
@@ -69,8 +70,10 @@ export class BackupService {
   async validateBackup(token: unknown, filePath: unknown, password: unknown = ''): Promise<object> {
     if (!filePath) return { valid: false, error: FILE_MISSING }
     this.#requireOwnServer()
-    const { success, message, data } = await this.#ask('validate', token, { filePath, password })
-    return success ? { ...data } : { ...data, valid: false, error: message }
+    const { success, message, code, data } = await this.#ask('validate', token, { filePath, password })
+    if (success) return { ...data }
+    const locked = code === 'PASSWORD_REQUIRED' && { isLegacyEncrypted: true, requiresPassword: true }
+    return { ...data, ...locked, valid: false, error: message }
   }
 
   async restoreBackup(token: unknown, filePath: unknown, password: unknown = ''): Promise<object> {

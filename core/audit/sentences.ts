@@ -188,6 +188,10 @@ const SENTENCES: ReadonlyMap<string, Sentence> = new Map(
       'تم إنشاء حساب مستخدم جديد باسم {user}.',
       'تم إنشاء حساب مستخدم جديد.',
     ),
+    RESET_USER_PASSWORD: onUser(
+      'تم تعيين كلمة مرور جديدة للمستخدم {user}.',
+      'تم تعيين كلمة مرور جديدة لمستخدم.',
+    ),
     'UPDATE_USER USER_UPDATED': onUser('تم تحديث بيانات المستخدم {user}.', 'تم تحديث بيانات المستخدم.'),
     'DELETE_USER USER_DELETED': onUser('تم حذف حساب المستخدم {user}.', 'تم حذف حساب المستخدم.'),
     UNAUTHORIZED_ATTEMPT: (facts) =>

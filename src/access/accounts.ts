@@ -40,6 +40,21 @@ export function inPlatformFile<T>(work: (file: Db) => T | undefined): T | undefi
   }
 }
 
+/** States in which somebody may not work. */
+export const SHUT_OUT = ['SUSPENDED', 'DISABLED']
+
+/** What the platform says of somebody, where it has a file of its own. */
+export const platformStatusOf = (userId: string): string | null | undefined =>
+  inPlatformFile((file) =>
+    file.get<{ status: string | null }>('SELECT status FROM users WHERE id = ?', userId),
+  )?.status
+
+/** The state that counts: whom the platform has shut out his company cannot let in again. */
+export function statusThatCounts({ id, status }: { id: string; status: string }): string {
+  const platform = platformStatusOf(id)
+  return platform && SHUT_OUT.includes(platform) ? platform : status
+}
+
 /** What the company file knows, or else the platform file. */
 export const inEitherFile = <T>(look: (file: Db) => T | undefined): T | undefined =>
   look(db) ?? inPlatformFile(look)

@@ -24,6 +24,20 @@ export function openCompanyNamed(name: string): Company {
   return company
 }
 
+/**
+ * The record that the platform's administrators have entered for a company, if it has this mail address and nobody works
+ * there yet: it waits for its owner.
+ */
+export function companyAwaitingOwner(email: string): Company | undefined {
+  const company = inEitherFile((file) =>
+    file.get<Company>("SELECT * FROM companies WHERE email = ? COLLATE NOCASE AND status = 'ACTIVE'", email),
+  )
+  return company && !hasPeople(company.id) ? company : undefined
+}
+
+export const hasPeople = (companyId: string): boolean =>
+  inEitherFile((file) => file.get('SELECT 1 FROM users WHERE company_id = ?', companyId)) !== undefined
+
 /** Refuses a mail address under which the people of another company sign in. */
 export function assertCompanyNameFree(name: string, companyId: string): void {
   const taken = inEitherFile((file) =>

@@ -1,10 +1,11 @@
 import { nowUtc } from '../../core/dates.ts'
 import { freeSlug } from '../company/slugs.ts'
 import { deleteCompanies } from '../db/companyDeletion.ts'
-import { type Db, db, hasOwnPlatformFile } from '../db/connections.ts'
+import { centralDb, type Db, db, hasOwnPlatformFile } from '../db/connections.ts'
 import { insertIfMissing } from '../db/schema.ts'
 import { insertion, type Row } from '../db/sql.ts'
 import { inPlatformFile } from './accounts.ts'
+import { hasPeople } from './companies.ts'
 import { isDeleted } from './deletedCompanies.ts'
 import type { Company } from './types.ts'
 
@@ -36,6 +37,16 @@ export function keepInBothFiles(company: Company, userId: string): void {
     mirrorCompany(company as StoredCompany)
   const isKnown = 'SELECT 1 FROM users WHERE id = ? AND company_id = ?'
   if (!inPlatformFile((file) => file.get(isKnown, userId, company.id))) healTenantToCentral(company.id)
+}
+
+/**
+ * Lets a company that the platform has entered begin its books here, now that it gets its first user. One that has people
+ * already has its books elsewhere.
+ */
+export function beginBooks(companyId: string): void {
+  if (!hasOwnPlatformFile() || hasPeople(companyId)) return
+  const company = centralDb.get<StoredCompany>('SELECT * FROM companies WHERE id = ?', companyId)
+  if (company) mirrorCompany(company)
 }
 
 /** Brings a company that only the platform file knows into the company file. */

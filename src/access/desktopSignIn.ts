@@ -2,7 +2,7 @@ import { normalizeLogin } from '../../core/text.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
-import { type Account, inPlatformFile } from './accounts.ts'
+import { type Account, platformStatusOf, SHUT_OUT } from './accounts.ts'
 import { openCompanyNamed } from './companies.ts'
 import { copySession, keepInBothFiles } from './companyCopies.ts'
 import { assertNotGuessing, noteWrongPassword } from './guessing.ts'
@@ -120,11 +120,7 @@ function userNamed(companyId: string, name: string): UserRow {
 
 /** What the platform says of somebody counts before what his company says. */
 function assertNotDisabled({ id, status }: UserRow): void {
-  const platform = inPlatformFile((file) =>
-    file.get<{ status: string | null }>('SELECT status FROM users WHERE id = ?', id),
-  )
-  if (['SUSPENDED', 'DISABLED'].includes(platform?.status || status))
-    throw refusal('USER_DISABLED', ACCOUNT_DISABLED)
+  if (SHUT_OUT.includes(platformStatusOf(id) || status)) throw refusal('USER_DISABLED', ACCOUNT_DISABLED)
 }
 
 /**

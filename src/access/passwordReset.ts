@@ -43,7 +43,7 @@ function mayAsk(key: string): boolean {
 function issueLinks(address: string): void {
   const accounts = db.all<Addressee & { id: string }>(
     `SELECT u.id, u.name, u.email, c.name AS company FROM users u LEFT JOIN companies c ON c.id = u.company_id
-     WHERE u.email = ? COLLATE NOCASE`,
+     WHERE u.email = ? COLLATE NOCASE AND c.status IS NOT 'DELETED'`,
     address,
   )
   for (const account of accounts) issueLink(account)

@@ -2,7 +2,7 @@ import { normalizeLogin, textOf } from '../../core/text.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { type Db, db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
-import { type Account, findAccount, inPlatformFile } from './accounts.ts'
+import { type Account, findAccount, inPlatformFile, SHUT_OUT, statusThatCounts } from './accounts.ts'
 import { deletedCompany, isDeleted } from './deletedCompanies.ts'
 import { assertNotGuessing, noteWrongPassword } from './guessing.ts'
 import { afterFailure, type FailureCount, minutesLeft } from './lockout.ts'
@@ -118,7 +118,10 @@ export const USER_COLUMNS =
   'id, company_id, name, status, is_super_admin, password_hash, failed_login_attempts, locked_until'
 
 function findUserRow(id: string): Account<UserRow> | undefined {
-  return findAccount((file) => file.get<UserRow>(`SELECT ${USER_COLUMNS} FROM users WHERE id = ?`, id))
+  const account = findAccount((file) =>
+    file.get<UserRow>(`SELECT ${USER_COLUMNS} FROM users WHERE id = ?`, id),
+  )
+  return account && { ...account, row: { ...account.row, status: statusThatCounts(account.row) } }
 }
 
 /**
@@ -146,8 +149,7 @@ function verifiedAccount(
 }
 
 function assertUsable({ status, locked_until }: UserRow): void {
-  if (status === 'SUSPENDED' || status === 'DISABLED')
-    throw new Refusal(ACCOUNT_DISABLED, { code: 'USER_DISABLED' })
+  if (SHUT_OUT.includes(status)) throw new Refusal(ACCOUNT_DISABLED, { code: 'USER_DISABLED' })
   const minutes = minutesLeft(locked_until, Date.now())
   if (minutes > 0)
     throw new Refusal(`تم قفل الحساب مؤقتاً لكثرة المحاولات الخاطئة. يرجى المحاولة بعد ${minutes} دقيقة.`)

@@ -1,5 +1,5 @@
 import { existsSync, renameSync, statSync } from 'node:fs'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
 import { Connection } from '../db/connection.ts'
 import { db } from '../db/connections.ts'
@@ -75,6 +75,9 @@ const told = (error: unknown): unknown =>
   error instanceof Refusal || !(error as NodeJS.ErrnoException).code ? error : failure(reasonOf(error))
 
 function placeFor(destination: string, live: string): string {
+  // Any other would be looked for from the folder of the program, where nobody would find the backup.
+  if (destination && !isAbsolute(destination))
+    throw new Refusal('يرجى تحديد المسار الكامل لحفظ النسخة الاحتياطية، بدءاً من القرص أو المجلد الرئيسي.')
   const chosen = resolve(destination || getDefaultBackupDir(live))
   const file = statOf(chosen)?.isDirectory() ? join(chosen, generateSuggestedFilename()) : chosen
   assertReplaceable(file, live)

@@ -1,10 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { CENTRAL_DB_PATH } from '../db/central.ts'
 import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { isSameFile, patiently, statOf } from '../db/files.ts'
+import { backupFolders } from '../db/storageReport.ts'
 
 /** Packages and safety copies lie beside the database that they are of. */
 export function getDefaultBackupDir(live = db.getActivePath()): string {
@@ -15,6 +16,13 @@ export function getDefaultBackupDir(live = db.getActivePath()): string {
     // Whoever writes there learns of it.
   }
   return folder
+}
+
+/** The backup that is meant. A browser tells no more than the name of a file: it is then looked for among the backups. */
+export function backupNamed(named: string, live = db.getActivePath()): string {
+  if (!named || basename(named) !== named) return named
+  const places = backupFolders(live).map((folder) => join(folder, named))
+  return places.find((file) => statOf(file)?.isFile()) ?? named
 }
 
 export const attachmentsDir = (live: string): string => join(dirname(live), 'attachments')

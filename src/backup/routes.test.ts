@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict'
+import { copyFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { it } from 'node:test'
 import { ADMIN, CLERK, OTHER_ADMIN, signIn, startServer, tokenOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
 import type { BackupCreationResult } from './create.ts'
+import { getDefaultBackupDir } from './places.ts'
 import type { RestoreResult } from './restore.ts'
 import type { BackupProgress } from './stages.ts'
 
@@ -75,10 +77,15 @@ it('what cannot be done is told', async () => {
     const { message } = (await response.json()) as { message: string }
     return `${response.status} ${message}`
   }
+  // A browser tells only what a file is called that somebody has just put there.
+  copyFileSync(join(home, 'نسخة.qvlt'), join(getDefaultBackupDir(), 'منسوخة.qvlt'))
+  assert.match(await ask('backup/validate', { filePath: 'منسوخة.qvlt' }), /^200 /)
   const MISSING = 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'
   assert.equal(await ask('backup/validate', {}), `400 ${MISSING}`)
   assert.equal(await ask('backup/restore', {}), `500 تعذر استعادة النسخة الاحتياطية: ${MISSING}`)
-  assert.match(await ask('backup/create', { destinationPath: 'public/x.qvlt' }), /^500 .*متاح للتنزيل/)
+  const served = join(appPaths().publicDir, 'x.qvlt')
+  assert.match(await ask('backup/create', { destinationPath: served }), /^500 .*متاح للتنزيل/)
+  assert.match(await ask('backup/create', { destinationPath: 'x.qvlt' }), /^400 .*المسار الكامل/)
   assert.equal(await ask('migrate', {}), '400 يرجى تحديد مسار المجلد الجديد.')
   assert.match(await ask('migrate', { newPath: appPaths().dataDir }), /^400 المجلد المحدد هو نفس المجلد/)
   assert.equal(await ask('open-folder', { folderPath: join(home, 'x') }), '404 المجلد المطلوب غير موجود.')

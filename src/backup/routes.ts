@@ -16,7 +16,9 @@ import {
 } from './aside.ts'
 import type { ValidBackup } from './contents.ts'
 import './daily.ts'
+import { PASSWORD_REQUIRED } from './oldPackages.ts'
 import { openFolder } from './openFolder.ts'
+import { backupNamed } from './places.ts'
 import { resetBusinessData } from './reset.ts'
 import './safetyCopy.ts'
 
@@ -47,7 +49,7 @@ export const storageRows = [
     'POST',
     'storage/backup/restore',
     guards,
-    endpoint(({ body }) => restoreBackupAside(textOf(body.filePath), passwordOf(body)), options),
+    endpoint(({ body }) => restoreBackupAside(fileIn(body), passwordOf(body)), options),
   ),
   row(
     'POST',
@@ -75,9 +77,15 @@ function migrate({ body }: Ctx) {
 }
 
 async function validate({ body }: Ctx): Promise<ValidBackup> {
-  const result = await validateBackupAside(textOf(body.filePath), passwordOf(body))
-  if (!result.valid) throw new Refusal(result.error, { details: { ...result } })
+  const result = await validateBackupAside(fileIn(body), passwordOf(body))
+  if (!result.valid)
+    throw new Refusal(result.error, {
+      code: result.requiresPassword && PASSWORD_REQUIRED,
+      details: { ...result },
+    })
   return result
 }
+
+const fileIn = ({ filePath }: Ctx['body']): string => backupNamed(textOf(filePath))
 
 const passwordOf = ({ password }: Ctx['body']): string => (typeof password === 'string' ? password : '')

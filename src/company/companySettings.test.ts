@@ -122,4 +122,9 @@ it('the profile keeps what must not be empty, and clears the rest', () => {
     [action, before.phone, now.phone, now.legalName],
     ['UPDATE_PROFILE', '0100', '', 'النيل ش.م.م'],
   )
+  // The settings send currency and time zone along, also where only the tax rate is new.
+  const records = () => db.all("SELECT 1 FROM audit_logs WHERE action = 'UPDATE_PROFILE'").length
+  const recorded = records()
+  updateCompanyProfile(ctx, { currency: 'USD', timezone: undefined })
+  assert.equal(records(), recorded)
 })

@@ -9,11 +9,11 @@ import { Refusal } from '../http/refusal.ts'
 /** Whoever holds rights: a role, or a user besides those of his roles. */
 export type Holder = { role_id: string } | { user_id: string; company_id: string }
 
-/** The rights that administrators see and hand out. */
+/** The rights that administrators see and hand out. One of them opens nothing: what it names is theirs alone. */
 export function visiblePermissions(): Permission[] {
   return db.all<Permission>(
     `SELECT id, module, resource, action, name, description FROM permissions
-     WHERE id IN (${VISIBLE_KEYS}) ORDER BY module, resource, action`,
+     WHERE id IN (${VISIBLE_KEYS}) AND id <> 'company.settings' ORDER BY module, resource, action`,
   )
 }
 

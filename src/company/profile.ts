@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { textOf } from '../../core/text.ts'
 import { assertCompanyNameFree } from '../access/companies.ts'
 import { healTenantToCentral } from '../access/companyCopies.ts'
@@ -54,14 +55,16 @@ export function updateCompanyProfile(ctx: Ctx, data: Sent): CompanyProfile {
   })
   healTenantToCentral(companyId)
   const after = requireProfile(companyId)
-  auditBy(ctx, {
-    action: 'UPDATE_PROFILE',
-    module: 'SETTINGS',
-    entityType: 'Company',
-    entityId: companyId,
-    oldValues: recorded(before),
-    newValues: recorded(after),
-  })
+  const [oldValues, newValues] = [before, after].map(recorded)
+  if (!isDeepStrictEqual(oldValues, newValues))
+    auditBy(ctx, {
+      action: 'UPDATE_PROFILE',
+      module: 'SETTINGS',
+      entityType: 'Company',
+      entityId: companyId,
+      oldValues,
+      newValues,
+    })
   return after
 }
 

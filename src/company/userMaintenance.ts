@@ -9,6 +9,7 @@ import { db } from '../db/connections.ts'
 import { requireOwned } from '../db/owned.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
+import { endStreams } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
 import { dropOutlivedCopies, readKeys, replaceGrants, roleKeys } from './grants.ts'
 import { type CompanyRole, findRole } from './roles.ts'
@@ -99,12 +100,16 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
     // Whoever knew the old password may still be signed in with it.
     if (changes.password_hash) endSessions({ userId: id, except: ctx.token })
   })
+  if (changes.status) endStreams()
   healTenantToCentral(companyId)
   const { name = stored.name, status = stored.status } = changes
-  record(ctx, 'UPDATE_USER', id, {
-    oldValues: { name: stored.name, status: stored.status },
-    newValues: { name, status, roleId: data.roleId, permissionsCount: permissions?.length },
-  })
+  const { password: _, ...others } = data
+  if (changes.password_hash) record(ctx, 'RESET_USER_PASSWORD', id, { newValues: { name } })
+  if (!changes.password_hash || Object.values(others).some((value) => value !== undefined))
+    record(ctx, 'UPDATE_USER', id, {
+      oldValues: { name: stored.name, status: stored.status },
+      newValues: { name, status, roleId: data.roleId, permissionsCount: permissions?.length },
+    })
   return { success: true, id, permissions: ownKeys(id) }
 }
 

@@ -12,9 +12,10 @@ import {
   signIn,
 } from '../../tests/harness.ts'
 import { verifyPassword } from '../access/passwords.ts'
-import { getSession, getUserSessionDetails } from '../access/sessions.ts'
+import { getSession, getUserSessionDetails, isSessionOpen } from '../access/sessions.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import { subscribe } from '../http/events.ts'
 import { createCustomRole, getCompanyRoles, updateRolePermissions } from './roles.ts'
 import { createCompanyUser, type UserData, updateCompanyUser } from './userMaintenance.ts'
 import { getCompanyUsers } from './users.ts'
@@ -114,6 +115,22 @@ describe('a user who is changed', () => {
     for (const id of [ADMIN, CLERK]) updateCompanyUser(here, id, { password: PASSWORD })
     const isOpen = (token: string) => getSession(token) !== null
     assert.deepEqual(tokens.map(isOpen), [true, false, false])
+    const acts = db.all(
+      'SELECT action FROM audit_logs WHERE entity_id = ? ORDER BY rowid DESC LIMIT 1',
+      CLERK,
+    )
+    assert.deepEqual(acts, [{ action: 'RESET_USER_PASSWORD' }])
+  })
+
+  it('hears nothing more of the company once he is suspended', () => {
+    const { id } = create({ username: 'left' })
+    const { res } = ctxOf()
+    const token = signIn(id)
+    subscribe(res, COMPANY, () => isSessionOpen(token))
+    updateCompanyUser(ctx, id, { phone: '0100' })
+    assert.equal(res.writableEnded, false)
+    updateCompanyUser(ctx, id, { status: 'SUSPENDED' })
+    assert.equal(res.writableEnded, true)
   })
 
   it('stays in charge of the company as long as nobody else is', () => {

@@ -62,12 +62,10 @@ interface OpenDatabase {
  */
 export function getStorageDetails(open?: OpenDatabase): StorageDetails {
   const dataPath = dataConfigService.getDataPath()
-  const { configFile, dataDir } = appPaths()
+  const { configFile } = appPaths()
   const { isConfigured = false, lastMigration = null } = dataConfigService.config
   const database = databaseFacts(open ?? { path: fileToExpect(dataPath), integrityStatus: 'ok' })
-  // Packages are written beside the database, which need not lie in the folder itself.
-  const places = [dataPath, dataDir, dirname(database.path)]
-  const backups = findBackups(places.map((folder) => join(folder, 'backups')))
+  const backups = findBackups(backupFolders(database.path))
   return {
     dataPath,
     configPath: configFile,
@@ -145,9 +143,15 @@ function namesIn(folder: string): string[] {
 
 const folderFacts = (path: string) => ({ path, exists: existsSync(path), filesCount: namesIn(path).length })
 
-/** The backups of some folders, of which several may be the same one, newest first. */
+/** Where backups of a database are looked for. They are written beside it, which need not be in the data folder itself. */
+export function backupFolders(database: string): string[] {
+  const places = [dataConfigService.getDataPath(), appPaths().dataDir, dirname(database)]
+  return [...new Set(places.map((folder) => resolve(folder, 'backups')))]
+}
+
+/** The backups of some folders, newest first. */
 function findBackups(folders: readonly string[]): BackupEntry[] {
-  return [...new Set(folders.map((folder) => resolve(folder)))]
+  return folders
     .flatMap((folder) => namesIn(folder).map((name) => join(folder, name)))
     .flatMap((path) => backupAt(path) ?? [])
     .sort((a, b) => b.mtimeMs - a.mtimeMs)

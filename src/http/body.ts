@@ -33,9 +33,28 @@ export function parseRequestBody(req: IncomingMessage, { mostBytes, mostMs }: Bo
 }
 
 function parsed(text: string): unknown {
+  if (isNestedDeeply(text)) return {}
   try {
     return JSON.parse(text)
   } catch {
     return {}
   }
+}
+
+/** No page sends lists in lists without end. Reading them would take seconds, in which nobody else is answered. */
+const DEEPEST = 100
+
+function isNestedDeeply(text: string): boolean {
+  let depth = 0
+  let isQuoted = false
+  for (let at = 0; at < text.length; at++) {
+    const mark = text[at]
+    if (mark === '\\') at++
+    else if (mark === '"') isQuoted = !isQuoted
+    else if (isQuoted) continue
+    else if (mark === '[' || mark === '{') depth++
+    else if (mark === ']' || mark === '}') depth--
+    if (depth > DEEPEST) return true
+  }
+  return false
 }

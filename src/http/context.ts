@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Company, Role, SessionDetails, SessionUser } from '../access/types.ts'
 import { type Approval, extractManagerApproval } from './approval.ts'
-import { plainAddress } from './lan.ts'
+import { getClientIp } from './clientAddress.ts'
 import { Refusal } from './refusal.ts'
 
 export interface CtxFacts {
@@ -85,9 +85,9 @@ export class Ctx {
     return this.#approval
   }
 
-  /** The address of the peer, for the audit trail. */
+  /** Where the request comes from, for the audit trail and for whoever counts wrong passwords. */
   get ipAddress(): string {
-    return plainAddress(this.req.socket.remoteAddress)
+    return getClientIp(this.req)
   }
 
   get userAgent(): string {

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { createServer, request } from 'node:http'
+import { createServer, type IncomingMessage, request } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
+import { Readable } from 'node:stream'
 import { before, describe, it } from 'node:test'
 import { CLERK, OTHER_ADMIN, startServer, type TestServer, tokenOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
@@ -107,9 +108,22 @@ describe('request bodies', () => {
   })
 
   it('takes little from strangers', async () => {
-    const body = { text: 'x'.repeat(4 * 1024 * 1024) }
+    const body = { text: 'x'.repeat(100_000) }
     await assert.rejects(server.api('POST', 'auth/register', body, null))
     assert.equal((await server.api('POST', 'public/time', body)).status, 404)
+  })
+
+  it('reads no lists in lists without end, for they would hold up everybody', async () => {
+    const read = (body: string) =>
+      parseRequestBody(Readable.from([Buffer.from(body)]) as IncomingMessage, {
+        mostBytes: body.length,
+        mostMs: 60_000,
+      })
+    const nested = (depth: number) => `${'['.repeat(depth)}${']'.repeat(depth)}`
+    assert.deepEqual(await read(nested(101)), {})
+    assert.deepEqual(await read(nested(100)), JSON.parse(nested(100)))
+    const marks = JSON.stringify({ text: `${'["\\{'.repeat(200)}\\` })
+    assert.deepEqual(await read(marks), JSON.parse(marks))
   })
 
   it('come from our own pages or from no page, also before anybody has signed in', async () => {

@@ -42,7 +42,7 @@ const SECURITY = {
 
 /** How much a caller may send and how long he may take. Strangers have little to say. */
 const KNOWN_CALLER = { mostBytes: 10 * 1024 * 1024, mostMs: 10 * 60_000 }
-const STRANGER = { mostBytes: 3 * 1024 * 1024, mostMs: 30_000 }
+const STRANGER = { mostBytes: 64 * 1024, mostMs: 30_000 }
 
 const WITH_BODY = ['POST', 'PUT', 'PATCH', 'DELETE']
 

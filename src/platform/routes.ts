@@ -7,7 +7,6 @@ import { row } from '../http/routes.ts'
 import { getAuthoritativeContact, getPublicContact, updateContactSettings } from './contact.ts'
 import { getSanitizedDiagnostics } from './diagnostics.ts'
 import { FAQ } from './faq.ts'
-import { getClientIp } from './inquiries/clientAddress.ts'
 import { createInquiry } from './inquiries/intake.ts'
 import { applyUpdate, CURRENT_VERSION, checkUpdate } from './updates.ts'
 
@@ -32,8 +31,8 @@ export const publicRows = [
     ['public/inquiries', 'public/contact'],
     [],
     endpoint(
-      ({ req, body }) =>
-        createInquiry(body, { ip: getClientIp(req), userAgent: req.headers['user-agent'] ?? '' }),
+      ({ req, body, ipAddress }) =>
+        createInquiry(body, { ip: ipAddress, userAgent: req.headers['user-agent'] ?? '' }),
       { status: 201, message: ({ message }) => message },
     ),
   ),

@@ -4,7 +4,7 @@ import type { Company } from '../access/types.ts'
 import { settings } from '../company/settings.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
-import { insertRow } from '../db/rows.ts'
+import { insertRow, putRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 
 export type Setting = readonly [key: string, value: string, group: string]
@@ -33,11 +33,14 @@ export const USUAL_SETTINGS: readonly Setting[] = [
 
 const HEAD_OFFICE = { code: 'HQ-01', name: 'المقر الرئيسي' }
 
-/** Writes a company that somebody can start to work in: with its administrator, its head office and settings. */
+/**
+ * Writes a company that somebody can start to work in: with its administrator, its head office and settings. There may
+ * be a record of it already.
+ */
 export function writeCompany({ company, admin, settings }: NewCompany): void {
   const at = nowUtc()
   db.transaction(() => {
-    insertRow('companies', {
+    putRow('companies', {
       ...company,
       logo: '/assets/logo.png',
       status: 'ACTIVE',

@@ -1,8 +1,9 @@
 import { nowUtc } from '../../core/dates.ts'
 import { isMailAddress, normalizeLogin, textOf } from '../../core/text.ts'
 import { mapToIanaTimezone } from '../../core/timezones.ts'
-import { assertCompanyNameFree } from '../access/companies.ts'
+import { assertCompanyNameFree, companyAwaitingOwner } from '../access/companies.ts'
 import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
+import { isGone } from '../access/deletedCompanies.ts'
 import { generateId } from '../access/passwords.ts'
 import { openSession } from '../access/sessions.ts'
 import { logAudit } from '../audit/recorder.ts'
@@ -10,7 +11,7 @@ import { freeSlug, slugOf } from '../company/slugs.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { ensureRolesAndPermissions } from '../db/permissions.ts'
-import { insertRow } from '../db/rows.ts'
+import { insertRow, updateRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type NewCompany, type Setting, USUAL_SETTINGS, writeCompany } from './company.ts'
 import type { Caller, Sent } from './requests.ts'
@@ -26,6 +27,7 @@ const SETTINGS: readonly Setting[] = [
 
 /** Adds the company of somebody who has never been here, and signs him in as its administrator. */
 export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
+  releaseAddress(normalizeLogin(sent.email))
   const { company, admin } = readSignUp(sent)
   ensureRolesAndPermissions(db)
   db.transaction(() => {
@@ -64,10 +66,11 @@ function readSignUp(sent: Sent): Pick<NewCompany, 'company' | 'admin'> {
   if (!isMailAddress(email)) throw new Refusal('يرجى إدخال بريد إلكتروني صالح ومكتمل.')
   if (password.length < 8) throw new Refusal('يجب ألا تقل كلمة المرور عن 8 أحرف.')
   if (!name) throw new Refusal('اسم المنشأة مطلوب.')
-  if (db.get('SELECT 1 FROM users WHERE email = ? COLLATE NOCASE', email))
+  if (hasAccount(email))
     throw new Refusal('يوجد حساب مسجل بالفعل بهذا البريد الإلكتروني. يرجى تسجيل الدخول بدلاً من ذلك.')
 
-  const id = newRowId('comp_', 'companies')
+  const entered = companyAwaitingOwner(email)
+  const id = entered?.id ?? newRowId('comp_', 'companies')
   assertCompanyNameFree(email, id)
   const timezone = textOf(sent.timezone)
   return {
@@ -77,9 +80,9 @@ function readSignUp(sent: Sent): Pick<NewCompany, 'company' | 'admin'> {
       legal_name: name,
       slug: freeSlug(db, slugOf(name), id),
       email,
-      phone: textOf(sent.phone),
-      address: textOf(sent.address),
-      tax_number: textOf(sent.taxNumber),
+      phone: textOf(sent.phone) || (entered?.phone ?? ''),
+      address: textOf(sent.address) || (entered?.address ?? ''),
+      tax_number: textOf(sent.taxNumber) || (entered?.tax_number ?? ''),
       company_type: textOf(sent.companyType) || 'Commercial Enterprise',
       country: textOf(sent.country) || 'Egypt',
       currency: textOf(sent.currency) || 'EGP',
@@ -95,6 +98,22 @@ function readSignUp(sent: Sent): Pick<NewCompany, 'company' | 'admin'> {
     },
   }
 }
+
+/** The owner of a deleted company may start anew under the same address, though its books still lie in this file. */
+function releaseAddress(email: string): void {
+  const holders = db.all<{ id: string }>(
+    `SELECT id FROM companies WHERE status <> 'DELETED'
+       AND (email = ? COLLATE NOCASE OR id IN (SELECT company_id FROM users WHERE email = ? COLLATE NOCASE))`,
+    email,
+    email,
+  )
+  for (const { id } of holders) if (isGone(id)) updateRow('companies', id, { status: 'DELETED' })
+}
+
+const hasAccount = (email: string): boolean =>
+  db
+    .all<{ company_id: string | null }>('SELECT company_id FROM users WHERE email = ? COLLATE NOCASE', email)
+    .some(({ company_id }) => !isGone(company_id))
 
 /** The name that was given, or else the beginning of the mail address. */
 function userNameOf(given: unknown, email: string): string {

@@ -35,8 +35,8 @@ export interface DesktopBridge {
   chooseBackupOpenPath?(): Promise<SavedFile>
   /** Without a path it asks for one itself. */
   createBackup?(options: { path: string | null }): Promise<BackupCreationResult | Refused>
-  validateBackup?(path: string): Promise<BackupValidationResult>
-  restoreBackup?(path: string): Promise<RestoreResult | Refused>
+  validateBackup?(path: string, password?: string): Promise<BackupValidationResult>
+  restoreBackup?(path: string, password?: string): Promise<RestoreResult | Refused>
   /** Opens a document for printing. */
   printHtml?(document: string, options: object): Promise<SavedFile>
   exportPdf?(document: string, options: object): Promise<SavedFile>

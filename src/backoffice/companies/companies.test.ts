@@ -38,8 +38,11 @@ const lastAct = () =>
   )
 
 before(() => {
-  db.run("UPDATE companies SET created_at = '2026-01-01' WHERE id = ?", COMPANY)
-  insertRow('companies', { id: 'gone', name: 'محذوفة', status: 'DELETED' })
+  // Companies that have signed up and those that the console has entered say in two forms when they were made.
+  const made = { [COMPANY]: '2026-01-01T08:00:00.000Z', [OTHER_COMPANY]: '2026-01-01 09:00:00' }
+  for (const [id, at] of Object.entries(made))
+    db.run('UPDATE companies SET created_at = ? WHERE id = ?', at, id)
+  insertRow('companies', { id: 'gone', name: 'لم يكتمل حذفها', status: 'DELETED' })
   insertRow('users', { id: 'left', company_id: 'gone', name: 'x', status: 'ACTIVE' })
   insertRow('users', { id: 'lost', name: 'x', status: 'ACTIVE' })
   db.run("UPDATE users SET status = 'INVITED' WHERE id = ?", CLERK)
@@ -47,24 +50,19 @@ before(() => {
 
 describe('the companies', () => {
   it('are listed as far as an administrator reaches, the newest first', () => {
-    assert.deepEqual(asked({}), {
-      ids: [OTHER_COMPANY, COMPANY],
-      total: 2,
-      page: 1,
-      limit: 20,
-      totalPages: 1,
-    })
-    const second = { limit: '1', page: '2' }
-    assert.deepEqual(asked(second), { ids: [COMPANY], total: 2, page: 2, limit: 1, totalPages: 2 })
+    const all = ['gone', OTHER_COMPANY, COMPANY]
+    assert.deepEqual(asked({}), { ids: all, total: 3, page: 1, limit: 20, totalPages: 1 })
+    const third = { limit: '1', page: '3' }
+    assert.deepEqual(asked(third), { ids: [COMPANY], total: 3, page: 3, limit: 1, totalPages: 3 })
     const found: [Record<string, string>, string[]][] = [
       [{ search: 'INFO@nile' }, [COMPANY]],
-      [{ search: '%' }, [OTHER_COMPANY, COMPANY]],
+      [{ search: '%' }, all],
       [{ status: 'SUSPENDED' }, []],
-      [{ status: 'DELETED' }, []],
-      [{ page: 'x', limit: '-1' }, [OTHER_COMPANY]],
+      [{ status: 'DELETED' }, ['gone']],
+      [{ page: 'x', limit: '-1' }, ['gone']],
     ]
     for (const [query, ids] of found) assert.deepEqual(asked(query).ids, ids, JSON.stringify(query))
-    assert.deepEqual(asked({}, delegateOf(COMPANY, 'gone')).ids, [COMPANY])
+    assert.deepEqual(asked({}, delegateOf(COMPANY)).ids, [COMPANY])
     assert.equal(asked({}, delegateOf()).total, 0)
   })
 

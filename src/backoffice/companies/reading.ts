@@ -1,12 +1,13 @@
 import { companyScope } from '../../../core/administrators.ts'
 import { textOf } from '../../../core/text.ts'
+import { statusThatCounts } from '../../access/accounts.ts'
 import type { Company } from '../../access/types.ts'
 import type { AnyRow } from '../../db/connection.ts'
-import { centralDb } from '../../db/connections.ts'
+import { centralDb, db } from '../../db/connections.ts'
 import { and, containing, equal } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { inScope, LIVE_COMPANY, onPage, pageOf, pagination } from '../frame.ts'
+import { inScope, onPage, pageOf, pagination } from '../frame.ts'
 import { reconcileStaleTombstones } from './deletion/records.ts'
 
 /** A company as the platform's own file has it. */
@@ -16,12 +17,14 @@ export interface CompanyRecord extends Company {
   updated_at: string
 }
 
-/** A page of the companies that an administrator reaches, the newest first. */
+/**
+ * A page of the companies that an administrator reaches, the newest first. One whose deletion has failed is among them:
+ * it can be deleted again, or opened.
+ */
 export function listCompanies({ user, query }: Ctx) {
   reconcileStaleTombstones()
   const page = pageOf(query)
   const where = and(
-    { sql: LIVE_COMPANY, params: [] },
     inScope('c.id', companyScope(user)),
     containing(['c.name', 'c.legal_name', 'c.email', 'c.slug'], textOf(query.search)),
     equal('c.status', query.status),
@@ -33,7 +36,7 @@ export function listCompanies({ user, query }: Ctx) {
   const limit = onPage(page)
   const companies = centralDb.all<CompanyRecord & { user_count: number }>(
     `SELECT c.*, (SELECT COUNT(*) FROM users WHERE company_id = c.id) AS user_count
-     FROM companies c WHERE ${where.sql} ORDER BY c.created_at DESC, c.rowid DESC ${limit.sql}`,
+     FROM companies c WHERE ${where.sql} ORDER BY datetime(c.created_at) DESC, c.rowid DESC ${limit.sql}`,
     ...where.params,
     ...limit.params,
   )
@@ -61,17 +64,19 @@ interface CompanyUser {
   role_name: string | null
 }
 
-/** A company with its people, once for each of their roles, and its places. */
+/** A company with its people, once for each of their roles, and its places, as its own file has them if that is open. */
 export function getCompanyDetails(id: string) {
   const company = findCompany(id)
   if (!company) throw new Refusal('Company not found.')
-  const users = centralDb.all<CompanyUser>(
+  const file = db.get('SELECT 1 FROM companies WHERE id = ?', id) ? db : centralDb
+  const users = file.all<CompanyUser>(
     `SELECT u.id, u.name, u.email, u.phone, u.status, u.last_login_at, u.created_at, role.name AS role_name
      FROM users u LEFT JOIN user_roles held ON held.user_id = u.id LEFT JOIN roles role ON role.id = held.role_id
      WHERE u.company_id = ? ORDER BY u.created_at, u.rowid`,
     id,
   )
   const rowsOf = (table: 'branches' | 'warehouses') =>
-    centralDb.all<AnyRow>(`SELECT * FROM ${table} WHERE company_id = ?`, id)
-  return { company, users, branches: rowsOf('branches'), warehouses: rowsOf('warehouses') }
+    file.all<AnyRow>(`SELECT * FROM ${table} WHERE company_id = ?`, id)
+  const people = users.map((user) => ({ ...user, status: statusThatCounts(user) }))
+  return { company, users: people, branches: rowsOf('branches'), warehouses: rowsOf('warehouses') }
 }

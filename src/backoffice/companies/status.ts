@@ -3,9 +3,11 @@ import { endSessions } from '../../access/sessions.ts'
 import { centralDb, onBothFiles } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
+import { endStreams } from '../../http/events.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { auditOfOffice } from '../frame.ts'
 import type { AdminKey } from '../keys.ts'
+import { reconcileStaleTombstones } from './deletion/records.ts'
 import { requireCompany } from './reading.ts'
 
 /** The states that administrators give to companies, and what the trail calls it. */
@@ -47,8 +49,10 @@ export function updateCompanyStatus(ctx: Ctx, id: string): StatusChange {
   if (status === 'SUSPENDED' && !reason) throw new Refusal('سبب إيقاف الشركة مطلوب لإتمام العملية.')
 
   onBothFiles((file) => updateRow('companies', id, { status }, file), centralDb)
+  if (company.status === 'DELETED') reconcileStaleTombstones()
   // From now on nobody of the company can open another one.
   if (ENDS_SESSIONS.includes(status)) endSessions({ companyId: id })
+  else endStreams()
   auditOfOffice(ctx, {
     companyId: id,
     action: ACTS[status],

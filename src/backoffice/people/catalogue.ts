@@ -65,8 +65,8 @@ export const ADMIN_PERMISSION_CATEGORIES: readonly CatalogueCategory[] = [
       'companies:create': [
         'Create companies',
         'إنشاء شركة',
-        'Registers a new company with its first administrator.',
-        'تسجيل شركة جديدة مع مديرها الأول.',
+        'Enters a new company. Its owner signs up for it under the same mail address.',
+        'تسجيل بيانات شركة جديدة، ثم ينشئ صاحبها حسابه بالبريد الإلكتروني نفسه.',
       ],
       'companies:edit': [
         'Edit companies',

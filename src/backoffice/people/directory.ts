@@ -1,7 +1,8 @@
 import { companyScope } from '../../../core/administrators.ts'
 import { textOf } from '../../../core/text.ts'
-import { centralDb } from '../../db/connections.ts'
-import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
+import { statusThatCounts } from '../../access/accounts.ts'
+import { centralDb, db } from '../../db/connections.ts'
+import { and, containing, equal, inList, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { inScope, LIVE_COMPANY, onPage, pageOf, pagination } from '../frame.ts'
@@ -40,10 +41,12 @@ export interface PlatformUserDetails extends Account {
   has_password: number
 }
 
-const ACCOUNT = `u.id, u.name, u.username, u.email, u.phone, u.status, u.is_super_admin, u.company_id,
-  u.last_login_at, u.created_at, c.name AS company_name, c.status AS company_status,
-  r.id AS role_id, r.name AS role_name, r.code AS role_code,
+/** What only the company itself keeps up to date, where it has a file of its own. */
+const STANDING = `u.status, u.last_login_at, r.id AS role_id, r.name AS role_name, r.code AS role_code,
   (SELECT COUNT(*) FROM role_permissions WHERE role_id = r.id) AS permissions_count`
+
+const ACCOUNT = `u.id, u.name, u.username, u.email, u.phone, u.is_super_admin, u.company_id, u.created_at,
+  c.name AS company_name, c.status AS company_status, ${STANDING}`
 
 /** Everybody once: of several roles the first counts. */
 const ACCOUNTS = `users u LEFT JOIN companies c ON c.id = u.company_id
@@ -76,7 +79,26 @@ export function listAllUsers({ user, query }: Ctx) {
     ...params,
     ...range.params,
   )
-  return { users, pagination: pagination(counted?.total ?? 0, page) }
+  return { users: asTheirCompanyHasThem(users), pagination: pagination(counted?.total ?? 0, page) }
+}
+
+type Standing = Pick<
+  Account,
+  'id' | 'status' | 'last_login_at' | 'role_id' | 'role_name' | 'role_code' | 'permissions_count'
+>
+
+/** The platform has no more than copies of the people who work for a company with a file of its own. */
+function asTheirCompanyHasThem<User extends Account>(users: readonly User[]): User[] {
+  const among = inList(
+    'u.id',
+    users.map(({ id }) => id),
+  )
+  const own = db.all<Standing>(
+    `SELECT u.id, ${STANDING} FROM ${ACCOUNTS} WHERE u.is_super_admin IS NOT 1 AND ${among.sql}`,
+    ...among.params,
+  )
+  const standings = new Map(own.map((user) => [user.id, { ...user, status: statusThatCounts(user) }]))
+  return users.map((user) => ({ ...user, ...standings.get(user.id) }))
 }
 
 const when = (sql: string): SqlClause => ({ sql, params: [] })
@@ -90,7 +112,7 @@ export function getUserDetails(id: string): PlatformUserDetails {
     id,
   )
   if (!user) throw new Refusal('المستخدم غير موجود.')
-  return user
+  return asTheirCompanyHasThem([user])[0] ?? user
 }
 
 /** What somebody signs in with, and nothing that would let another do so. */

@@ -1,5 +1,6 @@
 import { nowUtc } from '../../../core/dates.ts'
 import { normalizeLogin, optionalText, textOf } from '../../../core/text.ts'
+import { beginBooks } from '../../access/companyCopies.ts'
 import { hashPassword } from '../../access/passwords.ts'
 import { endSessions } from '../../access/sessions.ts'
 import { newRowId } from '../../db/codes.ts'
@@ -112,6 +113,7 @@ export function createUser(ctx: Ctx): PlatformUserDetails {
     is_super_admin: 0,
   }
   const role = findRole(company_id, body.role_id)
+  if (company_id) beginBooks(company_id)
   changeAccount((file) => {
     // A company works in the file that knows it, and people of none in that of the platform.
     if (file !== centralDb && !isKnownCompany(file, company_id)) return

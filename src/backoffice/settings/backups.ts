@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { createBackupAside, restoreBackupAside, validateBackupAside } from '../../backup/aside.ts'
 import type { BackupCreationResult } from '../../backup/create.ts'
+import { PASSWORD_REQUIRED } from '../../backup/oldPackages.ts'
 import { getDefaultBackupDir } from '../../backup/places.ts'
 import type { RestoreResult } from '../../backup/restore.ts'
 import { statOf } from '../../db/files.ts'
@@ -88,9 +89,13 @@ async function withUpload<T>(content: Buffer, work: (file: string) => Promise<T>
 }
 
 async function restoreFrom(ctx: Ctx, file: string): Promise<Restored> {
-  const check = await refusedHere(validateBackupAside(file))
-  if (!check.valid) throw new Refusal(`ملف النسخة الاحتياطية غير صالح: ${check.error}`)
-  const details = await refusedHere(restoreBackupAside(file))
+  const password = typeof ctx.body.password === 'string' ? ctx.body.password : ''
+  const check = await refusedHere(validateBackupAside(file, password))
+  if (!check.valid)
+    throw new Refusal(`ملف النسخة الاحتياطية غير صالح: ${check.error}`, {
+      code: check.requiresPassword && PASSWORD_REQUIRED,
+    })
+  const details = await refusedHere(restoreBackupAside(file, password))
   const safety = details.safetyBackupPath
   record(ctx, 'DATABASE_RESTORED', basename(file), {
     source: basename(file),

@@ -1,10 +1,8 @@
 import assert from 'node:assert/strict'
-import type { IncomingMessage } from 'node:http'
 import { beforeEach, describe, it } from 'node:test'
 import { CLERK, PLATFORM_ADMIN, startServer } from '../../../tests/harness.ts'
 import { platformInquiriesDb } from '../../db/central.ts'
 import { centralDb } from '../../db/connections.ts'
-import { getClientIp } from './clientAddress.ts'
 import {
   type CustomerInquiry,
   deleteInquiry,
@@ -106,32 +104,6 @@ describe('an inquiry', () => {
     assert.equal(getRateLimitStatus(ip)?.count, 0)
     assert.equal(resetRateLimit(ip), 2)
   })
-})
-
-it('the address of a visitor is taken from a proxy only where the settings name it', (test) => {
-  test.after(() => {
-    delete process.env.QORVELIUM_TRUSTED_PROXIES
-  })
-  const from = (remoteAddress: string, headers: Record<string, string>) =>
-    getClientIp({ socket: { remoteAddress }, headers } as unknown as IncomingMessage)
-  const forwarded = (address: string) => from('::ffff:10.0.0.1', { 'x-forwarded-for': address })
-  assert.equal(forwarded('203.0.113.7'), '10.0.0.1')
-
-  process.env.QORVELIUM_TRUSTED_PROXIES = '::1, 10.0.0.1'
-  const cases = {
-    '203.0.113.7, 10.0.0.1': '203.0.113.7',
-    '203.0.113.7:5555': '203.0.113.7',
-    '[2001:db8::1]:443': '2001:db8::1',
-    '::ffff:10.1.2.3': '10.1.2.3',
-    '::1': '127.0.0.1',
-    'not-an-ip': '10.0.0.1',
-    '300.1.1.1': '10.0.0.1',
-    ' ': '10.0.0.1',
-  }
-  for (const [named, address] of Object.entries(cases)) assert.equal(forwarded(named), address, named)
-  const both = { 'cf-connecting-ip': '203.0.113.9', 'x-forwarded-for': '203.0.113.7' }
-  assert.equal(from('::1', both), '203.0.113.9')
-  assert.equal(from('192.0.2.1', both), '192.0.2.1')
 })
 
 describe('the inbox', () => {

@@ -113,6 +113,10 @@ test('a log that may not be seen, or cannot be, is not called empty', async () =
     await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
     await rows(page).first().waitFor()
   }
+  await page.route('**/audit-logs?*', (route) => route.fulfill({ status: 403, json: { success: false } }))
+  await page.getByRole('button', { name: 'تحديث' }).click()
+  await page.getByRole('button', { name: 'تسجيل الدخول كمسؤول', exact: true }).click()
+  await page.locator('#admin-login-form').waitFor()
 })
 
 test('emptying the log names all that will go, waits for the phrase, and leaves a file', async () => {

@@ -8,16 +8,17 @@ import {
   act,
   type Choice,
   type Failure,
-  failureCard,
   type Html,
   html,
   icon,
   latest,
   render,
   selectOptions,
+  statusCard,
 } from '../../kit/index.ts'
 import {
   figureCards,
+  forceAdminLoginScreen,
   loadAll,
   openPage,
   refreshScreen,
@@ -36,11 +37,7 @@ export async function renderAudit(view: HTMLElement): Promise<void> {
     _saAuditState.companies.length === 0 ? loadAll<{ id: string; name: string }>('companies') : undefined,
   ])
   if (!isLatest()) return
-  if (!log.ok)
-    return render(
-      view,
-      failureCard(inOwnWords(log), act('click', refreshScreen), 'تعذر تحميل سجلات التدقيق والعمليات'),
-    )
+  if (!log.ok) return render(view, refusal(log))
 
   if (companies?.ok) _saAuditState.companies = companies.data
   _saAuditState.totalLogs = log.data.stats.totalLogs
@@ -59,10 +56,16 @@ const MESSAGES: Readonly<Record<number, string>> = {
   403: 'ليس لديك الصلاحية الكافية للوصول إلى سجلات التدقيق المركزية.',
 }
 
-function inOwnWords(failure: Failure): Failure {
-  const { status, message } = failure
+/** Whoever lacks the right to the log may sign in as somebody who has it. */
+function refusal({ status, message }: Failure): Html {
   const other = status < 400 ? message : `تعذر تحميل سجلات التدقيق من الخادم (رمز الخطأ: ${status}).`
-  return { ...failure, message: MESSAGES[status] ?? other }
+  return statusCard({
+    state: 'failed',
+    title: 'تعذر تحميل سجلات التدقيق والعمليات',
+    text: MESSAGES[status] ?? other,
+    actions: html`<button type="button" class="btn btn-primary" ${act('click', refreshScreen)}>${icon('refresh')}إعادة المحاولة</button>
+      <button type="button" class="btn" ${act('click', forceAdminLoginScreen)}>${icon('lock')}تسجيل الدخول كمسؤول</button>`,
+  })
 }
 
 const screen = (): Html => html`<div class="screen">

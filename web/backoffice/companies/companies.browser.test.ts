@@ -64,6 +64,18 @@ test('what comes late about one company does not enter the dialog of another', a
   await page.getByText('تم حذف سجل الشركة و1 مستخدم').waitFor()
 })
 
+test('a deletion that has failed is shown, and can be taken back', async () => {
+  insertRow('companies', { id: 'comp_half', name: 'نصف محذوفة', status: 'DELETED' })
+  const page = await openCompanies()
+  const company = page.locator('tr', { hasText: 'نصف محذوفة' })
+  await company.getByText('حذف لم يكتمل').waitFor()
+  await company.getByRole('button', { name: 'استكمال الحذف' }).waitFor()
+  await company.getByRole('button', { name: 'التراجع عن الحذف' }).click()
+  await page.getByRole('button', { name: 'تفعيل واستئناف' }).click()
+  await company.getByRole('button', { name: 'إيقاف' }).waitFor()
+  assert.equal(await page.getByText('حذف لم يكتمل').count(), 0)
+})
+
 test('every company can be found, however many are newer', async () => {
   for (let i = 0; i < 25; i++)
     insertRow('companies', {
@@ -74,7 +86,7 @@ test('every company can be found, however many are newer', async () => {
     })
   const page = await openCompanies()
   const nile = page.locator('tr', { hasText: NILE })
-  await page.getByText('جميع الشركات والعملاء (26)').waitFor()
+  await page.getByText('جميع الشركات والعملاء (27)').waitFor()
   await page.locator('tr', { hasText: 'شركة جديدة 24' }).getByText('0 مستخدم').waitFor()
   assert.equal(await nile.count(), 0)
   await page.getByRole('button', { name: 'التالي' }).click()

@@ -1,5 +1,6 @@
 /** The companies that an administrator reaches. */
 import type { listCompanies } from '../../../src/backoffice/companies/reading.ts'
+import { badge } from '../../frame/lists/wording.ts'
 import { act, failureCard, type Html, html, icon, latest, render, statusCard } from '../../kit/index.ts'
 import {
   openPage,
@@ -92,14 +93,14 @@ const openCompaniesPage = (page: number): Promise<void> => openPage(companiesSta
 function renderCompanyRow(company: Company): Html {
   const { id, name, slug, country, status, user_count, storage_used_mb } = company
   return html`<tr>
-    <td><strong><bdi>${name}</bdi></strong><span class="cell-note">${slug && html`<span class="code">${slug}</span> • `}${countryName(country)}</span></td>
+    <td><strong><bdi>${name}</bdi></strong> ${status === 'DELETED' && badge('حذف لم يكتمل', 'danger')}<span class="cell-note">${slug && html`<span class="code">${slug}</span> • `}${countryName(country)}</span></td>
     <td>${user_count} مستخدم<span class="cell-note"><bdi>${storage_used_mb ?? 0} MB</bdi></span></td>
     <td class="table-actions">${
       status === 'ACTIVE'
         ? html`<button type="button" class="btn btn-sm" ${act('click', openSuspendCompanyModal, id, name)}>إيقاف</button>`
-        : html`<button type="button" class="btn btn-sm btn-primary" ${act('click', handleReactivateCompany, id, name)}>${icon('refresh')}تفعيل واستئناف</button>`
+        : html`<button type="button" class="btn btn-sm btn-primary" ${act('click', handleReactivateCompany, id, name)}>${icon('refresh')}${status === 'DELETED' ? 'التراجع عن الحذف' : 'تفعيل واستئناف'}</button>`
     }
-      <button type="button" class="btn btn-sm btn-quiet text-danger" ${act('click', openDeleteCompanyModal, id, name)}>${icon('delete')}حذف الشركة وجميع بياناتها</button></td>
+      <button type="button" class="btn btn-sm btn-quiet text-danger" ${act('click', openDeleteCompanyModal, id, name)}>${icon('delete')}${status === 'DELETED' ? 'استكمال الحذف' : 'حذف الشركة وجميع بياناتها'}</button></td>
   </tr>`
 }
 

@@ -114,3 +114,23 @@ test('whoever could not be checked learns why, and may try again', async () => {
   await held[1]?.continue()
   await title(page, 'نظرة عامة')
 })
+
+test('on a phone the menu makes way for what was chosen, and the screens are no wider than the phone', async () => {
+  const page = await openPage(`${CONSOLE}?token=${tokenOf(PLATFORM_ADMIN)}`)
+  await page.setViewportSize({ width: 390, height: 844 })
+  const isWhole = () =>
+    page.evaluate(() => {
+      const screen = document.getElementById('sa-container')
+      return screen !== null && screen.scrollWidth <= screen.clientWidth
+    })
+  for (const screen of ['استفسارات وطلبات العملاء', 'الإعدادات', 'الإعدادات']) {
+    await page.locator('#sidebar-toggle').click()
+    await page.locator('#sidebar-nav a', { hasText: screen }).click()
+    await page.locator('#app-sidebar').waitFor({ state: 'hidden' })
+    await page.locator('#sa-container .screen, .settings-tab').first().waitFor()
+    assert.ok(await isWhole(), screen)
+  }
+  await page.getByText('إعدادات النظام والنسخ الاحتياطي').click()
+  await page.locator('#sa-system-form').waitFor()
+  assert.ok(await isWhole())
+})

@@ -16,6 +16,12 @@ export function drawSidebar(): void {
       }</a>`,
   )
   render(byId('sidebar-nav'), html`<p class="nav-title">حوكمة المنصة والبيانات</p>${links}`)
+  byId('sidebar-nav').addEventListener('click', closeMenu)
+}
+
+/** On a narrow screen the menu lies over what a link has opened. */
+function closeMenu({ target }: Event): void {
+  if (target instanceof Element && target.closest('a')) byId('app-sidebar').hidePopover()
 }
 
 export function adaptSidebarToPermissions(user: SignedInAdministrator | null): void {

@@ -72,7 +72,7 @@ const screen = (): Html => html`<div class="screen">
       <button type="button" class="btn" ${act('click', refreshScreen)}>${icon('refresh')}تحديث القائمة</button>
     </header>
     <div class="toolbar">
-      <div class="toolbar-box" data-part="filters"></div>
+      <div class="toolbar-box inbox-filters" data-part="filters"></div>
       ${search()}
     </div>
     <div data-part="list"></div>

@@ -10,7 +10,7 @@ import {
   refused,
   showToast,
 } from '../../kit/index.ts'
-import { refreshScreen, saApi } from '../frame/index.ts'
+import { passwordField, refreshScreen, saApi } from '../frame/index.ts'
 import { _saSettingsState } from './state.ts'
 
 /** Whoever restores must know that the books of the companies lie in the same file. */
@@ -18,12 +18,15 @@ export const wholeFileNote = (path: string): Html =>
   html`تستبدل الاستعادة الملف بأكمله في المسار <bdi dir="ltr">${path}</bdi> بالنسخة المختارة، بما في ذلك البيانات المحاسبية للمنشآت والشركات (القيود، الفواتير، المخزون، الإنتاج).`
 
 const WORD = 'استعادة'
+/** The place of the field that only backups of the first version need. */
+const PASSWORD = 'sa-restore-password'
 /** The server opens the file that has come in the place of the old one. */
 const REOPENING_MS = 1000
 
 interface Fields {
   source: 'existing' | 'upload'
   file: string
+  password: string
   confirmation: string
 }
 
@@ -36,6 +39,11 @@ export async function openRestoreBackupModal(): Promise<void> {
     note: 'إعادة المنصة المركزية إلى حالة سابقة موثوقة مع حماية سلامة البيانات',
     size: 'modal-md',
     body: html`${warning(system.db_path)}${sources(system.last_backup)}
+      <div id="${PASSWORD}" hidden>${passwordField({
+        id: 'password',
+        label: 'كلمة مرور النسخة الاحتياطية:',
+        placeholder: '',
+      })}</div>
       ${inputField({
         id: 'confirmation',
         label: `لتأكيد العملية، يرجى كتابة كلمة "${WORD}" أدناه:`,
@@ -90,9 +98,9 @@ const sources = (
 /** The server takes ten megabytes at once, of which a quarter goes into packing the file as text. */
 const MOST_BYTES = 7_864_000
 
-async function restore({ source }: Fields, latest: string | undefined): Promise<Answer<unknown>> {
+async function restore({ source, password }: Fields, latest: string | undefined): Promise<Answer<unknown>> {
   if (source === 'existing')
-    return latest ? send({ filename: latest }) : refused('لا توجد نسخة احتياطية محفوظة على الخادم.')
+    return latest ? send({ filename: latest, password }) : refused('لا توجد نسخة احتياطية محفوظة على الخادم.')
 
   const file = document.querySelector<HTMLInputElement>('#sa-restore-file-input')?.files?.[0]
   if (!file) return refused('يرجى اختيار ملف النسخة الاحتياطية المراد رفعه.')
@@ -103,8 +111,16 @@ async function restore({ source }: Fields, latest: string | undefined): Promise<
       'حجم الملف أكبر مما يستقبله الخادم دفعة واحدة. انسخه إلى مجلد النسخ الاحتياطية على الخادم، ثم اختر الاستعادة من آخر نسخة احتياطية.',
     )
   const backupBase64 = await base64Of(file).catch(() => null)
-  return backupBase64 === null ? refused('فشل في قراءة ملف النسخة الاحتياطية.') : send({ backupBase64 })
+  return backupBase64 === null
+    ? refused('فشل في قراءة ملف النسخة الاحتياطية.')
+    : send({ backupBase64, password })
 }
 
-const send = (backup: object): Promise<Answer<unknown>> =>
-  saApi('POST', 'settings/restore', backup, { fallback: 'فشلت عملية استعادة النسخة الاحتياطية.' })
+async function send(backup: object): Promise<Answer<unknown>> {
+  const answer = await saApi('POST', 'settings/restore', backup, {
+    fallback: 'فشلت عملية استعادة النسخة الاحتياطية.',
+  })
+  const field = document.getElementById(PASSWORD)
+  if (field && !answer.ok && answer.code === 'PASSWORD_REQUIRED') field.hidden = false
+  return answer
+}

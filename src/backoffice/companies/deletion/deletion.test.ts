@@ -22,6 +22,7 @@ import { dataConfigService } from '../../../db/dataLocation.ts'
 import { appPaths } from '../../../db/paths.ts'
 import { insertRow, updateRow } from '../../../db/rows.ts'
 import { verifyWipeCommand } from '../../../platform/orders/wipes.ts'
+import { updateCompanyStatus } from '../status.ts'
 import { deleteCompany } from './deletion.ts'
 import { getCompanyDeletionPreview } from './preview.ts'
 import { getCompanyDeletionTombstones, reconcileStaleTombstones } from './records.ts'
@@ -186,8 +187,7 @@ describe('the deletion of a company', () => {
     )
     assert.throws(() => remove())
     db.exec('DROP TABLE obstacles')
-    updateRow('companies', SMALL, { status: 'ACTIVE' })
-    reconcileStaleTombstones()
+    updateCompanyStatus(ctxOf(PLATFORM_ADMIN, { status: 'ACTIVE' }), SMALL)
     assert.ok(!isDeleted(SMALL))
     assert.equal(count('company_deletion_tombstones', platformInquiriesDb), 0)
   })

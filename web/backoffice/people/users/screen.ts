@@ -36,7 +36,7 @@ export async function renderUsers(view: HTMLElement): Promise<void> {
   if (failure)
     return render(view, failureCard(failure, act('click', refreshScreen), 'خطأ في تحميل مستخدمي المنصة'))
   _saUsersState.users = users.ok ? users.data : []
-  _saUsersState.companies = companies.ok ? companies.data : []
+  _saUsersState.companies = companies.ok ? companies.data.filter(({ status }) => status !== 'DELETED') : []
   keepPlace(() => renderUsersView(view))
 }
 

@@ -90,6 +90,22 @@ it('only the file that is chosen last can be restored, and only once it has been
     assert.equal(await kept.count(), comforts)
   }
 
+  await choose('old.qvlt')
+  await held['old.qvlt']?.fulfill({ ...refusal('نسخة مشفرة.', { code: 'PASSWORD_REQUIRED' }), status: 400 })
+  await card.getByLabel('كلمة مرور النسخة').fill(' سر ')
+  delete held['old.qvlt']
+  const opened = page.waitForRequest('**/api/storage/backup/validate')
+  await card.getByRole('button', { name: 'فتح النسخة' }).click()
+  assert.deepEqual((await opened).postDataJSON(), { filePath: 'old.qvlt', password: ' سر ' })
+  while (!held['old.qvlt']) await new Promise(setImmediate)
+  await answer('old.qvlt', 'شركة قديمة')
+  await card.getByText('شركة قديمة').waitFor()
+  const restoring = page.waitForRequest('**/api/storage/backup/restore')
+  await page.route('**/api/storage/backup/restore', (route) => route.fulfill(refusal('فشل')), { times: 1 })
+  await button.click()
+  await page.getByRole('button', { name: 'متابعة وتطبيق الاستعادة' }).click()
+  assert.equal((await restoring).postDataJSON().password, ' سر ')
+
   await choose('c.qvlt')
   assert.ok(await button.isDisabled())
   await held['c.qvlt']?.fulfill({ ...refusal('ملف تالف.'), status: 400 })

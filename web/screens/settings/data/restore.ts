@@ -12,6 +12,7 @@ import {
   icon,
   latest,
   notice,
+  readFields,
   showToast,
 } from '../../../kit/index.ts'
 import { handleLanLiveEvent } from '../../../shell/liveEvents.ts'
@@ -23,8 +24,9 @@ import { knownPath } from './status.ts'
 import { storageClient } from './storageClient.ts'
 import { switchUnifiedDatabaseTab } from './tabs.ts'
 
-/** The file to restore, and what its check has found. */
+/** The file to restore, the password that opens it if it has one, and what its check has found. */
 let _currentSelectedRestorePath: string | null = null
+let _currentRestorePassword = ''
 let _currentRestoreValidation: ValidBackup | null = null
 
 const byId = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind | null
@@ -89,14 +91,15 @@ async function choosePath(filePath: string): Promise<void> {
 }
 
 /** Only what is known of the file that is chosen now opens the way to the restore. */
-export async function validateSelectedRestoreFile(filePath: string): Promise<void> {
+export async function validateSelectedRestoreFile(filePath: string, password = ''): Promise<void> {
   const card = byId('restoreValidationCard')
   if (!card) return
   const isLatest = latest(card)
   _currentRestoreValidation = null
+  _currentRestorePassword = password
   allowRestore()
   const text = 'جاري فحص بنية النسخة الاحتياطية والتحقق من سلامة البيانات...'
-  const answer = await withProgress(card, text, () => storageClient.validate(filePath))
+  const answer = await withProgress(card, text, () => storageClient.validate(filePath, password))
   if (!isLatest() || filePath !== _currentSelectedRestorePath) return
   if (answer.ok) _currentRestoreValidation = answer.data
   show(card, validationCard(answer))
@@ -114,6 +117,7 @@ function validationCard(answer: Answer<ValidBackup>): Html {
     const isRead = answer.status === 400
     const title = isRead ? 'النسخة الاحتياطية غير صالحة للاستعادة:' : 'تعذر التحقق من النسخة الاحتياطية:'
     const reason = answer.message || 'الملف تالف أو غير متوافق.'
+    if (answer.code === 'PASSWORD_REQUIRED') return notice('warning', 'lock', passwordForm(reason))
     return notice('danger', 'warning', html`<strong>${title}</strong><p>${bidi(reason)}</p>`)
   }
   const { companyName, accountsCount = 0, journalsCount = 0, invoicesCount = 0 } = answer.data
@@ -125,6 +129,19 @@ function validationCard(answer: Answer<ValidBackup>): Html {
       <p>${bidi(`الحسابات المحاسبية: ${accountsCount} حساب | القيود: ${journalsCount} | الفواتير: ${invoicesCount}`)}</p>
       <p>تم فحص تكامل الجداول (PRAGMA integrity_check) بنجاح تام.</p>`,
   )
+}
+
+const passwordForm = (
+  reason: string,
+): Html => html`<strong>النسخة الاحتياطية محمية بكلمة مرور</strong><p>${bidi(reason)}</p>
+  <form class="toolbar-box" ${act('submit', openWithPassword)}>
+    <input type="password" class="input" name="password" aria-label="كلمة مرور النسخة" placeholder="كلمة مرور النسخة" autocomplete="off" required>
+    <button type="submit" class="btn btn-primary">فتح النسخة</button>
+  </form>`
+
+async function openWithPassword({ currentTarget }: ActEvent<'submit'>): Promise<void> {
+  const { password } = readFields<{ password: string }>(currentTarget)
+  if (_currentSelectedRestorePath) await validateSelectedRestoreFile(_currentSelectedRestorePath, password)
 }
 
 export async function confirmAndExecuteRestore(): Promise<void> {
@@ -143,7 +160,7 @@ export async function confirmAndExecuteRestore(): Promise<void> {
     button,
     busyLabel: 'جاري أخذ نسخة احترازية وتطبيق الاستعادة...',
     box,
-    work: () => storageClient.restore(filePath),
+    work: () => storageClient.restore(filePath, _currentRestorePassword),
     done: {
       toast: 'تمت استعادة البيانات بنجاح والتحقق من سلامة كافة القيود والحسابات!',
       text: (result) => resultText({ ...result, companyName: result.companyName || companyName }),

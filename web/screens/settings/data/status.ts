@@ -65,10 +65,11 @@ const statusView = ({
         ${place('ملف قاعدة البيانات', database.path)}
         ${lastMigration && html`<div><dt>آخر عملية نقل</dt><dd>${pathText(lastMigration.fromPath)}</dd><dd><bdi>${formatMovementDateTime(lastMigration.migratedAt)}</bdi></dd></div>`}
       </dl>
-      <ul class="folders">${Object.entries(subdirectories).map(
-        ([name, { exists, filesCount }]) =>
-          html`<li>${icon('folder')}<b>${FOLDERS[name] ?? name}</b> ${exists ? bidi(`${filesCount} ملف`) : 'غير موجود'}</li>`,
-      )}</ul>
+      <ul class="folders">${Object.entries(subdirectories).map(([name, { exists, filesCount }]) => {
+        // They may lie in several folders, and beside other files.
+        const count = name === 'backups' ? backup.totalBackups : filesCount
+        return html`<li>${icon('folder')}<b>${FOLDERS[name] ?? name}</b> ${exists || count > 0 ? bidi(`${count} ملف`) : 'غير موجود'}</li>`
+      })}</ul>
     </section>
     <section class="card">
       <header class="card-header"><h3 class="card-title">النسخ الاحتياطية المتوفرة</h3></header>

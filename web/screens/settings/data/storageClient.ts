@@ -19,15 +19,18 @@ export const storageClient = {
   /** Puts a backup beside the others without asking anything. */
   backupNow: (): Promise<Answer<BackupCreationResult>> => callApi('POST', 'storage/backup'),
 
-  async validate(filePath: string): Promise<Answer<ValidBackup>> {
-    const found = await bridge()?.validateBackup?.(filePath)
-    if (!found) return callApi('POST', 'storage/backup/validate', { filePath })
-    return found.valid ? accepted(found) : refused(found.error, '', 400)
+  /** Only backups of the first version have a password. */
+  async validate(filePath: string, password: string): Promise<Answer<ValidBackup>> {
+    const found = await bridge()?.validateBackup?.(filePath, password)
+    if (!found) return callApi('POST', 'storage/backup/validate', { filePath, password })
+    return found.valid
+      ? accepted(found)
+      : refused(found.error, found.requiresPassword ? 'PASSWORD_REQUIRED' : '', 400)
   },
 
-  async restore(filePath: string): Promise<Answer<RestoreResult>> {
-    const restored = await bridge()?.restoreBackup?.(filePath)
-    return restored ? answerOf(restored) : callApi('POST', 'storage/backup/restore', { filePath })
+  async restore(filePath: string, password: string): Promise<Answer<RestoreResult>> {
+    const restored = await bridge()?.restoreBackup?.(filePath, password)
+    return restored ? answerOf(restored) : callApi('POST', 'storage/backup/restore', { filePath, password })
   },
 
   migrate: (newPath: string): Promise<Answer<RelocationResult>> =>
