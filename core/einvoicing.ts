@@ -1,6 +1,13 @@
 /** The tax authority's systems: one to try things out, and the real one. */
 export type Environment = 'preprod' | 'prod'
 
+/** After an answer that says neither yes nor no, or none at all. */
+export const MAY_HAVE_ARRIVED = 'وربما وصلت الفاتورة إليها: راجع بوابة مصلحة الضرائب قبل إعادة الإرسال'
+
+/** Whether nobody knows if the authority has what was sent. */
+export const mayHaveArrived = (submission: { status: string; validation_errors: string | null }): boolean =>
+  submission.status === 'REJECTED' && Boolean(submission.validation_errors?.includes(MAY_HAVE_ARRIVED))
+
 /** Whether a submission still says something of its invoice: what was tried out does not, once a company files for real. */
 export const isBinding = (submission: { environment: string }, inForce: string): boolean =>
   submission.environment === 'prod' || submission.environment === inForce

@@ -1,4 +1,4 @@
-import type { Environment } from '../../core/einvoicing.ts'
+import { type Environment, MAY_HAVE_ARRIVED } from '../../core/einvoicing.ts'
 import { textOf } from '../../core/text.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { EtaDocument } from './document.ts'
@@ -51,9 +51,6 @@ interface EtaRequest {
   ifLost?: string
 }
 
-/** After an answer that says neither yes nor no. */
-export const MAY_HAVE_ARRIVED = '، وربما وصلت الفاتورة إليها: راجع بوابة مصلحة الضرائب قبل إعادة الإرسال'
-
 const bearer = (token: string) => ({ Authorization: `Bearer ${token}` })
 const JSON_BODY = { 'Content-Type': 'application/json' }
 
@@ -78,7 +75,7 @@ const EXCHANGES: { [Kind in keyof Asked]: (at: Endpoints, asked: Asked[Kind]) =>
     headers: { ...JSON_BODY, ...bearer(token) },
     body: JSON.stringify({ documents: [document] }),
     seconds: 60,
-    ifLost: MAY_HAVE_ARRIVED,
+    ifLost: `، ${MAY_HAVE_ARRIVED}`,
   }),
   details: ({ apiBase }, { token, uuid }) => ({
     method: 'GET',

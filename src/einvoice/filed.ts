@@ -1,9 +1,9 @@
 /** Which invoices are with the tax authority, on their way there, or were lost on it. */
+import { MAY_HAVE_ARRIVED } from '../../core/einvoicing.ts'
 import { db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { onStartup } from '../startup.ts'
 import type { Invoice } from '../trading/invoices/invoices.ts'
-import { MAY_HAVE_ARRIVED } from './exchange.ts'
 import { bindingSubmissions, type EtaSubmission, errorText, SUBMISSIONS } from './submissions.ts'
 
 /** Invoices that are being signed or sent right now. */
@@ -48,7 +48,7 @@ export function endInterrupted(invoiceId: string): void {
   db.run(
     `UPDATE ${SUBMISSIONS} SET status = 'REJECTED', validation_errors = ?, updated_at = datetime('now')
      WHERE invoice_id = ? AND status = 'SUBMITTED' AND document_uuid IS NULL`,
-    errorText(`لم يصل من مصلحة الضرائب رقم (UUID) لهذا الإرسال${MAY_HAVE_ARRIVED}.`),
+    errorText(`لم يصل من مصلحة الضرائب رقم (UUID) لهذا الإرسال، ${MAY_HAVE_ARRIVED}.`),
     invoiceId,
   )
 }

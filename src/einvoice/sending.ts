@@ -1,4 +1,5 @@
 import { nowUtc } from '../../core/dates.ts'
+import { MAY_HAVE_ARRIVED } from '../../core/einvoicing.ts'
 import { textOf } from '../../core/text.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
@@ -8,14 +9,7 @@ import { Refusal } from '../http/refusal.ts'
 import { type Invoice, isPosted } from '../trading/invoices/invoices.ts'
 import { accessToken } from './connection.ts'
 import { type DocumentOptions, type EtaDocument, prepareInvoiceDocument } from './document.ts'
-import {
-  type EtaAnswer,
-  type EtaBody,
-  etaExchange,
-  firstSaid,
-  MAY_HAVE_ARRIVED,
-  recordsIn,
-} from './exchange.ts'
+import { type EtaAnswer, type EtaBody, etaExchange, firstSaid, recordsIn } from './exchange.ts'
 import { assertNotFiled, endInterrupted, onItsWay } from './filed.ts'
 import { type Actor, logExchange, nameOf } from './log.ts'
 import type { EtaSettings } from './settings.ts'
@@ -117,7 +111,8 @@ async function deliver(delivery: Delivery): Promise<SubmissionResult> {
     const answer = await etaExchange('submission', settings.environment, { token, document })
     const { ok, status, statusText, body } = answer
     if (ok && body && textOf(body.submissionId)) return noteAnswer(delivery, body)
-    const errors = JSON.stringify(body ?? { statusText })
+    const note = isUnclear(answer) ? { note: MAY_HAVE_ARRIVED } : {}
+    const errors = JSON.stringify({ ...(body ?? { statusText }), ...note })
     updateRow(SUBMISSIONS, id, { status: 'REJECTED', validation_errors: errors, response_payload: errors })
     const message = `رفض خادم مصلحة الضرائب الطلب (كود ${status}): ${reasonOf(answer)}`
     return rejected(id, message, body ?? undefined)
@@ -128,13 +123,15 @@ async function deliver(delivery: Delivery): Promise<SubmissionResult> {
   }
 }
 
+const isUnclear = ({ ok, status, body }: EtaAnswer): boolean =>
+  status >= 500 || (ok && recordsIn(body?.rejectedDocuments).length === 0)
+
 /** Where all documents are refused, the answer as a whole gives no reason. */
-function reasonOf({ ok, status, statusText, body }: EtaAnswer): string {
+function reasonOf(answer: EtaAnswer): string {
+  const { statusText, body } = answer
   const [refused] = recordsIn(body?.rejectedDocuments)
-  const isUnclear = status >= 500 || (ok && !refused)
-  return (
-    firstSaid(body?.error, body?.message, refused?.error, statusText) + (isUnclear ? MAY_HAVE_ARRIVED : '')
-  )
+  const reason = firstSaid(body?.error, body?.message, refused?.error, statusText)
+  return isUnclear(answer) ? `${reason}، ${MAY_HAVE_ARRIVED}` : reason
 }
 
 const rejected = (localSubmissionId: string, message: string, errors?: unknown): SubmissionResult => ({

@@ -106,7 +106,13 @@ describe('a submission', () => {
       [SUBMISSION, 202, faulty, /لوجود أخطاء في التحقق/, '{"message":"خطأ"}'],
       [SUBMISSION, 202, { ...faulty, submissionId: null }, /\(كود 202\): خطأ$/, '"submissionId":null'],
       [SUBMISSION, 422, { error: { message: 'مكرر' } }, /\(كود 422\): مكرر$/, '{"error":{"message":"مكرر"}}'],
-      [SUBMISSION, 502, undefined, /\(كود 502\): Bad Gateway، وربما وصلت/, '{"statusText":"Bad Gateway"}'],
+      [
+        SUBMISSION,
+        502,
+        undefined,
+        /\(كود 502\): Bad Gateway، وربما وصلت/,
+        '{"statusText":"Bad Gateway","note":"وربما وصلت',
+      ],
       [/token/, 401, { error: 'x' }, /\(Access Token\) من مصلحة الضرائب المصرية: x$/, 'Access Token'],
     ]
     for (const [path, status, body, message, errors] of cases) {

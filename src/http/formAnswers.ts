@@ -132,7 +132,7 @@ function keptAnswer({ id, file, fingerprint, secret }: Form): Success | undefine
   if (!kept) return undefined
   if (kept.fingerprint !== fingerprint)
     throw new Refusal(
-      'حُفظ هذا النموذج من قبل كما أرسلته أول مرة، ولم يصلك رد الخادم حينها. لم يُحفظ ما غيّرته بعد ذلك: أغلق النموذج، ثم افتح السجل المحفوظ وعدّله.',
+      'حُفظ هذا النموذج من قبل كما أرسلته أول مرة، ولم يصلك رد الخادم حينها. لم يُحفظ ما غيّرته بعد ذلك: أغلق النموذج وراجع السجل المحفوظ، ثم عدّله، أو ألغه وسجّل غيره إن كان لا يقبل التعديل.',
       { status: 409, code: 'FORM_CHANGED' },
     )
   return JSON.parse(opened(kept.answer, secret))

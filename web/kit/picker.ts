@@ -35,6 +35,10 @@ export interface PickerSettings<T> {
   rank?(row: T, words: readonly string[]): number | null
   /** The most rows that are listed at once. */
   limit?: number
+  /** Said below the rows when there are more of them than are listed. */
+  more?(shown: number, all: number): string
+  /** Stands above the rows: what has to be known to choose among them. */
+  hint?(): string
   chosen?: T | null
   /** What a record holds already, where only its id and name are at hand. */
   stored?: PickerOption | null
@@ -132,7 +136,7 @@ class Picker<T> {
     this.#list.addEventListener('mousedown', (event) => event.preventDefault())
     this.#list.addEventListener('click', ({ target }) => {
       const option = (target as Element).closest('.picker-option')
-      if (option) this.#chooseListed([...this.#list.children].indexOf(option))
+      if (option) this.#chooseListed(this.#options.indexOf(option))
     })
   }
 
@@ -189,7 +193,7 @@ class Picker<T> {
   }
 
   #ranked(rows: readonly T[], words: readonly string[], isWhole: boolean): T[] {
-    const { rank, limit = 50 } = this.#settings
+    const { rank } = this.#settings
     const rankOf = (row: T, i: number) => {
       if (rank) return rank(row, words)
       return isWhole ? matchRank(this.#comparable(rows, i), words) : 0
@@ -198,7 +202,6 @@ class Picker<T> {
       .map((row, i) => ({ row, rank: rankOf(row, i) }))
       .filter((match): match is { row: T; rank: number } => match.rank !== null)
       .sort((a, b) => a.rank - b.rank)
-      .slice(0, limit)
       .map(({ row }) => row)
   }
 
@@ -208,14 +211,17 @@ class Picker<T> {
     return this.#comparables[i] as Comparable
   }
 
-  #offer(rows: T[], words: readonly string[]): void {
-    if (rows.length === 0) {
-      this.#note(this.#settings.nothing ?? 'لا توجد نتائج مطابقة.')
+  #offer(matches: T[], words: readonly string[]): void {
+    const { nothing = 'لا توجد نتائج مطابقة.', limit = 50, hint, more, show } = this.#settings
+    if (matches.length === 0) {
+      this.#note(nothing)
       return
     }
-    const options = rows.map((row, i) => this.#option(this.#settings.show(row), i, words))
-    this.#draw(html`${options}`, rows)
-    const chosenAt = rows.findIndex((row) => this.#settings.show(row).id === this.#choiceId.value)
+    const rows = matches.slice(0, limit)
+    const options = rows.map((row, i) => this.#option(show(row), i, words))
+    const rest = matches.length > limit && more?.(limit, matches.length)
+    this.#draw(html`${remark(hint?.())}${options}${remark(rest)}`, rows)
+    const chosenAt = rows.findIndex((row) => show(row).id === this.#choiceId.value)
     if (chosenAt >= 0 || words.length > 0) this.#highlight(Math.max(chosenAt, 0))
   }
 
@@ -239,10 +245,14 @@ class Picker<T> {
     this.#input.removeAttribute('aria-activedescendant')
   }
 
+  get #options(): Element[] {
+    return [...this.#list.querySelectorAll('.picker-option')]
+  }
+
   /** Goes round at both ends. */
   #highlight(position: number): void {
     if (this.#listed.length === 0) return
-    const options = this.#list.children
+    const options = this.#options
     options[this.#highlighted]?.setAttribute('aria-selected', 'false')
     this.#highlighted = (position + this.#listed.length) % this.#listed.length
     const option = options[this.#highlighted] as HTMLElement
@@ -251,3 +261,6 @@ class Picker<T> {
     this.#input.setAttribute('aria-activedescendant', option.id)
   }
 }
+
+const remark = (text: string | false | undefined): Html | false =>
+  Boolean(text) && html`<div class="picker-empty">${text}</div>`

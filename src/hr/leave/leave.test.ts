@@ -104,12 +104,16 @@ describe('leave types', () => {
 
   it('stay as long as anything speaks of them', () => {
     refused(() => deleteLeaveType(ctx, typeWith('LVT-001')), /^لا يمكن حذف نوع الإجازة الأساسي/)
-    const { id } = createLeaveType(ctx, { name: 'بلا رصيد', accrual_method: 'NONE' })
+    const { id } = createLeaveType(ctx, { name: 'إجازة حج', annual_entitlement_days: 15 })
     file()
     getEmployeeLeaveBalances(ctx, {})
     refused(() => deleteLeaveType(ctx, typeWith('LVT-003')), /\(1\) طلب إجازة/)
+    db.run(
+      'UPDATE employee_leave_balances SET opening_balance = 2 WHERE leave_type_id = ?',
+      typeWith('LVT-002'),
+    )
     refused(() => deleteLeaveType(ctx, typeWith('LVT-002')), /أرصدة إجازات للموظفين مرتبطة به/)
-    assert.equal(deleteLeaveType(ctx, id).message, 'تم حذف نوع الإجازة (بلا رصيد) بنجاح.')
+    assert.equal(deleteLeaveType(ctx, id).message, 'تم حذف نوع الإجازة (إجازة حج) بنجاح.')
     refused(() => deleteLeaveType(ctx, id), 'نوع الإجازة غير موجود.')
   })
 })

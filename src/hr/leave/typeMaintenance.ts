@@ -11,7 +11,13 @@ import { checkHrPermission } from '../access.ts'
 import { insertFresh, isCodeTaken, nextCode } from '../codes.ts'
 import { companyYear, type Data } from '../requests.ts'
 import { changeEntitlement } from './balances.ts'
-import { ACCRUAL_METHODS, ensureDefaultLeaveTypes, getLeaveType, type LeaveType } from './types.ts'
+import {
+  ACCRUAL_METHODS,
+  accruedDays,
+  ensureDefaultLeaveTypes,
+  getLeaveType,
+  type LeaveType,
+} from './types.ts'
 
 const MISSING = 'نوع الإجازة غير موجود.'
 
@@ -68,7 +74,12 @@ export function updateLeaveType(ctx: Ctx, id: string, data: Data): LeaveType {
 }
 
 export function deleteLeaveType(ctx: Ctx, id: string) {
-  const { code, name, requests_count } = approvedType(ctx, 'deleteLeaveType', 'DELETE_LEAVE_TYPE', id)
+  const { code, name, requests_count, ...type } = approvedType(
+    ctx,
+    'deleteLeaveType',
+    'DELETE_LEAVE_TYPE',
+    id,
+  )
   if (PROTECTED.includes(code))
     throw new Refusal(
       `لا يمكن حذف نوع الإجازة الأساسي للنظام (${name} - ${code}). يمكنك تعديل سياساته أو إيقاف استخدامه.`,
@@ -77,10 +88,12 @@ export function deleteLeaveType(ctx: Ctx, id: string) {
     throw new Refusal(
       `لا يمكن حذف نوع الإجازة (${name}) لوجود (${requests_count}) طلب إجازة مرتبط به. يرجى تعطيل نوع الإجازة للحفاظ على السجل التاريخي.`,
     )
+  // What everybody gets by himself as soon as there is the type keeps nobody from taking it back.
   const balance = db.get(
-    `SELECT 1 FROM employee_leave_balances WHERE leave_type_id = ? AND (opening_balance <> 0
-       OR accrued_days <> 0 OR used_days <> 0 OR carried_forward_days <> 0 OR manual_adjustment_days <> 0)`,
+    `SELECT 1 FROM employee_leave_balances WHERE leave_type_id = ? AND (opening_balance <> 0 OR used_days <> 0
+       OR carried_forward_days <> 0 OR manual_adjustment_days <> 0 OR accrued_days NOT IN (0, ?))`,
     id,
+    accruedDays(type, 0),
   )
   if (balance)
     throw new Refusal(

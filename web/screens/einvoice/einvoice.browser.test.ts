@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
-import { CREDENTIALS, refusing, startAuthority } from '../../../src/einvoice/authority.fixture.ts'
+import { CREDENTIALS, lost, refusing, startAuthority } from '../../../src/einvoice/authority.fixture.ts'
 import { addInvoice } from '../../../src/einvoice/invoices.fixture.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
@@ -51,10 +51,20 @@ it('files an invoice, follows it and has it cancelled', async () => {
   await page.locator('.eta-summary', { hasText: '342.00 EGP' }).waitFor()
   await button('تأكيد الإرسال للضرائب').click()
   await page.locator('.form-error', { hasText: '(كود 422): مكرر' }).waitFor()
+
+  // Nobody knows whether it has arrived, so it is not sent again without a word.
+  authority.next(/documentsubmissions/, lost)
+  await button('تأكيد الإرسال للضرائب').click()
+  await page.locator('.form-error', { hasText: 'وربما وصلت' }).waitFor()
+  const looked = page.getByLabel(/راجعت بوابة مصلحة الضرائب/)
+  await button('تأكيد الإرسال للضرائب').click()
+  assert.equal(await looked.evaluate((box) => box.matches(':invalid')), true)
+  assert.equal(authority.documents.size, 1)
+  await looked.check()
   await button('تأكيد الإرسال للضرائب').click()
   await page.locator('.modal-content').waitFor({ state: 'detached' })
 
-  const [document] = authority.documents.values()
+  const document = [...authority.documents.values()].at(-1)
   Object.assign(document ?? assert.fail(), { status: 'Invalid', steps: [{ status: 'Invalid', name: 'x' }] })
   await row.getByRole('button', { name: 'الضرائب' }).click()
   await button('تحديث الحالة').click()

@@ -1,5 +1,5 @@
 /** Files a sales invoice with the tax authority, and shows what has become of it there. */
-import { isBinding } from '../../../core/einvoicing.ts'
+import { isBinding, MAY_HAVE_ARRIVED, mayHaveArrived } from '../../../core/einvoicing.ts'
 import type { EtaDocument } from '../../../src/einvoice/document.ts'
 import type { RefreshResult } from '../../../src/einvoice/following.ts'
 import type { EtaSubmission } from '../../../src/einvoice/submissions.ts'
@@ -50,18 +50,26 @@ async function openEtaSubmitModal(invoiceId: string): Promise<void> {
     return showToast(prepared.message || 'تعذر تجهيز الفاتورة لمنظومة الضرائب المصرية.', 'error')
   const latest = history.find((submission) => isBinding(submission, prepared.data.settings.environment))
 
+  let dialog: HTMLFormElement | undefined
   const sent = await openForm<Order, unknown>({
     title: 'إرسال الفاتورة لمنظومة الضرائب المصرية (ETA e-Invoicing)',
     sign: 'export',
     size: 'modal-lg',
     body: html`${headNote(prepared.data)}${summary(prepared.data.document)}
-      ${latest && latestPanel(latest, invoiceId)}${orderFields()}`,
+      ${latest && latestPanel(latest, invoiceId)}${orderFields()}
+      ${repetition(Boolean(latest && mayHaveArrived(latest)))}`,
     submit: { label: 'تأكيد الإرسال للضرائب', busy: 'جاري الإرسال والمعالجة...' },
-    onOpen: followKind,
-    onSubmit: ({ kind, scheduledAt }) =>
-      kind === 'SCHEDULE'
-        ? callApi('POST', `${path}/eta-schedule`, { scheduledAt })
-        : callApi('POST', `${path}/eta-submit`, {}),
+    onOpen: (form) => {
+      dialog = form
+      followKind(form)
+    },
+    onSubmit: async ({ kind, scheduledAt }) => {
+      if (kind === 'SCHEDULE') return callApi('POST', `${path}/eta-schedule`, { scheduledAt })
+      const answer = await callApi('POST', `${path}/eta-submit`, {})
+      // Whoever presses again would file the invoice twice.
+      if (!answer.ok && answer.message.includes(MAY_HAVE_ARRIVED)) askAgain(dialog)
+      return answer
+    },
   })
   if (!sent) return
   showToast(sent.message || 'تمت العملية بنجاح.', 'success', READING_MS)
@@ -146,6 +154,21 @@ const orderFields = (): Html => html`<div class="form-grid">
     html`<input type="datetime-local" class="input" id="scheduledAt" name="scheduledAt" value="${inAnHour()}">`,
   )}
 </div>`
+
+/** Nobody files an invoice once more that the authority may have, unless he has looked there. */
+const repetition = (
+  isAsked: boolean,
+): Html => html`<label class="check" data-repetition ${!isAsked && html`hidden`}
+  ><input type="checkbox" name="wasMissing" ${isAsked && html`required`}>راجعت بوابة مصلحة الضرائب، والفاتورة غير موجودة فيها: أرسلها مرة أخرى.</label>`
+
+function askAgain(form: HTMLFormElement | undefined): void {
+  const question = form?.querySelector<HTMLElement>('[data-repetition]')
+  const answer = question?.querySelector('input')
+  if (!question || !answer) return
+  question.hidden = false
+  answer.required = true
+  answer.checked = false
+}
 
 /** By the company's clock, as the field takes it. */
 function inAnHour(): string {

@@ -83,7 +83,7 @@ function shiftRow(shift: WorkShift): Html {
   return html`<tr>
     <td class="code">${shift.code}</td>
     <td><span class="strong">${name}</span> ${shift.is_default ? badge('الافتراضية', 'success') : ''}${name_en && html`<small class="cell-note">${name_en}</small>`}</td>
-    <td><bdi>${shift.start_time} ← ${shift.end_time}</bdi><small class="cell-note">(${shift.standard_hours || 8} ساعات — راحة ${shift.break_minutes || 0} د)</small></td>
+    <td><bdi>${shift.start_time}</bdi> ← <bdi>${shift.end_time}</bdi><small class="cell-note">(${shift.standard_hours || 8} ساعات — راحة ${shift.break_minutes || 0} د)</small></td>
     <td>سماح حضور: ${shift.grace_in_minutes || 0} د<br>سماح انصراف: ${shift.grace_out_minutes || 0} د<br>حد الإضافي: ${shift.overtime_threshold_minutes || 0} د</td>
     <td>${daysText(shift.working_days_list)}</td><td>${daysText(shift.weekend_days_list)}</td><td>${shift.employees_count || 0}</td>
     <td>${badge(active ? 'نشطة' : 'معطلة', active ? 'success' : 'danger')}</td>

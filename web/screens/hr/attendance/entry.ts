@@ -83,13 +83,16 @@ export function previewOf(
 export const timeInput = (id: 'check_in' | 'check_out', label: string, value?: string | null): Html =>
   inputField({ id, label, value, more: html`placeholder="HH:MM" pattern="([01][0-9]|2[0-3]):[0-5][0-9]"` })
 
+const shiftText = ({ name, start_time, end_time }: WorkShift): string =>
+  `${name} (${start_time} - ${end_time})`
+
 async function openAttendanceModal(): Promise<void> {
   const [staff, all] = await Promise.all([loadStaff(), loadRows<WorkShift>('work-shifts')])
   const shifts = all.filter(isActive)
   const usual = shifts.find(({ is_default }) => is_default)
   let form: HTMLFormElement | undefined
   const field = (name: string) => form?.elements.namedItem(name) as HTMLInputElement
-  const shiftNow = () => shifts.find(({ id }) => id === field('shift_id').value)
+  const shiftNow = () => all.find(({ id }) => id === field('shift_id').value)
   const tell = () => {
     const place = form?.querySelector('#attendance-preview')
     const [status, check_in, check_out] = ['status', 'check_in', 'check_out'].map((name) => field(name).value)
@@ -109,8 +112,12 @@ async function openAttendanceModal(): Promise<void> {
     tell()
   }
   const picker = employeePicker(staff, (employee) => {
-    const own = shifts.find(({ id }) => id === employee?.shift_id) ?? usual
+    // Also a shift that is no longer offered: the record is measured by it.
+    const own = all.find(({ id }) => id === employee?.shift_id) ?? usual
     if (!employee || !own) return
+    const choice = form?.querySelector<HTMLSelectElement>('[name=shift_id]')
+    if (choice && !isActive(own) && ![...choice.options].some(({ value }) => value === own.id))
+      choice.add(new Option(shiftText(own), own.id))
     field('shift_id').value = own.id
     followShift()
   })
@@ -125,10 +132,7 @@ async function openAttendanceModal(): Promise<void> {
           id: 'shift_id',
           label: 'الوردية',
           options: selectOptions(
-            shifts.map(({ id, name, start_time, end_time }) => ({
-              id,
-              name: `${name} (${start_time} - ${end_time})`,
-            })),
+            shifts.map((shift) => ({ id: shift.id, name: shiftText(shift) })),
             { stored: usual?.id, none: '-- اختر الوردية --' },
           ),
         })}

@@ -6,6 +6,7 @@ import { moneyText, openReportPreview } from '../../../engines/index.ts'
 import { badge } from '../../../frame/index.ts'
 import {
   a4Document,
+  bidi,
   callApi,
   callOnClick,
   cancelButton,
@@ -61,6 +62,9 @@ async function openViewEmployeeModal(id: string): Promise<void> {
   )
 }
 
+const contractText = ({ contract_start_date: start, contract_end_date: end }: Employee): string =>
+  `${start || '-'} إلى ${end || 'مستمر'}`
+
 function details(employee: Employee): Html {
   const facts: Record<string, string | Html> = {
     'الرقم القومي / الهوية': employee.national_id || '-',
@@ -70,14 +74,15 @@ function details(employee: Employee): Html {
     'موقع / مقر العمل': employee.work_location || '-',
     'نوع التوظيف والعقد': `${employmentText(employee.employment_type)} — ${employee.contract_type || 'محدد المدة'}`,
     'تاريخ التعيين': employee.hire_date || '-',
-    'فترة العقد': `${employee.contract_start_date || '-'} إلى ${employee.contract_end_date || 'مستمر'}`,
+    'فترة العقد': contractText(employee),
     'رقم الهاتف': employee.phone || '-',
     'البريد الإلكتروني': employee.email || '-',
     'العنوان السكني': employee.address || '-',
     'الحالة التشغيلية والوظيفية': html`${badge(isActive(employee) ? 'نشط' : 'معطل', isActive(employee) ? 'success' : 'danger')} ${badge(employee.status || 'ACTIVE', 'quiet')}`,
   }
   return html`<dl class="facts">${Object.entries(facts).map(
-    ([label, value]) => html`<div><dt>${label}</dt><dd><bdi>${value}</bdi></dd></div>`,
+    ([label, value]) =>
+      html`<div><dt>${label}</dt><dd><bdi>${typeof value === 'string' ? bidi(value) : value}</bdi></dd></div>`,
   )}</dl>`
 }
 
@@ -127,7 +132,7 @@ function dossierPaper({ employee, company, generatedAt }: Dossier): string {
         'نوع التوظيف:': employmentText(employee.employment_type),
         'نوع العقد:': employee.contract_type || 'محدد المدة',
         'تاريخ التعيين:': employee.hire_date || '-',
-        'مدة العقد:': `${employee.contract_start_date || '-'} إلى ${employee.contract_end_date || 'مستمر'}`,
+        'مدة العقد:': contractText(employee),
         'الحالة الوظيفية:': `${employee.status || 'ACTIVE'} ${isActive(employee) ? '(نشط)' : '(حساب معطل)'}`,
         'إنهاء الخدمة:': employee.termination_date
           ? `${employee.termination_date} (${employee.termination_reason || '-'})`
@@ -152,7 +157,7 @@ function sheet(title: string, facts: Record<string, string>): Html {
     .map((_, index) => pairs.slice(2 * index, 2 * index + 2))
   return html`<h2>${title}</h2><table class="print-table dossier"><tbody>${rows.map(
     (row) =>
-      html`<tr>${row.map(([label, value]) => html`<th>${label}</th><td><bdi>${value}</bdi></td>`)}</tr>`,
+      html`<tr>${row.map(([label, value]) => html`<th>${label}</th><td><bdi>${bidi(value)}</bdi></td>`)}</tr>`,
   )}</tbody></table>`
 }
 

@@ -176,10 +176,10 @@ function drawBalances(): void {
     drawRow: employeeRows,
     drawTable: (
       first,
-    ) => html`<table class="table"><thead><tr><th></th><th>الموظف</th><th>القسم</th><th>أرصدة الإجازات المتبقية الفعلية (حسب نوع الإجازة)</th></tr></thead>
+    ) => html`<table class="table"><thead><tr><th></th><th>الموظف</th><th>القسم</th><th>أرصدة الإجازات المتبقية الفعلية (حسب نوع الإجازة)</th><th>التفاصيل</th></tr></thead>
       <tbody>${first.map(employeeRows)}${
         shown.length === 0 &&
-        html`<tr><td colspan="4">لا توجد أرصدة إجازات مطابقة للفلاتر المحددة. اضغط على "احتساب الاستحقاق الدوري" أو "ضبط الرصيد الافتتاحي" لتوليد الأرصدة.</td></tr>`
+        html`<tr><td colspan="5">لا توجد أرصدة إجازات مطابقة للفلاتر المحددة. اضغط على "احتساب الاستحقاق الدوري" أو "ضبط الرصيد الافتتاحي" لتوليد الأرصدة.</td></tr>`
       }</tbody></table>`,
   })
 }
@@ -204,9 +204,8 @@ function employeeRows([id, rows]: (typeof shown)[number]): Html {
       department_name = '-',
     } = {} as LeaveBalance,
   ] = rows
-  return html`<tr>
-      <td><button type="button" class="btn btn-sm btn-quiet" aria-expanded="${String(isOpen)}" title="${isOpen ? 'طي التفاصيل' : 'توسيع التفاصيل'}"
-        aria-label="تفاصيل ${employee_name}" ${act('click', toggleEmployee, id)}>${icon(isOpen ? 'down' : 'next')}</button></td>
+  return html`<tr class="row-opens ${isOpen && 'is-open'}" ${act('click', toggleEmployee, id)}>
+      <td>${icon(isOpen ? 'down' : 'next')}</td>
       <td><span class="strong">${employee_name}</span><small class="cell-note">${employee_code}${employee_name_en && ` (${employee_name_en})`}</small></td>
       <td>${department_name}</td>
       <td>${rows.map((row) =>
@@ -215,10 +214,12 @@ function employeeRows([id, rows]: (typeof shown)[number]): Html {
           row.remaining_balance < 0 ? 'danger' : 'success',
           `${row.leave_type_name} - المستحق: +${row.accrued_days || 0} / المستخدم: -${row.used_days || 0}`,
         ),
-      )} (${rows.length} أنواع)</td></tr>
+      )} (${rows.length} أنواع)</td>
+      <td><button type="button" class="btn btn-sm btn-quiet" aria-expanded="${String(isOpen)}"
+        aria-label="تفاصيل ${employee_name}">${isOpen ? 'طي التفاصيل' : 'عرض التفاصيل'}</button></td></tr>
     ${
       isOpen &&
-      html`<tr><td colspan="4"><table class="table"><thead><tr><th>نوع الإجازة</th><th>الرصيد الافتتاحي</th><th>المستحق السنوي/الشهري</th><th>المرحّل</th
+      html`<tr><td colspan="5"><table class="table"><thead><tr><th>نوع الإجازة</th><th>الرصيد الافتتاحي</th><th>المستحق السنوي/الشهري</th><th>المرحّل</th
         ><th>التسويات</th><th>المستخدم (المعتمد)</th><th>قيد الاعتماد</th><th>الرصيد المتبقي الفعلي</th></tr></thead><tbody>${rows.map(
           (
             row,

@@ -48,6 +48,7 @@ class TransferLines {
   readonly #body: HTMLTableSectionElement
   readonly #pickers = new WeakMap<Element, Picker<ProductAnswer>>()
   #held: Held
+  #hasSource = false
   #count = 0
 
   constructor(products: readonly ProductAnswer[]) {
@@ -78,6 +79,8 @@ class TransferLines {
       placeholder: 'ابحث بالاسم، الكود، الباركود...',
       nothing: 'لا توجد منتجات مطابقة للبحث',
       limit: 60,
+      more: (shown, all) => `عرض أول ${shown} صنفاً من أصل ${all}. اكتب في البحث للمزيد.`,
+      hint: () => (this.#hasSource ? '' : 'يرجى اختيار المستودع المصدر لعرض الرصيد المتاح بدقة.'),
       rows: this.#products,
       show: ({ id, name, sku, barcode, category }) => ({
         id,
@@ -86,6 +89,11 @@ class TransferLines {
         note: [barcode && `[${barcode}]`, category, this.#heldText(id)].filter(Boolean).join(' '),
       }),
       onChoose: (product) => {
+        if (product && this.#isTaken(product, row)) {
+          showToast(`الصنف (${product.name}) محدد بالفعل في سطر آخر. يرجى تعديل الكمية هناك.`, 'warning')
+          picker.choose(null)
+          return
+        }
         this.#tell(row)
         if (product) row.querySelector<HTMLInputElement>('[name=quantity]')?.select()
       },
@@ -111,9 +119,14 @@ class TransferLines {
   }
 
   /** Called when the source changes and when its goods are known. */
-  follow(held: Held): void {
+  follow(held: Held, hasSource = true): void {
     this.#held = held
+    this.#hasSource = hasSource
     for (const row of this.#body.rows) this.#tell(row)
+  }
+
+  #isTaken({ id }: ProductAnswer, row: HTMLTableRowElement): boolean {
+    return [...this.#body.rows].some((other) => other !== row && this.#pickers.get(other)?.chosen?.id === id)
   }
 
   #heldText(id: string): string {
@@ -127,7 +140,7 @@ class TransferLines {
     const isShort = Boolean(product && this.#held) && numberOrZero(quantity) > left
     render(
       row.cells[2] as Element,
-      html`${product && this.#held ? html`<b class="${left > 0 ? 'text-success' : 'text-danger'}">${left}</b> ${product.unit}` : '-'}`,
+      html`${!this.#hasSource ? 'اختر المستودع' : product && this.#held ? html`<b class="${left > 0 ? 'text-success' : 'text-danger'}">${left}</b> ${product.unit}` : '-'}`,
     )
     const field = row.querySelector<HTMLInputElement>('[name=quantity]') as HTMLInputElement
     field.ariaInvalid = isShort ? 'true' : null
@@ -210,7 +223,7 @@ function watchPlaces(form: HTMLFormElement, lines: TransferLines): void {
   }
   const loadHeld = async () => {
     const isLatest = latest(lines)
-    lines.follow(undefined)
+    lines.follow(undefined, source.value !== '')
     if (!source.value) return
     const path = `tenant/warehouses/${source.value}/stock?_t=${Date.now()}`
     const answer = await callApi<ReturnType<typeof getWarehouseStock>>('GET', path)
