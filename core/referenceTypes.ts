@@ -1,6 +1,6 @@
 import { textOf } from './text.ts'
 
-/** What journal entries stem from, as readers of the books are told. */
+/** What journal entries and stock moves stem from, as readers are told. */
 export const REFERENCE_TYPE_LABELS_AR: Readonly<Record<string, string>> = {
   OPENING: 'رصيد افتتاحي',
   PRODUCT_OPENING: 'رصيد مخزني افتتاحي',
@@ -34,6 +34,21 @@ export const REFERENCE_TYPE_LABELS_AR: Readonly<Record<string, string>> = {
   PAYROLL_SETTLEMENT_REVERSAL: 'عكس صرف رواتب',
   EMPLOYEE_ADVANCE_DISBURSEMENT: 'صرف سلفة موظف',
   EMPLOYEE_ADVANCE_DISBURSEMENT_REVERSAL: 'عكس صرف سلفة موظف',
+  MANUAL_JOURNAL: 'قيد يومية يدوي',
+  OPENING_STOCK: 'رصيد مخزني افتتاحي',
+  PAYMENT_VOUCHER: 'سند مالي',
+  PURCHASE_RECEIPT: 'فاتورة مشتريات',
+  SALES_INVOICE_EDIT: 'تعديل فاتورة مبيعات',
+  SALES_INVOICE_CANCEL: 'إلغاء فاتورة مبيعات',
+  SALES_RETURN_CANCEL: 'إلغاء مردود مبيعات',
+  PURCHASE_INVOICE_CANCEL: 'إلغاء فاتورة مشتريات',
+  PURCHASE_RETURN_CANCEL: 'إلغاء مردود مشتريات',
+  WAREHOUSE: 'حركة مخزنية',
+  PRODUCTION_ISSUE: 'صرف خامات للتصنيع',
+  PRODUCTION_RETURN: 'إرجاع خامات من التصنيع',
+  PRODUCTION_REVERSAL: 'عكس صرف خامات للتصنيع',
+  FINISHED_GOODS_RECEIPT: 'استلام منتج تام',
+  MANUFACTURING: 'أمر تصنيع',
 }
 
 /** The label of a type. An entry without one has been written by hand. */

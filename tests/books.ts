@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { round } from '../core/numbers.ts'
+import { REFERENCE_TYPE_LABELS_AR } from '../core/referenceTypes.ts'
 import { db } from '../src/db/connections.ts'
+import { kindOfEntry, kindOfMove } from '../src/ledger/documentKinds.ts'
 import { foldStock, readMoves } from '../src/stock/reading.ts'
 import { COMPANY } from './company.ts'
 
@@ -39,6 +41,7 @@ const DISAGREEMENTS = {
  * account, and that of the lines in the journal.
  */
 export function assertBooksAgree(after = 'this step', companyId = COMPANY): void {
+  assertKindsAreKnown(companyId)
   for (const [what, query] of Object.entries(DISAGREEMENTS)) {
     const found = db.all(query, companyId)
     assert.deepEqual(found, [], `After ${after} there are ${what}.`)
@@ -47,6 +50,7 @@ export function assertBooksAgree(after = 'this step', companyId = COMPANY): void
 
 /** What products and warehouses keep is what all moves have left of them, one after the other. */
 export function assertStockAgrees(after = 'this step', companyId = COMPANY): void {
+  assertKindsAreKnown(companyId)
   const moves = readMoves(companyId)
   const ofProducts = db.all<Kept>(
     'SELECT id, stock_quantity AS quantity FROM products WHERE company_id = ?',
@@ -63,6 +67,21 @@ export function assertStockAgrees(after = 'this step', companyId = COMPANY): voi
     )
     const message = `After ${after} the warehouse ${warehouseId} keeps something else than has moved.`
     assertKept(inWarehouse, foldStock(moves, { warehouseId }), message)
+  }
+}
+
+/** What nobody has registered would be undone in the journal, and shown to readers as a code. */
+function assertKindsAreKnown(companyId: string): void {
+  for (const [table, kindOf] of [
+    ['journal_entries', kindOfEntry],
+    ['stock_moves', kindOfMove],
+  ] as const) {
+    const written = db.all<{ type: string }>(
+      `SELECT DISTINCT reference_type AS type FROM ${table} WHERE company_id = ?`,
+      companyId,
+    )
+    const unknown = written.filter(({ type }) => !kindOf(type) || !REFERENCE_TYPE_LABELS_AR[type])
+    assert.deepEqual(unknown, [], `There are ${table} of types without a registered kind or without a label.`)
   }
 }
 

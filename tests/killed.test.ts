@@ -5,6 +5,7 @@ import { it } from 'node:test'
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { assertBooksAgree } from './books.ts'
+import './documentKinds.ts'
 import { COMPANY, startServer, tokenOf } from './harness.ts'
 
 const REQUESTS = 30

@@ -31,7 +31,7 @@ describe('the months of a chart', () => {
 
     addYear(2026, { is_active: 1, name: 'س', start_date: '2026-04-01', end_date: '2027-03-31' })
     assert.deepEqual(months('fy', '2026-05-10'), ['2026-04', '2027-03', 12, 'س'])
-    assert.deepEqual(months('12m', '2026-05-10'), ['2025-06', '2026-05', 12, 'آخر 12 شهرًا'])
+    assert.deepEqual(months('12m', '2026-05-10'), ['2025-06', '2026-05', 12, 'أبريل – مايو 2026'])
     assert.deepEqual(months('constructor', '2027-06-10'), ['2026-10', '2027-03', 6, 'آخر 6 أشهر (س)'])
     assert.deepEqual(months('6m', '2026-03-10'), ['2026-10', '2027-03', 6, 'آخر 6 أشهر (س)'])
 
@@ -89,12 +89,15 @@ describe('the growth of sales', () => {
     ] as const)
       sell(`${month}-10`, amount)
     const january = () => {
-      const { totalSales, previousSales, salesGrowthLabel } = chart('6m', '2026-01-20').summary
-      return [totalSales, previousSales, salesGrowthLabel]
+      const { periodLabel, summary } = chart('6m', '2026-01-20')
+      const { totalSales, previousSales, salesGrowthLabel } = summary
+      return [periodLabel, totalSales, previousSales, salesGrowthLabel]
     }
-    assert.deepEqual(january(), [0, 1000, '-100.0%'])
+    assert.deepEqual(january(), ['يناير 2026', 0, 1000, '—'])
     sell('2026-01-05', 1500)
-    assert.deepEqual(january(), [1500, 1000, '+50.0%'])
+    sell('2025-12-21', 9000)
+    assert.deepEqual(january(), ['يناير 2026', 1500, 1000, '+50.0%'])
+    assert.equal(chart('fy', '2026-01-20').summary.salesGrowthLabel, '+50.0%')
   })
 
   it('is told by its direction, and is no number without anything to compare with', () => {

@@ -37,7 +37,7 @@ export interface MonthBucket {
 }
 
 export interface SalesGrowth {
-  /** What was sold in as many months before those that the total covers. */
+  /** What was sold in as many months, or days of a month, before those that the total covers. */
   previousSales: number
   /** In per cent; null where there is nothing to compare with. */
   salesGrowthPct: number | null
@@ -93,13 +93,15 @@ export function getMonthlyBusinessAnalytics(
   ].map((days) => inYear(reader, days))
   const months = keys.map((key) => bucketOf(key, charted))
   const totals = totalsOf(months)
+  const firstOfYear = reader.year()?.start_date.slice(0, 7) ?? ''
+  const counted = months.filter(({ key }) => key >= firstOfYear)
   return {
     period,
-    periodLabel,
+    periodLabel: counted.length < months.length ? spanOf(counted) : periodLabel,
     startMonthKey,
     endMonthKey,
     months,
-    summary: { ...totals, ...growthOf(totals.totalSales, keys, sold, reader), ...draftsOf(reader) },
+    summary: { ...totals, ...growthOf(totals.totalSales, counted, sold, today), ...draftsOf(reader) },
   }
 }
 
@@ -149,22 +151,32 @@ function totalsOf(months: readonly MonthBucket[]) {
   }
 }
 
+/** The months that the totals count where they leave out those before the year: "يناير – مارس 2026". */
+function spanOf(months: readonly MonthBucket[]): string {
+  const [first, last] = [months[0], months.at(-1)]
+  return first === last ? (last?.label ?? '') : `${first?.shortLabel} – ${last?.label}`
+}
+
 /**
- * Compares the total with what was sold before, in whichever fiscal year. The total leaves out months before the year,
- * so in January it is compared with one month and not with six.
+ * Compares the total with what was sold in as many months before, in whichever fiscal year. In the first month of a year
+ * that is one month, of which only the days count that have passed in this one too.
  */
 function growthOf(
   sales: number,
-  keys: readonly string[],
+  counted: readonly MonthBucket[],
   sold: readonly Day[],
-  { year }: YearReader,
+  today: string,
 ): SalesGrowth {
-  const firstOfYear = year()?.start_date.slice(0, 7) ?? ''
-  const covered = keys.filter((key) => key >= firstOfYear)
-  const end = covered[0] ?? ''
-  const start = end && addMonths(end, -covered.length)
-  const previousSales = inCents(sumOf(sold.filter(({ date }) => date >= start && date < end)))
-  return { previousSales, ...growthFrom(previousSales, sales) }
+  const begun = counted.filter(({ key }) => key <= today)
+  const end = begun[0]?.key ?? ''
+  const start = end && addMonths(end, -begun.length)
+  const isFirstMonth = begun.length === 1 && today.startsWith(end)
+  const before = sold.filter(
+    ({ date }) => date >= start && date < end && !(isFirstMonth && date.slice(8) > today.slice(8)),
+  )
+  const previousSales = inCents(sumOf(before))
+  // Nothing sold yet is no loss of everything.
+  return { previousSales, ...growthFrom(isFirstMonth && sales === 0 ? 0 : previousSales, sales) }
 }
 
 function growthFrom(previousSales: number, sales: number): Omit<SalesGrowth, 'previousSales'> {

@@ -2,8 +2,8 @@ import { nowUtc } from '../../core/dates.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { businessDate } from '../stock/businessDate.ts'
-import { validateOrderAccountingPeriod } from './accountingPeriod.ts'
 import { type ManufacturingAuditEvent, recordEvent } from './audit.ts'
 import {
   checkIdempotency,
@@ -71,7 +71,7 @@ export function movementsOf<Order extends ProductionOrder>(orders: Orders<Order>
     if (!movement.statuses.includes(order.status)) throw new Refusal(movement.wrongStatus(order))
     const input = movement.read(ctx, order, data)
     const date = movementDate(order, data, movement)
-    validateOrderAccountingPeriod(companyId, date)
+    assertOpenFor(ctx, 'PRODUCTION_ORDER', date)
     const result = db.transaction(() => {
       if (key) saveIdempotency(key)
       return movement.write(ctx, order, input, date)

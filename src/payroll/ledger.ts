@@ -6,12 +6,12 @@ import { Refusal } from '../http/refusal.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { tryToRepair } from '../ledger/chart/balances.ts'
 import { ensureFoundationalAndImage1Accounts } from '../ledger/chart/template.ts'
-import { assertFiscalYearOpen } from '../ledger/fiscal/context.ts'
-import { validatePostingPeriod } from '../ledger/fiscal/postingGate.ts'
+import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { actOn, auditEntry, authorOf } from '../ledger/journal/audit.ts'
 import { checkedLines } from '../ledger/journal/checks.ts'
 import { getJournalEntry } from '../ledger/journal/queries.ts'
 import { mirrorEntry } from '../ledger/journal/writer.ts'
+import './documentKinds.ts'
 
 /** The codes of each account, the one to be preferred first. */
 const SALARY_ACCOUNTS = {
@@ -91,9 +91,9 @@ export function postCounterEntry(
   const { companyId } = ctx
   const entry = getJournalEntry(companyId, entryId)
   if (!entry?.reference_id) throw new Error(`No document has posted the entry ${entryId}.`)
-  assertFiscalYearOpen(companyId, date, 'لا يمكن عكس أو تعديل قيود يومية في سنة مالية مغلقة.')
+  assertOpenFor(ctx, 'ENTRY_REVERSAL', date)
   checkedLines(companyId, entry.lines)
-  validatePostingPeriod(ctx, date)
+  assertOpenFor(ctx, 'ENTRY', date)
   const id = mirrorEntry(entry, {
     ...{ date, description, reason: memo, authorizedBy: authorOf(ctx) },
     counterEntry: { reference_type: type, reference_id: entry.reference_id, memo },

@@ -32,7 +32,8 @@ export function reconcileSales(
   const subsidiaryTotal = sum(customers, 'balance')
   const control = compareControl(glControlBalance, subsidiaryTotal)
 
-  const moved = sumLines(companyId, { from, to })
+  // The closing of a year empties the accounts of the sales, which have taken place all the same.
+  const moved = sumLines(companyId, { from, to, types: { except: ['CLOSING'] } })
   const invoices = bookedInvoices(companyId, from, to)
   const glRevenueMovement = round(
     onSide(

@@ -3,8 +3,10 @@ import { it } from 'node:test'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import { getAccountByCode } from '../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { createJournalEntry } from '../ledger/journal/entries.ts'
 import { createInvoice } from '../trading/invoices/creation.ts'
 import { voidInvoice } from '../trading/invoices/voiding.ts'
 import type { Data } from '../trading/requests.ts'
@@ -68,6 +70,15 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
     invoice_date: '2026-03-11',
     auto_post: true,
     items: [{ description: 'ورق', quantity: 1, unit_cost: 300, tax_rate: 14 }],
+  })
+
+  const [sales, retained] = ['411000', '211002'].map((code) => getAccountByCode(COMPANY, code)?.id ?? '')
+  createJournalEntry(ctx, {
+    ...{ date: '2026-12-31', reference_type: 'CLOSING', status: 'POSTED' },
+    lines: [
+      { account_id: sales as string, debit: 150 },
+      { account_id: retained as string, credit: 150 },
+    ],
   })
 
   const { summary, reconciliation, customers } = report()

@@ -7,6 +7,7 @@ import { Refusal } from '../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { bookCountedGoods } from './countedGoods.ts'
 import { enterIntoDays } from './days.ts'
+import './documentKinds.ts'
 import { SETS_STOCK } from './reading.ts'
 
 export type MoveType = 'IN' | 'OUT' | 'TRANSFER' | 'ADJUSTMENT'

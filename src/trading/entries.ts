@@ -6,23 +6,25 @@ import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
+import { kindOfEntry } from '../ledger/documentKinds.ts'
 import type { PostingPlace } from '../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../ledger/journal/audit.ts'
 import { reverseJournalEntry } from '../ledger/journal/posting.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
+import './documentKinds.ts'
 
-/** The entries of trading documents by their reference type: how their numbers begin, and what the document is called. */
-const KINDS = {
-  SALES: { prefix: 'JE-SALES-', document: 'فاتورة المبيعات' },
-  PURCHASE: { prefix: 'JE-PURCH-', document: 'فاتورة المشتريات' },
-  SALES_RETURN: { prefix: 'JE-SR-', document: 'مردود المبيعات' },
-  PURCHASE_RETURN: { prefix: 'JE-PR-', document: 'مردود المشتريات' },
-  CUSTOMER_RECEIPT: { prefix: 'JE-', document: 'سند القبض' },
-  SUPPLIER_PAYMENT: { prefix: 'JE-', document: 'سند الصرف' },
-  EXPENSE: { prefix: 'JE-', document: 'سند المصروف' },
+/** How the numbers of the entries of trading documents begin, by their reference type. */
+const PREFIXES = {
+  SALES: 'JE-SALES-',
+  PURCHASE: 'JE-PURCH-',
+  SALES_RETURN: 'JE-SR-',
+  PURCHASE_RETURN: 'JE-PR-',
+  CUSTOMER_RECEIPT: 'JE-',
+  SUPPLIER_PAYMENT: 'JE-',
+  EXPENSE: 'JE-',
 } as const
 
-export type DocumentEntryType = keyof typeof KINDS
+export type DocumentEntryType = keyof typeof PREFIXES
 
 export interface DocumentLine {
   /** Looked up, or made, only if the line is written. */
@@ -58,7 +60,7 @@ export function writeDocumentEntry(ctx: Ctx, entry: DocumentEntry): { entryId: s
   const { companyId } = ctx
   const { type, number, date, description, documentId, place, keepsPosting } = entry
   const lines = balancedLines(companyId, entry)
-  const entryNumber = freeNumber(companyId, KINDS[type].prefix + number)
+  const entryNumber = freeNumber(companyId, PREFIXES[type] + number)
   const author = authorOf(ctx)
   const header = {
     company_id: companyId,
@@ -67,8 +69,8 @@ export function writeDocumentEntry(ctx: Ctx, entry: DocumentEntry): { entryId: s
     description,
     reference_type: type,
     reference_id: documentId,
-    fiscal_year_id: place?.fiscalYear.id,
-    period_id: place?.period.id,
+    fiscal_year_id: place?.fiscalYear?.id,
+    period_id: place?.period?.id,
     created_by: author,
     posted_by: keepsPosting ? author : undefined,
   }
@@ -106,7 +108,7 @@ function balancedLines(companyId: string, entry: DocumentEntry): DocumentLine[] 
 }
 
 function unbalanced({ type, number }: DocumentEntry, debit: number, credit: number): string {
-  const { document } = KINDS[type]
+  const document = kindOfEntry(type)?.name
   return type.endsWith('RETURN')
     ? `خطأ في توازن القيد المحاسبي ل${document}: المدين (${debit}) لا يتساوى مع الدائن (${credit}).`
     : `القيد المحاسبي ل${document} ${number} غير متزن (المدين: ${debit}، الدائن: ${credit}).`

@@ -6,7 +6,6 @@ import { addEntry, addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import {
-  assertFiscalYearOpen,
   buildJournalFyClause,
   getActiveFiscalYear,
   getActiveFiscalYearRecord,
@@ -14,6 +13,7 @@ import {
   getFiscalYear,
   resolveFiscalYearIdForDate,
 } from './context.ts'
+import { assertYearOpen } from './openYear.ts'
 
 const THIS_YEAR = Number(getLocalDateString().slice(0, 4))
 const set = (key: 'current' | 'viewing', yearId: string) =>
@@ -30,7 +30,7 @@ beforeEach(clearCalendar)
 describe('the year in effect', () => {
   it('is none without years, which stops nobody', () => {
     assert.equal(effective(), undefined)
-    assertFiscalYearOpen(COMPANY, '2026-03-01')
+    assertYearOpen(COMPANY, '2026-03-01')
     assert.equal(resolveFiscalYearIdForDate(COMPANY, '2026-03-01'), undefined)
     assert.equal(buildJournalFyClause(undefined).sql, 'TRUE')
   })
@@ -89,7 +89,7 @@ it('whoever asks for the active year changes nothing, and the ledger remembers w
 describe('a change', () => {
   const refusal = (date?: string, message?: string): string | undefined => {
     try {
-      assertFiscalYearOpen(COMPANY, date, message)
+      assertYearOpen(COMPANY, date, message)
     } catch (error) {
       return (error as Error).message
     }

@@ -1,4 +1,4 @@
-import { getLocalDateString, isCalendarDateOnly } from '../../../core/dates.ts'
+import { getLocalDateString } from '../../../core/dates.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
@@ -51,15 +51,15 @@ export function requireFiscalYear(companyId: string, yearId: string): FiscalYear
 }
 
 /** All that decides which year a company works in. There are too few years to look for one of them at a time. */
-const calendarOf = (companyId: string) => ({
+export const calendarOf = (companyId: string) => ({
   years: fiscalYears(companyId),
   named: settings.read(companyId, [ACTIVE_YEAR, VIEWED_YEAR]),
 })
 
 type Calendar = ReturnType<typeof calendarOf>
 
-const isOpen = (year: FiscalYear): boolean => !year.is_closed
-const isActive = (year: FiscalYear): boolean => Boolean(year.is_active)
+export const isOpen = (year: FiscalYear): boolean => !year.is_closed
+export const isActive = (year: FiscalYear): boolean => Boolean(year.is_active)
 
 /**
  * The flagged year or, where none is, the open one to go on with. Where several hold today, the ledger goes on with
@@ -108,7 +108,7 @@ export function getEffectiveFiscalYear(companyId: string, yearId?: string | null
   return yearId === 'ALL' || yearId === 'all' ? undefined : effectiveYear(calendarOf(companyId), yearId)
 }
 
-function effectiveYear(calendar: Calendar, yearId?: string | null): EffectiveYear | undefined {
+export function effectiveYear(calendar: Calendar, yearId?: string | null): EffectiveYear | undefined {
   const { years, named } = calendar
   const asked = years.find(({ id }) => id === yearId)
   if (asked) return { ...asked, is_viewing: !isActive(asked) || !isOpen(asked) }
@@ -118,29 +118,6 @@ function effectiveYear(calendar: Calendar, yearId?: string | null): EffectiveYea
   if (viewed) return { ...viewed, is_viewing: viewed !== active || !isOpen(viewed) }
   if (active) return { ...active, is_viewing: false }
   return years[0] && { ...years[0], is_viewing: !isOpen(years[0]) }
-}
-
-/** Refuses a change while a closed year is viewed, and one that is dated into a closed year. */
-export function assertFiscalYearOpen(companyId: string, date?: string | null, message?: string): void {
-  const calendar = calendarOf(companyId)
-  const effective = effectiveYear(calendar)
-  if (effective && (effective.is_viewing || !isOpen(effective))) {
-    throw new Refusal(
-      message ??
-        `السنة المالية (${effective.name}) مغلقة محاسبياً (وضع العرض والاطلاع فقط). لا يمكن تسجيل أو تعديل أي حركات مالية أو تشغيلية في سنة مغلقة.`,
-    )
-  }
-
-  const day = date?.slice(0, 10) ?? ''
-  if (!isCalendarDateOnly(day)) return
-  const dated = calendar.years.filter((year) => contains(year, day))
-  const year = dated.find(isActive) ?? dated.find(isOpen) ?? dated[0]
-  if (year && !isOpen(year)) {
-    throw new Refusal(
-      message ??
-        `التاريخ المحدد (${day}) يقع ضمن السنة المالية المغلقة (${year.name}: من ${year.start_date} إلى ${year.end_date}). لا يمكن تسجيل أو تعديل عمليات في سنة مغلقة.`,
-    )
-  }
 }
 
 /** The year that a transaction of this date belongs to, closed ones included. */

@@ -9,16 +9,16 @@ import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { generateFiscalYearPeriods } from './generation.ts'
 import { periodOn } from './periods.ts'
-import { type PostingPeriodOptions, validatePostingPeriod } from './postingGate.ts'
+import { assertOpenFor, type PlaceOptions } from './postingGate.ts'
 
 const ctx = ctxOf()
 
 /** The period that lets a posting in, or the text with which it is kept out. */
-function gate(date: string, options?: PostingPeriodOptions, by = ctx): string {
+function gate(date: string, options?: PlaceOptions, by = ctx): string {
   try {
-    const { fiscalYear, period } = validatePostingPeriod(by, date, options)
-    assert.equal(period.fiscal_year_id, fiscalYear.id)
-    return period.name
+    const { fiscalYear, period } = assertOpenFor(by, 'ENTRY', date, options)
+    assert.equal(period?.fiscal_year_id, fiscalYear?.id)
+    return period?.name ?? ''
   } catch (error) {
     return (error as Error).message
   }
@@ -40,6 +40,11 @@ describe('a posting', () => {
   it('goes into the active year, unless another one is named', () => {
     assert.equal(gate('2026-03-31'), 'فترة 3 (مارس 2026)')
     assert.match(gate('2025-03-31'), /خارج نطاق السنة المالية \(سنة 2026: من 2026-01-01 إلى 2026-12-31\)/)
+    assert.match(
+      gate('2025-03-31'),
+      /\(سنة 2025\)، ويلزم تعيينها كسنة نشطة من «المالية ← السنوات والفترات المالية»/,
+    )
+    assert.match(gate('2027-01-01'), /2026-12-31\)\.$/, 'no year has that day')
     assert.equal(gate('2025-03-31', { fiscalYearId: 'fy_2025' }), 'فترة 3 (مارس 2025)')
     assert.match(gate('2025-03-31', { fiscalYearId: 'fy_none' }), /^السنة المالية المحددة غير موجودة/)
   })

@@ -1,139 +1,84 @@
-import { getLocalDateString } from '../../../core/dates.ts'
-import { type InternalApproval, requireApproval } from '../../access/approval.ts'
-import { requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
-import { Refusal } from '../../http/refusal.ts'
-import { ensureFiscalYearAndPeriods } from './automaticYear.ts'
-import { type FiscalYear, getActiveFiscalYear, getEffectiveFiscalYear, getFiscalYear } from './context.ts'
-import { type AccountingPeriod, periodOn, periodsOfYear } from './periods.ts'
-import { contains, rangeText } from './ranges.ts'
+import type { FiscalYear } from './context.ts'
+import { knownPlace } from './knownPlace.ts'
+import { openPlace, type PlaceOptions } from './openPlace.ts'
+import { assertYearOpen } from './openYear.ts'
+import type { AccountingPeriod } from './periods.ts'
 
-export type { AccountingPeriod } from './periods.ts'
+export type { PlaceOptions } from './openPlace.ts'
 
-export interface PostingPeriodOptions {
-  fiscalYearId?: string | null
-  periodId?: string | null
-  referenceType?: string
-  /** Whether a manager's consent may open a closed period. Documents of trade never ask for it. */
-  withApproval?: boolean
-  /** The consent that the operation around the posting has already been given. */
-  internal?: InternalApproval
+interface Gate {
+  /**
+   * YEAR: the year that the company works in, and that of the day. PERIOD: also the period of the day, which is made if
+   * need be and which the entry is stamped with. KNOWN_PERIOD: year and period as far as the company has them.
+   */
+  asks: 'YEAR' | 'PERIOD' | 'KNOWN_PERIOD'
+  /** Said of a closed year in place of the usual words. */
+  refusal?: string
 }
 
+/** What must be open on the day of a document, by what happens to it. */
+const GATES = {
+  // What is written down moves nothing yet. Its posting is asked again.
+  TRADE_DRAFT: { asks: 'YEAR' },
+  PRODUCTION_PLAN: { asks: 'YEAR' },
+
+  // The company chooses their day itself, and a closed month has been reported with what was sold and given back in it.
+  SALES_INVOICE: { asks: 'PERIOD' },
+  SALES_RETURN: { asks: 'PERIOD' },
+  PURCHASE_RETURN: { asks: 'PERIOD' },
+
+  // Others choose the day, and tell of it when the month may be closed: the supplier, the bank, whoever counts a store.
+  PURCHASE_INVOICE: { asks: 'YEAR' },
+  VOUCHER: { asks: 'YEAR' },
+  STOCK: { asks: 'YEAR' },
+
+  // A workshop may run before anybody has set up a year, and no movement of it sets up one.
+  PRODUCTION_ORDER: { asks: 'KNOWN_PERIOD' },
+
+  // Whoever writes by hand is told of a closed year before anything else, and then asked for the place of the entry.
+  ENTRY_CREATION: {
+    asks: 'YEAR',
+    refusal: 'لا يمكن إنشاء أو تسجيل قيود يومية أو قيود تسوية في سنة مالية مغلقة.',
+  },
+  ENTRY_POSTING: {
+    asks: 'YEAR',
+    refusal: 'لا يمكن ترحيل قيود يومية أو قيود تسوية في سنة مالية مغلقة.',
+  },
+  ENTRY: { asks: 'PERIOD' },
+  // A mistake in a closed month must not stay in the books.
+  ENTRY_REVERSAL: { asks: 'YEAR', refusal: 'لا يمكن عكس أو تعديل قيود يومية في سنة مالية مغلقة.' },
+
+  // Their entries pass the gate of all entries as well, which asks for the period.
+  PAYROLL_RUN: { asks: 'YEAR', refusal: 'لا يمكن إنشاء مسير رواتب في سنة مالية مغلقة.' },
+  PAYROLL_POSTING: { asks: 'YEAR', refusal: 'لا يمكن ترحيل مسير رواتب في سنة مالية مغلقة.' },
+  PAYROLL_SETTLEMENT: { asks: 'YEAR', refusal: 'لا يمكن صرف مسير رواتب في سنة مالية مغلقة.' },
+  PAYROLL_REVERSAL: { asks: 'YEAR', refusal: 'لا يمكن عكس أو إلغاء مسير رواتب في سنة مالية مغلقة.' },
+  ADVANCE_REQUEST: { asks: 'YEAR', refusal: 'لا يمكن تسجيل طلب سلفة موظف في سنة مالية مغلقة.' },
+  ADVANCE_DISBURSEMENT: { asks: 'YEAR', refusal: 'لا يمكن صرف سلفة موظف في سنة مالية مغلقة.' },
+} satisfies Record<string, Gate>
+
+export type GateKind = keyof typeof GATES
+
+/** The year and period that an entry is stamped with, as far as its gate asks for them. */
 export interface PostingPlace {
-  fiscalYear: FiscalYear
-  period: AccountingPeriod
+  fiscalYear?: FiscalYear
+  period?: AccountingPeriod
 }
 
-/** The year and period that an entry of this date belongs to, or the refusal to post into them. */
-export function validatePostingPeriod(
-  ctx: Ctx,
-  date: string | null | undefined,
-  options: PostingPeriodOptions = {},
+/** Production takes nobody's consent to a closed period, so it needs no request that could bring one. */
+type Author = Pick<Ctx, 'companyId' | 'clientLocalDate'>
+
+/** Refuses a day on which nothing of this kind may happen any more. */
+export function assertOpenFor<Kind extends GateKind>(
+  ctx: Kind extends 'PRODUCTION_ORDER' ? Author : Ctx,
+  kind: Kind,
+  date?: string | null,
+  options: PlaceOptions = {},
 ): PostingPlace {
-  const day = date || getLocalDateString()
-  const place = findPlace(ctx.companyId, day, options)
-  const { fiscalYear, period } = place
-  if (fiscalYear.is_closed) {
-    throw new Refusal(
-      `السنة المالية (${fiscalYear.name}) مغلقة بالكامل. لا يمكن ترحيل قيود في سنة مالية مغلقة.`,
-    )
-  }
-  const isOpening = opensYear(fiscalYear, day, options)
-  if (isOpening && period.period_number !== 1) {
-    throw new Refusal(
-      `يجب تسجيل وترحيل القيد الافتتاحي في الفترة المحاسبية الأولى (فترة بداية السنة) للسنة المالية (${fiscalYear.name}).`,
-    )
-  }
-  if (!isOpening && !contains(period, day)) {
-    throw new Refusal(
-      `تاريخ القيد (${day}) خارج نطاق الفترة المحاسبية المحددة (${period.name}: من ${period.start_date} إلى ${period.end_date}).`,
-    )
-  }
-  assertPeriodTakes(ctx, period, options)
-  return place
-}
-
-/** An opening entry of the year's first day belongs into the first period, also where that one begins later. */
-const opensYear = (year: FiscalYear, day: string, { referenceType }: PostingPeriodOptions): boolean =>
-  referenceType === 'OPENING' && day === year.start_date
-
-function findPlace(companyId: string, day: string, options: PostingPeriodOptions): PostingPlace {
-  const year = options.fiscalYearId ? getFiscalYear(companyId, options.fiscalYearId) : workingYear(companyId)
-  if (options.fiscalYearId && !year) throw new Refusal('السنة المالية المحددة غير موجودة في سجلات الشركة.')
-  if (year && !contains(year, day))
-    throw new Refusal(`تاريخ القيد (${day}) خارج نطاق السنة المالية (${rangeText(year)}).`)
-
-  if (options.periodId) return namedPlace(companyId, options.periodId, year)
-  const place = year
-    ? { fiscalYear: year, period: periodFor(year, day, options) }
-    : ensureFiscalYearAndPeriods(companyId, day)
-  const { fiscalYear, period } = place
-  if (!period) {
-    throw new Refusal(
-      `لا توجد فترة محاسبية معرفة تغطي تاريخ العملية (${day}) ضمن السنة المالية (${year ? rangeText(year) : fiscalYear.name}). يرجى مراجعة وتوليد الفترات المحاسبية من شاشة إدارة السنوات والفترات المالية.`,
-    )
-  }
-  return { fiscalYear, period }
-}
-
-/** Where new entries go. While a closed year is looked at, its user must not post into another one unseen. */
-function workingYear(companyId: string): FiscalYear | undefined {
-  const effective = getEffectiveFiscalYear(companyId)
-  if (effective?.is_closed) {
-    throw new Refusal(
-      `أنت تستعرض حالياً سنة مالية مغلقة (${effective.name}). يرجى العودة إلى السنة المالية النشطة قبل تسجيل أو ترحيل عمليات جديدة.`,
-    )
-  }
-  return effective?.is_active ? effective : getActiveFiscalYear(companyId)
-}
-
-function namedPlace(companyId: string, periodId: string, year: FiscalYear | undefined): PostingPlace {
-  const period = requireOwned<AccountingPeriod>(
-    'accounting_periods',
-    companyId,
-    periodId,
-    'الفترة المحاسبية المحددة غير موجودة.',
-  )
-  const fiscalYear = year ?? getFiscalYear(companyId, period.fiscal_year_id)
-  if (fiscalYear?.id !== period.fiscal_year_id)
-    throw new Refusal('الفترة المحاسبية المحددة لا تنتمي إلى السنة المالية المختارة.')
-  return { fiscalYear, period }
-}
-
-function periodFor(
-  year: FiscalYear,
-  day: string,
-  options: PostingPeriodOptions,
-): AccountingPeriod | undefined {
-  return periodOn(year.id, day) ?? (opensYear(year, day, options) ? periodsOfYear(year.id)[0] : undefined)
-}
-
-function assertPeriodTakes(
-  ctx: Ctx,
-  { id, name, status }: AccountingPeriod,
-  options: PostingPeriodOptions,
-): void {
-  if (status === 'LOCKED') {
-    throw new Refusal(
-      `الفترة المحاسبية (${name}) مقفلة نهائياً (LOCKED). يحظر تماماً ترحيل أو تعديل أو إضافة أي قيود في فترة مقفلة.`,
-    )
-  }
-  if (status === 'CLOSED' && !isApproved(ctx, id, options)) {
-    throw new Refusal(
-      `الفترة المحاسبية (${name}) مغلقة. لا يمكن ترحيل قيود في فترة مالية مغلقة إلا بعد إعادة فتح الفترة أو اعتماد إداري مصرح به.`,
-    )
-  }
-}
-
-function isApproved(ctx: Ctx, periodId: string, { withApproval, internal }: PostingPeriodOptions): boolean {
-  if (!withApproval && !internal) return false
-  try {
-    const act = { action: 'POST_TO_CLOSED_PERIOD', entityType: 'AccountingPeriod', entityId: periodId }
-    requireApproval(ctx, act, internal)
-    return true
-  } catch (error) {
-    if (error instanceof Refusal) return false
-    throw error
-  }
+  const { asks, refusal }: Gate = GATES[kind]
+  if (asks === 'PERIOD') return openPlace(ctx as Ctx, date, options)
+  if (asks === 'KNOWN_PERIOD') return knownPlace(ctx.companyId, date ?? ctx.clientLocalDate)
+  assertYearOpen(ctx.companyId, date, refusal)
+  return {}
 }

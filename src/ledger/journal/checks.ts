@@ -4,7 +4,7 @@ import { isExact, numberOrZero, round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getAccount } from '../chart/accounts.ts'
-import { type JournalEntry, type NewLine, TOO_LARGE } from './writer.ts'
+import { type JournalEntry, type NewLine, TOO_LARGE, unbalanced } from './writer.ts'
 
 /** The lines of an entry as they may be stored, with their totals; or the refusal for the first that may not. */
 export function checkedLines(
@@ -35,10 +35,7 @@ function checkedLine(companyId: string, line: NewLine, decimals: number): NewLin
 }
 
 export function assertBalanced({ debit, credit, difference }: EntryTotals): void {
-  if (difference === 0) return
-  throw new Refusal(
-    `القيد المحاسبي غير متوازن! إجمالي المدين (${debit}) يجب أن يساوي إجمالي الدائن (${credit}) تماماً.`,
-  )
+  if (difference !== 0) throw unbalanced(debit, credit)
 }
 
 /** The text itself if it is a date; nothing where none has been given. */

@@ -176,6 +176,27 @@ describe('posting', () => {
     assert.deepEqual([balanceOf(owed), ...partyBalances()], [0, 0, 0])
   })
 
+  it('takes no entry whose sides differ from whatever document, but reverses one that an old file holds', () => {
+    const entry = { company_id: COMPANY, entry_number: 'JE-SALES-1', date: '2026-01-31', description: '' }
+    const lines = [
+      { account_id: cash, debit: 100 },
+      { account_id: sales, credit: 99.99 },
+    ]
+    assert.throws(() => insertEntry({ ...entry, reference_type: 'SALES', created_by: null }, lines), {
+      message: UNBALANCED,
+    })
+    const { id } = write({ status: 'POSTED' })
+    db.run('UPDATE journal_lines SET credit = 99.99 WHERE entry_id = ? AND credit > 0', id)
+    const { lines: mirrored } = reverseJournalEntry(ctx, id).reversalEntry
+    assert.deepEqual(
+      mirrored.map(({ debit, credit }) => [debit, credit]),
+      [
+        [99.99, 0],
+        [0, 100],
+      ],
+    )
+  })
+
   it('happens once, in an open year and a period that takes it', () => {
     const { id } = write()
     const { id: posted } = write({ status: 'POSTED' })

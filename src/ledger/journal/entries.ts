@@ -5,8 +5,8 @@ import { updateRow } from '../../db/rows.ts'
 import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertFiscalYearOpen, resolveFiscalYearIdForDate } from '../fiscal/context.ts'
-import { type PostingPeriodOptions, validatePostingPeriod } from '../fiscal/postingGate.ts'
+import { resolveFiscalYearIdForDate } from '../fiscal/context.ts'
+import { assertOpenFor, type PlaceOptions } from '../fiscal/postingGate.ts'
 import { actOn, auditEntry, authorOf } from './audit.ts'
 import { assertBalanced, checkedDate, checkedLines, postedAs } from './checks.ts'
 import { generateNextJournalEntryNumber } from './numbers.ts'
@@ -53,7 +53,7 @@ const USUAL_DESCRIPTIONS: Readonly<Record<string, string>> = {
 }
 
 /** Whose consent may open a closed period: by default nobody's. */
-type Consent = Pick<PostingPeriodOptions, 'withApproval' | 'internal'>
+type Consent = Pick<PlaceOptions, 'withApproval' | 'internal'>
 
 /** Writes an entry into the journal, as a draft or posted at once. */
 export function createJournalEntry(ctx: Ctx, data: EntryData, consent: Consent = {}): EntryWithLines {
@@ -73,11 +73,7 @@ export function createJournalEntry(ctx: Ctx, data: EntryData, consent: Consent =
 
 function checkedEntry(ctx: Ctx, data: EntryData, consent: Consent): { entry: NewEntry; lines: NewLine[] } {
   const { companyId } = ctx
-  assertFiscalYearOpen(
-    companyId,
-    data.date,
-    'لا يمكن إنشاء أو تسجيل قيود يومية أو قيود تسوية في سنة مالية مغلقة.',
-  )
+  assertOpenFor(ctx, 'ENTRY_CREATION', data.date)
   const { lines, totals } = checkedLines(companyId, data.lines)
   if (totals.debit <= 0) throw new Refusal('إجمالي مبالغ القيد يجب أن يكون أكبر من الصفر.')
   assertBalanced(totals)
@@ -85,7 +81,7 @@ function checkedEntry(ctx: Ctx, data: EntryData, consent: Consent): { entry: New
   const date = checkedDate(data.date) ?? ctx.clientLocalDate
   const reference_type = data.reference_type?.toUpperCase() || 'MANUAL'
   const notes = data.notes?.trim() ?? ''
-  const { fiscalYear, period } = validatePostingPeriod(ctx, date, {
+  const { fiscalYear, period } = assertOpenFor(ctx, 'ENTRY', date, {
     fiscalYearId: data.fiscal_year_id,
     periodId: data.period_id,
     referenceType: postedAs({ reference_type, notes }),
@@ -101,8 +97,8 @@ function checkedEntry(ctx: Ctx, data: EntryData, consent: Consent): { entry: New
     reference_type,
     reference_id: data.reference_id,
     status: data.status ?? 'DRAFT',
-    fiscal_year_id: fiscalYear.id,
-    period_id: period.id,
+    fiscal_year_id: fiscalYear?.id,
+    period_id: period?.id,
     notes,
     created_by: author,
     posted_by: data.status === 'POSTED' ? author : undefined,
@@ -164,10 +160,10 @@ function requireDraft(ctx: Ctx, action: string, id: string, refusals: Refusals):
 /** The year and period of a draft on another date. Where its own year has that date, it stays in it. */
 function placeOf(ctx: Ctx, entry: JournalEntry, date: string) {
   const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
-  const { fiscalYear, period } = validatePostingPeriod(ctx, date, {
+  const { fiscalYear, period } = assertOpenFor(ctx, 'ENTRY', date, {
     fiscalYearId: yearId === entry.fiscal_year_id ? yearId : undefined,
     referenceType: postedAs(entry),
     withApproval: true,
   })
-  return { fiscal_year_id: fiscalYear.id, period_id: period.id }
+  return { fiscal_year_id: fiscalYear?.id, period_id: period?.id }
 }

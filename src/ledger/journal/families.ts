@@ -1,3 +1,5 @@
+import { type EntryList, entryTypesOf } from '../documentKinds.ts'
+
 /**
  * Which entries the lists of the journal show. An entry belongs to a family by its type, its number or the document
  * that it belongs to, since files of every age hold entries that lack one or the other. All conditions are true or
@@ -29,6 +31,12 @@ const ofType =
   (entry) =>
     `COALESCE(NULLIF(${entry}.reference_type, ''), 'MANUAL') IN ('${types.join("', '")}')`
 
+/** The types are asked for with each list: subjects register theirs when they are loaded. */
+const listed =
+  (...lists: EntryList[]): Condition =>
+  (entry) =>
+    ofType(...lists.flatMap(entryTypesOf))(entry)
+
 const numbered =
   (...prefixes: string[]): Condition =>
   (entry) =>
@@ -50,20 +58,16 @@ const existing = (table: string, link: string, entry: string, type?: string): st
   `EXISTS (SELECT 1 FROM ${table} document WHERE ${link} AND document.company_id = ${entry}.company_id
     ${type ? `AND document.type = '${type}'` : ''})`
 
-const salesInvoices = any(
-  ofType('SALES', 'SALES_INVOICE'),
-  numbered('JE-SALES-'),
-  belongsTo('sales_invoices'),
-)
+const salesInvoices = any(listed('salesInvoices'), numbered('JE-SALES-'), belongsTo('sales_invoices'))
 const purchaseInvoices = any(
-  ofType('PURCHASE', 'PURCHASE_INVOICE'),
+  listed('purchaseInvoices'),
   numbered('JE-PURCHASE-'),
   belongsTo('purchase_invoices'),
 )
 const invoices = any(salesInvoices, purchaseInvoices)
 
 const productOpenings = any(
-  ofType('PRODUCT_OPENING'),
+  listed('productOpenings'),
   (entry) =>
     `${entry}.notes = 'AUTOMATED_PRODUCT_OPENING' OR ${entry}.description LIKE 'رصيد مخزني افتتاحي%'`,
   belongsTo('stock_moves'),
@@ -72,26 +76,26 @@ const productOpenings = any(
 )
 
 const receipts = any(
-  ofType('CUSTOMER_RECEIPT', 'RECEIPT'),
+  listed('receipts'),
   numbered('JE-REC-'),
   belongsTo('erp_payments', 'CUSTOMER_RECEIPT'),
   entryOf('erp_payments', 'CUSTOMER_RECEIPT'),
 )
 const payments = any(
-  ofType('SUPPLIER_PAYMENT', 'PAYMENT'),
+  listed('payments'),
   numbered('JE-PAY-'),
   belongsTo('erp_payments', 'SUPPLIER_PAYMENT'),
   entryOf('erp_payments', 'SUPPLIER_PAYMENT'),
 )
 const vouchers = any(
-  ofType('CUSTOMER_RECEIPT', 'SUPPLIER_PAYMENT', 'RECEIPT', 'PAYMENT', 'PAYMENT_VOUCHER'),
+  listed('receipts', 'payments', 'vouchers'),
   numbered('JE-REC-', 'JE-PAY-'),
   belongsTo('erp_payments'),
   entryOf('erp_payments'),
 )
 
 const warehouseDocuments = any(
-  ofType('WAREHOUSE_DOCUMENT', 'WAREHOUSE', 'STOCK_MOVE'),
+  listed('warehouseDocuments'),
   numbered('JE-WD-'),
   belongsTo('warehouse_documents'),
   entryOf('warehouse_documents'),
@@ -101,38 +105,15 @@ const warehouseReversals: Condition = (entry) =>
     WHERE reversed.id = ${entry}.reference_id AND reversed.company_id = ${entry}.company_id
       AND ${warehouseDocuments('reversed')})) IS TRUE`
 
-const openings = any(ofType('OPENING'), numbered('OP-'))
-const adjustments = any(ofType('ADJUSTMENT'), numbered('ADJ-'))
+const openings = any(listed('openings'), numbered('OP-'))
+const adjustments = any(listed('adjustments'), numbered('ADJ-'))
 
-const AUTOMATED_TYPES = [
-  'SALES_RETURN',
-  'PURCHASE_RETURN',
-  'PRODUCTION',
-  'PRODUCTION_ORDER',
-  'PRODUCTION_ISSUE',
-  'PRODUCTION_RETURN',
-  'PRODUCTION_REVERSAL',
-  'FINISHED_GOODS_RECEIPT',
-  'MANUFACTURING',
-  'PAYROLL',
-  'PAYROLL_RUN',
-  'PAYROLL_SETTLEMENT',
-  'PAYROLL_SETTLEMENT_REVERSAL',
-  'PAYROLL_REVERSAL',
-  'EMPLOYEE_ADVANCE_DISBURSEMENT',
-  'EMPLOYEE_ADVANCE_DISBURSEMENT_REVERSAL',
-  'EXPENSE',
-  'CLOSING',
-]
 const automated = any(
-  (entry) => `UPPER(TRIM(${entry}.reference_type)) IN ('${AUTOMATED_TYPES.join("', '")}')`,
+  (entry) => `UPPER(TRIM(${entry}.reference_type)) IN ('${entryTypesOf('automated').join("', '")}')`,
   numbered('JE-PROD-', 'JE-PAYROLL-'),
 )
 
-const byHand = any(
-  ofType('MANUAL', 'MANUAL_JOURNAL', 'GENERAL', 'OPENING', 'ADJUSTMENT'),
-  numbered('OP-', 'ADJ-'),
-)
+const byHand = any(listed('manual', 'openings', 'adjustments'), numbered('OP-', 'ADJ-'))
 const byTheSystem = any(
   ofType('OPENING_STOCK', 'REVERSAL'),
   invoices,

@@ -5,8 +5,8 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertFiscalYearOpen, fiscalYears } from '../fiscal/context.ts'
-import { validatePostingPeriod } from '../fiscal/postingGate.ts'
+import { fiscalYears } from '../fiscal/context.ts'
+import { assertOpenFor } from '../fiscal/postingGate.ts'
 import { contains } from '../fiscal/ranges.ts'
 import { undoingDay } from '../fiscal/undoingDay.ts'
 import { actOn, auditEntry, authorOf } from './audit.ts'
@@ -49,12 +49,12 @@ function assertCanPost(ctx: Ctx, entry: JournalEntry): void {
   const { companyId } = ctx
   const { date, total_debit: debit, total_credit: credit } = entry
   if (entry.status === 'POSTED') throw new Refusal('القيد مرحل بالفعل.')
-  assertFiscalYearOpen(companyId, date, 'لا يمكن ترحيل قيود يومية أو قيود تسوية في سنة مالية مغلقة.')
+  assertOpenFor(ctx, 'ENTRY_POSTING', date)
   if (entry.status === 'CANCELLED') throw new Refusal('لا يمكن ترحيل قيد تم إلغاؤه أو عكسه مسبقاً.')
   const { decimals } = getCompanyLocalizationConfig(companyId)
   if (!entryTotals([{ debit, credit }], decimals).isBalanced)
     throw new Refusal(`القيد غير متوازن أو مبالغه صفرية (المدين: ${debit}، الدائن: ${credit}).`)
-  validatePostingPeriod(ctx, date, {
+  assertOpenFor(ctx, 'ENTRY', date, {
     fiscalYearId: entry.fiscal_year_id,
     periodId: entry.period_id,
     referenceType: postedAs(entry),
@@ -82,7 +82,7 @@ export function reverseJournalEntry(
   const { companyId } = ctx
   const entry = findOwned<JournalEntry>('journal_entries', companyId, id)
   const day = checkedDate(date) ?? (entry ? undoingDay(ctx, entry.date) : ctx.clientLocalDate)
-  assertFiscalYearOpen(companyId, day, 'لا يمكن عكس أو تعديل قيود يومية في سنة مالية مغلقة.')
+  assertOpenFor(ctx, 'ENTRY_REVERSAL', day)
   if (date) assertWithinYears(companyId, day)
   const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
   const { managerUser } = requireApproval(ctx, act, internal)

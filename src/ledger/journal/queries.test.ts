@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import '../../../tests/documentKinds.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { insertAccount } from '../chart/accounts.ts'

@@ -55,6 +55,14 @@ describe('the journal over the API', () => {
     assert.equal((await create({ reference_type: 'adjustment' })).data.reference_type, 'ADJUSTMENT')
   })
 
+  it('closes a year into equity by an entry that people write, post and undo', async () => {
+    const closing = await create({ reference_type: 'closing', date: '2026-12-31' })
+    assert.deepEqual([closing.status, closing.data.reference_type], [201, 'CLOSING'])
+    const path = `tenant/journal-entries/${closing.data.id}`
+    assert.equal((await api<EntryWithLines>('POST', `${path}/post`)).data.status, 'POSTED')
+    assert.equal((await api('POST', `${path}/reverse`, { reason: 'خطأ' })).status, 200)
+  })
+
   it('never deletes a posted entry, and tells a missing one from a refusal', async () => {
     const { data } = await create({ status: 'POSTED' })
     const path = `tenant/journal-entries/${data.id}`

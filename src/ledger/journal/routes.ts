@@ -3,6 +3,7 @@ import { endpoint } from '../../http/endpoint.ts'
 import { can, type Guard } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Row, row } from '../../http/routes.ts'
+import { documentKinds, kindOfEntry } from '../documentKinds.ts'
 import {
   createJournalEntry,
   deleteJournalEntry,
@@ -16,7 +17,6 @@ import { postJournalEntry, reverseJournalEntry } from './posting.ts'
 import { getJournalEntries, getJournalEntry } from './queries.ts'
 import { asksForPosting, sentEntry, sentFilters, sentReason } from './requests.ts'
 import { getTrialBalance } from './trialBalance.ts'
-import { isTypeByHand } from './writer.ts'
 
 const canView = can('accounting.journal.view')
 const canPost = can('accounting.journal.post')
@@ -46,9 +46,10 @@ const create = (message: string, reference_type?: string) =>
 
 /** An entry that names a document as its source would move the accounts, and neither its party nor its goods. */
 function assertByHand({ reference_type = 'MANUAL' }: EntryData): void {
-  if (isTypeByHand(reference_type.toUpperCase())) return
+  if (kindOfEntry(reference_type.toUpperCase())?.isByHand) return
+  const types = documentKinds().flatMap(({ isByHand, entries = [] }) => (isByHand ? entries : []))
   throw new Refusal(
-    `لا يمكن تسجيل قيد من نوع (${reference_type}) يدوياً، لأن مستنده هو الذي ينشئه. الأنواع المتاحة: MANUAL وOPENING وADJUSTMENT.`,
+    `لا يمكن تسجيل قيد من نوع (${reference_type}) يدوياً، لأن مستنده هو الذي ينشئه. الأنواع المتاحة: ${types.join(' و')}.`,
   )
 }
 

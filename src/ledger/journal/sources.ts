@@ -1,20 +1,9 @@
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { type DocumentKind, documentKinds, kindOfEntry } from '../documentKinds.ts'
 import { postedAs } from './checks.ts'
-import { isTypeByHand, type JournalEntry } from './writer.ts'
-
-/** The documents that write entries and take them back themselves: their table, their number, what they are called. */
-const DOCUMENTS = [
-  ['sales_invoices', 'invoice_number', 'فاتورة المبيعات'],
-  ['purchase_invoices', 'invoice_number', 'فاتورة المشتريات'],
-  ['sales_returns', 'return_number', 'مردود المبيعات'],
-  ['purchase_returns', 'return_number', 'مردود المشتريات'],
-  ['erp_payments', 'voucher_number', 'السند المالي'],
-  ['warehouse_documents', 'document_number', 'سند المخزن'],
-  ['payroll_runs', 'code', 'مسير الرواتب'],
-  ['employee_advances', 'code', 'سلفة الموظف'],
-] as const
+import type { JournalEntry } from './writer.ts'
 
 /**
  * Refuses to undo by hand what a document has written, the reversals of its own included: the accounts would move, and
@@ -30,19 +19,25 @@ export function assertUndoneInJournal(entry: JournalEntry): void {
   }
   const type = postedAs(entry)
   if (type === 'PRODUCT_OPENING') assertNoOpeningStock(entry)
-  else if (!isTypeByHand(type)) assertNoDocument(entry)
+  else assertNoDocument(entry)
 }
 
-function assertNoDocument({ company_id, reference_id }: JournalEntry): void {
-  for (const [table, column, name] of DOCUMENTS) {
-    const document = findOwned<Record<string, unknown>>(table, company_id, reference_id)
-    if (document) {
-      throw new Refusal(
-        `هذا القيد أنشأه مستند (${name} رقم ${document[column]}) ولا يمكن عكسه من دفتر اليومية. يرجى فتح المستند وإلغاؤه من شاشته.`,
-      )
-    }
+/** Entries of a type that nobody knows may belong to any document. */
+function assertNoDocument(entry: JournalEntry): void {
+  const named = kindOfEntry(entry.reference_type)
+  if (named?.isByHand || named?.undoneBy === 'JOURNAL') return
+  for (const kind of named?.table ? [named] : documentKinds()) {
+    const document = documentOf(entry, kind)
+    if (!document) continue
+    const { name, number, undoneBy } = kind
+    const called = number ? `${name} رقم ${document[number]}` : name
+    const way = undoneBy ? 'يرجى تصحيحه بقيد تسوية.' : 'يرجى فتح المستند وإلغاؤه من شاشته.'
+    throw new Refusal(`هذا القيد أنشأه مستند (${called}) ولا يمكن عكسه من دفتر اليومية. ${way}`)
   }
 }
+
+const documentOf = ({ company_id, reference_id }: JournalEntry, { table }: DocumentKind) =>
+  table ? findOwned<Record<string, unknown>>(table, company_id, reference_id) : undefined
 
 function assertNoOpeningStock({ id, company_id, reference_id }: JournalEntry): void {
   const product = db.get<{ name: string }>(

@@ -1,9 +1,13 @@
 import { storedNow } from '../../../core/dates.ts'
+import { tolerances } from '../../../core/invoice.ts'
 import { isExact, safeAdd } from '../../../core/numbers.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { kindOfEntry } from '../documentKinds.ts'
+import './documentKinds.ts'
 import { generateNextJournalEntryNumber } from './numbers.ts'
 
 export type EntryStatus = 'DRAFT' | 'POSTED' | 'CANCELLED'
@@ -79,14 +83,8 @@ export interface CounterEntry {
   memo: string
 }
 
-/**
- * Documents move the balance of their party themselves; entries written by hand leave it to the journal, and so do
- * expenses, which know an account only.
- */
-const WRITTEN_BY_HAND = ['MANUAL', 'OPENING', 'ADJUSTMENT', 'EXPENSE']
-
-/** The types of entries that people write into the journal. */
-export const isTypeByHand = (type: string): boolean => type !== 'EXPENSE' && WRITTEN_BY_HAND.includes(type)
+/** Documents move the balance of their party themselves; all others leave it to the journal. */
+const movesParties = (type: string): boolean => Boolean(kindOfEntry(type)?.movesParties)
 
 export const TOO_LARGE = 'المبلغ أكبر من أن تحفظه الدفاتر بدقة.'
 
@@ -104,17 +102,36 @@ export const normalSide = (type: string | null, debit: number, credit: number): 
 
 /**
  * The only way into the journal: writes an entry with its lines and, unless it is a draft, moves the balances of
- * its accounts. It hardly checks anything and belongs into the transaction of what it records. Gives the entry's id.
+ * its accounts. It checks little but that both sides are the same, and belongs into the transaction of what it
+ * records. Gives the entry's id.
  */
-export function insertEntry(entry: NewEntry, lines: readonly NewLine[], idPrefix = 'je_'): string {
+export function insertEntry(entry: NewEntry, lines: readonly NewLine[], idPrefix?: string): string {
+  const { total_debit: debit, total_credit: credit } = totalsOf(lines)
+  if (debit !== credit && Math.abs(debit - credit) > toleranceOf(entry)) throw unbalanced(debit, credit)
+  return writeEntry(entry, lines, idPrefix)
+}
+
+const toleranceOf = ({ company_id }: NewEntry): number =>
+  tolerances(getCompanyLocalizationConfig(company_id).decimals).balance
+
+export const unbalanced = (debit: number, credit: number): Refusal =>
+  new Refusal(
+    `القيد المحاسبي غير متوازن! إجمالي المدين (${debit}) يجب أن يساوي إجمالي الدائن (${credit}) تماماً.`,
+  )
+
+const totalsOf = (lines: readonly NewLine[]) => ({
+  total_debit: safeAdd(...lines.map(({ debit }) => debit)),
+  total_credit: safeAdd(...lines.map(({ credit }) => credit)),
+})
+
+function writeEntry(entry: NewEntry, lines: readonly NewLine[], idPrefix = 'je_'): string {
   const id = newRowId(idPrefix, 'journal_entries')
   const { status = 'POSTED', posted_by } = entry
   insertRow('journal_entries', {
     ...entry,
     id,
     status,
-    total_debit: safeAdd(...lines.map(({ debit }) => debit)),
-    total_credit: safeAdd(...lines.map(({ credit }) => credit)),
+    ...totalsOf(lines),
     posted_at: posted_by === undefined ? undefined : storedNow(),
   })
   insertLines(id, lines)
@@ -166,7 +183,8 @@ export function mirrorEntry(entry: JournalEntry, reversal: Reversal): string {
       memo: counterEntry?.memo ?? `عكس بند القيد ${entry_number} (${memo ?? ''})`,
       cost_center_id,
     }))
-  const reversalId = insertEntry(header, lines, idPrefix)
+  // What an earlier version has left unbalanced must be reversed as it is.
+  const reversalId = writeEntry(header, lines, idPrefix)
   if (counterEntry) return reversalId
   updateRow('journal_entries', id, {
     status: 'CANCELLED',
@@ -217,7 +235,7 @@ type MovingEntry = Pick<NewEntry, 'company_id' | 'reference_type' | 'reference_i
 
 /** A reversal is whatever it reverses. */
 function isWrittenByHand({ company_id, reference_type, reference_id }: MovingEntry): boolean {
-  if (reference_type !== 'REVERSAL') return WRITTEN_BY_HAND.includes(reference_type)
+  if (reference_type !== 'REVERSAL') return movesParties(reference_type)
   const reversed = db.get<MovingEntry>(
     'SELECT company_id, reference_type, reference_id FROM journal_entries WHERE id = ? AND company_id = ?',
     reference_id,

@@ -2,12 +2,13 @@ import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { ensureAccount } from '../../ledger/chart/guaranteed.ts'
 import type { FiscalYear } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
 import { insertEntry, type NewLine } from '../../ledger/journal/writer.ts'
 import { resolveWarehouseAccount } from '../../stock/documents/accounts.ts'
 import type { Revaluation } from '../../stock/products/billCosting.ts'
 import { knownUser } from '../../stock/writer.ts'
-import { validateOrderAccountingPeriod } from '../accountingPeriod.ts'
+import '../documentKinds.ts'
 import { ACCOUNTS } from '../orders/entries.ts'
 import { postsManufacturing } from '../settings.ts'
 
@@ -23,7 +24,7 @@ export function bookRevaluation({ author, product, year, changes }: Revaluation)
   if (lines.length === 0) return
 
   const date = dayIn(year, clientLocalDate)
-  const { fiscalYear, period } = validateOrderAccountingPeriod(companyId, date)
+  const { fiscalYear, period } = assertOpenFor(author, 'PRODUCTION_ORDER', date)
   const writtenBy = knownUser(user?.id) ?? null
   insertEntry(
     {

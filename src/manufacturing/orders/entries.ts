@@ -1,11 +1,12 @@
 import { round } from '../../../core/numbers.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureAccount } from '../../ledger/chart/guaranteed.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
 import { insertEntry, type NewLine } from '../../ledger/journal/writer.ts'
 import { resolveWarehouseAccount } from '../../stock/documents/accounts.ts'
 import { knownUser } from '../../stock/writer.ts'
-import { validateOrderAccountingPeriod } from '../accountingPeriod.ts'
+import '../documentKinds.ts'
 import type { ProductionOrder } from '../records.ts'
 import { postsManufacturing } from '../settings.ts'
 
@@ -112,7 +113,7 @@ export function postWipJournalEntry(
   const total = round(amount)
   if (!(total > 0) || !postsManufacturing(companyId)) return null
 
-  const { fiscalYear, period } = validateOrderAccountingPeriod(companyId, date)
+  const { fiscalYear, period } = assertOpenFor(ctx, 'PRODUCTION_ORDER', date)
   const accountOf = (role: Role): string | undefined =>
     (role === 'stock'
       ? resolveWarehouseAccount(companyId, warehouseId ?? null)

@@ -3,10 +3,9 @@ import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import { knownUser } from '../../stock/writer.ts'
-import { validateOrderAccountingPeriod } from '../accountingPeriod.ts'
 import { recordEvent } from '../audit.ts'
 import type { Bom } from '../records.ts'
 import { quantityText } from '../requests.ts'
@@ -28,7 +27,7 @@ export function releaseProductionOrder(
   if (!(targetQuantity > 0)) throw new Refusal('الكمية المستهدفة لأمر الإنتاج يجب أن تكون أكبر من الصفر.')
   if (!findOwned<Bom>('boms', companyId, bom_id)?.is_active)
     throw new Refusal('شجرة المواد (BOM) المرتبطة بأمر الإنتاج معطلة أو غير نشطة.')
-  validateOrderAccountingPeriod(companyId, start_date || nowUtc().slice(0, 10))
+  assertOpenFor(ctx, 'PRODUCTION_ORDER', start_date || nowUtc().slice(0, 10))
   if (!allowShortage && !allowsNegativeStock(companyId, 'stockMove')) assertMaterialsAvailable(order)
 
   const released_by = knownUser(ctx.user.id) ?? null
@@ -54,7 +53,7 @@ export function startProductionOrder(ctx: Ctx, id: string): ProductionOrderDetai
   const { companyId } = ctx
   const order = requireProductionOrder(companyId, id)
   const { status, start_date, order_number: orderNumber } = order
-  assertFiscalYearOpen(companyId, start_date)
+  assertOpenFor(ctx, 'PRODUCTION_PLAN', start_date)
   if (status === 'IN_PROGRESS') return order
   if (status === 'DRAFT') throw new Refusal('يجب إطلاق أمر الإنتاج (RELEASED) أولاً قبل بدء التشغيل.')
   if (status !== 'RELEASED' && status !== 'PARTIALLY_COMPLETED')
@@ -72,7 +71,7 @@ export function completeProductionOrder(ctx: Ctx, id: string): ProductionOrderDe
   const order = requireProductionOrder(companyId, id)
   const { status, order_number: orderNumber, produced_quantity: producedQuantity } = order
   const day = order.end_date || order.start_date
-  assertFiscalYearOpen(companyId, day)
+  assertOpenFor(ctx, 'PRODUCTION_PLAN', day)
   if (status === 'COMPLETED') return order
   if (status !== 'IN_PROGRESS' && status !== 'PARTIALLY_COMPLETED')
     throw new Refusal(`لا يمكن إتمام أمر إنتاج بحالة (${status}).`)

@@ -9,7 +9,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { defaultWarehouse } from '../../ledger/chart/linked.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { businessDate } from '../../stock/businessDate.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { assertExact } from '../../stock/writer.ts'
@@ -27,7 +27,7 @@ const QUANTITY_NAMES = ['targetQuantity', 'plannedQuantity', 'quantity']
 export function createProductionOrder(ctx: Ctx, params: Data): ProductionOrderDetails {
   const { companyId } = ctx
   const startDate = startOf(params) ?? nowUtc().slice(0, 10)
-  assertFiscalYearOpen(companyId, startDate)
+  assertOpenFor(ctx, 'PRODUCTION_PLAN', startDate)
   const bill = billFor(companyId, params)
   if (!bill) throw new Refusal('يجب تحديد شجرة مواد (BOM) معتمدة ونشطة لإنشاء أمر الإنتاج.')
   if (!bill.is_active)

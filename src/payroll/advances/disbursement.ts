@@ -5,7 +5,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import type { JournalEntry } from '../../ledger/journal/writer.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
@@ -64,7 +64,7 @@ interface Payout {
 function checkedPayout(ctx: Ctx, id: string, data: Data): Payout {
   const { companyId } = ctx
   const date = calendarDate(data, 'disbursement_date') ?? ctx.clientLocalDate
-  assertFiscalYearOpen(companyId, date, 'لا يمكن صرف سلفة موظف في سنة مالية مغلقة.')
+  assertOpenFor(ctx, 'ADVANCE_DISBURSEMENT', date)
   const advance = payableAdvance(companyId, id)
   const paid = amount(data, 'disbursed_amount') || advance.principal_amount
   if (paid < 0) throw new Refusal('مبلغ صرف السلفة يجب أن يكون أكبر من الصفر.')

@@ -8,7 +8,7 @@ import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { amount, calendarDate, sent, text } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
@@ -24,7 +24,7 @@ export function createEmployeeAdvance(ctx: Ctx, data: Data): EmployeeAdvance {
   return hrOperation(ctx, { operation: 'createEmployeeAdvance' }, () => {
     const { companyId } = ctx
     const request_date = calendarDate(data, 'request_date') ?? ctx.clientLocalDate
-    assertFiscalYearOpen(companyId, request_date, 'لا يمكن تسجيل طلب سلفة موظف في سنة مالية مغلقة.')
+    assertOpenFor(ctx, 'ADVANCE_REQUEST', request_date)
     const employee = borrower(companyId, text(data, 'employee_id'))
     const account = ensureEmployeeAccount(companyId, employee.id)
     const plan = planOf(data, request_date)

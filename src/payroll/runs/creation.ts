@@ -9,7 +9,7 @@ import { DEPARTMENTS } from '../../hr/organisation/lists.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { ensureDefaultSalaryComponents } from '../components/components.ts'
 import { calendarDate, text } from '../fields.ts'
@@ -30,7 +30,7 @@ function openRun(ctx: Ctx, data: Data): string {
   const month = monthOf(ctx, data)
   const period = periodOf(data, month)
   const payment_date = calendarDate(data, 'payment_date') ?? period.pay_period_end
-  assertFiscalYearOpen(companyId, payment_date, 'لا يمكن إنشاء مسير رواتب في سنة مالية مغلقة.')
+  assertOpenFor(ctx, 'PAYROLL_RUN', payment_date)
   const department_id = text(data, 'department_id') || null
   if (department_id) requireOwned('departments', companyId, department_id, DEPARTMENTS.said.missing)
   assertFirst(companyId, month, department_id)

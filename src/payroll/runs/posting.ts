@@ -4,7 +4,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { repayAdvance } from '../advances/repayment.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
@@ -61,7 +61,7 @@ export function postApprovedRun(ctx: Ctx, id: string, date?: string): void {
   const run = requireRun(companyId, id)
   assertApproved(run)
   const day = date ?? run.payment_date ?? ctx.clientLocalDate
-  assertFiscalYearOpen(companyId, day, 'لا يمكن ترحيل مسير رواتب في سنة مالية مغلقة.')
+  assertOpenFor(ctx, 'PAYROLL_POSTING', day)
   const { records, lines } = accrualOf(run)
   const { id: journal_entry_id, entry_number } = createJournalEntry(ctx, {
     date: day,

@@ -3,7 +3,7 @@ import { db } from '../../db/connections.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
 import { reopenDeductions } from '../advances/book.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
@@ -16,7 +16,7 @@ import { type PayrollRun, type PayrollRunDetail, readRun, recordsOf, requireRun 
 /** Takes back all that a run has booked and paid. What it has deducted for advances is owed again. */
 export function reversePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
   const { companyId } = ctx
-  assertFiscalYearOpen(companyId, null, 'لا يمكن عكس أو إلغاء مسير رواتب في سنة مالية مغلقة.')
+  assertOpenFor(ctx, 'PAYROLL_REVERSAL')
   const approval = { action: 'REVERSE_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id }
   return hrOperation(ctx, { operation: 'reversePayrollRun', approval }, () => {
     const run = requireRun(companyId, id)

@@ -9,7 +9,7 @@ import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { calendarDate, text } from '../fields.ts'
@@ -64,7 +64,7 @@ function pay(ctx: Ctx, run: PayrollRun, data: Data, payment_date: string): void 
     text(data, 'payment_account_id', 'disbursement_account_code'),
     PAYING_ACCOUNT,
   )
-  assertFiscalYearOpen(companyId, payment_date, 'لا يمكن صرف مسير رواتب في سنة مالية مغلقة.')
+  assertOpenFor(ctx, 'PAYROLL_SETTLEMENT', payment_date)
   const unpaid = recordsOf(run.id).filter(({ is_settled, net_salary }) => !is_settled && net_salary > 0)
   const paid = chosenOf(unpaid, data)
   if (paid.length === 0) throw new Refusal('لا توجد بنود رواتب غير مسددة في هذا المسير.')

@@ -4,7 +4,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { businessDate } from '../businessDate.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { activeWarehouse } from '../warehouses/transfers.ts'
@@ -17,7 +17,7 @@ import { given, type NewItem, readLine, type Sent } from './lines.ts'
 export function createDocument(ctx: Ctx, data: Sent): WarehouseDocument {
   const { companyId } = ctx
   const document_date = businessDate(given(data, 'documentDate')) ?? ctx.clientLocalDate
-  assertFiscalYearOpen(companyId, document_date)
+  assertOpenFor(ctx, 'STOCK', document_date)
   const doc_type = textOf(given(data, 'docType')).toUpperCase() as DocumentType
   const head = {
     company_id: companyId,

@@ -1,44 +1,41 @@
 import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
+import { documentKinds, kindOfMove } from '../../ledger/documentKinds.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
+import '../documentKinds.ts'
 import type { DocumentItem } from './documents.ts'
 
 type ReceivedLine = Pick<DocumentItem, 'product_id' | 'base_quantity' | 'total_cost'>
 
-const OPENING = "('OPENING', 'OPENING_STOCK', 'PRODUCT_OPENING')"
+const listed = (types: readonly string[] = []): string => `('${types.join("', '")}')`
 
-/** Documents that bring goods in: the references under which moves name them, their table, and when they count. */
-const SOURCES = [
-  ["('WAREHOUSE_DOCUMENT')", 'warehouse_documents', "status = 'POSTED' AND reversal_document_id IS NULL"],
-  [
-    "('PURCHASE', 'PURCHASE_INVOICE', 'PURCHASE_RECEIPT')",
-    'purchase_invoices',
-    "status NOT IN ('CANCELLED', 'DRAFT')",
-  ],
-  [
-    "('PRODUCTION', 'PRODUCTION_ORDER', 'FINISHED_GOODS_RECEIPT')",
-    'production_orders',
-    "status <> 'CANCELLED'",
-  ],
-]
+const OPENING = listed(kindOfMove('OPENING')?.moves)
 
 const MOVES = `stock_moves sm WHERE sm.company_id = asked.company_id AND sm.product_id = asked.product_id
   AND sm.fiscal_year_id IS asked.year_id
   AND NOT COALESCE(asked.document_id IN (sm.id, sm.reference_id), FALSE)`
 
+/** Whether the document counts that has brought goods in, as each kind of them says. */
+const itsDocumentCounts = (): string =>
+  documentKinds()
+    .map(({ table, bringsGoods }) =>
+      table && bringsGoods
+        ? `WHEN sm.reference_type IN ${listed(bringsGoods.as)}
+       THEN COALESCE((SELECT ${bringsGoods.when} FROM ${table} WHERE id = sm.reference_id), TRUE)`
+        : '',
+    )
+    .join(' ')
+
 /** What shows that there has been some of a product, unless it has been taken back since. */
-const HISTORY = [
+const history = (): string[] => [
   `SELECT 1 FROM ${MOVES} AND sm.reference_type IN ${OPENING} AND NOT EXISTS (
      SELECT 1 FROM journal_entries je
      WHERE je.company_id = sm.company_id AND (je.id = sm.reference_id OR je.reference_id = sm.id)
        AND (je.status = 'CANCELLED' OR je.reversal_entry_id IS NOT NULL))`,
   `SELECT 1 FROM ${MOVES} AND sm.type IN ('IN', 'RECEIPT') AND sm.quantity > 0
      AND COALESCE(sm.reference_type, '') NOT IN ${OPENING}
-     AND CASE ${SOURCES.map(
-       ([references, table, counts]) => `WHEN sm.reference_type IN ${references}
-       THEN COALESCE((SELECT ${counts} FROM ${table} WHERE id = sm.reference_id), TRUE)`,
-     ).join(' ')} ELSE TRUE END`,
+     AND CASE ${itsDocumentCounts()} ELSE TRUE END`,
 ]
 
 /** Whether a company has had some of a product in the year of a day, apart from what a document brings in. */
@@ -50,7 +47,9 @@ export function hasPriorQualifyingStockMovement(
 ): boolean {
   const found = db.get(
     `WITH asked AS (SELECT ? AS company_id, ? AS product_id, ? AS document_id, ? AS year_id)
-     SELECT 1 FROM asked WHERE ${HISTORY.map((records) => `EXISTS (${records})`).join(' OR ')}`,
+     SELECT 1 FROM asked WHERE ${history()
+       .map((records) => `EXISTS (${records})`)
+       .join(' OR ')}`,
     companyId,
     productId,
     exceptDocumentId,

@@ -2,7 +2,7 @@ import { safeDivide } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { bringInAtCost } from '../cost.ts'
 import { dayBeforeCount } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
@@ -20,7 +20,7 @@ export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false 
   return db.transaction(() => {
     const document = requireDocument(ctx.companyId, id)
     const { document_number: documentNumber, posted_at } = document
-    assertFiscalYearOpen(ctx.companyId, document.document_date)
+    assertOpenFor(ctx, 'STOCK', document.document_date)
     if (document.status === 'POSTED') {
       const message = `السند (${documentNumber}) مرحل مسبقاً في ${posted_at}. تم منع التكرار.`
       return { success: true, alreadyPosted: true, message, document }

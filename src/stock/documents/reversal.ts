@@ -5,7 +5,7 @@ import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
@@ -34,7 +34,7 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
   if (document.reversal_document_id) throw new Refusal('هذا السند معكوس مسبقاً بموجب سند تسوية آخر.')
   const reason = textOf(statedReason)
   const head = reversalOf(document, undoingDay(ctx, document.document_date), reason)
-  assertFiscalYearOpen(companyId, head.document_date)
+  assertOpenFor(ctx, 'STOCK', head.document_date)
   for (const item of document.items) assertLineAvailable(head, item)
 
   return db.transaction(() => {

@@ -7,7 +7,8 @@ import { requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { defaultWarehouse } from '../../ledger/chart/linked.ts'
-import { assertFiscalYearOpen, resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
+import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { businessDate } from '../businessDate.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { MISSING_PRODUCT, type Product, requireProduct } from '../products/products.ts'
@@ -53,7 +54,7 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
 export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove {
   const { companyId } = ctx
   const date = businessDate(data.date) ?? businessDate(data.createdAt)
-  assertFiscalYearOpen(companyId, date)
+  assertOpenFor(ctx, 'STOCK', date)
   const product = requireProduct(companyId, data.productId, 'Product not found.')
   assertSameMeasure(product, data)
   const quantity = readNumber(data.quantity)

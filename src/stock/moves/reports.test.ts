@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
+import '../../../tests/documentKinds.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
@@ -244,6 +245,8 @@ describe('the movement report', () => {
     const [main, shop] = ['123000', '123001'].map((code) =>
       insertAccount(COMPANY, { ...account, code, name_ar: code, parent_id: group.id }),
     )
+    const equity = { code: '211', name_ar: 'رأس المال', type: 'EQUITY', category: null } as const
+    const capital = insertAccount(COMPANY, equity)
     db.run('UPDATE warehouses SET account_id = IIF(id = ?, ?, ?)', MAIN, main?.id, shop?.id)
     insertEntry(
       {
@@ -257,6 +260,7 @@ describe('the movement report', () => {
       [
         { account_id: main?.id ?? '', debit: 30.04 },
         { account_id: shop?.id ?? '', debit: 20 },
+        { account_id: capital.id, credit: 50.04 },
       ],
     )
     move('IN', 10)

@@ -7,7 +7,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { businessDate } from '../businessDate.ts'
 import { bringLots } from '../lots/tracking.ts'
 import type { Product } from '../products/products.ts'
@@ -31,7 +31,7 @@ const SIDES = {
 export function transferStock(ctx: Ctx, data: Sent) {
   const { companyId } = ctx
   const date = businessDate(data.date) ?? businessDate(data.createdAt) ?? ctx.clientLocalDate
-  assertFiscalYearOpen(companyId, date)
+  assertOpenFor(ctx, 'STOCK', date)
   const { source, destination } = warehousesOf(companyId, data)
   const lines = linesOf(companyId, data, source.id, date)
   const move: Omit<NewStockMove, 'productId' | 'quantity' | 'unitCost' | 'number'> = {

@@ -10,7 +10,7 @@ import type { Ctx } from '../../http/context.ts'
 import { broadcast } from '../../http/events.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { businessDate } from '../../stock/businessDate.ts'
 import { namedParty } from '../parties.ts'
@@ -51,7 +51,7 @@ function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
   const { companyId } = ctx
   const { party: kind, partyId, partyName } = side
   const date = businessDate(data.invoice_date) ?? ctx.clientLocalDate
-  assertFiscalYearOpen(companyId, date)
+  assertOpenFor(ctx, 'TRADE_DRAFT', date)
   const party = namedParty(companyId, side, data[partyId] || data[`${kind}Id`])
   if (sentLines(data).length === 0)
     throw new Refusal(`يجب إضافة بند واحد على الأقل في فاتورة ال${side.word}.`)

@@ -10,8 +10,7 @@ import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
-import type { PostingPlace } from '../../ledger/fiscal/postingGate.ts'
+import { assertOpenFor, type PostingPlace } from '../../ledger/fiscal/postingGate.ts'
 import { businessDate } from '../../stock/businessDate.ts'
 import { namedParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
@@ -22,7 +21,6 @@ import { applyInvoice, undoInvoice } from './effects.ts'
 import { isWithAuthority } from './einvoicing.ts'
 import { findInvoice, hasReturns, type Invoice, type InvoiceLine, isPosted, linesOf } from './invoices.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
-import { INVOICES } from './sides.ts'
 
 /** Changes an invoice. One that stands in the books is taken out of them and put back as it is now. */
 export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Data): InvoiceAnswer {
@@ -67,10 +65,9 @@ export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Dat
  * Where the new entry belongs. The earlier one is taken back on its own day, so that no month shows the invoice twice;
  * that day must be open as well.
  */
-function openPlace(ctx: Ctx, side: TradeSide, stored: Invoice, edited: Invoice): PostingPlace | undefined {
-  const { assertOpen } = INVOICES[side.name]
-  assertOpen(ctx, stored.invoice_date)
-  return assertOpen(ctx, edited.invoice_date)
+function openPlace(ctx: Ctx, { invoices }: TradeSide, stored: Invoice, edited: Invoice): PostingPlace {
+  assertOpenFor(ctx, invoices.type, stored.invoice_date)
+  return assertOpenFor(ctx, invoices.type, edited.invoice_date)
 }
 
 const summaryOf = ({ party, partyName }: TradeSide, invoice: Invoice) => ({
@@ -96,7 +93,7 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
   const { companyId } = ctx
   const { partyId, partyName } = side
   const date = businessDate(data.invoice_date) ?? stored.invoice_date
-  for (const day of [stored.invoice_date, date]) assertFiscalYearOpen(companyId, day)
+  for (const day of [stored.invoice_date, date]) assertOpenFor(ctx, 'TRADE_DRAFT', day)
 
   const party = namedParty(companyId, side, partyId in data ? data[partyId] : stored[partyId])
   const storedLines = linesOf(side, stored.id)

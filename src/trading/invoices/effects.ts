@@ -50,8 +50,8 @@ export interface Undoing {
 /** Takes a posted invoice out of the books again. It must still count as posted, since its goods are still moved. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
   const { companyId } = ctx
-  const { beforeGoodsBack, unitCostBack, assertOpen } = INVOICES[side.name]
-  const day = undoingDay(ctx, invoice.invoice_date, assertOpen)
+  const { beforeGoodsBack, unitCostBack } = INVOICES[side.name]
+  const day = undoingDay(ctx, invoice.invoice_date, side.invoices.type)
   const { reference, notes, reason, entryDate = day } = undoing
   beforeGoodsBack?.(ctx, invoice, day)
   for (const line of goodsOf(linesOf(side, invoice.id))) {

@@ -4,6 +4,7 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
@@ -46,10 +47,10 @@ export function postInvoice(
 /** The posting itself. It belongs into a transaction, with the creation of the invoice or with its payment. */
 export function postDraft(ctx: Ctx, side: TradeSide, draft: Invoice): void {
   const { companyId } = ctx
-  const { assertOpen, texts } = INVOICES[side.name]
+  const { texts } = INVOICES[side.name]
   const { id, invoice_number, total_amount: total, freight_amount = 0, customs_amount = 0 } = draft
   const date = draft.invoice_date || ctx.clientLocalDate
-  const place = assertOpen(ctx, date)
+  const place = assertOpenFor(ctx, side.invoices.type, date)
   const warehouseId = draft.warehouse_id ?? resolveWarehouse(companyId)?.id
   if (!warehouseId && linesOf(side, id).some(({ product_id }) => product_id))
     throw new Refusal(`يرجى تحديد ${texts.warehouse} قبل ترحيل الفاتورة.`)

@@ -3,7 +3,6 @@ import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureReceivedDiscountAccount } from '../../ledger/chart/guaranteed.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
 import { bringInAtCost, takeOutOfCost } from '../../stock/cost.ts'
 import type { DocumentLine } from '../entries.ts'
 import { partyAccount, taxAccount } from '../parties.ts'
@@ -26,10 +25,6 @@ export const PURCHASE_INVOICES: InvoiceRules = {
     paidAtPosting: (number) => `سداد للمورد عند ترحيل الفاتورة رقم ${number}`,
     goodsVoided: (number) => `إخراج مخزني لإلغاء فاتورة مشتريات ${number}`,
     entryVoided: (number) => `عكس القيد لإلغاء فاتورة المشتريات ${number}`,
-  },
-  assertOpen({ companyId }, date) {
-    assertFiscalYearOpen(companyId, date)
-    return undefined
   },
   moveGoods: receiveGoods,
   beforeGoodsBack: averageOut,

@@ -1,6 +1,5 @@
 import type { CompanyLocalization } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
-import type { PostingPlace } from '../../ledger/fiscal/postingGate.ts'
 import type { Product } from '../../stock/products/products.ts'
 import type { DocumentLine } from '../entries.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
@@ -22,8 +21,6 @@ export interface InvoiceRules {
     goodsVoided(number: string): string
     entryVoided(number: string): string
   }
-  /** Refuses a date that is closed, and gives the year and period that the entry is stamped with, if it is. */
-  assertOpen(ctx: Ctx, date: string): PostingPlace | undefined
   /** Moves the goods of an invoice that goes into the books. Gives what those that leave have cost. */
   moveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[], isEdited: boolean): number
   /** What is to be done before the goods of an invoice move back on a day. */

@@ -3,7 +3,6 @@ import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
 import { type Account, getOrCreateAccount } from '../../ledger/chart/accounts.ts'
 import { ensureAllowedDiscountAccount, ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
-import { validatePostingPeriod } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
 import { dayBeforeCount } from '../../stock/days.ts'
 import type { DocumentLine } from '../entries.ts'
@@ -27,7 +26,6 @@ export const SALES_INVOICES: InvoiceRules = {
     goodsVoided: (number) => `إرجاع مخزني لإلغاء فاتورة مبيعات ${number}`,
     entryVoided: (number) => `عكس القيد لإلغاء الفاتورة ${number}`,
   },
-  assertOpen: (ctx, date) => validatePostingPeriod(ctx, date, { referenceType: 'SALES_INVOICE' }),
   moveGoods: issueGoods,
   unitCostBack: (_line, { cost_price }) => cost_price,
   entryLines,

@@ -4,7 +4,6 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { validatePostingPeriod } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
@@ -45,7 +44,7 @@ function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: s
   const { word, partyId, returns } = side
   const { goods, texts, unitCost } = RETURNS[side.name]
   const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
-  const date = undoingDay(ctx, returned.return_date, validatePostingPeriod)
+  const date = undoingDay(ctx, returned.return_date, returns.type)
   if (voucherId && returned.payment_voucher_status === 'POSTED')
     voidPayment(ctx, voucherId, reason, new InternalApproval())
   moveGoods(ctx, returned, {

@@ -9,7 +9,7 @@ import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { businessDate } from '../../stock/businessDate.ts'
 import { sentLines } from '../invoices/contents.ts'
@@ -50,7 +50,7 @@ function readReturn(ctx: Ctx, side: TradeSide, data: Data) {
   const { word, partyId, partyName } = side
   const { texts, usualReason } = RETURNS[side.name]
   const date = businessDate(data.return_date) ?? ctx.clientLocalDate
-  assertFiscalYearOpen(companyId, date)
+  assertOpenFor(ctx, 'TRADE_DRAFT', date)
   const named = textOf(data.original_invoice_id || data.invoice_id)
   if (!named) throw new Refusal(`يجب تحديد فاتورة ال${word} الأصلية المراد الإرجاع منها.`)
   const invoice = requireInvoice(side, getInvoice(companyId, side, named))

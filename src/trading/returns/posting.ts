@@ -3,7 +3,7 @@ import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { validatePostingPeriod } from '../../ledger/fiscal/postingGate.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { writeDocumentEntry } from '../entries.ts'
 import { findInvoice } from '../invoices/invoices.ts'
 import { movePartyBalance, partyAccount } from '../parties.ts'
@@ -28,7 +28,7 @@ export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): Return
   if (returned.status === 'CANCELLED') throw new Refusal('لا يمكن ترحيل مردود ملغي.')
   // It may have been voided since the return was written.
   requireInvoice(side, findInvoice(companyId, side, returned.original_invoice_id))
-  validatePostingPeriod(ctx, returned.return_date, { referenceType: returns.type })
+  assertOpenFor(ctx, returns.type, returned.return_date)
   const warehouseId = resolveWarehouse(companyId, returned.warehouse_id)?.id
   if (RETURNS[side.name].goods === 'OUT') assertInStock(companyId, returned, warehouseId)
 

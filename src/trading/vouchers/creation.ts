@@ -11,7 +11,7 @@ import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
-import { assertFiscalYearOpen } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { businessDate } from '../../stock/businessDate.ts'
 import { writeDocumentEntry } from '../entries.ts'
@@ -41,7 +41,7 @@ interface Order {
 export function createPayment(ctx: Ctx, data: Data, internal?: InternalApproval): Voucher {
   const { companyId } = ctx
   const date = businessDate(data.date) ?? ctx.clientLocalDate
-  assertFiscalYearOpen(companyId, date)
+  assertOpenFor(ctx, 'VOUCHER', date)
   const act = { action: 'CREATE_PAYMENT_VOUCHER', entityType: 'PaymentVoucher', entityId: null }
   const kind = requestedKind(data)
   if (!internal) assertMayTouch(ctx, kind, 'create')

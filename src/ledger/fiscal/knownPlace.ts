@@ -1,28 +1,25 @@
-import { db } from '../db/connections.ts'
-import { Refusal } from '../http/refusal.ts'
-import { type FiscalYear, fiscalYears } from '../ledger/fiscal/context.ts'
-import { type AccountingPeriod, periodOn } from '../ledger/fiscal/periods.ts'
-import { contains } from '../ledger/fiscal/ranges.ts'
-
-export interface ManufacturingPlace {
-  fiscalYear: FiscalYear | null
-  period: AccountingPeriod | null
-}
+import { db } from '../../db/connections.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { type FiscalYear, fiscalYears } from './context.ts'
+import { type AccountingPeriod, periodOn } from './periods.ts'
+import { contains } from './ranges.ts'
 
 /**
  * The year and the period that a movement of this day belongs to, as far as the company has any, or the refusal to
  * move anything in them. No manager can open a closed period for manufacturing.
  */
-export function validateOrderAccountingPeriod(companyId: string, day: string): ManufacturingPlace {
+export function knownPlace(
+  companyId: string,
+  day: string,
+): { fiscalYear?: FiscalYear; period?: AccountingPeriod } {
   const years = fiscalYears(companyId)
-  const fiscalYear =
-    years.find((year) => contains(year, day)) ?? years.find(({ is_active }) => is_active) ?? null
+  const fiscalYear = years.find((year) => contains(year, day)) ?? years.find(({ is_active }) => is_active)
   if (fiscalYear?.is_closed) {
     throw new Refusal(
       `السنة المالية (${fiscalYear.name}) مغلقة بالكامل. لا يمكن إطلاق أمر إنتاج أو تسجيل حركات تصنيع في سنة مغلقة.`,
     )
   }
-  const period = (fiscalYear && periodOn(fiscalYear.id, day)) ?? anyPeriodOn(companyId, day) ?? null
+  const period = (fiscalYear && periodOn(fiscalYear.id, day)) ?? anyPeriodOn(companyId, day)
   if (period?.status === 'LOCKED') {
     throw new Refusal(
       `الفترة المحاسبية (${period.name}) مقفلة نهائياً (LOCKED). يحظر تماماً تسجيل حركات تصنيع أو قيود في فترة مقفلة.`,

@@ -1,0 +1,143 @@
+import { getLocalDateString } from '../../../core/dates.ts'
+import { type InternalApproval, requireApproval } from '../../access/approval.ts'
+import { requireOwned } from '../../db/owned.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { ensureFiscalYearAndPeriods } from './automaticYear.ts'
+import {
+  type FiscalYear,
+  fiscalYears,
+  getActiveFiscalYear,
+  getEffectiveFiscalYear,
+  getFiscalYear,
+} from './context.ts'
+import { type AccountingPeriod, periodOn, periodsOfYear } from './periods.ts'
+import { contains, rangeText } from './ranges.ts'
+
+/** What an entry says of its place itself, and who agrees to it. */
+export interface PlaceOptions {
+  fiscalYearId?: string | null
+  periodId?: string | null
+  referenceType?: string
+  /** Whether a manager's consent may open a closed period. Documents of trade never ask for it. */
+  withApproval?: boolean
+  /** The consent that the operation around the posting has already been given. */
+  internal?: InternalApproval
+}
+
+interface Place {
+  fiscalYear: FiscalYear
+  period: AccountingPeriod
+}
+
+/** The year and period that an entry of this date belongs to, or the refusal to post into them. */
+export function openPlace(ctx: Ctx, date: string | null | undefined, options: PlaceOptions): Place {
+  const day = date || getLocalDateString()
+  const place = findPlace(ctx.companyId, day, options)
+  const { fiscalYear, period } = place
+  if (fiscalYear.is_closed) {
+    throw new Refusal(
+      `السنة المالية (${fiscalYear.name}) مغلقة بالكامل. لا يمكن ترحيل قيود في سنة مالية مغلقة.`,
+    )
+  }
+  const isOpening = opensYear(fiscalYear, day, options)
+  if (isOpening && period.period_number !== 1) {
+    throw new Refusal(
+      `يجب تسجيل وترحيل القيد الافتتاحي في الفترة المحاسبية الأولى (فترة بداية السنة) للسنة المالية (${fiscalYear.name}).`,
+    )
+  }
+  if (!isOpening && !contains(period, day)) {
+    throw new Refusal(
+      `تاريخ القيد (${day}) خارج نطاق الفترة المحاسبية المحددة (${period.name}: من ${period.start_date} إلى ${period.end_date}).`,
+    )
+  }
+  assertPeriodTakes(ctx, period, options)
+  return place
+}
+
+/** An opening entry of the year's first day belongs into the first period, also where that one begins later. */
+const opensYear = (year: FiscalYear, day: string, { referenceType }: PlaceOptions): boolean =>
+  referenceType === 'OPENING' && day === year.start_date
+
+function findPlace(companyId: string, day: string, options: PlaceOptions): Place {
+  const year = options.fiscalYearId ? getFiscalYear(companyId, options.fiscalYearId) : workingYear(companyId)
+  if (options.fiscalYearId && !year) throw new Refusal('السنة المالية المحددة غير موجودة في سجلات الشركة.')
+  if (year && !contains(year, day)) {
+    throw new Refusal(
+      `تاريخ القيد (${day}) خارج نطاق السنة المالية (${rangeText(year)}).${options.fiscalYearId ? '' : yearToActivate(companyId, day)}`,
+    )
+  }
+
+  if (options.periodId) return namedPlace(companyId, options.periodId, year)
+  const place = year
+    ? { fiscalYear: year, period: periodFor(year, day, options) }
+    : ensureFiscalYearAndPeriods(companyId, day)
+  const { fiscalYear, period } = place
+  if (!period) {
+    throw new Refusal(
+      `لا توجد فترة محاسبية معرفة تغطي تاريخ العملية (${day}) ضمن السنة المالية (${year ? rangeText(year) : fiscalYear.name}). يرجى مراجعة وتوليد الفترات المحاسبية من شاشة إدارة السنوات والفترات المالية.`,
+    )
+  }
+  return { fiscalYear, period }
+}
+
+/** In January the next year often stands ready, and nobody has told the company to work in it. */
+function yearToActivate(companyId: string, day: string): string {
+  const year = fiscalYears(companyId).find((known) => !known.is_closed && contains(known, day))
+  return year
+    ? ` هذا التاريخ في السنة المالية (${year.name})، ويلزم تعيينها كسنة نشطة من «المالية ← السنوات والفترات المالية» قبل الترحيل فيها.`
+    : ''
+}
+
+/** Where new entries go. While a closed year is looked at, its user must not post into another one unseen. */
+function workingYear(companyId: string): FiscalYear | undefined {
+  const effective = getEffectiveFiscalYear(companyId)
+  if (effective?.is_closed) {
+    throw new Refusal(
+      `أنت تستعرض حالياً سنة مالية مغلقة (${effective.name}). يرجى العودة إلى السنة المالية النشطة قبل تسجيل أو ترحيل عمليات جديدة.`,
+    )
+  }
+  return effective?.is_active ? effective : getActiveFiscalYear(companyId)
+}
+
+function namedPlace(companyId: string, periodId: string, year: FiscalYear | undefined): Place {
+  const period = requireOwned<AccountingPeriod>(
+    'accounting_periods',
+    companyId,
+    periodId,
+    'الفترة المحاسبية المحددة غير موجودة.',
+  )
+  const fiscalYear = year ?? getFiscalYear(companyId, period.fiscal_year_id)
+  if (fiscalYear?.id !== period.fiscal_year_id)
+    throw new Refusal('الفترة المحاسبية المحددة لا تنتمي إلى السنة المالية المختارة.')
+  return { fiscalYear, period }
+}
+
+function periodFor(year: FiscalYear, day: string, options: PlaceOptions): AccountingPeriod | undefined {
+  return periodOn(year.id, day) ?? (opensYear(year, day, options) ? periodsOfYear(year.id)[0] : undefined)
+}
+
+function assertPeriodTakes(ctx: Ctx, { id, name, status }: AccountingPeriod, options: PlaceOptions): void {
+  if (status === 'LOCKED') {
+    throw new Refusal(
+      `الفترة المحاسبية (${name}) مقفلة نهائياً (LOCKED). يحظر تماماً ترحيل أو تعديل أو إضافة أي قيود في فترة مقفلة.`,
+    )
+  }
+  if (status === 'CLOSED' && !isApproved(ctx, id, options)) {
+    throw new Refusal(
+      `الفترة المحاسبية (${name}) مغلقة. لا يمكن ترحيل قيود في فترة مالية مغلقة إلا بعد إعادة فتح الفترة أو اعتماد إداري مصرح به.`,
+    )
+  }
+}
+
+function isApproved(ctx: Ctx, periodId: string, { withApproval, internal }: PlaceOptions): boolean {
+  if (!withApproval && !internal) return false
+  try {
+    const act = { action: 'POST_TO_CLOSED_PERIOD', entityType: 'AccountingPeriod', entityId: periodId }
+    requireApproval(ctx, act, internal)
+    return true
+  } catch (error) {
+    if (error instanceof Refusal) return false
+    throw error
+  }
+}

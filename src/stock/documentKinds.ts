@@ -1,0 +1,88 @@
+import { findOwned } from '../db/owned.ts'
+import { registerDocumentKinds, type SourceDocument, type SourcedMove } from '../ledger/documentKinds.ts'
+
+interface WarehouseDocumentRow {
+  id: string
+  document_number: string
+  document_date: string
+  doc_type: string
+  status: string
+  total_amount: number | null
+  reason: string | null
+  notes: string | null
+  journal_entry_id: string | null
+}
+
+type Labels = Readonly<Record<string, string>>
+
+const DOCUMENT_TYPES: Labels = {
+  RECEIPT: 'إذن إضافة / استلام مخزني',
+  ISSUE: 'إذن صرف مخزني',
+  TRANSFER: 'إذن تحويل بين المستودعات',
+  ADJUSTMENT: 'تسوية مخزنية جردية',
+}
+const DOCUMENT_STATES: Labels = {
+  POSTED: 'مرحل ومقيد بالدفاتر',
+  APPROVED: 'معتمد',
+  CANCELLED: 'معكوس/ملغي',
+}
+
+registerDocumentKinds(
+  {
+    name: 'سند المخزن',
+    table: 'warehouse_documents',
+    number: 'document_number',
+    entries: ['WAREHOUSE_DOCUMENT', 'WAREHOUSE', 'STOCK_MOVE'],
+    list: 'warehouseDocuments',
+    moves: ['WAREHOUSE_DOCUMENT'],
+    bringsGoods: {
+      as: ['WAREHOUSE_DOCUMENT'],
+      when: "status = 'POSTED' AND reversal_document_id IS NULL",
+    },
+    source: warehouseDocument,
+  },
+  {
+    name: 'الرصيد المخزني الافتتاحي',
+    entries: ['PRODUCT_OPENING'],
+    list: 'productOpenings',
+    moves: ['OPENING', 'OPENING_STOCK', 'PRODUCT_OPENING'],
+    source: openingBalance,
+  },
+  { name: 'التحويل المخزني', moves: ['TRANSFER'] },
+  { name: 'الحركة اليدوية', moves: ['MANUAL', 'INITIAL'] },
+)
+
+function warehouseDocument(move: SourcedMove): SourceDocument | undefined {
+  const row = findOwned<WarehouseDocumentRow>('warehouse_documents', move.company_id, move.reference_id)
+  if (!row) return undefined
+  const { id, document_number, document_date, status, total_amount, journal_entry_id } = row
+  return {
+    type: 'WAREHOUSE_DOCUMENT',
+    type_label: DOCUMENT_TYPES[row.doc_type] ?? 'سند مستودعي',
+    id,
+    document_number,
+    document_date,
+    status,
+    status_label: DOCUMENT_STATES[status] ?? 'مسودة',
+    total_amount,
+    reason: row.reason || row.notes || '',
+    notes: row.notes ?? '',
+    journal_entry_id,
+    can_view: true,
+    view_action: 'viewWarehouseDoc',
+  }
+}
+
+function openingBalance(move: SourcedMove): SourceDocument {
+  return {
+    type: 'OPENING_BALANCE',
+    type_label: 'رصيد مخزني افتتاحي',
+    id: move.id,
+    document_number: move.move_number,
+    document_date: move.created_at?.slice(0, 10) || '—',
+    status: 'POSTED',
+    status_label: 'معتمد ومقيد بالرصيد',
+    reason: 'قيد الرصيد الافتتاحي للصنف عند تأسيس المستودع',
+    can_view: false,
+  }
+}
