@@ -6,7 +6,6 @@ import {
   daysBetween,
   formatDateOnly,
   formatDateTime,
-  formatDeviceLocalTimestamp,
   formatTimeOnly,
   getLocalDateString,
   getSystemTimezone,
@@ -14,6 +13,7 @@ import {
   isValidTimezone,
   mapToIanaTimezone,
   parseToUtcDate,
+  storedInstant,
   toCanonicalUtc,
 } from './dates.ts'
 
@@ -151,14 +151,13 @@ test('a client is warned when its clock is more than five minutes off', () => {
   assert.deepEqual(checkClockDrift('x', server), unknown)
 })
 
-test('the wall clock of this machine is read from an instant, a date or nothing', () => {
-  for (const [input, expected] of [
-    [new Date('2026-11-01T23:30:05Z'), /^2026-11-01 15:30:05$/],
-    ['2026-11-01T06:30:05Z', /^2026-10-31 23:30:05$/],
-    [' 2026-99-99 10:00:00 ', /^2026-99-99 10:00:00$/],
-    ['2026-11-01', /^2026-11-01 \d\d:\d\d:\d\d$/],
-  ] as const)
-    assert.match(formatDeviceLocalTimestamp(input), expected)
-  for (const input of [undefined, 'قريباً', new Date(Number.NaN)])
-    assert.match(formatDeviceLocalTimestamp(input), /^20\d\d-\d\d-\d\d \d\d:\d\d:\d\d$/)
+test('an instant is stored in UTC; without one it is the present moment', () => {
+  for (const [input, stored] of [
+    [new Date('2026-11-01T23:30:05Z'), '2026-11-01 23:30:05'],
+    ['2026-11-01T06:30:05+02:00', '2026-11-01 04:30:05'],
+    [' 2026-11-01 10:00:00 ', '2026-11-01 10:00:00'],
+  ])
+    assert.equal(storedInstant(input), stored)
+  for (const input of [undefined, '2026-11-01', '2026-99-99 10:00:00'])
+    assert.ok(Math.abs(Date.parse(`${storedInstant(input)}Z`) - Date.now()) < 10_000)
 })

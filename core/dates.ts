@@ -51,8 +51,12 @@ export function nowUtc(): string {
 }
 
 /** The present moment as the database notes it. */
-export function storedNow(): string {
-  return nowUtc().slice(0, 19).replace('T', ' ')
+export const storedNow = (): string => storedInstant()
+
+/** The same of an instant that was sent. A date alone is none, and neither is what cannot be read. */
+export function storedInstant(input?: unknown): string {
+  const instant = isCalendarDateOnly(input) ? null : parseToUtcDate(input)
+  return (instant ?? new Date()).toISOString().slice(0, 19).replace('T', ' ')
 }
 
 /** Milliseconds since 1970. */
@@ -119,19 +123,6 @@ export function parseToUtcDate(input: unknown): Date | null {
   const instant = new Date(`${date}T${time}${zone}`)
   const year = instant.getUTCFullYear()
   return year >= 1970 && year <= 2100 ? instant : null
-}
-
-/**
- * The wall clock of this machine at an instant, by default now, as `YYYY-MM-DD HH:MM:SS`. Such a text stays as it is,
- * and a date alone gets the present time of day.
- */
-export function formatDeviceLocalTimestamp(input?: unknown): string {
-  const text = textOf(input)
-  if (/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(text)) return text
-  const isDateOnly = isCalendarDateOnly(text)
-  const instant = (isDateOnly ? null : parseToUtcDate(input)) ?? new Date()
-  const local = new Date(instant.getTime() - instant.getTimezoneOffset() * 60_000).toISOString()
-  return `${isDateOnly ? text : local.slice(0, 10)} ${local.slice(11, 19)}`
 }
 
 /** An instant in the one form in which it is stored and sent. */

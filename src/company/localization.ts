@@ -1,4 +1,5 @@
 import { isEgyptCompany } from '../../core/currency.ts'
+import { getLocalDateString } from '../../core/dates.ts'
 import { companyTaxRate } from '../../core/invoice.ts'
 import { decimalPlaces } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
@@ -35,6 +36,10 @@ export interface CompanyLocalization {
   purchasePrefix: string
   productionPrefix: string
 }
+
+/** The day that a company's calendar shows. */
+export const companyToday = (companyId: string): string =>
+  getLocalDateString(undefined, getCompanyLocalizationConfig(companyId).timezone)
 
 /** How a company counts and names things. Whatever it has not set, or not sensibly, has a default. */
 export function getCompanyLocalizationConfig(companyId: string): CompanyLocalization {

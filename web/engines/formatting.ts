@@ -73,3 +73,9 @@ export function formatMovementDateTime(value: unknown): string {
   if (instant) return dateFormatter('sv-SE', getConfiguredTimezone(), CLOCK).format(instant)
   return text.replace(/^(\d{4}-\d\d-\d\d)[ T](\d\d:\d\d(?::\d\d)?).*$/, '$1 $2') || '-'
 }
+
+/** The business date of a move, and the time of day at which it was recorded where that was on the same day. */
+export function formatMovedAt({ move_date, created_at }: { move_date: string; created_at: string }): string {
+  const recorded = formatMovementDateTime(created_at)
+  return recorded.startsWith(move_date) ? recorded : move_date
+}

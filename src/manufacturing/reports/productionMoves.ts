@@ -2,6 +2,7 @@ import { round } from '../../../core/numbers.ts'
 import { matchesProductCategory, matchesSearch } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal, inList } from '../../db/sql.ts'
+import { MOVE_DATE } from '../../db/stockDays.ts'
 import { chosen } from './filters.ts'
 import { type DateRule, within } from './orders.ts'
 import { buildRow, columnsOf, totals } from './rows.ts'
@@ -136,7 +137,7 @@ function readProductionMoves({ companyId, filters, range }: ReportRun): Move[] {
      LEFT JOIN production_orders own
        ON own.id = move.reference_id AND own.company_id = move.company_id AND ${OF_ORDERS.sql}
      LEFT JOIN users creator ON creator.id = move.created_by
-     WHERE ${sql} ORDER BY move.created_at DESC, move.rowid DESC`,
+     WHERE ${sql} ORDER BY ${MOVE_DATE('move')} DESC, move.created_at DESC, move.rowid DESC`,
     ...OF_ORDERS.params,
     ...params,
   )

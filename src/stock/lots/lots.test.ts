@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { describe, it } from 'node:test'
-import { addDays, nowUtc } from '../../../core/dates.ts'
+import { describe, it, mock } from 'node:test'
+import { addDays } from '../../../core/dates.ts'
 import {
   ADMIN,
   CLERK,
@@ -10,6 +10,7 @@ import {
   OTHER_COMPANY,
   startServer,
 } from '../../../tests/harness.ts'
+import { companyToday } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
@@ -46,7 +47,7 @@ function milk(more: Row = {}): string {
   return id
 }
 
-const inDays = (days: number) => addDays(nowUtc().slice(0, 10), days)
+const inDays = (days: number) => addDays(companyToday(COMPANY), days)
 
 function lot(productId: string, lotNumber: string, days: number | null, quantity = 10, more: NewLot = {}) {
   const expDate = days === null ? null : inDays(days)
@@ -124,6 +125,22 @@ describe('a lot', () => {
     db.run("UPDATE product_lots SET exp_date = 'soon' WHERE product_id = ? AND lot_number = 'L0'", strict)
     const unreadable = getLots(COMPANY, { productId: strict }).find(({ exp_date }) => exp_date === 'soon')
     assert.deepEqual([unreadable?.is_expired, unreadable?.is_expiring_soon], [0, 0])
+  })
+
+  it('expires at midnight of its company, not of the world', () => {
+    const productId = milk()
+    const made = createLot(ctx, { productId, lotNumber: 'L', expDate: '2026-01-14', initialQuantity: 1 })
+    const expiredAt = (now: string) => {
+      mock.timers.setTime(Date.parse(now))
+      return getLots(COMPANY, { productId }).find(({ id }) => id === made.id)?.is_expired
+    }
+    mock.timers.enable({ apis: ['Date'] })
+    try {
+      const inCairo = [expiredAt('2026-01-14T21:59:00Z'), expiredAt('2026-01-14T22:01:00Z')]
+      assert.deepEqual(inCairo, [0, 1])
+    } finally {
+      mock.timers.reset()
+    }
   })
 
   it('is found by what is asked, the first to expire before the others', () => {

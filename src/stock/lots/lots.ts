@@ -1,5 +1,6 @@
 import { numberOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { companyToday } from '../../company/localization.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
@@ -73,9 +74,9 @@ export interface NewLot {
 }
 
 // A date that cannot be read never comes, so neither holds.
-const IS_EXPIRED = "COALESCE(DATE(lot.exp_date) < DATE('now'), 0)"
-const IS_EXPIRING_SOON = `COALESCE(DATE(lot.exp_date) BETWEEN DATE('now')
-  AND DATE('now', COALESCE(product.expiry_warning_days, 30) || ' days'), 0)`
+const IS_EXPIRED = 'COALESCE(DATE(lot.exp_date) < today.day, 0)'
+const IS_EXPIRING_SOON = `COALESCE(DATE(lot.exp_date) BETWEEN today.day
+  AND DATE(today.day, COALESCE(product.expiry_warning_days, 30) || ' days'), 0)`
 
 /** The lots of a company: first what expires first, and of that the oldest. */
 export function getLots(companyId: string, filter: LotFilter = {}): LotAnswer[] {
@@ -107,9 +108,11 @@ function readLots(companyId: string, ...conditions: (SqlClause | undefined)[]): 
     `SELECT lot.*, product.name AS product_name, product.sku AS product_sku, product.unit AS product_unit,
        warehouse.name AS warehouse_name, ${IS_EXPIRED} AS is_expired, ${IS_EXPIRING_SOON} AS is_expiring_soon
      FROM product_lots lot
+     JOIN (SELECT ? AS day) today
      JOIN products product ON product.id = lot.product_id
      LEFT JOIN warehouses warehouse ON warehouse.id = lot.warehouse_id
      WHERE ${sql} ORDER BY lot.exp_date IS NULL, lot.exp_date, lot.created_at, lot.rowid`,
+    companyToday(companyId),
     ...params,
   )
 }

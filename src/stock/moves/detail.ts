@@ -73,19 +73,19 @@ export function getStockMove(companyId: string, idOrNumber: string) {
   const destination = findOwned<Warehouse>('warehouses', companyId, move.destination_warehouse_id)
   const { change, balance } = stepOf(move)
   const unit_cost = numberOrZero(move.unit_cost) || numberOrZero(move.cost_price)
+  // What a count has found is no change: that is how much it was more or less than expected.
+  const quantity = move.type === 'ADJUSTMENT' ? Math.abs(change) : numberOrZero(move.quantity)
   return {
     id: move.id,
     move_number: move.move_number,
+    move_date: move.day,
     created_at: move.created_at,
     type: move.type,
     type_label: labelOf(move),
     direction: change < 0 ? 'OUT' : 'IN',
-    quantity: numberOrZero(move.quantity),
+    quantity,
     unit_cost,
-    total_value: round(
-      numberOrZero(move.quantity) * unit_cost,
-      getCompanyLocalizationConfig(companyId).decimals,
-    ),
+    total_value: round(quantity * unit_cost, getCompanyLocalizationConfig(companyId).decimals),
     balance_before: warehouse ? round(balance - change, 4) : 0,
     balance_after: warehouse ? balance : 0,
     notes: move.notes ?? '',

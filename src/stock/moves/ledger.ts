@@ -145,6 +145,7 @@ function ledgerRow({ move, change, balance }: StockStep<HistoricMove>) {
   return {
     id: move.id,
     move_number: move.move_number,
+    move_date: move.day,
     created_at: move.created_at,
     type: move.type,
     type_label: isOpening ? 'رصيد مخزني افتتاحي' : (TYPES[move.type] ?? ''),

@@ -231,6 +231,7 @@ function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry) {
   return {
     id: move.id,
     move_number: move.move_number,
+    move_date: move.day,
     created_at: move.created_at,
     product_id: move.product_id,
     product_name: move.product_name,

@@ -1,4 +1,4 @@
-import { formatDeviceLocalTimestamp } from '../../../core/dates.ts'
+import { storedInstant } from '../../../core/dates.ts'
 import { numberOrZero, readNumber } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { type ConversionRule, canConvertUnits, getUnitArabicLabel } from '../../../core/units.ts'
@@ -78,7 +78,7 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     notes: textOf(data.notes),
     lotId: data.lotId,
     createdBy: ctx.user.id,
-    createdAt: formatDeviceLocalTimestamp(data.createdAt || data.date),
+    createdAt: storedInstant(data.createdAt),
   }
   if (allowsNegativeStock(companyId, 'stockMove')) return writeStockMove(move)
   assertInStock(move, product, warehouse)

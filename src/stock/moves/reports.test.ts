@@ -56,6 +56,7 @@ describe('the detail of a move', () => {
     const backdated = move('IN', 2, { date: '2026-02-01' })
     assert.deepEqual(shown(received), ['إضافة واردة إلى المستودع', 'IN', 2, 12])
     assert.deepEqual(shown(counted), ['تسوية جردية', 'OUT', 12, 4])
+    assert.equal(getStockMove(COMPANY, counted)?.quantity, 8)
     assert.deepEqual(shown(moved), ['تحويل بين المستودعات', 'OUT', 4, 3])
     assert.deepEqual(shown(backdated), ['إضافة واردة إلى المستودع', 'IN', 0, 2])
     assert.equal(getStockMove(COMPANY, 'SM-00002')?.id, counted)

@@ -1,5 +1,4 @@
-import { getLocalDateString } from '../../../core/dates.ts'
-import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { companyToday } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, inList } from '../../db/sql.ts'
 import { setMadeCost } from '../cost.ts'
@@ -47,8 +46,7 @@ function activeBills(companyId: string, products: readonly Product[]): Map<strin
 function takeCost(product: Product, unitCost: number): void {
   if (!(unitCost > 0) || Math.abs(unitCost - product.cost_price) <= NOTHING) return
   const { company_id: companyId } = product
-  const { timezone } = getCompanyLocalizationConfig(companyId)
-  const author = { companyId, clientLocalDate: getLocalDateString(undefined, timezone) }
+  const author = { companyId, clientLocalDate: companyToday(companyId) }
   Object.assign(
     product,
     db.savepoint(() => setMadeCost(author, product, unitCost)),

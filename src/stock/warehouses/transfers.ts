@@ -1,4 +1,4 @@
-import { formatDeviceLocalTimestamp } from '../../../core/dates.ts'
+import { storedInstant } from '../../../core/dates.ts'
 import { numberOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { auditBy } from '../../audit/recorder.ts'
@@ -44,7 +44,7 @@ export function transferStock(ctx: Ctx, data: Sent) {
     referenceId: newRowId('tr_', 'stock_moves'),
     notes: textOf(data.notes) || `تحويل مخزني من ${source.name} إلى ${destination.name}`,
     createdBy: ctx.user.id,
-    createdAt: formatDeviceLocalTimestamp(data.createdAt || data.date),
+    createdAt: storedInstant(data.createdAt),
   }
   const names = { fromWarehouse: source.name, toWarehouse: destination.name }
 

@@ -138,6 +138,9 @@ defineList<ProductAnswer>({
 interface ListedMove {
   id: string
   move_number: string
+  /** Empty in very old files. */
+  move_date: string | null
+  created_at: string
 }
 
 /** So many of the latest moves are loaded at first: a busy year has hundreds of thousands. */
@@ -162,10 +165,10 @@ defineList<ListedMove>({
   name: 'stock_moves',
   searchPlaceholder: 'ابحث برقم الحركة أو اسم المنتج...',
   searchConfig: { nameFields: ['product_name', 'notes'], codeFields: ['move_number', 'warehouse_name'] },
-  sortDefaultField: 'created_at',
+  sortDefaultField: 'move_date',
   sortDefaultDir: 'desc',
   sortFields: {
-    created_at: 'التاريخ',
+    move_date: 'التاريخ',
     move_number: 'رقم الحركة',
     product_name: 'اسم المنتج',
     warehouse_name: 'المستودع',
@@ -181,10 +184,10 @@ defineList<ListedMove>({
   columns: [
     { key: 'move_number', label: 'رقم الحركة', type: 'code', look: 'strong' },
     {
-      key: 'created_at',
+      key: 'move_date',
       label: 'التاريخ',
       type: 'date',
-      value: (move) => formatShortDate((move as { created_at?: string }).created_at),
+      value: ({ move_date, created_at }) => formatShortDate(move_date || created_at),
     },
     {
       key: 'product_name',

@@ -1,6 +1,6 @@
 /** The movement report that was loaded last, and what screen and paper write of it alike. */
 import type { getWarehouseMovementReport } from '../../../../src/stock/moves/movementReport.ts'
-import { formatMovementDateTime, moneyText } from '../../../engines/index.ts'
+import { formatMovedAt, moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 
 export type MovementReport = ReturnType<typeof getWarehouseMovementReport>
@@ -18,16 +18,18 @@ export const TITLE = 'تقرير حركة وأرصدة المستودعات (War
 const LOOKS = { '+': 'text-success', '-': 'text-danger', '': 'text-soft' } as const
 
 /** The recorded quantity with the sign of what it did to the balance: a move between two warehouses has none. */
-function signedQuantity({ quantity, change_quantity: change }: Movement) {
+function signedQuantity({ type, quantity, change_quantity: change }: Movement) {
   const sign = change > 0 ? '+' : change < 0 ? '-' : ''
-  return { text: `${sign}${numberText(quantity)}`, look: LOOKS[sign] }
+  // What a count has found says nothing of what it has changed.
+  const moved = type === 'ADJUSTMENT' ? Math.abs(change) : quantity
+  return { text: `${sign}${numberText(moved)}`, look: LOOKS[sign] }
 }
 
 /** The texts of a move. */
 export function movementCells(move: Movement) {
   const { product_sku, unit_label } = move
   return {
-    moment: formatMovementDateTime(move.created_at),
+    moment: formatMovedAt(move),
     number: move.move_number || '-',
     product: move.product_name,
     article: `${product_sku ?? ''}${unit_label ? ` (${unit_label})` : ''}`,

@@ -1,6 +1,6 @@
 /** One stock move, with the document behind it. */
 import type { getStockMove } from '../../../../src/stock/moves/detail.ts'
-import { formatMovementDateTime, moneyText } from '../../../engines/index.ts'
+import { formatMovedAt, moneyText } from '../../../engines/index.ts'
 import { badge, callButton, figureCard, numberText } from '../../../frame/index.ts'
 import {
   callApi,
@@ -101,7 +101,7 @@ const product = (move: Move): Html => html`<section class="card">
     ${fact('وحدة القياس:', unitOf(move, 'قطعة'))}
     ${fact('المستودع (المصدر):', move.warehouse_name || '—')}
     ${move.type === 'TRANSFER' && fact('مستودع الوجهة:', move.destination_warehouse_name)}
-    ${fact('التاريخ والوقت:', move.created_at ? formatMovementDateTime(move.created_at) : '—')}
+    ${fact('التاريخ والوقت:', formatMovedAt(move))}
     ${fact('حرر بواسطة:', move.creator_name || 'النظام')}
   </dl></section>`
 

@@ -185,7 +185,7 @@ const TONES: Record<string, Tone> = { IN: 'success', OUT: 'danger', ADJUSTMENT: 
 function ledgerCells(move: Movement) {
   const { in_quantity, out_quantity, unit_cost, total_value } = move
   return {
-    date: formatShortDate(move.created_at),
+    date: formatShortDate(move.move_date),
     document: move.reference_doc || move.move_number || '-',
     type: move.type_label || move.type,
     place: move.warehouse_name || '-',
