@@ -1,13 +1,16 @@
+import { reckonAccountDays } from '../src/db/accountDays.ts'
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { reckonStockDays } from '../src/db/stockDays.ts'
-import { insertAccount } from '../src/ledger/chart/accounts.ts'
+import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
+import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
 import { COMPANY } from './company.ts'
 
 const INVOICES = 100_000
-const LINES_OF_ENTRY = 5
-const ACCOUNTS = 200
-const CUSTOMERS = 500
+const VOUCHERS = 66_000
+const ISSUES = 25_000
+const ENTRIES_BY_HAND = 1000
+const CUSTOMERS = 2000
 const PRODUCTS = 5000
 
 /** Inserts as many rows for the company as are asked for; each value is an expression of the row's number `i`. */
@@ -21,9 +24,34 @@ function insertMany(rows: number, table: string, values: Readonly<Record<string,
 const company_id = `'${COMPANY}'`
 const dayOf = (rows: number) => `DATE('2026-01-01', (i * 364 / ${rows}) || ' days')`
 
+/** So many posted entries with the same lines; each amount is an expression of the entry's number `i`. */
+function addEntries(
+  kind: string,
+  rows: number,
+  header: Readonly<Record<string, string>>,
+  lines: readonly { account: string; debit?: string; credit?: string }[],
+): void {
+  insertMany(rows, 'journal_entries', {
+    id: `'${kind}_' || i`,
+    company_id,
+    date: dayOf(rows),
+    status: "'POSTED'",
+    fiscal_year_id: "'fy_2026'",
+    ...header,
+  })
+  for (const [place, { account, debit = '0', credit = '0' }] of lines.entries())
+    insertMany(rows, 'journal_lines', {
+      id: `'${kind}_${place}_' || i`,
+      entry_id: `'${kind}_' || i`,
+      account_id: account,
+      debit,
+      credit,
+    })
+}
+
 /**
- * Gives the company the year 2026 with 100,000 sales invoices. Each has an entry of five lines and a stock move; one
- * in fifty is not paid yet. One entry in fifty is written by hand, and one in a thousand is a draft.
+ * Gives the company the year 2026 with 100,000 sales invoices, 66,000 receipts and 684,000 lines in its ledger. Each
+ * invoice has a stock move; one in fifty is not paid yet. One in ten of the entries by hand is a draft.
  */
 export function fillYear(): void {
   db.transaction(() => {
@@ -36,15 +64,23 @@ export function fillYear(): void {
       end_date,
       is_active: 1,
     })
-    for (let i = 0; i < ACCOUNTS; i++) {
-      const account = { id: `acc_${i}`, code: `${900000 + i}`, name_ar: `حساب ${i}`, category: null }
-      insertAccount(COMPANY, { ...account, type: i % 5 ? 'REVENUE' : 'ASSET' })
-    }
+    seedDefaultAccounts(COMPANY)
+    const account = (code: string) => `'${getAccountByCode(COMPANY, code)?.id}'`
+    const customerAccount = `'acc_cust_' || (i % ${CUSTOMERS} + 1)`
+    insertMany(CUSTOMERS, 'accounts', {
+      id: "'acc_cust_' || i",
+      company_id,
+      code: "'122000' || PRINTF('%04d', i)",
+      name_ar: "'عميل ' || i",
+      type: "'ASSET'",
+      parent_id: account('122000'),
+    })
     insertMany(CUSTOMERS, 'customers', {
       id: "'cust_' || i",
       company_id,
+      code: "'C-' || i",
       name: "'عميل ' || i",
-      account_id: `'acc_' || (i % ${ACCOUNTS})`,
+      account_id: "'acc_cust_' || i",
     })
     insertMany(PRODUCTS, 'products', {
       id: "'prd_' || i",
@@ -66,24 +102,77 @@ export function fillYear(): void {
       remaining_amount: 'IIF(i % 50, 0, i % 1000 + 1)',
       status: "IIF(i % 50, 'PAID', 'POSTED')",
     })
-    insertMany(INVOICES, 'journal_entries', {
-      id: "'je_' || i",
+    addEntries(
+      'je',
+      INVOICES,
+      {
+        entry_number: "'JE-SALES-INV-' || i",
+        description: "'قيد فاتورة مبيعات رقم INV-' || i",
+        reference_type: "'SALES'",
+        reference_id: "'sinv_' || i",
+      },
+      [
+        { account: customerAccount, debit: 'i % 1000 + 114' },
+        { account: account('411000'), credit: 'i % 1000 + 100' },
+        { account: account('233002'), credit: '14' },
+        { account: account('311000'), debit: 'i % 900 + 50' },
+        { account: account('123000'), credit: 'i % 900 + 50' },
+      ],
+    )
+    addEntries(
+      'jr',
+      VOUCHERS,
+      {
+        entry_number: "'JE-REC-' || i",
+        description: "'سند قبض رقم REC-' || i",
+        reference_type: "'CUSTOMER_RECEIPT'",
+        reference_id: "'rec_' || i",
+      },
+      [
+        { account: account('121000'), debit: 'i % 1000 + 1' },
+        { account: customerAccount, credit: 'i % 1000 + 1' },
+      ],
+    )
+    insertMany(VOUCHERS, 'erp_payments', {
+      id: "'rec_' || i",
       company_id,
-      entry_number: "'JE-SALES-' || i",
-      date: dayOf(INVOICES),
-      description: "'قيد فاتورة مبيعات رقم INV-' || i",
-      reference_type: "IIF(i % 50, 'SALES', 'MANUAL')",
-      reference_id: "IIF(i % 50, 'sinv_' || i, NULL)",
-      status: "IIF(i % 1000, 'POSTED', 'DRAFT')",
-      fiscal_year_id: "'fy_2026'",
+      voucher_number: "'REC-' || i",
+      type: "'CUSTOMER_RECEIPT'",
+      party_id: `'cust_' || (i % ${CUSTOMERS} + 1)`,
+      party_name: `'عميل ' || (i % ${CUSTOMERS} + 1)`,
+      amount: 'i % 1000 + 1',
+      date: dayOf(VOUCHERS),
+      account_id: account('121000'),
+      status: "'POSTED'",
+      journal_entry_id: "'jr_' || i",
     })
-    insertMany(INVOICES * LINES_OF_ENTRY, 'journal_lines', {
-      id: "'jl_' || i",
-      entry_id: `'je_' || ((i - 1) / ${LINES_OF_ENTRY} + 1)`,
-      account_id: `'acc_' || (i * 7 % ${ACCOUNTS})`,
-      debit: `IIF(i % ${LINES_OF_ENTRY}, 0, 400)`,
-      credit: `IIF(i % ${LINES_OF_ENTRY}, 100, 0)`,
-    })
+    addEntries(
+      'jp',
+      ISSUES,
+      {
+        entry_number: "'JE-PROD-' || i",
+        description: "'صرف خامات رقم ' || i",
+        reference_type: "'PRODUCTION_ISSUE'",
+      },
+      [
+        { account: account('311000'), debit: 'i % 90 + 1' },
+        { account: account('123000'), credit: 'i % 90 + 1' },
+      ],
+    )
+    addEntries(
+      'jm',
+      ENTRIES_BY_HAND,
+      {
+        entry_number: "'JE-' || i",
+        description: "'مصروف رقم ' || i",
+        reference_type: "'MANUAL'",
+        status: "IIF(i % 10, 'POSTED', 'DRAFT')",
+      },
+      [
+        { account: account('322000'), debit: 'i % 90 + 1' },
+        { account: account('121000'), credit: 'i % 90 + 1' },
+      ],
+    )
     insertMany(INVOICES, 'stock_moves', {
       id: "'sm_' || i",
       company_id,
@@ -97,5 +186,6 @@ export function fillYear(): void {
       fiscal_year_id: "'fy_2026'",
     })
     reckonStockDays(db)
+    reckonAccountDays(db)
   })
 }

@@ -27,7 +27,7 @@ export function addEntry(date: string, more: Row = {}): void {
 
 /** Takes all years, periods and entries away again. */
 export function clearCalendar(): void {
-  for (const table of ['journal_entries', 'accounting_periods', 'fiscal_years'])
+  for (const table of ['journal_entries', 'account_days', 'accounting_periods', 'fiscal_years'])
     db.run(`DELETE FROM ${table}`)
   db.run("DELETE FROM company_settings WHERE setting_key LIKE '%fiscal_year%'")
 }

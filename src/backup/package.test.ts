@@ -160,7 +160,13 @@ describe('a file', () => {
     'of another program': [packageWith({ format: 'OTHER' }, 'other.qvlt'), FOREIGN],
     'of a later version': [packageWith({ version: '9', encryption: 'X' }, 'later.qvlt'), /غير مدعوم/],
     'without a database': [packageWith({ dbBase64: '' }, 'none.qvlt'), /لا يحتوي على بيانات/],
-    'with one letter changed': [file('letter.qvlt', text.replace(/A(.{9}"\s*}\s*)$/s, 'B$1')), CHECKSUM],
+    'with one letter changed': [
+      file(
+        'letter.qvlt',
+        text.replace(/(.)(.{9}"\s*}\s*)$/s, (_, letter, rest) => `${letter === 'A' ? 'B' : 'A'}${rest}`),
+      ),
+      CHECKSUM,
+    ],
     'with something else inside': [
       packageWith({ checksum: undefined, dbBase64: Buffer.alloc(9000, 'x').toString('base64') }, 'else.qvlt'),
       /^خطأ أثناء فحص محتوى النسخة الاحتياطية: /,

@@ -18,7 +18,7 @@ export const OPERATIONS: readonly string[] = [
   ...['production_scrap_logs', 'production_cost_variances', 'production_cost_allocations'],
   ...['production_orders', 'manufacturing_idempotency_keys', 'bom_items', 'boms'],
   ...['purchasing_replenishment_plans', 'stock_moves', 'stock_days', 'warehouse_stock', 'product_warehouses'],
-  ...['inventory_audit_log', 'expenses', 'erp_payments', 'journal_lines', 'journal_entries'],
+  ...['inventory_audit_log', 'expenses', 'erp_payments', 'journal_lines', 'journal_entries', 'account_days'],
   ...['payroll_adjustments', 'payroll_records', 'payroll_runs'],
   ...['employee_advance_transactions', 'employee_advance_installments', 'employee_advances'],
   ...['employee_salary_components', 'employee_leave_balances', 'leave_requests'],

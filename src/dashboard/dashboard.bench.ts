@@ -1,4 +1,4 @@
-/** The dashboard and its chart in a company whose year has 100,000 invoices and 500,000 journal lines. */
+/** The dashboard and its chart in a company whose year has 100,000 invoices and 684,000 journal lines. */
 import { compare } from '../../tests/bench.ts'
 import { fillYear } from '../../tests/busyYear.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
@@ -42,7 +42,7 @@ function readBare(): void {
   invoicesBy('status')
 }
 
-compare('The whole dashboard', () => getDashboardMetrics(COMPANY, ctx), readBare, 1.5)
+compare('The whole dashboard', () => getDashboardMetrics(COMPANY, ctx), readBare, 0.2)
 compare(
   'The chart of a year',
   () => getMonthlyBusinessAnalytics(COMPANY, 'fy', '2026-12-31'),

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { addEntry, addYear, clearCalendar } from '../../tests/fiscal.ts'
 import { CLERK, COMPANY, ctxOf } from '../../tests/harness.ts'
+import { reckonAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { getDashboardMetrics } from './dashboard.ts'
@@ -121,7 +122,7 @@ describe('the dashboard', () => {
     assert.deepEqual([widgets.length, kpis.operatingExpenses, log.mock.callCount()], [13, 0, 1])
   })
 
-  it('reads the lines of the journal once, and brings the accounts in line with them', (t) => {
+  it('reads no lines of the journal, and brings the accounts in line with them', (t) => {
     insertRow('accounts', {
       id: 'acc_x',
       company_id: COMPANY,
@@ -132,10 +133,11 @@ describe('the dashboard', () => {
     })
     addEntry('2026-02-01', { id: 'je_x' })
     insertRow('journal_lines', { id: 'jl_x', entry_id: 'je_x', account_id: 'acc_x', debit: 40 })
+    reckonAccountDays(db)
     const all = t.mock.method(db.getDatabase(), 'all')
     const { kpis } = getDashboardMetrics(COMPANY, admin)
     const ofLines = all.mock.calls.filter(({ arguments: [sql] }) => sql.includes('journal_lines'))
-    assert.deepEqual([kpis.cashOnHand, ofLines.length], [40, 1])
+    assert.deepEqual([kpis.cashOnHand, ofLines.length], [40, 0])
     assert.equal(db.get("SELECT balance FROM accounts WHERE id = 'acc_x'")?.balance, 40)
   })
 

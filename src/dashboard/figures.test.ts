@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY } from '../../tests/harness.ts'
+import { reckonAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
@@ -122,6 +123,7 @@ function move(date: string, amounts: Record<string, number>): void {
   add('journal_entries', date, { entry_number: date, date, status: 'POSTED', reference_type: 'MANUAL' })
   for (const [code, debit] of Object.entries(amounts))
     insertRow('journal_lines', { id: date + code, entry_id: date, account_id: `acc_${code}`, debit })
+  reckonAccountDays(db)
 }
 
 describe('the money of a company', () => {

@@ -97,13 +97,21 @@ function productionFigures({ count, dated }: YearReader) {
   }
 }
 
+/**
+ * The entries `je` without those of sales invoices and vouchers, which are most of all: they are told by their numbers, and
+ * the index passes over them. No text comes after a blob.
+ */
+const OTHER_ENTRIES = `(VALUES ('', 'JE-PAY-'), ('JE-PAY.', 'JE-REC-'), ('JE-REC.', 'JE-SALES-'), ('JE-SALES.', X''))
+  CROSS JOIN journal_entries je ON je.entry_number >= column1 AND je.entry_number < column2`
+
 function journalFigures({ count, dated, inJournal }: YearReader) {
   const entries = (condition: string) => count('journal_entries je', where(condition), inJournal())
   return {
     allEntries: () => entries('TRUE'),
     draftEntries: once(() => entries("status = 'DRAFT'")),
     /** What people have entered themselves: entries and vouchers. */
-    enteredByUsers: () => entries(WRITTEN_BY_USERS('je')) + count('erp_payments', dated('date')),
+    enteredByUsers: () =>
+      count(OTHER_ENTRIES, where(WRITTEN_BY_USERS('je')), inJournal()) + count('erp_payments', dated('date')),
   }
 }
 

@@ -179,14 +179,24 @@ export const LATER_INDEXES: readonly Indexes[] = [
       "idx_stock_moves_counts (product_id, move_date) WHERE type = 'ADJUSTMENT'",
     ],
   },
-  // Few of all invoices are open, and the bell looks for them all the time.
+  // Few of all invoices are open, and the bell looks for them all the time. The dashboard adds up all of a year.
   ...['sales_invoices', 'purchase_invoices'].map((name) => ({
     name,
-    indexes: [`idx_${name}_due (company_id, status, due_date)`],
+    indexes: [
+      `idx_${name}_due (company_id, status, due_date)`,
+      `idx_${name}_sums (company_id, invoice_date, status, total_amount, remaining_amount)`,
+    ],
   })),
   // Without these, deleting a row would read the whole table to see whether another one refers to it.
   { name: 'accounts', indexes: ['idx_accounts_parent (parent_id)'] },
-  { name: 'journal_entries', indexes: ['idx_journal_entries_reversal (reversal_entry_id)'] },
+  {
+    name: 'journal_entries',
+    indexes: [
+      'idx_journal_entries_reversal (reversal_entry_id)',
+      `idx_journal_entries_uneven (company_id, status, total_debit, total_credit)
+        WHERE ABS(total_debit - total_credit) > 0.004`,
+    ],
+  },
   { name: 'employees', uniqueIndexes: ['idx_employees_unique_code (company_id, code)'] },
   { name: 'role_permissions', uniqueIndexes: ['idx_role_permissions_pair (role_id, permission_id)'] },
 ]

@@ -15,6 +15,9 @@ export function and(...clauses: (SqlClause | undefined)[]): SqlClause {
   }
 }
 
+/** What a condition does not hold for, or nobody can tell. */
+export const not = ({ sql, params }: SqlClause): SqlClause => ({ sql: `(${sql}) IS NOT TRUE`, params })
+
 /** The list is one value, so that lists of any length share one prepared statement. */
 export function inList(column: string, values: readonly (string | number)[]): SqlClause {
   return { sql: `${column} IN (SELECT value FROM json_each(?))`, params: [JSON.stringify(values)] }

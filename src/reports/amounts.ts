@@ -3,6 +3,8 @@ import type { Side } from '../../core/statements.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import type { Comparison } from './types.ts'
 
+export const NOTHING: Movement = { debit: 0, credit: 0 }
+
 /** A balance on the side where it is. */
 export const splitSides = (netDebit: number): Movement => ({
   debit: Math.max(0, netDebit),

@@ -2,7 +2,7 @@ import { round } from '../../core/numbers.ts'
 import { sectionsOf } from '../../core/statements.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
-import { add, netDebit, plainAmount, splitSides, toleranceOf } from './amounts.ts'
+import { add, NOTHING, netDebit, plainAmount, splitSides, toleranceOf } from './amounts.ts'
 import {
   type AccountBalanceEntry,
   type AccountBalanceSet,
@@ -15,33 +15,40 @@ import {
 import { profitOf } from './incomeStatement.ts'
 import { sumLines } from './journal.ts'
 import type { BalanceAccount, BalanceSheet, StatementFilters } from './types.ts'
-import { NOTHING } from './window.ts'
 
 /** What the company owns and owes at the end of a window, and whether both sides agree. */
 export function getBalanceSheet(companyId: string, filters: StatementFilters = {}): BalanceSheet {
   const balances = computeAccountBalances(companyId, filters)
-  const lines = sumByLine(balances, 'BALANCE_SHEET', closingOf, accountOf)
+  const lines = sumByLine(balances, 'BALANCE_SHEET', closingOf, (entry) =>
+    accountOf(entry, balances.decimals),
+  )
+  const { decimals } = balances
   const profit = profitOf(balances, carriedMovements(companyId, balances))
 
-  const current: BalanceSheet['assets']['current'] = blockOf(lines, 'assets', 'current')
-  const nonCurrent: BalanceSheet['assets']['nonCurrent'] = blockOf(lines, 'assets', 'nonCurrent')
-  const totalAssets = round(current.total + nonCurrent.total)
-  const owed: BalanceSheet['liabilities']['current'] = blockOf(lines, 'liabilities', 'current')
-  const owedLater: BalanceSheet['liabilities']['nonCurrent'] = blockOf(lines, 'liabilities', 'nonCurrent')
-  const totalLiabilities = round(owed.total + owedLater.total)
-  const { total: contributed, ...equity }: EquityBlock = blockOf(lines, 'equity')
-  const totalEquity = round(contributed + profit.shown)
+  const current: BalanceSheet['assets']['current'] = blockOf(balances, lines, 'assets', 'current')
+  const nonCurrent: BalanceSheet['assets']['nonCurrent'] = blockOf(balances, lines, 'assets', 'nonCurrent')
+  const totalAssets = round(current.total + nonCurrent.total, decimals)
+  const owed: BalanceSheet['liabilities']['current'] = blockOf(balances, lines, 'liabilities', 'current')
+  const owedLater: BalanceSheet['liabilities']['nonCurrent'] = blockOf(
+    balances,
+    lines,
+    'liabilities',
+    'nonCurrent',
+  )
+  const totalLiabilities = round(owed.total + owedLater.total, decimals)
+  const { total: contributed, ...equity }: EquityBlock = blockOf(balances, lines, 'equity')
+  const totalEquity = round(contributed + profit.shown, decimals)
 
   const totals = {
     totalAssets,
     totalLiabilities,
     totalEquity,
-    totalLiabilitiesAndEquity: round(totalLiabilities + totalEquity),
+    totalLiabilitiesAndEquity: round(totalLiabilities + totalEquity, decimals),
   }
   return {
     company: balances.company,
     filters: scopeOf(balances),
-    equation: equationOf(totals, round(Math.abs(gapOf(lines) - profit.exact)), balances.company.currency),
+    equation: equationOf(totals, Math.abs(gapOf(lines) - profit.exact), balances),
     assets: { current, nonCurrent, totalAssets },
     liabilities: { current: owed, nonCurrent: owedLater, totalLiabilities },
     equity: {
@@ -66,13 +73,13 @@ const isOfResult = ({ account }: AccountBalanceEntry): boolean =>
 const closingOf = (entry: AccountBalanceEntry): Movement =>
   isOfResult(entry) ? NOTHING : splitSides(netDebit(add(entry.opening, entry.period)))
 
-function accountOf(entry: AccountBalanceEntry): BalanceAccount {
+function accountOf(entry: AccountBalanceEntry, decimals: number): BalanceAccount {
   const { clDebit, clCredit } = entry.direct
   return {
     ...describeAccount(entry),
     closing_debit: clDebit,
     closing_credit: clCredit,
-    balance: isOfResult(entry) ? 0 : round(normalSide(entry.account.type, clDebit, clCredit)),
+    balance: isOfResult(entry) ? 0 : round(normalSide(entry.account.type, clDebit, clCredit), decimals),
   }
 }
 
@@ -90,12 +97,16 @@ function carriedMovements(
 }
 
 /** The lines of one block by their names, with what they come to: depreciation lowers the assets. */
-function blockOf<Block extends { total: number }>(lines: Lines, ...group: string[]): Block {
+function blockOf<Block extends { total: number }>(
+  { decimals }: AccountBalanceSet,
+  lines: Lines,
+  ...group: string[]
+): Block {
   const side = group[0] === 'assets' ? 'DEBIT' : 'CREDIT'
   const sections = sectionsOf('BALANCE_SHEET').filter((section) => section.group?.join() === group.join())
   const shown = sections.map((section) => {
     const { amount = 0, accounts = [] } = lines.get(section.key) ?? {}
-    return { section, line: { amount: round(amount), accounts } }
+    return { section, line: { amount: round(amount, decimals), accounts } }
   })
   const total = shown.reduce(
     (sum, { section, line }) => sum + (section.side === side ? line.amount : -line.amount),
@@ -103,7 +114,7 @@ function blockOf<Block extends { total: number }>(lines: Lines, ...group: string
   )
   return {
     ...Object.fromEntries(shown.map(({ section, line }) => [section.line, line])),
-    total: round(total),
+    total: round(total, decimals),
   } as Block
 }
 
@@ -119,8 +130,13 @@ type Totals = Pick<
   'totalAssets' | 'totalLiabilities' | 'totalEquity' | 'totalLiabilitiesAndEquity'
 >
 
-function equationOf(totals: Totals, discrepancy: number, currency: string): BalanceSheet['equation'] {
-  const isBalanced = discrepancy < toleranceOf(2)
+function equationOf(
+  totals: Totals,
+  gap: number,
+  { company, decimals }: AccountBalanceSet,
+): BalanceSheet['equation'] {
+  const discrepancy = round(gap, decimals)
+  const isBalanced = discrepancy < toleranceOf(decimals)
   const { totalAssets, totalLiabilitiesAndEquity } = totals
   return {
     ...totals,
@@ -135,7 +151,7 @@ function equationOf(totals: Totals, discrepancy: number, currency: string): Bala
         }
       : {
           status: 'OUT_OF_BALANCE',
-          message: `تنبيه محاسبي: الميزانية غير متوازنة بفارق (${plainAmount(discrepancy, currency)}). الأصول: ${totalAssets} | الالتزامات وحقوق الملكية: ${totalLiabilitiesAndEquity}.`,
+          message: `تنبيه محاسبي: الميزانية غير متوازنة بفارق (${plainAmount(discrepancy, company.currency)}). الأصول: ${totalAssets} | الالتزامات وحقوق الملكية: ${totalLiabilitiesAndEquity}.`,
           discrepancy,
         },
   }

@@ -1,20 +1,16 @@
+import { entryDecimals } from '../../core/entries.ts'
 import { SECTIONS, type Side, type Statement } from '../../core/statements.ts'
+import { getCompanyLocalizationConfig } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import { normalBalance } from '../ledger/journal/writer.ts'
-import { add, netDebit, onSide, rounded, splitSides } from './amounts.ts'
+import { add, NOTHING, netDebit, onSide, rounded, splitSides } from './amounts.ts'
 import { companyOf } from './company.ts'
 import type { EntryFilters } from './journal.ts'
 import { ensureAccountMappings } from './mappings.ts'
 import type { AccountMapping, Company, StatementFilters, StatementScope } from './types.ts'
-import {
-  type AccountMovements,
-  NOTHING,
-  openingAndPeriod,
-  type ReportWindow,
-  reportWindow,
-} from './window.ts'
+import { type AccountMovements, openingAndPeriod, type ReportWindow, reportWindow } from './window.ts'
 
 type MappedAccount = Account &
   Pick<
@@ -46,12 +42,15 @@ export interface AccountBalanceSet {
   entries: EntryFilters
   /** All accounts of the company by their ids, in the order of their codes. */
   calculatedMap: Map<string, AccountBalanceEntry>
+  /** How many of them its amounts have: those of the company, and no fewer than the entries themselves. */
+  decimals: number
 }
 
 /** What every account has brought forward, has moved and is worth; the closing of a year counts nowhere. */
 export function computeAccountBalances(companyId: string, filters: StatementFilters = {}): AccountBalanceSet {
   ensureAccountMappings(companyId)
   const window = reportWindow(companyId, filters)
+  const decimals = entryDecimals(getCompanyLocalizationConfig(companyId).decimals)
   const entries = { types: { except: ['CLOSING'] }, drafts: filters.includeDrafts }
   const movements = openingAndPeriod(companyId, window, entries)
   const accounts = db.all<MappedAccount>(
@@ -66,16 +65,16 @@ export function computeAccountBalances(companyId: string, filters: StatementFilt
     accounts.map((account) => {
       const moved = movements.get(account.id) ?? { opening: NOTHING, period: NOTHING }
       const is_leaf = !parents.has(account.id)
-      return [account.id, { account, is_leaf, ...moved, direct: figuresOf(moved) }]
+      return [account.id, { account, is_leaf, ...moved, direct: figuresOf(moved, decimals) }]
     }),
   )
-  return { company: companyOf(companyId), window, entries, calculatedMap }
+  return { company: companyOf(companyId), window, entries, calculatedMap, decimals }
 }
 
-function figuresOf({ opening, period }: AccountMovements): BalanceFigures {
-  const opened = rounded(splitSides(netDebit(opening)))
-  const moved = rounded(period)
-  const closed = rounded(splitSides(netDebit(add(opening, period))))
+function figuresOf({ opening, period }: AccountMovements, decimals: number): BalanceFigures {
+  const opened = rounded(splitSides(netDebit(opening)), decimals)
+  const moved = rounded(period, decimals)
+  const closed = rounded(splitSides(netDebit(add(opening, period))), decimals)
   return {
     opDebit: opened.debit,
     opCredit: opened.credit,
@@ -111,7 +110,7 @@ export interface StatementLine<Shown> {
  * A group is listed only if it has lines of its own.
  */
 export function sumByLine<Shown>(
-  { calculatedMap }: AccountBalanceSet,
+  { calculatedMap, decimals }: AccountBalanceSet,
   statement: Statement,
   movementOf: (entry: AccountBalanceEntry) => Movement,
   show: (entry: AccountBalanceEntry, shown: Movement, side: Side) => Shown,
@@ -125,7 +124,7 @@ export function sumByLine<Shown>(
     const movement = movementOf(entry)
     line.exact += onSide(line.side, movement)
     if (!entry.is_leaf && !Object.values(entry.direct).some(Boolean)) continue
-    const shown = rounded(movement)
+    const shown = rounded(movement, decimals)
     line.amount += onSide(line.side, shown)
     line.accounts.push(show(entry, shown, line.side))
   }

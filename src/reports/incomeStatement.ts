@@ -53,7 +53,7 @@ const SUBTOTALS: Readonly<
 export function getIncomeStatement(companyId: string, filters: StatementFilters = {}): IncomeStatement {
   const balances = computeAccountBalances(companyId, filters)
   const lines = incomeLines(balances, ({ period }) => period)
-  const figures = figuresOf(lines)
+  const figures = figuresOf(lines, balances.decimals)
   const { grossSales, cogs, totalOperatingExpenses, nonOperatingIncome, netProfit } = figures
   return {
     company: balances.company,
@@ -69,7 +69,7 @@ export function getIncomeStatement(companyId: string, filters: StatementFilters 
         key: line,
         label_ar: labels.screen,
         label_en: labels.en,
-        amount: round(amount),
+        amount: round(amount, balances.decimals),
         is_contra: side === 'DEBIT',
         is_subtotal: false,
         accounts,
@@ -107,7 +107,7 @@ export function profitOf(
     (profit, { key, side }) => profit + (side === 'CREDIT' ? 1 : -1) * (lines.get(key)?.exact ?? 0),
     0,
   )
-  return { shown: figuresOf(lines).netProfit, exact }
+  return { shown: figuresOf(lines, balances.decimals).netProfit, exact }
 }
 
 type Lines = Map<string, StatementLine<IncomeAccount>>
@@ -120,25 +120,26 @@ const incomeLines = (
     ...describeAccount(entry),
     period_debit: shown.debit,
     period_credit: shown.credit,
-    net_amount: round(onSide(side, shown)),
+    net_amount: round(onSide(side, shown), balances.decimals),
   }))
 
-function figuresOf(lines: Lines): IncomeFigures {
-  const total = (section: string) => round(lines.get(section)?.amount)
+function figuresOf(lines: Lines, decimals: number): IncomeFigures {
+  const inDecimals = (amount: number) => round(amount, decimals)
+  const total = (section: string) => inDecimals(lines.get(section)?.amount ?? 0)
   const grossSales = total('OPERATING_REVENUE')
   const salesReturns = total('SALES_RETURNS')
   const salesDiscounts = total('SALES_DISCOUNTS')
-  const netSales = round(grossSales - salesReturns - salesDiscounts)
+  const netSales = inDecimals(grossSales - salesReturns - salesDiscounts)
   const cogs = total('COGS')
-  const grossProfit = round(netSales - cogs)
+  const grossProfit = inDecimals(netSales - cogs)
   const otherOperatingRevenue = total('OTHER_OPERATING_REVENUE')
   const adminExpenses = total('OPERATING_EXPENSES_ADMIN')
   const sellingExpenses = total('OPERATING_EXPENSES_SELLING')
-  const totalOperatingExpenses = round(adminExpenses + sellingExpenses)
-  const operatingProfit = round(grossProfit + otherOperatingRevenue - totalOperatingExpenses)
+  const totalOperatingExpenses = inDecimals(adminExpenses + sellingExpenses)
+  const operatingProfit = inDecimals(grossProfit + otherOperatingRevenue - totalOperatingExpenses)
   const nonOperatingIncome = total('NON_OPERATING_INCOME')
   const nonOperatingExpenses = total('NON_OPERATING_EXPENSE')
-  const profitBeforeTax = round(operatingProfit + nonOperatingIncome - nonOperatingExpenses)
+  const profitBeforeTax = inDecimals(operatingProfit + nonOperatingIncome - nonOperatingExpenses)
   const taxExpense = total('TAX_EXPENSE')
   return {
     grossSales,
@@ -156,13 +157,13 @@ function figuresOf(lines: Lines): IncomeFigures {
     nonOperatingExpenses,
     profitBeforeTax,
     taxExpense,
-    netProfit: round(profitBeforeTax - taxExpense),
+    netProfit: inDecimals(profitBeforeTax - taxExpense),
   }
 }
 
 /** The same profit by the types of the accounts: an account on the wrong line, or on none, shows as a difference. */
 function reconcile(
-  { company, calculatedMap }: AccountBalanceSet,
+  { company, calculatedMap, decimals }: AccountBalanceSet,
   netProfit: number,
 ): IncomeStatement['reconciliation'] {
   const total = (type: string, side: 'DEBIT' | 'CREDIT') =>
@@ -170,11 +171,12 @@ function reconcile(
       [...calculatedMap.values()]
         .filter(({ account }) => account.type === type)
         .reduce((sum, { direct }) => sum + onSide(side, { debit: direct.pDebit, credit: direct.pCredit }), 0),
+      decimals,
     )
   const tbRevenueTotal = total('REVENUE', 'CREDIT')
   const tbExpenseTotal = total('EXPENSE', 'DEBIT')
-  const tbNetProfit = round(tbRevenueTotal - tbExpenseTotal)
-  const { status, difference } = compareControl(tbNetProfit, netProfit)
+  const tbNetProfit = round(tbRevenueTotal - tbExpenseTotal, decimals)
+  const { status, difference } = compareControl(tbNetProfit, netProfit, decimals)
   const isReconciled = status === 'RECONCILED'
   return {
     isReconciled,

@@ -1,13 +1,10 @@
-import { and, equal, inList, type SqlClause } from '../db/sql.ts'
+import { db } from '../db/connections.ts'
+import { and, equal, inList, not, type SqlClause } from '../db/sql.ts'
 import type { Account, AccountType } from '../ledger/chart/accounts.ts'
+import { accountMovements, type EntryTypes } from '../ledger/journal/days.ts'
 import { dated, type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
-
-/** Entries by what they are for, such as CLOSING. A reversal is of the type of what it reverses. */
-export interface EntryTypes {
-  only?: readonly string[]
-  except?: readonly string[]
-}
+import { add, NOTHING } from './amounts.ts'
 
 export interface EntryFilters {
   types?: EntryTypes
@@ -27,18 +24,29 @@ export interface LineFilters extends EntryFilters {
 /** What the lines of a company have moved, by account. */
 export function sumLines(companyId: string, filters: LineFilters): Map<string, Movement> {
   const { from, before, to, types, drafts, costCenterId, accountTypes } = filters
-  const counted = drafts ? `(${COUNTED_ENTRY('je')} OR je.status = 'DRAFT')` : COUNTED_ENTRY('je')
+  const accountIds = accountTypes && accountsOf(companyId, accountTypes)
+  const counted = costCenterId
+    ? readLines(companyId, filters, COUNTED_ENTRY('je'))
+    : accountMovements(companyId, { from, before, to, types, accountIds })
+  return drafts ? addAll(counted, readLines(companyId, filters, "je.status = 'DRAFT'")) : counted
+}
+
+function readLines(companyId: string, filters: LineFilters, status: string): Map<string, Movement> {
+  const { from, before, to, types, costCenterId, accountTypes } = filters
   return movementsByAccount(
-    { sql: `je.company_id = ? AND ${counted}`, params: [companyId] },
+    { sql: `je.company_id = ? AND ${status}`, params: [companyId] },
     dated('>=', from),
     dated('<', before),
     dated('<=', to),
     types?.only && ofTypes(companyId, types.only),
     types?.except && not(ofTypes(companyId, types.except)),
     equal('line.cost_center_id', costCenterId),
-    accountTypes && onAccountsOf(companyId, accountTypes),
+    accountTypes && inList('line.account_id', accountsOf(companyId, accountTypes)),
   )
 }
+
+const addAll = (one: ReadonlyMap<string, Movement>, other: ReadonlyMap<string, Movement>) =>
+  new Map([...one, ...[...other].map(([id, moved]) => [id, add(one.get(id) ?? NOTHING, moved)] as const)])
 
 const ofTypes = (companyId: string, types: readonly string[]): SqlClause =>
   withReversals(companyId, inList('reference_type', types))
@@ -60,11 +68,9 @@ export function withReversals(companyId: string, condition: SqlClause): SqlClaus
   }
 }
 
-const not = ({ sql, params }: SqlClause): SqlClause => ({ sql: `NOT (${sql})`, params })
-
-function onAccountsOf(companyId: string, types: readonly AccountType[]): SqlClause {
+function accountsOf(companyId: string, types: readonly AccountType[]): string[] {
   const { sql, params } = and({ sql: 'company_id = ?', params: [companyId] }, inList('type', types))
-  return { sql: `line.account_id IN (SELECT id FROM accounts WHERE ${sql})`, params }
+  return db.all<{ id: string }>(`SELECT id FROM accounts WHERE ${sql}`, ...params).map(({ id }) => id)
 }
 
 /** What all accounts with certain codes have moved together. */

@@ -16,7 +16,8 @@ import type { AccountMapping, AccountMappingListEntry } from './types.ts'
 export function ensureAccountMappings(companyId: string): void {
   const accounts = db.all<Account>(
     `SELECT * FROM accounts WHERE company_id = ? AND id NOT IN (
-       SELECT account_id FROM account_financial_mappings WHERE company_id = accounts.company_id)`,
+       SELECT account_id FROM account_financial_mappings WHERE company_id = ?)`,
+    companyId,
     companyId,
   )
   if (accounts.length === 0) return

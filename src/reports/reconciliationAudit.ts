@@ -2,7 +2,8 @@ import { round } from '../../core/numbers.ts'
 import type { Side } from '../../core/statements.ts'
 import { db } from '../db/connections.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
-import { compareControl, onSide } from './amounts.ts'
+import type { Movement } from '../ledger/journal/scope.ts'
+import { compareControl, netDebit, onSide } from './amounts.ts'
 import { sumByCode, sumLines } from './journal.ts'
 import type { ReconciliationAudit, UnbalancedEntry } from './types.ts'
 
@@ -31,7 +32,7 @@ export function reconciliationAudit(companyId: string, decimals: number): Reconc
   const { total: owedByCustomers, ...ofCustomers } = compare(control('122', 'DEBIT'), customers)
   const { total: owedToSuppliers, ...ofSuppliers } = compare(control('231', 'CREDIT'), suppliers)
   const { total: operationalValuation, ...ofStock } = compare(control('123', 'DEBIT'), products)
-  const unbalancedEntries = unbalancedEntriesOf(companyId)
+  const unbalancedEntries = isEven(companyId, movements) ? [] : unbalancedEntriesOf(companyId)
   return {
     isReconciled:
       unbalancedEntries.length === 0 &&
@@ -72,6 +73,17 @@ const booksOf = (
     `SELECT TOTAL(${worth}) AS total, COUNT(*) AS count FROM ${table} WHERE company_id = ? ${more}`,
     companyId,
   ) as Books
+
+/** Whether neither the ledger as a whole nor what any entry says of itself is off: then no lines need be added up. */
+function isEven(companyId: string, movements: ReadonlyMap<string, Movement>): boolean {
+  const difference = [...movements.values()].reduce((sum, movement) => sum + netDebit(movement), 0)
+  const uneven = db.get(
+    `SELECT 1 FROM journal_entries
+     WHERE company_id = ? AND status = 'POSTED' AND ABS(total_debit - total_credit) > 0.004`,
+    companyId,
+  )
+  return Math.abs(difference) < 0.004 && !uneven
+}
 
 /** The lines are added up in the order of their index, before any entry is looked at: hardly one is left. */
 const unbalancedEntriesOf = (companyId: string): UnbalancedEntry[] =>

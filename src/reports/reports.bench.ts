@@ -2,6 +2,7 @@
 import { compare } from '../../tests/bench.ts'
 import { COMPANY } from '../../tests/company.ts'
 import { addYear } from '../../tests/fiscal.ts'
+import { reckonAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertAccount } from '../ledger/chart/accounts.ts'
 import { getBalanceSheet } from './balanceSheet.ts'
@@ -33,6 +34,7 @@ db.transaction(() => {
       `${numbers} INSERT INTO journal_lines (id, entry_id, account_id, ${side})
        SELECT 'jl_${side}_' || i, 'je_' || i, 'acc_' || (i * ${side.length} % ${ACCOUNTS}), i % 1000 FROM n`,
     )
+  reckonAccountDays(db)
 })
 
 const sums = (dates = '') =>
@@ -46,13 +48,13 @@ const ofYear = () => sums("AND je.date BETWEEN '2026-01-01' AND '2026-12-31'")
 const byEntry = () =>
   db.all('SELECT entry_id FROM journal_lines GROUP BY entry_id HAVING ABS(SUM(debit) - SUM(credit)) > 0.005')
 
-compare('The income statement of 500,000 lines', () => getIncomeStatement(COMPANY), ofYear, 1.5)
-compare('The balance sheet', () => getBalanceSheet(COMPANY), ofYear, 1.5)
+compare('The income statement of 500,000 lines', () => getIncomeStatement(COMPANY), ofYear, 0.1)
+compare('The balance sheet', () => getBalanceSheet(COMPANY), ofYear, 0.1)
 compare(
   'The trial balance with its audit of all years',
   () => getTrialBalanceReport(COMPANY),
   () => [ofYear(), sums(), byEntry()],
-  1.5,
+  0.1,
 )
 const filters = {
   fiscalYearId: null,
@@ -66,5 +68,5 @@ compare(
   'Sales and customers, set against all years',
   () => getSalesAndCustomersReport(COMPANY, filters),
   () => [ofYear(), sums()],
-  1.5,
+  0.1,
 )

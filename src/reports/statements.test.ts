@@ -5,6 +5,7 @@ import { sectionsOf } from '../../core/statements.ts'
 import { addYear, clearCalendar } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { settings } from '../company/settings.ts'
+import { reckonAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -178,17 +179,17 @@ const LEDGERS: readonly Ledger[] = [
     sheet: { totalAssets: 90, totalEquity: 90, profit: 90 },
   },
   {
-    what: 'amounts with three decimals, which round apart',
+    what: 'amounts with three decimals, as the company counts',
     entries: () => {
       settings.write(COMPANY, 'number_decimal_places', '3', 'general')
       post('2026-05-01', 121001, 411000, 0.502)
       post('2026-05-01', 121001, 421001, 0.503)
     },
     income: {
-      ...{ grossSales: 0.5, netSales: 0.5, grossProfit: 0.5, operatingProfit: 0.5 },
-      ...{ nonOperatingIncome: 0.5, profitBeforeTax: 1, netProfit: 1 },
+      ...{ grossSales: 0.502, netSales: 0.502, grossProfit: 0.502, operatingProfit: 0.502 },
+      ...{ nonOperatingIncome: 0.503, profitBeforeTax: 1.005, netProfit: 1.005 },
     },
-    sheet: { totalAssets: 1.01, totalEquity: 1, profit: 1 },
+    sheet: { totalAssets: 1.005, totalEquity: 1.005, profit: 1.005 },
   },
 ]
 
@@ -298,6 +299,7 @@ describe('whatever is booked', () => {
 
   it('drafts count when they are asked for, and days must be days in their order', () => {
     db.run("UPDATE journal_entries SET status = 'DRAFT' WHERE id = ?", post('2026-05-01', 121001, 411000, 90))
+    reckonAccountDays(db)
     const sales = (filters: StatementFilters) => getIncomeStatement(COMPANY, filters).summary.grossSales
     assert.deepEqual([sales({}), sales({ includeDrafts: true })], [0, 90])
     assert.throws(() => sales({ dateFrom: '2026-02-30' }), Refusal)

@@ -13,6 +13,7 @@ import {
   type FiscalYear,
   getEffectiveFiscalYear,
 } from '../ledger/fiscal/context.ts'
+import { accountMovements } from '../ledger/journal/days.ts'
 import { dated, movementsByAccount } from '../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { SIDES, type TradeSide } from '../trading/sides.ts'
@@ -72,7 +73,8 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
   )
   const read = (table: string, more?: SqlClause) => {
     const { sql, params } = and(within, more)
-    return db.all<{ amount: number }>(`SELECT amount FROM ${table} WHERE ${sql}`, ...params)
+    const amounts = `SELECT TOTAL(amount) AS total, COUNT(*) AS count FROM ${table} WHERE ${sql}`
+    return db.get<{ total: number; count: number }>(amounts, ...params) ?? { total: 0, count: 0 }
   }
   const vouchers = (type: string) => read('erp_payments', and(equal('status', 'POSTED'), equal('type', type)))
   const receipts = vouchers('CUSTOMER_RECEIPT')
@@ -80,9 +82,9 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
   const expenses = read('expenses')
 
   const openingBalance = openingCash(companyId, year, from)
-  const customerReceipts = sum(receipts, 'amount')
-  const supplierPayments = sum(payments, 'amount')
-  const operatingExpenses = sum(expenses, 'amount')
+  const customerReceipts = round(receipts.total)
+  const supplierPayments = round(payments.total)
+  const operatingExpenses = round(expenses.total)
   const totalDisbursements = round(supplierPayments + operatingExpenses)
   const netCashFlow = round(customerReceipts - totalDisbursements)
   return {
@@ -94,31 +96,46 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
     totalDisbursements,
     netCashFlow,
     closingBalance: round(openingBalance + netCashFlow),
-    receiptsCount: receipts.length,
-    paymentsCount: payments.length + expenses.length,
+    receiptsCount: receipts.count,
+    paymentsCount: payments.count + expenses.count,
   }
 }
 
 /** What there was before the first day; within a year, its opening entries too, whatever their date. */
 function openingCash(companyId: string, year: FiscalYear | undefined, from: string | undefined): number {
   if (!from) return 0
-  const before = and(buildJournalFyClause(year), dated('<', from))
-  const openings = and(buildJournalFyClause(year, 'journal_entries'), {
-    sql: "reference_type = 'OPENING' OR entry_number LIKE 'OP-%'",
+  const accountIds = moneyAccounts(companyId)
+  const moved = [accountMovements(companyId, { year, before: from, accountIds })]
+  if (year) {
+    const types = { only: ['OPENING'] }
+    moved.push(accountMovements(companyId, { year, from, types, accountIds }))
+    moved.push(openedByNumber(companyId, year, from, accountIds))
+  }
+  const movements = moved.flatMap((byAccount) => [...byAccount.values()])
+  return round(movements.reduce((total, movement) => total + netDebit(movement), 0))
+}
+
+const moneyAccounts = (companyId: string): string[] =>
+  db
+    .all<{ id: string }>(
+      `SELECT id FROM accounts WHERE company_id = ? AND is_posting = 1 AND is_active = 1 AND (
+         category IN ('CASH', 'BANK') OR code = '1010' OR code LIKE '102%' OR code LIKE '121%')`,
+      companyId,
+    )
+    .map(({ id }) => id)
+
+/** Old files have opening entries that are told by their numbers alone. */
+function openedByNumber(companyId: string, year: FiscalYear, from: string, accountIds: readonly string[]) {
+  const numbered = and(buildJournalFyClause(year, 'journal_entries'), {
+    sql: "reference_type IS NOT 'OPENING' AND entry_number >= 'OP-' AND entry_number < 'OP.'",
     params: [],
   })
-  const opened = year ? withReversals(companyId, openings) : { sql: 'FALSE', params: [] }
-  const movements = movementsByAccount(
+  return movementsByAccount(
     { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
-    { sql: `(${before.sql}) OR ${opened.sql}`, params: [...before.params, ...opened.params] },
-    {
-      sql: `line.account_id IN (
-        SELECT id FROM accounts WHERE company_id = ? AND is_posting = 1 AND is_active = 1 AND (
-          category IN ('CASH', 'BANK') OR code = '1010' OR code LIKE '102%' OR code LIKE '121%'))`,
-      params: [companyId],
-    },
+    withReversals(companyId, numbered),
+    dated('>=', from),
+    inList('line.account_id', accountIds),
   )
-  return round([...movements.values()].reduce((total, movement) => total + netDebit(movement), 0))
 }
 
 /** What a project has brought in and cost in the year, against its budget. */

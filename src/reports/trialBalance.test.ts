@@ -3,6 +3,7 @@ import { describe, it } from 'node:test'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { settings } from '../company/settings.ts'
+import { reckonAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { type AccountType, insertAccount } from '../ledger/chart/accounts.ts'
@@ -161,8 +162,10 @@ describe('its audit', () => {
   it('names posted entries whose sides differ, and says by how much the ledger is off', () => {
     settings.write(COMPANY, 'number_decimal_places', '3', 'general')
     const entryId = post('2026-05-01', cash, sales, 10)
-    const raise = (by: number) =>
+    const raise = (by: number) => {
       db.run('UPDATE journal_lines SET debit = debit + ? WHERE entry_id = ? AND debit > 0', by, entryId)
+      reckonAccountDays(db)
+    }
     raise(0.004)
     const slightly = report()
     assert.equal(slightly.reconciliationAudit.unbalancedEntriesCount, 0)

@@ -3,16 +3,16 @@ import { getCompanyLocalizationConfig } from '../company/localization.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { AccountTree } from '../ledger/chart/accountTree.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
+import type { EntryTypes } from '../ledger/journal/days.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import { normalBalance } from '../ledger/journal/writer.ts'
-import { add, netDebit, plainAmount, splitSides, toleranceOf } from './amounts.ts'
+import { add, NOTHING, netDebit, plainAmount, splitSides, toleranceOf } from './amounts.ts'
 import { companyOf } from './company.ts'
-import { type EntryFilters, type EntryTypes, sumLines } from './journal.ts'
+import { type EntryFilters, sumLines } from './journal.ts'
 import { reconciliationAudit } from './reconciliationAudit.ts'
 import type { BalanceCheck, TrialBalanceFilters, TrialBalanceRow, TrialBalanceStatement } from './types.ts'
 import {
   type AccountMovements,
-  NOTHING,
   openingAndPeriod,
   type ReportWindow,
   reportWindow,

@@ -4,6 +4,7 @@ import { Refusal } from '../http/refusal.ts'
 import { type FiscalYear, getEffectiveFiscalYear, getFiscalYear } from '../ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../ledger/fiscal/periods.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
+import { NOTHING } from './amounts.ts'
 import { type EntryFilters, sumLines } from './journal.ts'
 
 export interface WindowFilters {
@@ -69,8 +70,6 @@ export interface AccountMovements {
   opening: Movement
   period: Movement
 }
-
-export const NOTHING: Movement = { debit: 0, credit: 0 }
 
 /**
  * A year begins with nothing: only what itself has moved before the window is brought forward. Over all years,

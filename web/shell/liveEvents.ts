@@ -13,9 +13,15 @@ import { holdsUnsavedInput, leaveAtOnce } from './typedInput.ts'
 /** One act of a user writes several audit rows, and an import thousands; what they concern is loaded once, afterwards. */
 const REFRESH_DELAY_MS = 350
 
+/** A screen that every change concerns would load all day long: it waits until things are quiet, but not for ever. */
+const QUIET_MS = 5000
+const LONGEST_WAIT_MS = 30_000
+
 const RESTORED_ID = 'database-restored'
 
 let pendingRefresh: ReturnType<typeof setTimeout> | undefined
+/** Since when there is something that the open screen does not show yet. */
+let outdatedSince: number | undefined
 let pendingBell: ReturnType<typeof setTimeout> | undefined
 
 /** Whether the stream has broken off: what has happened since then, nobody has told. */
@@ -108,13 +114,26 @@ function scheduleBell(): void {
   pendingBell = setTimeout(fetchNotifications, REFRESH_DELAY_MS)
 }
 
+/** A screen that the user opens in the meantime has loaded what is new by itself. */
 function scheduleRefresh(): void {
   clearTimeout(pendingRefresh)
+  outdatedSince ??= Date.now()
+  const screen = currentScreen()
   pendingRefresh = setTimeout(() => {
     if (isOutlived()) return
-    if (holdsUnsavedInput()) scheduleRefresh()
-    else void refreshScreen()
-  }, REFRESH_DELAY_MS)
+    if (holdsUnsavedInput()) {
+      scheduleRefresh()
+      return
+    }
+    outdatedSince = undefined
+    if (currentScreen() === screen) void refreshScreen()
+  }, refreshDelay(outdatedSince))
+}
+
+function refreshDelay(since: number): number {
+  if (currentScreen()?.events !== 'all') return REFRESH_DELAY_MS
+  const left = since + LONGEST_WAIT_MS - Date.now()
+  return Math.max(REFRESH_DELAY_MS, Math.min(QUIET_MS, left))
 }
 
 async function refreshScreen(): Promise<void> {

@@ -576,6 +576,27 @@ describe('changes by others', () => {
     await until(async () => (await drawings(sales)) === 4)
   })
 
+  it('load the dashboard, which all of them concern, when things are quiet, and after half a minute at the latest', async () => {
+    const before = await streams()
+    const page = await openApp('#/dashboard')
+    await until(async () => (await streams()) === before + 1)
+    await page.clock.install()
+    const work = async (seconds: number) => {
+      for (let passed = 0; passed < seconds; passed += 4) {
+        const heard = page.waitForRequest('**/api/tenant/notifications')
+        await addCustomer('ي')
+        await heard
+        await page.clock.runFor(4000)
+      }
+    }
+    await work(20)
+    assert.equal(await drawings(page), 1)
+    await work(16)
+    assert.equal(await drawings(page), 2)
+    await page.clock.runFor(6000)
+    assert.equal(await drawings(page), 3)
+  })
+
   it('arrive on one connection for all pages of a browser, which has no more than six', async () => {
     const before = await streams()
     const first = await openApp('#/sales')

@@ -57,6 +57,7 @@ import { v66 } from './066_stock_by_day.ts'
 import { v67 } from './067_lots_of_stock_moves.ts'
 import { v68 } from './068_worth_of_stock_by_day.ts'
 import { v69 } from './069_units_of_salary_components.ts'
+import { v70 } from './070_balances_by_day.ts'
 
 export interface Migration {
   version: number
@@ -128,4 +129,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v67,
   v68,
   v69,
+  v70,
 ]

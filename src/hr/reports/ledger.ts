@@ -1,7 +1,8 @@
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal, inList, type SqlClause } from '../../db/sql.ts'
-import { dated, type Movement, movementsByAccount } from '../../ledger/journal/scope.ts'
+import { accountMovements } from '../../ledger/journal/days.ts'
+import { dated, type Movement } from '../../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../../ledger/journal/writer.ts'
 import type { Actor } from '../access.ts'
 import { type ReportFilters, report, sumOf, totalOf } from './report.ts'
@@ -36,14 +37,12 @@ export function getEmployeeLedgerActivityReport(
   return report(companyId, 'getEmployeeLedgerActivityReport', actor, () => {
     const { date_from, date_to } = filters
     const staff = staffAccounts(companyId, filters.employee_id)
+    const accountIds = staff.map(({ account_id }) => account_id)
     const entries = and(
       { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
-      inList(
-        'line.account_id',
-        staff.map(({ account_id }) => account_id),
-      ),
+      inList('line.account_id', accountIds),
     )
-    const openings = date_from ? movementsByAccount(entries, dated('<', date_from)) : undefined
+    const openings = date_from ? accountMovements(companyId, { before: date_from, accountIds }) : undefined
     const lines = linesByAccount(and(entries, dated('>=', date_from), dated('<=', date_to)))
     const accounts = staff.map((account) =>
       activityOf(account, openings?.get(account.account_id), lines.get(account.account_id) ?? []),

@@ -1,6 +1,7 @@
 /** The maps of a year with 100,000 stock moves and 500,000 journal lines. */
 import { compare } from '../../../tests/bench.ts'
 import { COMPANY } from '../../../tests/company.ts'
+import { reckonAccountDays } from '../../db/accountDays.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { reckonStockDays } from '../../db/stockDays.ts'
@@ -75,6 +76,7 @@ db.transaction(() => {
 
 const year = requireFiscalYear(COMPANY, YEAR)
 reckonStockDays(db)
+reckonAccountDays(db)
 
 const sumLines = () =>
   db.all(
@@ -85,8 +87,8 @@ const sumLines = () =>
     start_date,
     end_date,
   )
-compare('Account movements of a year', () => computeAccountMovementsMapForFy(COMPANY, year), sumLines, 1.5)
-compare('Balances of partners in a year', () => computePartnerBalancesForFy(COMPANY, year), sumLines, 1.5)
+compare('Account movements of a year', () => computeAccountMovementsMapForFy(COMPANY, year), sumLines, 0.1)
+compare('Balances of partners in a year', () => computePartnerBalancesForFy(COMPANY, year), sumLines, 0.1)
 
 /** The bare sums add up quantities, without asking what a move does. */
 const sumMoves = (worth: string, products: string, condition: string) => () => {

@@ -2,9 +2,9 @@ import { round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
-import { dated, type Movement, movementsByAccount } from '../journal/scope.ts'
-import { COUNTED_ENTRY } from '../journal/writer.ts'
-import { buildDateColumnFyClause, buildJournalFyClause, type FiscalYear } from './context.ts'
+import { accountMovements } from '../journal/days.ts'
+import type { Movement } from '../journal/scope.ts'
+import { buildDateColumnFyClause, type FiscalYear } from './context.ts'
 
 export interface PartnerBalances {
   customerBalanceMap: Map<string, number>
@@ -26,12 +26,8 @@ export function computeAccountMovementsMapForFy(
   asOfDate?: string | null,
   accountId?: string,
 ): Map<string, Movement> {
-  const movements = movementsByAccount(
-    { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
-    buildJournalFyClause(year),
-    dated('<=', asOfDate),
-    equal('line.account_id', accountId),
-  )
+  const accountIds = accountId ? [accountId] : undefined
+  const movements = accountMovements(companyId, { year, to: asOfDate, accountIds })
   const add = (account: string | null, debit: number, credit: number) => {
     if (!account) return
     const moved = movements.get(account) ?? { debit: 0, credit: 0 }

@@ -1,13 +1,19 @@
+import assert from 'node:assert/strict'
 import { it } from 'node:test'
+import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { reckonAccountDays } from '../../db/accountDays.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { insertAccount } from '../chart/accounts.ts'
 import { ensureCustomerAccount, ensureSupplierAccount } from '../chart/linked.ts'
+import { buildJournalFyClause, fiscalYears } from '../fiscal/context.ts'
+import { accountMovements } from './days.ts'
 import { createJournalEntry, deleteJournalEntry, updateJournalEntry } from './entries.ts'
 import { postJournalEntry, reverseJournalEntry } from './posting.ts'
-import type { EntryStatus, NewLine } from './writer.ts'
+import { dated, type Movement, movementsByAccount } from './scope.ts'
+import { COUNTED_ENTRY, type EntryStatus, type NewLine } from './writer.ts'
 
 const STEPS = 500
 const ctx = ctxOf()
@@ -66,10 +72,41 @@ const ACTS: readonly [name: string, act: () => unknown][] = [
   ['reversing an entry', onAny('POSTED', (id) => reverseJournalEntry(ctx, id))],
 ]
 
+const kept = () =>
+  db.all(
+    `SELECT account_id, fiscal_year_id, reference_type, day, ROUND(debit, 2) AS debit, ROUND(credit, 2) AS credit, is_latest
+     FROM account_days ORDER BY 1, 2, 3, 4`,
+  )
+
+/** By account, without those on which nothing has moved. */
+const shown = (movements: ReadonlyMap<string, Movement>) =>
+  [...movements]
+    .map(([id, { debit, credit }]) => [id, round(debit), round(credit)] as const)
+    .filter(([, debit, credit]) => debit || credit)
+    .toSorted()
+
 it('keeps the books in agreement whatever is written, posted, edited, deleted and reversed', () => {
   for (let step = 1; step <= STEPS; step++) {
     const [name, act] = pick(ACTS)
     act()
     assertBooksAgree(`${name} in step ${step}`)
   }
+
+  const written = kept()
+  reckonAccountDays(db, COMPANY)
+  assert.deepEqual(kept(), written)
+
+  const counted = { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [COMPANY] }
+  const [whole] = fiscalYears(COMPANY)
+  assert.ok(whole)
+  // Reversals are stamped with no year: their dates place them.
+  const short = { ...whole, name: 'short', start_date: '2026-03-01', end_date: '2026-06-30' }
+  for (const year of [undefined, whole, short])
+    for (const [from, to] of [[], ['2026-08-01'], [undefined, '2026-05-14'], ['2026-02-16', '2026-07-15']]) {
+      const ofLines = movementsByAccount(
+        ...[counted, buildJournalFyClause(year), dated('>=', from), dated('<=', to)],
+      )
+      const ofDays = accountMovements(COMPANY, { year, from, to })
+      assert.deepEqual(shown(ofDays), shown(ofLines), `${year?.name} from ${from} to ${to}`)
+    }
 })

@@ -55,7 +55,7 @@ const UNBALANCED = /غير متوازن.*\(100\).*\(99\.99\)/
 beforeEach(() => {
   db.exec(`UPDATE accounting_periods SET status = 'OPEN'; UPDATE fiscal_years SET is_closed = 0;
     UPDATE accounts SET balance = 0; UPDATE customers SET balance = 0; UPDATE suppliers SET balance = 0;
-    UPDATE journal_entries SET reversal_entry_id = NULL; DELETE FROM journal_entries`)
+    UPDATE journal_entries SET reversal_entry_id = NULL; DELETE FROM journal_entries; DELETE FROM account_days`)
 })
 
 describe('writing an entry', () => {

@@ -5,8 +5,9 @@ import { and, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Account, getAccount } from '../chart/accounts.ts'
 import { type AccountWithBalance, getAccounts } from '../chart/tree.ts'
+import { accountMovements } from './days.ts'
 import { isRollupParent, ledgerAccounts } from './rollups.ts'
-import { dated, type Movement, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
+import { dated, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
 import { normalBalance, normalSide } from './writer.ts'
 
 export interface LedgerFilters extends ReportFilters {
@@ -79,7 +80,7 @@ interface StoredLine {
 /** The lines of an account or of a whole group within a range of dates, with the balance after each of them. */
 export function getGeneralLedger(companyId: string, filters: LedgerFilters = {}): GeneralLedgerResult {
   const scope = reportScope(companyId, filters)
-  const { dateFrom, dateTo } = scope
+  const { dateFrom, dateTo, decimals } = scope
   const accounts = choosableAccounts(companyId, scope)
   const { accountId } = filters
   if (!accountId) {
@@ -90,8 +91,8 @@ export function getGeneralLedger(companyId: string, filters: LedgerFilters = {})
   const account = getAccount(companyId, accountId)
   if (!account) throw new Refusal('الحساب المالي المحدد غير مسجل.')
   const ids = ledgerAccounts(companyId, account)
-  const opening = openingBalance(scope, ids, account.type)
-  const { rows, debit, credit, closing } = ledgerRows(account, storedLines(scope, ids), opening)
+  const opening = openingBalance(companyId, scope, ids, account.type)
+  const { rows, debit, credit, closing } = ledgerRows(account, storedLines(scope, ids), opening, decimals)
   const { id, code, name_ar, name_en, type, category } = account
   return {
     accounts,
@@ -105,13 +106,13 @@ export function getGeneralLedger(companyId: string, filters: LedgerFilters = {})
       normal_balance: normalBalance(type),
       ...ownerOf(companyId, id),
     },
-    openingBalance: round(opening),
+    openingBalance: round(opening, decimals),
     totalPeriodDebit: debit,
     totalPeriodCredit: credit,
     totalDebit: debit,
     totalCredit: credit,
-    netMovement: round(normalSide(type, debit, credit)),
-    closingBalance: round(closing),
+    netMovement: round(normalSide(type, debit, credit), decimals),
+    closingBalance: round(closing, decimals),
     rows,
     filters: { accountId, dateFrom, dateTo },
   }
@@ -145,14 +146,15 @@ function ownerOf(companyId: string, accountId: string): Owner {
 /** The lines of an account are few among those of a year, so the engine is made to begin with them. */
 const LINES = 'journal_lines line CROSS JOIN journal_entries je ON je.id = line.entry_id'
 
-function openingBalance({ entries, dateFrom }: ReportScope, accountIds: string[], type: string): number {
+function openingBalance(
+  companyId: string,
+  { year, dateFrom }: ReportScope,
+  accountIds: string[],
+  type: string,
+): number {
   if (!dateFrom) return 0
-  const where = and(inList('line.account_id', accountIds), entries, dated('<', dateFrom))
-  const before = db.get<Movement>(
-    `SELECT TOTAL(line.debit) AS debit, TOTAL(line.credit) AS credit FROM ${LINES} WHERE ${where.sql}`,
-    ...where.params,
-  )
-  return before ? normalSide(type, before.debit, before.credit) : 0
+  const before = accountMovements(companyId, { year, before: dateFrom, accountIds })
+  return [...before.values()].reduce((sum, { debit, credit }) => sum + normalSide(type, debit, credit), 0)
 }
 
 function storedLines({ entries, dateFrom, dateTo }: ReportScope, accountIds: string[]): StoredLine[] {
@@ -173,7 +175,7 @@ function storedLines({ entries, dateFrom, dateTo }: ReportScope, accountIds: str
 }
 
 /** Sums run on unrounded; only what is shown is rounded. */
-function ledgerRows(account: Account, lines: readonly StoredLine[], opening: number) {
+function ledgerRows(account: Account, lines: readonly StoredLine[], opening: number, decimals: number) {
   let closing = opening
   const total = { debit: 0, credit: 0 }
   const rows = lines.map((line): GeneralLedgerRow => {
@@ -193,12 +195,12 @@ function ledgerRows(account: Account, lines: readonly StoredLine[], opening: num
       reference_type_ar: label,
       reference_type_label: label,
       reference_id: line.reference_id,
-      debit: round(debit),
-      credit: round(credit),
-      running_balance: round(closing),
+      debit: round(debit, decimals),
+      credit: round(credit, decimals),
+      running_balance: round(closing, decimals),
     }
   })
-  return { rows, debit: round(total.debit), credit: round(total.credit), closing }
+  return { rows, debit: round(total.debit, decimals), credit: round(total.credit, decimals), closing }
 }
 
 function memoOf({ account_id, account_code, account_name, memo, description }: StoredLine, shown: Account) {

@@ -1,6 +1,7 @@
 /** The journal and the trial balance of a company whose year has 500,000 lines. */
 import { compare, report } from '../../../tests/bench.ts'
 import { COMPANY } from '../../../tests/company.ts'
+import { reckonAccountDays } from '../../db/accountDays.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { insertAccount } from '../chart/accounts.ts'
@@ -45,6 +46,7 @@ db.transaction(() => {
       `${numbers} INSERT INTO journal_lines (id, entry_id, account_id, ${side})
        SELECT 'jl_${side}_' || i, 'je_' || i, 'acc_' || (i * ${side.length} % ${ACCOUNTS}), i % 1000 FROM n`,
     )
+  reckonAccountDays(db)
 })
 
 compare(
@@ -59,7 +61,7 @@ compare(
       start_date,
       end_date,
     ),
-  1.5,
+  0.1,
 )
 
 const times = Array.from({ length: 20 }, () => {

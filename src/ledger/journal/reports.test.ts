@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { settings } from '../../company/settings.ts'
 import { insertRow } from '../../db/rows.ts'
 import { type AccountType, insertAccount, type NewAccount } from '../chart/accounts.ts'
 import { createJournalEntry } from './entries.ts'
@@ -211,4 +212,21 @@ describe('the general ledger', () => {
     )
     assert.throws(() => getGeneralLedger(OTHER_COMPANY, { accountId: cash }), /غير مسجل/)
   })
+})
+
+it('amounts have the decimals of the company in both, and those of the entries where it shows fewer', () => {
+  const till = account('121002', 'ASSET')
+  settings.write(COMPANY, 'number_decimal_places', '3', 'general')
+  post('2026-04-01', till, capital, 1.086)
+  const amounts = () => {
+    const { rows, openingBalance, closingBalance } = getGeneralLedger(COMPANY, {
+      accountId: till,
+      dateFrom: '2026-04-01',
+    })
+    const balance = getTrialBalance(COMPANY).rows.find(({ id }) => id === till)
+    return [rows[0]?.debit, rows[0]?.running_balance, openingBalance, closingBalance, balance?.ending_debit]
+  }
+  assert.deepEqual(amounts(), [1.086, 1.086, 0, 1.086, 1.086])
+  settings.write(COMPANY, 'number_decimal_places', '0', 'general')
+  assert.deepEqual(amounts(), [1.09, 1.09, 0, 1.09, 1.09])
 })

@@ -1,7 +1,9 @@
+import { entryDecimals } from '../../../core/entries.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { buildJournalFyClause, getEffectiveFiscalYear } from '../fiscal/context.ts'
+import { buildJournalFyClause, type FiscalYear, getEffectiveFiscalYear } from '../fiscal/context.ts'
 import { COUNTED_ENTRY } from './writer.ts'
 
 export interface ReportFilters {
@@ -14,11 +16,13 @@ export interface ReportFilters {
 
 /** What a report on the books covers. What lies outside counts nowhere, not even in what is brought forward. */
 export interface ReportScope {
-  year?: { id: string; start_date: string }
+  year?: FiscalYear
   dateFrom: string | null
   dateTo: string | null
   /** The entries that count, whatever their date. */
   entries: SqlClause
+  /** How many of them amounts have: those of the company, and no fewer than the entries themselves. */
+  decimals: number
 }
 
 export interface Movement {
@@ -36,6 +40,7 @@ export function reportScope(companyId: string, filters: ReportFilters): ReportSc
     dateFrom: filters.dateFrom || year?.start_date || null,
     dateTo: filters.dateTo || year?.end_date || null,
     entries: and(counted, buildJournalFyClause(year)),
+    decimals: entryDecimals(getCompanyLocalizationConfig(companyId).decimals),
   }
 }
 
@@ -44,7 +49,10 @@ export function dated(comparison: '<' | '<=' | '>=', date: string | null | undef
   return date ? { sql: `je.date ${comparison} ?`, params: [date] } : undefined
 }
 
-/** What the entries `je` and their lines that meet all conditions have moved, by account. */
+/**
+ * What the entries `je` and their lines that meet all conditions have moved, by account. It reads every line: whoever
+ * asks for nothing that the days cannot tell apart calls `accountMovements`.
+ */
 export function movementsByAccount(...conditions: (SqlClause | undefined)[]): Map<string, Movement> {
   const where = and(...conditions)
   const rows = db.all<Movement & { account_id: string }>(

@@ -1,15 +1,9 @@
 import { round, safeAdd } from '../../../core/numbers.ts'
 import type { Account } from '../chart/accounts.ts'
 import { readAccounts } from '../chart/tree.ts'
+import { accountMovements } from './days.ts'
 import { accountHolders, type FoldedGroup, foldedGroups } from './rollups.ts'
-import {
-  dated,
-  type Movement,
-  movementsByAccount,
-  type ReportFilters,
-  type ReportScope,
-  reportScope,
-} from './scope.ts'
+import { type Movement, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
 import { normalBalance, normalSide } from './writer.ts'
 
 /** Opening and ending amounts stand on the side where the account is; those of the period are not set off. */
@@ -70,7 +64,7 @@ export function getTrialBalance(companyId: string, filters: ReportFilters = {}):
   const scope = reportScope(companyId, filters)
   const lines = balanceLines(companyId, scope)
   const sum = (column: keyof Amounts) => safeAdd(...lines.map(({ amounts }) => amounts[column]))
-  const total = (column: keyof Amounts) => round(sum(column))
+  const total = (column: keyof Amounts) => round(sum(column), scope.decimals)
   const totals = {
     totalOpeningDebit: total('opening_debit'),
     totalOpeningCredit: total('opening_credit'),
@@ -79,7 +73,7 @@ export function getTrialBalance(companyId: string, filters: ReportFilters = {}):
     totalEndingDebit: total('ending_debit'),
     totalEndingCredit: total('ending_credit'),
   }
-  const rows = lines.map(rowOf)
+  const rows = lines.map((line) => rowOf(line, scope.decimals))
   return {
     rows,
     accounts: rows,
@@ -95,8 +89,9 @@ function balanceLines(companyId: string, scope: ReportScope): BalanceLine[] {
   const accounts = readAccounts(companyId)
   const groups = foldedGroups(accounts, accountHolders(companyId))
   const folded = new Set([...groups.values()].flatMap(({ members }) => [...members]))
-  const opening = openingMovements(scope)
-  const period = movementsByAccount(scope.entries, dated('>=', scope.dateFrom), dated('<=', scope.dateTo))
+  const { year, dateFrom: from, dateTo: to } = scope
+  const opening = openingMovements(companyId, scope)
+  const period = accountMovements(companyId, { year, from, to })
   return accounts
     .filter(({ id }) => !folded.has(id))
     .map((account) => {
@@ -107,9 +102,9 @@ function balanceLines(companyId: string, scope: ReportScope): BalanceLine[] {
 }
 
 /** Within a year, only what the year itself has moved before. */
-function openingMovements({ entries, year, dateFrom }: ReportScope): Map<string, Movement> {
+function openingMovements(companyId: string, { year, dateFrom }: ReportScope): Map<string, Movement> {
   if (!dateFrom || (year && dateFrom <= year.start_date)) return new Map()
-  return movementsByAccount(entries, dated('>=', year?.start_date), dated('<', dateFrom))
+  return accountMovements(companyId, { year, from: year?.start_date, before: dateFrom })
 }
 
 function sum(movements: Map<string, Movement>, accountIds: string[]): Movement {
@@ -134,10 +129,10 @@ function amountsOf(opening: Movement, period: Movement): Amounts {
   }
 }
 
-function rowOf({ account, group, amounts }: BalanceLine): TrialBalanceRow {
+function rowOf({ account, group, amounts }: BalanceLine, decimals: number): TrialBalanceRow {
   const { id, code, name_ar, name_en, type, category, is_parent, is_posting } = account
-  const ending_debit = round(amounts.ending_debit)
-  const ending_credit = round(amounts.ending_credit)
+  const ending_debit = round(amounts.ending_debit, decimals)
+  const ending_credit = round(amounts.ending_credit, decimals)
   return {
     id,
     code,
@@ -152,13 +147,13 @@ function rowOf({ account, group, amounts }: BalanceLine): TrialBalanceRow {
     aggregation_label: group?.label ?? '',
     aggregated_subaccounts_count: group?.members.size ?? 0,
     normal_balance: normalBalance(type),
-    opening_debit: round(amounts.opening_debit),
-    opening_credit: round(amounts.opening_credit),
-    period_debit: round(amounts.period_debit),
-    period_credit: round(amounts.period_credit),
+    opening_debit: round(amounts.opening_debit, decimals),
+    opening_credit: round(amounts.opening_credit, decimals),
+    period_debit: round(amounts.period_debit, decimals),
+    period_credit: round(amounts.period_credit, decimals),
     ending_debit,
     ending_credit,
-    balance: round(normalSide(type, amounts.ending_debit, amounts.ending_credit)),
+    balance: round(normalSide(type, amounts.ending_debit, amounts.ending_credit), decimals),
     debit: ending_debit,
     credit: ending_credit,
   }

@@ -8,7 +8,10 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { kindOfEntry } from '../documentKinds.ts'
 import './documentKinds.ts'
+import { type DatedEntry, enterIntoDays, typeReversed } from './days.ts'
 import { generateNextJournalEntryNumber } from './numbers.ts'
+
+export { COUNTED_ENTRY } from '../../db/accountDays.ts'
 
 export type EntryStatus = 'DRAFT' | 'POSTED' | 'CANCELLED'
 
@@ -87,10 +90,6 @@ export interface CounterEntry {
 const movesParties = (type: string): boolean => Boolean(kindOfEntry(type)?.movesParties)
 
 export const TOO_LARGE = 'المبلغ أكبر من أن تحفظه الدفاتر بدقة.'
-
-/** The condition for entries that count in the books. A reversed entry does, and so does the one that reverses it. */
-export const COUNTED_ENTRY = (alias: string): string =>
-  `(${alias}.status = 'POSTED' OR (${alias}.status = 'CANCELLED' AND ${alias}.reversal_entry_id IS NOT NULL))`
 
 /** The side on which accounts of a type usually stand. */
 export const normalBalance = (type: string | null): 'DEBIT' | 'CREDIT' =>
@@ -196,8 +195,9 @@ export function mirrorEntry(entry: JournalEntry, reversal: Reversal): string {
   return reversalId
 }
 
-/** Gives an entry its effect on the balances of accounts and, if it was written by hand, of their parties. */
-export function moveBalances(entry: MovingEntry, lines: readonly NewLine[]): void {
+/** Gives an entry that begins to count its effect on accounts and, if it was written by hand, on their parties. */
+export function moveBalances(entry: DatedEntry, lines: readonly NewLine[]): void {
+  enterIntoDays(entry, lines)
   const moveParties = isWrittenByHand(entry)
   for (const { account_id, debit = 0, credit = 0 } of lines) {
     const amount = moveAccountBalance(account_id, debit, credit)
@@ -231,15 +231,8 @@ function moveParty(
   )
 }
 
-type MovingEntry = Pick<NewEntry, 'company_id' | 'reference_type' | 'reference_id'>
-
 /** A reversal is whatever it reverses. */
-function isWrittenByHand({ company_id, reference_type, reference_id }: MovingEntry): boolean {
-  if (reference_type !== 'REVERSAL') return movesParties(reference_type)
-  const reversed = db.get<MovingEntry>(
-    'SELECT company_id, reference_type, reference_id FROM journal_entries WHERE id = ? AND company_id = ?',
-    reference_id,
-    company_id,
-  )
-  return !reversed || isWrittenByHand(reversed)
+function isWrittenByHand(entry: DatedEntry): boolean {
+  const type = typeReversed(entry)
+  return type === 'REVERSAL' || movesParties(type)
 }

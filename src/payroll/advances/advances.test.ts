@@ -26,7 +26,8 @@ seedDefaultAccounts(COMPANY)
 createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
 
 beforeEach(() => {
-  const tables = 'employee_advances hr_compensation_audit_logs journal_lines journal_entries employees'
+  const tables =
+    'employee_advances hr_compensation_audit_logs account_days journal_lines journal_entries employees'
   for (const table of tables.split(' ')) db.run(`DELETE FROM ${table}`)
   db.run("DELETE FROM accounts WHERE code LIKE '235_%'")
   db.run('UPDATE accounts SET balance = 0, is_active = 1')

@@ -42,7 +42,7 @@ const hire = (id: string, name: string, basic_salary: number, more: Row = {}) =>
 
 beforeEach(() => {
   const tables = `payroll_runs payroll_records employee_advances employee_salary_components salary_components
-    attendance_records journal_lines journal_entries employees departments`
+    attendance_records account_days journal_lines journal_entries employees departments`
   for (const table of tables.split(/\s+/)) db.run(`DELETE FROM ${table}`)
   db.run("DELETE FROM accounts WHERE code LIKE '235_%'")
   db.run('UPDATE accounts SET balance = 0')

@@ -1,0 +1,25 @@
+import { ACCOUNT_DAYS, reckonAccountDays } from '../accountDays.ts'
+import { ensureIndexes, ensureTable } from '../schema.ts'
+import type { Migration } from './registry.ts'
+
+export const v70: Migration = {
+  version: 70,
+  name: '070_balances_by_day',
+  description: 'What journal entries have moved on each account, kept by day',
+  up(connection) {
+    ensureTable(connection, ACCOUNT_DAYS)
+    reckonAccountDays(connection)
+    // The few vouchers without an entry count in balances too, and entries are asked whether a document names them.
+    ensureIndexes(connection, {
+      name: 'erp_payments',
+      indexes: [
+        "idx_erp_payments_bare (company_id, date) WHERE COALESCE(journal_entry_id, '') = ''",
+        'idx_erp_payments_company_entry (company_id, journal_entry_id)',
+      ],
+    })
+    ensureIndexes(connection, {
+      name: 'warehouse_documents',
+      indexes: ['idx_warehouse_documents_company_entry (company_id, journal_entry_id)'],
+    })
+  },
+}
