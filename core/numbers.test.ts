@@ -13,7 +13,6 @@ import {
   safeDivide,
   safeMultiply,
   safeSubtract,
-  typedAmount,
   wholeNumber,
 } from './numbers.ts'
 
@@ -25,7 +24,6 @@ test('values are read as numbers only when they are meant as such', () => {
     [null, 0],
     [true, 1],
     [false, 0],
-    ['1,000', Number.NaN],
     ['0x10', Number.NaN],
     ['Infinity', Number.NaN],
     [Number.POSITIVE_INFINITY, Number.NaN],
@@ -49,7 +47,7 @@ test('amounts are read as people write them, and never as another amount', () =>
     ['1,23,456', Number.NaN],
     ['1.234,50', Number.NaN],
   ] as const)
-    assert.equal(readNumber(typedAmount(typed)), number, typed)
+    assert.equal(readNumber(typed), number, typed)
 })
 
 test('rounding gives the amounts that are in the books', () => {
@@ -101,12 +99,10 @@ test('arithmetic survives missing numbers and empty denominators', () => {
 })
 
 test('typed texts give the number with which they begin', () => {
-  assert.deepEqual([' 12.5 kg', '-.5', 7, '1e999', 'kg 5', '', null, true].map(leadingNumber), [
-    12.5,
-    -0.5,
-    7,
-    ...Array(5).fill(null),
-  ])
+  assert.deepEqual(
+    [' 12.5 kg', '-.5', 7, '1,250', '١٢', '1e999', 'kg 5', '', null, true].map(leadingNumber),
+    [12.5, -0.5, 7, 1250, 12, ...Array(5).fill(null)],
+  )
   assert.deepEqual(['30 days', '12.9', -3.7, 0.0000005, 'x', ''].map(wholeNumber), [
     30,
     12,

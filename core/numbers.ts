@@ -3,19 +3,22 @@ import { textOf } from './text.ts'
 const amountFormats = new Map<number, Intl.NumberFormat>()
 
 /**
- * What a value from a request or a row is worth as a number, or NaN. A text counts when all of it is a decimal
- * number; an empty one is 0, and so is null. What is not finite is no number.
+ * What a value from a field, a request or a row is worth as a number, or NaN. A text counts when all of it is a decimal
+ * number, as programs or as people write it; an empty one is 0, and so is null. What is not finite is no number.
  */
 export function readNumber(value: unknown): number {
   if (typeof value === 'number') return Number.isFinite(value) ? value : Number.NaN
-  // The platform would also read "0x1F" and "Infinity", which nobody means as an amount.
-  if (typeof value === 'string') return /[^\d\s.e+-]/i.test(value) ? Number.NaN : readNumber(Number(value))
+  if (typeof value === 'string') {
+    const text = typedAmount(value)
+    // The platform would also read "0x1F" and "Infinity", which nobody means as an amount.
+    return /[^\d\s.e+-]/i.test(text) ? Number.NaN : readNumber(Number(text))
+  }
   return value === null || typeof value === 'boolean' ? Number(value) : Number.NaN
 }
 
 /**
- * An amount as somebody has typed or pasted it, such as "12,500.50" or "١٢٥٠", in the form that `readNumber` reads.
- * Commas count only where thousands end: "12,5" stays as it is, and is no number.
+ * An amount as somebody has typed or pasted it, such as "12,500.50" or "١٢٥٠", in the digits of programs. Commas count
+ * only where thousands end: "12,5" stays as it is, and is no number.
  */
 export function typedAmount(text: string): string {
   const latin = text
@@ -106,7 +109,7 @@ export function ratio(part: unknown, whole: unknown): number {
 
 /** The longest decimal number with which a text begins, such as 12.5 in "12.5 kg", or null. */
 export function leadingNumber(value: unknown): number | null {
-  const number = Number.parseFloat(textOf(value))
+  const number = Number.parseFloat(typedAmount(textOf(value)))
   return Number.isFinite(number) ? number : null
 }
 

@@ -26,6 +26,10 @@ const NO_IDS = ['null', '%00', '1e999', encodeURIComponent(LONG.slice(0, 1000))]
 const FIELDS = 'id name code date amount quantity status items lines password email reason'.split(' ')
 const filled = (value: unknown) => JSON.stringify(Object.fromEntries(FIELDS.map((field) => [field, value])))
 
+const NO_DAY = JSON.stringify(
+  Object.fromEntries([...FIELDS, 'start_date', 'end_date'].map((field) => [field, '2026-02-30'])),
+)
+
 const NONSENSE = [
   // First, since a request may end the session, and strangers may not send as much.
   filled(LONG),
@@ -37,7 +41,7 @@ const NONSENSE = [
   filled([null, [], {}]),
   filled({ id: {} }),
   filled('\u0000'),
-  filled('2026-02-30'),
+  NO_DAY,
   filled(-1),
   filled('?').replaceAll('"?"', '1e999'),
 ]
@@ -103,7 +107,7 @@ async function send(caller: SignedIn, method: string, path: string, body?: strin
   const { success, error, message = error, code } = JSON.parse(text)
   assert.equal(typeof success, 'boolean', what)
   assert.notEqual(code, 'INTERNAL_ERROR', what)
-  if (success) return
+  if (success) return assert.notEqual(body, NO_DAY, `${what} takes a day that the calendar lacks`)
   assert.equal(typeof message, 'string', what)
   assert.doesNotMatch(message, DATABASE_WORDING, what)
 }

@@ -237,6 +237,7 @@ const attendanceRows: Row[] = [
     can('hr.attendance.create'),
     endpoint(importAttendanceExternalBatch, {
       message: ({ importedCount }) => `تم استيراد (${importedCount}) سجل حضور بنجاح.`,
+      hasDateWords: true,
     }),
   ),
   row(
@@ -252,6 +253,7 @@ const attendanceRows: Row[] = [
     endpoint((ctx) => createAttendanceRecord(ctx, ctx.body), {
       status: 201,
       message: 'تم تسجيل الحضور والانصراف بنجاح.',
+      hasDateWords: true,
     }),
   ),
   row(
@@ -273,6 +275,7 @@ const attendanceRows: Row[] = [
     can('hr.attendance.edit'),
     endpoint((ctx) => updateAttendanceRecord(ctx, ctx.params.id, ctx.body), {
       message: 'تم تعديل سجل الحضور وتوثيق التعديل في سجل المراجعة.',
+      hasDateWords: true,
     }),
   ),
   row('DELETE', attendance('/:id'), can('hr.attendance.delete'), reverse),

@@ -1,4 +1,5 @@
 import type { Ctx } from './context.ts'
+import { assertDatesExist } from './dates.ts'
 import { sendError, sendNotFound, sendSuccess } from './envelope.ts'
 import { answerOnce, type Success } from './formAnswers.ts'
 import { changesSince } from './listChanges.ts'
@@ -18,6 +19,8 @@ export interface EndpointOptions<T> {
   refusal?: RefusalOptions
   /** For services that copy, move or exchange the database file: no transaction can be around them. */
   onWholeFile?: true
+  /** For services that refuse impossible dates in words of their own. */
+  hasDateWords?: true
 }
 
 /** A service that may find no record says what is answered then; otherwise its absence would pass for one. */
@@ -32,7 +35,7 @@ type Options<T> = undefined extends T
  */
 export function endpoint<T>(
   call: (ctx: Ctx) => T | Promise<T>,
-  ...[{ status = 200, data, message, missing, refusal, onWholeFile } = {}]: Options<T>
+  ...[{ status = 200, data, message, missing, refusal, onWholeFile, hasDateWords } = {}]: Options<T>
 ): Run {
   const tell = (result: T): Success | null => {
     if (missing !== undefined && (result === undefined || result === null)) return null
@@ -46,6 +49,7 @@ export function endpoint<T>(
       const success = await answerOnce(ctx, {
         call: () => {
           assertNamesEnd(ctx.body)
+          if (!hasDateWords) assertDatesExist(ctx)
           return call(ctx)
         },
         tell: (result) => (hasAnswered() ? null : tell(result)),

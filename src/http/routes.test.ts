@@ -95,6 +95,28 @@ describe('an endpoint', () => {
     delete process.env.NODE_ENV
   })
 
+  it('refuses a day that the calendar lacks, wherever a request names it', async () => {
+    const ask = async (request: Partial<Ctx>, options = {}) =>
+      (
+        await answerOf(
+          Object.assign(ctxOf(), request),
+          endpoint(() => 'done', options),
+        )
+      ).status
+    const wrong: Partial<Ctx>[] = [
+      { body: { hire_date: '20260-01-01' } },
+      { body: { date: 5 } },
+      { body: { date: '0026-01-01' } },
+      { body: { lines: [{ expDate: '2026-02-30' }] } },
+      { query: { dateFrom: '2026-13-01' } },
+      { bodyList: [{ due_date: '1/2/2026' }] },
+    ]
+    for (const request of wrong) assert.equal(await ask(request), 400, JSON.stringify(request))
+    assert.equal(await ask({ body: { start_date: 'x' } }, { hasDateWords: true }), 200)
+    const dates = { date: '2026-02-28T22:00:00Z', due_date: '', endDate: null, date_format: 'DD/MM/YYYY' }
+    assert.equal(await ask({ body: { ...dates, update: 'x' }, query: { as_of: '2026-03-01' } }), 200)
+  })
+
   it('keeps the wording of a defect to itself', async () => {
     const { status, body } = await run(() => db.get('SELECT * FROM no_such_table'))
     assert.equal(status, 500)

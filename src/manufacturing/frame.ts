@@ -1,9 +1,9 @@
 import { nowUtc } from '../../core/dates.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
+import { businessDate } from '../http/dates.ts'
 import { Refusal } from '../http/refusal.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
-import { businessDate } from '../stock/businessDate.ts'
 import { type ManufacturingAuditEvent, recordEvent } from './audit.ts'
 import {
   checkIdempotency,

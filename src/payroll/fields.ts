@@ -3,9 +3,9 @@ import { translateField } from '../../core/audit/vocabulary.ts'
 import { isExact, readNumber, round } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import type { Data } from '../hr/requests.ts'
+import { businessDate } from '../http/dates.ts'
 import { Refusal } from '../http/refusal.ts'
 import { TOO_LARGE } from '../ledger/journal/writer.ts'
-import { businessDate } from '../stock/businessDate.ts'
 
 /** The first of several fields that says anything. */
 export const text = (data: Data, ...names: string[]): string =>

@@ -51,7 +51,9 @@ const assignmentRows: Row[] = [
 
 const advanceRows: Row[] = [
   read('advances', (ctx) => getEmployeeAdvances(ctx, filtersOf(ctx))),
-  create('advances', createEmployeeAdvance, 'تم تسجيل طلب السلفة وإنشاء جدول الأقساط بنجاح.'),
+  create('advances', createEmployeeAdvance, 'تم تسجيل طلب السلفة وإنشاء جدول الأقساط بنجاح.', {
+    hasDateWords: true,
+  }),
   readOne('advances', getEmployeeAdvance, MISSING_ADVANCE),
   act('advances/:id/approve', approveEmployeeAdvance, 'تم اعتماد السلفة بنجاح.'),
   act('advances/:id/reject', rejectEmployeeAdvance, 'تم رفض طلب السلفة.'),

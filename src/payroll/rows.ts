@@ -3,7 +3,7 @@
  * of payroll never come with a session.
  */
 import type { Ctx } from '../http/context.ts'
-import { endpoint } from '../http/endpoint.ts'
+import { type EndpointOptions, endpoint } from '../http/endpoint.ts'
 import { requireAuth } from '../http/guards.ts'
 import { type Row, row } from '../http/routes.ts'
 
@@ -29,12 +29,13 @@ export const create = <Result extends object>(
   path: string,
   service: (ctx: Ctx, body: Ctx['body']) => Result,
   message: string,
+  options?: Pick<EndpointOptions<object>, 'hasDateWords'>,
 ): Row =>
   row(
     'POST',
     `payroll/${path}`,
     requireAuth,
-    endpoint<object>((ctx) => service(ctx, ctx.body), { status: 201, message }),
+    endpoint<object>((ctx) => service(ctx, ctx.body), { status: 201, message, ...options }),
   )
 
 export function act<Result extends object>(

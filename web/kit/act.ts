@@ -94,8 +94,8 @@ function serve(event: string): void {
 }
 
 /** A row that acts on a click does so by the Enter key too, as buttons and links do by themselves. */
-function clickByKey({ key, target, defaultPrevented }: KeyboardEvent): void {
-  if (key !== 'Enter' || defaultPrevented || !(target instanceof HTMLElement)) return
+function clickByKey({ key, repeat, target, defaultPrevented }: KeyboardEvent): void {
+  if (key !== 'Enter' || repeat || defaultPrevented || !(target instanceof HTMLElement)) return
   if (target.matches('[data-act-click]:not(a, button, input, select, textarea)')) target.click()
 }
 

@@ -23,6 +23,9 @@ export function field({ id, label, hint, required, wide }: FieldText, control: H
     >${control}${hint && html`<p class="field-hint">${hint}</p>`}</div>`
 }
 
+/** A field for a day. With a last one, its year ends after four digits. */
+export const DATE_INPUT = html`type="date" class="input" min="1000-01-01" max="9999-12-31"`
+
 /** Amounts and codes are texts, so that no digit of them is lost. */
 const INPUTS = {
   text: html`type="text" class="input"`,
@@ -30,7 +33,7 @@ const INPUTS = {
   code: html`type="text" class="input code"`,
   phone: html`type="tel" class="input code"`,
   email: html`type="email" class="input code"`,
-  date: html`type="date" class="input"`,
+  date: DATE_INPUT,
 }
 
 export interface InputField extends FieldText {
@@ -101,6 +104,14 @@ export function approvalField({
 }
 
 /**
+ * The number that stands in a field, in whatever digits it was typed: 0 in one that is empty or missing, NaN where
+ * nobody can read any. Whoever reckons with what is being typed asks here, so that he sees what will be sent.
+ */
+export function typedNumber(control: Pick<Control, 'value'> | null | undefined): number {
+  return readNumber(control?.value ?? '')
+}
+
+/**
  * Reads the fields of a form, or of one line in it, by their names. Like the browser it leaves out those that are
  * disabled.
  */
@@ -126,6 +137,17 @@ export function checkFields(form: HTMLFormElement): boolean {
   return wrong.length === 0
 }
 
+/** Says at once of a field that has been left if nobody can read it: the figures around it go on without it. */
+export function checkTyped({ target }: Event): void {
+  const control = target as Control
+  if (!isUnreadable(control)) return
+  unmark(control)
+  mark(control, faultOf(control))
+}
+
+const isUnreadable = (control: Control): boolean =>
+  control.inputMode === 'decimal' && Number.isNaN(typedNumber(control))
+
 function controlsOf(within: Element): Control[] {
   return [...within.querySelectorAll<Control>('input, select, textarea')]
 }
@@ -137,8 +159,8 @@ function faultOf(control: Control): string {
   if (isMissing(control)) return control.dataset.missing ?? 'هذا الحقل مطلوب.'
   if (control.type === 'email' && !control.validity.valid)
     return 'اكتب البريد الإلكتروني كاملًا، مثل info@company.com.'
-  if (control.inputMode === 'decimal' && Number.isNaN(readNumber(typedAmount(control.value))))
-    return 'أدخل رقمًا.'
+  if (isUnreadable(control)) return 'أدخل رقمًا.'
+  if (control.type === 'date' && !control.validity.valid) return 'اكتب تاريخًا كاملًا، والسنة بأربعة أرقام.'
   return control.validity.valid ? '' : 'القيمة المدخلة غير صالحة.'
 }
 

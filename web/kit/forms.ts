@@ -1,12 +1,13 @@
+import { once } from './act.ts'
 import type { Answer, Success } from './api.ts'
 import { bidi } from './bidi.ts'
-import { checkFields, type FieldValues, linesField, readFields } from './fields.ts'
+import { checkFields, checkTyped, type FieldValues, linesField, readFields } from './fields.ts'
 import { focusFirst } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 import { cancelButton, closeModal, type Heading, type ModalSize, modalHeader, openModal } from './modal.ts'
 import type { Picker } from './picker.ts'
 import { sendForm } from './sending.ts'
-import { reportFailure, showToast } from './toast.ts'
+import { hideToast, reportFailure, showNote, showToast } from './toast.ts'
 
 export interface SubmitButton {
   label: string
@@ -65,6 +66,7 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
       return null
     })
   })
+  form.addEventListener('change', checkTyped)
   // Before the fields, which have a use of their own for the Enter key.
   form.addEventListener('keydown', (event) => sendByKeys(event, buttons.at(-1) as HTMLButtonElement), true)
   for (const { id, element } of dialog.pickers ?? []) placeOf(id, form).replaceWith(element)
@@ -192,6 +194,27 @@ export async function showBusy<T>(
     button.disabled = false
     if (hadFocus && document.activeElement === document.body) button.focus()
   }
+}
+
+/**
+ * The same for what a row asks for, such as being posted: no dialog stands for it, and the row may be drawn anew
+ * meanwhile, so a note says that it runs.
+ */
+export async function withNote<T>(
+  record: string,
+  busyLabel: string,
+  work: () => Promise<T>,
+): Promise<T | undefined> {
+  let result: T | undefined
+  await once(record, async () => {
+    const note = showNote(busyLabel)
+    try {
+      result = await sendForm(note, work)
+    } finally {
+      hideToast(note)
+    }
+  })
+  return result
 }
 
 export interface Question<Fields, T> extends Omit<FormDialog<Fields, T>, 'body'> {

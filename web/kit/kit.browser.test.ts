@@ -294,6 +294,42 @@ describe('a dialog', () => {
     assert.equal(await isOpen(), false)
   })
 
+  it('is not answered by the press or the click that has opened it', async () => {
+    await page.evaluate(() => {
+      const ask = () =>
+        void kit.confirmDialog({
+          title: 'حذف المسودة',
+          text: 'هل أنت متأكد؟',
+          more: kit.html`<input name="password">`,
+          submit: { label: 'حذف', busy: '...' },
+          onSubmit: () => {
+            seen.push('deleted')
+            return kit.accepted(null)
+          },
+        })
+      document.querySelector('#opener')?.addEventListener('click', ask)
+    })
+    await page.focus('#opener')
+    for (const _ of [1, 2, 3]) await page.keyboard.down('Enter')
+    await page.keyboard.up('Enter')
+    await page.focus('.btn-primary')
+    for (const key of ['Enter', 'Space']) {
+      // What is still held down when the focus comes.
+      await page.focus('#opener')
+      await page.keyboard.down(key)
+      await page.focus('.btn-primary')
+      await page.keyboard.down(key)
+      await page.keyboard.up(key)
+    }
+    assert.deepEqual([await isOpen(), await seenNow()], [true, []])
+    await page.keyboard.press('Enter')
+    assert.deepEqual(await seenNow(), ['deleted'])
+
+    await page.dblclick('#opener')
+    assert.equal(await isOpen(), true)
+    assert.equal(await page.evaluate(() => document.activeElement?.getAttribute('name')), 'password')
+  })
+
   it('keeps the Tab key inside and reports being replaced', async () => {
     await open()
     const visited: (string | undefined)[] = []
@@ -392,6 +428,8 @@ describe('a form', () => {
     await page.getByLabel('مدين').nth(1).fill('12,5')
     await page.keyboard.press('Escape')
     assert.equal(questions.length, 1)
+    await page.getByLabel('مدين').first().focus()
+    await page.locator('td .field-error', { hasText: 'أدخل رقمًا.' }).waitFor()
     await page.keyboard.press('Enter')
     assert.equal(await page.locator('td .field-error').textContent(), 'أدخل رقمًا.')
     await page.keyboard.type('00.50')

@@ -42,6 +42,8 @@ export interface PickerSettings<T> {
   chosen?: T | null
   /** What a record holds already, where only its id and name are at hand. */
   stored?: PickerOption | null
+  /** Where the user goes on once he has chosen. The Enter key leads there at once, also while the rows are on their way. */
+  next?(): HTMLInputElement
   /** Called with each new choice, and with null as soon as the user types something else. */
   onChoose?(row: T | null): void
 }
@@ -64,6 +66,10 @@ class Picker<T> {
   #listed: T[] = []
   #highlighted = -1
   #search: Promise<void> = Promise.resolve()
+  /** Whether the rows are still on their way. */
+  #isSearching = false
+  /** Whether the Enter key was pressed before the rows have arrived: the choice is made, but not known yet. */
+  #isAwaited = false
   #comparables: Comparable[] | undefined
 
   constructor(settings: PickerSettings<T>) {
@@ -98,6 +104,7 @@ class Picker<T> {
     this.#close()
     this.#input.dispatchEvent(new Event('change', { bubbles: true }))
     this.#settings.onChoose?.(row)
+    if (row && document.activeElement === this.#input) this.#settings.next?.().select()
   }
 
   #keep(row: T | null, option: PickerOption | null | undefined): void {
@@ -129,8 +136,7 @@ class Picker<T> {
     })
     this.#input.addEventListener('keydown', (event) => this.#handleKey(event))
     this.#input.addEventListener('blur', () => {
-      this.#close()
-      if (!this.#input.validity.valid && this.#input.value) this.#input.ariaInvalid = 'true'
+      if (!this.#isAwaited) this.#leave()
     })
     // The field keeps the focus, else the list would be gone before the click arrives.
     this.#list.addEventListener('mousedown', (event) => event.preventDefault())
@@ -152,13 +158,26 @@ class Picker<T> {
     else if (key === 'Home') this.#highlight(0)
     else if (key === 'End') this.#highlight(-1)
     // A scanner types a code and the Enter key faster than the rows arrive.
-    else if (key === 'Enter') this.#search.then(() => this.#chooseHighlighted())
+    else if (key === 'Enter') void this.#chooseFound()
     else return
     event.preventDefault()
   }
 
-  #chooseHighlighted(): void {
+  /** What is typed after the Enter key is meant for the next field, however late the rows are. */
+  async #chooseFound(): Promise<void> {
+    const { next } = this.#settings
+    const search = this.#search
+    this.#isAwaited = next !== undefined && this.#isSearching
+    if (this.#isAwaited) next?.().select()
+    await search
     if (!this.#list.hidden) this.#chooseListed(this.#highlighted)
+    if (this.#isAwaited && document.activeElement !== this.#input) this.#leave()
+    this.#isAwaited = false
+  }
+
+  #leave(): void {
+    this.#close()
+    if (!this.#input.validity.valid && this.#input.value) this.#input.ariaInvalid = 'true'
   }
 
   #chooseListed(position: number): void {
@@ -174,6 +193,7 @@ class Picker<T> {
   /** Also makes an answer that is still on its way come too late. */
   #close(): void {
     latest(this)
+    this.#isSearching = false
     this.#list.hidden = true
     this.#input.ariaExpanded = 'false'
     this.#input.removeAttribute('aria-activedescendant')
@@ -181,6 +201,7 @@ class Picker<T> {
 
   async #find(): Promise<void> {
     const isLatest = latest(this)
+    this.#isSearching = true
     // Whoever opens the list on a choice wants to see the others too.
     const query = this.#choiceId.value ? '' : this.#input.value.trim()
     const words = searchWords(query)
@@ -188,6 +209,7 @@ class Picker<T> {
     const isWhole = typeof rows !== 'function'
     const answer = isWhole ? await rows : await rows(query)
     if (!isLatest()) return
+    this.#isSearching = false
     if ('ok' in answer && !answer.ok) this.#note(answer.message)
     else this.#offer(this.#ranked('ok' in answer ? answer.data : answer, words, isWhole), words)
   }

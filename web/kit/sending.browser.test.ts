@@ -75,6 +75,24 @@ it('a form whose answer was lost is saved once, however often it is sent', async
   assert.deepEqual(await customers(), ['مكتبة الأمل'])
 })
 
+it('what a row asks for is done once at a time, and says that no answer comes', async () => {
+  await page.route('**/api/tenant/customers', () => {}, { times: 1 })
+  const answer = page.evaluate(async () => {
+    const add = () =>
+      kit.withNote('customer', 'جاري الإضافة...', () =>
+        kit.callApi('POST', 'tenant/customers', { name: 'x' }),
+      )
+    const [first, second] = await Promise.all([add(), add()])
+    return [first?.ok, second]
+  })
+  const note = page.locator('.toast', { hasText: 'جاري الإضافة...' })
+  await note.waitFor()
+  await page.clock.runFor(7000)
+  await note.getByRole('button', { name: 'إيقاف الانتظار' }).click()
+  assert.deepEqual(await answer, [false, undefined])
+  assert.equal(await note.count(), 0)
+})
+
 it('a form without an answer says so, and can be sent again or left', async () => {
   const stuck = () => page.route('**/api/tenant/customers', () => {}, { times: 1 })
   await stuck()

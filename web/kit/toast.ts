@@ -29,6 +29,15 @@ export function showToast(
   QorveliumNotifications.show(message, type, { duration: durationMs })
 }
 
+/** Longer than anybody waits for an answer. */
+const NOTE_MS = 3_600_000
+
+/** Says what is going on, until `hideToast` ends it. */
+export function showNote(message: string): HTMLElement {
+  const note = QorveliumNotifications.show(message, 'info', { duration: NOTE_MS })
+  return note ?? document.createElement('div')
+}
+
 /** For an error that nobody expected: the user learns that something failed, the console what it was. */
 export function reportFailure(error: unknown): void {
   console.error(error)
@@ -97,18 +106,18 @@ function show(
   toast.ariaAtomic = 'true'
   render(toast, bidi(message ?? ''))
 
-  while (host.childElementCount >= MOST_TOASTS) remove(host.firstElementChild)
+  while (host.childElementCount >= MOST_TOASTS) hideToast(host.firstElementChild)
   host.append(toast)
   raise(host)
   const displayMs = Number.isFinite(duration) && duration > 0 ? duration : DISPLAY_MS
   timers.set(
     toast,
-    setTimeout(() => remove(toast), displayMs),
+    setTimeout(() => hideToast(toast), displayMs),
   )
   return toast
 }
 
-function remove(toast: Element | null): void {
+export function hideToast(toast: Element | null): void {
   const host = toast?.parentElement
   if (!toast || !host) return
   clearTimeout(timers.get(toast))
@@ -117,7 +126,7 @@ function remove(toast: Element | null): void {
 }
 
 function clearAll(): void {
-  for (const toast of [...(document.getElementById(HOST_ID)?.children ?? [])]) remove(toast)
+  for (const toast of [...(document.getElementById(HOST_ID)?.children ?? [])]) hideToast(toast)
 }
 
 /** Whatever enters the top layer last is painted above the rest, so the host enters it again when needed. */

@@ -115,6 +115,7 @@ export const leaveRows: Row[] = [
     endpoint((ctx) => createLeaveRequest(ctx, ctx.body), {
       status: 201,
       message: 'تم تقديم طلب الإجازة بنجاح وهو قيد الاعتماد.',
+      hasDateWords: true,
     }),
   ),
   row(

@@ -49,7 +49,7 @@ export const fiscalRows: Row[] = [
     'POST',
     'fiscal-years/preview-periods',
     canCreate,
-    endpoint(({ body }) => previewPeriods(body)),
+    endpoint(({ body }) => previewPeriods(body), { hasDateWords: true }),
   ),
   row(
     'GET',
@@ -64,6 +64,7 @@ export const fiscalRows: Row[] = [
     endpoint((ctx) => createFiscalYear(ctx, ctx.body), {
       status: 201,
       message: 'تم إنشاء السنة المالية بنجاح.',
+      hasDateWords: true,
     }),
   ),
   row(
@@ -133,6 +134,7 @@ export const fiscalRows: Row[] = [
     canEdit,
     endpoint((ctx) => updateFiscalYear(ctx, ctx.params.id, ctx.body), {
       message: 'تم تحديث بيانات السنة المالية بنجاح.',
+      hasDateWords: true,
     }),
   ),
   row(
@@ -149,6 +151,7 @@ export const fiscalRows: Row[] = [
     canEdit,
     endpoint((ctx) => updateAccountingPeriod(ctx, ctx.params.id, ctx.body), {
       message: 'تم تحديث بيانات الفترة المحاسبية بنجاح.',
+      hasDateWords: true,
     }),
   ),
   row(

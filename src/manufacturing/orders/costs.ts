@@ -4,7 +4,7 @@ import { findOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { knownUser } from '../../stock/writer.ts'
+import { assertExact, knownUser } from '../../stock/writer.ts'
 import { namedCostCenter } from '../costCenters.ts'
 import {
   type CostAllocationType,
@@ -152,6 +152,7 @@ const ALLOCATION: Movement<NewAllocation, object> = {
     const rate = amountSent(data, 'rate') ?? 0
     const said = numberOrZero(data.amount)
     const amount = round(said > 0 ? said : quantity * rate)
+    assertExact(quantity, rate)
     if (!(amount > 0)) throw new Refusal('مبلغ التكلفة المحملة يجب أن يكون رقماً أكبر من الصفر.')
     return {
       cost_type,

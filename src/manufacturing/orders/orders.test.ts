@@ -421,6 +421,7 @@ describe('costs beside the materials', () => {
     const load = (data: Data) => recordProductionCostAllocation(ctx, id, data)
     assert.equal(load({ costType: ' labor ', quantity: 2, rate: 7.5 }).wip_cost, 15)
     refuses(() => load({ costType: 'LABOR' }), 'مبلغ التكلفة المحملة')
+    refuses(() => load({ costType: 'LABOR', quantity: '6223001234567', amount: 5 }), 'أكبر من أن يحفظها')
     refuses(() => load({ costType: 'RENT', amount: 1 }), 'نوع التكلفة المحدد (RENT) غير صالح')
     assert.equal(recordPackagingCost(ctx, id, { costType: 'LABOR', amount: 5 }).wip_cost, 20)
     assert.equal(load({ costType: 'SCRAP', amount: 12 }).wip_cost, 8)

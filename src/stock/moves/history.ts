@@ -1,8 +1,8 @@
 import { positiveOrZero } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
+import { businessDate } from '../../http/dates.ts'
 import { buildStockMoveFyClause, getEffectiveFiscalYear, MOVE_DATE } from '../../ledger/fiscal/context.ts'
-import { businessDate } from '../businessDate.ts'
 import { MOVE_POSITION, SETS_STOCK, type StockMove } from '../reading.ts'
 
 /** A move as it is stored. */

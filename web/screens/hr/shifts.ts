@@ -1,4 +1,5 @@
 /** Working hours: which shifts there are, and who may come how late. */
+import { numberOrZero } from '../../../core/numbers.ts'
 import { type DayCode, WEEK } from '../../../core/workingDay.ts'
 import type { WorkShift } from '../../../src/hr/shifts/shifts.ts'
 import { badge } from '../../frame/index.ts'
@@ -115,7 +116,7 @@ function fieldsOf(shift?: WorkShift): Html {
       label,
       type: 'amount',
       value: shift ? shift[id] || 0 : first,
-      more: html`pattern="[0-9]*"`,
+      more: html`pattern="[0-9٠-٩]*"`,
     })
   const working: readonly string[] = shift?.working_days_list ?? ['SUN', 'MON', 'TUE', 'WED', 'THU']
   const box = (name: string, label: string, isOn: unknown) =>
@@ -139,7 +140,7 @@ function fieldsOf(shift?: WorkShift): Html {
 
 function bodyOf(fields: Entered): object {
   const text = (name: string) => String(fields[name] ?? '').trim()
-  const minutes = (name: string) => Number.parseInt(text(name), 10) || 0
+  const minutes = (name: string) => numberOrZero(fields[name])
   return {
     name: text('name'),
     name_en: text('name_en'),

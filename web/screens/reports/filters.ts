@@ -5,6 +5,7 @@ import {
   act,
   type Choice,
   callMember,
+  DATE_INPUT,
   type Html,
   html,
   icon,
@@ -81,7 +82,7 @@ export function filterBar(tab: ReportTab, { years, periods, customers, yearId }:
   const select = (id: string, label: string, options: Html, more?: Html) =>
     html`<label class="inline-field" for="${id}">${label} <select class="input" id="${id}" ${more}>${options}</select></label>`
   const date = (id: string, label: string, value: string | undefined) =>
-    html`<label class="inline-field" for="${id}">${label} <input class="input" type="date" id="${id}" value="${value}"></label>`
+    html`<label class="inline-field" for="${id}">${label} <input ${DATE_INPUT} id="${id}" value="${value}"></label>`
   const yearRows = [
     { id: 'ALL', name: 'كل السنوات المالية' },
     ...years.map(({ id, name, is_active }) => ({ id, name: `${name}${is_active ? ' ★' : ''}` })),

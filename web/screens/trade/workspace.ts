@@ -11,7 +11,7 @@ import {
   type TabSpec,
   type Workspace,
 } from '../../frame/index.ts'
-import { callApi, html, showToast } from '../../kit/index.ts'
+import { callApi, html, showToast, withNote } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { ensurePermission, hasPermission } from '../../shell/session.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
@@ -217,7 +217,10 @@ async function postInvoice(side: Side, id: string): Promise<void> {
   const { keys, paths, mutation } = SIDES[side]
   if (side === 'sales' && !ensurePermission(keys.post)) return
   if (!confirm(postQuestion)) return
-  const answer = await callApi('POST', `tenant/${paths.invoices}/${id}/post`)
+  const answer = await withNote(id, 'جاري ترحيل الفاتورة...', () =>
+    callApi('POST', `tenant/${paths.invoices}/${id}/post`),
+  )
+  if (!answer) return
   if (!answer.ok) return showToast(answer.message || 'فشل ترحيل الفاتورة.', 'error')
   showToast(posted, 'success')
   await tradeChanged(side, 'invoices', mutation('invoice', 'post'))

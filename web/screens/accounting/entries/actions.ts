@@ -1,6 +1,6 @@
 /** Posts an entry, reverses one, or deletes a draft. */
 import type { ReversedEntry } from '../../../../src/ledger/journal/posting.ts'
-import { callApi, html, linesField, notice, openForm, showToast } from '../../../kit/index.ts'
+import { callApi, html, linesField, notice, openForm, showToast, withNote } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { shownTab } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -16,7 +16,10 @@ export async function postJournalEntry(id: string, entryNumber: string): Promise
     `هل أنت متأكد من ترحيل القيد المحاسبي ${entryNumber}؟ سيتم تحديث أرصدة الأستاذ العام وميزان المراجعة ولا يمكن حذف القيد بعد ترحيله.`,
   )
   if (!isMeant) return
-  const answer = await callApi('POST', `tenant/journal-entries/${id}/post`)
+  const answer = await withNote(id, `جاري ترحيل القيد ${entryNumber}...`, () =>
+    callApi('POST', `tenant/journal-entries/${id}/post`),
+  )
+  if (!answer) return
   if (!answer.ok) return showToast(answer.message, 'error')
   showToast('تم ترحيل القيد المحاسبي بنجاح.', 'success')
   await accountingChanged('journal-entry-post', tabOfUser())

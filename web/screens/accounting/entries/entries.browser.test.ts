@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
-import type { Page } from 'playwright-core'
+import type { Dialog, Page } from 'playwright-core'
 import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
@@ -189,6 +189,30 @@ it('a line is written on while the balances of another day are on their way', as
   await page.unroute('**/tenant/accounts?as_of=*')
   await submit().click()
   await said('القيد الآن مسودة')
+})
+
+it('an amount that is typed before the first accounts have come lands in its own field', async () => {
+  const held: (() => unknown)[] = []
+  await page.route('**/tenant/accounts?as_of=*', (route) => void held.push(() => route.continue()))
+  await page.locator('.workspace-actions').getByRole('button', { name: 'قيد يومية', exact: true }).dblclick()
+  await page.locator('#description:focus').waitFor()
+  await type('شراء وقود', 'Tab', '322000', 'Enter', '150')
+  await page.waitForFunction(() => document.activeElement?.getAttribute('name') === 'debit')
+  for (const go of held) await go()
+  await page.unroute('**/tenant/accounts?as_of=*')
+  await page.waitForFunction(() =>
+    /^322000 — /.test(document.querySelector<HTMLInputElement>('#line-1')?.value ?? ''),
+  )
+  await type('.5')
+  assert.equal(await page.locator('[name=debit]').first().inputValue(), '150.5')
+
+  const questions: string[] = []
+  const note = (question: Dialog) => void questions.push(question.message())
+  page.on('dialog', note)
+  await page.goBack({ waitUntil: 'commit', timeout: 1000 }).catch(() => {})
+  await submit().waitFor({ state: 'detached' })
+  page.off('dialog', note)
+  assert.equal(questions.length, 1)
 })
 
 it('an adjustment goes into a closed period only with the word of the manager', async () => {

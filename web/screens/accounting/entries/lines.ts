@@ -118,10 +118,8 @@ export class LineGrid {
       show: chosenOption,
       rank: accountRank,
       stored: line && storedOption(line),
-      onChoose: (account) => {
-        this.#showBalance(row)
-        if (account) inputOf(row, 'debit').select()
-      },
+      next: () => inputOf(row, 'debit'),
+      onChoose: () => this.#showBalance(row),
     })
     row.cells[0]?.prepend(picker.element)
     accountInput(row).dataset.missing = 'يرجى تحديد الحساب المالي لكل طرف يحتوي على مبالغ.'

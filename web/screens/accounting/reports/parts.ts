@@ -1,6 +1,6 @@
 /** What both reports have in common: their dates, and how they write amounts. */
 import { moneyText } from '../../../engines/index.ts'
-import { type Html, html, showToast } from '../../../kit/index.ts'
+import { DATE_INPUT, type Html, html, showToast } from '../../../kit/index.ts'
 
 /** Dates as texts `YYYY-MM-DD`; an empty one leaves that end to the fiscal year. */
 export interface Period {
@@ -11,7 +11,7 @@ export interface Period {
 export function periodFields(prefix: string, { dateFrom, dateTo }: Period, captions = ['من:', 'إلى:']): Html {
   const input = (name: keyof Period, caption: string | undefined, value: string) =>
     html`<label class="inline-field" for="${prefix}-${name}">${caption}
-      <input class="input" type="date" id="${prefix}-${name}" value="${value}"></label>`
+      <input ${DATE_INPUT} id="${prefix}-${name}" value="${value}"></label>`
   return html`${input('dateFrom', captions[0], dateFrom)} ${input('dateTo', captions[1], dateTo)}`
 }
 

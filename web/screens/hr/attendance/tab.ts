@@ -9,6 +9,7 @@ import {
   act,
   callApi,
   callOnClick,
+  DATE_INPUT,
   failureCard,
   type Html,
   html,
@@ -77,7 +78,7 @@ export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
       filters[filter] = (currentTarget as HTMLInputElement).value
       reload()
     }
-    return html`<input type="date" class="input" title="${label}" aria-label="${label}" value="${filters[filter]}" ${act('change', chosen)}>`
+    return html`<input ${DATE_INPUT} title="${label}" aria-label="${label}" value="${filters[filter]}" ${act('change', chosen)}>`
   }
   render(
     view,

@@ -1,4 +1,5 @@
 /** Employees: hired, moved, dismissed and deleted. */
+import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import { getCurrencyLabelAr, getDecimalPlaces, getLocalToday, moneyText } from '../../../engines/index.ts'
 import { promptManagerPassword } from '../../../frame/index.ts'
@@ -146,14 +147,14 @@ function detailsOf(fields: Entered): Record<string, unknown> {
     name: `${text('first_name')} ${text('last_name')}`.trim(),
     employment_type: fields.employment_type,
     contract_type: fields.contract_type,
-    basic_salary: Number(fields.basic_salary) || 0,
+    basic_salary: numberOrZero(fields.basic_salary),
   }
 }
 
 function faultIn({ code, first_name, last_name, basic_salary }: Record<string, unknown>): string {
   if (!code) return 'يرجى إدخال كود الموظف ولا يمكن تركه فارغاً.'
   if (!first_name || !last_name) return 'يرجى إدخال الاسم الأول واسم العائلة للموظف.'
-  return Number(basic_salary) < 0 ? 'الراتب الأساسي لا يمكن أن يكون أقل من صفر.' : ''
+  return numberOrZero(basic_salary) < 0 ? 'الراتب الأساسي لا يمكن أن يكون أقل من صفر.' : ''
 }
 
 async function openAddEmployeeModal(): Promise<void> {

@@ -10,8 +10,8 @@ import {
   html,
   inputField,
   latest,
-  once,
   showToast,
+  withNote,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -19,19 +19,18 @@ import { formatProductUnit } from '../../stock/units.ts'
 import { manufacturingChanged, orderMoved } from '../changes.ts'
 import { loadOrder, pathOf } from './orders.ts'
 
-const handleReleaseProductionOrder = (id: string): Promise<void> =>
-  once(id, async () => {
-    if (
-      !confirm(
-        'هل أنت متأكد من إطلاق أمر الإنتاج للتشغيل؟ سيتم فحص الفترات المالية والتحقق من توفر المواد الخام.',
-      )
-    )
-      return
-    const answer = await callApi('POST', `${pathOf(id)}/release`)
-    if (!answer.ok) return showToast(answer.message || 'تعذر إطلاق أمر الإنتاج', 'error')
-    showToast(answer.message || 'تم إطلاق أمر الإنتاج بنجاح.', 'success')
-    await manufacturingChanged('orders')
-  })
+async function handleReleaseProductionOrder(id: string): Promise<void> {
+  const question =
+    'هل أنت متأكد من إطلاق أمر الإنتاج للتشغيل؟ سيتم فحص الفترات المالية والتحقق من توفر المواد الخام.'
+  if (!confirm(question)) return
+  const answer = await withNote(id, 'جاري إطلاق أمر الإنتاج...', () =>
+    callApi('POST', `${pathOf(id)}/release`),
+  )
+  if (!answer) return
+  if (!answer.ok) return showToast(answer.message || 'تعذر إطلاق أمر الإنتاج', 'error')
+  showToast(answer.message || 'تم إطلاق أمر الإنتاج بنجاح.', 'success')
+  await manufacturingChanged('orders')
+}
 
 const USUAL_REASON = 'إلغاء أمر الإنتاج بناء على رغبة المستخدم'
 

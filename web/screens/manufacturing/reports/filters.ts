@@ -1,6 +1,15 @@
 /** The filter bar, and the lists that it offers. */
 import { matchesProductCategory, OWN_CATEGORY } from '../../../../core/reportMatching.ts'
-import { act, type Choice, type Html, html, icon, render, selectOptions } from '../../../kit/index.ts'
+import {
+  act,
+  type Choice,
+  DATE_INPUT,
+  type Html,
+  html,
+  icon,
+  render,
+  selectOptions,
+} from '../../../kit/index.ts'
 import { type Coded, type Filters, type ListedProduct, type Lists, state } from './state.ts'
 
 const choicesOf = (list: readonly Coded[]): Choice[] => list.map(({ code, name }) => ({ id: code, name }))
@@ -106,11 +115,7 @@ export function filterBar({ change, changeProduct, search, reset }: FilterActs):
   const list = (id: string, label: string, attribute: Html) =>
     field(id, label, html`<select class="input" id="${id}" ${attribute}>${LISTS[id]?.()}</select>`)
   const day = (id: string, label: string, name: 'dateFrom' | 'dateTo', value: string) =>
-    field(
-      id,
-      label,
-      html`<input class="input" type="date" id="${id}" value="${value}" ${act('change', change, name)}>`,
-    )
+    field(id, label, html`<input ${DATE_INPUT} id="${id}" value="${value}" ${act('change', change, name)}>`)
   return html`${list('mfg-filter-fy', 'السنة المالية', act('change', change, 'fiscalYearId'))}
     ${day('mfg-filter-from', 'من تاريخ', 'dateFrom', dateFrom)}
     ${day('mfg-filter-to', 'إلى تاريخ', 'dateTo', dateTo)}

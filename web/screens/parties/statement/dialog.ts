@@ -10,6 +10,7 @@ import {
   callOnClick,
   cancelButton,
   closeModal,
+  DATE_INPUT,
   type Html,
   html,
   icon,
@@ -111,9 +112,9 @@ function dateBar({ partnerType, partnerId, partnerName, account, dateFrom, dateT
   const again = [partnerType, partnerId, account.id, partnerName] as const
   return html`<form class="toolbar" ${act('submit', filterPartnerAccountActivity, ...again)}>
     <label class="inline-field" for="partner-act-from">من تاريخ:
-      <input class="input" type="date" id="partner-act-from" value="${dateFrom}"></label>
+      <input ${DATE_INPUT} id="partner-act-from" value="${dateFrom}"></label>
     <label class="inline-field" for="partner-act-to">إلى تاريخ:
-      <input class="input" type="date" id="partner-act-to" value="${dateTo}"></label>
+      <input ${DATE_INPUT} id="partner-act-to" value="${dateTo}"></label>
     <button class="btn">${icon('search')}تصفية</button>
     <button type="button" class="btn btn-quiet" ${callOnClick('openPartnerAccountActivityModal', ...again)}
       >${icon('refresh')}عرض كامل المدة</button>

@@ -15,10 +15,10 @@ import {
   icon,
   latest,
   modalHeader,
-  once,
   openModal,
   reasonDialog,
   showToast,
+  withNote,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -95,20 +95,37 @@ function actionsOf({ id, status, reversal_document_id }: WarehouseDocument): Htm
     ${status === 'POSTED' && !reversal_document_id && button('عكس وإلغاء', handleReverseWarehouseDoc, 'btn-danger')}`
 }
 
-const take = (id: string, step: 'approve' | 'post', done: string, failure: string) =>
-  once(id, async () => {
-    closeModal(true)
-    const answer = await callApi('POST', `${PATH}/${id}/${step}`)
-    if (!answer.ok) return showToast(answer.message || failure, 'error')
-    showToast(done, 'success')
-    await stockChanged('documents')
-  })
+interface Step {
+  path: 'approve' | 'post'
+  busy: string
+  done: string
+  failure: string
+}
+
+async function take(id: string, { path, busy, done, failure }: Step): Promise<void> {
+  closeModal(true)
+  const answer = await withNote(id, busy, () => callApi('POST', `${PATH}/${id}/${path}`))
+  if (!answer) return
+  if (!answer.ok) return showToast(answer.message || failure, 'error')
+  showToast(done, 'success')
+  await stockChanged('documents')
+}
 
 const handleApproveWarehouseDoc = (id: string) =>
-  take(id, 'approve', 'تمت الموافقة على السند بنجاح.', 'فشلت الموافقة.')
+  take(id, {
+    path: 'approve',
+    busy: 'جاري اعتماد السند...',
+    done: 'تمت الموافقة على السند بنجاح.',
+    failure: 'فشلت الموافقة.',
+  })
 
 const handlePostWarehouseDoc = (id: string) =>
-  take(id, 'post', 'تم ترحيل السند المخزني وإنشاء قيود اليومية بنجاح.', 'فشل ترحيل السند.')
+  take(id, {
+    path: 'post',
+    busy: 'جاري ترحيل السند...',
+    done: 'تم ترحيل السند المخزني وإنشاء قيود اليومية بنجاح.',
+    failure: 'فشل ترحيل السند.',
+  })
 
 async function handleReverseWarehouseDoc(id: string): Promise<void> {
   const reversed = await reasonDialog<{ reason: string; managerPassword: string }, unknown>({

@@ -19,6 +19,7 @@ import {
   selectField,
   selectOptions,
   showToast,
+  typedNumber,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -193,7 +194,7 @@ class Voucher {
   }
 
   #number(name: string): number {
-    return numberOrZero(this.#input(name)?.value.replaceAll(',', ''))
+    return typedNumber(this.#input(name)) || 0
   }
 
   /** What the voucher comes to, and how much of the product there is. */
@@ -236,12 +237,12 @@ class Voucher {
     const { missing, docType } = this.#texts
     if (!warehouseId) return missing.warehouse
     if (!this.#product) return missing.product
-    if (!(Number(quantity) > 0)) return missing.quantity
+    if (numberOrZero(quantity) <= 0) return missing.quantity
     if (docType === 'RECEIPT')
       return numberOrZero(unitCost) < 0 ? 'سعر التكلفة يجب أن يكون صفراً أو أكثر.' : ''
     if (!notes.trim()) return 'يرجى توضيح سبب أو غرض الصرف.'
     const { available_stock: held } = this.#product
-    return !asDraft && Number(quantity) > held
+    return !asDraft && numberOrZero(quantity) > held
       ? `الرصيد المتاح بالمستودع (${held}) غير كافٍ لصرف كمية (${quantity}). لا يسمح بالرصيد السالب.`
       : ''
   }
@@ -249,7 +250,7 @@ class Voucher {
   async #create(fields: Fields): Promise<Answer<WarehouseDocument>> {
     const { docType, place, failure } = this.#texts
     const { warehouseId, documentDate, quantity, unitCost, notes } = fields
-    const line = { productId: this.#product?.id ?? '', quantity: Number(quantity), notes }
+    const line = { productId: this.#product?.id ?? '', quantity: numberOrZero(quantity), notes }
     const answer = await callApi<WarehouseDocument>('POST', 'tenant/warehouse-documents', {
       docType,
       [place]: warehouseId,

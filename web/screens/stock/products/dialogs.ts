@@ -1,4 +1,5 @@
 /** Products: added, edited, deleted and put away. */
+import { numberOrZero } from '../../../../core/numbers.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getLocalToday } from '../../../engines/index.ts'
@@ -142,7 +143,7 @@ async function openEditProductModal(id: string): Promise<void> {
     },
     onSubmit: (fields) => {
       const fault = faultIn('edit-prod', fields)
-      if (fault && Number(fields['edit-prod-min']) !== min_quantity) return refused(fault)
+      if (fault && numberOrZero(fields['edit-prod-min']) !== min_quantity) return refused(fault)
       const { cost_price, ...entered } = readProductForm('edit-prod', fields)
       return callApi<ProductAnswer>('PUT', `${PATH}/${id}`, {
         ...entered,

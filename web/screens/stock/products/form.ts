@@ -6,7 +6,15 @@ import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getCurrencyLabelAr, getDecimalPlaces } from '../../../engines/index.ts'
 import { badge, numberText } from '../../../frame/index.ts'
-import { act, type Html, html, inputField, selectField, selectOptions } from '../../../kit/index.ts'
+import {
+  act,
+  type Html,
+  html,
+  inputField,
+  selectField,
+  selectOptions,
+  typedNumber,
+} from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { unitKey } from '../units.ts'
 import { ITEM_TYPES } from '../wording.ts'
@@ -67,13 +75,12 @@ function calcProductPackPrices(prefix: Prefix, source: PackSource = 'pieces'): v
   const input = (name: string) => document.getElementById(`${prefix}-${name}`) as HTMLInputElement | null
   const fields = { cost: input('pack-cost'), sale: input('pack-sale') }
   if (!fields.cost || !fields.sale) return
-  const read = (name: string) => (input(name)?.value ?? '').replaceAll(',', '')
   const typed = { cost: 'manual' in fields.cost.dataset, sale: 'manual' in fields.sale.dataset }
   const state = {
-    cost: read('cost'),
-    sale: read('sale'),
-    unit: read('pack-unit'),
-    pieces: read('pack-pieces'),
+    cost: typedNumber(input('cost')),
+    sale: typedNumber(input('sale')),
+    unit: input('pack-unit')?.value ?? '',
+    pieces: typedNumber(input('pack-pieces')),
     typed,
   }
   const prices = packPrices(state, source, getDecimalPlaces())
@@ -89,8 +96,8 @@ function calcProductPackPrices(prefix: Prefix, source: PackSource = 'pieces'): v
 /** What was entered, as the server calls it. */
 export function readProductForm(prefix: Prefix, fields: Fields) {
   const read = (name: string) => fields[`${prefix}-${name}`] ?? ''
-  const hasPack = isWholePack({ unit: read('pack-unit'), pieces: read('pack-pieces') })
-  const packPrice = (name: string) => (hasPack && read(name) !== '' ? Number(read(name)) : null)
+  const hasPack = isWholePack({ unit: read('pack-unit'), pieces: numberOrZero(read('pack-pieces')) })
+  const packPrice = (name: string) => (hasPack && read(name) !== '' ? numberOrZero(read(name)) : null)
   return {
     sku: read('sku'),
     barcode: read('barcode'),
@@ -99,7 +106,7 @@ export function readProductForm(prefix: Prefix, fields: Fields) {
     sale_price: read('sale'),
     unit: read('unit'),
     pack_unit: hasPack ? read('pack-unit').trim() : null,
-    pieces_per_pack: hasPack ? Number(read('pack-pieces')) : 1,
+    pieces_per_pack: hasPack ? numberOrZero(read('pack-pieces')) : 1,
     pack_sale_price: packPrice('pack-sale'),
     pack_cost_price: packPrice('pack-cost'),
     min_quantity: read('min'),

@@ -12,6 +12,7 @@ import {
   callOnClick,
   cancelButton,
   companyBlock,
+  DATE_INPUT,
   type Html,
   html,
   icon,
@@ -129,8 +130,8 @@ function filterBar({ productId, asked, years, warehouses }: Shown): Html {
           ? selectOptions(choices, { stored: fiscalYearId })
           : html`<option value="${fiscalYearId}">${fiscalYearId ? (session.currentActiveFiscalYear?.name ?? calendarYear) : calendarYear}</option>`
       }</select></label>
-    <label class="inline-field" for="ledger-from">من تاريخ: <input class="input" type="date" id="ledger-from" value="${startDate}"></label>
-    <label class="inline-field" for="ledger-to">إلى تاريخ: <input class="input" type="date" id="ledger-to" value="${endDate}"></label>
+    <label class="inline-field" for="ledger-from">من تاريخ: <input ${DATE_INPUT} id="ledger-from" value="${startDate}"></label>
+    <label class="inline-field" for="ledger-to">إلى تاريخ: <input ${DATE_INPUT} id="ledger-to" value="${endDate}"></label>
     <label class="inline-field" for="ledger-place">المستودع:
       <select class="input" id="ledger-place">${selectOptions(
         warehouses.map(({ id, name, code }) => ({ id, name: `${name} (${code})` })),

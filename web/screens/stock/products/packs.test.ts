@@ -4,13 +4,14 @@ import { formatProductUnit, unitKey } from '../units.ts'
 import { type PackSource, packPrices } from './packs.ts'
 
 it('pack prices follow the single price, and a typed one only its own', () => {
-  const state = { cost: '2.5', sale: '0', unit: 'كرتونة', pieces: '12', typed: { cost: false, sale: false } }
-  const typed = { ...state, sale: '4', typed: { cost: false, sale: true } }
+  const state = { cost: 2.5, sale: 0, unit: 'كرتونة', pieces: 12, typed: { cost: false, sale: false } }
+  const typed = { ...state, sale: 4, typed: { cost: false, sale: true } }
   const cases: [object, PackSource, object | null][] = [
     [{}, 'pieces', { cost: '30.00', sale: '' }],
-    [{ pieces: '' }, 'cost', null],
+    [{ pieces: 0 }, 'cost', null],
+    [{ pieces: Number.NaN }, 'cost', null],
     [{ unit: ' ' }, 'unit', null],
-    [{ cost: '0.0001', pieces: '2' }, 'cost', { cost: '0.00', sale: '' }],
+    [{ cost: 0.0001, pieces: 2 }, 'cost', { cost: '0.00', sale: '' }],
     [typed, 'cost', { cost: '30.00' }],
     [typed, 'sale', { cost: '30.00', sale: '48.00' }],
     [typed, 'unit', { cost: '30.00', sale: '48.00' }],

@@ -1,13 +1,12 @@
 /** The prices of a pack, as they follow those of the single unit. */
-import { numberOrZero } from '../../../../core/numbers.ts'
 import { roundDec } from '../../../frame/index.ts'
 
-/** What has been entered, as texts. */
+/** What has been entered. A number that nobody can read is NaN. */
 export interface PackState {
-  cost: string
-  sale: string
+  cost: number
+  sale: number
   unit: string
-  pieces: string
+  pieces: number
   /** Pack prices that somebody has typed himself. */
   typed: { cost: boolean; sale: boolean }
 }
@@ -16,7 +15,7 @@ export type PackSource = 'cost' | 'sale' | 'unit' | 'pieces'
 
 /** A pack counts once it has a name and holds something. */
 export function isWholePack({ unit, pieces }: Pick<PackState, 'unit' | 'pieces'>): boolean {
-  return unit.trim() !== '' && pieces.trim() !== '' && Number.isFinite(Number(pieces)) && Number(pieces) > 0
+  return unit.trim() !== '' && pieces > 0
 }
 
 /**
@@ -32,8 +31,8 @@ export function packPrices(
   const written: Partial<Record<'cost' | 'sale', string>> = {}
   for (const price of ['cost', 'sale'] as const) {
     if (state.typed[price] && ![price, 'unit', 'pieces'].includes(source)) continue
-    const base = numberOrZero(state[price])
-    written[price] = base > 0 ? roundDec(base * Number(state.pieces), places).toFixed(places) : ''
+    const base = state[price]
+    written[price] = base > 0 ? roundDec(base * state.pieces, places).toFixed(places) : ''
   }
   return written
 }

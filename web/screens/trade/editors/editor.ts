@@ -34,6 +34,7 @@ import {
   selectField,
   selectOptions,
   showToast,
+  typedNumber,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { ensurePermission } from '../../../shell/session.ts'
@@ -357,7 +358,7 @@ class InvoiceEditor {
 
   /** By the same rules as the server. */
   #compute(): void {
-    const amountIn = (name: keyof Fields) => numberOrZero(this.#input(name)?.value.replaceAll(',', ''))
+    const amountIn = (name: keyof Fields) => typedNumber(this.#input(name)) || 0
     const type = this.#input('discount_type').value
     const discount = amountIn('discount')
     this.#amounts = computeInvoice({

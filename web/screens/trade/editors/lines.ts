@@ -14,6 +14,7 @@ import {
   type Picker,
   readFields,
   render,
+  typedNumber,
 } from '../../../kit/index.ts'
 import type { Side } from '../sides.ts'
 import { baseRate, chosenOf, type UnitOption, unitOptions, unitSelectOptions } from './units.ts'
@@ -82,16 +83,20 @@ export class InvoiceLines {
     return [...this.#body.children] as HTMLTableRowElement[]
   }
 
-  /** Puts a product into the lines; one that is there already counts one more. */
+  /** Puts a product into the lines; one that is there already counts one more, if its quantity can be read. */
   add(product: Product, { quantity, unitCost }: Omit<PreparedLine, 'productId'> = {}): void {
     const rows = this.#rows()
-    const same = rows.find((row) => this.#pickers.get(row)?.chosen?.id === product.id)
+    const same = rows.find(
+      (row) =>
+        this.#pickers.get(row)?.chosen?.id === product.id &&
+        !Number.isNaN(typedNumber(inputOf(row, 'quantity'))),
+    )
     const [first] = rows
     const isUntouched = rows.length === 1 && first && isEmpty(first)
     const row = same ?? (isUntouched ? first : this.#addRow())
     if (same) {
       const count = inputOf(same, 'quantity')
-      count.value = String(numberOrZero(count.value) + (quantity ?? 1))
+      count.value = String(typedNumber(count) + (quantity ?? 1))
     } else {
       this.#pickers.get(row)?.choose(product)
       if (quantity) inputOf(row, 'quantity').value = String(quantity)
@@ -125,7 +130,7 @@ export class InvoiceLines {
 
   /** The first line that bills nothing, by its position from 1. Its quantity gets the focus. */
   findWithoutQuantity(): number | undefined {
-    const position = this.#rows().findIndex((row) => numberOrZero(inputOf(row, 'quantity').value) <= 0)
+    const position = this.#rows().findIndex((row) => !(typedNumber(inputOf(row, 'quantity')) > 0))
     if (position < 0) return undefined
     inputOf(this.#rows()[position] as HTMLTableRowElement, 'quantity').focus()
     return position + 1
@@ -215,7 +220,7 @@ const inputOf = (row: Element, name: keyof LineFields): HTMLInputElement =>
 const isEmpty = (row: Element): boolean =>
   !inputOf(row, 'product_id').value &&
   !inputOf(row, 'description').value &&
-  !numberOrZero(inputOf(row, 'rate').value)
+  typedNumber(inputOf(row, 'rate')) === 0
 
 function flash(row: HTMLElement): void {
   row.animate([{ backgroundColor: '#bbf7d0' }, {}], FLASH_MS)

@@ -5,7 +5,7 @@ import { unitName } from '../../../../core/units.ts'
 import type { ReturnableLine } from '../../../../src/trading/returns/returnable.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import { badge, roundDec } from '../../../frame/index.ts'
-import { type Html, html, lineInput, render } from '../../../kit/index.ts'
+import { type Html, html, lineInput, render, typedNumber } from '../../../kit/index.ts'
 import type { Side } from '../sides.ts'
 
 type Mode = 'dual' | 'pack' | 'base'
@@ -135,10 +135,10 @@ export class ReturnLines {
   }
 
   #read(input: HTMLInputElement): void {
-    const { name, value } = input
+    const { name } = input
     const entered = this.#entered[Number(input.closest('tr')?.dataset.line)]
     if (!entered || name === 'mode') return
-    const amount = Math.max(0, numberOrZero(value.replaceAll(',', '')))
+    const amount = Math.max(0, typedNumber(input) || 0)
     if (name === 'packs') entered.packs = amount
     if (name === 'loose') entered.loose = amount
     if (name === 'rate') entered.baseRate = entered.mode === 'pack' ? amount / piecesOf(entered.line) : amount

@@ -18,6 +18,7 @@ import {
   notice,
   openModal,
   showToast,
+  withNote,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { tradeChanged } from '../changes.ts'
@@ -118,7 +119,10 @@ function linesTable(side: Side, { lines }: ReturnAnswer): Html {
 async function postReturn(side: Side, id: string): Promise<void> {
   const { askPost, donePosted } = RETURNS[side]
   if (!confirm(askPost)) return
-  const answer = await callApi('POST', `tenant/${SIDES[side].paths.returns}/${id}/post`)
+  const answer = await withNote(id, 'جاري ترحيل المردود...', () =>
+    callApi('POST', `tenant/${SIDES[side].paths.returns}/${id}/post`),
+  )
+  if (!answer) return
   if (!answer.ok) return showToast(answer.message || 'فشل ترحيل المردود.', 'error')
   showToast(donePosted, 'success')
   closeModal(true)

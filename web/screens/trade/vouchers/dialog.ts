@@ -21,6 +21,7 @@ import {
   selectField,
   selectOptions,
   showToast,
+  typedNumber,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { vouchersChanged } from '../changes.ts'
@@ -230,7 +231,7 @@ function begin(
   const invoices = form.elements.namedItem('invoiceId') as HTMLSelectElement
   invoices.addEventListener('change', () => {
     const invoice = offered().find(({ id }) => id === invoices.value)
-    if (invoice && numberOrZero(amount.value) <= 0) amount.value = String(invoice.remaining)
+    if (invoice && typedNumber(amount) <= 0) amount.value = String(invoice.remaining)
     showAllocation()
   })
 }
@@ -239,9 +240,7 @@ function begin(
 function tellAllocation(form: HTMLFormElement, offered: readonly OpenInvoice[]): void {
   const place = form.querySelector<HTMLElement>('#pmt-overpayment-hint')
   if (!place) return
-  const amount = numberOrZero(
-    (form.elements.namedItem('amount') as HTMLInputElement).value.replaceAll(',', ''),
-  )
+  const amount = typedNumber(form.elements.namedItem('amount') as HTMLInputElement)
   const chosen = (form.elements.namedItem('invoiceId') as HTMLSelectElement).value
   const text = chosen
     ? excessText(
