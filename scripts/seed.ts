@@ -1,6 +1,7 @@
 /** Gives the system roles back what they had in the beginning; with --demo, also adds a company to try things with. */
 import { runDemoSeed } from '../src/db/demoSeed.ts'
 import { runSystemSeed } from '../src/db/seed.ts'
+import { ensureChart } from '../src/ledger/chart/template.ts'
 
-const run = process.argv.includes('--demo') ? runDemoSeed : runSystemSeed
-run(true)
+if (process.argv.includes('--demo')) ensureChart(runDemoSeed(true))
+else runSystemSeed(true)

@@ -90,7 +90,10 @@ describe('a company that only the platform file knows', () => {
     centralDb.run(
       "INSERT INTO companies (id, name, email, status) VALUES ('else', 'أخرى', 'else@example.com', 'ACTIVE')",
     )
-    assert.throws(() => signIn('clerk', PASSWORD, 'else@example.com'), { code: 'INVALID_CREDENTIALS' })
+    assert.throws(() => signIn('clerk', PASSWORD, 'else@example.com'), {
+      code: 'COMPANY_ELSEWHERE',
+      message: /^يعمل هذا الخادم الآن لمنشأة "شركة النيل/,
+    })
     assert.equal(db.get("SELECT 1 FROM companies WHERE id = 'else'"), undefined)
   })
 })

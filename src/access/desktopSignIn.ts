@@ -6,6 +6,7 @@ import { type Account, platformStatusOf, SHUT_OUT } from './accounts.ts'
 import { openCompanyNamed } from './companies.ts'
 import { copySession, keepInBothFiles } from './companyCopies.ts'
 import { assertNotGuessing, noteWrongPassword } from './guessing.ts'
+import { getInstallation } from './installation.ts'
 import { minutesLeft } from './lockout.ts'
 import { verifyPassword, withKeys } from './passwords.ts'
 import { ALL_KEYS, permissionsOf } from './rights.ts'
@@ -114,8 +115,19 @@ function userNamed(companyId: string, name: string): UserRow {
     name,
     name,
   )
-  if (!user) throw refusal('INVALID_CREDENTIALS', WRONG_CREDENTIALS)
-  return user
+  if (user) return user
+  assertBooksHere(companyId)
+  throw refusal('INVALID_CREDENTIALS', WRONG_CREDENTIALS)
+}
+
+/** The platform still knows the people of a company whose server has turned to another one since. */
+function assertBooksHere(companyId: string): void {
+  const { company } = getInstallation()
+  if (!company || db.get('SELECT 1 FROM companies WHERE id = ?', companyId)) return
+  throw refusal(
+    'COMPANY_ELSEWHERE',
+    `يعمل هذا الخادم الآن لمنشأة "${company.name}"، وبيانات منشأتك في مجلد آخر. يستطيع مدير منشأتك فتحها من جديد من معالج الإعداد على جهاز الخادم.`,
+  )
 }
 
 /** What the platform says of somebody counts before what his company says. */

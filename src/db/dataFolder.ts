@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join, resolve, sep } from 'node:path'
-import { dataConfigService } from './dataLocation.ts'
+import { companyDbFile, dataConfigService } from './dataLocation.ts'
 import { identityOf, isOnNetwork, tryWriting } from './files.ts'
 import { appPaths } from './paths.ts'
 
@@ -21,13 +21,25 @@ export function getSuggestedNewDataDir(
 /** Whether a file or folder would lie where anybody can fetch it without signing in. */
 export function isServed(path: string): boolean {
   const { publicDir, downloadsDir } = appPaths()
-  const place = identityOf(resolve(path)) + sep
-  return [publicDir, downloadsDir].some((folder) => place.startsWith(identityOf(folder) + sep))
+  return isWithin(path, [publicDir, downloadsDir])
 }
 
+function isWithin(path: string, folders: readonly string[]): boolean {
+  const place = identityOf(resolve(path)) + sep
+  return folders.some((folder) => place.startsWith(identityOf(folder) + sep))
+}
+
+const holdsData = (folder: string): boolean =>
+  identityOf(folder) === identityOf(dataConfigService.getDataPath())
+
 /** Whether data would come to lie on another computer. Whoever has it there already can go on. */
-const wouldLeaveComputer = (folder: string): boolean =>
-  isOnNetwork(folder) && identityOf(folder) !== identityOf(dataConfigService.getDataPath())
+const wouldLeaveComputer = (folder: string): boolean => isOnNetwork(folder) && !holdsData(folder)
+
+/** Whether data would come to lie among the program's own files. What is there already can be opened, and moved away. */
+function wouldMixWithProgram(folder: string): boolean {
+  const { program, dataDir } = appPaths()
+  return isWithin(folder, [program, dataDir]) && !companyDbFile(folder) && !holdsData(folder)
+}
 
 export type FolderCheck = { valid: true; normalizedPath: string } | { valid: false; error: string }
 
@@ -61,6 +73,12 @@ export function validateTargetDirectory(path: unknown): FolderCheck {
     return {
       valid: false,
       error: 'لا يمكن حفظ البيانات في مجلد متاح للتنزيل دون تسجيل الدخول. يرجى اختيار مجلد آخر.',
+    }
+  }
+  if (wouldMixWithProgram(normalizedPath)) {
+    return {
+      valid: false,
+      error: `لا يمكن حفظ بيانات المنشأة داخل مجلد البرنامج نفسه، فقد يستبدله التحديث. يرجى اختيار مجلد مستقل، مثل: ${appPaths().fallbackDataDir}`,
     }
   }
   try {

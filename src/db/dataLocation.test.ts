@@ -89,13 +89,16 @@ describe('a chosen folder', () => {
     assert.equal(existsSync(folder), true)
   })
 
+  writeFileSync(join(home, 'letter'), '')
   const REFUSED: [unknown, RegExp][] = [
     ['', /تحديد مسار مجلد صالح/],
     [{ path: home }, /تحديد مسار مجلد صالح/],
     ['C:\\Program Files\\Data', /داخل مجلد Program Files/],
     ['d:\\PROGRAM FILES (X86)\\y', /داخل مجلد Program Files/],
-    [join(dataDir, 'qorvelium.db', 'inside'), /غير قابل للكتابة.+: E\w+$/],
+    [join(home, 'letter', 'inside'), /غير قابل للكتابة.+: E\w+$/],
     [join(appPaths().publicDir, 'books'), /متاح للتنزيل/],
+    [join(appPaths().program, 'books'), /داخل مجلد البرنامج نفسه/],
+    [join(dataDir, 'books'), /داخل مجلد البرنامج نفسه/],
     ['books', /المسار الكامل/],
     ['../books', /المسار الكامل/],
     ...(process.platform === 'win32' ? [] : [['D:\\Data', /المسار الكامل/] as [string, RegExp]]),

@@ -64,8 +64,10 @@ const USERS = [
   },
 ]
 
-/** A company with people and places to try the program with. What has been entered there since is kept. */
-export function runDemoSeed(force = false): void {
+/**
+ * A company with people and places to try the program with. What has been entered there since is kept. Gives its id.
+ */
+export function runDemoSeed(force = false): string {
   const password = process.env.QORVELIUM_DEMO_PASSWORD
   if (!password) throw new Error('QORVELIUM_DEMO_PASSWORD must hold the password of the demonstration users.')
   runSystemSeed(force)
@@ -103,4 +105,5 @@ export function runDemoSeed(force = false): void {
     putRow('user_roles', { id: `ur_${user.id}`, user_id: user.id, role_id: `role_${role}` })
   }
   console.log('--- Development Demo Seed Completed ---')
+  return COMPANY
 }

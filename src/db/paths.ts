@@ -2,6 +2,8 @@ import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
 export interface AppPaths {
+  /** Where the code lies. An update replaces it, whatever `QORVELIUM_HOME` says. */
+  program: string
   /** The program's own folder, or the one that `QORVELIUM_HOME` names. */
   home: string
   /** The program's own data folder, which holds the platform database. */
@@ -27,6 +29,7 @@ export function appPaths(): AppPaths {
   const publicDir = join(PROGRAM, 'public')
   const perUser = moved ? undefined : process.env.APPDATA
   return {
+    program: PROGRAM,
     home,
     dataDir,
     platformDb: join(dataDir, 'qorvelium.db'),

@@ -6,6 +6,7 @@ import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { insertRow, putRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
+import { ensureChart } from '../ledger/chart/template.ts'
 
 export type Setting = readonly [key: string, value: string, group: string]
 
@@ -34,8 +35,8 @@ export const USUAL_SETTINGS: readonly Setting[] = [
 const HEAD_OFFICE = { code: 'HQ-01', name: 'المقر الرئيسي' }
 
 /**
- * Writes a company that somebody can start to work in: with its administrator, its head office and settings. There may
- * be a record of it already.
+ * Writes a company that somebody can start to work in: with its administrator, head office, settings and accounts. There
+ * may be a record of it already.
  */
 export function writeCompany({ company, admin, settings }: NewCompany): void {
   const at = nowUtc()
@@ -50,6 +51,7 @@ export function writeCompany({ company, admin, settings }: NewCompany): void {
     writeAdmin(company, admin)
     addHeadOffice(company)
     addSettings(company.id, settings)
+    ensureChart(company.id)
   })
 }
 

@@ -8,7 +8,7 @@ import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { updateRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
-import { seedDefaultAccounts } from '../ledger/chart/template.ts'
+import { ensureChart } from '../ledger/chart/template.ts'
 import { companyAdministrators, provenAdministrator } from './administrators.ts'
 import { addHeadOffice, addSettings, type Setting, USUAL_SETTINGS, writeCompany } from './company.ts'
 import type { CompanyForm, FirstRunForm } from './requests.ts'
@@ -46,27 +46,24 @@ export function createCompany({ company: form, admin }: FirstRunForm): Written {
   const userId = newRowId('usr_', 'users', 16)
   const currency = form.currency || 'EGP'
   const legalName = form.englishName || form.name
-  db.transaction(() => {
-    writeCompany({
-      company: {
-        id,
-        name: form.name,
-        legal_name: legalName,
-        slug: freeSlug(db, slugOf(legalName), id),
-        email: form.email,
-        phone: form.phone,
-        address: form.address,
-        tax_number: form.taxNumber,
-        company_type: form.activity || 'تجاري وصناعي',
-        country: form.country || 'مصر',
-        currency,
-        timezone: 'Africa/Cairo',
-        storage_used_mb: 0,
-      },
-      admin: { ...admin, id: userId },
-      settings: [...profileSettings(form), currencySetting(currency), ...FIRST_SETTINGS],
-    })
-    seedDefaultAccounts(id)
+  writeCompany({
+    company: {
+      id,
+      name: form.name,
+      legal_name: legalName,
+      slug: freeSlug(db, slugOf(legalName), id),
+      email: form.email,
+      phone: form.phone,
+      address: form.address,
+      tax_number: form.taxNumber,
+      company_type: form.activity || 'تجاري وصناعي',
+      country: form.country || 'مصر',
+      currency,
+      timezone: 'Africa/Cairo',
+      storage_used_mb: 0,
+    },
+    admin: { ...admin, id: userId },
+    settings: [...profileSettings(form), currencySetting(currency), ...FIRST_SETTINGS],
   })
   return { companyId: id, userId }
 }
@@ -101,7 +98,7 @@ export function recoverCompany(company: Company, { company: form, admin }: First
     updateRow('companies', id, profile)
     updateRow('users', userId, account)
     addHeadOffice({ ...company, ...profile })
-    seedDefaultAccounts(id)
+    ensureChart(id)
     const changed = profileSettings(form).filter(([, value]) => value)
     for (const [key, value, group] of [...changed, currencySetting(company.currency ?? 'EGP')])
       settings.write(id, key, value, group)

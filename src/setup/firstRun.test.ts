@@ -162,9 +162,11 @@ describe('a first run that fails leaves the server with what it had', () => {
     ['a row cannot be written', [unlessAdded('accounts')], NILE, /disk is full/],
     [
       'the chart is incomplete',
-      [`INSERT INTO accounts (id, company_id, code) VALUES ('a', '${COMPANY}', '1')`],
+      [1, 2, 3, 4].map(
+        (root) => `INSERT INTO accounts (id, company_id, code) VALUES ('${root}', '${COMPANY}', '${root}')`,
+      ),
       NILE,
-      /دليل الحسابات غير مكتمل \(1 حساباً فقط\)/,
+      /دليل الحسابات غير مكتمل \(4 حساباً فقط\)/,
     ],
     ['the session cannot be written', [unlessAdded('sessions')], NILE, /disk is full/],
   ]

@@ -1,5 +1,6 @@
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
+import { ensureChart } from '../ledger/chart/template.ts'
 import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
 import type { StockChange } from './days.ts'
@@ -16,6 +17,7 @@ export function bookCountedGoods(move: NewStockMove, { place, change, countedOn 
     'SELECT name, cost_price FROM products WHERE id = ?',
     productId,
   )
+  ensureChart(companyId)
   const worth = round(-change * (product?.cost_price ?? 0))
   const other = worth && getPostingAcc(companyId, worth > 0 ? FOUND : LOST)
   const stock = other && resolveWarehouseAccount(companyId, place)

@@ -6,6 +6,7 @@ import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
+import { ensureChart } from '../ledger/chart/template.ts'
 import { kindOfEntry } from '../ledger/documentKinds.ts'
 import type { PostingPlace } from '../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../ledger/journal/audit.ts'
@@ -58,6 +59,7 @@ export interface DocumentEntry {
  */
 export function writeDocumentEntry(ctx: Ctx, entry: DocumentEntry): { entryId: string; entryNumber: string } {
   const { companyId } = ctx
+  ensureChart(companyId)
   const { type, number, date, description, documentId, place, keepsPosting } = entry
   const lines = balancedLines(companyId, entry)
   const entryNumber = freeNumber(companyId, PREFIXES[type] + number)

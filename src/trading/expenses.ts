@@ -84,11 +84,11 @@ export function createExpense(ctx: Ctx, data: Data): Expense {
       ...{ type: 'EXPENSE', number, documentId: expense.id, date: expense.date, description: memo },
       lines: [
         {
-          account: getAccount(companyId, data.account_id) ?? expenseAccount(companyId, category),
+          account: () => getAccount(companyId, data.account_id) ?? expenseAccount(companyId, category),
           debit: amount,
           memo,
         },
-        { account: chooseCashAccount(companyId, expense.payment_method), credit: amount, memo },
+        { account: () => chooseCashAccount(companyId, expense.payment_method), credit: amount, memo },
       ],
     })
     auditBy(ctx, {

@@ -120,7 +120,8 @@ function returnRows(side: TradeSide): Row[] {
       `${path}/:id/(void|cancel)/?`,
       can(`${permission}.cancel`),
       endpoint((ctx) => cancelReturn(ctx, side, ctx.params.id, ctx.body.reason), {
-        message: `تم إلغاء مردود ال${word} وعكس القيود والمخزون بنجاح.`,
+        message: ({ journal_entry_id }) =>
+          `تم إلغاء مردود ال${word}${journal_entry_id ? ' وعكس القيود والمخزون' : ''} بنجاح.`,
       }),
     ),
     row(

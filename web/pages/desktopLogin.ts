@@ -78,7 +78,11 @@ async function readStatus(): Promise<Partial<SetupOffer>> {
  * On a new installation the setup is what comes next; on one at work it is for the rare second company. Browsers on
  * other machines can neither set the server up nor change how workstations find it.
  */
-function describeSetup({ isConfigured, company, maySetUp = true }: Partial<SetupOffer>): void {
+function describeSetup({ isConfigured, company, companyCount, maySetUp = true }: Partial<SetupOffer>): void {
+  // The server may have turned to another company since the last time.
+  if (isConfigured && companyCount === 1)
+    byId('authSubtitle').textContent =
+      `يعمل هذا الخادم لمنشأة "${company?.name}". أدخل بيانات حسابك فيها لتسجيل الدخول.`
   byId('setupCard').hidden = !maySetUp
   byId('btnLanConfig').hidden = !maySetUp && !bridge()?.isDesktop
   byId('setupCard').ariaBusy = null

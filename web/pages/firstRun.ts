@@ -1,5 +1,6 @@
 /** The page at /first-run: five steps from an empty installation to a company and its administrator. */
 import { isMailAddress } from '../../core/text.ts'
+import type { DesktopSession } from '../../src/access/desktopSignIn.ts'
 import type {
   FirstRunRequest,
   FirstRunResult,
@@ -8,21 +9,12 @@ import type {
   SetupOffer,
   ValidDirectory,
 } from '../../src/setup/types.ts'
-import {
-  type Answer,
-  bidi,
-  bridge,
-  callApi,
-  type Failure,
-  html,
-  render,
-  saveSession,
-  withBusy,
-} from '../kit/index.ts'
+import { bidi, bridge, callApi, type Failure, html, render, saveSession, withBusy } from '../kit/index.ts'
 import { hideAlert, showAlert } from './parts/alert.ts'
 import { APPLICATION, sendOnIfSignedIn } from './parts/entrance.ts'
 import { bindClicks, byId, reasonOf, typed } from './parts/forms.ts'
 import { rememberIdentity } from './parts/identity.ts'
+import { type Credentials, sendOrSignIn } from './parts/lostAnswer.ts'
 import { drawTitleBar } from './parts/titleBar.ts'
 import { type Check, startWizard } from './parts/wizard.ts'
 
@@ -156,11 +148,20 @@ async function reopen(button: HTMLButtonElement): Promise<false> {
     admin: typed<{ username: string; password: string }>(reopening),
   }
   const answer = await withBusy(button, 'جارٍ فتح المنشأة...', () =>
-    callApi<ResumeResult>('POST', 'setup/resume', request),
+    sendOrSignIn(
+      () => callApi<ResumeResult>('POST', 'setup/resume', request),
+      () => asPersonHere(request.admin),
+    ),
   )
   if (answer?.ok) enter(answer.data, 'تم فتح المنشأة بنجاح. جاري الانتقال إلى لوحة التحكم...', button)
   else if (answer) pointOut(answer, byId('reopenPassword'))
   return false
+}
+
+/** Whoever opens a company again names himself only: which one it is, the folder says. */
+async function asPersonHere({ username = '', password }: ResumeRequest['admin']): Promise<Credentials> {
+  const status = await callApi<SetupOffer>('GET', 'setup/status')
+  return { companyEmail: (status.ok && status.data.company?.email) || '', username, password }
 }
 
 function populateSummary(): void {
@@ -182,11 +183,12 @@ function populateSummary(): void {
 async function finish(): Promise<void> {
   hideAlert()
   const request = readForm()
-  const send = () => callApi<FirstRunResult>('POST', 'setup/first-run', request)
-  const answer: Answer<FirstRunResult> | undefined = await withBusy(
-    finishButton,
-    'جارٍ تسجيل المنشأة وتجهيز بيئة العمل...',
-    send,
+  const { company, admin } = request
+  const answer = await withBusy(finishButton, 'جارٍ تسجيل المنشأة وتجهيز بيئة العمل...', () =>
+    sendOrSignIn(
+      () => callApi<FirstRunResult>('POST', 'setup/first-run', request),
+      () => ({ ...admin, companyEmail: company.email }),
+    ),
   )
   if (answer?.ok) enter(answer.data, 'تم تسجيل المنشأة بنجاح. جاري الانتقال إلى لوحة التحكم...', finishButton)
   else if (answer) {
@@ -211,11 +213,13 @@ function pointOut(failure: Failure, password: HTMLInputElement): void {
 /** The server says which step it means; the page shows it. */
 const withoutPlace = (message: string): string => message.replace(/^\[خطوة [^\]]+\] /, '')
 
-function enter(session: FirstRunResult | ResumeResult, message: string, button: HTMLButtonElement): void {
+type Entry = FirstRunResult | ResumeResult | DesktopSession
+
+function enter(session: Entry, message: string, button: HTMLButtonElement): void {
   const { company, user } = session
   saveSession(session)
   sessionStorage.removeItem('qorvelium_session_expired')
-  rememberIdentity({ companyEmail: company.email ?? '', username: user.username })
+  rememberIdentity({ companyEmail: company.email ?? '', username: user.username ?? '' })
   showAlert(message, 'success')
   button.disabled = true
   button.textContent = 'تم الإعداد بنجاح ✓'

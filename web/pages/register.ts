@@ -4,6 +4,7 @@ import { i18n } from '../engines/language.ts'
 import { callApi, saveSession, withBusy } from '../kit/index.ts'
 import { hideAlert, showAlert } from './parts/alert.ts'
 import { byId, reasonOf, typed } from './parts/forms.ts'
+import { sendOrSignIn } from './parts/lostAnswer.ts'
 import { type Check, startWizard } from './parts/wizard.ts'
 
 const CHECKS: Record<number, readonly Check[]> = {
@@ -29,8 +30,12 @@ async function signUp(button: HTMLButtonElement): Promise<void> {
   const { confirmPassword: _, ...request } = typed<SignUpRequest & { confirmPassword: string }>(
     byId('wizard'),
   )
+  const { email, password } = request
   const answer = await withBusy(button, 'جاري إنشاء الحساب...', () =>
-    callApi<SignUpResult>('POST', 'auth/register', request),
+    sendOrSignIn(
+      () => callApi<SignUpResult>('POST', 'auth/register', request),
+      () => ({ companyEmail: email, username: email, password }),
+    ),
   )
   if (answer?.ok) {
     saveSession(answer.data)

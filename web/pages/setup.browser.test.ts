@@ -27,6 +27,17 @@ async function fillWizard(page: Page): Promise<void> {
   await next(page)
 }
 
+/** Has the server carry out the next request to a path, and the page never hear of it. */
+const loseAnswer = (page: Page, path: string) =>
+  page.route(
+    `**/api/${path}`,
+    async (route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+
 for (const [where, folder] of [
   ['in the usual folder', undefined],
   ['where the machine says', 'books'],
@@ -101,6 +112,31 @@ test('the wizard keeps what was typed, and leads to whatever is wrong', async ()
   assert.equal(await page.evaluate(() => document.activeElement?.id), 'adminUsername')
 })
 
+test('whoever has not heard that his company is there goes on with it at the second press', async () => {
+  const { url } = await startServer({ QORVELIUM_HOME: mkdtempSync(join(appPaths().home, 'lost-')) })
+  const owner = await openPage(`${url}/first-run`)
+  await loseAnswer(owner, 'setup/first-run')
+  await fillWizard(owner)
+  await next(owner)
+  await alert(owner, 'تعذر الاتصال بالخادم')
+  await next(owner)
+  await owner.waitForURL('**/app/dashboard')
+
+  const guest = await openPage(`${url}/register`)
+  await loseAnswer(guest, 'auth/register')
+  await guest.locator('#full-name').fill('سارة')
+  await guest.locator('#email').fill('sara@example.com')
+  for (const field of ['#password', '#confirm-password']) await guest.locator(field).fill(PASSWORD)
+  await next(guest)
+  await guest.locator('#company-name').fill('شركة النور')
+  await next(guest)
+  await next(guest)
+  await guest.locator('.alert', { hasText: 'تعذر الاتصال بالخادم' }).waitFor()
+  await next(guest)
+  await guest.waitForURL('**/app/dashboard')
+  await guest.locator('#sidebar-company-name', { hasText: 'شركة النور' }).waitFor()
+})
+
 test('a second company is announced, and the first is opened again from its folder', async () => {
   const { url } = await startServer()
   const page = await openPage(`${url}/desktop-login`)
@@ -118,6 +154,14 @@ test('a second company is announced, and the first is opened again from its fold
   await page.goBack()
   await page.waitForURL('**/app/dashboard')
 
+  const clerk = await openPage(`${url}/desktop-login`)
+  await clerk.locator('#authSubtitle', { hasText: COMPANY }).waitFor()
+  await clerk.locator('#companyEmail').fill('info@nile.example.com')
+  await clerk.locator('#username').fill('clerk')
+  await clerk.locator('#password').fill(NILE_PASSWORD)
+  await clerk.locator('#btnSubmit').click()
+  await alert(clerk, `يعمل هذا الخادم الآن لمنشأة "${COMPANY}"`)
+
   const owner = await openPage(`${url}/first-run`)
   await owner.locator('#openExistingBtn').click()
   await owner.locator('#dataPathInput').fill(folder)
@@ -128,6 +172,9 @@ test('a second company is announced, and the first is opened again from its fold
   await next(owner)
   await alert(owner, 'كلمة المرور غير صحيحة')
   await owner.locator('#reopenPassword').fill(NILE_PASSWORD)
+  await loseAnswer(owner, 'setup/resume')
+  await next(owner)
+  await alert(owner, 'تعذر الاتصال بالخادم')
   await next(owner)
   await owner.waitForURL('**/app/dashboard')
   await owner.locator('#sidebar-company-name', { hasText: 'شركة النيل' }).waitFor()

@@ -1,14 +1,15 @@
 import { normalizeLogin, textOf } from '../../../core/text.ts'
 import { freeSlug } from '../../company/slugs.ts'
 import { newRowId } from '../../db/codes.ts'
-import { centralDb, onBothFiles } from '../../db/connections.ts'
+import { centralDb, hasOwnPlatformFile, onBothFiles } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { ensureChart } from '../../ledger/chart/template.ts'
 import { auditOfOffice } from '../frame.ts'
 import { type CompanyRecord, requireCompany } from './reading.ts'
 
-/** Adds the record of a company. Its people, branches and books come when somebody sets it up. */
+/** Adds the record of a company and, where it will have its books in the same file, its accounts. */
 export function createCompany({ body }: Ctx): { company: CompanyRecord } {
   const [name, email] = [textOf(body.name), normalizeLogin(body.email)]
   if (!name || !email) throw new Refusal('اسم الشركة والبريد الإلكتروني حقول إجبارية.')
@@ -30,7 +31,10 @@ export function createCompany({ body }: Ctx): { company: CompanyRecord } {
     status: 'ACTIVE',
     storage_used_mb: 0,
   }
-  insertRow('companies', record, centralDb)
+  centralDb.transaction(() => {
+    insertRow('companies', record, centralDb)
+    if (!hasOwnPlatformFile()) ensureChart(id)
+  })
   return { company: requireCompany(id) }
 }
 

@@ -2,6 +2,7 @@ import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Account, getAccount } from './accounts.ts'
 import { reconcileAccountBalances, tryToRepair } from './balances.ts'
+import { ensureChart } from './template.ts'
 
 /** A cash box or bank account that money may come into and go out of. */
 export interface PaymentAccount extends Account {
@@ -36,6 +37,7 @@ export function paymentAccounts(companyId: string): Account[] {
 /** What a form offers for payments, with current balances. The account of an old document stands first. */
 export function getEligiblePaymentAccounts(companyId: string, selectedId?: string): PaymentAccount[] {
   tryToRepair('Reconciliation', () => reconcileAccountBalances(companyId))
+  tryToRepair('Completion of the chart', () => ensureChart(companyId))
   const eligible = paymentAccounts(companyId)
   const selected = getAccount(companyId, selectedId)
   const isOffered = eligible.some(({ id }) => id === selected?.id)

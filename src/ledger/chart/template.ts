@@ -28,6 +28,19 @@ export interface SeedResult {
   message: string
 }
 
+/**
+ * Sees to it that a company has a chart of accounts. Whoever makes a company calls it in the same transaction, and a
+ * posting calls it before it looks for its accounts: in older files some companies never got any.
+ */
+export function ensureChart(companyId: string): void {
+  const roots = db.get<{ count: number }>(
+    `SELECT COUNT(*) AS count FROM accounts WHERE company_id = ? AND code IN (SELECT value FROM json_each(?))`,
+    companyId,
+    JSON.stringify(ROOT_CODES),
+  )
+  if (roots?.count !== ROOT_CODES.length) ensureFoundationalAndImage1Accounts(companyId)
+}
+
 /** Gives a company that has no accounts the whole template. */
 export function seedDefaultAccounts(companyId: string): SeedResult {
   if (db.get('SELECT 1 FROM accounts WHERE company_id = ?', companyId))

@@ -380,7 +380,9 @@ describe('the entry of a document', () => {
 
   it('is missing where there is nothing to say', () => {
     const productId = tea()
-    assert.equal(receive(productId, 5, 0).journal_entry_id, null)
+    const gift = draft('RECEIPT', { productId, quantity: 5, unitCost: 0 }, { destinationWarehouseId: main })
+    const { journalEntryId, message } = postDocument(ctx, gift.id)
+    assert.deepEqual([journalEntryId, message], [null, 'تم ترحيل السند المخزني وتحديث الأرصدة بنجاح.'])
     db.run(
       'UPDATE warehouses SET account_id = (SELECT account_id FROM warehouses WHERE id = ?) WHERE id = ?',
       main,
@@ -554,7 +556,7 @@ it('is served to those who may', async () => {
   const one = `${documents}/${created.data.id}`
   assert.deepEqual([created.status, created.message], [201, 'تم إنشاء السند المخزني بنجاح.'])
   assert.equal((await api('POST', `${one}/post`, undefined, CLERK)).status, 403)
-  await api('POST', `${one}/post`)
+  assert.match((await api('POST', `${one}/post`)).message, /وقيود اليومية بنجاح/)
   const again = await api<{ alreadyPosted: boolean }>('POST', `${one}/post`, {})
   assert.deepEqual([again.status, again.data.alreadyPosted], [200, true])
   assert.equal((await api('POST', `${one}/cancel`, { reason: 'خطأ' }, CLERK)).status, 200)

@@ -2,6 +2,7 @@ import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
+import { ensureChart } from '../../ledger/chart/template.ts'
 import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
 import { insertEntry, type NewLine } from '../../ledger/journal/writer.ts'
 import { FOUND, getPostingAcc, LOST, requireOffsetAccount, resolveWarehouseAccount } from './accounts.ts'
@@ -66,6 +67,7 @@ export function generateDocumentJournalEntry(
   document: WarehouseDocument,
   poster: string | null,
 ): string | null {
+  ensureChart(document.company_id)
   const lines = isReversal(document) ? [] : linesOf(document)
   if (lines.length === 0) return null
   const { company_id, id, document_number, document_date } = document

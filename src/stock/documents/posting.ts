@@ -41,7 +41,9 @@ export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false 
       id,
     )
     logInventoryAudit(ctx, 'DOC_POST', 'warehouse_document', id, { documentNumber, journalEntryId })
-    return { success: true, documentNumber, journalEntryId, document: requireDocument(ctx.companyId, id) }
+    const message = `تم ترحيل السند المخزني وتحديث الأرصدة${journalEntryId ? ' وقيود اليومية' : ''} بنجاح.`
+    const posted = requireDocument(ctx.companyId, id)
+    return { success: true, message, documentNumber, journalEntryId, document: posted }
   })
 }
 

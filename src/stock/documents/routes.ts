@@ -46,7 +46,7 @@ export const documentRows: Row[] = [
         const allowNegativeStock = allowsNegativeStock(ctx.companyId, 'warehouseDocument')
         return postDocument(ctx, ctx.params.id, { allowNegativeStock })
       },
-      { message: 'تم ترحيل السند المخزني وتحديث الأرصدة وقيود اليومية بنجاح.' },
+      { message: ({ message }) => message },
     ),
   ),
   row(

@@ -6,6 +6,7 @@ import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { ensureDefaultWarehouse, ensureWarehouseSubaccount } from '../../ledger/chart/linked.ts'
+import { ensureChart } from '../../ledger/chart/template.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { requireCapitalAccount } from '../documents/capitalAccount.ts'
 import { createStockMove } from '../moves/recording.ts'
@@ -41,6 +42,7 @@ export function enterOpeningStock(ctx: Ctx, { product, quantity, warehouseId, da
   const value = round(positiveOrZero(data.opening_stock_value) || quantity * product.cost_price, decimals)
   if (value <= 0) return
 
+  ensureChart(companyId)
   const account = ensureWarehouseSubaccount(companyId, warehouse)
   if (!account) throw new Refusal('تعذر العثور على حساب المخزون المالي المرتبط بالمستودع المحدد.')
   const { name, sku, cost_price } = product

@@ -202,7 +202,7 @@ describe('a purchase', () => {
     assert.deepEqual(entryOf(posted), [
       ['123000', 335, 0],
       ['125000', 40.59, 0],
-      ['512001', 0, 10],
+      ['422001', 0, 10],
       ['2310001', 0, 365.59],
     ])
     const costs = db.all('SELECT DISTINCT unit_cost FROM stock_moves WHERE reference_id = ?', posted.id)

@@ -98,7 +98,8 @@ function actionsOf({ id, status, reversal_document_id }: WarehouseDocument): Htm
 interface Step {
   path: 'approve' | 'post'
   busy: string
-  done: string
+  /** Whether a document has been entered in the books too, only the server can say. */
+  done?: string
   failure: string
 }
 
@@ -107,7 +108,7 @@ async function take(id: string, { path, busy, done, failure }: Step): Promise<vo
   const answer = await withNote(id, busy, () => callApi('POST', `${PATH}/${id}/${path}`))
   if (!answer) return
   if (!answer.ok) return showToast(answer.message || failure, 'error')
-  showToast(done, 'success')
+  showToast(done ?? answer.message, 'success')
   await stockChanged('documents')
 }
 
@@ -123,7 +124,6 @@ const handlePostWarehouseDoc = (id: string) =>
   take(id, {
     path: 'post',
     busy: 'جاري ترحيل السند...',
-    done: 'تم ترحيل السند المخزني وإنشاء قيود اليومية بنجاح.',
     failure: 'فشل ترحيل السند.',
   })
 

@@ -34,7 +34,6 @@ interface Texts {
   askPost: string
   cancelTitle: string
   cancelWarning: string
-  cancelled: string
   paper: PaperKind
   file: string
   paperTitle: string
@@ -81,7 +80,6 @@ export const RETURNS: Record<Side, Texts> = {
     cancelTitle: 'إلغاء مردود مبيعات',
     cancelWarning:
       'إلغاء مردود المبيعات سيقوم بعكس حركة المخزون (إخراج البضاعة) واسترجاع رصيد مديونية العميل وعكس قيد اليومية في دفتر الأستاذ.',
-    cancelled: 'تم إلغاء مردود المبيعات وعكس حركة المخزون والقيود بنجاح.',
     paper: 'SALES_RETURN',
     file: 'SalesReturn',
     paperTitle: 'إشعار مردود مبيعات',
@@ -126,7 +124,6 @@ export const RETURNS: Record<Side, Texts> = {
     cancelTitle: 'إلغاء مردود مشتريات',
     cancelWarning:
       'إلغاء مردود المشتريات سيقوم بعكس حركة المخزون (إعادة إدخال البضاعة للمخزن) واسترجاع رصيد مديونية المورد وعكس قيد اليومية في دفتر الأستاذ.',
-    cancelled: 'تم إلغاء مردود المشتريات وعكس حركة المخزون والقيود بنجاح.',
     paper: 'PURCHASE_RETURN',
     file: 'PurchaseReturn',
     paperTitle: 'إشعار مردود مشتريات',

@@ -130,16 +130,16 @@ async function postReturn(side: Side, id: string): Promise<void> {
 }
 
 async function openCancelling(side: Side, id: string, number: string): Promise<void> {
-  const { cancelTitle, cancelWarning, cancelled } = RETURNS[side]
-  const done = await askToVoid({
+  const { cancelTitle, cancelWarning } = RETURNS[side]
+  const cancelled = await askToVoid({
     title: `${cancelTitle} (${number})`,
     warning: html`<b>تحذير:</b> ${cancelWarning}`,
     reason: html`placeholder="اكتب سبب إلغاء المردود..." data-missing="يرجى تحديد سبب الإلغاء."`,
     submit: 'تأكيد الإلغاء وعكس القيود',
     path: `${SIDES[side].paths.returns}/${id}/cancel`,
   })
-  if (!done) return
-  showToast(cancelled, 'success')
+  if (!cancelled) return
+  showToast(cancelled.message, 'success')
   await tradeChanged(side, 'returns', SIDES[side].mutation('return', 'cancel'))
 }
 
