@@ -4,10 +4,11 @@ import { beginBooks } from '../../access/companyCopies.ts'
 import { hashPassword } from '../../access/passwords.ts'
 import { endSessions } from '../../access/sessions.ts'
 import { newRowId } from '../../db/codes.ts'
-import { centralDb, type Db } from '../../db/connections.ts'
+import { centralDb, type Db, db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { ensureChart } from '../../ledger/chart/template.ts'
 import { auditOfOffice } from '../frame.ts'
 import {
   assertMayStop,
@@ -114,6 +115,7 @@ export function createUser(ctx: Ctx): PlatformUserDetails {
   }
   const role = findRole(company_id, body.role_id)
   if (company_id) beginBooks(company_id)
+  if (company_id && isKnownCompany(db, company_id)) ensureChart(company_id)
   changeAccount((file) => {
     // A company works in the file that knows it, and people of none in that of the platform.
     if (file !== centralDb && !isKnownCompany(file, company_id)) return
