@@ -3,13 +3,9 @@ import { round } from '../core/numbers.ts'
 import { REFERENCE_TYPE_LABELS_AR } from '../core/referenceTypes.ts'
 import { db } from '../src/db/connections.ts'
 import { kindOfEntry, kindOfMove } from '../src/ledger/documentKinds.ts'
-import '../src/ledger/journal/documentKinds.ts'
-import '../src/manufacturing/documentKinds.ts'
-import '../src/payroll/documentKinds.ts'
-import '../src/stock/documentKinds.ts'
 import { foldStock, readMoves } from '../src/stock/reading.ts'
-import '../src/trading/documentKinds.ts'
 import { COMPANY } from './company.ts'
+import './documentKinds.ts'
 
 /** Entries that count: those that are posted, and those that another one has reversed. */
 const COUNTED = "je.status = 'POSTED' OR je.reversal_entry_id IS NOT NULL"

@@ -23,7 +23,7 @@ export function logSuperAdminAudit(entry: SuperAdminAuditEntry): string | null {
   const module = facts.module?.toUpperCase() ?? ''
   if (CUSTOMER_ERP_MODULES.has(module)) {
     console.warn(
-      `[AuditSecurity] Blocked attempt to write customer ERP operational event (${module}.${facts.action}) to Super Admin audit log.`,
+      `[Audit] Blocked attempt to write customer ERP operational event (${module}.${facts.action}) to Super Admin audit log.`,
     )
     return null
   }

@@ -28,7 +28,7 @@ export const backOfficeSections: Section[] = [
 ]
 
 function answerMissing({ method, path, res }: Ctx): void {
-  console.warn(`[SuperAdminRouter] Unregistered endpoint requested: ${method} ${path}`)
+  console.warn(`[BackOffice] Unregistered endpoint requested: ${method} ${path}`)
   const message = 'نقطة نهاية واجهة برمجة تطبيقات المشرف العام غير مسجلة أو المسار غير موجود.'
   sendNotFound(res, message, { code: 'ENDPOINT_NOT_REGISTERED', method, path })
 }

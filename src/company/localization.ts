@@ -72,7 +72,3 @@ export function getCompanyLocalizationConfig(companyId: string): CompanyLocaliza
     productionPrefix: normalizeDocPrefix(set.production_prefix, 'PRD-'),
   }
 }
-
-export function isEgyptCountry(country: unknown, currency?: unknown): boolean {
-  return isEgyptCompany({ country, currency })
-}

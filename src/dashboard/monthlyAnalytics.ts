@@ -1,25 +1,13 @@
 import { sum } from '../../core/aggregates.ts'
 import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
-import { addMonths } from '../../core/months.ts'
+import { addMonths, MONTH_NAMES } from '../../core/months.ts'
 import { contains } from '../ledger/fiscal/ranges.ts'
 import { inCents, toDecimals, total } from './amounts.ts'
 import { chartWindow } from './chartWindow.ts'
 import { inState, where, type YearReader, yearReader } from './reader.ts'
 
-const MONTHS = [
-  'يناير',
-  'فبراير',
-  'مارس',
-  'أبريل',
-  'مايو',
-  'يونيو',
-  'يوليو',
-  'أغسطس',
-  'سبتمبر',
-  'أكتوبر',
-  'نوفمبر',
-  'ديسمبر',
-]
+/** The chart has its own spelling of April. */
+const MONTHS = MONTH_NAMES.with(3, 'أبريل')
 
 export interface MonthBucket {
   /** `YYYY-MM`. */

@@ -46,7 +46,7 @@ function ensureSchema(connection: Connection): void {
   repairColumns(connection)
 
   for (const table of BUILT_IN_TABLES) ifPossible(() => ensureTable(connection, table))
-  orWarn('[ETA Service] Warning initializing tables:', () => initEtaTables(connection))
+  orWarn('[EInvoice] Warning initializing tables:', () => initEtaTables(connection))
   ifPossible(() => dropRepeatedGrants(connection))
   for (const indexes of LATER_INDEXES) ifPossible(() => ensureIndexes(connection, indexes))
   ifPossible(() => placeStockMoves(connection))

@@ -26,13 +26,13 @@ export function ensureRolesAndPermissions(file: DbFile): void {
   try {
     file.savepoint(() => addMissing(file, wanted))
   } catch (error) {
-    console.warn('[PermissionsSeed] Warning while ensuring roles and permissions:', (error as Error).message)
+    console.warn('[Permissions] Warning while ensuring roles and permissions:', (error as Error).message)
     return
   }
   try {
     file.savepoint(() => appointAdministrators(file))
   } catch (error) {
-    console.warn('[PermissionsSeed] Note in ensureAdminUserRoles:', (error as Error).message)
+    console.warn('[Permissions] Note in ensureAdminUserRoles:', (error as Error).message)
   }
 }
 
@@ -73,6 +73,6 @@ function appointAdministrators(file: DbFile): void {
       id,
     )
     if (changes > 0)
-      console.log(`[PermissionsSeed] Assigned COMPANY_ADMIN to unassigned company user ${username} (${id})`)
+      console.log(`[Permissions] Assigned COMPANY_ADMIN to unassigned company user ${username} (${id})`)
   }
 }

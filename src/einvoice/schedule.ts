@@ -121,7 +121,7 @@ export async function sendDueInvoices(): Promise<void> {
   try {
     for (let due = nextDue(); due; due = nextDue()) await sendScheduled(due)
   } catch (error) {
-    console.warn('[ETA Service] Scheduled submissions:', (error as Error).message)
+    console.warn('[EInvoice] Scheduled submissions:', (error as Error).message)
   } finally {
     isAtWork = false
   }

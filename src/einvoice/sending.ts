@@ -100,7 +100,7 @@ function openSubmission(
 /** What the user is told of a failure. A defect is logged, and its wording stays on the server. */
 export function toldOf(error: unknown): string {
   if (error instanceof Refusal) return error.message
-  console.error('[ETA Service] Submission failed:', error)
+  console.error('[EInvoice] Submission failed:', error)
   return 'حدث خطأ غير متوقع في الخادم'
 }
 

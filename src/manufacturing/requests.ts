@@ -1,23 +1,11 @@
 import { readNumber, round } from '../../core/numbers.ts'
-import { textOf } from '../../core/text.ts'
 import { Refusal } from '../http/refusal.ts'
+import { named, sent } from '../http/sent.ts'
+
+export { named, sent }
 
 /** What a page or another program sends. */
 export type Data = Readonly<Record<string, unknown>>
-
-/**
- * The first of several fields that a request carries. Each may be written as `warehouseId` or as `warehouse_id`;
- * null has been sent, and counts.
- */
-export function sent(data: Data, ...names: string[]): unknown {
-  return names.flatMap((name) => [data[name], data[snakeCase(name)]]).find((value) => value !== undefined)
-}
-
-const snakeCase = (name: string): string => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
-
-/** The same as text, where an empty field says as little as a missing one. */
-export const named = (data: Data, ...names: string[]): string =>
-  names.flatMap((name) => [textOf(data[name]), textOf(data[snakeCase(name)])]).find(Boolean) ?? ''
 
 /** A quantity or an amount that a request may leave out. One that is no number from 0 up is refused. */
 export function amountSent(data: Data, ...names: string[]): number | undefined {

@@ -5,7 +5,7 @@ import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { tryToRepair } from '../ledger/chart/balances.ts'
-import { ensureFoundationalAndImage1Accounts } from '../ledger/chart/template.ts'
+import { completeChart } from '../ledger/chart/template.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { actOn, auditEntry, authorOf } from '../ledger/journal/audit.ts'
 import { checkedLines } from '../ledger/journal/checks.ts'
@@ -28,7 +28,7 @@ export type SalaryAccounts = Record<keyof typeof SALARY_ACCOUNTS, string | undef
 
 /** The accounts that pay is booked on, as far as the company has them. */
 export function _resolveDefaultSalaryAccounts(companyId: string): SalaryAccounts {
-  tryToRepair('Completion of the chart', () => ensureFoundationalAndImage1Accounts(companyId))
+  tryToRepair('Completion of the chart', () => completeChart(companyId))
   const { sql, params } = and(
     equal('company_id', companyId),
     inList('code', Object.values(SALARY_ACCOUNTS).flat()),

@@ -25,6 +25,6 @@ export function logInventoryAudit(
       action_details: JSON.stringify(details),
     })
   } catch (error) {
-    console.warn('[AuditLog] Warning:', (error as Error).message)
+    console.warn('[Audit] Warning:', (error as Error).message)
   }
 }

@@ -11,14 +11,7 @@ import * as prompts from './prompts.ts'
 import { refreshActiveModule, triggerGlobalRefresh } from './refresh.ts'
 
 export { formatReferenceType } from '../../core/referenceTypes.ts'
-export {
-  getCurrency as cur,
-  getCurrencyLabelAr as curLabelAr,
-  getDecimalPlaces as dec,
-  getDefaultTaxRate as defTax,
-  getExcelNumFmt as excelNumFmt,
-  isEgyptCompany,
-} from '../engines/index.ts'
+export { isEgyptCompany } from '../engines/index.ts'
 export * from './callButtons.ts'
 export * from './figureCards.ts'
 export * from './figures.ts'

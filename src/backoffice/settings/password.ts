@@ -28,7 +28,7 @@ const FIELDS = {
 
 const SHORTEST = 8
 
-const report = (text: string): void => console.log(`[SuperAdminSettings] Password change: ${text}`)
+const report = (text: string): void => console.log(`[BackOffice] Password change: ${text}`)
 
 /**
  * Changes the administrator's own password and signs him out everywhere, here as well. Others are served while the
@@ -129,5 +129,5 @@ function store(account: AccountRow, hash: string): void {
   if (stored !== hash)
     throw new Refusal('فشل تأكيد حفظ كلمة المرور الجديدة في قاعدة البيانات المركزية.', { status: 500 })
   if (copies.some((copy) => copy !== hash))
-    console.warn('[SuperAdminSettings] The company file keeps the old password of', id)
+    console.warn('[BackOffice] The company file keeps the old password of', id)
 }

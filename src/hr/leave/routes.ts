@@ -2,6 +2,7 @@ import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
+import { named } from '../../http/sent.ts'
 import { getEmployeeLeaveBalances } from './balances.ts'
 import { approveLeaveRequest, rejectLeaveRequest, reverseLeaveRequest } from './decisions.ts'
 import { runLeaveAccrual, upsertEmployeeLeaveBalance } from './grants.ts'
@@ -18,11 +19,11 @@ const requests = (rest = '') => either(`leave-requests${rest}`)
 /** Filters may be named in either of two ways. */
 const filtersOf = ({ query }: Ctx): Ctx['query'] => ({
   ...query,
-  employee_id: query.employee_id || query.employeeId,
-  department_id: query.department_id || query.departmentId,
-  leave_type_id: query.leave_type_id || query.leaveTypeId,
-  date_from: query.date_from || query.dateFrom,
-  date_to: query.date_to || query.dateTo,
+  employee_id: named(query, 'employeeId'),
+  department_id: named(query, 'departmentId'),
+  leave_type_id: named(query, 'leaveTypeId'),
+  date_from: named(query, 'dateFrom'),
+  date_to: named(query, 'dateTo'),
 })
 
 /** Whoever prints from a list gets what that list shows. */

@@ -6,6 +6,7 @@ import { updateRow } from '../../db/rows.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { named } from '../../http/sent.ts'
 import { codeFor, insertFresh, isCodeTaken } from '../codes.ts'
 import type { Data } from '../requests.ts'
 import { withStatus } from '../shifts/shifts.ts'
@@ -19,14 +20,13 @@ const members = ({ link, texts, name }: MasterList): string => {
 }
 
 export function getMasters(companyId: string, list: MasterList, query: Ctx['query']): Master[] {
-  const department = query.department_id || query.departmentId
   return readMasters(
     companyId,
     list,
     and(
       withStatus('own', query.status),
       containing(list.searched, textOf(query.search)),
-      list.table === 'positions' ? equal('own.department_id', department) : undefined,
+      list.table === 'positions' ? equal('own.department_id', named(query, 'departmentId')) : undefined,
     ),
   )
 }

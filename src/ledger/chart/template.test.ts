@@ -17,7 +17,7 @@ import { rememberDeletedCode } from './codes.ts'
 import { ensureAccount } from './guaranteed.ts'
 import { GUARANTEED, type GuaranteedCode } from './guaranteedChart.ts'
 import {
-  ensureFoundationalAndImage1Accounts,
+  completeChart,
   executeMergeChartOfAccounts,
   previewMergeChartOfAccounts,
   seedDefaultAccounts,
@@ -134,7 +134,7 @@ it('the next look at a damaged tree repairs it, and leaves alone what has its pl
   const elsewhere = getAccountByCode(COMPANY, '125')?.id
   db.run("UPDATE accounts SET parent_id = ? WHERE code = '121003'", elsewhere)
 
-  ensureFoundationalAndImage1Accounts(COMPANY)
+  completeChart(COMPANY)
 
   for (const [code, group] of Object.entries(groups)) assert.equal(parentCode(code), group, code)
   assert.equal(getAccountByCode(COMPANY, '3')?.id, `acc_${COMPANY.slice(-6)}_3`)
@@ -148,7 +148,7 @@ it('a repair never hangs a group below itself', () => {
   const idOf = (code: string) => getAccountByCode(COMPANY, code)?.id
   db.run("UPDATE accounts SET parent_id = ? WHERE code = '1'", idOf('121'))
   db.run("UPDATE accounts SET parent_id = NULL WHERE code = '12'")
-  ensureFoundationalAndImage1Accounts(COMPANY)
+  completeChart(COMPANY)
   assert.equal(parentCode('12'), undefined)
 })
 

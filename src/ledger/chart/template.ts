@@ -38,7 +38,7 @@ export function ensureChart(companyId: string): void {
     companyId,
     JSON.stringify(ROOT_CODES),
   )
-  if (roots?.count !== ROOT_CODES.length) ensureFoundationalAndImage1Accounts(companyId)
+  if (roots?.count !== ROOT_CODES.length) completeChart(companyId)
 }
 
 /** Gives a company that has no accounts the whole template. */
@@ -57,7 +57,7 @@ export function seedDefaultAccounts(companyId: string): SeedResult {
  * Repairs the tree where it lacks a root or an account hangs nowhere: what is missing comes from the template, except
  * what the company has deleted, and every account gets a place. Those that have one keep it.
  */
-export function ensureFoundationalAndImage1Accounts(companyId: string): void {
+export function completeChart(companyId: string): void {
   if (isTreeWhole(companyId)) return
   db.transaction(() => {
     const deleted = new Set(deletedAccountCodes(companyId))

@@ -5,7 +5,7 @@ import { normalSide } from '../journal/writer.ts'
 import type { Account } from './accounts.ts'
 import { AccountTree } from './accountTree.ts'
 import { type Books, readBooks, reconcileAccountBalances, tryToRepair } from './balances.ts'
-import { ensureFoundationalAndImage1Accounts } from './template.ts'
+import { completeChart } from './template.ts'
 
 /** How a balance is named and coloured. */
 const NATURES = {
@@ -63,7 +63,7 @@ export function getAccounts(
   if (!day) {
     tryToRepair('Reconciliation', () => reconcileAccountBalances(companyId, yearId ? undefined : books))
   }
-  tryToRepair('Completion of the chart', () => ensureFoundationalAndImage1Accounts(companyId))
+  tryToRepair('Completion of the chart', () => completeChart(companyId))
 
   const accounts = readAccounts(companyId)
   const tree = new AccountTree(accounts)

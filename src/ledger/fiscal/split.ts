@@ -1,5 +1,5 @@
 import { addDays } from '../../../core/dates.ts'
-import { addMonths } from '../../../core/months.ts'
+import { addMonths, MONTH_NAMES } from '../../../core/months.ts'
 import { textOf } from '../../../core/text.ts'
 import { type DateRange, freeParts, type NamedRange } from './ranges.ts'
 
@@ -21,21 +21,6 @@ const SPLITS: Readonly<Record<Frequency, { label: string; months: number; blocks
   SEMIANNUAL: { label: 'نصف سنوي', months: 6, blocks: ['النصف الأول', 'النصف الثاني'] },
   ANNUAL: { label: 'سنوي', months: 12 },
 }
-
-const MONTHS = [
-  'يناير',
-  'فبراير',
-  'مارس',
-  'إبريل',
-  'مايو',
-  'يونيو',
-  'يوليو',
-  'أغسطس',
-  'سبتمبر',
-  'أكتوبر',
-  'نوفمبر',
-  'ديسمبر',
-]
 
 const MOST_PERIODS = 36
 
@@ -103,6 +88,6 @@ function annualName(start: string, end: string): string {
 function blockName(kind: Frequency, number: number, from: string): string {
   const { months, blocks } = SPLITS[kind]
   const [year, month] = [from.slice(0, 4), Number(from.slice(5, 7)) - 1]
-  if (!blocks) return `فترة ${number} (${MONTHS[month]} ${year})`
-  return `${blocks[(number - 1) % blocks.length]} (${MONTHS[month]} - ${MONTHS[(month + months - 1) % 12]} ${year})`
+  if (!blocks) return `فترة ${number} (${MONTH_NAMES[month]} ${year})`
+  return `${blocks[(number - 1) % blocks.length]} (${MONTH_NAMES[month]} - ${MONTH_NAMES[(month + months - 1) % 12]} ${year})`
 }

@@ -149,7 +149,7 @@ function syncActiveBills(ctx: Ctx, { sql, params }: SqlClause): BomCostSyncResul
     try {
       return [db.savepoint(() => syncBomCostToProduct(ctx, id))]
     } catch (error) {
-      console.error(`[BOM Sync] Failed to sync BOM ${id}:`, (error as Error).message)
+      console.error(`[Manufacturing] Failed to sync BOM ${id}:`, (error as Error).message)
       return []
     }
   })

@@ -41,8 +41,6 @@ export function createBom(ctx: Ctx, data: Data): WrittenBom {
   return written(companyId, id, costSync)
 }
 
-export { createBom as createRecipe }
-
 /** Changes what the request says and writes all components anew. */
 export function updateBom(ctx: Ctx, id: string, data: Data): WrittenBom {
   const { companyId } = ctx

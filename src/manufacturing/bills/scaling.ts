@@ -75,8 +75,6 @@ export function calculateRequirements(companyId: string, params: Data) {
   }
 }
 
-export { calculateRequirements as simulateRequirements }
-
 function readBill(companyId: string, bomId: string): BomView | undefined {
   const bill = bomId ? getBom(companyId, bomId) : undefined
   if (bomId && !bill) throw new Refusal(MISSING_BILL)

@@ -20,8 +20,6 @@ export function calculateProductionOrderCosting(companyId: string, orderId: stri
   return costOrder(input)
 }
 
-export { calculateProductionOrderCosting as getProductionOrderCosting }
-
 const COST_STATUSES: Readonly<Record<ProductionOrderStatus, readonly [status: string, label: string]>> = {
   DRAFT: ['PENDING_START', 'معلق (بانتظار البدء)'],
   RELEASED: ['PENDING_MATERIALS', 'معلق بانتظار صرف الخامات'],

@@ -69,7 +69,7 @@ export function syncProductionOrderCosts(
     updateRow('production_orders', orderId, costColumns(costing))
     return costing
   } catch (error) {
-    console.error('[MfgService] Error syncing production order costs:', error)
+    console.error('[Manufacturing] Error syncing production order costs:', error)
     return undefined
   }
 }
@@ -113,7 +113,7 @@ export function ensureAutomaticCostAllocations(
     try {
       db.savepoint(() => allocate(ctx, input.order, cost, amount, date))
     } catch (error) {
-      console.error(`[MfgService] Could not post auto ${cost.type} GL entry:`, (error as Error).message)
+      console.error(`[Manufacturing] Could not post auto ${cost.type} GL entry:`, (error as Error).message)
     }
   }
 }

@@ -187,6 +187,3 @@ export const recordProductionCostAllocation = (
 
 export const recordPackagingCost = (ctx: Ctx, orderId: string, data: Data = {}): ProductionOrderDetails =>
   recordProductionCostAllocation(ctx, orderId, { ...data, costType: 'PACKAGING' })
-
-export const recordOtherDirectCost = (ctx: Ctx, orderId: string, data: Data = {}): ProductionOrderDetails =>
-  recordProductionCostAllocation(ctx, orderId, { ...data, costType: 'OTHER_DIRECT' })

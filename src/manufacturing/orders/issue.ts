@@ -75,8 +75,6 @@ const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = 
 export const issueMaterialsToProduction = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, ISSUE, data)
 
-export { issueMaterialsToProduction as issueMaterial, issueMaterialsToProduction as issueMaterialsForOrder }
-
 function readItems(order: ProductionOrderDetails, data: Data): Item[] {
   const lines = linesOf(data.items)
   const wanted = lines.length > 0 ? lines.map(wantedItem) : missingItems(order)

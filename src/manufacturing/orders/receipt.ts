@@ -86,8 +86,6 @@ const RECEIPT: Movement<Receipt, Received> = {
 export const receiveFinishedGoods = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, RECEIPT, data)
 
-export { receiveFinishedGoods as recordFinishedGoodsReceipt }
-
 /** No more can be received than the issued materials are enough for. */
 function readQuantity(order: ProductionOrderDetails, data: Data): number {
   const { materialIssues, has_issued_materials, wip_cost, produced_quantity, max_authorized_produced } = order

@@ -6,7 +6,7 @@ import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
 import { allocationsOf } from '../costing/inputs.ts'
 import { MISSING_ORDER } from '../frame.ts'
-import { type Data, sent } from '../requests.ts'
+import { type Data, named, sent } from '../requests.ts'
 import { recordDirectLaborAndOverhead, recordProductionCostAllocation } from './costs.ts'
 import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
 import { recordQcInspection } from './inspection.ts'
@@ -46,9 +46,9 @@ export const orderRows: Row[] = [
     endpoint(({ companyId, query }) =>
       getProductionOrders(companyId, {
         status: query.status,
-        productId: query.productId || query.product_id,
-        bomId: query.bomId || query.bom_id,
-        warehouseId: query.warehouseId || query.warehouse_id,
+        productId: named(query, 'productId'),
+        bomId: named(query, 'bomId'),
+        warehouseId: named(query, 'warehouseId'),
       }),
     ),
   ),

@@ -1,5 +1,6 @@
 /** Pay that somebody enters by hand, for one employee and outside of the payroll runs. */
-import { percentage, round } from '../../../core/numbers.ts'
+import { calculatePayroll } from '../../../core/costing.ts'
+import { round } from '../../../core/numbers.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
@@ -76,15 +77,23 @@ export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
 
 /** Overtime is paid, and kept, as part of the basic salary. Nobody earns less than nothing. */
 function enteredPay(data: Data) {
-  const earned = (name: string, places?: number) => positiveAmount(data, name, places) ?? 0
-  const withheld = (name: string) => amount(data, name) ?? 0
-  const allowances = earned('allowances')
-  const overtime = round(earned('overtime_hours', 4) * earned('overtime_hourly_rate', 4))
-  const basic_salary = round(earned('basic_salary') + overtime)
-  const gross = round(basic_salary + allowances)
-  const tax = percentage(gross, amount(data, 'tax_rate', 4))
-  const deductions = round(withheld('deductions') + withheld('insurance_amount') + tax + withheld('advances'))
-  return { basic_salary, allowances, deductions, net_salary: Math.max(0, round(gross - deductions)) }
+  const earned = (name: string, places?: number) => positiveAmount(data, name, places)
+  const pay = calculatePayroll({
+    basicSalary: earned('basic_salary'),
+    allowances: earned('allowances'),
+    overtimeHours: earned('overtime_hours', 4),
+    overtimeHourlyRate: earned('overtime_hourly_rate', 4),
+    deductions: amount(data, 'deductions'),
+    taxRate: amount(data, 'tax_rate', 4),
+    insuranceAmount: amount(data, 'insurance_amount'),
+    advances: amount(data, 'advances'),
+  })
+  return {
+    basic_salary: round(pay.basicSalary + pay.overtimePay),
+    allowances: pay.allowances,
+    deductions: pay.totalDeductions,
+    net_salary: pay.netSalary,
+  }
 }
 
 const requireRecord = (companyId: string, id: string): PayrollRecord =>

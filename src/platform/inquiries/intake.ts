@@ -47,7 +47,7 @@ type StoredInquiry = Inquiry & { id: string; status: InquiryStatus }
 export function createInquiry(body: Body, { ip = '127.0.0.1', userAgent = '' } = {}): IntakeResult {
   // People do not see this field; what fills in every field is no visitor, and learns nothing from the answer.
   if (body.website_hp && String(body.website_hp).trim()) {
-    console.warn(`[Inquiry Spam Filter] Discarded an inquiry from ${ip}`)
+    console.warn(`[Inquiries] Discarded an inquiry from ${ip}`)
     return {
       id: 'inq_discarded',
       success: true,
@@ -58,7 +58,7 @@ export function createInquiry(body: Body, { ip = '127.0.0.1', userAgent = '' } =
   const inquiry = readInquiry(body)
   const earlier = findDuplicate(inquiry)
   if (earlier) {
-    console.info(`[Inquiry Service] ${inquiry.email} has sent ${earlier.id} again`)
+    console.info(`[Inquiries] ${inquiry.email} has sent ${earlier.id} again`)
     return { ...resultOf(earlier), isDuplicate: true }
   }
   const stored: StoredInquiry = { id: newId('inq_'), status: 'NEW', ...inquiry }
@@ -81,7 +81,7 @@ function assertBelowLimit(ip: string): void {
   const status = getRateLimitStatus(ip)
   if (!status?.isLimited) return
   const { count, limit, windowMinutes } = status
-  console.warn(`[Inquiry Rate Limit] ${ip} has sent ${count} of ${limit} in ${windowMinutes} minutes`)
+  console.warn(`[Inquiries] ${ip} has sent ${count} of ${limit} in ${windowMinutes} minutes`)
   throw new Refusal(
     `تم تجاوز الحد المسموح به لإرسال الاستفسارات من هذا الجهاز مؤقتاً (${limit} استفسارات خلال ${windowMinutes} دقيقة). يرجى الانتظار قليلاً قبل المحاولة مرة أخرى.`,
     { status: 429, code: 'RATE_LIMIT_EXCEEDED' },

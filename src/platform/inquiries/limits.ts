@@ -52,6 +52,6 @@ export function forgetOldSubmissions(): void {
   try {
     platformInquiriesDb.run("DELETE FROM inquiry_rate_limits WHERE submitted_at < datetime('now', '-1 day')")
   } catch (error) {
-    console.warn('[Inquiry Rate Limit] Old submissions not removed:', (error as Error).message)
+    console.warn('[Inquiries] Old submissions not removed:', (error as Error).message)
   }
 }

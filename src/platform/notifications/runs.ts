@@ -31,10 +31,7 @@ export function reconcileAll(companyId: string, force = false): void {
   try {
     for (const reconcile of RECONCILERS) reconcile(companyId)
   } catch (error) {
-    console.warn(
-      `[NotificationService] Reconciliation error for company ${companyId}:`,
-      (error as Error).message,
-    )
+    console.warn(`[Notifications] Reconciliation error for company ${companyId}:`, (error as Error).message)
   }
 }
 

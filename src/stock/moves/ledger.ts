@@ -102,8 +102,8 @@ export function getProductLedger(companyId: string, productId: string, options: 
         }
       : null,
     filters: {
-      warehouseId: options.warehouseId ?? null,
-      fiscalYearId: year?.id ?? options.fiscalYearId ?? null,
+      warehouseId: options.warehouseId || null,
+      fiscalYearId: year?.id ?? (options.fiscalYearId || null),
       startDate: startDate ?? null,
       endDate: endDate ?? null,
       year: options.year ?? null,
@@ -122,7 +122,9 @@ export function getProductLedger(companyId: string, productId: string, options: 
 /** The days that are asked for, and the fiscal year beyond whose moves nothing counts. */
 function scopeOf(companyId: string, options: LedgerOptions): Scope {
   const { fiscalYearId, year: named } = options
-  const [startDate, endDate] = [options.startDate?.slice(0, 10), options.endDate?.slice(0, 10)]
+  const [startDate, endDate] = [options.startDate, options.endDate].map(
+    (day) => day?.slice(0, 10) || undefined,
+  )
   const isWhole = Boolean(startDate && endDate)
   const year =
     (named && !fiscalYearId && !isWhole && yearNamed(companyId, named)) ||

@@ -5,6 +5,7 @@ import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { named } from '../../http/sent.ts'
 import {
   buildStockMoveFyClause,
   type FiscalYear,
@@ -30,10 +31,10 @@ export interface MovementFilters {
 
 /** The filters of a request, under all names by which pages send them. */
 export const sentFilters = (query: Readonly<Record<string, string | undefined>>): MovementFilters => ({
-  warehouseId: query.warehouseId || query.warehouse_id,
-  productId: query.productId || query.product_id,
-  dateFrom: query.dateFrom || query.startDate || query.from_date,
-  dateTo: query.dateTo || query.endDate || query.to_date,
+  warehouseId: named(query, 'warehouseId'),
+  productId: named(query, 'productId'),
+  dateFrom: named(query, 'dateFrom', 'startDate', 'fromDate'),
+  dateTo: named(query, 'dateTo', 'endDate', 'toDate'),
 })
 
 /** What the summary adds up. */

@@ -1,6 +1,7 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
+import { named } from '../../http/sent.ts'
 import { getStockMove } from './detail.ts'
 import { getStockMoves } from './history.ts'
 import { getProductLedger } from './ledger.ts'
@@ -46,10 +47,10 @@ export const moveRows: Row[] = [
     can('inventory.product.view'),
     endpoint(({ companyId, params, query }) =>
       getProductLedger(companyId, params.id, {
-        warehouseId: query.warehouse_id || query.warehouseId,
-        fiscalYearId: query.fiscalYearId || query.fiscal_year_id,
-        startDate: query.start_date || query.startDate,
-        endDate: query.end_date || query.endDate,
+        warehouseId: named(query, 'warehouseId'),
+        fiscalYearId: named(query, 'fiscalYearId'),
+        startDate: named(query, 'startDate'),
+        endDate: named(query, 'endDate'),
         year: query.year,
       }),
     ),

@@ -37,6 +37,6 @@ export function passCostOn(ctx: Ctx, productId: string, cause = 'updateProduct')
   try {
     db.savepoint(() => costing?.componentCostChanged(ctx, productId))
   } catch (error) {
-    console.error(`[BOM Sync] Failed to sync raw material BOMs on ${cause}:`, (error as Error).message)
+    console.error(`[Manufacturing] Failed to sync raw material BOMs on ${cause}:`, (error as Error).message)
   }
 }

@@ -23,7 +23,7 @@ export function refreshMadeCosts(companyId: string, products: readonly Product[]
       if (billId) takeCost(product, costing.unitCostOf(companyId, billId))
     }
   } catch (error) {
-    console.warn('[ErpService] BOM cost check in getProducts warning:', (error as Error).message)
+    console.warn('[Stock] BOM cost check in getProducts warning:', (error as Error).message)
   }
 }
 

@@ -294,7 +294,7 @@ describe('the cost of what is made here', () => {
     registerBillCosting({ ...costing, unitCostOf })
     assert.deepEqual(costs(id), [0, null])
     assert.deepEqual(warn.mock.calls[0]?.arguments, [
-      '[ErpService] BOM cost check in getProducts warning:',
+      '[Stock] BOM cost check in getProducts warning:',
       'no such bill',
     ])
     warn.mock.restore()

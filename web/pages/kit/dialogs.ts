@@ -1,3 +1,4 @@
+import { MONTH_NAMES } from '../../../core/months.ts'
 import { groupDigits } from '../../../core/numbers.ts'
 import {
   accepted,
@@ -92,7 +93,6 @@ export function showEntry(): void {
   )
 }
 
-const MONTHS = 'يناير فبراير مارس أبريل مايو يونيو يوليو أغسطس سبتمبر أكتوبر نوفمبر ديسمبر'.split(' ')
 /** How the spending of a month differs from that of an ordinary one. */
 const SEASON = [1, 0.96, 1.18, 1.04, 1, 0.98, 0.91, 0.93, 1.02, 1.05, 1.09, 1.24]
 const BUDGET = [
@@ -111,7 +111,7 @@ export function showBudget(): void {
       <div class="modal-body">
         <div class="modal-table-scroll">
           <table class="table">
-            <thead><tr><th>الحساب</th>${MONTHS.map((month) => html`<th class="num">${month}</th>`)}</tr></thead>
+            <thead><tr><th>الحساب</th>${MONTH_NAMES.map((month) => html`<th class="num">${month}</th>`)}</tr></thead>
             <tbody>${BUDGET.map(
               ([name, amount]) => html`<tr>
                 <td style="white-space: nowrap">${name}</td>

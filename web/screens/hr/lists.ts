@@ -4,6 +4,7 @@ import type { Employee } from '../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../src/hr/organisation/lists.ts'
 import { badge, defineList, headerButton, type RowAction, type Tone } from '../../frame/index.ts'
 import { callOnClick, html } from '../../kit/index.ts'
+import { DEPARTMENT, type MasterKind, POSITION } from './organisation/kinds.ts'
 
 /** A record of an earlier version may not say it; then it is active. */
 export const isActive = ({ is_active }: { is_active?: unknown }): boolean =>
@@ -12,20 +13,25 @@ export const isActive = ({ is_active }: { is_active?: unknown }): boolean =>
 const stateOf = (row: { is_active?: unknown }): string => (isActive(row) ? 'نشط' : 'معطل')
 const stateBadge = (row: { is_active?: unknown }) => badge(stateOf(row), isActive(row) ? 'success' : 'danger')
 
-function masterActions(member: string, one: string, { id, ...row }: Master, name: string): RowAction[] {
+function masterActions(
+  { calls }: MasterKind,
+  one: string,
+  { id, ...row }: Master,
+  name: string,
+): RowAction[] {
   const active = isActive(row)
   return [
     {
       text: 'تعديل',
       tooltip: `تعديل بيانات ${one}`,
       icon: 'edit',
-      call: `openEdit${member}Modal`,
+      call: calls.edit,
       args: [id],
     },
     {
       text: active ? 'تعطيل' : 'تفعيل',
       tooltip: `${active ? 'تعطيل' : 'تفعيل'} ${one}`,
-      call: `toggle${member}Status`,
+      call: calls.toggle,
       args: [id, active ? 1 : 0],
     },
     {
@@ -33,7 +39,7 @@ function masterActions(member: string, one: string, { id, ...row }: Master, name
       tooltip: `حذف ${one}`,
       icon: 'delete',
       tone: 'danger',
-      call: `delete${member}`,
+      call: calls.remove,
       args: [id, name],
     },
   ]
@@ -80,7 +86,7 @@ defineList<Master>({
     { key: 'description', label: { table: 'الوصف', workbook: 'الوصف' }, empty: '-', look: 'text-soft' },
     { key: 'is_active', label: 'الحالة', value: stateOf, cell: stateBadge },
   ],
-  actions: (row) => masterActions('Department', 'القسم', row, row.name ?? ''),
+  actions: (row) => masterActions(DEPARTMENT, 'القسم', row, row.name ?? ''),
   nothingFound: 'لا توجد أقسام تطابق بحثك عن',
 })
 
@@ -124,7 +130,7 @@ defineList<Master>({
     },
     { key: 'is_active', label: 'الحالة', value: stateOf, cell: stateBadge },
   ],
-  actions: (row) => masterActions('Position', 'الوظيفة', row, row.title ?? ''),
+  actions: (row) => masterActions(POSITION, 'الوظيفة', row, row.title ?? ''),
   nothingFound: 'لا توجد وظائف تطابق بحثك عن',
 })
 

@@ -215,10 +215,10 @@ async function remove(kind: PartyDialogKind, id: string, name: string): Promise<
 for (const kind of [CUSTOMER, SUPPLIER])
   Object.assign(
     erpModules,
-    withRight(`${kind.permission}.create`, { [`openAdd${kind.member}Modal`]: () => add(kind) }),
-    withRight(`${kind.permission}.edit`, { [`openEdit${kind.member}Modal`]: (id: string) => edit(kind, id) }),
+    withRight(`${kind.permission}.create`, { [kind.calls.add]: () => add(kind) }),
+    withRight(`${kind.permission}.edit`, { [kind.calls.edit]: (id: string) => edit(kind, id) }),
     withRight(`${kind.permission}.delete`, {
-      [`delete${kind.member}`]: (id: string, name: string) => remove(kind, id, name),
+      [kind.calls.remove]: (id: string, name: string) => remove(kind, id, name),
     }),
   )
 

@@ -7,8 +7,8 @@ export interface PartyDialogKind {
   /** Where its list stands among the screens of the trade. */
   side: Side
   statement: 'CUSTOMER' | 'SUPPLIER'
-  /** How its members of `erpModules` are named. */
-  member: 'Customer' | 'Supplier'
+  /** The members of `erpModules` that open its dialogs. */
+  calls: Record<'add' | 'edit' | 'remove', string>
   /** How the ids of its fields begin. */
   prefix: 'cust' | 'sup'
   permission: 'sales.customer' | 'purchasing.supplier'
@@ -53,7 +53,7 @@ interface GroupChoice {
 export const CUSTOMER: PartyDialogKind = {
   side: 'sales',
   statement: 'CUSTOMER',
-  member: 'Customer',
+  calls: { add: 'openAddCustomerModal', edit: 'openEditCustomerModal', remove: 'deleteCustomer' },
   prefix: 'cust',
   permission: 'sales.customer',
   mutation: 'customer-create',
@@ -92,7 +92,7 @@ export const CUSTOMER: PartyDialogKind = {
 export const SUPPLIER: PartyDialogKind = {
   side: 'purchases',
   statement: 'SUPPLIER',
-  member: 'Supplier',
+  calls: { add: 'openAddSupplierModal', edit: 'openEditSupplierModal', remove: 'deleteSupplier' },
   prefix: 'sup',
   permission: 'purchasing.supplier',
   mutation: 'supplier-create',

@@ -21,6 +21,8 @@ export interface TradeSide {
   /** Paths below /api/tenant/. */
   paths: { invoices: string; returns: string; parties: string }
   keys: Record<'view' | 'create' | 'post', PermissionKey>
+  /** The members of `erpModules` for what can be done with a return. */
+  returnCalls: Record<'view' | 'print' | 'post' | 'cancel', string>
   /** What the books are told when an invoice or a return has changed them. */
   mutation(
     document: 'invoice' | 'return',
@@ -39,6 +41,12 @@ export const SIDES: Record<Side, TradeSide> = {
     nobody: 'عميل نقدي',
     paths: { invoices: 'sales-invoices', returns: 'sales-returns', parties: 'customers' },
     keys: { view: 'sales.invoice.view', create: 'sales.invoice.create', post: 'sales.invoice.post' },
+    returnCalls: {
+      view: 'openViewSalesReturnModal',
+      print: 'openSalesReturnPrintPreview',
+      post: 'postSalesReturn',
+      cancel: 'openCancelSalesReturnModal',
+    },
     mutation: (document, act) => `sales-${document}-${act}` as AccountingMutation,
   },
   purchases: {
@@ -54,6 +62,12 @@ export const SIDES: Record<Side, TradeSide> = {
       view: 'purchasing.invoice.view',
       create: 'purchasing.invoice.create',
       post: 'purchasing.invoice.post',
+    },
+    returnCalls: {
+      view: 'openViewPurchaseReturnModal',
+      print: 'openPurchaseReturnPrintPreview',
+      post: 'postPurchaseReturn',
+      cancel: 'openCancelPurchaseReturnModal',
     },
     mutation: (document, act) => `purchase-${document}-${act}` as AccountingMutation,
   },

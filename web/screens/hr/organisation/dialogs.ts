@@ -169,12 +169,12 @@ async function remove(kind: MasterKind, id: string, called: string): Promise<voi
 for (const kind of [DEPARTMENT, POSITION])
   Object.assign(
     erpModules,
-    withRight(`${kind.permission}.create`, { [`openAdd${kind.member}Modal`]: () => add(kind) }),
+    withRight(`${kind.permission}.create`, { [kind.calls.add]: () => add(kind) }),
     withRight(`${kind.permission}.edit`, {
-      [`openEdit${kind.member}Modal`]: (id: string) => edit(kind, id),
-      [`toggle${kind.member}Status`]: (id: string, isActive: unknown) => toggle(kind, id, isActive),
+      [kind.calls.edit]: (id: string) => edit(kind, id),
+      [kind.calls.toggle]: (id: string, isActive: unknown) => toggle(kind, id, isActive),
     }),
     withRight(`${kind.permission}.delete`, {
-      [`delete${kind.member}`]: (id: string, name: string) => remove(kind, id, name),
+      [kind.calls.remove]: (id: string, name: string) => remove(kind, id, name),
     }),
   )

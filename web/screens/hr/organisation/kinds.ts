@@ -3,8 +3,8 @@ import type { HrTab } from '../consent.ts'
 
 export interface MasterKind {
   table: HrTab & ('departments' | 'positions')
-  /** How its members of `erpModules` are named. */
-  member: 'Department' | 'Position'
+  /** The members of `erpModules` that open its dialogs. */
+  calls: Record<'add' | 'edit' | 'toggle' | 'remove', string>
   permission: 'hr.department' | 'hr.position'
   name: 'name' | 'title'
   firstCode: string
@@ -39,7 +39,12 @@ export interface MasterKind {
 
 export const DEPARTMENT: MasterKind = {
   table: 'departments',
-  member: 'Department',
+  calls: {
+    add: 'openAddDepartmentModal',
+    edit: 'openEditDepartmentModal',
+    toggle: 'toggleDepartmentStatus',
+    remove: 'deleteDepartment',
+  },
   permission: 'hr.department',
   name: 'name',
   firstCode: 'DEP-001',
@@ -75,7 +80,12 @@ export const DEPARTMENT: MasterKind = {
 
 export const POSITION: MasterKind = {
   table: 'positions',
-  member: 'Position',
+  calls: {
+    add: 'openAddPositionModal',
+    edit: 'openEditPositionModal',
+    toggle: 'togglePositionStatus',
+    remove: 'deletePosition',
+  },
   permission: 'hr.position',
   name: 'title',
   firstCode: 'POS-001',

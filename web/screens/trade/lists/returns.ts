@@ -19,8 +19,6 @@ interface Register {
   printSubtitle: string
   filenamePrefix: string
   nothingFound: string
-  /** What the calls that act on a return are named after. */
-  name: 'SalesReturn' | 'PurchaseReturn'
   atOnce: string
   onAccount: string
 }
@@ -33,7 +31,6 @@ const REGISTERS: Record<Side, Register> = {
     printSubtitle: 'إشعارات دائنة لمردودات المبيعات وضريبة القيمة المضافة',
     filenamePrefix: 'مردودات_المبيعات',
     nothingFound: 'لا توجد مردودات مبيعات تطابق بحثك عن',
-    name: 'SalesReturn',
     atOnce: 'سداد نقدي فوري',
     onAccount: 'إشعار دائن بالحساب',
   },
@@ -44,7 +41,6 @@ const REGISTERS: Record<Side, Register> = {
     printSubtitle: 'إشعارات مدينة لمردودات المشتريات للموردين',
     filenamePrefix: 'مردودات_المشتريات',
     nothingFound: 'لا توجد مردودات مشتريات تطابق بحثك عن',
-    name: 'PurchaseReturn',
     atOnce: 'استرداد نقدي فوري',
     onAccount: 'إشعار مدين بالحساب',
   },
@@ -60,8 +56,7 @@ const counts = ({ status }: ListedReturn): boolean => status !== 'CANCELLED'
 
 for (const side of ['sales', 'purchases'] as const) {
   const register = REGISTERS[side]
-  const { name } = register
-  const { party, partyLabel, nobody } = SIDES[side]
+  const { party, partyLabel, nobody, returnCalls: calls } = SIDES[side]
   defineList<ListedReturn>({
     name: register.list,
     searchPlaceholder: register.searchPlaceholder,
@@ -126,14 +121,14 @@ for (const side of ['sales', 'purchases'] as const) {
       },
     ],
     actions: ({ id, status, return_number }) => [
-      { text: 'عرض', icon: 'view', call: `openView${name}Modal`, args: [id] },
-      { text: 'طباعة', icon: 'print', call: `open${name}PrintPreview`, args: [id] },
-      status === 'DRAFT' && { text: 'ترحيل', tone: 'primary', call: `post${name}`, args: [id] },
+      { text: 'عرض', icon: 'view', call: calls.view, args: [id] },
+      { text: 'طباعة', icon: 'print', call: calls.print, args: [id] },
+      status === 'DRAFT' && { text: 'ترحيل', tone: 'primary', call: calls.post, args: [id] },
       status === 'POSTED' && {
         text: 'إلغاء',
         icon: 'close',
         tone: 'danger',
-        call: `openCancel${name}Modal`,
+        call: calls.cancel,
         args: [id, return_number],
       },
     ],

@@ -28,8 +28,6 @@ import { SIDES, type Side } from '../sides.ts'
 import { askToVoid } from '../voiding.ts'
 import { RETURNS } from './texts.ts'
 
-const NAMES: Record<Side, string> = { sales: 'SalesReturn', purchases: 'PurchaseReturn' }
-
 async function loadReturn(side: Side, id: string): Promise<ReturnAnswer | undefined> {
   const answer = await callApi<ReturnAnswer>('GET', `tenant/${SIDES[side].paths.returns}/${id}`)
   if (answer.ok && answer.data) return answer.data
@@ -41,7 +39,7 @@ async function openView(side: Side, id: string): Promise<void> {
   const returned = await loadReturn(side, id)
   if (!returned) return
   const texts = RETURNS[side]
-  const name = NAMES[side]
+  const { returnCalls: calls } = SIDES[side]
   const { return_number, status, subtotal, discount_amount, tax_amount, total_amount } = returned
   const sum = (label: string, amount: number, look = '') =>
     html`<div class="${look}"><span>${label}</span><b>${moneyText(amount)}</b></div>`
@@ -59,9 +57,9 @@ async function openView(side: Side, id: string): Promise<void> {
       </div>
       <footer class="modal-footer">
         ${cancelButton('إغلاق')}
-        <button type="button" class="btn" ${callOnClick(`open${name}PrintPreview`, id)}>${icon('print')}طباعة إشعار المردود</button>
-        ${status === 'DRAFT' && html`<button type="button" class="btn btn-primary" ${callOnClick(`post${name}`, id)}>اعتماد وترحيل المردود</button>`}
-        ${status === 'POSTED' && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick(`openCancel${name}Modal`, id, return_number)}>إلغاء وعكس المردود</button>`}
+        <button type="button" class="btn" ${callOnClick(calls.print, id)}>${icon('print')}طباعة إشعار المردود</button>
+        ${status === 'DRAFT' && html`<button type="button" class="btn btn-primary" ${callOnClick(calls.post, id)}>اعتماد وترحيل المردود</button>`}
+        ${status === 'POSTED' && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick(calls.cancel, id, return_number)}>إلغاء وعكس المردود</button>`}
       </footer>`,
     'modal-lg',
   )
@@ -168,11 +166,11 @@ async function printReturn(side: Side, id: string) {
 }
 
 for (const side of ['sales', 'purchases'] as const) {
-  const name = NAMES[side]
+  const { view, print, post, cancel } = SIDES[side].returnCalls
   Object.assign(erpModules, {
-    [`openView${name}Modal`]: (id: string) => openView(side, id),
-    [`open${name}PrintPreview`]: (id: string) => printReturn(side, id),
-    [`post${name}`]: (id: string) => postReturn(side, id),
-    [`openCancel${name}Modal`]: (id: string, number: string) => openCancelling(side, id, number),
+    [view]: (id: string) => openView(side, id),
+    [print]: (id: string) => printReturn(side, id),
+    [post]: (id: string) => postReturn(side, id),
+    [cancel]: (id: string, number: string) => openCancelling(side, id, number),
   })
 }
