@@ -23,7 +23,7 @@ export function drawWorkspace(
       ${closed && notice('warning', 'lock', html`<b>وضع استعراض سنة مالية مغلقة:</b> ${closed}`)}
       <section class="card workspace-head">
         <h2 class="card-title">${title}${closed && ' (مغلقة - عرض فقط)'}</h2>
-        <p class="workspace-place">${place}</p>
+        <p class="workspace-place workspace-about">${place}</p>
         <div class="workspace-actions">${actions}</div>
       </section>
       ${tabArea(workspace)}

@@ -1,4 +1,5 @@
 import { escapeHtml } from '../../core/text.ts'
+import { fitCells } from './cells.ts'
 import { keepFocus } from './focus.ts'
 
 /** Markup in which every value from outside has been escaped. Only `html` and `raw` make it. */
@@ -41,6 +42,7 @@ export function raw(trustedMarkup: string): Html {
 export function render(element: Element, content: Html): void {
   keepFocus(element, () => {
     element.innerHTML = content.toString()
+    fitCells(element)
   })
 }
 

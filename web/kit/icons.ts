@@ -58,6 +58,8 @@ export type IconName =
   | 'key'
   | 'pause'
   | 'play'
+  | 'money'
+  | 'percent'
 
 const DRAWINGS = '/assets/icons.svg'
 

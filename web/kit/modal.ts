@@ -113,10 +113,10 @@ export interface Heading {
 /** The head of a dialog: its title and the sign that closes it. */
 export function modalHeader(heading: string | Heading): Html {
   const { title, sign, note }: Heading = typeof heading === 'string' ? { title: heading } : heading
-  return html`<header class="modal-header">${sign && icon(sign)}<div class="modal-heading"
+  return html`<div class="modal-header">${sign && icon(sign)}<div class="modal-heading"
     ><h2 class="modal-title">${title}</h2>${note && html`<p class="modal-note">${bidi(note)}</p>`}</div
     ><button type="button" class="modal-close" aria-label="إغلاق" ${act('click', closeModal, false)}
-    >${icon('close')}</button></header>`
+    >${icon('close')}</button></div>`
 }
 
 /** The button that leaves a dialog without doing anything. */

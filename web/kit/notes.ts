@@ -11,6 +11,10 @@ export function notice(
   return html`<div class="note note-${tone}">${icon(sign)}<div>${text}</div>${action}</div>`
 }
 
+/** From here on a fact is a sentence, which takes a line of its own. */
+const SENTENCE = 64
+
 /** One line of a `dl.facts`. Markup stands as it is. */
 export const fact = (label: string, value: unknown): Html =>
-  html`<div><dt>${label}</dt><dd>${isHtml(value) ? value : html`<bdi>${String(value ?? '') || '-'}</bdi>`}</dd></div>`
+  html`<div class="${String(value ?? '').length > SENTENCE && !isHtml(value) && 'fact-wide'}"
+    ><dt>${label}</dt><dd>${isHtml(value) ? value : html`<bdi>${String(value ?? '') || '-'}</bdi>`}</dd></div>`

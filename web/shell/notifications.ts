@@ -105,14 +105,14 @@ function card(notification: Notice): Html {
   const address = addressOf(link)
   return html`<article class="notice" data-unread="${String(isUnread(notification))}"
     ${act('click', handleNotifClick, id, address)}>
-    <header>
+    <div class="notice-line">
       <span class="badge" style="color: ${category.color}; background: ${category.bg}"
         >${icon(category.icon)}${category.label}</span>
       <time>${formatArabicDateTime(created_at)}</time>
-    </header>
+    </div>
     <h3>${isUrgent && html`<span class="badge badge-danger">عاجل</span>`}${title}</h3>
     <p>${bidi(message)}</p>
-    <footer>
+    <div class="notice-line notice-acts">
       ${address && html`<a href="${address}" ${act('click', handleNotifClick, id, address)}>معاينة السجل${icon('next')}</a>`}
       ${
         isUnread(notification)
@@ -120,7 +120,7 @@ function card(notification: Notice): Html {
               ${act('click', markNotifRead, id)}>${icon('check')}كمقروء</button>`
           : html`<span>${icon('check')}تمت القراءة</span>`
       }
-    </footer>
+    </div>
   </article>`
 }
 

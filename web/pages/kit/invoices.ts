@@ -124,7 +124,7 @@ function invoiceTable(counted: Invoice[]): Html {
     <thead>
       <tr>
         <th class="code">الرقم</th><th class="code">التاريخ</th><th>العميل</th><th class="num">قبل الضريبة</th>
-        <th class="num">الضريبة</th><th class="num">الإجمالي</th><th class="num">المتبقي</th><th>الحالة</th><th></th>
+        <th class="num">الضريبة</th><th class="num">الإجمالي</th><th class="num">المتبقي</th><th>الحالة</th><th><span class="unseen">الإجراءات</span></th>
       </tr>
     </thead>
     <tbody>${INVOICES.map(invoiceRow)}</tbody>

@@ -60,7 +60,7 @@ function dialog(
         <div><dt>حالة السنة المالية:</dt><dd>${yearStatus(year)} ${year.is_active ? badge('★ نشطة', 'info') : ''}</dd></div>
       </dl>
       ${todayIn(year, periods)}
-      <header class="fiscal-heading-row">
+      <div class="fiscal-heading-row">
         <h3>جدول الفترات المحاسبية (${periods.length} فترة)</h3>
         ${
           periods.length === 0 &&
@@ -68,7 +68,7 @@ function dialog(
           html`<button type="button" class="btn" ${callOnClick('generatePeriodsForYear', year.id)}
             >${icon('bolt')}توليد الفترات الآن</button>`
         }
-      </header>
+      </div>
       ${periods.length > 0 && html`<div class="modal-table-scroll">${periodTable({ year, periods })}</div>`}
     </div>
     <footer class="modal-footer">

@@ -67,7 +67,7 @@ export async function renderAccountMappingsTab(view: HTMLElement): Promise<void>
         <h3 class="card-title">خريطة تصنيف الحسابات بالقوائم المالية المعتمدة (Financial Mapping Engine)</h3><span class="toolbar-gap"></span>
         ${open > 0 ? badge(`يوجد ${open} حسابات تحتاج مراجعة وتصنيف`, 'danger') : badge(`كافة الحسابات (${answer.data.length}) مصنفة ومعتمدة محاسبياً`, 'success')}
         ${toolButton({ ...EXPORT_TOOL, tooltip: 'تصدير الخريطة' }, callOnClick('exportFinancialReportToExcel', 'mappings'))}</div>
-        <p class="text-soft">يتم احتساب قوائم الدخل والميزانية آلياً بناءً على هذه التعيينات دون أي افتراضات صلبة على الأكواد.</p></section>
+        <p class="card-body text-soft">يتم احتساب قوائم الدخل والميزانية آلياً بناءً على هذه التعيينات دون أي افتراضات صلبة على الأكواد.</p></section>
       <section class="card list"><div class="toolbar">
           <input type="search" class="input" id="map-search" aria-label="بحث" placeholder="بحث بكود أو اسم الحساب أو البند التوجيهي..." ${act('input', filterAccountMappingsTable)}>
           ${choice('map-section', 'القسم', SECTION_ROWS, 'قائمة القسم: كافة الأقسام (الكل)')}

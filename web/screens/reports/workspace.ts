@@ -51,7 +51,7 @@ function renderReports(view: HTMLElement): void {
     html`<div class="screen">
       <section class="card workspace-head">
         <h2 class="card-title">التقارير والقوائم المالية المعتمدة (Financial Reports)</h2>
-        <p class="workspace-place">قوائم ختامية وتشغيلية متكاملة ومطابقة لميزان المراجعة ودفتر الأستاذ العام</p>
+        <p class="workspace-place workspace-about">قوائم ختامية وتشغيلية متكاملة ومطابقة لميزان المراجعة ودفتر الأستاذ العام</p>
       </section>
       ${tabArea(workspace())}
     </div>`,

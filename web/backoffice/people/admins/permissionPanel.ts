@@ -24,7 +24,8 @@ export function permissionPanel({ prefix, catalog, granted, readOnly = false }: 
       return html`<details class="permission-category" data-boxes open>
       <summary>${icon(category.icon)}<h4>${category.title_ar}</h4>
         <span class="permission-count">${count(offered.filter(isHeld).length, offered.length)}</span>
-        ${!readOnly && tickButtons()}${icon('down')}</summary>
+        ${icon('down')}</summary>
+      ${!readOnly && html`<p class="permission-ticks">${tickButtons()}</p>`}
       <div class="permission-list">${offered.map((one) => entry(one, isHeld(one)))}</div></details>`
     },
   )}</div>`

@@ -70,7 +70,7 @@ function facts(entry: EntryWithLines): Html {
   </dl>`
 }
 
-const linesTable = (entry: EntryWithLines): Html => html`<table class="table">
+const linesTable = (entry: EntryWithLines): Html => html`<div class="table-wrap"><table class="table">
   <thead><tr>
     <th class="code">كود الحساب</th><th>اسم الحساب المالي</th>
     <th class="num">مدين (Debit)</th><th class="num">دائن (Credit)</th><th>البيان / ملاحظات البند</th>
@@ -82,7 +82,7 @@ const linesTable = (entry: EntryWithLines): Html => html`<table class="table">
     <td class="num">${moneyText(entry.total_credit)}</td>
     <td>${isBalanced(entry) && html`<span class="text-success">✓ متطابق تماماً</span>`}</td>
   </tr></tfoot>
-</table>`
+</table></div>`
 
 const lineRow = ({ account_code, account_name, debit, credit, memo }: JournalLine): Html => html`<tr>
   <td class="code">${account_code}</td><td>${account_name}</td>${amount(debit)}${amount(credit)}<td>${memo || '-'}</td>

@@ -179,7 +179,7 @@ export class LineGrid {
 const frame = ({ account, memo, add }: LineWords): Html => html`
   <table class="table">
     <thead><tr>
-      <th>${account}</th><th class="num">مدين (Debit)</th><th class="num">دائن (Credit)</th><th>${memo}</th><th></th>
+      <th>${account}</th><th class="num">مدين (Debit)</th><th class="num">دائن (Credit)</th><th>${memo}</th><th><span class="unseen">الإجراءات</span></th>
     </tr></thead>
     <tbody data-lines></tbody>
   </table>

@@ -124,11 +124,11 @@ function logCard(log: AuditLog): Html {
     <p>الموظف: ${log.employee_name || 'موظف'} (${log.employee_code}) | تاريخ الحضور: ${log.record_attendance_date || '—'} | بواسطة: ${log.changed_by_name || 'النظام'} | السبب: ${log.reason || '—'}</p>
     ${
       rows.length > 0 &&
-      html`<b>${title}</b><table class="table"><thead><tr><th>الحقل</th><th>القيمة السابقة (قبل)</th><th>القيمة الجديدة (بعد)</th></tr></thead
+      html`<b>${title}</b><div class="table-wrap"><table class="table"><thead><tr><th>الحقل</th><th>القيمة السابقة (قبل)</th><th>القيمة الجديدة (بعد)</th></tr></thead
         ><tbody>${rows.map(
           ({ key, before, after }) =>
             html`<tr><td>${fieldLabel(key)}</td><td>${valueText(key, before)}</td><td>${valueText(key, after)}</td></tr>`,
-        )}</tbody></table>`
+        )}</tbody></table></div>`
     }
   </section>`
 }

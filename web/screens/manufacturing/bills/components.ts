@@ -232,7 +232,7 @@ function show(row: Element, figure: string, text: string): void {
 
 const FRAME = html`<div class="table-wrap"><table class="table">
     <thead><tr><th>نوع المكون</th><th>الصنف / المادة الخام</th><th class="num">كمية الدفعة</th><th>الوحدة</th><th class="num">الهالك %</th
-      ><th class="num">الكمية بالهالك</th><th class="num">تكلفة الوحدة</th><th class="num">إجمالي التكلفة</th><th>ملاحظات</th><th></th></tr></thead>
+      ><th class="num">الكمية بالهالك</th><th class="num">تكلفة الوحدة</th><th class="num">إجمالي التكلفة</th><th>ملاحظات</th><th><span class="unseen">الإجراءات</span></th></tr></thead>
     <tbody data-lines></tbody>
   </table></div>
   <button type="button" class="btn btn-quiet line-add">${icon('plus')}إضافة مادة خام / مكون</button>`

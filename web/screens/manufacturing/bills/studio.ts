@@ -193,7 +193,7 @@ function studioBody(bom?: BomView): Html {
       ${linesField({ id: 'bom-notes', label: 'ملاحظات التشغيل والفرن / المكائن', value: bom?.notes, more: hint('تعليمات فنية للتشغيل، درجات الحرارة، معايير الخلط...') })}
       ${linesField({ id: 'bom-pack-notes', label: 'مواصفات التعبئة والتغليف (Packaging Instructions)', value: bom?.packaging_notes, more: hint('مواصفات التعبئة، نوع العبوات، شروط التخزين...') })}
     </div>
-    <section class="invoice-sums bom-sums" id="bom-estimate" aria-label="ملخص التكاليف التقديرية لشجرة المنتج (BOM Cost Summary)"></section>`
+    <section class="invoice-sums" id="bom-estimate" aria-label="ملخص التكاليف التقديرية لشجرة المنتج (BOM Cost Summary)"></section>`
 }
 
 function readBill(fields: Fields, items: SentComponent[]) {

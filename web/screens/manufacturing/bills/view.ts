@@ -44,7 +44,7 @@ async function openViewBomModal(id: string): Promise<void> {
       sign: 'document',
     })}
       <div class="modal-body">
-        <div class="figures figures-row bom-band">
+        <div class="figures figures-row">
           ${figureCard('المنتج التام المستهدف', bom.finished_product_name, bom.finished_product_sku ?? '')}
           ${figureCard('حجم الدفعة القياسية', batchSize(bom))}
           ${figureCard('تكلفة الوحدة الواحدة', moneyText(bom.unitCost))}

@@ -37,7 +37,7 @@ const card = (label: string) => page.locator('.figure-card', { hasText: label })
 
 it('shows every move with what was left, and by how much the ledger differs', async () => {
   await rows().nth(3).waitFor()
-  const quantities = await page.locator('tbody td:nth-child(8)').allInnerTexts()
+  const quantities = await page.locator('tbody td:nth-child(5)').allInnerTexts()
   assert.deepEqual(quantities, ['+1,250', '-250', '400', '+10'])
   assert.equal(await card('رصيد آخر المدة').innerText(), '1,010')
   await page.getByText('يوجد فارق تسوية بين المخزون التشغيلي والحساب المالي').waitFor()

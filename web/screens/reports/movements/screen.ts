@@ -172,15 +172,15 @@ function drawTable(place: Element, { movements }: MovementReport): void {
   renderTable(place, {
     rows: movements,
     drawRow: movementRow,
-    drawTable: (first) => html`<table class="table movements">
-      <thead><tr><th>التاريخ / الوقت</th><th>رقم الحركة</th><th>الصنف والبيان</th><th>المستودع</th><th>نوع الحركة</th
-        ><th>المستند المرجعي</th><th>الطرف المقابل</th><th class="num">الكمية</th><th class="num">متوسط التكلفة</th
-        ><th class="num">القيمة</th><th class="num">رصيد الكمية</th><th class="num">رصيد القيمة</th><th class="table-actions" aria-label="الإجراءات"></th></tr></thead>
+    drawTable: (first) => html`<table class="table">
+      <thead><tr><th class="code">رقم الحركة / التاريخ</th><th>الصنف والبيان</th><th>المستودع / الطرف المقابل</th
+        ><th>نوع الحركة / المستند المرجعي</th><th class="num">الكمية</th><th class="num">متوسط التكلفة</th
+        ><th class="num">القيمة</th><th class="num">رصيد الكمية</th><th class="num">رصيد القيمة</th><th class="table-actions"><span class="unseen">الإجراءات</span></th></tr></thead>
       <tbody>${first.length > 0 ? first.map(movementRow) : NOTHING}</tbody></table>`,
   })
 }
 
-const NOTHING = html`<tr><td class="table-empty" colspan="13">لا توجد حركات مسجلة للفترة والمستودع المحدد
+const NOTHING = html`<tr><td class="table-empty" colspan="10">لا توجد حركات مسجلة للفترة والمستودع المحدد
   <small class="cell-note">جرب تغيير نطاق التواريخ أو اختيار مستودع آخر.</small></td></tr>`
 
 const TONES: Readonly<Record<string, Tone>> = {
@@ -195,13 +195,13 @@ const TONES: Readonly<Record<string, Tone>> = {
 }
 
 function movementRow(move: Movement): Html {
-  const { moment, quantity, ...cells } = movementCells(move)
-  const [day, time] = moment.split(' ')
+  const { quantity, ...cells } = movementCells(move)
   return html`<tr>
-    <td class="code">${day}${time && html`<small class="cell-note">${time}</small>`}</td><td class="code">${cells.number}</td>
-    <td class="moved-product"><span class="strong">${cells.product}</span><small class="cell-note">${cells.article}</small></td>
-    <td>${cells.place}</td><td>${badge(cells.type, TONES[move.type_category] ?? 'quiet')}</td>
-    <td>${cells.reference}</td><td>${cells.party}</td><td class="num strong ${quantity.look}">${quantity.text}</td>
+    <td class="code">${cells.number}<small class="cell-note">${cells.moment}</small></td>
+    <td><span class="strong">${cells.product}</span><small class="cell-note">${cells.article}</small></td>
+    <td>${cells.place}<small class="cell-note">${cells.party}</small></td>
+    <td>${badge(cells.type, TONES[move.type_category] ?? 'quiet')}<small class="cell-note">${bidi(cells.reference)}</small></td>
+    <td class="num strong ${quantity.look}">${quantity.text}</td>
     <td class="num">${cells.cost}</td><td class="num">${cells.value}</td>
     <td class="num strong">${cells.leftQuantity}</td><td class="num strong">${cells.leftValue}</td>
     <td class="table-actions">${

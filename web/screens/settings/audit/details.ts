@@ -39,12 +39,12 @@ function changes(row: AuditLogEntry): Html {
   const { breakdown } = row
   if (breakdown.length === 0)
     return html`<p class="audit-unchanged">لا توجد فروق تفصيلية أو حقول سابقة ومستحدثة مسجلة لهذه العملية (عملية توثيقية إجرائية).</p>`
-  return html`<section><h3>القيم السابقة والجديدة</h3><table class="table audit-changes">
+  return html`<section><h3>القيم السابقة والجديدة</h3><div class="table-wrap"><table class="table audit-changes">
     <thead><tr><th>الحقل</th><th>القيمة السابقة</th><th>القيمة الجديدة</th></tr></thead>
     <tbody>${breakdown.map(
       ({ label, oldValue, newValue }) =>
         html`<tr><td class="strong">${label}</td><td><bdi>${hasNotedBefore(row) ? oldValue : 'غير مسجلة'}</bdi></td><td><bdi>${newValue}</bdi></td></tr>`,
-    )}</tbody></table></section>`
+    )}</tbody></table></div></section>`
 }
 
 const technical = ({ id, entity_id, ip_address, action }: AuditLogEntry): Html =>

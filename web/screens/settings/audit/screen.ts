@@ -47,7 +47,7 @@ const screen = (logs: readonly AuditLogEntry[]): Html => html`<div class="screen
   </form>
   <div class="table-wrap"><table class="table audit-table">
     <colgroup>${columnWidths}<col></colgroup>
-    <thead><tr>${ALL_COLUMNS.map(({ header }) => html`<th>${header}</th>`)}<th class="table-actions" aria-label="عرض التفاصيل"></th></tr></thead>
+    <thead><tr>${ALL_COLUMNS.map(({ header }) => html`<th>${header}</th>`)}<th class="table-actions"><span class="unseen">عرض التفاصيل</span></th></tr></thead>
     <tbody id="audit-rows">${renderAuditLogsTableRows(logs)}</tbody>
   </table></div>
 </section></div>`

@@ -7,7 +7,7 @@ import { loadStatus } from './status.ts'
 import { storageClient } from './storageClient.ts'
 
 export const backupPane = (): Html => html`<section class="card">
-  <header class="card-header"><h3 class="card-title">نسخة كاملة في ملف واحد</h3></header>
+  <header class="card-header"><h2 class="card-title">نسخة كاملة في ملف واحد</h2></header>
   <div class="card-body long-work">
     <p>يجمع الملف قاعدة البيانات ومرفقاتها كما هي في هذه اللحظة، ويستمر الجميع في العمل أثناء إنشائه.
       ${bridge()?.chooseBackupSavePath ? 'اختر مكاناً على قرص خارجي أو جهاز آخر، حتى تبقى النسخة إن تعطل هذا الجهاز.' : 'يُحفظ في مجلد النسخ الاحتياطية على جهاز الخادم. انسخه بعد ذلك إلى قرص خارجي أو جهاز آخر.'}</p>

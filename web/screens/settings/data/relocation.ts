@@ -34,7 +34,7 @@ export const targetField = (id: string, pick: () => unknown, value = ''): Html =
   )
 
 export const relocationPane = (): Html => html`<section class="card">
-  <header class="card-header"><h3 class="card-title">نقل البيانات إلى قرص آخر</h3></header>
+  <header class="card-header"><h2 class="card-title">نقل البيانات إلى قرص آخر</h2></header>
   <div class="card-body long-work">
     ${SAFETY_STEPS}
     ${targetField(FIELD, pickUnifiedFolderForMigration)}

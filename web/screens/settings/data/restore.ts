@@ -37,7 +37,7 @@ export function restorePane(): Html {
   _currentSelectedRestorePath = null
   _currentRestoreValidation = null
   return html`<section class="card">
-    <header class="card-header"><h3 class="card-title">استعادة البيانات من نسخة احتياطية</h3></header>
+    <header class="card-header"><h2 class="card-title">استعادة البيانات من نسخة احتياطية</h2></header>
     <div class="card-body long-work">
       <p>تعود بيانات جميع الشركات على هذا الخادم إلى ما كانت عليه وقت النسخة، ويسجّل كل مستخدم الدخول من جديد.
         ${!bridge()?.chooseBackupOpenPath && 'يقرأ الخادم الملف من مجلد النسخ الاحتياطية على جهازه.'}</p>

@@ -59,7 +59,7 @@ const statusView = ({
       ${diskSpace && figureCard('المساحة الحرة على القرص', `${diskSpace.freeGB} GB`, bidi(`من إجمالي ${diskSpace.totalGB} جيجابايت`))}
     </div>
     <section class="card">
-      <header class="card-header"><h3 class="card-title">موقع البيانات على جهاز الخادم</h3></header>
+      <header class="card-header"><h2 class="card-title">موقع البيانات على جهاز الخادم</h2></header>
       <dl class="places">
         ${place('مجلد البيانات', dataPath, openButton(dataPath))}
         ${place('ملف قاعدة البيانات', database.path)}
@@ -72,7 +72,7 @@ const statusView = ({
       })}</ul>
     </section>
     <section class="card">
-      <header class="card-header"><h3 class="card-title">النسخ الاحتياطية المتوفرة</h3></header>
+      <header class="card-header"><h2 class="card-title">النسخ الاحتياطية المتوفرة</h2></header>
       ${backup.backupsList.length > 0 ? backupTable(backup.backupsList) : NO_BACKUPS}
     </section>
   </div>`
@@ -103,7 +103,7 @@ const NO_BACKUPS = statusCard({
 const backupTable = (
   backups: readonly BackupEntry[],
 ): Html => html`<div class="table-wrap"><table class="table">
-  <thead><tr><th>الملف</th><th>التاريخ</th><th>الحجم</th><th></th></tr></thead>
+  <thead><tr><th>الملف</th><th>التاريخ</th><th>الحجم</th><th><span class="unseen">الإجراءات</span></th></tr></thead>
   <tbody>${backups.map(
     ({ fileName, filePath, createdAt, sizeFormatted }) => html`<tr>
       <td>${pathText(fileName)}</td>

@@ -56,7 +56,7 @@ class TransferLines {
     render(
       this.element,
       html`<div class="table-wrap"><table class="table"><thead><tr><th>#</th><th>الصنف / المنتج</th><th>الرصيد المتاح بالمصدر</th
-        ><th>الكمية المحولة</th><th></th></tr></thead><tbody data-lines></tbody></table></div>
+        ><th>الكمية المحولة</th><th><span class="unseen">الإجراءات</span></th></tr></thead><tbody data-lines></tbody></table></div>
         <button type="button" class="btn">${icon('plus')}إضافة منتج</button>`,
     )
     this.#body = this.element.querySelector('tbody') as HTMLTableSectionElement

@@ -214,13 +214,13 @@ function payments(side: Side, invoice: InvoiceAnswer): Html {
     ${
       vouchers.length === 0
         ? html`<p class="text-soft">${texts.noPayments}</p>`
-        : html`<table class="table">
+        : html`<div class="table-wrap"><table class="table">
           <thead><tr>
             <th class="code">رقم السند</th><th class="code">التاريخ</th><th class="num">المبلغ المسدد</th>
-            <th>${texts.method}</th><th>${texts.account}</th><th>المرجع</th><th>الحالة</th><th></th>
+            <th>${texts.method}</th><th>${texts.account}</th><th>المرجع</th><th>الحالة</th><th><span class="unseen">الإجراءات</span></th>
           </tr></thead>
           <tbody>${vouchers.map(paymentRow)}</tbody>
-        </table>`
+        </table></div>`
     }`
 }
 

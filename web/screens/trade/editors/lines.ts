@@ -231,7 +231,7 @@ const FRAME = html`
   <div class="table-wrap"><table class="table">
     <thead><tr>
       <th>المنتج</th><th>الوحدة</th><th class="num">الكمية</th><th class="num">السعر</th><th class="num">خصم %</th>
-      <th class="num">ضريبة %</th><th class="num">الإجمالي</th><th></th>
+      <th class="num">ضريبة %</th><th class="num">الإجمالي</th><th><span class="unseen">الإجراءات</span></th>
     </tr></thead>
     <tbody data-lines></tbody>
   </table></div>

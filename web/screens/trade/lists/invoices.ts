@@ -174,13 +174,14 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
       remaining > 0 &&
       hasPermission(register.payKey) && {
         text: register.payText,
+        icon: 'money',
         call: calls.pay,
         args: [id, partyId, remaining, number],
       },
     side === 'sales' &&
       inBooks &&
       isEgyptCompany() &&
-      hasPermission(post) && { text: 'الضرائب', call: 'openEtaSubmitModal', args: [id] },
+      hasPermission(post) && { text: 'الضرائب', icon: 'percent', call: 'openEtaSubmitModal', args: [id] },
     inBooks &&
       hasPermission(create) && {
         text: 'مردود',
