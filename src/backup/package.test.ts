@@ -163,7 +163,7 @@ describe('a file', () => {
     'with one letter changed': [
       file(
         'letter.qvlt',
-        text.replace(/(.)(.{9}"\s*}\s*)$/s, (_, letter, rest) => `${letter === 'A' ? 'B' : 'A'}${rest}`),
+        text.replace(/(.)(?=.{9}"\s*}\s*$)/s, (letter) => (letter === 'A' ? 'B' : 'A')),
       ),
       CHECKSUM,
     ],

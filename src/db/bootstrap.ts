@@ -1,6 +1,6 @@
 import { copyRoleGrants, dropRepeatedGrants, fillUserNames, placeStockMoves } from './backfills.ts'
 import { BASE_TABLES } from './baseSchema.ts'
-import { BACK_OFFICE_TABLES, BUILT_IN_TABLES, LATER_INDEXES } from './builtInTables.ts'
+import { BACK_OFFICE_TABLES, BUILT_IN_TABLES, LATER_INDEXES, LIST_INDEXES } from './builtInTables.ts'
 import { repairColumns } from './columnRepairs.ts'
 import type { Connection } from './connection.ts'
 import { getCentralDatabase, getDatabase, hasOwnPlatformFile } from './connections.ts'
@@ -35,6 +35,7 @@ export function bringUpToDate(connection: Connection): void {
   )
   // The migrations may have made tables that lack repaired columns, or that such a column refers to.
   connection.transaction(repairColumns)
+  for (const indexes of LIST_INDEXES) ifPossible(() => ensureIndexes(connection, indexes))
   orWarn('[Database] Super Admin verification warning:', () => ensurePrimaryAdmin(connection))
   orWarn('[Database] Roles and permissions verification note:', () => ensureRolesAndPermissions(connection))
 }

@@ -200,3 +200,11 @@ export const LATER_INDEXES: readonly Indexes[] = [
   { name: 'employees', uniqueIndexes: ['idx_employees_unique_code (company_id, code)'] },
   { name: 'role_permissions', uniqueIndexes: ['idx_role_permissions_pair (role_id, permission_id)'] },
 ]
+
+/** Long lists are read in the order in which their records were made. Migrations make most of these tables. */
+export const LIST_INDEXES: readonly Indexes[] = [
+  'sales_returns',
+  'purchase_returns',
+  'production_orders',
+  'leave_requests',
+].map((name) => ({ name, indexes: [`idx_${name}_created (company_id, created_at)`] }))

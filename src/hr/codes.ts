@@ -38,11 +38,8 @@ export function isCodeTaken(companyId: string, table: CodedTable, code: string):
 export function nextCode(companyId: string, table: CodedTable): string {
   const { prefix, digits, floor, isDrawn }: Naming = NAMING[table]
   if (isDrawn) {
-    const rows = db.get<{ count: number }>(
-      `SELECT COUNT(*) AS count FROM ${table} WHERE company_id = ?`,
-      companyId,
-    )
-    return nextFreeCode({ table, companyId, prefix, digits, first: (rows?.count ?? 0) + 1 })
+    const first = hasOtherCodes(companyId, table) ? rowsOf(companyId, table) + 1 : 1
+    return nextFreeCode({ table, companyId, prefix, digits, first })
   }
   const codes = db.all<{ code: string }>(`SELECT code FROM ${table} WHERE company_id = ?`, companyId)
   const numbers = codes.map(({ code }) => runningNumber(code, prefix) ?? 0)
@@ -52,6 +49,22 @@ export function nextCode(companyId: string, table: CodedTable): string {
   while (isCodeTaken(companyId, table, code))
   return code
 }
+
+/** As long as all codes are running ones, the highest is never lower than the number of rows, which nobody has to count. */
+function hasOtherCodes(companyId: string, table: CodedTable): boolean {
+  const { prefix } = NAMING[table]
+  const exists = (condition: string) =>
+    `EXISTS (SELECT 1 FROM ${table} WHERE company_id = ? AND code ${condition} ?)`
+  const found = db.get<{ others: number }>(
+    `SELECT ${exists('<')} OR ${exists('>=')} AS others`,
+    ...[companyId, `${prefix}0`, companyId, `${prefix}:`],
+  )
+  return Boolean(found?.others)
+}
+
+const rowsOf = (companyId: string, table: CodedTable): number =>
+  db.get<{ count: number }>(`SELECT COUNT(*) AS count FROM ${table} WHERE company_id = ?`, companyId)
+    ?.count ?? 0
 
 /** Longer numbers are not exact, and nothing could be added to them. */
 function runningNumber(code: string | null, prefix: string): number | undefined {

@@ -11,7 +11,7 @@ import {
 } from './attendance/changes.ts'
 import { createAttendanceRecord, importAttendanceExternalBatch } from './attendance/creation.ts'
 import { getAttendanceAuditLogs } from './attendance/history.ts'
-import { getAttendancePrintData, getAttendanceRecord, getAttendanceRecords } from './attendance/records.ts'
+import { attendanceList, getAttendancePrintData, getAttendanceRecord } from './attendance/records.ts'
 import { nextCode } from './codes.ts'
 import { getEmployee, getEmployeePrintData, getEmployees } from './employees/employees.ts'
 import {
@@ -244,7 +244,7 @@ const attendanceRows: Row[] = [
     'GET',
     attendance(),
     can('hr.attendance.view'),
-    endpoint((ctx) => getAttendanceRecords(ctx, ctx.query)),
+    endpoint((ctx) => attendanceList(ctx, ctx.query)),
   ),
   row(
     'POST',

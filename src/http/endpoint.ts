@@ -1,8 +1,11 @@
+import { LongList } from '../db/longList.ts'
 import type { Ctx } from './context.ts'
 import { assertDatesExist } from './dates.ts'
-import { sendError, sendNotFound, sendSuccess } from './envelope.ts'
+import { sendError, sendNotFound } from './envelope.ts'
 import { answerOnce, type Success } from './formAnswers.ts'
 import { changesSince } from './listChanges.ts'
+import { partAskedFor } from './listParts.ts'
+import { sendAnswer } from './longAnswer.ts'
 import { Refusal, type RefusalOptions } from './refusal.ts'
 import type { Run } from './routes.ts'
 
@@ -56,7 +59,7 @@ export function endpoint<T>(
         onWholeFile,
       })
       if (hasAnswered()) return
-      if (success) sendSuccess(ctx.res, asAskedFor(ctx, success.data), success.message, success.status)
+      if (success) await sendAnswer(ctx.res, { ...success, data: await asAskedFor(ctx, success.data) })
       else sendNotFound(ctx.res, missing)
     } catch (error) {
       const reworded = refusal && error instanceof Refusal
@@ -75,15 +78,21 @@ function assertNamesEnd(body: Ctx['body']): void {
 }
 
 /** A page that keeps a list says which version it holds, and then gets what has changed since. */
-function asAskedFor({ method, req }: Ctx, result: unknown): unknown {
-  const held = req.headers['x-list-version']
-  return method === 'GET' && typeof held === 'string' && Array.isArray(result)
-    ? changesSince(held, result)
-    : result
+function asAskedFor(ctx: Ctx, result: unknown): unknown {
+  const held = ctx.req.headers['x-list-version']
+  if (ctx.method !== 'GET' || typeof held !== 'string') return result
+  if (result instanceof LongList) return partAskedFor(ctx, result, held)
+  return Array.isArray(result) ? changesSince(held, result) : result
 }
 
 /** Tells the user of a refusal; a defect is logged, and its wording stays here. */
 export function sendFailure(ctx: Ctx, error: unknown): void {
+  // Half an answer must not pass for a whole one.
+  if (ctx.res.headersSent) {
+    console.error(`[Server] The answer to ${ctx.method} ${ctx.path} broke off:`, error)
+    ctx.res.destroy()
+    return
+  }
   if (error instanceof Refusal) {
     const { message, status, code, details } = error
     sendError(ctx.res, message, status, code || details ? { ...details, ...(code ? { code } : {}) } : null)

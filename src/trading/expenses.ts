@@ -3,6 +3,7 @@ import { textOf } from '../../core/text.ts'
 import { auditBy } from '../audit/recorder.ts'
 import { newRowId, nextFreeCode } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
+import { LongList } from '../db/longList.ts'
 import { findOwned, requireOwned } from '../db/owned.ts'
 import { insertRow } from '../db/rows.ts'
 import { and } from '../db/sql.ts'
@@ -41,16 +42,20 @@ const ACCOUNTS: readonly (readonly [words: readonly string[], code: string, name
 ]
 
 /** The expenses of the year that the company works in, the latest first. */
-export function getExpenses(companyId: string): Expense[] {
-  const { sql, params } = and(
-    { sql: 'company_id = ?', params: [companyId] },
-    buildDateColumnFyClause(getEffectiveFiscalYear(companyId), 'date'),
-  )
-  return db.all<Expense>(
-    `SELECT * FROM expenses WHERE ${sql} ORDER BY date DESC, created_at DESC, rowid DESC`,
-    ...params,
-  )
-}
+export const expenseList = (companyId: string): LongList<Expense> =>
+  new LongList({
+    table: 'expenses',
+    by: 'date',
+    scope: and(
+      { sql: 'company_id = ?', params: [companyId] },
+      buildDateColumnFyClause(getEffectiveFiscalYear(companyId), 'date'),
+    ),
+    read: ({ sql, params }) =>
+      db.all<Expense>(
+        `SELECT * FROM expenses WHERE ${sql} ORDER BY date DESC, created_at DESC, rowid DESC`,
+        ...params,
+      ),
+  })
 
 /** Records an expense and books it at once, whatever year it falls in. */
 export function createExpense(ctx: Ctx, data: Data): Expense {

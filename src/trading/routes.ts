@@ -1,22 +1,22 @@
 import { endpoint } from '../http/endpoint.ts'
 import { can, type Guard } from '../http/guards.ts'
 import { decodedId, type Row, row } from '../http/routes.ts'
-import { createExpense, getExpenses } from './expenses.ts'
+import { createExpense, expenseList } from './expenses.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
 import { postInvoice } from './invoices/posting.ts'
-import { getInvoice, getInvoices } from './invoices/reading.ts'
+import { getInvoice, invoiceList } from './invoices/reading.ts'
 import { voidInvoice } from './invoices/voiding.ts'
 import { postsAtOnce } from './requests.ts'
 import { cancelReturn } from './returns/cancelling.ts'
 import { createReturn } from './returns/creation.ts'
 import { searchInvoicesForReturn } from './returns/eligibility.ts'
 import { postReturn } from './returns/posting.ts'
-import { getReturn, getReturns } from './returns/reading.ts'
+import { getReturn, returnList } from './returns/reading.ts'
 import { getInvoiceReturnableItems } from './returns/returnable.ts'
 import { SIDES, type TradeSide } from './sides.ts'
 import { voucherKeys } from './vouchers/kinds.ts'
-import { createPayment, getPayment, getPayments, voidPayment } from './vouchers/vouchers.ts'
+import { createPayment, getPayment, paymentList, voidPayment } from './vouchers/vouchers.ts'
 
 const ANY_METHOD = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']
 
@@ -31,7 +31,7 @@ function invoiceRows(side: TradeSide): Row[] {
   const path = `${name}-invoices`
   const view = can(`${permission}.view`)
   const search = endpoint(({ companyId, query }) => searchInvoicesForReturn(companyId, side, query))
-  const list = endpoint(({ companyId, query }) => getInvoices(companyId, side, query))
+  const list = endpoint(({ companyId, query }) => invoiceList(companyId, side, query))
   return [
     row('GET', `${path}/?`, view, (ctx) =>
       ctx.query.for_return || ctx.query.forReturn ? search(ctx) : list(ctx),
@@ -96,7 +96,7 @@ function returnRows(side: TradeSide): Row[] {
       'GET',
       `${path}/?`,
       view,
-      endpoint(({ companyId, query }) => getReturns(companyId, side, query)),
+      endpoint(({ companyId, query }) => returnList(companyId, side, query)),
     ),
     row(
       'POST',
@@ -153,7 +153,7 @@ export const voucherRows: Row[] = [
     'GET',
     'expenses',
     can('accounting.journal.view'),
-    endpoint(({ companyId }) => getExpenses(companyId)),
+    endpoint(({ companyId }) => expenseList(companyId)),
   ),
   row(
     'POST',
@@ -168,7 +168,7 @@ export const voucherRows: Row[] = [
     'GET',
     'payments',
     viewVouchers,
-    endpoint(({ companyId, query }) => getPayments(companyId, query.type)),
+    endpoint(({ companyId, query }) => paymentList(companyId, query.type)),
   ),
   row(
     'POST',

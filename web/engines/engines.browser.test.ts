@@ -179,6 +179,19 @@ describe('printing in a browser', () => {
     await popup.close()
   })
 
+  it('lays a long document out in a window of its own, which holds nobody up', async () => {
+    const opened = page.context().waitForEvent('page')
+    const rows = `<table>${'<tr><td>صنف</td><td>12</td></tr>'.repeat(40_000)}</table>`
+    await page.evaluate((rows) => engines.printRawHtml(rows, { title: 'كشف' }), LOGO + rows)
+    const popup = await opened
+    await popup.waitForFunction(() => document.title === 'كشف printed')
+    assert.deepEqual(await popup.evaluate(() => [opener, document.querySelectorAll('tr').length]), [
+      null,
+      40_001,
+    ])
+    await popup.close()
+  })
+
   it('prints from a frame where no window may open, and takes it away afterwards', async () => {
     await page.evaluate((logo) => {
       addEventListener('message', ({ data }) => seen.push(data, document.querySelectorAll('iframe').length))

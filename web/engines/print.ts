@@ -4,6 +4,7 @@ import { raw } from '../kit/html.ts'
 import { a4Document, withBase } from '../kit/print.ts'
 import { showToast } from '../kit/toast.ts'
 import { throughBridge } from './desktop.ts'
+import { isLongDocument, printApart } from './printApart.ts'
 import { type ListReport, listDocument } from './report.ts'
 
 export interface PrintOptions {
@@ -60,7 +61,8 @@ export async function printRawHtml(
       failed: 'خطأ في تشغيل الطباعة: ',
     })
   }
-  if (!printInWindow(page)) await printInFrame(page, options.landscape)
+  if (isLongDocument(page)) await printApart(page)
+  else if (!printInWindow(page)) await printInFrame(page, options.landscape)
   return { success: true }
 }
 

@@ -10,7 +10,6 @@ import {
   html,
   latest,
   loadingCard,
-  refused,
   render,
   type StatusCard,
   statusCard,
@@ -18,9 +17,10 @@ import {
 import { followTab } from '../shell/router.ts'
 import { hasPermission } from '../shell/session.ts'
 import { mayLeave } from '../shell/typedInput.ts'
+import { keepRows, rowsWanted } from './lists/extent.ts'
 import { loadList } from './lists/loading.ts'
-import { moduleData } from './lists/rows.ts'
-import { renderModuleShell, updateModuleTable } from './lists/shell.ts'
+import { tellProgress } from './lists/progress.ts'
+import { renderModuleShell, showCount, updateModuleTable } from './lists/shell.ts'
 
 export interface Workspace {
   /** The id of the element in which a tab is open. */
@@ -47,8 +47,6 @@ interface ListTab {
   list: string
   /** Where its rows come from, below /api/tenant/. */
   path: string
-  /** Which of them belong there. */
-  keep?(row: never): boolean
   /** What is shown while there are none. */
   empty(): Omit<StatusCard, 'state'>
   /** Said above the reason when they could not be loaded. */
@@ -123,19 +121,16 @@ function viewFor(area: HTMLElement, key: string): HTMLElement {
 /** Only a successful answer tells that there are no rows. */
 async function openList(
   view: HTMLElement,
-  { list, path, keep, empty, failure }: ListTab,
+  { list, path, empty, failure }: ListTab,
   retry: Html,
 ): Promise<void> {
   const isLatest = latest(view)
-  const answer = await loadList(path)
+  const answer = await loadList(path, rowsWanted(list), tellProgress(list))
   if (!isLatest() || !view.isConnected) return
-  if (!answer.ok || !Array.isArray(answer.data)) {
-    const reason = answer.ok ? refused('وصل من الخادم رد بلا قائمة.', 'NO_LIST') : answer
-    return render(view, failureCard(reason, retry, failure))
-  }
-  const rows = keep ? answer.data.filter((row) => keep(row as never)) : answer.data
-  moduleData[list] = rows
-  if (rows.length === 0) render(view, statusCard({ state: 'empty', ...empty() }))
+  if (!answer.ok) return render(view, failureCard(answer, retry, failure))
+  keepRows(list, path, answer.data)
+  if (answer.data.rows.length === 0) render(view, statusCard({ state: 'empty', ...empty() }))
   else if (view.querySelector(`#table-container-${list}`)) await updateModuleTable(list)
   else renderModuleShell(list, view)
+  void showCount(list)
 }

@@ -42,6 +42,15 @@ describe('a record', () => {
     refused(() => updateAttendanceRecord(ctx, first.id, {}), 'لا يمكن تعديل سجل حضور ملغى / معكوس.')
   })
 
+  it('has a code above all others, and above the number of records', () => {
+    const record = { company_id: COMPANY, employee_id: 'omar', attendance_date: SUNDAY }
+    for (const code of ['ATT-0002', 'OLD-1', 'OLD-2'])
+      insertRow('attendance_records', { ...record, id: code, code })
+    assert.equal(attend().code, 'ATT-0004')
+    db.run("DELETE FROM attendance_records WHERE code LIKE 'OLD%'")
+    assert.equal(attend({ attendance_date: MONDAY }).code, 'ATT-0005')
+  })
+
   it('is refused for what cannot be', () => {
     const refusals: [Data, string | RegExp][] = [
       [{ employee_id: '' }, 'يرجى اختيار الموظف لتسجيل الحضور.'],
@@ -139,7 +148,7 @@ describe('a correction', () => {
 })
 
 describe('many records', () => {
-  it('are imported one by one, and what is refused is reported', () => {
+  it('are imported one by one, and what is refused is reported', async () => {
     const entries = [
       { employee_code: ' mona ', check_in: '09:00', log_id: 77 },
       { employee_code: 'nobody' },
@@ -151,7 +160,7 @@ describe('many records', () => {
     const { req, res } = ctx
     const request = new Ctx({ req, res, path: '/', body: entries })
     request.session = ctx.session
-    const { imported, skipped, importedCount } = importAttendanceExternalBatch(request)
+    const { imported, skipped, importedCount } = await importAttendanceExternalBatch(request)
     assert.equal(importedCount, 2)
     assert.deepEqual(
       imported.map(({ status, device_reference }) => [status, device_reference]),
@@ -166,10 +175,12 @@ describe('many records', () => {
       [errors[0], errors[2]],
       ['تعذر العثور على الموظف (nobody)', 'تعذر العثور على الموظف (-)'],
     )
-    refused(() => importAttendanceExternalBatch(ctx), 'لا توجد سجلات حضور في دفعة الاستيراد.')
+    await assert.rejects(importAttendanceExternalBatch(ctx), {
+      message: 'لا توجد سجلات حضور في دفعة الاستيراد.',
+    })
   })
 
-  it('are filtered, sorted and summed up', () => {
+  it('are filtered, sorted and summed up', async () => {
     attend({ check_in: '09:40', check_out: '17:40' })
     attend({ employee_id: 'omar', check_in: '', status: 'ABSENT', notes: 'Sick' })
     reverseAttendanceRecord(ctx, attend({ attendance_date: MONDAY }).id, {})
@@ -180,7 +191,7 @@ describe('many records', () => {
     assert.deepEqual(found({ search: 'sick' }), ['omar'])
     assert.deepEqual(found({ employeeId: 'mona', dateFrom: SUNDAY, date_to: SUNDAY }), ['mona'])
     assert.deepEqual(found({ sort_field: 'worked_minutes', sort_order: 'asc' }), ['omar', 'mona'])
-    const { summary } = getAttendancePrintData(ctx, {})
+    const { summary } = await getAttendancePrintData(ctx, {})
     assert.deepEqual(summary, {
       ...{ totalRecords: 2, presentCount: 1, lateCount: 1, absentCount: 1, onLeaveCount: 0 },
       ...{ totalWorkedMinutes: 480, totalWorkedHours: 8, totalLateMinutes: 40, totalEarlyLeaveMinutes: 0 },

@@ -12,6 +12,7 @@ import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { inTurns } from '../../http/turns.ts'
 import { checkHrPermission } from '../access.ts'
 import { nextCode } from '../codes.ts'
 import { companyNow, type Data } from '../requests.ts'
@@ -173,13 +174,13 @@ export const countedFigures = (figures: Omit<DayFigures, 'scheduled_start' | 'sc
 })
 
 /** Several days at once from another system. Each stands by itself: what is refused is reported, the rest is kept. */
-export function importAttendanceExternalBatch(ctx: Ctx) {
+export async function importAttendanceExternalBatch(ctx: Ctx) {
   checkHrPermission(ctx, 'createAttendanceRecord')
   const entries = ctx.bodyList ?? (Array.isArray(ctx.body.records) ? ctx.body.records : [])
   if (entries.length === 0) throw new Refusal('لا توجد سجلات حضور في دفعة الاستيراد.')
   const imported: AttendanceWithHistory[] = []
   const skipped: { item: unknown; error: string }[] = []
-  for (const item of entries) {
+  for await (const item of inTurns(entries)) {
     try {
       imported.push(importEntry(ctx, item && typeof item === 'object' ? item : {}))
     } catch (error) {

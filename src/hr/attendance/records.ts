@@ -1,10 +1,11 @@
 import { nowUtc } from '../../../core/dates.ts'
-import { numberOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { hoursOf } from '../../../core/workingDay.ts'
 import { db } from '../../db/connections.ts'
+import { LongList } from '../../db/longList.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
+import { totalsOf } from '../../http/turns.ts'
 import { checkHrPermission } from '../access.ts'
 import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins } from '../people.ts'
 import { unlessAll } from '../requests.ts'
@@ -80,31 +81,43 @@ export function readAttendance(companyId: string, id: string): AttendanceWithHis
   return record && { ...record, audit_history: historyOf(companyId, id) }
 }
 
-export function getAttendanceRecords(ctx: Ctx, filters: Filters): ListedAttendance[] {
+/** The records of all years, the latest days first unless another order is asked for. */
+export function attendanceList(ctx: Ctx, filters: Filters): LongList<ListedAttendance> {
   checkHrPermission(ctx, 'getAttendanceRecords')
   const all = filters.include_reversed === '1' || filters.include_reversed === 'true'
-  const condition = and(all ? undefined : { sql: STANDS, params: [] }, conditionOf(filters))
-  return readRecords(ctx.companyId, condition, orderOf(filters))
+  const order = orderOf(filters)
+  const from = filters.date_from || filters.dateFrom
+  const to = filters.date_to || filters.dateTo
+  return new LongList({
+    table: 'attendance_records record',
+    by: BY_DATE,
+    scope: and(
+      { sql: 'record.company_id = ?', params: [ctx.companyId] },
+      equal('record.employee_id', filters.employee_id || filters.employeeId),
+      equal(BY_DATE, filters.attendance_date),
+      from ? { sql: `${BY_DATE} >= ?`, params: [from] } : undefined,
+      to ? { sql: `${BY_DATE} <= ?`, params: [to] } : undefined,
+    ),
+    filters: [all ? undefined : { sql: STANDS, params: [] }, ...conditionsOf(filters)],
+    page: order.startsWith(`${BY_DATE} DESC`) ? undefined : { sql: '', params: [] },
+    read: (where) => readRecords(ctx.companyId, where, order),
+    sums: figuresOf,
+  })
 }
+
+export const getAttendanceRecords = (...asked: Parameters<typeof attendanceList>): ListedAttendance[] =>
+  attendanceList(...asked).all()
 
 const SEARCHED =
   'employee.name employee.name_en employee.code department.name employee.department record.code record.notes'
 
-function conditionOf(filters: Filters): SqlClause {
-  const from = filters.date_from || filters.dateFrom
-  const to = filters.date_to || filters.dateTo
-  return and(
-    equal('record.employee_id', filters.employee_id || filters.employeeId),
-    equal('employee.department_id', filters.department_id || filters.departmentId),
-    equal('record.shift_id', filters.shift_id || filters.shiftId),
-    equal('record.status', unlessAll(filters.status)),
-    equal('record.source', unlessAll(filters.source)),
-    equal('record.attendance_date', filters.attendance_date),
-    from ? { sql: 'record.attendance_date >= ?', params: [from] } : undefined,
-    to ? { sql: 'record.attendance_date <= ?', params: [to] } : undefined,
-    containing(SEARCHED.split(' '), textOf(filters.search)),
-  )
-}
+const conditionsOf = (filters: Filters): (SqlClause | undefined)[] => [
+  equal('employee.department_id', filters.department_id || filters.departmentId),
+  equal('record.shift_id', filters.shift_id || filters.shiftId),
+  equal('record.status', unlessAll(filters.status)),
+  equal('record.source', unlessAll(filters.source)),
+  containing(SEARCHED.split(' '), textOf(filters.search)),
+]
 
 const BY_DATE = 'record.attendance_date'
 const SORTED_BY = new Map([
@@ -133,11 +146,37 @@ function readRecords(companyId: string, condition: SqlClause, order: string): Li
   )
 }
 
+const countOf = (...states: string[]): string => `TOTAL(record.status IN ('${states.join("', '")}'))`
+
+/** What many records come to. Nobody has to fetch them for it. */
+const SUMS = {
+  count: 'COUNT(*)',
+  present: countOf('PRESENT', 'LATE'),
+  late: countOf('LATE'),
+  absent: countOf('ABSENT'),
+  on_leave: countOf('ON_LEAVE'),
+  worked_minutes: 'TOTAL(record.worked_minutes)',
+  late_minutes: 'TOTAL(record.late_minutes)',
+  early_leave_minutes: 'TOTAL(record.early_leave_minutes)',
+  overtime_minutes: 'TOTAL(record.overtime_minutes)',
+  overtime_hours: 'TOTAL(record.overtime_hours)',
+}
+
+export type AttendanceFigures = Record<keyof typeof SUMS, number>
+
+const SUMMED = Object.entries(SUMS).map(([name, sum]) => `${sum} AS ${name}`)
+
+const figuresOf = ({ sql, params }: SqlClause): AttendanceFigures =>
+  db.get(
+    `SELECT ${SUMMED} FROM attendance_records record ${employeeJoins('record.employee_id')} WHERE ${sql}`,
+    ...params,
+  ) as AttendanceFigures
+
 /** What the printed sheet shows. */
-export function getAttendancePrintData(ctx: Ctx, filters: Filters) {
+export async function getAttendancePrintData(ctx: Ctx, filters: Filters) {
   checkHrPermission(ctx, 'getAttendancePrintData')
   const { include_reversed, sort_field, sortField, sort_order, sortOrder, ...kept } = filters
-  const records = getAttendanceRecords(ctx, { ...kept, source: undefined, attendance_date: undefined })
+  const records = attendanceList(ctx, { ...kept, source: undefined, attendance_date: undefined })
   return {
     company: ctx.company ?? {},
     filters: {
@@ -147,28 +186,27 @@ export function getAttendancePrintData(ctx: Ctx, filters: Filters) {
       date_from: filters.date_from || filters.dateFrom || null,
       date_to: filters.date_to || filters.dateTo || null,
     },
-    summary: summaryOf(records),
+    summary: summaryOf((await totalsOf(records)) as AttendanceFigures),
     records,
     generatedAt: nowUtc(),
   }
 }
 
-function summaryOf(records: readonly AttendanceRecord[]) {
-  const count = (...states: string[]) => records.filter(({ status }) => states.includes(status)).length
-  const total = (column: 'worked_minutes' | 'late_minutes' | 'early_leave_minutes' | 'overtime_minutes') =>
-    records.reduce((sum, record) => sum + Math.trunc(numberOrZero(record[column])), 0)
-  const [totalWorkedMinutes, totalOvertimeMinutes] = [total('worked_minutes'), total('overtime_minutes')]
-  return {
-    totalRecords: records.length,
-    presentCount: count('PRESENT', 'LATE'),
-    lateCount: count('LATE'),
-    absentCount: count('ABSENT'),
-    onLeaveCount: count('ON_LEAVE'),
-    totalWorkedMinutes,
-    totalWorkedHours: hoursOf(totalWorkedMinutes),
-    totalLateMinutes: total('late_minutes'),
-    totalEarlyLeaveMinutes: total('early_leave_minutes'),
-    totalOvertimeMinutes,
-    totalOvertimeHours: hoursOf(totalOvertimeMinutes),
-  }
+/** The same as it arrives. */
+export type AttendanceSheet = Omit<Awaited<ReturnType<typeof getAttendancePrintData>>, 'records'> & {
+  records: ListedAttendance[]
 }
+
+const summaryOf = (figures: AttendanceFigures) => ({
+  totalRecords: figures.count,
+  presentCount: figures.present,
+  lateCount: figures.late,
+  absentCount: figures.absent,
+  onLeaveCount: figures.on_leave,
+  totalWorkedMinutes: figures.worked_minutes,
+  totalWorkedHours: hoursOf(figures.worked_minutes),
+  totalLateMinutes: figures.late_minutes,
+  totalEarlyLeaveMinutes: figures.early_leave_minutes,
+  totalOvertimeMinutes: figures.overtime_minutes,
+  totalOvertimeHours: hoursOf(figures.overtime_minutes),
+})

@@ -2,6 +2,7 @@ import { positiveOrZero, round } from '../../../core/numbers.ts'
 import { optionalText, textOf } from '../../../core/text.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
+import { LongList } from '../../db/longList.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -51,22 +52,30 @@ const SEARCHED =
   `employee.name employee.name_en employee.code department.name employee.department type.name request.code
   request.reason`.split(/\s+/)
 
-export function getLeaveRequests(ctx: Ctx, filters: Ctx['query']): LeaveRequest[] {
+export function leaveRequestList(ctx: Ctx, filters: Ctx['query']): LongList<LeaveRequest> {
   checkHrPermission(ctx, 'getLeaveRequests')
   const { employee_id, department_id, leave_type_id, status, date_from, date_to, search } = filters
-  return readRequests(
-    ctx.companyId,
-    and(
+  return new LongList({
+    table: 'leave_requests request',
+    by: 'request.created_at',
+    scope: and(
+      { sql: 'request.company_id = ?', params: [ctx.companyId] },
       equal('request.employee_id', employee_id),
+    ),
+    filters: [
       equal('employee.department_id', department_id),
       equal('request.leave_type_id', leave_type_id),
       equal('request.status', unlessAll(status)),
       date_from ? { sql: 'request.end_date >= ?', params: [date_from] } : undefined,
       date_to ? { sql: 'request.start_date <= ?', params: [date_to] } : undefined,
       containing(SEARCHED, textOf(search)),
-    ),
-  )
+    ],
+    read: (where) => readRequests(ctx.companyId, where),
+  })
 }
+
+export const getLeaveRequests = (...asked: Parameters<typeof leaveRequestList>): LeaveRequest[] =>
+  leaveRequestList(...asked).all()
 
 export function getLeaveRequest(ctx: Ctx, id: string): LeaveRequest | undefined {
   checkHrPermission(ctx, 'getLeaveRequests')

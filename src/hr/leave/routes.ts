@@ -6,7 +6,7 @@ import { named } from '../../http/sent.ts'
 import { getEmployeeLeaveBalances } from './balances.ts'
 import { approveLeaveRequest, rejectLeaveRequest, reverseLeaveRequest } from './decisions.ts'
 import { runLeaveAccrual, upsertEmployeeLeaveBalance } from './grants.ts'
-import { createLeaveRequest, getLeaveRequest, getLeaveRequests } from './requests.ts'
+import { createLeaveRequest, getLeaveRequest, leaveRequestList } from './requests.ts'
 import { getLeaveStatementPrintData } from './statement.ts'
 import { createLeaveType, deleteLeaveType, updateLeaveType } from './typeMaintenance.ts'
 import { getLeaveType, getLeaveTypes } from './types.ts'
@@ -107,7 +107,7 @@ export const leaveRows: Row[] = [
     'GET',
     requests(),
     can('hr.leave.view'),
-    endpoint((ctx) => getLeaveRequests(ctx, filtersOf(ctx))),
+    endpoint((ctx) => leaveRequestList(ctx, filtersOf(ctx))),
   ),
   row(
     'POST',

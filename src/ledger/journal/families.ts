@@ -152,6 +152,22 @@ export const DAILY_JOURNAL: Selection = {
   ],
 }
 
+/** The lists whose entries the daily journal leaves out by their type alone. Nearly all entries of a busy year are there. */
+const PASSED_OVER: readonly (readonly [lists: readonly EntryList[], ...flags: IncludeFlag[]])[] = [
+  [['salesInvoices', 'purchaseInvoices'], 'include_invoices'],
+  [['receipts'], 'include_receipts', 'include_vouchers'],
+  [['payments'], 'include_payments', 'include_vouchers'],
+  [['warehouseDocuments'], 'include_warehouse_documents'],
+  [['automated'], 'include_auto_ops'],
+]
+
+/** What is no entry of the daily journal by its type alone, so that few of all entries have to be looked at. */
+export function outsideDailyJournal(flags: Partial<Record<IncludeFlag, boolean>>): string[] {
+  return PASSED_OVER.filter(([, ...kept]) => !kept.some((flag) => flags[flag])).flatMap(([lists]) =>
+    lists.flatMap(entryTypesOf),
+  )
+}
+
 const MANUAL: Selection = { keep: ofType('MANUAL', 'GENERAL'), remove: REMOVED_FROM_MANUAL }
 
 /** What a list shows that is asked for a type. A type that is not among these is taken by its name. */

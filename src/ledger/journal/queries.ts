@@ -1,7 +1,14 @@
 import { db } from '../../db/connections.ts'
+import { LongList } from '../../db/longList.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { buildJournalFyClause, getEffectiveFiscalYear, getFiscalYear } from '../fiscal/context.ts'
-import { DAILY_JOURNAL, type IncludeFlag, SELECTIONS, type Selection } from './families.ts'
+import {
+  DAILY_JOURNAL,
+  type IncludeFlag,
+  outsideDailyJournal,
+  SELECTIONS,
+  type Selection,
+} from './families.ts'
 import type { JournalEntry } from './writer.ts'
 
 export interface JournalLine {
@@ -68,26 +75,43 @@ export function getJournalEntry(companyId: string, id: string): EntryWithLines |
 }
 
 /** The entries of a list, the latest first. */
-export function getJournalEntries(companyId: string, filters: EntryFilters = {}): ListedEntry[] {
-  const { status, dateFrom, dateTo, search, limit = -1, offset = 0 } = filters
-  const where = and(
-    { sql: 'je.company_id = ?', params: [companyId] },
-    selected(filters),
-    equal('je.status', status?.toUpperCase()),
-    dateFrom ? { sql: 'je.date >= ?', params: [dateFrom] } : undefined,
-    dateTo ? { sql: 'je.date <= ?', params: [dateTo] } : undefined,
-    withinYear(companyId, filters),
-    search?.trim() ? containing(search.trim()) : undefined,
-  )
-  return db.all<ListedEntry>(
-    `${PLACED_ENTRY}, (SELECT COUNT(*) FROM journal_lines WHERE entry_id = je.id) AS lines_count
-     FROM journal_entries je ${PLACE}
-     WHERE ${where.sql} ORDER BY je.date DESC, je.created_at DESC, je.rowid DESC LIMIT ? OFFSET ?`,
-    ...where.params,
-    limit,
-    offset,
-  )
+export function entryList(companyId: string, filters: EntryFilters = {}): LongList<ListedEntry> {
+  const { status, dateFrom, dateTo, search, limit, offset = 0 } = filters
+  return new LongList({
+    table: 'journal_entries je',
+    by: 'je.date',
+    scope: and(
+      { sql: 'je.company_id = ?', params: [companyId] },
+      dateFrom ? { sql: 'je.date >= ?', params: [dateFrom] } : undefined,
+      dateTo ? { sql: 'je.date <= ?', params: [dateTo] } : undefined,
+      withinYear(companyId, filters),
+      filters.reference_type?.trim() ? undefined : notOfTypes(outsideDailyJournal(filters)),
+    ),
+    filters: [
+      selected(filters),
+      equal('je.status', status?.toUpperCase()),
+      search?.trim() ? containing(search.trim()) : undefined,
+    ],
+    page:
+      limit !== undefined || offset ? { sql: 'LIMIT ? OFFSET ?', params: [limit ?? -1, offset] } : undefined,
+    read: (where, page) =>
+      db.all<ListedEntry>(
+        `${PLACED_ENTRY}, (SELECT COUNT(*) FROM journal_lines WHERE entry_id = je.id) AS lines_count
+         FROM journal_entries je ${PLACE}
+         WHERE ${where.sql} ORDER BY je.date DESC, je.created_at DESC, je.rowid DESC ${page.sql}`,
+        ...where.params,
+        ...page.params,
+      ),
+  })
 }
+
+export const getJournalEntries = (...asked: Parameters<typeof entryList>): ListedEntry[] =>
+  entryList(...asked).all()
+
+const notOfTypes = (types: readonly string[]): SqlClause => ({
+  sql: "COALESCE(je.reference_type, '') NOT IN (SELECT value FROM json_each(?))",
+  params: [JSON.stringify(types)],
+})
 
 function selected(filters: EntryFilters): SqlClause {
   const type = filters.reference_type?.trim().toUpperCase()

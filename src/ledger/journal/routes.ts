@@ -14,7 +14,7 @@ import {
 } from './entries.ts'
 import { getGeneralLedger } from './generalLedger.ts'
 import { postJournalEntry, reverseJournalEntry } from './posting.ts'
-import { getJournalEntries, getJournalEntry } from './queries.ts'
+import { entryList, getJournalEntry } from './queries.ts'
 import { asksForPosting, sentEntry, sentFilters, sentReason } from './requests.ts'
 import { getTrialBalance } from './trialBalance.ts'
 
@@ -31,7 +31,7 @@ const canCreate: Guard[] = [
 const list = (reference_type?: string) =>
   endpoint(({ companyId, query }) => {
     const filters = sentFilters(query)
-    return getJournalEntries(companyId, reference_type ? { ...filters, reference_type } : filters)
+    return entryList(companyId, reference_type ? { ...filters, reference_type } : filters)
   })
 
 const create = (message: string, reference_type?: string) =>

@@ -1,6 +1,7 @@
 import { numberOrZero, round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
-import { and, equal } from '../../db/sql.ts'
+import { LongList } from '../../db/longList.ts'
+import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { type CostedOrder, loadOrderCostingInputs, type OrderCostingInput } from '../costing/inputs.ts'
@@ -27,7 +28,7 @@ export interface OrderFilters {
   fiscalYearId?: string
 }
 
-export type ProductionOrderSummary = ReturnType<typeof getProductionOrders>[number]
+export type ProductionOrderSummary = ReturnType<typeof summaryOf>
 export type ProductionOrderDetails = NonNullable<ReturnType<typeof getProductionOrder>>
 
 /** When an order begins. */
@@ -37,23 +38,37 @@ const BEGINNING = "COALESCE(NULLIF(start_date, ''), SUBSTR(created_at, 1, 10))"
  * The orders of a year, the latest first, with what each has cost. Those that are still at work from earlier years are
  * among them, as the list of a past year is only for reading. However many there are, the queries stay as few.
  */
-export function getProductionOrders(companyId: string, filters: OrderFilters = {}) {
+export function orderList(companyId: string, filters: OrderFilters = {}): LongList<ProductionOrderSummary> {
   const { status, productId, bomId, warehouseId, fiscalYearId } = filters
   const year = getEffectiveFiscalYear(companyId, fiscalYearId)
-  const { sql, params } = and(
-    { sql: 'company_id = ?', params: [companyId] },
-    year && {
-      sql: `${BEGINNING} BETWEEN ? AND ?
-        OR ${BEGINNING} < ? AND status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED')`,
-      params: [year.start_date, year.end_date, year.start_date],
-    },
-    equal('status', status),
-    equal('product_id', productId),
-    equal('bom_id', bomId),
-    warehouseId
-      ? { sql: '? IN (warehouse_id, source_warehouse_id, destination_warehouse_id)', params: [warehouseId] }
-      : undefined,
-  )
+  return new LongList({
+    table: 'production_orders',
+    by: 'created_at',
+    scope: and(
+      { sql: 'company_id = ?', params: [companyId] },
+      year && {
+        sql: `${BEGINNING} BETWEEN ? AND ?
+          OR ${BEGINNING} < ? AND status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED')`,
+        params: [year.start_date, year.end_date, year.start_date],
+      },
+    ),
+    filters: [
+      equal('status', status),
+      equal('product_id', productId),
+      equal('bom_id', bomId),
+      warehouseId
+        ? { sql: '? IN (warehouse_id, source_warehouse_id, destination_warehouse_id)', params: [warehouseId] }
+        : undefined,
+    ],
+    size: 50,
+    read: (where) => readOrders(companyId, where),
+  })
+}
+
+export const getProductionOrders = (...asked: Parameters<typeof orderList>): ProductionOrderSummary[] =>
+  orderList(...asked).all()
+
+function readOrders(companyId: string, { sql, params }: SqlClause): ProductionOrderSummary[] {
   const found = db.all<{ id: string }>(
     `SELECT id FROM production_orders WHERE ${sql} ORDER BY created_at DESC, rowid DESC`,
     ...params,

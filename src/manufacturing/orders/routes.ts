@@ -12,7 +12,7 @@ import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
 import { recordQcInspection } from './inspection.ts'
 import { issueMaterialsToProduction } from './issue.ts'
 import { completeProductionOrder, releaseProductionOrder, startProductionOrder } from './lifecycle.ts'
-import { getProductionOrder, getProductionOrders, type ProductionOrderDetails } from './orders.ts'
+import { getProductionOrder, orderList, type ProductionOrderDetails } from './orders.ts'
 import { createProductionOrder, updateProductionOrder } from './planning.ts'
 import { receiveFinishedGoods } from './receipt.ts'
 import { calculateMaterialRequirements } from './requirements.ts'
@@ -44,7 +44,7 @@ export const orderRows: Row[] = [
     'production-orders',
     viewOrders,
     endpoint(({ companyId, query }) =>
-      getProductionOrders(companyId, {
+      orderList(companyId, {
         status: query.status,
         productId: named(query, 'productId'),
         bomId: named(query, 'bomId'),

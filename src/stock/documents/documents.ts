@@ -1,4 +1,5 @@
 import { db } from '../../db/connections.ts'
+import { LongList } from '../../db/longList.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { defaultWarehouse } from '../../ledger/chart/linked.ts'
@@ -110,23 +111,32 @@ const documentsWith = (column: string, { sql }: SqlClause): string =>
    WHERE ${sql} ORDER BY document.document_date DESC, document.created_at DESC, document.rowid DESC`
 
 /** The documents of the year that the company works in or, if any date is given, of all years. The latest first. */
-export function getDocuments(companyId: string, filter: DocumentFilter = {}): ListedDocument[] {
+export function documentList(companyId: string, filter: DocumentFilter = {}): LongList<ListedDocument> {
   const { docType, status, warehouseId, fromDate, toDate, fiscalYearId } = filter
   const year = fromDate || toDate ? undefined : getEffectiveFiscalYear(companyId, fiscalYearId)
   const when = (sql: string, value: string | undefined) => (value ? { sql, params: [value] } : undefined)
-  const condition = and(
-    when('document.company_id = ?', companyId),
-    buildDateColumnFyClause(year, 'document.document_date'),
-    when('document.doc_type = ?', docType),
-    when('document.status = ?', status),
-    when('? IN (document.source_warehouse_id, document.destination_warehouse_id)', warehouseId),
-    when('document.document_date >= ?', fromDate),
-    when('document.document_date <= ?', toDate),
-  )
   const itemsCount =
     '(SELECT COUNT(*) FROM warehouse_document_items WHERE document_id = document.id) AS items_count'
-  return db.all<ListedDocument>(documentsWith(itemsCount, condition), ...condition.params)
+  return new LongList({
+    table: 'warehouse_documents document',
+    by: 'document.document_date',
+    scope: and(
+      when('document.company_id = ?', companyId),
+      buildDateColumnFyClause(year, 'document.document_date'),
+      when('document.document_date >= ?', fromDate),
+      when('document.document_date <= ?', toDate),
+    ),
+    filters: [
+      when('document.doc_type = ?', docType),
+      when('document.status = ?', status),
+      when('? IN (document.source_warehouse_id, document.destination_warehouse_id)', warehouseId),
+    ],
+    read: (where) => db.all<ListedDocument>(documentsWith(itemsCount, where), ...where.params),
+  })
 }
+
+export const getDocuments = (...asked: Parameters<typeof documentList>): ListedDocument[] =>
+  documentList(...asked).all()
 
 export function getDocument(companyId: string, id: string): WarehouseDocument | undefined {
   const condition = { sql: 'document.company_id = ? AND document.id = ?', params: [companyId, id] }

@@ -2,7 +2,7 @@ import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
-import { getDocument, getDocuments } from './documents.ts'
+import { documentList, getDocument } from './documents.ts'
 import { approveDocument, createDocument } from './drafts.ts'
 import { postDocument } from './posting.ts'
 import { reverseDocument } from './reversal.ts'
@@ -17,7 +17,7 @@ export const documentRows: Row[] = [
     view,
     endpoint(({ companyId, query }) => {
       const { docType, status, warehouseId, fromDate, toDate } = query
-      return getDocuments(companyId, { docType, status, warehouseId, fromDate, toDate })
+      return documentList(companyId, { docType, status, warehouseId, fromDate, toDate })
     }),
   ),
   row(

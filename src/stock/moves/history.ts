@@ -1,6 +1,7 @@
 import { positiveOrZero } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
-import { and, type SqlClause } from '../../db/sql.ts'
+import { LongList } from '../../db/longList.ts'
+import { and, inList, type SqlClause } from '../../db/sql.ts'
 import { businessDate } from '../../http/dates.ts'
 import { buildStockMoveFyClause, getEffectiveFiscalYear, MOVE_DATE } from '../../ledger/fiscal/context.ts'
 import { MOVE_POSITION, SETS_STOCK, type StockMove } from '../reading.ts'
@@ -76,6 +77,24 @@ export function moveHistory(companyId: string, ...conditions: (SqlClause | undef
   )
 }
 
+/** The same for whoever takes them one by one: however many there are, few are read at once. */
+export function* followedMoves(
+  companyId: string,
+  ...conditions: (SqlClause | undefined)[]
+): Generator<HistoricMove> {
+  const { sql, params } = and({ sql: 'sm.company_id = ?', params: [companyId] }, ...conditions)
+  const found = db.all<{ id: number }>(
+    `SELECT sm.rowid AS id FROM stock_moves sm WHERE ${sql} ORDER BY ${MOVE_POSITION('sm')}`,
+    ...params,
+  )
+  for (let i = 0; i < found.length; i += READ_AT_ONCE) {
+    const ids = found.slice(i, i + READ_AT_ONCE).map(({ id }) => id)
+    yield* moveHistory(companyId, inList('sm.rowid', ids))
+  }
+}
+
+const READ_AT_ONCE = 300
+
 /** The condition for moves up to a day, that day included. */
 export const upTo = (day: string | undefined): SqlClause | undefined =>
   day ? { sql: `${MOVE_DATE('sm')} <= ?`, params: [day] } : undefined
@@ -106,24 +125,31 @@ export interface MovePage {
 }
 
 /** The moves of the year that the company works in, the latest first. */
-export function getStockMoves(companyId: string, page: MovePage = {}): StoredMove[] {
-  const since = businessDate(page.startDate)
-  const { sql, params } = and(
-    { sql: 'sm.company_id = ?', params: [companyId] },
-    buildStockMoveFyClause(getEffectiveFiscalYear(companyId)),
-    from(since),
-    upTo(businessDate(page.endDate)),
-  )
-  return db.all<StoredMove>(
-    `SELECT sm.*, product.name AS product_name, product.sku AS product_sku, warehouse.name AS warehouse_name
-     FROM stock_moves sm
-     JOIN products product ON product.id = sm.product_id
-     LEFT JOIN warehouses warehouse ON warehouse.id = sm.warehouse_id
-     WHERE ${sql} ORDER BY ${MOVE_POSITION('sm')} DESC LIMIT ? OFFSET ?`,
-    ...params,
-    rowsOf(page.limit) || -1,
-    rowsOf(page.offset),
-  )
+export function moveList(companyId: string, asked: MovePage = {}): LongList<StoredMove> {
+  const [limit, offset] = [rowsOf(asked.limit), rowsOf(asked.offset)]
+  return new LongList({
+    table: 'stock_moves sm',
+    by: MOVE_DATE('sm'),
+    scope: and(
+      { sql: 'sm.company_id = ?', params: [companyId] },
+      buildStockMoveFyClause(getEffectiveFiscalYear(companyId)),
+      from(businessDate(asked.startDate)),
+      upTo(businessDate(asked.endDate)),
+    ),
+    page: limit || offset ? { sql: 'LIMIT ? OFFSET ?', params: [limit || -1, offset] } : undefined,
+    read: (where, page) =>
+      db.all<StoredMove>(
+        `SELECT sm.*, product.name AS product_name, product.sku AS product_sku, warehouse.name AS warehouse_name
+         FROM stock_moves sm
+         JOIN products product ON product.id = sm.product_id
+         LEFT JOIN warehouses warehouse ON warehouse.id = sm.warehouse_id
+         WHERE ${where.sql} ORDER BY ${MOVE_POSITION('sm')} DESC ${page.sql}`,
+        ...where.params,
+        ...page.params,
+      ),
+  })
 }
+
+export const getStockMoves = (...asked: Parameters<typeof moveList>): StoredMove[] => moveList(...asked).all()
 
 const rowsOf = (value: string | undefined): number => Math.floor(Math.min(positiveOrZero(value), 1e9))

@@ -3,6 +3,7 @@ import { numberOrZero, round } from '../../../core/numbers.ts'
 import { getUnitArabicLabel } from '../../../core/units.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { gathered } from '../../http/turns.ts'
 import {
   buildStockMoveFyClause,
   type FiscalYear,
@@ -12,7 +13,7 @@ import {
 import { requireProduct } from '../products/products.ts'
 import { availableStock, followStock, heldIn, type StockStep, stockBefore } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
-import { from, type HistoricMove, moveHistory, placeOf, referenceText, upTo } from './history.ts'
+import { followedMoves, from, type HistoricMove, placeOf, referenceText, upTo } from './history.ts'
 
 /** What the ledger is asked for. Days are `YYYY-MM-DD`, and both ends of the range belong to it. */
 export interface LedgerOptions {
@@ -49,7 +50,7 @@ const TYPES: Readonly<Record<string, string>> = {
 }
 
 /** All that has come and gone of one product, with what was left of it after each move. */
-export function getProductLedger(companyId: string, productId: string, options: LedgerOptions = {}) {
+export async function getProductLedger(companyId: string, productId: string, options: LedgerOptions = {}) {
   const product = requireProduct(companyId, productId, 'الصنف أو المنتج المحدد غير موجود.')
   const { year, startDate, endDate } = scopeOf(companyId, options)
   if (startDate && endDate && endDate < startDate)
@@ -59,7 +60,7 @@ export function getProductLedger(companyId: string, productId: string, options: 
     : undefined
 
   const ofProduct = { sql: 'sm.product_id = ?', params: [productId] }
-  const moves = moveHistory(
+  const moves = followedMoves(
     companyId,
     ofProduct,
     buildStockMoveFyClause(year),
@@ -68,7 +69,8 @@ export function getProductLedger(companyId: string, productId: string, options: 
   )
   const opening = startDate ? stockBefore(startDate, productId, year) : []
   const openingBalance = heldIn(opening, warehouse?.id)
-  const movements = [...followStock(moves, { warehouseId: warehouse?.id, opening })].map(ledgerRow)
+  const steps = followStock(moves, { warehouseId: warehouse?.id, opening })
+  const movements = await gathered(steps.map(ledgerRow))
   const totalIncoming = sum(movements, 'in_quantity', 4)
   const totalOutgoing = sum(movements, 'out_quantity', 4)
   const netChange = round(totalIncoming - totalOutgoing, 4)

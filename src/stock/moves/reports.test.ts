@@ -114,8 +114,8 @@ describe('the detail of a move', () => {
 
 describe('the ledger of a product', () => {
   const ledger = (options: LedgerOptions = {}) => getProductLedger(COMPANY, TEA, options)
-  const rows = (options?: LedgerOptions) =>
-    ledger(options).movements.map((row) => [
+  const rows = async (options?: LedgerOptions) =>
+    (await ledger(options)).movements.map((row) => [
       row.in_quantity,
       row.out_quantity,
       row.running_balance,
@@ -123,21 +123,21 @@ describe('the ledger of a product', () => {
       row.reference_doc,
     ])
 
-  it('follows what comes and goes, in all warehouses or in one', () => {
+  it('follows what comes and goes, in all warehouses or in one', async () => {
     move('IN', 10, by('OPENING'))
     move('OUT', 2, by('SALES_INVOICE', 'sinv_1'))
     move('TRANSFER', 3, { destinationWarehouseId: SHOP, ...by('TRANSFER') })
     move('ADJUSTMENT', 4)
     const [place, between] = ['الرئيسي', 'الرئيسي ➔ المعرض']
-    assert.deepEqual(rows(), [
+    assert.deepEqual(await rows(), [
       [10, 0, 10, place, 'رصيد افتتاحي'],
       [0, 2, 8, place, 'فاتورة مبيعات (INV-7)'],
       [0, 0, 8, between, 'تحويل (SM-00003)'],
       [0, 1, 7, place, 'MANUAL'],
     ])
-    assert.deepEqual(rows({ warehouseId: SHOP }), [[3, 0, 3, between, 'تحويل (SM-00003)']])
-    assert.equal(ledger().movements[1]?.party_name, 'سارة')
-    assert.deepEqual(ledger().summary, {
+    assert.deepEqual(await rows({ warehouseId: SHOP }), [[3, 0, 3, between, 'تحويل (SM-00003)']])
+    assert.equal((await ledger()).movements[1]?.party_name, 'سارة')
+    assert.deepEqual((await ledger()).summary, {
       openingBalance: 0,
       totalIncoming: 10,
       totalOutgoing: 3,
@@ -145,26 +145,39 @@ describe('the ledger of a product', () => {
       closingBalance: 7,
     })
     // The voided sale has not been taken back yet, and no longer counts towards what there is.
-    assert.equal(ledger({ warehouseId: MAIN }).product.current_stock, 4)
+    assert.equal((await ledger({ warehouseId: MAIN })).product.current_stock, 4)
   })
 
-  it('shows the year that the company works in, other years or days', () => {
+  it('shows the year that the company works in, other years or days', async () => {
     addYear(2025)
     move('IN', 5, { date: '2025-06-01' })
     move('IN', 1, { date: '2026-01-15' })
     move('IN', 2, { date: '2026-02-15' })
-    const scope = (options: LedgerOptions) => {
-      const { filters, summary, movements } = ledger(options)
+    const scope = async (options: LedgerOptions) => {
+      const { filters, summary, movements } = await ledger(options)
       return [filters.startDate, filters.endDate, summary.openingBalance, movements.length]
     }
-    assert.deepEqual(scope({}), ['2026-01-01', '2026-12-31', 0, 2])
-    assert.deepEqual(scope({ year: '2025' }), ['2025-01-01', '2025-12-31', 0, 1])
-    assert.deepEqual(scope({ year: '2019' }), ['2026-01-01', '2026-12-31', 0, 2])
-    assert.deepEqual(scope({ year: '2026', startDate: '2026-02-01' }), ['2026-01-01', '2026-12-31', 0, 2])
-    assert.deepEqual(scope({ startDate: '2026-02-01' }), ['2026-02-01', null, 1, 1])
-    assert.deepEqual(scope({ fiscalYearId: 'ALL', startDate: '2026-02-01' }), ['2026-02-01', null, 6, 1])
-    assert.throws(() => ledger({ startDate: '2026-02-01', endDate: '2026-01-01' }), /لا يمكن أن يكون قبل/)
-    assert.throws(() => ledger({ warehouseId: 'wh_x' }), { message: 'المستودع المحدد غير موجود.' })
+    assert.deepEqual(await scope({}), ['2026-01-01', '2026-12-31', 0, 2])
+    assert.deepEqual(await scope({ year: '2025' }), ['2025-01-01', '2025-12-31', 0, 1])
+    assert.deepEqual(await scope({ year: '2019' }), ['2026-01-01', '2026-12-31', 0, 2])
+    assert.deepEqual(await scope({ year: '2026', startDate: '2026-02-01' }), [
+      '2026-01-01',
+      '2026-12-31',
+      0,
+      2,
+    ])
+    assert.deepEqual(await scope({ startDate: '2026-02-01' }), ['2026-02-01', null, 1, 1])
+    assert.deepEqual(await scope({ fiscalYearId: 'ALL', startDate: '2026-02-01' }), [
+      '2026-02-01',
+      null,
+      6,
+      1,
+    ])
+    await assert.rejects(
+      () => ledger({ startDate: '2026-02-01', endDate: '2026-01-01' }),
+      /لا يمكن أن يكون قبل/,
+    )
+    await assert.rejects(() => ledger({ warehouseId: 'wh_x' }), { message: 'المستودع المحدد غير موجود.' })
   })
 })
 

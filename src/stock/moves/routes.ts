@@ -3,7 +3,7 @@ import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
 import { named } from '../../http/sent.ts'
 import { getStockMove } from './detail.ts'
-import { getStockMoves } from './history.ts'
+import { moveList } from './history.ts'
 import { getProductLedger } from './ledger.ts'
 import { getWarehouseMovementReport, sentFilters } from './movementReport.ts'
 import { createManualMove } from './recording.ts'
@@ -16,7 +16,7 @@ export const moveRows: Row[] = [
     'stock-moves',
     view,
     endpoint(({ companyId, query }) =>
-      getStockMoves(companyId, {
+      moveList(companyId, {
         startDate: query.start_date || query.startDate,
         endDate: query.end_date || query.endDate,
         limit: query.limit,

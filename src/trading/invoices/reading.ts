@@ -1,6 +1,7 @@
 import { pricesContainTax } from '../../../core/invoice.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
+import { LongList } from '../../db/longList.ts'
 import { and, containing, equal } from '../../db/sql.ts'
 import { type Filters, fiscalScope, paging, statusIn } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
@@ -56,26 +57,40 @@ const joined = ({ invoices, parties, partyId }: TradeSide): string =>
      ON warehouse.id = invoice.warehouse_id AND warehouse.company_id = invoice.company_id`
 
 /** The invoices of a company, the latest first; all of a year, unless the filters say something else. */
-export function getInvoices(companyId: string, side: TradeSide, filters: Filters = {}): ListedInvoice[] {
-  const { party, partyId, partyName } = side
+export function invoiceList(
+  companyId: string,
+  side: TradeSide,
+  filters: Filters = {},
+): LongList<ListedInvoice> {
+  const { party, partyId, partyName, invoices } = side
   const wanted = textOf(filters.search) || textOf(filters.q)
-  const { sql, params } = and(
-    { sql: 'invoice.company_id = ?', params: [companyId] },
-    fiscalScope(companyId, filters, 'invoice.invoice_date'),
-    containing(['invoice.invoice_number', 'party.name', 'party.code', 'invoice.notes'], wanted),
-    statusIn('invoice.status', filters.status),
-    equal(`invoice.${partyId}`, filters[partyId]),
-  )
-  const page = filters.limit ? paging(filters, 20, 100) : { sql: '', params: [] }
-  return db.all<ListedInvoice>(
-    `SELECT invoice.*, party.name AS ${partyName}, party.code AS ${party}_code,
-       warehouse.name AS warehouse_name, warehouse.code AS warehouse_code
-     FROM ${joined(side)} WHERE ${sql}
-     ORDER BY invoice.invoice_date DESC, invoice.created_at DESC, invoice.rowid DESC ${page.sql}`,
-    ...params,
-    ...page.params,
-  )
+  return new LongList({
+    table: `${invoices.table} invoice`,
+    by: 'invoice.invoice_date',
+    scope: and(
+      { sql: 'invoice.company_id = ?', params: [companyId] },
+      fiscalScope(companyId, filters, 'invoice.invoice_date'),
+      equal(`invoice.${partyId}`, filters[partyId]),
+    ),
+    filters: [
+      containing(['invoice.invoice_number', 'party.name', 'party.code', 'invoice.notes'], wanted),
+      statusIn('invoice.status', filters.status),
+    ],
+    page: filters.limit ? paging(filters, 20, 100) : undefined,
+    read: (where, page) =>
+      db.all<ListedInvoice>(
+        `SELECT invoice.*, party.name AS ${partyName}, party.code AS ${party}_code,
+           warehouse.name AS warehouse_name, warehouse.code AS warehouse_code
+         FROM ${joined(side)} WHERE ${where.sql}
+         ORDER BY invoice.invoice_date DESC, invoice.created_at DESC, invoice.rowid DESC ${page.sql}`,
+        ...where.params,
+        ...page.params,
+      ),
+  })
 }
+
+export const getInvoices = (...asked: Parameters<typeof invoiceList>): ListedInvoice[] =>
+  invoiceList(...asked).all()
 
 /** One invoice by its id or its number. */
 export function getInvoice(companyId: string, side: TradeSide, name: string): InvoiceAnswer | undefined {

@@ -1,4 +1,5 @@
 import { db } from '../../db/connections.ts'
+import { LongList } from '../../db/longList.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
@@ -97,19 +98,32 @@ export interface ReturnAnswer extends ListedReturn {
 }
 
 /** The returns of a company, the latest first; those of a year, unless the filters name dates. */
-export function getReturns(companyId: string, side: TradeSide, filters: Filters = {}): ListedReturn[] {
+export function returnList(
+  companyId: string,
+  side: TradeSide,
+  filters: Filters = {},
+): LongList<ListedReturn> {
   const { status, from_date, to_date, original_invoice_id } = filters
-  return readReturns(
-    companyId,
-    side,
-    fiscalScope(companyId, filters, 'returned.return_date', ['from_date', 'to_date']),
-    from_date ? { sql: 'returned.return_date >= ?', params: [from_date] } : undefined,
-    to_date ? { sql: 'returned.return_date <= ?', params: [to_date] } : undefined,
-    equal('returned.status', status),
-    equal(`returned.${side.partyId}`, filters[side.partyId]),
-    equal('returned.original_invoice_id', original_invoice_id),
-  )
+  return new LongList({
+    table: `${side.returns.table} returned`,
+    by: 'returned.created_at',
+    scope: and(
+      { sql: 'returned.company_id = ?', params: [companyId] },
+      fiscalScope(companyId, filters, 'returned.return_date', ['from_date', 'to_date']),
+      equal(`returned.${side.partyId}`, filters[side.partyId]),
+      equal('returned.original_invoice_id', original_invoice_id),
+    ),
+    filters: [
+      from_date ? { sql: 'returned.return_date >= ?', params: [from_date] } : undefined,
+      to_date ? { sql: 'returned.return_date <= ?', params: [to_date] } : undefined,
+      equal('returned.status', status),
+    ],
+    read: (where) => readReturns(companyId, side, where),
+  })
 }
+
+export const getReturns = (...asked: Parameters<typeof returnList>): ListedReturn[] =>
+  returnList(...asked).all()
 
 /** One return with its lines and what the ledger says of it. */
 export function getReturn(companyId: string, side: TradeSide, id: string): ReturnAnswer | undefined {
@@ -128,10 +142,10 @@ export function requireReturn(companyId: string, side: TradeSide, id: string): R
 function readReturns(
   companyId: string,
   { party, parties, partyId, partyName, invoices, returns }: TradeSide,
-  ...conditions: (SqlClause | undefined)[]
+  condition: SqlClause,
 ): ListedReturn[] {
   ensureFiscalStockColumns()
-  const { sql, params } = and({ sql: 'returned.company_id = ?', params: [companyId] }, ...conditions)
+  const { sql, params } = and({ sql: 'returned.company_id = ?', params: [companyId] }, condition)
   const joined = (table: string, name: string, column: string) =>
     `LEFT JOIN ${table} ${name} ON ${name}.id = returned.${column} AND ${name}.company_id = returned.company_id`
   return db.all<ListedReturn>(

@@ -1,5 +1,6 @@
 import { formatPaymentDescription } from '../../../core/paymentDescription.ts'
 import { db } from '../../db/connections.ts'
+import { LongList } from '../../db/longList.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
@@ -72,21 +73,30 @@ interface ReadVoucher extends Omit<Voucher, 'display_description' | 'payment_num
 }
 
 /** The vouchers of the year that the company works in, of one type or of both, the latest first. */
-export function getPayments(companyId: string, type?: string): Voucher[] {
+export function paymentList(companyId: string, type?: string): LongList<Voucher> {
   const year = getEffectiveFiscalYear(companyId)
-  const vouchers = readVouchers(
-    companyId,
-    buildDateColumnFyClause(year, 'payment.date'),
-    equal('payment.type', type),
-  )
-  if (!year || vouchers.length === 0) return vouchers.map(answerOf)
-  const { customerBalanceMap, supplierBalanceMap } = computePartnerBalancesForFy(companyId, year)
-  return vouchers.map((voucher) => {
+  let balances: ReturnType<typeof computePartnerBalancesForFy> | undefined
+  const withBalance = (voucher: ReadVoucher): Voucher => {
+    if (!year) return answerOf(voucher)
+    balances ??= computePartnerBalancesForFy(companyId, year)
     const isCustomer = voucher.effective_party_type === partyTypeOf(SIDES.sales)
-    const balances = isCustomer ? customerBalanceMap : supplierBalanceMap
-    return answerOf({ ...voucher, party_balance: balances.get(voucher.party_id ?? '') ?? 0 })
+    const ofSide = isCustomer ? balances.customerBalanceMap : balances.supplierBalanceMap
+    return answerOf({ ...voucher, party_balance: ofSide.get(voucher.party_id ?? '') ?? 0 })
+  }
+  return new LongList({
+    table: 'erp_payments payment',
+    by: 'payment.date',
+    scope: and(
+      { sql: 'payment.company_id = ?', params: [companyId] },
+      buildDateColumnFyClause(year, 'payment.date'),
+    ),
+    filters: [equal('payment.type', type)],
+    read: (where) => readVouchers(companyId, where).map(withBalance),
   })
 }
+
+export const getPayments = (...asked: Parameters<typeof paymentList>): Voucher[] =>
+  paymentList(...asked).all()
 
 export function getPayment(companyId: string, id: string): Voucher | undefined {
   const [found] = readVouchers(companyId, { sql: 'payment.id = ?', params: [id] })
@@ -135,9 +145,9 @@ function linkedInvoice({ voucher, invoices }: TradeSide): string {
       THEN COALESCE(${find('invoice_number', 'reference')}, ${find('id', 'reference')}) END) END`
 }
 
-function readVouchers(companyId: string, ...conditions: (SqlClause | undefined)[]): ReadVoucher[] {
+function readVouchers(companyId: string, condition: SqlClause): ReadVoucher[] {
   ensureFiscalStockColumns()
-  const { sql, params } = and({ sql: 'payment.company_id = ?', params: [companyId] }, ...conditions)
+  const { sql, params } = and({ sql: 'payment.company_id = ?', params: [companyId] }, condition)
   return db.all<ReadVoucher>(
     `SELECT payment.*, ${PARTY_TYPE} AS effective_party_type,
        account.code AS account_code, account.name_ar AS account_name,

@@ -40,7 +40,11 @@ it('a list that is loaded again is the list of the server, and only what has cha
     change()
     const answer = await loadList('customers')
     const sent = received.split('"company_id"').length - 1
-    assert.deepEqual(answer.ok && answer.data, (await server.api('GET', 'tenant/customers')).data, `${i}`)
+    assert.deepEqual(
+      answer.ok && answer.data.rows,
+      (await server.api('GET', 'tenant/customers')).data,
+      `${i}`,
+    )
     assert.equal(sent, rowsSent, `${i}`)
   }
 })

@@ -1,9 +1,12 @@
 /** Lists on paper and in workbooks, with the rows and in the order that the user sees. */
 import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
-import { exportTable, getLocalToday, printTable } from '../../engines/index.ts'
+import { exportTable, getLocalToday, printTable, redrawTable } from '../../engines/index.ts'
+import { showToast } from '../../kit/index.ts'
 import { ensurePermission, hasPermission } from '../../shell/session.ts'
 import { refreshActiveModule } from '../refresh.ts'
 import { moduleConfigs } from './definition.ts'
+import { addRows, lacksRows } from './extent.ts'
+import { tellProgress } from './progress.ts'
 import { isLoaded, readList, type ShownList } from './shown.ts'
 
 export type Output = 'export' | 'print'
@@ -52,11 +55,30 @@ export async function printModuleTable(moduleKey: string): Promise<void> {
   })
 }
 
-/** The list, if the user may have it. Rows that another change has outdated are loaded first. */
+/** The list, if the user may have it. Rows that are not there yet, or that another change has outdated, are loaded first. */
 async function listFor(moduleKey: string, output: Output): Promise<ShownList | undefined> {
   if (!moduleConfigs[moduleKey] || !ensurePermission(...rightsFor(moduleKey, output))) return undefined
   if (!isLoaded(moduleKey)) await refreshActiveModule()
-  return isLoaded(moduleKey) ? readList(moduleKey) : undefined
+  if (lacksRows(moduleKey, Infinity)) {
+    const answer = await addRows(moduleKey, Infinity, tellProgress(moduleKey))
+    redrawTable(moduleKey)
+    if (!answer.ok) {
+      showToast(answer.message, 'error')
+      return undefined
+    }
+  }
+  const list = isLoaded(moduleKey) ? readList(moduleKey) : undefined
+  if (list && list.rows.length > MANY) await announce(list.rows.length)
+  return list
+}
+
+/** So many rows take seconds to become a document, in which the page does nothing else. */
+const MANY = 10_000
+
+async function announce(rows: number): Promise<void> {
+  showToast(`جاري إعداد ${rows} سجل. قد يستغرق ذلك لحظات...`)
+  // Long enough for the words to appear.
+  await new Promise((appeared) => setTimeout(appeared, 100))
 }
 
 function headOf({ config, search }: ShownList): { title: string; subtitle: string } {

@@ -1,10 +1,13 @@
 /** A list on screen: search, sorting, count and tools above its table. */
 import { searchToolbar, sortToolbar } from '../../engines/index.ts'
-import { act, type Html, html, render } from '../../kit/index.ts'
+import { act, failureCard, type Html, html, latest, loadingCard, render } from '../../kit/index.ts'
 import { refreshActiveModule, triggerGlobalRefresh } from '../refresh.ts'
 import { EXPORT_TOOL, PRINT_TOOL, REFRESH_TOOL, type ToolButton, toolButton } from '../tools.ts'
 import { moduleConfigs } from './definition.ts'
+import { addRows, countOf, countRows, isWhole, lacksRows, rowsWanted } from './extent.ts'
+import { offerOlder } from './older.ts'
 import { exportModuleToExcel, mayHave, type Output, printModuleTable } from './output.ts'
+import { badgeOf, tellProgress } from './progress.ts'
 import { isLoaded, readList, type ShownList } from './shown.ts'
 
 /** Draws a list whose rows have been loaded. */
@@ -19,7 +22,7 @@ export function renderModuleShell(moduleKey: string, element: Element): void {
       <div class="toolbar">
         ${searchToolbar(moduleKey, search, config.searchPlaceholder)}
         ${config.sortFields.length > 0 && sortToolbar(moduleKey, config.sortFields, sort.field, sort.dir)}
-        <span class="badge" role="status" id="count-badge-${moduleKey}">${countText(list)}</span>
+        <span class="badge" role="status" id="count-badge-${moduleKey}"></span>
         <span class="toolbar-gap"></span>
         ${config.extraHeaderButtons?.()}
         ${tools.map((tool) => toolButton(tool, act('click', tool.run, moduleKey)))}
@@ -27,17 +30,50 @@ export function renderModuleShell(moduleKey: string, element: Element): void {
       <div class="table-wrap" id="table-container-${moduleKey}"></div>
     </section>`,
   )
-  drawTable(list)
+  drawRows(list)
+  if (lacksRows(moduleKey)) void updateModuleTable(moduleKey)
 }
 
 /** Draws the rows and their count again. The toolbar stays, and with it whatever is being typed there. */
 export async function updateModuleTable(moduleKey: string): Promise<void> {
   if (!moduleConfigs[moduleKey]) return
-  if (!placeOf(moduleKey) || !isLoaded(moduleKey)) return refreshActiveModule()
-  const list = readList(moduleKey) as ShownList
-  const count = document.getElementById(`count-badge-${moduleKey}`)
-  if (count) render(count, countText(list))
+  const place = placeOf(moduleKey)
+  if (!place || !isLoaded(moduleKey)) return refreshActiveModule()
+  if (lacksRows(moduleKey) && !(await fetchWanted(moduleKey, place))) return
+  drawRows(readList(moduleKey) as ShownList)
+}
+
+/** Fetches the older rows that a search or another order speaks of. False if a later wish has overtaken this one. */
+async function fetchWanted(moduleKey: string, place: HTMLElement): Promise<boolean> {
+  const isLatest = latest(badgeOf(moduleKey) ?? place)
+  const { search, rows, ...list } = readList(moduleKey) as ShownList
+  if (search.text.trim() && rows.length > 0) drawTable({ ...list, search, rows })
+  else if (search.text.trim()) render(place, loadingCard('جاري البحث في كل السجلات...'))
+  const answer = await addRows(moduleKey, rowsWanted(moduleKey), tellProgress(moduleKey))
+  if (!isLatest() || !place.isConnected || !isLoaded(moduleKey)) return false
+  if (!answer.ok) render(place, failureCard(answer, act('click', updateModuleTable, moduleKey)))
+  return answer.ok
+}
+
+function drawRows(list: ShownList): void {
+  const { name } = list.config
+  const badge = badgeOf(name)
+  if (badge) render(badge, countText(list))
   drawTable(list)
+  const place = placeOf(name)
+  if (!place || isWhole(name)) return
+  offerOlder(
+    place,
+    () => addRows(name, list.loaded.length + 1),
+    () => isLoaded(name) && drawRows(readList(name) as ShownList),
+  )
+}
+
+/** Asks how many rows there are, where only the latest have been loaded, and says it above them. */
+export async function showCount(moduleKey: string): Promise<void> {
+  if (isWhole(moduleKey) || !(await countRows(moduleKey)) || lacksRows(moduleKey)) return
+  const badge = badgeOf(moduleKey)
+  if (badge && isLoaded(moduleKey)) render(badge, countText(readList(moduleKey) as ShownList))
 }
 
 const placeOf = (moduleKey: string): HTMLElement | null =>
@@ -53,10 +89,10 @@ function drawTable({ config, rows, search, sort }: ShownList): void {
   config.drawTable(place, rows, search)
 }
 
-function countText({ search, loaded, rows }: ShownList): Html {
+function countText({ config, search, loaded, rows }: ShownList): Html {
   return search.text
     ? html`نتائج البحث: <b>${rows.length}</b> من أصل <b>${loaded.length}</b>`
-    : html`إجمالي: <b>${loaded.length}</b>`
+    : html`إجمالي: <b>${countOf(config.name) ?? '...'}</b>`
 }
 
 interface Tool extends ToolButton {

@@ -1,5 +1,4 @@
 /** The tabs of the accounting workspace. */
-import type { ListedEntry } from '../../../src/ledger/journal/queries.ts'
 import { invitation, type TabSpec, type Workspace } from '../../frame/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { renderFiscalManagementTab } from '../fiscal/tab.ts'
@@ -8,11 +7,6 @@ import { renderGeneralLedgerTab } from './reports/generalLedger.ts'
 import { renderTrialBalanceTab } from './reports/trialBalance.ts'
 import type { AccountingTab } from './state.ts'
 
-/** Vouchers of the stores have screens of their own. */
-const isFromStores = ({ reference_type, entry_number }: ListedEntry): boolean =>
-  ['WAREHOUSE_DOCUMENT', 'WAREHOUSE', 'STOCK_MOVE'].includes(reference_type ?? '') ||
-  entry_number.startsWith('JE-WD-')
-
 const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
   {
     key: 'entries',
@@ -20,7 +14,6 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
     keys: ['accounting.journal.view'],
     list: 'journal_entries',
     path: 'journal-entries',
-    keep: (entry: ListedEntry) => !isFromStores(entry),
     empty: () =>
       invitation(
         'لا توجد قيود يومية مسجلة بعد',

@@ -1,5 +1,5 @@
 /** The sheets that the personnel office files: attendance, requests for leave, and what is left of it. */
-import type { getAttendancePrintData, ListedAttendance } from '../../../src/hr/attendance/records.ts'
+import type { AttendanceSheet, ListedAttendance } from '../../../src/hr/attendance/records.ts'
 import type { LeaveBalance } from '../../../src/hr/leave/balances.ts'
 import type { LeaveRequest } from '../../../src/hr/leave/requests.ts'
 import { getAttendanceWorkedMinutes, getLocalToday, openReportPreview } from '../../engines/index.ts'
@@ -80,7 +80,7 @@ async function load<T>(path: string, failure: string): Promise<T | undefined> {
 }
 
 async function printAttendanceSheetReport(): Promise<void> {
-  const data = await load<ReturnType<typeof getAttendancePrintData>>(
+  const data = await load<AttendanceSheet>(
     `attendance/print${hrQuery(ATTENDANCE_QUERY)}`,
     'تعذر تجهيز كشف الحضور للطباعة',
   )

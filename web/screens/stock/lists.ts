@@ -4,8 +4,8 @@ import type { ListedDocument } from '../../../src/stock/documents/documents.ts'
 import type { ProductAnswer } from '../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.ts'
 import { formatShortDate, moneyText } from '../../engines/index.ts'
-import { badge, defineList, headerButton, moduleData, numberText, wordBadge } from '../../frame/index.ts'
-import { act, callMember, type Html, html } from '../../kit/index.ts'
+import { badge, defineList, headerButton, numberText, wordBadge } from '../../frame/index.ts'
+import { html } from '../../kit/index.ts'
 import { goodsElsewhere } from './newYear.ts'
 import { formatProductUnit } from './units.ts'
 import { DOCUMENT_KINDS, DOCUMENT_STATES, ITEM_TYPE_WORDS, MOVE_TYPES } from './wording.ts'
@@ -143,24 +143,6 @@ interface ListedMove {
   created_at: string
 }
 
-/** So many of the latest moves are loaded at first: a busy year has hundreds of thousands. */
-const LATEST = 2000
-let isWhole = false
-
-export const movesPath = (): string => (isWhole ? 'stock-moves' : `stock-moves?limit=${LATEST}`)
-
-function loadAllMoves(): unknown {
-  isWhole = true
-  return callMember('switchInvTab', 'moves')
-}
-
-const moreMoves = (): Html =>
-  html`${
-    !isWhole &&
-    (moduleData.stock_moves?.length ?? 0) >= LATEST &&
-    html`<button type="button" class="btn" title="تعرض القائمة أحدث ${LATEST} حركة" ${act('click', loadAllMoves)}>تحميل كل حركات السنة</button>`
-  }`
-
 defineList<ListedMove>({
   name: 'stock_moves',
   searchPlaceholder: 'ابحث برقم الحركة أو اسم المنتج...',
@@ -179,8 +161,7 @@ defineList<ListedMove>({
   printTitle: 'سجل حركات المخزون',
   printSubtitle: 'تقرير حركات الوارد والصادر والتحويل المخزني',
   filenamePrefix: 'حركات_المخزون',
-  extraHeaderButtons: () =>
-    html`${moreMoves()}${headerButton('حركة يدوية', 'openStockMoveModal', 'تسجيل حركة مخزنية يدوية')}`,
+  extraHeaderButtons: () => headerButton('حركة يدوية', 'openStockMoveModal', 'تسجيل حركة مخزنية يدوية'),
   columns: [
     { key: 'move_number', label: 'رقم الحركة', type: 'code', look: 'strong' },
     {

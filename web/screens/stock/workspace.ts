@@ -12,7 +12,6 @@ import { callMember, hasMember, html } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import type { InventoryTab } from './changes.ts'
-import { movesPath } from './lists.ts'
 import { drawLots, drawSerials } from './lots.ts'
 import { aboutNewYear } from './newYear.ts'
 import { drawReplenishment } from './replenishment.ts'
@@ -69,9 +68,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
     label: 'سجل الحركات',
     keys: ['inventory.transfer.view', 'inventory.movement.view'],
     list: 'stock_moves',
-    get path() {
-      return movesPath()
-    },
+    path: 'stock-moves',
     empty: () => ({
       title: 'لا توجد حركات مخزنية مسجلة',
       text: `تسجل الحركات تلقائياً عند ترحيل فواتير الشراء والبيع أو يدوياً عبر إذن الصرف والإضافة أو التحويل بين المخازن. ${aboutNewYear()}`,

@@ -1,13 +1,19 @@
 /** Who has come and gone when. */
 import { numberOrZero } from '../../../../core/numbers.ts'
-import type { ListedAttendance } from '../../../../src/hr/attendance/records.ts'
+import type { AttendanceFigures, ListedAttendance } from '../../../../src/hr/attendance/records.ts'
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
 import { formatMinutesToHoursAr, getAttendanceWorkedMinutes } from '../../../engines/index.ts'
-import { badge, formatMinutesToHHMM, type Tone } from '../../../frame/index.ts'
+import {
+  badge,
+  drawLoaded,
+  formatMinutesToHHMM,
+  loadList,
+  loadTotals,
+  type Tone,
+} from '../../../frame/index.ts'
 import {
   act,
-  callApi,
   callOnClick,
   DATE_INPUT,
   failureCard,
@@ -118,35 +124,46 @@ export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
   await updateHrAttendanceContent()
 }
 
+/** The latest days are there at once. Any other order needs all that the filters leave, and says how far it has come. */
 async function updateHrAttendanceContent(): Promise<void> {
   const place = document.getElementById('hr-attendance')
   if (!place) return
   const isLatest = latest(place)
-  const answer = await callApi<ListedAttendance[]>('GET', `tenant/attendance${hrQuery(ATTENDANCE_QUERY)}`)
+  const path = `attendance${hrQuery(ATTENDANCE_QUERY)}`
+  const isUsualOrder = filters.attSortField === 'attendance_date' && filters.attSortOrder !== 'ASC'
+  const tell = (loaded: number) =>
+    isLatest() && render(place, loadingCard(`جاري تحميل كل السجلات المطابقة: ${loaded}`))
+  const answer = await loadList(path, isUsualOrder ? 1 : Infinity, tell)
   if (!isLatest() || !place.isConnected) return
   if (!answer.ok) {
     const retry = act('click', updateHrAttendanceContent)
     return render(place, failureCard(answer, retry, 'خطأ في تحميل سجلات الحضور:'))
   }
-  const rows = sortAttendance(answer.data, filters.attSortField ?? '', filters.attSortOrder === 'ASC')
-  render(place, html`${cards(rows)}<div class="table-wrap"></div>`)
-  renderTable(place.querySelector('.table-wrap') as Element, { rows, drawRow: recordRow, drawTable: tableOf })
+  render(
+    place,
+    html`<div class="figures figures-row invoice-figures">${cards()}</div><div class="table-wrap"></div>`,
+  )
+  const table = place.querySelector('.table-wrap') as HTMLElement
+  drawLoaded<ListedAttendance>(table, path, answer.data, (loaded) => {
+    const rows = sortAttendance(loaded, filters.attSortField ?? '', filters.attSortOrder === 'ASC')
+    renderTable(table, { rows, drawRow: recordRow, drawTable: tableOf })
+  })
+  const totals = await loadTotals<AttendanceFigures>(path)
+  const figures = place.querySelector('.figures')
+  if (isLatest() && figures && totals.ok) render(figures, cards(totals.data))
 }
 
-function cards(rows: readonly ListedAttendance[]): Html {
-  const count = (...states: string[]) => rows.filter(({ status }) => states.includes(status)).length
-  const sum = (of: (row: ListedAttendance) => number) => rows.reduce((total, row) => total + of(row), 0)
-  const late = sum(({ late_minutes }) => Math.trunc(numberOrZero(late_minutes)))
-  const worked = sum(getAttendanceWorkedMinutes)
-  const card = (label: string, value: string) =>
-    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value" dir="rtl">${value}</div></div>`
-  return html`<div class="figures figures-row invoice-figures">
-    ${card('إجمالي الحضور', String(count('PRESENT', 'LATE')))}
-    ${card('حالات التأخير', `${count('LATE')} (${late} دقيقة${late >= 60 ? ` — ${formatMinutesToHoursAr(late)}` : ''})`)}
-    ${card('حالات الغياب', String(count('ABSENT')))}
-    ${card('ساعات العمل الفعلية', `${formatMinutesToHHMM(worked)} (${formatMinutesToHoursAr(worked)})`)}
-    ${card('ساعات العمل الإضافي', `${sum(({ overtime_hours }) => numberOrZero(overtime_hours)).toFixed(2)} س`)}
-  </div>`
+/** The sums over all days, which may come later than the latest of them. */
+function cards(figures?: AttendanceFigures): Html {
+  const card = (label: string, value: (figures: AttendanceFigures) => string) =>
+    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value" dir="rtl">${figures ? value(figures) : '...'}</div></div>`
+  const inHours = (minutes: number) => (minutes >= 60 ? ` — ${formatMinutesToHoursAr(minutes)}` : '')
+  return html`
+    ${card('إجمالي الحضور', ({ present }) => String(present))}
+    ${card('حالات التأخير', ({ late, late_minutes }) => `${late} (${late_minutes} دقيقة${inHours(late_minutes)})`)}
+    ${card('حالات الغياب', ({ absent }) => String(absent))}
+    ${card('ساعات العمل الفعلية', ({ worked_minutes }) => `${formatMinutesToHHMM(worked_minutes)} (${formatMinutesToHoursAr(worked_minutes)})`)}
+    ${card('ساعات العمل الإضافي', ({ overtime_hours }) => `${overtime_hours.toFixed(2)} س`)}`
 }
 
 /** Another press on the same heading turns the order round. */

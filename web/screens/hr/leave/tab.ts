@@ -3,7 +3,7 @@ import type { LeaveBalance } from '../../../../src/hr/leave/balances.ts'
 import type { LeaveRequest } from '../../../../src/hr/leave/requests.ts'
 import type { LeaveType } from '../../../../src/hr/leave/types.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
-import { badge, type Tone } from '../../../frame/index.ts'
+import { badge, drawLoaded, loadList, loadTotals, type Tone } from '../../../frame/index.ts'
 import {
   act,
   callApi,
@@ -110,16 +110,25 @@ function count(id: string, text: string): void {
 }
 
 async function updateRequests(): Promise<void> {
+  const place = document.getElementById('leave-requests')
+  if (!place) return
+  const isLatest = latest(place)
   const path = `leave-requests${hrQuery(REQUESTS_QUERY)}`
-  const loaded = await loadSection<LeaveRequest>(
-    'leave-requests',
-    path,
-    'خطأ في تحديث سجل طلبات الإجازات:',
-    updateRequests,
-  )
-  if (!loaded) return
-  const { place, rows } = loaded
-  count('leave-requests-count', `${rows.length} طلب`)
+  const answer = await loadList(path)
+  if (!isLatest() || !place.isConnected) return
+  if (!answer.ok) {
+    const retry = act('click', updateRequests)
+    return render(place, failureCard(answer, retry, 'خطأ في تحديث سجل طلبات الإجازات:'))
+  }
+  drawLoaded<LeaveRequest>(place, path, answer.data, (rows) => drawRequests(place, rows))
+  const badge = document.getElementById('leave-requests-count')
+  const isNewest = latest(badge ?? place)
+  const totals = answer.data.isWhole ? undefined : await loadTotals(path)
+  if (isNewest())
+    count('leave-requests-count', `${totals?.ok ? totals.data.count : answer.data.rows.length} طلب`)
+}
+
+function drawRequests(place: HTMLElement, rows: readonly LeaveRequest[]): void {
   renderTable(place, {
     rows,
     drawRow: requestRow,

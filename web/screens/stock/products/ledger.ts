@@ -31,7 +31,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { hasPermission, session } from '../../../shell/session.ts'
 import { queryOf } from '../../accounting/reports/parts.ts'
 
-type Ledger = ReturnType<typeof getProductLedger>
+type Ledger = Awaited<ReturnType<typeof getProductLedger>>
 type Movement = Ledger['movements'][number]
 type Year = Pick<FiscalYear, 'id' | 'name' | 'start_date' | 'end_date' | 'is_active' | 'is_closed'>
 

@@ -42,7 +42,9 @@ export async function offerOpenInvoices(
     return own
   }
   draw('-- جاري تحميل الفواتير... --', own, given?.id)
-  const answer = await callApi<ListedInvoice[]>('GET', `tenant/${SIDES[side].paths.invoices}`)
+  const party = side === 'sales' ? 'customer_id' : 'supplier_id'
+  const query = new URLSearchParams({ [party]: partyId, status: OPEN.join() })
+  const answer = await callApi<ListedInvoice[]>('GET', `tenant/${SIDES[side].paths.invoices}?${query}`)
   if (!isLatest() || !list.isConnected) return undefined
   // Whoever was chosen meanwhile stays chosen.
   const chosen = list.value
@@ -50,12 +52,8 @@ export async function offerOpenInvoices(
     draw('-- تعذر تحميل الفواتير --', own, chosen)
     return own
   }
-  const party = side === 'sales' ? 'customer_id' : 'supplier_id'
   const open = answer.data
-    .filter(
-      (one) =>
-        one[party] === partyId && OPEN.includes(one.status) && numberOrZero(one.remaining_amount) > SMALLEST,
-    )
+    .filter((one) => numberOrZero(one.remaining_amount) > SMALLEST)
     .map((one) => ({
       id: one.id,
       number: one.invoice_number,

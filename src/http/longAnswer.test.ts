@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { after, it } from 'node:test'
+import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { LongList } from '../db/longList.ts'
+import { endpoint } from './endpoint.ts'
+import { Refusal } from './refusal.ts'
+
+const services: Record<string, () => unknown> = {}
+const server = createServer((req, res) => {
+  void endpoint(() => services[req.url ?? '']?.())(Object.assign(ctxOf(), { req, res }))
+}).listen(0, '127.0.0.1')
+await once(server, 'listening')
+after(() => server.close())
+
+const ask = (path: string) => fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`)
+
+it('an answer with thousands of rows says the same as if it were written at once', async () => {
+  const rows = Array.from({ length: 20_000 }, (_, id) => ({ id, name: `صنف "${id}"`, none: undefined }))
+  for (const data of [rows, { none: undefined, rows, few: [1, undefined] }, rows.slice(0, 400)]) {
+    services['/rows'] = () => data
+    const answer = await (await ask('/rows')).text()
+    assert.equal(answer, JSON.stringify({ success: true, message: 'Success', data }))
+  }
+})
+
+it('a long list lets others pass, and half of it never passes for the whole', async () => {
+  db.run(
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 6000)
+     INSERT INTO expenses (id, company_id, date) SELECT 'exp_' || i, ?, DATE('2026-01-01', i || ' days') FROM n`,
+    COMPANY,
+  )
+  let parts = 0
+  let onPart = (_part: number) => {}
+  services['/short'] = () => parts
+  services['/list'] = () =>
+    new LongList({
+      table: 'expenses',
+      by: 'date',
+      scope: { sql: 'company_id = ?', params: [COMPANY] },
+      read: ({ sql, params }) => {
+        onPart(++parts)
+        return db.all(`SELECT id, PRINTF('%2000d', 1) AS text FROM expenses WHERE ${sql}`, ...params)
+      },
+    })
+
+  let passing: Promise<Response> | undefined
+  onPart = (part) => {
+    if (part === 1) passing = ask('/short')
+  }
+  const { data } = (await (await ask('/list')).json()) as { data: object[] }
+  const passed = (await (await passing)?.json()) as { data: number }
+  assert.deepEqual([data.length, parts], [6000, 20])
+  assert.ok(passed.data < parts, `The short request has waited for part ${passed.data}.`)
+
+  parts = 0
+  onPart = (part) => {
+    if (part === 1) throw new Refusal('لا يمكن.')
+  }
+  assert.equal((await ask('/list')).status, 400)
+  parts = 0
+  onPart = (part) => {
+    if (part === 5) throw new Error('a disk that cannot be read')
+  }
+  await assert.rejects(async () => (await ask('/list')).text())
+})

@@ -1,0 +1,71 @@
+/** How much of a list has been loaded, and how much of it its user asks for. */
+import { getPreference, getQuery } from '../../engines/index.ts'
+import { type Answer, accepted } from '../../kit/index.ts'
+import { moduleConfigs } from './definition.ts'
+import { extendList, type LoadedRows, loadTotals, type Tell } from './loading.ts'
+import { moduleData } from './rows.ts'
+
+interface Extent {
+  path: string
+  isWhole: boolean
+  loaded: number
+  /** How many rows there are, where not all have been loaded. */
+  count?: number
+}
+
+const extents = new Map<string, Extent>()
+
+/** Notes the rows that a list shows from now on. */
+export function keepRows(list: string, path: string, { rows, isWhole }: LoadedRows): void {
+  // After a change the rows are dropped, and what there was of them may be as wrong.
+  const count = moduleData[list] && extents.get(list)?.count
+  moduleData[list] = rows
+  extents.set(list, { path, isWhole, loaded: rows.length, count })
+}
+
+export const isWhole = (list: string): boolean => extents.get(list)?.isWhole ?? true
+
+/** How many rows a list has, as far as that is known. */
+export const countOf = (list: string): number | undefined =>
+  isWhole(list) ? moduleData[list]?.length : extents.get(list)?.count
+
+/** Asks how many rows there are in all. False where nothing has come of it. */
+export async function countRows(list: string): Promise<boolean> {
+  const { path = '' } = extents.get(list) ?? {}
+  const answer = await loadTotals(path)
+  const extent = extents.get(list)
+  if (!answer.ok || extent?.path !== path) return false
+  extent.count = answer.data.count
+  return true
+}
+
+/** More than anybody sees at once. */
+const FIRST_ROWS = 500
+
+/**
+ * A search speaks of all rows, and so does any order but the usual one, which begins with the latest. Who has scrolled
+ * keeps what is there, and so does who sees all of the few rows that there are.
+ */
+export function rowsWanted(list: string): number {
+  const place = document.getElementById(`table-container-${list}`)
+  // Until there is a table, its first rows are what matters.
+  if (!place) return 1
+  const { sortDefaultField = '', sortDefaultDir = 'asc' } = moduleConfigs[list] ?? {}
+  const { field, dir } = getPreference(list, sortDefaultField, sortDefaultDir)
+  if (getQuery(list).text.trim() || field !== sortDefaultField || dir !== sortDefaultDir) return Infinity
+  const { loaded = 1 } = extents.get(list) ?? {}
+  return place.scrollTop > 0 ? loaded : Math.min(loaded, FIRST_ROWS)
+}
+
+export const lacksRows = (list: string, wanted = rowsWanted(list)): boolean =>
+  !isWhole(list) && (moduleData[list]?.length ?? 0) < wanted
+
+/** Loads older rows until there are as many as are wanted. */
+export async function addRows(list: string, wanted: number, tell?: Tell): Promise<Answer<unknown>> {
+  const extent = extents.get(list)
+  if (!extent || !lacksRows(list, wanted)) return accepted(null)
+  const answer = await extendList(extent.path, wanted, tell)
+  // Rows that were dropped meanwhile are outdated, and are loaded anew.
+  if (answer.ok && moduleData[list]) keepRows(list, extent.path, answer.data)
+  return answer
+}

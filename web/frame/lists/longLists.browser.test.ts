@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page, Route } from 'playwright-core'
+import { db } from '../../../src/db/connections.ts'
+import { insertRow } from '../../../src/db/rows.ts'
+import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
+import { ADMIN, COMPANY, openPage, startServer } from '../../../tests/harness.ts'
+
+declare const erpModules: { refreshActiveModule(): Promise<void> }
+declare const printed: string[]
+
+/** The list of invoices: the older ones are at the beginning of the year, and their numbers are the lower ones. */
+let page: Page
+
+before(async () => {
+  clearCalendar()
+  addYear(2026, { is_active: 1 })
+  db.transaction(() => {
+    for (let i = 0; i < 1500; i++)
+      insertRow('sales_invoices', {
+        id: `sinv_${i}`,
+        company_id: COMPANY,
+        invoice_number: `INV-${String(i).padStart(4, '0')}`,
+        invoice_date: new Date(Date.UTC(2026, 0, 1 + i / 5)).toISOString().slice(0, 10),
+        total_amount: i === 3 ? 9999 : 1,
+        status: 'POSTED',
+      })
+  })
+  const server = await startServer()
+  page = await openPage(`${server.url}/app#/sales`, ADMIN)
+  await countIs('إجمالي: 1500')
+})
+
+const countIs = (text: string) =>
+  page.waitForFunction((text) => document.querySelector('[id^=count-badge]')?.textContent === text, text)
+const firstNumber = () => page.locator('.list tbody td:first-child').first().textContent()
+const search = (text: string) => page.locator('.list input[type=search]').fill(text)
+
+/** Lets somebody see to the requests for older rows. */
+const onOlderRows = (see: (route: Route) => unknown) =>
+  page.route('**/tenant/sales-invoices', (route) => {
+    const { 'x-list-part': part = 'totals' } = route.request().headers()
+    return part === 'totals' ? route.continue() : see(route)
+  })
+
+it('who scrolls to the end of the latest rows gets older ones', async () => {
+  assert.equal(await firstNumber(), 'INV-1499')
+  const list = page.locator('.list .table-wrap')
+  await page.waitForFunction(() => document.querySelectorAll('.list tbody').length > 3)
+  await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
+  await page.waitForFunction(() => document.querySelectorAll('.list tbody').length === 15)
+  await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
+  await page.getByText('INV-0000').waitFor()
+  await list.evaluate((element) => element.scrollTo(0, 0))
+})
+
+it('a search that is typed while the rest is on its way speaks of all rows, also after a lost answer', async () => {
+  await page.reload()
+  await countIs('إجمالي: 1500')
+  await onOlderRows((route) => route.abort())
+  await search('INV-00')
+  await page.getByRole('button', { name: 'إعادة المحاولة' }).waitFor()
+  await page.unroute('**/tenant/sales-invoices')
+
+  const held: Route[] = []
+  await onOlderRows((route) => held.push(route))
+  await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
+  await page.getByText('جاري البحث في كل السجلات...').waitFor()
+  await search('INV-0003')
+  for (const route of held) await route.continue()
+  await page.unroute('**/tenant/sales-invoices')
+  await countIs('نتائج البحث: 1 من أصل 1500')
+
+  // Another workstation changes what has been found.
+  db.run("UPDATE sales_invoices SET invoice_number = 'INV-0003-B' WHERE id = 'sinv_3'")
+  await page.evaluate(() => erpModules.refreshActiveModule())
+  assert.equal(await firstNumber(), 'INV-0003-B')
+  await search('')
+})
+
+it('another order and the printed report are those of all rows', async () => {
+  await page.reload()
+  await countIs('إجمالي: 1500')
+  await page.selectOption('#sort-select-sales_invoices', 'total_amount')
+  await page.waitForFunction(() => document.querySelector('.list tbody td')?.textContent === 'INV-0003-B')
+  await page.selectOption('#sort-select-sales_invoices', 'invoice_date')
+
+  await page.reload()
+  await countIs('إجمالي: 1500')
+  await page.evaluate(() => {
+    const printHtml = async (text: string) => {
+      printed.push(text)
+      return { success: true }
+    }
+    Object.assign(globalThis, { printed: [], zorozirerIdazere: { printHtml } })
+  })
+  await page.getByRole('button', { name: 'طباعة', exact: true }).first().click()
+  await page.waitForFunction(() => printed.length === 1)
+  const paper = await page.evaluate(() => printed[0] ?? '')
+  assert.equal(paper.match(/<td class="print-ordinal">\d/g)?.length, 1500)
+  await countIs('إجمالي: 1500')
+})

@@ -1,0 +1,41 @@
+import { type Answer, act, failureCard, render } from '../../kit/index.ts'
+import { extendList, type LoadedRows } from './loading.ts'
+
+/**
+ * Says below the latest rows of a list that there are older ones. As soon as somebody has scrolled that far, `load`
+ * fetches the next of them and `draw` shows them, unless the list has been drawn anew meanwhile.
+ */
+export function offerOlder<T>(place: HTMLElement, load: () => Promise<Answer<T>>, draw: (loaded: T) => void) {
+  const end = document.createElement('div')
+  end.className = 'status-text'
+  end.textContent = 'جاري تحميل السجلات الأقدم...'
+  place.append(end)
+  const fetchNext = async () => {
+    const answer = await load()
+    if (!end.isConnected) return
+    if (answer.ok) draw(answer.data)
+    else render(end, failureCard(answer, act('click', fetchNext)))
+  }
+  const observer = new IntersectionObserver(([seen]) => {
+    if (!seen?.isIntersecting) return
+    observer.disconnect()
+    void fetchNext()
+  })
+  observer.observe(end)
+}
+
+/** Draws what has been loaded of a list into the element that scrolls it, and the older rows for whoever scrolls on. */
+export function drawLoaded<Row>(
+  place: HTMLElement,
+  path: string,
+  { rows, isWhole }: LoadedRows,
+  draw: (rows: readonly Row[]) => void,
+): void {
+  draw(rows as readonly Row[])
+  if (isWhole) return
+  offerOlder(
+    place,
+    () => extendList(path, rows.length + 1),
+    (loaded) => drawLoaded(place, path, loaded, draw),
+  )
+}
