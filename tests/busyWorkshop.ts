@@ -35,16 +35,17 @@ export function addBusyWorkshop(orders: number, materials: number): void {
     )
     db.run(
       `${numbers(orders)} INSERT INTO production_orders (id, company_id, order_number, bom_id, product_id,
-         target_quantity, status, start_date)
+         target_quantity, status, start_date, planned_labor_cost, planned_overhead_cost)
        SELECT 'pord_' || i, ?, 'PRD-' || i, 'bom_' || (i % ${BILLS}), 'prd_' || (i % ${BILLS}), 100, 'IN_PROGRESS',
-         '2026-03-01' FROM n`,
+         '2026-03-01', 200, 100 FROM n`,
       COMPANY,
     )
     db.run(
       `${numbers(orders * materials)} INSERT INTO production_material_issues (id, production_order_id, product_id,
-         planned_quantity, issued_quantity, unit_cost, status)
+         planned_quantity, planned_base_quantity, planned_scrap_quantity, planned_unit_cost, issued_quantity, unit_cost,
+         status)
        SELECT 'pmi_' || i, 'pord_' || (i / ${materials}),
-         'prd_' || ((i / ${materials}) % ${BILLS} * ${materials} + i % ${materials} + ${BILLS}), 21, 21, 3, 'COMPLETED'
+         'prd_' || ((i / ${materials}) % ${BILLS} * ${materials} + i % ${materials} + ${BILLS}), 21, 20, 1, 3, 21, 3, 'COMPLETED'
        FROM n`,
     )
     db.run(

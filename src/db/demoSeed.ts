@@ -1,4 +1,5 @@
 import { hashPassword } from '../access/passwords.ts'
+import { db } from './connections.ts'
 import { putRow } from './rows.ts'
 import { runSystemSeed } from './seed.ts'
 
@@ -72,6 +73,7 @@ export function runDemoSeed(force = false): string {
   if (!password) throw new Error('QORVELIUM_DEMO_PASSWORD must hold the password of the demonstration users.')
   runSystemSeed(force)
 
+  const isNew = !db.get('SELECT 1 FROM companies WHERE id = ?', COMPANY)
   putRow('companies', {
     id: COMPANY,
     name: 'تافريل للصناعة والتوزيع',
@@ -89,6 +91,15 @@ export function runDemoSeed(force = false): string {
     storage_used_mb: 0,
     status: 'ACTIVE',
   })
+  if (isNew) {
+    putRow('company_settings', {
+      id: `${COMPANY}_manufacturing_gl_posting_enabled`,
+      company_id: COMPANY,
+      setting_key: 'manufacturing_gl_posting_enabled',
+      setting_value: 'true',
+      setting_group: 'manufacturing',
+    })
+  }
   for (const branch of BRANCHES) putRow('branches', { ...branch, company_id: COMPANY, is_active: 1 })
   for (const place of WAREHOUSES) putRow('warehouses', { ...place, company_id: COMPANY, is_active: 1 })
 

@@ -119,6 +119,11 @@ export interface ProductionOrder {
   final_unit_cost: number
   actual_labor_hours: number
   actual_machine_hours: number
+  /** What its bill said when it was released; missing as long as the order follows the bill. */
+  planned_labor_cost: number | null
+  planned_overhead_cost: number | null
+  planned_labor_hours: number | null
+  planned_machine_hours: number | null
   released_at: string | null
   released_by: string | null
   started_at: string | null
@@ -140,10 +145,16 @@ export interface ProductionMaterialLine {
   warehouse_id: string | null
   /** With the planned scrap; 0 for a material that was issued without having been planned. */
   planned_quantity: number
+  /** The same as two, not rounded, and what one was to cost. */
+  planned_base_quantity: number
+  planned_scrap_quantity: number
+  planned_unit_cost: number
+  item_category: string | null
   issued_quantity: number
   consumed_quantity: number
   returned_quantity: number
   scrap_quantity: number
+  /** What one of it has cost on average, as far as any was issued. */
   unit_cost: number
   total_cost: number
   lot_id: string | null

@@ -48,6 +48,8 @@ export function writeCompany({ company, admin, settings }: NewCompany): void {
       created_at: at,
       updated_at: at,
     })
+    // Only from the start: the ledger of a company at work lacks all that it has made so far.
+    addSettings(company.id, [['manufacturing_gl_posting_enabled', 'true', 'manufacturing']])
     writeAdmin(company, admin)
     addHeadOffice(company)
     addSettings(company.id, settings)

@@ -75,11 +75,12 @@ describe('a first run', () => {
     assert.deepEqual([session.user.id, session.roles[0]?.code], [user.id, 'COMPANY_ADMIN'])
     assert.deepEqual([session.company?.slug, session.company?.legal_name], ['tenant', 'شركة الأفق'])
     assert.ok(Number(count('accounts', company.id)) > 100)
-    assert.equal(count('company_settings', company.id), 18)
-    assert.deepEqual(settings.read(company.id, ['currency', 'default_tax_rate', 'setup_completed']), {
+    assert.equal(count('company_settings', company.id), 19)
+    assert.partialDeepStrictEqual(settings.read(company.id), {
       currency: 'KWD',
       default_tax_rate: '14.0',
       setup_completed: 'true',
+      manufacturing_gl_posting_enabled: 'true',
     })
     const branch = db.get('SELECT code, address, is_main FROM branches WHERE company_id = ?', company.id)
     assert.deepEqual({ ...branch }, { code: 'HQ-01', address: 'الكويت', is_main: 1 })
@@ -224,6 +225,7 @@ describe('a first run in a folder that holds the company', () => {
       settings.read(COMPANY, ['default_tax_rate', 'invoice_prefix', 'currency', 'tax_number']),
       { default_tax_rate: '5', invoice_prefix: 'INV-', currency: 'EGP', tax_number: '77' },
     )
+    assert.equal(settings.read(COMPANY, 'manufacturing_gl_posting_enabled'), null)
     const stored = db.get('SELECT name, phone, slug, tax_number FROM companies WHERE id = ?', COMPANY)
     assert.deepEqual({ ...stored }, { name: 'شركة النيل', phone: '0100', slug: 'nile', tax_number: '77' })
     const accounts = count('accounts', COMPANY)

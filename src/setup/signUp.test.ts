@@ -36,7 +36,7 @@ describe('a sign-up', () => {
       ['sara.mx', 'sara.m+x@example.com', 'COMPANY_ADMIN'],
     )
     assert.deepEqual([session.company?.timezone, session.company?.address], ['Asia/Riyadh', ''])
-    assert.equal(Object.keys(settings.read(company.id)).length, 8)
+    assert.equal(Object.keys(settings.read(company.id)).length, 9)
     assert.equal(
       db.get('SELECT address FROM branches WHERE company_id = ?', company.id)?.address,
       'المقر الرئيسي',

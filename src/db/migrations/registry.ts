@@ -58,6 +58,7 @@ import { v67 } from './067_lots_of_stock_moves.ts'
 import { v68 } from './068_worth_of_stock_by_day.ts'
 import { v69 } from './069_units_of_salary_components.ts'
 import { v70 } from './070_balances_by_day.ts'
+import { v72 } from './072_plans_of_production_orders.ts'
 
 export interface Migration {
   version: number
@@ -130,4 +131,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v68,
   v69,
   v70,
+  v72,
 ]

@@ -1,10 +1,9 @@
 import { namesPackaging } from '../../../core/reportMatching.ts'
 import { TOLERANCE } from '../requests.ts'
+import type { PlannedMaterial } from './plan.ts'
 
 /** What an order says of itself, as far as its materials go. */
 export interface ClassifiedOrder {
-  target_quantity: number | null
-  bom_yield_quantity: number | null
   actual_scrap_cost: number | null
   scrap_cost: number | null
   actual_material_cost: number | null
@@ -19,6 +18,7 @@ export interface Material {
   unit: string | null
   /** What one of it costs now. */
   cost_price: number
+  item_type: string | null
   isPackaging: boolean
 }
 
@@ -26,20 +26,27 @@ export interface Material {
 export interface BillComponent {
   material: Material
   quantity: number
+  unit: string | null
   scrap_percentage: number
   item_category: string | null
+  notes: string | null
 }
 
-/** A material line of an order. */
+/** A material line of an order, as it is stored. */
 export interface MaterialIssue {
-  /** That of the line; missing where nothing is stored. */
-  id?: string
+  id: string
   material: Material
-  /** With the planned scrap. */
+  item_category: string | null
+  notes: string | null
+  /** The sum of the two after it. */
   planned_quantity: number
+  planned_base_quantity: number
+  planned_scrap_quantity: number
+  planned_unit_cost: number
   issued_quantity: number
   returned_quantity: number
   scrap_quantity: number
+  /** What one of it has cost on average, as far as any was issued. */
   unit_cost: number
 }
 
@@ -49,14 +56,6 @@ export interface ScrapLog {
   scrap_cost: number
   is_recoverable: number | null
   recoverable_value: number | null
-}
-
-/** What a bill plans of one product for a whole order, over all lines on which it stands. */
-interface ProductPlan {
-  base: number
-  scrap: number
-  cost: number
-  isPackaging: boolean
 }
 
 /** An issued material, split into what became goods and what became scrap. */
@@ -70,7 +69,7 @@ export interface ClassifiedMaterialIssue {
   goodConsumedQty: number
   scrapQty: number
   unitCost: number
-  /** That of the good part. */
+  /** That of the good part; what was issued has cost this and the scrap. */
   totalCost: number
   scrapCost: number
 }
@@ -88,25 +87,22 @@ const CENT = 0.01
  */
 export function classifyOrderMaterialIssues(
   order: ClassifiedOrder,
-  components: readonly BillComponent[] = [],
+  plan: readonly PlannedMaterial[] = [],
   materialIssues: readonly MaterialIssue[] = [],
   scrapLogs: readonly ScrapLog[] = [],
   allocatedScrap?: number,
 ) {
-  const ratio = (order.target_quantity || 1) / (order.bom_yield_quantity || 1)
-  const plans = planProducts(components, ratio)
   const logged = readScrapLogs(scrapLogs)
   const hasOtherScrap = !isSame(allocatedScrap ?? 0, 0)
-  const issues = materialIssues.map((issue) => {
-    const { id } = issue.material
-    return classifyIssue(issue, plans.get(id), logged.quantities.get(id) ?? 0, hasOtherScrap)
-  })
-  const planned = components.length > 0 ? planOfBill(plans.values()) : planOfIssues(issues)
+  const issues = materialIssues.map((issue) =>
+    classifyIssue(issue, logged.byProduct.get(issue.material.id), hasOtherScrap),
+  )
+  const planned = costOfPlan(plan)
   const issued = {
     material: total(issues, ({ isPackaging, totalCost }) => (isPackaging ? 0 : totalCost)),
     packaging: total(issues, ({ isPackaging, totalCost }) => (isPackaging ? totalCost : 0)),
     scrap: total(issues, ({ scrapCost }) => scrapCost),
-    scrapQuantity: total(issues, ({ scrapQty }) => scrapQty) + scrapBeside(issues, logged.quantities),
+    scrapQuantity: total(issues, ({ scrapQty }) => scrapQty) + scrapBeside(issues, logged.byProduct),
   }
 
   // What the order keeps of its scrap was computed here. It tells something only where nothing else does.
@@ -119,7 +115,6 @@ export function classifyOrderMaterialIssues(
 
   const scrap = settledScrap(noted, issued.scrap, kept)
   return {
-    ratio,
     plannedDirectMaterialCost: planned.material,
     plannedPackagingCost: planned.packaging,
     plannedScrapCost: planned.scrap,
@@ -146,65 +141,47 @@ function total<Item>(list: readonly Item[], value: (item: Item) => number): numb
 export const isPackagingCheck = (product: { item_type: string | null; category: string | null }): boolean =>
   product.item_type?.toUpperCase() === 'PACKAGING' || namesPackaging(product.category)
 
-function planProducts(components: readonly BillComponent[], ratio: number): Map<string, ProductPlan> {
-  const plans = new Map<string, ProductPlan>()
-  for (const { material, quantity, scrap_percentage, item_category } of components) {
-    const { id, cost_price: cost, isPackaging } = material
-    const plan = plans.get(id) ?? { base: 0, scrap: 0, cost, isPackaging }
-    const base = quantity * ratio
-    plan.base += base
-    plan.scrap += (base * scrap_percentage) / 100
-    plan.isPackaging ||= item_category === 'PACKAGING'
-    plans.set(id, plan)
-  }
-  return plans
-}
+const isPackaged = ({ material, item_category }: Pick<PlannedMaterial, 'material' | 'item_category'>) =>
+  material.isPackaging || item_category === 'PACKAGING'
 
-interface Planned {
-  material: number
-  packaging: number
-  scrap: number
-  scrapQuantity: number
-}
-
-function planOfBill(plans: Iterable<ProductPlan>): Planned {
+function costOfPlan(plan: readonly PlannedMaterial[]) {
   const planned = { material: 0, packaging: 0, scrap: 0, scrapQuantity: 0 }
-  for (const { base, scrap, cost, isPackaging } of plans) {
-    planned[isPackaging ? 'packaging' : 'material'] += base * cost
-    planned.scrap += scrap * cost
-    planned.scrapQuantity += scrap
+  for (const material of plan) {
+    const { planned_base_quantity, planned_scrap_quantity, planned_unit_cost } = material
+    planned[isPackaged(material) ? 'packaging' : 'material'] += planned_base_quantity * planned_unit_cost
+    planned.scrap += planned_scrap_quantity * planned_unit_cost
+    planned.scrapQuantity += planned_scrap_quantity
   }
   return planned
 }
 
-/** An order whose bill is empty by now was planned as its materials were. */
-function planOfIssues(issues: readonly ClassifiedMaterialIssue[]): Planned {
-  const planned = { material: 0, packaging: 0, scrap: 0, scrapQuantity: 0 }
-  for (const { isPackaging, basePlannedQty, unitCost } of issues)
-    planned[isPackaging ? 'packaging' : 'material'] += basePlannedQty * unitCost
-  return planned
+/** What the logs say of one product. */
+interface LoggedScrap {
+  quantity: number
+  cost: number
 }
 
 function readScrapLogs(logs: readonly ScrapLog[]) {
-  const quantities = new Map<string | null, number>()
+  const byProduct = new Map<string | null, LoggedScrap>()
   let recoverable = 0
   let abnormal = 0
   for (const { product_id, quantity, scrap_cost, is_recoverable, recoverable_value } of logs) {
-    quantities.set(product_id, (quantities.get(product_id) ?? 0) + quantity)
+    const known = byProduct.get(product_id) ?? { quantity: 0, cost: 0 }
+    byProduct.set(product_id, { quantity: known.quantity + quantity, cost: known.cost + scrap_cost })
     if (is_recoverable) recoverable += recoverable_value || scrap_cost
     else abnormal += scrap_cost
   }
-  return { quantities, recoverable, abnormal }
+  return { byProduct, recoverable, abnormal }
 }
 
 /** The logged scrap of what was never issued to the order. */
 function scrapBeside(
   issues: readonly ClassifiedMaterialIssue[],
-  logged: ReadonlyMap<string | null, number>,
+  logged: ReadonlyMap<string | null, LoggedScrap>,
 ): number {
   let quantity = 0
   for (const [productId, scrap] of logged)
-    if (!issues.some(({ issue }) => issue.material.id === productId)) quantity += scrap
+    if (!issues.some(({ issue }) => issue.material.id === productId)) quantity += scrap.quantity
   return quantity
 }
 
@@ -233,28 +210,23 @@ function settledScrap({ abnormal, recoverable }: Scrap, issuesScrap: number, kep
 
 function classifyIssue(
   issue: MaterialIssue,
-  plan: ProductPlan | undefined,
-  loggedScrap: number,
+  logged: LoggedScrap = { quantity: 0, cost: 0 },
   hasOtherScrap: boolean,
 ): ClassifiedMaterialIssue {
-  const isPackaging = plan?.isPackaging || issue.material.isPackaging
-  const scrapPercentage = plan && plan.base > 0 ? (plan.scrap / plan.base) * 100 : 0
-  const { basePlannedQty, plannedScrapQty } = planOfIssue(issue.planned_quantity, plan, scrapPercentage)
+  const { planned_base_quantity: basePlannedQty, planned_scrap_quantity: plannedScrapQty } = issue
+  const { unit_cost: unitCost } = issue
+  const isPackaging = isPackaged(issue)
+  const scrapPercentage = basePlannedQty > 0 ? (plannedScrapQty / basePlannedQty) * 100 : 0
   const netIssuedQty = Math.max(0, issue.issued_quantity - issue.returned_quantity)
   // Then scrap that is noted elsewhere came on top of what was issued.
   const isNetNeed = basePlannedQty > 0 && isSame(netIssuedQty, basePlannedQty)
 
-  let goodConsumedQty = netIssuedQty
-  let scrapQty = 0
-  if (!isPackaging && (issue.scrap_quantity > 0 || loggedScrap > 0)) {
-    scrapQty = issue.scrap_quantity > 0 ? issue.scrap_quantity : loggedScrap
-    const cameOnTop = !(issue.scrap_quantity > 0) && isNetNeed && plannedScrapQty > 0
-    if (!cameOnTop) goodConsumedQty = Math.max(0, netIssuedQty - scrapQty)
-  } else if (!isPackaging && scrapPercentage > 0 && !(hasOtherScrap && isNetNeed)) {
-    goodConsumedQty = netIssuedQty / (1 + scrapPercentage / 100)
-    scrapQty = netIssuedQty - goodConsumedQty
-  }
-  const unitCost = issue.unit_cost || plan?.cost || 0
+  let scrapQty = issue.scrap_quantity || logged.quantity
+  const cameOnTop = !issue.scrap_quantity && scrapQty > 0 && isNetNeed && plannedScrapQty > 0
+  // Without a record of it, scrap is what was planned.
+  if (!scrapQty && !isPackaging && !(hasOtherScrap && isNetNeed))
+    scrapQty = netIssuedQty - netIssuedQty / (1 + scrapPercentage / 100)
+  const scrapCost = scrapQty * (logged.quantity > 0 ? logged.cost / logged.quantity : unitCost)
   return {
     issue,
     isPackaging,
@@ -262,21 +234,12 @@ function classifyIssue(
     basePlannedQty,
     plannedScrapQty,
     netIssuedQty,
-    goodConsumedQty,
+    goodConsumedQty: Math.max(0, netIssuedQty - (cameOnTop ? 0 : scrapQty)),
     scrapQty,
     unitCost,
-    totalCost: goodConsumedQty * unitCost,
-    scrapCost: scrapQty * unitCost,
+    totalCost: Math.max(0, netIssuedQty * unitCost - (cameOnTop ? 0 : scrapCost)),
+    scrapCost,
   }
-}
-
-/** The planned quantity contains the planned scrap; an order's plan may differ from what the bill says by now. */
-function planOfIssue(planned: number, plan: ProductPlan | undefined, scrapPercentage: number) {
-  if (!plan || plan.base <= 0) return { basePlannedQty: planned, plannedScrapQty: 0 }
-  const lacksScrap = plan.scrap > 0 && isSame(planned, plan.base)
-  if (lacksScrap || planned <= 0) return { basePlannedQty: plan.base, plannedScrapQty: plan.scrap }
-  const basePlannedQty = planned / (1 + scrapPercentage / 100)
-  return { basePlannedQty, plannedScrapQty: Math.max(0, planned - basePlannedQty) }
 }
 
 interface Issued {

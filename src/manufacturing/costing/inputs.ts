@@ -1,6 +1,14 @@
+import { sum } from '../../../core/aggregates.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
-import type { Bom, CostCenter, ProductionCostAllocation, ProductionOrder } from '../records.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type {
+  Bom,
+  CostCenter,
+  FinishedGoodsReceipt,
+  ProductionCostAllocation,
+  ProductionOrder,
+} from '../records.ts'
 import {
   type BillComponent,
   isPackagingCheck,
@@ -8,6 +16,7 @@ import {
   type MaterialIssue,
   type ScrapLog,
 } from './classification.ts'
+import { type PlannedMaterial, planByBill } from './plan.ts'
 
 /** An order with what its bill and its product say, and the names of all that it points to. */
 export interface CostedOrder extends ProductionOrder {
@@ -26,11 +35,15 @@ export interface CostedOrder extends ProductionOrder {
   source_warehouse_code: string | null
   bom_yield_quantity: number
   bom_output_unit: string | null
-  bom_labor_cost: number
-  bom_overhead_cost: number
-  bom_standard_labor_hours: number
-  bom_standard_machine_hours: number
   bom_cost_center_id: Bom['cost_center_id']
+  /** Whether it has a plan of its own, and does not follow its bill any more. */
+  keeps_plan: number
+  /** Of its bill as it is now. */
+  batches: number
+  planned_labor_cost: number
+  planned_overhead_cost: number
+  planned_labor_hours: number
+  planned_machine_hours: number
 }
 
 export interface ListedAllocation extends ProductionCostAllocation {
@@ -41,13 +54,21 @@ export interface ListedAllocation extends ProductionCostAllocation {
 /** All that the cost of an order is reckoned from. */
 export interface OrderCostingInput {
   order: CostedOrder
-  components: readonly BillComponent[]
+  plan: readonly PlannedMaterial[]
   issues: readonly MaterialIssue[]
   scrapLogs: readonly ScrapLog[]
   costCenter?: CostCenter
   allocations: readonly ListedAllocation[]
-  rejectedQuantity: number
+  /** What its finished goods come to, and what they took of its cost. */
+  received: Readonly<Record<'quantity' | 'cost' | 'rejected', number>>
 }
+
+/** How many batches of its bill an order makes. */
+const BATCHES = 'COALESCE(NULLIF(own.target_quantity, 0), 1) / COALESCE(NULLIF(bom.yield_quantity, 0), 1)'
+
+/** A cost or the hours of an order as planned: its own since its release, till then those of its bill. */
+const planned = (column: keyof ProductionOrder, ofBill: keyof Bom): string =>
+  `COALESCE(own.${column}, bom.${ofBill} * ${BATCHES}, 0) AS ${column}`
 
 /**
  * Reads what many orders have cost with the same few queries as for one. Orders that the company does not have, or whose
@@ -64,9 +85,11 @@ export function loadOrderCostingInputs(
        finished.name AS finished_warehouse_name, finished.code AS finished_warehouse_code,
        source.name AS source_warehouse_name, source.code AS source_warehouse_code,
        bom.yield_quantity AS bom_yield_quantity, bom.output_unit AS bom_output_unit,
-       bom.labor_cost AS bom_labor_cost, bom.overhead_cost AS bom_overhead_cost,
-       bom.standard_labor_hours AS bom_standard_labor_hours,
-       bom.standard_machine_hours AS bom_standard_machine_hours, bom.cost_center_id AS bom_cost_center_id
+       bom.cost_center_id AS bom_cost_center_id, ${BATCHES} AS batches,
+       own.planned_labor_cost IS NOT NULL AS keeps_plan,
+       ${planned('planned_labor_cost', 'labor_cost')}, ${planned('planned_overhead_cost', 'overhead_cost')},
+       ${planned('planned_labor_hours', 'standard_labor_hours')},
+       ${planned('planned_machine_hours', 'standard_machine_hours')}
      FROM production_orders own
      JOIN products product ON product.id = own.product_id AND product.company_id = own.company_id
      JOIN boms bom ON bom.id = own.bom_id AND bom.company_id = own.company_id
@@ -79,7 +102,8 @@ export function loadOrderCostingInputs(
     companyId,
   )
   const ids = orders.map(({ id }) => id)
-  const componentRows = componentsOf([...new Set(orders.map(({ bom_id }) => bom_id))])
+  const following = orders.filter(({ keeps_plan }) => !keeps_plan)
+  const componentRows = componentsOf([...new Set(following.map(({ bom_id }) => bom_id))])
   const issueRows = issuesOf(ids)
   const materials = materialsOf([...componentRows, ...issueRows])
   const components = Map.groupBy(withMaterial(componentRows, materials), ({ bom_id }) => bom_id)
@@ -92,8 +116,8 @@ export function loadOrderCostingInputs(
   )
   const allocations = byOrder(allocationsOf(companyId, ids))
   const receipts = byOrder(
-    ofOrders<{ rejected_quantity: number | null }>(
-      'SELECT production_order_id, rejected_quantity FROM production_finished_goods_receipts',
+    ofOrders<Receipt>(
+      'SELECT production_order_id, quantity, total_cost, rejected_quantity FROM production_finished_goods_receipts',
       ids,
     ),
   )
@@ -104,18 +128,57 @@ export function loadOrderCostingInputs(
       order.id,
       {
         order,
-        components: components.get(order.bom_id) ?? [],
-        issues: issues.get(order.id) ?? [],
+        ...materialsOfOrder(order, issues.get(order.id) ?? [], components.get(order.bom_id) ?? []),
         scrapLogs: scrapLogs.get(order.id) ?? [],
         costCenter: centerOf.get(order.cost_center_id || order.bom_cost_center_id || ''),
         allocations: allocations.get(order.id) ?? [],
-        rejectedQuantity: (receipts.get(order.id) ?? []).reduce(
-          (sum, { rejected_quantity }) => sum + (rejected_quantity ?? 0),
-          0,
-        ),
+        received: sumReceipts(receipts.get(order.id) ?? []),
       },
     ]),
   )
+}
+
+type Receipt = Pick<FinishedGoodsReceipt, 'quantity' | 'total_cost'> & { rejected_quantity: number | null }
+
+const sumReceipts = (receipts: readonly Receipt[]): OrderCostingInput['received'] => ({
+  quantity: sum(receipts, 'quantity', 4),
+  cost: sum(receipts, 'total_cost'),
+  rejected: sum(receipts, 'rejected_quantity', 4),
+})
+
+export function requireCostingInput(companyId: string, orderId: string): OrderCostingInput {
+  const input = loadOrderCostingInputs(companyId, [orderId]).get(orderId)
+  if (!input) throw new Refusal('أمر التصنيع غير موجود.')
+  return input
+}
+
+/** What an order has planned and issued. As long as it follows its bill, its lines plan what that says today. */
+function materialsOfOrder(
+  { keeps_plan, batches }: CostedOrder,
+  lines: readonly MaterialIssue[],
+  components: readonly BillComponent[],
+): Pick<OrderCostingInput, 'plan' | 'issues'> {
+  if (keeps_plan) return { plan: lines.filter(({ planned_quantity }) => planned_quantity > 0), issues: lines }
+  const plan = planByBill(components, batches)
+  const issues = lines.map((line) => ({
+    ...line,
+    ...(plan.find(({ material }) => material === line.material) ?? UNPLANNED),
+  }))
+  return { plan, issues }
+}
+
+const UNPLANNED = {
+  item_category: null,
+  planned_quantity: 0,
+  planned_base_quantity: 0,
+  planned_scrap_quantity: 0,
+  planned_unit_cost: 0,
+}
+
+/** The components of a bill for one batch, as they were entered. */
+export function billComponents(bomId: string): BillComponent[] {
+  const rows = componentsOf([bomId])
+  return withMaterial(rows, materialsOf(rows))
 }
 
 interface NamesProduct {
@@ -124,22 +187,23 @@ interface NamesProduct {
 
 const componentsOf = (billIds: readonly string[]) =>
   db.all<Omit<BillComponent, 'material'> & NamesProduct & { bom_id: string }>(
-    `SELECT bom_id, raw_material_id AS product_id, COALESCE(quantity, 0) AS quantity, scrap_percentage, item_category
-     FROM bom_items WHERE ${inList('bom_id', billIds).sql} ORDER BY rowid`,
+    `SELECT bom_id, raw_material_id AS product_id, COALESCE(quantity, 0) AS quantity, unit, scrap_percentage,
+       item_category, notes FROM bom_items WHERE ${inList('bom_id', billIds).sql} ORDER BY rowid`,
     JSON.stringify(billIds),
   )
 
 const issuesOf = (orderIds: readonly string[]) =>
   ofOrders<Omit<MaterialIssue, 'material'> & NamesProduct>(
-    `SELECT id, production_order_id, product_id, planned_quantity, issued_quantity, returned_quantity, scrap_quantity,
-       unit_cost FROM production_material_issues`,
+    `SELECT id, production_order_id, product_id, item_category, notes, planned_quantity, planned_base_quantity,
+       planned_scrap_quantity, planned_unit_cost, issued_quantity, returned_quantity, scrap_quantity, unit_cost
+     FROM production_material_issues`,
     orderIds,
   )
 
 /** Each product is read once, however many orders take it. */
 function materialsOf(rows: readonly NamesProduct[]): Map<string, Material> {
   const { sql, params } = inList('id', [...new Set(rows.map(({ product_id }) => product_id))])
-  const products = db.all<Omit<Material, 'isPackaging'> & { item_type: string; category: string | null }>(
+  const products = db.all<Omit<Material, 'isPackaging'> & { category: string | null }>(
     `SELECT id, name, sku, unit, COALESCE(cost_price, 0) AS cost_price, item_type, category FROM products
      WHERE ${sql}`,
     ...params,

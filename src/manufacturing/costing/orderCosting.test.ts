@@ -13,6 +13,7 @@ import {
   type ScrapLog,
 } from './classification.ts'
 import { calculateProductionOrderCosting } from './orderCosting.ts'
+import { planByBill } from './plan.ts'
 
 const flour: Material = {
   id: 'flour',
@@ -20,6 +21,7 @@ const flour: Material = {
   sku: null,
   unit: 'kg',
   cost_price: 2,
+  item_type: null,
   isPackaging: false,
 }
 const box: Material = { ...flour, id: 'box', cost_price: 0.5, isPackaging: true }
@@ -28,15 +30,23 @@ const component = (material: Material, quantity: number, scrap_percentage = 0): 
   material,
   quantity,
   scrap_percentage,
+  unit: material.unit,
   item_category: 'MATERIAL',
+  notes: null,
 })
 const issue = (
   material: Material,
   planned_quantity: number,
   more: Partial<MaterialIssue> = {},
 ): MaterialIssue => ({
+  id: material.id,
   material,
+  item_category: null,
+  notes: null,
   planned_quantity,
+  planned_base_quantity: planned_quantity,
+  planned_scrap_quantity: 0,
+  planned_unit_cost: material.cost_price,
   issued_quantity: planned_quantity,
   returned_quantity: 0,
   scrap_quantity: 0,
@@ -65,40 +75,41 @@ interface Case {
 
 describe('the materials of an order', () => {
   const wasteful = [component(flour, 10, 10)]
+  const withScrap = { planned_base_quantity: 10, planned_scrap_quantity: 1 }
   const exact = [component(flour, 100)]
   const cases: Record<string, Case> = {
     'as planned, with the scrap inside': {
       components: wasteful,
-      issues: [issue(flour, 11)],
+      issues: [issue(flour, 11, withScrap)],
       costs: [20, 0, 2, 1],
     },
     'of which some came back': {
       components: wasteful,
-      issues: [issue(flour, 11, { returned_quantity: 2 })],
+      issues: [issue(flour, 11, { ...withScrap, returned_quantity: 2 })],
       costs: [16.36, 0, 1.64, 0.82],
     },
     'with less scrap than planned': {
       components: wasteful,
-      issues: [issue(flour, 11)],
+      issues: [issue(flour, 11, withScrap)],
       logs: [log(0.5, 1)],
       costs: [21, 0, 1, 0.5],
     },
     'with scrap on top of what was needed': {
       components: wasteful,
-      issues: [issue(flour, 11, { issued_quantity: 10 })],
+      issues: [issue(flour, 11, { ...withScrap, issued_quantity: 10 })],
       logs: [log(0.5, 1)],
       costs: [20, 0, 1, 0.5],
     },
     'of which exactly the need was issued, with allocated scrap': {
       components: wasteful,
-      issues: [issue(flour, 11, { issued_quantity: 10 })],
+      issues: [issue(flour, 11, { ...withScrap, issued_quantity: 10 })],
       allocated: 3,
       costs: [20, 0, 3, 0],
     },
     'whose kept scrap came from this very calculation': {
       order: { actual_scrap_cost: 1.82, scrap_cost: 1.82 },
       components: wasteful,
-      issues: [issue(flour, 11, { issued_quantity: 10 })],
+      issues: [issue(flour, 11, { ...withScrap, issued_quantity: 10 })],
       costs: [18.18, 0, 1.82, 0.91],
     },
     'with allocated scrap inside': {
@@ -109,7 +120,7 @@ describe('the materials of an order', () => {
     },
     'whose scrap was allocated as well': {
       components: wasteful,
-      issues: [issue(flour, 11)],
+      issues: [issue(flour, 11, withScrap)],
       allocated: 2,
       costs: [20, 0, 2, 1],
     },
@@ -126,7 +137,7 @@ describe('the materials of an order', () => {
     },
     'on two lines of the bill': {
       components: [component(flour, 3, 10), component(flour, 2)],
-      issues: [issue(flour, 5.3)],
+      issues: [issue(flour, 5.3, { planned_base_quantity: 5, planned_scrap_quantity: 0.3 })],
       costs: [10, 0, 0.6, 0.3],
     },
     'beside the bill': {
@@ -146,8 +157,8 @@ describe('the materials of an order', () => {
   ))
     it(`are split: ${what}`, () => {
       const nothing = { actual_scrap_cost: 0, scrap_cost: 0, actual_material_cost: 0, material_cost: 0 }
-      const own = { target_quantity: 1, bom_yield_quantity: 1, ...nothing, ...order }
-      const split = classifyOrderMaterialIssues(own, components, issues, logs, allocated)
+      const own = { ...nothing, ...order }
+      const split = classifyOrderMaterialIssues(own, planByBill(components ?? [], 1), issues, logs, allocated)
       const { actualDirectMaterialCost, actualPackagingIssuesCost, actualScrapCost, actualScrapQuantity } =
         split
       const found = [

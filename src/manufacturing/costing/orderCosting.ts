@@ -1,9 +1,8 @@
 import { numberOrZero, positiveOrZero, round, roundPlainly, safeDivide } from '../../../core/numbers.ts'
-import { Refusal } from '../../http/refusal.ts'
 import { basisOf } from '../bills/standardCost.ts'
 import type { CostAllocationType, ProductionOrderStatus } from '../records.ts'
 import { type ClassifiedMaterialIssue, classifyOrderMaterialIssues } from './classification.ts'
-import { type CostedOrder, loadOrderCostingInputs, type OrderCostingInput } from './inputs.ts'
+import { type CostedOrder, type OrderCostingInput, requireCostingInput } from './inputs.ts'
 
 export type ProductionOrderCosting = ReturnType<typeof costOrder>
 
@@ -14,11 +13,8 @@ export type ProductionOrderFigures = ReturnType<typeof costFigures>
 export type CostedMaterial = ReturnType<typeof shownIssue>
 
 /** What an order was planned to cost, and what it has cost so far. */
-export function calculateProductionOrderCosting(companyId: string, orderId: string): ProductionOrderCosting {
-  const input = loadOrderCostingInputs(companyId, [orderId]).get(orderId)
-  if (!input) throw new Refusal('أمر التصنيع غير موجود.')
-  return costOrder(input)
-}
+export const calculateProductionOrderCosting = (companyId: string, orderId: string): ProductionOrderCosting =>
+  costOrder(requireCostingInput(companyId, orderId))
 
 const COST_STATUSES: Readonly<Record<ProductionOrderStatus, readonly [status: string, label: string]>> = {
   DRAFT: ['PENDING_START', 'معلق (بانتظار البدء)'],
@@ -52,8 +48,8 @@ export function costOrder(input: OrderCostingInput) {
 export const costMaterials = (input: OrderCostingInput): CostedMaterial[] =>
   materialsOf(input).classifiedIssues.map(shownIssue)
 
-const materialsOf = ({ order, components, issues, scrapLogs, allocations }: OrderCostingInput) =>
-  classifyOrderMaterialIssues(order, components, issues, scrapLogs, sumAllocations(allocations).get('SCRAP'))
+const materialsOf = ({ order, plan, issues, scrapLogs, allocations }: OrderCostingInput) =>
+  classifyOrderMaterialIssues(order, plan, issues, scrapLogs, sumAllocations(allocations).get('SCRAP'))
 
 /**
  * The same without what lists have no room for. Figures are rounded only where they are shown; none is reckoned from a
@@ -62,21 +58,20 @@ const materialsOf = ({ order, components, issues, scrapLogs, allocations }: Orde
 export function costFigures(input: OrderCostingInput, materials = materialsOf(input)) {
   const { order } = input
   const allocated = sumAllocations(input.allocations)
-  const { ratio } = materials
   const planned = {
     material: materials.plannedDirectMaterialCost,
     packaging: materials.plannedPackagingCost,
     scrap: materials.plannedScrapCost,
-    labor: numberOrZero(order.bom_labor_cost) * ratio,
-    overhead: numberOrZero(order.bom_overhead_cost) * ratio,
+    labor: order.planned_labor_cost,
+    overhead: order.planned_overhead_cost,
     other: 0,
   }
-  const { machine, overhead } = overheadOf(input, allocated, ratio)
+  const { machine, overhead } = overheadOf(input, allocated)
   const actual = {
     material: materials.actualDirectMaterialCost,
     packaging: packagingOf(input, allocated, materials.actualPackagingIssuesCost),
     scrap: materials.actualScrapCost,
-    labor: laborOf(input, allocated, ratio),
+    labor: laborOf(input, allocated),
     overhead: overhead + machine,
     other: allocated.get('OTHER_DIRECT') || positiveOrZero(order.other_direct_cost),
   }
@@ -97,7 +92,7 @@ export function costFigures(input: OrderCostingInput, materials = materialsOf(in
   const target = order.target_quantity || 1
   const produced = numberOrZero(order.produced_quantity)
   const plannedUnitCost = plannedTotal / target
-  const actualUnitCost = produced > 0 ? actualTotal / produced : 0
+  const actualUnitCost = unitCostOf(input, actualTotal)
   const [costStatus, costStatusLabel] = COST_STATUSES[order.status] ?? COST_STATUSES.DRAFT
   const outputUnit = order.bom_output_unit || 'kg'
   return {
@@ -114,7 +109,7 @@ export function costFigures(input: OrderCostingInput, materials = materialsOf(in
     targetQuantity: target,
     producedQuantity: produced,
     actualGoodOutput: produced,
-    rejectedQuantity: input.rejectedQuantity,
+    rejectedQuantity: input.received.rejected,
     yieldPercentage: (produced / target) * 100,
 
     direct_materials_cost: round(actual.material),
@@ -214,6 +209,12 @@ export function costFigures(input: OrderCostingInput, materials = materialsOf(in
   }
 }
 
+/** What one piece entered stock at. Orders of older versions have produced something without any receipt. */
+function unitCostOf({ order, received }: OrderCostingInput, actualTotal: number): number {
+  if (received.quantity > 0) return received.cost / received.quantity
+  return order.produced_quantity > 0 ? actualTotal / order.produced_quantity : 0
+}
+
 interface Costs {
   material: number
   packaging: number
@@ -250,33 +251,37 @@ function packagingOf({ order, issues }: OrderCostingInput, allocated: Allocated,
   return cost || (issues.length === 0 ? positiveOrZero(order.packaging_cost) : 0)
 }
 
-/** Allocated labour counts; else recorded hours, then what the bill says, and at last what the order keeps. */
-function laborOf({ order, costCenter }: OrderCostingInput, allocated: Allocated, ratio: number): number {
+/**
+ * Allocated labour counts; else recorded hours, then what the bill says, and at last what the order keeps. Of a cancelled
+ * order only what somebody has entered is left.
+ */
+function laborOf({ order, costCenter }: OrderCostingInput, allocated: Allocated): number {
+  if (order.status === 'CANCELLED') return allocated.get('LABOR') ?? 0
   const rate = positiveOrZero(costCenter?.hourly_labor_rate)
-  const standardHours = positiveOrZero(order.bom_standard_labor_hours)
-  const standardCost = positiveOrZero(order.bom_labor_cost)
+  const standardHours = positiveOrZero(order.planned_labor_hours)
+  const standardCost = positiveOrZero(order.planned_labor_cost)
   const isRunning = RUNNING.includes(order.status)
   return (
     allocated.get('LABOR') ||
     positiveOrZero(order.actual_labor_hours) * (rate || safeDivide(standardCost, standardHours)) ||
-    (isRunning ? (standardHours * rate || standardCost) * ratio : 0) ||
+    (isRunning ? standardHours * rate || standardCost : 0) ||
     positiveOrZero(order.actual_labor_cost || order.labor_cost)
   )
 }
 
-/** Allocated costs count; else the rates of the cost centre, then the bill, and at last what the order keeps. */
+/**
+ * Allocated costs count; else the rates of the cost centre, then the bill, and at last what the order keeps. Of a
+ * cancelled order there is nothing else.
+ */
 function overheadOf(
   { order, costCenter }: OrderCostingInput,
   allocated: Allocated,
-  ratio: number,
 ): { machine: number; overhead: number } {
   const booked = { machine: allocated.get('MACHINE') ?? 0, overhead: allocated.get('OVERHEAD') ?? 0 }
-  if (booked.machine || booked.overhead) return booked
+  if (booked.machine || booked.overhead || order.status === 'CANCELLED') return booked
 
-  const laborHours =
-    positiveOrZero(order.actual_labor_hours) || numberOrZero(order.bom_standard_labor_hours) * ratio
-  const machineHours =
-    positiveOrZero(order.actual_machine_hours) || numberOrZero(order.bom_standard_machine_hours) * ratio
+  const laborHours = positiveOrZero(order.actual_labor_hours) || order.planned_labor_hours
+  const machineHours = positiveOrZero(order.actual_machine_hours) || order.planned_machine_hours
   const drivers: Readonly<Record<string, number>> = {
     LABOR_HOURS: laborHours,
     MACHINE_HOURS: machineHours,
@@ -288,7 +293,7 @@ function overheadOf(
   }
   if (rated.machine || rated.overhead) return rated
 
-  const standard = RUNNING.includes(order.status) ? positiveOrZero(order.bom_overhead_cost) * ratio : 0
+  const standard = RUNNING.includes(order.status) ? positiveOrZero(order.planned_overhead_cost) : 0
   if (standard) return { machine: 0, overhead: standard }
   return {
     machine: numberOrZero(order.actual_machine_cost || order.machine_cost),
@@ -299,8 +304,8 @@ function overheadOf(
 /** Tells of labour, overhead and packaging whether the bill plans them, and whether they have been costed. */
 function configurationOf(order: CostedOrder, planned: Costs, actual: Costs) {
   const isRunning = RUNNING.includes(order.status)
-  const laborConfigured = order.bom_labor_cost > 0
-  const overheadConfigured = order.bom_overhead_cost > 0
+  const laborConfigured = order.planned_labor_cost > 0
+  const overheadConfigured = order.planned_overhead_cost > 0
   const packagingConfigured = planned.packaging > 0
   const [laborStatus, laborStatusLabel] = stateOf(actual.labor, laborConfigured, isRunning)
   const [overheadStatus, overheadStatusLabel] = stateOf(actual.overhead, overheadConfigured, isRunning, [
@@ -362,8 +367,8 @@ function shownIssue(classified: ClassifiedMaterialIssue) {
     varianceQty: round(goodConsumedQty - basePlannedQty, 4),
     scrapVarianceQty: round(scrapQty - plannedScrapQty, 4),
     unitCost: round(unitCost, 4),
-    basePlannedCost: round(basePlannedQty * unitCost),
-    plannedScrapCost: round(plannedScrapQty * unitCost),
+    basePlannedCost: round(basePlannedQty * issue.planned_unit_cost),
+    plannedScrapCost: round(plannedScrapQty * issue.planned_unit_cost),
     directMaterialCost: isPackaging ? 0 : round(totalCost),
     packagingCost: isPackaging ? round(totalCost) : 0,
     scrapCost: round(scrapCost),

@@ -94,6 +94,11 @@ function undoAutomaticCosts(ctx: Ctx, order: ProductionOrderDetails, date: strin
   }
 }
 
+const closingDetails = (
+  { costVariance: totalVariance }: ProductionOrderCosting,
+  { order_number: orderNumber, produced_quantity: producedQuantity }: ProductionOrderDetails,
+) => ({ orderNumber, totalVariance, producedQuantity })
+
 const CLOSING: Movement<ProductionOrderCosting, ProductionOrderCosting> = {
   missing: 'أمر التصنيع غير موجود.',
   statuses: ['COMPLETED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
@@ -129,11 +134,14 @@ const CLOSING: Movement<ProductionOrderCosting, ProductionOrderCosting> = {
     return costing
   },
   event: 'PROD_ORDER_CLOSE',
-  details: ({ costVariance: totalVariance }, { order_number, produced_quantity }) => ({
-    orderNumber: order_number,
-    totalVariance,
-    producedQuantity: produced_quantity,
-  }),
+  details: closingDetails,
+}
+
+/** Closes an order within the movement that has ended it. */
+export function closeWith(ctx: Ctx, orderId: string, date: string): void {
+  const order = requireProductionOrder(ctx.companyId, orderId)
+  const costing = CLOSING.write(ctx, order, order.costing, date)
+  recordEvent(ctx, 'PROD_ORDER_CLOSE', 'production_order', orderId, closingDetails(costing, order))
 }
 
 /** Settles an order whose production has ended: notes how it has missed its plan, and expenses what it still holds. */

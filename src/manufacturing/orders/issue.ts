@@ -108,10 +108,10 @@ function wantedItem(line: Data) {
 const missingItems = ({ materialIssues }: ProductionOrderDetails) =>
   materialIssues
     .filter(({ remaining_to_issue }) => remaining_to_issue > TOLERANCE)
-    .map(({ product_id, remaining_to_issue, unit_cost }) => ({
+    .map(({ product_id, remaining_to_issue }) => ({
       productId: product_id,
       quantity: remaining_to_issue,
-      unitCost: unit_cost,
+      unitCost: undefined,
       lotId: '',
       notes: 'صرف تلقائي للمتبقي من الخامات المخططة',
     }))

@@ -1,4 +1,5 @@
 import { nowUtc, storedNow } from '../../../core/dates.ts'
+import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -11,6 +12,7 @@ import type { Bom } from '../records.ts'
 import { quantityText } from '../requests.ts'
 import { syncProductionOrderCosts } from './costSync.ts'
 import { type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
+import { planMaterials } from './planning.ts'
 import { calculateMaterialRequirements } from './requirements.ts'
 
 /** Lets a draft draw its materials, once they are there. */
@@ -31,7 +33,19 @@ export function releaseProductionOrder(
   if (!allowShortage && !allowsNegativeStock(companyId, 'stockMove')) assertMaterialsAvailable(order)
 
   const released_by = knownUser(ctx.user.id) ?? null
-  updateRow('production_orders', id, { status: 'RELEASED', released_at: storedNow(), released_by })
+  db.transaction(() => {
+    planMaterials(companyId, id)
+    updateRow('production_orders', id, {
+      status: 'RELEASED',
+      released_at: storedNow(),
+      released_by,
+      // From now on the order has a plan of its own: another recipe is for other orders.
+      planned_labor_cost: order.planned_labor_cost,
+      planned_overhead_cost: order.planned_overhead_cost,
+      planned_labor_hours: order.planned_labor_hours,
+      planned_machine_hours: order.planned_machine_hours,
+    })
+  })
   const details = { orderNumber: order.order_number, targetQuantity }
   recordEvent(ctx, 'PROD_ORDER_RELEASE', 'production_order', id, details)
   return requireProductionOrder(companyId, id)

@@ -2,7 +2,8 @@ import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { ProductionMaterialLine } from '../records.ts'
-import { lineStatus } from './materials.ts'
+import { TOLERANCE } from '../requests.ts'
+import { lineStatus, netIssued } from './materials.ts'
 
 /** The line on which an order keeps one of its materials. */
 export const storedLine = (orderId: string, productId: string): ProductionMaterialLine | undefined =>
@@ -15,7 +16,7 @@ export const storedLine = (orderId: string, productId: string): ProductionMateri
 
 type Figure = 'issued_quantity' | 'consumed_quantity' | 'returned_quantity' | 'total_cost'
 
-/** Raises or lowers what a line says, and its status with it. Nothing falls below 0. */
+/** Raises or lowers what a line says, and with it its status and what one piece has cost. Nothing falls below 0. */
 export function changeLine(line: ProductionMaterialLine, changes: Partial<Record<Figure, number>>): void {
   const figures = Object.entries(changes) as [Figure, number][]
   const changed = Object.fromEntries(
@@ -24,8 +25,11 @@ export function changeLine(line: ProductionMaterialLine, changes: Partial<Record
       return [figure, figure === 'total_cost' ? value : round(value, 4)]
     }),
   )
+  const now = { ...line, ...changed }
+  const left = netIssued(now)
   updateRow('production_material_issues', line.id, {
     ...changed,
-    status: lineStatus({ ...line, ...changed }),
+    unit_cost: left > TOLERANCE ? now.total_cost / left : line.unit_cost,
+    status: lineStatus(now),
   })
 }

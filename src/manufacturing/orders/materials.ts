@@ -1,40 +1,16 @@
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
-import type { CostedOrder } from '../costing/inputs.ts'
+import type { CostedOrder, OrderCostingInput } from '../costing/inputs.ts'
+import type { PlannedMaterial } from '../costing/plan.ts'
 import type { MaterialLineStatus, ProductionMaterialLine } from '../records.ts'
 import { TOLERANCE } from '../requests.ts'
 import { stockOf } from '../stock.ts'
 
-/** A component as a bill names it. */
-interface Component {
-  raw_material_id: string
-  quantity: number
-  scrap_percentage: number
-  notes: string | null
-}
-
-/** The same with the scrap of a batch as a quantity. */
-export type Need<Line extends Component = Component> = Line & { scrap_quantity: number }
-
-/** What a batch needs of each product. A bill may name one in several lines; it is issued and tested as one. */
-export function needsOf<Line extends Component>(components: readonly Line[]): Need<Line>[] {
-  const needs = new Map<string, Need<Line>>()
-  for (const component of components) {
-    const scrap = (component.quantity * (component.scrap_percentage || 0)) / 100
-    const known = needs.get(component.raw_material_id)
-    needs.set(component.raw_material_id, {
-      ...(known ?? component),
-      quantity: (known?.quantity ?? 0) + component.quantity,
-      scrap_quantity: (known?.scrap_quantity ?? 0) + scrap,
-      notes: known?.notes || component.notes,
-    })
-  }
-  return [...needs.values()]
-}
-
-/** What an order plans of a product, with its scrap, for so many batches. */
-export const plannedQuantity = ({ quantity, scrap_quantity }: Need, batches: number): number =>
-  round((quantity + scrap_quantity) * batches, 4)
+/** What a material is to cost. */
+export const plannedCost = ({ planned_quantity, planned_unit_cost }: PlannedMaterial) => ({
+  unit_cost: planned_unit_cost,
+  total_cost: round(planned_quantity * planned_unit_cost),
+})
 
 type Quantities = Pick<ProductionMaterialLine, 'issued_quantity' | 'returned_quantity'>
 
@@ -60,14 +36,6 @@ export function availabilityOf(needed: number, available: number) {
   return { shortage_quantity: missing, availability_status } as const
 }
 
-interface NamedComponent extends Component {
-  id: string
-  raw_material_name: string
-  raw_material_sku: string | null
-  raw_material_unit: string | null
-  standard_cost: number
-}
-
 /** A stored line with the names of what it points to. */
 interface NamedLine extends ProductionMaterialLine {
   raw_material_name: string
@@ -81,39 +49,26 @@ interface NamedLine extends ProductionMaterialLine {
 
 export type OrderMaterialLine = ReturnType<typeof shownLine>
 
-/**
- * The materials of an order: what its bill needs today, in the order in which that was entered, then whatever else has
- * been issued.
- */
-export function materialLinesOf(order: CostedOrder): OrderMaterialLine[] {
-  const needs = needsOf(componentsOf(order))
+/** The materials of an order: what it plans, then whatever else has been issued. */
+export function materialLinesOf({ order, plan }: OrderCostingInput): OrderMaterialLine[] {
   const stored = linesOf(order)
   const lineOf = new Map(stored.toReversed().map((line) => [line.product_id, line]))
-  const needed = new Set(needs.map(({ raw_material_id }) => raw_material_id))
-  const batches = order.target_quantity / (order.bom_yield_quantity || 1)
-  const planned = needs.map((need) => ({
-    ...(lineOf.get(need.raw_material_id) ?? unissuedLine(order, need)),
-    planned_quantity: plannedQuantity(need, batches),
-    unit_cost: need.standard_cost,
-    total_cost: round(plannedQuantity(need, batches) * need.standard_cost),
-  }))
-  const lines = [...planned, ...stored.filter(({ product_id }) => !needed.has(product_id))]
+  const isPlanned = new Set(plan.map(({ material }) => material.id))
+  const planned = plan.map((need) => {
+    const line = lineOf.get(need.material.id) ?? unissuedLine(order, need)
+    const { planned_quantity } = need
+    return line.issued_quantity > 0
+      ? { ...line, planned_quantity }
+      : { ...line, planned_quantity, ...plannedCost(need) }
+  })
+  const others = stored.filter((line) => !isPlanned.has(line.product_id) && line.issued_quantity > 0)
+  const lines = [...planned, ...others]
   const stock = stockOf(
     order.company_id,
     lines.map(({ product_id }) => product_id),
   )
   return lines.map((line) => shownLine(line, stock))
 }
-
-const componentsOf = ({ company_id, bom_id }: CostedOrder): NamedComponent[] =>
-  db.all<NamedComponent>(
-    `SELECT item.*, product.name AS raw_material_name, product.sku AS raw_material_sku,
-       product.unit AS raw_material_unit, COALESCE(product.cost_price, 0) AS standard_cost
-     FROM bom_items item JOIN products product ON product.id = item.raw_material_id AND product.company_id = ?
-     WHERE item.bom_id = ? ORDER BY item.rowid`,
-    company_id,
-    bom_id,
-  )
 
 const linesOf = ({ company_id, id, source_warehouse_id }: CostedOrder): NamedLine[] =>
   db.all<NamedLine>(
@@ -133,19 +88,19 @@ const linesOf = ({ company_id, id, source_warehouse_id }: CostedOrder): NamedLin
     id,
   )
 
-/** A component that the bill has got since the order was planned. */
-const unissuedLine = (order: CostedOrder, need: NamedComponent): NamedLine => ({
-  id: `pmi_derived_${need.id}`,
+/** A component that the bill of a draft has got since the order was written. */
+const unissuedLine = (order: CostedOrder, { material, unit: _, ...need }: PlannedMaterial): NamedLine => ({
+  ...need,
+  id: `pmi_derived_${order.id}_${material.id}`,
   production_order_id: order.id,
-  product_id: need.raw_material_id,
-  raw_material_name: need.raw_material_name,
-  raw_material_sku: need.raw_material_sku,
-  raw_material_unit: need.raw_material_unit,
-  standard_cost: need.standard_cost,
+  product_id: material.id,
+  raw_material_name: material.name,
+  raw_material_sku: material.sku,
+  raw_material_unit: material.unit,
+  standard_cost: material.cost_price,
   warehouse_id: order.source_warehouse_id,
   warehouse_name: order.source_warehouse_name,
   warehouse_code: order.source_warehouse_code,
-  planned_quantity: 0,
   issued_quantity: 0,
   consumed_quantity: 0,
   returned_quantity: 0,
@@ -155,7 +110,6 @@ const unissuedLine = (order: CostedOrder, need: NamedComponent): NamedLine => ({
   lot_id: null,
   lot_number: null,
   status: 'PENDING',
-  notes: need.notes,
   created_at: order.created_at,
   updated_at: order.updated_at,
 })

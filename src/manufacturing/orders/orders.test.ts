@@ -12,7 +12,7 @@ import { createLot, getLot } from '../../stock/lots/lots.ts'
 import { getSerials } from '../../stock/lots/serials.ts'
 import { getProduct } from '../../stock/products/products.ts'
 import { availableStock } from '../../stock/reading.ts'
-import { createBom } from '../bills/maintenance.ts'
+import { createBom, updateBom } from '../bills/maintenance.ts'
 import type { Data } from '../requests.ts'
 import { recordDirectLaborAndOverhead, recordPackagingCost, recordProductionCostAllocation } from './costs.ts'
 import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
@@ -59,7 +59,7 @@ const booked = (id: string, code: string): number =>
      WHERE je.reference_id = ? AND account.code = ?`,
     id,
     code,
-  )?.amount ?? 0
+  )?.amount || 0
 const accountOf = (warehouseId: string) =>
   db.get<{ code: string }>(
     'SELECT code FROM accounts WHERE id = (SELECT account_id FROM warehouses WHERE id = ?)',
@@ -474,6 +474,46 @@ describe('costs beside the materials', () => {
   })
 })
 
+it('a recipe that is changed is that of drafts at once, and of no order that was released before', () => {
+  const own = bill({ laborCost: 0, overheadCost: 0, items: [{ rawMaterialId: FLOUR, quantity: 5 }] })
+  const change = (more: Data) =>
+    updateBom(ctx, own, {
+      name: 'خبز',
+      finishedProductId: BREAD,
+      yieldQuantity: 10,
+      outputUnit: 'piece',
+      ...more,
+    })
+  const planOf = (id: string) => {
+    const { costing, materialIssues } = getProductionOrder(COMPANY, id) as ProductionOrderDetails
+    return [costing.plannedTotalCost, materialIssues.map(({ planned_quantity }) => planned_quantity)]
+  }
+  const [begun, draft] = [order(own, 60).id, order(own, 60).id]
+  releaseProductionOrder(ctx, begun)
+  issue(begun)
+  change({
+    laborCost: 3,
+    items: [
+      { rawMaterialId: FLOUR, quantity: 8 },
+      { rawMaterialId: SALT, quantity: 1, scrapPercentage: 10 },
+    ],
+  })
+  // 30 kg of flour at 2; then 48 of them, 6.6 of salt at 1.25 and wages of 18.
+  assert.deepEqual(planOf(begun), [60, [30]])
+  assert.deepEqual(planOf(draft), [122.25, [48, 6.6]])
+  assert.equal(receiveFinishedGoods(ctx, begun, { quantity: 60 }).status, 'COMPLETED')
+  change({ items: [{ rawMaterialId: BAG, quantity: 10 }] })
+  assert.deepEqual(planOf(begun), [60, [30]])
+  assert.equal(calculateMaterialRequirements(COMPANY, { orderId: begun }).total_material_cost, 60)
+
+  releaseProductionOrder(ctx, draft)
+  change({ items: [{ rawMaterialId: FLOUR, quantity: 5 }] })
+  assert.deepEqual(planOf(draft), [48, [60]])
+  updateProductionOrderStatus(ctx, draft, 'DRAFT')
+  assert.deepEqual(planOf(draft), [78, [30]])
+  updateRow('boms', bread, { is_active: 1 })
+})
+
 describe('the end of an order', () => {
   it('gives back all that is left of a cancelled one, and leaves nothing in work in progress', () => {
     const { id } = released()
@@ -506,7 +546,7 @@ describe('the end of an order', () => {
   it('expenses what a closed one still holds', () => {
     const { id } = released()
     issue(id)
-    receiveFinishedGoods(ctx, id, { quantity: 50, markAsCompleted: true })
+    receiveFinishedGoods(ctx, id, { quantity: 50 })
     const closed = closeProductionOrder(ctx, id, { date: '2026-06-30' })
     assert.deepEqual([closed.wip_cost, closed.variances.length], [0, 1])
     assert.deepEqual(
@@ -514,6 +554,34 @@ describe('the end of an order', () => {
       [0, 105],
     )
     refuses(() => closeProductionOrder(ctx, order(bread, 1).id), 'بحالة (DRAFT)')
+  })
+
+  it('comes with the receipt that is said to be the last, however little has been made', () => {
+    const { id } = released(4)
+    issue(id)
+    const first = receiveFinishedGoods(ctx, id, { quantity: 1 })
+    const last = receiveFinishedGoods(ctx, id, { quantity: 1, markAsCompleted: true, date: '2026-03-09' })
+    assert.deepEqual([last.status, last.wip_cost, last.variances.length], ['COMPLETED', 0, 1])
+    // Of 8.40, each loaf has taken 2.10 along, and the two that were never made are lost.
+    assert.deepEqual(
+      [first, last].map(({ costing }) => costing.costPerGoodFinishedUnit),
+      [2.1, 2.1],
+    )
+    assert.deepEqual(
+      [WIP, VARIANCE, accountOf(SHOP)].map((code) => booked(id, code)),
+      [0, 4.2, 4.2],
+    )
+  })
+
+  it('leaves a cancelled one without wages', () => {
+    const { id } = released()
+    issue(id)
+    const { costing, ...cancelled } = cancelProductionOrder(ctx, id, {})
+    assert.deepEqual(
+      [costing.actualLaborCost, costing.actualTotalOverheadCost, costing.totalActualProductionCost],
+      [0, 0, 0],
+    )
+    assert.deepEqual([cancelled.direct_labor_cost, cancelled.total_cost], [0, 0])
   })
 })
 

@@ -16,6 +16,7 @@ import type {
   QcInspection,
 } from '../records.ts'
 import { TOLERANCE } from '../requests.ts'
+import { ofYear } from './atWork.ts'
 import { coveredQuantity, materialLinesOf, netIssued } from './materials.ts'
 
 export interface OrderFilters {
@@ -31,27 +32,14 @@ export interface OrderFilters {
 export type ProductionOrderSummary = ReturnType<typeof summaryOf>
 export type ProductionOrderDetails = NonNullable<ReturnType<typeof getProductionOrder>>
 
-/** When an order begins. */
-const BEGINNING = "COALESCE(NULLIF(start_date, ''), SUBSTR(created_at, 1, 10))"
-
-/**
- * The orders of a year, the latest first, with what each has cost. Those that are still at work from earlier years are
- * among them, as the list of a past year is only for reading. However many there are, the queries stay as few.
- */
+/** The orders of a year, the latest first, with what each has cost. However many there are, the queries stay as few. */
 export function orderList(companyId: string, filters: OrderFilters = {}): LongList<ProductionOrderSummary> {
   const { status, productId, bomId, warehouseId, fiscalYearId } = filters
   const year = getEffectiveFiscalYear(companyId, fiscalYearId)
   return new LongList({
     table: 'production_orders',
     by: 'created_at',
-    scope: and(
-      { sql: 'company_id = ?', params: [companyId] },
-      year && {
-        sql: `${BEGINNING} BETWEEN ? AND ?
-          OR ${BEGINNING} < ? AND status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED')`,
-        params: [year.start_date, year.end_date, year.start_date],
-      },
-    ),
+    scope: and({ sql: 'company_id = ?', params: [companyId] }, year && ofYear(year, 'production_orders')),
     filters: [
       equal('status', status),
       equal('product_id', productId),
@@ -124,7 +112,7 @@ export function getProductionOrder(companyId: string, id: string) {
   if (!input) return undefined
   const { order, allocations } = input
   const costing = costOrder(input)
-  const materialIssues = materialLinesOf(order)
+  const materialIssues = materialLinesOf(input)
   const covered = coveredQuantity(materialIssues, numberOrZero(order.target_quantity))
   const sumOf = (quantity: (line: (typeof materialIssues)[number]) => number) =>
     materialIssues.reduce((sum, line) => sum + quantity(line), 0)

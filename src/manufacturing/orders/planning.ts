@@ -1,5 +1,5 @@
 import { getLocalDateString, nowUtc } from '../../../core/dates.ts'
-import { numberOrZero, readNumber, round } from '../../../core/numbers.ts'
+import { numberOrZero, readNumber } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { generateNextDocNumber } from '../../company/numbering.ts'
@@ -15,9 +15,10 @@ import type { Product } from '../../stock/products/products.ts'
 import { assertExact } from '../../stock/writer.ts'
 import { recordEvent } from '../audit.ts'
 import { type BomView, getBom } from '../bills/bills.ts'
-import { newRecordId, type ProductionOrder } from '../records.ts'
+import { requireCostingInput } from '../costing/inputs.ts'
+import { newRecordId } from '../records.ts'
 import { type Data, named, sent } from '../requests.ts'
-import { needsOf, plannedQuantity } from './materials.ts'
+import { plannedCost } from './materials.ts'
 import { type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
 import { type OrderUnit, orderUnit } from './units.ts'
 
@@ -51,7 +52,7 @@ export function createProductionOrder(ctx: Ctx, params: Data): ProductionOrderDe
   const orderNumber = db.transaction(() => {
     const order_number = nextOrderNumber(companyId)
     insertRow('production_orders', { id, company_id: companyId, order_number, ...plan, status: 'DRAFT' })
-    planMaterials(id, bill, plan)
+    planMaterials(companyId, id)
     return order_number
   })
   const { bom_version: bomVersion, target_quantity: targetQuantity } = plan
@@ -87,8 +88,7 @@ export function updateProductionOrder(ctx: Ctx, id: string, data: Data): Product
   }
   db.transaction(() => {
     updateRow('production_orders', id, plan)
-    db.run('DELETE FROM production_material_issues WHERE production_order_id = ?', id)
-    planMaterials(id, bill, plan)
+    planMaterials(companyId, id)
   })
   const details = { orderNumber: order.order_number, targetQuantity: quantity }
   recordEvent(ctx, 'PROD_ORDER_UPDATE', 'production_order', id, details)
@@ -150,7 +150,7 @@ function planOf(bill: BomView, { quantity, production_unit, pack_quantity }: Ord
     bill.direct_labor_cost,
     bill.manufacturing_overhead_cost,
   ]
-  const total_cost = costs.reduce((sum, cost) => sum + cost, 0) * batchesOf(bill, quantity)
+  const total_cost = costs.reduce((sum, cost) => sum + cost, 0) * (quantity / (bill.yield_quantity || 1))
   assertExact(quantity, total_cost / quantity)
   return {
     bom_id: bill.id,
@@ -164,25 +164,20 @@ function planOf(bill: BomView, { quantity, production_unit, pack_quantity }: Ord
   }
 }
 
-const batchesOf = (bill: BomView, quantity: number): number => quantity / (bill.yield_quantity || 1)
-
-function planMaterials(
-  orderId: string,
-  bill: BomView,
-  { target_quantity, source_warehouse_id }: Pick<ProductionOrder, 'target_quantity' | 'source_warehouse_id'>,
-): void {
-  for (const need of needsOf(bill.items)) {
-    const planned_quantity = plannedQuantity(need, batchesOf(bill, target_quantity))
+/** Writes anew what an order plans of each material, as its bill says it today. */
+export function planMaterials(companyId: string, orderId: string): void {
+  const { order, plan } = requireCostingInput(companyId, orderId)
+  db.run('DELETE FROM production_material_issues WHERE production_order_id = ?', orderId)
+  for (const need of plan) {
+    const { material, unit: _, ...planned } = need
     insertRow('production_material_issues', {
       id: newRecordId('production_material_issues'),
       production_order_id: orderId,
-      product_id: need.raw_material_id,
-      warehouse_id: source_warehouse_id,
-      planned_quantity,
-      unit_cost: need.standard_cost,
-      total_cost: round(planned_quantity * need.standard_cost),
+      product_id: material.id,
+      warehouse_id: order.source_warehouse_id,
+      ...planned,
+      ...plannedCost(need),
       status: 'PENDING',
-      notes: need.notes,
     })
   }
 }

@@ -13,6 +13,7 @@ import { knownUser, writeStockMove } from '../../stock/writer.ts'
 import { newRecordId, type ProductionOrderStatus } from '../records.ts'
 import { amountSent, type Data, named, quantityText, sent, TOLERANCE } from '../requests.ts'
 import { ensureAutomaticCostAllocations } from './costSync.ts'
+import { closeWith } from './ending.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import type { ProductionOrderDetails } from './orders.ts'
 import { heldInWip, takeFromWip } from './wip.ts'
@@ -75,6 +76,7 @@ const RECEIPT: Movement<Receipt, Received> = {
       completed_at: isDone ? storedNow() : undefined,
     })
     takeFromWip(ctx, order, { event: 'FG_RECEIPT', amount: cost, date, warehouseId })
+    if (isFinal) closeWith(ctx, order.id, date)
     return { quantity, rejectedQuantity: rejected, newProducedQuantity, status, warehouseId }
   },
   event: 'PROD_FG_RECEIPT',

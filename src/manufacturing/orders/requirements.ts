@@ -2,17 +2,19 @@ import { numberOrZero } from '../../../core/numbers.ts'
 import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
-import { type BomLine, getBom } from '../bills/bills.ts'
-import type { ProductionOrder } from '../records.ts'
+import { getBom } from '../bills/bills.ts'
+import { billComponents, loadOrderCostingInputs } from '../costing/inputs.ts'
+import { type PlannedMaterial, planByBill } from '../costing/plan.ts'
 import { type Data, named, sent } from '../requests.ts'
 import { stockOf } from '../stock.ts'
-import { availabilityOf, type Need, needsOf } from './materials.ts'
+import { availabilityOf } from './materials.ts'
 
 export type MaterialRequirements = ReturnType<typeof calculateMaterialRequirements>
 
 /** What a quantity takes by a bill, or a whole order by its own, against the stock of one warehouse or of all. */
 export function calculateMaterialRequirements(companyId: string, params: Data) {
-  const order = findOwned<ProductionOrder>('production_orders', companyId, named(params, 'orderId'))
+  const orderId = named(params, 'orderId')
+  const { order, plan } = loadOrderCostingInputs(companyId, [orderId]).get(orderId) ?? {}
   const bomId = order?.bom_id ?? named(params, 'bomId')
   if (!bomId) throw new Refusal('يجب تحديد شجرة المواد (BOM) لحساب احتياجات المواد الخام.')
   const bill = getBom(companyId, bomId)
@@ -29,21 +31,21 @@ export function calculateMaterialRequirements(companyId: string, params: Data) {
   const planned_quantity = asked > 0 ? asked : yield_quantity
   const scale_ratio = planned_quantity / yield_quantity
 
-  const needs = needsOf(bill.items)
+  const needs = (plan ?? planByBill(billComponents(bill.id), scale_ratio)).toSorted(packagingLast)
   const stock = stockOf(
     companyId,
-    needs.map(({ raw_material_id }) => raw_material_id),
+    needs.map(({ material }) => material.id),
   )
   const components = needs.map((need) => {
-    const inCompany = stock(need.raw_material_id)
-    const available = warehouseId ? stock(need.raw_material_id, warehouseId) : inCompany
+    const inCompany = stock(need.material.id)
+    const available = warehouseId ? stock(need.material.id, warehouseId) : inCompany
     return {
       ...scaled(need, scale_ratio),
       warehouse_id: warehouseId,
       warehouse_name: warehouse?.name ?? 'كافة المستودعات',
       warehouse_available_quantity: available,
       total_company_stock: inCompany,
-      ...availabilityOf((need.quantity + need.scrap_quantity) * scale_ratio, available),
+      ...availabilityOf(need.planned_base_quantity + need.planned_scrap_quantity, available),
     }
   })
   const total = (cost: (component: (typeof components)[number]) => number) =>
@@ -78,27 +80,28 @@ export function calculateMaterialRequirements(companyId: string, params: Data) {
   }
 }
 
-function scaled(need: Need<BomLine>, scale_ratio: number) {
-  const { quantity, scrap_quantity, standard_cost: unit_cost, item_category } = need
-  const [base_quantity, planned_scrap_quantity] = [quantity * scale_ratio, scrap_quantity * scale_ratio]
-  const base_material_cost = base_quantity * unit_cost
-  const scrap_cost = planned_scrap_quantity * unit_cost
+const packagingLast = (one: PlannedMaterial, other: PlannedMaterial): number =>
+  Number(one.item_category === 'PACKAGING') - Number(other.item_category === 'PACKAGING')
+
+function scaled({ material, unit, item_category, ...planned }: PlannedMaterial, scale_ratio: number) {
+  const { planned_base_quantity: base, planned_scrap_quantity: scrap } = planned
+  const { id, name, sku, item_type, cost_price: unit_cost } = material
+  const base_material_cost = base * unit_cost
+  const scrap_cost = scrap * unit_cost
   return {
-    product_id: need.raw_material_id,
-    name: need.raw_material_name,
-    sku: need.raw_material_sku,
-    unit: need.unit,
+    product_id: id,
+    name,
+    sku,
+    unit: unit || material.unit,
     item_category: item_category || 'MATERIAL',
-    is_packaging: [item_category, need.raw_material_item_type].some(
-      (category) => category?.toUpperCase() === 'PACKAGING',
-    ),
-    batch_quantity: quantity,
+    is_packaging: [item_category, item_type].some((category) => category?.toUpperCase() === 'PACKAGING'),
+    batch_quantity: base / scale_ratio,
     scale_ratio,
-    base_quantity,
+    base_quantity: base,
     // Of a product that stands in several lines, what they come to.
-    scrap_percentage: quantity > 0 ? (scrap_quantity / quantity) * 100 : 0,
-    planned_scrap_quantity,
-    required_quantity: base_quantity + planned_scrap_quantity,
+    scrap_percentage: base > 0 ? (scrap / base) * 100 : 0,
+    planned_scrap_quantity: scrap,
+    required_quantity: base + scrap,
     unit_cost,
     base_material_cost,
     total_cost: base_material_cost,

@@ -55,6 +55,14 @@ function release(ctx: Ctx, id: string, details: Data): ProductionOrderDetails {
 function backToDraft(ctx: Ctx, id: string): ProductionOrderDetails {
   const { status } = requireProductionOrder(ctx.companyId, id)
   if (status !== 'RELEASED') throw new Refusal(`لا يمكن إعادة أمر الإنتاج إلى مسودة من حالة (${status}).`)
-  updateRow('production_orders', id, { status: 'DRAFT', released_at: null, released_by: null })
+  updateRow('production_orders', id, {
+    status: 'DRAFT',
+    released_at: null,
+    released_by: null,
+    planned_labor_cost: null,
+    planned_overhead_cost: null,
+    planned_labor_hours: null,
+    planned_machine_hours: null,
+  })
   return requireProductionOrder(ctx.companyId, id)
 }

@@ -2,17 +2,10 @@ import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
+import { atWorkIn } from '../orders/atWork.ts'
 import type { Bom } from '../records.ts'
 import { chosen, type DateRange } from './filters.ts'
-import {
-  type DateRule,
-  matchesProductAndCategory,
-  ORDER_END,
-  ORDER_START,
-  ofStatus,
-  ofWarehouse,
-  within,
-} from './orders.ts'
+import { type DateRule, matchesProductAndCategory, ofStatus, ofWarehouse, within } from './orders.ts'
 import { buildRow, byText, columnsOf, type RowOf, totals } from './rows.ts'
 import type { BillLine, ReportProduct, ReportRun } from './run.ts'
 
@@ -147,8 +140,7 @@ function selectBills(run: ReportRun): Bill[] {
     sql: `bom.id IN (SELECT own.bom_id FROM production_orders own WHERE own.company_id = ? AND (${orders.sql}))`,
     params: [companyId, ...orders.params],
   })
-  const datedBy = (end: Partial<DateRange>) =>
-    either(within(end, BILL_CREATED), usedIn(within(end, USE_STARTED, USE_ENDED)))
+  const datedBy = (end: Partial<DateRange>) => either(within(end, BILL_CREATED), usedIn(atWorkIn(end)))
   const status = ofStatus(filters)
   const warehouse = ofWarehouse(run, 'own')
   const { sql, params } = and(
@@ -166,8 +158,6 @@ function selectBills(run: ReportRun): Bill[] {
 }
 
 const BILL_CREATED: DateRule = { columns: ['bom.created_at'], skipEmpty: false }
-const USE_STARTED: DateRule = { ...ORDER_START, skipEmpty: false }
-const USE_ENDED: DateRule = { ...ORDER_END, skipEmpty: false }
 
 const either = (one: SqlClause, other: SqlClause): SqlClause => ({
   sql: `(${one.sql}) OR (${other.sql})`,
@@ -185,7 +175,7 @@ function stockedIn(companyId: string, warehouseId: string | undefined): SqlClaus
 }
 
 function isAskedFor(run: ReportRun, { id, finished_product_id }: Bill): boolean {
-  const products = [finished_product_id, ...run.bomMaterials(id).keys()]
+  const products = [finished_product_id, ...run.bomLines(id).map(({ raw_material_id }) => raw_material_id)]
   const isHere = !chosen(run.filters.warehouseId) || products.some((one) => run.warehouseProducts.has(one))
   return isHere && matchesProductAndCategory(run, { product_id: finished_product_id, bom_id: id })
 }

@@ -121,16 +121,17 @@ describe('what orders have cost', () => {
     assert.deepEqual(new Set(found.rows.map(({ orderId }) => orderId)), new Set([finished, wasteful]))
     assert.partialDeepStrictEqual(rowOf(found, wasteful), {
       plannedUnitCost: 2.1,
-      actualUnitCost: 9.05,
-      unitCostDifference: 6.95,
-      unitGrossMargin: -4.05,
-      unitGrossMarginPercentage: -81,
+      // The 20 that are done have taken their third of the cost along.
+      actualUnitCost: 3.0165,
+      unitCostDifference: 0.9165,
+      unitGrossMargin: 1.98,
+      unitGrossMarginPercentage: 39.67,
     })
-    // 100 at 2.10 and 20 at 9.05.
+    // 100 at 2.10 and 20 at 3.0165.
     assert.deepEqual(found.summary, {
       batchesEvaluated: 2,
       totalProducedQuantity: 120,
-      weightedAverageUnitCost: 3.2583,
+      weightedAverageUnitCost: 2.2527,
     })
     assert.equal(report('unit-cost', { status: 'DRAFT' }).rows.length, 1)
   })

@@ -5,8 +5,6 @@ import {
   LATEST_FIRST,
   matchesProductAndCategory,
   NOT_CANCELLED,
-  ORDER_END,
-  ORDER_START,
   type OrderSelection,
   type SelectedOrder,
   selectOrders,
@@ -38,8 +36,6 @@ export function costedOrders(
 export const ALL_BUT_CANCELLED: Omit<OrderSelection, 'warehouse'> = {
   orderIdLifts: true,
   defaultStatuses: NOT_CANCELLED,
-  start: ORDER_START,
-  end: ORDER_END,
   sort: LATEST_FIRST,
 }
 

@@ -4,11 +4,10 @@ import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
 import { TOLERANCE } from '../requests.ts'
 import { chosen } from './filters.ts'
-import { ofCategory, productsMade } from './madeProducts.ts'
+import { ORDER_DAY, ofCategory, productsMade } from './madeProducts.ts'
 import { within } from './orders.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
-import { ORDER_DAY } from './unitCosts.ts'
 import { stockInYear } from './yearStock.ts'
 
 interface Warehouse {

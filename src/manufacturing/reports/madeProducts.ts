@@ -2,8 +2,14 @@ import { matchesProductCategory } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
 import { chosen } from './filters.ts'
-import { type Made, matchesCategory } from './orders.ts'
+import { type DateRule, type Made, matchesCategory } from './orders.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
+
+/** The day of an order is that of its end, as far as it has one. */
+export const ORDER_DAY: DateRule = {
+  columns: ['own.end_date', 'own.start_date', 'own.created_at'],
+  skipEmpty: false,
+}
 
 /** The products that the company's orders make or have brought, as far as the orders, as `own`, meet all conditions. */
 export function productsMade(

@@ -1,16 +1,10 @@
 import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
+import { atWorkIn } from '../orders/atWork.ts'
 import { chosen } from './filters.ts'
-import {
-  type ConsumedLine,
-  LINE_COLUMNS,
-  type LineFigures,
-  lineFigures,
-  type PlannedQuantities,
-  selectMaterialLines,
-} from './materialLines.ts'
-import { type DateRule, ofStatus, within } from './orders.ts'
+import { LINE_COLUMNS, type LineFigures, lineFigures, selectMaterialLines } from './materialLines.ts'
+import { ofStatus } from './orders.ts'
 import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
@@ -46,10 +40,10 @@ export function getActualMaterialConsumption(run: ReportRun) {
     ofStatus(filters),
     equal('own.product_id', filters.finishedProductId),
     ofLineWarehouse(run),
-    within(range, STARTED, ENDED),
+    atWorkIn(range),
   )
   const lines = selectMaterialLines(run, conditions, 'line.created_at DESC, line.rowid')
-  const rows = lineFigures(run, lines, plannedOnLine)
+  const rows = lineFigures(run, lines)
     .map((figures) => buildRow(COLUMNS, figures))
     .filter((row) =>
       matchesSearch(row, filters.search, [
@@ -76,16 +70,6 @@ export function getActualMaterialConsumption(run: ReportRun) {
   return { summary: { totalIssuesCount: rows.length, ...sums, netVariance }, rows }
 }
 
-/** A line is of the day on which it was written; the dates of its order only stand in for that. */
-const STARTED: DateRule = {
-  columns: ['line.created_at', 'own.start_date', 'own.planned_start_date'],
-  skipEmpty: true,
-}
-const ENDED: DateRule = {
-  columns: ['line.created_at', 'own.end_date', 'own.planned_completion_date'],
-  skipEmpty: true,
-}
-
 /** A line is also found by the warehouses that are meant to keep its material, or have some of it. */
 function ofLineWarehouse({ companyId, filters }: ReportRun): SqlClause | undefined {
   const id = chosen(filters.warehouseId)
@@ -98,9 +82,3 @@ function ofLineWarehouse({ companyId, filters }: ReportRun): SqlClause | undefin
         params: [id, id, companyId, id, companyId],
       }
 }
-
-const plannedOnLine = ({ planned_quantity }: ConsumedLine): PlannedQuantities => ({
-  base: planned_quantity || 0,
-  gross: planned_quantity || 0,
-  scrap: 0,
-})

@@ -5,7 +5,7 @@ import type { CostedMaterial } from '../costing/orderCosting.ts'
 import type { ProductionMaterialLine, ProductionOrderStatus } from '../records.ts'
 import { chosen } from './filters.ts'
 import { columnsOf } from './rows.ts'
-import type { BillMaterial, ReportProduct, ReportRun } from './run.ts'
+import type { ReportProduct, ReportRun } from './run.ts'
 
 /** A material of an order, as far as filters look at it. */
 export interface UsedMaterial {
@@ -35,22 +35,13 @@ export function lineMatchesCategory(
 }
 
 /** A stored material of an order with all that reports on consumption say of it. */
-export interface ConsumedLine extends ProductionMaterialLine, UsedMaterial {
+export interface ConsumedLine extends Omit<ProductionMaterialLine, 'item_category'>, UsedMaterial {
   order_number: string
   order_status: ProductionOrderStatus
   warehouse_name: string | null
-  /** What the bill asks for; missing for what was issued beside it. */
-  planned: BillMaterial | undefined
-  /** How many batches of the bill the order makes. */
-  batches: number
 }
 
-type StoredLine = Omit<ConsumedLine, keyof UsedMaterial | 'planned' | 'batches'> & {
-  made_product_id: string | null
-  bom_id: string | null
-  target_quantity: number | null
-  bom_yield_quantity: number | null
-}
+type StoredLine = Omit<ConsumedLine, keyof UsedMaterial> & { made_product_id: string | null }
 
 /**
  * The lines of orders, as `line`, with their orders, as `own`, and what they are of, as `material`. Where that or the
@@ -66,45 +57,29 @@ export function selectMaterialLines(run: ReportRun, conditions: SqlClause, sort:
     conditions,
   )
   const stored = db.all<StoredLine>(
-    `SELECT line.*, own.order_number, own.status AS order_status, own.product_id AS made_product_id, own.bom_id,
-       own.target_quantity, bom.yield_quantity AS bom_yield_quantity, warehouse.name AS warehouse_name
+    `SELECT line.*, own.order_number, own.status AS order_status, own.product_id AS made_product_id,
+       warehouse.name AS warehouse_name
      FROM production_material_issues line
      JOIN production_orders own ON own.id = line.production_order_id
      JOIN products material ON material.id = line.product_id
-     LEFT JOIN boms bom ON bom.id = own.bom_id AND bom.company_id = own.company_id
      LEFT JOIN warehouses warehouse ON warehouse.id = line.warehouse_id AND warehouse.company_id = own.company_id
      WHERE ${sql} ORDER BY ${sort}`,
     ...params,
   )
-  const lines = stored
-    .flatMap((line) => named(run, line))
-    .filter((line) => lineMatchesCategory(line, category))
-  run.about(lines.map(({ production_order_id: id }) => ({ id })))
-  return lines
+  run.about(stored.map(({ production_order_id: id }) => ({ id })))
+  return stored.flatMap((line) => named(run, line)).filter((line) => lineMatchesCategory(line, category))
 }
 
 function named(run: ReportRun, line: StoredLine): ConsumedLine[] {
   const material = run.product(line.product_id)
   const product = run.product(line.made_product_id)
   if (!material || !product) return []
-  const planned = run.bomMaterials(line.bom_id).get(line.product_id)
-  const batches = (line.target_quantity || 0) / (line.bom_yield_quantity || 1)
-  return [Object.assign(line, { material, product, planned, item_category: planned?.item_category, batches })]
-}
-
-/** What was planned of a material, where the costs of its order cannot tell it. */
-export interface PlannedQuantities {
-  base: number
-  scrap: number
-  gross: number
+  const planned = run.plan(line.production_order_id).find((need) => need.material.id === material.id)
+  return [Object.assign(line, { material, product, item_category: planned?.item_category })]
 }
 
 /** What was planned of each line, what became of it, and what that has cost. */
-export function* lineFigures(
-  run: ReportRun,
-  lines: readonly ConsumedLine[],
-  fallback: (line: ConsumedLine) => PlannedQuantities,
-): Generator<LineFigures> {
+export function* lineFigures(run: ReportRun, lines: readonly ConsumedLine[]): Generator<LineFigures> {
   let orderId: string | undefined
   let costed: readonly CostedMaterial[] = []
   for (const line of lines) {
@@ -112,15 +87,11 @@ export function* lineFigures(
     if (line.production_order_id !== orderId) costed = run.costedMaterials(line.production_order_id)
     orderId = line.production_order_id
     const component = costed.find(({ lineId }) => lineId === line.id)
-    yield figuresOf(line, component, fallback)
+    yield figuresOf(line, component)
   }
 }
 
-function figuresOf(
-  line: ConsumedLine,
-  component: CostedMaterial | undefined,
-  fallback: (line: ConsumedLine) => PlannedQuantities,
-) {
+function figuresOf(line: ConsumedLine, component: CostedMaterial | undefined) {
   const issued = line.issued_quantity || 0
   const returned = line.returned_quantity || 0
   const discharged = Math.max(0, issued - returned)
@@ -142,19 +113,20 @@ function figuresOf(
       scrapCost: component.scrapCost,
     }
   }
-  const plan = fallback(line)
+  // The bill of the order is gone, and with it what was to be scrap.
+  const planned = line.planned_quantity || 0
   const scrap = line.scrap_quantity || 0
   const consumed = Math.max(0, discharged - scrap)
   return {
     ...shared,
     isPackaging: false,
-    planned: plan.base,
-    plannedScrap: plan.scrap,
-    gross: plan.gross,
+    planned,
+    plannedScrap: 0,
+    gross: planned,
     scrap,
     consumed,
-    plannedCost: plan.base * unitCost,
-    plannedScrapCost: plan.scrap * unitCost,
+    plannedCost: planned * unitCost,
+    plannedScrapCost: 0,
     materialCost: consumed * unitCost,
     scrapCost: scrap * unitCost,
   }

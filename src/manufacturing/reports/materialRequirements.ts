@@ -1,13 +1,13 @@
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { lineMatchesCategory, type UsedMaterial } from './materialLines.ts'
-import { type DateRule, type SelectedOrder, selectOrders } from './orders.ts'
-import { buildRow, byText, columnsOf, type RowOf, totals } from './rows.ts'
-import type { BillLine, ReportRun } from './run.ts'
+import { type SelectedOrder, selectOrders } from './orders.ts'
+import { buildRow, byText, columnsOf, percent, type RowOf, totals } from './rows.ts'
+import type { ReportRun } from './run.ts'
 
-/** What an order needs by one line of its bill, and what of that it has got. */
+/** What an order needs of one material, and what of that it has got. */
 interface Requirement extends UsedMaterial {
   order: SelectedOrder
-  line: BillLine
+  unit: string | null
   base: number
   scrap: number
   issued: number
@@ -29,11 +29,11 @@ const COLUMNS = columnsOf<Requirement>()(
   ['rawMaterialId', null, ({ material }) => material.id],
   ['rawMaterialName', null, ({ material }) => material.name],
   ['rawMaterialSku', null, ({ material }) => material.sku],
-  ['unit', null, ({ line }) => line.unit],
-  ['itemCategory', null, ({ line }) => line.item_category],
+  ['unit', null, 'unit'],
+  ['itemCategory', null, 'item_category'],
   ['baseRequiredQty', 4, 'base'],
   ['plannedScrapQty', 4, 'scrap'],
-  ['plannedScrapPercentage', 2, ({ line }) => line.scrap_percentage],
+  ['plannedScrapPercentage', 2, ({ base, scrap }) => percent(scrap, base)],
   ['grossRequiredQty', 4, gross],
   ['alreadyIssuedQty', 4, 'issued'],
   ['remainingRequiredQty', 4, remaining],
@@ -46,16 +46,6 @@ const COLUMNS = columnsOf<Requirement>()(
 
 type MaterialRequirementRow = RowOf<Requirement, typeof COLUMNS>
 
-/** Here the planned dates come first, and an empty text is one of them. */
-const START: DateRule = {
-  columns: ['own.planned_start_date', 'own.start_date', 'own.created_at'],
-  skipEmpty: false,
-}
-const END: DateRule = {
-  columns: ['own.planned_completion_date', 'own.end_date', 'own.created_at'],
-  skipEmpty: false,
-}
-
 /** What open orders still need of their materials, by order and then for each material. */
 export function getMaterialRequirementsReport(run: ReportRun) {
   const { search, category } = run.filters
@@ -64,8 +54,6 @@ export function getMaterialRequirementsReport(run: ReportRun) {
     defaultStatuses: ['DRAFT', 'RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
     orderIdLifts: true,
     warehouse: 'links',
-    start: START,
-    end: END,
     sort: 'own.order_number, own.rowid',
   })
     .flatMap((order) => requirementsOf(run, order))
@@ -101,40 +89,29 @@ export function getMaterialRequirementsReport(run: ReportRun) {
 function requirementsOf(run: ReportRun, order: SelectedOrder): Requirement[] {
   const product = run.product(order.product_id)
   if (!product) return []
-  const batches = (order.target_quantity || 0) / (order.bom_yield_quantity || 1)
-  const needs = run.bomLines(order.bom_id).map((line): Requirement => {
-    const { material, item_category, quantity, scrap_percentage } = line
-    const base = quantity * batches
-    return {
-      order,
-      product,
-      line,
-      material,
-      item_category,
-      base,
-      scrap: (base * scrap_percentage) / 100,
-      issued: 0,
-    }
+  const lines = run.materialLines(order.id)
+  const needs = run.plan(order.id).flatMap((need): Requirement[] => {
+    const material = run.product(need.material.id)
+    if (!material) return []
+    const { issued, returned } = totals(
+      lines.filter(({ product_id }) => product_id === material.id),
+      ['issued', null, 'issued_quantity'],
+      ['returned', null, 'returned_quantity'],
+    )
+    return [
+      {
+        order,
+        product,
+        material,
+        unit: need.unit || material.unit,
+        item_category: need.item_category,
+        base: need.planned_base_quantity,
+        scrap: need.planned_scrap_quantity,
+        issued: Math.max(0, issued - returned),
+      },
+    ]
   })
-  for (const lines of Map.groupBy(needs, ({ material }) => material.id).values()) spendIssued(run, lines)
   return needs.sort((a, b) => byText(a.material.name, b.material.name))
-}
-
-/** Materials are issued to the order, whose bill may name one on several lines: the first line is served first. */
-function spendIssued(run: ReportRun, needs: readonly Requirement[]): void {
-  const [first] = needs
-  if (!first) return
-  const lines = run.materialLines(first.order.id).filter(({ product_id }) => product_id === first.material.id)
-  const { issued, returned } = totals(
-    lines,
-    ['issued', null, 'issued_quantity'],
-    ['returned', null, 'returned_quantity'],
-  )
-  let left = Math.max(0, issued - returned)
-  for (const need of needs) {
-    need.issued = need === needs.at(-1) ? left : Math.min(left, gross(need))
-    left -= need.issued
-  }
 }
 
 function isAskedFor({ filters }: ReportRun, { product, material }: Requirement): boolean {
@@ -147,7 +124,7 @@ function isAskedFor({ filters }: ReportRun, { product, material }: Requirement):
 
 export type RequiredMaterial = ReturnType<typeof summaryOfMaterial>
 
-/** What all orders need of one material. The lines of bills may differ in unit; that of the first stands for all. */
+/** What all orders need of one material. Their lines may differ in unit; that of the first stands for all. */
 function summaryOfMaterial(rows: readonly MaterialRequirementRow[]) {
   const { rawMaterialId, rawMaterialName, rawMaterialSku, unit, unitCost } = rows[0] as MaterialRequirementRow
   return {

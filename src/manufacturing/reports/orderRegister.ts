@@ -1,7 +1,7 @@
 import { round } from '../../../core/numbers.ts'
 import type { ProductionOrderStatus } from '../records.ts'
 import { type CostedOrder, costedOrders, isCancelled, unlessCancelled } from './costedOrders.ts'
-import { LATEST_FIRST, ORDER_END, ORDER_START } from './orders.ts'
+import { LATEST_FIRST } from './orders.ts'
 import { buildRow, columnsOf, percent, type RowOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
@@ -78,11 +78,12 @@ type ProductionOrderRow = RowOf<CostedOrder, typeof COLUMNS>
 /** The orders with their progress and their costs, the latest first. */
 export function getProductionOrderRegister(run: ReportRun) {
   const { bomId } = run.filters
-  const rows = costedOrders(
-    run,
-    { join: ['product', 'bom'], start: ORDER_START, end: ORDER_END, sort: LATEST_FIRST },
-    ['bom_code', 'bom_name', 'source_warehouse_name', 'destination_warehouse_name'],
-  )
+  const rows = costedOrders(run, { join: ['product', 'bom'], sort: LATEST_FIRST }, [
+    'bom_code',
+    'bom_name',
+    'source_warehouse_name',
+    'destination_warehouse_name',
+  ])
     .filter(({ order }) => !bomId || order.bom_id === bomId)
     .map((costed) => buildRow(COLUMNS, costed))
   return { summary: summaryOf(rows), rows }

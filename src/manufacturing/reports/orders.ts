@@ -1,6 +1,7 @@
 import { FINISHED_GOODS, matchesProductCategory } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal, inList, type SqlClause } from '../../db/sql.ts'
+import { atWorkIn } from '../orders/atWork.ts'
 import type { ProductionOrder, ProductionOrderStatus } from '../records.ts'
 import { chosen, type DateRange, type ReportFilters } from './filters.ts'
 import type { ReportRun } from './run.ts'
@@ -28,15 +29,6 @@ export function within({ dateFrom, dateTo }: Partial<DateRange>, start: DateRule
   )
 }
 
-export const ORDER_START: DateRule = {
-  columns: ['own.start_date', 'own.planned_start_date', 'own.created_at'],
-  skipEmpty: true,
-}
-export const ORDER_END: DateRule = {
-  columns: ['own.end_date', 'own.planned_completion_date', 'own.created_at'],
-  skipEmpty: true,
-}
-
 export const LATEST_FIRST = 'own.created_at DESC, own.rowid DESC'
 
 export const NOT_CANCELLED: readonly ProductionOrderStatus[] = [
@@ -56,8 +48,6 @@ export interface OrderSelection {
   orderIdLifts?: boolean
   /** Whether a warehouse is only that of the order itself, or also one that its materials and its product know. */
   warehouse: 'links' | 'own'
-  start: DateRule
-  end: DateRule
   /** By which columns of `own`, the order, they are sorted. */
   sort: string
 }
@@ -92,7 +82,6 @@ export interface SelectedOrder
   product_unit: string | null
   bom_code: string | null
   bom_name: string | null
-  bom_yield_quantity: number | null
   source_warehouse_name: string | null
   destination_warehouse_name: string | null
 }
@@ -102,13 +91,13 @@ const COLUMNS = `own.id, own.order_number, own.status, own.product_id, own.bom_i
   own.source_warehouse_id, own.destination_warehouse_id, own.material_cost, own.wip_cost, own.started_at,
   own.completed_at, own.created_at, product.name AS product_name, product.sku AS product_sku,
   product.unit AS product_unit, bom.code AS bom_code, bom.name AS bom_name,
-  bom.yield_quantity AS bom_yield_quantity, source.name AS source_warehouse_name,
+  source.name AS source_warehouse_name,
   destination.name AS destination_warehouse_name`
 
 /** The orders that a report is about, as far as status, order, warehouse and dates decide it. */
 export function selectOrders(run: ReportRun, selection: OrderSelection): SelectedOrder[] {
   const { companyId, filters, range } = run
-  const { join = [], start, end, sort } = selection
+  const { join = [], sort } = selection
   const joined = (name: 'product' | 'bom', table: string, key: string) =>
     `${join.includes(name) ? '' : 'LEFT '}JOIN ${table} ${name} ON ${name}.id = ${key} AND ${name}.company_id = own.company_id`
   const { sql, params } = and(
@@ -116,7 +105,7 @@ export function selectOrders(run: ReportRun, selection: OrderSelection): Selecte
     ofStatus(filters, selection),
     equal('own.id', filters.orderId),
     ofWarehouse(run, selection.warehouse),
-    within(range, start, end),
+    atWorkIn(range),
   )
   const orders = db.all<SelectedOrder>(
     `SELECT ${COLUMNS} FROM production_orders own
@@ -175,37 +164,37 @@ export interface Made {
 export const matchesProductAndCategory = (run: ReportRun, made: Made): boolean =>
   matchesProduct(run, made) && matchesCategory(run, made, run.filters.category)
 
-function matchesProduct(run: ReportRun, { id, product_id, bom_id }: Made): boolean {
+function matchesProduct(run: ReportRun, made: Made): boolean {
   const { productId, finishedProductId, rawMaterialId } = run.filters
   const wanted = productId || finishedProductId || rawMaterialId
-  return (
-    !wanted ||
-    product_id === wanted ||
-    run.bomMaterials(bom_id).has(wanted) ||
-    (id !== undefined && run.materialLines(id).some((line) => line.product_id === wanted))
-  )
+  return !wanted || made.product_id === wanted || materialsOf(run, made).some(({ id }) => id === wanted)
 }
 
 /** Finished goods are looked for among what is made only. */
-export function matchesCategory(
-  run: ReportRun,
-  { id, product_id, bom_id }: Made,
-  category: string | null,
-): boolean {
+export function matchesCategory(run: ReportRun, made: Made, category: string | null): boolean {
   const wanted = chosen(category)
   if (!wanted) return true
-  const isWanted = (productId: string | null, item_category?: string | null) => {
-    const product = run.product(productId)
+  const isWanted = ({ id, item_category }: NamedMaterial) => {
+    const product = run.product(id)
     return product !== undefined && matchesProductCategory({ ...product, item_category }, wanted)
   }
-  if (isWanted(product_id)) return true
-  if (FINISHED_GOODS.includes(wanted.toUpperCase())) return false
-  const materials = run.bomMaterials(bom_id)
-  return (
-    materials.values().some((line) => isWanted(line.raw_material_id, line.item_category)) ||
-    (id !== undefined &&
-      run
-        .materialLines(id)
-        .some((line) => isWanted(line.product_id, materials.get(line.product_id)?.item_category)))
-  )
+  if (isWanted({ id: made.product_id })) return true
+  return !FINISHED_GOODS.includes(wanted.toUpperCase()) && materialsOf(run, made).some(isWanted)
+}
+
+interface NamedMaterial {
+  id: string | null
+  /** What the bill says of it. */
+  item_category?: string | null
+}
+
+/** What a bill names, or what an order has planned and got. */
+function materialsOf(run: ReportRun, { id, bom_id }: Made): NamedMaterial[] {
+  if (id === undefined)
+    return run.bomLines(bom_id).map(({ material, item_category }) => ({ id: material.id, item_category }))
+  const planned = run.plan(id).map(({ material, item_category }) => ({ id: material.id, item_category }))
+  const others = run
+    .materialLines(id)
+    .filter(({ product_id }) => !planned.some((material) => material.id === product_id))
+  return [...planned, ...others.map(({ product_id }) => ({ id: product_id }))]
 }

@@ -1,17 +1,11 @@
 import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
+import { atWorkIn } from '../orders/atWork.ts'
 import { TOLERANCE } from '../requests.ts'
 import { chosen } from './filters.ts'
-import {
-  type ConsumedLine,
-  LINE_COLUMNS,
-  type LineFigures,
-  lineFigures,
-  type PlannedQuantities,
-  selectMaterialLines,
-} from './materialLines.ts'
-import { type DateRule, NOT_CANCELLED, ofStatus, within } from './orders.ts'
+import { LINE_COLUMNS, type LineFigures, lineFigures, selectMaterialLines } from './materialLines.ts'
+import { NOT_CANCELLED, ofStatus } from './orders.ts'
 import { buildRow, columnsOf, percent, type RowOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
@@ -56,10 +50,10 @@ export function getPlannedVsActualMaterialConsumption(run: ReportRun) {
   const conditions = and(
     ofStatus(filters, { defaultStatuses: NOT_CANCELLED, orderIdLifts: true }),
     ofAnyWarehouse(chosen(filters.warehouseId)),
-    within(range, STARTED, ENDED),
+    atWorkIn(range),
   )
   const lines = selectMaterialLines(run, conditions, 'own.order_number, material.name, line.rowid')
-  const rows = lineFigures(run, lines, plannedByBill)
+  const rows = lineFigures(run, lines)
     .map((figures) => buildRow(COLUMNS, { ...figures, judgement: judge(figures) }))
     .filter((row) =>
       matchesSearch(row, filters.search, [
@@ -74,16 +68,6 @@ export function getPlannedVsActualMaterialConsumption(run: ReportRun) {
   return { summary: summaryOf(rows), rows }
 }
 
-/** Here the dates of the order come first. */
-const STARTED: DateRule = {
-  columns: ['own.start_date', 'own.planned_start_date', 'line.created_at'],
-  skipEmpty: true,
-}
-const ENDED: DateRule = {
-  columns: ['own.end_date', 'own.planned_completion_date', 'line.created_at'],
-  skipEmpty: true,
-}
-
 const ofAnyWarehouse = (id: string | undefined): SqlClause | undefined =>
   id === undefined
     ? undefined
@@ -91,12 +75,6 @@ const ofAnyWarehouse = (id: string | undefined): SqlClause | undefined =>
         sql: '? IN (line.warehouse_id, own.source_warehouse_id, own.destination_warehouse_id, own.warehouse_id)',
         params: [id],
       }
-
-function plannedByBill({ planned, batches, planned_quantity }: ConsumedLine): PlannedQuantities {
-  const base = planned ? planned.quantity * batches : planned_quantity || 0
-  const scrap = planned ? planned.scrap_quantity * batches : 0
-  return { base, scrap, gross: planned_quantity || base + scrap }
-}
 
 const NO_VARIANCE = { quantityVariance: 0, costVariance: 0, variancePercentage: 0 }
 

@@ -3,11 +3,10 @@ import { matchesSearch } from '../../../core/reportMatching.ts'
 import { equal } from '../../db/sql.ts'
 import { calculateProductProfitability, type ProductProfitabilityRow } from '../costing/profitability.ts'
 import { chosen } from './filters.ts'
-import { ofCategory, productsMade } from './madeProducts.ts'
+import { ORDER_DAY, ofCategory, productsMade } from './madeProducts.ts'
 import { within } from './orders.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
-import { ORDER_DAY } from './unitCosts.ts'
 import { stockInYear } from './yearStock.ts'
 
 interface Sold {

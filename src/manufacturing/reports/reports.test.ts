@@ -82,7 +82,7 @@ describe('a small bakery', () => {
         overheadCost: 20,
         actualCost: 210,
         varianceCost: -10,
-        unitCost: 3.5,
+        unitCost: 2.04,
         wipCost: 81.6,
       },
       rows: 3,
@@ -194,13 +194,17 @@ describe('filters', () => {
     ['1', { search: 'المعرض' }, 3],
     ['1', { bomId: bread }, 3],
     ['1', { bomId: 'x' }, 0],
-    ['1', { dateFrom: '2026-03-02' }, 0],
-    ['1', { dateTo: '2026-03-04' }, 0],
+    // One of the three is still at work.
+    ['1', { dateFrom: '2026-03-02' }, 1],
+    ['1', { dateFrom: '2030-01-01', fiscalYearId: 'ALL' }, 1],
+    ['1', { dateTo: '2026-03-01' }, 3],
+    ['1', { dateTo: '2026-02-28' }, 0],
     // The company works in 2026.
     ['1', { fiscalYearId: '' }, 3],
     ['1', { fiscalYearId: '2025' }, 0],
     ['2', { status: 'COMPLETED' }, 0],
-    ['2', { dateFrom: '2026-03-06' }, 0],
+    ['2', { dateFrom: '2026-03-06' }, 1],
+    ['2', { dateTo: '2026-02-28' }, 0],
     ['2', { search: FLOUR }, 1],
     ['3', { orderId: cancelled }, 2],
     ['3', { productId: FLOUR }, 2],
@@ -307,19 +311,9 @@ describe('a material on two lines of a bill', () => {
     updateRow('boms', bread, { is_active: 1 })
   })
 
-  it('is needed on the second as long as the first has taken what was issued', () => {
-    const { rows } = report('3', { orderId })
-    assert.deepEqual(
-      rows.map((row) => [row.alreadyIssuedQty, row.remainingRequiredQty]),
-      [
-        [6.6, 0],
-        [0, 4],
-      ],
-    )
-  })
-
-  it('is consumed and lost once', () => {
+  it('is needed, consumed and lost once', () => {
     for (const [key, expected] of [
+      ['3', { alreadyIssuedQty: 6.6, remainingRequiredQty: 4 }],
       ['5', { issuedQuantity: 6.6, plannedQuantity: 10 }],
       ['7', { plannedScrapQuantity: 0.6, plannedScrapPercentage: 6 }],
       ['8', { issuedQuantity: 6.6, grossPlannedQuantity: 10.6 }],

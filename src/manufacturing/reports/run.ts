@@ -9,7 +9,7 @@ import {
   costMaterials,
   type ProductionOrderFigures,
 } from '../costing/orderCosting.ts'
-import { needsOf } from '../orders/materials.ts'
+import type { PlannedMaterial } from '../costing/plan.ts'
 import type { BomItem, ProductionMaterialLine } from '../records.ts'
 import { chosen, type DateRange, type ReportFilters, resolveDateRange } from './filters.ts'
 
@@ -23,9 +23,6 @@ export type BillLine = Omit<BomItem, 'item_category'> & {
   item_category: string | null
   material: ReportProduct
 }
-
-/** What a bill asks for of one material, over all lines on which it stands. */
-export type BillMaterial = BillLine & { scrap_quantity: number }
 
 export type MaterialLine = Pick<
   ProductionMaterialLine,
@@ -50,7 +47,6 @@ export class ReportRun {
   #products?: ReadonlyMap<string, ReportProduct>
   #billLines?: ReadonlyMap<string, readonly BillLine[]>
   #warehouseProducts?: ReadonlySet<string>
-  readonly #billMaterials = new Map<string, ReadonlyMap<string, BillMaterial>>()
   readonly #materialLines = inBulk(materialLinesOf)
   readonly #costingInputs = inBulk((orderIds) => loadOrderCostingInputs(this.companyId, orderIds))
 
@@ -87,6 +83,11 @@ export class ReportRun {
     return input ? costMaterials(input) : []
   }
 
+  /** What an order plans of each material; nothing where its bill or its product is gone. */
+  plan(orderId: string): readonly PlannedMaterial[] {
+    return this.#costingInputs.of(orderId)?.plan ?? []
+  }
+
   /** The materials of an order as they are stored, in the order in which they were written. */
   materialLines(orderId: string): readonly MaterialLine[] {
     return this.#materialLines.of(orderId) ?? []
@@ -106,14 +107,6 @@ export class ReportRun {
   bomLines(bomId: string | null): readonly BillLine[] {
     this.#billLines ??= billLinesOf(this.companyId, this.products)
     return this.#billLines.get(bomId ?? '') ?? []
-  }
-
-  /** The same by material. A bill may name one on several lines; orders are issued and costed by the material. */
-  bomMaterials(bomId: string | null): ReadonlyMap<string, BillMaterial> {
-    const id = bomId ?? ''
-    const materials = this.#billMaterials.get(id) ?? merged(this.bomLines(bomId))
-    this.#billMaterials.set(id, materials)
-    return materials
   }
 
   /** The products that have to do with the warehouse of the filters. */
@@ -180,24 +173,6 @@ function billLinesOf(
     return material ? [{ ...line, material }] : []
   })
   return Map.groupBy(named, ({ bom_id }) => bom_id)
-}
-
-function merged(lines: readonly BillLine[]): Map<string, BillMaterial> {
-  const packaging = new Set(
-    lines
-      .filter(({ item_category }) => item_category === 'PACKAGING')
-      .map(({ raw_material_id }) => raw_material_id),
-  )
-  return new Map(
-    needsOf(lines).map((need) => [
-      need.raw_material_id,
-      {
-        ...need,
-        scrap_percentage: need.quantity > 0 ? (need.scrap_quantity / need.quantity) * 100 : 0,
-        item_category: packaging.has(need.raw_material_id) ? 'PACKAGING' : need.item_category,
-      },
-    ]),
-  )
 }
 
 /** Those that are assigned to a warehouse, lie there, or have ever come from it or gone into it. */

@@ -1,6 +1,7 @@
 import { round } from '../../../core/numbers.ts'
 import { FINISHED_GOODS, matchesProductCategory, matchesSearch } from '../../../core/reportMatching.ts'
 import type { CostedMaterial } from '../costing/orderCosting.ts'
+import type { PlannedMaterial } from '../costing/plan.ts'
 import { TOLERANCE } from '../requests.ts'
 import { chosen } from './filters.ts'
 import { lossIncidents } from './lossIncidents.ts'
@@ -9,13 +10,11 @@ import {
   LATEST_FIRST,
   matchesProductAndCategory,
   NOT_CANCELLED,
-  ORDER_END,
-  ORDER_START,
   type SelectedOrder,
   selectOrders,
 } from './orders.ts'
 import { buildRow, columnsOf, percent, type RowOf, totals } from './rows.ts'
-import type { BillMaterial, ReportRun } from './run.ts'
+import type { ReportRun } from './run.ts'
 
 const STATUSES = {
   CANCELLED: 'أمر ملغي',
@@ -87,8 +86,6 @@ export function getScrapAndLossReport(run: ReportRun) {
     defaultStatuses: NOT_CANCELLED,
     orderIdLifts: true,
     warehouse: 'own',
-    start: ORDER_START,
-    end: ORDER_END,
     sort: LATEST_FIRST,
   }).filter((order) => matchesProductAndCategory(run, order))
   run.about(orders)
@@ -124,7 +121,7 @@ export function getScrapAndLossReport(run: ReportRun) {
 function scrapOf(run: ReportRun, order: SelectedOrder): Scrap[] {
   const materials = run.costedMaterials(order.id)
   const costed = byMaterial(materials)
-  const allowed = run.bomMaterials(order.bom_id)
+  const allowed = new Map(run.plan(order.id).map((need) => [need.material.id, need]))
   const unplanned = [...costed.values()].filter(
     ({ rawMaterialId, scrapQty, scrapCost }) =>
       !allowed.has(rawMaterialId) && (scrapQty > 0 || scrapCost > 0),
@@ -132,7 +129,7 @@ function scrapOf(run: ReportRun, order: SelectedOrder): Scrap[] {
   return [
     ...[...allowed.values()]
       .filter((need) => isNeedAskedFor(run, order, need))
-      .map((need) => plannedScrap(order, need, costed.get(need.raw_material_id))),
+      .map((need) => plannedScrap(order, need, costed.get(need.material.id))),
     ...unplanned
       .filter(({ rawMaterialId }) => isUnplannedAskedFor(run, order, rawMaterialId))
       .map((material) => unplannedScrap(order, material)),
@@ -162,12 +159,17 @@ const together = (one: CostedMaterial, other: CostedMaterial): CostedMaterial =>
 const isProductAskedFor = ({ filters }: ReportRun, order: SelectedOrder, materialId: string): boolean =>
   !filters.productId || [order.product_id, materialId].includes(filters.productId)
 
-function isNeedAskedFor(run: ReportRun, order: SelectedOrder, need: BillMaterial): boolean {
-  const product = run.product(order.product_id)
+function isNeedAskedFor(
+  run: ReportRun,
+  order: SelectedOrder,
+  { material: { id }, item_category }: PlannedMaterial,
+): boolean {
+  const [product, material] = [run.product(order.product_id), run.product(id)]
   return (
     product !== undefined &&
-    isProductAskedFor(run, order, need.raw_material_id) &&
-    lineMatchesCategory({ ...need, product }, run.filters.category)
+    material !== undefined &&
+    isProductAskedFor(run, order, id) &&
+    lineMatchesCategory({ material, item_category, product }, run.filters.category)
   )
 }
 
@@ -181,12 +183,15 @@ function isUnplannedAskedFor(run: ReportRun, order: SelectedOrder, materialId: s
   )
 }
 
-/** A component that the bill has got since the order was planned has no costs there, and nothing was lost of it. */
-function plannedScrap(order: SelectedOrder, need: BillMaterial, costed: CostedMaterial | undefined): Scrap {
-  const { material, scrap_percentage } = need
-  const batches = (order.target_quantity || 0) / (order.bom_yield_quantity || 1)
-  const unitCost = costed?.unitCost ?? material.cost_price
-  const allowedQuantity = costed?.plannedScrapQty ?? need.scrap_quantity * batches
+/** A component that the bill of a draft has got since the order was written has no costs there yet. */
+function plannedScrap(
+  order: SelectedOrder,
+  need: PlannedMaterial,
+  costed: CostedMaterial | undefined,
+): Scrap {
+  const { material, planned_base_quantity: base, planned_scrap_quantity: scrap } = need
+  const unitCost = costed?.unitCost ?? need.planned_unit_cost
+  const allowedQuantity = costed?.plannedScrapQty ?? scrap
   const allowedCost = costed?.plannedScrapCost ?? allowedQuantity * unitCost
   const quantity = costed?.scrapQty ?? 0
   const cost = costed?.scrapCost ?? 0
@@ -195,8 +200,8 @@ function plannedScrap(order: SelectedOrder, need: BillMaterial, costed: CostedMa
     id: `${order.id}_${material.id}`,
     order,
     material: { ...material, unit: need.unit || material.unit },
-    base: costed?.plannedQty ?? need.quantity * batches,
-    percentage: scrap_percentage,
+    base: costed?.plannedQty ?? base,
+    percentage: percent(scrap, base),
     allowedQuantity,
     allowedCost,
     quantity,

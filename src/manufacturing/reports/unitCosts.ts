@@ -1,6 +1,5 @@
 import { round, safeDivide } from '../../../core/numbers.ts'
 import { type CostedOrder, costedOrders } from './costedOrders.ts'
-import type { DateRule } from './orders.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
@@ -50,20 +49,12 @@ const COLUMNS = columnsOf<Priced>()(
   ['actualOverheadCost', null, ({ costing }) => costing.actualTotalOverheadCost],
 )
 
-/** The day of an order is that of its end, as far as it has one. */
-export const ORDER_DAY: DateRule = {
-  columns: ['own.end_date', 'own.start_date', 'own.created_at'],
-  skipEmpty: false,
-}
-
 /** What one good unit of each order has cost, beside its plan, the average cost of the product and its price. */
 export function getCostPerFinishedUnit(run: ReportRun) {
   const rows = costedOrders(run, {
     join: ['product'],
     orderIdLifts: true,
     defaultStatuses: ['COMPLETED', 'PARTIALLY_COMPLETED', 'IN_PROGRESS'],
-    start: ORDER_DAY,
-    end: ORDER_DAY,
     sort: 'own.completed_at DESC, own.created_at DESC, own.rowid DESC',
   }).map((costed) => {
     const { costing, order } = costed

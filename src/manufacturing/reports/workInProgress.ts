@@ -4,7 +4,7 @@ import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import { computeAccountMovementsMapForFy } from '../../ledger/fiscal/maps.ts'
 import { type CostedOrder, costedOrders } from './costedOrders.ts'
-import { ORDER_END, ORDER_START, type SelectedOrder } from './orders.ts'
+import type { SelectedOrder } from './orders.ts'
 import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
@@ -61,8 +61,6 @@ export function getWipReport(run: ReportRun) {
     {
       join: ['product'],
       defaultStatuses: ['RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
-      start: ORDER_START,
-      end: ORDER_END,
       sort: 'own.started_at, own.created_at, own.rowid',
     },
     ['source_warehouse_name'],

@@ -1,0 +1,156 @@
+/** What an order has cost is one figure, wherever it is read: prices have changed since it was planned. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { sum } from '../../../core/aggregates.ts'
+import { round } from '../../../core/numbers.ts'
+import { assertBooksAgree } from '../../../tests/books.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, stockUp } from '../../../tests/workshop.ts'
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import { getProduct } from '../../stock/products/products.ts'
+import { issueMaterialsToProduction } from '../orders/issue.ts'
+import { releaseProductionOrder } from '../orders/lifecycle.ts'
+import { getProductionOrders, requireProductionOrder } from '../orders/orders.ts'
+import { receiveFinishedGoods } from '../orders/receipt.ts'
+import { returnMaterialsFromProduction } from '../orders/returns.ts'
+import { recordScrapAndLoss } from '../orders/scrap.ts'
+import { sentFilters } from '../reports/filters.ts'
+import { getReport } from '../reports/registry.ts'
+import { openRun } from '../reports/run.ts'
+
+const ctx = ctxOf()
+for (const product of [FLOUR, BAG, SALT]) stockUp(product, 1000)
+
+/** What the entries of an order have moved on an account. */
+const booked = (orderId: string, account: string): number =>
+  db.get<{ amount: number }>(
+    `SELECT ROUND(TOTAL(line.debit - line.credit), 2) AS amount FROM journal_lines line
+     JOIN journal_entries je ON je.id = line.entry_id JOIN accounts account ON account.id = line.account_id
+     WHERE je.reference_id = ? AND (account.code = ? OR account.id = (SELECT account_id FROM warehouses WHERE id = ?))`,
+    orderId,
+    account,
+    account,
+  )?.amount ?? 0
+
+type Row = Record<string, number> & { rawMaterialId?: string }
+
+it('is the same in the order, its list, the reports and the ledger', () => {
+  const { id } = releaseProductionOrder(ctx, order(bill(), 100).id)
+  const issue = (productId: string, quantity: number, cost_price: number) => {
+    updateRow('products', productId, { cost_price })
+    issueMaterialsToProduction(ctx, id, { items: [{ productId, quantity }] })
+  }
+  // Planned at 2 and at 0.5, and salt was not planned at all.
+  issue(FLOUR, 20, 3)
+  recordScrapAndLoss(ctx, id, { productId: FLOUR, quantity: 2 })
+  issue(FLOUR, 40, 4.5)
+  issue(BAG, 110, 0.75)
+  issue(SALT, 4, 1.3)
+  returnMaterialsFromProduction(ctx, id, { items: [{ productId: FLOUR, quantity: 6 }] })
+  recordScrapAndLoss(ctx, id, { productId: BAG, quantity: 8 })
+  recordScrapAndLoss(ctx, id, { productId: FLOUR, quantity: 1, recoverableValue: 1 })
+  updateRow('products', FLOUR, { cost_price: 99 })
+  const received = receiveFinishedGoods(ctx, id, { quantity: 25 })
+
+  const rowsOf = (report: string) => {
+    const { rows } = getReport(report, openRun(COMPANY, sentFilters({ orderId: id })))
+    return rows as unknown as Row[]
+  }
+  const rowOf = (report: string) => rowsOf(report)[0] as Row
+  const listed = getProductionOrders(COMPANY).find((one) => one.id === id)
+  const details = requireProductionOrder(COMPANY, id)
+  const [register, variance, breakdown, unit, wip] = ['1', '9', '10', '11', '12'].map(rowOf) as [
+    Row,
+    Row,
+    Row,
+    Row,
+    Row,
+  ]
+  const [consumed, scrapped, compared] = ['5', '7', '8'].map(rowsOf) as [Row[], Row[], Row[]]
+  const isBag = ({ rawMaterialId }: Row) => rawMaterialId === BAG
+  const isMaterial = (row: Row) => !isBag(row)
+
+  const ledger = {
+    wip: booked(id, '1250'),
+    goods: booked(id, SHOP),
+    lost: booked(id, '311005'),
+  }
+  // One kilogram of the scrap has brought 1 back, which is no loss.
+  const recovered = 1
+  const scrap = round(ledger.lost + recovered)
+  const total = round(ledger.wip + ledger.goods + ledger.lost)
+  const packaging = round(102 * 0.75)
+  const material = round(total - 60 - packaging - ledger.lost)
+
+  const figures: Record<string, [expected: number, found: unknown[]]> = {
+    'the total': [
+      total,
+      [
+        listed?.total_cost,
+        details.costing.totalActualProductionCost,
+        details.total_actual_cost,
+        register.actualCost,
+        variance.actualCost,
+        breakdown.totalCost,
+        unit.actualTotalCost,
+        round((wip.materialCostIncurred ?? 0) + (wip.conversionCostIncurred ?? 0) - recovered),
+      ],
+    ],
+    material: [
+      material,
+      [
+        details.material_cost,
+        register.materialCost,
+        sum(consumed.filter(isMaterial), 'directMaterialCost'),
+        sum(compared.filter(isMaterial), 'actualCost'),
+        variance.actualMaterialCost,
+        breakdown.materialCost,
+        unit.actualMaterialCost,
+      ],
+    ],
+    packaging: [
+      packaging,
+      [
+        details.packaging_cost,
+        register.packagingCost,
+        sum(consumed.filter(isBag), 'directMaterialCost'),
+        sum(compared.filter(isBag), 'actualCost'),
+        variance.actualPackagingCost,
+        breakdown.packagingCost,
+        unit.actualPackagingCost,
+      ],
+    ],
+    scrap: [
+      scrap,
+      [
+        details.scrap_cost,
+        sum(details.scrapLogs, 'scrap_cost'),
+        register.scrapCost,
+        sum(consumed, 'scrapCost'),
+        sum(scrapped, 'actualScrapCost'),
+        sum(compared, 'actualScrapCost'),
+        variance.actualScrapCost,
+        breakdown.scrapCost,
+        unit.actualScrapCost,
+      ],
+    ],
+    'work in progress': [ledger.wip, [details.wip_cost, register.wipCost, wip.currentWipBalance]],
+    'the goods': [ledger.goods, [received.receipts[0]?.total_cost, wip.lessAbsorbedToFinishedGoods]],
+    'one of the goods': [
+      round(ledger.goods / 25, 4),
+      [
+        details.costing.costPerGoodFinishedUnit,
+        register.unitCost,
+        variance.unitCost,
+        breakdown.unitCost,
+        unit.actualUnitCost,
+        getProduct(COMPANY, BREAD)?.cost_price,
+      ],
+    ],
+  }
+  for (const [what, [expected, found]] of Object.entries(figures))
+    assert.deepEqual(found, Array(found.length).fill(expected), what)
+  assert.ok(ledger.lost > 0 && ledger.goods > 0 && ledger.wip > ledger.goods)
+  assertBooksAgree()
+})

@@ -1,0 +1,46 @@
+import type { SqlClause } from '../../db/sql.ts'
+import { and } from '../../db/sql.ts'
+import { MOVE_DATE } from '../../ledger/fiscal/context.ts'
+
+/** The first and the last day of a range. A missing one leaves its end open. */
+interface Days {
+  dateFrom?: string | null
+  dateTo?: string | null
+}
+
+/** When an order is to begin. */
+const startOf = (orders: string): string =>
+  `COALESCE(NULLIF(${orders}.start_date, ''), NULLIF(${orders}.planned_start_date, ''), SUBSTR(${orders}.created_at, 1, 10))`
+
+/**
+ * Holds orders to those that were at work on any day of a range: over New Year they belong to both years. Goods that an
+ * order moves tell that it is at work, also before its day and after it; a draft is until its end.
+ */
+export function atWorkIn({ dateFrom, dateTo }: Days, orders = 'own'): SqlClause {
+  const start = startOf(orders)
+  const moved = (when: '<=' | '>=') =>
+    `EXISTS (SELECT 1 FROM stock_moves move WHERE move.company_id = ${orders}.company_id
+      AND move.reference_id = ${orders}.id AND ${MOVE_DATE('move')} ${when} ?)`
+  return and(
+    dateTo ? { sql: `${start} <= ? OR ${moved('<=')}`, params: [dateTo, dateTo] } : undefined,
+    dateFrom
+      ? {
+          sql: `${start} >= ? OR ${orders}.status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED')
+            OR ${orders}.status = 'DRAFT' AND ${orders}.end_date >= ? OR ${moved('>=')}`,
+          params: [dateFrom, dateFrom, dateFrom],
+        }
+      : undefined,
+  )
+}
+
+/** The same for a year, with what was planned by its end for a later one. */
+export function ofYear(
+  { start_date, end_date }: Record<'start_date' | 'end_date', string>,
+  orders: string,
+): SqlClause {
+  const { sql, params } = atWorkIn({ dateFrom: start_date, dateTo: end_date }, orders)
+  return {
+    sql: `${sql} OR ${startOf(orders)} > ? AND SUBSTR(${orders}.created_at, 1, 10) <= ?`,
+    params: [...params, end_date, end_date],
+  }
+}

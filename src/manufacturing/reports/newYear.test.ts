@@ -1,0 +1,92 @@
+/** Orders that are at work over New Year belong to both years, and the others to their own. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { addYear } from '../../../tests/fiscal.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { BAG, bill, FLOUR, order, stockUp } from '../../../tests/workshop.ts'
+import { updateRow } from '../../db/rows.ts'
+import { issueMaterialsToProduction } from '../orders/issue.ts'
+import { releaseProductionOrder } from '../orders/lifecycle.ts'
+import { getProductionOrders } from '../orders/orders.ts'
+import { receiveFinishedGoods } from '../orders/receipt.ts'
+import { sentFilters } from './filters.ts'
+import { getReport } from './registry.ts'
+import { openRun } from './run.ts'
+
+const ctx = ctxOf()
+addYear(2027)
+const bread = bill()
+for (const product of [FLOUR, BAG]) stockUp(product, 1000)
+
+/** Starts an order for ten loaves, of which each costs 2.10. */
+function start(startDate: string, more: { endDate?: string; finished?: string } = {}): string {
+  const { id } = releaseProductionOrder(ctx, order(bread, 10, { startDate, ...more }).id)
+  issueMaterialsToProduction(ctx, id, { date: startDate })
+  if (more.finished) receiveFinishedGoods(ctx, id, { quantity: 10, date: more.finished })
+  return id
+}
+
+const orders = {
+  early: start('2026-12-01', { endDate: '2027-01-31', finished: '2026-12-28' }),
+  late: start('2026-12-15', { endDate: '2026-12-24', finished: '2027-01-05' }),
+  open: start('2026-12-20', { endDate: '2026-12-30' }),
+  planned: releaseProductionOrder(ctx, order(bread, 10, { startDate: '2027-01-10' }).id).id,
+}
+
+it('so does the list of orders, with what was planned in December for January', () => {
+  updateRow('production_orders', orders.planned, { created_at: '2026-12-20 10:00:00' })
+  const listed = (fiscalYearId: string) => {
+    const found = getProductionOrders(COMPANY, { fiscalYearId })
+    return Object.entries(orders).flatMap(([name, id]) => (found.some((one) => one.id === id) ? [name] : []))
+  }
+  assert.deepEqual(listed('fy_2026'), ['early', 'late', 'open', 'planned'])
+  assert.deepEqual(listed('fy_2027'), ['late', 'open', 'planned'])
+})
+
+type Report = { summary: Record<string, unknown>; rows: { orderId: string }[] }
+const report = (key: string, fiscalYearId: string) =>
+  getReport(key, openRun(COMPANY, sentFilters({ fiscalYearId }))) as unknown as Report
+
+function ordersOf(key: string, year: string): string[] {
+  const found = new Set(report(key, year).rows.map(({ orderId }) => orderId))
+  return Object.entries(orders).flatMap(([name, id]) => (found.has(id) ? [name] : []))
+}
+
+it('every report lists the orders that were at work in its year', () => {
+  const all = [
+    ['early', 'late', 'open'],
+    ['late', 'open', 'planned'],
+  ]
+  const expected: Record<string, string[][]> = {
+    '1': all,
+    '3': [['open'], ['open', 'planned']],
+    '5': [
+      ['early', 'late', 'open'],
+      ['late', 'open'],
+    ],
+    '7': all,
+    '8': all,
+    '9': all,
+    '10': all,
+    '11': [
+      ['early', 'late', 'open'],
+      ['late', 'open'],
+    ],
+    '12': [['open'], ['open', 'planned']],
+  }
+  for (const [key, years] of Object.entries(expected))
+    assert.deepEqual([ordersOf(key, 'fy_2026'), ordersOf(key, 'fy_2027')], years, `report ${key}`)
+})
+
+it('what is in progress is worth the same as its account in both', () => {
+  for (const [year, count] of [
+    ['fy_2026', 1],
+    ['fy_2027', 2],
+  ] as const)
+    assert.partialDeepStrictEqual(report('12', year).summary, {
+      openOrdersCount: count,
+      totalWipBalance: 21,
+      glAccount1250Balance: 21,
+      isReconciled: true,
+    })
+})
