@@ -30,6 +30,8 @@ export class PdfRenderer {
       return await page.pdf({
         format: 'A4',
         landscape,
+        // Papers say how they lie.
+        preferCSSPageSize: true,
         printBackground: true,
         margin: { top: MARGIN, right: MARGIN, bottom: MARGIN, left: MARGIN },
       })

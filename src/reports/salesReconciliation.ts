@@ -13,6 +13,9 @@ const REVENUE = /^411(?!00[12]$)/
 /** In a chart without an account for it, the tax on purchases is deducted from this one. */
 const OUTPUT_VAT = '233002'
 const SALES = ['SALES', 'SALES_INVOICE', 'SALES_RETURN']
+const PURCHASES = ['PURCHASE', 'PURCHASE_INVOICE', 'PURCHASE_RETURN']
+/** What earlier years have left is no tax of this one. */
+const TURN_OF_YEAR = ['OPENING', 'CLOSING']
 
 interface Sold {
   from: string
@@ -48,14 +51,15 @@ export function reconcileSales(
   const vatOf = (movements: typeof moved) => sumByCode(accounts, movements, (code) => code === OUTPUT_VAT)
   const vat = vatOf(moved)
   const glVatMovement = round(onSide('CREDIT', vat))
-  const vatOfSales = round(onSide('CREDIT', vatOf(sumLines(companyId, { from, to, types: { only: SALES } }))))
+  const vatOfSales = onSide('CREDIT', vatOf(sumLines(companyId, { from, to, types: { only: SALES } })))
   const invoicedTax = sum(invoices, 'tax')
-  const documented = [invoicedTax, sum(invoices, taxAfterDiscount)]
-  const returnedTax = taxOfReturns(companyId, from, to)
-  const tax = [
-    closest([glVatMovement, round(vat.credit)], documented),
-    closest([glVatMovement, vatOfSales], [invoicedTax - returnedTax]),
-  ].reduce(closer)
+  const tax = agreeing([
+    compareControl(
+      vatOfSales + taxPastDocuments(companyId, from, to),
+      invoicedTax - taxOfReturns(companyId, from, to),
+    ),
+    ...comparisons([glVatMovement, vat.credit], [invoicedTax, sum(invoices, taxAfterDiscount)]),
+  ])
 
   return {
     isReconciled: [control, revenue, tax].every(({ status }) => status === 'RECONCILED'),
@@ -73,11 +77,16 @@ export function reconcileSales(
   }
 }
 
-const closer = (a: Comparison, b: Comparison): Comparison => (b.difference < a.difference ? b : a)
-
 /** Documents have been booked in several ways; the ledger agrees if it holds any of them. */
-const closest = (ledger: readonly number[], books: readonly number[]): Comparison =>
-  ledger.flatMap((booked) => books.map((documented) => compareControl(booked, documented))).reduce(closer)
+const comparisons = (ledger: readonly number[], books: readonly number[]): Comparison[] =>
+  ledger.flatMap((booked) => books.map((documented) => compareControl(booked, documented)))
+
+const closest = (...sides: Parameters<typeof comparisons>): Comparison =>
+  comparisons(...sides).reduce((a, b) => (b.difference < a.difference ? b : a))
+
+/** The comparison that agrees. Where none does, the first says by how much. */
+const agreeing = (all: readonly Comparison[]): Comparison =>
+  all.find(({ status }) => status === 'RECONCILED') ?? (all[0] as Comparison)
 
 interface BookedInvoice {
   net: number
@@ -110,6 +119,25 @@ function taxAfterDiscount({ discount, line_discount, line_tax, subtotal }: Booke
   if (ofInvoice <= 0 || subtotal <= 0 || line_tax <= 0) return Math.max(0, round(line_tax))
   const withoutTax = round(ofInvoice / (1 + line_tax / subtotal))
   return Math.max(0, round(line_tax - round(ofInvoice - withoutTax)))
+}
+
+/** Tax that no document has booked. What is paid to the tax office stands on the other side of the account. */
+function taxPastDocuments(companyId: string, from: string, to: string): number {
+  const { sql, params } = inList('reference_type', [...SALES, ...PURCHASES, ...TURN_OF_YEAR])
+  const found = db.get<{ tax: number }>(
+    `SELECT TOTAL(credit) AS tax FROM journal_lines line
+     JOIN journal_entries entry ON entry.id = line.entry_id
+     JOIN accounts account ON account.id = line.account_id AND account.code = ?
+     WHERE entry.company_id = ? AND entry.status = 'POSTED' AND date BETWEEN ? AND ? AND (${sql}) IS NOT TRUE
+       AND NOT EXISTS (SELECT 1 FROM journal_entries reversed
+         WHERE reversed.company_id = entry.company_id AND reversed.reversal_entry_id = entry.id)`,
+    OUTPUT_VAT,
+    companyId,
+    from,
+    to,
+    ...params,
+  )
+  return found?.tax ?? 0
 }
 
 const taxOfReturns = (companyId: string, from: string, to: string): number =>

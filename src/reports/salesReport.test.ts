@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
+import { sum } from '../../core/aggregates.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -7,6 +8,7 @@ import { getAccountByCode } from '../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'
+import { reverseJournalEntry } from '../ledger/journal/posting.ts'
 import { createInvoice } from '../trading/invoices/creation.ts'
 import { voidInvoice } from '../trading/invoices/voiding.ts'
 import type { Data } from '../trading/requests.ts'
@@ -81,7 +83,7 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
     ],
   })
 
-  const { summary, reconciliation, customers } = report()
+  const { summary, reconciliation, customers, invoices } = report()
   assert.deepEqual(
     [
       reconciliation.customerControl,
@@ -98,6 +100,13 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
     [4, 2, 1, 1],
   )
   assert.deepEqual([summary.grossSales, summary.discounts, summary.netSales], [328, 14, 314])
+  assert.equal(
+    sum(
+      invoices.filter(({ status }) => status !== 'VOID'),
+      'subtotal',
+    ),
+    summary.netSales,
+  )
   assert.deepEqual(
     customers.map(({ name, invoices_count, net_sales }) => [name, invoices_count, net_sales]),
     [
@@ -105,6 +114,32 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
       ['مكتبة الأمل', 1, 100],
     ],
   )
+})
+
+it('tells of tax that was booked past the invoices, but not of what is paid to the tax office', () => {
+  const [vat, bank] = ['233002', '121004'].map((code) => getAccountByCode(COMPANY, code)?.id ?? '') as [
+    string,
+    string,
+  ]
+  const book = (debited: string, credited: string, amount: number, reference_type = 'MANUAL') =>
+    createJournalEntry(ctx, {
+      reference_type,
+      date: '2026-03-20',
+      description: 'قيد يدوي',
+      status: 'POSTED',
+      lines: [
+        { account_id: debited, debit: amount },
+        { account_id: credited, credit: amount },
+      ],
+    })
+  const difference = () => report().reconciliation.taxReconciliation.difference
+  book(vat, bank, 5)
+  book(bank, vat, 70, 'OPENING')
+  assert.equal(difference(), 0)
+  const { id } = book(bank, vat, 500)
+  assert.equal(difference(), 500)
+  reverseJournalEntry(ctx, id)
+  assert.equal(difference(), 0)
 })
 
 it('lists one customer or one state, and compares the whole company all the same', () => {

@@ -152,7 +152,7 @@ const invoiceRow = (invoice: SoldInvoice): SalesInvoice => ({
   due_date: invoice.due_date || '—',
   warehouse_name: invoice.warehouse_name || 'المستودع الرئيسي',
   status: invoice.status,
-  subtotal: round(invoice.subtotal),
+  subtotal: round(netOf(invoice)),
   tax_amount: round(invoice.tax_amount),
   discount_amount: round(invoice.discount_amount),
   total_amount: round(invoice.total_amount),

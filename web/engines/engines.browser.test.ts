@@ -181,13 +181,14 @@ describe('printing in a browser', () => {
 
   it('lays a long document out in a window of its own, which holds nobody up', async () => {
     const opened = page.context().waitForEvent('page')
-    const rows = `<table>${'<tr><td>صنف</td><td>12</td></tr>'.repeat(40_000)}</table>`
+    const note = 'نص '.repeat(200)
+    const rows = `<table>${`<tr title="${note}"><td>صنف</td><td>12</td></tr>`.repeat(2000)}</table>`
     await page.evaluate((rows) => engines.printRawHtml(rows, { title: 'كشف' }), LOGO + rows)
     const popup = await opened
     await popup.waitForFunction(() => document.title === 'كشف printed')
     assert.deepEqual(await popup.evaluate(() => [opener, document.querySelectorAll('tr').length]), [
       null,
-      40_001,
+      2001,
     ])
     await popup.close()
   })

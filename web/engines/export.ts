@@ -4,6 +4,11 @@ import { showToast } from '../kit/toast.ts'
 import { throughBridge } from './desktop.ts'
 import type { ExportedTable } from './tableWorkbook.ts'
 
+/** Fetches the writer of workbooks ahead, so that a report that is on screen is exported without a connection too. */
+export function fetchWorkbookWriter(): void {
+  Promise.all([import('./tableWorkbook.ts'), import('./workbook.ts')]).catch((error) => console.warn(error))
+}
+
 /** Writes a list into a workbook and saves it where the user chooses, or among the downloads of a browser. */
 export async function exportTable<Row extends object>(
   table: ExportedTable<Row>,

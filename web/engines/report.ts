@@ -1,7 +1,7 @@
 import { groupDigits } from '../../core/numbers.ts'
 import { bidi } from '../kit/bidi.ts'
 import { type Html, html } from '../kit/html.ts'
-import { a4Document, companyBlock, summaryCards } from '../kit/print.ts'
+import { a4Document, companyBlock, isWhole, summaryCards } from '../kit/print.ts'
 import { type ColumnDescriptor, columnTotal, hasTotals, shownValue } from './columns.ts'
 import { signedInCompany, userName } from './company.ts'
 import { formatDateTime } from './time.ts'
@@ -57,8 +57,10 @@ function reportHeader({ title, subtitle }: { title: string; subtitle?: string })
 }
 
 /** Amounts and codes read from left to right in themselves, whatever stands around them. */
-const cell = (value: unknown, align?: string): Html =>
-  html`<td${align && html` style="text-align: ${align}"`}><bdi>${bidi(String(value ?? '-'))}</bdi></td>`
+function cell(value: unknown, align?: string): Html {
+  const text = String(value ?? '-')
+  return html`<td${isWhole(text) && html` class="whole"`}${align && html` style="text-align: ${align}"`}><bdi>${bidi(text)}</bdi></td>`
+}
 
 const heading = ({ label, align }: { label: string; align?: string }): Html =>
   html`<th${align && html` style="text-align: ${align}"`}>${label}</th>`

@@ -1,3 +1,4 @@
+import { fitToSheet } from './fitting.ts'
 import { type Html, html, raw } from './html.ts'
 
 export interface PrintedDocument {
@@ -21,7 +22,7 @@ export function a4Document({ title, landscape = false, css = '', body }: Printed
 <title>${title}</title>
 <style>${raw(size)}${raw(PRINT_CSS)}${raw(css)}</style>
 </head>
-<body>${body}</body>
+<body>${body}<script>${raw(`(${fitToSheet})()`)}</script></body>
 </html>`
   return withBase(page.toString(), globalThis.location?.origin)
 }
@@ -83,10 +84,13 @@ export function factCard(title: string, facts: Record<string, string | number | 
   </section>`
 }
 
+/** Whether a text is a date, a code or an amount, which are read wrongly when they break at a hyphen or a minus. */
+export const isWhole = (text: string): boolean => /^[^ ]{1,24}$/.test(text)
+
 /** The figures that sum a document up, side by side above its table. */
 export function summaryCards(cards: readonly { label: string; value: unknown }[]): Html {
   const card = ({ label, value }: (typeof cards)[number]) =>
-    html`<div><b><bdi>${String(value)}</bdi></b>${label}</div>`
+    html`<div><b${isWhole(String(value)) && html` class="whole"`}><bdi>${String(value)}</bdi></b>${label}</div>`
   return html`${cards.length > 0 && html`<div class="print-cards">${cards.map(card)}</div>`}`
 }
 
@@ -108,10 +112,14 @@ body {
   background: #fff;
   color: #111827;
   font: 10.5px/1.45 "Segoe UI", Tahoma, Arial, sans-serif;
+  /* Letters are then as wide as their size says, whatever that is. */
+  text-rendering: geometricPrecision;
   print-color-adjust: exact;
   -webkit-print-color-adjust: exact;
 }
 @media print { .no-print, button { display: none !important; } }
+
+.whole { white-space: nowrap; }
 
 .print-header {
   display: flex;

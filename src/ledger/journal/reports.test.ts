@@ -7,6 +7,7 @@ import { type AccountType, insertAccount, type NewAccount } from '../chart/accou
 import { createJournalEntry } from './entries.ts'
 import { getGeneralLedger } from './generalLedger.ts'
 import { reverseJournalEntry } from './posting.ts'
+import { sentLedgerFilters } from './requests.ts'
 import type { ReportFilters } from './scope.ts'
 import { getTrialBalance } from './trialBalance.ts'
 import { insertEntry } from './writer.ts'
@@ -200,6 +201,22 @@ describe('the general ledger', () => {
     const all = getGeneralLedger(COMPANY, { accountId: local })
     assert.equal(all.rows[0]?.memo, '[1220001 - حساب 1220001] فاتورة النيل')
     assert.equal(all.closingBalance, getTrialBalance(COMPANY).rows.find(({ id }) => id === local)?.balance)
+  })
+
+  it('behind a figure of a report covers what the figure does: all accounts of its group, its year, its days', () => {
+    const assets = account('12', 'ASSET', group)
+    const till = account('12901', 'ASSET', { parent_id: assets })
+    post('2026-03-15', till, capital, 25)
+    const moved = (accountId: string, query: Record<string, string> = {}) =>
+      getGeneralLedger(COMPANY, sentLedgerFilters(COMPANY, { accountId, ...query })).totalPeriodDebit
+    assert.equal(moved(assets), 25)
+
+    const [from, to] = ['2025-01-01', '2026-12-31']
+    const lastYear = { fiscalYearId: 'fy_2025', dateFrom: from, dateTo: '2025-12-31' }
+    assert.ok(moved(cash, lastYear) > 0)
+    const both = moved(cash) + moved(cash, lastYear)
+    assert.equal(moved(cash, { fiscalYearId: 'fy_2025', dateFrom: from, dateTo: to }), both)
+    assert.equal(moved(cash, { fiscalYearId: 'ALL', dateFrom: from, dateTo: to }), both)
   })
 
   it('offers the accounts to choose from, and refuses one that the company does not have', () => {

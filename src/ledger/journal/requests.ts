@@ -1,6 +1,8 @@
 import { numberOrZero, wholeNumber } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { getEffectiveFiscalYear } from '../fiscal/context.ts'
 import type { EntryData } from './entries.ts'
+import type { LedgerFilters } from './generalLedger.ts'
 import type { EntryFilters } from './queries.ts'
 import type { NewLine } from './writer.ts'
 
@@ -58,6 +60,17 @@ export function sentFilters(query: Readonly<Record<string, string | undefined>>)
     limit: sentCount(query.limit) || undefined,
     offset: sentCount(query.offset),
   }
+}
+
+/** A report names its year with its days. Where those leave that year, they count in all years. */
+export function sentLedgerFilters(
+  companyId: string,
+  { accountId, dateFrom, dateTo, fiscalYearId }: Readonly<Record<string, string | undefined>>,
+): LedgerFilters {
+  const year = fiscalYearId ? getEffectiveFiscalYear(companyId, fiscalYearId) : undefined
+  const leavesYear =
+    year && ((dateFrom || year.start_date) < year.start_date || (dateTo ?? '') > year.end_date)
+  return { accountId, dateFrom, dateTo, fiscalYearId: leavesYear ? 'ALL' : fiscalYearId }
 }
 
 const given = (value: unknown): string | undefined => textOf(value) || undefined

@@ -107,16 +107,17 @@ const STORED_ABROAD = {
   supplier: /^FOREIGN$|خارج|أجنب/,
 }
 
-/** The accounts whose lines stand in the ledger of one: those of its group, if it is the parent of one. */
+/** The accounts whose lines stand in the ledger of one: all below it, if it takes no entries itself or stands for a group. */
 export function ledgerAccounts(companyId: string, account: Account): string[] {
   const group = groupOf(account)
-  if (!group) return [account.id]
+  if (!group && account.is_posting) return [account.id]
   const accounts = readAccounts(companyId)
+  const below = new AccountTree(accounts).branch(account)
+  if (!group) return [...below].map(({ id }) => id)
   const linked = linkedAccounts(group, accountHolders(companyId), ({ kind, class: type }) =>
     STORED_ABROAD[kind === 'customer' ? 'customer' : 'supplier'].test(type ?? ''),
   )
   const claimed = accounts.filter(({ id, code }) => linked.has(id) || group.codes?.test(code))
-  const below = new AccountTree(accounts).branch(account)
   return [...new Set([...below, ...claimed].map(({ id }) => id))]
 }
 

@@ -15,7 +15,7 @@ import {
 import { getGeneralLedger } from './generalLedger.ts'
 import { postJournalEntry, reverseJournalEntry } from './posting.ts'
 import { entryList, getJournalEntry } from './queries.ts'
-import { asksForPosting, sentEntry, sentFilters, sentReason } from './requests.ts'
+import { asksForPosting, sentEntry, sentFilters, sentLedgerFilters, sentReason } from './requests.ts'
 import { getTrialBalance } from './trialBalance.ts'
 
 const canView = can('accounting.journal.view')
@@ -118,8 +118,6 @@ export const journalRows: Row[] = [
     'GET',
     'general-ledger',
     can('accounting.report.view', 'accounting.account.view'),
-    endpoint(({ companyId, query: { accountId, dateFrom, dateTo } }) =>
-      getGeneralLedger(companyId, { accountId, dateFrom, dateTo }),
-    ),
+    endpoint(({ companyId, query }) => getGeneralLedger(companyId, sentLedgerFilters(companyId, query))),
   ),
 ]

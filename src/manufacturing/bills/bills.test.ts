@@ -199,12 +199,12 @@ describe('a new bill', () => {
     it(`is refused without ${what}`, () => assert.throws(() => made(data), refusal))
 
   it('never contains its product, also not through what its components are made of', () => {
-    const [a, b] = [product(), product()]
+    const [a, b] = [product({ name: 'خبز' }), product({ name: 'عجين' })]
     const of = (finishedProductId: string, productId: string, more: Data = {}) =>
       made({ finishedProductId, items: [{ productId, quantity: 1 }], ...more })
     assert.throws(() => of(a, a), /على نفسه/)
     const bill = of(b, a, { is_active: false })
-    assert.throws(() => of(a, b), new RegExp(`${a} -> ${b} -> ${a}`))
+    assert.throws(() => of(a, b), /خبز -> عجين -> خبز/)
     updateBom(ctx, bill.id, { name: 'لا تعد نفسها' })
   })
 })

@@ -1,5 +1,6 @@
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Data, sent } from '../requests.ts'
 
@@ -16,13 +17,14 @@ export function detectCircularBOM(
     throw new Refusal('لا يمكن أن يحتوي المنتج التام على نفسه كأحد مكونات التصنيع المباشرة (Circular BOM).')
   }
 
+  const nameOf = (id: string) => findOwned<{ name: string }>('products', companyId, id)?.name ?? id
   const madeOf = componentsOfAll(companyId, currentBomId)
   const visited = new Set<string>()
   const visit = (productId: string, path: readonly string[]): void => {
     const walked = [...path, productId]
     if (productId === targetProductId) {
       throw new Refusal(
-        `تم اكتشاف تبعية دائرية غير صالحة في شجرة المنتج (Circular Multi-Level BOM Dependency): المنتج مطلوب لتصنيع مكوناته (${walked.join(' -> ')}).`,
+        `تم اكتشاف تبعية دائرية غير صالحة في شجرة المنتج (Circular Multi-Level BOM Dependency): المنتج مطلوب لتصنيع مكوناته (${walked.map(nameOf).join(' -> ')}).`,
       )
     }
     if (visited.has(productId)) return

@@ -1,4 +1,5 @@
 import { positiveOrZero } from '../../../core/numbers.ts'
+import { formatReferenceType } from '../../../core/referenceTypes.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, inList, type SqlClause } from '../../db/sql.ts'
@@ -113,7 +114,10 @@ export function placeOf(move: HistoricMove): string {
 export function referenceText(move: HistoricMove, kind: string | undefined): string {
   const { reference_type, move_number, document_number } = move
   const number = reference_type === 'TRANSFER' ? move_number : document_number
-  return kind && number ? `${kind} (${number})` : (kind ?? (reference_type || 'يدوي'))
+  if (kind) return number ? `${kind} (${number})` : kind
+  // What is entered by hand has a name of its own on each page.
+  if (reference_type === 'MANUAL') return reference_type
+  return reference_type ? formatReferenceType(reference_type) : 'يدوي'
 }
 
 /** Which moves a reader wants: those of a span of days, or so many rows. Without any of it he gets all. */

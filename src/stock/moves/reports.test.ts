@@ -212,6 +212,7 @@ describe('the movement report', () => {
     fill()
     const rows = (filters: MovementFilters) =>
       report(filters).movements.map((row) => [row.type_category, row.change_quantity, row.running_quantity])
+    assert.equal(report({}).movements[3]?.reference_doc, 'مردود مبيعات')
     assert.deepEqual(rows({}), [
       ['OPENING', 10, 10],
       ['INBOUND', 20, 30],

@@ -91,7 +91,7 @@ export function filterBar(tab: ReportTab, { years, periods, customers, yearId }:
     id,
     name: `${name} (${start_date.slice(5)} إلى ${end_date.slice(5)})`,
   }))
-  return html`<form class="card toolbar report-box" ${act('submit', applyReportsFilter, tab)}>
+  return html`<form class="card toolbar report-box" role="search" ${act('submit', applyReportsFilter, tab)}>
     ${select('rep-fy-select', 'السنة المالية:', selectOptions(yearRows, { stored: yearId, none: '(السنة المالية النشطة)' }), act('change', chooseYear, tab))}
     ${select(
       'rep-period-select',

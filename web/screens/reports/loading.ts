@@ -1,3 +1,4 @@
+import { fetchWorkbookWriter } from '../../engines/index.ts'
 import {
   type Answer,
   callApi,
@@ -31,7 +32,10 @@ export async function drawReport<T>(view: HTMLElement, report: Report<T>): Promi
     callApi<T>('GET', `tenant/reports/${path}${reportQuery(tab)}`),
   ])
   if (!isLatest() || !view.isConnected) return false
-  if (answer.ok) keep(answer.data)
+  if (answer.ok) {
+    keep(answer.data)
+    fetchWorkbookWriter()
+  }
   const content = answer.ok
     ? draw(answer.data)
     : failureCard(answer, callOnClick('switchReportTab', tab), failure)

@@ -27,11 +27,14 @@ interface Workbook {
   sheetName: string
   title: string
   subtitle: string
+  hasDrafts?: boolean
   columns: ColumnDescriptor<Row>[]
   data: Row[]
 }
 
 type Row = Record<string, unknown>
+
+const DRAFTS = 'تنبيه: يتضمن هذا التقرير قيوداً أو فواتير غير مرحلة (مسودات).'
 
 const column = (key: string, label: string, isMoney = false): ColumnDescriptor<Row> =>
   isMoney ? { key, label, type: 'currency' } : { key, label }
@@ -51,6 +54,7 @@ function incomeWorkbook({ company, filters, summary, sections }: IncomeStatement
     sheetName: 'قائمة الدخل',
     title: `قائمة الدخل والأرباح والخسائر — ${companyName(company)}`,
     subtitle: `الفترة من ${filters.dateFrom} إلى ${filters.dateTo} | صافي ربح الفترة: ${moneyText(summary.netProfit)}`,
+    hasDrafts: filters.includeDrafts,
     columns: [
       column('line_item', 'بند القائمة المالية'),
       column('amount', 'المبلغ', true),
@@ -81,6 +85,7 @@ function balanceWorkbook(data: BalanceSheet): Workbook {
     sheetName: 'الميزانية العمومية',
     title: `الميزانية العمومية والمركز المالي — ${companyName(company)}`,
     subtitle: `كما في ${filters.dateTo} | الحالة: ${balanceText(data)}`,
+    hasDrafts: filters.includeDrafts,
     columns: [
       column('section', 'القسم'),
       column('item', 'بند المركز المالي'),
@@ -109,6 +114,7 @@ const salesWorkbook = ({ company, filters, summary, customers }: SalesReport): W
   sheetName: 'مبيعات العملاء',
   title: `تقرير المبيعات والعملاء والمطابقة — ${companyName(company)}`,
   subtitle: `الفترة من ${filters.dateFrom} إلى ${filters.dateTo} | إجمالي المبيعات: ${moneyText(summary.totalInvoiced)}`,
+  hasDrafts: summary.draftInvoices > 0,
   columns: [
     column('code', 'كود العميل'),
     column('name', 'اسم العميل'),
@@ -169,7 +175,12 @@ async function exportFinancialReportToExcel(tab: ReportTab): Promise<void> {
   const workbook = workbookOf(tab)
   if (!workbook) return showToast(MISSING[tab as keyof typeof MISSING], 'warning')
   try {
-    await exportTable({ ...workbook, filename: `${workbook.filename}_${getLocalToday()}` })
+    const { filename, subtitle, hasDrafts, ...table } = workbook
+    await exportTable({
+      ...table,
+      subtitle: hasDrafts ? `${subtitle} | ${DRAFTS}` : subtitle,
+      filename: `${filename}_${getLocalToday()}`,
+    })
   } catch (error) {
     console.error(error)
     showToast('تعذر إعداد ملف الإكسل. يرجى إعادة المحاولة.', 'error')
@@ -222,12 +233,13 @@ function balancePaper(data: BalanceSheet): Paper {
 
 const customerRow = (
   row: SalesCustomer,
-): Html => html`<tr><td><bdi>${row.code}</bdi></td><td><b>${row.name}</b></td><td>${String(row.invoices_count)}</td>
+): Html => html`<tr><td class="whole"><bdi>${row.code}</bdi></td><td><b>${row.name}</b></td><td>${String(row.invoices_count)}</td>
   <td class="num">${moneyText(row.net_sales)}</td><td class="num">${moneyText(row.taxes)}</td><td class="num"><b>${moneyText(row.total_amount)}</b></td>
   <td class="num">${moneyText(row.paid_amount)}</td><td class="num"><b>${moneyText(row.current_ledger_balance)}</b></td><td>${row.balance_nature_ar}</td></tr>`
 
 const salesPaper = ({ filters, summary, customers }: SalesReport): Paper => ({
   title: 'تقرير المبيعات والعملاء والمطابقة',
+  hasDrafts: summary.draftInvoices > 0,
   info: html`الفترة: من <b>${filters.dateFrom}</b> إلى <b>${filters.dateTo}</b> | إجمالي الفواتير: <b>${String(summary.totalInvoices)}</b> | إجمالي المبيعات: <b>${moneyText(summary.totalInvoiced)}</b>`,
   content: html`<table class="print-table"><thead><tr><th>كود العميل</th><th>اسم العميل</th><th>الفواتير</th><th>صافي المبيعات</th><th>الضريبة</th
     ><th>الإجمالي</th><th>المسدد</th><th>رصيد كشف الحساب</th><th>طبيعة الرصيد</th></tr></thead><tbody>${customers.map(customerRow)}</tbody></table>`,
@@ -252,7 +264,7 @@ async function printFinancialReport(tab: ReportTab): Promise<void> {
     css: CSS,
     body: html`<header class="statement-head"><div class="print-company-name">${company}</div><h1>${title}</h1>
         <div>تاريخ الطباعة: ${new Date().toLocaleString('ar-SA')} | نظام VUVIDAZUR AZE المالي المعتمد</div></header>
-      ${hasDrafts && html`<p class="drafts">تنبيه: يتضمن هذا التقرير قيوداً غير مرحلة (مسودات).</p>`}
+      ${hasDrafts && html`<p class="drafts">${DRAFTS}</p>`}
       <p>${info}</p>${content}
       ${signatureRow(['المحاسب المالي', 'المدير المالي', 'الاعتماد الإداري'])}`,
   })
@@ -263,6 +275,7 @@ const CSS = `
 @page { margin: 12mm 10mm 15mm; @bottom-right { content: "VUVIDAZUR AZE — نظام إدارة الموارد المتكامل"; font-size: 9pt; } @bottom-left { font-size: 9pt; } }
 .statement-head { margin-bottom: 12px; padding-bottom: 8px; border-bottom: 2px solid #111827; text-align: center; break-inside: avoid; }
 .statement-head h1 { margin: 4px 0; font-size: 15px; }
+p b { unicode-bidi: isolate; white-space: nowrap; }
 .print-table .sum td { background: #f3f4f6; font-weight: 800; }
 .drafts { padding: 6px; border: 1px solid #b45309; color: #b45309; font-weight: 700; text-align: center; }
 `

@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
 import { before, it } from 'node:test'
+import { strFromU8, unzipSync } from 'fflate'
 import type { Page } from 'playwright-core'
+import type { IncomeStatement } from '../../../src/reports/types.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 
@@ -30,6 +33,32 @@ it('leads from a line of a statement to the entry behind it, and back to that li
   await page.getByRole('button', { name: /العودة إلى/ }).click()
   await dialog().getByText('استعراض الحسابات التفصيلية المساهمة').waitFor()
   await dialog().getByRole('button', { name: 'إغلاق النافذة' }).click()
+})
+
+it('a report with drafts says so in its workbook, which is made without a connection too', async () => {
+  await page.getByLabel('تضمين المسودات').check()
+  await page.getByRole('button', { name: 'تطبيق' }).click()
+  await page.waitForFunction(
+    () => (globalThis.erpModules?._currentIncomeStatement as IncomeStatement | null)?.filters.includeDrafts,
+  )
+  await page.context().setOffline(true)
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('button', { name: 'تصدير إكسل' }).click(),
+  ])
+  await page.context().setOffline(false)
+  const file = unzipSync(readFileSync(await download.path()))
+  assert.match(strFromU8(file['xl/sharedStrings.xml'] as Uint8Array), /غير مرحلة \(مسودات\)/)
+})
+
+it('leaves a report without a question about the dates that were typed for it', async () => {
+  await page.getByLabel('من:').fill('2026-02-01')
+  await page.evaluate(() => {
+    location.hash = '#/sales'
+  })
+  await page.getByRole('tab', { name: 'سجل العملاء' }).waitFor()
+  await page.goBack()
+  await page.getByText('قائمة الدخل والأرباح والخسائر (Income Statement)').waitFor()
 })
 
 it('the other tabs agree with the ledger, and an account is moved to another line', async () => {

@@ -46,6 +46,8 @@ import { type ReturnContext, returnBanner } from './wayBack.ts'
 
 interface LedgerState extends Period {
   accountId: string | null
+  /** That of the report that led here; "ALL" for all years. An empty one is the year that the company works in. */
+  fiscalYearId: string
 }
 
 declare module '../../../kit/act.ts' {
@@ -63,7 +65,7 @@ declare module '../../../kit/act.ts' {
 
 type Shown = GeneralLedgerResult & { account: NonNullable<GeneralLedgerResult['account']> }
 
-const EMPTY: LedgerState = { accountId: null, dateFrom: '', dateTo: '' }
+const EMPTY: LedgerState = { accountId: null, fiscalYearId: '', dateFrom: '', dateTo: '' }
 
 const stateNow = (): LedgerState => ({ ...EMPTY, ...erpModules._glState })
 
@@ -248,9 +250,9 @@ const ledgerRow = (line: GeneralLedgerRow): Html => html`<tr>
 function filterGeneralLedger({ currentTarget: form }: { currentTarget: HTMLElement }): unknown {
   const period = readPeriod(form, 'gl')
   if (!period) return undefined
-  const { accountId } = stateNow()
+  const { accountId, fiscalYearId } = stateNow()
   const isEmptied = form.querySelector<HTMLInputElement>('#gl-account')?.value.trim() === ''
-  erpModules._glState = { accountId: isEmptied ? null : accountId, ...period }
+  erpModules._glState = { accountId: isEmptied ? null : accountId, fiscalYearId, ...period }
   return callMember('switchAccTab', 'ledger')
 }
 
@@ -261,13 +263,14 @@ function resetGeneralLedgerFilter(): unknown {
 }
 
 interface LedgerOptions extends Partial<Period> {
+  fiscalYearId?: string
   returnContext?: ReturnContext | null
 }
 
 /** Shows the ledger of an account from wherever its name is clicked. Dates that are not given stay as they are. */
 export function openAccountLedger(accountId: string | null, options: LedgerOptions = {}): unknown {
-  const { dateFrom, dateTo } = { ...stateNow(), ...options }
-  erpModules._glState = { accountId: accountId || null, dateFrom, dateTo }
+  const { fiscalYearId, dateFrom, dateTo } = { ...stateNow(), ...options }
+  erpModules._glState = { accountId: accountId || null, fiscalYearId, dateFrom, dateTo }
   if (options.returnContext !== undefined) erpModules._glReturnContext = options.returnContext
   closeModal()
   if (document.getElementById('accounting-tab-content'))

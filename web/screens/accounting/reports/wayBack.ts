@@ -24,6 +24,11 @@ export interface ReportsState extends Partial<Period> {
   salesViewMode?: 'customers' | 'invoices'
 }
 
+/** What a statement covers; without a year, all of them. */
+interface StatementDays extends Partial<Period> {
+  fiscalYearId?: string | null
+}
+
 declare module '../../../kit/act.ts' {
   interface ErpModules {
     /** The filters of the report screen. */
@@ -31,8 +36,8 @@ declare module '../../../kit/act.ts' {
     /** The line whose accounts are shown once its statement has been loaded. */
     _pendingReportLine?: Pick<ReturnContext, 'itemKey' | 'itemLabel'> | null
     /** The statements that were loaded last. */
-    _currentIncomeStatement?: { filters?: Partial<Period> } | null
-    _currentBalanceSheet?: { filters?: Partial<Period> } | null
+    _currentIncomeStatement?: { filters?: StatementDays } | null
+    _currentBalanceSheet?: { filters?: StatementDays } | null
   }
 }
 
@@ -67,6 +72,7 @@ export function openAccountLedgerFromReport(
   const loaded = report && erpModules[report.loaded]?.filters
   const dateOf = (end: keyof Period) => (report && (reportsState?.[end] || loaded?.[end])) || ''
   const dates = { dateFrom: dateOf('dateFrom'), dateTo: dateOf('dateTo') }
+  const fiscalYearId = loaded ? loaded.fiscalYearId || 'ALL' : ''
   const returnContext: ReturnContext = {
     source: 'reports',
     reportType,
@@ -75,7 +81,7 @@ export function openAccountLedgerFromReport(
     ...dates,
     reportsState: reportsState && { ...reportsState },
   }
-  return callMember('openAccountLedger', accountId, { ...dates, returnContext })
+  return callMember('openAccountLedger', accountId, { fiscalYearId, ...dates, returnContext })
 }
 
 /** Opens the report as it was left, and in it the accounts of the line that the user came from. */

@@ -192,6 +192,12 @@ function orderLink({ orderId, orderNumber }: Values): Html | string {
   return html`<button type="button" class="link" ${callOnClick('openProductionOrderDetailsModal', id)}>${number}</button>`
 }
 
-/** The columns of a workbook that takes its values as they are: what they are called, and where they stand. */
-export const sheet = (columns: Readonly<Record<string, string>>) =>
-  Object.entries(columns).map(([label, field]) => ({ label, field }))
+type Spelled = readonly [field: string, spell: (code: unknown) => string]
+
+/** The columns of a workbook: what they are called, where their values stand, and how those are spelled that are codes. */
+export const sheet = (columns: Readonly<Record<string, string | Spelled>>) =>
+  Object.entries(columns).map(([label, column]) => {
+    if (typeof column === 'string') return { label, field: column }
+    const [field, spell] = column
+    return { label, field, inSheet: (values: Values) => spell(values[field]) }
+  })

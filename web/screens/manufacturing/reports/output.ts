@@ -25,7 +25,7 @@ export async function exportExcel(): Promise<void> {
   const writer = await import('../../../engines/workbook.ts').catch((error) => console.error(error))
   if (!writer) return alert('مكتبة تصدير الإكسل غير متوفرة')
   try {
-    const columns = VIEWS[report.reportKey].sheet ?? ownColumns(report.rows)
+    const columns = VIEWS[report.reportKey].sheet
     const workbook = await writer.workbookOf({
       name: titleOf(report).slice(0, 30),
       rows: sheetRows(titleOf(report), columns, report.rows),
@@ -38,18 +38,10 @@ export async function exportExcel(): Promise<void> {
   }
 }
 
-type SheetColumns = NonNullable<View['sheet']>
+type SheetColumns = View['sheet']
 
 const isPlain = (value: unknown): boolean =>
   value !== null && value !== undefined && typeof value !== 'object'
-
-/** Every member that holds a plain value in any of the rows, in the order in which the report has built them. */
-function ownColumns(rows: readonly Values[]): SheetColumns {
-  const names = new Set(rows.flatMap(Object.keys))
-  return [...names]
-    .filter((name) => rows.some((row) => isPlain(row[name])))
-    .map((name) => ({ label: name, field: name }))
-}
 
 const CENTRED = { align: 'center', alignVertical: 'center' } as const
 const HEADING = {
@@ -104,7 +96,12 @@ const CSS = `
 .print-table thead th[class] { background: #0f172a; color: #fff; direction: rtl; text-align: center; white-space: normal; }
 .print-table td { border: 1px solid #d1d5db; }
 .print-table .table-actions { display: none; }
-.print-table small { display: block; color: #6b7280; white-space: nowrap; }
+/* An amount holds together by itself. Its unit and what was planned may stand below it. */
+.print-table .num { white-space: normal; }
+.print-table .num bdi { white-space: nowrap; }
+.print-table .mfg-words { min-width: 90px; }
+.print-table .mfg-words small { white-space: nowrap; }
+.print-table small { display: block; color: #6b7280; }
 .print-table .figure-words { direction: rtl; }
 .print-table .code { direction: ltr; white-space: nowrap; }
 /* The number of an order is a button on screen. */

@@ -1,4 +1,5 @@
 /** The page of the manufacturing reports: one of them at a time, under filters that hold for all. */
+import { fetchWorkbookWriter } from '../../../engines/index.ts'
 import {
   act,
   failureCard,
@@ -144,6 +145,7 @@ function drawReport(
       ${view && renderSummaryKpis(view, summary ?? {})}
       <section class="card">${rows?.length ? html`<div class="table-wrap table-container"></div>` : nothing()}</section>`,
   )
+  fetchWorkbookWriter()
   const table = content.querySelector('.table-container')
   if (table && view && rows) renderReportTable(table, view, rows)
 }

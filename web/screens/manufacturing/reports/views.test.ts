@@ -31,14 +31,18 @@ describe('a description asks for nothing that its report does not have', () => {
     Object.keys(VIEWS),
     REPORTS.map(({ key }) => key),
   )
-  for (const [key, { cards, columns, sheet = [] }] of Object.entries(VIEWS))
+  for (const [key, { cards, columns, sheet }] of Object.entries(VIEWS))
     it(key, () => {
       const status = key === 'finished_goods_inventory_valuation' ? 'PARTIALLY_COMPLETED' : ''
       const { summary, rows } = getReport(key as ReportKey, openRun(COMPANY, sentFilters({ status })))
       const [totals, row] = [strict(summary), strict(rows[0] ?? assert.fail('No rows.'))]
       for (const { show, pill } of cards) assert.ok([show(totals), pill?.(totals)].join('').trim())
       for (const { show } of columns) show(row)
-      for (const { field, inSheet } of sheet) assert.notEqual(inSheet ? inSheet(row) : row[field], undefined)
+      for (const { label, field, inSheet } of sheet) {
+        assert.notEqual(inSheet ? inSheet(row) : row[field], undefined)
+        assert.match(label, /[\u0600-\u06FF]/)
+        assert.doesNotMatch(field, /^id$|Id$/)
+      }
     })
 })
 

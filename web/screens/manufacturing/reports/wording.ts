@@ -1,5 +1,5 @@
 /** What the codes in the reports are called. */
-import { type Words, wordBadge } from '../../../frame/index.ts'
+import { type Words, wordBadge, wordFor } from '../../../frame/index.ts'
 import type { Html } from '../../../kit/index.ts'
 
 const ORDER_STATES: Words = {
@@ -39,3 +39,12 @@ export const DIRECTIONS: Words = {
   IN: { text: 'وارد (IN)', tone: 'success' },
   other: { text: 'صادر (OUT)', tone: 'warning' },
 }
+
+const inWorkbook =
+  (words: Words) =>
+  (code: unknown): string =>
+    wordFor(words, code, 'workbook')
+
+export const orderState = inWorkbook(ORDER_STATES)
+export const stockState = inWorkbook(STOCK_STATES)
+export const direction = inWorkbook(DIRECTIONS)

@@ -6,7 +6,7 @@ import { act, type Html, html, icon, notice } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { drawReport } from '../loading.ts'
 import { openLineItemDrilldownModal, openPendingLine } from './drilldown.ts'
-import { companyName } from './income.ts'
+import { companyName, noticed } from './income.ts'
 
 export async function renderBalanceSheetTab(view: HTMLElement): Promise<void> {
   const isShown = await drawReport<BalanceSheet>(view, {
@@ -36,8 +36,8 @@ function draw(sheet: BalanceSheet): Html {
   const { company, filters, equation, assets, liabilities, equity } = sheet
   const { isBalanced, banner, totalAssets, discrepancy, totalLiabilitiesAndEquity } = equation
   const figure = isBalanced
-    ? `مجموع المركز المالي: ${moneyText(totalAssets)}`
-    : `فارق عدم الاتزان: ${moneyText(discrepancy)}`
+    ? noticed('مجموع المركز المالي:', totalAssets)
+    : noticed('فارق عدم الاتزان:', discrepancy)
   const lines = (...group: string[]) =>
     SECTIONS.filter((section) => section.group?.join() === group.join()).map((section) =>
       groupLine(section.key, section.labels.screen, lineOf(sheet, section.group, section.line)),
@@ -46,7 +46,7 @@ function draw(sheet: BalanceSheet): Html {
     html`<tr class="${look}"><td>${label}</td><td class="num">${moneyText(amount)}</td></tr>`
   const heading = (text: string) => html`<tr class="statement-block"><th colspan="2">${text}</th></tr>`
   const profit = equity.currentPeriodProfit.amount
-  return html`${notice(isBalanced ? 'success' : 'danger', isBalanced ? 'check' : 'warning', html`${banner.message} <b>${figure}</b>`)}
+  return html`${notice(isBalanced ? 'success' : 'danger', isBalanced ? 'check' : 'warning', html`${banner.message} ${figure}`)}
     <section class="card statement">
       <header class="statement-head"><h2>${companyName(company)}</h2><h3>الميزانية العمومية والمركز المالي (Balance Sheet)</h3>
         <p>كما في <b><bdi>${filters.dateTo}</bdi></b> | العملة: <b>${company.currency}</b></p></header>

@@ -27,9 +27,9 @@ export const companyName = (company: { name?: string | null } | undefined): stri
 function draw({ company, filters, summary, reconciliation, sections }: IncomeStatement): Html {
   const { isReconciled, message, difference } = reconciliation
   const figure = isReconciled
-    ? `صافي ربح الفترة: ${moneyText(summary.netProfit)}`
-    : `الفارق: ${moneyText(difference)}`
-  return html`${notice(isReconciled ? 'success' : 'danger', isReconciled ? 'check' : 'warning', html`${message} <b>${figure}</b>`)}
+    ? noticed('صافي ربح الفترة:', summary.netProfit)
+    : noticed('الفارق:', difference)
+  return html`${notice(isReconciled ? 'success' : 'danger', isReconciled ? 'check' : 'warning', html`${message} ${figure}`)}
     <section class="card statement">
       <header class="statement-head"><h2>${companyName(company)}</h2><h3>قائمة الدخل والأرباح والخسائر (Income Statement)</h3>
         <p>عن الفترة من <b><bdi>${filters.dateFrom}</bdi></b> إلى <b><bdi>${filters.dateTo}</bdi></b>
@@ -38,6 +38,10 @@ function draw({ company, filters, summary, reconciliation, sections }: IncomeSta
         <tbody>${sections.map(lineRow)}</tbody></table>
     </section>`
 }
+
+/** An amount within a sentence, whose minus stays with it. */
+export const noticed = (label: string, amount: number): Html =>
+  html`<b>${label} <bdi class="nowrap">${moneyText(amount)}</bdi></b>`
 
 function lineRow({
   key,

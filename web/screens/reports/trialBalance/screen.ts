@@ -5,6 +5,7 @@ import type {
   TrialBalanceRow,
   TrialBalanceStatement,
 } from '../../../../src/reports/types.ts'
+import { fetchWorkbookWriter } from '../../../engines/index.ts'
 import { badge, EXPORT_TOOL, PRINT_TOOL, toolButton } from '../../../frame/index.ts'
 import {
   act,
@@ -62,7 +63,10 @@ async function renderTrialBalanceReport(view: HTMLElement): Promise<void> {
     loadYears(),
   ])
   if (!isLatest() || !view.isConnected) return
-  if (answer.ok) state.report = answer.data
+  if (answer.ok) {
+    state.report = answer.data
+    fetchWorkbookWriter()
+  }
   draw(view, answer.ok ? answer.data.filters : state.asked, state.report)
   const place = view.querySelector('.table-wrap') as Element
   if (answer.ok && answer.data.rows.length > 0) drawTable(place, answer.data)
@@ -210,13 +214,14 @@ const nothing = (): Html =>
 /** The ledger opens with the days of the report, so that it lists what stands in the row. */
 function accountRow(row: TrialBalanceRow, report: TrialBalanceStatement): Html {
   const { id, code, name_ar, depth, is_leaf } = row
-  const { dateFrom, dateTo } = report.filters
+  const { fiscalYearId, dateFrom, dateTo } = report.filters
+  const asked = { fiscalYearId: fiscalYearId ?? 'ALL', dateFrom, dateTo, returnContext: null }
   return html`<tr class="${!is_leaf && 'group'} ${depth === 1 && 'strong'}">
     <td class="code">${code}</td>
     <td><div class="tree-cell" style="--depth: ${Math.min(depth - 1, 5)}"><span>${name_ar}${englishName(row)}</span> ${!is_leaf && badge('مجموعة', 'quiet')}</div></td>
     ${amountCells(row, report)}
     <td class="table-actions"><button type="button" class="btn btn-sm btn-quiet" title="عرض كشف حركة الحساب في دفتر الأستاذ العام"
-      ${callOnClick('openAccountLedger', id, { dateFrom, dateTo, returnContext: null })}>كشف</button></td>
+      ${callOnClick('openAccountLedger', id, asked)}>كشف</button></td>
   </tr>`
 }
 

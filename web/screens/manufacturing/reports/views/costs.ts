@@ -3,6 +3,7 @@
 import { numberOrZero } from '../../../../../core/numbers.ts'
 import { badge } from '../../../../frame/index.ts'
 import { type Html, html } from '../../../../kit/index.ts'
+import { formatProductUnit } from '../../../stock/units.ts'
 import {
   compared,
   count,
@@ -25,7 +26,7 @@ import {
   text,
   variance,
 } from '../figures.ts'
-import { EFFICIENCY } from '../wording.ts'
+import { EFFICIENCY, orderState } from '../wording.ts'
 import type { View } from './view.ts'
 
 const progress = (label: string): Figure => ({
@@ -212,6 +213,26 @@ export const COSTS = {
       money('مجمل ربح الوحدة', 'unitGrossMargin', { accent: 'profit', isBold: true }),
       percent('هامش ربح الوحدة %', 'unitGrossMarginPercentage', { isBold: true }),
     ],
+    sheet: sheet({
+      'أمر التشغيل': 'orderNumber',
+      'حالة الأمر': ['status', orderState],
+      'المنتج التام': 'productName',
+      'كود المنتج': 'productSku',
+      'تاريخ الإنجاز': 'completionDate',
+      الوحدة: ['unit', formatProductUnit],
+      'الكمية المستهدفة': 'targetQuantity',
+      'الكمية المنتجة': 'producedQuantity',
+      'إجمالي التكلفة المخططة': 'plannedTotalCost',
+      'إجمالي التكلفة الفعلية': 'actualTotalCost',
+      'تكلفة الوحدة المخططة': 'plannedUnitCost',
+      'تكلفة الوحدة الفعلية': 'actualUnitCost',
+      'فارق الوحدة': 'unitCostDifference',
+      'نسبة الحيود %': 'variancePercentage',
+      'متوسط تكلفة الصنف WAC': 'currentMovingWac',
+      'سعر البيع التجاري': 'catalogSalePrice',
+      'مجمل ربح الوحدة': 'unitGrossMargin',
+      'هامش ربح الوحدة %': 'unitGrossMarginPercentage',
+    }),
   },
   wip_report: {
     title: 'تقرير بضاعة تحت التشغيل ومطابقة 1250 (WIP)',
@@ -246,5 +267,22 @@ export const COSTS = {
       money('رصيد رأس المال تحت التشغيل (WIP)', 'currentWipBalance', { accent: 'purple', isBold: true }),
       progress('الإنجاز'),
     ],
+    sheet: sheet({
+      'أمر التشغيل': 'orderNumber',
+      'المنتج الجاري تشغيله': 'productName',
+      'كود المنتج': 'productSku',
+      الحالة: ['status', orderState],
+      المستودع: 'sourceWarehouseName',
+      'تاريخ البدء': 'startDate',
+      'تاريخ الانتهاء المخطط': 'plannedCompletionDate',
+      'أيام التشغيل': 'daysInProgress',
+      'تكاليف الخامات المحملة': 'materialCostIncurred',
+      'تكاليف التشغيل والعمالة': 'conversionCostIncurred',
+      'الممتص في المنتج التام': 'lessAbsorbedToFinishedGoods',
+      'رصيد رأس المال تحت التشغيل (WIP)': 'currentWipBalance',
+      الوحدة: ['productUnit', formatProductUnit],
+      'الكمية المستهدفة': 'targetQuantity',
+      'الكمية المنتجة': 'producedQuantity',
+    }),
   },
 } satisfies Record<string, View>

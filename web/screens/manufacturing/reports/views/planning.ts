@@ -1,4 +1,5 @@
 /** What is to be made, and whether there is enough to make it. */
+import { formatProductUnit } from '../../../stock/units.ts'
 import {
   code,
   coded,
@@ -12,10 +13,11 @@ import {
   percent,
   product,
   quantity,
+  sheet,
   status,
   text,
 } from '../figures.ts'
-import { STOCK_STATES } from '../wording.ts'
+import { orderState, STOCK_STATES, stockState } from '../wording.ts'
 import type { View } from './view.ts'
 
 const REGISTER: readonly Figure[] = [
@@ -114,6 +116,27 @@ export const PLANNING = {
       money('إجمالي التكلفة', 'totalGrossCost'),
       money('التكلفة المتبقية', 'totalRemainingCost', { isBold: true }),
     ],
+    sheet: sheet({
+      'أمر التشغيل': 'orderNumber',
+      'حالة الأمر': ['orderStatus', orderState],
+      'المنتج التام': 'finishedProductName',
+      'كود المنتج': 'finishedProductSku',
+      'الخامة / المكون': 'rawMaterialName',
+      'كود الخامة': 'rawMaterialSku',
+      'تاريخ البدء': 'plannedStartDate',
+      'تاريخ الانتهاء المخطط': 'plannedCompletionDate',
+      المستودع: 'sourceWarehouseName',
+      الوحدة: ['unit', formatProductUnit],
+      'الكمية المخططة (سليمة)': 'baseRequiredQty',
+      'نسبة الهالك المخططة %': 'plannedScrapPercentage',
+      'كمية الهالك المخططة': 'plannedScrapQty',
+      'إجمالي الكمية المطلوبة': 'grossRequiredQty',
+      'المنصرف فعلياً': 'alreadyIssuedQty',
+      'المتبقي للصرف': 'remainingRequiredQty',
+      'متوسط التكلفة WAC': 'unitCost',
+      'إجمالي التكلفة': 'totalGrossCost',
+      'التكلفة المتبقية': 'totalRemainingCost',
+    }),
   },
   raw_material_availability_and_shortages: {
     title: 'تقرير توفر الخامات ونواقص الإنتاج (Shortage)',
@@ -135,5 +158,18 @@ export const PLANNING = {
       money('متوسط التكلفة WAC', 'unitCost'),
       money('قيمة العجز', 'shortageCost', { accent: 'cost', isBold: true }),
     ],
+    sheet: sheet({
+      الخامة: 'rawMaterialName',
+      'كود الخامة': 'rawMaterialSku',
+      'حالة التوفر': ['stockStatus', stockState],
+      الوحدة: ['unit', formatProductUnit],
+      'المتبقي للصرف': 'totalRemainingRequiredQty',
+      'الرصيد المتاح بالمخزن': 'availableWarehouseStock',
+      'رصيد كل المستودعات': 'companyWideStock',
+      'كمية العجز': 'shortageQuantity',
+      'نسبة التغطية %': 'coveragePercentage',
+      'متوسط التكلفة WAC': 'unitCost',
+      'قيمة العجز': 'shortageCost',
+    }),
   },
 } satisfies Record<string, View>

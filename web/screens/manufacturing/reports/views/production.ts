@@ -16,12 +16,13 @@ import {
   percentOf,
   product,
   quantity,
+  sheet,
   status,
   text,
   time,
   variance,
 } from '../figures.ts'
-import { EFFICIENCY, SCRAP_STATES } from '../wording.ts'
+import { EFFICIENCY, orderState, SCRAP_STATES } from '../wording.ts'
 import type { View } from './view.ts'
 
 const CONSUMPTION: readonly Figure[] = [
@@ -122,6 +123,22 @@ export const PRODUCTION = {
       text('المسؤول', 'receivedByName'),
       text('ملاحظات', 'notes', { look: 'mfg-notes' }),
     ],
+    sheet: sheet({
+      'أمر التشغيل': 'orderNumber',
+      'حالة الأمر': ['orderStatus', orderState],
+      'تاريخ الاستلام': 'receivedAt',
+      'المنتج التام': 'productName',
+      'كود المنتج': 'productSku',
+      المستودع: 'warehouseName',
+      الوحدة: ['unit', formatProductUnit],
+      'الكمية المقبولة': 'acceptedQuantity',
+      'الكمية المرفوضة': 'rejectedQuantity',
+      'تكلفة الوحدة': 'unitCost',
+      'إجمالي التكلفة': 'totalCost',
+      'رقم التشغيلة (Lot)': 'lotNumber',
+      المسؤول: 'receivedByName',
+      ملاحظات: 'notes',
+    }),
   },
   scrap_and_loss_report: {
     title: 'تقرير الفاقد والهالك وتالف الإنتاج',

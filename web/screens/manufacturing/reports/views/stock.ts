@@ -2,6 +2,7 @@
 import { textOf } from '../../../../../core/text.ts'
 import { callOnClick, html, icon } from '../../../../kit/index.ts'
 import { hasPermission } from '../../../../shell/session.ts'
+import { formatProductUnit } from '../../../stock/units.ts'
 import {
   code,
   coded,
@@ -17,7 +18,7 @@ import {
   text,
   time,
 } from '../figures.ts'
-import { DIRECTIONS } from '../wording.ts'
+import { DIRECTIONS, direction } from '../wording.ts'
 import type { View } from './view.ts'
 
 const movedQuantity = measured('الكمية', 'quantity', 'unit', undefined, 3)
@@ -54,6 +55,19 @@ export const STOCK = {
       money('مجمل الربح المتوقع', 'potentialGrossProfit', { accent: 'green', isBold: true }),
       percent('هامش الربح المتوقع %', 'potentialMarginPercentage', { isBold: true }),
     ],
+    sheet: sheet({
+      'كود الصنف (SKU)': 'productSku',
+      'اسم المنتج التام': 'productName',
+      المستودع: 'warehouseName',
+      الوحدة: ['unit', formatProductUnit],
+      'الرصيد المتاح بالمخزن': 'quantityOnHand',
+      'متوسط التكلفة WAC': 'movingWacUnitCost',
+      'القيمة المخزنية الإجمالية': 'totalValuation',
+      'سعر البيع بالكتالوج': 'catalogSalePrice',
+      'القيمة البيعية المتوقعة': 'potentialRevenue',
+      'مجمل الربح المتوقع': 'potentialGrossProfit',
+      'هامش الربح المتوقع %': 'potentialMarginPercentage',
+    }),
   },
   manufacturing_warehouse_movements: {
     title: 'سجل الحركات المخزنية للتصنيع',
@@ -82,6 +96,21 @@ export const STOCK = {
       text('ملاحظات', 'notes', { look: 'mfg-notes' }),
       openMove,
     ],
+    sheet: sheet({
+      'رقم السند المخزني': 'moveNumber',
+      'تاريخ ووقت الحركة': 'moveDate',
+      'نوع الحركة': ['type', direction],
+      'أمر التشغيل المرجعي': 'orderNumber',
+      الصنف: 'productName',
+      'كود الصنف': 'productSku',
+      المستودع: 'warehouseName',
+      الوحدة: ['unit', formatProductUnit],
+      الكمية: 'quantity',
+      'تكلفة الوحدة WAC': 'unitCost',
+      'القيمة الإجمالية للحركة': 'totalValue',
+      المسؤول: 'createdByName',
+      ملاحظات: 'notes',
+    }),
   },
   product_profitability_and_margin: {
     title: 'تقرير ربحية المنتجات وهامش الربح الفعلي',

@@ -5,6 +5,6 @@ export interface View {
   title: string
   cards: readonly Figure[]
   columns: readonly Figure[]
-  /** The columns of its workbook. Without them it holds every member of the rows under its own name. */
-  sheet?: readonly Pick<Figure, 'label' | 'field' | 'inSheet' | 'isCentredInSheet'>[]
+  /** The columns of its workbook. */
+  sheet: readonly Pick<Figure, 'label' | 'field' | 'inSheet' | 'isCentredInSheet'>[]
 }
