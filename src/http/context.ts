@@ -13,6 +13,9 @@ export interface CtxFacts {
   body?: unknown
 }
 
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
 /** Most paths name one thing by its id; where none does, the id is empty. */
 export type PathParams = { id: string; [name: string]: string }
 
@@ -29,6 +32,10 @@ export class Ctx {
   readonly body: Record<string, unknown>
   /** The body of the few requests that send a list instead of a record. */
   readonly bodyList: readonly unknown[] | undefined
+  /** What the page has read of the record that it changes, as far as it must still say so. */
+  readonly asRead: Readonly<Record<string, unknown>> | undefined
+  /** Reads the record at the address of this request, as a page does. */
+  readRecord: (() => unknown) | undefined
   /** The parts of the path that the matched row names, as they arrived. */
   params: PathParams = { id: '' }
 
@@ -51,7 +58,9 @@ export class Ctx {
     this.method = req.method ?? 'GET'
     this.path = path
     this.query = query ? Object.fromEntries([...query].reverse()) : {}
-    this.body = body && typeof body === 'object' && !Array.isArray(body) ? { ...body } : {}
+    const { asRead, ...sent } = isRecord(body) ? body : {}
+    this.body = sent
+    this.asRead = isRecord(asRead) ? asRead : undefined
     this.bodyList = Array.isArray(body) ? body : undefined
   }
 

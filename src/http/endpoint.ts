@@ -8,6 +8,7 @@ import { partAskedFor } from './listParts.ts'
 import { sendAnswer } from './longAnswer.ts'
 import { Refusal, type RefusalOptions } from './refusal.ts'
 import type { Run } from './routes.ts'
+import { assertUnchanged } from './unchanged.ts'
 
 export interface EndpointOptions<T> {
   /** The status of a success; 200 unless something is created. */
@@ -17,7 +18,7 @@ export interface EndpointOptions<T> {
   /** What a success says, if the result itself does not say it. */
   message?: string | null | ((result: T) => string)
   /** What is answered, with status 404, when the service finds nothing. */
-  missing?: string
+  missing?: string | ((ctx: Ctx) => string)
   /** How refusals are answered, whatever status and code the service gives them. */
   refusal?: RefusalOptions
   /** For services that copy, move or exchange the database file: no transaction can be around them. */
@@ -30,7 +31,7 @@ export interface EndpointOptions<T> {
 type Options<T> = undefined extends T
   ? [Extract<T, object>] extends [never]
     ? [EndpointOptions<T>?]
-    : [EndpointOptions<T> & { missing: string }]
+    : [EndpointOptions<T> & Required<Pick<EndpointOptions<T>, 'missing'>>]
   : [EndpointOptions<T>?]
 
 /**
@@ -45,7 +46,7 @@ export function endpoint<T>(
     const text = typeof message === 'function' ? message(result) : message
     return { data: data ? data(result) : result, message: text, status }
   }
-  return async (ctx) => {
+  const run = async (ctx: Ctx) => {
     // A service that sends a file or a stream has answered already.
     const hasAnswered = () => ctx.res.headersSent
     try {
@@ -53,6 +54,7 @@ export function endpoint<T>(
         call: () => {
           assertNamesEnd(ctx.body)
           if (!hasDateWords) assertDatesExist(ctx)
+          assertUnchanged(ctx)
           return call(ctx)
         },
         tell: (result) => (hasAnswered() ? null : tell(result)),
@@ -60,12 +62,13 @@ export function endpoint<T>(
       })
       if (hasAnswered()) return
       if (success) await sendAnswer(ctx.res, { ...success, data: await asAskedFor(ctx, success.data) })
-      else sendNotFound(ctx.res, missing)
+      else sendNotFound(ctx.res, typeof missing === 'function' ? missing(ctx) : missing)
     } catch (error) {
       const reworded = refusal && error instanceof Refusal
       sendFailure(ctx, reworded ? new Refusal(error.message, refusal) : error)
     }
   }
+  return Object.assign(run, { read: call })
 }
 
 const LONGEST_NAME = 500

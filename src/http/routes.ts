@@ -2,7 +2,11 @@ import type { Ctx } from './context.ts'
 import { sendNotFound } from './envelope.ts'
 import { type Guard, runGuards } from './guards.ts'
 
-export type Run = (ctx: Ctx) => void | Promise<void>
+export interface Run {
+  (ctx: Ctx): void | Promise<void>
+  /** Gives what the service gives, for whoever has to compare it. */
+  read?(ctx: Ctx): unknown
+}
 
 /** One thing that the API does: what reaches it, who may, and what runs. */
 export interface Row {
@@ -90,6 +94,16 @@ export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<
     return true
   }
   ctx.params = { id: '', ...match.params }
+  if (ctx.asRead) ctx.readRecord = readerFor(sections, ctx)
   if (runGuards(ctx, match.row.guards)) await match.row.run(ctx)
   return true
+}
+
+/** How a page reads what a request changes: at its own address or, where that names an act, at the one above it. */
+function readerFor(sections: readonly Section[], ctx: Ctx): Ctx['readRecord'] {
+  const { path } = ctx
+  const read = [path, path.slice(0, path.lastIndexOf('/'))]
+    .map((place) => findRow(sections, 'GET', place)?.row?.run.read)
+    .find((reader) => reader !== undefined)
+  return read && (() => read(ctx))
 }

@@ -71,11 +71,14 @@ function invoiceRows(side: TradeSide): Row[] {
       endpoint((ctx) => getInvoiceReturnableItems(ctx.companyId, side, decodedId(ctx))),
     ),
     row(ANY_METHOD, `${path}/search/?`, view, search),
-    row('GET', `${path}/:id/?`, view, (ctx) => {
-      const name = decodedId(ctx)
-      const missing = `فاتورة ال${word} (${name}) غير موجودة.`
-      return endpoint(({ companyId }) => getInvoice(companyId, side, name), { missing })(ctx)
-    }),
+    row(
+      'GET',
+      `${path}/:id/?`,
+      view,
+      endpoint((ctx) => getInvoice(ctx.companyId, side, decodedId(ctx)), {
+        missing: (ctx) => `فاتورة ال${word} (${decodedId(ctx)}) غير موجودة.`,
+      }),
+    ),
     row(
       'PUT',
       `${path}/:id/?`,

@@ -28,8 +28,11 @@ export interface FormDialog<Fields, T> extends Heading {
   others?: readonly SubmitButton[]
   /** What the button says that leaves the dialog, where "إلغاء" could be taken for the act itself. */
   leave?: string
-  /** Does the work. A refusal is shown in the dialog, which keeps what was entered. */
-  onSubmit(fields: Fields): Answer<T> | Promise<Answer<T>>
+  /**
+   * Does the work. A refusal is shown in the dialog, which keeps what was entered. `drawn` is what the fields held when
+   * it was opened: of a stored record only the `changesTo` it are sent.
+   */
+  onSubmit(fields: Fields, drawn: Fields): Answer<T> | Promise<Answer<T>>
   /** Those whose places `pickerField` keeps in the body. */
   pickers?: readonly Pick<Picker<never>, 'id' | 'element'>[]
   /** Completes the form that has just been opened. */
@@ -60,7 +63,7 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
     const pressed = Object.fromEntries(
       buttons.filter(({ name }) => name).map((one) => [one.name, one === button]),
     )
-    const send = () => dialog.onSubmit({ ...pressed, ...readFields<Fields>(form) })
+    const send = () => dialog.onSubmit({ ...pressed, ...readFields<Fields>(form) }, drawn)
     outcome = submitDialog(button, button.dataset.busy ?? '', send).catch((error) => {
       reportFailure(error)
       return null
@@ -71,6 +74,7 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
   form.addEventListener('keydown', (event) => sendByKeys(event, buttons.at(-1) as HTMLButtonElement), true)
   for (const { id, element } of dialog.pickers ?? []) placeOf(id, form).replaceWith(element)
   dialog.onOpen?.(form)
+  const drawn = readFields<Fields>(form)
   focusFirst(form)
   await left
   const success = await outcome

@@ -4,6 +4,7 @@ import { sendJson, sendSuccess } from '../../http/envelope.ts'
 import { can } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Row, row } from '../../http/routes.ts'
+import { getAccount } from './accounts.ts'
 import { reconcileAccountBalances } from './balances.ts'
 import { checkAccountDeletionSafety } from './deletion.ts'
 import { canLookUp, lookupEntity } from './lookup.ts'
@@ -89,6 +90,12 @@ export const accountRows: Row[] = [
       },
       { message: ownMessage },
     ),
+  ),
+  row(
+    'GET',
+    'accounts/:id',
+    view,
+    endpoint(({ companyId, params }) => getAccount(companyId, params.id), { missing: 'الحساب غير موجود.' }),
   ),
   row(
     'PUT',

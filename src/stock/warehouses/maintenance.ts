@@ -71,7 +71,7 @@ export function createWarehouse(ctx: Ctx, data: WarehouseData): WarehouseAnswer 
 export function updateWarehouse(ctx: Ctx, id: string, data: WarehouseData): WarehouseAnswer {
   const { companyId } = ctx
   const stored = approvedWarehouse(ctx, 'UPDATE_WAREHOUSE', id)
-  const name = textOf(data.name)
+  const name = data.name === undefined ? stored.name : textOf(data.name)
   if (!name) throw new Refusal('اسم المستودع مطلوب ولا يمكن تركه فارغاً.')
   const code = data.code === undefined ? undefined : editedCode(stored, textOf(data.code))
   const flags = { is_default: flag(data.is_default), is_active: flag(data.is_active) }
@@ -89,7 +89,7 @@ export function updateWarehouse(ctx: Ctx, id: string, data: WarehouseData): Ware
     if (account && name_en) correctAccount(account, { name_en })
     record(ctx, 'UPDATE_WAREHOUSE', id, {
       oldValues: { name: stored.name, location: stored.location, is_default: stored.is_default },
-      newValues: { name: data.name, location: data.location, is_default: data.is_default },
+      newValues: { name, location: data.location, is_default: data.is_default },
     })
     return answer(companyId, id)
   })

@@ -7,6 +7,7 @@ import {
   act,
   approvalField,
   callApi,
+  changesTo,
   failureCard,
   type Html,
   html,
@@ -138,7 +139,7 @@ function fieldsOf(shift?: WorkShift): Html {
   </div>`
 }
 
-function bodyOf(fields: Entered): object {
+function bodyOf(fields: Entered) {
   const text = (name: string) => String(fields[name] ?? '').trim()
   const minutes = (name: string) => numberOrZero(fields[name])
   return {
@@ -172,19 +173,23 @@ async function openAddShiftModal(): Promise<void> {
 async function openEditShiftModal(id: string): Promise<void> {
   const answer = await callApi<WorkShift>('GET', `${PATH}/${id}`)
   if (!answer.ok || !answer.data) return showToast('تعذر تحميل بيانات الوردية', 'error')
+  const shift = answer.data
   const saved = await openForm<Entered, WorkShift>({
-    title: `تعديل الوردية (${answer.data.code})`,
+    title: `تعديل الوردية (${shift.code})`,
     sign: 'edit',
-    body: html`${fieldsOf(answer.data)}${approvalField({
+    body: html`${fieldsOf(shift)}${approvalField({
       label: 'كلمة مرور المدير (مطلوبة لتأكيد تعديل إعدادات الوردية)',
       more: html`placeholder="أدخل كلمة مرور المدير..."`,
     })}`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
-    onSubmit: (fields) =>
-      callApi<WorkShift>('PUT', `${PATH}/${id}`, {
-        ...bodyOf(fields),
+    onSubmit: (fields, drawn) => {
+      // The mark goes along with every change: without it the server would take it from the hours.
+      const { is_overnight, ...before } = bodyOf(drawn)
+      return callApi<WorkShift>('PUT', `${PATH}/${id}`, {
+        ...changesTo(shift, before, bodyOf(fields)),
         managerApproval: { password: fields.managerPassword },
-      }),
+      })
+    },
   })
   if (saved) await told(saved.message)
 }

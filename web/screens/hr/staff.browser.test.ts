@@ -1,14 +1,23 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
+import { insertRow } from '../../../src/db/rows.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
-import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { ADMIN, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 
 let server: TestServer
 let page: Page
 
 before(async () => {
   fillBelievableYear()
+  insertRow('users', {
+    id: 'user_mona',
+    company_id: COMPANY,
+    name: 'منى',
+    username: 'mona',
+    status: 'ACTIVE',
+  })
+  insertRow('user_roles', { id: 'ur_mona', user_id: 'user_mona', role_id: 'role_company_admin' })
   server = await startServer()
   page = await openPage(`${server.url}/app#/hr`, ADMIN)
 })
@@ -55,14 +64,45 @@ it('somebody gets a department and a shift, is hired, and keeps both through an 
   const sent = page.waitForRequest((request) => request.method() === 'PUT')
   await press('حفظ التعديلات ومزامنة الحساب المالي')
   const body = (await sent).postDataJSON()
-  assert.equal('basic_salary' in body, false)
-  assert.ok(body.department_id && body.shift_id)
+  assert.deepEqual(body, {
+    phone: '01012345678',
+    asRead: { phone: '' },
+    managerApproval: body.managerApproval,
+  })
   await rowOf('01012345678').waitFor()
   await page.unrouteAll({ behavior: 'wait' })
 
   await rowOf('كريم سعد').getByRole('button', { name: 'ملف' }).click()
   await dialog().getByText('التفاصيل الشخصية والإدارية').waitFor()
   await press('إغلاق')
+})
+
+it('two people have his record open: both keep their work, and one is told of what both have changed', async () => {
+  const mona = await openPage(`${server.url}/app#/hr`, 'user_mona')
+  for (const one of [mona, page]) {
+    await one.locator('tbody tr', { hasText: 'كريم سعد' }).getByRole('button', { name: 'تعديل' }).click()
+    await one.locator('#address').waitFor()
+  }
+  const save = (one: Page) =>
+    one.getByRole('button', { name: 'حفظ التعديلات ومزامنة الحساب المالي', exact: true }).click()
+  await mona.fill('#contract_end_date', '2026-12-31')
+  await mona.fill('#notes', 'لا يُجدد عقده')
+  await save(mona)
+  await mona.getByRole('dialog').waitFor({ state: 'hidden' })
+
+  await page.fill('#address', 'طنطا')
+  await page.fill('#notes', 'انتقل إلى طنطا')
+  await save(page)
+  await dialog().getByText('وآخر من عدّله: منى').waitFor()
+  // What he has typed stays. Without the field that is hers as well, the rest is saved.
+  await page.fill('#notes', '')
+  await save(page)
+  await dialog().waitFor({ state: 'hidden' })
+  await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
+  const shown = ['#address', '#contract_end_date', '#notes'].map((field) => page.inputValue(field))
+  assert.deepEqual(await Promise.all(shown), ['طنطا', '2026-12-31', 'لا يُجدد عقده'])
+  await press('إلغاء')
+  await mona.context().close()
 })
 
 it('he comes late, is corrected, and the record tells of both', async () => {

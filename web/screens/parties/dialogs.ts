@@ -5,6 +5,7 @@ import {
   approvalField,
   callApi,
   callOnClick,
+  changesTo,
   type FieldValues,
   type Html,
   html,
@@ -141,10 +142,10 @@ async function edit(kind: PartyDialogKind, id: string): Promise<void> {
       })}
     </div>`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
-    onSubmit: (fields) => {
+    onSubmit: (fields, drawn) => {
       const password = fields[`${prefix}-manager-pwd`]
       return callApi<Party>('PUT', pathOf(kind, id), {
-        ...detailsOf(kind, prefix, fields),
+        ...changesTo(party, detailsOf(kind, prefix, drawn), detailsOf(kind, prefix, fields)),
         ...(password ? { managerApproval: { password } } : {}),
       })
     },

@@ -19,21 +19,6 @@ export async function sendPageForm<T>(
   return answer
 }
 
-/**
- * What somebody has changed on a form since it was drawn. Only that is sent: a colleague may have changed the rest
- * meanwhile.
- */
-export function changesOn<Values extends object>(
-  form: HTMLFormElement,
-  read: (form: HTMLFormElement) => Values,
-): Partial<Values> {
-  const drawn = form.cloneNode(true) as HTMLFormElement
-  drawn.reset()
-  const before = new Map(Object.entries(read(drawn)))
-  const changed = Object.entries(read(form)).filter(([name, value]) => value !== before.get(name))
-  return Object.fromEntries(changed) as Partial<Values>
-}
-
 /** What has been saved counts as drawn from now on. */
 export function countFromHere(form: HTMLFormElement): void {
   for (const input of form.querySelectorAll('input')) input.defaultValue = input.value

@@ -3,6 +3,7 @@ import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.t
 import {
   approvalField,
   callApi,
+  changesTo,
   html,
   inputField,
   notice,
@@ -86,10 +87,11 @@ async function openEditWarehouseModal(id: string): Promise<void> {
         more: html`placeholder="أدخل كلمة مرور حماية العمليات للمتابعة..."`,
       })}`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
-    onSubmit: ({ managerPassword, ...fields }) => {
-      const sent = trimmed(fields)
-      if (!sent.code) return refused('كود المستودع مطلوب ولا يمكن تركه فارغاً.')
-      return callApi<WarehouseAnswer>('PUT', `${PATH}/${id}`, { ...sent, ...approval(managerPassword) })
+    onSubmit: ({ managerPassword, ...fields }, drawn) => {
+      const entered = trimmed(fields)
+      if (!entered.code) return refused('كود المستودع مطلوب ولا يمكن تركه فارغاً.')
+      const changes = changesTo(warehouse, trimmed(drawn), entered)
+      return callApi<WarehouseAnswer>('PUT', `${PATH}/${id}`, { ...changes, ...approval(managerPassword) })
     },
     done: 'تم تحديث بيانات المستودع بنجاح.',
   })

@@ -4,6 +4,7 @@ import {
   type Answer,
   approvalField,
   callApi,
+  changesTo,
   createPicker,
   type Html,
   html,
@@ -71,9 +72,9 @@ export async function openEditAccountModal(id: string): Promise<void> {
       })}`,
     pickers: [parentPicker(others, account.parent_id)],
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
-    onSubmit: ({ managerPassword: password, ...values }) =>
+    onSubmit: ({ managerPassword: password, ...values }, { managerPassword, ...drawn }) =>
       callApi('PUT', `tenant/accounts/${id}`, {
-        ...accountFrom(values),
+        ...changesTo(account, accountFrom(drawn), accountFrom(values)),
         ...(password && { managerApproval: { password } }),
       }),
     done: 'تم تحديث بيانات الحساب بنجاح.',

@@ -53,6 +53,7 @@ export async function openEditJournalEntryModal(id: string): Promise<void> {
         date,
         description: description.trim(),
         lines: grid.read(),
+        asRead: { date: entry.date, description: entry.description, lines: entry.lines },
         txPassword,
       }),
     done: 'تم حفظ تعديلات القيد بنجاح.',

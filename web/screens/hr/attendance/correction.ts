@@ -89,6 +89,8 @@ async function openEditAttendanceModal(id: string): Promise<void> {
         check_in: (!isOff(status) && check_in) || null,
         check_out: (!isOff(status) && check_out) || null,
         adjustment_reason: adjustment_reason?.trim(),
+        // He may have left since, or a colleague may have corrected the same.
+        asRead: { status: record.status, check_in: record.check_in, check_out: record.check_out },
         managerApproval: { password: managerPassword },
       }),
   })

@@ -8,6 +8,7 @@ import {
   approvalField,
   callApi,
   callMember,
+  changesTo,
   closeModal,
   type Html,
   html,
@@ -80,9 +81,6 @@ function place(offered: Offered, stored?: Employee): Html {
   )
 }
 
-/** How the salary stands in the form: rounded, so it is sent only once somebody has changed it. */
-const salaryText = (salary: number): string => salary.toFixed(getDecimalPlaces())
-
 function terms(stored?: Employee): Html {
   const today = getLocalToday()
   const date = (id: 'hire_date' | 'contract_start_date' | 'contract_end_date', label: string, first = '') =>
@@ -91,7 +89,7 @@ function terms(stored?: Employee): Html {
     stored ? '3. بيانات التعاقد والراتب والحالة' : '3. بيانات التعاقد والراتب',
     html`${selectField({ id: 'employment_type', label: 'نوع التوظيف', options: selectOptions(EMPLOYMENT_TYPES, { stored: stored?.employment_type || 'FULL_TIME' }) })}
       ${selectField({ id: 'contract_type', label: 'نوع العقد', options: selectOptions(CONTRACT_TYPES, { stored: stored?.contract_type || 'محدد المدة' }) })}
-      ${inputField({ id: 'basic_salary', label: `الراتب الأساسي الشهري (${getCurrencyLabelAr()})`, type: 'amount', required: true, value: salaryText(stored ? (stored.basic_salary ?? 0) : 6000) })}
+      ${inputField({ id: 'basic_salary', label: `الراتب الأساسي الشهري (${getCurrencyLabelAr()})`, type: 'amount', required: true, value: (stored ? (stored.basic_salary ?? 0) : 6000).toFixed(getDecimalPlaces()) })}
       ${date('hire_date', 'تاريخ التعيين', today)}
       ${date('contract_start_date', 'تاريخ بدء العقد', today)}
       ${date('contract_end_date', 'تاريخ انتهاء العقد')}
@@ -148,6 +146,18 @@ function detailsOf(fields: Entered): Record<string, unknown> {
     employment_type: fields.employment_type,
     contract_type: fields.contract_type,
     basic_salary: numberOrZero(fields.basic_salary),
+  }
+}
+
+/** The same for somebody who is employed already. */
+function detailsOfStored(fields: Entered): Record<string, unknown> {
+  const isOver = fields.status === 'TERMINATED'
+  return {
+    ...detailsOf(fields),
+    status: fields.status,
+    is_active: fields.is_active ? 1 : 0,
+    termination_date: (isOver && fields.termination_date) || null,
+    termination_reason: isOver ? String(fields.termination_reason).trim() : '',
   }
 }
 
@@ -215,18 +225,12 @@ async function openEditEmployeeModal(id: string): Promise<void> {
         box.hidden = status.value !== 'TERMINATED'
       })
     },
-    onSubmit: async (fields) => {
-      const details = detailsOf(fields)
+    onSubmit: async (fields, drawn) => {
+      const details = detailsOfStored(fields)
       const fault = faultIn(details)
       if (fault) return refused(fault)
-      if (fields.basic_salary === salaryText(stored.basic_salary ?? 0)) delete details.basic_salary
-      const isOver = fields.status === 'TERMINATED'
       const changed = await callApi<Employee>('PUT', `${PATH}/${id}`, {
-        ...details,
-        status: fields.status,
-        is_active: fields.is_active ? 1 : 0,
-        termination_date: (isOver && fields.termination_date) || null,
-        termination_reason: isOver ? String(fields.termination_reason).trim() : '',
+        ...changesTo(stored, detailsOfStored(drawn), details),
         managerApproval,
       })
       if (!changed.ok || fields.status !== 'SUSPENDED' || stored.status === 'SUSPENDED') return changed

@@ -6,6 +6,7 @@ import {
   act,
   callApi,
   cancelButton,
+  changesTo,
   failureCard,
   type Html,
   html,
@@ -110,15 +111,18 @@ async function editType(id: string): Promise<void> {
   if (!password) return showToast('تم إلغاء تعديل نوع الإجازة.', 'info')
   const answer = await callApi<LeaveType>('GET', `${PATH}/${id}`)
   if (!answer.ok || !answer.data) return showToast('تعذر العثور على بيانات نوع الإجازة المحدد.', 'error')
+  const type = answer.data
   const saved = await openForm<Entered, LeaveType>({
-    title: `تعديل سياسة نوع الإجازة — ${answer.data.name}`,
+    title: `تعديل سياسة نوع الإجازة — ${type.name}`,
     sign: 'edit',
-    body: fieldsOf(answer.data),
+    body: fieldsOf(type),
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
-    onSubmit: (fields) => {
+    onSubmit: (fields, drawn) => {
       const fault = faultIn(fields.annual_entitlement_days)
-      const body = { ...bodyOf(fields), managerApproval: { password } }
-      return fault ? refused(fault) : callApi<LeaveType>('PUT', `${PATH}/${id}`, body)
+      const changes = changesTo(type, bodyOf(drawn), bodyOf(fields))
+      return fault
+        ? refused(fault)
+        : callApi<LeaveType>('PUT', `${PATH}/${id}`, { ...changes, managerApproval: { password } })
     },
     done: 'تم تحديث سياسة نوع الإجازة بنجاح.',
   })

@@ -2,9 +2,9 @@
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
 import { promptManagerPassword } from '../../../frame/index.ts'
 import {
-  type Answer,
   approvalField,
   callApi,
+  changesTo,
   type Html,
   html,
   inputField,
@@ -78,27 +78,19 @@ async function fieldsOf({ texts, name, firstCode, table }: MasterKind, code: str
     <label class="check"><input type="checkbox" name="is_active" ${(stored?.is_active ?? 1) !== 0 && html`checked`}>${texts.active}</label>`
 }
 
-/** Sends what was entered, as the server calls it. */
-function send(
-  { texts, name, table }: MasterKind,
-  fields: Fields,
-  id?: string,
-  more: object = {},
-): Answer<Master> | Promise<Answer<Master>> {
-  const [code, called] = [fields.code.trim(), fields.name.trim()]
-  if (!code) return refused(texts.codeless)
-  if (!called) return refused(texts.nameless)
-  return callApi<Master>(id ? 'PUT' : 'POST', `tenant/${table}${id ? `/${id}` : ''}`, {
-    code,
-    [name]: called,
-    ...(table === 'positions'
-      ? { department_id: fields.department_id || null }
-      : { manager_name: fields.manager_name?.trim() || null }),
-    description: fields.description.trim(),
-    is_active: fields.is_active ? 1 : 0,
-    ...more,
-  })
-}
+/** What was entered, as the server calls it. */
+const detailsOf = ({ name, table }: MasterKind, fields: Fields) => ({
+  code: fields.code.trim(),
+  [name]: fields.name.trim(),
+  ...(table === 'positions'
+    ? { department_id: fields.department_id || null }
+    : { manager_name: fields.manager_name?.trim() || null }),
+  description: fields.description.trim(),
+  is_active: fields.is_active ? 1 : 0,
+})
+
+const faultIn = ({ texts }: MasterKind, { code, name }: Fields): string =>
+  (!code.trim() && texts.codeless) || (!name.trim() && texts.nameless) || ''
 
 async function add(kind: MasterKind): Promise<void> {
   const { table, texts, name, firstCode } = kind
@@ -109,7 +101,10 @@ async function add(kind: MasterKind): Promise<void> {
     sign: 'plus',
     body,
     submit: { label: texts.save, busy: 'جاري الحفظ...' },
-    onSubmit: (fields) => send(kind, fields),
+    onSubmit: (fields) => {
+      const fault = faultIn(kind, fields)
+      return fault ? refused(fault) : callApi<Master>('POST', `tenant/${table}`, detailsOf(kind, fields))
+    },
   })
   if (!saved) return
   showToast(`${texts.saved} (${saved.data[name]}) بنجاح.`, 'success')
@@ -122,13 +117,19 @@ async function edit(kind: MasterKind, id: string): Promise<void> {
   if (!password) return showToast(texts.cancelled, 'info')
   const answer = await callApi<Master>('GET', `tenant/${table}/${id}`)
   if (!answer.ok || !answer.data) return showToast((!answer.ok && answer.message) || texts.missing, 'error')
-  const body = await fieldsOf(kind, answer.data.code, answer.data)
+  const stored = answer.data
+  const body = await fieldsOf(kind, stored.code, stored)
   const saved = await openForm<Entered, Master>({
-    title: `${texts.edit} — ${answer.data[name]}`,
+    title: `${texts.edit} — ${stored[name]}`,
     sign: 'edit',
     body,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
-    onSubmit: (fields) => send(kind, fields, id, { managerApproval: { password } }),
+    onSubmit: (fields, drawn) => {
+      const fault = faultIn(kind, fields)
+      if (fault) return refused(fault)
+      const changes = changesTo(stored, detailsOf(kind, drawn), detailsOf(kind, fields))
+      return callApi<Master>('PUT', `tenant/${table}/${id}`, { ...changes, managerApproval: { password } })
+    },
     done: texts.updated,
   })
   if (saved) await staffChanged(table)

@@ -1,7 +1,7 @@
 /** Where a bill of materials is written, with what it will cost before the eyes of whoever writes it. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { normalizeUnit } from '../../../../core/units.ts'
-import type { BomView } from '../../../../src/manufacturing/bills/bills.ts'
+import type { BomLine, BomView } from '../../../../src/manufacturing/bills/bills.ts'
 import type { WrittenBom } from '../../../../src/manufacturing/bills/maintenance.ts'
 import type { OutputUnit } from '../../../../src/manufacturing/records.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
@@ -9,6 +9,7 @@ import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import { type Consent, promptBomAdminPassword } from '../../../frame/index.ts'
 import {
   callApi,
+  changesTo,
   createPicker,
   type Html,
   html,
@@ -76,6 +77,7 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
   const products = offeredTo(bom, goods.data)
   const components = new BomComponents(products, bom?.items)
   let form: HTMLFormElement | undefined
+  let drawnItems: SentComponent[] = []
   const product = finishedProductPicker(products, bom, (chosen) => {
     const unit = unitOf(chosen)
     const field = form?.elements.namedItem('bom-yield-unit') as HTMLSelectElement | undefined
@@ -100,18 +102,22 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
     },
     onOpen: (opened) => {
       form = opened
+      drawnItems = components.read()
       components.onChange = () => showEstimate(opened, components.reckon())
       opened.addEventListener('input', components.onChange)
       components.onChange()
     },
-    onSubmit: (fields) => {
+    onSubmit: (fields, drawn) => {
       const bill = readBill(fields, components.read())
       const fault = faultIn(bill)
       if (fault) return refused(fault)
       const password = consent?.password
       const approval = password ? { adminApproval: { password, action: 'UPDATE_BOM' }, password } : {}
       return bom
-        ? callApi<WrittenBom>('PUT', `tenant/boms/${encodeURIComponent(bom.id)}`, { ...bill, ...approval })
+        ? callApi<WrittenBom>('PUT', `tenant/boms/${encodeURIComponent(bom.id)}`, {
+            ...changesTo({ ...bom, items: bom.items.map(writtenPart) }, readBill(drawn, drawnItems), bill),
+            ...approval,
+          })
         : callApi<WrittenBom>('POST', 'tenant/boms', bill)
     },
   })
@@ -212,6 +218,11 @@ function readBill(fields: Fields, items: SentComponent[]) {
     items,
   }
 }
+
+/** What is written of a component. What it costs and what there is of it changes by itself. */
+const writtenPart = ({ raw_material_id, quantity, scrap_percentage, item_category, notes }: BomLine) => ({
+  ...{ raw_material_id, quantity, scrap_percentage, item_category, notes },
+})
 
 /** What has to be mended before the server is asked, or nothing. */
 function faultIn(bill: ReturnType<typeof readBill>): string {

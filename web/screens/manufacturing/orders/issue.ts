@@ -46,13 +46,18 @@ async function openIssueMaterialsModal(id: string): Promise<void> {
         .filter(({ quantity }) => quantity > 0)
         .map(({ line, quantity }) => ({ productId: line.product_id, quantity }))
       if (items.length === 0) return refused('يرجى إدخال كمية موجبة لصنف واحد على الأقل.')
-      return post({ items, date: getLocalToday() })
+      return post({ items, date: getLocalToday(), asRead: { materialIssues: lines.map(requirement) } })
     },
   })
   if (!issued) return
   showToast(issued.message || 'تم صرف الخامات بنجاح.', 'success')
   await orderMoved()
 }
+
+/** What the dialog proposes goes by this: somebody else may have issued the same meanwhile. */
+const requirement = ({ product_id, planned_quantity, issued_quantity }: Line) => ({
+  ...{ product_id, planned_quantity, issued_quantity },
+})
 
 function drawLine(line: Line, index: number): Html {
   const { raw_material_name: name, raw_material_unit, warehouse_available_quantity: available } = line

@@ -4,6 +4,7 @@ import {
   type ActEvent,
   act,
   callApi,
+  changesOn,
   checkFields,
   type Html,
   html,
@@ -16,7 +17,7 @@ import {
 import { renderHeaderAndSidebar } from '../../../shell/header.ts'
 import { session } from '../../../shell/session.ts'
 import { drawLoaded } from '../loading.ts'
-import { changesOn, sendPageForm } from '../pageForm.ts'
+import { sendPageForm } from '../pageForm.ts'
 import { companyChanged, redrawSettings } from './changes.ts'
 import { countries } from './places.ts'
 

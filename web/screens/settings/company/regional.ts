@@ -7,6 +7,7 @@ import {
   type Answer,
   act,
   callApi,
+  changesOn,
   checkFields,
   type Html,
   html,
@@ -21,7 +22,7 @@ import { renderHeaderAndSidebar } from '../../../shell/header.ts'
 import { fetchNotifications } from '../../../shell/notifications.ts'
 import { session } from '../../../shell/session.ts'
 import { drawLoaded } from '../loading.ts'
-import { changesOn, countFromHere, sendPageForm } from '../pageForm.ts'
+import { countFromHere, sendPageForm } from '../pageForm.ts'
 import { companyChanged } from './changes.ts'
 import { currencies, timezones } from './places.ts'
 

@@ -9,6 +9,7 @@ import {
   approvalField,
   callApi,
   callMember,
+  changesTo,
   closeModal,
   type Html,
   html,
@@ -25,6 +26,7 @@ import { stockChanged } from '../changes.ts'
 import { formatProductUnit } from '../units.ts'
 import {
   balanceNote,
+  type Checklist,
   defaultBadge,
   type Fields,
   faultIn,
@@ -49,8 +51,8 @@ const NOT_LOADED = notice(
 )
 
 /** Nothing where the boxes could not be shown, so that saving changes none of them. */
-const sentWarehouses = (rows: unknown, itemClass: 'prod-wh-item' | 'edit-prod-wh-item') =>
-  rows ? { warehouse_ids: tickedWarehouses(itemClass) } : {}
+const sentWarehouses = (rows: unknown, itemClass: Checklist['itemClass'], fields: Fields) =>
+  rows ? { warehouse_ids: tickedWarehouses(itemClass, fields) } : {}
 
 async function openAddProductModal(): Promise<void> {
   const warehouses = await loadWarehouses()
@@ -74,7 +76,7 @@ async function openAddProductModal(): Promise<void> {
         category: null,
         stock_quantity: fields['prod-stock'],
         opening_date: fields['prod-opening-date'] || getLocalToday(),
-        ...sentWarehouses(warehouses, 'prod-wh-item'),
+        ...sentWarehouses(warehouses, 'prod-wh-item', fields),
       })
     },
     done: 'تمت إضافة المنتج بنجاح.',
@@ -118,7 +120,10 @@ async function openEditProductModal(id: string): Promise<void> {
     return showToast((!found.ok && found.message) || 'تعذر تحميل بيانات المنتج.', 'error')
   const product = found.data
   const { name, stock_quantity, unit, min_quantity } = product
-  let loadedCost = ''
+  const details = (fields: Fields) => ({
+    ...readProductForm('edit-prod', fields),
+    ...sentWarehouses(warehouses, 'edit-prod-wh-item', fields),
+  })
   const saved = await openForm<Fields, ProductAnswer>({
     title: `تعديل بيانات المنتج: ${name}`,
     sign: 'edit',
@@ -138,18 +143,13 @@ async function openEditProductModal(id: string): Promise<void> {
         })}
       </div>`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
-    onOpen: (form) => {
-      loadedCost = (form.elements.namedItem('edit-prod-cost') as HTMLInputElement).value
-    },
-    onSubmit: (fields) => {
+    onSubmit: (fields, drawn) => {
       const fault = faultIn('edit-prod', fields)
       if (fault && numberOrZero(fields['edit-prod-min']) !== min_quantity) return refused(fault)
-      const { cost_price, ...entered } = readProductForm('edit-prod', fields)
+      // The prices of a pack go along with every change: without them the server would take them from those of a piece.
+      const { pack_sale_price, pack_cost_price, ...before } = details(drawn)
       return callApi<ProductAnswer>('PUT', `${PATH}/${id}`, {
-        ...entered,
-        // It is an average that purchases move on: who has not touched it must not set it back.
-        ...(cost_price === loadedCost ? {} : { cost_price }),
-        ...sentWarehouses(warehouses, 'edit-prod-wh-item'),
+        ...changesTo(product, before, details(fields)),
         allowUnitCorrection: true,
         txPassword: fields['edit-prod-txpassword'],
       })

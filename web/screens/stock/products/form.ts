@@ -8,6 +8,7 @@ import { getCurrencyLabelAr, getDecimalPlaces } from '../../../engines/index.ts'
 import { badge, numberText } from '../../../frame/index.ts'
 import {
   act,
+  type FieldValues,
   type Html,
   html,
   inputField,
@@ -170,10 +171,10 @@ const boxesOf = (itemClass: string): HTMLInputElement[] => [
   ...document.querySelectorAll<HTMLInputElement>(`input.${itemClass}`),
 ]
 
-export const tickedWarehouses = (itemClass: Checklist['itemClass']): string[] =>
-  boxesOf(itemClass)
-    .filter(({ checked }) => checked)
-    .map(({ value }) => value)
+export const tickedWarehouses = (itemClass: Checklist['itemClass'], fields: FieldValues<Fields>): string[] =>
+  Object.entries(fields)
+    .filter(([name, isTicked]) => isTicked && name.startsWith(`${itemClass}-`))
+    .map(([name]) => name.slice(itemClass.length + 1))
 
 const filterBySearch = (itemClass: string, { currentTarget }: { currentTarget: HTMLElement }) =>
   filterWarehouseCheckboxes((currentTarget as HTMLInputElement).value, itemClass)

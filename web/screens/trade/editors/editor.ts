@@ -440,7 +440,10 @@ class InvoiceEditor {
     const path = `tenant/${SIDES[this.#side].paths.invoices}`
     if (this.#stored) {
       const { notes, managerPassword: password } = fields
-      const corrected = { ...body, notes, managerApproval: { password } }
+      const { status, lines } = this.#stored
+      // Whoever corrects an invoice writes its lines anew.
+      const asRead = { status, lines: lines.map(({ id }) => ({ id })) }
+      const corrected = { ...body, notes, asRead, managerApproval: { password } }
       return callApi<InvoiceAnswer>('PUT', `${path}/${this.#stored.id}`, corrected)
     }
     return callApi<InvoiceAnswer>('POST', path, {

@@ -1,0 +1,54 @@
+/**
+ * Keeps the second of two people from undoing what the first has saved. A page says with its change, as `asRead`, what
+ * it had read of the record: of single fields what they said, of a whole document what tells its state. It is compared
+ * with what the same address answers now. Whoever names nothing is not held up.
+ */
+import { FIELD_MAP } from '../../core/audit/vocabulary.ts'
+import { db } from '../db/connections.ts'
+import type { Ctx } from './context.ts'
+import { Refusal } from './refusal.ts'
+
+type Values = Readonly<Record<string, unknown>>
+
+/** Refuses a change of what somebody has changed since the page has read it. A record that is gone is not its matter. */
+export function assertUnchanged(ctx: Ctx): void {
+  const { asRead, readRecord } = ctx
+  if (!asRead) return
+  if (!readRecord) throw new Refusal('لا يوجد في هذا العنوان سجل تُقارن به البيانات المقروءة.')
+  const record = readRecord() as Values | null | undefined
+  if (!record) return
+  const changed = Object.keys(asRead).filter((name) => !stillSays(record[name], asRead[name]))
+  if (changed.length > 0)
+    throw new Refusal(wordsFor(changed, lastEditor(ctx, record.id)), { status: 409, code: 'RECORD_CHANGED' })
+}
+
+/** What a record says besides, such as the stock of a product in one of its lines, makes no difference. */
+function stillSays(now: unknown, read: unknown): boolean {
+  if (!isHolder(now) || !isHolder(read)) return (now ?? null) === (read ?? null)
+  if (Array.isArray(now) && now.length !== Object.keys(read).length) return false
+  return Object.entries(read).every(([name, value]) => stillSays(now[name], value))
+}
+
+const isHolder = (value: unknown): value is Values => typeof value === 'object' && value !== null
+
+function wordsFor(changed: readonly string[], editor: string | undefined): string {
+  const fields = changed.map((name) => FIELD_MAP.get(name)).filter((word) => word !== undefined)
+  const what = fields.length > 0 ? ` (${[...new Set(fields)].join('، ')})` : ''
+  const who = editor ? `، وآخر من عدّله: ${editor}` : ''
+  return `لم يُحفظ شيء، لأن السجل تغيّر بعد أن فتحته${what}${who}. أغلق النموذج وافتحه من جديد لترى ما فيه الآن، ثم أدخل تعديلك.`
+}
+
+const DAY_MS = 86_400_000
+
+/** Who has changed the record last, unless that is so long ago that it cannot be what the page has missed. */
+function lastEditor({ session }: Ctx, id: unknown): string | undefined {
+  const act = db.get<{ user_name: string | null }>(
+    `SELECT user_name FROM audit_logs
+     WHERE company_id = ? AND entity_id = ? AND module <> 'SECURITY' AND created_at > ?
+     ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+    session?.user.company_id,
+    String(id),
+    new Date(Date.now() - DAY_MS).toISOString(),
+  )
+  return act?.user_name ?? undefined
+}

@@ -1,0 +1,171 @@
+/** Two people have the same record open. The second to save must not undo what the first has saved. */
+import assert from 'node:assert/strict'
+import { before, describe, it } from 'node:test'
+import { insertRow } from '../src/db/rows.ts'
+import type { ProductionOrderDetails } from '../src/manufacturing/orders/orders.ts'
+import { changesTo } from '../web/kit/changes.ts'
+import { ADMIN, COMPANY, startServer, type TestServer, tokenOf } from './harness.ts'
+import { bill, FLOUR, order, STORE, stockUp } from './workshop.ts'
+
+type Values = Record<string, unknown>
+
+const MONA = 'user_mona'
+let server: TestServer
+
+before(async () => {
+  insertRow('users', { id: MONA, company_id: COMPANY, name: 'منى', username: 'mona', status: 'ACTIVE' })
+  insertRow('user_roles', { id: 'ur_mona', user_id: MONA, role_id: 'role_company_admin' })
+  insertRow('accounting_periods', {
+    ...{ id: 'p3', company_id: COMPANY, fiscal_year_id: 'fy_2026', name: 'مارس', period_number: 3 },
+    ...{ start_date: '2026-03-01', end_date: '2026-03-31', status: 'OPEN' },
+  })
+  stockUp(FLOUR, 100)
+  server = await startServer()
+})
+
+async function ask<T = Values>(method: string, path: string, body?: object, userId = ADMIN): Promise<T> {
+  const answer = await server.api<T>(method, `tenant/${path}`, body, userId)
+  assert.ok(answer.success, `${method} ${path}: ${answer.message}`)
+  return answer.data
+}
+
+/** Saves what the first has done, and sees that the second is then refused, told by whom, and writes nothing. */
+async function assertToldOf(record: string, first: object, second: object, act = ''): Promise<void> {
+  const method = act ? 'POST' : 'PUT'
+  await ask(method, record + act, first, MONA)
+  const saved = await ask('GET', record)
+  const refused = await server.api(method, `tenant/${record}${act}`, second)
+  assert.deepEqual([refused.status, refused.code], [409, 'RECORD_CHANGED'], refused.message)
+  assert.match(refused.message, /منى/)
+  assert.deepEqual(await ask('GET', record), saved)
+}
+
+/** What there is at first, what Mona changes of it, and what the other does. */
+const MASTER_DATA: Record<string, [made: Values, hers: Values, his: Values]> = {
+  employees: [
+    { first_name: 'كريم', last_name: 'سعد', basic_salary: 5000 },
+    { status: 'TERMINATED', is_active: 0, termination_date: '2026-03-01' },
+    { address: 'طنطا' },
+  ],
+  departments: [{ name: 'المخازن' }, { name: 'المخازن العامة' }, { manager_name: 'هدى' }],
+  positions: [{ title: 'أمين مخزن' }, { is_active: 0 }, { description: 'جرد' }],
+  'work-shifts': [
+    { name: 'الصباحية', start_time: '08:00', end_time: '16:00' },
+    { working_days: ['SUN', 'MON'], weekend_days: ['TUE', 'WED', 'THU', 'FRI', 'SAT'] },
+    { grace_in_minutes: 5, notes: 'رمضان' },
+  ],
+  'leave-types': [{ name: 'حج' }, { annual_entitlement_days: 12 }, { allow_negative_balance: 1 }],
+  customers: [{ name: 'الأمل' }, { phone: '0100' }, { address: 'دمنهور' }],
+  suppliers: [{ name: 'المطاحن' }, { tax_number: '77' }, { name: 'مطاحن الدلتا' }],
+  products: [{ name: 'سكر', unit: 'kg', sale_price: 30 }, { sale_price: 33 }, { warehouse_ids: [STORE] }],
+  warehouses: [{ name: 'مخزن الفرع' }, { name: 'مخزن طنطا' }, { location: 'طنطا' }],
+  accounts: [
+    { code: '9901', name_ar: 'نثرية', type: 'EXPENSE' },
+    { name_ar: 'نثريات' },
+    { category: 'CASH' },
+  ],
+}
+
+describe('of two who change one record', () => {
+  for (const [table, [made, hers, his]] of Object.entries(MASTER_DATA))
+    it(`both keep their work on different fields of ${table}, and the later is told of the same`, async () => {
+      const { id } = await ask('POST', table, made)
+      const path = `${table}/${id}`
+      const read = await ask('GET', path)
+      const to = (values: Values) => changesTo(read, {}, values)
+      await ask('PUT', path, to(hers), MONA)
+      await ask('PUT', path, to(his))
+      const now = await ask('GET', path)
+      const written = (value: unknown) =>
+        Array.isArray(value) && !('warehouse_ids' in his) ? JSON.stringify(value) : value
+      for (const [name, value] of Object.entries({ ...hers, ...his }))
+        assert.deepEqual(now[name], written(value), name)
+
+      const other = Object.keys(hers)[0] as string
+      const refused = await server.api('PUT', `tenant/${path}`, to({ [other]: made[other] ?? 'x', ...his }))
+      assert.deepEqual([refused.status, refused.code], [409, 'RECORD_CHANGED'], refused.message)
+      assert.deepEqual(await ask('GET', path), now)
+      // Whoever says nothing of what he has read is not held up.
+      await ask('PUT', path, hers)
+    })
+
+  it('the later is told of a draft entry', async () => {
+    const accounts = await ask<{ id: string; code: string }[]>('GET', 'accounts')
+    const [debit, credit] = ['121000', '211000'].map((code) => accounts.find((one) => one.code === code)?.id)
+    const entryOf = (amount: number) => ({
+      date: '2026-03-01',
+      description: 'قيد',
+      lines: [
+        { account_id: debit, debit: amount },
+        { account_id: credit, credit: amount },
+      ],
+    })
+    const { id, date, lines } = await ask('POST', 'journal-entries', entryOf(5))
+    const asRead = { date, lines }
+    await assertToldOf(`journal-entries/${id}`, { ...entryOf(6), asRead }, { ...entryOf(7), asRead })
+  })
+
+  it('the later is told of a posted invoice, and not of what its customer does besides', async () => {
+    const customer = await ask('POST', 'customers', { name: 'النور' })
+    const invoiceOf = (quantity: number) => ({
+      customer_id: customer.id,
+      warehouse_id: STORE,
+      invoice_date: '2026-03-02',
+      items: [{ product_id: FLOUR, quantity, unit_price: 3 }],
+    })
+    const invoice = await ask('POST', 'sales-invoices', { ...invoiceOf(1), auto_post: true })
+    const lines = (invoice.lines as Values[]).map(({ id }) => ({ id }))
+    const corrected = (quantity: number) => ({
+      ...invoiceOf(quantity),
+      asRead: { status: invoice.status, lines },
+    })
+    await ask('POST', 'sales-invoices', { ...invoiceOf(2), auto_post: true })
+    await ask('PUT', `customers/${customer.id}`, { name: 'النور والأمل' })
+    await assertToldOf(`sales-invoices/${invoice.id}`, corrected(4), corrected(5))
+  })
+
+  it('the later is told of the components of a bill, and not of its notes', async () => {
+    const path = `boms/${bill()}`
+    const read = await ask('GET', path)
+    const items = (read.items as Values[]).map(({ raw_material_id, quantity }) => ({
+      ...{ raw_material_id, quantity },
+    }))
+    const changed = (quantity: number) =>
+      changesTo({ items }, {}, { items: [{ raw_material_id: FLOUR, quantity }] })
+    await ask('PUT', path, changesTo(read, {}, { notes: 'فرن هادئ' }), MONA)
+    await assertToldOf(path, changed(6), changed(7))
+  })
+
+  it('materials that both mean to issue leave the store once, also when an answer is lost', async () => {
+    const path = `production-orders/${order(bill({ items: [{ rawMaterialId: FLOUR, quantity: 5 }] }), 10).id}`
+    for (const step of ['release', 'start']) await ask('POST', `${path}/${step}`, {})
+    const { materialIssues } = await ask<ProductionOrderDetails>('GET', path)
+    const read = materialIssues.map(({ product_id, issued_quantity }) => ({ product_id, issued_quantity }))
+    const issue = (quantity: number) => ({
+      items: [{ productId: FLOUR, quantity }],
+      date: '2026-03-02',
+      asRead: { materialIssues: read },
+    })
+    // What there is in the store is no part of the order.
+    stockUp(FLOUR, 1)
+    const send = async () => {
+      const response = await fetch(`${server.url}/api/tenant/${path}/issue-materials`, {
+        method: 'POST',
+        headers: {
+          ...{ Authorization: `Bearer ${tokenOf()}`, 'Content-Type': 'application/json' },
+          'X-Form-Key': 'lost-1',
+        },
+        body: JSON.stringify(issue(2)),
+      })
+      return response.json()
+    }
+    const first = await send()
+    assert.ok(first.success, first.message)
+    assert.deepEqual(await send(), first)
+
+    const now = await ask<ProductionOrderDetails>('GET', path)
+    assert.equal(now.total_materials_issued, 2)
+    read.splice(0, read.length, ...now.materialIssues)
+    await assertToldOf(path, issue(3), issue(3), '/issue-materials')
+  })
+})

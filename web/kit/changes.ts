@@ -1,0 +1,27 @@
+/** What somebody has changed on a form. Only that is sent: a colleague may have changed the rest meanwhile. */
+
+/**
+ * The changes to a record by a dialog: `drawn` is what it was opened with and `now` what it holds, both as the server
+ * calls it. What the page had read of the record there goes along, so that nobody undoes a change he has not seen.
+ */
+export function changesTo<Values extends object>(record: object, drawn: Partial<Values>, now: Values) {
+  const changes = differences(drawn, now)
+  const read = Object.entries(record).filter(([name]) => name in changes)
+  return { ...changes, asRead: Object.fromEntries(read) }
+}
+
+/** The changes on a form that stays on its screen. */
+export function changesOn<Values extends object>(
+  form: HTMLFormElement,
+  read: (form: HTMLFormElement) => Values,
+): Partial<Values> {
+  const drawn = form.cloneNode(true) as HTMLFormElement
+  drawn.reset()
+  return differences(read(drawn), read(form))
+}
+
+function differences<Values extends object>(before: Partial<Values>, now: Values): Partial<Values> {
+  const known = new Map(Object.entries(before).map(([name, value]) => [name, JSON.stringify(value)]))
+  const changed = Object.entries(now).filter(([name, value]) => JSON.stringify(value) !== known.get(name))
+  return Object.fromEntries(changed) as Partial<Values>
+}
