@@ -59,7 +59,7 @@ interface DrawnTab {
 }
 
 /** Whether the user has the right to see a tab. */
-export const mayOpen = ({ keys = [] }: Pick<TabSpec, 'keys'>): boolean => hasPermission(...keys)
+const mayOpen = ({ keys = [] }: Pick<TabSpec, 'keys'>): boolean => hasPermission(...keys)
 
 /** The bar and the area of a workspace. The tab is opened by `openTab`. */
 export function tabArea({ area, switchTab, tabs }: Workspace): Html {
@@ -76,17 +76,24 @@ const leaveFor = (switchTab: string, key: string) => mayLeave() && callMember(sw
 /** Opens a tab of a workspace that is on screen. The tab that is open already is only loaded anew. */
 export async function openTab(
   { area: id, switchTab, tabs }: Workspace,
-  key: string,
+  asked: string,
   params?: object,
 ): Promise<void> {
   const area = document.getElementById(id)
-  const tab = tabs.find((one) => one.key === key)
+  const tab = openTabFor(tabs, asked)
   if (!area || !tab) return
-  for (const { key, button = key } of tabs) markButton(`tab-btn-${button}`, key === tab.key)
+  const { key } = tab
+  for (const { key: other, button = other } of tabs) markButton(`tab-btn-${button}`, other === key)
   followTab(key)
   const view = viewFor(area, key)
   if ('draw' in tab) await tab.draw(view, params)
   else await openList(view, tab, callOnClick(switchTab, key))
+}
+
+/** The tab that is asked for. Whoever may not see it gets the first of those that he may. */
+function openTabFor(tabs: readonly TabSpec[], asked: string): TabSpec | undefined {
+  const tab = tabs.find(({ key }) => key === asked)
+  return tab && !mayOpen(tab) ? tabs.find((one) => one.label && mayOpen(one)) : tab
 }
 
 function markButton(id: string, isOpen: boolean): void {

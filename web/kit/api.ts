@@ -23,6 +23,13 @@ export type Answer<T> = Success<T> | Failure
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
+let missingRight: (path: string) => string | undefined = () => undefined
+
+/** Takes what says which right the user lacks to see a list. The shell knows his rights. */
+export function heedRights(reason: typeof missingRight): void {
+  missingRight = reason
+}
+
 /**
  * Asks the server for the path below /api/. Never throws: a broken connection is an answer like a refusal, and so is
  * a request that `signal` has ended.
@@ -34,6 +41,9 @@ export async function callApi<T>(
   signal?: AbortSignal,
   headers?: Record<string, string>,
 ): Promise<Answer<T>> {
+  // The server would record the attempt as an offence.
+  const lacking = method === 'GET' && missingRight(path)
+  if (lacking) return refused(lacking, 'FORBIDDEN', 403)
   const form = formOnItsWay()
   const request = {
     method,

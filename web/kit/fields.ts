@@ -16,15 +16,19 @@ export interface FieldText {
   wide?: boolean
 }
 
-/** A control with its label and hint. The control bears the id itself, and says itself that it is required. */
+/** A control with its label and hint. The control bears the id and `hintOf` itself, and says itself that it is required. */
 export function field({ id, label, hint, required, wide }: FieldText, control: Html): Html {
   return html`<div class="field ${wide && 'field-wide'}"
     ><label class="field-label" for="${id}">${label}${required && html` <span class="field-mark">*</span>`}</label
-    >${control}${hint && html`<p class="field-hint">${hint}</p>`}</div>`
+    >${control}${hint && html`<p class="field-hint" id="${id}-hint">${hint}</p>`}</div>`
 }
 
 /** A field for a day. With a last one, its year ends after four digits. */
 export const DATE_INPUT = html`type="date" class="input" min="1000-01-01" max="9999-12-31"`
+
+/** Ties a control to its hint, so that a screen reader says both. */
+export const hintOf = ({ id, hint }: FieldText): Html | undefined =>
+  hint ? html`aria-describedby="${id}-hint"` : undefined
 
 /** Amounts and codes are texts, so that no digit of them is lost. */
 const INPUTS = {
@@ -48,7 +52,7 @@ export function inputField({ type = 'text', value, more, ...text }: InputField):
   const { id, required } = text
   return field(
     text,
-    html`<input ${INPUTS[type]} id="${id}" name="${id}" value="${value}" ${required && html`required`} ${more}>`,
+    html`<input ${INPUTS[type]} id="${id}" name="${id}" value="${value}" ${required && html`required`} ${hintOf(text)} ${more}>`,
   )
 }
 
@@ -68,7 +72,7 @@ export function linesField({ value, more, ...text }: Omit<InputField, 'type'>): 
   const { id, required } = text
   return field(
     text,
-    html`<textarea class="input" id="${id}" name="${id}" rows="3" ${required && html`required`} ${more}>${value}</textarea>`,
+    html`<textarea class="input" id="${id}" name="${id}" rows="3" ${required && html`required`} ${hintOf(text)} ${more}>${value}</textarea>`,
   )
 }
 
@@ -77,7 +81,7 @@ export function selectField({ options, ...text }: FieldText & { options: Html })
   const { id, required } = text
   return field(
     text,
-    html`<select class="input" id="${id}" name="${id}" ${required && html`required`}>${options}</select>`,
+    html`<select class="input" id="${id}" name="${id}" ${required && html`required`} ${hintOf(text)}>${options}</select>`,
   )
 }
 
@@ -96,10 +100,11 @@ export function approvalField({
   more,
   ...text
 }: Omit<FieldText, 'id'> & { id?: string; more?: Html }): Html {
+  const named = { ...text, id, required }
   return field(
-    { ...text, id, required },
+    named,
     html`<input class="input" type="password" id="${id}" name="${id}" autocomplete="new-password"
-      ${required && html`required`} ${more}>`,
+      ${required && html`required`} ${hintOf(named)} ${more}>`,
   )
 }
 
@@ -176,11 +181,15 @@ function mark(control: Control, fault: string): void {
   line.textContent = fault
   control.ariaInvalid = 'true'
   control.closest('.field, td')?.append(line)
+  control.ariaDescribedByElements = [...(control.ariaDescribedByElements ?? []), line]
   for (const event of ['input', 'change'])
     control.addEventListener(event, () => unmark(control), { once: true })
 }
 
 function unmark(control: Control): void {
+  const line = control.closest('.field, td')?.querySelector('.field-error')
   control.removeAttribute('aria-invalid')
-  control.closest('.field, td')?.querySelector('.field-error')?.remove()
+  if (!line) return
+  control.ariaDescribedByElements = control.ariaDescribedByElements?.filter((one) => one !== line) ?? null
+  line.remove()
 }

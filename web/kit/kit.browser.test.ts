@@ -349,7 +349,7 @@ describe('a form', () => {
     await page.evaluate(() => {
       const { html, openForm } = kit
       const body = html`<button>إضافة سطر</button><input class="input" name="name"><label class="check"><input type="checkbox" name="active">نشط</label>
-        ${kit.approvalField({ id: 'password', label: 'كلمة مرور المدير' })}`
+        ${kit.approvalField({ id: 'password', label: 'كلمة مرور المدير', hint: 'كما تكتبها' })}`
       openForm({
         title: 'حساب جديد',
         body,
@@ -368,6 +368,11 @@ describe('a form', () => {
       const { answer } = globalThis as unknown as { answer(given: unknown): void }
       answer(text ? kit.refused(text) : kit.accepted('a1'))
     }, refusal)
+  /** What a screen reader says of a field besides its name. */
+  const saidOf = (field: string) =>
+    page
+      .locator(field)
+      .evaluate(({ ariaDescribedByElements: texts }) => texts?.map((text) => text.textContent))
   const entered = { name: ' نقدية ', active: true, password: ' سر ' }
 
   it('is sent once, keeps what was entered when refused, and closes with the answer of its success', async () => {
@@ -376,9 +381,11 @@ describe('a form', () => {
     await page.check('[name=active]')
     await page.keyboard.press('Enter')
     assert.equal(await page.locator('.field-error').textContent(), 'هذا الحقل مطلوب.')
+    assert.deepEqual(await saidOf('#password'), ['كما تكتبها', 'هذا الحقل مطلوب.'])
     assert.deepEqual(await seenNow(), [])
 
     await page.fill('#password', entered.password)
+    assert.deepEqual(await saidOf('#password'), ['كما تكتبها'])
     await page.click('.modal-body button')
     assert.deepEqual(await seenNow(), [])
     await page.focus('#password')

@@ -1,10 +1,12 @@
 /** The shell of the application, under the names by which the scripts of its page call it. */
 import { escapeHtml } from '../../core/text.ts'
+import { heedRights } from '../kit/api.ts'
 import { keepIcons } from '../kit/icons.ts'
 import { readToken } from '../kit/session.ts'
 import { bindControls } from './controls.ts'
 import { loadActiveFiscalYearConfig } from './fiscalYear.ts'
 import { renderHeaderAndSidebar } from './header.ts'
+import { missingRight } from './lists.ts'
 import { applyMenuPreferencesToUI } from './menu.ts'
 import { loadServerMenuPreferences, openSidebarCustomizationModal } from './menuPreferences.ts'
 import { openLanInfoModal } from './network.ts'
@@ -42,6 +44,7 @@ const published = {
 export function openShell(): void {
   Object.assign(globalThis, published)
   wrapRequests()
+  heedRights(missingRight)
   bindControls()
   watchInput()
   // The browser may bring the page back as it was before somebody signed out.

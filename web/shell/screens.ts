@@ -14,7 +14,7 @@ export interface Screen {
   breadcrumb: string
   /** The member of `erpModules` that draws it. */
   renderer: string
-  /** Any one of them opens it. */
+  /** Any one of them opens it: those that open its tabs, so that nobody is led to a page which refuses him. */
   keys?: readonly string[]
   /** Only the company's administrators may open it. */
   adminOnly?: true
@@ -49,13 +49,6 @@ interface MenuEntry {
 const OPERATIONS = 'العمليات الرئيسية'
 const ERP = 'منظومة ERP المتكاملة'
 const SETTINGS = 'الإعدادات والتهيئة'
-
-const REPORT_KEYS = [
-  'accounting.report.view',
-  'inventory.warehouse.view',
-  'sales.customer.view',
-  'manufacturing.bom.view',
-]
 
 /** All screens, in the order of the sidebar. Router, sidebar, refresh and live events read them here. */
 export const SCREENS: readonly Screen[] = [
@@ -107,13 +100,7 @@ export const SCREENS: readonly Screen[] = [
     title: 'إدارة المبيعات والعملاء',
     breadcrumb: 'التجارة / فواتير المبيعات',
     renderer: 'renderSales',
-    keys: [
-      'sales.customer.view',
-      'sales.invoice.view',
-      'sales.order.view',
-      'sales.quotation.view',
-      'sales.collection.view',
-    ],
+    keys: ['sales.customer.view', 'sales.invoice.view'],
     menu: { section: ERP, title: 'المبيعات والعملاء', icon: 'sales' },
     hasSubRoutes: true,
     switchTab: 'switchSalesTab',
@@ -123,12 +110,7 @@ export const SCREENS: readonly Screen[] = [
     title: 'إدارة المشتريات والموردين',
     breadcrumb: 'سلسلة الإمداد / فواتير الشراء',
     renderer: 'renderPurchasing',
-    keys: [
-      'purchasing.supplier.view',
-      'purchasing.invoice.view',
-      'purchasing.order.view',
-      'purchasing.request.view',
-    ],
+    keys: ['purchasing.supplier.view', 'purchasing.invoice.view'],
     menu: { section: ERP, title: 'المشتريات والموردين', icon: 'purchasing' },
     hasSubRoutes: true,
     switchTab: 'switchPurchTab',
@@ -173,12 +155,10 @@ export const SCREENS: readonly Screen[] = [
       'hr.shift.view',
       'hr.attendance.view',
       'hr.leave.view',
-      'hr.payroll.view',
     ],
     menu: { section: ERP, title: 'الموارد البشرية', icon: 'people' },
     hasSubRoutes: true,
     tabs: ['employees', 'departments', 'positions', 'shifts', 'attendance', 'leaves'],
-    defaultTab: 'employees',
     switchTab: 'switchHrTab',
   },
   {
@@ -186,7 +166,12 @@ export const SCREENS: readonly Screen[] = [
     title: 'التقارير المالية والتشغيلية',
     breadcrumb: 'الذكاء المالي / القوائم المحاسبية',
     renderer: 'renderReports',
-    keys: REPORT_KEYS,
+    keys: [
+      'accounting.report.view',
+      'inventory.warehouse.view',
+      'sales.customer.view',
+      'manufacturing.bom.view',
+    ],
     menu: { section: ERP, title: 'التقارير والتحليلات', icon: 'reports' },
     hasSubRoutes: true,
     switchTab: 'switchReportTab',
@@ -204,7 +189,7 @@ export const SCREENS: readonly Screen[] = [
     title: 'تقارير التصنيع وتكاليف الإنتاج والربحية',
     breadcrumb: 'التقارير / تقارير التصنيع والربحية',
     renderer: 'renderManufacturingReports',
-    keys: REPORT_KEYS,
+    keys: ['accounting.report.view', 'manufacturing.bom.view', 'manufacturing.order.view'],
   },
   {
     route: 'settings/company',

@@ -75,12 +75,16 @@ export function ensurePermission(...keys: string[]): boolean {
 
 /**
  * Members for those who have a right to what they do. Nothing offers them to others, and nobody fills in a form that the
- * server would then refuse.
+ * server would then refuse. Of several keys any one suffices.
  */
-export function withRight(key: PermissionKey, members: Record<string, Member>): Record<string, Member> {
+export function withRight(
+  key: PermissionKey | readonly PermissionKey[],
+  members: Record<string, Member>,
+): Record<string, Member> {
+  const keys = [key].flat()
   const guarded = Object.entries(members).map(([name, act]): [string, Member] => {
-    const withTest: Member = (...args) => ensurePermission(key) && act(...args)
-    return [name, Object.assign(withTest, { isAllowed: () => hasPermission(key) })]
+    const withTest: Member = (...args) => ensurePermission(...keys) && act(...args)
+    return [name, Object.assign(withTest, { isAllowed: () => hasPermission(...keys) })]
   })
   return Object.fromEntries(guarded)
 }

@@ -75,7 +75,7 @@ const ADDRESSES: [address: string, title: string, ...asked: string[]][] = [
   ['#/accounting/constructor', 'المالية والمحاسبة العامة', 'renderAccounting'],
   ['#/inventory/low-stock', 'المخازن وإدارة المخزون', 'renderInventory', 'openLowStockReportModal()'],
   ['#/manufacturing/boms', 'التصنيع والإنتاج الصناعي', 'renderManufacturing boms', 'switchMfgTab(boms)'],
-  ['#/payroll-runs/7', 'الموارد البشرية', 'renderHr employees', 'switchHrTab(employees)'],
+  ['#/payroll-runs/7', 'الموارد البشرية', 'renderHr'],
   ['#/projects/5', 'لوحة التحكم التنفيذية', 'renderDashboard'],
   ['#/reports/trial-balance', 'ميزان المراجعة المالي', 'renderTrialBalanceReport'],
   ['#/reports/profit', 'التقارير المالية والتشغيلية', 'renderReports'],
@@ -306,7 +306,7 @@ describe('the router', () => {
     assert.deepEqual((await page.evaluate(() => drawn)).slice(0, 3), [
       'renderSales',
       'renderSales',
-      'renderHr employees',
+      'renderHr',
     ])
   })
 

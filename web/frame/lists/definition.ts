@@ -1,3 +1,4 @@
+import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
 import type {
   ColumnDescriptor,
   ListSettings,
@@ -8,6 +9,7 @@ import type {
 import type { Html } from '../../kit/index.ts'
 import type { RowAction } from './actions.ts'
 import { type Column, descriptorsFor, sortTypesOf } from './columns.ts'
+import type { Output } from './output.ts'
 import { listTable } from './table.ts'
 
 /** A list as its subject describes it. */
@@ -34,6 +36,8 @@ interface Report<Row extends object> {
   printTitle: string
   printSubtitle: string
   printOrientation?: 'landscape' | 'portrait'
+  /** The rights that it takes to export the list and to print it; null where all may who see it. */
+  outputRights: Record<Output, PermissionKey> | null
   /** Begins the name of an exported file. */
   filenamePrefix: string
   /** Figures above the printed table: of the rows in it, and of all. */

@@ -11,22 +11,8 @@ import { isLoaded, readList, type ShownList } from './shown.ts'
 
 export type Output = 'export' | 'print'
 
-/** The rights that some lists demand. The others may be exported and printed by all who see them. */
-const RIGHTS: Record<string, Record<Output, PermissionKey>> = {
-  sales_invoices: { export: 'sales.invoice.export', print: 'sales.invoice.print' },
-  sales_returns: { export: 'sales.invoice.export', print: 'sales.invoice.print' },
-  customers: { export: 'sales.customer.export', print: 'sales.customer.export' },
-  purchase_invoices: { export: 'purchasing.invoice.export', print: 'purchasing.invoice.print' },
-  purchase_returns: { export: 'purchasing.invoice.export', print: 'purchasing.invoice.print' },
-  suppliers: { export: 'purchasing.supplier.export', print: 'purchasing.supplier.export' },
-  products: { export: 'inventory.product.export', print: 'inventory.product.view' },
-  journal_entries: { export: 'accounting.journal.export', print: 'accounting.journal.print' },
-  accounts: { export: 'accounting.account.export', print: 'accounting.account.view' },
-  employees: { export: 'hr.employee.export', print: 'hr.employee.print' },
-}
-
 const rightsFor = (moduleKey: string, output: Output): PermissionKey[] => {
-  const right = RIGHTS[moduleKey]?.[output]
+  const right = moduleConfigs[moduleKey]?.outputRights?.[output]
   return right ? [right] : []
 }
 

@@ -101,6 +101,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
   },
   {
     key: 'expenses',
+    keys: ['accounting.journal.view'],
     list: 'expenses',
     path: 'expenses',
     empty: () =>

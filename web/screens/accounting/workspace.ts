@@ -1,6 +1,6 @@
 /** The accounting workspace: the year and the period it works in, and its tabs. */
 import type { FiscalYearStatus } from '../../../src/ledger/fiscal/status.ts'
-import { mayOpen, openTab, tabArea } from '../../frame/index.ts'
+import { openTab, tabArea } from '../../frame/index.ts'
 import { act, callApi, failureCard, html, latest, render, reportFailure } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { currentView, handleHashChange, shownTab } from '../../shell/router.ts'
@@ -42,14 +42,15 @@ async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): 
   openTab(WORKSPACE, tab).catch(reportFailure)
 }
 
-/** The tab that has been asked for, else the ledger that was looked at last, else the first that the user may see. */
+/** The tab that has been asked for, else the ledger that was looked at last, else the entries. */
 function takeFirstTab(): AccountingTab {
   const { _pendingAccountingSubRoute, _pendingAccountingTab, _targetGlAccountId, _glState } = erpModules
   Object.assign(erpModules, { _pendingAccountingSubRoute: null, _pendingAccountingTab: null })
-  const { tabs } = WORKSPACE
-  const asked = tabs.find(({ key }) => key === (_pendingAccountingSubRoute ?? _pendingAccountingTab))
+  const asked = WORKSPACE.tabs.find(
+    ({ key }) => key === (_pendingAccountingSubRoute ?? _pendingAccountingTab),
+  )
   if (asked) return asked.key
-  return _targetGlAccountId || _glState?.accountId ? 'ledger' : (tabs.find(mayOpen)?.key ?? 'entries')
+  return _targetGlAccountId || _glState?.accountId ? 'ledger' : 'entries'
 }
 
 /** The tab that is open by now: the user may have gone to another one while the year was being read. */

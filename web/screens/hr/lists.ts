@@ -3,7 +3,7 @@ import { numberOrZero } from '../../../core/numbers.ts'
 import type { Employee } from '../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../src/hr/organisation/lists.ts'
 import { badge, defineList, headerButton, type RowAction, type Tone } from '../../frame/index.ts'
-import { callOnClick, html } from '../../kit/index.ts'
+import { callOnClick, hasMember, html } from '../../kit/index.ts'
 import { DEPARTMENT, type MasterKind, POSITION } from './organisation/kinds.ts'
 
 /** A record of an earlier version may not say it; then it is active. */
@@ -61,6 +61,7 @@ defineList<Master>({
   },
   printTitle: 'دليل الأقسام الإدارية والهيكل التنظيمي',
   printSubtitle: 'سجل الأقسام ومدراء الأقسام وإحصائيات القوى العاملة',
+  outputRights: null,
   filenamePrefix: 'دليل_الأقسام',
   extraHeaderButtons: () => headerButton('إضافة قسم جديد', 'openAddDepartmentModal'),
   columns: [
@@ -105,6 +106,7 @@ defineList<Master>({
   },
   printTitle: 'دليل الوظائف والمسؤوليات',
   printSubtitle: 'سجل الوظائف وربطها بالأقسام الإدارية وإحصائيات الشاغلين',
+  outputRights: null,
   filenamePrefix: 'دليل_الوظائف',
   extraHeaderButtons: () => headerButton('إضافة وظيفة جديدة', 'openAddPositionModal'),
   columns: [
@@ -198,6 +200,7 @@ defineList<ListedEmployee>({
   },
   printTitle: 'سجل الموظفين والموارد البشرية',
   printSubtitle: 'بيانات العاملين والأقسام والحسابات المالية الفرعية والرواتب المعتمدة',
+  outputRights: { export: 'hr.employee.export', print: 'hr.employee.print' },
   filenamePrefix: 'سجل_الموظفين',
   prepareRow: (employee) => ({ ...employee, fullName: fullNameOf(employee) }),
   extraHeaderButtons: () => headerButton('إضافة موظف جديد', 'openAddEmployeeModal'),
@@ -222,10 +225,10 @@ defineList<ListedEmployee>({
       type: 'code',
       empty: '-',
       cell: (employee) =>
-        employee.account_code
+        employee.account_code && hasMember('openPartnerAccountActivityModal')
           ? html`<button type="button" class="btn btn-sm btn-quiet" title="فتح كشف حركة حساب الموظف في الأستاذ العام (235)"
               ${callOnClick('openPartnerAccountActivityModal', ...statement(employee))}>${employee.account_code}</button>`
-          : '-',
+          : employee.account_code || '-',
     },
     { key: 'national_id', label: 'الرقم القومي', empty: '-', look: 'code' },
     { key: 'department', label: 'القسم', value: departmentOf },

@@ -1,6 +1,7 @@
 /** The employees that a dialog can be about. */
 import type { Employee } from '../../../src/hr/employees/employees.ts'
 import { createPicker, loadRows, type Picker } from '../../kit/index.ts'
+import { missingRight } from '../../shell/lists.ts'
 import { isActive } from './lists.ts'
 
 /** Those who work here. A list that cannot be loaded counts as empty. */
@@ -16,7 +17,7 @@ export const employeePicker = (
   createPicker<Employee>({
     id: 'employee_id',
     placeholder: 'اضغط للبحث بكود الموظف (EMP-...) أو الاسم (عربي / English)...',
-    nothing: 'لا يوجد موظفون مطابقون للبحث',
+    nothing: missingRight('tenant/employees') ?? 'لا يوجد موظفون مطابقون للبحث',
     rows,
     show: ({ id, name, code, name_en, department_name, position_title, phone }) => ({
       id,

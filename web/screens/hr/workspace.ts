@@ -18,6 +18,7 @@ const TABS: readonly (TabSpec & { key: HrTab })[] = [
   {
     key: 'employees',
     label: 'سجل الموظفين',
+    keys: ['hr.employee.view'],
     list: 'employees',
     path: 'employees',
     empty: () =>
@@ -30,6 +31,7 @@ const TABS: readonly (TabSpec & { key: HrTab })[] = [
   {
     key: 'departments',
     label: 'الأقسام الإدارية',
+    keys: ['hr.department.view'],
     list: 'departments',
     path: 'departments',
     empty: () =>
@@ -43,6 +45,7 @@ const TABS: readonly (TabSpec & { key: HrTab })[] = [
   {
     key: 'positions',
     label: 'الهيكل الوظيفي',
+    keys: ['hr.position.view'],
     list: 'positions',
     path: 'positions',
     empty: () =>
@@ -52,15 +55,25 @@ const TABS: readonly (TabSpec & { key: HrTab })[] = [
       }),
     failure: 'خطأ في تحميل الوظائف:',
   },
-  { key: 'shifts', label: 'الورديات وجداول الدوام', draw: renderHrShiftsTab },
-  { key: 'attendance', label: 'الحضور والانصراف', draw: renderHrAttendanceTab },
-  { key: 'leaves', label: 'الإجازات والأرصدة', draw: renderHrLeavesTab },
+  {
+    key: 'shifts',
+    label: 'الورديات وجداول الدوام',
+    keys: ['hr.shift.view'],
+    draw: renderHrShiftsTab,
+  },
+  {
+    key: 'attendance',
+    label: 'الحضور والانصراف',
+    keys: ['hr.attendance.view'],
+    draw: renderHrAttendanceTab,
+  },
+  { key: 'leaves', label: 'الإجازات والأرصدة', keys: ['hr.leave.view'], draw: renderHrLeavesTab },
 ]
 
 const WORKSPACE: Workspace = { area: 'hr-tab-content', switchTab: 'switchHrTab', tabs: TABS }
 
-const renderHr = (view: HTMLElement): void =>
-  drawWorkspace(view, WORKSPACE, 'employees', {
+const renderHr = (view: HTMLElement, tab = 'employees'): void =>
+  drawWorkspace(view, WORKSPACE, tab, {
     title: 'إدارة الموارد البشرية (Human Resources)',
     place:
       'سجل الموظفين، الأقسام الإدارية، الهيكل الوظيفي، الورديات وجداول الدوام، الحضور والانصراف، والإجازات والأرصدة',

@@ -4,7 +4,6 @@ import {
   callButton,
   drawWorkspace,
   invitation,
-  mayOpen,
   openTab,
   type TabSpec,
   type Workspace,
@@ -46,6 +45,7 @@ const TABS: readonly (TabSpec & { key: ManufacturingTab })[] = [
   {
     key: 'reports',
     label: 'تقارير التصنيع الشاملة والربحية',
+    keys: ['accounting.report.view', 'manufacturing.bom.view', 'manufacturing.order.view'],
     draw: (view) => callMember('renderManufacturingReports', view),
   },
 ]
@@ -56,7 +56,7 @@ const workspace = (): Workspace => ({
   tabs: TABS.filter(({ key }) => key !== 'reports' || hasMember('renderManufacturingReports')),
 })
 
-function renderManufacturing(view: HTMLElement, tab = TABS.find(mayOpen)?.key ?? 'orders'): void {
+function renderManufacturing(view: HTMLElement, tab = 'orders'): void {
   const isClosed = isCurrentFiscalYearClosed()
   drawWorkspace(view, workspace(), tab, {
     title: 'التصنيع وحساب تكاليف الإنتاج (Manufacturing & Cost Accounting)',

@@ -8,6 +8,7 @@ import {
   changesTo,
   type FieldValues,
   type Html,
+  hasMember,
   html,
   icon,
   inputField,
@@ -158,8 +159,11 @@ async function edit(kind: PartyDialogKind, id: string): Promise<void> {
 const accountRow = (label: string, text: string, ...statement: string[]): Html =>
   html`<div class="field field-wide"><span class="field-label">${label}</span>
     <div class="account-row"><span class="strong"><bdi>${text}</bdi></span>
-      <button type="button" class="btn btn-sm" ${callOnClick('openPartnerAccountActivityModal', ...statement)}
-        >${icon('reports')}حركة الحساب</button></div></div>`
+      ${
+        hasMember('openPartnerAccountActivityModal') &&
+        html`<button type="button" class="btn btn-sm" ${callOnClick('openPartnerAccountActivityModal', ...statement)}
+          >${icon('reports')}حركة الحساب</button>`
+      }</div></div>`
 
 function advanceRow(party: Party): Html {
   const { id, name, advance_account_id, advance_account_code: code, advance_account_name: account } = party

@@ -13,7 +13,6 @@ import {
   selectOptions,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
-import { hasPermission } from '../../shell/session.ts'
 import { queryOf } from '../accounting/reports/parts.ts'
 import type { ReportsState } from '../accounting/reports/wayBack.ts'
 
@@ -57,10 +56,8 @@ export interface FilterLists {
 
 /** Who may not see a list filters without it. */
 export async function loadFilterLists(tab: ReportTab): Promise<FilterLists> {
-  const maySeeYears = hasPermission('accounting.account.view', 'accounting.journal.view')
-  const customers =
-    tab === 'sales' && hasPermission('sales.customer.view') ? loadRows<Party>('customers') : []
-  const years = maySeeYears ? await loadRows<Year>('fiscal-years') : []
+  const customers = tab === 'sales' ? loadRows<Party>('customers') : []
+  const years = await loadRows<Year>('fiscal-years')
   const shown =
     years.find(({ is_viewing }) => is_viewing) ?? years.find(({ is_active }) => is_active) ?? years[0]
   const yearId = reportsState().fiscalYearId || shown?.id || ''

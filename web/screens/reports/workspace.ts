@@ -9,24 +9,37 @@ import { renderBalanceSheetTab } from './statements/balance.ts'
 import { renderIncomeStatementTab } from './statements/income.ts'
 
 const TABS: readonly (TabSpec & { key: ReportTab; needs?: string })[] = [
-  { key: 'pnl', label: 'قائمة الدخل (P&L)', draw: renderIncomeStatementTab },
+  {
+    key: 'pnl',
+    label: 'قائمة الدخل (P&L)',
+    keys: ['accounting.report.view'],
+    draw: renderIncomeStatementTab,
+  },
   {
     key: 'balance-sheet',
     button: 'bs',
     label: 'الميزانية العمومية (Balance Sheet)',
+    keys: ['accounting.report.view'],
     draw: renderBalanceSheetTab,
   },
   {
     key: 'sales',
     button: 'salesrep',
     label: 'تقرير المبيعات والعملاء والمطابقة',
+    keys: ['accounting.report.view', 'sales.customer.view', 'sales.invoice.view'],
     draw: renderSalesCustomersTab,
   },
-  { key: 'mappings', label: 'تصنيف وخرائط الحسابات', draw: renderAccountMappingsTab },
+  {
+    key: 'mappings',
+    label: 'تصنيف وخرائط الحسابات',
+    keys: ['accounting.report.view'],
+    draw: renderAccountMappingsTab,
+  },
   {
     key: 'warehouse-movement',
     button: 'whrep',
     label: 'حركة وأرصدة المستودعات',
+    keys: ['inventory.warehouse.view', 'accounting.report.view'],
     draw: (view) => callMember('renderWarehouseMovementReport', view),
     needs: 'renderWarehouseMovementReport',
   },
@@ -34,6 +47,7 @@ const TABS: readonly (TabSpec & { key: ReportTab; needs?: string })[] = [
     key: 'manufacturing',
     button: 'mfgrep',
     label: 'تقارير التصنيع وتكاليف الإنتاج',
+    keys: ['accounting.report.view', 'manufacturing.bom.view', 'manufacturing.order.view'],
     draw: (view) => callMember('renderManufacturingReports', view),
     needs: 'renderManufacturingReports',
   },

@@ -7,6 +7,7 @@ import {
   callApi,
   field,
   type Html,
+  hintOf,
   html,
   icon,
   notice,
@@ -55,7 +56,7 @@ interface PasswordField {
 const passwordField = ({ placeholder, autocomplete, ...text }: PasswordField): Html =>
   field(
     text,
-    html`<input type="password" class="input" id="${text.id}" name="${text.id}" placeholder="${placeholder}" autocomplete="${autocomplete}">`,
+    html`<input type="password" class="input" id="${text.id}" name="${text.id}" placeholder="${placeholder}" autocomplete="${autocomplete}" ${hintOf(text)}>`,
   )
 
 const protectionForm = ({ enabled, hasPassword }: ProtectionConfig): Html => html`

@@ -61,7 +61,7 @@ it('a clerk is hired, gets one right more, another telephone number and another 
   assert.deepEqual([await box(KEPT).isChecked(), await box(KEPT).isDisabled()], [true, true])
   await dialog().getByPlaceholder('بحث في الصلاحيات').fill('قيود اليوميه')
   assert.equal(await box('hr.employee.view').isVisible(), false)
-  await box(MORE).check()
+  await dialog().getByRole('group', { name: 'قيود اليومية' }).getByRole('checkbox', { name: 'عرض' }).check()
   await save()
   await mayDo(...selling, MORE)
 

@@ -45,6 +45,7 @@ defineList<ProductAnswer>({
   },
   printTitle: 'دليل الأصناف والمنتجات',
   printSubtitle: 'قائمة الأصناف وأسعار البيع والتكلفة وأرصدة المخزون',
+  outputRights: { export: 'inventory.product.export', print: 'inventory.product.view' },
   filenamePrefix: 'دليل_المنتجات',
   extraHeaderButtons: goodsElsewhere,
   getSummaryCards: (rows) => [
@@ -160,6 +161,7 @@ defineList<ListedMove>({
   },
   printTitle: 'سجل حركات المخزون',
   printSubtitle: 'تقرير حركات الوارد والصادر والتحويل المخزني',
+  outputRights: null,
   filenamePrefix: 'حركات_المخزون',
   extraHeaderButtons: () => headerButton('حركة يدوية', 'openStockMoveModal', 'تسجيل حركة مخزنية يدوية'),
   columns: [
@@ -220,6 +222,7 @@ defineList<WarehouseAnswer>({
   },
   printTitle: 'دليل المستودعات والمخازن',
   printSubtitle: 'قائمة المستودعات وفروعها والأرصدة الإجمالية',
+  outputRights: null,
   filenamePrefix: 'دليل_المستودعات',
   columns: [
     { key: 'code', label: 'كود المستودع', type: 'code', look: 'strong' },
@@ -295,6 +298,7 @@ defineList<ListedDocument>({
   printTitle: 'سجل سندات ومستندات المخازن',
   printSubtitle: 'سندات الإضافة والصرف والتحويل والتسوية المخزنية',
   printOrientation: 'landscape',
+  outputRights: null,
   filenamePrefix: 'سندات_المستودعات',
   extraHeaderButtons: () => html`${headerButton('إضافة مخزنية', 'openStockReceiptModal')}
     ${headerButton('صرف مخزني', 'openStockIssueModal')}`,

@@ -81,9 +81,13 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
     keys: ['inventory.warehouse.view', 'accounting.report.view'],
     draw: (view) => callMember('renderWarehouseMovementReport', view),
   },
-  { key: 'lots', draw: drawLots },
-  { key: 'serials', draw: drawSerials },
-  { key: 'replenishment', draw: drawReplenishment },
+  { key: 'lots', keys: ['inventory.product.view'], draw: drawLots },
+  { key: 'serials', keys: ['inventory.product.view'], draw: drawSerials },
+  {
+    key: 'replenishment',
+    keys: ['purchasing.order.view', 'inventory.product.view'],
+    draw: drawReplenishment,
+  },
 ]
 
 const workspace = (): Workspace => ({

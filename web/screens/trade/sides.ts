@@ -20,9 +20,9 @@ export interface TradeSide {
   nobody: string
   /** Paths below /api/tenant/. */
   paths: { invoices: string; returns: string; parties: string }
-  keys: Record<'view' | 'create' | 'post', PermissionKey>
   /** The members of `erpModules` for what can be done with a return. */
   returnCalls: Record<'view' | 'print' | 'post' | 'cancel', string>
+  keys: Record<'view' | 'create' | 'post' | 'export' | 'print', PermissionKey>
   /** What the books are told when an invoice or a return has changed them. */
   mutation(
     document: 'invoice' | 'return',
@@ -40,12 +40,18 @@ export const SIDES: Record<Side, TradeSide> = {
     partyLabel: 'العميل',
     nobody: 'عميل نقدي',
     paths: { invoices: 'sales-invoices', returns: 'sales-returns', parties: 'customers' },
-    keys: { view: 'sales.invoice.view', create: 'sales.invoice.create', post: 'sales.invoice.post' },
     returnCalls: {
       view: 'openViewSalesReturnModal',
       print: 'openSalesReturnPrintPreview',
       post: 'postSalesReturn',
       cancel: 'openCancelSalesReturnModal',
+    },
+    keys: {
+      view: 'sales.invoice.view',
+      create: 'sales.invoice.create',
+      post: 'sales.invoice.post',
+      export: 'sales.invoice.export',
+      print: 'sales.invoice.print',
     },
     mutation: (document, act) => `sales-${document}-${act}` as AccountingMutation,
   },
@@ -62,6 +68,8 @@ export const SIDES: Record<Side, TradeSide> = {
       view: 'purchasing.invoice.view',
       create: 'purchasing.invoice.create',
       post: 'purchasing.invoice.post',
+      export: 'purchasing.invoice.export',
+      print: 'purchasing.invoice.print',
     },
     returnCalls: {
       view: 'openViewPurchaseReturnModal',

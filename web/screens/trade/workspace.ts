@@ -6,7 +6,6 @@ import {
   callButton,
   drawWorkspace,
   invitation,
-  mayOpen,
   openTab,
   type TabSpec,
   type Workspace,
@@ -202,9 +201,7 @@ function drawTrade(side: Side, view: HTMLElement): void {
   const offered = buttons.filter(
     ({ key, needsOpenYear }) => hasPermission(key) && !(isClosed && needsOpenYear),
   )
-  const tabs = TABS[side]
-  const first = tabs.filter(({ key }) => key !== 'returns').find(mayOpen) ?? tabs[0]
-  drawWorkspace(view, WORKSPACES[side], first?.key ?? 'invoices', {
+  drawWorkspace(view, WORKSPACES[side], 'invoices', {
     title,
     place: subtitle,
     closed: isClosed && closedNotice,

@@ -24,6 +24,7 @@ defineList<ChartAccount, Entry>({
   sortFields: {},
   printTitle: 'دليل شجرة الحسابات',
   printSubtitle: 'دليل الحسابات المالية المبوب هرمياً',
+  outputRights: { export: 'accounting.account.export', print: 'accounting.account.view' },
   filenamePrefix: 'دليل_الحسابات',
   extraHeaderButtons: () => html`
     ${treeButton('توسيع الكل', 'توسيع شجرة الحسابات بالكامل', 'expandAllAccountTreeNodes')}

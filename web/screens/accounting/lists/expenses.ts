@@ -24,6 +24,7 @@ defineList<Expense>({
   },
   printTitle: 'سجل سندات المصروفات',
   printSubtitle: 'سندات المصروفات التشغيلية والمبالغ المسددة',
+  outputRights: null,
   filenamePrefix: 'سندات_المصروفات',
   extraHeaderButtons: () => headerButton('تسجيل مصروف', 'openAddExpenseModal'),
   columns: [

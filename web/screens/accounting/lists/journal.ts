@@ -37,6 +37,7 @@ defineList<ListedEntry>({
   searchConfig: { nameFields: ['description'], codeFields: ['entry_number'] },
   printTitle: 'سجل قيود اليومية',
   printSubtitle: 'دفتر القيود اليومية العامة للأستاذ',
+  outputRights: { export: 'accounting.journal.export', print: 'accounting.journal.print' },
   filenamePrefix: 'قيود_اليومية',
   columns: [
     { key: 'entry_number', label: 'رقم القيد', type: 'code', look: 'strong' },
@@ -76,6 +77,7 @@ function defineDatedList({
   defineList<ListedEntry>({
     ...ENTRIES,
     ...differences,
+    outputRights: null,
     searchConfig: { nameFields: ['description', 'notes'], codeFields: ['entry_number'] },
     columns: [
       {

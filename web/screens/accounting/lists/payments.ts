@@ -48,6 +48,7 @@ defineList<Payment>({
   },
   printTitle: 'سجل سندات القبض والصرف',
   printSubtitle: 'تقرير التحصيلات والمدفوعات النقدية والبنكية',
+  outputRights: null,
   filenamePrefix: 'سندات_القبض_والصرف',
   extraHeaderButtons: () => html`
     <button type="button" class="btn" ${callOnClick('switchAccTab', 'expenses')}>سجل المصروفات</button>

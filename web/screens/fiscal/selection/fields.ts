@@ -1,7 +1,7 @@
 /** The fields in which a fiscal year and one of its periods are chosen. */
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import { badge, type Words, wordBadge, wordFor } from '../../../frame/index.ts'
-import { type ActEvent, type Answer, act, field, type Html, html } from '../../../kit/index.ts'
+import { type ActEvent, type Answer, act, field, type Html, hintOf, html } from '../../../kit/index.ts'
 import type { EffectiveFiscalYear } from '../../../shell/session.ts'
 import { rangeOf, rangeText } from '../display.ts'
 import { contains, formatFrequencyLabel, getLocalTodayDate, isUsable } from '../rules.ts'
@@ -35,14 +35,15 @@ export function yearField({ years, year }: Selection, chosen: Chosen): Html {
     const text = `${name} (${rangeText(one)}) — ${formatFrequencyLabel(period_frequency)}${mark}`
     return optionOf({ id, text, isSelected: id === year?.id, isOpen: !is_closed })
   })
+  const text = {
+    id: 'fiscal-year',
+    label: '1. السنة المالية (Fiscal Year)',
+    hint: 'اختر السنة المالية التي تتبع لها القيود والتقارير.',
+    required: true,
+  }
   return field(
-    {
-      id: 'fiscal-year',
-      label: '1. السنة المالية (Fiscal Year)',
-      hint: 'اختر السنة المالية التي تتبع لها القيود والتقارير.',
-      required: true,
-    },
-    html`<select class="input" id="fiscal-year" ${act('change', chosen)}
+    text,
+    html`<select class="input" id="fiscal-year" ${hintOf(text)} ${act('change', chosen)}
       ><option value="">-- اختر السنة المالية --</option>${options}</select>`,
   )
 }
@@ -59,14 +60,15 @@ export function periodField({ year, periods, period }: Selection, chosen: Chosen
         return optionOf({ id, text, isSelected: id === period?.id, isOpen: isUsable(one) })
       })
     : []
+  const text = {
+    id: 'fiscal-period',
+    label: '2. الفترة المحاسبية النشطة (Accounting Period)',
+    hint: 'فقط الفترات المفتوحة يمكن اعتمادها للعمل والترحيل.',
+    required: true,
+  }
   return field(
-    {
-      id: 'fiscal-period',
-      label: '2. الفترة المحاسبية النشطة (Accounting Period)',
-      hint: 'فقط الفترات المفتوحة يمكن اعتمادها للعمل والترحيل.',
-      required: true,
-    },
-    html`<select class="input" id="fiscal-period" ${!periods?.ok && html`disabled`}
+    text,
+    html`<select class="input" id="fiscal-period" ${hintOf(text)} ${!periods?.ok && html`disabled`}
       ${act('change', chosen)}
       ><option value="">${invitation(year, periods)}</option>${options}</select>`,
   )

@@ -3,7 +3,7 @@ import { numberOrZero } from '../../../../core/numbers.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import { moneyText, openReportPreview } from '../../../engines/index.ts'
-import { badge } from '../../../frame/index.ts'
+import { badge, callButton } from '../../../frame/index.ts'
 import {
   a4Document,
   bidi,
@@ -54,8 +54,12 @@ async function openViewEmployeeModal(id: string): Promise<void> {
       <footer class="modal-footer">
         ${cancelButton('إغلاق')}
         <button type="button" class="btn" ${callOnClick('printEmployeeDossier', id)}>${icon('print')}طباعة البطاقة التعريفية (PDF)</button>
-        <button type="button" class="btn" ${callOnClick('openPartnerAccountActivityModal', 'EMPLOYEE', id, employee.account_id ?? '', name)}
-          >${icon('reports')}حركة الحساب في الأستاذ العام</button>
+        ${callButton({
+          text: 'حركة الحساب في الأستاذ العام',
+          icon: 'reports',
+          call: 'openPartnerAccountActivityModal',
+          args: ['EMPLOYEE', id, employee.account_id ?? '', name],
+        })}
         <button type="button" class="btn btn-primary" ${callOnClick('openEditEmployeeModal', id)}>${icon('edit')}تعديل البيانات</button>
       </footer>`,
     'modal-lg',

@@ -66,6 +66,7 @@ defineList<Listed>({
   sortTypes: { status: 'text' },
   printTitle: 'سجل أوامر الإنتاج والتصنيع',
   printSubtitle: 'أوامر التشغيل واستنزاف الخامات والمنتجات التامة',
+  outputRights: null,
   filenamePrefix: 'أوامر_الإنتاج',
   prepareRow: (order) => listed(order as unknown as ProductionOrderSummary),
   columns: [

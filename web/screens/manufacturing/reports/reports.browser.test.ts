@@ -6,15 +6,7 @@ import type { Page } from 'playwright-core'
 import { insertRow } from '../../../../src/db/rows.ts'
 import { issueMaterialsToProduction } from '../../../../src/manufacturing/orders/issue.ts'
 import { releaseProductionOrder } from '../../../../src/manufacturing/orders/lifecycle.ts'
-import {
-  ADMIN,
-  CLERK,
-  COMPANY,
-  ctxOf,
-  openPage,
-  startServer,
-  type TestServer,
-} from '../../../../tests/harness.ts'
+import { ADMIN, COMPANY, ctxOf, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
 import { BAG, bill, FLOUR, order, stockUp } from '../../../../tests/workshop.ts'
 
 let server: TestServer
@@ -143,8 +135,11 @@ describe('the page of the manufacturing reports', () => {
   })
 
   it('says so when there is nothing to export, and what the server refuses', async () => {
-    const clerk = await openPage(`${server.url}/app#/reports/manufacturing`, CLERK)
-    await clerk.getByText('لا تمتلك الصلاحية اللازمة لتنفيذ هذه العملية').waitFor()
+    const refusal = { success: false, message: 'انتهت صلاحيتك منذ قليل.' }
+    const clerk = await openPage(`${server.url}/locales/ar.json`, ADMIN)
+    await clerk.route(`${REPORTS}*`, (route) => route.fulfill({ status: 403, json: refusal }))
+    await clerk.goto(`${server.url}/app#/reports/manufacturing`)
+    await clerk.getByText(refusal.message).waitFor()
     const said = new Promise((resolve) => {
       clerk.once('dialog', async (dialog) => {
         resolve(dialog.message())

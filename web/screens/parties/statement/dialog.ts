@@ -23,6 +23,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { currentScreen } from '../../../shell/routes.ts'
+import { withRight } from '../../../shell/session.ts'
 import { amountCell, queryOf } from '../../accounting/reports/parts.ts'
 import { memoOf, PARTNERS, type PartnerType, readStatement, type Statement, statementOf } from './account.ts'
 
@@ -178,8 +179,11 @@ async function openGeneralLedgerForAccount(accountId: string): Promise<void> {
   else location.hash = '#/accounting'
 }
 
-Object.assign(erpModules, {
-  openPartnerAccountActivityModal,
-  filterPartnerAccountActivity,
-  openGeneralLedgerForAccount,
-})
+Object.assign(
+  erpModules,
+  withRight(['accounting.report.view', 'accounting.account.view'], {
+    openPartnerAccountActivityModal,
+    filterPartnerAccountActivity,
+    openGeneralLedgerForAccount,
+  }),
+)

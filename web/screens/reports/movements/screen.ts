@@ -35,7 +35,7 @@ async function renderWarehouseMovementReport(view: HTMLElement, filters = filter
   if (!isDrawn(view)) render(view, loadingCard('جاري تجهيز تقرير حركة وأرصدة المستودعات...'))
   const [answer, warehouses] = await Promise.all([
     callApi<MovementReport>('GET', `tenant/warehouse-movements${queryOf(filters)}`),
-    loadWarehouses(),
+    loadRows<WarehouseAnswer>('warehouses'),
   ])
   if (!isLatest() || !view.isConnected) return
   if (!answer.ok)
@@ -51,12 +51,6 @@ const isDrawn = (view: HTMLElement): boolean => view.querySelector('#movement-wa
 
 const filtersIn = (view: HTMLElement): Filters =>
   (isDrawn(view) && erpModules._currentWarehouseMovementReport?.filters) || {}
-
-/** An attempt without the right counts as an offence. Without the list the report still covers all warehouses. */
-async function loadWarehouses(): Promise<readonly WarehouseAnswer[]> {
-  if (!hasPermission('inventory.warehouse.view', 'inventory.product.view')) return []
-  return loadRows<WarehouseAnswer>('warehouses')
-}
 
 function draw(view: HTMLElement, report: MovementReport, warehouses: readonly WarehouseAnswer[]): void {
   render(

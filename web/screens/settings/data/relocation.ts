@@ -1,6 +1,6 @@
 /** Moves the whole data folder to another disk. */
 import type { RelocationResult } from '../../../../src/db/relocation.ts'
-import { act, bridge, field, type Html, html, icon, notice, showToast } from '../../../kit/index.ts'
+import { act, bridge, field, type Html, hintOf, html, icon, notice, showToast } from '../../../kit/index.ts'
 import { runBusy } from './longWork.ts'
 import { pathText, pickFolder } from './paths.ts'
 import { isMeant } from './question.ts'
@@ -21,17 +21,19 @@ export const SAFETY_STEPS = notice(
 )
 
 /** The field for the new folder. Only the desktop window can show folders to choose from. */
-export const targetField = (id: string, pick: () => unknown, value = ''): Html =>
-  field(
-    {
-      id,
-      label: 'المسار الجديد المطلوب لنقل البيانات إليه',
-      hint: 'تنبيه: تجنب اختيار مجلد داخل Program Files لضمان الأمان والصلاحيات.',
-      required: true,
-    },
-    html`<div class="target-folder"><input type="text" class="input code" id="${id}" value="${value}" dir="ltr"
+export function targetField(id: string, pick: () => unknown, value = ''): Html {
+  const text = {
+    id,
+    label: 'المسار الجديد المطلوب لنقل البيانات إليه',
+    hint: 'تنبيه: تجنب اختيار مجلد داخل Program Files لضمان الأمان والصلاحيات.',
+    required: true,
+  }
+  return field(
+    text,
+    html`<div class="target-folder"><input type="text" class="input code" id="${id}" value="${value}" dir="ltr" ${hintOf(text)}
       placeholder="مثال: D:\\QORVELIUM Data">${bridge()?.selectDataDirectory && html`<button type="button" class="btn" ${act('click', pick)}>${icon('folder')}تصفح...</button>`}</div>`,
   )
+}
 
 export const relocationPane = (): Html => html`<section class="card">
   <header class="card-header"><h2 class="card-title">نقل البيانات إلى قرص آخر</h2></header>

@@ -31,16 +31,13 @@ const DATA = '#/settings/database'
 async function renderAboutAndUpdates(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
   if (!view.querySelector('.screen')) render(view, loadingCard('جاري تحميل بيانات النظام والدعم الفني...'))
-  const [version, storage, contact] = await Promise.all([
+  const [version, dataPath, contact] = await Promise.all([
     installedVersion(),
-    dataOf<{ dataPath?: string }>('storage/config'),
+    dataFolder(),
     dataOf<Contact>('tenant/contact-settings'),
   ])
   if (!isLatest()) return
-  render(
-    view,
-    html`<div class="screen">${identityCard(version, storage.dataPath)}${supportCard(contact)}</div>`,
-  )
+  render(view, html`<div class="screen">${identityCard(version, dataPath)}${supportCard(contact)}</div>`)
 }
 
 const isDesktop = (): boolean => bridge()?.isDesktop === true
@@ -51,6 +48,12 @@ async function installedVersion(): Promise<string> {
     ?.getAppInfo?.()
     .catch(() => null)
   return info?.version || VERSION
+}
+
+/** Where the data lies is told only to those who manage it. */
+async function dataFolder(): Promise<string | undefined> {
+  if (!leadsToScreen(DATA)) return undefined
+  return (await dataOf<{ dataPath?: string }>('storage/config')).dataPath
 }
 
 /** What is refused or lost is not known here, and the screen does without it. */

@@ -3,6 +3,7 @@ import { AUTHORITATIVE_CONTACT_DEFAULTS as DEFAULTS } from '../../../../core/con
 import { badge } from '../../../frame/index.ts'
 import {
   type Answer,
+  accepted,
   act,
   callApi,
   cancelButton,
@@ -18,6 +19,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { isAdmin } from '../../../shell/session.ts'
 import { formatSupportPhone, mailLink, phoneLink } from './contact.ts'
 import { type Contact, type Diagnostics, generateDiagnosticReport, systemFacts } from './report.ts'
 
@@ -40,7 +42,7 @@ export async function openTechnicalSupportModal(): Promise<void> {
   const content = document.getElementById('support-content') as HTMLElement
   const [contact, diagnostics] = await Promise.all([
     callApi<Contact>('GET', 'tenant/contact-settings'),
-    callApi<Diagnostics>('GET', 'tenant/support/diagnostics'),
+    isAdmin() ? callApi<Diagnostics>('GET', 'tenant/support/diagnostics') : accepted<Diagnostics>({}),
   ])
   if (!content.isConnected) return
   const lost = [contact, diagnostics].find(isLost)

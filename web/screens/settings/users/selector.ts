@@ -34,11 +34,13 @@ export function buildPermissionsSelectorHtml(
   </section>`
 }
 
-const resourceRow = ({ key, permissions }: Resource, own: ReadonlySet<string>): Html =>
-  html`<div class="perm-resource-row"><span>${RESOURCES[key] ?? key}</span><div class="check-row">${permissions.map(
+function resourceRow({ key, permissions }: Resource, own: ReadonlySet<string>): Html {
+  const name = RESOURCES[key] ?? key
+  return html`<div class="perm-resource-row" role="group" aria-label="${name}"><span>${name}</span><div class="check-row">${permissions.map(
     ({ id, module, action }) => html`<label class="check"><input type="checkbox" class="user-perm-checkbox"
       value="${id}" data-mod="${module}" ${own.has(id) && html`checked data-own`}>${ACTIONS[action] ?? action.toUpperCase()}</label>`,
   )}</div></div>`
+}
 
 const searchTyped = ({ target }: ActEvent<'input'>) => filterUserPerms((target as HTMLInputElement).value)
 

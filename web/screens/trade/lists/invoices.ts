@@ -80,7 +80,7 @@ const counts = (invoice: ListedInvoice): boolean => !isVoid(invoice)
 
 for (const side of ['sales', 'purchases'] as const) {
   const register = REGISTERS[side]
-  const { party, partyLabel, nobody } = SIDES[side]
+  const { party, partyLabel, nobody, keys } = SIDES[side]
   defineList<ListedInvoice>({
     name: register.list,
     searchPlaceholder: register.searchPlaceholder,
@@ -98,6 +98,7 @@ for (const side of ['sales', 'purchases'] as const) {
     },
     printTitle: register.printTitle,
     printSubtitle: register.printSubtitle,
+    outputRights: keys,
     filenamePrefix: register.filenamePrefix,
     columns: [
       { key: 'invoice_number', label: 'رقم الفاتورة', type: 'code', look: 'strong' },

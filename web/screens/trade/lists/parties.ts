@@ -1,4 +1,5 @@
 /** The directories of customers and suppliers. */
+import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import { badge, defineList } from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
 
@@ -24,6 +25,8 @@ interface Directory {
   searchPlaceholder: string
   printTitle: string
   printSubtitle: string
+  /** Exporting and printing take the same. */
+  outputRight: PermissionKey
   filenamePrefix: string
   nothingFound: string
   calls: { edit: string; remove: string }
@@ -46,6 +49,7 @@ const DIRECTORIES: readonly Directory[] = [
     printTitle: 'دليل العملاء',
     printSubtitle: 'سجل العملاء والبيانات الضريبية والأرصدة المستحقة',
     filenamePrefix: 'دليل_العملاء',
+    outputRight: 'sales.customer.export',
     nothingFound: 'لا يوجد عملاء يطابقون بحثك عن',
     calls: { edit: 'openEditCustomerModal', remove: 'deleteCustomer' },
     marks: ({ sector, account_code, advance_account_code: advance }) => html`
@@ -63,6 +67,7 @@ const DIRECTORIES: readonly Directory[] = [
     printTitle: 'دليل الموردين',
     printSubtitle: 'سجل الموردين والأرصدة المستحقة وبيانات الاتصال',
     filenamePrefix: 'دليل_الموردين',
+    outputRight: 'purchasing.supplier.export',
     nothingFound: 'لا يوجد موردون يطابقون بحثك عن',
     calls: { edit: 'openEditSupplierModal', remove: 'deleteSupplier' },
     sortsByTaxNumber: true,
@@ -89,6 +94,7 @@ for (const directory of DIRECTORIES) {
     },
     printTitle: directory.printTitle,
     printSubtitle: directory.printSubtitle,
+    outputRights: { export: directory.outputRight, print: directory.outputRight },
     filenamePrefix: directory.filenamePrefix,
     columns: [
       {

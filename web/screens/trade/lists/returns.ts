@@ -56,7 +56,7 @@ const counts = ({ status }: ListedReturn): boolean => status !== 'CANCELLED'
 
 for (const side of ['sales', 'purchases'] as const) {
   const register = REGISTERS[side]
-  const { party, partyLabel, nobody, returnCalls: calls } = SIDES[side]
+  const { party, partyLabel, nobody, keys, returnCalls: calls } = SIDES[side]
   defineList<ListedReturn>({
     name: register.list,
     searchPlaceholder: register.searchPlaceholder,
@@ -76,6 +76,7 @@ for (const side of ['sales', 'purchases'] as const) {
     },
     printTitle: register.printTitle,
     printSubtitle: register.printSubtitle,
+    outputRights: keys,
     filenamePrefix: register.filenamePrefix,
     columns: [
       { key: 'return_number', label: 'رقم المردود', type: 'code', look: 'strong text-danger' },

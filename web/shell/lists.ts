@@ -1,0 +1,31 @@
+/** The lists that screens and dialogs choose from, and who may see them. */
+import { ROLE_MATRIX_RESOURCES } from '../../core/roles.ts'
+import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
+import { hasPermission } from './session.ts'
+
+const YEARS: PermissionKey[] = ['accounting.account.view', 'accounting.journal.view']
+
+/** Any one of the keys opens a list, as the server has it. The first is the one that users are told of. */
+const KEYS: Readonly<Record<string, readonly PermissionKey[]>> = {
+  accounts: ['accounting.account.view'],
+  'accounting-periods': YEARS,
+  'fiscal-years': YEARS,
+  customers: ['sales.customer.view'],
+  suppliers: ['purchasing.supplier.view'],
+  products: ['inventory.product.view'],
+  warehouses: ['inventory.warehouse.view', 'inventory.product.view'],
+  employees: ['hr.employee.view'],
+  departments: ['hr.department.view'],
+  positions: ['hr.position.view'],
+  'work-shifts': ['hr.shift.view'],
+  'leave-types': ['hr.leave.view'],
+}
+
+/** Says which right the user lacks to see the list at a path; nothing where he may see it. */
+export function missingRight(path: string): string | undefined {
+  const keys = KEYS[path.replace(/^tenant\/|\?.*/g, '')] ?? []
+  const [key] = keys
+  if (!key || hasPermission(...keys)) return undefined
+  const [, resource = ''] = key.split('.')
+  return `تنقصك صلاحية "عرض: ${ROLE_MATRIX_RESOURCES[resource]?.ar ?? key}". اطلبها من مدير الشركة، ثم أعد تحميل الصفحة.`
+}
