@@ -95,6 +95,24 @@ export const pricesContainTax = (stored: {
   total_amount: number
 }): boolean => stored.tax_amount > 0 && stored.total_amount === stored.subtotal
 
+/** What a stored invoice says of discounts and tax, and what its lines say of them. */
+export interface DiscountedInvoice {
+  /** What is taxed, after all discounts. */
+  subtotal: number
+  discount: number
+  lineDiscounts: number
+  lineTaxes: number
+}
+
+/** How much the discount on a whole invoice has taken from the sale itself, and how much from its tax. */
+export function discountShare(invoice: DiscountedInvoice, decimals = 2): { base: number; tax: number } {
+  const { subtotal, discount, lineDiscounts, lineTaxes } = invoice
+  const ofInvoice = round(discount - lineDiscounts, decimals)
+  if (ofInvoice <= 0 || subtotal <= 0 || lineTaxes <= 0) return { base: 0, tax: 0 }
+  const base = round(ofInvoice / (1 + lineTaxes / subtotal), decimals)
+  return { base, tax: round(ofInvoice - base, decimals) }
+}
+
 /** A line by itself, before the invoice's own discount. */
 export function computeLine(line: LineInput & Terms) {
   const decimals = decimalPlaces(line.decimals)
@@ -115,6 +133,8 @@ export function computeLine(line: LineInput & Terms) {
     ...taxOn(netAmount, taxRate, line.taxInclusive, decimals),
   }
 }
+
+export type ReturnAmounts = ReturnType<typeof returnLine>
 
 /** What goods that come back are worth, by price and rates without the tax. */
 export function returnLine(

@@ -6,7 +6,7 @@ enableCompileCache()
 process.umask(0o077)
 const { api } = await import('./api.ts')
 const { initDatabase } = await import('./db/bootstrap.ts')
-const { mergeLogs } = await import('./db/connections.ts')
+const { learnFromTables, mergeLogs } = await import('./db/connections.ts')
 const { runSeed } = await import('./db/seed.ts')
 const { sendDueInvoices } = await import('./einvoice/schedule.ts')
 const { createFront } = await import('./http/front.ts')
@@ -17,6 +17,7 @@ const { runStartupStep, runStartupSteps } = await import('./startup.ts')
 
 const NOTIFICATION_INTERVAL_MS = 900_000
 const MERGE_INTERVAL_MS = 60_000
+const LEARNING_INTERVAL_MS = 300_000
 const EINVOICE_INTERVAL_MS = 60_000
 
 try {
@@ -32,6 +33,7 @@ await runStartupSteps()
 
 setInterval(() => runStartupStep('notifications', () => {}), NOTIFICATION_INTERVAL_MS).unref()
 setInterval(mergeLogs, MERGE_INTERVAL_MS).unref()
+setInterval(learnFromTables, LEARNING_INTERVAL_MS).unref()
 setInterval(sendDueInvoices, EINVOICE_INTERVAL_MS).unref()
 endInOrder(listen(createFront(api)))
 

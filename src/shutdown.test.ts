@@ -45,6 +45,7 @@ it('the server ends with everything in the file, whoever is still connected', as
     copyFileSync(DEFAULT_DB_PATH, copy)
     const file = new Connection(copy, [])
     assert.ok(file.get('SELECT 1 FROM customers WHERE company_id = ? AND name = ?', COMPANY, customer.name))
+    assert.ok(file.get('SELECT 1 FROM sqlite_stat1'), 'the next start knows how the tables are filled')
     file.close()
   }
 })

@@ -1,6 +1,6 @@
 import type { Server, ServerResponse } from 'node:http'
 import { closeCentralDatabase } from './db/central.ts'
-import { closeDatabase } from './db/connections.ts'
+import { closeDatabase, learnFromTables } from './db/connections.ts'
 import { closeStreams } from './http/events.ts'
 
 /** What the program that has started the server sends it. On Windows a signal would end it on the spot. */
@@ -43,6 +43,7 @@ export function endInOrder(server: Server): void {
 }
 
 function closeFiles(): void {
+  learnFromTables({ isEnding: true })
   closeDatabase()
   closeCentralDatabase()
   process.exit(0)

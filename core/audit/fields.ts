@@ -262,6 +262,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   voucher_number: 'رقم السند',
   expense_number: 'رقم المصروف',
   applied_allocations: 'توزيع السداد على الفواتير',
+  voucher_id: 'السند المالي',
   project_id: 'المشروع',
 
   // Products and stock

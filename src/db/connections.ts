@@ -112,6 +112,32 @@ export function mergeLogs(): void {
   }
 }
 
+/** How much had been written through a connection when it was last looked at. */
+const changesSeen = new WeakMap<Connection, number>()
+
+function isIdle(connection: Connection): boolean {
+  const { changes } = connection.get<{ changes: number }>('SELECT total_changes() AS changes') ?? {
+    changes: 0,
+  }
+  const isSame = changesSeen.get(connection) === changes
+  changesSeen.set(connection, changes)
+  return isSame
+}
+
+/**
+ * Lets the engine learn how tables are filled that have grown much, so that it finds the shortest way to an answer. The
+ * first time that takes a moment: while people work, it waits until nothing has been written since the last call.
+ */
+export function learnFromTables({ isEnding = false } = {}): void {
+  for (const connection of [companyConnection, platformConnection]) {
+    try {
+      if (connection && (isEnding || isIdle(connection))) connection.exec('PRAGMA optimize')
+    } catch (error) {
+      console.warn('[Database] Tables not analysed:', (error as Error).message)
+    }
+  }
+}
+
 function checkpoint(connection: Connection | undefined, name: string): boolean {
   try {
     connection?.checkpoint()

@@ -133,10 +133,12 @@ const UNDECLARED_REFERENCES: Readonly<Record<string, readonly [child: string, co
   ],
   sales_invoices: [
     ['erp_payments', 'invoice_id'],
+    ['voucher_allocations', 'invoice_id'],
     ['sales_returns', 'original_invoice_id'],
   ],
   purchase_invoices: [
     ['erp_payments', 'invoice_id'],
+    ['voucher_allocations', 'invoice_id'],
     ['purchase_returns', 'original_invoice_id'],
   ],
   product_lots: [

@@ -105,7 +105,7 @@ export function prepareInvoiceDocument(
       'رقم التسجيل الضريبي للمنشأة غير صالح. يجب إدخال 9 أرقام صحيحة في إعدادات منظومة الضرائب المصرية.',
     )
 
-  const terms = termsOf(invoice, local, taxpayerId, exchangeRate(local, invoice, options))
+  const terms = termsOf(invoice, local, taxpayerId, exchangeRate(local, options))
   const document: EtaDocument = {
     issuer: issuerOf(settings, taxpayerId),
     receiver: receiverOf(invoice),
@@ -139,10 +139,9 @@ function issuerOf(settings: EtaSettings, id: string): Party {
   }
 }
 
-/** Whoever has no registration number buys as a person, under his national number where a file holds one. */
-function receiverOf({ customer_name, customer_tax, customer_address, customer_cr }: InvoiceAnswer): Party {
+/** Whoever has no registration number buys as a person, whose national number nobody records. */
+function receiverOf({ customer_name, customer_tax, customer_address }: InvoiceAnswer): Party {
   const taxNumber = digitsOf(customer_tax)
-  const nationalNumber = digitsOf(customer_cr)
   const isBusiness = taxNumber.length === 9
   return {
     address: {
@@ -154,7 +153,7 @@ function receiverOf({ customer_name, customer_tax, customer_address, customer_cr
       ...ADDRESS_DETAILS,
     },
     type: isBusiness ? 'B' : 'P',
-    id: isBusiness ? taxNumber : nationalNumber.length === 14 ? nationalNumber : '',
+    id: isBusiness ? taxNumber : '',
     name: textOf(customer_name) || SIDES.sales.unknownParty,
   }
 }
@@ -173,13 +172,9 @@ function issuedAt(invoiceDate: string, timezone: string): string {
   return written(isEarlier ? Math.min(latest, Date.parse(`${date}T12:00:00Z`)) : latest)
 }
 
-function exchangeRate(
-  { currency }: CompanyLocalization,
-  invoice: InvoiceAnswer,
-  options: DocumentOptions,
-): number {
+function exchangeRate({ currency }: CompanyLocalization, options: DocumentOptions): number {
   if (currency === 'EGP') return 1
-  const rate = etaRound5(options.exchangeRate ?? invoice.exchange_rate)
+  const rate = etaRound5(options.exchangeRate)
   if (rate > 0) return rate
   throw new Refusal(
     `عند إرسال فاتورة بعملة غير الجنيه المصري (${currency})، يرجى تحديد سعر الصرف مقابل الجنيه المصري.`,

@@ -1,4 +1,5 @@
 import { sum } from '../../core/aggregates.ts'
+import { discountShare } from '../../core/invoice.ts'
 import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
@@ -114,12 +115,16 @@ function bookedInvoices(companyId: string, from: string, to: string): BookedInvo
 }
 
 /** The tax of the lines without its share in the discount of the whole invoice. */
-function taxAfterDiscount({ discount, line_discount, line_tax, subtotal }: BookedInvoice): number {
-  const ofInvoice = round(discount - line_discount)
-  if (ofInvoice <= 0 || subtotal <= 0 || line_tax <= 0) return Math.max(0, round(line_tax))
-  const withoutTax = round(ofInvoice / (1 + line_tax / subtotal))
-  return Math.max(0, round(line_tax - round(ofInvoice - withoutTax)))
-}
+const taxAfterDiscount = ({
+  discount,
+  line_discount,
+  line_tax: lineTaxes,
+  subtotal,
+}: BookedInvoice): number =>
+  Math.max(
+    0,
+    round(lineTaxes - discountShare({ subtotal, discount, lineDiscounts: line_discount, lineTaxes }).tax),
+  )
 
 /** Tax that no document has booked. What is paid to the tax office stands on the other side of the account. */
 function taxPastDocuments(companyId: string, from: string, to: string): number {

@@ -15,7 +15,8 @@ import { postReturn } from './returns/posting.ts'
 import { getReturn, returnList } from './returns/reading.ts'
 import { getInvoiceReturnableItems } from './returns/returnable.ts'
 import { SIDES, type TradeSide } from './sides.ts'
-import { voucherKeys } from './vouchers/kinds.ts'
+import { openInvoiceKeys, voucherKeys } from './vouchers/kinds.ts'
+import { openInvoices } from './vouchers/openInvoices.ts'
 import { createPayment, getPayment, paymentList, voidPayment } from './vouchers/vouchers.ts'
 
 const ANY_METHOD = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']
@@ -71,6 +72,12 @@ function invoiceRows(side: TradeSide): Row[] {
       endpoint((ctx) => getInvoiceReturnableItems(ctx.companyId, side, decodedId(ctx))),
     ),
     row(ANY_METHOD, `${path}/search/?`, view, search),
+    row(
+      'GET',
+      `${path}/open/:id/?`,
+      can(openInvoiceKeys(side)),
+      endpoint((ctx) => openInvoices(ctx.companyId, side, decodedId(ctx))),
+    ),
     row(
       'GET',
       `${path}/:id/?`,

@@ -12,6 +12,8 @@ export interface PickerOption {
   note?: string | null
   /** What stands in the field once it is chosen, where that is more than the name. */
   chosenText?: string
+  /** What has to be known of it once it is chosen: stands below the field. */
+  about?: string | null
 }
 
 export interface PickerSettings<T> {
@@ -62,6 +64,7 @@ class Picker<T> {
   readonly #input: HTMLInputElement
   readonly #choiceId: HTMLInputElement
   readonly #list: HTMLElement
+  readonly #about: HTMLElement
   #chosen: T | null = null
   #listed: T[] = []
   #highlighted = -1
@@ -81,14 +84,16 @@ class Picker<T> {
       this.element,
       html`<input class="input picker-input" id="${id}" type="text" role="combobox" autocomplete="off"
           aria-autocomplete="list" aria-expanded="false" aria-controls="${id}-list"
-          placeholder="${placeholder}" ${label && html`aria-label="${label}"`} ${required && html`required`}>
+          aria-describedby="${id}-about" placeholder="${placeholder}" ${label && html`aria-label="${label}"`} ${required && html`required`}>
         <input type="hidden" name="${name}">
-        <div class="picker-list" id="${id}-list" role="listbox" hidden></div>`,
+        <div class="picker-list" id="${id}-list" role="listbox" hidden></div>
+        <p class="field-hint" id="${id}-about" hidden></p>`,
     )
-    const [input, choiceId, list] = this.element.children
+    const [input, choiceId, list, about] = this.element.children
     this.#input = input as HTMLInputElement
     this.#choiceId = choiceId as HTMLInputElement
     this.#list = list as HTMLElement
+    this.#about = about as HTMLElement
     this.#keep(chosen, chosen ? settings.show(chosen) : stored)
     this.#listen()
   }
@@ -109,12 +114,14 @@ class Picker<T> {
 
   #keep(row: T | null, option: PickerOption | null | undefined): void {
     this.#input.value = option?.chosenText ?? option?.name ?? ''
-    this.#mean(row, option?.id ?? '')
+    this.#mean(row, option?.id ?? '', option?.about)
   }
 
   /** A form refuses a text that stands for no row. */
-  #mean(row: T | null, id: string): void {
+  #mean(row: T | null, id: string, about?: string | null): void {
     this.#chosen = row
+    this.#about.textContent = about ?? ''
+    this.#about.hidden = !about
     this.#choiceId.value = id
     this.#input.setCustomValidity(id || !this.#input.value.trim() ? '' : 'اختر من القائمة.')
     this.#input.ariaInvalid = null

@@ -59,6 +59,7 @@ import { v68 } from './068_worth_of_stock_by_day.ts'
 import { v69 } from './069_units_of_salary_components.ts'
 import { v70 } from './070_balances_by_day.ts'
 import { v72 } from './072_plans_of_production_orders.ts'
+import { v73 } from './073_invoices_paid_by_vouchers.ts'
 
 export interface Migration {
   version: number
@@ -132,4 +133,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v69,
   v70,
   v72,
+  v73,
 ]

@@ -1,4 +1,3 @@
-import { tolerances } from '../../../core/invoice.ts'
 import { numberOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
@@ -16,7 +15,7 @@ import { authorOf } from '../../ledger/journal/audit.ts'
 import { namedParty } from '../parties.ts'
 import { type Data, postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import { resolveWarehouse } from '../warehouses.ts'
+import { resolveWarehouse, sentWarehouse } from '../warehouses.ts'
 import { insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { findInvoice, type Invoice } from './invoices.ts'
 import { type PaidInvoice, payAtOnce } from './payment.ts'
@@ -62,7 +61,7 @@ function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
     due_date: textOf(data.due_date) || null,
     [partyId]: party?.id ?? null,
     [partyName]: party?.name || textOf(data[partyName]) || side.unknownParty,
-    warehouse_id: resolveWarehouse(companyId, data.warehouse_id || data.warehouseId)?.id ?? null,
+    warehouse_id: resolveWarehouse(companyId, sentWarehouse(data))?.id ?? null,
     ...amounts,
     remaining_amount: amounts.total_amount,
     notes: textOf(data.notes),
@@ -72,11 +71,9 @@ function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
 }
 
 function postAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, data: Data): PaidInvoice {
-  const { decimals } = getCompanyLocalizationConfig(ctx.companyId)
   postDraft(ctx, side, invoice)
   return payAtOnce(ctx, side, invoice, {
     amount: numberOrZero(data.paid_amount),
-    tolerance: tolerances(decimals).zero,
     method: data.payment_method,
     accountId: data.account_id,
     date: invoice.invoice_date,

@@ -15,7 +15,7 @@ import { assertOpenFor, type PostingPlace } from '../../ledger/fiscal/postingGat
 import { namedParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
+import { namedWarehouse, resolveWarehouse, sentWarehouse } from '../warehouses.ts'
 import { type ComputedLine, insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { applyInvoice, undoInvoice } from './effects.ts'
 import { isWithAuthority } from './einvoicing.ts'
@@ -113,10 +113,10 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
 
 /** A draft may leave open where its goods come from. Those of a posted invoice have to find their way back. */
 function warehouseOf(stored: Invoice, data: Data): string | null {
-  const named = ['warehouse_id', 'warehouseId'].find((key) => key in data)
-  if (!named) return stored.warehouse_id
+  const sent = sentWarehouse(data)
+  if (sent === undefined) return stored.warehouse_id
   const find = isPosted(stored) ? resolveWarehouse : namedWarehouse
-  return find(stored.company_id, data[named])?.id ?? null
+  return find(stored.company_id, sent)?.id ?? null
 }
 
 /** Freight, customs, the invoice's own discount and the meaning of its prices stay if none are sent. */

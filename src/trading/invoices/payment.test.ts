@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Data } from '../requests.ts'
@@ -53,6 +54,10 @@ for (const side of Object.values(SIDES)) {
       })
       assert.throws(() => create({ paid_amount: 5, account_id: 'none' }), /حساب الخزينة أو البنك/)
       assert.deepEqual([count(table), count('erp_payments')], before)
+      // With three decimals a hundredth is money.
+      settings.write(COMPANY, 'number_decimal_places', '3', 'general')
+      assert.throws(() => postInvoice(ctx, side, create().id, { paid_amount: 114.01 }), /أكبر من إجمالي/)
+      settings.write(COMPANY, 'number_decimal_places', '2', 'general')
       assert.deepEqual([create({ paid_amount: 114 }).status, count('erp_payments')], ['DRAFT', before[1]])
     })
   })

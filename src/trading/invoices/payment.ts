@@ -1,5 +1,7 @@
+import { tolerances } from '../../../core/invoice.ts'
 import { round } from '../../../core/numbers.ts'
 import { InternalApproval } from '../../access/approval.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { TradeSide } from '../sides.ts'
@@ -9,8 +11,6 @@ import type { Invoice } from './invoices.ts'
 /** What is paid of an invoice in the same act that posts it. */
 export interface PaymentAtOnce {
   amount: number
-  /** How far it may lie above the invoice's total. */
-  tolerance: number
   method: unknown
   accountId: unknown
   date: unknown
@@ -26,10 +26,11 @@ export interface PaidInvoice {
 }
 
 export function payAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, payment: PaymentAtOnce): PaidInvoice {
-  const { amount, tolerance } = payment
+  const { amount } = payment
   const { total_amount: total } = invoice
   if (amount <= 0) return {}
-  if (round(amount - total, 6) > tolerance)
+  const { decimals } = getCompanyLocalizationConfig(ctx.companyId)
+  if (round(amount - total, 6) > tolerances(decimals).zero)
     throw new Refusal(`مبلغ السداد المدخل (${amount}) أكبر من إجمالي الفاتورة (${total}).`)
   const voucher = createPayment(
     ctx,

@@ -7,7 +7,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
+import { namedWarehouse, resolveWarehouse, sentWarehouse } from '../warehouses.ts'
 import { applyInvoice } from './effects.ts'
 import { findInvoice, type Invoice, isPosted, linesOf } from './invoices.ts'
 import { type PaidInvoice, payAtOnce } from './payment.ts'
@@ -27,13 +27,12 @@ export function postInvoice(
   if (!invoice) throw new Refusal(texts.missing)
   if (isPosted(invoice)) throw new Refusal(texts.posted)
   if (isVoid(invoice)) throw new Refusal('لا يمكن ترحيل فاتورة ملغاة.')
-  const warehouse = namedWarehouse(companyId, data.warehouse_id)
+  const warehouse = namedWarehouse(companyId, sentWarehouse(data))
 
   const paid = db.transaction(() => {
     postDraft(ctx, side, { ...invoice, warehouse_id: warehouse?.id ?? invoice.warehouse_id })
     return payAtOnce(ctx, side, invoice, {
       amount: numberOrZero(data.paid_amount || data.amount),
-      tolerance: 0.01,
       method: data.payment_method,
       accountId: data.account_id,
       date: data.date || ctx.clientLocalDate,

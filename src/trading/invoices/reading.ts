@@ -5,6 +5,7 @@ import { LongList } from '../../db/longList.ts'
 import { and, containing, equal } from '../../db/sql.ts'
 import { type Filters, fiscalScope, paging, statusIn } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
+import { type InvoicePayment, paymentsOf } from '../vouchers/allocations.ts'
 import { type Submission, submissionsOf } from './einvoicing.ts'
 import { findInvoice, type Invoice, type InvoiceLine, isPosted } from './invoices.ts'
 
@@ -33,12 +34,16 @@ interface InvoiceEntry {
   description: string
 }
 
+/** What an invoice tells of its party. It has the facts of its own side's party only. */
+type PartyFacts<Party extends TradeSide['party']> = {
+  [fact in `${Party}_${'phone' | 'tax' | 'address'}`]?: string | null
+} & { [fact in `${Party}_balance`]?: number | null }
+
 /** An invoice with all that its pages show. */
-export interface InvoiceAnswer extends ListedInvoice {
+export interface InvoiceAnswer extends ListedInvoice, PartyFacts<'customer'>, PartyFacts<'supplier'> {
   lines: InvoiceLineAnswer[]
   items: InvoiceLineAnswer[]
-  /** The vouchers that have paid something of it, the latest first. */
-  payments: Record<string, unknown>[]
+  payments: InvoicePayment[]
   journal_entry: InvoiceEntry | null
   journal_entry_id: string | null
   journal_entry_number: string | null
@@ -46,8 +51,6 @@ export interface InvoiceAnswer extends ListedInvoice {
   tax_inclusive: boolean
   eta_submission: Submission | null
   eta_status: string
-  /** Phone, address, tax number and balance of the party, by its name: `customer_phone`. */
-  [fact: string]: unknown
 }
 
 const joined = ({ invoices, parties, partyId }: TradeSide): string =>
@@ -112,7 +115,7 @@ export function getInvoice(companyId: string, side: TradeSide, name: string): In
     ...invoice,
     lines,
     items: lines,
-    payments: paymentsOf(companyId, side, invoice),
+    payments: paymentsOf(invoice.id),
     journal_entry: entry ?? null,
     journal_entry_id: entry?.id ?? null,
     journal_entry_number: entry?.entry_number ?? null,
@@ -130,25 +133,6 @@ function namedLines(side: TradeSide, invoiceId: string): InvoiceLineAnswer[] {
      FROM ${side.invoices.lines} line LEFT JOIN products product ON product.id = line.product_id
      WHERE line.invoice_id = ? ORDER BY line.rowid`,
     invoiceId,
-  )
-}
-
-/**
- * A voucher names the first invoice that it has paid. The others stand in its list of payments, and belong to the same
- * party; very old ones have nothing but a number.
- */
-function paymentsOf(companyId: string, { partyId }: TradeSide, invoice: Invoice): Record<string, unknown>[] {
-  return db.all(
-    `SELECT payment.*, account.name_ar AS account_name, account.code AS account_code
-     FROM erp_payments payment LEFT JOIN accounts account ON account.id = payment.account_id
-     WHERE payment.company_id = ? AND (payment.invoice_id = ? OR (payment.party_id = ?
-       AND (payment.invoice_number = ? OR INSTR(payment.applied_allocations, ?))))
-     ORDER BY payment.date DESC, payment.created_at DESC, payment.rowid DESC`,
-    companyId,
-    invoice.id,
-    invoice[partyId],
-    invoice.invoice_number || null,
-    JSON.stringify(invoice.id),
   )
 }
 

@@ -17,7 +17,7 @@ import { getInvoice } from '../invoices/reading.ts'
 import { nextByCount } from '../numbers.ts'
 import { type Data, postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import { namedWarehouse } from '../warehouses.ts'
+import { namedWarehouse, sentWarehouse } from '../warehouses.ts'
 import { type ComputedLine, readLines } from './lines.ts'
 import { executePostReturn } from './posting.ts'
 import { getReturn, type ReturnAnswer } from './reading.ts'
@@ -56,7 +56,7 @@ function readReturn(ctx: Ctx, side: TradeSide, data: Data) {
   const invoice = requireInvoice(side, getInvoice(companyId, side, named))
   const sent = sentLines(data)
   if (sent.length === 0) throw new Refusal(texts.noLines)
-  const warehouseId = namedWarehouse(companyId, data.warehouse_id)?.id ?? invoice.warehouse_id
+  const warehouseId = namedWarehouse(companyId, sentWarehouse(data))?.id ?? invoice.warehouse_id
   const lines = readLines(companyId, side, sent, invoice, warehouseId)
   if (lines.length === 0) throw new Refusal(texts.noQuantity)
 

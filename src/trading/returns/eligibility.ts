@@ -2,6 +2,7 @@ import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { and, containing } from '../../db/sql.ts'
+import type { ListedInvoice } from '../invoices/reading.ts'
 import { type Filters, paging } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 
@@ -15,19 +16,26 @@ export interface ReturnEligibilitySummary {
   eligibility_label: string
 }
 
-/** An invoice as it is offered to whoever returns something; names and code of its party stand under the side's keys. */
-export interface ReturnSearchRow extends ReturnEligibilitySummary {
-  id: string
-  invoice_number: string
-  invoice_date: string
-  status: string
-  total_amount: number
-  subtotal: number
-  tax_amount: number
-  discount_amount: number
-  warehouse_id: string | null
+/** An invoice as it is offered to whoever returns something. It names the party of its own side only. */
+export interface ReturnedInvoice
+  extends ReturnEligibilitySummary,
+    Pick<
+      ListedInvoice,
+      | 'id'
+      | 'invoice_number'
+      | 'invoice_date'
+      | 'total_amount'
+      | 'subtotal'
+      | 'tax_amount'
+      | 'discount_amount'
+      | 'warehouse_id'
+      | `${TradeSide['party']}_${'id' | 'name' | 'code'}`
+    > {
   warehouse_name: string
-  [partyFact: string]: unknown
+}
+
+export interface ReturnSearchRow extends ReturnedInvoice {
+  status: string
 }
 
 export function computeReturnEligibilitySummary(
@@ -78,15 +86,26 @@ const BASE_QUANTITY = `CASE WHEN line.base_quantity > 0 THEN line.base_quantity 
   WHEN line.unit = product.pack_unit AND product.pieces_per_pack > 1 THEN product.pieces_per_pack
   ELSE 1 END END`
 
+/** What has come back of an invoiced line, and what was credited for it. */
+export interface ReturnedSoFar {
+  quantity: number
+  discount: number
+  tax: number
+  total: number
+  /** In how many lines of returns. */
+  parts: number
+}
+
 /** What has been returned of each line of an invoice. Returned goods that name no line take from none. */
-export function returnedQuantities(side: TradeSide, invoiceId: string): Map<string, number> {
-  const rows = db.all<{ line_id: string; quantity: number }>(
-    `SELECT line.original_line_id AS line_id, TOTAL(${BASE_QUANTITY}) AS quantity
+export function returnedByLine(side: TradeSide, invoiceId: string): Map<string, ReturnedSoFar> {
+  const rows = db.all<ReturnedSoFar & { line_id: string }>(
+    `SELECT line.original_line_id AS line_id, TOTAL(${BASE_QUANTITY}) AS quantity, COUNT(*) AS parts,
+       TOTAL(line.discount_amount) AS discount, TOTAL(line.tax_amount) AS tax, TOTAL(line.total_amount) AS total
      FROM ${side.invoices.table} invoice JOIN ${returnedLines(side)}
      WHERE invoice.id = ? AND line.original_line_id IS NOT NULL GROUP BY line.original_line_id`,
     invoiceId,
   )
-  return new Map(rows.map(({ line_id, quantity }) => [line_id, quantity]))
+  return new Map(rows.map((row) => [row.line_id, row]))
 }
 
 /** The invoices against which something can be returned, the latest first, also those that came back whole. */

@@ -11,6 +11,7 @@ import { namedWarehouse } from '../warehouses.ts'
 import { comesInPacks, type Packing, packingOf } from './packing.ts'
 import { type ReturnedQuantity, resolveReturnLineFinancials } from './prices.ts'
 import type { ReturnLine } from './reading.ts'
+import { lessPart } from './rest.ts'
 import { type ReturnableLine, returnableLines } from './returnable.ts'
 import { RETURNS } from './rules.ts'
 
@@ -39,6 +40,8 @@ export function readLines(
     if (original) takeFrom(original, returned.baseQuantity)
 
     const amounts = resolveReturnLineFinancials(side, line, original, returned, decimals)
+    if (original?.rest)
+      original.rest = amounts.isAsInvoiced ? lessPart(original.rest, amounts, decimals) : null
     const row = {
       original_line_id: original?.id ?? null,
       product_id: original?.product_id ?? product?.id ?? null,

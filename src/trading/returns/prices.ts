@@ -6,6 +6,7 @@ import type { InvoiceLine } from '../invoices/invoices.ts'
 import type { InvoiceAnswer } from '../invoices/reading.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
+import type { ReturnableLine } from './returnable.ts'
 
 /** What a line costs that comes back, before its discount and without the tax. It has the prices of its side only. */
 export interface ReturnPrices {
@@ -61,7 +62,23 @@ export interface ReturnedQuantity {
   baseQuantity: number
 }
 
-/** The amounts of a returned line, by what is sent and otherwise by what was invoiced. */
+/** Price and rates at which something comes back, exact and by the base unit. */
+export interface ReturnTerms {
+  baseRate: number
+  discountRate: number
+  taxRate: number
+}
+
+export const termsOf = ({ rate }: TradeSide, prices: ReturnPrices, factor: number): ReturnTerms => ({
+  baseRate: perPiece(prices[rate] ?? 0, factor || 1),
+  discountRate: prices.discount_rate,
+  taxRate: prices.tax_rate,
+})
+
+/**
+ * The amounts of a returned line, by what is sent and otherwise by what was invoiced. Whoever takes back all that is
+ * left, and changes no price, is credited what is left of the money.
+ */
 export function resolveReturnLineFinancials(
   side: TradeSide,
   sent: Data,
@@ -69,14 +86,26 @@ export function resolveReturnLineFinancials(
   { quantity, baseQuantity, factor }: ReturnedQuantity,
   decimals: number,
 ) {
-  const baseRate = baseRateOf(side, sent, invoiced, factor)
-  const discountRate = percent(sent.discount_rate, invoiced?.discount_rate)
-  const taxRate = percent(sent.tax_rate, invoiced?.tax_rate)
-  const amounts = returnLine(baseQuantity, baseRate, discountRate, taxRate, decimals)
-  return { ...amounts, discountRate, taxRate, recordedUnitRate: round(amounts.lineGross / quantity, 4) }
+  const offered = invoiced && termsOf(side, invoiced, invoiced.conversion_factor)
+  const baseRate = baseRateOf(side, sent, invoiced, factor, offered?.baseRate ?? 0)
+  const discountRate = percent(sent.discount_rate, offered?.discountRate)
+  const taxRate = percent(sent.tax_rate, offered?.taxRate)
+  const isAsInvoiced =
+    baseRate === offered?.baseRate && discountRate === offered.discountRate && taxRate === offered.taxRate
+  const rest = isAsInvoiced && invoiced?.remaining_base_quantity === 0 && invoiced.rest
+  const amounts = rest || returnLine(baseQuantity, baseRate, discountRate, taxRate, decimals)
+  return {
+    ...amounts,
+    discountRate,
+    taxRate,
+    isAsInvoiced,
+    recordedUnitRate: round(amounts.lineGross / quantity, 4),
+  }
 }
 
-type InvoicedPrices = ReturnPrices & { conversion_factor: number }
+/** An invoiced line, from which the goods that now come back have been taken already. */
+type InvoicedPrices = ReturnPrices &
+  Pick<ReturnableLine, 'conversion_factor' | 'remaining_base_quantity' | 'rest'>
 
 const isGiven = (value: unknown): boolean => textOf(value) !== ''
 
@@ -85,8 +114,8 @@ function baseRateOf(
   sent: Data,
   invoiced: InvoicedPrices | undefined,
   factor: number,
+  invoicedRate: number,
 ): number {
-  const invoicedRate = perPiece(invoiced?.[rate] ?? 0, invoiced?.conversion_factor || 1)
   const baseRate = sent[`base_${rate}`]
   if (isGiven(baseRate)) {
     const given = positiveOrZero(baseRate)

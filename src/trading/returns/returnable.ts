@@ -1,17 +1,15 @@
 import { sum } from '../../../core/aggregates.ts'
+import type { ReturnAmounts } from '../../../core/invoice.ts'
 import { isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { baseQuantityOf, resolveLineUnit } from '../../../core/units.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Invoice } from '../invoices/invoices.ts'
 import { getInvoice, type InvoiceAnswer, type InvoiceLineAnswer } from '../invoices/reading.ts'
 import type { TradeSide } from '../sides.ts'
-import {
-  computeReturnEligibilitySummary,
-  type ReturnEligibilitySummary,
-  returnedQuantities,
-} from './eligibility.ts'
+import { computeReturnEligibilitySummary, type ReturnedInvoice, returnedByLine } from './eligibility.ts'
 import {
   availableUnits,
   breakdown,
@@ -20,7 +18,8 @@ import {
   packingOf,
   type ReturnUnit,
 } from './packing.ts'
-import { pricesOf, type ReturnPrices } from './prices.ts'
+import { pricesOf, type ReturnPrices, termsOf } from './prices.ts'
+import { restOf } from './rest.ts'
 
 /** A line of an invoice, and what is left of it to return. */
 export interface ReturnableLine extends Packing, ReturnPrices {
@@ -42,12 +41,13 @@ export interface ReturnableLine extends Packing, ReturnPrices {
   has_pack_unit: boolean
   available_units: ReturnUnit[]
   remaining_breakdown: string
+  /** What is credited when all that is left comes back at the invoice's prices; null where those have been left. */
+  rest: ReturnAmounts | null
   warehouse_id: string | null
 }
 
 export interface ReturnableItems {
-  /** With names and code of its party under the side's keys. */
-  invoice: ReturnEligibilitySummary & Record<string, unknown>
+  invoice: ReturnedInvoice
   lines: ReturnableLine[]
 }
 
@@ -103,15 +103,18 @@ function whyNot({ word }: TradeSide, invoice: Invoice): string {
 }
 
 export function returnableLines(side: TradeSide, invoice: InvoiceAnswer): ReturnableLine[] {
-  const returned = returnedQuantities(side, invoice.id)
+  const returned = returnedByLine(side, invoice.id)
+  const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
   const priceOf = pricesOf(side, invoice)
   return invoice.lines.map((line) => {
     const packing = packingOfLine(line)
     const unit = line.unit || packing.base_unit
     const { factor } = resolveLineUnit(line, packing)
     const original = baseQuantityOf(line, packing, 4)
-    const back = returned.get(line.id) ?? 0
+    const soFar = returned.get(line.id)
+    const back = soFar?.quantity ?? 0
     const remaining = Math.max(0, round(original - back, 4))
+    const prices = priceOf(line, original, factor)
     return {
       id: line.id,
       original_line_id: line.id,
@@ -131,7 +134,8 @@ export function returnableLines(side: TradeSide, invoice: InvoiceAnswer): Return
       has_pack_unit: comesInPacks(packing),
       available_units: availableUnits(packing, unit, factor),
       remaining_breakdown: breakdown(remaining, packing),
-      ...priceOf(line, original, factor),
+      ...prices,
+      rest: restOf(original, termsOf(side, prices, factor), soFar, decimals),
       warehouse_id: line.warehouse_id || invoice.warehouse_id,
     }
   })

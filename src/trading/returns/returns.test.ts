@@ -232,6 +232,24 @@ describe('a return of a sale', () => {
     }
   })
 
+  it("in parts gives back what was owed, and no more; a part at another price is nobody else's", () => {
+    buy()
+    const items = [{ product_id: 'prd', quantity: 3, unit_price: 30, tax_rate: 14 }]
+    const partsOf = (...returns: Data[][]) => {
+      const invoice = sell({ items, discount_amount: 0.01 })
+      const original_line_id = invoice.lines[0]?.id
+      return returns.map((lines) => {
+        const sent = lines.map((line) => ({ original_line_id, quantity: 1, ...line }))
+        return giveBack(sales, invoice, { lines: sent, post_now: true }).total_amount
+      })
+    }
+    assert.deepEqual(partsOf([{}], [{}], [{}]), [34.2, 34.2, 34.19])
+    assert.deepEqual(partsOf([{}], [{}, {}]), [34.2, 68.39])
+    assert.equal(owed(sales), 0)
+    assert.deepEqual(partsOf([{ unit_price: 10 }], [{ quantity: 2 }]), [11.4, 68.39])
+    assertBooksAgree('returns in parts')
+  })
+
   it('has the price that is sent, and otherwise that of the invoice', () => {
     buy()
     const invoice = sell({ items: [{ ...PACKS, unit_price: 100, tax_rate: 0 }] })

@@ -18,11 +18,12 @@ import { writeDocumentEntry } from '../entries.ts'
 import { nextByCount } from '../numbers.ts'
 import { chooseCashAccount, partyAccount } from '../parties.ts'
 import type { Data } from '../requests.ts'
+import { type Allocation, writeAllocations } from './allocations.ts'
 import { movePartiesWithEntry } from './balances.ts'
 import { type Counterpart, findCounterpart } from './counterpart.ts'
 import { assertMayTouch, findKind, partyTypeOf, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
-import { type Allocation, applyPaymentAllocationsToInvoices } from './settlement.ts'
+import { applyPaymentAllocationsToInvoices } from './settlement.ts'
 
 /** What is certain before anything is written. */
 interface Order {
@@ -98,6 +99,7 @@ function record(ctx: Ctx, data: Data, order: Order): Voucher {
   }
   const booked = { ...voucher, journal_entry_id: writeEntry(ctx, kind, voucher) }
   insertRow('erp_payments', booked)
+  writeAllocations(voucher, allocations)
   movePartiesWithEntry(booked, 1)
   auditCreation(ctx, kind, voucher)
   return getPayment(companyId, voucher.id) as Voucher

@@ -81,6 +81,12 @@ export const voucherKeys = (act: 'create' | 'cancel'): PermissionKey[] => [
   ...new Set([...KEYS.sales[act], ...KEYS.purchase[act]]),
 ]
 
+/** Who may ask what is left to be paid: whoever sees the invoices of a side, or records its money. */
+export const openInvoiceKeys = ({ name, permission }: TradeSide): PermissionKey[] => [
+  `${permission}.view`,
+  ...KEYS[name].create,
+]
+
 /** Refuses whoever has to do with the money of the other side only. */
 export function assertMayTouch(ctx: Ctx, { side }: VoucherKind, act: 'create' | 'cancel'): void {
   if (hasAnyKey(ctx, KEYS[side.name][act])) return

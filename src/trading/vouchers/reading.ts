@@ -36,7 +36,7 @@ export interface StoredVoucher {
   updated_at: string
   /** The account on the other side, where one was chosen. */
   target_account_id: string | null
-  /** How much of which invoice it has paid, as a list in JSON. */
+  /** How much of which invoice it has paid, as a list in JSON for other programs; `voucher_allocations` has it too. */
   applied_allocations: string | null
   return_id: string | null
   return_number: string | null

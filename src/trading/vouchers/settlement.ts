@@ -1,26 +1,16 @@
-import { safeParse } from '../../../core/audit/values.ts'
 import { tolerances } from '../../../core/invoice.ts'
 import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
-import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
-import { and, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import type { Invoice } from '../invoices/invoices.ts'
 import type { TradingParty } from '../parties.ts'
-import { SIDES, type TradeSide } from '../sides.ts'
+import type { TradeSide } from '../sides.ts'
+import { type Allocation, allocationsOf } from './allocations.ts'
+import { openInvoices } from './openInvoices.ts'
 import type { StoredVoucher } from './reading.ts'
-
-/** What a voucher has paid of one invoice. */
-export interface Allocation {
-  invoiceId: string
-  invoiceNumber: string
-  type: TradeSide['invoiceEntry']
-  amount: number
-}
 
 interface Money {
   amount: number
@@ -60,7 +50,7 @@ export function applyPaymentAllocationsToInvoices(
     pay(invoice)
   }
   if (!party || left <= tiny) return allocations
-  for (const open of openInvoices(companyId, side, party, tiny)) {
+  for (const open of openInvoices(companyId, side, party.id)) {
     if (left <= tiny) break
     if (open.id !== invoice?.id) pay(open)
   }
@@ -75,40 +65,16 @@ function assertPayable({ status, remaining_amount: remaining }: Invoice, decimal
 
 const isAmong = (states: readonly string[], status: string): boolean => states.includes(status)
 
-function openInvoices(companyId: string, side: TradeSide, party: TradingParty, tiny: number): Invoice[] {
-  const { sql, params } = and(
-    {
-      sql: `company_id = ? AND ${side.partyId} = ? AND remaining_amount > ?`,
-      params: [companyId, party.id, tiny],
-    },
-    inList('status', UNPAID_INVOICE),
-    buildDateColumnFyClause(getEffectiveFiscalYear(companyId), 'invoice_date'),
-  )
-  return db.all<Invoice>(
-    `SELECT * FROM ${side.invoices.table} WHERE ${sql} ORDER BY invoice_date, created_at, invoice_number, rowid`,
-    ...params,
-  )
-}
-
 /** Gives invoices back what a voucher has paid of them. Those that have been voided since stay as they are. */
-export function reversePaymentInvoiceAllocations(companyId: string, voucher: StoredVoucher): void {
-  const { decimals } = getCompanyLocalizationConfig(companyId)
-  for (const { invoiceId, type, amount } of allocationsOf(voucher)) {
-    const side = type === 'PURCHASE' ? SIDES.purchase : SIDES.sales
-    const invoice = findOwned<Invoice>(side.invoices.table, companyId, invoiceId)
+export function reversePaymentInvoiceAllocations(side: TradeSide, { id, company_id }: StoredVoucher): void {
+  const { decimals } = getCompanyLocalizationConfig(company_id)
+  for (const { invoice_id, amount } of allocationsOf(id)) {
+    const invoice = findOwned<Invoice>(side.invoices.table, company_id, invoice_id)
     if (!invoice || !isAmong(BOOKED_INVOICE, invoice.status)) continue
     const paid_amount = Math.max(0, round(invoice.paid_amount - amount, decimals))
     const remaining_amount = remainderOf(invoice, paid_amount, decimals)
     updateRow(side.invoices.table, invoice.id, { paid_amount, remaining_amount, status: 'POSTED' })
   }
-}
-
-/** Vouchers of earlier versions have no list, and have paid one invoice at most. */
-function allocationsOf({ type, amount, invoice_id, applied_allocations }: StoredVoucher): Allocation[] {
-  const listed = safeParse(applied_allocations)
-  if (Array.isArray(listed) && listed.length > 0) return listed
-  const side = type === SIDES.sales.voucher ? SIDES.sales : SIDES.purchase
-  return invoice_id ? [{ invoiceId: invoice_id, invoiceNumber: '', type: side.invoiceEntry, amount }] : []
 }
 
 const remainderOf = ({ total_amount }: Invoice, paid: number, decimals: number): number =>

@@ -30,7 +30,7 @@ export function voidPayment(ctx: Ctx, id: string, given: unknown, internal?: Int
   const reason = textOf(given) || 'إلغاء سند مالي معتمد'
   db.transaction(() => {
     undoBalances(kind, voucher)
-    if (kind.settles) reversePaymentInvoiceAllocations(companyId, voucher)
+    if (kind.settles) reversePaymentInvoiceAllocations(kind.side, voucher)
     else if (!internal) leaveOnAccount(kind, voucher)
     const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}`
     const day = undoingDay(ctx, voucher.date)

@@ -6,6 +6,7 @@ import { InternalApproval } from '../../access/approval.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import { reckonVoucherAllocations } from '../../db/voucherAllocations.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import {
   ensureCustomerAccount,
@@ -21,6 +22,7 @@ import { getInvoice } from '../invoices/reading.ts'
 import { voidInvoice } from '../invoices/voiding.ts'
 import type { Data } from '../requests.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
+import { openInvoices } from './openInvoices.ts'
 import { createPayment, getPayment, getPayments, voidPayment } from './vouchers.ts'
 
 const ctx = ctxOf()
@@ -164,33 +166,53 @@ it('An invoice is paid as soon as no more is left than its currency can tell', (
   settings.write(COMPANY, 'number_decimal_places', '2', 'general')
 })
 
-it('An invoice of another year is paid only when it is named', () => {
+it('What is owed since an earlier year is offered and paid like everything else', () => {
   const { id } = invoice(SIDES.sales, '2026-01-05', 100)
+  const young = invoice(SIDES.sales, '2026-01-06', 100)
   db.run("UPDATE sales_invoices SET invoice_date = '2025-12-31' WHERE id = ?", id)
-  const pay = (data: Data) =>
-    createPayment(ctx, { type: 'CUSTOMER_RECEIPT', date: '2026-03-01', amount: 40, ...data })
-  assert.equal(pay({ party_id: partyId }).applied_allocations, null)
-  assert.equal(pay({ party_id: partyId, invoice_id: id }).invoice_paid_amount, 40)
+  const open = () => openInvoices(COMPANY, SIDES.sales, partyId).map((one) => [one.id, one.remaining_amount])
+  assert.deepEqual(open(), [
+    [id, 100],
+    [young.id, 100],
+  ])
+  const voucher = createPayment(ctx, {
+    ...{ type: 'CUSTOMER_RECEIPT', date: '2026-03-01', amount: 140, party_id: partyId },
+  })
+  assert.deepEqual(open(), [[young.id, 60]])
+  for (const paid of [id, young.id])
+    assert.deepEqual(
+      getInvoice(COMPANY, SIDES.sales, paid)?.payments.map((one) => one.id),
+      [voucher.id],
+    )
 })
 
-it('Vouchers of earlier versions, without an entry or a list of what they have paid, can be void too', () => {
-  const { id } = invoice(SIDES.purchase, '2026-01-05', 100)
-  db.run(
-    "UPDATE purchase_invoices SET paid_amount = 100, remaining_amount = 0, status = 'PAID' WHERE id = ?",
-    id,
-  )
-  db.run('UPDATE suppliers SET balance = 0 WHERE id = ?', partyId)
+it('Vouchers of earlier versions, without an entry or rows for what they have paid, can be void too', () => {
+  const { id, invoice_number } = invoice(SIDES.purchase, '2026-01-05', 100)
   const cash = () => getAccountByCode(COMPANY, '121000')?.balance ?? 0
   const before = cash()
-  insertRow('erp_payments', {
-    ...{ id: 'pmt_old', company_id: COMPANY, voucher_number: 'PAY-2019-0001', type: 'SUPPLIER_PAYMENT' },
-    ...{ party_id: partyId, party_name: '', invoice_id: id, account_id: idOf('121000'), amount: 100 },
-  })
-  voidPayment(ctx, 'pmt_old', '')
-  const freed = getInvoice(COMPANY, SIDES.purchase, id)
-  assert.deepEqual([freed?.status, freed?.paid_amount, freed?.remaining_amount], ['POSTED', 0, 100])
-  assert.deepEqual([balanceOf(SIDES.purchase), cash() - before], [100, 100])
-  db.run('UPDATE accounts SET balance = ? WHERE id = ?', before, idOf('121000'))
+  const listed = JSON.stringify([{ invoiceId: id, invoiceNumber: '', type: 'PURCHASE', amount: 100 }])
+  for (const paid of [{ invoice_id: id }, { invoice_number }, { applied_allocations: listed }]) {
+    db.run(
+      "UPDATE purchase_invoices SET paid_amount = 100, remaining_amount = 0, status = 'PAID' WHERE id = ?",
+      id,
+    )
+    db.run('UPDATE suppliers SET balance = 0 WHERE id = ?', partyId)
+    insertRow('erp_payments', {
+      ...{ id: 'pmt_old', company_id: COMPANY, voucher_number: 'PAY-2019-0001', type: 'SUPPLIER_PAYMENT' },
+      ...{ party_id: partyId, party_name: '', account_id: idOf('121000'), amount: 100, ...paid },
+    })
+    reckonVoucherAllocations(db)
+    voidPayment(ctx, 'pmt_old', '')
+    const freed = getInvoice(COMPANY, SIDES.purchase, id)
+    assert.deepEqual([freed?.status, freed?.paid_amount, freed?.remaining_amount], ['POSTED', 0, 100])
+    assert.deepEqual(
+      freed?.payments.map((payment) => payment.id),
+      ['pmt_old'],
+    )
+    assert.deepEqual([balanceOf(SIDES.purchase), cash() - before], [100, 100])
+    db.run("DELETE FROM erp_payments WHERE id = 'pmt_old'")
+    db.run('UPDATE accounts SET balance = ? WHERE id = ?', before, idOf('121000'))
+  }
 })
 
 it('Money that is booked elsewhere than on the account of its party does not pay what the party owes', () => {

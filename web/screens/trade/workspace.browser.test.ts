@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
+import { db } from '../../../src/db/connections.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
-import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { ADMIN, CLERK, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 
 let server: TestServer
 let page: Page
@@ -188,4 +189,31 @@ it('a pack comes back in part, for cash, and a purchase in full', async () => {
   await page.getByText('مرحل ومسوى').waitFor()
   assertBooksAgree('a purchase that went back')
   assertStockAgrees('a purchase that went back')
+})
+
+it('a seller without a right to the accounts takes money on account, also for an invoice of last year', async () => {
+  const customer = { name: 'مكتبة النور', phone: '0223456789' }
+  const { id } = (await server.api<{ id: string }>('POST', 'tenant/customers', customer)).data
+  const lines = [{ description: 'خدمة', quantity: 1, unit_price: 100, tax_rate: 0 }]
+  const invoice = { customer_id: id, invoice_date: '2026-03-10', items: lines, auto_post: true }
+  const old = await server.api<Invoice>('POST', 'tenant/sales-invoices', invoice)
+  db.run("UPDATE sales_invoices SET invoice_date = '2025-12-20' WHERE id = ?", old.data.id)
+
+  const seller = await openPage(`${server.url}/app#/dashboard`, CLERK)
+  await seller
+    .getByRole('button', { name: /سند قبض/ })
+    .first()
+    .click()
+  await seller.locator('#pmt-account-search-input').fill('النور')
+  await seller.locator('.picker-option', { hasText: customer.name }).click()
+  await seller.getByText('الرصيد الحالي: ').waitFor()
+  const offered = seller.locator('[name=invoiceId] option', { hasText: old.data.invoice_number })
+  await offered.waitFor({ state: 'attached' })
+  assert.match((await seller.locator('[name=notes]').getAttribute('placeholder')) ?? '', /مكتبة النور/)
+  await seller.locator('[name=amount]').fill('100')
+  await seller.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()
+  await seller.getByText('تم تسجيل سند الدفع').waitFor()
+  const paid = await server.api<{ status: string }>('GET', `tenant/sales-invoices/${old.data.id}`)
+  assert.equal(paid.data.status, 'PAID')
+  assertBooksAgree('money on account')
 })

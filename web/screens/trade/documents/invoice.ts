@@ -1,25 +1,31 @@
 /** An invoice as its views and papers read it, and the figures that sum it up. */
 import { numberOrZero } from '../../../../core/numbers.ts'
-import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
+import { unitName } from '../../../../core/units.ts'
+import type { InvoiceAnswer, InvoiceLineAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { roundDec } from '../../../frame/index.ts'
 import { callApi, showToast } from '../../../kit/index.ts'
 import { SIDES, type Side } from '../sides.ts'
 
-/** A voucher that has paid something of it. */
-export interface Payment {
-  id: string
-  voucher_number?: string | null
-  payment_number?: string | null
-  date?: string | null
-  amount: number
-  payment_method?: string | null
-  account_name?: string | null
-  account_code?: string | null
-  reference?: string | null
-  status: string
-}
+export type Payment = InvoiceAnswer['payments'][number]
 
-type Line = InvoiceAnswer['lines'][number] & { total_cost?: number | null }
+/** What invoices and returns say of their lines. */
+export type Line = Pick<
+  InvoiceLineAnswer,
+  | 'product_name'
+  | 'product_sku'
+  | 'product_unit'
+  | 'description'
+  | 'quantity'
+  | 'unit'
+  | 'conversion_factor'
+  | 'unit_price'
+  | 'unit_cost'
+  | 'discount_amount'
+  | 'tax_rate'
+  | 'tax_amount'
+  | 'total_amount'
+> &
+  Partial<Pick<InvoiceLineAnswer, 'product_barcode'>>
 
 /** The invoice of the server, or nothing after its refusal has been shown. */
 export async function loadInvoice(side: Side, id: string): Promise<InvoiceAnswer | undefined> {
@@ -32,9 +38,6 @@ export async function loadInvoice(side: Side, id: string): Promise<InvoiceAnswer
 export const rateOf = (side: Side, line: Line): number =>
   numberOrZero(side === 'sales' ? line.unit_price : line.unit_cost)
 
-export const lineTotal = ({ total_cost, total_amount }: Line): number =>
-  numberOrZero(total_cost ?? total_amount)
-
 export const codeOf = ({ product_sku, product_barcode }: Line): string =>
   product_sku || product_barcode || '-'
 
@@ -42,8 +45,9 @@ export const nameOf = ({ product_name, description }: Line): string => product_n
 
 /** The unit of a line; of a pack also how much is in it. */
 export function unitOf({ unit, product_unit, conversion_factor }: Line): string {
-  const name = unit || product_unit || 'قطعة'
-  return numberOrZero(conversion_factor) > 1 ? `${name} (${conversion_factor} قطعة)` : name
+  const base = unitName(product_unit || 'قطعة')
+  const name = unit ? unitName(unit) : base
+  return numberOrZero(conversion_factor) > 1 ? `${name} (${conversion_factor} ${base})` : name
 }
 
 export interface Figures {
@@ -59,8 +63,24 @@ export interface Figures {
   remaining: number
 }
 
+/** What an invoice or a return comes to. */
+export interface Amounts
+  extends Pick<
+    InvoiceAnswer,
+    | 'subtotal'
+    | 'discount_amount'
+    | 'tax_amount'
+    | 'freight_amount'
+    | 'customs_amount'
+    | 'total_amount'
+    | 'paid_amount'
+  > {
+  remaining_amount?: number
+  lines: readonly Line[]
+}
+
 /** What an invoice comes to, step by step. Its stored subtotal has lost the discounts already. */
-export function figuresOf(side: Side, invoice: InvoiceAnswer): Figures {
+export function figuresOf(side: Side, invoice: Amounts): Figures {
   const { lines, subtotal, discount_amount, tax_amount, freight_amount, customs_amount } = invoice
   const ofLines = roundDec(
     lines.reduce((sum, line) => sum + numberOrZero(line.quantity) * rateOf(side, line), 0),

@@ -1,5 +1,7 @@
 /** The trading documents on paper: invoices, credit notes and debit notes. */
-import { numberOrZero, round } from '../../../../core/numbers.ts'
+import { sum } from '../../../../core/aggregates.ts'
+import { discountShare } from '../../../../core/invoice.ts'
+import { numberOrZero } from '../../../../core/numbers.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import {
@@ -14,7 +16,17 @@ import { erpModules } from '../../../shell/modules.ts'
 import { ensurePermission, session } from '../../../shell/session.ts'
 import { type InvoiceState, invoiceState } from '../lists/state.ts'
 import { SIDES, type Side } from '../sides.ts'
-import { codeOf, figuresOf, loadInvoice, nameOf, type Payment, rateOf, unitOf } from './invoice.ts'
+import {
+  type Amounts,
+  codeOf,
+  figuresOf,
+  type Line,
+  loadInvoice,
+  nameOf,
+  type Payment,
+  rateOf,
+  unitOf,
+} from './invoice.ts'
 
 export type PaperKind = 'SALES' | 'PURCHASE' | 'SALES_RETURN' | 'PURCHASE_RETURN'
 
@@ -55,8 +67,15 @@ const PARTY_TITLES: Record<Side, string> = {
 const TERMS =
   'البضاعة المباعة تخضع لشروط الضمان المعتمدة. تعتبر الفاتورة لاغية في حال الكشط أو التعديل اليدوي بدون اعتماد رسمي.'
 
-/** What a document may lack is printed as a dash, or as nothing. */
-type Printed = Partial<InvoiceAnswer>
+/** An invoice or a return. What it lacks is printed as a dash, or as nothing. */
+interface Printed extends Partial<Omit<InvoiceAnswer, 'lines' | 'journal_entry'>> {
+  lines?: readonly Line[]
+  journal_entry?: { entry_number: string } | null
+}
+
+type Complete = Printed & Amounts & { status: string }
+
+const NOTHING = { subtotal: 0, discount_amount: 0, tax_amount: 0, total_amount: 0, paid_amount: 0 }
 
 const plain = (value: unknown): string => numberText(numberOrZero(value), getDecimalPlaces())
 const currency = (): string => session.currentCompany?.currency || getCurrency()
@@ -66,8 +85,8 @@ const money = (value: unknown): string => `${plain(value)} ${currency()}`
 export function buildPrintableInvoiceHtml(printed: Printed, kind: PaperKind = 'SALES'): string {
   const { side, title, subtitle } = HEADINGS[kind] ?? HEADINGS.PURCHASE
   const lines = Array.isArray(printed.lines) ? printed.lines : []
-  const invoice = { status: 'DRAFT', ...printed, lines } as InvoiceAnswer
-  const vouchers = (Array.isArray(printed.payments) ? printed.payments : []) as unknown as Payment[]
+  const invoice: Complete = { ...NOTHING, status: 'DRAFT', ...printed, lines }
+  const vouchers = Array.isArray(printed.payments) ? printed.payments : []
   // A voucher that has been taken back is no money paid.
   const paid = vouchers.filter(({ status }) => status === 'POSTED')
   return a4Document({
@@ -94,10 +113,10 @@ export function buildPrintableInvoiceHtml(printed: Printed, kind: PaperKind = 'S
 
 const orDash = (value: unknown): string => String(value ?? '') || '-'
 
-function partyCard(side: Side, invoice: InvoiceAnswer): Html {
+function partyCard(side: Side, invoice: Complete): Html {
   const { party, nobody } = SIDES[side]
   return factCard(PARTY_TITLES[side], {
-    'الاسم:': String(invoice[`${party}_name`] || nobody),
+    'الاسم:': invoice[`${party}_name`] || nobody,
     'الكود:': orDash(invoice[`${party}_code`]),
     'الرقم الضريبي:': orDash(invoice[`${party}_tax`]),
     'الهاتف:': orDash(invoice[`${party}_phone`]),
@@ -105,7 +124,7 @@ function partyCard(side: Side, invoice: InvoiceAnswer): Html {
   })
 }
 
-function documentCard(invoice: InvoiceAnswer): Html {
+function documentCard(invoice: Complete): Html {
   const entry = invoice.journal_entry_number || invoice.journal_entry?.entry_number
   return factCard('تفاصيل المستند (Document Info)', {
     'رقم الفاتورة:': orDash(invoice.invoice_number),
@@ -116,7 +135,7 @@ function documentCard(invoice: InvoiceAnswer): Html {
   })
 }
 
-function linesTable(side: Side, { lines }: InvoiceAnswer): Html {
+function linesTable(side: Side, { lines }: Complete): Html {
   const rows = lines.map(
     (line, i) => html`<tr>
       <td class="print-ordinal">${i + 1}</td><td><bdi>${codeOf(line)}</bdi></td><td><b>${nameOf(line)}</b></td>
@@ -134,15 +153,20 @@ function linesTable(side: Side, { lines }: InvoiceAnswer): Html {
   </table>`
 }
 
-function totals(side: Side, invoice: InvoiceAnswer): Html {
+function totals(side: Side, invoice: Complete): Html {
   const { gross, discount, tax, landed, total, paid } = figuresOf(side, invoice)
-  const share = side === 'sales' ? discountShare(invoice) : { base: 0, tax: 0 }
-  const ofLines = invoice.lines.reduce((sum, line) => sum + numberOrZero(line.discount_amount), 0)
-  const { remaining_amount: remaining } = invoice
+  const { lines, subtotal, remaining_amount: remaining } = invoice
+  const decimals = getDecimalPlaces()
+  const lineDiscounts = sum(lines, 'discount_amount', decimals)
+  const lineTaxes = sum(lines, 'tax_amount', decimals)
+  const share =
+    side === 'sales'
+      ? discountShare({ subtotal, discount, lineDiscounts, lineTaxes }, decimals)
+      : { base: 0, tax: 0 }
   const rows: [label: string, value: string, look?: string][] = [['المجموع قبل الخصم:', money(gross)]]
   if (discount > 0) rows.push(['إجمالي الخصم المسموح به:', `-${money(discount)}`])
   if (discount > 0 && share.tax > 0) {
-    rows.push(['↳ أثر الخصم (صافي المبيعات):', `-${money(ofLines + share.base)}`, 'paper-small'])
+    rows.push(['↳ أثر الخصم (صافي المبيعات):', `-${money(lineDiscounts + share.base)}`, 'paper-small'])
     rows.push(['↳ أثر الخصم (ضريبة VAT):', `-${money(share.tax)}`, 'paper-small'])
   }
   rows.push(['ضريبة القيمة المضافة:', money(tax)])
@@ -154,17 +178,6 @@ function totals(side: Side, invoice: InvoiceAnswer): Html {
     ([label, value, look]) =>
       html`<tr class="${look}"><th>${label}</th><td class="num"><bdi>${value}</bdi></td></tr>`,
   )}</table>`
-}
-
-/** How much the discount on a whole invoice has taken from the sale itself, and how much from its tax. */
-export function discountShare({ discount_amount, subtotal, lines }: Printed): { base: number; tax: number } {
-  const sum = (field: 'discount_amount' | 'tax_amount') =>
-    (lines ?? []).reduce((total, line) => total + numberOrZero(line[field]), 0)
-  const whole = Math.max(0, round(numberOrZero(discount_amount) - sum('discount_amount')))
-  const [net, tax] = [numberOrZero(subtotal), sum('tax_amount')]
-  if (whole <= 0 || net <= 0 || tax <= 0) return { base: 0, tax: 0 }
-  const base = round(whole / (1 + tax / net))
-  return { base, tax: round(whole - base) }
 }
 
 function paymentsTable(payments: readonly Payment[]): Html {

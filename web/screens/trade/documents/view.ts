@@ -22,7 +22,6 @@ import {
   codeOf,
   type Figures,
   figuresOf,
-  lineTotal,
   loadInvoice,
   nameOf,
   type Payment,
@@ -136,7 +135,7 @@ function partyBox(side: Side, invoice: InvoiceAnswer): Html {
   const { partyTitle, code } = TEXTS[side]
   const { party, nobody } = SIDES[side]
   return html`<section class="card">
-    <h3 class="card-title">${partyTitle}: ${String(invoice[`${party}_name`] || nobody)}</h3>
+    <h3 class="card-title">${partyTitle}: ${invoice[`${party}_name`] || nobody}</h3>
     <dl class="facts">
       ${fact(code, invoice[`${party}_code`])}
       ${fact('الهاتف:', invoice[`${party}_phone`])}
@@ -179,7 +178,7 @@ function linesTable(side: Side, invoice: InvoiceAnswer): Html {
           <td class="num">${moneyText(line.discount_amount ?? 0)}</td>
           <td class="num">${line.tax_rate}%</td>
           <td class="num">${moneyText(line.tax_amount ?? 0)}</td>
-          <td class="num strong">${moneyText(lineTotal(line))}</td>
+          <td class="num strong">${moneyText(line.total_amount)}</td>
         </tr>`,
       )}</tbody>
     </table></div>`
@@ -203,9 +202,8 @@ function summary({ figures: words }: Texts, figures: Figures): Html {
 
 function payments(side: Side, invoice: InvoiceAnswer): Html {
   const texts = TEXTS[side]
-  const vouchers = invoice.payments as unknown as Payment[]
-  const { id, invoice_number, remaining_amount: remaining } = invoice
-  const partyId = String(invoice[`${SIDES[side].party}_id`] ?? '')
+  const { payments: vouchers, id, invoice_number, remaining_amount: remaining } = invoice
+  const partyId = invoice[`${SIDES[side].party}_id`] ?? ''
   const mayPay = !['VOID', 'DRAFT'].includes(invoiceState(invoice, SETTLED)) && remaining > 0
   return html`<div class="invoice-payments">
       <h3 class="card-title">${texts.payments} (${vouchers.length})</h3>
@@ -225,8 +223,8 @@ function payments(side: Side, invoice: InvoiceAnswer): Html {
 }
 
 function paymentRow(voucher: Payment): Html {
-  const { id, voucher_number, payment_number, date, amount, payment_method, reference, status } = voucher
-  const number = voucher_number || payment_number || id
+  const { id, voucher_number, date, amount, payment_method, reference, status } = voucher
+  const number = voucher_number || id
   const call = 'openViewPaymentModal'
   return html`<tr>
     <td class="code">${hasMember(call) ? html`<button type="button" class="link" title="عرض تفاصيل السند" ${callOnClick(call, id)}>${number}</button>` : number}</td>

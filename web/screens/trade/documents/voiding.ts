@@ -35,7 +35,7 @@ async function openVoiding(side: Side, id: string, number: string): Promise<void
   const voided = await askToVoid({
     title: `${title} (${number})`,
     warning: html`<b>تنبيه هام:</b> ${warning}`,
-    reason: html`placeholder="${placeholder}"`,
+    reason: html`placeholder="${placeholder}" data-missing="يرجى توضيح سبب إلغاء الفاتورة."`,
     submit: 'تأكيد إلغاء الفاتورة',
     path: `${SIDES[side].paths.invoices}/${id}/void`,
   })

@@ -28,6 +28,7 @@ import {
   openForm,
   openModal,
   type Picker,
+  type PickerOption,
   pickerField,
   refused,
   render,
@@ -128,6 +129,13 @@ interface Party {
   balance?: number
 }
 
+function partyOption({ id, name, code, phone, balance }: Party): PickerOption {
+  const facts = [phone && `هاتف: ${phone}`, balance !== undefined && `رصيد: ${moneyText(balance)}`].filter(
+    Boolean,
+  )
+  return { id, name, code, note: facts.join(' | '), about: [code, ...facts].join(' | ') }
+}
+
 interface Warehouse {
   id: string
   name: string
@@ -203,14 +211,7 @@ class InvoiceEditor {
       label: party,
       placeholder: partyHint,
       rows: lists.parties,
-      show: (one) => ({
-        id: one.id,
-        name: one.name,
-        code: one.code,
-        note: [one.phone, one.balance === undefined ? '' : `رصيد: ${moneyText(one.balance)}`]
-          .filter(Boolean)
-          .join(' | '),
-      }),
+      show: partyOption,
       chosen: lists.parties.find((one) => one.id === id) ?? null,
       stored: id ? { id: String(id), name } : null,
     })

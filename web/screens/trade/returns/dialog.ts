@@ -3,6 +3,7 @@ import type { ReturnSearchRow } from '../../../../src/trading/returns/eligibilit
 import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import type { ReturnableItems } from '../../../../src/trading/returns/returnable.ts'
 import { getLocalToday, moneyText } from '../../../engines/index.ts'
+import { badge } from '../../../frame/index.ts'
 import { postOnlyOnPurpose } from '../../../frame/posting.ts'
 import {
   callApi,
@@ -88,7 +89,7 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
     invoice = answer.data.invoice
     showInvoice()
     const shown = picker.element.querySelector<HTMLInputElement>('.picker-input')
-    if (id === invoiceId && shown) shown.value = String(invoice.invoice_number)
+    if (id === invoiceId && shown) shown.value = invoice.invoice_number
     if (answer.data.lines.some(({ remaining_base_quantity: left }) => left > 0)) lines.show(answer.data.lines)
     else
       lines.say('تم إرجاع كامل أصناف هذه الفاتورة مسبقاً، ولا توجد كميات متبقية قابلة للإرجاع.', 'text-danger')
@@ -99,14 +100,15 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
     if (!place || !form) return
     place.hidden = !invoice
     if (!invoice) return
-    const { invoice_number, invoice_date, total_amount, warehouse_id } = invoice
+    const { invoice_number, invoice_date, total_amount, warehouse_id, can_return, eligibility_label } =
+      invoice
     render(
       place,
-      html`<b><bdi>${String(invoice_number)}</bdi></b> | ${partyLabel}: <b>${String(invoice[`${party}_name`] || nobody)}</b> | تاريخ الفاتورة:
-        <bdi>${String(invoice_date ?? '-')}</bdi> | إجمالي الفاتورة الأصلية: <b>${moneyText(total_amount)}</b>`,
+      html`<b><bdi>${invoice_number}</bdi></b> | ${partyLabel}: <b>${invoice[`${party}_name`] || nobody}</b> | تاريخ الفاتورة:
+        <bdi>${invoice_date ?? '-'}</bdi> | إجمالي الفاتورة الأصلية: <b>${moneyText(total_amount)}</b>
+        ${badge(eligibility_label, can_return ? 'success' : 'danger')}`,
     )
-    if (warehouse_id)
-      (form.elements.namedItem('warehouse_id') as HTMLSelectElement).value = String(warehouse_id)
+    if (warehouse_id) (form.elements.namedItem('warehouse_id') as HTMLSelectElement).value = warehouse_id
   }
 
   const picker = createPicker<ReturnSearchRow>({
@@ -119,7 +121,9 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
       id: row.id,
       name: `${row.invoice_number} — ${row[`${party}_name`] || nobody}`,
       code: row.invoice_date,
-      note: `${moneyText(row.total_amount)} | ${row.eligibility_label}`,
+      note: [row.warehouse_name, moneyText(row.total_amount), row.eligibility_label]
+        .filter(Boolean)
+        .join(' | '),
     }),
     stored: invoiceId ? { id: invoiceId, name: '...' } : null,
     onChoose: (row) => void choose(row?.id ?? ''),

@@ -1,5 +1,5 @@
 /** The lines of an invoice that can come back: how much of each, in which unit, and what that is worth. */
-import { returnLine } from '../../../../core/invoice.ts'
+import { type ReturnAmounts, returnLine } from '../../../../core/invoice.ts'
 import { numberOrZero, round } from '../../../../core/numbers.ts'
 import { unitName } from '../../../../core/units.ts'
 import type { ReturnableLine } from '../../../../src/trading/returns/returnable.ts'
@@ -41,6 +41,23 @@ const remainingOf = ({ remaining_base_quantity }: ReturnableLine): number =>
 const quantityOf = ({ line, mode, packs, loose }: Entered): number =>
   round((mode === 'base' ? 0 : packs * piecesOf(line)) + (mode === 'pack' ? 0 : loose), 3)
 
+/** What a line is credited: with the last of its goods, at the prices that were offered, what is left of the money. */
+function worthOf(side: Side, entered: Entered): ReturnAmounts {
+  const { line, baseRate, discountRate, taxRate } = entered
+  const offered = offeredTerms(side, line)
+  const isAsOffered =
+    baseRate === offered.baseRate && discountRate === offered.discountRate && taxRate === offered.taxRate
+  const quantity = quantityOf(entered)
+  const takesRest = isAsOffered && quantity > 0 && round(remainingOf(line) - quantity, 4) === 0
+  return (takesRest && line.rest) || returnLine(quantity, baseRate, discountRate, taxRate, getDecimalPlaces())
+}
+
+const offeredTerms = (side: Side, line: ReturnableLine) => ({
+  baseRate: numberOrZero(side === 'sales' ? line.base_unit_price : line.base_unit_cost),
+  discountRate: numberOrZero(line.discount_rate),
+  taxRate: numberOrZero(line.tax_rate),
+})
+
 const exceeds = (entered: Entered): boolean => quantityOf(entered) > remainingOf(entered.line) + SAME
 
 /** The table with its fields. The `element` goes into a dialog as its pickers do. */
@@ -75,9 +92,7 @@ export class ReturnLines {
       mode: line.has_pack_unit ? 'dual' : 'base',
       packs: 0,
       loose: 0,
-      baseRate: numberOrZero(this.#side === 'sales' ? line.base_unit_price : line.base_unit_cost),
-      discountRate: numberOrZero(line.discount_rate),
-      taxRate: numberOrZero(line.tax_rate),
+      ...offeredTerms(this.#side, line),
     }))
     this.#draw()
   }
@@ -160,11 +175,9 @@ export class ReturnLines {
   }
 
   #compute(): void {
-    const decimals = getDecimalPlaces()
     const sums = { subtotal: 0, discount: 0, tax: 0 }
     for (const [i, entered] of this.#entered.entries()) {
-      const { baseRate, discountRate, taxRate } = entered
-      const worth = returnLine(quantityOf(entered), baseRate, discountRate, taxRate, decimals)
+      const worth = worthOf(this.#side, entered)
       sums.subtotal += worth.lineGross
       sums.discount += worth.lineDisc
       sums.tax += worth.lineTax
@@ -220,7 +233,7 @@ function row(entered: Entered, position: number): Html {
   return html`<tr data-line="${position}" class="${isGone && 'text-soft'}">
     <td><span class="strong">${line.product_name || line.description || 'صنف'}</span>
       ${line.product_code && html`<small class="cell-note code">${line.product_code}</small>`}</td>
-    <td>${line.original_quantity} ${line.unit || unit}</td>
+    <td>${line.original_quantity} ${unitName(line.unit || unit)}</td>
     <td class="text-success">${remainingOf(line)} ${unit}${line.has_pack_unit && !isGone && html`<small class="cell-note">${line.remaining_breakdown}</small>`}</td>
     <td><select class="input" name="mode" aria-label="وحدة الإرجاع" ${off}>${modes.map(
       ([value, label]) =>

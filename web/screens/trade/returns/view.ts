@@ -1,7 +1,7 @@
 /** Shows a return, posts, cancels and prints it. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { safeFileName } from '../../../../core/text.ts'
-import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
+import { unitName } from '../../../../core/units.ts'
 import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import { moneyText, openReportPreview } from '../../../engines/index.ts'
 import { wordBadge } from '../../../frame/index.ts'
@@ -105,7 +105,7 @@ function linesTable(side: Side, { lines }: ReturnAnswer): Html {
       const isPacked = numberOrZero(conversion_factor) > 1 || (base > 0 && base !== quantity)
       return html`<tr>
         <td><span class="strong">${line.product_name || line.description}</span>${line.product_code && html`<small class="cell-note code">${line.product_code}</small>`}</td>
-        <td>${quantity} ${line.unit}${isPacked && html`<small class="cell-note">(${base} ${product_unit || 'وحدة أساسية'})</small>`}</td>
+        <td>${quantity} ${unitName(line.unit || 'قطعة')}${isPacked && html`<small class="cell-note">(${base} ${product_unit ? unitName(product_unit) : 'وحدة أساسية'})</small>`}</td>
         <td class="num">${moneyText(side === 'sales' ? line.unit_price : line.unit_cost)}</td>
         <td class="num">${moneyText(line.discount_amount)}</td><td class="num">${moneyText(line.tax_amount)}</td>
         <td class="num strong">${moneyText(line.total_amount)}</td>
@@ -157,7 +157,7 @@ async function printReturn(side: Side, id: string) {
     paid_amount: paid,
     remaining_amount: Math.max(0, returned.total_amount - paid),
   }
-  const text = buildPrintableInvoiceHtml(printed as unknown as Partial<InvoiceAnswer>, paper)
+  const text = buildPrintableInvoiceHtml(printed, paper)
   return openReportPreview(
     text,
     `${file}_${safeFileName(return_number)}.pdf`,

@@ -1,6 +1,5 @@
 /** Records money that comes in or goes out, and what it pays. */
 import { numberOrZero } from '../../../../core/numbers.ts'
-import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { getCurrencyLabelAr, getDecimalPlaces, getLocalToday, moneyText } from '../../../engines/index.ts'
 import { postOnlyOnPurpose } from '../../../frame/posting.ts'
@@ -12,7 +11,6 @@ import {
   type Html,
   html,
   inputField,
-  loadRows,
   notice,
   openForm,
   pickerField,
@@ -30,17 +28,17 @@ import {
   onPaymentMethodChange,
   paymentAccountOptions,
 } from '../editors/paymentAccounts.ts'
-import { SIDES } from '../sides.ts'
+import {
+  accountOption,
+  type CounterAccount,
+  loadCounterAccounts,
+  loadParties,
+  type Party,
+  partyOfAccount,
+} from './accounts.ts'
 import { KINDS, type VoucherType } from './kinds.ts'
 import { type OpenInvoice, offerOpenInvoices } from './openInvoices.ts'
 import { accountScore } from './ranking.ts'
-
-interface Party {
-  id: string
-  code: string
-  name: string
-  account_id: string | null
-}
 
 interface Fields {
   counterAccountId: string
@@ -54,19 +52,6 @@ interface Fields {
   managerPassword: string
 }
 
-const isPosting = ({ is_posting, is_parent, code }: Account): boolean =>
-  Boolean(is_posting) || (!is_parent && code.length >= 3)
-
-/** The party whose own account it is. Names decide only where no record is linked to the account. */
-export function partyOfAccount(parties: readonly Party[], account: Account): Party | undefined {
-  return (
-    parties.find(({ account_id }) => account_id === account.id) ??
-    parties.find(
-      ({ account_id, name, code }) => !account_id && (name === account.name_ar || code === account.code),
-    )
-  )
-}
-
 async function openVoucher(
   type: VoucherType,
   invoiceId = '',
@@ -75,12 +60,8 @@ async function openVoucher(
   invoiceNumber = '',
 ): Promise<void> {
   const kind = KINDS[type]
-  const [known, accounts, money] = await Promise.all([
-    loadRows<Party>(SIDES[kind.side].paths.parties),
-    loadRows<Account>('accounts'),
-    loadPaymentAccounts(),
-  ])
-  const searchable = accounts.filter(isPosting)
+  const [known, money] = await Promise.all([loadParties(kind.side), loadPaymentAccounts()])
+  const searchable = await loadCounterAccounts(known)
   const asked = known.find(({ id }) => id === partyId)
   const own =
     asked &&
@@ -97,7 +78,18 @@ async function openVoucher(
   let form: HTMLFormElement | undefined
 
   const list = () => form?.elements.namedItem('invoiceId') as HTMLSelectElement | undefined
-  const showAllocation = () => form && tellAllocation(form, offered)
+  const showAllocation = () => {
+    if (!form) return
+    tellAllocation(form, offered)
+    const invoice = offered.find(({ id }) => id === list()?.value)
+    const notes = form.elements.namedItem('notes') as HTMLInputElement
+    notes.placeholder = statementFor(
+      type,
+      invoice,
+      known.find(({ id }) => id === party?.id),
+      account.chosen,
+    )
+  }
   const follow = async () => {
     const place = list()
     if (!place) return
@@ -115,20 +107,14 @@ async function openVoucher(
     if (place) place.value = ''
   }
 
-  const account = createPicker<Account>({
+  const account = createPicker<CounterAccount>({
     id: 'pmt-account-search-input',
     name: 'counterAccountId',
     placeholder: kind.hint,
     nothing: 'لا يوجد حساب مطابق للبحث',
     limit: 30,
     rows: searchable,
-    show: ({ id, code, name_ar, balance }) => ({
-      id,
-      code,
-      name: name_ar,
-      note: `الرصيد: ${moneyText(balance)}`,
-      chosenText: `${code} - ${name_ar}`,
-    }),
+    show: accountOption,
     rank: (row, words) => {
       if (words.length === 0) return 0
       const score = accountScore(row, words.join(' '))
@@ -208,7 +194,7 @@ function bodyOf(type: VoucherType, given: OpenInvoice | undefined, accounts: Htm
         html`<select class="input" id="pmt-account-id" name="accountId" required>${accounts}</select>`,
       )}
       ${inputField({ id: 'reference', label: 'رقم المرجع / الشيك / الحوالة', more: html`placeholder="${kind.reference}"` })}
-      ${inputField({ id: 'notes', label: 'البيان والملاحظات', more: html`placeholder="${kind.notes}"` })}
+      ${inputField({ id: 'notes', label: 'البيان والملاحظات', more: html`placeholder="${kind.statement.none}"` })}
       ${approvalField({
         label: 'كلمة مرور المدير لحماية العمليات (إذا تم تفعيل الحماية)',
         required: false,
@@ -234,6 +220,19 @@ function begin(
     if (invoice && typedNumber(amount) <= 0) amount.value = String(invoice.remaining)
     showAllocation()
   })
+}
+
+/** What to write about the money, by what it is for. */
+function statementFor(
+  type: VoucherType,
+  invoice: OpenInvoice | undefined,
+  party: Party | undefined,
+  account: CounterAccount | null,
+): string {
+  const { statement } = KINDS[type]
+  if (invoice?.number) return `${statement.invoice} ${invoice.number}`
+  if (party) return `${statement.party} (${party.name})`
+  return account ? `${statement.account} ${account.name_ar}` : statement.none
 }
 
 /** Says beforehand what the server will do with the amount. */

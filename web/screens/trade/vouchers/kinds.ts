@@ -25,7 +25,8 @@ interface Kind {
   methods: readonly { id: string; name: string }[]
   account: string
   reference: string
-  notes: string
+  /** What the money is for, as long as nobody has said it: an invoice, a party, another account, or neither. */
+  statement: Record<'invoice' | 'party' | 'account' | 'none', string>
   save: string
 }
 
@@ -51,7 +52,12 @@ export const KINDS: Record<VoucherType, Kind> = {
     methods: [CASH, BANK, CHEQUE],
     account: 'حساب الإيداع (الخزينة أو البنك)',
     reference: 'مثال: رقم الحوالة أو الشيك',
-    notes: 'تحصيل دفعة نقدية',
+    statement: {
+      invoice: 'سداد دفعة من فاتورة مبيعات',
+      party: 'تحصيل دفعة نقدية من العميل',
+      account: 'سند قبض لحساب:',
+      none: 'تحصيل دفعة نقدية',
+    },
     save: 'حفظ وترحيل سند القبض',
   },
   SUPPLIER_PAYMENT: {
@@ -71,7 +77,12 @@ export const KINDS: Record<VoucherType, Kind> = {
     methods: [BANK, { ...CASH, name: 'نقداً من الخزينة (Cash)' }, CHEQUE],
     account: 'حساب الصرف (البنك أو الخزينة)',
     reference: 'مثال: رقم الشيك أو إشعار التحويل البنكي',
-    notes: 'سداد دفعة نقدية',
+    statement: {
+      invoice: 'سداد دفعة من فاتورة مشتريات',
+      party: 'سداد دفعة للمورد',
+      account: 'سند صرف لحساب:',
+      none: 'سداد دفعة نقدية',
+    },
     save: 'حفظ وترحيل سند الصرف',
   },
 }

@@ -1,6 +1,5 @@
 /** The invoices that a party still owes, to be paid by a voucher. */
-import { numberOrZero } from '../../../../core/numbers.ts'
-import type { ListedInvoice } from '../../../../src/trading/invoices/reading.ts'
+import type { Invoice } from '../../../../src/trading/invoices/invoices.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { callApi, html, latest, render } from '../../../kit/index.ts'
 import { SIDES } from '../sides.ts'
@@ -13,12 +12,9 @@ export interface OpenInvoice {
   date?: string
 }
 
-const OPEN = ['POSTED', 'PARTIALLY_PAID', 'PARTIAL']
-const SMALLEST = 0.001
-
 /**
- * Fills a list with what is open of a party. The invoice that the voucher was opened for stays on offer, whatever year
- * it is of. Gives the invoices, or nothing where a later choice has overtaken this one.
+ * Fills a list with what is open of a party, of whichever year. The invoice that the voucher was opened for stays on
+ * offer. Gives the invoices, or nothing where a later choice has overtaken this one.
  */
 export async function offerOpenInvoices(
   list: HTMLSelectElement,
@@ -42,9 +38,8 @@ export async function offerOpenInvoices(
     return own
   }
   draw('-- جاري تحميل الفواتير... --', own, given?.id)
-  const party = side === 'sales' ? 'customer_id' : 'supplier_id'
-  const query = new URLSearchParams({ [party]: partyId, status: OPEN.join() })
-  const answer = await callApi<ListedInvoice[]>('GET', `tenant/${SIDES[side].paths.invoices}?${query}`)
+  const path = `tenant/${SIDES[side].paths.invoices}/open/${encodeURIComponent(partyId)}`
+  const answer = await callApi<Invoice[]>('GET', path)
   if (!isLatest() || !list.isConnected) return undefined
   // Whoever was chosen meanwhile stays chosen.
   const chosen = list.value
@@ -52,14 +47,11 @@ export async function offerOpenInvoices(
     draw('-- تعذر تحميل الفواتير --', own, chosen)
     return own
   }
-  const open = answer.data
-    .filter((one) => numberOrZero(one.remaining_amount) > SMALLEST)
-    .map((one) => ({
-      id: one.id,
-      number: one.invoice_number,
-      remaining: numberOrZero(one.remaining_amount),
-      date: one.invoice_date,
-    }))
+  const open = answer.data.map(
+    ({ id, invoice_number: number, remaining_amount: remaining, invoice_date: date }) => ({
+      ...{ id, number, remaining, date },
+    }),
+  )
   const offered = given && !open.some(({ id }) => id === given.id) ? [given, ...open] : open
   draw(offered.length > 0 ? noInvoice : nothingOpen, offered, chosen)
   return offered

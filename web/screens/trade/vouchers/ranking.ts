@@ -1,7 +1,7 @@
 /** In which order accounts fit what somebody types to find the other side of a voucher. */
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 
-type Named = Pick<Account, 'code' | 'name_ar' | 'name_en'>
+type Named = Pick<Account, 'code' | 'name_ar'> & Partial<Pick<Account, 'name_en'>>
 
 /** Without marks, and with one form for the letters that people write differently. */
 export const normalizeSearchArabic = (text: string | null | undefined): string =>

@@ -146,7 +146,7 @@ async function openVoidPaymentModal(id: string, number: string): Promise<void> {
   const voided = await askToVoid({
     title: `إلغاء سند دفع / صرف (${number})`,
     warning: html`<b>تنبيه هام:</b> سيتم عكس أثر السند وإعادة الرصيد المستحق على الفاتورة وإنشاء قيد عكسي لسند الدفع.`,
-    reason: html`placeholder="اكتب سبب إلغاء السند..."`,
+    reason: html`placeholder="اكتب سبب إلغاء السند..." data-missing="يرجى توضيح سبب إلغاء السند."`,
     submit: 'تأكيد إلغاء السند',
     path: `payments/${id}/void`,
   })

@@ -1,0 +1,21 @@
+import { ensureColumns, ensureIndexes, ensureTable } from '../schema.ts'
+import { reckonVoucherAllocations, VOUCHER_ALLOCATIONS } from '../voucherAllocations.ts'
+import type { Migration } from './registry.ts'
+
+export const v73: Migration = {
+  version: 73,
+  name: '073_invoices_paid_by_vouchers',
+  description: 'What each voucher has paid of which invoice, in rows that an invoice finds',
+  up(connection) {
+    // Files of the first versions get this column only when somebody works with vouchers.
+    ensureColumns(connection, 'erp_payments', { applied_allocations: 'TEXT' })
+    ensureTable(connection, VOUCHER_ALLOCATIONS)
+    reckonVoucherAllocations(connection)
+    // Money on account looks for the few invoices that its party still owes, of all years.
+    for (const [name, party] of [
+      ['sales_invoices', 'customer_id'],
+      ['purchase_invoices', 'supplier_id'],
+    ] as const)
+      ensureIndexes(connection, { name, indexes: [`idx_${name}_party_status (${party}, status)`] })
+  },
+}

@@ -1,0 +1,59 @@
+/** The accounts that a voucher can be about, as its search offers them. */
+import type { Account } from '../../../../src/ledger/chart/accounts.ts'
+import type { Party as StoredParty } from '../../../../src/parties/kinds.ts'
+import { moneyText } from '../../../engines/index.ts'
+import { loadRows, type PickerOption } from '../../../kit/index.ts'
+import { hasPermission } from '../../../shell/session.ts'
+import { SIDES, type Side } from '../sides.ts'
+
+export type Party = Pick<StoredParty, 'id' | 'code' | 'name' | 'account_id' | 'account_code' | 'balance'>
+
+export type CounterAccount = Pick<Account, 'id' | 'code' | 'name_ar' | 'balance'> &
+  Partial<Pick<Account, 'name_en' | 'type' | 'category'>>
+
+const TYPES: Readonly<Record<string, string>> = {
+  EXPENSE: 'مصروفات',
+  REVENUE: 'إيرادات',
+  ASSET: 'أصول',
+  LIABILITY: 'خصوم والتزامات',
+  EQUITY: 'حقوق ملكية',
+}
+
+const isPosting = ({ is_posting, is_parent, code }: Account): boolean =>
+  Boolean(is_posting) || (!is_parent && code.length >= 3)
+
+/** Whoever may not see the chart, as sellers and buyers, finds the accounts of those with whom he trades. */
+export async function loadCounterAccounts(parties: readonly Party[]): Promise<readonly CounterAccount[]> {
+  if (hasPermission('accounting.account.view')) return (await loadRows<Account>('accounts')).filter(isPosting)
+  return parties.flatMap(({ account_id: id, account_code, code, name, balance }) =>
+    id ? { id, code: account_code || code, name_ar: name, balance } : [],
+  )
+}
+
+export const loadParties = (side: Side): Promise<Party[]> => loadRows<Party>(SIDES[side].paths.parties)
+
+export function accountOption({ id, code, name_ar, type, category, balance }: CounterAccount): PickerOption {
+  const kind = type && (TYPES[type] ?? type)
+  const inLine = (...facts: (string | false | undefined)[]) => facts.filter(Boolean).join(' | ')
+  return {
+    id,
+    code,
+    name: name_ar,
+    note: inLine(kind && `${kind}${category ? ` (${category})` : ''}`, `الرصيد: ${moneyText(balance)}`),
+    chosenText: `${code} - ${name_ar}`,
+    about: inLine(kind, `الرصيد الحالي: ${moneyText(balance)}`),
+  }
+}
+
+/** The party whose own account it is. Names decide only where no record is linked to the account. */
+export function partyOfAccount(
+  parties: readonly Party[],
+  account: Pick<CounterAccount, 'id' | 'code' | 'name_ar'>,
+): Party | undefined {
+  return (
+    parties.find(({ account_id }) => account_id === account.id) ??
+    parties.find(
+      ({ account_id, name, code }) => !account_id && (name === account.name_ar || code === account.code),
+    )
+  )
+}
