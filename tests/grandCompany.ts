@@ -91,7 +91,7 @@ function addProducts(warehouse_ids: readonly string[]): string[] {
 }
 
 function trade(products: readonly string[], warehouse_id: string): void {
-  for (const side of [SIDES.sales, SIDES.purchase]) {
+  for (const side of [SIDES.sales, SIDES.purchases]) {
     const kind = side.name === 'sales' ? CUSTOMERS : SUPPLIERS
     const word = side.name === 'sales' ? 'للمقاولات العمومية والتجارة' : 'لصناعة الكابلات والمهمات الكهربائية'
     dozen((i, place) => {

@@ -68,7 +68,7 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
 
   // In a chart without an account of its own, the tax on purchases is deducted from that on sales.
   db.run("DELETE FROM accounts WHERE code LIKE '125%'")
-  createInvoice(ctx, SIDES.purchase, {
+  createInvoice(ctx, SIDES.purchases, {
     invoice_date: '2026-03-11',
     auto_post: true,
     items: [{ description: 'ورق', quantity: 1, unit_cost: 300, tax_rate: 14 }],

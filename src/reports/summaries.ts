@@ -40,7 +40,7 @@ export const getAccountsReceivableAging = (companyId: string, asOfDate?: string)
 
 /** What suppliers are owed, by how long it has been due. */
 export const getAccountsPayableAging = (companyId: string, asOfDate?: string) =>
-  agingOf(companyId, SIDES.purchase, asOfDate)
+  agingOf(companyId, SIDES.purchases, asOfDate)
 
 function agingOf(companyId: string, { invoices, parties, party, partyId }: TradeSide, asOfDate?: string) {
   if (asOfDate && !parseToUtcDate(asOfDate)) throw new Refusal('تاريخ أعمار الديون غير صحيح.')

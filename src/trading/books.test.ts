@@ -157,9 +157,9 @@ const ACTS: readonly Act[] = [
 const UNDOING: readonly [table: string, states: string[], undo: (id: string) => unknown][] = [
   ['erp_payments', ['POSTED'], (id) => voidPayment(ctx, id, '')],
   ['sales_returns', ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, SIDES.sales, id, '')],
-  ['purchase_returns', ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, SIDES.purchase, id, '')],
+  ['purchase_returns', ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, SIDES.purchases, id, '')],
   ['sales_invoices', ['POSTED', 'PAID'], (id) => voidInvoice(ctx, SIDES.sales, id, '')],
-  ['purchase_invoices', ['POSTED', 'PAID'], (id) => voidInvoice(ctx, SIDES.purchase, id, '')],
+  ['purchase_invoices', ['POSTED', 'PAID'], (id) => voidInvoice(ctx, SIDES.purchases, id, '')],
 ]
 
 function assertStockAgrees(after: string): void {
@@ -177,7 +177,7 @@ function trade(acts: readonly Act[]): void {
   const done = new Map<string, number>()
   for (let step = 1; step <= STEPS; step++) {
     const [name, act] = pick(acts)
-    const side = pick([SIDES.sales, SIDES.purchase])
+    const side = pick([SIDES.sales, SIDES.purchases])
     const what = `${name} (${side.name}) in step ${step}`
     try {
       act(side)

@@ -36,7 +36,7 @@ const STEPS = 300
 /** Everything is bought at its cost, so that the goods are worth their number. */
 const COST = 10
 const PRODUCTS = ['prd_tea', 'prd_salt']
-const { sales, purchase } = SIDES
+const { sales, purchases } = SIDES
 const ctx = ctxOf()
 
 const years = [2025, 2026].map((year) =>
@@ -101,11 +101,11 @@ function sendBack(side: TradeSide, id: string): void {
 }
 
 const ACTS: readonly [name: string, act: () => unknown][] = [
-  ['a purchase', () => createInvoice(ctx, purchase, invoice())],
+  ['a purchase', () => createInvoice(ctx, purchases, invoice())],
   ['a sale', () => createInvoice(ctx, sales, invoice())],
   ['an edit', () => onAny('sales_invoices', (id) => updateInvoice(ctx, sales, id, invoice()))],
   ['the void of a sale', () => onAny('sales_invoices', (id) => voidInvoice(ctx, sales, id, ''))],
-  ['the void of a purchase', () => onAny('purchase_invoices', (id) => voidInvoice(ctx, purchase, id, ''))],
+  ['the void of a purchase', () => onAny('purchase_invoices', (id) => voidInvoice(ctx, purchases, id, ''))],
   ['a return', () => onAny('sales_invoices', (id) => sendBack(sales, id))],
   ['the end of a return', () => onAny('sales_returns', (id) => cancelReturn(ctx, sales, id, ''))],
   ['a count', () => writeDocument('COUNT', 20 + random(60))],
@@ -173,7 +173,7 @@ it('what is dated before a count leaves the shelf and its worth as they were fou
     })
   const found = () => [heldOn(productId, warehouse_id, ofCount), goodsInLedger()]
 
-  trade(purchase, 100, '2026-03-01')
+  trade(purchases, 100, '2026-03-01')
   createStockMove(ctx, {
     productId,
     warehouseId: warehouse_id,

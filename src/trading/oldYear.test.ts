@@ -18,7 +18,7 @@ import { createReturn } from './returns/creation.ts'
 import { SIDES } from './sides.ts'
 import { createPayment, voidPayment } from './vouchers/vouchers.ts'
 
-const { sales, purchase } = SIDES
+const { sales, purchases } = SIDES
 
 it('a company that still works on its old year undoes the documents of that year in it', () => {
   const ctx = ctxOf()
@@ -32,7 +32,7 @@ it('a company that still works on its old year undoes the documents of that year
   const terms = { auto_post: true, invoice_date: '2025-12-20' }
   const items = (quantity: number) => [{ product_id: 'prd', quantity, unit_price: 10 }]
 
-  const bought = createInvoice(ctx, purchase, { ...terms, supplier_id: 'sup', items: items(10) })
+  const bought = createInvoice(ctx, purchases, { ...terms, supplier_id: 'sup', items: items(10) })
   const { id } = createInvoice(ctx, sales, { ...terms, customer_id: 'cust', items: items(5) })
   const { lines } = updateInvoice(ctx, sales, id, { items: items(8) })
   const returned = createReturn(ctx, sales, {
@@ -47,7 +47,7 @@ it('a company that still works on its old year undoes the documents of that year
   voidPayment(ctx, receipt.id, '')
   cancelReturn(ctx, sales, returned.id, '')
   voidInvoice(ctx, sales, id, '')
-  voidInvoice(ctx, purchase, bought.id, '')
+  voidInvoice(ctx, purchases, bought.id, '')
   assertBooksAgree()
   // Two more than the books had were counted.
   assert.equal(getProductWarehouseStock(COMPANY, 'wh', 'prd'), 2)

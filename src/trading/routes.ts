@@ -14,7 +14,7 @@ import { searchInvoicesForReturn } from './returns/eligibility.ts'
 import { postReturn } from './returns/posting.ts'
 import { getReturn, returnList } from './returns/reading.ts'
 import { getInvoiceReturnableItems } from './returns/returnable.ts'
-import { SIDES, type TradeSide } from './sides.ts'
+import { type DocumentKind, SIDES, type TradeSide } from './sides.ts'
 import { openInvoiceKeys, voucherKeys } from './vouchers/kinds.ts'
 import { openInvoices } from './vouchers/openInvoices.ts'
 import { createPayment, getPayment, paymentList, voidPayment } from './vouchers/vouchers.ts'
@@ -27,9 +27,12 @@ function canCreate({ permission }: TradeSide): Guard[] {
   return [can(`${permission}.create`), (ctx) => !postsAtOnce(ctx.body) || post(ctx)]
 }
 
+/** "purchase-invoices" and the like. */
+const pathOf = ({ table }: DocumentKind): string => table.replaceAll('_', '-')
+
 function invoiceRows(side: TradeSide): Row[] {
-  const { name, permission, word } = side
-  const path = `${name}-invoices`
+  const { invoices, permission, word } = side
+  const path = pathOf(invoices)
   const view = can(`${permission}.view`)
   const search = endpoint(({ companyId, query }) => searchInvoicesForReturn(companyId, side, query))
   const list = endpoint(({ companyId, query }) => invoiceList(companyId, side, query))
@@ -98,8 +101,8 @@ function invoiceRows(side: TradeSide): Row[] {
 }
 
 function returnRows(side: TradeSide): Row[] {
-  const { name, permission, word } = side
-  const path = `${name}-returns`
+  const { returns, permission, word } = side
+  const path = pathOf(returns)
   const view = can(`${permission}.view`)
   return [
     row(
@@ -154,7 +157,7 @@ function returnRows(side: TradeSide): Row[] {
 const rowsOf = (side: TradeSide): Row[] => [...invoiceRows(side), ...returnRows(side)]
 
 export const salesRows: Row[] = rowsOf(SIDES.sales)
-export const purchaseRows: Row[] = rowsOf(SIDES.purchase)
+export const purchaseRows: Row[] = rowsOf(SIDES.purchases)
 
 const viewVouchers = can('accounting.journal.view', 'sales.collection.view')
 

@@ -1,7 +1,7 @@
 import type { NewAccount } from '../ledger/chart/accounts.ts'
 import type { GuaranteedCode } from '../ledger/chart/guaranteedChart.ts'
 
-export type SideName = 'sales' | 'purchase'
+export type SideName = 'sales' | 'purchases'
 
 /** A kind of document, with its lines in a table of their own. */
 export interface DocumentKind<Type extends string = string> {
@@ -87,8 +87,8 @@ export const SIDES: Readonly<Record<SideName, TradeSide>> = {
     voucher: 'CUSTOMER_RECEIPT',
     word: 'مبيعات',
   },
-  purchase: {
-    name: 'purchase',
+  purchases: {
+    name: 'purchases',
     module: 'PURCHASING',
     permission: 'purchasing.invoice',
     party: 'supplier',

@@ -77,7 +77,7 @@ const summaryOf = ({ party, partyName }: TradeSide, invoice: Invoice) => ({
 
 function assertEditable(side: TradeSide, invoice: Invoice): void {
   if (isVoid(invoice)) throw new Refusal('لا يمكن تعديل فاتورة ملغاة.')
-  if (side.name === 'purchase' && isPosted(invoice))
+  if (side.name === 'purchases' && isPosted(invoice))
     throw new Refusal('لا يمكن تعديل فاتورة مشتريات مرحلة. يرجى إلغاؤها وتسجيل فاتورة جديدة.')
   if (isWithAuthority(invoice.company_id, invoice.id)) {
     throw new Refusal(

@@ -23,7 +23,7 @@ import { postInvoice } from './posting.ts'
 import { getInvoice, getInvoices, type InvoiceAnswer } from './reading.ts'
 import { voidInvoice } from './voiding.ts'
 
-const { sales, purchase } = SIDES
+const { sales, purchases } = SIDES
 const ctx = ctxOf()
 
 beforeEach(() => {
@@ -62,7 +62,7 @@ const SERVICE = { description: 'توصيل', quantity: 1, unit_price: 5 }
 const sell = (data: Data = {}) =>
   createInvoice(ctx, sales, { customer_id: 'cust', items: [NOTEBOOK, SERVICE], ...data })
 const buy = (data: Data = {}) =>
-  createInvoice(ctx, purchase, { supplier_id: 'sup', items: [{ product_id: 'prd', unit_cost: 6 }], ...data })
+  createInvoice(ctx, purchases, { supplier_id: 'sup', items: [{ product_id: 'prd', unit_cost: 6 }], ...data })
 
 const stock = (quantity: number, unit_cost = 6) =>
   buy({ auto_post: true, items: [{ product_id: 'prd', quantity, unit_cost, tax_rate: 0 }] })
@@ -223,7 +223,7 @@ describe('a purchase', () => {
     stock(100, 10)
     const mistyped = stock(100, 100)
     assert.equal(cost(), 55)
-    voidInvoice(ctx, purchase, mistyped.id, '')
+    voidInvoice(ctx, purchases, mistyped.id, '')
     assert.equal(cost(), 10)
     sell({ auto_post: true, items: [{ ...NOTEBOOK, quantity: 100 }] })
     const goods = "SELECT balance FROM accounts WHERE code = '123000'"
@@ -250,7 +250,7 @@ describe('a purchase', () => {
       items: [{ ...item, unit_cost: 20 }],
     })
     assert.equal(cost(), 15)
-    voidInvoice(ctx, purchase, id, '')
+    voidInvoice(ctx, purchases, id, '')
     assert.equal(cost(), 10)
   })
 
@@ -261,11 +261,11 @@ describe('a purchase', () => {
     })
     const sale = sell({ auto_post: true })
     // Each line could go back by itself, but not both.
-    assert.throws(() => voidInvoice(ctx, purchase, bought.id, ''), /غير كافٍ/)
-    assert.equal(getInvoice(COMPANY, purchase, bought.id)?.status, 'POSTED')
+    assert.throws(() => voidInvoice(ctx, purchases, bought.id, ''), /غير كافٍ/)
+    assert.equal(getInvoice(COMPANY, purchases, bought.id)?.status, 'POSTED')
     assertBooksAgree('a refused void')
     voidInvoice(ctx, sales, sale.id, '')
-    voidInvoice(ctx, purchase, bought.id, '')
+    voidInvoice(ctx, purchases, bought.id, '')
     assert.equal(valueIn("SELECT balance FROM suppliers WHERE id = 'sup'"), 0)
   })
 
@@ -351,10 +351,10 @@ describe('an edit', () => {
 
   it('changes purchases only as drafts', () => {
     const { id } = buy({ freight_amount: 25, customs_amount: 10 })
-    const edit = (data: Data) => updateInvoice(ctx, purchase, id, { items: [{ unit_cost: 50 }], ...data })
+    const edit = (data: Data) => updateInvoice(ctx, purchases, id, { items: [{ unit_cost: 50 }], ...data })
     assert.equal(edit({}).total_amount, 92)
     assert.equal(edit({ freight_amount: 0 }).total_amount, 67)
-    postInvoice(ctx, purchase, id)
+    postInvoice(ctx, purchases, id)
     assert.throws(() => edit({}), /مرحلة/)
   })
 })
@@ -389,7 +389,7 @@ describe('closed books', () => {
 describe('an invoice of either side', () => {
   const sides: readonly [TradeSide, (data?: Data) => InvoiceAnswer, prefix: string, setting: string][] = [
     [sales, sell, 'INV', 'invoice_prefix'],
-    [purchase, buy, 'PO', 'purchase_prefix'],
+    [purchases, buy, 'PO', 'purchase_prefix'],
   ]
   for (const [side, create, prefix, setting] of sides) {
     it(`of ${side.name} is numbered by the year of its date, and no number is given twice`, () => {

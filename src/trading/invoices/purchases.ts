@@ -44,7 +44,7 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
     bringInAtCost(ctx, { ...goods, cause: 'postPurchaseInvoice' })
     moveLine(ctx, invoice, line, {
       type: 'IN',
-      reference: SIDES.purchase.invoices.type,
+      reference: SIDES.purchases.invoices.type,
       unitCost,
       notes: `إضافة مخزنية بموجب فاتورة مشتريات رقم ${number}${packsIn(line)}`,
       date,
@@ -59,7 +59,7 @@ function averageOut(ctx: Ctx, invoice: Invoice, date: string): void {
     `SELECT product_id AS productId, SUM(quantity) AS quantity, SUM(quantity * unit_cost) AS value FROM stock_moves
      WHERE company_id = ? AND reference_type = ? AND reference_id = ? GROUP BY product_id`,
     ctx.companyId,
-    SIDES.purchase.invoices.type,
+    SIDES.purchases.invoices.type,
     invoice.id,
   )
   for (const receipt of receipts) takeOutOfCost(ctx, { ...receipt, date, cause: 'voidPurchaseInvoice' })
@@ -76,7 +76,7 @@ function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {
       always: true,
     },
     {
-      account: () => taxAccount(companyId, SIDES.purchase),
+      account: () => taxAccount(companyId, SIDES.purchases),
       debit: tax,
       memo: `ضريبة مدخلات فاتورة مشتريات رقم ${number}`,
     },
@@ -86,7 +86,7 @@ function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {
       memo: `خصم مكتسب بموجب فاتورة مشتريات رقم ${number}`,
     },
     {
-      account: () => partyAccount(companyId, SIDES.purchase, invoice.supplier_id),
+      account: () => partyAccount(companyId, SIDES.purchases, invoice.supplier_id),
       credit: total,
       memo: `استحقاق مورد فاتورة مشتريات رقم ${number}`,
       always: true,

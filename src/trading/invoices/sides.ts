@@ -5,5 +5,5 @@ import { SALES_INVOICES } from './sales.ts'
 
 export const INVOICES: Readonly<Record<SideName, InvoiceRules>> = {
   sales: SALES_INVOICES,
-  purchase: PURCHASE_INVOICES,
+  purchases: PURCHASE_INVOICES,
 }

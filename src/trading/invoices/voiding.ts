@@ -46,7 +46,7 @@ export function voidInvoice(ctx: Ctx, side: TradeSide, name: string, given: unkn
       ` [تم الإلغاء: ${reason}]`,
       id,
     )
-    if (side.name === 'purchase' && isPosted(invoice)) assertGoodsLeft(companyId, side, invoice)
+    if (side.name === 'purchases' && isPosted(invoice)) assertGoodsLeft(companyId, side, invoice)
     auditBy(ctx, { action, module, entityType: invoices.entity, entityId: id })
   })
   return getInvoice(companyId, side, id) as InvoiceAnswer

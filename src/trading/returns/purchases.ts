@@ -51,7 +51,7 @@ function entryLines(
       absorbs: true,
     },
     {
-      account: () => taxAccount(companyId, SIDES.purchase),
+      account: () => taxAccount(companyId, SIDES.purchases),
       credit: tax_amount,
       memo: `عكس ضريبة مدخلات لمردود مشتريات رقم ${number}`,
     },

@@ -22,7 +22,7 @@ import { postReturn } from './posting.ts'
 import { getReturn, getReturns, type ReturnAnswer } from './reading.ts'
 import { getInvoiceReturnableItems } from './returnable.ts'
 
-const { sales, purchase } = SIDES
+const { sales, purchases } = SIDES
 const ctx = ctxOf()
 
 beforeEach(() => {
@@ -50,7 +50,7 @@ beforeEach(() => {
 const PACKS = { product_id: 'prd', quantity: 10, unit: 'كرتونة' }
 
 const buy = (data: Data = {}) =>
-  createInvoice(ctx, purchase, {
+  createInvoice(ctx, purchases, {
     supplier_id: 'sup',
     auto_post: true,
     items: [{ ...PACKS, unit_cost: 60, tax_rate: 14 }],
@@ -119,13 +119,13 @@ describe('what is left to return', () => {
 
   it('is told by the line, in packs and pieces; a draft holds its goods until it is cancelled', () => {
     const invoice = buy()
-    const draft = giveBack(purchase, invoice)
+    const draft = giveBack(purchases, invoice)
     const [line] = draft.lines
     assert.deepEqual(
       [line?.quantity, line?.unit, line?.conversion_factor, line?.base_quantity, line?.unit_cost],
       [16, 'piece', 1, 16, 5],
     )
-    const items = () => getInvoiceReturnableItems(COMPANY, purchase, invoice.invoice_number)
+    const items = () => getInvoiceReturnableItems(COMPANY, purchases, invoice.invoice_number)
     const [left] = items().lines
     assert.deepEqual(
       [left?.remaining_base_quantity, left?.remaining_quantity, left?.remaining_breakdown],
@@ -135,7 +135,7 @@ describe('what is left to return', () => {
       left?.available_units.map(({ label }) => label),
       ['قطعة (وحدة أساسية)', 'كرتونة (12 قطعة)'],
     )
-    cancelReturn(ctx, purchase, draft.id, '')
+    cancelReturn(ctx, purchases, draft.id, '')
     assert.equal(items().invoice.remaining_quantity, 120)
     assert.equal(inStock(), 120)
   })
@@ -144,10 +144,10 @@ describe('what is left to return', () => {
     const first = buy({ invoice_date: '2026-03-02', notes: 'عاجل' })
     const second = buy({ invoice_date: '2026-03-04' })
     buy({ auto_post: false })
-    giveBack(purchase, first, { lines: [{ product_id: 'prd', quantity: 6, unit_cost: 5 }] })
+    giveBack(purchases, first, { lines: [{ product_id: 'prd', quantity: 6, unit_cost: 5 }] })
     db.run('UPDATE purchase_returns SET original_invoice_id = original_invoice_number')
     const found = (filters: Record<string, string>, companyId = COMPANY) =>
-      searchInvoicesForReturn(companyId, purchase, filters).map((row) => [row.id, row.remaining_quantity])
+      searchInvoicesForReturn(companyId, purchases, filters).map((row) => [row.id, row.remaining_quantity])
 
     assert.deepEqual(found({}), [
       [second.id, 120],
@@ -158,13 +158,13 @@ describe('what is left to return', () => {
     assert.equal(found({ query: 'SUP-0001' }).length, 2)
     assert.deepEqual(found({}, OTHER_COMPANY), [])
     // Goods that were returned without naming a line are missing from none.
-    assert.equal(getInvoiceReturnableItems(COMPANY, purchase, first.id).invoice.remaining_quantity, 120)
+    assert.equal(getInvoiceReturnableItems(COMPANY, purchases, first.id).invoice.remaining_quantity, 120)
   })
 
   it('is refused for an invoice that is not in the books', () => {
     const draft = buy({ auto_post: false })
     const voided = buy()
-    voidInvoice(ctx, purchase, voided.id, '')
+    voidInvoice(ctx, purchases, voided.id, '')
     const cases: [name: string, refusal: RegExp][] = [
       ['undefined', /^يجب تحديد معرف فاتورة المشتريات الأصلية\.$/],
       ['PO-7', /^فاتورة المشتريات الأصلية \(PO-7\) غير مسجلة في المنظومة\.$/],
@@ -172,7 +172,7 @@ describe('what is left to return', () => {
       [voided.id, /لفاتورة مشتريات ملغاة\.$/],
     ]
     for (const [name, message] of cases)
-      assert.throws(() => getInvoiceReturnableItems(COMPANY, purchase, name), { message })
+      assert.throws(() => getInvoiceReturnableItems(COMPANY, purchases, name), { message })
   })
 })
 
@@ -285,8 +285,8 @@ describe('a return of a purchase', () => {
   it('sends goods back at their price and lowers the debt', () => {
     const invoice = buy({ invoice_date: '2026-03-02' })
     const line = { original_line_id: invoice.lines[0]?.id, quantity: 2, unit: 'كرتونة' }
-    const { id } = giveBack(purchase, invoice, { lines: [line], return_date: '2026-03-05' })
-    const returned = postReturn(ctx, purchase, id)
+    const { id } = giveBack(purchases, invoice, { lines: [line], return_date: '2026-03-05' })
+    const returned = postReturn(ctx, purchases, id)
     assert.deepEqual(entryOf(returned), [
       ['231000', 136.8, 0],
       ['123000', 0, 120],
@@ -296,23 +296,23 @@ describe('a return of a purchase', () => {
       "SELECT quantity, unit_cost, move_date FROM stock_moves WHERE reference_type = 'PURCHASE_RETURN'",
     )
     assert.deepEqual({ ...move }, { quantity: 24, unit_cost: 5, move_date: '2026-03-05' })
-    assert.deepEqual([inStock(), owed(purchase)], [96, 684 - 136.8])
+    assert.deepEqual([inStock(), owed(purchases)], [96, 684 - 136.8])
     assertBooksAgree('a return')
-    cancelReturn(ctx, purchase, id, '')
-    assert.deepEqual([inStock(), owed(purchase)], [120, 684])
+    cancelReturn(ctx, purchases, id, '')
+    assert.deepEqual([inStock(), owed(purchases)], [120, 684])
     assertBooksAgree('its cancellation')
   })
 
   it('is refused as a whole when the goods are gone, unless stock may be short', () => {
     const invoice = buy()
     sell({ items: [{ product_id: 'prd', quantity: 110, unit_price: 10 }] })
-    assert.throws(() => giveBack(purchase, invoice, { post_now: true }), {
+    assert.throws(() => giveBack(purchases, invoice, { post_now: true }), {
       message:
         'الرصيد المتاح من الصنف (دفتر) في (المخزن) غير كافٍ لإتمام مردود المشتريات (الرصيد الحالي: 10، المطلوب إرجاعه: 16).',
     })
-    assert.deepEqual(getReturns(COMPANY, purchase), [])
+    assert.deepEqual(getReturns(COMPANY, purchases), [])
     settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
-    assert.equal(giveBack(purchase, invoice, { post_now: true }).status, 'POSTED')
+    assert.equal(giveBack(purchases, invoice, { post_now: true }).status, 'POSTED')
     assert.equal(inStock(), -6)
   })
 })
@@ -330,7 +330,7 @@ describe('a refund in cash', () => {
   it('is paid by a voucher, which goes with the return when that is cancelled', () => {
     const bought = buy()
     const cases = [
-      { side: purchase, invoice: bought, total: 91.2, debt: 684, number: 'REC-2026-0001' },
+      { side: purchases, invoice: bought, total: 91.2, debt: 684, number: 'REC-2026-0001' },
       {
         side: sales,
         invoice: sell({ items: [{ ...PACKS, quantity: 5, unit_price: 60 }] }),
@@ -363,13 +363,13 @@ describe('a refund in cash', () => {
 
   it('from an account that is closed by now keeps the return a draft', () => {
     const invoice = buy()
-    const { refund_account_id } = giveBack(purchase, invoice, CASH)
-    const draft = giveBack(purchase, invoice, { refund_method: 'CASH', refund_account_id })
+    const { refund_account_id } = giveBack(purchases, invoice, CASH)
+    const draft = giveBack(purchases, invoice, { refund_method: 'CASH', refund_account_id })
     db.run('UPDATE accounts SET is_active = 0 WHERE id = ?', refund_account_id)
-    const before = [inStock(), owed(purchase)]
-    assert.throws(() => postReturn(ctx, purchase, draft.id), /معطل/)
-    assert.equal(getReturn(COMPANY, purchase, draft.id)?.status, 'DRAFT')
-    assert.deepEqual([inStock(), owed(purchase)], before)
+    const before = [inStock(), owed(purchases)]
+    assert.throws(() => postReturn(ctx, purchases, draft.id), /معطل/)
+    assert.equal(getReturn(COMPANY, purchases, draft.id)?.status, 'DRAFT')
+    assert.deepEqual([inStock(), owed(purchases)], before)
   })
 })
 

@@ -32,5 +32,5 @@ export interface ReturnRules {
 
 export const RETURNS: Readonly<Record<SideName, ReturnRules>> = {
   sales: SALES_RETURNS,
-  purchase: PURCHASE_RETURNS,
+  purchases: PURCHASE_RETURNS,
 }

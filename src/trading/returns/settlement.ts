@@ -50,7 +50,7 @@ export function issueReturnCashVoucher(
   if (amount <= tolerances(decimals).balance) return
 
   // Money goes the other way than for an invoice of this side.
-  const otherSide = side.name === 'sales' ? SIDES.purchase : SIDES.sales
+  const otherSide = side.name === 'sales' ? SIDES.purchases : SIDES.sales
   const { id, return_number: number } = returned
   const voucher = createPayment(
     ctx,

@@ -36,7 +36,7 @@ const KINDS: readonly VoucherKind[] = [
   },
   {
     ...PAYMENT,
-    side: SIDES.purchase,
+    side: SIDES.purchases,
     settles: true,
     entryTitle: 'سند صرف وسداد',
     missing: 'يجب تحديد الحساب المالي أو المورد لسند الصرف.',
@@ -50,7 +50,7 @@ const KINDS: readonly VoucherKind[] = [
   },
   {
     ...RECEIPT,
-    side: SIDES.purchase,
+    side: SIDES.purchases,
     settles: false,
     entryTitle: 'سند قبض استرداد نقدي لمردود مشتريات',
     missing: 'يجب تحديد المورد أو الحساب المالي لسند استرداد مردود المشتريات.',
@@ -70,7 +70,7 @@ const KEYS: Record<TradeSide['name'], Record<'create' | 'cancel', readonly Permi
     create: ['accounting.journal.create', 'sales.collection.create'],
     cancel: ['accounting.journal.cancel', 'sales.collection.delete'],
   },
-  purchase: {
+  purchases: {
     create: ['accounting.journal.create', 'purchasing.invoice.post'],
     cancel: ['accounting.journal.cancel', 'purchasing.invoice.cancel'],
   },
@@ -78,7 +78,7 @@ const KEYS: Record<TradeSide['name'], Record<'create' | 'cancel', readonly Permi
 
 /** The keys that open the way to vouchers at all. Which of them a user may touch depends on the voucher. */
 export const voucherKeys = (act: 'create' | 'cancel'): PermissionKey[] => [
-  ...new Set([...KEYS.sales[act], ...KEYS.purchase[act]]),
+  ...new Set([...KEYS.sales[act], ...KEYS.purchases[act]]),
 ]
 
 /** Who may ask what is left to be paid: whoever sees the invoices of a side, or records its money. */

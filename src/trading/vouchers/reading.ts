@@ -120,7 +120,7 @@ const PARTY_TYPE = `COALESCE(NULLIF(payment.party_type, ''),
 
 /** Of a customer or a supplier, or of a sales or a purchase invoice; a voucher never has both. */
 const ofEither = (table: 'party' | 'invoice', column: string): string =>
-  `COALESCE(sales_${table}.${column}, purchase_${table}.${column})`
+  `COALESCE(sales_${table}.${column}, purchases_${table}.${column})`
 
 const JOINED = Object.values(SIDES)
   .map(

@@ -187,7 +187,7 @@ it('What is owed since an earlier year is offered and paid like everything else'
 })
 
 it('Vouchers of earlier versions, without an entry or rows for what they have paid, can be void too', () => {
-  const { id, invoice_number } = invoice(SIDES.purchase, '2026-01-05', 100)
+  const { id, invoice_number } = invoice(SIDES.purchases, '2026-01-05', 100)
   const cash = () => getAccountByCode(COMPANY, '121000')?.balance ?? 0
   const before = cash()
   const listed = JSON.stringify([{ invoiceId: id, invoiceNumber: '', type: 'PURCHASE', amount: 100 }])
@@ -203,13 +203,13 @@ it('Vouchers of earlier versions, without an entry or rows for what they have pa
     })
     reckonVoucherAllocations(db)
     voidPayment(ctx, 'pmt_old', '')
-    const freed = getInvoice(COMPANY, SIDES.purchase, id)
+    const freed = getInvoice(COMPANY, SIDES.purchases, id)
     assert.deepEqual([freed?.status, freed?.paid_amount, freed?.remaining_amount], ['POSTED', 0, 100])
     assert.deepEqual(
       freed?.payments.map((payment) => payment.id),
       ['pmt_old'],
     )
-    assert.deepEqual([balanceOf(SIDES.purchase), cash() - before], [100, 100])
+    assert.deepEqual([balanceOf(SIDES.purchases), cash() - before], [100, 100])
     db.run("DELETE FROM erp_payments WHERE id = 'pmt_old'")
     db.run('UPDATE accounts SET balance = ? WHERE id = ?', before, idOf('121000'))
   }
@@ -287,7 +287,7 @@ it('An expense is booked by what its category says', () => {
   assertBooksAgree()
   const supplier = ensureSupplierAccount(COMPANY, partyId)
   const { id } = createExpense(ctx, { amount: 5, date: '2026-03-01', account_id: supplier?.id })
-  assert.equal(balanceOf(SIDES.purchase), -5)
+  assert.equal(balanceOf(SIDES.purchases), -5)
   const entry = db.get<{ id: string }>('SELECT id FROM journal_entries WHERE reference_id = ?', id)
   reverseJournalEntry(ctx, entry?.id as string)
   assertBooksAgree('an expense on the account of a supplier, and its reversal')
