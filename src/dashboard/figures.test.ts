@@ -82,6 +82,8 @@ describe('the figures of a year', () => {
       start_date: '',
       created_at: '2025-11-01 08:00:00',
     })
+    // At work over New Year, as the list of orders shows it too.
+    add('production_orders', 'begun before', { status: 'IN_PROGRESS', start_date: '2025-12-20' })
 
     assertFigures({
       revenue: [180, 187],
@@ -89,8 +91,8 @@ describe('the figures of a year', () => {
       salesInvoices: [5, 6],
       expenses: [12.5, 16.5],
       pendingDocuments: [2, 3],
-      activeOrders: [4, 5],
-      runningOrders: [2, 2],
+      activeOrders: [5, 6],
+      runningOrders: [3, 3],
     })
   })
 

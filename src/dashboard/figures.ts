@@ -5,6 +5,7 @@ import { readBooks } from '../ledger/chart/balances.ts'
 import { partnerBalances } from '../ledger/fiscal/maps.ts'
 import { WRITTEN_BY_USERS } from '../ledger/journal/families.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
+import { ofYear } from '../manufacturing/orders/atWork.ts'
 import { isLow, KEEPS_STOCK, LEAST_QUANTITY } from '../stock/products/lowStock.ts'
 import { computeProductStockMapForFy } from '../stock/yearMaps.ts'
 import { inCents, total } from './amounts.ts'
@@ -85,12 +86,15 @@ function stockFigures({ companyId, year, all, count, dated }: YearReader) {
   }
 }
 
-/** An order that has not been planned counts from the day on which it was written. */
-const ORDER_DATE = "COALESCE(NULLIF(start_date, ''), SUBSTR(created_at, 1, 10))"
 const RUNNING = ['IN_PROGRESS', 'PARTIALLY_COMPLETED']
 
-function productionFigures({ count, dated }: YearReader) {
-  const orders = (...states: string[]) => count('production_orders', inState(...states), dated(ORDER_DATE))
+/** Orders belong to the same years as in their list: work goes on over New Year. */
+function productionFigures({ count, year }: YearReader) {
+  const orders = (...states: string[]) => {
+    const worked = year()
+    const ofThisYear = worked ? ofYear(worked, 'production_orders') : where('TRUE')
+    return count('production_orders', inState(...states), ofThisYear)
+  }
   return {
     activeOrders: () => orders('DRAFT', 'RELEASED', ...RUNNING),
     runningOrders: () => orders(...RUNNING),

@@ -228,6 +228,8 @@ export interface FinishedGoodsReceipt {
   lot_number: string | null
   notes: string | null
   received_by: string | null
+  /** The business date; `received_at` is when somebody typed it. */
+  receipt_date: string | null
   received_at: string
 }
 
@@ -243,6 +245,7 @@ export interface ProductionScrapLog {
   reported_by: string | null
   is_recoverable: number
   recoverable_value: number
+  scrap_date: string | null
   created_at: string
 }
 

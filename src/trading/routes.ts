@@ -55,7 +55,7 @@ function invoiceRows(side: TradeSide): Row[] {
       can(`${permission}.post`),
       endpoint((ctx) => postInvoice(ctx, side, decodedId(ctx), ctx.body), {
         message:
-          name === 'sales'
+          side.name === 'sales'
             ? 'تم ترحيل فاتورة المبيعات وتحديث الأرصدة والقيود بنجاح.'
             : 'تم ترحيل فاتورة المشتريات وتحديث المخزون بنجاح.',
       }),

@@ -60,6 +60,7 @@ import { v69 } from './069_units_of_salary_components.ts'
 import { v70 } from './070_balances_by_day.ts'
 import { v72 } from './072_plans_of_production_orders.ts'
 import { v73 } from './073_invoices_paid_by_vouchers.ts'
+import { v74 } from './074_days_of_receipts_and_scrap.ts'
 
 export interface Migration {
   version: number
@@ -134,4 +135,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v70,
   v72,
   v73,
+  v74,
 ]

@@ -8,6 +8,7 @@ import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { createDocument } from '../../stock/documents/drafts.ts'
 import { postDocument } from '../../stock/documents/posting.ts'
+import { getWarehouseMovementReport } from '../../stock/moves/movementReport.ts'
 import { updateProduct } from '../../stock/products/maintenance.ts'
 import { getProduct } from '../../stock/products/products.ts'
 import { issueMaterialsToProduction } from '../orders/issue.ts'
@@ -47,6 +48,7 @@ function assertWorth(after: string, store: number, shop: number): void {
     ],
     after,
   )
+  assert.equal(getWarehouseMovementReport(COMPANY).reconciliation.discrepancy, 0, after)
   assertBooksAgree(after)
   assertStockAgrees(after)
 }

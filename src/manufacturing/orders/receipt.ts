@@ -64,7 +64,7 @@ const RECEIPT: Movement<Receipt, Received> = {
     enterStock(ctx, order, receipt, unitCost, date)
     const lotId = registerUnits(ctx, order, receipt)
     if (rejected > 0) noteRejected(ctx, order, receipt, lotId)
-    insertReceipt(ctx, order, receipt, round(cost))
+    insertReceipt(ctx, order, receipt, round(cost), date)
 
     const newProducedQuantity = round(order.produced_quantity + quantity, 4)
     const isDone = isFinal || newProducedQuantity >= order.target_quantity - TOLERANCE
@@ -179,7 +179,13 @@ function noteRejected(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt,
   })
 }
 
-function insertReceipt(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt, cost: number): void {
+function insertReceipt(
+  ctx: Ctx,
+  order: ProductionOrderDetails,
+  receipt: Receipt,
+  cost: number,
+  receipt_date: string,
+): void {
   const { quantity, rejected, warehouseId, data } = receipt
   const lotNumber = sent(data, 'lotNumber')
   insertRow('production_finished_goods_receipts', {
@@ -195,5 +201,6 @@ function insertReceipt(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt
     lot_number: typeof lotNumber === 'string' && lotNumber ? lotNumber : null,
     notes: textOf(data.notes) || null,
     received_by: knownUser(ctx.user.id),
+    receipt_date,
   })
 }

@@ -59,6 +59,7 @@ const SCRAP: Movement<Scrap, object> = {
       reported_by: knownUser(ctx.user.id),
       is_recoverable: recoverable > 0,
       recoverable_value: recoverable,
+      scrap_date: date,
     })
     addToOrder(order.id, { scrap_cost: cost, actual_scrap_cost: cost })
     const warehouseId = warehouse_id ?? order.source_warehouse_id

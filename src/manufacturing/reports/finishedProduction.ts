@@ -4,7 +4,7 @@ import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
 import type { FinishedGoodsReceipt, ProductionOrderStatus } from '../records.ts'
 import { chosen } from './filters.ts'
-import { type DateRule, matchesProductAndCategory, ofStatus, within } from './orders.ts'
+import { type DateRule, dateExpr, matchesProductAndCategory, ofStatus, within } from './orders.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
@@ -32,6 +32,7 @@ const COLUMNS = columnsOf<Receipt>()(
   ['unit', null, ({ product }) => product.unit],
   ['warehouseId', null, ({ receipt }) => receipt.warehouse_id],
   ['warehouseName', null, ({ receipt }) => receipt.warehouse_name || '-'],
+  ['receiptDate', null, ({ receipt }) => receipt.receipt_date || receipt.received_at],
   ['receivedAt', null, ({ receipt }) => receipt.received_at],
   ['acceptedQuantity', 4, ({ receipt }) => receipt.quantity],
   ['rejectedQuantity', 4, ({ receipt }) => receipt.rejected_quantity],
@@ -75,7 +76,7 @@ export function getFinishedProductionQuantities(run: ReportRun) {
   return { summary: { receiptsCount: rows.length, ...sums, rejectionRate }, rows }
 }
 
-const RECEIVED: DateRule = { columns: ['receipt.received_at'], skipEmpty: false }
+const RECEIVED: DateRule = { columns: ['receipt.receipt_date', 'receipt.received_at'], skipEmpty: true }
 
 function selectReceipts({ companyId, filters, range }: ReportRun): StoredReceipt[] {
   const warehouse = chosen(filters.warehouseId)
@@ -99,7 +100,7 @@ function selectReceipts({ companyId, filters, range }: ReportRun): StoredReceipt
      LEFT JOIN warehouses warehouse
        ON warehouse.id = receipt.warehouse_id AND warehouse.company_id = receipt.company_id
      LEFT JOIN users receiver ON receiver.id = receipt.received_by
-     WHERE ${sql} ORDER BY receipt.received_at DESC, receipt.rowid DESC`,
+     WHERE ${sql} ORDER BY ${dateExpr(RECEIVED)} DESC, receipt.received_at DESC, receipt.rowid DESC`,
     ...params,
   )
 }

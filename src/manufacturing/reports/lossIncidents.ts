@@ -62,7 +62,10 @@ type LossIncidentRow = RowOf<Loss, typeof COLUMNS>
 
 /** Where each kind of loss is recorded, as `loss`, and by what it is found. */
 const SOURCES: Readonly<
-  Record<LossCategory, { figures: string; from: string; warehouses: string; products: string; stamp: string }>
+  Record<
+    LossCategory,
+    { figures: string; from: string; warehouses: string; products: string; days: string[]; stamp: string }
+  >
 > = {
   OPERATIONAL_SCRAP: {
     figures: 'loss.quantity, loss.scrap_cost AS cost, loss.reason',
@@ -71,6 +74,7 @@ const SOURCES: Readonly<
       LEFT JOIN users person ON person.id = loss.reported_by`,
     warehouses: 'own.source_warehouse_id, own.destination_warehouse_id, own.warehouse_id',
     products: 'loss.product_id, own.product_id',
+    days: ['loss.scrap_date', 'loss.created_at'],
     stamp: 'loss.created_at',
   },
   FG_REJECTED: {
@@ -84,11 +88,12 @@ const SOURCES: Readonly<
       LEFT JOIN users person ON person.id = loss.received_by`,
     warehouses: 'loss.warehouse_id, own.destination_warehouse_id, own.warehouse_id',
     products: 'loss.product_id',
+    days: ['loss.receipt_date', 'loss.received_at'],
     stamp: 'loss.received_at',
   },
 }
 
-/** Every loss that was recorded on the days of the report, whenever its order was made; the latest first. */
+/** Every loss that happened on the days of the report, whenever its order was made; the latest first. */
 export function lossIncidents(run: ReportRun): LossIncidentRow[] {
   const losses = [...lossesOf(run, 'OPERATIONAL_SCRAP'), ...lossesOf(run, 'FG_REJECTED')]
   return losses
@@ -99,7 +104,7 @@ export function lossIncidents(run: ReportRun): LossIncidentRow[] {
 
 function lossesOf(run: ReportRun, category: LossCategory): Loss[] {
   const { companyId, filters, range } = run
-  const { figures, from, warehouses, products, stamp } = SOURCES[category]
+  const { figures, from, warehouses, products, days, stamp } = SOURCES[category]
   const oneOf = (columns: string, id: string | null | undefined) =>
     id ? { sql: `? IN (${columns})`, params: [id] } : undefined
   const { sql, params } = and(
@@ -108,7 +113,7 @@ function lossesOf(run: ReportRun, category: LossCategory): Loss[] {
     equal('own.id', filters.orderId),
     oneOf(products, filters.productId),
     oneOf(warehouses, chosen(filters.warehouseId)),
-    within(range, { columns: [stamp], skipEmpty: false }),
+    within(range, { columns: days, skipEmpty: true }),
   )
   return db
     .all<StoredLoss>(

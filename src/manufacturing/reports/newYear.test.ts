@@ -4,7 +4,11 @@ import { it } from 'node:test'
 import { addYear } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { BAG, bill, FLOUR, order, stockUp } from '../../../tests/workshop.ts'
+import { db } from '../../db/connections.ts'
+import { v74 } from '../../db/migrations/074_days_of_receipts_and_scrap.ts'
 import { updateRow } from '../../db/rows.ts'
+import { getAccountByCode } from '../../ledger/chart/accounts.ts'
+import { insertEntry } from '../../ledger/journal/writer.ts'
 import { issueMaterialsToProduction } from '../orders/issue.ts'
 import { releaseProductionOrder } from '../orders/lifecycle.ts'
 import { getProductionOrders } from '../orders/orders.ts'
@@ -78,7 +82,21 @@ it('every report lists the orders that were at work in its year', () => {
     assert.deepEqual([ordersOf(key, 'fy_2026'), ordersOf(key, 'fy_2027')], years, `report ${key}`)
 })
 
-it('what is in progress is worth the same as its account in both', () => {
+it('goods belong to the year in which they were received, whenever that was typed', () => {
+  const received = () => [ordersOf('6', 'fy_2026'), ordersOf('6', 'fy_2027')]
+  assert.deepEqual(received(), [['early'], ['late']])
+  db.run('UPDATE production_finished_goods_receipts SET receipt_date = NULL')
+  v74.up(db.getDatabase())
+  assert.deepEqual(received(), [['early'], ['late']], 'in a file of an earlier version')
+})
+
+it('what is in progress is worth the same as its account in both, also when the new year opens with it', () => {
+  const idOf = (code: string) => getAccountByCode(COMPANY, code)?.id ?? ''
+  const entry = { company_id: COMPANY, entry_number: 'OP-1', date: '2027-01-01', reference_type: 'OPENING' }
+  insertEntry({ ...entry, description: 'أرصدة مدورة', created_by: null }, [
+    { account_id: idOf('1250'), debit: 21 },
+    { account_id: idOf('211000'), credit: 21 },
+  ])
   for (const [year, count] of [
     ['fy_2026', 1],
     ['fy_2027', 2],

@@ -79,8 +79,8 @@ const RECORDS: readonly [columns: readonly string[], from: string, where?: strin
     ['line.created_at', 'own.created_at'],
     'production_orders own JOIN production_material_issues line ON line.production_order_id = own.id',
   ],
-  [['own.received_at'], 'production_finished_goods_receipts own'],
-  [['own.created_at'], 'production_scrap_logs own'],
+  [['own.receipt_date', 'own.received_at'], 'production_finished_goods_receipts own'],
+  [['own.scrap_date', 'own.created_at'], 'production_scrap_logs own'],
   [['own.returned_at'], 'production_material_returns own'],
   [['own.created_at'], 'boms own'],
   [

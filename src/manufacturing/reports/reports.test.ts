@@ -38,8 +38,13 @@ stockUp(BAG, 100)
 const started = releaseProductionOrder(ctx, order(bread, 100).id).id
 issueMaterialsToProduction(ctx, started, {})
 returnMaterialsFromProduction(ctx, started, { items: [{ productId: FLOUR, quantity: 5 }] })
-recordScrapAndLoss(ctx, started, { productId: FLOUR, quantity: 3, reason: 'رطوبة' })
-receiveFinishedGoods(ctx, started, { quantity: 60, rejectedQuantity: 2, lotNumber: 'L-7' })
+recordScrapAndLoss(ctx, started, { productId: FLOUR, quantity: 3, reason: 'رطوبة', date: '2026-03-05' })
+receiveFinishedGoods(ctx, started, {
+  quantity: 60,
+  rejectedQuantity: 2,
+  lotNumber: 'L-7',
+  date: '2026-03-05',
+})
 
 const draft = order(bread, 20).id
 const cancelled = order(bread, 10).id

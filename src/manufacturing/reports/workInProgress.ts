@@ -1,8 +1,10 @@
+import { sum } from '../../../core/aggregates.ts'
 import { parseToUtcDate } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
-import { computeAccountMovementsMapForFy } from '../../ledger/fiscal/maps.ts'
+import { fiscalYears } from '../../ledger/fiscal/context.ts'
+import { accountMovements } from '../../ledger/journal/days.ts'
 import { type CostedOrder, costedOrders } from './costedOrders.ts'
 import type { SelectedOrder } from './orders.ts'
 import { buildRow, columnsOf, totals } from './rows.ts'
@@ -105,13 +107,22 @@ function reconciliation(companyId: string) {
     "SELECT id FROM accounts WHERE company_id = ? AND code = '1250'",
     companyId,
   )
-  const movements =
-    account && computeAccountMovementsMapForFy(companyId, undefined, null, account.id).get(account.id)
-  const balance = movements ? movements.debit - movements.credit : 0
+  const balance = account ? balanceOverYears(companyId, account.id) : 0
   const difference = round((held?.wip ?? 0) - balance)
   return {
     glAccount1250Balance: round(balance),
     reconciliationDiscrepancy: difference,
     isReconciled: Math.abs(difference) < DIFFERENT,
   }
+}
+
+/** A later year that opens with what is in progress, and an earlier one that closes with it, move nothing. */
+function balanceOverYears(companyId: string, accountId: string): number {
+  const accountIds = [accountId]
+  const firstYear = fiscalYears(companyId).at(-1)
+  const movements = [
+    accountMovements(companyId, { accountIds, types: { except: ['OPENING', 'CLOSING'] } }),
+    accountMovements(companyId, { accountIds, types: { only: ['OPENING'] }, year: firstYear }),
+  ].flatMap((moved) => moved.get(accountId) ?? [])
+  return sum(movements, 'debit') - sum(movements, 'credit')
 }

@@ -10,6 +10,7 @@ import type { Row } from '../../db/sql.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createWarehouse } from '../warehouses/maintenance.ts'
 import { getProductWarehouseStock } from '../warehouses/stock.ts'
+import { writeStockMove } from '../writer.ts'
 import { getDocuments, requireDocument } from './documents.ts'
 import { approveDocument, createDocument } from './drafts.ts'
 import { postDocument } from './posting.ts'
@@ -350,6 +351,18 @@ describe('the entry of a document', () => {
       { productId: fresh, ...item },
     ]
     assert.equal(entryOf(post('RECEIPT', items)), '123001 150, 211000 -100, 2310000 -50')
+  })
+
+  it('takes what a new year brings over for that of the owners, in each warehouse that had some', () => {
+    const productId = tea()
+    const goods = { companyId: COMPANY, productId, type: 'IN', quantity: 5, unitCost: 4 } as const
+    for (const warehouseId of [main, shop])
+      writeStockMove({ ...goods, warehouseId, date: '2025-12-20', referenceType: 'MANUAL' })
+    const bringOver = (destinationWarehouseId: string) =>
+      entryOf(post('RECEIPT', { productId, quantity: 5, unitCost: 4 }, { destinationWarehouseId }))
+    assert.equal(bringOver(main), '123000 20, 211000 -20')
+    assert.equal(bringOver(shop), '123001 20, 211000 -20')
+    assert.equal(bringOver(shop), '123001 20, 2310000 -20')
   })
 
   it('depends on what the document says of its reason', () => {

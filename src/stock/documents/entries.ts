@@ -124,7 +124,7 @@ function accountOf(document: WarehouseDocument, name: Side[0]): Account | undefi
 /** A year's first goods of a product stand against the capital of the owners, all others against what is owed for them. */
 function receiptLines(document: WarehouseDocument): NewLine[] {
   const { company_id, id, items, document_date } = document
-  const split = evaluateVoucherItemsEligibility(company_id, items, document_date, id)
+  const split = evaluateVoucherItemsEligibility(company_id, items, document_date, id, placeOf(document))
   const { capitalTotalAmount: capital, standardTotalAmount: standard } = split
   const debit = round(capital + standard)
   const stock = debit > 0 ? accountOf(document, 'stock') : undefined

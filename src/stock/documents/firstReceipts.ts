@@ -2,8 +2,10 @@ import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { documentKinds, kindOfMove } from '../../ledger/documentKinds.ts'
-import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
+import { fiscalYears, resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import '../documentKinds.ts'
+import { NOTHING } from '../products/places.ts'
+import { stockOfYear } from '../reading.ts'
 import type { DocumentItem } from './documents.ts'
 
 type ReceivedLine = Pick<DocumentItem, 'product_id' | 'base_quantity' | 'total_cost'>
@@ -13,7 +15,7 @@ const listed = (types: readonly string[] = []): string => `('${types.join("', '"
 const OPENING = listed(kindOfMove('OPENING')?.moves)
 
 const MOVES = `stock_moves sm WHERE sm.company_id = asked.company_id AND sm.product_id = asked.product_id
-  AND sm.fiscal_year_id IS asked.year_id
+  AND sm.fiscal_year_id IS asked.year_id AND COALESCE(sm.warehouse_id = asked.place, TRUE)
   AND NOT COALESCE(asked.document_id IN (sm.id, sm.reference_id), FALSE)`
 
 /** Whether the document counts that has brought goods in, as each kind of them says. */
@@ -38,15 +40,19 @@ const history = (): string[] => [
      AND CASE ${itsDocumentCounts()} ELSE TRUE END`,
 ]
 
-/** Whether a company has had some of a product in the year of a day, apart from what a document brings in. */
+/**
+ * Whether a company has had some of a product in the year of a day, in one warehouse or at all, apart from what a document
+ * brings in.
+ */
 export function hasPriorQualifyingStockMovement(
   companyId: string,
   productId: string,
   date: string,
   exceptDocumentId: string | null = null,
+  place: string | null = null,
 ): boolean {
   const found = db.get(
-    `WITH asked AS (SELECT ? AS company_id, ? AS product_id, ? AS document_id, ? AS year_id)
+    `WITH asked AS (SELECT ? AS company_id, ? AS product_id, ? AS document_id, ? AS year_id, ? AS place)
      SELECT 1 FROM asked WHERE ${history()
        .map((records) => `EXISTS (${records})`)
        .join(' OR ')}`,
@@ -54,23 +60,40 @@ export function hasPriorQualifyingStockMovement(
     productId,
     exceptDocumentId,
     resolveFiscalYearIdForDate(companyId, date) ?? null,
+    place,
   )
   return found !== undefined
 }
 
+/** Whether the year before that of a day has left some of a product in a warehouse. */
+function wasLeftBehind(companyId: string, productId: string, date: string, warehouseId: string): boolean {
+  const before = fiscalYears(companyId).find(({ end_date }) => end_date < date)
+  return (
+    before !== undefined &&
+    stockOfYear(companyId, before, { productId, warehouseId }).some(({ quantity }) => quantity > NOTHING)
+  )
+}
+
 /**
- * Parts the lines of a receipt: the first goods of a product in a year are what the owners have, be it brought over from
- * the year before; all later ones are owed to somebody.
+ * Parts the lines of a receipt: the first goods of a product in a year are what the owners have, and so are the first ones
+ * in each warehouse where the year before has left some; all later ones are owed to somebody.
  */
 export function evaluateVoucherItemsEligibility(
   companyId: string,
   items: readonly ReceivedLine[],
   date: string,
   documentId?: string,
+  place?: string | null,
 ) {
+  const isBroughtOver = (id: string) =>
+    place &&
+    wasLeftBehind(companyId, id, date, place) &&
+    !hasPriorQualifyingStockMovement(companyId, id, date, documentId, place)
   const products = new Set(items.map(({ product_id }) => product_id))
   const known = new Set(
-    [...products].filter((id) => hasPriorQualifyingStockMovement(companyId, id, date, documentId)),
+    [...products].filter(
+      (id) => hasPriorQualifyingStockMovement(companyId, id, date, documentId) && !isBroughtOver(id),
+    ),
   )
   const lines = items.map((item) => ({ ...item, itemCost: round(item.total_cost) }))
   const capitalItems = lines.filter(({ product_id }) => !known.has(product_id))

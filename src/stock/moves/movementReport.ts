@@ -16,7 +16,7 @@ import { followStock, goodsBefore, type StockQuantity } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { valueAt } from '../worth.ts'
 import { from, type HistoricMove, moveHistory, placeOf, referenceText, upTo } from './history.ts'
-import { reconcile, type Scope, valuationOf } from './reconciliation.ts'
+import { reconcile, revaluationOf, type Scope, valuationOf } from './reconciliation.ts'
 
 /** What the report is asked for. Days are `YYYY-MM-DD`, and both ends of the range belong to it. */
 export interface MovementFilters {
@@ -101,6 +101,7 @@ export function getWarehouseMovementReport(companyId: string, filters: MovementF
   const opening = entries[entries.length - within.length - 1] ?? kept
   const closing = entries.at(-1) ?? kept
   const closing_value = Math.max(0, closing?.running_value ?? 0)
+  const revalued = Math.max(0, round((closing?.running_value ?? 0) + revaluationOf(scope)))
   const current = valuationOf(scope)
   const isWhole = !dateFrom && !dateTo && !product
 
@@ -127,7 +128,7 @@ export function getWarehouseMovementReport(companyId: string, filters: MovementF
       current_total_quantity: current.quantity,
       current_total_valuation: current.valuation,
     },
-    reconciliation: reconcile(scope, isWhole ? current.valuation : closing_value),
+    reconciliation: reconcile(scope, isWhole ? current.valuation : revalued),
     movements: within.map(reportRow),
   }
 }

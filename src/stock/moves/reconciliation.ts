@@ -4,6 +4,7 @@ import { db } from '../../db/connections.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import type { FiscalYear } from '../../ledger/fiscal/context.ts'
 import { computeAccountMovementsMapForFy } from '../../ledger/fiscal/maps.ts'
+import { accountMovements } from '../../ledger/journal/days.ts'
 import { heldIn, stockOfYear } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 
@@ -53,6 +54,16 @@ function currentQuantities({ companyId, year, warehouse, productId }: Scope): Ma
   return new Map(kept.map(({ product_id, quantity }) => [product_id, quantity]))
 }
 
+/** What goods in stock have gained by other costs of their products: the ledger knows of it, and no move does. */
+export function revaluationOf({ companyId, year, warehouse, productId }: Scope): number {
+  if (productId) return 0
+  const moved = accountMovements(companyId, { year, types: { only: ['COST_CHANGE'] } })
+  const gained = inventoryAccounts(companyId)
+    .filter(({ id }) => !warehouse?.account_id || id === warehouse.account_id)
+    .flatMap(({ id }) => moved.get(id) ?? [])
+  return round(sum(gained, 'debit') - sum(gained, 'credit'))
+}
+
 /** Compares the value of the stock with what the ledger says of it. */
 export function reconcile(scope: Scope, warehouse_valuation: number) {
   const { account, balance, groupBalance } = ledgerSide(scope)
@@ -80,9 +91,8 @@ const ONE_WAREHOUSE =
   'تنبيه: حساب الأستاذ العام للمخزون يمثل إجمالي قيمة كافة المستودعات مجتمعة، بينما التقرير الحالي معروض لمستودع محدد.'
 const DISAGREEMENT = 'تنبيه: يوجد فارق تسوية، قد يعود لحركات جردية قيد الترحيل أو قيود افتتاحية يدوية.'
 
-/** The account that speaks for what is looked at, and what it and the whole inventory are worth. */
-function ledgerSide({ companyId, year, warehouse }: Scope) {
-  const accounts = db.all<Account>(
+const inventoryAccounts = (companyId: string): Account[] =>
+  db.all<Account>(
     `SELECT * FROM accounts WHERE company_id = ? AND (code = ? OR parent_id =
        (SELECT id FROM accounts WHERE company_id = ? AND code = ?))`,
     companyId,
@@ -90,6 +100,10 @@ function ledgerSide({ companyId, year, warehouse }: Scope) {
     companyId,
     INVENTORY,
   )
+
+/** The account that speaks for what is looked at, and what it and the whole inventory are worth. */
+function ledgerSide({ companyId, year, warehouse }: Scope) {
+  const accounts = inventoryAccounts(companyId)
   const movements = year && computeAccountMovementsMapForFy(companyId, year)
   const balanceOf = ({ id, balance, is_posting }: Account): number => {
     if (!movements) return is_posting ? balance : 0

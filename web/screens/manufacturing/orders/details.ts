@@ -129,14 +129,13 @@ function materials({ materialIssues: lines }: Order): Html {
     </table></div>`
 }
 
-/** The moments are shown as they are stored, in universal time. */
 function receipts({ receipts: lines }: Order): Html {
   return html`<h3 class="card-title">دفعات استلام المنتج التام (Finished Goods Receipts)</h3>
     <div class="table-wrap"><table class="table">
       <thead><tr><th>تاريخ الاستلام</th><th>الكمية المستلمة</th><th>المستودع المستلم</th><th>رقم التشغيلة (Lot)</th><th>المستلم</th></tr></thead>
       <tbody>${lines.map(
-        ({ received_at, quantity, warehouse_name, lot_number, received_by_name }) => html`<tr>
-          <td class="nowrap"><bdi>${received_at?.slice(0, 16) || '-'}</bdi></td><td class="strong">${numberText(quantity)}</td>
+        ({ receipt_date, received_at, quantity, warehouse_name, lot_number, received_by_name }) => html`<tr>
+          <td class="nowrap"><bdi>${receipt_date || getLocalDateString(received_at)}</bdi></td><td class="strong">${numberText(quantity)}</td>
           <td>${warehouse_name || '-'}</td><td><bdi>${lot_number || '-'}</bdi></td><td>${received_by_name || '-'}</td></tr>`,
       )}</tbody>
     </table></div>`

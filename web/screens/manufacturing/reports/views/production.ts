@@ -19,7 +19,6 @@ import {
   sheet,
   status,
   text,
-  time,
   variance,
 } from '../figures.ts'
 import { EFFICIENCY, orderState, SCRAP_STATES } from '../wording.ts'
@@ -112,7 +111,7 @@ export const PRODUCTION = {
     columns: [
       order('أمر التشغيل'),
       status('حالة الأمر', 'orderStatus'),
-      time('تاريخ الاستلام', 'receivedAt'),
+      date('تاريخ الاستلام', 'receiptDate'),
       product('المنتج التام'),
       text('المستودع', 'warehouseName'),
       measured('الكمية المقبولة', 'acceptedQuantity', 'unit', 'green'),
