@@ -170,16 +170,24 @@ export interface OpenInvoice {
 }
 
 /** How long what is owed has been owed. An invoice that is not due yet is 0 days old. */
-export function calculateAgingBuckets<Invoice extends OpenInvoice>(invoices?: List<Invoice>, asOf?: unknown) {
+export function calculateAgingBuckets<Invoice extends OpenInvoice>(
+  invoices?: List<Invoice>,
+  asOf?: unknown,
+  decimals = 2,
+) {
   const moment = parseToUtcDate(asOf || new Date())
   if (!moment) throw new RangeError(`No date: ${asOf}`)
   const items = (invoices ?? [])
-    .map((invoice) => ({ ...invoice, ...ageOf(invoice, moment), remaining: round(invoice.remaining_amount) }))
+    .map((invoice) => ({
+      ...invoice,
+      ...ageOf(invoice, moment),
+      remaining: round(invoice.remaining_amount, decimals),
+    }))
     .filter(({ remaining }) => remaining > 0)
-  const owedFor = (bucket: string) => sumIf(items, (item) => item.bucket === bucket, 'remaining')
+  const owedFor = (bucket: string) => sumIf(items, (item) => item.bucket === bucket, 'remaining', decimals)
   return {
     asOfDate: moment.toISOString().slice(0, 10),
-    totalOutstanding: sum(items, 'remaining'),
+    totalOutstanding: sum(items, 'remaining', decimals),
     current0_30: owedFor('0-30'),
     days31_60: owedFor('31-60'),
     days61_90: owedFor('61-90'),

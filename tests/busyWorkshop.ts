@@ -14,7 +14,7 @@ export function addBusyWorkshop(orders: number, materials: number): void {
     insertRow('warehouses', { id: 'wh_main', company_id: COMPANY, code: 'W', name: 'المخزن' })
     db.run(
       `${numbers(BILLS * (materials + 1))} INSERT INTO products (id, company_id, sku, name, category, cost_price)
-       SELECT 'prd_' || i, ?, 'P-' || i, 'صنف ' || i, 'خامات', 3 FROM n`,
+       SELECT 'made_' || i, ?, 'M-' || i, 'صنف ' || i, 'خامات', 3 FROM n`,
       COMPANY,
     )
     for (let bill = 0; bill < BILLS; bill++) {
@@ -25,18 +25,18 @@ export function addBusyWorkshop(orders: number, materials: number): void {
         company_id: COMPANY,
         code: id,
         name: id,
-        finished_product_id: `prd_${bill}`,
+        finished_product_id: `made_${bill}`,
         ...amounts,
       })
     }
     db.run(
       `${numbers(BILLS * materials)} INSERT INTO bom_items (id, bom_id, raw_material_id, quantity, scrap_percentage)
-       SELECT 'bi_' || i, 'bom_' || (i / ${materials}), 'prd_' || (i + ${BILLS}), 2, 5 FROM n`,
+       SELECT 'bi_' || i, 'bom_' || (i / ${materials}), 'made_' || (i + ${BILLS}), 2, 5 FROM n`,
     )
     db.run(
       `${numbers(orders)} INSERT INTO production_orders (id, company_id, order_number, bom_id, product_id,
          target_quantity, status, start_date, planned_labor_cost, planned_overhead_cost)
-       SELECT 'pord_' || i, ?, 'PRD-' || i, 'bom_' || (i % ${BILLS}), 'prd_' || (i % ${BILLS}), 100, 'IN_PROGRESS',
+       SELECT 'pord_' || i, ?, 'PRD-' || i, 'bom_' || (i % ${BILLS}), 'made_' || (i % ${BILLS}), 100, 'IN_PROGRESS',
          '2026-03-01', 200, 100 FROM n`,
       COMPANY,
     )
@@ -45,7 +45,7 @@ export function addBusyWorkshop(orders: number, materials: number): void {
          planned_quantity, planned_base_quantity, planned_scrap_quantity, planned_unit_cost, issued_quantity, unit_cost,
          status)
        SELECT 'pmi_' || i, 'pord_' || (i / ${materials}),
-         'prd_' || ((i / ${materials}) % ${BILLS} * ${materials} + i % ${materials} + ${BILLS}), 21, 20, 1, 3, 21, 3, 'COMPLETED'
+         'made_' || ((i / ${materials}) % ${BILLS} * ${materials} + i % ${materials} + ${BILLS}), 21, 20, 1, 3, 21, 3, 'COMPLETED'
        FROM n`,
     )
     db.run(

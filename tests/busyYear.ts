@@ -4,10 +4,14 @@ import { insertRow } from '../src/db/rows.ts'
 import { reckonStockDays } from '../src/db/stockDays.ts'
 import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
+import { addBusyWorkshop } from './busyWorkshop.ts'
 import { COMPANY } from './company.ts'
 
 const INVOICES = 100_000
 const VOUCHERS = 66_000
+const ATTENDANCE = 250_000
+const ORDERS = 5000
+const EMPLOYEES = 1000
 const ISSUES = 25_000
 const ENTRIES_BY_HAND = 1000
 const CUSTOMERS = 2000
@@ -50,8 +54,9 @@ function addEntries(
 }
 
 /**
- * Gives the company the year 2026 with 100,000 sales invoices, 66,000 receipts and 684,000 lines in its ledger. Each
- * invoice has a stock move; one in fifty is not paid yet. One in ten of the entries by hand is a draft.
+ * The large company that all limits are agreed for. Its year 2026 has 100,000 sales invoices, 66,000 receipts, 684,000
+ * lines in its ledger, 250,000 days on which somebody has come to work, and 5,000 production orders. Each invoice has a
+ * stock move; one in fifty is not paid yet. One in ten of the entries by hand is a draft.
  */
 export function fillYear(): void {
   db.transaction(() => {
@@ -97,10 +102,18 @@ export function fillYear(): void {
       invoice_number: "'INV-' || i",
       invoice_date: dayOf(INVOICES),
       due_date: dayOf(INVOICES),
-      customer_name: "'عميل ' || (i % 500)",
+      customer_id: `'cust_' || (i % ${CUSTOMERS} + 1)`,
+      customer_name: `'عميل ' || (i % ${CUSTOMERS} + 1)`,
       total_amount: 'i % 1000 + 1',
       remaining_amount: 'IIF(i % 50, 0, i % 1000 + 1)',
       status: "IIF(i % 50, 'PAID', 'POSTED')",
+    })
+    insertMany(INVOICES, 'sales_invoice_lines', {
+      id: "'line_' || i",
+      invoice_id: "'sinv_' || i",
+      product_id: `'prd_' || (i % ${PRODUCTS} + 1)`,
+      quantity: 'i % 40 + 1',
+      total_amount: 'i % 1000 + 1',
     })
     addEntries(
       'je',
@@ -140,6 +153,7 @@ export function fillYear(): void {
       type: "'CUSTOMER_RECEIPT'",
       party_id: `'cust_' || (i % ${CUSTOMERS} + 1)`,
       party_name: `'عميل ' || (i % ${CUSTOMERS} + 1)`,
+      invoice_id: "'sinv_' || i",
       amount: 'i % 1000 + 1',
       date: dayOf(VOUCHERS),
       account_id: account('121000'),
@@ -185,7 +199,36 @@ export function fillYear(): void {
       move_date: dayOf(INVOICES),
       fiscal_year_id: "'fy_2026'",
     })
+    insertMany(EMPLOYEES, 'employees', {
+      id: "'emp_' || i",
+      company_id,
+      code: "'EMP-' || PRINTF('%04d', i)",
+      name: "'موظف ' || i",
+      status: "'ACTIVE'",
+    })
+    insertMany(ATTENDANCE, 'attendance_records', {
+      id: "'att_' || i",
+      company_id,
+      code: "'ATT-' || PRINTF('%04d', i)",
+      employee_id: `'emp_' || (i % ${EMPLOYEES} + 1)`,
+      attendance_date: `DATE('2026-01-01', (i / ${EMPLOYEES}) || ' days')`,
+      status: "IIF(i % 9, 'PRESENT', 'LATE')",
+      check_in: "'09:00'",
+      check_out: "'17:00'",
+      worked_minutes: '480',
+      worked_hours: '8',
+      late_minutes: 'IIF(i % 9, 0, 20)',
+    })
+    addBusyWorkshop(ORDERS, 10)
     reckonStockDays(db)
     reckonAccountDays(db)
   })
 }
+
+/** The bare reading of what balances are made of, for comparison. */
+export const readAccountDays = () =>
+  db.all(
+    `SELECT account_id, SUM(debit), SUM(credit) FROM account_days
+     WHERE company_id = ? AND is_latest GROUP BY account_id`,
+    COMPANY,
+  )

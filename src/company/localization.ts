@@ -1,5 +1,6 @@
 import { isEgyptCompany } from '../../core/currency.ts'
 import { getLocalDateString } from '../../core/dates.ts'
+import { entryDecimals } from '../../core/entries.ts'
 import { companyTaxRate } from '../../core/invoice.ts'
 import { decimalPlaces } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
@@ -40,6 +41,10 @@ export interface CompanyLocalization {
 /** The day that a company's calendar shows. */
 export const companyToday = (companyId: string): string =>
   getLocalDateString(undefined, getCompanyLocalizationConfig(companyId).timezone)
+
+/** How many decimals sums over its books have: those of the company, and no fewer than the entries themselves. */
+export const bookDecimals = (companyId: string): number =>
+  entryDecimals(getCompanyLocalizationConfig(companyId).decimals)
 
 /** How a company counts and names things. Whatever it has not set, or not sensibly, has a default. */
 export function getCompanyLocalizationConfig(companyId: string): CompanyLocalization {

@@ -31,9 +31,9 @@ beforeEach(() => {
 })
 
 describe('the dashboard', () => {
-  it('shows each user what his roles and keys open, and no more', () => {
-    const shown = (who: Parameters<typeof dashboardOf>[0]) => {
-      const { widgets, counts, quickActions } = dashboardOf(who)
+  it('shows each user what his roles and keys open, and no more', async () => {
+    const shown = async (who: Parameters<typeof dashboardOf>[0]) => {
+      const { widgets, counts, quickActions } = await dashboardOf(who)
       return [widgets.map(({ id }) => id), Object.keys(counts), quickActions.map(({ id }) => id)]
     }
     const everything = [
@@ -46,19 +46,19 @@ describe('the dashboard', () => {
       'journalEntries',
       'employees',
     ]
-    assert.deepEqual(shown({}), [[], [], []])
-    assert.deepEqual(shown({ roles: ['GENERAL_MANAGER'] }), [ALL, everything, []])
-    assert.deepEqual(shown({ roles: ['AUDITOR'] }), [
+    assert.deepEqual(await shown({}), [[], [], []])
+    assert.deepEqual(await shown({ roles: ['GENERAL_MANAGER'] }), [ALL, everything, []])
+    assert.deepEqual(await shown({ roles: ['AUDITOR'] }), [
       ['warehouse_valuation', 'accounting_cash_on_hand', 'accounting_bank_balances'],
       everything,
       [],
     ])
-    assert.deepEqual(shown({ roles: ['WAREHOUSE'] }), [
+    assert.deepEqual(await shown({ roles: ['WAREHOUSE'] }), [
       ['warehouse_valuation', 'warehouse_low_stock', 'warehouse_pending_docs'],
       ['products', 'warehouses'],
       [],
     ])
-    assert.deepEqual(shown({ keys: ['accounting.report.view'] })[0], [
+    assert.deepEqual((await shown({ keys: ['accounting.report.view'] }))[0], [
       'sales_revenue',
       'sales_receivables',
       'accounting_cash_on_hand',
@@ -67,19 +67,19 @@ describe('the dashboard', () => {
       'accounting_operating_expenses',
       'manufacturing_wip_balance',
     ])
-    assert.deepEqual(shown({ keys: ['sales.invoice.create'] })[2], [
+    assert.deepEqual((await shown({ keys: ['sales.invoice.create'] }))[2], [
       'create_sales_invoice',
       'create_customer_receipt',
     ])
-    const { widgets, quickActions, userRoleSummary } = getDashboardMetrics(COMPANY, admin)
+    const { widgets, quickActions, userRoleSummary } = await getDashboardMetrics(COMPANY, admin)
     assert.deepEqual([widgets.length, quickActions.length], [13, 10])
     assert.deepEqual(userRoleSummary.roles, ['COMPANY_ADMIN'])
   })
 
-  it('alerts to what waits, in words with the number, and tells the bell of products', () => {
+  it('alerts to what waits, in words with the number, and tells the bell of products', async () => {
     insertRow('products', { id: 'rice', company_id: COMPANY, name: 'أرز' })
     for (const day of ['2026-01-01', '2026-02-01', '2025-02-01']) addEntry(day, { status: 'DRAFT' })
-    const { alerts, kpis, isCleanState } = getDashboardMetrics(COMPANY, admin)
+    const { alerts, kpis, isCleanState } = await getDashboardMetrics(COMPANY, admin)
     assert.deepEqual(
       alerts.map(({ titleAr, link }) => [titleAr, link]),
       [
@@ -90,16 +90,16 @@ describe('the dashboard', () => {
     assert.equal(Object.keys(kpis).length, 8)
     assert.equal(isCleanState, false)
     assert.ok(db.get("SELECT 1 FROM notifications WHERE dedup_key = 'LOW_STOCK_rice'"))
-    assert.deepEqual(dashboardOf({ roles: ['PRODUCTION', 'SALES'] }).alerts, [])
+    assert.deepEqual((await dashboardOf({ roles: ['PRODUCTION', 'SALES'] })).alerts, [])
   })
 
-  it('follows the order of the user, and computes nothing that he has hidden', () => {
+  it('follows the order of the user, and computes nothing that he has hidden', async () => {
     saveUserDashboardPreferences(admin, [
       { widget_id: 'accounting_payables', is_visible: true, sort_order: -1 },
       { widget_id: 'sales_revenue', is_visible: false, sort_order: 500 },
       { widget_id: 'sales_receivables', is_visible: true, sort_order: 30 },
     ])
-    const { widgets, allAuthorizedWidgets, kpis } = getDashboardMetrics(COMPANY, admin)
+    const { widgets, allAuthorizedWidgets, kpis } = await getDashboardMetrics(COMPANY, admin)
     assert.deepEqual(
       widgets.slice(0, 3).map(({ id }) => id),
       ['accounting_payables', 'sales_receivables', 'sales_pending_invoices'],
@@ -109,11 +109,11 @@ describe('the dashboard', () => {
     assert.ok(!widgets.some((widget) => widget.id === 'sales_revenue') && !('monthlyRevenue' in kpis))
   })
 
-  it('goes on without a figure that fails, and keeps the reason from the user', (t) => {
+  it('goes on without a figure that fails, and keeps the reason from the user', async (t) => {
     const log = t.mock.method(console, 'error', () => {})
     db.run('ALTER TABLE expenses RENAME TO expenses_away')
     t.after(() => db.run('ALTER TABLE expenses_away RENAME TO expenses'))
-    const { widgets, kpis } = getDashboardMetrics(COMPANY, admin)
+    const { widgets, kpis } = await getDashboardMetrics(COMPANY, admin)
     const failed = widgets.filter(({ data }) => 'error' in data)
     assert.deepEqual(
       failed.map(({ id, data }) => [id, data]),
@@ -122,7 +122,7 @@ describe('the dashboard', () => {
     assert.deepEqual([widgets.length, kpis.operatingExpenses, log.mock.callCount()], [13, 0, 1])
   })
 
-  it('reads no lines of the journal, and brings the accounts in line with them', (t) => {
+  it('reads no lines of the journal, and brings the accounts in line with them', async (t) => {
     insertRow('accounts', {
       id: 'acc_x',
       company_id: COMPANY,
@@ -135,7 +135,7 @@ describe('the dashboard', () => {
     insertRow('journal_lines', { id: 'jl_x', entry_id: 'je_x', account_id: 'acc_x', debit: 40 })
     reckonAccountDays(db)
     const all = t.mock.method(db.getDatabase(), 'all')
-    const { kpis } = getDashboardMetrics(COMPANY, admin)
+    const { kpis } = await getDashboardMetrics(COMPANY, admin)
     const ofLines = all.mock.calls.filter(({ arguments: [sql] }) => sql.includes('journal_lines'))
     assert.deepEqual([kpis.cashOnHand, ofLines.length], [40, 0])
     assert.equal(db.get("SELECT balance FROM accounts WHERE id = 'acc_x'")?.balance, 40)

@@ -1,5 +1,6 @@
 import type { Rights } from '../../core/permissions.ts'
 import type { SessionUser } from '../access/types.ts'
+import { oneByOne } from '../http/turns.ts'
 import { reconcileAccountBalances, tryToRepair } from '../ledger/chart/balances.ts'
 import { getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
 import type { NamedRange } from '../ledger/fiscal/ranges.ts'
@@ -59,19 +60,23 @@ type Viewer = Rights & { user: SessionUser }
 
 /** What the start screen shows a user or, if nobody asks, how the whole company stands. */
 export function getDashboardMetrics(companyId: string): CompanySummary
-export function getDashboardMetrics(companyId: string, viewer: Viewer): DashboardPayload
-export function getDashboardMetrics(companyId: string, viewer?: Viewer): CompanySummary | DashboardPayload {
+export function getDashboardMetrics(companyId: string, viewer: Viewer): Promise<DashboardPayload>
+export function getDashboardMetrics(
+  companyId: string,
+  viewer?: Viewer,
+): CompanySummary | Promise<DashboardPayload> {
   const figures = fiscalFigures(companyId)
   tryToRepair('Reconciliation', () => reconcileAccountBalances(companyId, figures.books()))
   return viewer ? getPersonalizedDashboard(viewer, figures) : getCompanySummary(figures)
 }
 
-function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures): DashboardPayload {
+async function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures): Promise<DashboardPayload> {
   const { user, roles } = viewer
   const placed = placedWidgets(viewer, figures.companyId)
-  const widgets = placed
-    .filter(({ place }) => place.isVisible)
-    .map(({ widget, place }) => shownWidget(widget, place, figures))
+  const widgets = await oneByOne(
+    placed.filter(({ place }) => place.isVisible),
+    ({ widget, place }) => shownWidget(widget, place, figures),
+  )
   const quickActions = getAuthorizedQuickActions(viewer)
   const alerts = getAuthorizedAlerts(viewer, figures)
   const counts = getAuthorizedCounts(viewer, figures)

@@ -8,7 +8,7 @@ import { normalSide } from '../ledger/journal/writer.ts'
 import { ofYear } from '../manufacturing/orders/atWork.ts'
 import { isLow, KEEPS_STOCK, LEAST_QUANTITY } from '../stock/products/lowStock.ts'
 import { computeProductStockMapForFy } from '../stock/yearMaps.ts'
-import { inCents, total } from './amounts.ts'
+import { total } from './amounts.ts'
 import { inState, once, where, type YearReader, yearReader } from './reader.ts'
 import { treasuryAccounts } from './treasury.ts'
 
@@ -61,7 +61,7 @@ interface MeasuredProduct {
   keeps_stock: number
 }
 
-function stockFigures({ companyId, year, all, count, dated }: YearReader) {
+function stockFigures({ companyId, year, all, count, dated, inDecimals }: YearReader) {
   const products = once(() => {
     const measured = all<MeasuredProduct>(
       `id, cost_price, is_active, stock_quantity AS quantity, ${LEAST_QUANTITY} AS least,
@@ -76,7 +76,7 @@ function stockFigures({ companyId, year, all, count, dated }: YearReader) {
   })
   return {
     stockValue: () =>
-      inCents(total(products().map(({ quantity, cost_price }) => quantity * numberOrZero(cost_price)))),
+      inDecimals(total(products().map(({ quantity, cost_price }) => quantity * numberOrZero(cost_price)))),
     lowProducts: () =>
       products().filter(
         ({ is_active, keeps_stock, quantity, least }) => is_active && keeps_stock && isLow(quantity, least),
@@ -119,20 +119,20 @@ function journalFigures({ count, dated, inJournal }: YearReader) {
   }
 }
 
-function accountFigures({ companyId, year, all, sum }: YearReader) {
+function accountFigures({ companyId, year, all, sum, inDecimals }: YearReader) {
   /** One pass over the journal of the year. */
   const books = once(() => readBooks(companyId))
   const partners = once(() => year() && partnerBalances(companyId, books().movements))
   const owed = (table: string, ofYear: ReadonlyMap<string, number> | undefined) =>
     ofYear
-      ? inCents(total(ofYear.values().filter((balance) => balance > 0)))
+      ? inDecimals(total(ofYear.values().filter((balance) => balance > 0)))
       : sum('balance', table, where('balance > 0'))
 
   const balance = ({ id, type, balance: kept }: Account) => {
     const { debit = 0, credit = 0 } = books().movements.get(id) ?? {}
-    return year() ? inCents(normalSide(type, debit, credit)) : numberOrZero(kept)
+    return year() ? inDecimals(normalSide(type, debit, credit)) : numberOrZero(kept)
   }
-  const worth = (accounts: readonly Account[]) => inCents(total(accounts.map(balance)))
+  const worth = (accounts: readonly Account[]) => inDecimals(total(accounts.map(balance)))
   const treasury = once(() => treasuryAccounts(companyId))
   return {
     books,

@@ -2,7 +2,7 @@ import { sum } from '../../core/aggregates.ts'
 import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
 import { addMonths, MONTH_NAMES } from '../../core/months.ts'
 import { contains } from '../ledger/fiscal/ranges.ts'
-import { inCents, toDecimals, total } from './amounts.ts'
+import { toDecimals, total } from './amounts.ts'
 import { chartWindow } from './chartWindow.ts'
 import { inState, where, type YearReader, yearReader } from './reader.ts'
 
@@ -79,8 +79,8 @@ export function getMonthlyBusinessAnalytics(
     byDay(reader, 'purchase_invoices', startMonthKey, endMonthKey),
     byDay(reader, 'expenses', startMonthKey, endMonthKey),
   ].map((days) => inYear(reader, days))
-  const months = keys.map((key) => bucketOf(key, charted))
-  const totals = totalsOf(months)
+  const months = keys.map((key) => bucketOf(reader, key, charted))
+  const totals = totalsOf(reader, months)
   const firstOfYear = reader.year()?.start_date.slice(0, 7) ?? ''
   const counted = months.filter(({ key }) => key >= firstOfYear)
   return {
@@ -89,7 +89,7 @@ export function getMonthlyBusinessAnalytics(
     startMonthKey,
     endMonthKey,
     months,
-    summary: { ...totals, ...growthOf(totals.totalSales, counted, sold, today), ...draftsOf(reader) },
+    summary: { ...totals, ...growthOf(reader, totals.totalSales, counted, sold, today), ...draftsOf(reader) },
   }
 }
 
@@ -112,11 +112,15 @@ function inYear(reader: YearReader, days: readonly Day[]): Day[] {
   return days.filter(({ date }) => !year || contains(year, date))
 }
 
-function bucketOf(key: string, charted: readonly (readonly Day[])[]): MonthBucket {
+function bucketOf(
+  { inDecimals }: YearReader,
+  key: string,
+  charted: readonly (readonly Day[])[],
+): MonthBucket {
   const [year, month] = [Number(key.slice(0, 4)), Number(key.slice(5))]
   const shortLabel = MONTHS[month - 1] ?? ''
   const ofMonth = charted.map((days) => days.filter(({ date }) => date.startsWith(key)))
-  const [sales = 0, purchases = 0, expenses = 0] = ofMonth.map((days) => inCents(sumOf(days)))
+  const [sales = 0, purchases = 0, expenses = 0] = ofMonth.map((days) => inDecimals(sumOf(days)))
   const [salesCount = 0, purchasesCount = 0, expensesCount = 0] = ofMonth.map((days) => sum(days, 'count'))
   const figures = { sales, purchases, expenses, salesCount, purchasesCount, expensesCount }
   return { key, year, month, label: `${shortLabel} ${year}`, shortLabel, ...figures }
@@ -124,11 +128,13 @@ function bucketOf(key: string, charted: readonly (readonly Day[])[]): MonthBucke
 
 const sumOf = (days: readonly Day[]): number => total(days.map((day) => day.total))
 
-function totalsOf(months: readonly MonthBucket[]) {
+function totalsOf({ inDecimals }: YearReader, months: readonly MonthBucket[]) {
+  const sumUp = (column: 'sales' | 'purchases' | 'expenses') =>
+    inDecimals(total(months.map((month) => month[column])))
   const totals = {
-    totalSales: sum(months, 'sales'),
-    totalPurchases: sum(months, 'purchases'),
-    totalExpenses: sum(months, 'expenses'),
+    totalSales: sumUp('sales'),
+    totalPurchases: sumUp('purchases'),
+    totalExpenses: sumUp('expenses'),
   }
   return {
     ...totals,
@@ -150,6 +156,7 @@ function spanOf(months: readonly MonthBucket[]): string {
  * that is one month, of which only the days count that have passed in this one too.
  */
 function growthOf(
+  { inDecimals }: YearReader,
   sales: number,
   counted: readonly MonthBucket[],
   sold: readonly Day[],
@@ -162,7 +169,7 @@ function growthOf(
   const before = sold.filter(
     ({ date }) => date >= start && date < end && !(isFirstMonth && date.slice(8) > today.slice(8)),
   )
-  const previousSales = inCents(sumOf(before))
+  const previousSales = inDecimals(sumOf(before))
   // Nothing sold yet is no loss of everything.
   return { previousSales, ...growthFrom(isFirstMonth && sales === 0 ? 0 : previousSales, sales) }
 }
@@ -182,7 +189,7 @@ function growthFrom(previousSales: number, sales: number): Omit<SalesGrowth, 'pr
 }
 
 /** Invoices of the whole year that have not been posted, whichever months are shown. */
-function draftsOf({ one, dated }: YearReader) {
+function draftsOf({ one, dated, inDecimals }: YearReader) {
   const drafts = (table: string) =>
     one<{ count: number; total: number }>(
       'COUNT(*) AS count, TOTAL(total_amount) AS total',
@@ -193,8 +200,8 @@ function draftsOf({ one, dated }: YearReader) {
   const [sales, purchases] = [drafts('sales_invoices'), drafts('purchase_invoices')]
   return {
     draftSalesCount: sales.count,
-    draftSalesTotal: inCents(sales.total),
+    draftSalesTotal: inDecimals(sales.total),
     draftPurchasesCount: purchases.count,
-    draftPurchasesTotal: inCents(purchases.total),
+    draftPurchasesTotal: inDecimals(purchases.total),
   }
 }

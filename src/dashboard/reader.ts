@@ -1,3 +1,4 @@
+import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { and, type SqlClause } from '../db/sql.ts'
 import {
@@ -5,6 +6,7 @@ import {
   buildJournalFyClause,
   getEffectiveFiscalYear,
 } from '../ledger/fiscal/context.ts'
+import { toDecimals } from './amounts.ts'
 
 /** Does its work when it is first asked, and remembers what came of it. */
 export function once<T>(work: () => T): () => T {
@@ -26,6 +28,7 @@ export type YearReader = ReturnType<typeof yearReader>
 /** Reads the tables of a company, and knows the fiscal year that it works in. */
 export function yearReader(companyId: string) {
   const year = once(() => getEffectiveFiscalYear(companyId))
+  const decimals = once(() => bookDecimals(companyId))
 
   function all<Row>(columns: string, table: string, conditions: readonly SqlClause[], grouping = ''): Row[] {
     const { sql, params } = and({ sql: 'company_id = ?', params: [companyId] }, ...conditions)
@@ -38,6 +41,8 @@ export function yearReader(companyId: string) {
   return {
     companyId,
     year,
+    /** An amount with the decimals of the company. */
+    inDecimals: (amount: number) => toDecimals(amount, decimals()),
     all,
     one,
     count: (table: string, ...conditions: readonly SqlClause[]) =>

@@ -35,6 +35,7 @@ it('a long list lets others pass, and half of it never passes for the whole', as
   )
   let parts = 0
   let onPart = (_part: number) => {}
+  let isFound = true
   services['/short'] = () => parts
   services['/list'] = () =>
     new LongList({
@@ -43,7 +44,11 @@ it('a long list lets others pass, and half of it never passes for the whole', as
       scope: { sql: 'company_id = ?', params: [COMPANY] },
       read: ({ sql, params }) => {
         onPart(++parts)
-        return db.all(`SELECT id, PRINTF('%2000d', 1) AS text FROM expenses WHERE ${sql}`, ...params)
+        return db.all(
+          `SELECT id, PRINTF('%2000d', 1) AS text FROM expenses WHERE ${sql} AND ?`,
+          ...params,
+          isFound,
+        )
       },
     })
 
@@ -51,10 +56,16 @@ it('a long list lets others pass, and half of it never passes for the whole', as
   onPart = (part) => {
     if (part === 1) passing = ask('/short')
   }
-  const { data } = (await (await ask('/list')).json()) as { data: object[] }
-  const passed = (await (await passing)?.json()) as { data: number }
-  assert.deepEqual([data.length, parts], [6000, 20])
-  assert.ok(passed.data < parts, `The short request has waited for part ${passed.data}.`)
+  // Where nothing is found, it takes as long to say so.
+  for (const found of [6000, 0]) {
+    parts = 0
+    const { data } = (await (await ask('/list')).json()) as { data: object[] }
+    const passed = (await (await passing)?.json()) as { data: number }
+    assert.deepEqual([data.length, parts], [found, 20])
+    assert.ok(passed.data < parts, `The short request has waited for part ${passed.data}.`)
+    isFound = false
+  }
+  isFound = true
 
   parts = 0
   onPart = (part) => {

@@ -85,13 +85,18 @@ async function* textsOf(
 async function* textsOfRows(list: Long): AsyncGenerator<string> {
   let start = '['
   for await (const rows of inTurns(rowsOf(list))) {
+    if (rows.length === 0) continue
     yield start + JSON.stringify(rows).slice(1, -1)
     start = ','
   }
   yield start === '[' ? '[]' : ']'
 }
 
+/** A part is read before any text is made of it; one in which nothing is found has taken its time all the same. */
 function* rowsOf(list: Long): Generator<readonly unknown[]> {
   const parts = list instanceof LongList ? list.parts().map(({ rows }) => rows) : [list]
-  for (const rows of parts) for (let i = 0; i < rows.length; i += ROWS) yield rows.slice(i, i + ROWS)
+  for (const rows of parts) {
+    yield []
+    for (let i = 0; i < rows.length; i += ROWS) yield rows.slice(i, i + ROWS)
+  }
 }

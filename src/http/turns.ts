@@ -24,6 +24,23 @@ export async function gathered<Item>(items: Iterable<Item>): Promise<Item[]> {
   return all
 }
 
+/** Does the same with each item, and serves others in between. */
+export async function oneByOne<Item, Result>(
+  items: readonly Item[],
+  work: (item: Item) => Result,
+): Promise<Result[]> {
+  const results: Result[] = []
+  for await (const result of inTurns(items.values().map(work))) results.push(result)
+  return results
+}
+
+/** All rows of a list, for whoever has to know them all before he can say anything. */
+export async function allOf<Row extends object>(list: LongList<Row>): Promise<Row[]> {
+  const all: Row[] = []
+  for await (const { rows } of inTurns(list.parts())) all.push(...rows)
+  return all
+}
+
 function* inPortions<Item>(items: Iterable<Item>, most: number): Generator<Item[]> {
   let portion: Item[] = []
   for (const item of items) {

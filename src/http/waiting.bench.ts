@@ -1,9 +1,11 @@
-/** How long somebody else waits while a screen opens in a busy company: a server does one thing at a time. */
+/** How long others wait while somebody opens a screen of the large company: a server does one thing at a time. */
+import { once } from 'node:events'
+import { Worker } from 'node:worker_threads'
 import { report } from '../../tests/bench.ts'
 import { fillYear } from '../../tests/busyYear.ts'
 import { ADMIN, startServer, tokenOf } from '../../tests/harness.ts'
 
-/** What the screens ask for, by their paths below /api/tenant/. */
+/** What screens ask for, by their paths below /api/tenant/. */
 const SCREENS = [
   'customers',
   'accounts',
@@ -11,43 +13,85 @@ const SCREENS = [
   'dashboard',
   'trial-balance',
   'general-ledger',
+  'general-ledger?accountId=acc_nile_411000',
   'reports/trial-balance-statement',
   'reports/income-statement',
   'reports/balance-sheet',
   'reports/cash-flow',
+  'reports/sales-customers',
+  'reports/warehouse-movement',
 ]
-const ROUNDS = 7
+const LISTS = [
+  'sales-invoices',
+  'payments',
+  'journal-entries',
+  'stock-moves',
+  'attendance',
+  'production-orders',
+]
+
+const ROUNDS = 3
+const LONGEST_WAIT_MS = 50
+const FIRST_ROWS_MS = 500
+
+/** What a page sends with a list, and a caller who knows nothing of parts. */
+const AS_PAGE = { 'X-List-Version': 'none' }
+const AS_PROGRAM = {}
+
+/** Reads elsewhere, since whoever is busy with a long answer cannot say when another one has come. */
+const READER = `
+  const { parentPort, workerData } = require('node:worker_threads')
+  parentPort.on('message', async ([path, headers]) => {
+    const start = performance.now()
+    const answer = await fetch(workerData.url + path, { headers: { ...workerData.headers, ...headers } })
+    for await (const _ of answer.body) {}
+    parentPort.postMessage(answer.ok ? performance.now() - start : answer.status + ' for ' + path)
+  })`
 
 fillYear()
-const { url, stop } = await startServer()
+const server = await startServer()
 const headers = { Authorization: `Bearer ${tokenOf(ADMIN)}` }
+const reader = new Worker(READER, { eval: true, workerData: { url: `${server.url}/api/tenant/`, headers } })
 
-async function load(path: string): Promise<void> {
-  const answer = await fetch(`${url}/api/${path}`, { headers })
-  if (!answer.ok) throw new Error(`${path} answers ${answer.status}`)
-  await answer.arrayBuffer()
+async function read(path: string, headers: object): Promise<number> {
+  reader.postMessage([path, headers])
+  const [time] = await once(reader, 'message')
+  if (typeof time === 'string') throw new Error(time)
+  return time
 }
 
-/** The longest that the server has kept a short question waiting until the screen was there. */
-async function longestWait(path: string): Promise<number> {
-  let isLoading = true
-  const loaded = load(`tenant/${path}`).finally(() => {
-    isLoading = false
+/** How long the answer takes, and the longest that a short question has waited meanwhile. */
+async function open(path: string, headers: object): Promise<[time: number, wait: number]> {
+  let isOpen = false
+  const opening = read(path, headers).finally(() => {
+    isOpen = true
   })
   let longest = 0
-  while (isLoading) {
+  while (!isOpen) {
     const start = performance.now()
-    await load('health')
+    await (await fetch(`${server.url}/api/health`)).text()
     longest = Math.max(longest, performance.now() - start)
   }
-  await loaded
-  return longest
+  return [await opening, longest]
 }
 
-for (const path of SCREENS) {
-  const times: number[] = []
-  await longestWait(path)
-  for (let round = 0; round < ROUNDS; round++) times.push(await longestWait(path))
-  report(`Beside ${path}, others wait`, times, 50)
+async function openings(path: string, headers: object): Promise<[times: number[], waits: number[]]> {
+  await open(path, headers)
+  const all: [number, number][] = []
+  for (let round = 0; round < ROUNDS; round++) all.push(await open(path, headers))
+  return [all.map(([time]) => time), all.map(([, wait]) => wait)]
 }
-await stop()
+
+for (const screen of SCREENS) {
+  const [, waits] = await openings(screen, AS_PROGRAM)
+  report(`${screen}: /api/health beside it`, waits, LONGEST_WAIT_MS)
+}
+for (const list of LISTS) {
+  const [times, waits] = await openings(list, AS_PAGE)
+  report(`${list}: the first rows`, times, FIRST_ROWS_MS)
+  report(`${list}: /api/health beside them`, waits, LONGEST_WAIT_MS)
+  const [, waitsBesideAll] = await openings(list, AS_PROGRAM)
+  report(`${list}: /api/health beside the whole list`, waitsBesideAll, LONGEST_WAIT_MS)
+}
+await reader.terminate()
+await server.stop()

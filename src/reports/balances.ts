@@ -1,6 +1,5 @@
-import { entryDecimals } from '../../core/entries.ts'
 import { SECTIONS, type Side, type Statement } from '../../core/statements.ts'
-import { getCompanyLocalizationConfig } from '../company/localization.ts'
+import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
@@ -50,7 +49,7 @@ export interface AccountBalanceSet {
 export function computeAccountBalances(companyId: string, filters: StatementFilters = {}): AccountBalanceSet {
   ensureAccountMappings(companyId)
   const window = reportWindow(companyId, filters)
-  const decimals = entryDecimals(getCompanyLocalizationConfig(companyId).decimals)
+  const decimals = bookDecimals(companyId)
   const entries = { types: { except: ['CLOSING'] }, drafts: filters.includeDrafts }
   const movements = openingAndPeriod(companyId, window, entries)
   const accounts = db.all<MappedAccount>(

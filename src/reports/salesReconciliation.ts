@@ -3,7 +3,9 @@ import { discountShare } from '../../core/invoice.ts'
 import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
-import { and, inList } from '../db/sql.ts'
+import { LongList } from '../db/longList.ts'
+import { inList, type SqlClause } from '../db/sql.ts'
+import { totalsOf } from '../http/turns.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
 import { compareControl, netDebit, onSide, plainAmount } from './amounts.ts'
 import { sumByCode, sumLines } from './journal.ts'
@@ -22,44 +24,54 @@ interface Sold {
   from: string
   to: string
   currency: string
+  decimals: number
   customers: readonly { balance: number }[]
 }
 
 /** Sets the ledger against what customers owe and what has been invoiced, of the whole company whatever is listed. */
-export function reconcileSales(
+export async function reconcileSales(
   companyId: string,
-  { from, to, currency, customers }: Sold,
-): SalesReport['reconciliation'] {
+  { from, to, currency, decimals, customers }: Sold,
+): Promise<SalesReport['reconciliation']> {
+  const rounded = (amount: number | undefined) => round(amount, decimals)
   const accounts = readAccounts(companyId)
   const ever = sumLines(companyId, {})
-  const glControlBalance = round(netDebit(sumByCode(accounts, ever, (code) => code.startsWith('122'))))
-  const subsidiaryTotal = sum(customers, 'balance')
-  const control = compareControl(glControlBalance, subsidiaryTotal)
+  const glControlBalance = rounded(netDebit(sumByCode(accounts, ever, (code) => code.startsWith('122'))))
+  const subsidiaryTotal = sum(customers, 'balance', decimals)
+  const control = compareControl(glControlBalance, subsidiaryTotal, decimals)
 
   // The closing of a year empties the accounts of the sales, which have taken place all the same.
   const moved = sumLines(companyId, { from, to, types: { except: ['CLOSING'] } })
-  const invoices = bookedInvoices(companyId, from, to)
-  const glRevenueMovement = round(
+  const invoiced = await totalsOf(bookedInvoices(companyId, from, to))
+  const glRevenueMovement = rounded(
     onSide(
       'CREDIT',
       sumByCode(accounts, moved, (code) => REVENUE.test(code)),
     ),
   )
-  const invoicedNetRevenue = sum(invoices, 'net')
-  const grossRevenue = sum(invoices, ({ net, discount }) => net + discount)
-  const revenue = closest([glRevenueMovement], [grossRevenue, invoicedNetRevenue])
+  const invoicedNetRevenue = rounded(invoiced.net)
+  const revenue = comparisons(
+    [glRevenueMovement],
+    [rounded(invoiced.gross), invoicedNetRevenue],
+    decimals,
+  ).reduce((a, b) => (b.difference < a.difference ? b : a))
 
   const vatOf = (movements: typeof moved) => sumByCode(accounts, movements, (code) => code === OUTPUT_VAT)
   const vat = vatOf(moved)
-  const glVatMovement = round(onSide('CREDIT', vat))
+  const glVatMovement = rounded(onSide('CREDIT', vat))
   const vatOfSales = onSide('CREDIT', vatOf(sumLines(companyId, { from, to, types: { only: SALES } })))
-  const invoicedTax = sum(invoices, 'tax')
+  const invoicedTax = rounded(invoiced.tax)
   const tax = agreeing([
     compareControl(
-      vatOfSales + taxPastDocuments(companyId, from, to),
-      invoicedTax - taxOfReturns(companyId, from, to),
+      rounded(vatOfSales + taxPastDocuments(companyId, from, to)),
+      rounded(invoicedTax - taxOfReturns(companyId, from, to)),
+      decimals,
     ),
-    ...comparisons([glVatMovement, vat.credit], [invoicedTax, sum(invoices, taxAfterDiscount)]),
+    ...comparisons(
+      [glVatMovement, rounded(vat.credit)],
+      [invoicedTax, rounded(invoiced.taxAfterDiscount)],
+      decimals,
+    ),
   ])
 
   return {
@@ -79,11 +91,8 @@ export function reconcileSales(
 }
 
 /** Documents have been booked in several ways; the ledger agrees if it holds any of them. */
-const comparisons = (ledger: readonly number[], books: readonly number[]): Comparison[] =>
-  ledger.flatMap((booked) => books.map((documented) => compareControl(booked, documented)))
-
-const closest = (...sides: Parameters<typeof comparisons>): Comparison =>
-  comparisons(...sides).reduce((a, b) => (b.difference < a.difference ? b : a))
+const comparisons = (ledger: readonly number[], books: readonly number[], decimals: number): Comparison[] =>
+  ledger.flatMap((booked) => books.map((documented) => compareControl(booked, documented, decimals)))
 
 /** The comparison that agrees. Where none does, the first says by how much. */
 const agreeing = (all: readonly Comparison[]): Comparison =>
@@ -99,11 +108,26 @@ interface BookedInvoice {
   line_tax: number
 }
 
-function bookedInvoices(companyId: string, from: string, to: string): BookedInvoice[] {
-  const { sql, params } = and(
-    { sql: 'company_id = ? AND invoice_date BETWEEN ? AND ?', params: [companyId, from, to] },
-    inList('status', BOOKED_INVOICE),
-  )
+/** All invoices that are in the books, with what the ledger should have of them. */
+const bookedInvoices = (companyId: string, from: string, to: string) =>
+  new LongList({
+    table: 'sales_invoices invoice',
+    by: 'invoice.invoice_date',
+    scope: { sql: 'company_id = ? AND invoice_date BETWEEN ? AND ?', params: [companyId, from, to] },
+    filters: [inList('status', BOOKED_INVOICE)],
+    read: readBooked,
+    sums: (where) => {
+      const invoices = readBooked(where)
+      return {
+        net: sum(invoices, 'net', 4),
+        gross: sum(invoices, ({ net, discount }) => net + discount, 4),
+        tax: sum(invoices, 'tax', 4),
+        taxAfterDiscount: sum(invoices, taxAfterDiscount, 4),
+      }
+    },
+  })
+
+function readBooked({ sql, params }: SqlClause): BookedInvoice[] {
   return db.all<BookedInvoice>(
     `SELECT invoice.total_amount - invoice.tax_amount AS net, invoice.discount_amount AS discount,
        invoice.tax_amount AS tax, subtotal, TOTAL(line.discount_amount) AS line_discount,

@@ -47,11 +47,9 @@ const EVERYTHING = {
 const report = (filters: Partial<SalesFilters> = {}) =>
   getSalesAndCustomersReport(COMPANY, { ...EVERYTHING, ...filters })
 
-it('adds up what was sold, and agrees with the ledger whatever has been done to the documents', () => {
-  assert.deepEqual(
-    [report().invoices, report().customers, report().reconciliation.isReconciled],
-    [[], [], true],
-  )
+it('adds up what was sold, and agrees with the ledger whatever has been done to the documents', async () => {
+  const empty = await report()
+  assert.deepEqual([empty.invoices, empty.customers, empty.reconciliation.isReconciled], [[], [], true])
 
   // 114 with the tax in it: 100 of revenue.
   sell({ customer_id: 'amal', tax_inclusive: true })
@@ -83,7 +81,7 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
     ],
   })
 
-  const { summary, reconciliation, customers, invoices } = report()
+  const { summary, reconciliation, customers, invoices } = await report()
   assert.deepEqual(
     [
       reconciliation.customerControl,
@@ -116,7 +114,7 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
   )
 })
 
-it('tells of tax that was booked past the invoices, but not of what is paid to the tax office', () => {
+it('tells of tax that was booked past the invoices, but not of what is paid to the tax office', async () => {
   const [vat, bank] = ['233002', '121004'].map((code) => getAccountByCode(COMPANY, code)?.id ?? '') as [
     string,
     string,
@@ -132,27 +130,27 @@ it('tells of tax that was booked past the invoices, but not of what is paid to t
         { account_id: credited, credit: amount },
       ],
     })
-  const difference = () => report().reconciliation.taxReconciliation.difference
+  const difference = async () => (await report()).reconciliation.taxReconciliation.difference
   book(vat, bank, 5)
   book(bank, vat, 70, 'OPENING')
-  assert.equal(difference(), 0)
+  assert.equal(await difference(), 0)
   const { id } = book(bank, vat, 500)
-  assert.equal(difference(), 500)
+  assert.equal(await difference(), 500)
   reverseJournalEntry(ctx, id)
-  assert.equal(difference(), 0)
+  assert.equal(await difference(), 0)
 })
 
-it('lists one customer or one state, and compares the whole company all the same', () => {
-  const one = report({ customerId: 'amal' })
+it('lists one customer or one state, and compares the whole company all the same', async () => {
+  const one = await report({ customerId: 'amal' })
   assert.deepEqual([one.summary.totalInvoices, one.reconciliation.isReconciled], [2, true])
   assert.deepEqual(
-    report({ status: 'CANCELLED' }).invoices.map(({ status }) => status),
+    (await report({ status: 'CANCELLED' })).invoices.map(({ status }) => status),
     ['VOID'],
   )
-  assert.partialDeepStrictEqual(report({ customerId: 'idle' }).customers, [
+  assert.partialDeepStrictEqual((await report({ customerId: 'idle' })).customers, [
     { id: 'idle', name: 'لم يشتر بعد', invoices_count: 0, balance_nature: 'ZERO' },
   ])
   db.run("UPDATE customers SET balance = balance + 5 WHERE id = 'idle'")
-  const { customerControl, isReconciled } = report({ status: 'DRAFT' }).reconciliation
+  const { customerControl, isReconciled } = (await report({ status: 'DRAFT' })).reconciliation
   assert.deepEqual([isReconciled, customerControl.difference], [false, 5])
 })

@@ -1,8 +1,11 @@
 import { sum } from '../../core/aggregates.ts'
 import { BOOKED_INVOICE, isVoid } from '../../core/invoiceStates.ts'
 import { numberOrZero, round } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
-import { and, equal, inList } from '../db/sql.ts'
+import { LongList } from '../db/longList.ts'
+import { equal, inList } from '../db/sql.ts'
+import { allOf, gathered } from '../http/turns.ts'
 import { companyOf } from './company.ts'
 import { reconcileSales } from './salesReconciliation.ts'
 import type { SalesCustomer, SalesFilters, SalesInvoice, SalesReport } from './types.ts'
@@ -12,7 +15,6 @@ import { reportWindow } from './window.ts'
 interface SoldInvoice extends Omit<SalesInvoice, 'customer_code' | 'due_date' | 'warehouse_name'> {
   due_date: string | null
   customer_code: string | null
-  customer_phone: string | null
   warehouse_name: string | null
 }
 
@@ -35,10 +37,14 @@ export const netOf = (invoice: Pick<SalesInvoice, 'total_amount' | 'tax_amount'>
   numberOrZero(invoice.total_amount) - numberOrZero(invoice.tax_amount)
 
 /** What has been sold to whom in a window, and whether the ledger agrees. */
-export function getSalesAndCustomersReport(companyId: string, filters: SalesFilters): SalesReport {
+export async function getSalesAndCustomersReport(
+  companyId: string,
+  filters: SalesFilters,
+): Promise<SalesReport> {
   const { from, to } = reportWindow(companyId, filters, 'undated')
   const company = companyOf(companyId)
-  const invoices = invoicesOf(companyId, filters, from, to)
+  const decimals = bookDecimals(companyId)
+  const invoices = await allOf(invoicesOf(companyId, filters, { from, to, decimals }))
   const customers = db.all<CustomerRecord>(
     'SELECT id, code, name, phone, balance FROM customers WHERE company_id = ?',
     companyId,
@@ -46,8 +52,8 @@ export function getSalesAndCustomersReport(companyId: string, filters: SalesFilt
   const valid = invoices.filter((invoice) => !isVoid(invoice))
   const inState = (...states: readonly string[]) =>
     invoices.filter(({ status }) => states.includes(status)).length
-  const { gross_sales, discounts, net_sales, taxes, total_amount, paid_amount, remaining_amount } =
-    totalsOf(valid)
+  const buyers = await customerRows(valid, customers, filters.customerId, decimals)
+  const total = (column: keyof SalesCustomer) => sum(buyers, column, decimals)
   return {
     company,
     filters: { ...filters, dateFrom: from, dateTo: to },
@@ -57,17 +63,20 @@ export function getSalesAndCustomersReport(companyId: string, filters: SalesFilt
       draftInvoices: inState('DRAFT'),
       paidInvoices: inState('PAID'),
       cancelledInvoices: invoices.length - valid.length,
-      grossSales: gross_sales,
-      discounts,
-      netSales: net_sales,
-      taxes,
-      totalInvoiced: total_amount,
-      totalPaid: paid_amount,
-      totalOutstanding: remaining_amount,
+      grossSales: total('gross_sales'),
+      discounts: total('discounts'),
+      netSales: total('net_sales'),
+      taxes: total('taxes'),
+      totalInvoiced: total('total_amount'),
+      totalPaid: total('paid_amount'),
+      totalOutstanding: total('remaining_amount'),
     },
-    reconciliation: reconcileSales(companyId, { from, to, customers, currency: company.currency }),
-    customers: customerRows(valid, customers, filters.customerId),
-    invoices: invoices.map(invoiceRow),
+    reconciliation: await reconcileSales(companyId, {
+      ...{ from, to, customers, decimals },
+      currency: company.currency,
+    }),
+    customers: buyers,
+    invoices,
   }
 }
 
@@ -75,58 +84,66 @@ export function getSalesAndCustomersReport(companyId: string, filters: SalesFilt
 function invoicesOf(
   companyId: string,
   { customerId, status }: SalesFilters,
-  from: string,
-  to: string,
-): SoldInvoice[] {
+  { from, to, decimals }: { from: string; to: string; decimals: number },
+): LongList<SalesInvoice> {
   // Whoever looks for cancelled invoices means the voided ones.
   const states = status === 'CANCELLED' ? ['CANCELLED', 'VOID'] : [status ?? 'ALL']
-  const { sql, params } = and(
-    { sql: 'invoice.company_id = ? AND invoice_date BETWEEN ? AND ?', params: [companyId, from, to] },
-    equal('invoice.customer_id', customerId),
-    states.includes('ALL') ? undefined : inList('status', states),
-  )
-  return db.all<SoldInvoice>(
-    `SELECT invoice.*, warehouse.name AS warehouse_name, customer.code AS customer_code,
-       customer.phone AS customer_phone
-     FROM sales_invoices invoice
-     LEFT JOIN warehouses warehouse ON warehouse.id = invoice.warehouse_id
-     LEFT JOIN customers customer ON customer.id = invoice.customer_id
-     WHERE ${sql} ORDER BY invoice_date DESC, invoice.created_at DESC`,
-    ...params,
-  )
+  return new LongList({
+    table: 'sales_invoices invoice',
+    by: 'invoice.invoice_date',
+    scope: { sql: 'invoice.company_id = ? AND invoice_date BETWEEN ? AND ?', params: [companyId, from, to] },
+    filters: [
+      equal('invoice.customer_id', customerId),
+      states.includes('ALL') ? undefined : inList('status', states),
+    ],
+    read: ({ sql, params }) =>
+      db
+        .all<SoldInvoice>(
+          `SELECT invoice.*, warehouse.name AS warehouse_name, customer.code AS customer_code
+           FROM sales_invoices invoice
+           LEFT JOIN warehouses warehouse ON warehouse.id = invoice.warehouse_id
+           LEFT JOIN customers customer ON customer.id = invoice.customer_id
+           WHERE ${sql} ORDER BY invoice_date DESC, invoice.created_at DESC`,
+          ...params,
+        )
+        .map((invoice) => invoiceRow(invoice, decimals)),
+  })
 }
 
-const totalsOf = (invoices: readonly SoldInvoice[]) => ({
-  gross_sales: sum(invoices, (invoice) => netOf(invoice) + numberOrZero(invoice.discount_amount)),
-  discounts: sum(invoices, 'discount_amount'),
-  net_sales: sum(invoices, netOf),
-  taxes: sum(invoices, 'tax_amount'),
-  total_amount: sum(invoices, 'total_amount'),
-  paid_amount: sum(invoices, 'paid_amount'),
-  remaining_amount: sum(invoices, 'remaining_amount'),
+const totalsOf = (invoices: readonly SalesInvoice[], decimals: number) => ({
+  gross_sales: sum(invoices, (invoice) => netOf(invoice) + numberOrZero(invoice.discount_amount), decimals),
+  discounts: sum(invoices, 'discount_amount', decimals),
+  net_sales: sum(invoices, netOf, decimals),
+  taxes: sum(invoices, 'tax_amount', decimals),
+  total_amount: sum(invoices, 'total_amount', decimals),
+  paid_amount: sum(invoices, 'paid_amount', decimals),
+  remaining_amount: sum(invoices, 'remaining_amount', decimals),
 })
 
 /** Whoever has bought most stands first. Those who bought without an account share one row. */
-function customerRows(
-  invoices: readonly SoldInvoice[],
+async function customerRows(
+  invoices: readonly SalesInvoice[],
   customers: readonly CustomerRecord[],
   askedFor: string | null,
-): SalesCustomer[] {
+  decimals: number,
+): Promise<SalesCustomer[]> {
   const records = new Map(customers.map((customer) => [customer.id, customer]))
   const bought = Map.groupBy(invoices, ({ customer_id }) => customer_id || null)
   if (askedFor && records.has(askedFor) && !bought.has(askedFor)) bought.set(askedFor, [])
-  return [...bought]
-    .map(([id, own]) => customerRow(id, own, id === null ? undefined : records.get(id)))
-    .sort((a, b) => b.total_amount - a.total_amount)
+  const rows = bought
+    .entries()
+    .map(([id, own]) => customerRow(id, own, id === null ? undefined : records.get(id), decimals))
+  return (await gathered(rows)).sort((a, b) => b.total_amount - a.total_amount)
 }
 
 function customerRow(
   id: string | null,
-  invoices: readonly SoldInvoice[],
+  invoices: readonly SalesInvoice[],
   record: CustomerRecord | undefined,
+  decimals: number,
 ): SalesCustomer {
   const [latest] = invoices
-  const balance = round(record?.balance)
+  const balance = round(record?.balance, decimals)
   const balance_nature = balance > 0 ? 'DEBIT' : balance < 0 ? 'CREDIT' : 'ZERO'
   return {
     id,
@@ -134,7 +151,7 @@ function customerRow(
     name: latest ? latest.customer_name || 'عميل نقدي / غير مسجل' : record?.name || '—',
     phone: record?.phone || '—',
     invoices_count: invoices.length,
-    ...totalsOf(invoices),
+    ...totalsOf(invoices, decimals),
     current_ledger_balance: balance,
     current_ledger_balance_abs: Math.abs(balance),
     balance_nature,
@@ -142,7 +159,7 @@ function customerRow(
   }
 }
 
-const invoiceRow = (invoice: SoldInvoice): SalesInvoice => ({
+const invoiceRow = (invoice: SoldInvoice, decimals: number): SalesInvoice => ({
   id: invoice.id,
   invoice_number: invoice.invoice_number,
   customer_id: invoice.customer_id,
@@ -152,10 +169,10 @@ const invoiceRow = (invoice: SoldInvoice): SalesInvoice => ({
   due_date: invoice.due_date || '—',
   warehouse_name: invoice.warehouse_name || 'المستودع الرئيسي',
   status: invoice.status,
-  subtotal: round(netOf(invoice)),
-  tax_amount: round(invoice.tax_amount),
-  discount_amount: round(invoice.discount_amount),
-  total_amount: round(invoice.total_amount),
-  paid_amount: round(invoice.paid_amount),
-  remaining_amount: round(invoice.remaining_amount),
+  subtotal: round(netOf(invoice), decimals),
+  tax_amount: round(invoice.tax_amount, decimals),
+  discount_amount: round(invoice.discount_amount, decimals),
+  total_amount: round(invoice.total_amount, decimals),
+  paid_amount: round(invoice.paid_amount, decimals),
+  remaining_amount: round(invoice.remaining_amount, decimals),
 })

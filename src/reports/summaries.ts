@@ -3,6 +3,7 @@ import { calculateAgingBuckets, calculateProjectProfitability } from '../../core
 import { parseToUtcDate } from '../../core/dates.ts'
 import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
 import { round } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { requireOwned } from '../db/owned.ts'
 import { and, equal, inList, type SqlClause } from '../db/sql.ts'
@@ -14,7 +15,7 @@ import {
   getEffectiveFiscalYear,
 } from '../ledger/fiscal/context.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
-import { dated, movementsByAccount } from '../ledger/journal/scope.ts'
+import { dated, type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { SIDES, type TradeSide } from '../trading/sides.ts'
 import { netDebit } from './amounts.ts'
@@ -56,7 +57,14 @@ function agingOf(companyId: string, { invoices, parties, party, partyId }: Trade
      WHERE ${sql} ORDER BY invoice_date`,
     ...params,
   )
-  return calculateAgingBuckets(open, asOfDate)
+  return calculateAgingBuckets(open, asOfDate, bookDecimals(companyId))
+}
+
+interface Flow {
+  /** The type of the vouchers; expenses are all of one. */
+  kind: string
+  total: number
+  count: number
 }
 
 /** What came into the cash boxes and banks and what went out of them. */
@@ -71,22 +79,30 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
     from ? { sql: 'date >= ?', params: [from] } : undefined,
     to ? { sql: 'date <= ?', params: [to] } : undefined,
   )
-  const read = (table: string, more?: SqlClause) => {
+  const flows = (kind: string, table: string, more?: SqlClause) => {
     const { sql, params } = and(within, more)
-    const amounts = `SELECT TOTAL(amount) AS total, COUNT(*) AS count FROM ${table} WHERE ${sql}`
-    return db.get<{ total: number; count: number }>(amounts, ...params) ?? { total: 0, count: 0 }
+    return db.all<Flow>(
+      `SELECT ${kind} AS kind, TOTAL(amount) AS total, COUNT(*) AS count FROM ${table} WHERE ${sql} GROUP BY kind`,
+      ...params,
+    )
   }
-  const vouchers = (type: string) => read('erp_payments', and(equal('status', 'POSTED'), equal('type', type)))
-  const receipts = vouchers('CUSTOMER_RECEIPT')
-  const payments = vouchers('SUPPLIER_PAYMENT')
-  const expenses = read('expenses')
+  const found = [
+    ...flows('type', 'erp_payments', equal('status', 'POSTED')),
+    ...flows("'EXPENSE'", 'expenses'),
+  ]
+  const flowOf = (kind: string) => found.find((flow) => flow.kind === kind) ?? { total: 0, count: 0 }
+  const receipts = flowOf('CUSTOMER_RECEIPT')
+  const payments = flowOf('SUPPLIER_PAYMENT')
+  const expenses = flowOf('EXPENSE')
 
-  const openingBalance = openingCash(companyId, year, from)
-  const customerReceipts = round(receipts.total)
-  const supplierPayments = round(payments.total)
-  const operatingExpenses = round(expenses.total)
-  const totalDisbursements = round(supplierPayments + operatingExpenses)
-  const netCashFlow = round(customerReceipts - totalDisbursements)
+  const decimals = bookDecimals(companyId)
+  const inDecimals = (amount: number) => round(amount, decimals)
+  const openingBalance = inDecimals(openingCash(companyId, year, from))
+  const customerReceipts = inDecimals(receipts.total)
+  const supplierPayments = inDecimals(payments.total)
+  const operatingExpenses = inDecimals(expenses.total)
+  const totalDisbursements = inDecimals(supplierPayments + operatingExpenses)
+  const netCashFlow = inDecimals(customerReceipts - totalDisbursements)
   return {
     openingBalance,
     operatingReceipts: customerReceipts,
@@ -95,7 +111,7 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
     operatingExpenses,
     totalDisbursements,
     netCashFlow,
-    closingBalance: round(openingBalance + netCashFlow),
+    closingBalance: inDecimals(openingBalance + netCashFlow),
     receiptsCount: receipts.count,
     paymentsCount: payments.count + expenses.count,
   }
@@ -112,7 +128,7 @@ function openingCash(companyId: string, year: FiscalYear | undefined, from: stri
     moved.push(openedByNumber(companyId, year, from, accountIds))
   }
   const movements = moved.flatMap((byAccount) => [...byAccount.values()])
-  return round(movements.reduce((total, movement) => total + netDebit(movement), 0))
+  return movements.reduce((total, movement) => total + netDebit(movement), 0)
 }
 
 const moneyAccounts = (companyId: string): string[] =>
@@ -130,6 +146,9 @@ function openedByNumber(companyId: string, year: FiscalYear, from: string, accou
     sql: "reference_type IS NOT 'OPENING' AND entry_number >= 'OP-' AND entry_number < 'OP.'",
     params: [],
   })
+  const { sql, params } = and(ofCompany(companyId), numbered)
+  // To look for what has reversed them costs a pass over the year.
+  if (!db.get(`SELECT 1 FROM journal_entries WHERE ${sql}`, ...params)) return new Map<string, Movement>()
   return movementsByAccount(
     { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
     withReversals(companyId, numbered),

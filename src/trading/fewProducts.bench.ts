@@ -51,16 +51,20 @@ const DAILY = {
     getWarehouseMovementReport(COMPANY, { dateFrom: '2026-06-30', dateTo: '2026-06-30' }),
 }
 
-const timesOf = (act: () => unknown): number[] =>
-  Array.from({ length: 20 }, () => {
+async function timesOf(act: () => unknown): Promise<number[]> {
+  const times: number[] = []
+  for (let round = 0; round < 20; round++) {
     const start = performance.now()
-    act()
-    return performance.now() - start
-  })
+    await act()
+    times.push(performance.now() - start)
+  }
+  return times
+}
 
 const median = (times: number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1] as number
 
-const before = Object.values(DAILY).map((act) => median(timesOf(act)))
+const before: number[] = []
+for (const act of Object.values(DAILY)) before.push(median(await timesOf(act)))
 db.transaction(() => {
   db.run(
     `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${MOVES})
@@ -75,4 +79,4 @@ db.transaction(() => {
 })
 // Twice the time is left to the larger file.
 for (const [index, [name, act]] of Object.entries(DAILY).entries())
-  report(`${name} after 250,000 moves`, timesOf(act), 2 * (before[index] as number) + 0.2)
+  report(`${name} after 250,000 moves`, await timesOf(act), 2 * (before[index] as number) + 0.2)

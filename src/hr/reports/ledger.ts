@@ -1,11 +1,12 @@
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal, inList, type SqlClause } from '../../db/sql.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
 import { dated, type Movement } from '../../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../../ledger/journal/writer.ts'
 import type { Actor } from '../access.ts'
-import { type ReportFilters, report, sumOf, totalOf } from './report.ts'
+import { type ReportFilters, report, totalOf } from './report.ts'
 
 interface StaffAccount {
   employee_id: string
@@ -37,6 +38,7 @@ export function getEmployeeLedgerActivityReport(
   return report(companyId, 'getEmployeeLedgerActivityReport', actor, () => {
     const { date_from, date_to } = filters
     const staff = staffAccounts(companyId, filters.employee_id)
+    const decimals = bookDecimals(companyId)
     const accountIds = staff.map(({ account_id }) => account_id)
     const entries = and(
       { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
@@ -45,9 +47,9 @@ export function getEmployeeLedgerActivityReport(
     const openings = date_from ? accountMovements(companyId, { before: date_from, accountIds }) : undefined
     const lines = linesByAccount(and(entries, dated('>=', date_from), dated('<=', date_to)))
     const accounts = staff.map((account) =>
-      activityOf(account, openings?.get(account.account_id), lines.get(account.account_id) ?? []),
+      activityOf(account, openings?.get(account.account_id), lines.get(account.account_id) ?? [], decimals),
     )
-    return { accounts, rows: accounts, summary: summaryOf(accounts), filters }
+    return { accounts, rows: accounts, summary: summaryOf(accounts, decimals), filters }
   })
 }
 
@@ -77,14 +79,20 @@ function linesByAccount({ sql, params }: SqlClause): Map<string, LedgerLine[]> {
   return Map.groupBy(lines, ({ account_id }) => account_id)
 }
 
-function activityOf(account: StaffAccount, before: Movement | undefined, lines: readonly LedgerLine[]) {
-  const opening_balance = before ? round(before.credit - before.debit) : 0
+function activityOf(
+  account: StaffAccount,
+  before: Movement | undefined,
+  lines: readonly LedgerLine[],
+  decimals: number,
+) {
+  const inDecimals = (amount: number) => round(amount, decimals)
+  const opening_balance = before ? inDecimals(before.credit - before.debit) : 0
   let balance = opening_balance
   const transactions = lines.map(({ account_id, debit, credit, ...line }) => {
-    balance = round(balance + credit - debit)
-    return { ...line, debit: round(debit), credit: round(credit), running_balance: balance }
+    balance = inDecimals(balance + credit - debit)
+    return { ...line, debit: inDecimals(debit), credit: inDecimals(credit), running_balance: balance }
   })
-  const [debits, credits] = [totalOf(lines, 'debit'), totalOf(lines, 'credit')]
+  const [debits, credits] = [totalOf(lines, 'debit', decimals), totalOf(lines, 'credit', decimals)]
   return {
     ...account,
     opening_balance,
@@ -97,9 +105,11 @@ function activityOf(account: StaffAccount, before: Movement | undefined, lines: 
   }
 }
 
-function summaryOf(accounts: readonly ReturnType<typeof activityOf>[]) {
-  const [debits, credits] = [totalOf(accounts, 'total_debit'), totalOf(accounts, 'total_credit')]
-  const balance = round(sumOf(accounts, 'closing_balance'))
+function summaryOf(accounts: readonly ReturnType<typeof activityOf>[], decimals: number) {
+  const total = (column: 'total_debit' | 'total_credit' | 'closing_balance') =>
+    totalOf(accounts, column, decimals)
+  const [debits, credits] = [total('total_debit'), total('total_credit')]
+  const balance = total('closing_balance')
   return {
     total_accounts: accounts.length,
     total_debits: debits,

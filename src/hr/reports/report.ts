@@ -25,7 +25,8 @@ export function report<Figures extends object>(
 export const sumOf = <Row>(rows: readonly Row[], column: keyof Row): number =>
   rows.reduce((sum, row) => sum + numberOrZero(row[column]), 0)
 
-export const totalOf = <Row>(rows: readonly Row[], column: keyof Row): number => round(sumOf(rows, column))
+export const totalOf = <Row>(rows: readonly Row[], column: keyof Row, decimals = 2): number =>
+  round(sumOf(rows, column), decimals)
 
 /** A part in per cent of the whole, to one decimal. */
 export const shareOf = (part: number, whole: number): number =>

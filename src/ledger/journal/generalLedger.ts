@@ -3,6 +3,7 @@ import { formatReferenceType } from '../../../core/referenceTypes.ts'
 import { db } from '../../db/connections.ts'
 import { and, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { gathered } from '../../http/turns.ts'
 import { type Account, getAccount } from '../chart/accounts.ts'
 import { type AccountWithBalance, getAccounts } from '../chart/tree.ts'
 import { accountMovements } from './days.ts'
@@ -78,7 +79,10 @@ interface StoredLine {
 }
 
 /** The lines of an account or of a whole group within a range of dates, with the balance after each of them. */
-export function getGeneralLedger(companyId: string, filters: LedgerFilters = {}): GeneralLedgerResult {
+export async function getGeneralLedger(
+  companyId: string,
+  filters: LedgerFilters = {},
+): Promise<GeneralLedgerResult> {
   const scope = reportScope(companyId, filters)
   const { dateFrom, dateTo, decimals } = scope
   const accounts = choosableAccounts(companyId, scope)
@@ -92,7 +96,8 @@ export function getGeneralLedger(companyId: string, filters: LedgerFilters = {})
   if (!account) throw new Refusal('الحساب المالي المحدد غير مسجل.')
   const ids = ledgerAccounts(companyId, account)
   const opening = openingBalance(companyId, scope, ids, account.type)
-  const { rows, debit, credit, closing } = ledgerRows(account, storedLines(scope, ids), opening, decimals)
+  const lines = linesInOrder(await gathered(linePlaces(scope, ids)))
+  const { rows, debit, credit, closing } = await ledgerRows(account, lines, opening, decimals)
   const { id, code, name_ar, name_en, type, category } = account
   return {
     accounts,
@@ -157,28 +162,67 @@ function openingBalance(
   return [...before.values()].reduce((sum, { debit, credit }) => sum + normalSide(type, debit, credit), 0)
 }
 
-function storedLines({ entries, dateFrom, dateTo }: ReportScope, accountIds: string[]): StoredLine[] {
-  const where = and(
-    entries,
-    dated('>=', dateFrom),
-    dated('<=', dateTo),
-    inList('line.account_id', accountIds),
-  )
+/** Where a line stands in its table, and on which day it counts. */
+interface LinePlace {
+  row: number
+  day: string
+}
+
+const SEARCHED_AT_ONCE = 1000
+const READ_AT_ONCE = 300
+
+/** An account may have more lines than can be sorted while others wait, so they are only looked up at first. */
+function* linePlaces(
+  { entries, dateFrom, dateTo }: ReportScope,
+  accountIds: readonly string[],
+): Generator<LinePlace> {
+  for (const accountId of accountIds) {
+    let found: LinePlace[] = []
+    do {
+      const further = {
+        sql: 'line.account_id = ? AND line.rowid > ?',
+        params: [accountId, found.at(-1)?.row ?? 0],
+      }
+      const { sql, params } = and(further, entries, dated('>=', dateFrom), dated('<=', dateTo))
+      found = db.all<LinePlace>(
+        `SELECT line.rowid AS row, je.date AS day FROM ${LINES}
+         WHERE ${sql} ORDER BY line.rowid LIMIT ${SEARCHED_AT_ONCE}`,
+        ...params,
+      )
+      yield* found
+    } while (found.length === SEARCHED_AT_ONCE)
+  }
+}
+
+function* linesInOrder(places: readonly LinePlace[]): Generator<StoredLine> {
+  const days = [...Map.groupBy(places, ({ day }) => day)].sort(([a], [b]) => (a < b ? -1 : 1))
+  let rows: number[] = []
+  for (const [, ofDay] of days) {
+    rows = rows.concat(ofDay.map(({ row }) => row))
+    if (rows.length < READ_AT_ONCE) continue
+    yield* storedLines(rows)
+    rows = []
+  }
+  yield* storedLines(rows)
+}
+
+function storedLines(rows: readonly number[]): StoredLine[] {
+  const { sql, params } = inList('line.rowid', rows)
   return db.all<StoredLine>(
     `SELECT line.id, line.account_id, account.code AS account_code, account.name_ar AS account_name,
        line.entry_id, je.entry_number, je.date, je.description, line.memo, je.reference_type, je.reference_id,
        line.debit, line.credit
      FROM ${LINES} JOIN accounts account ON account.id = line.account_id
-     WHERE ${where.sql} ORDER BY je.date, COALESCE(je.created_at, je.date), je.rowid, line.id`,
-    ...where.params,
+     WHERE ${sql} ORDER BY je.date, COALESCE(je.created_at, je.date), je.rowid, line.id`,
+    ...params,
   )
 }
 
 /** Sums run on unrounded; only what is shown is rounded. */
-function ledgerRows(account: Account, lines: readonly StoredLine[], opening: number, decimals: number) {
+async function ledgerRows(account: Account, lines: Generator<StoredLine>, opening: number, decimals: number) {
   let closing = opening
   const total = { debit: 0, credit: 0 }
-  const rows = lines.map((line): GeneralLedgerRow => {
+  const followed = lines.map((line): GeneralLedgerRow => {
     const [debit, credit] = [numberOrZero(line.debit), numberOrZero(line.credit)]
     total.debit += debit
     total.credit += credit
@@ -200,6 +244,7 @@ function ledgerRows(account: Account, lines: readonly StoredLine[], opening: num
       running_balance: round(closing, decimals),
     }
   })
+  const rows = await gathered(followed)
   return { rows, debit: round(total.debit, decimals), credit: round(total.credit, decimals), closing }
 }
 

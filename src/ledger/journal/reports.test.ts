@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { type AccountType, insertAccount, type NewAccount } from '../chart/accounts.ts'
 import { createJournalEntry } from './entries.ts'
@@ -165,8 +166,8 @@ describe('the trial balance', () => {
 })
 
 describe('the general ledger', () => {
-  it('runs on from what is brought forward, on the normal side of the account', () => {
-    const ledger = getGeneralLedger(COMPANY, {
+  it('runs on from what is brought forward, on the normal side of the account', async () => {
+    const ledger = await getGeneralLedger(COMPANY, {
       accountId: sales,
       dateFrom: '2026-03-01',
       dateTo: '2026-03-08',
@@ -187,8 +188,8 @@ describe('the general ledger', () => {
     assert.deepEqual([account?.normal_balance, account?.partner], ['CREDIT', null])
   })
 
-  it('of one customer names the customer, that of the group the account of each line', () => {
-    const one = getGeneralLedger(COMPANY, { accountId: nile })
+  it('of one customer names the customer, that of the group the account of each line', async () => {
+    const one = await getGeneralLedger(COMPANY, { accountId: nile })
     assert.deepEqual(
       [one.account?.partnerType, one.account?.partner],
       ['CUSTOMER', { id: 'c1', name: 'النيل', code: 'C1' }],
@@ -198,52 +199,77 @@ describe('the general ledger', () => {
       ['فاتورة النيل', 'تحصيل'],
     )
 
-    const all = getGeneralLedger(COMPANY, { accountId: local })
+    const all = await getGeneralLedger(COMPANY, { accountId: local })
     assert.equal(all.rows[0]?.memo, '[1220001 - حساب 1220001] فاتورة النيل')
     assert.equal(all.closingBalance, getTrialBalance(COMPANY).rows.find(({ id }) => id === local)?.balance)
   })
 
-  it('behind a figure of a report covers what the figure does: all accounts of its group, its year, its days', () => {
+  it('behind a figure of a report covers what the figure does: all accounts of its group, its year, its days', async () => {
     const assets = account('12', 'ASSET', group)
     const till = account('12901', 'ASSET', { parent_id: assets })
     post('2026-03-15', till, capital, 25)
-    const moved = (accountId: string, query: Record<string, string> = {}) =>
-      getGeneralLedger(COMPANY, sentLedgerFilters(COMPANY, { accountId, ...query })).totalPeriodDebit
-    assert.equal(moved(assets), 25)
+    const moved = async (accountId: string, query: Record<string, string> = {}) =>
+      (await getGeneralLedger(COMPANY, sentLedgerFilters(COMPANY, { accountId, ...query }))).totalPeriodDebit
+    assert.equal(await moved(assets), 25)
 
     const [from, to] = ['2025-01-01', '2026-12-31']
     const lastYear = { fiscalYearId: 'fy_2025', dateFrom: from, dateTo: '2025-12-31' }
-    assert.ok(moved(cash, lastYear) > 0)
-    const both = moved(cash) + moved(cash, lastYear)
-    assert.equal(moved(cash, { fiscalYearId: 'fy_2025', dateFrom: from, dateTo: to }), both)
-    assert.equal(moved(cash, { fiscalYearId: 'ALL', dateFrom: from, dateTo: to }), both)
+    assert.ok((await moved(cash, lastYear)) > 0)
+    const both = (await moved(cash)) + (await moved(cash, lastYear))
+    assert.equal(await moved(cash, { fiscalYearId: 'fy_2025', dateFrom: from, dateTo: to }), both)
+    assert.equal(await moved(cash, { fiscalYearId: 'ALL', dateFrom: from, dateTo: to }), both)
   })
 
-  it('offers the accounts to choose from, and refuses one that the company does not have', () => {
-    const { accounts, rows, account } = getGeneralLedger(COMPANY)
+  it('has every line of a busy account once, in the order of their days', async () => {
+    const busy = account('121777', 'ASSET')
+    const numbers = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 2500)'
+    db.run(
+      `${numbers} INSERT INTO journal_entries (id, company_id, entry_number, date, status)
+       SELECT 'busy_' || i, ?, 'B-' || i, DATE('2026-01-01', (i * 37 % 300) || ' days'), 'POSTED' FROM n`,
+      COMPANY,
+    )
+    db.run(
+      `${numbers} INSERT INTO journal_lines (id, entry_id, account_id, debit)
+       SELECT 'busy_' || i, 'busy_' || i, ?, 1 FROM n`,
+      busy,
+    )
+    const { rows, closingBalance } = await getGeneralLedger(COMPANY, { accountId: busy })
+    const days = rows.map(({ date }) => date)
+    assert.deepEqual([new Set(rows.map(({ id }) => id)).size, closingBalance], [2500, 2500])
+    assert.deepEqual(days, days.toSorted())
+    assert.deepEqual(
+      rows.map((row) => row.running_balance),
+      rows.map((_, i) => i + 1),
+    )
+    db.run('DELETE FROM journal_lines WHERE account_id = ?', busy)
+    db.run("DELETE FROM journal_entries WHERE id LIKE 'busy_%'")
+  })
+
+  it('offers the accounts to choose from, and refuses one that the company does not have', async () => {
+    const { accounts, rows, account } = await getGeneralLedger(COMPANY)
     assert.deepEqual([rows, account], [[], null])
     const codes = accounts.map(({ code }) => code)
     assert.deepEqual(
       ['121001', '122000', '12'].map((code) => codes.includes(code)),
       [true, true, false],
     )
-    assert.throws(() => getGeneralLedger(OTHER_COMPANY, { accountId: cash }), /غير مسجل/)
+    await assert.rejects(() => getGeneralLedger(OTHER_COMPANY, { accountId: cash }), /غير مسجل/)
   })
 })
 
-it('amounts have the decimals of the company in both, and those of the entries where it shows fewer', () => {
+it('amounts have the decimals of the company in both, and those of the entries where it shows fewer', async () => {
   const till = account('121002', 'ASSET')
   settings.write(COMPANY, 'number_decimal_places', '3', 'general')
   post('2026-04-01', till, capital, 1.086)
-  const amounts = () => {
-    const { rows, openingBalance, closingBalance } = getGeneralLedger(COMPANY, {
+  const amounts = async () => {
+    const { rows, openingBalance, closingBalance } = await getGeneralLedger(COMPANY, {
       accountId: till,
       dateFrom: '2026-04-01',
     })
     const balance = getTrialBalance(COMPANY).rows.find(({ id }) => id === till)
     return [rows[0]?.debit, rows[0]?.running_balance, openingBalance, closingBalance, balance?.ending_debit]
   }
-  assert.deepEqual(amounts(), [1.086, 1.086, 0, 1.086, 1.086])
+  assert.deepEqual(await amounts(), [1.086, 1.086, 0, 1.086, 1.086])
   settings.write(COMPANY, 'number_decimal_places', '0', 'general')
-  assert.deepEqual(amounts(), [1.09, 1.09, 0, 1.09, 1.09])
+  assert.deepEqual(await amounts(), [1.09, 1.09, 0, 1.09, 1.09])
 })

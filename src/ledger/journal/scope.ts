@@ -1,5 +1,4 @@
-import { entryDecimals } from '../../../core/entries.ts'
-import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -40,7 +39,7 @@ export function reportScope(companyId: string, filters: ReportFilters): ReportSc
     dateFrom: filters.dateFrom || year?.start_date || null,
     dateTo: filters.dateTo || year?.end_date || null,
     entries: and(counted, buildJournalFyClause(year)),
-    decimals: entryDecimals(getCompanyLocalizationConfig(companyId).decimals),
+    decimals: bookDecimals(companyId),
   }
 }
 

@@ -39,7 +39,7 @@ const worth = () =>
     )
     .map(({ account, shelf }) => [round(account), round(shelf)])
 
-function assertWorth(after: string, store: number, shop: number): void {
+async function assertWorth(after: string, store: number, shop: number): Promise<void> {
   assert.deepEqual(
     worth(),
     [
@@ -48,29 +48,29 @@ function assertWorth(after: string, store: number, shop: number): void {
     ],
     after,
   )
-  assert.equal(getWarehouseMovementReport(COMPANY).reconciliation.discrepancy, 0, after)
+  assert.equal((await getWarehouseMovementReport(COMPANY)).reconciliation.discrepancy, 0, after)
   assertBooksAgree(after)
   assertStockAgrees(after)
 }
 
-it('accounts and shelves say the same, whatever becomes of the cost of what is made', () => {
+it('accounts and shelves say the same, whatever becomes of the cost of what is made', async () => {
   receive(FLOUR, 105, 2)
   receive(BAG, 10, 0.5)
   const { id } = order(bill(), 10)
   releaseProductionOrder(ctx, id)
   issueMaterialsToProduction(ctx, id, {})
   receiveFinishedGoods(ctx, id, { quantity: 10 })
-  assertWorth('ten loaves at 2.1', 200, 21)
+  await assertWorth('ten loaves at 2.1', 200, 21)
 
   receive(FLOUR, 100, 4)
   assert.equal(getProduct(COMPANY, BREAD)?.cost_price, 2.6)
-  assertWorth('dearer flour', 600, 26)
+  await assertWorth('dearer flour', 600, 26)
   updateProduct(ctx, BREAD, { cost_price: 5.555 })
-  assertWorth('a cost that somebody says', 600, 55.55)
+  await assertWorth('a cost that somebody says', 600, 55.55)
   updateProduct(ctx, FLOUR, { cost_price: 1 })
-  assertWorth('cheaper flour, and bread with it', 200, 16)
+  await assertWorth('cheaper flour, and bread with it', 200, 16)
   post('ISSUE', { sourceWarehouseId: SHOP }, { productId: BREAD, quantity: 10 })
-  assertWorth('the last loaf', 200, 0)
+  await assertWorth('the last loaf', 200, 0)
 
   const entries = () => db.all("SELECT 1 FROM journal_entries WHERE reference_type = 'COST_CHANGE'").length
   const before = entries()

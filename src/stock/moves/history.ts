@@ -78,23 +78,46 @@ export function moveHistory(companyId: string, ...conditions: (SqlClause | undef
   )
 }
 
-/** The same for whoever takes them one by one: however many there are, few are read at once. */
+/** Where a move stands in the order of all of them. */
+interface MovePlace {
+  day: string
+  row: number
+}
+
+const FOUND_AT_ONCE = 3000
+const READ_AT_ONCE = 300
+
+/**
+ * The same for whoever takes them one by one: however many there are, few are looked for and read at once. Day and row are
+ * the order of an index, so that nothing has to be sorted.
+ */
 export function* followedMoves(
   companyId: string,
   ...conditions: (SqlClause | undefined)[]
 ): Generator<HistoricMove> {
-  const { sql, params } = and({ sql: 'sm.company_id = ?', params: [companyId] }, ...conditions)
-  const found = db.all<{ id: number }>(
-    `SELECT sm.rowid AS id FROM stock_moves sm WHERE ${sql} ORDER BY ${MOVE_POSITION('sm')}`,
-    ...params,
-  )
-  for (let i = 0; i < found.length; i += READ_AT_ONCE) {
-    const ids = found.slice(i, i + READ_AT_ONCE).map(({ id }) => id)
-    yield* moveHistory(companyId, inList('sm.rowid', ids))
-  }
+  const day = MOVE_DATE('sm')
+  let found: MovePlace[] = []
+  do {
+    const last = found.at(-1)
+    const { sql, params } = and(
+      { sql: 'sm.company_id = ?', params: [companyId] },
+      ...conditions,
+      last && {
+        sql: `${day} >= ? AND (${day} > ? OR sm.rowid > ?)`,
+        params: [last.day, last.day, last.row],
+      },
+    )
+    found = db.all<MovePlace>(
+      `SELECT ${day} AS day, sm.rowid AS row FROM stock_moves sm
+       WHERE ${sql} ORDER BY ${day}, sm.rowid LIMIT ${FOUND_AT_ONCE}`,
+      ...params,
+    )
+    for (let i = 0; i < found.length; i += READ_AT_ONCE) {
+      const rows = found.slice(i, i + READ_AT_ONCE).map(({ row }) => row)
+      yield* moveHistory(companyId, inList('sm.rowid', rows))
+    }
+  } while (found.length === FOUND_AT_ONCE)
 }
-
-const READ_AT_ONCE = 300
 
 /** The condition for moves up to a day, that day included. */
 export const upTo = (day: string | undefined): SqlClause | undefined =>

@@ -6,6 +6,7 @@ import { requireOwned } from '../../db/owned.ts'
 import { inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { named } from '../../http/sent.ts'
+import { gathered } from '../../http/turns.ts'
 import {
   buildStockMoveFyClause,
   type FiscalYear,
@@ -15,7 +16,7 @@ import { requireProduct } from '../products/products.ts'
 import { followStock, goodsBefore, type StockQuantity } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { valueAt } from '../worth.ts'
-import { from, type HistoricMove, moveHistory, placeOf, referenceText, upTo } from './history.ts'
+import { followedMoves, from, type HistoricMove, placeOf, referenceText, upTo } from './history.ts'
 import { reconcile, revaluationOf, type Scope, valuationOf } from './reconciliation.ts'
 
 /** What the report is asked for. Days are `YYYY-MM-DD`, and both ends of the range belong to it. */
@@ -76,7 +77,7 @@ const DOCUMENTS: Readonly<Record<string, string>> = {
 }
 
 /** What came, went and was left in warehouses, in quantities and at cost, and whether the ledger agrees. */
-export function getWarehouseMovementReport(companyId: string, filters: MovementFilters = {}) {
+export async function getWarehouseMovementReport(companyId: string, filters: MovementFilters = {}) {
   const year = getEffectiveFiscalYear(companyId, filters.fiscalYearId)
   const dateFrom = (filters.dateFrom || year?.start_date)?.slice(0, 10)
   const dateTo = (filters.dateTo || year?.end_date)?.slice(0, 10)
@@ -95,9 +96,16 @@ export function getWarehouseMovementReport(companyId: string, filters: MovementF
   // Only over all years at once the moves before the first day are followed as well.
   const kept = year && dateFrom ? openingOf(scope, year, dateFrom) : undefined
   const since = kept && from(dateFrom)
-  const moves = moveHistory(companyId, ofProduct, buildStockMoveFyClause(year), since, upTo(dateTo))
-  const entries = entriesOf(moves, warehouse?.id, kept)
+  const moves = followedMoves(companyId, ofProduct, buildStockMoveFyClause(year), since, upTo(dateTo))
+  const entries = await gathered(entriesOf(moves, warehouse?.id, kept))
   const within = entries.filter(({ move }) => !dateFrom || move.day >= dateFrom)
+  const totals = new Map<string, number>()
+  const movements = await gathered(
+    within.values().map((entry) => {
+      addTo(totals, entry)
+      return reportRow(entry)
+    }),
+  )
   const opening = entries[entries.length - within.length - 1] ?? kept
   const closing = entries.at(-1) ?? kept
   const closing_value = Math.max(0, closing?.running_value ?? 0)
@@ -122,14 +130,14 @@ export function getWarehouseMovementReport(companyId: string, filters: MovementF
     summary: {
       opening_quantity: opening?.running_quantity ?? 0,
       opening_value: opening?.running_value ?? 0,
-      ...totalsOf(within),
+      ...shownTotals(totals),
       closing_quantity: closing?.running_quantity ?? 0,
       closing_value,
       current_total_quantity: current.quantity,
       current_total_valuation: current.valuation,
     },
     reconciliation: reconcile(scope, isWhole ? current.valuation : revalued),
-    movements: within.map(reportRow),
+    movements,
   }
 }
 
@@ -167,12 +175,12 @@ function costsOf(goods: readonly StockQuantity[]): Map<string, number> {
 }
 
 function entriesOf(
-  moves: readonly HistoricMove[],
+  moves: Iterable<HistoricMove>,
   warehouseId: string | undefined,
   opening: Opening = { goods: [], running_quantity: 0, running_value: 0 },
-): Entry[] {
+): Iterable<Entry> {
   let { running_quantity, running_value } = opening
-  return Array.from(followStock(moves, { warehouseId, opening: opening.goods }), ({ move, change }) => {
+  return followStock(moves, { warehouseId, opening: opening.goods }).map(({ move, change }) => {
     const unit_cost = numberOrZero(move.unit_cost) || numberOrZero(move.cost_price)
     running_quantity = round(running_quantity + change, 4)
     running_value = round(running_value + valueAt(change, unit_cost))
@@ -218,15 +226,21 @@ const category = (
 const isReturn = ({ reference_type, notes }: HistoricMove): boolean =>
   Boolean(reference_type?.includes('RETURN') || notes?.includes('مرتجع'))
 
-function totalsOf(entries: readonly Entry[]) {
-  const totals = COLUMNS.flatMap((column) => [
-    [`${column}_quantity`, sum(entries, ({ quantities }) => quantities[column] ?? 0, 4)],
-    [
-      `${column}_value`,
-      sum(entries, ({ quantities, unit_cost }) => valueAt(quantities[column] ?? 0, unit_cost)),
-    ],
+/** Adds an entry to the one or two columns that it belongs to. */
+function addTo(totals: Map<string, number>, { quantities, unit_cost }: Entry): void {
+  for (const [column, quantity = 0] of Object.entries(quantities)) {
+    const added = { quantity, value: valueAt(quantity, unit_cost) }
+    for (const [unit, amount] of Object.entries(added))
+      totals.set(`${column}_${unit}`, (totals.get(`${column}_${unit}`) ?? 0) + amount)
+  }
+}
+
+function shownTotals(totals: ReadonlyMap<string, number>) {
+  const shown = COLUMNS.flatMap((column) => [
+    [`${column}_quantity`, round(totals.get(`${column}_quantity`) ?? 0, 4)],
+    [`${column}_value`, round(totals.get(`${column}_value`) ?? 0)],
   ])
-  return Object.fromEntries(totals) as Record<`${Column}_${'quantity' | 'value'}`, number>
+  return Object.fromEntries(shown) as Record<`${Column}_${'quantity' | 'value'}`, number>
 }
 
 function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry) {

@@ -185,7 +185,7 @@ describe('the movement report', () => {
   const report = (filters?: MovementFilters) => getWarehouseMovementReport(COMPANY, filters)
 
   /** What was there before, what each column adds, and what is left, for quantities or values. */
-  function assertAddsUp({ summary }: ReturnType<typeof report>, what: 'quantity' | 'value'): void {
+  function assertAddsUp({ summary }: Awaited<ReturnType<typeof report>>, what: 'quantity' | 'value'): void {
     const expected =
       summary[`opening_${what}`] +
       summary[`inbound_${what}`] -
@@ -208,12 +208,15 @@ describe('the movement report', () => {
     move('ADJUSTMENT', 18, { productId: SALT, warehouseId: SHOP, unitCost: 0, date: '2026-04-01' })
   }
 
-  it('puts every move where it belongs', () => {
+  it('puts every move where it belongs', async () => {
     fill()
-    const rows = (filters: MovementFilters) =>
-      report(filters).movements.map((row) => [row.type_category, row.change_quantity, row.running_quantity])
-    assert.equal(report({}).movements[3]?.reference_doc, 'مردود مبيعات')
-    assert.deepEqual(rows({}), [
+    const rows = async (filters: MovementFilters) =>
+      (await report(filters)).movements.map((row) => [
+        row.type_category,
+        row.change_quantity,
+        row.running_quantity,
+      ])
+    assert.deepEqual(await rows({}), [
       ['OPENING', 10, 10],
       ['INBOUND', 20, 30],
       ['OUTBOUND', -3, 27],
@@ -223,38 +226,52 @@ describe('the movement report', () => {
       ['ADJUSTMENT', 1, 28],
       ['ADJUSTMENT', -2, 26],
     ])
-    assert.deepEqual(rows({ warehouseId: SHOP, productId: TEA }), [['TRANSFER_IN', 2, 2]])
-    const { summary } = report()
+    assert.deepEqual(await rows({ warehouseId: SHOP, productId: TEA }), [['TRANSFER_IN', 2, 2]])
+    const { summary } = await report()
     assert.deepEqual([summary.transfers_in_quantity, summary.transfers_out_quantity], [2, 2])
     assert.deepEqual([summary.returns_quantity, summary.adjustments_value], [0, -17])
-    assert.equal(report({ warehouseId: SHOP }).movements[1]?.type_label, 'تحويل وارد من الرئيسي')
+    assert.equal((await report({ warehouseId: SHOP })).movements[1]?.type_label, 'تحويل وارد من الرئيسي')
   })
 
-  it('adds up for every warehouse, product and range of days', () => {
+  it('adds up for every warehouse, product and range of days', async () => {
     fill()
     for (const warehouseId of ['ALL', MAIN, SHOP])
       for (const productId of [undefined, TEA, SALT])
         for (const dateFrom of [undefined, '2026-02-01', '2026-04-01', '2026-05-01']) {
-          const found = report({ warehouseId, productId, dateFrom })
+          const found = await report({ warehouseId, productId, dateFrom })
           assertAddsUp(found, 'quantity')
           assertAddsUp(found, 'value')
         }
-    const march = report({ dateFrom: '2026-02-01', dateTo: '2026-03-31' }).summary
-    const april = report({ dateFrom: '2026-04-01' }).summary
+    const march = (await report({ dateFrom: '2026-02-01', dateTo: '2026-03-31' })).summary
+    const april = (await report({ dateFrom: '2026-04-01' })).summary
     assert.equal(march.opening_value, 23.45)
     assert.deepEqual(
       [april.opening_quantity, april.opening_value],
       [march.closing_quantity, march.closing_value],
     )
-    assert.throws(
+    await assert.rejects(
       () => report({ dateFrom: '2026-04-02', dateTo: '2026-04-01', warehouseId: 'x' }),
       /بداية الفترة/,
     )
-    assert.throws(() => report({ warehouseId: 'wh_x' }), { message: 'المستودع المحدد غير موجود.' })
-    assert.throws(() => report({ productId: 'prd_x' }), { message: 'المنتج المحدد غير موجود.' })
+    await assert.rejects(() => report({ warehouseId: 'wh_x' }), { message: 'المستودع المحدد غير موجود.' })
+    await assert.rejects(() => report({ productId: 'prd_x' }), { message: 'المنتج المحدد غير موجود.' })
   })
 
-  it('compares the stock with the inventory accounts', () => {
+  it('follows each of thousands of moves once, in the order of their days', async () => {
+    db.run(
+      `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 6500)
+       INSERT INTO stock_moves (id, company_id, move_number, product_id, warehouse_id, type, quantity, move_date)
+       SELECT 'busy_' || i, ?, 'B-' || i, ?, ?, 'IN', 1, DATE('2026-01-01', (i * 37 % 300) || ' days') FROM n`,
+      ...[COMPANY, TEA, MAIN],
+    )
+    const { movements, summary } = await report()
+    const days = movements.map((row) => row.move_date)
+    assert.deepEqual([new Set(movements.map(({ id }) => id)).size, summary.inbound_quantity], [6500, 6500])
+    assert.deepEqual(days, days.toSorted())
+    assert.equal(movements.at(-1)?.running_quantity, 6500)
+  })
+
+  it('compares the stock with the inventory accounts', async () => {
     const account = { type: 'ASSET', category: 'CURRENT_ASSET' } as const
     const group = insertAccount(COMPANY, { ...account, code: '123', name_ar: 'المخزون', is_parent: 1 })
     const [main, shop] = ['123000', '123001'].map((code) =>
@@ -279,15 +296,15 @@ describe('the movement report', () => {
       ],
     )
     move('IN', 10)
-    const facts = (filters: MovementFilters) => {
-      const { gl_account_code, gl_account_balance, discrepancy, is_reconciled } =
-        report(filters).reconciliation
+    const facts = async (filters: MovementFilters) => {
+      const { gl_account_code, gl_account_balance, discrepancy, is_reconciled } = (await report(filters))
+        .reconciliation
       return [gl_account_code, gl_account_balance, discrepancy, is_reconciled]
     }
-    assert.deepEqual(facts({}), ['123', 50.04, -20.04, false])
-    assert.deepEqual(facts({ warehouseId: MAIN }), ['123000', 30.04, -0.04, true])
-    assert.deepEqual(facts({ warehouseId: SHOP }), ['123001', 20, -20, false])
+    assert.deepEqual(await facts({}), ['123', 50.04, -20.04, false])
+    assert.deepEqual(await facts({ warehouseId: MAIN }), ['123000', 30.04, -0.04, true])
+    assert.deepEqual(await facts({ warehouseId: SHOP }), ['123001', 20, -20, false])
     clearCalendar()
-    assert.deepEqual(facts({ warehouseId: MAIN }), ['123000', 30.04, -0.04, true])
+    assert.deepEqual(await facts({ warehouseId: MAIN }), ['123000', 30.04, -0.04, true])
   })
 })

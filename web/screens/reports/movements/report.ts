@@ -3,7 +3,7 @@ import type { getWarehouseMovementReport } from '../../../../src/stock/moves/mov
 import { formatMovedAt, moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 
-export type MovementReport = ReturnType<typeof getWarehouseMovementReport>
+export type MovementReport = Awaited<ReturnType<typeof getWarehouseMovementReport>>
 export type Movement = MovementReport['movements'][number]
 
 declare module '../../../kit/act.ts' {
