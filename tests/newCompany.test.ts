@@ -4,6 +4,7 @@ import { createCompany } from '../src/backoffice/companies/profile.ts'
 import { createUser } from '../src/backoffice/people/userChanges.ts'
 import { db } from '../src/db/connections.ts'
 import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
+import { postsManufacturing } from '../src/manufacturing/settings.ts'
 import { registerTenant } from '../src/setup/signUp.ts'
 import { createDocument } from '../src/stock/documents/drafts.ts'
 import { postDocument } from '../src/stock/documents/posting.ts'
@@ -54,4 +55,6 @@ for (const [how, make] of Object.entries(COMPANIES))
     )
     assert.deepEqual(balances, [30, 20, 50])
     assertBooksAgree(how, ctx.companyId)
+    assert.ok(postsManufacturing(ctx.companyId))
+    assert.ok(db.get('SELECT 1 FROM branches WHERE company_id = ?', ctx.companyId))
   })

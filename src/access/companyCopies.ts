@@ -5,7 +5,6 @@ import { centralDb, type Db, db, hasOwnPlatformFile } from '../db/connections.ts
 import { insertIfMissing } from '../db/schema.ts'
 import { insertion, type Row } from '../db/sql.ts'
 import { inPlatformFile } from './accounts.ts'
-import { hasPeople } from './companies.ts'
 import { isDeleted } from './deletedCompanies.ts'
 import type { Company } from './types.ts'
 
@@ -39,12 +38,9 @@ export function keepInBothFiles(company: Company, userId: string): void {
   if (!inPlatformFile((file) => file.get(isKnown, userId, company.id))) healTenantToCentral(company.id)
 }
 
-/**
- * Lets a company that the platform has entered begin its books here, now that it gets its first user. One that has people
- * already has its books elsewhere.
- */
+/** Lets a company that only the platform has entered so far begin its books here. */
 export function beginBooks(companyId: string): void {
-  if (!hasOwnPlatformFile() || hasPeople(companyId)) return
+  if (!hasOwnPlatformFile()) return
   const company = centralDb.get<StoredCompany>('SELECT * FROM companies WHERE id = ?', companyId)
   if (company) mirrorCompany(company)
 }

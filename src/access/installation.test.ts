@@ -48,6 +48,7 @@ it('a server that has a company is set up again only by its administrator or at 
     ['::ffff:127.0.0.1', { host: '127.0.0.1:3000' }, true],
     ['192.168.1.20', {}, false],
     ['127.0.0.1', { 'x-forwarded-for': '10.0.0.9' }, false],
+    ['127.0.0.1', { 'x-real-ip': '10.0.0.9' }, false],
     ['127.0.0.1', { origin: 'http://evil.example' }, false],
     ['127.0.0.1', { host: 'evil.example:3000', origin: 'http://evil.example:3000' }, false],
   ]

@@ -71,6 +71,8 @@ export const maySetUp = (ctx: Ctx): boolean =>
 
 const LOOPBACK_ADDRESS = /^((::ffff:)?127\.|::1$)/
 const LOOPBACK_NAME = /^(localhost|127\.[\d.]+|\[::1\])(:\d+)?$/i
+/** Only a proxy sends these, and it speaks for somebody else. */
+const OF_PROXIES = /^(x-forwarded-.*|x-real-ip|cf-connecting-ip|forwarded)$/
 
 /** A page from elsewhere could have its own name lead to this machine, so the name has to be right as well. */
 function isFromThisMachine(req: IncomingMessage): boolean {
@@ -78,7 +80,7 @@ function isFromThisMachine(req: IncomingMessage): boolean {
   return (
     LOOPBACK_ADDRESS.test(socket.remoteAddress ?? '') &&
     LOOPBACK_NAME.test(headers.host ?? '') &&
-    !Object.keys(headers).some((name) => name.startsWith('x-forwarded-')) &&
+    !Object.keys(headers).some((name) => OF_PROXIES.test(name)) &&
     isOwnOrigin(req)
   )
 }

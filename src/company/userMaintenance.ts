@@ -1,8 +1,9 @@
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { isUserName } from '../../core/users.ts'
+import { statusThatCounts } from '../access/accounts.ts'
 import { healTenantToCentral } from '../access/companyCopies.ts'
 import { generateId, hashPassword, sha256 } from '../access/passwords.ts'
-import { endSessions } from '../access/sessions.ts'
+import { ACCOUNT_DISABLED, endSessions } from '../access/sessions.ts'
 import { auditBy } from '../audit/recorder.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
@@ -87,6 +88,9 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
     email: changedName(companyId, stored, 'email', data),
     ...changedPassword(data.password),
   }
+  // The sign-in is not the only door: administrators also set the server up, and approve what others do.
+  if (changes.status === 'ACTIVE' && statusThatCounts({ id, status: 'ACTIVE' }) !== 'ACTIVE')
+    throw new Refusal(ACCOUNT_DISABLED)
   const permissions = data.permissions === undefined ? undefined : readKeys(data.permissions)
   const role = findRole(companyId, data.roleId)
   const losesRole = data.roleId !== undefined && role?.code !== 'COMPANY_ADMIN'

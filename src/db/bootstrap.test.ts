@@ -181,7 +181,7 @@ describe('the primary administrator', () => {
     assert.deepEqual(column('SELECT password_hash FROM users'), hash)
   })
 
-  it('is not created without its settings, and an empty address marks nobody', (test) => {
+  it('is not created without its settings, of which half are reported, and an empty address marks nobody', (test) => {
     const warn = test.mock.method(console, 'warn', () => {})
     process.env.QORVELIUM_SUPERADMIN_EMAIL = ''
     process.env.QORVELIUM_SUPERADMIN_PASSWORD = ''
@@ -189,6 +189,9 @@ describe('the primary administrator', () => {
     addUsers(['u1', null, { email: '' }])
     initDatabase()
     assert.deepEqual(status(), [{ id: 'u1', marked: 0, status: 'ACTIVE' }])
+    assert.equal(warn.mock.callCount(), 0)
+    process.env.QORVELIUM_SUPERADMIN_EMAIL = 'platform@example.com'
+    initDatabase()
     assert.deepEqual(warn.mock.calls[0]?.arguments, [
       '[Database] Super Admin verification warning:',
       'Password must be a non-empty string',

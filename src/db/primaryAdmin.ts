@@ -39,10 +39,12 @@ export function ensurePrimaryAdmin(connection: Pick<Db, 'get' | 'run'>): void {
   )
 }
 
+/** Only the maker's own server has one: whoever sets neither address nor password wants none. */
 function createPrimaryAdmin(connection: Pick<Db, 'run'>): void {
+  const { QORVELIUM_SUPERADMIN_EMAIL: email, QORVELIUM_SUPERADMIN_PASSWORD: password } = process.env
+  if (!email && !password) return
   console.log('[Database] Primary Super Admin missing. Initializing user_superadmin...')
-  const passwordHash = hashPassword(process.env.QORVELIUM_SUPERADMIN_PASSWORD ?? '')
-  const email = process.env.QORVELIUM_SUPERADMIN_EMAIL
+  const passwordHash = hashPassword(password ?? '')
   if (!email) throw new Error('QORVELIUM_SUPERADMIN_EMAIL must name the e-mail address of the account')
   connection.run(
     `INSERT INTO users (id, name, email, username, password_hash, status,

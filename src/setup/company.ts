@@ -48,11 +48,20 @@ export function writeCompany({ company, admin, settings }: NewCompany): void {
       created_at: at,
       updated_at: at,
     })
-    // Only from the start: the ledger of a company at work lacks all that it has made so far.
-    addSettings(company.id, [['manufacturing_gl_posting_enabled', 'true', 'manufacturing']])
     writeAdmin(company, admin)
+    furnishCompany(company, settings)
+  })
+}
+
+/** Gives a company that nobody has worked at yet what it needs from its first day. */
+export function furnishCompany(
+  company: Pick<Company, 'id' | 'address' | 'phone'>,
+  settings: readonly Setting[] = USUAL_SETTINGS,
+): void {
+  db.transaction(() => {
+    // Only from the start: the ledger of a company at work lacks all that it has made so far.
+    addSettings(company.id, [['manufacturing_gl_posting_enabled', 'true', 'manufacturing'], ...settings])
     addHeadOffice(company)
-    addSettings(company.id, settings)
     ensureChart(company.id)
   })
 }

@@ -29,6 +29,11 @@ import { updateCompanyStatus } from './status.ts'
 
 const office = (body: object = {}) => ctxOf(PLATFORM_ADMIN, { ...body })
 
+function remove(): void {
+  const confirmedCompanyName = centralDb.get('SELECT name FROM companies WHERE id = ?', COMPANY)?.name
+  deleteCompany(office({ confirmedCompanyName, explicitConfirmation: 'true' }), COMPANY)
+}
+
 describe('a company that has its books in a file of its own', () => {
   before(separateFiles)
 
@@ -63,7 +68,8 @@ describe('a company that has its books in a file of its own', () => {
     )
     assert.equal(db.get('SELECT status FROM users WHERE id = ?', CLERK)?.status, 'DISABLED')
 
-    // His company may not know, or not care.
+    assert.throws(() => updateCompanyUser(ctxOf(), CLERK, { status: 'ACTIVE' }), /إدارة المنصة/)
+    // An earlier version may have let his company do so.
     db.run("UPDATE users SET status = 'ACTIVE' WHERE id = ?", CLERK)
     const desktop = { companyEmail: 'info@nile.example.com', username: 'clerk', password: PASSWORD }
     assert.throws(() => login({ email, password: PASSWORD }), { code: 'USER_DISABLED' })
@@ -111,10 +117,27 @@ describe('a company that has its books in a file of its own', () => {
     assert.throws(() => signUp('info@amal.example'), /مستخدم لمنشأة أخرى/)
   })
 
+  it('is at work or shut out, as the console says, wherever its deletion fails', () => {
+    const status = () => centralDb.get('SELECT status FROM companies WHERE id = ?', COMPANY)?.status
+    const signInAgain = () => login({ email: `admin@${COMPANY}.example.com`, password: PASSWORD })
+    const failAt = (moment: string) => {
+      centralDb.exec(`CREATE TRIGGER obstacle BEFORE ${moment} BEGIN SELECT RAISE(ABORT, 'x'); END`)
+      assert.throws(remove, { code: 'DELETION_FAILED' })
+      centralDb.exec('DROP TRIGGER obstacle')
+    }
+    failAt('INSERT ON company_deletion_tombstones')
+    assert.equal(status(), 'ACTIVE')
+    assert.ok(signInAgain())
+    failAt('DELETE ON companies')
+    assert.equal(status(), 'DELETED')
+    assert.throws(signInAgain, { code: 'COMPANY_DELETED' })
+    updateCompanyStatus(office({ status: 'ACTIVE' }), COMPANY)
+    assert.ok(signInAgain())
+  })
+
   it('keeps its books when it is deleted, and is not brought back by whoever tries to sign in', () => {
     const token = signIn(ADMIN)
-    const confirmedCompanyName = centralDb.get('SELECT name FROM companies WHERE id = ?', COMPANY)?.name
-    deleteCompany(office({ confirmedCompanyName, explicitConfirmation: 'true' }), COMPANY)
+    remove()
     assert.equal(getSession(token), null)
     assert.ok(db.get('SELECT 1 FROM branches WHERE company_id = ?', COMPANY))
 

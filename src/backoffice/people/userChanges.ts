@@ -1,14 +1,16 @@
 import { nowUtc } from '../../../core/dates.ts'
 import { normalizeLogin, optionalText, textOf } from '../../../core/text.ts'
+import { hasPeople } from '../../access/companies.ts'
 import { beginBooks } from '../../access/companyCopies.ts'
 import { hashPassword } from '../../access/passwords.ts'
 import { endSessions } from '../../access/sessions.ts'
+import type { Company } from '../../access/types.ts'
 import { newRowId } from '../../db/codes.ts'
 import { centralDb, type Db, db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { ensureChart } from '../../ledger/chart/template.ts'
+import { furnishCompany } from '../../setup/company.ts'
 import { auditOfOffice } from '../frame.ts'
 import {
   assertMayStop,
@@ -114,8 +116,7 @@ export function createUser(ctx: Ctx): PlatformUserDetails {
     is_super_admin: 0,
   }
   const role = findRole(company_id, body.role_id)
-  if (company_id) beginBooks(company_id)
-  if (company_id && isKnownCompany(db, company_id)) ensureChart(company_id)
+  if (company_id && !hasPeople(company_id)) beginWork(company_id)
   changeAccount((file) => {
     // A company works in the file that knows it, and people of none in that of the platform.
     if (file !== centralDb && !isKnownCompany(file, company_id)) return
@@ -135,6 +136,13 @@ export function createUser(ctx: Ctx): PlatformUserDetails {
     },
   })
   return getUserDetails(id)
+}
+
+/** A company that was entered here gets what it works with when its first user comes. */
+function beginWork(companyId: string): void {
+  beginBooks(companyId)
+  const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', companyId)
+  if (company) furnishCompany(company)
 }
 
 const isKnownCompany = (file: Db, id: string | null): boolean =>

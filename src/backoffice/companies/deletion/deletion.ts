@@ -55,7 +55,6 @@ function carryOut(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | undefin
   const workstations = workstationsOf(company.id)
   const summary = summaryOf(company.id, workstations)
   const backup = earlierBackup(earlier) ?? backUp(ctx, company, summary)
-  lockOut(company.id)
 
   const deletion = {
     id: earlier?.id ?? `dtomb_${randomUUID()}`,
@@ -73,7 +72,12 @@ function carryOut(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | undefin
     details_json: JSON.stringify(summary),
   } satisfies Partial<Tombstone>
   const orders = signOrders(deletion, workstations, earlier?.signed_wipe_command)
-  saveDeletion({ ...deletion, signed_wipe_command: orders.ofCompany }, orders.ofWorkstations)
+  endSessions({ companyId: company.id })
+  // The company's own file does not know of it: there its people are kept out by the record of the deletion.
+  centralDb.transaction(() => {
+    updateRow('companies', company.id, { status: 'DELETED' }, centralDb)
+    saveDeletion({ ...deletion, signed_wipe_command: orders.ofCompany }, orders.ofWorkstations)
+  })
 
   purge(company.id)
   completeDeletion(ctx, company.id)
@@ -97,12 +101,6 @@ function backUp({ user }: Ctx, company: CompanyRecord, summary: Summary) {
     console.warn('[BackOffice] No safety copy before the deletion:', (error as Error).message)
   }
   return backup
-}
-
-/** Ends the work of the company's people. In a file of its own the company's other rows stay as they are. */
-function lockOut(companyId: string): void {
-  endSessions({ companyId })
-  updateRow('companies', companyId, { status: 'DELETED' }, centralDb)
 }
 
 /** Unless something else is said, the workstations are to wipe what they hold. */
