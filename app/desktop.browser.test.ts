@@ -3,11 +3,11 @@ import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, describe, it } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
 import { appPaths } from '../src/db/paths.ts'
 import { getCommandStatus, queuePasswordResetCommand } from '../src/platform/orders/commands.ts'
 import { findChromium } from '../tests/chromium.ts'
 import { CLERK, COMPANY, ctxOf, PASSWORD, PLATFORM_ADMIN, startServer } from '../tests/harness.ts'
+import { until } from '../tests/until.ts'
 import { DesktopHost } from './host.ts'
 import { isAnswering } from './services/hostFetch.ts'
 import { chromiumShell } from './shell/chromiumShell.ts'
@@ -38,10 +38,6 @@ async function openDesktop(serverUrl: string) {
   const choose = (label: string) =>
     tray?.items.find((item): item is MenuItem => item !== 'separator' && item.label.includes(label))?.run?.()
   return { host, opened, choose, hasEnded: () => hasEnded }
-}
-
-async function until(condition: () => boolean | Promise<boolean>): Promise<void> {
-  while (!(await condition())) await pause(20)
 }
 
 async function freeAddress(): Promise<string> {

@@ -7,6 +7,7 @@ import { after } from 'node:test'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { findChromium } from './chromium.ts'
 import { ADMIN } from './company.ts'
+import { watchPage } from './failedPages.ts'
 import { ctxOf, tokenOf } from './users.ts'
 
 export * from './company.ts'
@@ -83,14 +84,37 @@ export async function startServer(env: Record<string, string> = {}): Promise<Tes
 
 let browser: Promise<Browser> | undefined
 
+/** On a busy machine a browser crashes now and then before it has begun. */
+async function startBrowser(): Promise<Browser> {
+  for (let crashes = 0; ; crashes++)
+    try {
+      return await chromium.launch(findChromium())
+    } catch (error) {
+      if (crashes === 2 || !/signal=SIG/.test(String(error))) throw error
+    }
+}
+
 /** What has failed in the pages of a file and was caught nowhere. A test would only see that something is missing. */
 const faults: string[] = []
 after(() => assert.deepEqual(faults, [], 'A page has failed.'))
 
+/**
+ * A request that a page sends while its last route is taken off may stay without an answer. So a page with routes gets
+ * one that stays.
+ */
+function keepRouting(page: Page): void {
+  const { route } = page
+  page.route = async (...first) => {
+    page.route = route
+    await page.route('http://nowhere.invalid/', (request) => request.abort())
+    return page.route(...first)
+  }
+}
+
 /** A page in a real browser, as large as the screens that pages are made for, and signed in if a user is named. */
 export async function openPage(url: string, userId?: string): Promise<Page> {
   if (!browser) {
-    const launched = chromium.launch(findChromium())
+    const launched = startBrowser()
     running.push({ stop: async () => (await launched).close() })
     browser = launched
   }
@@ -108,6 +132,8 @@ export async function openPage(url: string, userId?: string): Promise<Page> {
     })
   }
   const page = await context.newPage()
+  keepRouting(page)
+  watchPage(page)
   page.on('pageerror', ({ stack, message }) => faults.push(stack ?? message))
   await page.goto(url)
   return page

@@ -15,6 +15,8 @@ export interface LiveEvent {
   entityType?: string
   companyId?: string | null
   message?: string
+  /** For a new listener: how long ago there was a change of which he would have been told. */
+  quietMs?: number
   /** Of a new backup. */
   path?: string
   checksum?: string
@@ -34,6 +36,12 @@ interface Listener {
 
 const streams = new Map<ServerResponse, Listener>()
 
+/** When each company was last told of a change; what everybody is told stands under none. */
+const lastTold = new Map<string | null, number>()
+
+const quietMs = (companyId: string | null): number =>
+  performance.now() - Math.max(lastTold.get(companyId) ?? 0, lastTold.get(null) ?? 0)
+
 // Equipment on the way drops connections that are silent.
 setInterval(sendHeartbeat, HEARTBEAT_MS).unref()
 
@@ -51,7 +59,8 @@ export function subscribe(
     'Access-Control-Allow-Origin': '*',
   })
   res.write(': connected\n\n')
-  res.write(frameOf({ type: 'CONNECTED', companyId, message: 'متصل بشبكة VUVIDAZUR AZE المحلية بنجاح' }))
+  const message = 'متصل بشبكة VUVIDAZUR AZE المحلية بنجاح'
+  res.write(frameOf({ type: 'CONNECTED', companyId, quietMs: quietMs(companyId), message }))
   streams.set(res, { companyId, isAllowed })
   const leave = () => streams.delete(res)
   res.on('close', leave).on('error', leave)
@@ -59,6 +68,7 @@ export function subscribe(
 
 /** Tells the open pages of one company, or those of everybody when none is named, of a change. */
 export function broadcast(companyId: string | null | undefined, event: LiveEvent): void {
+  lastTold.set(companyId || null, performance.now())
   const frame = frameOf(event)
   streams.forEach((listener, res) => {
     if (!companyId || listener.companyId === companyId) send(res, frame)

@@ -253,6 +253,20 @@ describe('a tab', () => {
     assert.equal(await page.getByText('JE-00009').count(), 0)
     await page.unroute('**/tenant/opening-entries')
   })
+
+  it('shows what has arrived while it is loaded once more', async () => {
+    const load = () => page.evaluate(() => void frame.openTab(workspace, 'opening'))
+    const first = Promise.withResolvers<Route>()
+    await page.route('**/tenant/opening-entries', first.resolve)
+    await load()
+    const route = await first.promise
+    await load()
+    const again = page.waitForRequest('**/tenant/opening-entries')
+    await route.fulfill({ json: success([entryOf(9)]) })
+    await again
+    await page.getByText('JE-00009').waitFor()
+    await page.unroute('**/tenant/opening-entries')
+  })
 })
 
 it('two presses on refresh are one, and a screen that asks for something is left alone', async () => {

@@ -8,7 +8,6 @@ import {
   failureCard,
   type Html,
   html,
-  latest,
   loadingCard,
   render,
   type StatusCard,
@@ -114,10 +113,14 @@ function stepAlong({ key, target, currentTarget }: ActEvent<'keydown'>): void {
   if (step) buttons.at((buttons.indexOf(target as HTMLElement) + step) % buttons.length)?.focus()
 }
 
-/** Each tab gets an element of its own, so that one which answers late cannot draw over its successor. */
+/**
+ * Each tab gets an element of its own, so that one which answers late cannot draw over its successor. Asked for once
+ * more while it loads, it keeps that element: what is on its way already is still shown.
+ */
 function viewFor(area: HTMLElement, key: string): HTMLElement {
   const open = area.firstElementChild as HTMLElement | null
-  if (open && area.dataset.tab === key && !open.querySelector(':scope > .status-card')) return open
+  const hasNothing = open?.querySelector(':scope > .status-card:not([data-state=loading])')
+  if (open && area.dataset.tab === key && !hasNothing) return open
   const view = document.createElement('div')
   render(view, loadingCard())
   area.dataset.tab = key
@@ -125,15 +128,17 @@ function viewFor(area: HTMLElement, key: string): HTMLElement {
   return view
 }
 
-/** Only a successful answer tells that there are no rows. */
+/**
+ * Only a successful answer tells that there are no rows. The answers for one list come in the order in which they were
+ * asked for, so each is drawn: a change that is heard of meanwhile must not cost the rows that are there.
+ */
 async function openList(
   view: HTMLElement,
   { list, path, empty, failure }: ListTab,
   retry: Html,
 ): Promise<void> {
-  const isLatest = latest(view)
   const answer = await loadList(path, rowsWanted(list), tellProgress(list))
-  if (!isLatest() || !view.isConnected) return
+  if (!view.isConnected) return
   if (!answer.ok) return render(view, failureCard(answer, retry, failure))
   keepRows(list, path, answer.data)
   if (answer.data.rows.length === 0) render(view, statusCard({ state: 'empty', ...empty() }))

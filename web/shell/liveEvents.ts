@@ -27,10 +27,14 @@ let pendingBell: ReturnType<typeof setTimeout> | undefined
 /** Whether the stream has broken off: what has happened since then, nobody has told. */
 let isCut = false
 
+/** When the page asked for the stream, and for what it shows first. */
+let subscribedAt = 0
+
 /** Subscribes to the changes. */
 export function initLanEventSubscription(): void {
   const token = readToken()
   if (!token) return
+  subscribedAt = performance.now()
   const address = `${location.origin}/api/events/subscribe?token=${encodeURIComponent(token)}`
   // Some phones have no workers that pages share, and few pages.
   if (!('SharedWorker' in globalThis)) {
@@ -79,7 +83,10 @@ export function updateLanConnectionIndicator(isConnected: boolean): void {
 }
 
 /** What arrives is no more than a hint that something has changed; the page asks the server what. */
-export function handleLanLiveEvent(event: { type?: string; module?: string; action?: string } | null): void {
+export function handleLanLiveEvent(
+  event: { type?: string; module?: string; action?: string; quietMs?: number } | null,
+): void {
+  if (event?.type === 'CONNECTED') catchUp(event.quietMs)
   if (event?.type !== 'RECORD_MUTATED' || isOutlived()) return
   if (event.action === 'DATABASE_RESTORED') {
     tellOfRestore()
@@ -87,6 +94,13 @@ export function handleLanLiveEvent(event: { type?: string; module?: string; acti
   }
   scheduleBell()
   if (concernsScreen(event.module)) scheduleRefresh()
+}
+
+/** While the stream was on its way to the page, something may have changed that the page had already loaded. */
+function catchUp(quietMs = Infinity): void {
+  if (quietMs > performance.now() - subscribedAt || isOutlived()) return
+  scheduleBell()
+  scheduleRefresh()
 }
 
 /** Whether the page shows records of a database that has been replaced. */

@@ -1,14 +1,30 @@
 import assert from 'node:assert/strict'
-import { describe, it } from 'node:test'
+import { afterEach, describe, it } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import { ADMIN, CLERK, openPage, PLATFORM_ADMIN, signIn, startServer } from '../../tests/harness.ts'
+import { until } from '../../tests/until.ts'
 import { SCREENS } from './screens.ts'
 import type { PageSession } from './session.ts'
 
 /** Inside the page: what the screens have been asked to draw. */
 declare const drawn: string[]
+declare const stream: { onmessage(event: { data: string }): void }
 
 const server = await startServer()
+
+const opened: Page[] = []
+
+/** How many pages of the company hear of changes. */
+async function streams(): Promise<number> {
+  const { data } = await server.api<{ connectedWorkstations: number }>('GET', 'system/network-info')
+  return data.connectedWorkstations
+}
+
+// Every open page would follow each change that later tests make.
+afterEach(async () => {
+  await Promise.all(opened.splice(0).map((page) => page.context().close()))
+  await until(async () => (await streams()) === 0)
+})
 
 /** The application with a screen behind every address, which writes down what it is asked for. */
 async function openApp(
@@ -16,6 +32,7 @@ async function openApp(
   { userId = ADMIN, prepare }: { userId?: string; prepare?: (page: Page) => Promise<unknown> } = {},
 ): Promise<Page> {
   const page = await openPage(`${server.url}/locales/ar.json`)
+  opened.push(page)
   await page.evaluate((token) => Object.assign(localStorage, { reduveroz_oveva: token }), signIn(userId))
   await page.addInitScript(
     ({ renderers, switches }) => {
@@ -55,10 +72,6 @@ async function goTo(page: Page, address: string): Promise<void> {
     location.hash = address
     await new Promise((resolve) => addEventListener('hashchange', () => setTimeout(resolve), { once: true }))
   }, address)
-}
-
-async function until(isSo: () => boolean | Promise<boolean>): Promise<void> {
-  while (!(await isSo())) await new Promise((resolve) => setTimeout(resolve, 20))
 }
 
 /** An address, the title that it gives, and what the screens are asked for. */
@@ -243,7 +256,7 @@ describe('the start', () => {
     await other.getByText('سلمى عبد الرحمن').first().waitFor()
     await page.locator('#user-menu-btn').click()
     await page.getByRole('button', { name: 'تسجيل الخروج' }).click()
-    await Promise.all([page, other].map((one) => one.waitForURL('**/desktop-login')))
+    await Promise.all([page, other].map((one) => one.locator('#companyEmail').waitFor()))
     const kept = await page.evaluate(() =>
       Object.keys(localStorage).filter((key) => /reduveroz|company/.test(key)),
     )
@@ -544,15 +557,10 @@ describe('the notifications', () => {
 describe('changes by others', () => {
   const addCustomer = (name: string) => server.api('POST', 'tenant/customers', { name })
   const drawings = (page: Page) => page.evaluate(() => drawn.length)
-  const streams = async () => {
-    const { data } = await server.api<{ connectedWorkstations: number }>('GET', 'system/network-info')
-    return data.connectedWorkstations
-  }
 
   it('load the screen anew that they concern, but never over typed input', async () => {
-    const before = await streams()
     const [sales, purchasing] = [await openApp('#/sales'), await openApp('#/purchasing')]
-    await until(async () => (await streams()) === before + 2)
+    await until(async () => (await streams()) === 2)
     await Promise.all(['أ', 'ب', 'ج'].map(addCustomer))
     await until(async () => (await drawings(sales)) > 1)
 
@@ -577,15 +585,23 @@ describe('changes by others', () => {
   })
 
   it('load the dashboard, which all of them concern, when things are quiet, and after half a minute at the latest', async () => {
-    const before = await streams()
-    const page = await openApp('#/dashboard')
-    await until(async () => (await streams()) === before + 1)
+    const page = await openApp('#/dashboard', {
+      // A stream on which the test speaks, so that no time passes but what it lets pass.
+      prepare: (page) =>
+        page.addInitScript(() => {
+          Reflect.deleteProperty(globalThis, 'SharedWorker')
+          const EventSource = function (this: object) {
+            Object.assign(globalThis, { stream: this })
+          }
+          Object.assign(globalThis, { EventSource })
+        }),
+    })
+    await page.waitForFunction(() => 'stream' in globalThis)
     await page.clock.install()
+    await page.clock.pauseAt(Date.now() + 600_000)
     const work = async (seconds: number) => {
       for (let passed = 0; passed < seconds; passed += 4) {
-        const heard = page.waitForRequest('**/api/tenant/notifications')
-        await addCustomer('ي')
-        await heard
+        await page.evaluate(() => stream.onmessage({ data: '{"type":"RECORD_MUTATED"}' }))
         await page.clock.runFor(4000)
       }
     }
@@ -598,9 +614,8 @@ describe('changes by others', () => {
   })
 
   it('arrive on one connection for all pages of a browser, which has no more than six', async () => {
-    const before = await streams()
     const first = await openApp('#/sales')
-    await until(async () => (await streams()) > before)
+    await until(async () => (await streams()) === 1)
     const second = await first.context().newPage()
     await second.goto(`${server.url}/app`)
     await second.waitForLoadState('networkidle')
@@ -609,7 +624,7 @@ describe('changes by others', () => {
     await addCustomer('و')
     await heard
     await until(async () => (await drawings(first)) > 1)
-    assert.equal(await streams(), before + 1)
+    assert.equal(await streams(), 1)
   })
 
   it('are caught up with after the connection was lost', async () => {
@@ -624,9 +639,23 @@ describe('changes by others', () => {
     await until(async () => (await drawings(page)) === 2)
   })
 
+  it('are caught up with when they came between the first rows and the stream', async () => {
+    const page = await openApp('#/sales', {
+      prepare: async (page) => {
+        await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'SharedWorker'))
+        await page.route('**/api/events/subscribe*', async (route) => {
+          await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+          await addCustomer('ز')
+          await route.continue()
+        })
+      },
+    })
+    await until(async () => (await drawings(page)) === 2)
+  })
+
   it('are asked for once, however many there are', async () => {
     const page = await openApp('#/sales')
-    await page.locator('#lan-topbar-pill[data-connected=true]').waitFor({ state: 'attached' })
+    await until(async () => (await streams()) === 1)
     let asked = 0
     page.on('request', (request) => {
       if (request.url().endsWith('/tenant/notifications')) asked++

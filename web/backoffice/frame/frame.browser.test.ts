@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import { endSessions } from '../../../src/access/sessions.ts'
 import { ADMIN, openPage, PASSWORD, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
+import { until } from '../../../tests/until.ts'
 
 const { url } = await startServer()
 const CONSOLE = `${url}/super-admin`
@@ -104,12 +105,11 @@ test('whoever could not be checked learns why, and may try again', async () => {
   await page.goto(`${url}/locales/ar.json`)
   await page.goto(`${CONSOLE}?auth_token=${tokenOf(PLATFORM_ADMIN)}`)
   await page.waitForFunction(() => 'initSuperAdmin' in (globalThis.erpModules ?? {}))
-  const asksAgain = page.waitForRequest(ME)
   await page.evaluate(() => {
     const check = globalThis.erpModules?.initSuperAdmin as (force: boolean) => unknown
     check(true)
   })
-  await asksAgain
+  await until(() => held.length === 2)
   await held[0]?.fulfill({ status: 401, body: '{}' }).catch(() => {})
   await held[1]?.continue()
   await title(page, 'نظرة عامة')

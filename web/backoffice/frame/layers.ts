@@ -5,7 +5,6 @@ import { byId } from '../../pages/parts/forms.ts'
 import { saSession } from './session.ts'
 
 const LAYERS = ['sa-auth-loader', 'sa-login-screen', 'sa-app'] as const
-const FOCUS_DELAY_MS = 80
 
 export function showLayer(shown: (typeof LAYERS)[number]): void {
   for (const id of LAYERS) byId(id).hidden = id !== shown
@@ -39,5 +38,6 @@ export function showAdminLoginScreen(alertMessage = ''): void {
   byId<HTMLInputElement>('admin-password').value = ''
   if (alertMessage) showAlert(alertMessage)
   else hideAlert()
-  setTimeout(() => byId('admin-identifier').focus(), FOCUS_DELAY_MS)
+  // At once: whoever has gone on to the password by then would type it where everybody can read it.
+  byId('admin-identifier').focus()
 }

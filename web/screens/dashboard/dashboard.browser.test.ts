@@ -93,8 +93,13 @@ it('without an answer it says so, and tries again', async () => {
   assert.equal(await page.locator('.widgets, .counts, .no-widgets').count(), 0)
   await chart().getByText('1 فاتورة مبيعات').waitFor()
 
-  await page.unroute(PAYLOAD)
+  // Answered only after the click: the page also tries again by itself, and then the button would be gone.
+  const clicked = Promise.withResolvers<void>()
+  await page.route(PAYLOAD, (route) => clicked.promise.then(() => route.continue()))
+  const asked = page.waitForRequest(PAYLOAD)
   await failure.getByRole('button').click()
+  await asked
+  clicked.resolve()
   await page.getByText('فواتير المبيعات:').waitFor()
 })
 

@@ -70,7 +70,7 @@ it('somebody gets a department and a shift, is hired, and keeps both through an 
     managerApproval: body.managerApproval,
   })
   await rowOf('01012345678').waitFor()
-  await page.unrouteAll({ behavior: 'wait' })
+  await page.unroute(hidden)
 
   await rowOf('كريم سعد').getByRole('button', { name: 'ملف' }).click()
   await dialog().getByText('التفاصيل الشخصية والإدارية').waitFor()

@@ -38,7 +38,7 @@ it('a customer is added once, gets an account for advances without losing what i
   await dialog().getByRole('button', { name: 'حفظ العميل' }).click()
   await page.keyboard.press('Enter')
   await toast('تمت إضافة العميل بنجاح.')
-  await page.unrouteAll({ behavior: 'wait' })
+  await page.unroute('**/api/tenant/customers')
   await rowOf('النور').waitFor()
   assert.equal((await customers()).filter(({ name }) => name.includes('النور')).length, 1)
 
@@ -84,7 +84,7 @@ it('a statement shows what was asked for last, prints it and leads to the ledger
   await page.fill('#partner-act-from', '2026-04-01')
   await dialog().getByRole('button', { name: 'تصفية' }).click()
   await dialog().getByText('عدد الحركات: 1 حركة').waitFor()
-  await page.unrouteAll({ behavior: 'wait' })
+  await page.unroute('**/general-ledger?*dateFrom*')
   const figures = await dialog().locator('.figures').innerText()
   for (const figure of ['114.00', '228.00', 'الرصيد الختامي — مدين'])
     assert.ok(figures.includes(figure), figures)

@@ -233,7 +233,7 @@ it('a refused list is told as a refusal', async () => {
     await page.getByText('انتهت الجلسة.').waitFor()
     assert.equal(await page.locator('.view table').count(), 0)
   }
-  await page.unrouteAll({ behavior: 'wait' })
+  await page.unroute('**/api/tenant/{branches,users}')
   await open('branches')
   await press('إضافة فرع')
   await page.fill('#code', 'BR-03')

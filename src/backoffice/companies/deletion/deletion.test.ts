@@ -201,23 +201,10 @@ const MOMENTS = [
   'INSERT ON superadmin_audit_logs',
 ]
 
-const ENDLESS = `WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n) SELECT COUNT(*) FROM n`
-
 describe('a server that is killed while it deletes a company with rows in every table', () => {
   const body = { confirmedCompanyName: '', explicitConfirmation: true }
   const ask = ({ api }: TestServer) =>
     api<{ alreadyDeleted?: true }>('DELETE', `superadmin/companies/${OTHER_COMPANY}`, body, PLATFORM_ADMIN)
-
-  /** The server answers nobody while it is at the moment at which it is to be killed. */
-  async function untilSilent({ url }: TestServer): Promise<void> {
-    for (;;) {
-      try {
-        await fetch(`${url}/api/health`, { signal: AbortSignal.timeout(1500) })
-      } catch {
-        return
-      }
-    }
-  }
 
   before(() => {
     body.confirmedCompanyName = String(db.get('SELECT name FROM companies WHERE id = ?', OTHER_COMPANY)?.name)
@@ -232,16 +219,11 @@ describe('a server that is killed while it deletes a company with rows in every 
     assert.ok(Object.keys(others).length > 70, 'The tables have not been filled.')
 
     for (const moment of MOMENTS) {
-      const server = await startServer()
-      db.exec(`CREATE TRIGGER moment BEFORE ${moment} BEGIN SELECT (${ENDLESS}); END`)
+      const server = await startServer({ NODE_OPTIONS: '--import ./tests/deadlySql.ts' })
+      db.exec(`CREATE TRIGGER moment BEFORE ${moment} BEGIN SELECT die(); END`)
       const ended = once(server.process, 'exit')
-      const request = ask(server).then(
-        () => assert.fail(`${moment} has not been reached`),
-        () => {},
-      )
-      await untilSilent(server)
-      server.process.kill('SIGKILL')
-      await Promise.all([request, ended])
+      await assert.rejects(ask(server), `${moment} has not been reached`)
+      await ended
       db.exec('DROP TRIGGER moment')
       assert.deepEqual(rowsNaming(COMPANY), others, moment)
       assert.deepEqual(

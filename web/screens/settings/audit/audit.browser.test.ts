@@ -124,7 +124,7 @@ it('a row that comes without words speaks for itself', async () => {
   const cells = await page.locator('#audit-rows td').allInnerTexts()
   assert.deepEqual(cells.slice(1, 4), ['النظام', 'مدير النظام', 'شركة النيل للتجارة والتوزيع'])
   assert.match(cells[6] ?? '', /مورد\s+الدلتا\s+محذوف/)
-  await page.unrouteAll({ behavior: 'wait' })
+  await page.unroute('**/api/tenant/audit-logs*')
 })
 
 it('a refusal is not told as an empty trail', async () => {

@@ -7,6 +7,7 @@ import { appPaths } from '../../../../src/db/paths.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../../tests/books.ts'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, OTHER_ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
+import { until } from '../../../../tests/until.ts'
 
 let server: TestServer
 
@@ -52,9 +53,8 @@ it('only the file that is chosen last can be restored, and only once it has been
     held[route.request().postDataJSON().filePath] = route
   })
   const choose = async (name: string) => {
-    const asked = page.waitForRequest('**/api/storage/backup/validate')
     await page.locator('#restoreFileWebInput').setInputFiles({ name, mimeType: '', buffer: Buffer.from('') })
-    await asked
+    await until(() => name in held)
   }
   const answer = (name: string, companyName: string) =>
     held[name]?.fulfill({ json: { success: true, data: { valid: true, companyName } } })
@@ -97,7 +97,7 @@ it('only the file that is chosen last can be restored, and only once it has been
   const opened = page.waitForRequest('**/api/storage/backup/validate')
   await card.getByRole('button', { name: 'فتح النسخة' }).click()
   assert.deepEqual((await opened).postDataJSON(), { filePath: 'old.qvlt', password: ' سر ' })
-  while (!held['old.qvlt']) await new Promise(setImmediate)
+  await until(() => 'old.qvlt' in held)
   await answer('old.qvlt', 'شركة قديمة')
   await card.getByText('شركة قديمة').waitFor()
   const restoring = page.waitForRequest('**/api/storage/backup/restore')

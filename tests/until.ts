@@ -1,0 +1,12 @@
+import { setTimeout as pause } from 'node:timers/promises'
+
+const LONGEST_MS = 60_000
+
+/** Waits for what tells nobody that it has happened. It gives up, since one test that waits for ever holds up all. */
+export async function until(isSo: () => boolean | Promise<boolean>): Promise<void> {
+  const end = Date.now() + LONGEST_MS
+  while (!(await isSo())) {
+    if (Date.now() > end) throw new Error(`After ${LONGEST_MS / 1000} s it is still not so: ${isSo}`)
+    await pause(20)
+  }
+}
