@@ -109,7 +109,7 @@ export const ACTION_MAP: Dictionary = dictionary({
   RESET_MENU_PREFERENCES: 'استعادة القائمة الجانبية الأصلية',
   FIRST_RUN_WIZARD_COMPLETED: 'إكمال الإعداد الأولي',
   TENANT_SIGNUP: 'تسجيل منشأة جديدة',
-  RESET_BUSINESS_DATA: 'تصفير بيانات المنشأة',
+  RESET_BUSINESS_DATA: 'إعادة ضبط بيانات العمليات',
   AUTOMATED_DAILY_BACKUP_CREATED: 'نسخ احتياطي يومي تلقائي',
   DATABASE_RESTORED: 'استعادة قاعدة البيانات',
   USER_CREATED: 'إضافة مستخدم',

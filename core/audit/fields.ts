@@ -643,7 +643,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   display_timezone: 'المنطقة الزمنية للعرض',
   number_decimal_places: 'عدد الخانات العشرية',
   invoice_prefix: 'بادئة فواتير المبيعات',
-  purchase_prefix: 'بادئة فواتير المشتريات',
+  purchase_prefix: 'بادئة فواتير الشراء',
   production_prefix: 'بادئة أوامر الإنتاج',
   allow_negative_stock: 'السماح بالمخزون السالب',
   manufacturing_gl_posting_enabled: 'ترحيل قيود التصنيع',

@@ -1,3 +1,4 @@
+import { countedAfter } from '../../core/counting.ts'
 import { Refusal } from '../http/refusal.ts'
 
 /*
@@ -20,7 +21,7 @@ export function assertNotGuessing(caller: string | null | undefined): void {
   if (left <= 0) callers.delete(caller)
   else
     throw new Refusal(
-      `محاولات خاطئة كثيرة من هذا الجهاز. يرجى المحاولة بعد ${Math.ceil(left / 60_000)} دقيقة.`,
+      `محاولات خاطئة كثيرة من هذا الجهاز. يرجى المحاولة ${countedAfter('بعد', Math.ceil(left / 60_000), 'دقيقة')}.`,
       { code: 'TOO_MANY_ATTEMPTS' },
     )
 }

@@ -1,5 +1,6 @@
 /** How screens and printed documents write amounts, durations and times. */
 import { amountInWords } from '../../core/amountInWords.ts'
+import { counted } from '../../core/counting.ts'
 import { CURRENCY_METADATA } from '../../core/currency.ts'
 import { groupDigits, leadingNumber, numberOrZero, wholeNumber } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
@@ -16,22 +17,13 @@ export function getLocalToday(): string {
   return getLocalDateString()
 }
 
-/** One, two, three to ten, and more: alone, as nouns are counted in Arabic. */
-const HOURS = ['ساعة واحدة', 'ساعتان', 'ساعات', 'ساعة'] as const
-const MINUTES = ['دقيقة واحدة', 'دقيقتان', 'دقائق', 'دقيقة'] as const
-
-function counted(count: number, [one, two, few, many]: typeof HOURS | typeof MINUTES): string {
-  if (count === 1 || count === 2) return count === 1 ? one : two
-  return `${count} ${count >= 3 && count <= 10 ? few : many}`
-}
-
 /** A duration such as "ساعتان و5 دقائق". */
 export function formatMinutesToHoursAr(total: unknown): string {
   const minutes = Math.max(0, Math.round(numberOrZero(total)))
   const [hours, rest] = [Math.floor(minutes / 60), minutes % 60]
-  if (hours === 0) return counted(rest, MINUTES)
-  if (rest === 0) return counted(hours, HOURS)
-  return `${hours === 1 ? 'ساعة' : counted(hours, HOURS)} و${counted(rest, MINUTES)}`
+  if (hours === 0) return counted(rest, 'دقيقة')
+  if (rest === 0) return counted(hours, 'ساعة')
+  return `${hours === 1 ? 'ساعة' : counted(hours, 'ساعة')} و${counted(rest, 'دقيقة')}`
 }
 
 /** Older rows know only the hours. */

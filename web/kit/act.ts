@@ -93,10 +93,17 @@ function serve(event: string): void {
   document.addEventListener('mouseup', clickRedrawn, true)
 }
 
-/** A row that acts on a click does so by the Enter key too, as buttons and links do by themselves. */
+/** Calls the members that show a record. */
+const VIEW_BUTTON = `:is([data-act-click*='"openView'], [data-act-click*='DetailsModal"'])`
+
+/**
+ * A row that acts on a click does so by the Enter key too, as buttons and links do by themselves. Any other row that has
+ * the focus opens its record.
+ */
 function clickByKey({ key, repeat, target, defaultPrevented }: KeyboardEvent): void {
   if (key !== 'Enter' || repeat || defaultPrevented || !(target instanceof HTMLElement)) return
   if (target.matches('[data-act-click]:not(a, button, input, select, textarea)')) target.click()
+  else if (target.matches('tr')) target.querySelector<HTMLElement>(VIEW_BUTTON)?.click()
 }
 
 /** What the mouse button went down on. */

@@ -1,4 +1,5 @@
 import { readNumber, typedAmount } from '../../core/numbers.ts'
+import { describeField } from './described.ts'
 import { type Html, html } from './html.ts'
 
 /** What a form gives: a text as it was typed for each field, true or false for each check box, by their names. */
@@ -16,19 +17,15 @@ export interface FieldText {
   wide?: boolean
 }
 
-/** A control with its label and hint. The control bears the id and `hintOf` itself, and says itself that it is required. */
+/** A control with its label and hint. The control bears the id itself, and says itself that it is required. */
 export function field({ id, label, hint, required, wide }: FieldText, control: Html): Html {
   return html`<div class="field ${wide && 'field-wide'}"
     ><label class="field-label" for="${id}">${label}${required && html` <span class="field-mark">*</span>`}</label
-    >${control}${hint && html`<p class="field-hint" id="${id}-hint">${hint}</p>`}</div>`
+    >${control}${hint && html`<p class="field-hint">${hint}</p>`}</div>`
 }
 
 /** A field for a day. With a last one, its year ends after four digits. */
 export const DATE_INPUT = html`type="date" class="input" min="1000-01-01" max="9999-12-31"`
-
-/** Ties a control to its hint, so that a screen reader says both. */
-export const hintOf = ({ id, hint }: FieldText): Html | undefined =>
-  hint ? html`aria-describedby="${id}-hint"` : undefined
 
 /** Amounts and codes are texts, so that no digit of them is lost. */
 const INPUTS = {
@@ -52,7 +49,7 @@ export function inputField({ type = 'text', value, more, ...text }: InputField):
   const { id, required } = text
   return field(
     text,
-    html`<input ${INPUTS[type]} id="${id}" name="${id}" value="${value}" ${required && html`required`} ${hintOf(text)} ${more}>`,
+    html`<input ${INPUTS[type]} id="${id}" name="${id}" value="${value}" ${required && html`required`} ${more}>`,
   )
 }
 
@@ -72,7 +69,7 @@ export function linesField({ value, more, ...text }: Omit<InputField, 'type'>): 
   const { id, required } = text
   return field(
     text,
-    html`<textarea class="input" id="${id}" name="${id}" rows="3" ${required && html`required`} ${hintOf(text)} ${more}>${value}</textarea>`,
+    html`<textarea class="input" id="${id}" name="${id}" rows="3" ${required && html`required`} ${more}>${value}</textarea>`,
   )
 }
 
@@ -81,7 +78,7 @@ export function selectField({ options, ...text }: FieldText & { options: Html })
   const { id, required } = text
   return field(
     text,
-    html`<select class="input" id="${id}" name="${id}" ${required && html`required`} ${hintOf(text)}>${options}</select>`,
+    html`<select class="input" id="${id}" name="${id}" ${required && html`required`}>${options}</select>`,
   )
 }
 
@@ -104,7 +101,7 @@ export function approvalField({
   return field(
     named,
     html`<input class="input" type="password" id="${id}" name="${id}" autocomplete="new-password"
-      ${required && html`required`} ${hintOf(named)} ${more}>`,
+      ${required && html`required`} ${more}>`,
   )
 }
 
@@ -180,16 +177,20 @@ function mark(control: Control, fault: string): void {
   line.className = 'field-error'
   line.textContent = fault
   control.ariaInvalid = 'true'
-  control.closest('.field, td')?.append(line)
-  control.ariaDescribedByElements = [...(control.ariaDescribedByElements ?? []), line]
+  const place = placeOf(control)
+  place?.append(line)
+  if (place) describeField(place)
   for (const event of ['input', 'change'])
     control.addEventListener(event, () => unmark(control), { once: true })
 }
 
 function unmark(control: Control): void {
-  const line = control.closest('.field, td')?.querySelector('.field-error')
   control.removeAttribute('aria-invalid')
-  if (!line) return
-  control.ariaDescribedByElements = control.ariaDescribedByElements?.filter((one) => one !== line) ?? null
+  const place = placeOf(control)
+  const line = place?.querySelector('.field-error')
+  if (!place || !line) return
   line.remove()
+  describeField(place)
 }
+
+const placeOf = (control: Control): Element | null => control.closest('.field, td')

@@ -17,20 +17,66 @@ function isSkippedRadio(element: HTMLElement): boolean {
   return scope.querySelector(`input[type=radio][name="${CSS.escape(element.name)}"]:checked`) !== null
 }
 
-/**
- * Draws an element anew under the keyboard's focus, which returns to the control that does the same with the same
- * record. Where that is gone there is none: the next press of the Enter key must not meet another record.
- */
+/** A control that is gone while its surroundings are still being loaded, and the element in which they are drawn. */
+let awaited: { gone: Element; within: Element } | undefined
+
+/** Draws an element anew under the keyboard's focus, which returns to its place once that is there again. */
 export function keepFocus(element: Element, draw: () => void): void {
-  const { activeElement: focused } = document
-  const isInside = focused !== element && element.contains(focused)
+  const focused = focusedIn(element)
   draw()
-  if (isInside && focused && !focused.isConnected)
-    sameControl(element, focused)?.focus({ preventScroll: true })
+  if (!focused || focused.isConnected) return
+  if (returnFocus(element, focused)) awaited = undefined
+  else if (awaited?.gone !== focused) awaited = { gone: focused, within: element }
 }
 
+function focusedIn(element: Element): Element | undefined {
+  const { activeElement: focused, body } = document
+  if (focused === body && awaited?.within.contains(element)) return awaited.gone
+  return focused && focused !== element && element.contains(focused) ? focused : undefined
+}
+
+/**
+ * Puts the focus back after its control was drawn anew: on the control that does the same with the same record. Where
+ * that is gone, as its work is done, it goes to the record's row, or to the next one if the record is gone too: never to
+ * a control that the next press of the Enter key would set off. False if there is no such place.
+ */
+export function returnFocus(within: ParentNode, gone: Element): boolean {
+  const control = sameControl(within, gone)
+  const row = control ? undefined : nearestRow(within, gone)
+  control?.focus({ preventScroll: true })
+  if (row) focusRow(row)
+  return Boolean(control ?? row)
+}
+
+/** A row that has no use for the Tab key takes the focus only from here. */
+export function focusRow(row: HTMLElement): void {
+  if (!row.hasAttribute('tabindex')) row.tabIndex = -1
+  row.focus({ preventScroll: true })
+}
+
+const ROW = 'tr, li'
+
+/** The row in which a control stood, else the next that is still there, else the last before it. */
+function nearestRow(within: ParentNode, gone: Element): HTMLElement | undefined {
+  const row = gone.closest(ROW)
+  if (!row) return undefined
+  const rows = [...(row.parentElement?.children ?? [row])]
+  const place = rows.indexOf(row)
+  const drawn = Map.groupBy(within.querySelectorAll<HTMLElement>(ROW), headOf)
+  return [...rows.slice(place), ...rows.slice(0, place).reverse()]
+    .map((one) => drawn.get(headOf(one))?.[0])
+    .find((one) => one !== undefined)
+}
+
+/** What a row is about stands in its first cells, and stays there whatever becomes of the record. */
+const headOf = (row: Element): string =>
+  [...row.children]
+    .slice(0, 2)
+    .map(({ textContent }) => textContent.trim())
+    .join(' ')
+
 /** The control that has taken the place of one that was drawn anew. */
-export function sameControl(within: ParentNode, gone: Element): HTMLElement | undefined {
+function sameControl(within: ParentNode, gone: Element): HTMLElement | undefined {
   const sign = signOf(gone)
   const same = [...within.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((one) => signOf(one) === sign)
   return same.length === 1 ? same[0] : undefined

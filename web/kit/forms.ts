@@ -1,6 +1,7 @@
 import { once } from './act.ts'
 import type { Answer, Success } from './api.ts'
 import { bidi } from './bidi.ts'
+import { describeFields } from './described.ts'
 import { checkFields, checkTyped, type FieldValues, linesField, readFields } from './fields.ts'
 import { focusFirst } from './focus.ts'
 import { type Html, html, render } from './html.ts'
@@ -73,6 +74,7 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
   // Before the fields, which have a use of their own for the Enter key.
   form.addEventListener('keydown', (event) => sendByKeys(event, buttons.at(-1) as HTMLButtonElement), true)
   for (const { id, element } of dialog.pickers ?? []) placeOf(id, form).replaceWith(element)
+  describeFields(form)
   dialog.onOpen?.(form)
   const drawn = readFields<Fields>(form)
   focusFirst(form)

@@ -1,5 +1,6 @@
 import { escapeHtml } from '../../core/text.ts'
 import { fitCells } from './cells.ts'
+import { describeFields } from './described.ts'
 import { keepFocus } from './focus.ts'
 
 /** Markup in which every value from outside has been escaped. Only `html` and `raw` make it. */
@@ -43,6 +44,7 @@ export function render(element: Element, content: Html): void {
   keepFocus(element, () => {
     element.innerHTML = content.toString()
     fitCells(element)
+    describeFields(element)
   })
 }
 

@@ -151,6 +151,30 @@ describe('act', () => {
     assert.deepEqual(focused, ['2', 'code'])
   })
 
+  it('puts the focus on the row when its work is done, and on the next one when that is gone', async () => {
+    await page.evaluate(() => {
+      kit.erpModules.openViewEntryModal = (id: string) => seen.push(id)
+      const main = document.querySelector('main') as HTMLElement
+      const row = ([id, state]: string[]) => kit.html`<tr><td>${id}</td><td>2026-01-01</td><td>${state}</td>
+        <td><button ${kit.callOnClick('openViewEntryModal', id ?? '')}>عرض</button>
+          ${state === 'draft' && kit.html`<button ${kit.callOnClick('postEntry', id ?? '')}>ترحيل</button>`}</td></tr>`
+      const draw = (...rows: string[][]) =>
+        kit.render(main, kit.html`<table><tbody>${rows.map(row)}</tbody></table>`)
+      const focused = () => document.activeElement?.firstElementChild?.textContent
+      draw(['JE-1', 'draft'], ['JE-2', 'draft'], ['JE-3', 'draft'])
+      main.querySelectorAll('button')[3]?.focus()
+      draw(['JE-1', 'draft'], ['JE-2', 'posted'], ['JE-3', 'draft'])
+      seen.push(focused())
+      // While it is loaded there is no place for the focus.
+      kit.render(main, kit.html`<section>...</section>`)
+      kit.render(main.firstElementChild as Element, kit.html`...`)
+      draw(['JE-1', 'draft'], ['JE-3', 'draft'])
+      seen.push(focused())
+    })
+    await page.keyboard.press('Enter')
+    assert.deepEqual(await seenNow(), ['JE-2', 'JE-3', 'JE-3'])
+  })
+
   it('never moves the focus to another record, and comes back to its own from a dialog', async () => {
     const focusedAfter = (first: number, ...rows: number[]) =>
       page.evaluate(
@@ -349,7 +373,7 @@ describe('a form', () => {
     await page.evaluate(() => {
       const { html, openForm } = kit
       const body = html`<button>إضافة سطر</button><input class="input" name="name"><label class="check"><input type="checkbox" name="active">نشط</label>
-        ${kit.approvalField({ id: 'password', label: 'كلمة مرور المدير', hint: 'كما تكتبها' })}`
+        ${kit.approvalField({ id: 'password', label: 'كلمة مرور المدير', hint: 'تحمي العمليات الحساسة.' })}`
       openForm({
         title: 'حساب جديد',
         body,
@@ -369,10 +393,13 @@ describe('a form', () => {
       answer(text ? kit.refused(text) : kit.accepted('a1'))
     }, refusal)
   /** What a screen reader says of a field besides its name. */
-  const saidOf = (field: string) =>
-    page
-      .locator(field)
-      .evaluate(({ ariaDescribedByElements: texts }) => texts?.map((text) => text.textContent))
+  const described = (field: string) =>
+    page.locator(field).evaluate((control) =>
+      control
+        .getAttribute('aria-describedby')
+        ?.split(' ')
+        .map((id) => document.getElementById(id)?.textContent),
+    )
   const entered = { name: ' نقدية ', active: true, password: ' سر ' }
 
   it('is sent once, keeps what was entered when refused, and closes with the answer of its success', async () => {
@@ -381,11 +408,11 @@ describe('a form', () => {
     await page.check('[name=active]')
     await page.keyboard.press('Enter')
     assert.equal(await page.locator('.field-error').textContent(), 'هذا الحقل مطلوب.')
-    assert.deepEqual(await saidOf('#password'), ['كما تكتبها', 'هذا الحقل مطلوب.'])
+    assert.deepEqual(await described('#password'), ['تحمي العمليات الحساسة.', 'هذا الحقل مطلوب.'])
     assert.deepEqual(await seenNow(), [])
 
     await page.fill('#password', entered.password)
-    assert.deepEqual(await saidOf('#password'), ['كما تكتبها'])
+    assert.deepEqual(await described('#password'), ['تحمي العمليات الحساسة.'])
     await page.click('.modal-body button')
     assert.deepEqual(await seenNow(), [])
     await page.focus('#password')
@@ -462,17 +489,20 @@ describe('a form', () => {
 })
 
 describe('toasts', () => {
-  it('show the last six, as text, for as long as they should', async () => {
+  const REFUSAL = 'لا يمكن حذف الوردية لوجود موظفين مسجلين عليها.'
+
+  it('show the last six, as text, for as long as they take to read', async () => {
     await page.clock.install()
-    await page.evaluate(() => {
-      for (const n of [1, 2, 3, 4, 5]) kit.showToast(`<b>${n}</b>`)
+    await page.evaluate((refusal) => {
+      for (const n of [1, 2, 3, 4]) kit.showToast(`<b>${n}</b>`)
+      kit.showToast(refusal, 'error')
       kit.showToast('طويل', 'warning', 8000)
       kit.showToast('بلا مدة', 'error', -1)
-    })
-    assert.deepEqual(await toasts(), ['<b>2</b>', '<b>3</b>', '<b>4</b>', '<b>5</b>', 'طويل', 'بلا مدة'])
-    assert.equal(await page.locator('.toast[role=alert]').count(), 2)
+    }, REFUSAL)
+    assert.deepEqual(await toasts(), ['<b>2</b>', '<b>3</b>', '<b>4</b>', REFUSAL, 'طويل', 'بلا مدة'])
+    assert.equal(await page.locator('.toast[role=alert]').count(), 3)
     await page.clock.runFor(3600)
-    assert.deepEqual(await toasts(), ['طويل'])
+    assert.deepEqual(await toasts(), [REFUSAL, 'طويل'])
     await page.clock.runFor(4500)
     assert.equal(await page.locator('#toast-container').isVisible(), false)
   })

@@ -1,6 +1,6 @@
 import { act } from './act.ts'
 import { bidi } from './bidi.ts'
-import { focusFirst, keepTabInside, sameControl } from './focus.ts'
+import { focusFirst, keepTabInside, returnFocus } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 import { type IconName, icon } from './icons.ts'
 
@@ -77,8 +77,8 @@ export function closeModal(force = false): boolean {
 
 /** What has opened the dialog may have been drawn anew behind it. */
 function returnTo(opener: Element): void {
-  const control = opener.isConnected ? opener : sameControl(document, opener)
-  if (control instanceof HTMLElement) control.focus()
+  if (!opener.isConnected) returnFocus(document, opener)
+  else if (opener instanceof HTMLElement) opener.focus()
 }
 
 /**

@@ -79,13 +79,11 @@ it('what a row asks for is done once at a time, and says that no answer comes', 
   await page.route('**/api/tenant/customers', () => {}, { times: 1 })
   const answer = page.evaluate(async () => {
     const add = () =>
-      kit.withNote('customer', 'جاري الإضافة...', () =>
-        kit.callApi('POST', 'tenant/customers', { name: 'x' }),
-      )
+      kit.withNote('customer', 'جارٍ الإضافة...', () => kit.callApi('POST', 'tenant/customers', { name: 'x' }))
     const [first, second] = await Promise.all([add(), add()])
     return [first?.ok, second]
   })
-  const note = page.locator('.toast', { hasText: 'جاري الإضافة...' })
+  const note = page.locator('.toast', { hasText: 'جارٍ الإضافة...' })
   await note.waitFor()
   await page.clock.runFor(7000)
   await note.getByRole('button', { name: 'إيقاف الانتظار' }).click()

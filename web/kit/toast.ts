@@ -20,6 +20,10 @@ const HOST_ID = 'toast-container'
 const DISPLAY_MS = 3500
 const MOST_TOASTS = 6
 
+/** What went wrong is read to its end: some time to notice it, then twelve letters a second. */
+const NOTICE_MS = 2000
+const LETTER_MS = 80
+
 /** Tells the user how something went. Errors and warnings are read out at once, the others when there is time. */
 export function showToast(
   message: string | null | undefined,
@@ -93,7 +97,7 @@ const timers = new WeakMap<Element, ReturnType<typeof setTimeout>>()
 function show(
   message: string | null | undefined,
   type: ToastType = 'info',
-  { duration = DISPLAY_MS }: { duration?: number } = {},
+  { duration = 0 }: { duration?: number } = {},
 ): HTMLElement | null {
   const host = ensureHost()
   if (!host) return null
@@ -109,7 +113,8 @@ function show(
   while (host.childElementCount >= MOST_TOASTS) hideToast(host.firstElementChild)
   host.append(toast)
   raise(host)
-  const displayMs = Number.isFinite(duration) && duration > 0 ? duration : DISPLAY_MS
+  const readingMs = urgent ? NOTICE_MS + LETTER_MS * toast.textContent.length : 0
+  const displayMs = Number.isFinite(duration) && duration > 0 ? duration : Math.max(DISPLAY_MS, readingMs)
   timers.set(
     toast,
     setTimeout(() => hideToast(toast), displayMs),

@@ -139,7 +139,7 @@ function togglePasswordVisibility(): void {
 sendOnIfSignedIn()
 drawTitleBar('Vuvidazur AZE — تطبيق سطح المكتب لنظام Windows')
 bindForm('desktopLoginForm', {
-  busy: 'جاري التحقق من البيانات...',
+  busy: 'جارٍ التحقق من البيانات...',
   missing: 'يرجى ملء جميع الحقول المطلوبة.',
   send: handleDesktopLogin,
 })

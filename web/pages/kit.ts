@@ -33,7 +33,7 @@ const ICONS = [
 
 const TOASTS: [ToastType, string, string][] = [
   ['success', 'نجاح', 'رُحّلت الفاتورة INV-2026-00418 إلى الأستاذ العام.'],
-  ['info', 'معلومة', 'جاري فتح المستند للطباعة...'],
+  ['info', 'معلومة', 'جارٍ فتح المستند للطباعة...'],
   ['warning', 'تحذير', 'يوجد فارق 7 دقائق بين ساعة جهازك وساعة الخادم.'],
   ['error', 'خطأ', 'تعذر الاتصال بالخادم. لم تُحفظ التعديلات الأخيرة، أعد المحاولة بعد التحقق من الشبكة.'],
 ]
@@ -50,7 +50,7 @@ const sections: Record<string, Html> = {
     <button class="btn">${icon('print')}طباعة</button>
     <button class="btn" aria-label="تحديث">${icon('refresh')}</button>`,
   'state-cards': html`${[
-    loadingCard('جاري تحميل قيود سبتمبر...'),
+    loadingCard('جارٍ تحميل قيود سبتمبر...'),
     statusCard({
       state: 'empty',
       title: 'لا توجد قيود في سبتمبر',

@@ -31,7 +31,7 @@ async function signUp(button: HTMLButtonElement): Promise<void> {
     byId('wizard'),
   )
   const { email, password } = request
-  const answer = await withBusy(button, 'جاري إنشاء الحساب...', () =>
+  const answer = await withBusy(button, 'جارٍ إنشاء الحساب...', () =>
     sendOrSignIn(
       () => callApi<SignUpResult>('POST', 'auth/register', request),
       () => ({ companyEmail: email, username: email, password }),

@@ -22,7 +22,7 @@ export const ROLE_MATRIX_MODULES: Record<string, string> = {
   purchasing: 'الوحدة: المشتريات',
   projects: 'الوحدة: المشروعات',
   settings: 'الوحدة: الإعدادات',
-  warehouse: 'الوحدة: السندات المخزنية',
+  warehouse: 'الوحدة: سندات المخازن',
   company: 'الوحدة: الشركة',
 }
 

@@ -45,7 +45,7 @@ export async function initApp(): Promise<void> {
   if (!readToken()) return leaveTo('/desktop-login')
   try {
     updateStartupLoadingProgress(
-      'جاري التحقق من هويتك وجلسة العمل...',
+      'جارٍ التحقق من هويتك وجلسة العمل...',
       'الاتصال بالخادم والتحقق من صلاحية الجلسة المحلية',
     )
     const details = await confirmSession()

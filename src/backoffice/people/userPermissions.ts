@@ -24,7 +24,7 @@ const MODULE_NAMES: Readonly<Record<string, string>> = {
   projects: 'إدارة المشروعات',
   settings: 'إعدادات النظام والتهيئة',
   company: 'بيانات الشركة',
-  warehouse: 'مستندات المستودعات',
+  warehouse: 'سندات المخازن',
 }
 
 /** What the role of a user lets him do in each part of the application, and what it does not. */

@@ -1,4 +1,5 @@
 /** The companies that an administrator reaches. */
+import { counted } from '../../../core/counting.ts'
 import type { listCompanies } from '../../../src/backoffice/companies/reading.ts'
 import { badge } from '../../frame/lists/wording.ts'
 import { act, failureCard, type Html, html, icon, latest, render, statusCard } from '../../kit/index.ts'
@@ -94,7 +95,7 @@ function renderCompanyRow(company: Company): Html {
   const { id, name, slug, country, status, user_count, storage_used_mb } = company
   return html`<tr>
     <td><strong><bdi>${name}</bdi></strong> ${status === 'DELETED' && badge('حذف لم يكتمل', 'danger')}<span class="cell-note">${slug && html`<span class="code">${slug}</span> • `}${countryName(country)}</span></td>
-    <td>${user_count} مستخدم<span class="cell-note"><bdi>${storage_used_mb ?? 0} MB</bdi></span></td>
+    <td>${counted(user_count, 'مستخدم')}<span class="cell-note"><bdi>${storage_used_mb ?? 0} MB</bdi></span></td>
     <td class="table-actions">${
       status === 'ACTIVE'
         ? html`<button type="button" class="btn btn-sm" ${act('click', openSuspendCompanyModal, id, name)}>إيقاف</button>`

@@ -34,7 +34,7 @@ export async function handleReactivateCompany(companyId: string, companyName: st
   const reactivated = await confirmDialog({
     title: 'تفعيل واستئناف',
     text: `هل أنت متأكد من رغبتك في إعادة تفعيل حساب شركة "${companyName}" فوراً؟`,
-    submit: { label: 'تفعيل واستئناف', busy: 'جاري التفعيل...' },
+    submit: { label: 'تفعيل واستئناف', busy: 'جارٍ التفعيل...' },
     onSubmit: () => setStatus(companyId, 'ACTIVE'),
     done: `تم إعادة تفعيل حساب شركة "${companyName}" بنجاح.`,
   })

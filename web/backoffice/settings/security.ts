@@ -1,3 +1,4 @@
+import { counted, countedAfter } from '../../../core/counting.ts'
 import type { SuperAdminSettingsPayload } from '../../../src/backoffice/settings/payload.ts'
 import { fact, type Html, html, icon } from '../../kit/index.ts'
 import { formatDate } from '../frame/index.ts'
@@ -25,7 +26,7 @@ const policy = settingsForm({
         { id: 4320, name: '3 أيام' },
         { id: 10080, name: '7 أيام (أسبوع)' },
       ],
-      nameOf: (minutes) => `${minutes} دقيقة`,
+      nameOf: (minutes) => counted(Number(minutes), 'دقيقة'),
     },
     {
       name: 'inactivity_timeout_minutes',
@@ -38,7 +39,7 @@ const policy = settingsForm({
         { id: 30, name: 'بعد 30 دقيقة من الخمول (الافتراضي)' },
         { id: 60, name: 'بعد 60 دقيقة من الخمول' },
       ],
-      nameOf: (minutes) => `بعد ${minutes} دقيقة من الخمول`,
+      nameOf: (minutes) => `${countedAfter('بعد', Number(minutes), 'دقيقة')} من الخمول`,
       box: { name: 'inactivity_logout_enabled', id: 'sa-sec-inactivity-enable', label: 'تفعيل' },
     },
   ],

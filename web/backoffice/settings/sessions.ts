@@ -52,7 +52,7 @@ async function revokeSessionPrompt(id: string): Promise<void> {
     sign: 'sign-out',
     text: 'هل أنت متأكد من رغبتك في إنهاء هذه الجلسة؟ سيتم إبطال رمز الدخول فوراً ومنع الجهاز المرتبط بها من الوصول للنظام.',
     leave: 'إلغاء',
-    submit: { label: 'تأكيد إنهاء الجلسة', busy: 'جاري إنهاء الجلسة...', danger: true },
+    submit: { label: 'تأكيد إنهاء الجلسة', busy: 'جارٍ إنهاء الجلسة...', danger: true },
     onSubmit: () =>
       saApi('DELETE', `settings/sessions/${encodeURIComponent(id)}`, undefined, {
         fallback: 'فشل إنهاء الجلسة.',
@@ -68,7 +68,7 @@ async function revokeOtherSessionsPrompt(): Promise<void> {
     sign: 'sign-out',
     text: 'هل أنت متأكد من رغبتك في إبطال وإنهاء كافة الجلسات النشطة الأخرى؟ سيتم إخراج جميع المتصفحات والأجهزة الأخرى مع الإبقاء على جلستك الحالية فقط.',
     leave: 'إلغاء',
-    submit: { label: 'تأكيد إنهاء كافة الجلسات الأخرى', busy: 'جاري إنهاء الجلسات...', danger: true },
+    submit: { label: 'تأكيد إنهاء كافة الجلسات الأخرى', busy: 'جارٍ إنهاء الجلسات...', danger: true },
     onSubmit: () =>
       saApi('POST', 'settings/sessions/revoke-others', undefined, { fallback: 'فشل إنهاء الجلسات.' }),
   })

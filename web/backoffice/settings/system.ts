@@ -1,3 +1,4 @@
+import { counted } from '../../../core/counting.ts'
 import type { SuperAdminSettingsPayload } from '../../../src/backoffice/settings/payload.ts'
 import type { SystemInfo } from '../../../src/backoffice/settings/systemInfo.ts'
 import { badge } from '../../frame/lists/wording.ts'
@@ -59,7 +60,7 @@ const systemSettings = settingsForm({
         { id: 365, name: 'سنة كاملة (365 يوماً)' },
       ],
       usual: 30,
-      nameOf: (days) => `${days} يوماً`,
+      nameOf: (days) => counted(Number(days), 'يوم'),
     },
   ],
   boxes: [

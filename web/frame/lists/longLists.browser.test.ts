@@ -65,7 +65,7 @@ it('a search that is typed while the rest is on its way speaks of all rows, also
   const held: Route[] = []
   await onOlderRows((route) => held.push(route))
   await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
-  await page.getByText('جاري البحث في كل السجلات...').waitFor()
+  await page.getByText('جارٍ البحث في كل السجلات...').waitFor()
   await search('INV-0003')
   for (const route of held) await route.continue()
   await page.unroute('**/tenant/sales-invoices')

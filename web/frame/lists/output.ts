@@ -1,4 +1,5 @@
 /** Lists on paper and in workbooks, with the rows and in the order that the user sees. */
+import { counted } from '../../../core/counting.ts'
 import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
 import { exportTable, getLocalToday, printTable, redrawTable } from '../../engines/index.ts'
 import { showToast } from '../../kit/index.ts'
@@ -62,7 +63,7 @@ async function listFor(moduleKey: string, output: Output): Promise<ShownList | u
 const MANY = 10_000
 
 async function announce(rows: number): Promise<void> {
-  showToast(`جاري إعداد ${rows} سجل. قد يستغرق ذلك لحظات...`)
+  showToast(`جارٍ إعداد ${counted(rows, 'سجل')}. قد يستغرق ذلك لحظات...`)
   // Long enough for the words to appear.
   await new Promise((appeared) => setTimeout(appeared, 100))
 }

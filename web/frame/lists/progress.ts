@@ -15,6 +15,6 @@ export const tellProgress =
     if (badge)
       render(
         badge,
-        html`جاري تحميل كل السجلات: <b>${loaded}</b>${count !== undefined && html` من <b>${count}</b>`}`,
+        html`جارٍ تحميل كل السجلات: <b>${loaded}</b>${count !== undefined && html` من <b>${count}</b>`}`,
       )
   }

@@ -48,7 +48,7 @@ async function fetchWanted(moduleKey: string, place: HTMLElement): Promise<boole
   const isLatest = latest(badgeOf(moduleKey) ?? place)
   const { search, rows, ...list } = readList(moduleKey) as ShownList
   if (search.text.trim() && rows.length > 0) drawTable({ ...list, search, rows })
-  else if (search.text.trim()) render(place, loadingCard('جاري البحث في كل السجلات...'))
+  else if (search.text.trim()) render(place, loadingCard('جارٍ البحث في كل السجلات...'))
   const answer = await addRows(moduleKey, rowsWanted(moduleKey), tellProgress(moduleKey))
   if (!isLatest() || !place.isConnected || !isLoaded(moduleKey)) return false
   if (!answer.ok) render(place, failureCard(answer, act('click', updateModuleTable, moduleKey)))

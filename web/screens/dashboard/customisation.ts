@@ -99,7 +99,7 @@ const RESET_QUESTION = 'هل أنت متأكد من رغبتك في استعاد
 
 async function handleResetDashboardPreferences({ currentTarget }: ActEvent<'click'>): Promise<void> {
   if (!confirm(RESET_QUESTION)) return
-  const reset = await submitDialog(currentTarget as HTMLButtonElement, 'جاري الاستعادة...', () =>
+  const reset = await submitDialog(currentTarget as HTMLButtonElement, 'جارٍ الاستعادة...', () =>
     callApi('DELETE', PATH),
   )
   if (!reset) return

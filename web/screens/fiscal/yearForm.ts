@@ -192,7 +192,7 @@ export async function openRegeneratePeriodsModal(yearId: string): Promise<void> 
     body: html`<p>السنة المالية: <strong>${year.name}</strong> (${rangeOf(year)})</p>
       ${frequencyField(year.period_frequency, 'اختر نظام التقسيم الجديد')}
       <p class="field-hint">أي فترة بها قيود يومية مسجلة تظل محمية ولا تتأثر أثناء إعادة التقسيم.</p>`,
-    submit: { label: 'تطبيق التقسيم', busy: 'جاري التقسيم...' },
+    submit: { label: 'تطبيق التقسيم', busy: 'جارٍ التقسيم...' },
     onSubmit: ({ period_frequency: frequency }) =>
       callApi('POST', `tenant/fiscal-years/${yearId}/generate-periods`, { frequency }),
   })

@@ -7,7 +7,6 @@ import {
   callApi,
   field,
   type Html,
-  hintOf,
   html,
   icon,
   notice,
@@ -56,7 +55,7 @@ interface PasswordField {
 const passwordField = ({ placeholder, autocomplete, ...text }: PasswordField): Html =>
   field(
     text,
-    html`<input type="password" class="input" id="${text.id}" name="${text.id}" placeholder="${placeholder}" autocomplete="${autocomplete}" ${hintOf(text)}>`,
+    html`<input type="password" class="input" id="${text.id}" name="${text.id}" placeholder="${placeholder}" autocomplete="${autocomplete}">`,
   )
 
 const protectionForm = ({ enabled, hasPassword }: ProtectionConfig): Html => html`

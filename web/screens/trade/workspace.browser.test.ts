@@ -41,7 +41,7 @@ it('the register of sales shows how each invoice stands, and posts a draft', asy
 
   page.on('dialog', (dialog) => dialog.accept())
   await page.route('**/post', async (route) => {
-    await page.getByText('جاري ترحيل الفاتورة...').waitFor()
+    await page.getByText('جارٍ ترحيل الفاتورة...').waitFor()
     await route.continue()
   })
   await rowOf(draft).getByRole('button', { name: 'ترحيل الفاتورة' }).click()

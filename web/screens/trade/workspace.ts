@@ -214,7 +214,7 @@ async function postInvoice(side: Side, id: string): Promise<void> {
   const { keys, paths, mutation } = SIDES[side]
   if (side === 'sales' && !ensurePermission(keys.post)) return
   if (!confirm(postQuestion)) return
-  const answer = await withNote(id, 'جاري ترحيل الفاتورة...', () =>
+  const answer = await withNote(id, 'جارٍ ترحيل الفاتورة...', () =>
     callApi('POST', `tenant/${paths.invoices}/${id}/post`),
   )
   if (!answer) return

@@ -16,7 +16,7 @@ export async function postJournalEntry(id: string, entryNumber: string): Promise
     `هل أنت متأكد من ترحيل القيد المحاسبي ${entryNumber}؟ سيتم تحديث أرصدة الأستاذ العام وميزان المراجعة ولا يمكن حذف القيد بعد ترحيله.`,
   )
   if (!isMeant) return
-  const answer = await withNote(id, `جاري ترحيل القيد ${entryNumber}...`, () =>
+  const answer = await withNote(id, `جارٍ ترحيل القيد ${entryNumber}...`, () =>
     callApi('POST', `tenant/journal-entries/${id}/post`),
   )
   if (!answer) return
@@ -43,7 +43,7 @@ export async function cancelJournalEntry(id: string): Promise<void> {
       })}
       ${passwordField('كلمة مرور تعديل وحماية الحركات (إذا كانت مفعلة)', 'أدخل كلمة مرور تعديل الحركات إن طُلبت...', 'إذا كانت حماية الحركات مفعلة في إعدادات الشركة، يجب إدخال كلمة المرور لاعتماد العملية.')}`,
     leave: 'تراجع',
-    submit: { label: 'تأكيد إلغاء وعكس القيد', busy: 'جاري العكس...', danger: true },
+    submit: { label: 'تأكيد إلغاء وعكس القيد', busy: 'جارٍ العكس...', danger: true },
     onSubmit: ({ reason, txPassword }) =>
       callApi('POST', `tenant/journal-entries/${id}/cancel`, { reason: reason.trim(), txPassword }),
   })

@@ -44,7 +44,7 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
     size: 'modal-xl',
     body: body(kind),
     pickers: [grid],
-    submit: { label: '✓ حفظ وترحيل للأستاذ العام', busy: 'جاري الترحيل...' },
+    submit: { label: '✓ حفظ وترحيل للأستاذ العام', busy: 'جارٍ الترحيل...' },
     others: [{ label: kind.saveDraft, busy: 'جاري الحفظ...', name: 'isDraft' }],
     onOpen: (form) => {
       postOnlyOnPurpose(form)

@@ -12,6 +12,7 @@ import {
   lineInput,
   type PickerOption,
   readFields,
+  removeLine,
   render,
 } from '../../../kit/index.ts'
 import { accountOption, accountRank } from '../accountSearch.ts'
@@ -152,10 +153,7 @@ export class LineGrid {
   }
 
   #remove(row: HTMLTableRowElement): void {
-    const neighbour = row.nextElementSibling ?? row.previousElementSibling
-    row.remove()
-    const next = neighbour?.querySelector('button') ?? this.#addButton()
-    next.focus()
+    removeLine(row, this.#addButton())
     this.#showTotals()
   }
 

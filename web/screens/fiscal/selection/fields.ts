@@ -1,7 +1,7 @@
 /** The fields in which a fiscal year and one of its periods are chosen. */
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import { badge, type Words, wordBadge, wordFor } from '../../../frame/index.ts'
-import { type ActEvent, type Answer, act, field, type Html, hintOf, html } from '../../../kit/index.ts'
+import { type ActEvent, type Answer, act, field, type Html, html } from '../../../kit/index.ts'
 import type { EffectiveFiscalYear } from '../../../shell/session.ts'
 import { rangeOf, rangeText } from '../display.ts'
 import { contains, formatFrequencyLabel, getLocalTodayDate, isUsable } from '../rules.ts'
@@ -43,7 +43,7 @@ export function yearField({ years, year }: Selection, chosen: Chosen): Html {
   }
   return field(
     text,
-    html`<select class="input" id="fiscal-year" ${hintOf(text)} ${act('change', chosen)}
+    html`<select class="input" id="fiscal-year" ${act('change', chosen)}
       ><option value="">-- اختر السنة المالية --</option>${options}</select>`,
   )
 }
@@ -68,7 +68,7 @@ export function periodField({ year, periods, period }: Selection, chosen: Chosen
   }
   return field(
     text,
-    html`<select class="input" id="fiscal-period" ${hintOf(text)} ${!periods?.ok && html`disabled`}
+    html`<select class="input" id="fiscal-period" ${!periods?.ok && html`disabled`}
       ${act('change', chosen)}
       ><option value="">${invitation(year, periods)}</option>${options}</select>`,
   )

@@ -195,7 +195,7 @@ async function openQuickCheckInOutModal(): Promise<void> {
         ${inputField({ id: 'attendance_date', label: 'التاريخ', type: 'date', required: true, value: getLocalToday() })}
         ${inputField({ id: 'time', label: 'الوقت', required: true, value: clock, more: html`pattern="([01][0-9]|2[0-3]):[0-5][0-9]"` })}
       </div>`,
-    submit: { label: 'تأكيد التسجيل', busy: 'جاري التسجيل...' },
+    submit: { label: 'تأكيد التسجيل', busy: 'جارٍ التسجيل...' },
     onSubmit: (fields) =>
       fields.employee_id ? callApi('POST', 'tenant/attendance/check-in-out', fields) : refused(NOBODY),
   })

@@ -132,7 +132,7 @@ async function updateHrAttendanceContent(): Promise<void> {
   const path = `attendance${hrQuery(ATTENDANCE_QUERY)}`
   const isUsualOrder = filters.attSortField === 'attendance_date' && filters.attSortOrder !== 'ASC'
   const tell = (loaded: number) =>
-    isLatest() && render(place, loadingCard(`جاري تحميل كل السجلات المطابقة: ${loaded}`))
+    isLatest() && render(place, loadingCard(`جارٍ تحميل كل السجلات المطابقة: ${loaded}`))
   const answer = await loadList(path, isUsualOrder ? 1 : Infinity, tell)
   if (!isLatest() || !place.isConnected) return
   if (!answer.ok) {

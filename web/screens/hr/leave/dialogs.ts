@@ -63,7 +63,7 @@ async function openLeaveRequestModal(): Promise<void> {
         <label class="check"><input type="checkbox" name="is_half_day">إجازة نصف يوم (0.5 يوم)</label>
       </div>
       ${linesField({ id: 'reason', label: 'سبب الإجازة / البيان', more: html`placeholder="اكتب سبب طلب الإجازة..."` })}`,
-    submit: { label: 'تقديم الطلب للاعتماد', busy: 'جاري التقديم...' },
+    submit: { label: 'تقديم الطلب للاعتماد', busy: 'جارٍ التقديم...' },
     onSubmit: (fields) =>
       fields.employee_id
         ? callApi('POST', 'tenant/leave-requests', { ...fields, reason: String(fields.reason).trim() })

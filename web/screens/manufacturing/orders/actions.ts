@@ -23,7 +23,7 @@ async function handleReleaseProductionOrder(id: string): Promise<void> {
   const question =
     'هل أنت متأكد من إطلاق أمر الإنتاج للتشغيل؟ سيتم فحص الفترات المالية والتحقق من توفر المواد الخام.'
   if (!confirm(question)) return
-  const answer = await withNote(id, 'جاري إطلاق أمر الإنتاج...', () =>
+  const answer = await withNote(id, 'جارٍ إطلاق أمر الإنتاج...', () =>
     callApi('POST', `${pathOf(id)}/release`),
   )
   if (!answer) return

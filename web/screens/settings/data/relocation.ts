@@ -1,6 +1,6 @@
 /** Moves the whole data folder to another disk. */
 import type { RelocationResult } from '../../../../src/db/relocation.ts'
-import { act, bridge, field, type Html, hintOf, html, icon, notice, showToast } from '../../../kit/index.ts'
+import { act, bridge, field, type Html, html, icon, notice, showToast } from '../../../kit/index.ts'
 import { runBusy } from './longWork.ts'
 import { pathText, pickFolder } from './paths.ts'
 import { isMeant } from './question.ts'
@@ -30,7 +30,7 @@ export function targetField(id: string, pick: () => unknown, value = ''): Html {
   }
   return field(
     text,
-    html`<div class="target-folder"><input type="text" class="input code" id="${id}" value="${value}" dir="ltr" ${hintOf(text)}
+    html`<div class="target-folder"><input type="text" class="input code" id="${id}" value="${value}" dir="ltr"
       placeholder="مثال: D:\\QORVELIUM Data">${bridge()?.selectDataDirectory && html`<button type="button" class="btn" ${act('click', pick)}>${icon('folder')}تصفح...</button>`}</div>`,
   )
 }

@@ -84,7 +84,7 @@ export async function executeSafeReset(): Promise<void> {
   }
   if (!(await isMeant(LAST_QUESTION))) return
   const button = form.querySelector('[type=submit]') as HTMLButtonElement
-  const answer = await withBusy(button, 'جاري مسح بيانات العمليات...', () =>
+  const answer = await withBusy(button, 'جارٍ إعادة ضبط بيانات العمليات...', () =>
     callApi('POST', 'tenant/reset-business-data', {
       confirmation: phrase,
       confirmationPhrase: phrase,

@@ -1,4 +1,5 @@
 /** Where the data lies, how it is, and which backups there are of it. */
+import { counted } from '../../../../core/counting.ts'
 import type { BackupEntry, StorageDetails } from '../../../../src/db/storageReport.ts'
 import { formatMovementDateTime } from '../../../engines/index.ts'
 import { badge, figureCard } from '../../../frame/index.ts'
@@ -68,7 +69,7 @@ const statusView = ({
       <ul class="folders">${Object.entries(subdirectories).map(([name, { exists, filesCount }]) => {
         // They may lie in several folders, and beside other files.
         const count = name === 'backups' ? backup.totalBackups : filesCount
-        return html`<li>${icon('folder')}<b>${FOLDERS[name] ?? name}</b> ${exists || count > 0 ? bidi(`${count} ملف`) : 'غير موجود'}</li>`
+        return html`<li>${icon('folder')}<b>${FOLDERS[name] ?? name}</b> ${exists || count > 0 ? bidi(counted(count, 'ملف')) : 'غير موجود'}</li>`
       })}</ul>
     </section>
     <section class="card">

@@ -8,7 +8,7 @@ export const MODULES: Readonly<Record<string, string>> = {
   manufacturing: 'الإنتاج والتصنيع',
   hr: 'الموارد البشرية',
   settings: 'إدارة النظام والشركة',
-  warehouse: 'السندات المخزنية',
+  warehouse: 'سندات المخازن',
   company: 'الشركة',
 }
 
@@ -23,11 +23,11 @@ export const RESOURCES: Readonly<Record<string, string>> = {
   invoice: 'الفواتير والقيود',
   collection: 'المقبوضات وسندات التحصيل',
   supplier: 'إدارة الموردين',
-  bill: 'فواتير الموردين',
+  bill: 'مستحقات فواتير الشراء',
   request: 'طلبات الشراء',
   inventory: 'أرصدة المخزون',
   movement: 'حركات المخزون',
-  document: 'السندات المخزنية',
+  document: 'سندات المخازن',
   production: 'الإنتاج',
   reports: 'تقارير الموارد البشرية',
   product: 'الأصناف ودليل المنتجات',

@@ -48,7 +48,7 @@ async function openStockMoveModal(): Promise<void> {
           ${inputField({ id: 'quantity', label: 'الكمية', type: 'amount', required: true, value: 1 })}
         </div>
         ${inputField({ id: 'notes', label: 'البيان والملاحظات', more: html`placeholder="سبب الحركة أو رقم الإذن الورقي..."` })}`,
-      submit: { label: 'تنفيذ الحركة المخزنية', busy: 'جاري التنفيذ...' },
+      submit: { label: 'تنفيذ الحركة المخزنية', busy: 'جارٍ التنفيذ...' },
       onOpen: postOnlyOnPurpose,
       onSubmit: (fields) => {
         const quantity = numberOrZero(fields.quantity)

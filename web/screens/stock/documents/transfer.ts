@@ -16,6 +16,7 @@ import {
   type Picker,
   readFields,
   refused,
+  removeLine,
   render,
   selectField,
   selectOptions,
@@ -108,7 +109,7 @@ class TransferLines {
   }
 
   #remove(row: HTMLTableRowElement): void {
-    if (this.#body.rows.length > 1) row.remove()
+    if (this.#body.rows.length > 1) removeLine(row)
     else showToast('يجب أن يحتوي التحويل على صنف واحد على الأقل.', 'warning')
     this.#renumber()
   }

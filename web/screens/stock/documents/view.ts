@@ -115,7 +115,7 @@ async function take(id: string, { path, busy, done, failure }: Step): Promise<vo
 const handleApproveWarehouseDoc = (id: string) =>
   take(id, {
     path: 'approve',
-    busy: 'جاري اعتماد السند...',
+    busy: 'جارٍ اعتماد السند...',
     done: 'تمت الموافقة على السند بنجاح.',
     failure: 'فشلت الموافقة.',
   })
@@ -123,7 +123,7 @@ const handleApproveWarehouseDoc = (id: string) =>
 const handlePostWarehouseDoc = (id: string) =>
   take(id, {
     path: 'post',
-    busy: 'جاري ترحيل السند...',
+    busy: 'جارٍ ترحيل السند...',
     failure: 'فشل ترحيل السند.',
   })
 
@@ -139,7 +139,7 @@ async function handleReverseWarehouseDoc(id: string): Promise<void> {
       required: false,
       more: html`placeholder="أدخل كلمة مرور حماية العمليات إن طُلبت..."`,
     }),
-    submit: { label: 'تأكيد عكس السند', busy: 'جاري العكس...', danger: true },
+    submit: { label: 'تأكيد عكس السند', busy: 'جارٍ العكس...', danger: true },
     onSubmit: ({ reason, managerPassword: password }) =>
       callApi('POST', `${PATH}/${id}/reverse`, {
         reason: reason.trim(),

@@ -139,7 +139,7 @@ class Voucher {
     const warehouseId = this.#input('warehouseId').value
     const before = this.#product
     this.#product = null
-    render(place, notice('warning', 'info', html`${warehouseId ? 'جاري تحميل المنتجات...' : first}`))
+    render(place, notice('warning', 'info', html`${warehouseId ? 'جارٍ تحميل المنتجات...' : first}`))
     this.#tell()
     if (!warehouseId) return
     const path = `tenant/warehouses/${warehouseId}/voucher-products?type=${docType}&_t=${Date.now()}`
@@ -308,7 +308,7 @@ async function openVoucher(texts: Texts, warehouseId = ''): Promise<void> {
           : html`placeholder="مثال: عينات مجانية، مواد تشغيلية، استهلاك داخلي، هالك..."`,
       })}
     </div>`,
-    submit: { label: 'حفظ وترحيل فوراً', busy: 'جاري الحفظ والترحيل...' },
+    submit: { label: 'حفظ وترحيل فوراً', busy: 'جارٍ الحفظ والترحيل...' },
     others: [{ label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' }],
     onOpen: (form) => voucher.begin(form),
     onSubmit: (fields) => voucher.save(fields),

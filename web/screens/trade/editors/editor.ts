@@ -235,7 +235,7 @@ class InvoiceEditor {
       pickers: [this.#party, search, this.#lines],
       submit: id
         ? { label: 'حفظ تعديلات الفاتورة', busy: 'جاري الحفظ...' }
-        : { label: 'حفظ وترحيل الفاتورة', busy: 'جاري الحفظ والترحيل...' },
+        : { label: 'حفظ وترحيل الفاتورة', busy: 'جارٍ الحفظ والترحيل...' },
       others: id ? [] : [{ label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' }],
       onOpen: (form) => this.#begin(form),
       onSubmit: (fields) => {

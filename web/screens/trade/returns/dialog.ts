@@ -136,7 +136,7 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
     size: 'modal-xl',
     body: bodyOf(side, places, paymentAccountOptions(accounts)),
     pickers: [picker, lines],
-    submit: { label: 'اعتماد وترحيل المردود', busy: 'جاري الترحيل...' },
+    submit: { label: 'اعتماد وترحيل المردود', busy: 'جارٍ الترحيل...' },
     others: [{ label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' }],
     onOpen: (opened) => {
       form = opened

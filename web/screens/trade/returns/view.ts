@@ -117,7 +117,7 @@ function linesTable(side: Side, { lines }: ReturnAnswer): Html {
 async function postReturn(side: Side, id: string): Promise<void> {
   const { askPost, donePosted } = RETURNS[side]
   if (!confirm(askPost)) return
-  const answer = await withNote(id, 'جاري ترحيل المردود...', () =>
+  const answer = await withNote(id, 'جارٍ ترحيل المردود...', () =>
     callApi('POST', `tenant/${SIDES[side].paths.returns}/${id}/post`),
   )
   if (!answer) return

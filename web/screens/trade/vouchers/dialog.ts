@@ -135,7 +135,7 @@ async function openVoucher(
     size: 'modal-lg',
     body: bodyOf(type, given, paymentAccountOptions(money)),
     pickers: [account],
-    submit: { label: kind.save, busy: 'جاري الحفظ والترحيل...' },
+    submit: { label: kind.save, busy: 'جارٍ الحفظ والترحيل...' },
     onOpen: (opened) => {
       form = opened
       postOnlyOnPurpose(opened)

@@ -1,5 +1,6 @@
 /** What orders were to cost and have cost, as a whole, by their parts and for each unit. */
 
+import { counted } from '../../../../../core/counting.ts'
 import { numberOrZero } from '../../../../../core/numbers.ts'
 import { badge } from '../../../../frame/index.ts'
 import { type Html, html } from '../../../../kit/index.ts'
@@ -259,7 +260,7 @@ export const COSTS = {
       date('تاريخ البدء', 'startDate'),
       text('أيام التشغيل', 'daysInProgress', {
         look: 'nowrap',
-        show: ({ daysInProgress }) => badge(`${daysInProgress} يوم`),
+        show: ({ daysInProgress }) => badge(counted(numberOrZero(daysInProgress), 'يوم')),
       }),
       money('تكاليف الخامات المحملة', 'materialCostIncurred'),
       money('تكاليف التشغيل والعمالة', 'conversionCostIncurred'),
