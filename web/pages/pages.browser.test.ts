@@ -167,7 +167,7 @@ test('the reference page draws all its samples, and none is wider than the page'
     await page.setViewportSize({ width, height: 860 })
     await page.goto(`${url}/kit`, { waitUntil: 'networkidle' })
     const { empty, excess } = await page.evaluate(() => ({
-      empty: [...document.querySelectorAll('.sections [id]:not(iframe, input, textarea, .picker-list)')]
+      empty: [...document.querySelectorAll('.sections [id]:not(iframe, input, textarea, [hidden])')]
         .filter(({ childNodes }) => childNodes.length === 0)
         .map(({ id }) => id),
       excess: document.documentElement.scrollWidth - document.documentElement.clientWidth,
