@@ -3,7 +3,7 @@ import { and, inList, type SqlClause } from './sql.ts'
 
 /** How a list is read that may grow too long to be read at once. */
 export interface ListSource<Row> {
-  /** The table that has one row for each of the list, and its alias. */
+  /** The table that has one row for each of the list, or for some that belong together, and its alias. */
   table: string
   /** What the list is ordered by, the latest first: the column that follows the company in an index. */
   by: string
@@ -104,12 +104,13 @@ export class LongList<Row extends object = object> {
   #placesBehind({ value, row }: Place, most: number): Place[] {
     const { table, by, scope } = this.#source
     const rowid = `${aliasOf(table)}.rowid`
+    // The index is searched by the last BETWEEN. By that of a year in the scope each part would begin at its end.
     return db.all<Place>(
       `SELECT ${by} AS value, ${rowid} AS row FROM ${table}
-       WHERE (${scope.sql}) AND ${by} <= ? AND NOT (${by} = ? AND ${rowid} >= ?)
+       WHERE (${scope.sql}) AND NOT (${by} = ? AND ${rowid} >= ?) AND ${by} BETWEEN '' AND ?
        ORDER BY ${by} DESC, ${rowid} DESC LIMIT ?`,
       ...scope.params,
-      ...[value, value, row, most],
+      ...[value, row, value, most],
     )
   }
 

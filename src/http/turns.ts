@@ -20,34 +20,42 @@ export async function* inTurns<Step>(steps: Iterable<Step>): AsyncGenerator<Step
 /** Gathers what takes its time to come, and serves others in between. */
 export async function gathered<Item>(items: Iterable<Item>): Promise<Item[]> {
   const all: Item[] = []
-  for await (const some of inTurns(inPortions(items, 300))) all.push(...some)
+  for await (const some of inTurns(inPortions(items))) all.push(...some)
   return all
 }
 
 /** Does the same with each item, and serves others in between. */
-export async function oneByOne<Item, Result>(
+export const oneByOne = <Item, Result>(
   items: readonly Item[],
   work: (item: Item) => Result,
-): Promise<Result[]> {
-  const results: Result[] = []
-  for await (const result of inTurns(items.values().map(work))) results.push(result)
-  return results
-}
+): Promise<Result[]> => gathered(items.values().map(work))
 
-/** All rows of a list, for whoever has to know them all before he can say anything. */
-export async function allOf<Row extends object>(list: LongList<Row>): Promise<Row[]> {
-  const all: Row[] = []
-  for await (const { rows } of inTurns(list.parts())) all.push(...rows)
+/** Finds what there is for each item, be it nothing or much, and serves others in between. */
+export async function findOneByOne<Item, Found>(
+  items: Iterable<Item>,
+  find: (item: Item) => readonly Found[],
+): Promise<Found[]> {
+  const all: Found[] = []
+  for (const found of await gathered(Iterator.from(items).map(find))) for (const one of found) all.push(one)
   return all
 }
 
-function* inPortions<Item>(items: Iterable<Item>, most: number): Generator<Item[]> {
+/** All rows of a list, for whoever has to know them all before he can say anything. */
+export const allOf = <Row extends object>(list: LongList<Row>): Promise<Row[]> =>
+  findOneByOne(list.parts(), ({ rows }) => rows)
+
+/** So long others wait, besides the item that is just coming. To ask for them after each would take longer than many items. */
+const PORTION_MS = 5
+
+function* inPortions<Item>(items: Iterable<Item>): Generator<Item[]> {
   let portion: Item[] = []
+  let begun = performance.now()
   for (const item of items) {
     portion.push(item)
-    if (portion.length < most) continue
+    if (performance.now() - begun < PORTION_MS) continue
     yield portion
     portion = []
+    begun = performance.now()
   }
   yield portion
 }

@@ -20,6 +20,10 @@ const SCREENS = [
   'reports/cash-flow',
   'reports/sales-customers',
   'reports/warehouse-movement',
+  'costing/product-profitability',
+  'manufacturing-reports/filter-options',
+  // By their numbers in the catalogue.
+  ...Array.from({ length: 15 }, (_, i) => `manufacturing-reports/${i + 1}`),
 ]
 const LISTS = [
   'sales-invoices',

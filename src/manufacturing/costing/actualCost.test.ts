@@ -35,7 +35,7 @@ const booked = (orderId: string, account: string): number =>
 
 type Row = Record<string, number> & { rawMaterialId?: string }
 
-it('is the same in the order, its list, the reports and the ledger', () => {
+it('is the same in the order, its list, the reports and the ledger', async () => {
   const { id } = releaseProductionOrder(ctx, order(bill(), 100).id)
   const issue = (productId: string, quantity: number, cost_price: number) => {
     updateRow('products', productId, { cost_price })
@@ -53,21 +53,21 @@ it('is the same in the order, its list, the reports and the ledger', () => {
   updateRow('products', FLOUR, { cost_price: 99 })
   const received = receiveFinishedGoods(ctx, id, { quantity: 25 })
 
-  const rowsOf = (report: string) => {
-    const { rows } = getReport(report, openRun(COMPANY, sentFilters({ orderId: id })))
+  const rowsOf = async (report: string) => {
+    const { rows } = await getReport(report, openRun(COMPANY, sentFilters({ orderId: id })))
     return rows as unknown as Row[]
   }
-  const rowOf = (report: string) => rowsOf(report)[0] as Row
+  const rowOf = async (report: string) => (await rowsOf(report))[0] as Row
   const listed = getProductionOrders(COMPANY).find((one) => one.id === id)
   const details = requireProductionOrder(COMPANY, id)
-  const [register, variance, breakdown, unit, wip] = ['1', '9', '10', '11', '12'].map(rowOf) as [
-    Row,
-    Row,
-    Row,
-    Row,
-    Row,
+  const [register, variance, breakdown, unit, wip] = (await Promise.all(
+    ['1', '9', '10', '11', '12'].map(rowOf),
+  )) as [Row, Row, Row, Row, Row]
+  const [consumed, scrapped, compared] = (await Promise.all(['5', '7', '8'].map(rowsOf))) as [
+    Row[],
+    Row[],
+    Row[],
   ]
-  const [consumed, scrapped, compared] = ['5', '7', '8'].map(rowsOf) as [Row[], Row[], Row[]]
   const isBag = ({ rawMaterialId }: Row) => rawMaterialId === BAG
   const isMaterial = (row: Row) => !isBag(row)
 

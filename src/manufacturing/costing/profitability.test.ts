@@ -58,8 +58,8 @@ function giveBack(lines: Row[], restocked: number, more: Row = {}): void {
     })
 }
 
-const earned = (filters?: Parameters<typeof calculateProductProfitability>[1]) =>
-  new Map(calculateProductProfitability(COMPANY, filters).map((row) => [row.productId, row]))
+const earned = async (filters?: Parameters<typeof calculateProductProfitability>[1]) =>
+  new Map((await calculateProductProfitability(COMPANY, filters)).map((row) => [row.productId, row]))
 
 describe('what products have earned', () => {
   beforeEach(() => {
@@ -67,10 +67,10 @@ describe('what products have earned', () => {
       db.run(`DELETE FROM ${table}`)
   })
 
-  it('is their revenue less their cost', () => {
+  it('is their revenue less their cost', async () => {
     sell([{ product_id: 'tea', quantity: 100 }])
     sell([{ product_id: 'salt', quantity: 9 }], { status: 'DRAFT' })
-    const rows = calculateProductProfitability(COMPANY)
+    const rows = await calculateProductProfitability(COMPANY)
     assert.deepEqual(
       rows.map(({ productId }) => productId),
       ['tea', 'rice', 'salt'],
@@ -84,12 +84,14 @@ describe('what products have earned', () => {
     assert.deepEqual([rows[2]?.netRevenue, rows[2]?.isProfitable], [0, true])
   })
 
-  it('bears its part of the discount on the whole invoice, whichever lines are looked at', () => {
+  it('bears its part of the discount on the whole invoice, whichever lines are looked at', async () => {
     const lines = ['tea', 'salt', 'rice'].map((product_id, i) => ({
       ...{ product_id, quantity: 10, warehouse_id: i === 0 ? 'wh_2' : null },
     }))
     sell(lines, { discount_amount: 10 })
-    const discounts = [...earned().values()].map(({ productId, discounts }) => [productId, discounts]).sort()
+    const discounts = [...(await earned()).values()]
+      .map(({ productId, discounts }) => [productId, discounts])
+      .sort()
     assert.deepEqual(discounts, [
       ['rice', 3.33],
       ['salt', 3.33],
@@ -97,15 +99,15 @@ describe('what products have earned', () => {
     ])
     assert.deepEqual(
       [
-        earned({ warehouseId: 'wh_2' }).get('tea')?.discounts,
-        earned({ warehouseId: 'wh_2' }).get('salt')?.discounts,
+        (await earned({ warehouseId: 'wh_2' })).get('tea')?.discounts,
+        (await earned({ warehouseId: 'wh_2' })).get('salt')?.discounts,
       ],
       [3.34, 0],
     )
-    assert.equal(earned({ productId: 'salt' }).get('salt')?.discounts, 3.33)
+    assert.equal((await earned({ productId: 'salt' })).get('salt')?.discounts, 3.33)
   })
 
-  it('spreads nothing where the lines have all discounts themselves', () => {
+  it('spreads nothing where the lines have all discounts themselves', async () => {
     sell(
       [
         { product_id: 'tea', quantity: 10, discount_amount: 20 },
@@ -113,10 +115,13 @@ describe('what products have earned', () => {
       ],
       { discount_amount: 20 },
     )
-    assert.deepEqual([earned().get('tea')?.discounts, earned().get('salt')?.discounts], [20, 0])
+    assert.deepEqual(
+      [(await earned()).get('tea')?.discounts, (await earned()).get('salt')?.discounts],
+      [20, 0],
+    )
   })
 
-  it('bears the cost of what came back but not into stock', () => {
+  it('bears the cost of what came back but not into stock', async () => {
     sell([{ product_id: 'tea', quantity: 10 }])
     giveBack(
       [
@@ -126,17 +131,24 @@ describe('what products have earned', () => {
       3,
     )
     giveBack([{ product_id: 'tea', quantity: 1 }], 1, { status: 'CANCELLED' })
-    const { unitsSold, costOfGoodsSold, netRevenue } = earned().get('tea') ?? {}
+    const { unitsSold, costOfGoodsSold, netRevenue } = (await earned()).get('tea') ?? {}
     assert.deepEqual([unitsSold, costOfGoodsSold, netRevenue], [4, 42, 40])
   })
 
-  it('is that of a year, of days, or of all time', () => {
+  it('is that of a year, of days, or of all time', async () => {
     sell([{ product_id: 'tea', quantity: 1 }], { invoice_date: '2025-05-01' })
     sell([{ product_id: 'tea', quantity: 2 }])
-    const units = (filters?: Parameters<typeof earned>[0]) => earned(filters).get('tea')?.unitsSold
-    assert.deepEqual([units(), units({ fiscalYearId: 'fy_2025' }), units({ fiscalYearId: 'ALL' })], [2, 1, 3])
-    assert.deepEqual([units({ fromDate: '2026-03-02' }), units({ fromDate: '2025-01-01' })], [0, 3])
-    assert.deepEqual([...earned({ category: 'حبوب' }).keys()], ['rice'])
+    const units = async (filters?: Parameters<typeof earned>[0]) =>
+      (await earned(filters)).get('tea')?.unitsSold
+    assert.deepEqual(
+      [await units(), await units({ fiscalYearId: 'fy_2025' }), await units({ fiscalYearId: 'ALL' })],
+      [2, 1, 3],
+    )
+    assert.deepEqual(
+      [await units({ fromDate: '2026-03-02' }), await units({ fromDate: '2025-01-01' })],
+      [0, 3],
+    )
+    assert.deepEqual([...(await earned({ category: 'حبوب' })).keys()], ['rice'])
   })
 })
 

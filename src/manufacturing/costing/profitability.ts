@@ -3,19 +3,23 @@ import { allocate } from '../../../core/allocation.ts'
 import { numberOrZero, positiveOrZero, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
-import { and, equal } from '../../db/sql.ts'
+import { LongList } from '../../db/longList.ts'
+import { and, equal, inList } from '../../db/sql.ts'
+import { allOf, oneByOne } from '../../http/turns.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import type { Product } from '../../stock/products/products.ts'
 
 /** Sales and what came back of them are read alike. */
 const DOCUMENTS = {
   sales: {
-    from: 'sales_invoice_lines line JOIN sales_invoices document ON document.id = line.invoice_id',
+    table: 'sales_invoices document',
+    lines: 'sales_invoice_lines line ON line.invoice_id = document.id',
     date: 'document.invoice_date',
     counts: "document.status IN ('POSTED', 'PAID')",
   },
   returns: {
-    from: 'sales_return_lines line JOIN sales_returns document ON document.id = line.return_id',
+    table: 'sales_returns document',
+    lines: 'sales_return_lines line ON line.return_id = document.id',
     date: 'document.return_date',
     counts: "document.status = 'POSTED'",
   },
@@ -59,10 +63,10 @@ interface Earned {
 export type ProductProfitabilityRow = ReturnType<typeof profitabilityRow>
 
 /** What each product of a company has earned, those that earned most first. */
-export function calculateProductProfitability(
+export async function calculateProductProfitability(
   companyId: string,
   filters: ProfitabilityFilters = {},
-): ProductProfitabilityRow[] {
+): Promise<ProductProfitabilityRow[]> {
   const { sql, params } = and(
     { sql: 'company_id = ?', params: [companyId] },
     equal('id', filters.productId),
@@ -74,41 +78,48 @@ export function calculateProductProfitability(
   const isAsked = ({ line }: Earned) =>
     !filters.warehouseId || filters.warehouseId === 'ALL' || line.warehouse_id === filters.warehouseId
 
-  const [sales, returns] = (['sales', 'returns'] as const).map((kind) =>
-    earnedBy(soldLines(companyId, kind, filters), known),
-  ) as [Earned[], Earned[]]
+  const sales = await allOf(earnings(companyId, 'sales', filters, known))
+  const returns = await allOf(earnings(companyId, 'returns', filters, known))
   const restocked = restockedUnits(companyId, returns)
   const byProduct = (earned: readonly Earned[]) =>
     Map.groupBy(earned.filter(isAsked), ({ product }) => product.id)
   const [sold, returned] = [byProduct(sales), byProduct(returns)]
-  return products
-    .map((product) =>
-      profitabilityRow(product, sold.get(product.id) ?? [], returned.get(product.id) ?? [], restocked),
-    )
-    .sort((a, b) => b.netRevenue - a.netRevenue || a.productName.localeCompare(b.productName, 'ar'))
+  const rows = await oneByOne(products, (product) =>
+    profitabilityRow(product, sold.get(product.id) ?? [], returned.get(product.id) ?? [], restocked),
+  )
+  return rows.sort((a, b) => b.netRevenue - a.netRevenue || a.productName.localeCompare(b.productName, 'ar'))
 }
 
-function soldLines(
+/** What sales or returns come to. They are read document by document, each with all its lines. */
+function earnings(
   companyId: string,
   kind: keyof typeof DOCUMENTS,
   { fiscalYearId, fromDate, toDate }: ProfitabilityFilters,
-): SoldLine[] {
-  const { from, date, counts } = DOCUMENTS[kind]
+  products: ReadonlyMap<string, Product>,
+): LongList<Earned> {
+  const { table, lines, date, counts } = DOCUMENTS[kind]
   const year = getEffectiveFiscalYear(companyId, fiscalYearId)
   const [first, last] = [fromDate || year?.start_date, toDate || year?.end_date]
-  const { sql, params } = and(
-    { sql: 'document.company_id = ?', params: [companyId] },
-    { sql: counts, params: [] },
-    first ? { sql: `${date} >= ?`, params: [first] } : undefined,
-    last ? { sql: `${date} <= ?`, params: [last] } : undefined,
-  )
-  return db.all<SoldLine>(
-    `SELECT document.id AS document_id, document.discount_amount AS document_discount, line.product_id,
-       COALESCE(NULLIF(line.warehouse_id, ''), document.warehouse_id) AS warehouse_id, line.quantity, line.unit,
-       line.conversion_factor, line.base_quantity, line.unit_price, line.discount_amount
-     FROM ${from} WHERE ${sql} ORDER BY ${date}, line.id`,
-    ...params,
-  )
+  return new LongList({
+    table,
+    by: date,
+    scope: and(
+      { sql: 'document.company_id = ?', params: [companyId] },
+      first ? { sql: `${date} >= ?`, params: [first] } : undefined,
+      last ? { sql: `${date} <= ?`, params: [last] } : undefined,
+    ),
+    filters: [{ sql: counts, params: [] }],
+    read: ({ sql, params }) => {
+      const sold = db.all<SoldLine>(
+        `SELECT document.id AS document_id, document.discount_amount AS document_discount, line.product_id,
+           COALESCE(NULLIF(line.warehouse_id, ''), document.warehouse_id) AS warehouse_id, line.quantity, line.unit,
+           line.conversion_factor, line.base_quantity, line.unit_price, line.discount_amount
+         FROM ${table} JOIN ${lines} WHERE ${sql} ORDER BY line.id`,
+        ...params,
+      )
+      return earnedBy(sold, products)
+    },
+  })
 }
 
 /** Discounts are spread over all lines of a document, also over those of products that nobody asks for. */
@@ -165,10 +176,13 @@ export function resolveLineNormalizedQuantity(
 /** How much of each returned line was put back into stock: as long as there is something left of what came in. */
 function restockedUnits(companyId: string, returns: readonly Earned[]): Map<SoldLine, number> {
   if (returns.length === 0) return new Map()
+  const { sql, params } = inList('reference_id', [...new Set(returns.map(({ line }) => line.document_id))])
   const moved = db.all<{ reference_id: string; product_id: string; quantity: number }>(
     `SELECT reference_id, product_id, SUM(quantity) AS quantity FROM stock_moves
-     WHERE company_id = ? AND reference_type = 'SALES_RETURN' AND type = 'IN' GROUP BY reference_id, product_id`,
+     WHERE company_id = ? AND ${sql} AND reference_type = 'SALES_RETURN' AND type = 'IN'
+     GROUP BY reference_id, product_id`,
     companyId,
+    ...params,
   )
   const left = new Map(
     moved.map(({ reference_id, product_id, quantity }) => [`${reference_id} ${product_id}`, quantity]),

@@ -1,4 +1,5 @@
 import { round } from '../../../core/numbers.ts'
+import { oneByOne } from '../../http/turns.ts'
 import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
 import {
   ALL_BUT_CANCELLED,
@@ -77,10 +78,9 @@ const COLUMNS = columnsOf<CostedOrder>()(
 )
 
 /** What the costs of orders are made of. */
-export function getOrderCostBreakdown(run: ReportRun) {
-  const rows = costedOrders(run, { ...ALL_BUT_CANCELLED, join: ['product'] }).map((costed) =>
-    buildRow(COLUMNS, costed),
-  )
+export async function getOrderCostBreakdown(run: ReportRun) {
+  const orders = await costedOrders(run, { ...ALL_BUT_CANCELLED, join: ['product'] })
+  const rows = await oneByOne(orders, (costed) => buildRow(COLUMNS, costed))
   const counted = countedRows(run, rows)
   const sums = totals(
     counted,

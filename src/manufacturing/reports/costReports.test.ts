@@ -46,14 +46,14 @@ cancelProductionOrder(ctx, cancelled, {})
 
 type Row = Record<string, unknown>
 type Findings = { summary: Row; rows: Row[] }
-const report = (key: string, filters: Record<string, string> = {}) =>
-  getReport(key, openRun(COMPANY, sentFilters(filters))) as unknown as Findings
+const report = async (key: string, filters: Record<string, string> = {}) =>
+  (await getReport(key, openRun(COMPANY, sentFilters(filters)))) as unknown as Findings
 
 const rowOf = ({ rows }: Findings, orderId: string): Row => rows.find((row) => row.orderId === orderId) ?? {}
 
 describe('what orders have cost', () => {
-  it('beside their plan, with a judgement', () => {
-    const found = report('9')
+  it('beside their plan, with a judgement', async () => {
+    const found = await report('9')
     const judgements: [string, Row][] = [
       [
         finished,
@@ -90,17 +90,17 @@ describe('what orders have cost', () => {
     })
   })
 
-  it('of cancelled orders is nothing, and they count only where they are asked for', () => {
+  it('of cancelled orders is nothing, and they count only where they are asked for', async () => {
     for (const key of ['9', '10']) {
-      const alone = report(key, { orderId: cancelled })
+      const alone = await report(key, { orderId: cancelled })
       assert.partialDeepStrictEqual(alone.rows[0], { status: 'CANCELLED', targetQuantity: 0, plannedCost: 0 })
       assert.equal(alone.summary.ordersCount, 0)
-      assert.equal(report(key, { status: 'CANCELLED' }).summary.ordersCount, 1)
+      assert.equal((await report(key, { status: 'CANCELLED' })).summary.ordersCount, 1)
     }
   })
 
-  it('by its parts', () => {
-    const found = report('cost-breakdown')
+  it('by its parts', async () => {
+    const found = await report('cost-breakdown')
     assert.partialDeepStrictEqual(rowOf(found, finished), {
       totalCost: 210,
       materialCost: 100,
@@ -116,8 +116,8 @@ describe('what orders have cost', () => {
     assert.partialDeepStrictEqual(found.summary, { grandTotalProductionCost: 397, materialCostShare: 55.42 })
   })
 
-  it('for each unit', () => {
-    const found = report('unit-cost')
+  it('for each unit', async () => {
+    const found = await report('unit-cost')
     assert.deepEqual(new Set(found.rows.map(({ orderId }) => orderId)), new Set([finished, wasteful]))
     assert.partialDeepStrictEqual(rowOf(found, wasteful), {
       plannedUnitCost: 2.1,
@@ -133,26 +133,26 @@ describe('what orders have cost', () => {
       totalProducedQuantity: 120,
       weightedAverageUnitCost: 2.2527,
     })
-    assert.equal(report('unit-cost', { status: 'DRAFT' }).rows.length, 1)
+    assert.equal((await report('unit-cost', { status: 'DRAFT' })).rows.length, 1)
   })
 })
 
 describe('work in progress', () => {
-  it('agrees with the ledger, whatever is shown of it', () => {
-    const all = report('wip')
+  it('agrees with the ledger, whatever is shown of it', async () => {
+    const all = await report('wip')
     assert.deepEqual(new Set(all.rows.map(({ orderId }) => orderId)), new Set([wasteful, released]))
     assert.equal(all.summary.isReconciled, true)
-    const some = report('wip', { search: 'لا شيء' })
+    const some = await report('wip', { search: 'لا شيء' })
     assert.partialDeepStrictEqual(some.summary, {
       openOrdersCount: 0,
       totalWipBalance: 0,
       glAccount1250Balance: all.summary.glAccount1250Balance,
       isReconciled: true,
     })
-    assert.deepEqual(report('wip', { orderId: finished }).rows, [])
+    assert.deepEqual((await report('wip', { orderId: finished })).rows, [])
   })
 
-  it('differs from five hundredths on', () => {
+  it('differs from five hundredths on', async () => {
     const moveBy = (amount: number) =>
       db.run('UPDATE production_orders SET wip_cost = wip_cost + ? WHERE id = ?', amount, wasteful)
     for (const [amount, isReconciled] of [
@@ -160,7 +160,7 @@ describe('work in progress', () => {
       [0.05, false],
     ] as const) {
       moveBy(amount)
-      assert.partialDeepStrictEqual(report('wip').summary, {
+      assert.partialDeepStrictEqual((await report('wip')).summary, {
         reconciliationDiscrepancy: amount,
         isReconciled,
       })
@@ -168,19 +168,22 @@ describe('work in progress', () => {
     }
   })
 
-  it('counts days from the instant of the start, which is stored in UTC', () => {
+  it('counts days from the instant of the start, which is stored in UTC', async () => {
     const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString().slice(0, 19)
-    const days = [23, 25, -5].map((hours) => {
+    for (const [hours, days] of [
+      [23, 0],
+      [25, 1],
+      [-5, 0],
+    ] as const) {
       updateRow('production_orders', wasteful, { started_at: hoursAgo(hours).replace('T', ' ') })
-      return rowOf(report('wip'), wasteful).daysInProgress
-    })
-    assert.deepEqual(days, [0, 1, 0])
+      assert.equal(rowOf(await report('wip'), wasteful).daysInProgress, days)
+    }
   })
 })
 
 describe('what production has left in the warehouses', () => {
-  it('is listed with the order, also what was returned', () => {
-    const found = report('warehouse-movements', { orderId: wasteful })
+  it('is listed with the order, also what was returned', async () => {
+    const found = await report('warehouse-movements', { orderId: wasteful })
     const bags = found.rows.filter(({ productId }) => productId === BAG)
     const { order_number } = db.get<{ order_number: string }>(
       'SELECT order_number FROM production_orders WHERE id = ?',
@@ -196,18 +199,18 @@ describe('what production has left in the warehouses', () => {
     assert.partialDeepStrictEqual(found.summary, { totalQuantityIn: 30, totalQuantityOut: 120 })
   })
 
-  it('belongs to the day that it was booked on, whenever somebody has entered it', () => {
-    const moves = (dateFrom: string, dateTo: string) =>
-      report('warehouse-movements', { orderId: wasteful, dateFrom, dateTo }).rows
+  it('belongs to the day that it was booked on, whenever somebody has entered it', async () => {
+    const moves = async (dateFrom: string, dateTo: string) =>
+      (await report('warehouse-movements', { orderId: wasteful, dateFrom, dateTo })).rows
     assert.deepEqual(
-      moves('2026-03-01', '2026-03-01').map(({ moveDate }) => String(moveDate).slice(0, 10)),
+      (await moves('2026-03-01', '2026-03-01')).map(({ moveDate }) => String(moveDate).slice(0, 10)),
       Array(4).fill('2026-03-01'),
     )
-    assert.deepEqual(moves('2026-03-02', '2026-12-31'), [])
+    assert.deepEqual(await moves('2026-03-02', '2026-12-31'), [])
   })
 
-  it('is worth its average cost, and shown by warehouse', () => {
-    const [row, ...others] = report('fg-valuation').rows
+  it('is worth its average cost, and shown by warehouse', async () => {
+    const [row, ...others] = (await report('fg-valuation')).rows
     assert.deepEqual(others, [])
     assert.partialDeepStrictEqual(row, {
       productId: BREAD,
@@ -215,7 +218,7 @@ describe('what production has left in the warehouses', () => {
       quantityOnHand: 120,
       potentialRevenue: 600,
     })
-    const everywhere = report('fg-valuation', { showZeroStock: 'true' })
+    const everywhere = await report('fg-valuation', { showZeroStock: 'true' })
     assert.deepEqual(new Set(everywhere.rows.map(({ warehouseId }) => warehouseId)), new Set([STORE, SHOP]))
     assert.equal(everywhere.summary.totalFinishedProductsCount, 1)
     const filters: [Record<string, string>, number][] = [
@@ -227,7 +230,7 @@ describe('what production has left in the warehouses', () => {
       [{ dateFrom: '2026-03-02' }, 0],
     ]
     for (const [filter, count] of filters)
-      assert.equal(report('fg-valuation', filter).rows.length, count, JSON.stringify(filter))
+      assert.equal((await report('fg-valuation', filter)).rows.length, count, JSON.stringify(filter))
   })
 })
 
@@ -257,8 +260,8 @@ describe('what products have earned', () => {
     unit_price: 2,
   })
 
-  it('counts returns of products that were sold before', () => {
-    const found = report('profitability')
+  it('counts returns of products that were sold before', async () => {
+    const found = await report('profitability')
     assert.deepEqual(
       found.rows.map(({ productId, unitsSold, netRevenue }) => [productId, unitsSold, netRevenue]),
       [
@@ -267,14 +270,14 @@ describe('what products have earned', () => {
       ],
     )
     assert.equal(found.summary.totalNetRevenue, 244)
-    assert.equal(report('profitability', { fiscalYearId: 'ALL' }).rows.length, 4)
+    assert.equal((await report('profitability', { fiscalYearId: 'ALL' })).rows.length, 4)
     assert.deepEqual(
-      report('profitability', { status: 'COMPLETED' }).rows.map(({ productId }) => productId),
+      (await report('profitability', { status: 'COMPLETED' })).rows.map(({ productId }) => productId),
       [BREAD],
     )
   })
 
-  it('takes sales and stock of the same year, with a record or without', () => {
+  it('takes sales and stock of the same year, with a record or without', async () => {
     const { id } = writeStockMove({
       companyId: COMPANY,
       productId: BREAD,
@@ -295,11 +298,13 @@ describe('what products have earned', () => {
       ['ALL', [50, 127]],
     ]
     for (const [fiscalYearId, expected] of years) {
-      const row = report('profitability', { fiscalYearId }).rows.find(({ productId }) => productId === BREAD)
+      const row = (await report('profitability', { fiscalYearId })).rows.find(
+        ({ productId }) => productId === BREAD,
+      )
       assert.deepEqual([row?.unitsSold, row?.unsoldStockQuantity], expected, fiscalYearId)
     }
     updateRow('sales_invoices', 'inv', { invoice_date: '2025-06-01' })
-    const [before] = report('profitability', { fiscalYearId: '2025' }).rows
+    const [before] = (await report('profitability', { fiscalYearId: '2025' })).rows
     assert.partialDeepStrictEqual(before, { productId: BREAD, unitsSold: 50, unsoldStockQuantity: 7 })
   })
 })

@@ -1,3 +1,4 @@
+import { oneByOne } from '../../http/turns.ts'
 import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
 import { TOLERANCE } from '../requests.ts'
 import {
@@ -91,8 +92,8 @@ function verdictOn(costing: ProductionOrderFigures, variance: number): Verdict {
 }
 
 /** What orders were planned to cost and what they have cost, part by part. */
-export function getPlannedVsActualProductionCost(run: ReportRun) {
-  const rows = costedOrders(run, ALL_BUT_CANCELLED).map((costed) =>
+export async function getPlannedVsActualProductionCost(run: ReportRun) {
+  const rows = await oneByOne(await costedOrders(run, ALL_BUT_CANCELLED), (costed) =>
     buildRow(COLUMNS, { ...costed, judgement: judge(costed.costing) }),
   )
   const counted = countedRows(run, rows)

@@ -1,5 +1,6 @@
 import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
+import { findOneByOne, oneByOne } from '../../http/turns.ts'
 import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
 import {
   LATEST_FIRST,
@@ -18,18 +19,19 @@ export interface CostedOrder {
 }
 
 /** The orders of a report on costs, each with what it has cost. One that cannot be costed would make the sums wrong. */
-export function costedOrders(
+export async function costedOrders(
   run: ReportRun,
   selection: Omit<OrderSelection, 'warehouse'>,
   searched: readonly (keyof SelectedOrder)[] = [],
-): CostedOrder[] {
-  const orders = selectOrders(run, { ...selection, warehouse: 'links' }).filter(
-    (order) =>
-      matchesProductAndCategory(run, order) &&
-      matchesSearch(order, run.filters.search, ['order_number', 'product_name', 'product_sku', ...searched]),
+): Promise<CostedOrder[]> {
+  const isAskedFor = (order: SelectedOrder) =>
+    matchesProductAndCategory(run, order) &&
+    matchesSearch(order, run.filters.search, ['order_number', 'product_name', 'product_sku', ...searched])
+  const orders = await findOneByOne(selectOrders(run, { ...selection, warehouse: 'links' }), (order) =>
+    isAskedFor(order) ? [order] : [],
   )
   run.about(orders)
-  return orders.map((order) => ({ order, costing: run.requireCosting(order.id) }))
+  return oneByOne(orders, (order) => ({ order, costing: run.requireCosting(order.id) }))
 }
 
 /** Cancelled orders are shown only to those who ask for them. */

@@ -2,6 +2,7 @@ import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
+import { findOneByOne } from '../../http/turns.ts'
 import type { FinishedGoodsReceipt, ProductionOrderStatus } from '../records.ts'
 import { chosen } from './filters.ts'
 import { type DateRule, dateExpr, matchesProductAndCategory, ofStatus, within } from './orders.ts'
@@ -44,27 +45,26 @@ const COLUMNS = columnsOf<Receipt>()(
 )
 
 /** What has been received of finished goods, the latest first. */
-export function getFinishedProductionQuantities(run: ReportRun) {
+export async function getFinishedProductionQuantities(run: ReportRun) {
   const receipts = selectReceipts(run)
   run.about(receipts.map(({ production_order_id: id }) => ({ id })))
-  const rows = receipts
-    .flatMap((receipt) => {
-      const { production_order_id: id, product_id, bom_id } = receipt
-      const product = run.product(product_id)
-      const isWanted = product && matchesProductAndCategory(run, { id, product_id, bom_id })
-      return isWanted ? [buildRow(COLUMNS, { receipt, product })] : []
-    })
-    .filter((row) =>
-      matchesSearch(row, run.filters.search, [
-        'orderNumber',
-        'productName',
-        'productSku',
-        'warehouseName',
-        'lotNumber',
-        'receivedByName',
-        'notes',
-      ]),
-    )
+  const found = await findOneByOne(receipts, (receipt) => {
+    const { production_order_id: id, product_id, bom_id } = receipt
+    const product = run.product(product_id)
+    const isWanted = product && matchesProductAndCategory(run, { id, product_id, bom_id })
+    return isWanted ? [buildRow(COLUMNS, { receipt, product })] : []
+  })
+  const rows = found.filter((row) =>
+    matchesSearch(row, run.filters.search, [
+      'orderNumber',
+      'productName',
+      'productSku',
+      'warehouseName',
+      'lotNumber',
+      'receivedByName',
+      'notes',
+    ]),
+  )
   const sums = totals(
     rows,
     ['totalAcceptedQuantity', 4, 'acceptedQuantity'],

@@ -2,6 +2,7 @@ import { safeDivide } from '../../../core/numbers.ts'
 import { matchesProductCategory } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
+import { findOneByOne, oneByOne } from '../../http/turns.ts'
 import { chosen } from './filters.ts'
 import { ofStatus, within } from './orders.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf } from './rows.ts'
@@ -94,12 +95,12 @@ const SOURCES: Readonly<
 }
 
 /** Every loss that happened on the days of the report, whenever its order was made; the latest first. */
-export function lossIncidents(run: ReportRun): LossIncidentRow[] {
-  const losses = [...lossesOf(run, 'OPERATIONAL_SCRAP'), ...lossesOf(run, 'FG_REJECTED')]
-  return losses
-    .filter(({ product }) => matchesProductCategory(product, run.filters.category))
-    .sort((a, b) => byText(b.loss.recorded_at, a.loss.recorded_at))
-    .map((loss) => buildRow(COLUMNS, loss))
+export async function lossIncidents(run: ReportRun): Promise<LossIncidentRow[]> {
+  const losses = await findOneByOne(['OPERATIONAL_SCRAP', 'FG_REJECTED'] as const, (category) =>
+    lossesOf(run, category).filter(({ product }) => matchesProductCategory(product, run.filters.category)),
+  )
+  losses.sort((a, b) => byText(b.loss.recorded_at, a.loss.recorded_at))
+  return oneByOne(losses, (loss) => buildRow(COLUMNS, loss))
 }
 
 function lossesOf(run: ReportRun, category: LossCategory): Loss[] {

@@ -46,11 +46,12 @@ function statusOf(supply: Supply): 'AVAILABLE' | 'PARTIAL' | 'CRITICAL_SHORTAGE'
 }
 
 /** Whether there is enough of what open orders still need. */
-export function getRawMaterialAvailabilityAndShortages(run: ReportRun) {
+export async function getRawMaterialAvailabilityAndShortages(run: ReportRun) {
   const { search, shortageOnly } = run.filters
   const stock = stockOf(run)
-  const rows = getMaterialRequirementsReport(run)
-    .materialSummary.map((need) => {
+  const { materialSummary } = await getMaterialRequirementsReport(run)
+  const rows = materialSummary
+    .map((need) => {
       const found = stock.get(need.rawMaterialId) ?? { available: 0, companyWide: 0 }
       const required = need.totalRemainingRequiredQty
       const shortage = Math.max(0, required - found.available)

@@ -1,11 +1,12 @@
 import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
+import { findOneByOne } from '../../http/turns.ts'
 import { atWorkIn } from '../orders/atWork.ts'
 import { chosen } from './filters.ts'
 import { LINE_COLUMNS, type LineFigures, lineFigures, selectMaterialLines } from './materialLines.ts'
 import { ofStatus } from './orders.ts'
-import { buildRow, columnsOf, totals } from './rows.ts'
+import { buildRow, byText, columnsOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 const COLUMNS = columnsOf<LineFigures>()(
@@ -33,7 +34,7 @@ const COLUMNS = columnsOf<LineFigures>()(
 )
 
 /** What orders have been issued, and what became of it, the latest first. */
-export function getActualMaterialConsumption(run: ReportRun) {
+export async function getActualMaterialConsumption(run: ReportRun) {
   const { filters, range } = run
   const conditions = and(
     { sql: 'line.issued_quantity > 0', params: [] },
@@ -42,21 +43,21 @@ export function getActualMaterialConsumption(run: ReportRun) {
     ofLineWarehouse(run),
     atWorkIn(range),
   )
-  const lines = selectMaterialLines(run, conditions, 'line.created_at DESC, line.rowid')
-  const rows = lineFigures(run, lines)
-    .map((figures) => buildRow(COLUMNS, figures))
-    .filter((row) =>
-      matchesSearch(row, filters.search, [
-        'orderNumber',
-        'finishedProductName',
-        'finishedProductSku',
-        'rawMaterialName',
-        'rawMaterialSku',
-        'warehouseName',
-        'notes',
-      ]),
-    )
-    .toArray()
+  const lines = await selectMaterialLines(run, conditions)
+  lines.sort((a, b) => byText(b.created_at, a.created_at) || a.row - b.row)
+  const rows = await findOneByOne(lineFigures(run, lines), (figures) => {
+    const row = buildRow(COLUMNS, figures)
+    const isFound = matchesSearch(row, filters.search, [
+      'orderNumber',
+      'finishedProductName',
+      'finishedProductSku',
+      'rawMaterialName',
+      'rawMaterialSku',
+      'warehouseName',
+      'notes',
+    ])
+    return isFound ? [row] : []
+  })
   const sums = totals(
     rows,
     [['totalNetConsumedQuantity', 'totalGoodConsumedQuantity'], 4, 'goodConsumedQuantity'],

@@ -1,6 +1,8 @@
 import { FINISHED_GOODS, matchesProductCategory, OWN_CATEGORY } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
+import { LongList } from '../../db/longList.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
+import { allOf, findOneByOne } from '../../http/turns.ts'
 import type { CostedMaterial } from '../costing/orderCosting.ts'
 import type { ProductionMaterialLine, ProductionOrderStatus } from '../records.ts'
 import { chosen } from './filters.ts'
@@ -36,6 +38,8 @@ export function lineMatchesCategory(
 
 /** A stored material of an order with all that reports on consumption say of it. */
 export interface ConsumedLine extends Omit<ProductionMaterialLine, 'item_category'>, UsedMaterial {
+  /** Its place among all that were written. */
+  row: number
   order_number: string
   order_status: ProductionOrderStatus
   warehouse_name: string | null
@@ -44,30 +48,42 @@ export interface ConsumedLine extends Omit<ProductionMaterialLine, 'item_categor
 type StoredLine = Omit<ConsumedLine, keyof UsedMaterial> & { made_product_id: string | null }
 
 /**
- * The lines of orders, as `line`, with their orders, as `own`, and what they are of, as `material`. Where that or the
- * product of the order is gone, they are left out.
+ * The lines of orders, as far as they, as `line`, and their orders, as `own`, meet the conditions. Where their material or
+ * the product of the order is gone, they are left out. Whoever shows them sorts them.
  */
-export function selectMaterialLines(run: ReportRun, conditions: SqlClause, sort: string): ConsumedLine[] {
-  const { productId, rawMaterialId, category } = run.filters
-  const { sql, params } = and(
-    { sql: 'own.company_id = ?', params: [run.companyId] },
-    equal('own.id', run.filters.orderId),
-    equal('line.product_id', rawMaterialId),
-    productId ? { sql: '? IN (own.product_id, line.product_id)', params: [productId] } : undefined,
-    conditions,
-  )
-  const stored = db.all<StoredLine>(
-    `SELECT line.*, own.order_number, own.status AS order_status, own.product_id AS made_product_id,
-       warehouse.name AS warehouse_name
-     FROM production_material_issues line
-     JOIN production_orders own ON own.id = line.production_order_id
-     JOIN products material ON material.id = line.product_id
-     LEFT JOIN warehouses warehouse ON warehouse.id = line.warehouse_id AND warehouse.company_id = own.company_id
-     WHERE ${sql} ORDER BY ${sort}`,
-    ...params,
-  )
+export async function selectMaterialLines(run: ReportRun, conditions: SqlClause): Promise<ConsumedLine[]> {
+  const stored = await allOf(linesByOrder(run, conditions))
   run.about(stored.map(({ production_order_id: id }) => ({ id })))
-  return stored.flatMap((line) => named(run, line)).filter((line) => lineMatchesCategory(line, category))
+  return findOneByOne(stored, (line) =>
+    named(run, line).filter((consumed) => lineMatchesCategory(consumed, run.filters.category)),
+  )
+}
+
+/** They are read order by order, each with all its lines. */
+function linesByOrder({ companyId, filters }: ReportRun, conditions: SqlClause): LongList<StoredLine> {
+  const { orderId, productId, rawMaterialId } = filters
+  return new LongList({
+    table: 'production_orders own',
+    by: 'own.order_number',
+    scope: and({ sql: 'own.company_id = ?', params: [companyId] }, equal('own.id', orderId)),
+    filters: [
+      equal('line.product_id', rawMaterialId),
+      productId ? { sql: '? IN (own.product_id, line.product_id)', params: [productId] } : undefined,
+      conditions,
+    ],
+    size: 100,
+    read: ({ sql, params }) =>
+      db.all<StoredLine>(
+        `SELECT line.*, line.rowid AS row, own.order_number, own.status AS order_status,
+           own.product_id AS made_product_id, warehouse.name AS warehouse_name
+         FROM production_orders own
+         JOIN production_material_issues line ON line.production_order_id = own.id
+         LEFT JOIN warehouses warehouse
+           ON warehouse.id = line.warehouse_id AND warehouse.company_id = own.company_id
+         WHERE ${sql} ORDER BY own.order_number DESC, line.rowid DESC`,
+        ...params,
+      ),
+  })
 }
 
 function named(run: ReportRun, line: StoredLine): ConsumedLine[] {

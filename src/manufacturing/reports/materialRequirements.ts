@@ -1,4 +1,5 @@
 import { matchesSearch } from '../../../core/reportMatching.ts'
+import { findOneByOne, oneByOne } from '../../http/turns.ts'
 import { lineMatchesCategory, type UsedMaterial } from './materialLines.ts'
 import { type SelectedOrder, selectOrders } from './orders.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf, totals } from './rows.ts'
@@ -47,31 +48,32 @@ const COLUMNS = columnsOf<Requirement>()(
 type MaterialRequirementRow = RowOf<Requirement, typeof COLUMNS>
 
 /** What open orders still need of their materials, by order and then for each material. */
-export function getMaterialRequirementsReport(run: ReportRun) {
+export async function getMaterialRequirementsReport(run: ReportRun) {
   const { search, category } = run.filters
-  const rows = selectOrders(run, {
+  const orders = selectOrders(run, {
     join: ['product', 'bom'],
     defaultStatuses: ['DRAFT', 'RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
     orderIdLifts: true,
     warehouse: 'links',
     sort: 'own.order_number, own.rowid',
   })
-    .flatMap((order) => requirementsOf(run, order))
-    .filter((need) => isAskedFor(run, need) && lineMatchesCategory(need, category))
-    .map((need) => buildRow(COLUMNS, need))
-    .filter((row) =>
-      matchesSearch(row, search, [
-        'orderNumber',
-        'finishedProductName',
-        'finishedProductSku',
-        'rawMaterialName',
-        'rawMaterialSku',
-        'sourceWarehouseName',
-      ]),
-    )
-  const materialSummary = [...Map.groupBy(rows, ({ rawMaterialId }) => rawMaterialId).values()].map(
-    summaryOfMaterial,
+  const rows = await findOneByOne(orders, (order) =>
+    requirementsOf(run, order)
+      .filter((need) => isAskedFor(run, need) && lineMatchesCategory(need, category))
+      .map((need) => buildRow(COLUMNS, need))
+      .filter((row) =>
+        matchesSearch(row, search, [
+          'orderNumber',
+          'finishedProductName',
+          'finishedProductSku',
+          'rawMaterialName',
+          'rawMaterialSku',
+          'sourceWarehouseName',
+        ]),
+      ),
   )
+  const byMaterial = Map.groupBy(rows, ({ rawMaterialId }) => rawMaterialId)
+  const materialSummary = await oneByOne([...byMaterial.values()], summaryOfMaterial)
   const summary = {
     totalRequirementsLines: rows.length,
     distinctMaterialsCount: materialSummary.length,

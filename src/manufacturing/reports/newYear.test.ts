@@ -48,15 +48,15 @@ it('so does the list of orders, with what was planned in December for January', 
 })
 
 type Report = { summary: Record<string, unknown>; rows: { orderId: string }[] }
-const report = (key: string, fiscalYearId: string) =>
-  getReport(key, openRun(COMPANY, sentFilters({ fiscalYearId }))) as unknown as Report
+const report = async (key: string, fiscalYearId: string) =>
+  (await getReport(key, openRun(COMPANY, sentFilters({ fiscalYearId })))) as unknown as Report
 
-function ordersOf(key: string, year: string): string[] {
-  const found = new Set(report(key, year).rows.map(({ orderId }) => orderId))
+async function ordersOf(key: string, year: string): Promise<string[]> {
+  const found = new Set((await report(key, year)).rows.map(({ orderId }) => orderId))
   return Object.entries(orders).flatMap(([name, id]) => (found.has(id) ? [name] : []))
 }
 
-it('every report lists the orders that were at work in its year', () => {
+it('every report lists the orders that were at work in its year', async () => {
   const all = [
     ['early', 'late', 'open'],
     ['late', 'open', 'planned'],
@@ -79,18 +79,18 @@ it('every report lists the orders that were at work in its year', () => {
     '12': [['open'], ['open', 'planned']],
   }
   for (const [key, years] of Object.entries(expected))
-    assert.deepEqual([ordersOf(key, 'fy_2026'), ordersOf(key, 'fy_2027')], years, `report ${key}`)
+    assert.deepEqual([await ordersOf(key, 'fy_2026'), await ordersOf(key, 'fy_2027')], years, `report ${key}`)
 })
 
-it('goods belong to the year in which they were received, whenever that was typed', () => {
-  const received = () => [ordersOf('6', 'fy_2026'), ordersOf('6', 'fy_2027')]
-  assert.deepEqual(received(), [['early'], ['late']])
+it('goods belong to the year in which they were received, whenever that was typed', async () => {
+  const received = async () => [await ordersOf('6', 'fy_2026'), await ordersOf('6', 'fy_2027')]
+  assert.deepEqual(await received(), [['early'], ['late']])
   db.run('UPDATE production_finished_goods_receipts SET receipt_date = NULL')
   v74.up(db.getDatabase())
-  assert.deepEqual(received(), [['early'], ['late']], 'in a file of an earlier version')
+  assert.deepEqual(await received(), [['early'], ['late']], 'in a file of an earlier version')
 })
 
-it('what is in progress is worth the same as its account in both, also when the new year opens with it', () => {
+it('what is in progress is worth the same as its account in both, also when the new year opens with it', async () => {
   const idOf = (code: string) => getAccountByCode(COMPANY, code)?.id ?? ''
   const entry = { company_id: COMPANY, entry_number: 'OP-1', date: '2027-01-01', reference_type: 'OPENING' }
   insertEntry({ ...entry, description: 'أرصدة مدورة', created_by: null }, [
@@ -101,7 +101,7 @@ it('what is in progress is worth the same as its account in both, also when the 
     ['fy_2026', 1],
     ['fy_2027', 2],
   ] as const)
-    assert.partialDeepStrictEqual(report('12', year).summary, {
+    assert.partialDeepStrictEqual((await report('12', year)).summary, {
       openOrdersCount: count,
       totalWipBalance: 21,
       glAccount1250Balance: 21,

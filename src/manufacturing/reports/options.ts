@@ -7,6 +7,7 @@ import {
 } from '../../../core/reportMatching.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
+import { findOneByOne } from '../../http/turns.ts'
 import { type FiscalYear, fiscalYears } from '../../ledger/fiscal/context.ts'
 import type { ProductionOrderStatus } from '../records.ts'
 import { chosen } from './filters.ts'
@@ -24,12 +25,12 @@ interface YearChoice extends Pick<FiscalYear, 'id' | 'name' | 'start_date' | 'en
   year: string
 }
 
-export type ReportFilterOptions = ReturnType<typeof getReportFilterOptions>
+export type ReportFilterOptions = Awaited<ReturnType<typeof getReportFilterOptions>>
 
 /** What the filters of the reports offer. Of the filters that are set, warehouse and category narrow the products. */
-export function getReportFilterOptions(run: ReportRun) {
+export async function getReportFilterOptions(run: ReportRun) {
   return {
-    fiscalYears: yearChoices(run.companyId),
+    fiscalYears: await yearChoices(run.companyId),
     warehouses: warehouseChoices(run.companyId),
     categories: categoryChoices(run),
     statuses: statusChoices(run.companyId),
@@ -38,7 +39,7 @@ export function getReportFilterOptions(run: ReportRun) {
 }
 
 /** The fiscal years and, of years without one, those in which something was made. */
-function yearChoices(companyId: string): YearChoice[] {
+async function yearChoices(companyId: string): Promise<YearChoice[]> {
   const covered = new Set<string>()
   const recorded = fiscalYears(companyId).map(({ id, name, start_date, end_date, is_active }) => {
     const start = yearIn(start_date)
@@ -48,7 +49,7 @@ function yearChoices(companyId: string): YearChoice[] {
     const label = isNamed ? name : `${name || 'السنة المالية'} (${start})`
     return { id, year: start || end, name: label, start_date, end_date, is_active }
   })
-  const others = yearsOfRecords(companyId, [...covered]).map((year) => ({
+  const others = (await yearsOfRecords(companyId, [...covered])).map((year) => ({
     id: year,
     year,
     name: `السنة المالية ${year}`,
@@ -98,20 +99,36 @@ const RECORDS: readonly [columns: readonly string[], from: string, where?: strin
   ],
 ]
 
+/** Finds the years of some records, those with the numbers from one to another. */
 const YEARS_OF_RECORDS = RECORDS.map(([columns, from, where = 'TRUE']) => {
   const year = `SUBSTR(${dateExpr({ columns, skipEmpty: true })}, 1, 4)`
-  // The years that are known already come first: nearly every record is of one, and needs no further look.
-  return `SELECT ${year} AS year FROM asked CROSS JOIN ${from}
-    WHERE own.company_id = company AND ${year} NOT IN (SELECT value FROM json_each(known)) AND (${where})`
-}).join(' UNION ')
+  const [table] = from.split(' ')
+  return {
+    last: `SELECT MAX(rowid) AS row FROM ${table}`,
+    // The years that are known already come first: nearly every record is of one, and needs no further look.
+    years: `SELECT DISTINCT ${year} AS year FROM ${from}
+      WHERE own.rowid BETWEEN ? AND ? AND +own.company_id = ?
+        AND ${year} NOT IN (SELECT value FROM json_each(?)) AND (${where})`,
+  }
+})
 
-function yearsOfRecords(companyId: string, known: readonly string[]): string[] {
-  const years = db.all<{ year: string }>(
-    `WITH asked (company, known) AS (VALUES (?, ?)) SELECT year FROM (${YEARS_OF_RECORDS}) ORDER BY year DESC`,
-    companyId,
-    JSON.stringify(known),
+const LOOKED_THROUGH_AT_ONCE = 2000
+
+async function yearsOfRecords(companyId: string, known: readonly string[]): Promise<string[]> {
+  const found = await findOneByOne(portionsOfRecords(), ({ years, first }) =>
+    db.all<{ year: string }>(
+      years,
+      ...[first, first + LOOKED_THROUGH_AT_ONCE - 1, companyId, JSON.stringify(known)],
+    ),
   )
-  return years.map(({ year }) => year).filter((year) => /^\d{4}$/.test(year))
+  return [...new Set(found.map(({ year }) => year))].filter((year) => /^\d{4}$/.test(year))
+}
+
+function* portionsOfRecords(): Generator<{ years: string; first: number }> {
+  for (const { last, years } of YEARS_OF_RECORDS) {
+    const end = db.get<{ row: number | null }>(last)?.row ?? 0
+    for (let first = 1; first <= end; first += LOOKED_THROUGH_AT_ONCE) yield { years, first }
+  }
 }
 
 const warehouseChoices = (companyId: string) =>

@@ -1,4 +1,5 @@
 import { round } from '../../../core/numbers.ts'
+import { findOneByOne } from '../../http/turns.ts'
 import type { ProductionOrderStatus } from '../records.ts'
 import { type CostedOrder, costedOrders, isCancelled, unlessCancelled } from './costedOrders.ts'
 import { LATEST_FIRST } from './orders.ts'
@@ -76,16 +77,17 @@ function varianceOf({ costing }: CostedOrder): number {
 type ProductionOrderRow = RowOf<CostedOrder, typeof COLUMNS>
 
 /** The orders with their progress and their costs, the latest first. */
-export function getProductionOrderRegister(run: ReportRun) {
+export async function getProductionOrderRegister(run: ReportRun) {
   const { bomId } = run.filters
-  const rows = costedOrders(run, { join: ['product', 'bom'], sort: LATEST_FIRST }, [
+  const orders = await costedOrders(run, { join: ['product', 'bom'], sort: LATEST_FIRST }, [
     'bom_code',
     'bom_name',
     'source_warehouse_name',
     'destination_warehouse_name',
   ])
-    .filter(({ order }) => !bomId || order.bom_id === bomId)
-    .map((costed) => buildRow(COLUMNS, costed))
+  const rows = await findOneByOne(orders, (costed) =>
+    !bomId || costed.order.bom_id === bomId ? [buildRow(COLUMNS, costed)] : [],
+  )
   return { summary: summaryOf(rows), rows }
 }
 

@@ -1,12 +1,13 @@
 import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
+import { findOneByOne } from '../../http/turns.ts'
 import { atWorkIn } from '../orders/atWork.ts'
 import { TOLERANCE } from '../requests.ts'
 import { chosen } from './filters.ts'
 import { LINE_COLUMNS, type LineFigures, lineFigures, selectMaterialLines } from './materialLines.ts'
 import { NOT_CANCELLED, ofStatus } from './orders.ts'
-import { buildRow, columnsOf, percent, type RowOf, totals } from './rows.ts'
+import { buildRow, byText, columnsOf, percent, type RowOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 type EfficiencyStatus = 'FAVORABLE' | 'UNFAVORABLE' | 'PENDING' | 'CANCELLED'
@@ -45,26 +46,29 @@ const COLUMNS = columnsOf<Judged>()(
 type PlannedConsumptionRow = RowOf<Judged, typeof COLUMNS>
 
 /** What orders were planned to consume, against what they have consumed. */
-export function getPlannedVsActualMaterialConsumption(run: ReportRun) {
+export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
   const { filters, range } = run
   const conditions = and(
     ofStatus(filters, { defaultStatuses: NOT_CANCELLED, orderIdLifts: true }),
     ofAnyWarehouse(chosen(filters.warehouseId)),
     atWorkIn(range),
   )
-  const lines = selectMaterialLines(run, conditions, 'own.order_number, material.name, line.rowid')
-  const rows = lineFigures(run, lines)
-    .map((figures) => buildRow(COLUMNS, { ...figures, judgement: judge(figures) }))
-    .filter((row) =>
-      matchesSearch(row, filters.search, [
-        'orderNumber',
-        'finishedProductName',
-        'finishedProductSku',
-        'rawMaterialName',
-        'rawMaterialSku',
-      ]),
-    )
-    .toArray()
+  const lines = await selectMaterialLines(run, conditions)
+  lines.sort(
+    (a, b) =>
+      byText(a.order_number, b.order_number) || byText(a.material.name, b.material.name) || a.row - b.row,
+  )
+  const rows = await findOneByOne(lineFigures(run, lines), (figures) => {
+    const row = buildRow(COLUMNS, { ...figures, judgement: judge(figures) })
+    const isFound = matchesSearch(row, filters.search, [
+      'orderNumber',
+      'finishedProductName',
+      'finishedProductSku',
+      'rawMaterialName',
+      'rawMaterialSku',
+    ])
+    return isFound ? [row] : []
+  })
   return { summary: summaryOf(rows), rows }
 }
 

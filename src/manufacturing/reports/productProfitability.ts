@@ -1,6 +1,7 @@
 import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { equal } from '../../db/sql.ts'
+import { findOneByOne } from '../../http/turns.ts'
 import { calculateProductProfitability, type ProductProfitabilityRow } from '../costing/profitability.ts'
 import { chosen } from './filters.ts'
 import { ORDER_DAY, ofCategory, productsMade } from './madeProducts.ts'
@@ -36,12 +37,13 @@ const COLUMNS = columnsOf<Sold>()(
 )
 
 /** What each product has earned, and what is left of it. Goods that are not sold have earned nothing. */
-export function getProductProfitabilityAndMargin(run: ReportRun) {
+export async function getProductProfitabilityAndMargin(run: ReportRun) {
   const warehouse = chosen(run.filters.warehouseId)
   const stockOf = stockInYear(run)
-  const rows = earnings(run)
-    .map((earned) => buildRow(COLUMNS, { earned, unsold: stockOf(earned.productId, warehouse) }))
-    .filter((row) => matchesSearch(row, run.filters.search, ['productName', 'productSku', 'category']))
+  const rows = await findOneByOne(await earnings(run), (earned) => {
+    const row = buildRow(COLUMNS, { earned, unsold: stockOf(earned.productId, warehouse) })
+    return matchesSearch(row, run.filters.search, ['productName', 'productSku', 'category']) ? [row] : []
+  })
   const sums = totals(
     rows,
     ['totalUnitsSold', 4, 'unitsSold'],
@@ -64,7 +66,7 @@ export function getProductProfitabilityAndMargin(run: ReportRun) {
 }
 
 /** The products that the filters leave. The days of the report are known by now, so no year is asked for beside them. */
-function earnings(run: ReportRun): ProductProfitabilityRow[] {
+async function earnings(run: ReportRun): Promise<ProductProfitabilityRow[]> {
   const { companyId, filters, range } = run
   const { dateFrom, dateTo } = range
   const warehouse = chosen(filters.warehouseId)
@@ -72,13 +74,14 @@ function earnings(run: ReportRun): ProductProfitabilityRow[] {
   const status = chosen(filters.status)
   const ofStatus = status ? productsMade(companyId, equal('own.status', status)) : undefined
   const madeInRange = productsMade(companyId, within(range, ORDER_DAY))
-  return calculateProductProfitability(companyId, {
+  const earned = await calculateProductProfitability(companyId, {
     productId: filters.productId ?? undefined,
     warehouseId: warehouse,
     fiscalYearId: 'ALL',
     fromDate: dateFrom ?? undefined,
     toDate: dateTo ?? undefined,
-  }).filter(({ productId, isTraded }) => {
+  })
+  const isAskedFor = ({ productId, isTraded }: ProductProfitabilityRow) => {
     const product = run.product(productId)
     return (
       product !== undefined &&
@@ -87,5 +90,6 @@ function earnings(run: ReportRun): ProductProfitabilityRow[] {
       (ofStatus?.has(productId) ?? true) &&
       (isTraded || (!dateFrom && !dateTo) || madeInRange.has(productId))
     )
-  })
+  }
+  return findOneByOne(earned, (one) => (isAskedFor(one) ? [one] : []))
 }

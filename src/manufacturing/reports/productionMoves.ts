@@ -1,10 +1,11 @@
 import { round } from '../../../core/numbers.ts'
 import { matchesProductCategory, matchesSearch } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
+import { LongList } from '../../db/longList.ts'
 import { and, equal, inList } from '../../db/sql.ts'
 import { MOVE_DATE } from '../../db/stockDays.ts'
+import { allOf, findOneByOne } from '../../http/turns.ts'
 import { chosen } from './filters.ts'
-import { type DateRule, within } from './orders.ts'
 import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
@@ -55,7 +56,7 @@ const momentOf = ({ created_at, move_date }: Move): string =>
   move_date && !created_at.startsWith(move_date) ? move_date : created_at
 
 /** As everywhere in stock, the business date comes first. */
-const MOVED: DateRule = { columns: ['move.move_date', 'move.created_at'], skipEmpty: true }
+const DAY = MOVE_DATE('move')
 
 /** What refers to a production order: its issues and receipts, and what was returned or taken back. */
 const OF_ORDERS = inList('move.reference_type', [
@@ -72,25 +73,22 @@ const SPEAKS_OF_PRODUCTION = ['صرف خامات', 'استلام منتج تام
   .join(' OR ')
 
 /** What production has taken out of the warehouses and brought into them, the latest first. */
-export function getManufacturingWarehouseMovements(run: ReportRun) {
+export async function getManufacturingWarehouseMovements(run: ReportRun) {
   const { category, search } = run.filters
-  const rows = readProductionMoves(run)
-    .flatMap((move) => {
-      const product = run.product(move.product_id)
-      return product && matchesProductCategory(product, category)
-        ? [buildRow(COLUMNS, { move, product })]
-        : []
-    })
-    .filter((row) =>
-      matchesSearch(row, search, [
-        'productName',
-        'productSku',
-        'warehouseName',
-        'orderNumber',
-        'notes',
-        'moveNumber',
-      ]),
-    )
+  const rows = await findOneByOne(await allOf(productionMoves(run)), (move) => {
+    const product = run.product(move.product_id)
+    if (!product || !matchesProductCategory(product, category)) return []
+    const row = buildRow(COLUMNS, { move, product })
+    const isFound = matchesSearch(row, search, [
+      'productName',
+      'productSku',
+      'warehouseName',
+      'orderNumber',
+      'notes',
+      'moveNumber',
+    ])
+    return isFound ? [row] : []
+  })
   const incoming = totals(
     rows.filter(({ type }) => type === 'IN'),
     ['totalQuantityIn', 4, 'quantity'],
@@ -113,32 +111,42 @@ export function getManufacturingWarehouseMovements(run: ReportRun) {
   }
 }
 
-function readProductionMoves({ companyId, filters, range }: ReportRun): Move[] {
+function productionMoves({ companyId, filters, range }: ReportRun): LongList<Move> {
   const { productId, orderId } = filters
+  const { dateFrom, dateTo } = range
   const warehouse = chosen(filters.warehouseId)
-  const { sql, params } = and(
-    { sql: 'move.company_id = ?', params: [companyId] },
-    { sql: `${OF_ORDERS.sql} OR ${SPEAKS_OF_PRODUCTION}`, params: OF_ORDERS.params },
-    warehouse
-      ? { sql: '? IN (move.warehouse_id, move.destination_warehouse_id)', params: [warehouse] }
-      : undefined,
-    productId ? { sql: '? IN (move.product_id, own.product_id)', params: [productId] } : undefined,
-    equal('own.status', chosen(filters.status)),
-    equal('move.reference_id', orderId),
-    equal('move.type', chosen(filters.movementType)),
-    within(range, MOVED),
-  )
-  return db.all<Move>(
-    `SELECT move.id, move.move_number, move.type, move.product_id, move.warehouse_id, move.quantity, move.unit_cost,
-       move.reference_id, move.notes, move.created_at, move.move_date, own.order_number, warehouse.name AS warehouse_name,
-       creator.name AS creator_name
-     FROM stock_moves move
-     JOIN warehouses warehouse ON warehouse.id = move.warehouse_id AND warehouse.company_id = move.company_id
-     LEFT JOIN production_orders own
-       ON own.id = move.reference_id AND own.company_id = move.company_id AND ${OF_ORDERS.sql}
-     LEFT JOIN users creator ON creator.id = move.created_by
-     WHERE ${sql} ORDER BY ${MOVE_DATE('move')} DESC, move.created_at DESC, move.rowid DESC`,
-    ...OF_ORDERS.params,
-    ...params,
-  )
+  return new LongList({
+    table: 'stock_moves move',
+    by: DAY,
+    scope: and(
+      { sql: 'move.company_id = ?', params: [companyId] },
+      equal('move.reference_id', orderId),
+      dateFrom ? { sql: `${DAY} >= ?`, params: [dateFrom] } : undefined,
+      dateTo ? { sql: `${DAY} <= ?`, params: [dateTo] } : undefined,
+    ),
+    filters: [
+      { sql: `${OF_ORDERS.sql} OR ${SPEAKS_OF_PRODUCTION}`, params: OF_ORDERS.params },
+      warehouse
+        ? { sql: '? IN (move.warehouse_id, move.destination_warehouse_id)', params: [warehouse] }
+        : undefined,
+      productId ? { sql: '? IN (move.product_id, own.product_id)', params: [productId] } : undefined,
+      equal('own.status', chosen(filters.status)),
+      equal('move.type', chosen(filters.movementType)),
+    ],
+    size: 1000,
+    read: ({ sql, params }) =>
+      db.all<Move>(
+        `SELECT move.id, move.move_number, move.type, move.product_id, move.warehouse_id, move.quantity,
+           move.unit_cost, move.reference_id, move.notes, move.created_at, move.move_date, own.order_number,
+           warehouse.name AS warehouse_name, creator.name AS creator_name
+         FROM stock_moves move
+         JOIN warehouses warehouse ON warehouse.id = move.warehouse_id AND warehouse.company_id = move.company_id
+         LEFT JOIN production_orders own
+           ON own.id = move.reference_id AND own.company_id = move.company_id AND ${OF_ORDERS.sql}
+         LEFT JOIN users creator ON creator.id = move.created_by
+         WHERE ${sql} ORDER BY ${DAY} DESC, move.created_at DESC, move.rowid DESC`,
+        ...OF_ORDERS.params,
+        ...params,
+      ),
+  })
 }

@@ -42,7 +42,7 @@ export interface Report extends ReportCatalogEntry {
   aliases: readonly string[]
   /** What stands above the report itself, where that is not its title in the catalogue. */
   reportTitle?: string
-  run(run: ReportRun): ReportFindings
+  run(run: ReportRun): ReportFindings | Promise<ReportFindings>
 }
 
 /** The answer to a request for a report. */
@@ -228,14 +228,14 @@ export const getReportsCatalog = (): ReportCatalogEntry[] =>
   }))
 
 /** The report that a key, another name or a number means, with what its filters may choose from. */
-export function getReport(reportKey: string, run: ReportRun): ManufacturingReportResult {
+export async function getReport(reportKey: string, run: ReportRun): Promise<ManufacturingReportResult> {
   const report = reportOf.get(reportKey)
   if (!report) throw new Refusal(`تقرير التصنيع غير معروف: ${reportKey}`)
   return {
     reportKey: report.key,
     reportTitle: report.reportTitle ?? report.title,
     filters: { ...run.filters, ...run.range },
-    ...report.run(run),
-    filterOptions: getReportFilterOptions(run),
+    ...(await report.run(run)),
+    filterOptions: await getReportFilterOptions(run),
   }
 }

@@ -15,10 +15,11 @@ const QUERIES = {
 
 for (const { key } of REPORTS)
   for (const [what, query] of Object.entries(QUERIES)) {
-    const times = Array.from({ length: 5 }, () => {
+    const times: number[] = []
+    for (let round = 0; round < 5; round++) {
       const start = performance.now()
-      getReport(key, openRun(COMPANY, sentFilters({ fiscalYearId: 'ALL', ...query })))
-      return performance.now() - start
-    })
+      await getReport(key, openRun(COMPANY, sentFilters({ fiscalYearId: 'ALL', ...query })))
+      times.push(performance.now() - start)
+    }
     report(`${key}, ${what}`, times, 1000)
   }

@@ -1,6 +1,7 @@
 /** The reports on orders and their materials, over one small bakery that was worked out by hand. */
 import assert from 'node:assert/strict'
 import { before, describe, it, mock } from 'node:test'
+import { addBusyWorkshop } from '../../../tests/busyWorkshop.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY, PLATFORM_ADMIN, startServer } from '../../../tests/harness.ts'
 import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 import { db } from '../../db/connections.ts'
@@ -19,8 +20,11 @@ import { openRun } from './run.ts'
 type Query = Record<string, string>
 type Found = Record<'summary' | 'filterOptions', Row> & Record<'rows' | 'incidentRows', Row[]>
 
-const report = (key: string, query: Query = {}, companyId = COMPANY) =>
-  getReport(key, openRun(companyId, sentFilters({ fiscalYearId: 'ALL', ...query }))) as unknown as Found
+const report = async (key: string, query: Query = {}, companyId = COMPANY) =>
+  (await getReport(
+    key,
+    openRun(companyId, sentFilters({ fiscalYearId: 'ALL', ...query })),
+  )) as unknown as Found
 
 const ctx = ctxOf()
 
@@ -140,8 +144,8 @@ describe('a small bakery', () => {
     },
   }
   for (const [key, { summary, row, rows }] of Object.entries(worked))
-    it(key, () => {
-      const found = report(key)
+    it(key, async () => {
+      const found = await report(key)
       assert.partialDeepStrictEqual(found.summary, summary)
       assert.equal(found.rows.length, rows)
       const own = found.rows.find(
@@ -150,15 +154,15 @@ describe('a small bakery', () => {
       assert.partialDeepStrictEqual(own, row)
     })
 
-  it('bom_recipe_report', () => {
-    const { summary, rows } = report('boms')
+  it('bom_recipe_report', async () => {
+    const { summary, rows } = await report('boms')
     assert.partialDeepStrictEqual(summary, { totalBoms: 1, totalComponents: 2, averageBatchCost: 22 })
     const costs = { rawMaterialCost: 10, packagingCost: 5, scrapCost: 1, laborCost: 4, overheadCost: 2 }
     assert.partialDeepStrictEqual(rows[0], { ...costs, totalBatchCost: 22, standardUnitCost: 2.2 })
   })
 
-  it('raw_material_availability_and_shortages', () => {
-    const { summary, rows } = report('shortages')
+  it('raw_material_availability_and_shortages', async () => {
+    const { summary, rows } = await report('shortages')
     assert.partialDeepStrictEqual(summary, { shortageItemsCount: 2, totalShortageValue: 12 })
     const [bag, flour] = rows
     assert.partialDeepStrictEqual(bag, { shortageQuantity: 20, stockStatus: 'CRITICAL_SHORTAGE' })
@@ -167,21 +171,24 @@ describe('a small bakery', () => {
       coveragePercentage: 93.75,
       stockStatus: 'PARTIAL',
     })
-    assert.equal(report('4', { warehouseId: SHOP, shortageOnly: 'true' }).rows.length, 2)
+    assert.equal((await report('4', { warehouseId: SHOP, shortageOnly: 'true' })).rows.length, 2)
     updateRow('warehouses', STORE, { is_active: 0 })
-    assert.partialDeepStrictEqual(report('4').rows[1], { availableWarehouseStock: 0, companyWideStock: 15 })
+    assert.partialDeepStrictEqual((await report('4')).rows[1], {
+      availableWarehouseStock: 0,
+      companyWideStock: 15,
+    })
     updateRow('warehouses', STORE, { is_active: 1 })
   })
 
-  it('names each single loss', () => {
-    const [scrap, rejected] = report('scrap').incidentRows
+  it('names each single loss', async () => {
+    const [scrap, rejected] = (await report('scrap')).incidentRows
     assert.partialDeepStrictEqual(scrap, { lossCategory: 'OPERATIONAL_SCRAP', scrapCost: 6, reason: 'رطوبة' })
     assert.partialDeepStrictEqual(rejected, { quantity: 2, scrapCost: 4.08, wastePercentage: 2 })
   })
 
-  it('is nobody else’s', () => {
+  it('is nobody else’s', async () => {
     for (const { key } of REPORTS) {
-      const { rows, filterOptions } = report(key, {}, OTHER_COMPANY)
+      const { rows, filterOptions } = await report(key, {}, OTHER_COMPANY)
       assert.deepEqual([rows, filterOptions.products], [[], []], key)
     }
   })
@@ -224,9 +231,9 @@ describe('filters', () => {
     ['8', { productId: BREAD }, 4],
     ['8', { orderId: cancelled }, 2],
   ]
-  it('hold reports to what is asked for', () => {
+  it('hold reports to what is asked for', async () => {
     for (const [key, query, rows] of cases)
-      assert.equal(report(key, query).rows.length, rows, `${key} ${JSON.stringify(query)}`)
+      assert.equal((await report(key, query)).rows.length, rows, `${key} ${JSON.stringify(query)}`)
   })
 
   it('name the days by year, period and dates', () => {
@@ -265,7 +272,7 @@ describe('filters', () => {
       )
   })
 
-  it('offer what there is', () => {
+  it('offer what there is', async () => {
     updateRow('products', SALT, { category: 'Spices', is_active: 0 })
     insertRow('boms', {
       id: 'bom_old',
@@ -275,7 +282,7 @@ describe('filters', () => {
       finished_product_id: BREAD,
       created_at: '2019-05-05 10:00:00',
     })
-    const all = report('1').filterOptions as unknown as Record<string, Row[]>
+    const all = (await report('1')).filterOptions as unknown as Record<string, Row[]>
     const codes = (list = 'categories') => all[list]?.map(({ code }) => code)
     assert.deepEqual(codes(), ['FINISHED_GOODS', 'RAW_MATERIAL', 'PACKAGING', 'CAT:Spices'])
     assert.deepEqual(codes('statuses'), [
@@ -294,11 +301,11 @@ describe('filters', () => {
         ['2019', 'السنة المالية 2019'],
       ],
     )
-    const productsFor = (query: Query) =>
-      (report('1', query).filterOptions.products as unknown as Row[]).map(({ id }) => id)
-    assert.deepEqual(productsFor({}), [BAG, BREAD, FLOUR, SALT])
-    assert.deepEqual(productsFor({ warehouseId: STORE }), [BAG, FLOUR])
-    assert.deepEqual(productsFor({ warehouseId: SHOP, category: 'FINISHED_GOODS' }), [BREAD])
+    const productsFor = async (query: Query) =>
+      ((await report('1', query)).filterOptions.products as unknown as Row[]).map(({ id }) => id)
+    assert.deepEqual(await productsFor({}), [BAG, BREAD, FLOUR, SALT])
+    assert.deepEqual(await productsFor({ warehouseId: STORE }), [BAG, FLOUR])
+    assert.deepEqual(await productsFor({ warehouseId: SHOP, category: 'FINISHED_GOODS' }), [BREAD])
   })
 })
 
@@ -316,21 +323,21 @@ describe('a material on two lines of a bill', () => {
     updateRow('boms', bread, { is_active: 1 })
   })
 
-  it('is needed, consumed and lost once', () => {
+  it('is needed, consumed and lost once', async () => {
     for (const [key, expected] of [
       ['3', { alreadyIssuedQty: 6.6, remainingRequiredQty: 4 }],
       ['5', { issuedQuantity: 6.6, plannedQuantity: 10 }],
       ['7', { plannedScrapQuantity: 0.6, plannedScrapPercentage: 6 }],
       ['8', { issuedQuantity: 6.6, grossPlannedQuantity: 10.6 }],
     ] as const) {
-      const { rows } = report(key, { orderId })
+      const { rows } = await report(key, { orderId })
       assert.equal(rows.length, 1, key)
       assert.partialDeepStrictEqual(rows[0], expected)
     }
   })
 })
 
-it('scrap that no material explains stands on a line of its own', () => {
+it('scrap that no material explains stands on a line of its own', async () => {
   insertRow('production_cost_allocations', {
     id: 'pca_scrap',
     company_id: COMPANY,
@@ -338,40 +345,59 @@ it('scrap that no material explains stands on a line of its own', () => {
     cost_type: 'SCRAP',
     amount: 500,
   })
-  const ownLine = (query: Query) =>
-    report('7', query).rows.find(({ rawMaterialId }) => rawMaterialId === null)
+  const ownLine = async (query: Query) =>
+    (await report('7', query)).rows.find(({ rawMaterialId }) => rawMaterialId === null)
   const expected = {
     actualScrapQuantity: 1,
     actualScrapCost: 500,
     scrapVariancePercentage: 100,
     unitCost: 500,
   }
-  assert.partialDeepStrictEqual(ownLine({ orderId: draft }), expected)
+  assert.partialDeepStrictEqual(await ownLine({ orderId: draft }), expected)
   // What the filters hide has been lost all the same.
-  assert.equal(ownLine({ orderId: started, productId: BAG }), undefined)
+  assert.equal(await ownLine({ orderId: started, productId: BAG }), undefined)
 })
 
-it('lines of an order that has lost its bill still say what they know', () => {
+it('lines of an order that has lost its bill still say what they know', async () => {
   const { id: orderId } = order(bread, 10)
   updateRow('production_orders', orderId, { bom_id: null })
-  const flour = report('8', { orderId, rawMaterialId: FLOUR }).rows[0]
+  const flour = (await report('8', { orderId, rawMaterialId: FLOUR })).rows[0]
   assert.partialDeepStrictEqual(flour, { plannedQuantity: 5.5, plannedScrapQuantity: 0, plannedCost: 11 })
-  assert.deepEqual(report('1', { orderId }).rows, [])
+  assert.deepEqual((await report('1', { orderId })).rows, [])
 })
 
-it('more orders need no more queries', () => {
+it('more orders need no more queries', async () => {
   const all = mock.method(db, 'all')
   const get = mock.method(db, 'get')
-  const queries = () =>
-    REPORTS.map(({ key }) => {
+  const queries = async () => {
+    const counts: Record<string, number> = {}
+    for (const { key } of REPORTS) {
       const before = all.mock.callCount() + get.mock.callCount()
-      report(key, { category: 'RAW_MATERIAL', warehouseId: STORE, search: 'prd' })
-      return [key, all.mock.callCount() + get.mock.callCount() - before]
-    })
-  const before = queries()
+      await report(key, { category: 'RAW_MATERIAL', warehouseId: STORE, search: 'prd' })
+      counts[key] = all.mock.callCount() + get.mock.callCount() - before
+    }
+    return counts
+  }
+  const before = await queries()
   for (let i = 0; i < 5; i++) order(bread, 10)
-  assert.deepEqual(queries(), before)
+  assert.deepEqual(await queries(), before)
   mock.restoreAll()
+})
+
+it('hundreds of orders are read in portions, and all of them are there with their own figures', async () => {
+  addBusyWorkshop(450, 2)
+  for (const [key, count, cost] of [
+    ['1', 450, 'actualCost'],
+    ['5', 900, 'actualCost'],
+    ['7', 900, 'actualScrapCost'],
+    ['8', 900, 'plannedCost'],
+  ] as const) {
+    const { rows } = await report(key, { search: 'صنف' })
+    assert.equal(rows.length, count, key)
+    assert.equal(new Set(rows.map((row) => row[cost])).size, 1, key)
+  }
+  const numbers = (await report('8', { search: 'صنف' })).rows.map(({ orderNumber }) => orderNumber)
+  assert.deepEqual(numbers, numbers.toSorted())
 })
 
 it('are served by key, by other names and by number, to whoever has a company', async () => {

@@ -37,7 +37,7 @@ export type MaterialLine = Pick<
 
 /**
  * One request for a report, with all that reports ask more than once. Each thing is read when it is first asked for, and
- * then for all bills, all products or all orders `about` which the report is: the number of queries stays the same.
+ * then for all bills, for all products, or for many of the orders `about` which the report is.
  */
 export class ReportRun {
   readonly companyId: string
@@ -119,19 +119,27 @@ export class ReportRun {
 export const openRun = (companyId: string, filters: ReportFilters): ReportRun =>
   new ReportRun(companyId, filters)
 
-/** Reads what belongs to an order when it is first asked for, and with it the same of all orders that are expected. */
+/** So many orders are read at once, within some 10 ms. */
+const READ_AT_ONCE = 100
+
+/** Reads what belongs to an order when it is first asked for, and with it the same of the next that are expected. */
 function inBulk<Found>(load: (orderIds: readonly string[]) => ReadonlyMap<string, Found>) {
   const known = new Map<string, Found | undefined>()
-  let expected: readonly string[] = []
+  let expected = new Set<string>()
   return {
     expect(orderIds: readonly string[]): void {
-      expected = orderIds
+      expected = new Set(orderIds)
     },
     of(orderId: string): Found | undefined {
       if (!known.has(orderId)) {
-        const missing = [...new Set([orderId, ...expected])].filter((id) => !known.has(id))
+        expected.delete(orderId)
+        const next = expected.values().filter((id) => !known.has(id))
+        const missing = [orderId, ...next.take(READ_AT_ONCE - 1)]
         const found = load(missing)
-        for (const id of missing) known.set(id, found.get(id))
+        for (const id of missing) {
+          known.set(id, found.get(id))
+          expected.delete(id)
+        }
       }
       return known.get(orderId)
     },
@@ -181,14 +189,14 @@ function productsOfWarehouse(companyId: string, warehouseId: string): Set<string
     `WITH asked (company, warehouse) AS (VALUES (?, ?))
      SELECT product_id FROM asked JOIN product_warehouses ON company_id = company AND warehouse_id = warehouse
      UNION SELECT product_id FROM asked JOIN warehouse_stock ON company_id = company AND warehouse_id = warehouse
-     UNION SELECT product_id FROM asked JOIN stock_moves
-       ON company_id = company AND warehouse IN (warehouse_id, destination_warehouse_id)
+     UNION SELECT product_id FROM asked JOIN stock_days
+       ON company_id = company AND warehouse_id = warehouse AND is_latest
      UNION SELECT product_id FROM asked JOIN warehouse_documents document
        ON company_id = company AND warehouse IN (source_warehouse_id, destination_warehouse_id)
        JOIN warehouse_document_items ON document_id = document.id
      UNION SELECT product_id FROM asked JOIN production_orders
        ON company_id = company AND warehouse IN (destination_warehouse_id, warehouse_id)
-     UNION SELECT product_id FROM asked JOIN production_material_issues ON warehouse_id = warehouse
+     UNION SELECT product_id FROM asked JOIN production_material_issues ON +warehouse_id = warehouse
      UNION SELECT product_id FROM asked JOIN production_finished_goods_receipts
        ON company_id = company AND warehouse_id = warehouse`,
     companyId,

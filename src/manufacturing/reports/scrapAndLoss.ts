@@ -1,5 +1,6 @@
 import { round } from '../../../core/numbers.ts'
 import { FINISHED_GOODS, matchesProductCategory, matchesSearch } from '../../../core/reportMatching.ts'
+import { findOneByOne } from '../../http/turns.ts'
 import type { CostedMaterial } from '../costing/orderCosting.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
 import { TOLERANCE } from '../requests.ts'
@@ -79,31 +80,36 @@ const COLUMNS = columnsOf<Scrap>()(
 type ScrapRow = RowOf<Scrap, typeof COLUMNS>
 
 /** The scrap of orders by material, and beside it every single loss as it was recorded. */
-export function getScrapAndLossReport(run: ReportRun) {
+export async function getScrapAndLossReport(run: ReportRun) {
   const { search } = run.filters
-  const orders = selectOrders(run, {
+  const selected = selectOrders(run, {
     join: ['product', 'bom'],
     defaultStatuses: NOT_CANCELLED,
     orderIdLifts: true,
     warehouse: 'own',
     sort: LATEST_FIRST,
-  }).filter((order) => matchesProductAndCategory(run, order))
+  })
+  const orders = await findOneByOne(selected, (order) =>
+    matchesProductAndCategory(run, order) ? [order] : [],
+  )
   run.about(orders)
-  const rows = orders
-    .flatMap((order) => scrapOf(run, order))
-    .map((scrap) => buildRow(COLUMNS, scrap))
-    .filter((row) =>
-      matchesSearch(row, search, [
-        'orderNumber',
-        'finishedProductName',
-        'finishedProductSku',
-        'rawMaterialName',
-        'rawMaterialSku',
-        'bomCode',
-        'warehouseName',
-      ]),
-    )
-  const incidentRows = lossIncidents(run).filter((row) =>
+  const rows = await findOneByOne(orders, (order) =>
+    scrapOf(run, order)
+      .map((scrap) => buildRow(COLUMNS, scrap))
+      .filter((row) =>
+        matchesSearch(row, search, [
+          'orderNumber',
+          'finishedProductName',
+          'finishedProductSku',
+          'rawMaterialName',
+          'rawMaterialSku',
+          'bomCode',
+          'warehouseName',
+        ]),
+      ),
+  )
+  const incidents = await lossIncidents(run)
+  const incidentRows = incidents.filter((row) =>
     matchesSearch(row, search, [
       'orderNumber',
       'productName',

@@ -1,4 +1,5 @@
 import { round, safeDivide } from '../../../core/numbers.ts'
+import { oneByOne } from '../../http/turns.ts'
 import { type CostedOrder, costedOrders } from './costedOrders.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
@@ -50,13 +51,14 @@ const COLUMNS = columnsOf<Priced>()(
 )
 
 /** What one good unit of each order has cost, beside its plan, the average cost of the product and its price. */
-export function getCostPerFinishedUnit(run: ReportRun) {
-  const rows = costedOrders(run, {
+export async function getCostPerFinishedUnit(run: ReportRun) {
+  const orders = await costedOrders(run, {
     join: ['product'],
     orderIdLifts: true,
     defaultStatuses: ['COMPLETED', 'PARTIALLY_COMPLETED', 'IN_PROGRESS'],
     sort: 'own.completed_at DESC, own.created_at DESC, own.rowid DESC',
-  }).map((costed) => {
+  })
+  const rows = await oneByOne(orders, (costed) => {
     const { costing, order } = costed
     const product = run.product(order.product_id) as ReportProduct
     const actual = costing.costPerGoodFinishedUnit

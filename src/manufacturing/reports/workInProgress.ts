@@ -3,6 +3,7 @@ import { parseToUtcDate } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
+import { oneByOne } from '../../http/turns.ts'
 import { fiscalYears } from '../../ledger/fiscal/context.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
 import { type CostedOrder, costedOrders } from './costedOrders.ts'
@@ -57,8 +58,8 @@ function daysInProgress({ started_at, start_date, created_at }: SelectedOrder): 
 }
 
 /** The open orders with what they have taken in, passed on and still hold, and whether the ledger says the same. */
-export function getWipReport(run: ReportRun) {
-  const orders = costedOrders(
+export async function getWipReport(run: ReportRun) {
+  const orders = await costedOrders(
     run,
     {
       join: ['product'],
@@ -68,7 +69,7 @@ export function getWipReport(run: ReportRun) {
     ['source_warehouse_name'],
   )
   const absorbed = absorbedBy(orders.map(({ order }) => order.id))
-  const rows = orders.map((costed) =>
+  const rows = await oneByOne(orders, (costed) =>
     buildRow(COLUMNS, { ...costed, absorbed: absorbed.get(costed.order.id) ?? 0 }),
   )
   const sums = totals(

@@ -32,9 +32,9 @@ describe('a description asks for nothing that its report does not have', () => {
     REPORTS.map(({ key }) => key),
   )
   for (const [key, { cards, columns, sheet }] of Object.entries(VIEWS))
-    it(key, () => {
+    it(key, async () => {
       const status = key === 'finished_goods_inventory_valuation' ? 'PARTIALLY_COMPLETED' : ''
-      const { summary, rows } = getReport(key as ReportKey, openRun(COMPANY, sentFilters({ status })))
+      const { summary, rows } = await getReport(key as ReportKey, openRun(COMPANY, sentFilters({ status })))
       const [totals, row] = [strict(summary), strict(rows[0] ?? assert.fail('No rows.'))]
       for (const { show, pill } of cards) assert.ok([show(totals), pill?.(totals)].join('').trim())
       for (const { show } of columns) show(row)
