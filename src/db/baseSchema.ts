@@ -293,7 +293,6 @@ export const BASE_TABLES: readonly Table[] = [
       ${TIMES}`,
     indexes: [
       ...codeIndexes('journal_entries', 'entry_number'),
-      'idx_journal_entries_company_date (company_id, date)',
       'idx_journal_entries_company_reference (company_id, reference_id)',
     ],
   },

@@ -193,6 +193,8 @@ export const LATER_INDEXES: readonly Indexes[] = [
     name: 'journal_entries',
     indexes: [
       'idx_journal_entries_reversal (reversal_entry_id)',
+      // Lists pass over most entries of a busy year by this alone.
+      'idx_journal_entries_listed (company_id, date, reference_type, fiscal_year_id)',
       `idx_journal_entries_uneven (company_id, status, total_debit, total_credit)
         WHERE ABS(total_debit - total_credit) > 0.004`,
     ],

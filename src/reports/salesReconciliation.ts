@@ -16,9 +16,8 @@ const REVENUE = /^411(?!00[12]$)/
 /** In a chart without an account for it, the tax on purchases is deducted from this one. */
 const OUTPUT_VAT = '233002'
 const SALES = ['SALES', 'SALES_INVOICE', 'SALES_RETURN']
-const PURCHASES = ['PURCHASE', 'PURCHASE_INVOICE', 'PURCHASE_RETURN']
-/** What earlier years have left is no tax of this one. */
-const TURN_OF_YEAR = ['OPENING', 'CLOSING']
+/** What earlier years have left is no tax of this one, so the turn of the year books as little past them as they do. */
+const DOCUMENTS = [...SALES, 'PURCHASE', 'PURCHASE_INVOICE', 'PURCHASE_RETURN', 'OPENING', 'CLOSING']
 
 interface Sold {
   from: string
@@ -60,10 +59,14 @@ export async function reconcileSales(
   const vat = vatOf(moved)
   const glVatMovement = rounded(onSide('CREDIT', vat))
   const vatOfSales = onSide('CREDIT', vatOf(sumLines(companyId, { from, to, types: { only: SALES } })))
+  // What is paid to the tax office stands on the other side of the account.
+  const pastDocuments =
+    vatOf(sumLines(companyId, { from, to, types: { except: DOCUMENTS } })).credit -
+    creditTakenBack(companyId, from, to)
   const invoicedTax = rounded(invoiced.tax)
   const tax = agreeing([
     compareControl(
-      rounded(vatOfSales + taxPastDocuments(companyId, from, to)),
+      rounded(vatOfSales + pastDocuments),
       rounded(invoicedTax - taxOfReturns(companyId, from, to)),
       decimals,
     ),
@@ -150,23 +153,24 @@ const taxAfterDiscount = ({
     round(lineTaxes - discountShare({ subtotal, discount, lineDiscounts: line_discount, lineTaxes }).tax),
   )
 
-/** Tax that no document has booked. What is paid to the tax office stands on the other side of the account. */
-function taxPastDocuments(companyId: string, from: string, to: string): number {
-  const { sql, params } = inList('reference_type', [...SALES, ...PURCHASES, ...TURN_OF_YEAR])
-  const found = db.get<{ tax: number }>(
-    `SELECT TOTAL(credit) AS tax FROM journal_lines line
-     JOIN journal_entries entry ON entry.id = line.entry_id
+/** Entries that were reversed, and what reverses them, have booked no tax in the end. Few are, so their lines are read. */
+function creditTakenBack(companyId: string, from: string, to: string): number {
+  const documented = inList('reversed.reference_type', [...DOCUMENTS, 'REVERSAL'])
+  const found = db.get<{ credit: number }>(
+    `SELECT TOTAL(line.credit) AS credit
+     FROM journal_entries reversed
+     JOIN journal_entries entry ON entry.id IN (reversed.id, reversed.reversal_entry_id)
+     JOIN journal_lines line ON line.entry_id = entry.id
      JOIN accounts account ON account.id = line.account_id AND account.code = ?
-     WHERE entry.company_id = ? AND entry.status = 'POSTED' AND date BETWEEN ? AND ? AND (${sql}) IS NOT TRUE
-       AND NOT EXISTS (SELECT 1 FROM journal_entries reversed
-         WHERE reversed.company_id = entry.company_id AND reversed.reversal_entry_id = entry.id)`,
+     WHERE reversed.reversal_entry_id > '' AND +reversed.company_id = ? AND entry.date BETWEEN ? AND ?
+       AND (${documented.sql}) IS NOT TRUE`,
     OUTPUT_VAT,
     companyId,
     from,
     to,
-    ...params,
+    ...documented.params,
   )
-  return found?.tax ?? 0
+  return found?.credit ?? 0
 }
 
 const taxOfReturns = (companyId: string, from: string, to: string): number =>

@@ -61,6 +61,7 @@ import { v70 } from './070_balances_by_day.ts'
 import { v72 } from './072_plans_of_production_orders.ts'
 import { v73 } from './073_invoices_paid_by_vouchers.ts'
 import { v74 } from './074_days_of_receipts_and_scrap.ts'
+import { v75 } from './075_list_of_entries_by_index.ts'
 
 export interface Migration {
   version: number
@@ -136,4 +137,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v72,
   v73,
   v74,
+  v75,
 ]
