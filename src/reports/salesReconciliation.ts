@@ -39,9 +39,9 @@ export async function reconcileSales(
   const subsidiaryTotal = sum(customers, 'balance', decimals)
   const control = compareControl(glControlBalance, subsidiaryTotal, decimals)
 
+  const invoiced = await totalsOf(bookedInvoices(companyId, from, to))
   // The closing of a year empties the accounts of the sales, which have taken place all the same.
   const moved = sumLines(companyId, { from, to, types: { except: ['CLOSING'] } })
-  const invoiced = await totalsOf(bookedInvoices(companyId, from, to))
   const glRevenueMovement = rounded(
     onSide(
       'CREDIT',
@@ -153,14 +153,17 @@ const taxAfterDiscount = ({
     round(lineTaxes - discountShare({ subtotal, discount, lineDiscounts: line_discount, lineTaxes }).tax),
   )
 
-/** Entries that were reversed, and what reverses them, have booked no tax in the end. Few are, so their lines are read. */
+/**
+ * Entries that were reversed, and what reverses them, have booked no tax in the end. Few are, so the search begins with
+ * them (a CROSS JOIN keeps its order) and not with all lines of the account.
+ */
 function creditTakenBack(companyId: string, from: string, to: string): number {
   const documented = inList('reversed.reference_type', [...DOCUMENTS, 'REVERSAL'])
   const found = db.get<{ credit: number }>(
     `SELECT TOTAL(line.credit) AS credit
      FROM journal_entries reversed
-     JOIN journal_entries entry ON entry.id IN (reversed.id, reversed.reversal_entry_id)
-     JOIN journal_lines line ON line.entry_id = entry.id
+     CROSS JOIN journal_entries entry ON entry.id IN (reversed.id, reversed.reversal_entry_id)
+     CROSS JOIN journal_lines line ON line.entry_id = entry.id
      JOIN accounts account ON account.id = line.account_id AND account.code = ?
      WHERE reversed.reversal_entry_id > '' AND +reversed.company_id = ? AND entry.date BETWEEN ? AND ?
        AND (${documented.sql}) IS NOT TRUE`,
