@@ -1,4 +1,4 @@
-import { textOf } from './text.ts'
+import { latinDigits, textOf } from './text.ts'
 
 const amountFormats = new Map<number, Intl.NumberFormat>()
 
@@ -21,11 +21,7 @@ export function readNumber(value: unknown): number {
  * only where thousands end: "12,5" stays as it is, and is no number.
  */
 export function typedAmount(text: string): string {
-  const latin = text
-    .trim()
-    .replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) - 0x660))
-    .replace('٫', '.')
-    .replaceAll('٬', ',')
+  const latin = latinDigits(text.trim()).replace('٫', '.').replaceAll('٬', ',')
   return /^[+-]?\d{1,3}(,\d{3})+(\.\d*)?$/.test(latin) ? latin.replaceAll(',', '') : latin
 }
 

@@ -11,9 +11,13 @@ export function escapeHtml(value: unknown): string {
   return String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character] as string)
 }
 
-/** The form in which Arabic texts are compared, so that a search finds a word however its letters are typed. */
+/** Arabic digits as programs write them. */
+export const latinDigits = (text: string): string =>
+  text.replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) - 0x660))
+
+/** The form in which Arabic texts are compared, so that a search finds a word or number however it is typed. */
 export function normalizeArabic(value: unknown): string {
-  return String(value ?? '')
+  return latinDigits(String(value ?? ''))
     .toLowerCase()
     .replace(/[إأآ]/g, 'ا')
     .replace(/ى/g, 'ي')

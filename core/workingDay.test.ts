@@ -4,6 +4,7 @@ import {
   calculateAttendanceMetrics,
   type DayFigures,
   type Schedule,
+  typedTimeOfDay,
   USUAL_SCHEDULE,
   type WorkingDay,
 } from './workingDay.ts'
@@ -185,4 +186,10 @@ describe('a working day', () => {
     for (const [day, refusal] of refusals)
       assert.match((figuresOf(day) as unknown as { refusal: string }).refusal, refusal)
   })
+})
+
+it('a time of day is read as people type it', () => {
+  const typed = ['8:15', '0815', '٨:١٥', ' 08.15 ', '17:30', '24:00', '8', 'x']
+  const kept = ['08:15', '08:15', '08:15', '08:15', '17:30', '24:00', '8', 'x']
+  assert.deepEqual(typed.map(typedTimeOfDay), kept)
 })

@@ -1,4 +1,4 @@
-import { round, wholeNumber } from './numbers.ts'
+import { round, typedAmount, wholeNumber } from './numbers.ts'
 import { textOf } from './text.ts'
 
 /** The days of the week in their order, as shifts name them. */
@@ -58,6 +58,13 @@ export interface DayFigures extends Required<SetMinutes> {
 const DAY_MINUTES = 1440
 
 export const isTimeOfDay = (text: string): boolean => /^([01]\d|2[0-3]):[0-5]\d$/.test(text)
+
+/** A time of day as it is kept, from how people type it: "8:15", "0815" or "٨:١٥". What is none stays as it is. */
+export function typedTimeOfDay(text: string): string {
+  const [, hours = '', minutes] = /^(\d{1,2})[:.]?(\d{2})$/.exec(typedAmount(text)) ?? []
+  const time = `${hours.padStart(2, '0')}:${minutes}`
+  return isTimeOfDay(time) ? time : text
+}
 
 /** What a user is told of a time that is none; the label says which one is meant. */
 export const noTimeOfDay = (label: string, text: string): string =>

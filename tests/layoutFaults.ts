@@ -21,6 +21,34 @@ export function layoutFaults(): string[] {
     }
   }
 
+  /** Names may be longer than this, and are read in the open list. */
+  const WIDEST_CHOICE = 288
+
+  /** What is chosen above a list or a report is read without opening anything. */
+  function* cutChoices(): Generator<string> {
+    const pen = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
+    const fields = root.querySelectorAll<HTMLSelectElement | HTMLInputElement>('.toolbar select, [type=date]')
+    for (const field of fields) {
+      const { font, paddingLeft, paddingRight } = getComputedStyle(field)
+      const text = 'options' in field ? (field.selectedOptions[0]?.text ?? '') : 'mm/dd/yyyy  ▾'
+      const room = field.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
+      pen.font = font
+      const lacking = Math.round(pen.measureText(text).width - room)
+      if (field.offsetWidth > 0 && field.offsetWidth < WIDEST_CHOICE && lacking > 2)
+        yield `${lacking}px too narrow for its text: ${named(field, text)}`
+    }
+  }
+
+  /** Whoever types into a row of a table sees what the row is about. */
+  function* namelessRow(): Generator<string> {
+    const field = document.activeElement
+    const name = field?.closest('.modal-body tbody tr')?.querySelector('td')
+    if (name) field?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    const place = name?.closest('.table-wrap')
+    if (name && place && name.getBoundingClientRect().left > place.getBoundingClientRect().right - 40)
+      yield `out of sight while its row is typed into: ${named(name)}`
+  }
+
   const BOXES = 'td, th, .btn, .badge, .tab, .figure-card, .facts > div, .note, .card, .modal-content'
   const AMOUNTS = '.num, .figure-value'
   const SCROLLERS = '.table-wrap, .modal-body, #app-view-container'
@@ -64,5 +92,5 @@ export function layoutFaults(): string[] {
     }
   }
 
-  return [...new Set([...tooWide(), ...tooLow(), ...unreadable()])]
+  return [...new Set([...tooWide(), ...tooLow(), ...cutChoices(), ...unreadable(), ...namelessRow()])]
 }

@@ -64,11 +64,15 @@ describe('the pages offer only what the server gives', () => {
       const { page, refusals, loaded } = await openFor(role)
       await pressEach(page, '.nav-link', async () => {
         await loaded()
-        await pressEach(page, '.view [role=tab]', loaded)
-        await pressEach(page, '.view .workspace-actions button', async () => {
+        const leave = async () => {
           await loaded()
           await page.evaluate('closeModal(true)')
+        }
+        await pressEach(page, '.view [role=tab]', async () => {
+          await loaded()
+          await pressEach(page, '.view tbody tr:first-child [data-act-click*=Modal]', leave)
         })
+        await pressEach(page, '.view .workspace-actions button', leave)
       })
       assert.deepEqual(refusals, [])
       await page.context().close()

@@ -21,7 +21,8 @@ export function fitCells(element: Element): void {
 function giveRoom(cell: HTMLElement): void {
   const { length } = cell.textContent.trim()
   if (length <= SHORT || cell.querySelector('input, select, textarea')) return
-  cell.style.minInlineSize = `${Math.min(length, TWO_LINES) / 4 + 2}em`
+  // On a phone, half of the window is left for what stands beside the text.
+  cell.style.minInlineSize = `min(45vw, ${Math.min(length, TWO_LINES) / 4 + 2}em)`
   for (const badge of cell.querySelectorAll('.badge'))
     badge.classList.toggle('badge-long', badge.textContent.length > TWO_LINES / 2)
   if (length > NOTE) for (const text of textsOf(cell)) if (text.length > NOTE) shorten(text)

@@ -49,9 +49,11 @@ interface Sheet {
 
 function tableOf<Row>({ heading, columns, rows, nothing }: Table<Row>): Html {
   const cells = Object.values(columns)
+  // Codes and dates would break at their hyphens.
+  const draw = (text: string) => html`<td><bdi class="${!text.includes(' ') && 'whole'}">${text}</bdi></td>`
   return html`${heading && html`<h2>${heading}</h2>`}<table class="print-table">
     <thead><tr>${Object.keys(columns).map((label) => html`<th>${label}</th>`)}</tr></thead>
-    <tbody>${rows.map((row) => html`<tr>${cells.map((cell) => html`<td><bdi>${String(cell(row) ?? '')}</bdi></td>`)}</tr>`)}
+    <tbody>${rows.map((row) => html`<tr>${cells.map((cell) => draw(String(cell(row) ?? '')))}</tr>`)}
       ${rows.length === 0 && nothing && html`<tr><td class="print-empty" colspan="${cells.length}">${nothing}</td></tr>`}</tbody></table>`
 }
 

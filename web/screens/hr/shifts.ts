@@ -23,6 +23,7 @@ import { erpModules } from '../../shell/modules.ts'
 import { doProtected, staffChanged } from './consent.ts'
 import { filterSelect, hrQuery, searchBox } from './filters.ts'
 import { isActive } from './lists.ts'
+import { timeField } from './timeField.ts'
 
 const PATH = 'tenant/work-shifts'
 
@@ -100,13 +101,7 @@ type Entered = Record<string, string | boolean>
 
 function fieldsOf(shift?: WorkShift): Html {
   const time = (id: 'start_time' | 'end_time', label: string, first: string) =>
-    inputField({
-      id,
-      label,
-      required: true,
-      value: shift?.[id] ?? first,
-      more: html`placeholder="HH:MM" pattern="([01][0-9]|2[0-3]):[0-5][0-9]"`,
-    })
+    timeField({ id, label, required: true, value: shift?.[id] ?? first })
   const minutes = (
     id: 'break_minutes' | 'grace_in_minutes' | 'grace_out_minutes' | 'overtime_threshold_minutes',
     label: string,

@@ -14,6 +14,7 @@ import {
 import { session } from '../../shell/session.ts'
 import { queryOf } from '../accounting/reports/parts.ts'
 import { getSelectedFiscalYearId } from '../fiscal/model.ts'
+import { formatProductUnit } from '../stock/units.ts'
 
 export async function renderProfitability(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
@@ -54,7 +55,7 @@ function drawRow(row: ProductProfitabilityRow): Html {
   const { productName, sku, unitsSold, unit, netRevenue, costOfGoodsSold, grossProfit } = row
   return html`<tr>
     <td><span class="strong">${productName}</span>${sku && html` <bdi class="text-soft">(${sku})</bdi>`}</td>
-    <td class="nowrap">${unitsSold} ${unit}</td>
+    <td class="nowrap">${unitsSold} ${formatProductUnit(unit)}</td>
     <td class="num">${moneyText(netRevenue)}</td>
     <td class="num">${moneyText(costOfGoodsSold)}</td>
     <td class="num strong ${grossProfit >= 0 ? 'text-success' : 'text-danger'}">${moneyText(grossProfit)}</td>

@@ -18,6 +18,7 @@ import {
   openModal,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { isBalanced, loadEntry } from './entry.ts'
 
 const STATUS: Words = {
@@ -137,4 +138,4 @@ function leaveFor(call: string, args: Data[]): unknown {
   return callMember(call, ...args)
 }
 
-Object.assign(erpModules, { openViewJournalEntryModal })
+Object.assign(erpModules, withRight('accounting.journal.view', { openViewJournalEntryModal }))

@@ -22,7 +22,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { doProtected, staffChanged } from '../consent.ts'
-import { timeInput } from './entry.ts'
+import { timeField } from '../timeField.ts'
 import { ACTIONS, changesOf, fieldLabel, sourceLabel, valueText } from './history.ts'
 
 const PATH = 'tenant/attendance'
@@ -64,8 +64,8 @@ async function openEditAttendanceModal(id: string): Promise<void> {
     body: html`<div class="form-grid">
         ${inputField({ id: 'attendance_date', label: 'التاريخ', type: 'date', required: true, value: record.attendance_date })}
         ${selectField({ id: 'status', label: 'الحالة', options: selectOptions(STATES, { stored: record.status }) })}
-        ${timeInput('check_in', 'وقت الحضور (Check-In)', record.check_in)}
-        ${timeInput('check_out', 'وقت الانصراف (Check-Out)', record.check_out)}
+        ${timeField({ id: 'check_in', label: 'وقت الحضور (Check-In)', value: record.check_in })}
+        ${timeField({ id: 'check_out', label: 'وقت الانصراف (Check-Out)', value: record.check_out })}
       </div>
       <div class="card" id="correction-preview" role="status"></div>
       ${inputField({ id: 'adjustment_reason', label: 'سبب التعديل اليدوي (إلزامي لسجل المراجعة)', required: true, value: record.adjustment_reason, more: html`placeholder="مثال: مأمورية خارجية صباحية / نسيان تسجيل الانصراف..."` })}

@@ -23,6 +23,7 @@ import { withRight } from '../../../shell/session.ts'
 import { staffChanged } from '../consent.ts'
 import { isActive } from '../lists.ts'
 import { employeePicker, loadStaff, NOBODY } from '../people.ts'
+import { timeField } from '../timeField.ts'
 
 const STATES = [
   { id: 'PRESENT', name: 'حضور (PRESENT)' },
@@ -80,9 +81,6 @@ export function previewOf(
     ${isOvernight && html`<div>وردية ليلية ممتدة بعد منتصف الليل.</div>`}`
 }
 
-export const timeInput = (id: 'check_in' | 'check_out', label: string, value?: string | null): Html =>
-  inputField({ id, label, value, more: html`placeholder="HH:MM" pattern="([01][0-9]|2[0-3]):[0-5][0-9]"` })
-
 const shiftText = ({ name, start_time, end_time }: WorkShift): string =>
   `${name} (${start_time} - ${end_time})`
 
@@ -138,8 +136,8 @@ async function openAttendanceModal(): Promise<void> {
         })}
         ${selectField({ id: 'status', label: 'حالة اليوم', options: selectOptions(STATES, { stored: 'PRESENT' }) })}
         <span></span>
-        ${timeInput('check_in', 'وقت الحضور (Check-In)', usual?.start_time)}
-        ${timeInput('check_out', 'وقت الانصراف (Check-Out)', usual?.end_time)}
+        ${timeField({ id: 'check_in', label: 'وقت الحضور (Check-In)', value: usual?.start_time })}
+        ${timeField({ id: 'check_out', label: 'وقت الانصراف (Check-Out)', value: usual?.end_time })}
       </div>
       <div class="card" id="attendance-preview" role="status"></div>
       ${inputField({ id: 'notes', label: 'ملاحظات', more: html`placeholder="ملاحظات الحضور أو سبب التأخير..."` })}`,
@@ -193,7 +191,7 @@ async function openQuickCheckInOutModal(): Promise<void> {
           ),
         })}
         ${inputField({ id: 'attendance_date', label: 'التاريخ', type: 'date', required: true, value: getLocalToday() })}
-        ${inputField({ id: 'time', label: 'الوقت', required: true, value: clock, more: html`pattern="([01][0-9]|2[0-3]):[0-5][0-9]"` })}
+        ${timeField({ id: 'time', label: 'الوقت', required: true, value: clock })}
       </div>`,
     submit: { label: 'تأكيد التسجيل', busy: 'جارٍ التسجيل...' },
     onSubmit: (fields) =>

@@ -217,13 +217,14 @@ function employeeRows([id, rows]: (typeof shown)[number]): Html {
       <td>${icon(isOpen ? 'down' : 'next')}</td>
       <td><span class="strong">${employee_name}</span><small class="cell-note">${employee_code}${employee_name_en && ` (${employee_name_en})`}</small></td>
       <td>${department_name}</td>
-      <td>${rows.map((row) =>
-        badge(
-          `${row.leave_type_name}: ${row.remaining_balance} يوم`,
-          row.remaining_balance < 0 ? 'danger' : 'success',
-          `${row.leave_type_name} - المستحق: +${row.accrued_days || 0} / المستخدم: -${row.used_days || 0}`,
-        ),
-      )} (${rows.length} أنواع)</td>
+      <td>${rows.map(
+        (row) =>
+          html`${badge(
+            `${row.leave_type_name}: ${row.remaining_balance} يوم`,
+            row.remaining_balance < 0 ? 'danger' : 'success',
+            `${row.leave_type_name} - المستحق: +${row.accrued_days || 0} / المستخدم: -${row.used_days || 0}`,
+          )} `,
+      )}(${rows.length} أنواع)</td>
       <td><button type="button" class="btn btn-sm btn-quiet" aria-expanded="${String(isOpen)}"
         aria-label="تفاصيل ${employee_name}">${isOpen ? 'طي التفاصيل' : 'عرض التفاصيل'}</button></td></tr>
     ${

@@ -178,11 +178,15 @@ export class BomComponents {
       placeholder: '-- اختر مادة خام / مكون --',
       required: true,
       rows,
-      show: ({ id, name, sku, item_type, cost_price }) => ({
+      show: ({ id, name, sku, barcode, item_type, cost_price }) => ({
         id,
         name,
         code: sku,
-        note: [item_type === 'PACKAGING' ? 'تعبئة وتغليف' : MATERIALS[item_type], moneyText(cost_price)]
+        note: [
+          barcode && `[${barcode}]`,
+          item_type === 'PACKAGING' ? 'تعبئة وتغليف' : MATERIALS[item_type],
+          moneyText(cost_price),
+        ]
           .filter(Boolean)
           .join(' | '),
       }),

@@ -20,6 +20,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { lineFigures } from './estimate.ts'
 import { canUserPrintBomDetails } from './printRights.ts'
@@ -102,4 +103,4 @@ const costs = (bom: BomView): Html =>
     ${figureCard('إجمالي تكلفة الدفعة', moneyText(bom.totalEstimatedCost))}
   </div>`
 
-Object.assign(erpModules, { openViewBomModal })
+Object.assign(erpModules, withRight('manufacturing.bom.view', { openViewBomModal }))

@@ -1,5 +1,6 @@
 /** The lines of a warehouse document, as screen and paper read them. */
 import { numberOrZero } from '../../../../core/numbers.ts'
+import { unitName } from '../../../../core/units.ts'
 import type { DocumentItem, WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
 import { formatProductUnit } from '../units.ts'
 
@@ -42,7 +43,7 @@ export function documentLines({ items }: Pick<WarehouseDocument, 'items'>): Docu
     lines: items.map((item) => ({
       item,
       code: item.product_sku || item.product_barcode || '-',
-      unit: item.unit || formatProductUnit(item.product_unit),
+      unit: item.unit ? unitName(item.unit) : formatProductUnit(item.product_unit),
       base:
         numberOrZero(item.conversion_factor) > 1
           ? { quantity: baseOf(item), unit: formatProductUnit(item.product_unit) }

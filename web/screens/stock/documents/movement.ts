@@ -18,6 +18,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 
 type Move = NonNullable<ReturnType<typeof getStockMove>>
 
@@ -121,4 +122,7 @@ function figures(move: Move, isIn: boolean): Html {
   </div>`
 }
 
-Object.assign(erpModules, { openStockMovementDetailsModal })
+Object.assign(
+  erpModules,
+  withRight(['inventory.transfer.view', 'inventory.movement.view'], { openStockMovementDetailsModal }),
+)

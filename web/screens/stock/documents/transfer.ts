@@ -26,6 +26,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
+import { formatProductUnit } from '../units.ts'
 
 interface Line {
   productId: string
@@ -141,7 +142,7 @@ class TransferLines {
     const isShort = Boolean(product && this.#held) && numberOrZero(quantity) > left
     render(
       row.cells[2] as Element,
-      html`${!this.#hasSource ? 'اختر المستودع' : product && this.#held ? html`<b class="${left > 0 ? 'text-success' : 'text-danger'}">${left}</b> ${product.unit}` : '-'}`,
+      html`${!this.#hasSource ? 'اختر المستودع' : product && this.#held ? html`<b class="${left > 0 ? 'text-success' : 'text-danger'}">${left}</b> ${formatProductUnit(product.unit)}` : '-'}`,
     )
     const field = row.querySelector<HTMLInputElement>('[name=quantity]') as HTMLInputElement
     field.ariaInvalid = isShort ? 'true' : null

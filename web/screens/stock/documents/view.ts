@@ -153,7 +153,7 @@ async function handleReverseWarehouseDoc(id: string): Promise<void> {
 
 Object.assign(
   erpModules,
-  { openViewWarehouseDocModal },
+  withRight(['inventory.warehouse.view', 'inventory.receipt.view'], { openViewWarehouseDocModal }),
   withRight('inventory.receipt.approve', { handleApproveWarehouseDoc }),
   withRight('inventory.receipt.post', { handlePostWarehouseDoc, handleReverseWarehouseDoc }),
 )

@@ -38,6 +38,7 @@ import {
   statusCard,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { formatProductUnit } from '../units.ts'
 
 type Report = ReturnType<typeof getWarehouseStock>
@@ -273,4 +274,4 @@ function printWarehouseStockReport(): void {
   })
 }
 
-Object.assign(erpModules, { openWarehouseStockModal })
+Object.assign(erpModules, withRight('inventory.warehouse.view', { openWarehouseStockModal }))

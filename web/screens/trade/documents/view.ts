@@ -16,6 +16,7 @@ import {
   openModal,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { INVOICE_WORDS, invoiceState } from '../lists/state.ts'
 import { SIDES, type Side } from '../sides.ts'
 import {
@@ -289,7 +290,12 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
   return status === 'DRAFT' ? [cancel, print, post] : [cancel, print]
 }
 
-Object.assign(erpModules, {
-  openViewSalesInvoiceModal: (id: string, from?: string) => openView('sales', id, from),
-  openViewPurchaseInvoiceModal: (id: string, from?: string) => openView('purchases', id, from),
-})
+Object.assign(
+  erpModules,
+  withRight(SIDES.sales.keys.view, {
+    openViewSalesInvoiceModal: (id: string, from?: string) => openView('sales', id, from),
+  }),
+  withRight(SIDES.purchases.keys.view, {
+    openViewPurchaseInvoiceModal: (id: string, from?: string) => openView('purchases', id, from),
+  }),
+)

@@ -21,6 +21,7 @@ import {
   withNote,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { tradeChanged } from '../changes.ts'
 import { buildPrintableInvoiceHtml } from '../documents/paper.ts'
 import { RETURN_STATES } from '../lists/returns.ts'
@@ -166,9 +167,10 @@ async function printReturn(side: Side, id: string) {
 }
 
 for (const side of ['sales', 'purchases'] as const) {
-  const { view, print, post, cancel } = SIDES[side].returnCalls
+  const { returnCalls, keys } = SIDES[side]
+  const { view, print, post, cancel } = returnCalls
   Object.assign(erpModules, {
-    [view]: (id: string) => openView(side, id),
+    ...withRight(keys.view, { [view]: (id: string) => openView(side, id) }),
     [print]: (id: string) => printReturn(side, id),
     [post]: (id: string) => postReturn(side, id),
     [cancel]: (id: string, number: string) => openCancelling(side, id, number),

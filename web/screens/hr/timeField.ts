@@ -1,0 +1,25 @@
+/** Where the personnel office types times of day. */
+import { typedTimeOfDay } from '../../../core/workingDay.ts'
+import { type ActEvent, act, type Html, html, inputField } from '../../kit/index.ts'
+
+interface TimeField {
+  id: string
+  label: string
+  value?: string | null
+  required?: boolean
+}
+
+export const timeField = (field: TimeField): Html =>
+  inputField({
+    ...field,
+    more: html`placeholder="HH:MM" pattern="([01][0-9]|2[0-3]):[0-5][0-9]" ${act('change', writeOut)}`,
+  })
+
+/** Whoever has typed 815 sees 08:15, and so does what is reckoned from it. */
+function writeOut({ currentTarget }: ActEvent<'change'>): void {
+  const field = currentTarget as HTMLInputElement
+  const time = typedTimeOfDay(field.value)
+  if (time === field.value) return
+  field.value = time
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+}
