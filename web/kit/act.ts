@@ -122,7 +122,15 @@ function clickRedrawn(event: MouseEvent): void {
 }
 
 /** Elements whose click is still being worked on: a double click must not do twice what was meant once. */
-const atWork = new WeakSet<Element>()
+let atWork = new WeakSet<Element>()
+
+/**
+ * Called when a dialog opens, which nobody can click past. Whoever comes back from it may press the same button again,
+ * although the lists behind it are still being refreshed.
+ */
+export function forgetClicks(): void {
+  atWork = new WeakSet()
+}
 
 async function dispatch(event: Event): Promise<void> {
   const element = actingElement(event)
@@ -134,14 +142,15 @@ async function dispatch(event: Event): Promise<void> {
 
   if (event.type === 'submit') event.preventDefault()
   const isAct = event.type === 'click' || event.type === 'submit'
-  if (isAct && atWork.has(element)) return
-  if (isAct) atWork.add(element)
+  const working = atWork
+  if (isAct && working.has(element)) return
+  if (isAct) working.add(element)
   try {
     await withTarget(element, event, () => fn(...args, event))
   } catch (error) {
     reportFailure(error)
   } finally {
-    if (isAct) atWork.delete(element)
+    working.delete(element)
   }
 }
 

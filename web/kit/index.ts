@@ -1,6 +1,7 @@
 /** Everything that a screen needs to ask, draw and answer. */
 export * from './act.ts'
 export * from './api.ts'
+export * from './ask.ts'
 export * from './bidi.ts'
 export * from './bridge.ts'
 export * from './changes.ts'

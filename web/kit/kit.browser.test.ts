@@ -628,3 +628,35 @@ describe('a picker', () => {
     assert.deepEqual(await seenNow(), ['c2', null])
   })
 })
+
+it('the browser’s own question waits for the key that has led to it', async () => {
+  await page.evaluate(() => {
+    window.confirm = (question) => seen.push(question) > 0
+  })
+  await page.evaluate(() => void seen.splice(0))
+  await page.keyboard.down('Enter')
+  const answer = page.evaluate(() => kit.ask('هل أنت متأكد؟'))
+  assert.deepEqual(await seenNow(), [])
+  await page.keyboard.up('Enter')
+  assert.equal(await answer, true)
+})
+
+it('a button that has opened a dialog works again as soon as that is closed', async () => {
+  await page.evaluate(() => {
+    const { act, html, openModal, render } = kit
+    seen.splice(0)
+    async function again(): Promise<void> {
+      seen.push('asked')
+      await openModal(html`<p>؟</p>`)
+      // As long as a list takes that is loaded anew.
+      await new Promise(() => {})
+    }
+    const place = document.body.appendChild(document.createElement('div'))
+    render(place, html`<button id="again" ${act('click', again)}>قيد يومية</button>`)
+  })
+  for (const times of [1, 2]) {
+    await page.evaluate(() => document.getElementById('again')?.click())
+    assert.equal((await seenNow()).length, times)
+    await page.evaluate(() => kit.closeModal(true))
+  }
+})

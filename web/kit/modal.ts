@@ -1,4 +1,4 @@
-import { act } from './act.ts'
+import { act, forgetClicks } from './act.ts'
 import { bidi } from './bidi.ts'
 import { focusFirst, keepTabInside, returnFocus } from './focus.ts'
 import { type Html, html, render } from './html.ts'
@@ -43,6 +43,7 @@ export function openModal(content: Html, customClass = ''): Promise<void> {
   document.addEventListener('keydown', handleKey)
   holdWayBack()
   hideMenus()
+  forgetClicks()
   focusFirst(box)
   setTimeout(captureModalInitialState, SNAPSHOT_DELAY_MS)
   return new Promise((left) => {

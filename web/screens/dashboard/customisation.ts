@@ -6,6 +6,7 @@ import { refreshActiveModule } from '../../frame/index.ts'
 import {
   type ActEvent,
   act,
+  ask,
   callApi,
   type Heading,
   type Html,
@@ -98,7 +99,7 @@ function choice({ id, icon: sign, titleAr, category, isVisible, sortOrder }: Pla
 const RESET_QUESTION = 'هل أنت متأكد من رغبتك في استعادة الترتيب الافتراضي لمؤشرات لوحة التحكم؟'
 
 async function handleResetDashboardPreferences({ currentTarget }: ActEvent<'click'>): Promise<void> {
-  if (!confirm(RESET_QUESTION)) return
+  if (!(await ask(RESET_QUESTION))) return
   const reset = await submitDialog(currentTarget as HTMLButtonElement, 'جارٍ الاستعادة...', () =>
     callApi('DELETE', PATH),
   )

@@ -10,7 +10,7 @@ import {
   type TabSpec,
   type Workspace,
 } from '../../frame/index.ts'
-import { callApi, html, showToast, withNote } from '../../kit/index.ts'
+import { ask, callApi, html, showToast, withNote } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { ensurePermission, hasPermission } from '../../shell/session.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
@@ -213,7 +213,7 @@ async function postInvoice(side: Side, id: string): Promise<void> {
   const { postQuestion, posted } = TEXTS[side]
   const { keys, paths, mutation } = SIDES[side]
   if (side === 'sales' && !ensurePermission(keys.post)) return
-  if (!confirm(postQuestion)) return
+  if (!(await ask(postQuestion))) return
   const answer = await withNote(id, 'جارٍ ترحيل الفاتورة...', () =>
     callApi('POST', `tenant/${paths.invoices}/${id}/post`),
   )

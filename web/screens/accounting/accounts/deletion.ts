@@ -4,6 +4,7 @@ import { formatMoneySuffix } from '../../../engines/index.ts'
 import { promptBomAdminPassword } from '../../../frame/index.ts'
 import {
   approvalField,
+  ask,
   callApi,
   cancelButton,
   closeModal,
@@ -73,7 +74,7 @@ const clearance = (): Html =>
 export async function toggleAccountActive(id: string, isActive: boolean): Promise<void> {
   const act = isActive ? 'تفعيل' : 'تعطيل'
   const question = `هل أنت متأكد من رغبتك في ${act} هذا الحساب المالي؟`
-  if (!confirm(question)) return
+  if (!(await ask(question))) return
   closeModal(true)
   const consent = await promptBomAdminPassword(`${act} الحساب`, question)
   if (!consent) return

@@ -1,6 +1,6 @@
 /** Posts an entry, reverses one, or deletes a draft. */
 import type { ReversedEntry } from '../../../../src/ledger/journal/posting.ts'
-import { callApi, html, linesField, notice, openForm, showToast, withNote } from '../../../kit/index.ts'
+import { ask, callApi, html, linesField, notice, openForm, showToast, withNote } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { shownTab } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -12,7 +12,7 @@ import { passwordField } from './entry.ts'
 const tabOfUser = (): AccountingTab => (shownTab() ?? 'entries') as AccountingTab
 
 export async function postJournalEntry(id: string, entryNumber: string): Promise<void> {
-  const isMeant = confirm(
+  const isMeant = await ask(
     `هل أنت متأكد من ترحيل القيد المحاسبي ${entryNumber}؟ سيتم تحديث أرصدة الأستاذ العام وميزان المراجعة ولا يمكن حذف القيد بعد ترحيله.`,
   )
   if (!isMeant) return

@@ -5,6 +5,7 @@ import { getLocalToday } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 import {
   approvalField,
+  ask,
   callApi,
   confirmDialog,
   html,
@@ -22,7 +23,7 @@ import { loadOrder, pathOf } from './orders.ts'
 async function handleReleaseProductionOrder(id: string): Promise<void> {
   const question =
     'هل أنت متأكد من إطلاق أمر الإنتاج للتشغيل؟ سيتم فحص الفترات المالية والتحقق من توفر المواد الخام.'
-  if (!confirm(question)) return
+  if (!(await ask(question))) return
   const answer = await withNote(id, 'جارٍ إطلاق أمر الإنتاج...', () =>
     callApi('POST', `${pathOf(id)}/release`),
   )

@@ -6,6 +6,7 @@ import { getLocalToday, moneyText } from '../../../engines/index.ts'
 import { badge } from '../../../frame/index.ts'
 import { postOnlyOnPurpose } from '../../../frame/posting.ts'
 import {
+  ask,
   callApi,
   createPicker,
   type FieldValues,
@@ -146,7 +147,7 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
       followSettlement(side, opened)
       void choose(invoiceId)
     },
-    onSubmit: (fields) => {
+    onSubmit: async (fields) => {
       sent = fields
       const inCash = fields.refund_method === 'CASH'
       const excess = lines.findExcess()
@@ -156,7 +157,7 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
       const items = lines.read(differs ? fields.warehouse_id : null)
       if (items.length === 0) return refused('يرجى تحديد كمية للإرجاع لصنف واحد على الأقل.')
       if (inCash && !fields.refund_account_id) return refused(texts.noRefundAccount)
-      if (!fields.asDraft && !confirm(inCash ? texts.askCash : texts.askAccount)) return refused('')
+      if (!fields.asDraft && !(await ask(inCash ? texts.askCash : texts.askAccount))) return refused('')
       return callApi<ReturnAnswer>('POST', `tenant/${paths.returns}`, {
         original_invoice_id: invoice.id,
         return_date: fields.return_date || getLocalToday(),

@@ -6,6 +6,7 @@ import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import { moneyText, openReportPreview } from '../../../engines/index.ts'
 import { wordBadge } from '../../../frame/index.ts'
 import {
+  ask,
   callApi,
   callOnClick,
   cancelButton,
@@ -117,7 +118,7 @@ function linesTable(side: Side, { lines }: ReturnAnswer): Html {
 
 async function postReturn(side: Side, id: string): Promise<void> {
   const { askPost, donePosted } = RETURNS[side]
-  if (!confirm(askPost)) return
+  if (!(await ask(askPost))) return
   const answer = await withNote(id, 'جارٍ ترحيل المردود...', () =>
     callApi('POST', `tenant/${SIDES[side].paths.returns}/${id}/post`),
   )
