@@ -24,8 +24,13 @@ globalThis.fetch = async (path, init) => {
   return answer
 }
 
+/** Tells the invoices of one test from those of the others, whose lists are still remembered. */
+let notes = 0
+
 const addInvoice = (id: string, invoice_date: string | null) =>
-  insertRow('sales_invoices', { id, company_id: COMPANY, invoice_number: id, invoice_date, status: 'POSTED' })
+  insertRow('sales_invoices', {
+    ...{ id, company_id: COMPANY, invoice_number: id, invoice_date, status: 'POSTED', notes },
+  })
 
 /** What a caller gets who knows nothing of parts. */
 const wholeList = async () => (await server.api<object[]>('GET', 'tenant/sales-invoices')).data
@@ -42,6 +47,7 @@ before(() => {
 })
 
 beforeEach(() => {
+  notes++
   db.transaction(() => {
     db.run('DELETE FROM sales_invoices')
     for (let i = 0; i < 5000; i++) {
