@@ -22,6 +22,7 @@ import {
   typedNumber,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { vouchersChanged } from '../changes.ts'
 import {
   loadPaymentAccounts,
@@ -265,7 +266,12 @@ const shareText = (count: number, amount: number): Html | false =>
 
 type Opening = [invoiceId?: string, partyId?: string, amount?: number, invoiceNumber?: string]
 
-Object.assign(erpModules, {
-  openAddCustomerReceiptModal: (...given: Opening) => openVoucher('CUSTOMER_RECEIPT', ...given),
-  openAddSupplierPaymentModal: (...given: Opening) => openVoucher('SUPPLIER_PAYMENT', ...given),
-})
+Object.assign(
+  erpModules,
+  withRight(KINDS.CUSTOMER_RECEIPT.keys, {
+    openAddCustomerReceiptModal: (...given: Opening) => openVoucher('CUSTOMER_RECEIPT', ...given),
+  }),
+  withRight(KINDS.SUPPLIER_PAYMENT.keys, {
+    openAddSupplierPaymentModal: (...given: Opening) => openVoucher('SUPPLIER_PAYMENT', ...given),
+  }),
+)

@@ -1,4 +1,5 @@
 /** What receipts and payments differ in on screen and on paper. */
+import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import type { Words } from '../../../frame/index.ts'
 import type { Side } from '../sides.ts'
@@ -12,6 +13,8 @@ interface Kind {
   /** Whose invoices it pays. */
   side: Side
   partyField: 'customerId' | 'supplierId'
+  /** Any one of them lets somebody record such a voucher, as on the server. */
+  keys: readonly PermissionKey[]
   title: string
   search: string
   hint: string
@@ -39,6 +42,7 @@ export const KINDS: Record<VoucherType, Kind> = {
     type: 'CUSTOMER_RECEIPT',
     side: 'sales',
     partyField: 'customerId',
+    keys: ['accounting.journal.create', 'sales.collection.create'],
     title: 'تسجيل سند قبض (تحصيل مالي / عملاء / إيرادات)',
     search: 'الحساب المالي للقبض (الطرف المقابل / الإيراد أو العميل)',
     hint: 'ابحث بكود أو اسم الحساب (مثال: مبيعات، خدمات، عملاء، أرباح، جاري الشركاء...)',
@@ -64,6 +68,7 @@ export const KINDS: Record<VoucherType, Kind> = {
     type: 'SUPPLIER_PAYMENT',
     side: 'purchases',
     partyField: 'supplierId',
+    keys: ['accounting.journal.create', 'purchasing.invoice.post'],
     title: 'تسجيل سند صرف (سداد مالي / مصروفات / موردين)',
     search: 'الحساب المالي للصرف (الطرف المقابل / المصروف أو المورد)',
     hint: 'ابحث بكود أو اسم الحساب (مثال: كهرباء، إيجار، مورد، صيانة، رواتب، نثريات...)',
