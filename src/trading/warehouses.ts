@@ -9,11 +9,6 @@ import { allowsNegativeStock } from '../stock/negativeStock.ts'
 import { MISSING_PRODUCT, requireProduct } from '../stock/products/products.ts'
 import { availableStock } from '../stock/reading.ts'
 import type { Warehouse } from '../stock/warehouses/warehouses.ts'
-import type { Data } from './requests.ts'
-
-/** What a request says of its warehouse, in either spelling; undefined where it says nothing. */
-export const sentWarehouse = ({ warehouse_id, warehouseId }: Data): unknown =>
-  warehouse_id === undefined ? warehouseId : warehouse_id
 
 /** The warehouse that a request names; nothing where it names none. One that the company does not have is refused. */
 export function namedWarehouse(companyId: string, id: unknown): Warehouse | undefined {

@@ -1,7 +1,7 @@
-import { getLocalDateString, nowUtc } from '../../../core/dates.ts'
+import { nowUtc } from '../../../core/dates.ts'
 import { numberOrZero, readNumber } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
-import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { companyToday, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { generateNextDocNumber } from '../../company/numbering.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
@@ -184,7 +184,7 @@ export function planMaterials(companyId: string, orderId: string): void {
 
 /** Orders are numbered by the day on which they are made, as the company's clock shows it. */
 function nextOrderNumber(companyId: string): string {
-  const { productionPrefix, timezone } = getCompanyLocalizationConfig(companyId)
-  const today = getLocalDateString(undefined, timezone).replaceAll('-', '')
+  const { productionPrefix } = getCompanyLocalizationConfig(companyId)
+  const today = companyToday(companyId).replaceAll('-', '')
   return generateNextDocNumber(companyId, 'production_orders', 'order_number', productionPrefix, today)
 }

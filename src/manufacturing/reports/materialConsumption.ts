@@ -1,12 +1,11 @@
 import { round } from '../../../core/numbers.ts'
-import { matchesSearch } from '../../../core/reportMatching.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { findOneByOne } from '../../http/turns.ts'
 import { atWorkIn } from '../orders/atWork.ts'
 import { chosen } from './filters.ts'
 import { LINE_COLUMNS, type LineFigures, lineFigures, selectMaterialLines } from './materialLines.ts'
 import { ofStatus } from './orders.ts'
-import { buildRow, byText, columnsOf, totals } from './rows.ts'
+import { buildRow, byText, columnsOf, rowIfFound, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 const COLUMNS = columnsOf<LineFigures>()(
@@ -45,9 +44,8 @@ export async function getActualMaterialConsumption(run: ReportRun) {
   )
   const lines = await selectMaterialLines(run, conditions)
   lines.sort((a, b) => byText(b.created_at, a.created_at) || a.row - b.row)
-  const rows = await findOneByOne(lineFigures(run, lines), (figures) => {
-    const row = buildRow(COLUMNS, figures)
-    const isFound = matchesSearch(row, filters.search, [
+  const rows = await findOneByOne(lineFigures(run, lines), (figures) =>
+    rowIfFound(buildRow(COLUMNS, figures), filters.search, [
       'orderNumber',
       'finishedProductName',
       'finishedProductSku',
@@ -55,9 +53,8 @@ export async function getActualMaterialConsumption(run: ReportRun) {
       'rawMaterialSku',
       'warehouseName',
       'notes',
-    ])
-    return isFound ? [row] : []
-  })
+    ]),
+  )
   const sums = totals(
     rows,
     [['totalNetConsumedQuantity', 'totalGoodConsumedQuantity'], 4, 'goodConsumedQuantity'],

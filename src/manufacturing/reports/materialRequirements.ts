@@ -1,8 +1,7 @@
-import { matchesSearch } from '../../../core/reportMatching.ts'
 import { findOneByOne, oneByOne } from '../../http/turns.ts'
 import { lineMatchesCategory, type UsedMaterial } from './materialLines.ts'
 import { type SelectedOrder, selectOrders } from './orders.ts'
-import { buildRow, byText, columnsOf, percent, type RowOf, totals } from './rows.ts'
+import { buildRow, byText, columnsOf, percent, type RowOf, rowIfFound, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 /** What an order needs of one material, and what of that it has got. */
@@ -60,9 +59,8 @@ export async function getMaterialRequirementsReport(run: ReportRun) {
   const rows = await findOneByOne(orders, (order) =>
     requirementsOf(run, order)
       .filter((need) => isAskedFor(run, need) && lineMatchesCategory(need, category))
-      .map((need) => buildRow(COLUMNS, need))
-      .filter((row) =>
-        matchesSearch(row, search, [
+      .flatMap((need) =>
+        rowIfFound(buildRow(COLUMNS, need), search, [
           'orderNumber',
           'finishedProductName',
           'finishedProductSku',

@@ -1,5 +1,4 @@
 import { round } from '../../../core/numbers.ts'
-import { matchesSearch } from '../../../core/reportMatching.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
 import { findOneByOne } from '../../http/turns.ts'
 import { atWorkIn } from '../orders/atWork.ts'
@@ -7,7 +6,7 @@ import { TOLERANCE } from '../requests.ts'
 import { chosen } from './filters.ts'
 import { LINE_COLUMNS, type LineFigures, lineFigures, selectMaterialLines } from './materialLines.ts'
 import { NOT_CANCELLED, ofStatus } from './orders.ts'
-import { buildRow, byText, columnsOf, percent, type RowOf, totals } from './rows.ts'
+import { buildRow, byText, columnsOf, percent, type RowOf, rowIfFound, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 type EfficiencyStatus = 'FAVORABLE' | 'UNFAVORABLE' | 'PENDING' | 'CANCELLED'
@@ -58,17 +57,15 @@ export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
     (a, b) =>
       byText(a.order_number, b.order_number) || byText(a.material.name, b.material.name) || a.row - b.row,
   )
-  const rows = await findOneByOne(lineFigures(run, lines), (figures) => {
-    const row = buildRow(COLUMNS, { ...figures, judgement: judge(figures) })
-    const isFound = matchesSearch(row, filters.search, [
+  const rows = await findOneByOne(lineFigures(run, lines), (figures) =>
+    rowIfFound(buildRow(COLUMNS, { ...figures, judgement: judge(figures) }), filters.search, [
       'orderNumber',
       'finishedProductName',
       'finishedProductSku',
       'rawMaterialName',
       'rawMaterialSku',
-    ])
-    return isFound ? [row] : []
-  })
+    ]),
+  )
   return { summary: summaryOf(rows), rows }
 }
 

@@ -1,12 +1,11 @@
 import { round } from '../../../core/numbers.ts'
-import { matchesSearch } from '../../../core/reportMatching.ts'
 import { equal } from '../../db/sql.ts'
 import { findOneByOne } from '../../http/turns.ts'
 import { calculateProductProfitability, type ProductProfitabilityRow } from '../costing/profitability.ts'
 import { chosen } from './filters.ts'
 import { ORDER_DAY, ofCategory, productsMade } from './madeProducts.ts'
 import { within } from './orders.ts'
-import { buildRow, columnsOf, percent, totals } from './rows.ts'
+import { buildRow, columnsOf, percent, rowIfFound, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 import { stockInYear } from './yearStock.ts'
 
@@ -40,10 +39,13 @@ const COLUMNS = columnsOf<Sold>()(
 export async function getProductProfitabilityAndMargin(run: ReportRun) {
   const warehouse = chosen(run.filters.warehouseId)
   const stockOf = stockInYear(run)
-  const rows = await findOneByOne(await earnings(run), (earned) => {
-    const row = buildRow(COLUMNS, { earned, unsold: stockOf(earned.productId, warehouse) })
-    return matchesSearch(row, run.filters.search, ['productName', 'productSku', 'category']) ? [row] : []
-  })
+  const rows = await findOneByOne(await earnings(run), (earned) =>
+    rowIfFound(
+      buildRow(COLUMNS, { earned, unsold: stockOf(earned.productId, warehouse) }),
+      run.filters.search,
+      ['productName', 'productSku', 'category'],
+    ),
+  )
   const sums = totals(
     rows,
     ['totalUnitsSold', 4, 'unitsSold'],

@@ -1,12 +1,12 @@
 import { round } from '../../../core/numbers.ts'
-import { matchesProductCategory, matchesSearch } from '../../../core/reportMatching.ts'
+import { matchesProductCategory } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, equal, inList } from '../../db/sql.ts'
 import { MOVE_DATE } from '../../db/stockDays.ts'
 import { allOf, findOneByOne } from '../../http/turns.ts'
 import { chosen } from './filters.ts'
-import { buildRow, columnsOf, totals } from './rows.ts'
+import { buildRow, columnsOf, rowIfFound, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
 interface Move {
@@ -78,8 +78,7 @@ export async function getManufacturingWarehouseMovements(run: ReportRun) {
   const rows = await findOneByOne(await allOf(productionMoves(run)), (move) => {
     const product = run.product(move.product_id)
     if (!product || !matchesProductCategory(product, category)) return []
-    const row = buildRow(COLUMNS, { move, product })
-    const isFound = matchesSearch(row, search, [
+    return rowIfFound(buildRow(COLUMNS, { move, product }), search, [
       'productName',
       'productSku',
       'warehouseName',
@@ -87,7 +86,6 @@ export async function getManufacturingWarehouseMovements(run: ReportRun) {
       'notes',
       'moveNumber',
     ])
-    return isFound ? [row] : []
   })
   const incoming = totals(
     rows.filter(({ type }) => type === 'IN'),

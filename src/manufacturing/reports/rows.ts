@@ -1,4 +1,5 @@
 import { numberOrZero, round } from '../../../core/numbers.ts'
+import { matchesSearch } from '../../../core/reportMatching.ts'
 
 type Names = string | readonly string[]
 
@@ -51,6 +52,10 @@ export function buildRow<Source, const Spec extends readonly Column<Source>[]>(
   }
   return row as RowOf<Source, Spec>
 }
+
+/** The row, if one of its members contains what is searched for: for whoever finds rows one by one. */
+export const rowIfFound = <Row extends object>(...asked: Parameters<typeof matchesSearch<Row>>): Row[] =>
+  matchesSearch(...asked) ? [asked[0]] : []
 
 /** Sums members of rows as the rows show them: whoever adds up a column gets the same. */
 export function totals<Row, const Spec extends readonly Column<Row>[]>(

@@ -14,7 +14,7 @@ import {
   type SelectedOrder,
   selectOrders,
 } from './orders.ts'
-import { buildRow, columnsOf, percent, type RowOf, totals } from './rows.ts'
+import { buildRow, columnsOf, percent, type RowOf, rowIfFound, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 const STATUSES = {
@@ -94,19 +94,17 @@ export async function getScrapAndLossReport(run: ReportRun) {
   )
   run.about(orders)
   const rows = await findOneByOne(orders, (order) =>
-    scrapOf(run, order)
-      .map((scrap) => buildRow(COLUMNS, scrap))
-      .filter((row) =>
-        matchesSearch(row, search, [
-          'orderNumber',
-          'finishedProductName',
-          'finishedProductSku',
-          'rawMaterialName',
-          'rawMaterialSku',
-          'bomCode',
-          'warehouseName',
-        ]),
-      ),
+    scrapOf(run, order).flatMap((scrap) =>
+      rowIfFound(buildRow(COLUMNS, scrap), search, [
+        'orderNumber',
+        'finishedProductName',
+        'finishedProductSku',
+        'rawMaterialName',
+        'rawMaterialSku',
+        'bomCode',
+        'warehouseName',
+      ]),
+    ),
   )
   const incidents = await lossIncidents(run)
   const incidentRows = incidents.filter((row) =>

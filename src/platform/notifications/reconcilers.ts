@@ -1,7 +1,7 @@
-import { addDays, getLocalDateString } from '../../../core/dates.ts'
+import { addDays } from '../../../core/dates.ts'
 import { UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
-import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { companyToday, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { hasTable } from '../../db/schema.ts'
 import { inList } from '../../db/sql.ts'
@@ -142,8 +142,8 @@ interface DueInvoice {
 }
 
 function reconcileDues(companyId: string, { table, party, partyWord, overdue, soon }: Dues): void {
-  const { currency, timezone } = getCompanyLocalizationConfig(companyId)
-  const today = getLocalDateString(new Date(), timezone)
+  const { currency } = getCompanyLocalizationConfig(companyId)
+  const today = companyToday(companyId)
   const unpaid = inList('status', UNPAID_INVOICE)
   const invoices = db.all<DueInvoice>(
     `SELECT id, invoice_number AS number, ${party}_name AS party, due_date, remaining_amount AS remaining

@@ -9,13 +9,14 @@ import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { broadcast } from '../../http/events.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { sent } from '../../http/sent.ts'
 import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { namedParty } from '../parties.ts'
 import { type Data, postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import { resolveWarehouse, sentWarehouse } from '../warehouses.ts'
+import { resolveWarehouse } from '../warehouses.ts'
 import { insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { findInvoice, type Invoice } from './invoices.ts'
 import { type PaidInvoice, payAtOnce } from './payment.ts'
@@ -61,7 +62,7 @@ function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
     due_date: textOf(data.due_date) || null,
     [partyId]: party?.id ?? null,
     [partyName]: party?.name || textOf(data[partyName]) || side.unknownParty,
-    warehouse_id: resolveWarehouse(companyId, sentWarehouse(data))?.id ?? null,
+    warehouse_id: resolveWarehouse(companyId, sent(data, 'warehouseId'))?.id ?? null,
     ...amounts,
     remaining_amount: amounts.total_amount,
     notes: textOf(data.notes),

@@ -11,11 +11,12 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { sent } from '../../http/sent.ts'
 import { assertOpenFor, type PostingPlace } from '../../ledger/fiscal/postingGate.ts'
 import { namedParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import { namedWarehouse, resolveWarehouse, sentWarehouse } from '../warehouses.ts'
+import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import { type ComputedLine, insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { applyInvoice, undoInvoice } from './effects.ts'
 import { isWithAuthority } from './einvoicing.ts'
@@ -113,10 +114,10 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
 
 /** A draft may leave open where its goods come from. Those of a posted invoice have to find their way back. */
 function warehouseOf(stored: Invoice, data: Data): string | null {
-  const sent = sentWarehouse(data)
-  if (sent === undefined) return stored.warehouse_id
+  const named = sent(data, 'warehouseId')
+  if (named === undefined) return stored.warehouse_id
   const find = isPosted(stored) ? resolveWarehouse : namedWarehouse
-  return find(stored.company_id, sent)?.id ?? null
+  return find(stored.company_id, named)?.id ?? null
 }
 
 /** Freight, customs, the invoice's own discount and the meaning of its prices stay if none are sent. */

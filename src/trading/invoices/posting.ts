@@ -4,10 +4,11 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { sent } from '../../http/sent.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import { namedWarehouse, resolveWarehouse, sentWarehouse } from '../warehouses.ts'
+import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import { applyInvoice } from './effects.ts'
 import { findInvoice, type Invoice, isPosted, linesOf } from './invoices.ts'
 import { type PaidInvoice, payAtOnce } from './payment.ts'
@@ -27,7 +28,7 @@ export function postInvoice(
   if (!invoice) throw new Refusal(texts.missing)
   if (isPosted(invoice)) throw new Refusal(texts.posted)
   if (isVoid(invoice)) throw new Refusal('لا يمكن ترحيل فاتورة ملغاة.')
-  const warehouse = namedWarehouse(companyId, sentWarehouse(data))
+  const warehouse = namedWarehouse(companyId, sent(data, 'warehouseId'))
 
   const paid = db.transaction(() => {
     postDraft(ctx, side, { ...invoice, warehouse_id: warehouse?.id ?? invoice.warehouse_id })

@@ -9,6 +9,7 @@ import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { sent } from '../../http/sent.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
@@ -17,7 +18,7 @@ import { getInvoice } from '../invoices/reading.ts'
 import { nextByCount } from '../numbers.ts'
 import { type Data, postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import { namedWarehouse, sentWarehouse } from '../warehouses.ts'
+import { namedWarehouse } from '../warehouses.ts'
 import { type ComputedLine, readLines } from './lines.ts'
 import { executePostReturn } from './posting.ts'
 import { getReturn, type ReturnAnswer } from './reading.ts'
@@ -54,10 +55,10 @@ function readReturn(ctx: Ctx, side: TradeSide, data: Data) {
   const named = textOf(data.original_invoice_id || data.invoice_id)
   if (!named) throw new Refusal(`يجب تحديد فاتورة ال${word} الأصلية المراد الإرجاع منها.`)
   const invoice = requireInvoice(side, getInvoice(companyId, side, named))
-  const sent = sentLines(data)
-  if (sent.length === 0) throw new Refusal(texts.noLines)
-  const warehouseId = namedWarehouse(companyId, sentWarehouse(data))?.id ?? invoice.warehouse_id
-  const lines = readLines(companyId, side, sent, invoice, warehouseId)
+  const asked = sentLines(data)
+  if (asked.length === 0) throw new Refusal(texts.noLines)
+  const warehouseId = namedWarehouse(companyId, sent(data, 'warehouseId'))?.id ?? invoice.warehouse_id
+  const lines = readLines(companyId, side, asked, invoice, warehouseId)
   if (lines.length === 0) throw new Refusal(texts.noQuantity)
 
   const { decimals } = getCompanyLocalizationConfig(companyId)
