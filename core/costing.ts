@@ -205,24 +205,27 @@ function ageOf({ due_date, invoice_date }: OpenInvoice, moment: Date) {
   return { daysOverdue, bucket }
 }
 
-export function calculateProjectProfitability(project: {
-  contractBudget?: unknown
-  invoicedRevenue?: unknown
-  actualExpenses?: unknown
-  collectedRevenue?: unknown
-}) {
+export function calculateProjectProfitability(
+  project: {
+    contractBudget?: unknown
+    invoicedRevenue?: unknown
+    actualExpenses?: unknown
+    collectedRevenue?: unknown
+  },
+  decimals = 2,
+) {
   const contractBudget = numberOrZero(project.contractBudget)
   const invoicedRevenue = numberOrZero(project.invoicedRevenue)
   const actualExpenses = numberOrZero(project.actualExpenses)
   const collectedRevenue = numberOrZero(project.collectedRevenue)
-  const grossProfit = round(invoicedRevenue - actualExpenses)
+  const grossProfit = round(invoicedRevenue - actualExpenses, decimals)
   return {
     contractBudget,
     invoicedRevenue,
     actualExpenses,
     grossProfit,
     profitMargin: ratio(grossProfit, invoicedRevenue),
-    budgetVariance: round(contractBudget - actualExpenses),
+    budgetVariance: round(contractBudget - actualExpenses, decimals),
     budgetSpentPercent: ratio(actualExpenses, contractBudget),
     collectedRevenue,
     collectionRate: ratio(collectedRevenue, invoicedRevenue),

@@ -2,6 +2,9 @@ import { latinDigits, textOf } from './text.ts'
 
 const amountFormats = new Map<number, Intl.NumberFormat>()
 
+/** How exact a part of a whole is said in per cent, whatever the company's currency. */
+export const PERCENT_DECIMALS = 2
+
 /**
  * What a value from a field, a request or a row is worth as a number, or NaN. A text counts when all of it is a decimal
  * number, as programs or as people write it; an empty one is 0, and so is null. What is not finite is no number.
@@ -100,7 +103,7 @@ export function percentage(value: unknown, rate: unknown): number {
 
 /** A part in per cent of the whole. */
 export function ratio(part: unknown, whole: unknown): number {
-  return round(safeDivide(part, whole) * 100)
+  return round(safeDivide(part, whole) * 100, PERCENT_DECIMALS)
 }
 
 /** The longest decimal number with which a text begins, such as 12.5 in "12.5 kg", or null. */

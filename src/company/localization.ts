@@ -42,9 +42,12 @@ export interface CompanyLocalization {
 export const companyToday = (companyId: string): string =>
   getLocalDateString(undefined, getCompanyLocalizationConfig(companyId).timezone)
 
-/** How many decimals sums over its books have: those of the company, and no fewer than the entries themselves. */
-export const bookDecimals = (companyId: string): number =>
-  entryDecimals(getCompanyLocalizationConfig(companyId).decimals)
+/** How many decimals its amounts carry, for those who ask often and for nothing else. */
+export const companyDecimals = (companyId: string): number =>
+  decimalPlaces(settings.read(companyId, 'number_decimal_places'))
+
+/** How many decimals its books have, and sums over them: those of the company, and no fewer than the entries themselves. */
+export const bookDecimals = (companyId: string): number => entryDecimals(companyDecimals(companyId))
 
 /** How a company counts and names things. Whatever it has not set, or not sensibly, has a default. */
 export function getCompanyLocalizationConfig(companyId: string): CompanyLocalization {

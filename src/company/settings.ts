@@ -8,7 +8,7 @@ function read(companyId: string): Settings
 function read(companyId: string, key: string): string | null
 function read<Key extends string>(companyId: string, keys: readonly Key[]): Settings<Key>
 function read(companyId: string, keys?: string | readonly string[]): string | null | Settings {
-  if (typeof keys === 'string') return read(companyId, [keys])[keys] ?? null
+  if (typeof keys === 'string') return readOne(companyId, keys)
   const { sql, params } = and(keys && inList('setting_key', keys))
   const rows = db.all<{ setting_key: string; setting_value: string | null }>(
     `SELECT setting_key, setting_value FROM company_settings WHERE company_id = ? AND ${sql}`,
@@ -18,6 +18,13 @@ function read(companyId: string, keys?: string | readonly string[]): string | nu
   const unset = (keys ?? []).map((key): [string, null] => [key, null])
   return Object.fromEntries([...unset, ...rows.map((row) => [row.setting_key, row.setting_value])])
 }
+
+const readOne = (companyId: string, key: string): string | null =>
+  db.get<{ setting_value: string | null }>(
+    'SELECT setting_value FROM company_settings WHERE company_id = ? AND setting_key = ?',
+    companyId,
+    key,
+  )?.setting_value ?? null
 
 /** Sets or changes a setting. One that exists stays in its group. */
 function write(companyId: string, key: string, value: string | null, group: string): void {

@@ -121,7 +121,7 @@ function bucketOf(
   const shortLabel = MONTHS[month - 1] ?? ''
   const ofMonth = charted.map((days) => days.filter(({ date }) => date.startsWith(key)))
   const [sales = 0, purchases = 0, expenses = 0] = ofMonth.map((days) => inDecimals(sumOf(days)))
-  const [salesCount = 0, purchasesCount = 0, expensesCount = 0] = ofMonth.map((days) => sum(days, 'count'))
+  const [salesCount = 0, purchasesCount = 0, expensesCount = 0] = ofMonth.map((days) => sum(days, 'count', 0))
   const figures = { sales, purchases, expenses, salesCount, purchasesCount, expensesCount }
   return { key, year, month, label: `${shortLabel} ${year}`, shortLabel, ...figures }
 }
@@ -138,9 +138,9 @@ function totalsOf({ inDecimals }: YearReader, months: readonly MonthBucket[]) {
   }
   return {
     ...totals,
-    totalSalesCount: sum(months, 'salesCount'),
-    totalPurchasesCount: sum(months, 'purchasesCount'),
-    totalExpensesCount: sum(months, 'expensesCount'),
+    totalSalesCount: sum(months, 'salesCount', 0),
+    totalPurchasesCount: sum(months, 'purchasesCount', 0),
+    totalExpensesCount: sum(months, 'expensesCount', 0),
     hasActivity: Object.values(totals).some((total) => total > 0),
   }
 }

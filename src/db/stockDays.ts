@@ -1,3 +1,5 @@
+import { entryDecimals } from '../../core/entries.ts'
+import { decimalPlaces } from '../../core/numbers.ts'
 import type { Connection } from './connection.ts'
 import { COMPANY, type Table } from './schema.ts'
 
@@ -20,9 +22,9 @@ export const DIRECTIONS: Readonly<Record<string, 1 | -1>> = {
 export const MOVE_DATE = (alias: string): string =>
   `COALESCE(NULLIF(${alias}.move_date, ''), SUBSTR(${alias}.created_at, 1, 10))`
 
-/** Whether a move says what its warehouse holds: a count does, a correction by so much does not. */
+/** Whether a move says what its warehouse holds: of documents only a count does, and any other changes it by so much. */
 export function SETS_STOCK(alias: string): string {
-  const document = `SELECT 1 FROM warehouse_documents WHERE id = ${alias}.reference_id AND doc_type = 'ADJUSTMENT'`
+  const document = `SELECT 1 FROM warehouse_documents WHERE id = ${alias}.reference_id AND doc_type <> 'COUNT'`
   return `(${alias}.type = 'ADJUSTMENT' AND ${alias}.quantity >= 0 AND NOT
     (COALESCE(${alias}.reference_type, '') = 'WAREHOUSE_DOCUMENT' AND EXISTS (${document})))`
 }
@@ -59,15 +61,25 @@ const MOVED = `CASE sm.type ${Object.entries(DIRECTIONS)
   .join(' ')} ELSE 0 END * sm.quantity`
 
 /** An amount as `round` gives it: halves up, and the nudge lifts what is kept a little below its half. */
-const ROUNDED = (amount: string): string =>
-  `CAST((${amount} + 2.220446049250313e-16) * 100 + 0.5 AS INTEGER) / 100.0`
+const ROUNDED = (amount: string, scale: string): string =>
+  `CAST((${amount} + 2.220446049250313e-16) * ${scale} + 0.5 AS INTEGER) / (${scale} * 1.0)`
+
+/** How many of its smallest units make one of the currency of a company, as far as it has said so. */
+function scalesOf(connection: Pick<Connection, 'all'>): Record<string, number> {
+  const set = connection.all<{ company_id: string; setting_value: string | null }>(
+    "SELECT company_id, setting_value FROM company_settings WHERE setting_key = 'number_decimal_places'",
+  )
+  return Object.fromEntries(
+    set.map((row) => [row.company_id, 10 ** entryDecimals(decimalPlaces(row.setting_value))]),
+  )
+}
 
 /** The year of a move that is stamped with none. */
 const YEAR_OF_DAY = `(SELECT id FROM fiscal_years year WHERE year.company_id = sm.company_id
   AND ${MOVE_DATE('sm')} BETWEEN start_date AND end_date ORDER BY is_active DESC, start_date DESC LIMIT 1)`
 
 /** Reckons all days of a company, or of all, anew from its moves: for files and moves that the writer has not seen. */
-export function reckonStockDays(connection: Pick<Connection, 'run'>, companyId?: string): void {
+export function reckonStockDays(connection: Pick<Connection, 'run' | 'all'>, companyId?: string): void {
   connection.run('DELETE FROM stock_days WHERE company_id = COALESCE(?, company_id)', companyId ?? null)
   connection.run(
     `INSERT INTO stock_days (company_id, product_id, warehouse_id, fiscal_year_id, day, held, held_in_year,
@@ -75,13 +87,16 @@ export function reckonStockDays(connection: Pick<Connection, 'run'>, companyId?:
      WITH move AS MATERIALIZED (
        SELECT sm.*, ${MOVE_DATE('sm')} AS day, COALESCE(NULLIF(sm.fiscal_year_id, ''), ${YEAR_OF_DAY}) AS year,
          ${MOVED} AS change, ${SETS_STOCK('sm')} AS sets_stock, sm.rowid * 2 AS written,
-         COALESCE(sm.unit_cost, 0) AS cost
+         COALESCE(sm.unit_cost, 0) AS cost, COALESCE(scale.value, 100) AS scale
        FROM stock_moves sm JOIN products product ON product.id = sm.product_id
+       LEFT JOIN json_each(?) scale ON scale.key = sm.company_id
        WHERE sm.company_id = COALESCE(?, sm.company_id)),
      effect AS (
-       SELECT company_id, product_id, warehouse_id AS place, year, day, change, sets_stock, written, id, cost FROM move
+       SELECT company_id, product_id, warehouse_id AS place, year, day, change, sets_stock, written, id, cost, scale
+       FROM move
        UNION ALL
-       SELECT company_id, product_id, destination_warehouse_id, year, day, -change, 0, written + 1, id, cost FROM move
+       SELECT company_id, product_id, destination_warehouse_id, year, day, -change, 0, written + 1, id, cost, scale
+       FROM move
        WHERE type = 'TRANSFER' AND destination_warehouse_id <> ''),
      counted AS (
        SELECT *, SUM(sets_stock) OVER over_years AS counts, SUM(sets_stock) OVER in_year AS counts_in_year
@@ -100,12 +115,13 @@ export function reckonStockDays(connection: Pick<Connection, 'run'>, companyId?:
          OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS changed FROM running),
      valued AS (
        SELECT *,
-         SUM(SIGN(changed) * ${ROUNDED('ABS(changed) * cost')}) OVER in_year AS worth_in_year,
+         SUM(SIGN(changed) * ${ROUNDED('ABS(changed) * cost', 'scale')}) OVER in_year AS worth_in_year,
          SUM(IIF(cost = 0, changed, 0)) OVER in_year AS uncosted_in_year
        FROM changed WINDOW in_year AS (PARTITION BY product_id, place, year ORDER BY day, written))
      SELECT company_id, product_id, place, year, day, held, held_in_year, worth_in_year, uncosted_in_year, is_counted,
        next_day IS NULL, id
      FROM valued WHERE next_day IS NOT day ORDER BY day, written`,
+    JSON.stringify(scalesOf(connection)),
     companyId ?? null,
   )
 }

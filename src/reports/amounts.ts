@@ -22,7 +22,7 @@ export const add = (a: Movement, b: Movement): Movement => ({
   credit: a.credit + b.credit,
 })
 
-export const rounded = ({ debit, credit }: Movement, places = 2): Movement => ({
+export const rounded = ({ debit, credit }: Movement, places: number): Movement => ({
   debit: round(debit, places),
   credit: round(credit, places),
 })
@@ -31,7 +31,7 @@ export const rounded = ({ debit, credit }: Movement, places = 2): Movement => ({
 export const toleranceOf = (places: number): number => (places >= 3 ? 5 * 10 ** -(places + 1) : 0.01)
 
 /** Sets what the ledger says against what the books beside it say. */
-export function compareControl(ledger: number, books: number, places = 2): Comparison {
+export function compareControl(ledger: number, books: number, places: number): Comparison {
   const difference = round(Math.abs(round(ledger, places) - round(books, places)), places)
   return { status: difference < toleranceOf(places) ? 'RECONCILED' : 'DISCREPANCY', difference }
 }

@@ -91,7 +91,7 @@ const unbalancedEntriesOf = (companyId: string): UnbalancedEntry[] =>
     `SELECT je.id, entry_number, date, description, reference_type, sum_debit, sum_credit, diff
      FROM (
        SELECT entry_id, SUM(debit) AS sum_debit, SUM(credit) AS sum_credit,
-         ROUND(ABS(SUM(debit) - SUM(credit)), 2) AS diff
+         ROUND(ABS(SUM(debit) - SUM(credit)), 4) AS diff
        FROM journal_lines GROUP BY entry_id HAVING diff > 0.005
      ) JOIN journal_entries je ON je.id = entry_id
      WHERE je.company_id = ? AND je.status = 'POSTED' ORDER BY date DESC, entry_number LIMIT ${MOST_ENTRIES}`,

@@ -2,6 +2,7 @@ import { sum } from '../../core/aggregates.ts'
 import { discountShare } from '../../core/invoice.ts'
 import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
 import { round } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { LongList } from '../db/longList.ts'
 import { inList, type SqlClause } from '../db/sql.ts'
@@ -121,11 +122,12 @@ const bookedInvoices = (companyId: string, from: string, to: string) =>
     read: readBooked,
     sums: (where) => {
       const invoices = readBooked(where)
+      const decimals = bookDecimals(companyId)
       return {
         net: sum(invoices, 'net', 4),
         gross: sum(invoices, ({ net, discount }) => net + discount, 4),
         tax: sum(invoices, 'tax', 4),
-        taxAfterDiscount: sum(invoices, taxAfterDiscount, 4),
+        taxAfterDiscount: sum(invoices, (invoice) => taxAfterDiscount(invoice, decimals), 4),
       }
     },
   })
@@ -142,16 +144,11 @@ function readBooked({ sql, params }: SqlClause): BookedInvoice[] {
 }
 
 /** The tax of the lines without its share in the discount of the whole invoice. */
-const taxAfterDiscount = ({
-  discount,
-  line_discount,
-  line_tax: lineTaxes,
-  subtotal,
-}: BookedInvoice): number =>
-  Math.max(
-    0,
-    round(lineTaxes - discountShare({ subtotal, discount, lineDiscounts: line_discount, lineTaxes }).tax),
-  )
+function taxAfterDiscount(invoice: BookedInvoice, decimals: number): number {
+  const { discount, line_discount: lineDiscounts, line_tax: lineTaxes, subtotal } = invoice
+  const { tax } = discountShare({ subtotal, discount, lineDiscounts, lineTaxes }, decimals)
+  return Math.max(0, round(lineTaxes - tax, decimals))
+}
 
 /**
  * Entries that were reversed, and what reverses them, have booked no tax in the end. Few are, so the search begins with

@@ -180,13 +180,17 @@ export function getProjectProfitability(companyId: string, projectId: string) {
     `SELECT amount FROM expenses WHERE ${spent.sql}`,
     ...spent.params,
   )
+  const decimals = bookDecimals(companyId)
   return {
     project,
-    ...calculateProjectProfitability({
-      contractBudget: project.budget,
-      invoicedRevenue: sum(invoices, 'total_amount'),
-      actualExpenses: sum(expenses, 'amount') || project.spent,
-      collectedRevenue: sum(invoices, 'paid_amount'),
-    }),
+    ...calculateProjectProfitability(
+      {
+        contractBudget: project.budget,
+        invoicedRevenue: sum(invoices, 'total_amount', decimals),
+        actualExpenses: sum(expenses, 'amount', decimals) || project.spent,
+        collectedRevenue: sum(invoices, 'paid_amount', decimals),
+      },
+      decimals,
+    ),
   }
 }

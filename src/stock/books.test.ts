@@ -9,6 +9,7 @@ import { pick, random } from '../../tests/random.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import { reckonStockDays } from '../db/stockDays.ts'
 import { getAccount } from '../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { createDocument } from './documents/drafts.ts'
@@ -20,10 +21,13 @@ import { getProductWarehouseStock } from './warehouses/stock.ts'
 import { transferStock } from './warehouses/transfers.ts'
 
 const STEPS = 500
+/** The company counts in dinars of a thousand fils. */
+const DECIMALS = 3
 const ctx = ctxOf()
 
 addYear(2026, { is_active: 1 })
 seedDefaultAccounts(COMPANY)
+settings.write(COMPANY, 'number_decimal_places', `${DECIMALS}`, 'general')
 const products = ['prd_tea', 'prd_salt', 'prd_oil']
 for (const id of products) insertRow('products', { id, company_id: COMPANY, name: id, cost_price: 3 })
 const accounts = new Map(
@@ -79,7 +83,7 @@ const worth = new Map(warehouses.map((id) => [id, 0]))
 const posted: { id: string; values: [warehouseId: string, value: number][] }[] = []
 
 function enter(values: [warehouseId: string, value: number][]): void {
-  for (const [id, value] of values) worth.set(id, round((worth.get(id) ?? 0) + value))
+  for (const [id, value] of values) worth.set(id, round((worth.get(id) ?? 0) + value, DECIMALS))
 }
 
 /** Posts a document of any kind over one product. What it takes must be there. */
@@ -98,7 +102,7 @@ function writeDocument(documentDate: string): void {
     items: [{ productId, quantity, unitCost }],
   })
   postDocument(ctx, id)
-  const value = sum(items, ({ difference_quantity, unit_cost }) => difference_quantity * unit_cost)
+  const value = sum(items, ({ difference_quantity, unit_cost }) => difference_quantity * unit_cost, DECIMALS)
   const values: [string, number][] = [
     [from, atSource * value],
     [to, atDestination * value],
@@ -125,7 +129,11 @@ const foundLater = (accountId: string | null | undefined): number =>
 function assertWorth(after: string): void {
   for (const [id, value] of worth) {
     const account = getAccount(COMPANY, accounts.get(id))
-    assert.equal(round(account?.balance), round(value + foundLater(account?.id)), `${id} after ${after}`)
+    assert.equal(
+      round(account?.balance, DECIMALS),
+      round(value + foundLater(account?.id), DECIMALS),
+      `${id} after ${after}`,
+    )
   }
 }
 
@@ -133,8 +141,8 @@ it('keeps in the inventory accounts what the goods have cost, as long as nothing
   for (let step = 0; step < STEPS; step++) {
     writeDocument(`2026-01-${10 + Math.floor((step * 20) / STEPS)}`)
     const goods = db.get<{ value: number }>('SELECT SUM(stock_quantity * cost_price) AS value FROM products')
-    const difference = Math.abs((goods?.value ?? 0) - sum([...worth.values()]))
-    assert.ok(difference <= 0.005 * (step + 1), `${difference} after step ${step}`)
+    const difference = Math.abs((goods?.value ?? 0) - sum([...worth.values()], undefined, DECIMALS))
+    assert.ok(difference <= 0.0005 * (step + 1), `${difference} after step ${step}`)
     assertWorth(`step ${step}`)
   }
 })
@@ -148,6 +156,12 @@ const ACTS: readonly [name: string, act: () => unknown][] = [
   ['a reversal', reverseAny],
 ]
 
+const daysKept = () =>
+  db.all(
+    `SELECT product_id, warehouse_id, day, ROUND(held, 4) AS held, ROUND(worth_in_year, 6) AS worth FROM stock_days
+     ORDER BY product_id, warehouse_id, day`,
+  )
+
 it('keeps in products and warehouses what all moves have left of them', () => {
   // Goods may leave before they have come, so that every act finds something to do.
   settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
@@ -159,4 +173,7 @@ it('keeps in products and warehouses what all moves have left of them', () => {
     assertBooksAgree(after)
     assertWorth(after)
   }
+  const kept = daysKept()
+  reckonStockDays(db)
+  assert.deepEqual(kept, daysKept())
 })

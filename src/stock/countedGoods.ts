@@ -1,4 +1,5 @@
 import { round } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { ensureChart } from '../ledger/chart/template.ts'
 import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
@@ -18,7 +19,7 @@ export function bookCountedGoods(move: NewStockMove, { place, change, countedOn 
     productId,
   )
   ensureChart(companyId)
-  const worth = round(-change * (product?.cost_price ?? 0))
+  const worth = round(-change * (product?.cost_price ?? 0), bookDecimals(companyId))
   const other = worth && getPostingAcc(companyId, worth > 0 ? FOUND : LOST)
   const stock = other && resolveWarehouseAccount(companyId, place)
   if (!other || !stock || other.id === stock.id) return

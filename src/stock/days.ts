@@ -1,6 +1,8 @@
+import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { and, type SqlClause } from '../db/sql.ts'
+import { getEffectiveFiscalYear, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { readMoves, type StockMove, stockEffect } from './reading.ts'
 import { type Worth, worthOf } from './worth.ts'
 
@@ -13,13 +15,15 @@ export interface WrittenMove extends StockMove {
   unit_cost: number | null
 }
 
-/** What a move has done in one place. */
+/** What a move has done in one place. Each year stands alone, and a count says what its own year holds. */
 export interface StockChange {
   place: string | null
   /** What it has changed on its day. */
   change: number
   /** The day of the next count: that has found the goods as they were, so nothing has changed from there on. */
   countedOn: string | null
+  /** What it has changed of the quantity that is kept over all years. */
+  lasting: number
 }
 
 interface StockDay {
@@ -34,6 +38,7 @@ interface StockDay {
 /** Enters a move into what is kept of a place by day, and into all days that follow until the next count. */
 export function enterIntoDays(move: WrittenMove, place: string | null): StockChange {
   const { id, company_id, product_id, move_date: day, fiscal_year_id, sets_stock } = move
+  const decimals = bookDecimals(company_id)
   const ever = { sql: 'product_id = ? AND warehouse_id IS ?', params: [product_id, place] }
   const inYear = and(ever, { sql: 'fiscal_year_id IS ?', params: [fiscal_year_id] })
   const before = latestDay(ever, day)
@@ -58,11 +63,10 @@ export function enterIntoDays(move: WrittenMove, place: string | null): StockCha
       uncosted_in_year: beforeInYear?.uncosted_in_year ?? 0,
     })
   }
-  const countedOn = carryOn(ever, 'held', change, day)
-  const countedInYear = carryOn(inYear, 'held_in_year', changeInYear, day)
-  addWorth(inYear, day, worthOf(changeInYear, move.unit_cost))
-  if (countedInYear)
-    addWorth(inYear, countedInYear, worthOfCount(inYear, countedInYear, move, place, changeInYear))
+  const countedEver = carryOn(ever, 'held', change, day)
+  const countedOn = carryOn(inYear, 'held_in_year', changeInYear, day)
+  addWorth(inYear, day, worthOf(changeInYear, move.unit_cost, decimals))
+  if (countedOn) addWorth(inYear, countedOn, worthOfCount(inYear, countedOn, move, place, changeInYear))
   db.run(
     `UPDATE stock_days SET last_move_id = ?, is_counted = MAX(is_counted, ?) WHERE ${inYear.sql} AND day = ?`,
     id,
@@ -70,7 +74,7 @@ export function enterIntoDays(move: WrittenMove, place: string | null): StockCha
     ...inYear.params,
     day,
   )
-  return { place, change, countedOn }
+  return { place, change: changeInYear, countedOn, lasting: countedEver ? 0 : change }
 }
 
 const latestDay = ({ sql, params }: SqlClause, day: string, until: '<=' | '<' = '<='): StockDay | undefined =>
@@ -127,11 +131,13 @@ function worthOfCount(
     sql: 'sm.product_id = ? AND sm.fiscal_year_id IS ? AND sm.move_date = ?',
     params: [product_id, fiscal_year_id, day],
   }
+  const decimals = bookDecimals(company_id)
   let running = latestDay(inYear, day, '<')?.held_in_year ?? 0
   for (const move of readMoves<WrittenMove>(company_id, ofDay)) {
     const change = stockEffect(move, running, place)
     if (move.sets_stock && move.warehouse_id === place) {
-      const [now, before] = [worthOf(change, move.unit_cost), worthOf(change + found, move.unit_cost)]
+      const worth = (quantity: number) => worthOf(quantity, move.unit_cost, decimals)
+      const [now, before] = [worth(change), worth(change + found)]
       return { worth: now.worth - before.worth, uncosted: now.uncosted - before.uncosted }
     }
     running += change
@@ -139,23 +145,29 @@ function worthOfCount(
   return { worth: 0, uncosted: 0 }
 }
 
-/** What there was of a product in a place when a day had ended, over all years. */
-export const heldOn = (productId: string, place: string | null, day: string): number =>
-  latestDay({ sql: 'product_id = ? AND warehouse_id IS ?', params: [productId, place] }, day)?.held ?? 0
+/** What the year of a day had of a product in a place when the day had ended. */
+export function heldOn(companyId: string, productId: string, place: string | null, day: string): number {
+  const inYear = {
+    sql: 'product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ?',
+    params: [productId, place, resolveFiscalYearIdForDate(companyId, day) ?? null],
+  }
+  return latestDay(inYear, day)?.held_in_year ?? 0
+}
 
 /**
  * The day of a document's goods, if they had been counted before it was written: it has changed nothing of what is there
- * today, and whatever undoes it on that day does not either.
+ * today, and whatever undoes it on that day does not either. In a later year, whose counts know nothing of it, goods and
+ * entry are undone on one day like those of any document.
  */
-export const dayBeforeCount = (
-  companyId: string,
-  documentId: string,
-  productId: string,
-): string | undefined =>
-  db.get<{ day: string | null }>(
-    `SELECT CASE WHEN is_swallowed THEN move_date END AS day FROM stock_moves
+export function dayBeforeCount(companyId: string, documentId: string, productId: string): string | undefined {
+  const move = db.get<{ is_swallowed: number; move_date: string }>(
+    `SELECT is_swallowed, move_date FROM stock_moves
      WHERE company_id = ? AND reference_id = ? AND product_id = ? ORDER BY rowid DESC LIMIT 1`,
     companyId,
     documentId,
     productId,
-  )?.day ?? undefined
+  )
+  if (!move?.is_swallowed) return undefined
+  const year = getEffectiveFiscalYear(companyId)
+  return year && move.move_date < year.start_date ? undefined : move.move_date
+}

@@ -35,7 +35,7 @@ for (const id of [MAIN, SHOP]) insertRow('warehouses', { id, company_id: COMPANY
 for (const id of ['prd_tea', 'prd_salt']) insertRow('products', { id, company_id: COMPANY, name: id })
 for (const status of ['POSTED', 'PAID', 'VOID'])
   insertRow('sales_invoices', { id: `inv_${status}`, company_id: COMPANY, status })
-for (const doc_type of ['ADJUSTMENT', 'COUNT', 'RECEIPT'])
+for (const doc_type of ['ADJUSTMENT', 'COUNT', 'RECEIPT', 'A_LATER_KIND'])
   insertRow('warehouse_documents', {
     id: `wdoc_${doc_type}`,
     company_id: COMPANY,
@@ -96,14 +96,16 @@ const CASES: Readonly<Record<string, { moves: Move[]; main: number; shop?: numbe
     ],
     main: 5,
   },
-  'a correction by a document is added, its count is not': {
+  'a correction by a document of any kind is added, its count is not': {
     moves: [
       ['IN', 10],
+      ['ADJUSTMENT', 1, by('WAREHOUSE_DOCUMENT', 'wdoc_A_LATER_KIND')],
       ['ADJUSTMENT', 3, by('WAREHOUSE_DOCUMENT', 'wdoc_ADJUSTMENT')],
       ['ADJUSTMENT', 8, by('WAREHOUSE_DOCUMENT', 'wdoc_COUNT')],
+      ['ADJUSTMENT', 2, by('WAREHOUSE_DOCUMENT', 'wdoc_A_LATER_KIND')],
       ['ADJUSTMENT', -2],
     ],
-    main: 6,
+    main: 8,
   },
   'a count of one warehouse leaves the other alone': {
     moves: [

@@ -7,8 +7,8 @@ export interface Worth {
 }
 
 /** What leaves is rounded like what arrives, so that the moves make up the difference between the balances. */
-export const valueAt = (quantity: number, unitCost: number): number =>
-  Math.sign(quantity) * round(Math.abs(quantity) * unitCost)
+export const valueAt = (quantity: number, unitCost: number, decimals?: number): number =>
+  Math.sign(quantity) * round(Math.abs(quantity) * unitCost, decimals)
 
-export const worthOf = (change: number, unitCost: number | null): Worth =>
-  unitCost ? { worth: valueAt(change, unitCost), uncosted: 0 } : { worth: 0, uncosted: change }
+export const worthOf = (change: number, unitCost: number | null, decimals: number): Worth =>
+  unitCost ? { worth: valueAt(change, unitCost, decimals), uncosted: 0 } : { worth: 0, uncosted: change }

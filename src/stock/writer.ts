@@ -16,7 +16,7 @@ export type MoveType = 'IN' | 'OUT' | 'TRANSFER' | 'ADJUSTMENT'
 export interface NewStockMove {
   companyId: string
   productId: string
-  /** An adjustment sets its warehouse to the quantity; that of an adjusting document and a negative one are added. */
+  /** An adjustment sets its warehouse to the quantity; that of any document but a count and a negative one are added. */
   type: MoveType
   quantity: number
   unitCost: number
@@ -82,9 +82,8 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
     noteChange(row.id, changes[0]?.change ?? 0, swallowed.length > 0)
     if (isBooked(row.reference_type))
       for (const change of swallowed) bookCountedGoods({ ...move, createdBy: row.created_by }, change)
-    const lasting = changes.filter(({ countedOn }) => !countedOn)
-    for (const { place, change } of lasting) if (place) keepInWarehouse(row, place, change)
-    const change = lasting.reduce((total, lasted) => total + lasted.change, 0)
+    for (const { place, lasting } of changes) if (place) keepInWarehouse(row, place, lasting)
+    const change = changes.reduce((total, { lasting }) => total + lasting, 0)
     const product = db.get<{ stock_quantity: number }>(
       `UPDATE products SET stock_quantity = COALESCE(stock_quantity, 0) + ?, updated_at = datetime('now')
        WHERE id = ? RETURNING stock_quantity`,

@@ -13,7 +13,8 @@ import type { Row } from '../db/sql.ts'
 import { reckonStockDays } from '../db/stockDays.ts'
 import { Refusal } from '../http/refusal.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
-import { makeActive } from '../ledger/fiscal/context.ts'
+import { type FiscalYear, makeActive } from '../ledger/fiscal/context.ts'
+import { computeAccountMovementsMapForFy } from '../ledger/fiscal/maps.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { heldOn } from '../stock/days.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
@@ -144,10 +145,12 @@ const daysKept = (): Row[] =>
        ROUND(worth_in_year, 2) AS worth_in_year, ROUND(uncosted_in_year, 4) AS uncosted_in_year, is_counted, is_latest, last_move_id FROM stock_days ORDER BY product_id, warehouse_id, day`,
   )
 
-const totalOf = (query: string): number => db.get<{ value: number }>(query)?.value ?? 0
-
-const goodsInLedger = (): number =>
-  round(totalOf("SELECT SUM(balance) AS value FROM accounts WHERE code LIKE '123%' AND is_posting = 1"))
+/** What the entries of a year, or of both, have left in the inventory accounts. */
+function goodsInLedger(year?: FiscalYear): number {
+  const moved = computeAccountMovementsMapForFy(COMPANY, year)
+  const accounts = db.all<{ id: string }>("SELECT id FROM accounts WHERE code LIKE '123%' AND is_posting = 1")
+  return sum(accounts, ({ id }) => (moved.get(id)?.debit ?? 0) - (moved.get(id)?.credit ?? 0))
+}
 
 function assertQuantitiesAgree(after: string): void {
   assertStockAgrees(after)
@@ -171,7 +174,7 @@ it('what is dated before a count leaves the shelf and its worth as they were fou
       ...{ warehouse_id, invoice_date, auto_post: true },
       items: [{ ...line(), product_id: productId, quantity }],
     })
-  const found = () => [heldOn(productId, warehouse_id, ofCount), goodsInLedger()]
+  const found = () => [heldOn(COMPANY, productId, warehouse_id, ofCount), goodsInLedger()]
 
   trade(purchases, 100, '2026-03-01')
   createStockMove(ctx, {
@@ -183,7 +186,7 @@ it('what is dated before a count leaves the shelf and its worth as they were fou
   })
   const sold = trade(sales, 10, before)
   assert.deepEqual(found(), [100, 1000])
-  assert.equal(heldOn(productId, warehouse_id, before), 90)
+  assert.equal(heldOn(COMPANY, productId, warehouse_id, before), 90)
   updateInvoice(ctx, sales, sold.id, { items: [{ ...line(), product_id: productId, quantity: 30 }] })
   assert.deepEqual(found(), [100, 1000])
   voidInvoice(ctx, sales, sold.id, '')
@@ -208,8 +211,10 @@ it('after any history the kept quantities are the sum of the moves, and the ledg
     }
     assertQuantitiesAgree(after)
     assertBooksAgree(after)
-    const goods = totalOf('SELECT SUM(stock_quantity) AS value FROM products')
-    assert.equal(goodsInLedger(), round(goods * COST), `After ${after}`)
+    for (const year of years) {
+      const goods = sum([...computeProductStockMapForFy(COMPANY, year).values()], undefined, 4)
+      assert.equal(goodsInLedger(year), round(goods * COST), `In ${year.name} after ${after}`)
+    }
   }
   for (const [name] of ACTS) assert.ok((done.get(name) ?? 0) > 2, `Hardly ever ${name}`)
   const kept = daysKept()

@@ -62,6 +62,7 @@ import { v72 } from './072_plans_of_production_orders.ts'
 import { v73 } from './073_invoices_paid_by_vouchers.ts'
 import { v74 } from './074_days_of_receipts_and_scrap.ts'
 import { v75 } from './075_list_of_entries_by_index.ts'
+import { v76 } from './076_counts_of_their_year.ts'
 
 export interface Migration {
   version: number
@@ -138,4 +139,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v73,
   v74,
   v75,
+  v76,
 ]

@@ -1,4 +1,5 @@
 import { sum } from '../../../core/aggregates.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -61,6 +62,8 @@ export interface OrderCostingInput {
   allocations: readonly ListedAllocation[]
   /** What its finished goods come to, and what they took of its cost. */
   received: Readonly<Record<'quantity' | 'cost' | 'rejected', number>>
+  /** How many decimals amounts of its company have. */
+  decimals: number
 }
 
 /** How many batches of its bill an order makes. */
@@ -123,6 +126,7 @@ export function loadOrderCostingInputs(
   )
   const centers = db.all<CostCenter>('SELECT * FROM cost_centers WHERE company_id = ?', companyId)
   const centerOf = new Map(centers.map((center) => [center.id, center]))
+  const decimals = bookDecimals(companyId)
   return new Map(
     orders.map((order) => [
       order.id,
@@ -132,7 +136,8 @@ export function loadOrderCostingInputs(
         scrapLogs: scrapLogs.get(order.id) ?? [],
         costCenter: centerOf.get(order.cost_center_id || order.bom_cost_center_id || ''),
         allocations: allocations.get(order.id) ?? [],
-        received: sumReceipts(receipts.get(order.id) ?? []),
+        received: sumReceipts(receipts.get(order.id) ?? [], decimals),
+        decimals,
       },
     ]),
   )
@@ -140,9 +145,9 @@ export function loadOrderCostingInputs(
 
 type Receipt = Pick<FinishedGoodsReceipt, 'quantity' | 'total_cost'> & { rejected_quantity: number | null }
 
-const sumReceipts = (receipts: readonly Receipt[]): OrderCostingInput['received'] => ({
+const sumReceipts = (receipts: readonly Receipt[], decimals: number): OrderCostingInput['received'] => ({
   quantity: sum(receipts, 'quantity', 4),
-  cost: sum(receipts, 'total_cost'),
+  cost: sum(receipts, 'total_cost', decimals),
   rejected: sum(receipts, 'rejected_quantity', 4),
 })
 

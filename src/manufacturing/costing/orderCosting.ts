@@ -1,4 +1,11 @@
-import { numberOrZero, positiveOrZero, round, roundPlainly, safeDivide } from '../../../core/numbers.ts'
+import {
+  numberOrZero,
+  PERCENT_DECIMALS,
+  positiveOrZero,
+  round,
+  roundPlainly,
+  safeDivide,
+} from '../../../core/numbers.ts'
 import { basisOf } from '../bills/standardCost.ts'
 import type { CostAllocationType, ProductionOrderStatus } from '../records.ts'
 import { type ClassifiedMaterialIssue, classifyOrderMaterialIssues } from './classification.ts'
@@ -39,14 +46,17 @@ export function costOrder(input: OrderCostingInput) {
   const materials = materialsOf(input)
   return {
     ...costFigures(input, materials),
-    materialComponents: materials.classifiedIssues.map(shownIssue),
+    materialComponents: shownIssues(input, materials),
     costAllocations: input.allocations,
   }
 }
 
 /** The materials alone, for those who list them. */
 export const costMaterials = (input: OrderCostingInput): CostedMaterial[] =>
-  materialsOf(input).classifiedIssues.map(shownIssue)
+  shownIssues(input, materialsOf(input))
+
+const shownIssues = ({ decimals }: OrderCostingInput, { classifiedIssues }: ReturnType<typeof materialsOf>) =>
+  classifiedIssues.map((classified) => shownIssue(classified, decimals))
 
 const materialsOf = ({ order, plan, issues, scrapLogs, allocations }: OrderCostingInput) =>
   classifyOrderMaterialIssues(order, plan, issues, scrapLogs, sumAllocations(allocations).get('SCRAP'))
@@ -56,7 +66,14 @@ const materialsOf = ({ order, plan, issues, scrapLogs, allocations }: OrderCosti
  * rounded one.
  */
 export function costFigures(input: OrderCostingInput, materials = materialsOf(input)) {
-  const { order } = input
+  const { order, decimals } = input
+  const money = (amount: number) => round(amount, decimals)
+  const plainly = (amount: number) => roundPlainly(amount, decimals)
+  const compared = (planned: number, actual: number) => ({
+    planned: plainly(planned),
+    actual: plainly(actual),
+    variance: plainly(actual - planned),
+  })
   const allocated = sumAllocations(input.allocations)
   const planned = {
     material: materials.plannedDirectMaterialCost,
@@ -112,61 +129,61 @@ export function costFigures(input: OrderCostingInput, materials = materialsOf(in
     rejectedQuantity: input.received.rejected,
     yieldPercentage: (produced / target) * 100,
 
-    direct_materials_cost: round(actual.material),
-    scrap_cost: round(actual.scrap),
-    direct_labor_cost: round(actual.labor),
-    manufacturing_overhead_cost: round(actual.overhead),
-    packaging_cost: round(actual.packaging),
-    other_costs: round(actual.other),
+    direct_materials_cost: money(actual.material),
+    scrap_cost: money(actual.scrap),
+    direct_labor_cost: money(actual.labor),
+    manufacturing_overhead_cost: money(actual.overhead),
+    packaging_cost: money(actual.packaging),
+    other_costs: money(actual.other),
 
-    plannedDirectMaterialCost: round(planned.material),
-    plannedMaterialCost: round(planned.material),
-    plannedPackagingCost: round(planned.packaging),
-    plannedScrapCost: round(planned.scrap),
-    plannedMaterialWithPackaging: round(planned.material + planned.packaging),
-    plannedLaborCost: round(planned.labor),
-    plannedOverheadCost: round(planned.overhead),
+    plannedDirectMaterialCost: money(planned.material),
+    plannedMaterialCost: money(planned.material),
+    plannedPackagingCost: money(planned.packaging),
+    plannedScrapCost: money(planned.scrap),
+    plannedMaterialWithPackaging: money(planned.material + planned.packaging),
+    plannedLaborCost: money(planned.labor),
+    plannedOverheadCost: money(planned.overhead),
     plannedOtherDirectCost: 0,
-    plannedTotalCost: round(plannedTotal),
-    plannedProductionCost: round(plannedTotal),
-    plannedCost: round(plannedTotal),
+    plannedTotalCost: money(plannedTotal),
+    plannedProductionCost: money(plannedTotal),
+    plannedCost: money(plannedTotal),
     plannedUnitCost: round(plannedUnitCost, 4),
-    estimatedBomMaterialCost: round(planned.material + planned.packaging + planned.scrap),
+    estimatedBomMaterialCost: money(planned.material + planned.packaging + planned.scrap),
 
-    actualDirectMaterialCost: round(actual.material),
-    actualMaterialCost: round(actual.material),
-    actualPackagingCost: round(actual.packaging),
-    actualMaterialWithPackaging: round(actual.material + actual.packaging),
-    actualLaborCost: round(actual.labor),
-    actualMachineCost: round(machine),
-    actualOverheadCost: round(actual.overhead),
-    actualTotalOverheadCost: round(actual.overhead),
-    actualOtherDirectCost: round(actual.other),
-    actualScrapCost: round(actual.scrap),
-    recoverableScrapCost: round(materials.recoverableScrap),
-    abnormalScrapCost: round(materials.abnormalScrap),
-    totalActualProductionCost: round(actualTotal),
-    actualTotalCost: round(actualTotal),
-    actualCost: round(actualTotal),
-    netCapitalizedCost: round(actualTotal),
-    additionalProductionCosts: round(Math.max(0, actualTotal - actual.material)),
+    actualDirectMaterialCost: money(actual.material),
+    actualMaterialCost: money(actual.material),
+    actualPackagingCost: money(actual.packaging),
+    actualMaterialWithPackaging: money(actual.material + actual.packaging),
+    actualLaborCost: money(actual.labor),
+    actualMachineCost: money(machine),
+    actualOverheadCost: money(actual.overhead),
+    actualTotalOverheadCost: money(actual.overhead),
+    actualOtherDirectCost: money(actual.other),
+    actualScrapCost: money(actual.scrap),
+    recoverableScrapCost: money(materials.recoverableScrap),
+    abnormalScrapCost: money(materials.abnormalScrap),
+    totalActualProductionCost: money(actualTotal),
+    actualTotalCost: money(actualTotal),
+    actualCost: money(actualTotal),
+    netCapitalizedCost: money(actualTotal),
+    additionalProductionCosts: money(Math.max(0, actualTotal - actual.material)),
     actualUnitCost: round(actualUnitCost, 4),
     costPerGoodFinishedUnit: round(actualUnitCost, 4),
     costPerGoodUnit: round(actualUnitCost, 4),
     costPerUnit: round(actualUnitCost, 4),
-    wipValue: round(order.wip_cost),
+    wipValue: money(order.wip_cost),
 
-    materialVariance: round(variance.material),
-    packagingVariance: round(variance.packaging),
-    laborVariance: round(variance.labor),
-    overheadVariance: round(variance.overhead),
-    otherDirectVariance: round(variance.other),
-    scrapVariance: round(variance.scrap),
-    costVariance: round(variance.total),
-    varianceCost: round(variance.total),
-    totalVariance: round(variance.total),
-    costVariancePercentage: round(variancePercentage),
-    variancePercentage: round(variancePercentage),
+    materialVariance: money(variance.material),
+    packagingVariance: money(variance.packaging),
+    laborVariance: money(variance.labor),
+    overheadVariance: money(variance.overhead),
+    otherDirectVariance: money(variance.other),
+    scrapVariance: money(variance.scrap),
+    costVariance: money(variance.total),
+    varianceCost: money(variance.total),
+    totalVariance: money(variance.total),
+    costVariancePercentage: round(variancePercentage, PERCENT_DECIMALS),
+    variancePercentage: round(variancePercentage, PERCENT_DECIMALS),
     plannedScrapQuantity: round(materials.plannedScrapQuantity, 4),
     actualScrapQuantity: round(materials.actualScrapQuantity, 4),
     scrapQuantityVariance: round(variance.scrapQuantity, 4),
@@ -179,26 +196,26 @@ export function costFigures(input: OrderCostingInput, materials = materialsOf(in
         actualHours: numberOrZero(order.actual_labor_hours),
       },
       machineAndOverhead: {
-        planned: roundPlainly(planned.overhead),
-        actualMachine: roundPlainly(machine),
+        planned: plainly(planned.overhead),
+        actualMachine: plainly(machine),
         actualMachineHours: numberOrZero(order.actual_machine_hours),
-        actualOverhead: roundPlainly(overhead),
-        actualTotal: roundPlainly(actual.overhead),
-        variance: roundPlainly(variance.overhead),
+        actualOverhead: plainly(overhead),
+        actualTotal: plainly(actual.overhead),
+        variance: plainly(variance.overhead),
       },
       packaging: compared(planned.packaging, actual.packaging),
       otherDirectCosts: compared(planned.other, actual.other),
       scrapAndLoss: {
         ...compared(planned.scrap, actual.scrap),
-        recoverableScrap: roundPlainly(materials.recoverableScrap),
-        abnormalScrap: roundPlainly(materials.abnormalScrap),
+        recoverableScrap: plainly(materials.recoverableScrap),
+        abnormalScrap: plainly(materials.abnormalScrap),
         plannedQuantity: roundPlainly(materials.plannedScrapQuantity, 3),
         actualQuantity: roundPlainly(materials.actualScrapQuantity, 3),
         varianceQuantity: roundPlainly(variance.scrapQuantity, 3),
       },
       total: {
         ...compared(plannedTotal, actualTotal),
-        variancePercentage: roundPlainly(variancePercentage),
+        variancePercentage: roundPlainly(variancePercentage, PERCENT_DECIMALS),
       },
     },
     unitCost: {
@@ -226,12 +243,6 @@ interface Costs {
 
 const totalOf = ({ material, packaging, scrap, labor, overhead, other }: Costs): number =>
   material + packaging + labor + overhead + other + scrap
-
-const compared = (planned: number, actual: number) => ({
-  planned: roundPlainly(planned),
-  actual: roundPlainly(actual),
-  variance: roundPlainly(actual - planned),
-})
 
 type Allocated = ReadonlyMap<string, number>
 
@@ -343,7 +354,8 @@ function stateOf(
   return isDue ? ['PENDING_ALLOCATION', `غير ${done[1]} (0.00)`] : ['PENDING', 'معلق']
 }
 
-function shownIssue(classified: ClassifiedMaterialIssue) {
+function shownIssue(classified: ClassifiedMaterialIssue, decimals: number) {
+  const money = (amount: number) => round(amount, decimals)
   const { issue, isPackaging, unitCost, totalCost, scrapCost } = classified
   const { basePlannedQty, plannedScrapQty, goodConsumedQty, scrapQty } = classified
   const { id, name, sku } = issue.material
@@ -367,12 +379,12 @@ function shownIssue(classified: ClassifiedMaterialIssue) {
     varianceQty: round(goodConsumedQty - basePlannedQty, 4),
     scrapVarianceQty: round(scrapQty - plannedScrapQty, 4),
     unitCost: round(unitCost, 4),
-    basePlannedCost: round(basePlannedQty * issue.planned_unit_cost),
-    plannedScrapCost: round(plannedScrapQty * issue.planned_unit_cost),
-    directMaterialCost: isPackaging ? 0 : round(totalCost),
-    packagingCost: isPackaging ? round(totalCost) : 0,
-    scrapCost: round(scrapCost),
-    totalCost: round(totalCost),
-    grossDischargedCost: round(totalCost + scrapCost),
+    basePlannedCost: money(basePlannedQty * issue.planned_unit_cost),
+    plannedScrapCost: money(plannedScrapQty * issue.planned_unit_cost),
+    directMaterialCost: isPackaging ? 0 : money(totalCost),
+    packagingCost: isPackaging ? money(totalCost) : 0,
+    scrapCost: money(scrapCost),
+    totalCost: money(totalCost),
+    grossDischargedCost: money(totalCost + scrapCost),
   }
 }

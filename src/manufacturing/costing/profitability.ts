@@ -1,7 +1,8 @@
 import { sum } from '../../../core/aggregates.ts'
 import { allocate } from '../../../core/allocation.ts'
-import { numberOrZero, positiveOrZero, round } from '../../../core/numbers.ts'
+import { numberOrZero, positiveOrZero, ratio, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, equal, inList } from '../../db/sql.ts'
@@ -84,9 +85,11 @@ export async function calculateProductProfitability(
   const byProduct = (earned: readonly Earned[]) =>
     Map.groupBy(earned.filter(isAsked), ({ product }) => product.id)
   const [sold, returned] = [byProduct(sales), byProduct(returns)]
-  const rows = await oneByOne(products, (product) =>
-    profitabilityRow(product, sold.get(product.id) ?? [], returned.get(product.id) ?? [], restocked),
-  )
+  const decimals = bookDecimals(companyId)
+  const rows = await oneByOne(products, (product) => {
+    const [ofSales, ofReturns] = [sold.get(product.id) ?? [], returned.get(product.id) ?? []]
+    return profitabilityRow(product, ofSales, ofReturns, restocked, decimals)
+  })
   return rows.sort((a, b) => b.netRevenue - a.netRevenue || a.productName.localeCompare(b.productName, 'ar'))
 }
 
@@ -117,37 +120,42 @@ function earnings(
          FROM ${table} JOIN ${lines} WHERE ${sql} ORDER BY line.id`,
         ...params,
       )
-      return earnedBy(sold, products)
+      return earnedBy(sold, products, bookDecimals(companyId))
     },
   })
 }
 
 /** Discounts are spread over all lines of a document, also over those of products that nobody asks for. */
-function earnedBy(lines: readonly SoldLine[], products: ReadonlyMap<string, Product>): Earned[] {
+function earnedBy(
+  lines: readonly SoldLine[],
+  products: ReadonlyMap<string, Product>,
+  decimals: number,
+): Earned[] {
   const documents = Map.groupBy(lines, ({ document_id }) => document_id)
   return [...documents.values()].flatMap((document) =>
-    spreadDiscount(document).flatMap(({ line, gross, discount }) => {
+    spreadDiscount(document, decimals).flatMap(({ line, gross, discount }) => {
       const product = products.get(line.product_id ?? '')
       if (!product) return []
       const { normalizedQty: units } = resolveLineNormalizedQuantity(line, product)
-      return [{ line, product, units, gross, discount, net: Math.max(0, round(gross - discount)) }]
+      return [{ line, product, units, gross, discount, net: Math.max(0, round(gross - discount, decimals)) }]
     }),
   )
 }
 
 /** Gives each line its own discount and its part of that on the whole document. */
-function spreadDiscount(lines: readonly SoldLine[]) {
+function spreadDiscount(lines: readonly SoldLine[], decimals: number) {
+  const money = (amount: unknown) => round(amount, decimals)
   const priced = lines.map((line) => {
-    const gross = round(numberOrZero(line.quantity) * numberOrZero(line.unit_price))
-    return { line, gross, own: round(line.discount_amount) }
+    const gross = money(numberOrZero(line.quantity) * numberOrZero(line.unit_price))
+    return { line, gross, own: money(line.discount_amount) }
   })
-  const common = Math.max(0, round(numberOrZero(lines[0]?.document_discount) - sum(priced, 'own')))
-  const worths = priced.map(({ gross, own }) => Math.max(0, round(gross - own)))
-  const shares = allocate(common, worths, 2, 'withinWeights')
+  const common = Math.max(0, money(numberOrZero(lines[0]?.document_discount) - sum(priced, 'own', decimals)))
+  const worths = priced.map(({ gross, own }) => Math.max(0, money(gross - own)))
+  const shares = allocate(common, worths, decimals, 'withinWeights')
   return priced.map(({ line, gross, own }, position) => ({
     line,
     gross,
-    discount: round(own + (shares[position] as number)),
+    discount: money(own + (shares[position] as number)),
   }))
 }
 
@@ -204,14 +212,16 @@ function profitabilityRow(
   sold: readonly Earned[],
   returned: readonly Earned[],
   restocked: ReadonlyMap<SoldLine, number>,
+  decimals: number,
 ) {
-  const left = (member: 'units' | 'gross' | 'discount' | 'net', decimals = 2) =>
-    round(sum(sold, member, decimals) - sum(returned, member, decimals), decimals)
+  const left = (member: 'units' | 'gross' | 'discount' | 'net', exactly: number) =>
+    round(sum(sold, member, exactly) - sum(returned, member, exactly), exactly)
   const backInStock = sum(returned, ({ line }) => restocked.get(line), 4)
   const currentUnitCost = numberOrZero(product.cost_price)
-  const netRevenue = left('net')
-  const costOfGoodsSold = round(Math.max(0, round(sum(sold, 'units', 4) - backInStock, 4)) * currentUnitCost)
-  const grossProfit = round(netRevenue - costOfGoodsSold)
+  const netRevenue = left('net', decimals)
+  const unitsGone = Math.max(0, round(sum(sold, 'units', 4) - backInStock, 4))
+  const costOfGoodsSold = round(unitsGone * currentUnitCost, decimals)
+  const grossProfit = round(netRevenue - costOfGoodsSold, decimals)
   return {
     productId: product.id,
     productName: product.name,
@@ -223,13 +233,13 @@ function profitabilityRow(
     unitsSold: left('units', 4),
     currentUnitCost,
     catalogPrice: numberOrZero(product.sale_price),
-    grossRevenue: left('gross'),
-    discounts: left('discount'),
+    grossRevenue: left('gross', decimals),
+    discounts: left('discount', decimals),
     netRevenue,
     costOfGoodsSold,
     grossProfit,
-    grossMarginPercentage: netRevenue > 0 ? round((grossProfit / netRevenue) * 100) : 0,
-    markupPercentage: costOfGoodsSold > 0 ? round((grossProfit / costOfGoodsSold) * 100) : 0,
+    grossMarginPercentage: netRevenue > 0 ? ratio(grossProfit, netRevenue) : 0,
+    markupPercentage: costOfGoodsSold > 0 ? ratio(grossProfit, costOfGoodsSold) : 0,
     isProfitable: grossProfit >= 0,
     /** Sales and returns may leave nothing of each other, and yet there were some. */
     isTraded: sold.length + returned.length > 0,

@@ -1,31 +1,33 @@
 import { nowUtc } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { DIFFERENT, inventoryBalance, ledgerBalance } from '../../stock/replenishment/valuation.ts'
 
 /** Whether stock and work in progress are worth what the ledger says, and whether its sides agree. */
 export function getManufacturingReconciliationReport(companyId: string) {
-  const rawMaterials = stockWorth(companyId, "item_type = 'RAW_MATERIAL'")
-  const finishedGoods = stockWorth(companyId, "COALESCE(item_type, '') <> 'RAW_MATERIAL'")
-  const totalStockValuation = round(rawMaterials.totalValuation + finishedGoods.totalValuation)
+  const decimals = bookDecimals(companyId)
+  const rawMaterials = stockWorth(companyId, decimals, "item_type = 'RAW_MATERIAL'")
+  const finishedGoods = stockWorth(companyId, decimals, "COALESCE(item_type, '') <> 'RAW_MATERIAL'")
+  const totalStockValuation = round(rawMaterials.totalValuation + finishedGoods.totalValuation, decimals)
   const glInventoryBalance = inventoryBalance(companyId)
-  const inventory = compared(totalStockValuation, glInventoryBalance)
+  const inventory = compared(totalStockValuation, glInventoryBalance, decimals)
 
   const open = db.get<{ count: number; wip: number }>(
     `SELECT COUNT(*) AS count, TOTAL(wip_cost) AS wip FROM production_orders
      WHERE company_id = ? AND status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED')`,
     companyId,
   ) as { count: number; wip: number }
-  const totalWipOrdersValue = round(open.wip)
+  const totalWipOrdersValue = round(open.wip, decimals)
   const glWipBalance = ledgerBalance(companyId, "account.code = '1250'")
-  const workInProgress = compared(totalWipOrdersValue, glWipBalance)
+  const workInProgress = compared(totalWipOrdersValue, glWipBalance, decimals)
 
   const ledger = db.get<{ debits: number; credits: number }>(
     `SELECT TOTAL(total_debit) AS debits, TOTAL(total_credit) AS credits FROM journal_entries
      WHERE company_id = ? AND status = 'POSTED'`,
     companyId,
   ) as { debits: number; credits: number }
-  const sides = compared(ledger.debits, ledger.credits)
+  const sides = compared(ledger.debits, ledger.credits, decimals)
   return {
     companyId,
     asOfDate: nowUtc(),
@@ -34,8 +36,8 @@ export function getManufacturingReconciliationReport(companyId: string) {
     inventoryControlAccount: { totalStockValuation, glInventoryBalance, ...inventory },
     workInProgress: { openOrdersCount: open.count, totalWipOrdersValue, glWipBalance, ...workInProgress },
     generalLedger: {
-      totalDebits: round(ledger.debits),
-      totalCredits: round(ledger.credits),
+      totalDebits: round(ledger.debits, decimals),
+      totalCredits: round(ledger.credits, decimals),
       difference: Math.abs(sides.discrepancy),
       isBalanced: sides.isReconciled,
     },
@@ -43,12 +45,12 @@ export function getManufacturingReconciliationReport(companyId: string) {
   }
 }
 
-function compared(one: number, other: number) {
-  const discrepancy = round(one - other)
+function compared(one: number, other: number, decimals: number) {
+  const discrepancy = round(one - other, decimals)
   return { discrepancy, isReconciled: Math.abs(discrepancy) < DIFFERENT }
 }
 
-function stockWorth(companyId: string, condition: string) {
+function stockWorth(companyId: string, decimals: number, condition: string) {
   const { quantity, value } = db.get<{ quantity: number; value: number }>(
     `SELECT TOTAL(stock.quantity) AS quantity, TOTAL(stock.quantity * product.cost_price) AS value
      FROM products product
@@ -56,5 +58,5 @@ function stockWorth(companyId: string, condition: string) {
      WHERE product.company_id = ? AND ${condition}`,
     companyId,
   ) as { quantity: number; value: number }
-  return { totalQuantity: round(quantity, 4), totalValuation: round(value) }
+  return { totalQuantity: round(quantity, 4), totalValuation: round(value, decimals) }
 }

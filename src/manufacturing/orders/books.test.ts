@@ -5,6 +5,7 @@ import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { createLot } from '../../stock/lots/lots.ts'
@@ -20,6 +21,8 @@ import { recordScrapAndLoss } from './scrap.ts'
 const STEPS = 800
 const ctx = ctxOf()
 
+// In dinars of a thousand fils, so that nothing may be rounded to hundredths on its way.
+settings.write(COMPANY, 'number_decimal_places', '3', 'general')
 const bomId = bill()
 for (const product of [FLOUR, BAG, SALT]) stockUp(product, 100_000)
 const lotId = createLot(ctx, { productId: FLOUR, lotNumber: 'L1', initialQuantity: 5000 }).id
@@ -32,7 +35,7 @@ function random(below: number): number {
 }
 const pick = <T>(list: readonly T[]): T => list[random(list.length)] as T
 const quantity = () => (1 + random(80)) / 8
-const amount = () => (1 + random(5000)) / 100
+const amount = () => (1 + random(50_000)) / 1000
 const date = () => `2026-0${3 + random(4)}-1${random(10)}`
 const material = () => pick([FLOUR, FLOUR, BAG, SALT])
 
@@ -106,6 +109,7 @@ const gap = () =>
   round(
     read("SELECT balance AS value FROM accounts WHERE company_id = ? AND code = '1250'") -
       read('SELECT TOTAL(wip_cost) AS value FROM production_orders WHERE company_id = ?'),
+    3,
   )
 
 it(`after each of ${STEPS} random movements`, () => {

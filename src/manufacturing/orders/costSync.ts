@@ -1,4 +1,5 @@
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
@@ -136,7 +137,7 @@ function allocate(ctx: Ctx, order: ProductionOrder, cost: AutomaticCost, amount:
     cost_type: type,
     description,
     quantity,
-    rate: round(amount / quantity),
+    rate: round(amount / quantity, bookDecimals(ctx.companyId)),
     amount,
     cost_center_id: order.cost_center_id,
     journal_entry_id: addToWip(ctx, order, { event, amount, date }),

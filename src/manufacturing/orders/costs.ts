@@ -1,5 +1,6 @@
 import { numberOrZero, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -151,7 +152,7 @@ const ALLOCATION: Movement<NewAllocation, object> = {
     const quantity = amountSent(data, 'quantity') || 1
     const rate = amountSent(data, 'rate') ?? 0
     const said = numberOrZero(data.amount)
-    const amount = round(said > 0 ? said : quantity * rate)
+    const amount = round(said > 0 ? said : quantity * rate, bookDecimals(companyId))
     assertExact(quantity, rate)
     if (!(amount > 0)) throw new Refusal('مبلغ التكلفة المحملة يجب أن يكون رقماً أكبر من الصفر.')
     return {

@@ -1,4 +1,5 @@
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureAccount } from '../../ledger/chart/guaranteed.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
@@ -110,7 +111,8 @@ export function postWipJournalEntry(
   { event, amount, beyondWip = 0, date, warehouseId }: WipPosting,
 ): string | null {
   const { companyId } = ctx
-  const total = round(amount)
+  const decimals = bookDecimals(companyId)
+  const total = round(amount, decimals)
   if (!(total > 0) || !postsManufacturing(companyId)) return null
 
   const { fiscalYear, period } = assertOpenFor(ctx, 'PRODUCTION_ORDER', date)
@@ -123,9 +125,10 @@ export function postWipJournalEntry(
   const [debited, credited] = [accountOf(debit[0]), accountOf(credit[0])]
   if (!debited || !credited) return null
 
-  const beyond = round(beyondWip)
+  const beyond = round(beyondWip, decimals)
   const lines: NewLine[] = [{ account_id: debited, debit: total, memo: debit[1] }]
-  if (total > beyond) lines.push({ account_id: credited, credit: round(total - beyond), memo: credit[1] })
+  if (total > beyond)
+    lines.push({ account_id: credited, credit: round(total - beyond, decimals), memo: credit[1] })
   if (beyond > 0) {
     const memo = `دائن: انحرافات التصنيع - ما يزيد عن رصيد الإنتاج تحت التشغيل (أمر ${order.order_number})`
     lines.push({ account_id: ensureAccount(companyId, ACCOUNTS.variance).id, credit: beyond, memo })

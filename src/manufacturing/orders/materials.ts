@@ -7,9 +7,9 @@ import { TOLERANCE } from '../requests.ts'
 import { stockOf } from '../stock.ts'
 
 /** What a material is to cost. */
-export const plannedCost = ({ planned_quantity, planned_unit_cost }: PlannedMaterial) => ({
+export const plannedCost = ({ planned_quantity, planned_unit_cost }: PlannedMaterial, decimals: number) => ({
   unit_cost: planned_unit_cost,
-  total_cost: round(planned_quantity * planned_unit_cost),
+  total_cost: round(planned_quantity * planned_unit_cost, decimals),
 })
 
 type Quantities = Pick<ProductionMaterialLine, 'issued_quantity' | 'returned_quantity'>
@@ -50,7 +50,7 @@ interface NamedLine extends ProductionMaterialLine {
 export type OrderMaterialLine = ReturnType<typeof shownLine>
 
 /** The materials of an order: what it plans, then whatever else has been issued. */
-export function materialLinesOf({ order, plan }: OrderCostingInput): OrderMaterialLine[] {
+export function materialLinesOf({ order, plan, decimals }: OrderCostingInput): OrderMaterialLine[] {
   const stored = linesOf(order)
   const lineOf = new Map(stored.toReversed().map((line) => [line.product_id, line]))
   const isPlanned = new Set(plan.map(({ material }) => material.id))
@@ -59,7 +59,7 @@ export function materialLinesOf({ order, plan }: OrderCostingInput): OrderMateri
     const { planned_quantity } = need
     return line.issued_quantity > 0
       ? { ...line, planned_quantity }
-      : { ...line, planned_quantity, ...plannedCost(need) }
+      : { ...line, planned_quantity, ...plannedCost(need, decimals) }
   })
   const others = stored.filter((line) => !isPlanned.has(line.product_id) && line.issued_quantity > 0)
   const lines = [...planned, ...others]

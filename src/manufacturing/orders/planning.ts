@@ -166,7 +166,7 @@ function planOf(bill: BomView, { quantity, production_unit, pack_quantity }: Ord
 
 /** Writes anew what an order plans of each material, as its bill says it today. */
 export function planMaterials(companyId: string, orderId: string): void {
-  const { order, plan } = requireCostingInput(companyId, orderId)
+  const { order, plan, decimals } = requireCostingInput(companyId, orderId)
   db.run('DELETE FROM production_material_issues WHERE production_order_id = ?', orderId)
   for (const need of plan) {
     const { material, unit: _, ...planned } = need
@@ -176,7 +176,7 @@ export function planMaterials(companyId: string, orderId: string): void {
       product_id: material.id,
       warehouse_id: order.source_warehouse_id,
       ...planned,
-      ...plannedCost(need),
+      ...plannedCost(need, decimals),
       status: 'PENDING',
     })
   }

@@ -1,6 +1,7 @@
 import { storedNow } from '../../../core/dates.ts'
 import { readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -60,11 +61,11 @@ const RECEIPT: Movement<Receipt, Received> = {
     // Labour and overhead have to be in work in progress before the goods take their share of it.
     ensureAutomaticCostAllocations(ctx, order.id, date)
     const cost = absorbedCost(order, quantity)
-    const unitCost = round(cost) / quantity
+    const unitCost = cost / quantity
     enterStock(ctx, order, receipt, unitCost, date)
     const lotId = registerUnits(ctx, order, receipt)
     if (rejected > 0) noteRejected(ctx, order, receipt, lotId)
-    insertReceipt(ctx, order, receipt, round(cost), date)
+    insertReceipt(ctx, order, receipt, cost, date)
 
     const newProducedQuantity = round(order.produced_quantity + quantity, 4)
     const isDone = isFinal || newProducedQuantity >= order.target_quantity - TOLERANCE
@@ -109,7 +110,8 @@ function readQuantity(order: ProductionOrderDetails, data: Data): number {
 function absorbedCost(order: ProductionOrderDetails, quantity: number): number {
   const held = heldInWip(order.id)
   const remaining = order.target_quantity - order.produced_quantity
-  return quantity >= remaining - TOLERANCE ? held : round((held * quantity) / remaining)
+  const share = quantity >= remaining - TOLERANCE ? held : (held * quantity) / remaining
+  return round(share, bookDecimals(order.company_id))
 }
 
 function enterStock(

@@ -1,4 +1,5 @@
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -17,13 +18,14 @@ export const heldInWip = (orderId: string): number =>
     ?.wip ?? 0
 
 /** Orders count in cents, as the ledger does: fractions that only they kept would part the two a little more each time. */
-function changeWip(orderId: string, amount: number): void {
-  updateRow('production_orders', orderId, { wip_cost: Math.max(0, round(heldInWip(orderId) + amount)) })
+function changeWip({ companyId }: Ctx, orderId: string, amount: number): void {
+  const wip_cost = Math.max(0, round(heldInWip(orderId) + amount, bookDecimals(companyId)))
+  updateRow('production_orders', orderId, { wip_cost })
 }
 
 /** Loads a cost onto an order. Gives the id of the entry, if there is one. */
 export function addToWip(ctx: Ctx, order: Order, posting: WipPosting): string | null {
-  changeWip(order.id, round(posting.amount))
+  changeWip(ctx, order.id, round(posting.amount, bookDecimals(ctx.companyId)))
   return postWipJournalEntry(ctx, order, posting)
 }
 
@@ -33,9 +35,9 @@ const LOSSES: readonly WipPosting['event'][] = ['SCRAP_EXPENSE', 'VARIANCE_FLUSH
 /** Takes a cost out of an order, of which it gives as much as it still holds. */
 export function takeFromWip(ctx: Ctx, order: Order, posting: WipPosting): string | null {
   const { event } = posting
-  const amount = round(posting.amount)
+  const amount = round(posting.amount, bookDecimals(ctx.companyId))
   const taken = Math.min(amount, heldInWip(order.id))
-  changeWip(order.id, -taken)
+  changeWip(ctx, order.id, -taken)
   return postWipJournalEntry(
     ctx,
     order,

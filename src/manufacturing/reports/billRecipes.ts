@@ -1,4 +1,3 @@
-import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
@@ -37,13 +36,13 @@ const COMPONENT_COLUMNS = columnsOf<Component>()(
   ['unit', null, ({ line, material }) => line.unit || material.unit],
   ['itemCategory', null, ({ line }) => line.item_category || 'RAW_MATERIAL'],
   ['quantity', 4, ({ line }) => line.quantity],
-  ['scrapPercentage', 2, ({ line }) => line.scrap_percentage],
+  ['scrapPercentage', 'percent', ({ line }) => line.scrap_percentage],
   ['scrapQuantity', 4, 'scrap'],
   ['effectiveQuantity', 4, ({ line, scrap }) => line.quantity + scrap],
   ['standardUnitCost', 4, ({ material }) => material.cost_price],
-  ['baseMaterialCost', 2, 'baseCost'],
-  ['scrapCost', 2, 'scrapCost'],
-  ['lineTotalCost', 2, ({ baseCost, scrapCost }) => baseCost + scrapCost],
+  ['baseMaterialCost', 'money', 'baseCost'],
+  ['scrapCost', 'money', 'scrapCost'],
+  ['lineTotalCost', 'money', ({ baseCost, scrapCost }) => baseCost + scrapCost],
   ['notes', null, ({ line }) => line.notes || ''],
 )
 
@@ -54,6 +53,7 @@ interface Recipe {
   bill: Bill
   product: ReportProduct
   components: readonly Component[]
+  items: readonly RowOf<Component, typeof COMPONENT_COLUMNS>[]
   material: number
   packaging: number
   scrap: number
@@ -84,25 +84,25 @@ const COLUMNS = columnsOf<Recipe>()(
   ['standardMachineHours', null, ({ bill }) => bill.standard_machine_hours || 0],
   [
     ['direct_materials_cost', 'rawMaterialCost', 'totalMaterialCost', 'totalDirectMaterialsCost'],
-    2,
+    'money',
     'material',
   ],
-  [['packaging_cost', 'packagingCost'], 2, 'packaging'],
-  ['totalMaterialsWithPackagingCost', 2, ({ material, packaging }) => material + packaging],
-  [['scrap_cost', 'scrapCost', 'plannedScrapCost'], 2, 'scrap'],
+  [['packaging_cost', 'packagingCost'], 'money', 'packaging'],
+  ['totalMaterialsWithPackagingCost', 'money', ({ material, packaging }) => material + packaging],
+  [['scrap_cost', 'scrapCost', 'plannedScrapCost'], 'money', 'scrap'],
   ['plannedScrapQuantity', 4, 'scrapQuantity'],
-  [['direct_labor_cost', 'laborCost'], 2, 'labor'],
-  [['manufacturing_overhead_cost', 'overheadCost'], 2, 'overhead'],
+  [['direct_labor_cost', 'laborCost'], 'money', 'labor'],
+  [['manufacturing_overhead_cost', 'overheadCost'], 'money', 'overhead'],
   // Bills keep no other costs; pages expect the member all the same.
-  [['other_costs', 'otherCost'], 2, () => 0],
-  ['totalBatchCost', 2, batchCost],
+  [['other_costs', 'otherCost'], 'money', () => 0],
+  ['totalBatchCost', 'money', batchCost],
   [
     'standardUnitCost',
     4,
     (recipe) => (recipe.yieldQuantity > 0 ? batchCost(recipe) / recipe.yieldQuantity : 0),
   ],
   ['itemsCount', null, ({ components }) => components.length],
-  ['items', null, ({ components }) => components.map((component) => buildRow(COMPONENT_COLUMNS, component))],
+  ['items', null, 'items'],
   ['notes', null, ({ bill }) => bill.notes || ''],
   ['packagingNotes', null, ({ bill }) => bill.packaging_notes || ''],
 )
@@ -114,21 +114,22 @@ export function getBomRecipeReport(run: ReportRun) {
   const rows = selectBills(run)
     .flatMap((bill) => {
       const product = run.product(bill.finished_product_id)
-      return product && isAskedFor(run, bill) ? [buildRow(COLUMNS, recipeOf(run, bill, product))] : []
+      return product && isAskedFor(run, bill) ? [buildRow(run, COLUMNS, recipeOf(run, bill, product))] : []
     })
     .filter((row) => isFound(row, run.filters.search))
   const sums = totals(
+    run,
     rows,
     ['totalComponents', null, 'itemsCount'],
-    ['totalDirectMaterialCost', 2, 'rawMaterialCost'],
-    ['totalScrapCost', 2, 'scrapCost'],
-    ['totalBatchCost', 2, 'totalBatchCost'],
+    ['totalDirectMaterialCost', 'money', 'rawMaterialCost'],
+    ['totalScrapCost', 'money', 'scrapCost'],
+    ['totalBatchCost', 'money', 'totalBatchCost'],
   )
   const summary = {
     totalBoms: rows.length,
     activeBomsCount: rows.filter(({ isActive }) => isActive).length,
     ...sums,
-    averageBatchCost: round(sums.totalBatchCost / (rows.length || 1)),
+    averageBatchCost: run.money(sums.totalBatchCost / (rows.length || 1)),
   }
   return { summary, rows, boms: rows }
 }
@@ -189,7 +190,9 @@ function recipeOf(run: ReportRun, bill: Bill, product: ReportProduct): Recipe {
     bill,
     product,
     components,
+    items: components.map((component) => buildRow(run, COMPONENT_COLUMNS, component)),
     ...totals(
+      run,
       components,
       ['material', null, ({ isPackaging, baseCost }) => (isPackaging ? 0 : baseCost)],
       ['packaging', null, ({ isPackaging, baseCost }) => (isPackaging ? baseCost : 0)],

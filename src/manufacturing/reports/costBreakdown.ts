@@ -1,4 +1,3 @@
-import { round } from '../../../core/numbers.ts'
 import { oneByOne } from '../../http/turns.ts'
 import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
 import {
@@ -14,7 +13,7 @@ import {
   PLANNED_TOTALS,
   unlessCancelled,
 } from './costedOrders.ts'
-import { buildRow, columnsOf, percent, totals } from './rows.ts'
+import { buildRow, columnsOf, percent, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 /** A part of the costs in per cent of what the order has cost. What scrap has brought in is off that, not off the parts. */
@@ -24,7 +23,7 @@ const shareOf = (read: (costing: ProductionOrderFigures) => number) =>
 const variance = ({ costing }: CostedOrder): number =>
   isCancelled(costing) || isUnstarted(costing)
     ? 0
-    : round(costing.totalActualProductionCost - costing.plannedTotalCost)
+    : costing.totalActualProductionCost - costing.plannedTotalCost
 
 const COLUMNS = columnsOf<CostedOrder>()(
   ['orderId', null, ({ order }) => order.id],
@@ -33,46 +32,62 @@ const COLUMNS = columnsOf<CostedOrder>()(
   ['productSku', null, ({ order }) => order.product_sku],
   ['status', null, ({ order }) => order.status],
   ...PLANNED_COSTS,
-  [['materialCost', 'actualMaterialCost'], 2, unlessCancelled((costing) => costing.actualDirectMaterialCost)],
-  [['laborCost', 'actualLaborCost'], 2, unlessCancelled((costing) => costing.actualLaborCost)],
+  [
+    ['materialCost', 'actualMaterialCost'],
+    'money',
+    unlessCancelled((costing) => costing.actualDirectMaterialCost),
+  ],
+  [['laborCost', 'actualLaborCost'], 'money', unlessCancelled((costing) => costing.actualLaborCost)],
   [
     ['overheadCost', 'actualOverheadCost', 'actualTotalOverheadCost'],
-    2,
+    'money',
     unlessCancelled((costing) => costing.actualTotalOverheadCost),
   ],
-  ['machineCost', 2, unlessCancelled((costing) => costing.actualMachineCost)],
+  ['machineCost', 'money', unlessCancelled((costing) => costing.actualMachineCost)],
   [
     'indirectOverheadCost',
-    2,
+    'money',
     unlessCancelled((costing) => Math.max(0, costing.actualTotalOverheadCost - costing.actualMachineCost)),
   ],
-  [['packagingCost', 'actualPackagingCost'], 2, unlessCancelled((costing) => costing.actualPackagingCost)],
+  [
+    ['packagingCost', 'actualPackagingCost'],
+    'money',
+    unlessCancelled((costing) => costing.actualPackagingCost),
+  ],
   [
     ['otherDirectCost', 'actualOtherDirectCost'],
-    2,
+    'money',
     unlessCancelled((costing) => costing.actualOtherDirectCost),
   ],
-  [['scrapCost', 'actualScrapCost'], 2, unlessCancelled((costing) => costing.actualScrapCost)],
-  [['totalCost', 'actualTotalCost'], 2, unlessCancelled((costing) => costing.totalActualProductionCost)],
-  ['varianceCost', 2, variance],
-  ['variancePercentage', 2, (costed) => percent(variance(costed), costed.costing.plannedTotalCost)],
-  ['scrapVariance', 2, unlessCancelled((costing) => costing.actualScrapCost - costing.plannedScrapCost)],
+  [['scrapCost', 'actualScrapCost'], 'money', unlessCancelled((costing) => costing.actualScrapCost)],
+  [
+    ['totalCost', 'actualTotalCost'],
+    'money',
+    unlessCancelled((costing) => costing.totalActualProductionCost),
+  ],
+  ['varianceCost', 'money', variance],
+  ['variancePercentage', 'percent', (costed) => percent(variance(costed), costed.costing.plannedTotalCost)],
+  [
+    'scrapVariance',
+    'money',
+    unlessCancelled((costing) => costing.actualScrapCost - costing.plannedScrapCost),
+  ],
   [
     'packagingVariance',
-    2,
+    'money',
     unlessCancelled((costing) => costing.actualPackagingCost - costing.plannedPackagingCost),
   ],
   [
     'materialVariance',
-    2,
+    'money',
     unlessCancelled((costing) => costing.actualDirectMaterialCost - costing.plannedDirectMaterialCost),
   ],
-  ['materialSharePercentage', 2, shareOf((costing) => costing.actualDirectMaterialCost)],
-  ['laborSharePercentage', 2, shareOf((costing) => costing.actualLaborCost)],
-  ['overheadSharePercentage', 2, shareOf((costing) => costing.actualTotalOverheadCost)],
-  ['packagingSharePercentage', 2, shareOf((costing) => costing.actualPackagingCost)],
-  ['otherSharePercentage', 2, shareOf((costing) => costing.actualOtherDirectCost)],
-  ['scrapSharePercentage', 2, shareOf((costing) => costing.actualScrapCost)],
+  ['materialSharePercentage', 'percent', shareOf((costing) => costing.actualDirectMaterialCost)],
+  ['laborSharePercentage', 'percent', shareOf((costing) => costing.actualLaborCost)],
+  ['overheadSharePercentage', 'percent', shareOf((costing) => costing.actualTotalOverheadCost)],
+  ['packagingSharePercentage', 'percent', shareOf((costing) => costing.actualPackagingCost)],
+  ['otherSharePercentage', 'percent', shareOf((costing) => costing.actualOtherDirectCost)],
+  ['scrapSharePercentage', 'percent', shareOf((costing) => costing.actualScrapCost)],
   ['unitCost', 4, unlessCancelled((costing) => costing.costPerGoodFinishedUnit)],
   ...COST_STATES,
 )
@@ -80,27 +95,28 @@ const COLUMNS = columnsOf<CostedOrder>()(
 /** What the costs of orders are made of. */
 export async function getOrderCostBreakdown(run: ReportRun) {
   const orders = await costedOrders(run, { ...ALL_BUT_CANCELLED, join: ['product'] })
-  const rows = await oneByOne(orders, (costed) => buildRow(COLUMNS, costed))
+  const rows = await oneByOne(orders, (costed) => buildRow(run, COLUMNS, costed))
   const counted = countedRows(run, rows)
   const sums = totals(
+    run,
     counted,
     ...PLANNED_TOTALS,
-    [['grandTotalProductionCost', 'totalActualCost'], 2, 'totalCost'],
-    [['totalMaterialCost', 'totalActualMaterialCost'], 2, 'materialCost'],
-    [['totalLaborCost', 'totalActualLaborCost'], 2, 'laborCost'],
-    [['totalOverheadCost', 'totalActualOverheadCost'], 2, 'overheadCost'],
-    ['totalMachineCost', 2, 'machineCost'],
-    [['totalPackagingCost', 'totalActualPackagingCost'], 2, 'packagingCost'],
-    [['totalOtherDirectCost', 'totalActualOtherDirectCost'], 2, 'otherDirectCost'],
-    ['totalScrapCost', 2, 'scrapCost'],
+    [['grandTotalProductionCost', 'totalActualCost'], 'money', 'totalCost'],
+    [['totalMaterialCost', 'totalActualMaterialCost'], 'money', 'materialCost'],
+    [['totalLaborCost', 'totalActualLaborCost'], 'money', 'laborCost'],
+    [['totalOverheadCost', 'totalActualOverheadCost'], 'money', 'overheadCost'],
+    ['totalMachineCost', 'money', 'machineCost'],
+    [['totalPackagingCost', 'totalActualPackagingCost'], 'money', 'packagingCost'],
+    [['totalOtherDirectCost', 'totalActualOtherDirectCost'], 'money', 'otherDirectCost'],
+    ['totalScrapCost', 'money', 'scrapCost'],
   )
-  const share = (part: number) => round(percent(part, sums.totalActualCost))
+  const share = (part: number) => shownPercent(part, sums.totalActualCost)
   return {
     summary: {
       ordersCount: counted.length,
       ...sums,
-      totalScrapVariance: round(sums.totalScrapCost - sums.totalPlannedScrapCost),
-      ...netVariance(sums),
+      totalScrapVariance: run.money(sums.totalScrapCost - sums.totalPlannedScrapCost),
+      ...netVariance(run, sums),
       materialCostShare: share(sums.totalMaterialCost),
       laborCostShare: share(sums.totalLaborCost),
       overheadCostShare: share(sums.totalOverheadCost),

@@ -1,4 +1,3 @@
-import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { findOneByOne, oneByOne } from '../../http/turns.ts'
 import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
@@ -10,7 +9,7 @@ import {
   type SelectedOrder,
   selectOrders,
 } from './orders.ts'
-import { columnsOf, percent } from './rows.ts'
+import { columnsOf, shownPercent } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 export interface CostedOrder {
@@ -60,26 +59,26 @@ export const PLANNED_COSTS = columnsOf<CostedOrder>()(
   ['producedQuantity', null, unlessCancelled((costing) => costing.producedQuantity)],
   [
     ['plannedMaterialCost', 'plannedDirectMaterialCost'],
-    2,
+    'money',
     unlessCancelled((costing) => costing.plannedDirectMaterialCost),
   ],
-  ['plannedPackagingCost', 2, unlessCancelled((costing) => costing.plannedPackagingCost)],
-  ['plannedLaborCost', 2, unlessCancelled((costing) => costing.plannedLaborCost)],
-  ['plannedOverheadCost', 2, unlessCancelled((costing) => costing.plannedOverheadCost)],
-  ['plannedOtherDirectCost', 2, unlessCancelled((costing) => costing.plannedOtherDirectCost)],
-  ['plannedScrapCost', 2, unlessCancelled((costing) => costing.plannedScrapCost)],
-  [['plannedCost', 'plannedTotalCost'], 2, unlessCancelled((costing) => costing.plannedTotalCost)],
+  ['plannedPackagingCost', 'money', unlessCancelled((costing) => costing.plannedPackagingCost)],
+  ['plannedLaborCost', 'money', unlessCancelled((costing) => costing.plannedLaborCost)],
+  ['plannedOverheadCost', 'money', unlessCancelled((costing) => costing.plannedOverheadCost)],
+  ['plannedOtherDirectCost', 'money', unlessCancelled((costing) => costing.plannedOtherDirectCost)],
+  ['plannedScrapCost', 'money', unlessCancelled((costing) => costing.plannedScrapCost)],
+  [['plannedCost', 'plannedTotalCost'], 'money', unlessCancelled((costing) => costing.plannedTotalCost)],
 )
 
 /** The sums of these. */
 export const PLANNED_TOTALS = [
-  ['totalPlannedCost', 2, 'plannedCost'],
-  ['totalPlannedMaterialCost', 2, 'plannedMaterialCost'],
-  ['totalPlannedPackagingCost', 2, 'plannedPackagingCost'],
-  ['totalPlannedLaborCost', 2, 'plannedLaborCost'],
-  ['totalPlannedOverheadCost', 2, 'plannedOverheadCost'],
-  ['totalPlannedOtherDirectCost', 2, 'plannedOtherDirectCost'],
-  ['totalPlannedScrapCost', 2, 'plannedScrapCost'],
+  ['totalPlannedCost', 'money', 'plannedCost'],
+  ['totalPlannedMaterialCost', 'money', 'plannedMaterialCost'],
+  ['totalPlannedPackagingCost', 'money', 'plannedPackagingCost'],
+  ['totalPlannedLaborCost', 'money', 'plannedLaborCost'],
+  ['totalPlannedOverheadCost', 'money', 'plannedOverheadCost'],
+  ['totalPlannedOtherDirectCost', 'money', 'plannedOtherDirectCost'],
+  ['totalPlannedScrapCost', 'money', 'plannedScrapCost'],
 ] as const
 
 /** Whether wages, overhead and packaging were planned, and whether they have been counted yet. */
@@ -100,14 +99,14 @@ export const countedRows = <Row extends { status: string }>({ filters }: ReportR
   filters.status === 'CANCELLED' ? rows : rows.filter(({ status }) => status !== 'CANCELLED')
 
 /** How far all orders together are from their plan. Those that have not begun are planned as well. */
-export function netVariance({
-  totalActualCost,
-  totalPlannedCost,
-}: Record<'totalActualCost' | 'totalPlannedCost', number>) {
-  const variance = round(totalActualCost - totalPlannedCost)
+export function netVariance(
+  run: ReportRun,
+  { totalActualCost, totalPlannedCost }: Record<'totalActualCost' | 'totalPlannedCost', number>,
+) {
+  const variance = run.money(totalActualCost - totalPlannedCost)
   return {
     netVariance: variance,
     totalCostVariance: variance,
-    variancePercentage: round(percent(variance, totalPlannedCost)),
+    variancePercentage: shownPercent(variance, totalPlannedCost),
   }
 }

@@ -1,4 +1,3 @@
-import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
@@ -32,11 +31,11 @@ const COLUMNS = columnsOf<Stocked>()(
   ['warehouseName', null, ({ warehouse }) => warehouse.name],
   ['quantityOnHand', 4, 'quantity'],
   ['movingWacUnitCost', 4, ({ product }) => product.cost_price],
-  ['totalValuation', 2, 'worth'],
-  ['catalogSalePrice', 2, ({ product }) => product.sale_price],
-  ['potentialRevenue', 2, 'revenue'],
-  ['potentialGrossProfit', 2, ({ revenue, worth }) => revenue - worth],
-  ['potentialMarginPercentage', 2, ({ revenue, worth }) => percent(revenue - worth, revenue)],
+  ['totalValuation', 'money', 'worth'],
+  ['catalogSalePrice', 'money', ({ product }) => product.sale_price],
+  ['potentialRevenue', 'money', 'revenue'],
+  ['potentialGrossProfit', 'money', ({ revenue, worth }) => revenue - worth],
+  ['potentialMarginPercentage', 'percent', ({ revenue, worth }) => percent(revenue - worth, revenue)],
 )
 
 /** What the goods that were made are worth where they lie, and what they would bring. */
@@ -49,22 +48,23 @@ export function getFinishedGoodsInventoryValuation(run: ReportRun) {
       products.map((product) => {
         const quantity = stockOf(product.id, warehouse.id)
         const [worth, revenue] = [quantity * product.cost_price, quantity * product.sale_price]
-        return buildRow(COLUMNS, { product, warehouse, quantity, worth, revenue })
+        return buildRow(run, COLUMNS, { product, warehouse, quantity, worth, revenue })
       }),
     )
     .filter((row) => showZeroStock || Math.abs(row.quantityOnHand) > TOLERANCE)
     .filter((row) => matchesSearch(row, search, ['productName', 'productSku', 'warehouseName']))
   const sums = totals(
+    run,
     rows,
     ['totalFinishedStockQuantity', 4, 'quantityOnHand'],
-    ['totalFinishedGoodsValuation', 2, 'totalValuation'],
-    ['totalPotentialRevenue', 2, 'potentialRevenue'],
+    ['totalFinishedGoodsValuation', 'money', 'totalValuation'],
+    ['totalPotentialRevenue', 'money', 'potentialRevenue'],
   )
   return {
     summary: {
       totalFinishedProductsCount: new Set(rows.map(({ productId }) => productId)).size,
       ...sums,
-      totalPotentialGrossMargin: round(sums.totalPotentialRevenue - sums.totalFinishedGoodsValuation),
+      totalPotentialGrossMargin: run.money(sums.totalPotentialRevenue - sums.totalFinishedGoodsValuation),
     },
     rows,
     rulesNotice:

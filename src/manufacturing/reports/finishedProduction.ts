@@ -1,4 +1,3 @@
-import { round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
@@ -6,7 +5,7 @@ import { findOneByOne } from '../../http/turns.ts'
 import type { FinishedGoodsReceipt, ProductionOrderStatus } from '../records.ts'
 import { chosen } from './filters.ts'
 import { type DateRule, dateExpr, matchesProductAndCategory, ofStatus, within } from './orders.ts'
-import { buildRow, columnsOf, percent, totals } from './rows.ts'
+import { buildRow, columnsOf, shownPercent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
 interface StoredReceipt extends FinishedGoodsReceipt {
@@ -38,7 +37,7 @@ const COLUMNS = columnsOf<Receipt>()(
   ['acceptedQuantity', 4, ({ receipt }) => receipt.quantity],
   ['rejectedQuantity', 4, ({ receipt }) => receipt.rejected_quantity],
   ['unitCost', 4, ({ receipt }) => receipt.unit_cost],
-  ['totalCost', 2, ({ receipt }) => receipt.total_cost],
+  ['totalCost', 'money', ({ receipt }) => receipt.total_cost],
   ['lotNumber', null, ({ receipt }) => receipt.lot_number || '-'],
   ['receivedByName', null, ({ receipt }) => receipt.received_by_name || 'النظام الآلي'],
   ['notes', null, ({ receipt }) => receipt.notes || ''],
@@ -52,7 +51,7 @@ export async function getFinishedProductionQuantities(run: ReportRun) {
     const { production_order_id: id, product_id, bom_id } = receipt
     const product = run.product(product_id)
     const isWanted = product && matchesProductAndCategory(run, { id, product_id, bom_id })
-    return isWanted ? [buildRow(COLUMNS, { receipt, product })] : []
+    return isWanted ? [buildRow(run, COLUMNS, { receipt, product })] : []
   })
   const rows = found.filter((row) =>
     matchesSearch(row, run.filters.search, [
@@ -66,13 +65,14 @@ export async function getFinishedProductionQuantities(run: ReportRun) {
     ]),
   )
   const sums = totals(
+    run,
     rows,
     ['totalAcceptedQuantity', 4, 'acceptedQuantity'],
     ['totalRejectedQuantity', 4, 'rejectedQuantity'],
-    ['totalValuation', 2, 'totalCost'],
+    ['totalValuation', 'money', 'totalCost'],
   )
   const { totalAcceptedQuantity: accepted, totalRejectedQuantity: rejected } = sums
-  const rejectionRate = round(percent(rejected, accepted + rejected))
+  const rejectionRate = shownPercent(rejected, accepted + rejected)
   return { summary: { receiptsCount: rows.length, ...sums, rejectionRate }, rows }
 }
 

@@ -51,8 +51,8 @@ const COLUMNS = columnsOf<Loss>()(
   ['lossCategory', null, 'category'],
   ['quantity', 4, ({ loss }) => loss.quantity],
   ['unitCost', 4, ({ loss }) => safeDivide(loss.cost, loss.quantity)],
-  ['scrapCost', 2, ({ loss }) => loss.cost],
-  ['wastePercentage', 2, ({ loss }) => percent(loss.quantity, loss.target_quantity ?? 0)],
+  ['scrapCost', 'money', ({ loss }) => loss.cost],
+  ['wastePercentage', 'percent', ({ loss }) => percent(loss.quantity, loss.target_quantity ?? 0)],
   ['reason', null, ({ loss }) => loss.reason || 'هالك إنتاجي'],
   ['reportedByName', null, ({ loss }) => loss.recorded_by || 'مسؤول الإنتاج'],
   ['recordedAt', null, ({ loss }) => loss.recorded_at],
@@ -100,7 +100,7 @@ export async function lossIncidents(run: ReportRun): Promise<LossIncidentRow[]> 
     lossesOf(run, category).filter(({ product }) => matchesProductCategory(product, run.filters.category)),
   )
   losses.sort((a, b) => byText(b.loss.recorded_at, a.loss.recorded_at))
-  return oneByOne(losses, (loss) => buildRow(COLUMNS, loss))
+  return oneByOne(losses, (loss) => buildRow(run, COLUMNS, loss))
 }
 
 function lossesOf(run: ReportRun, category: LossCategory): Loss[] {

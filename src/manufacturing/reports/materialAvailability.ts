@@ -30,10 +30,10 @@ const COLUMNS = columnsOf<Supply>()(
   ['availableWarehouseStock', 4, 'available'],
   ['companyWideStock', 4, 'companyWide'],
   ['shortageQuantity', 4, 'shortage'],
-  ['shortageCost', 2, ({ shortage, need }) => shortage * need.unitCost],
+  ['shortageCost', 'money', ({ shortage, need }) => shortage * need.unitCost],
   [
     'coveragePercentage',
-    2,
+    'percent',
     ({ available, required }) => (required > 0 ? Math.min(100, (available / required) * 100) : 100),
   ],
   ['stockStatus', null, statusOf],
@@ -55,7 +55,7 @@ export async function getRawMaterialAvailabilityAndShortages(run: ReportRun) {
       const found = stock.get(need.rawMaterialId) ?? { available: 0, companyWide: 0 }
       const required = need.totalRemainingRequiredQty
       const shortage = Math.max(0, required - found.available)
-      return buildRow(COLUMNS, { ...found, need, required, shortage })
+      return buildRow(run, COLUMNS, { ...found, need, required, shortage })
     })
     .filter(
       (row) =>
@@ -67,7 +67,7 @@ export async function getRawMaterialAvailabilityAndShortages(run: ReportRun) {
     totalMaterialsEvaluated: rows.length,
     shortageItemsCount,
     criticalShortageCount: rows.filter(({ stockStatus }) => stockStatus === 'CRITICAL_SHORTAGE').length,
-    ...totals(rows, ['totalShortageValue', 2, 'shortageCost']),
+    ...totals(run, rows, ['totalShortageValue', 'money', 'shortageCost']),
     fullyAvailableCount: rows.length - shortageItemsCount,
   }
   return { filters: run.filters, summary, rows }

@@ -1,4 +1,3 @@
-import { round } from '../../../core/numbers.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { findOneByOne } from '../../http/turns.ts'
 import { atWorkIn } from '../orders/atWork.ts'
@@ -22,12 +21,12 @@ const COLUMNS = columnsOf<LineFigures>()(
   [['goodConsumedQuantity', 'netConsumedQuantity'], 4, 'consumed'],
   ['totalDischargedQuantity', 4, 'discharged'],
   ['unitCost', 4, 'unitCost'],
-  ['plannedCost', 2, 'plannedCost'],
-  ['plannedScrapCost', 2, 'plannedScrapCost'],
-  ['directMaterialCost', 2, 'materialCost'],
-  ['scrapCost', 2, 'scrapCost'],
-  ['actualCost', 2, 'materialCost'],
-  ['totalDischargedCost', 2, ({ materialCost, scrapCost }) => materialCost + scrapCost],
+  ['plannedCost', 'money', 'plannedCost'],
+  ['plannedScrapCost', 'money', 'plannedScrapCost'],
+  ['directMaterialCost', 'money', 'materialCost'],
+  ['scrapCost', 'money', 'scrapCost'],
+  ['actualCost', 'money', 'materialCost'],
+  ['totalDischargedCost', 'money', ({ materialCost, scrapCost }) => materialCost + scrapCost],
   ['consumedDate', null, ({ line }) => line.created_at],
   ['notes', null, ({ line }) => line.notes || ''],
 )
@@ -45,7 +44,7 @@ export async function getActualMaterialConsumption(run: ReportRun) {
   const lines = await selectMaterialLines(run, conditions)
   lines.sort((a, b) => byText(b.created_at, a.created_at) || a.row - b.row)
   const rows = await findOneByOne(lineFigures(run, lines), (figures) =>
-    rowIfFound(buildRow(COLUMNS, figures), filters.search, [
+    rowIfFound(buildRow(run, COLUMNS, figures), filters.search, [
       'orderNumber',
       'finishedProductName',
       'finishedProductSku',
@@ -56,15 +55,16 @@ export async function getActualMaterialConsumption(run: ReportRun) {
     ]),
   )
   const sums = totals(
+    run,
     rows,
     [['totalNetConsumedQuantity', 'totalGoodConsumedQuantity'], 4, 'goodConsumedQuantity'],
     ['totalScrapQuantity', 4, 'scrapQuantity'],
-    ['totalPlannedCost', 2, 'plannedCost'],
-    [['totalActualCost', 'totalDirectMaterialCost'], 2, 'directMaterialCost'],
-    ['totalScrapCost', 2, 'scrapCost'],
-    ['totalDischargedCost', 2, 'totalDischargedCost'],
+    ['totalPlannedCost', 'money', 'plannedCost'],
+    [['totalActualCost', 'totalDirectMaterialCost'], 'money', 'directMaterialCost'],
+    ['totalScrapCost', 'money', 'scrapCost'],
+    ['totalDischargedCost', 'money', 'totalDischargedCost'],
   )
-  const netVariance = round(sums.totalActualCost - sums.totalPlannedCost)
+  const netVariance = run.money(sums.totalActualCost - sums.totalPlannedCost)
   return { summary: { totalIssuesCount: rows.length, ...sums, netVariance }, rows }
 }
 

@@ -33,15 +33,15 @@ const COLUMNS = columnsOf<Requirement>()(
   ['itemCategory', null, 'item_category'],
   ['baseRequiredQty', 4, 'base'],
   ['plannedScrapQty', 4, 'scrap'],
-  ['plannedScrapPercentage', 2, ({ base, scrap }) => percent(scrap, base)],
+  ['plannedScrapPercentage', 'percent', ({ base, scrap }) => percent(scrap, base)],
   ['grossRequiredQty', 4, gross],
   ['alreadyIssuedQty', 4, 'issued'],
   ['remainingRequiredQty', 4, remaining],
   ['unitCost', 4, ({ material }) => material.cost_price],
-  ['baseRequiredCost', 2, ({ base, material }) => base * material.cost_price],
-  ['plannedScrapCost', 2, ({ scrap, material }) => scrap * material.cost_price],
-  ['totalGrossCost', 2, (need) => gross(need) * need.material.cost_price],
-  ['totalRemainingCost', 2, (need) => remaining(need) * need.material.cost_price],
+  ['baseRequiredCost', 'money', ({ base, material }) => base * material.cost_price],
+  ['plannedScrapCost', 'money', ({ scrap, material }) => scrap * material.cost_price],
+  ['totalGrossCost', 'money', (need) => gross(need) * need.material.cost_price],
+  ['totalRemainingCost', 'money', (need) => remaining(need) * need.material.cost_price],
 )
 
 type MaterialRequirementRow = RowOf<Requirement, typeof COLUMNS>
@@ -60,7 +60,7 @@ export async function getMaterialRequirementsReport(run: ReportRun) {
     requirementsOf(run, order)
       .filter((need) => isAskedFor(run, need) && lineMatchesCategory(need, category))
       .flatMap((need) =>
-        rowIfFound(buildRow(COLUMNS, need), search, [
+        rowIfFound(buildRow(run, COLUMNS, need), search, [
           'orderNumber',
           'finishedProductName',
           'finishedProductSku',
@@ -71,16 +71,17 @@ export async function getMaterialRequirementsReport(run: ReportRun) {
       ),
   )
   const byMaterial = Map.groupBy(rows, ({ rawMaterialId }) => rawMaterialId)
-  const materialSummary = await oneByOne([...byMaterial.values()], summaryOfMaterial)
+  const materialSummary = await oneByOne([...byMaterial.values()], (lines) => summaryOfMaterial(run, lines))
   const summary = {
     totalRequirementsLines: rows.length,
     distinctMaterialsCount: materialSummary.length,
     ...totals(
+      run,
       rows,
-      [['totalDirectMaterialCost', 'totalBaseRequiredCost'], 2, 'baseRequiredCost'],
-      ['totalPlannedScrapCost', 2, 'plannedScrapCost'],
-      ['totalGrossEstimatedCost', 2, 'totalGrossCost'],
-      ['totalNetRemainingCost', 2, 'totalRemainingCost'],
+      [['totalDirectMaterialCost', 'totalBaseRequiredCost'], 'money', 'baseRequiredCost'],
+      ['totalPlannedScrapCost', 'money', 'plannedScrapCost'],
+      ['totalGrossEstimatedCost', 'money', 'totalGrossCost'],
+      ['totalNetRemainingCost', 'money', 'totalRemainingCost'],
     ),
   }
   return { summary, materialSummary, rows }
@@ -94,6 +95,7 @@ function requirementsOf(run: ReportRun, order: SelectedOrder): Requirement[] {
     const material = run.product(need.material.id)
     if (!material) return []
     const { issued, returned } = totals(
+      run,
       lines.filter(({ product_id }) => product_id === material.id),
       ['issued', null, 'issued_quantity'],
       ['returned', null, 'returned_quantity'],
@@ -125,7 +127,7 @@ function isAskedFor({ filters }: ReportRun, { product, material }: Requirement):
 export type RequiredMaterial = ReturnType<typeof summaryOfMaterial>
 
 /** What all orders need of one material. Their lines may differ in unit; that of the first stands for all. */
-function summaryOfMaterial(rows: readonly MaterialRequirementRow[]) {
+function summaryOfMaterial(run: ReportRun, rows: readonly MaterialRequirementRow[]) {
   const { rawMaterialId, rawMaterialName, rawMaterialSku, unit, unitCost } = rows[0] as MaterialRequirementRow
   return {
     rawMaterialId,
@@ -134,15 +136,16 @@ function summaryOfMaterial(rows: readonly MaterialRequirementRow[]) {
     unit,
     unitCost,
     ...totals(
+      run,
       rows,
       ['totalBaseRequiredQty', 4, 'baseRequiredQty'],
       ['totalPlannedScrapQty', 4, 'plannedScrapQty'],
       ['totalGrossRequiredQty', 4, 'grossRequiredQty'],
       ['totalAlreadyIssuedQty', 4, 'alreadyIssuedQty'],
       ['totalRemainingRequiredQty', 4, 'remainingRequiredQty'],
-      ['totalBaseRequiredCost', 2, 'baseRequiredCost'],
-      ['totalPlannedScrapCost', 2, 'plannedScrapCost'],
-      ['totalRemainingCost', 2, 'totalRemainingCost'],
+      ['totalBaseRequiredCost', 'money', 'baseRequiredCost'],
+      ['totalPlannedScrapCost', 'money', 'plannedScrapCost'],
+      ['totalRemainingCost', 'money', 'totalRemainingCost'],
     ),
   }
 }

@@ -3,7 +3,7 @@ import { findOneByOne } from '../../http/turns.ts'
 import type { ProductionOrderStatus } from '../records.ts'
 import { type CostedOrder, costedOrders, isCancelled, unlessCancelled } from './costedOrders.ts'
 import { LATEST_FIRST } from './orders.ts'
-import { buildRow, columnsOf, percent, type RowOf, totals } from './rows.ts'
+import { buildRow, columnsOf, percent, type RowOf, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 const COLUMNS = columnsOf<CostedOrder>()(
@@ -22,7 +22,7 @@ const COLUMNS = columnsOf<CostedOrder>()(
   ['producedQuantity', null, unlessCancelled((costing) => costing.producedQuantity)],
   [
     'progressPercentage',
-    2,
+    'percent',
     unlessCancelled((costing) => Math.min(100, percent(costing.producedQuantity, costing.targetQuantity))),
   ],
   ['sourceWarehouseId', null, ({ order }) => order.source_warehouse_id],
@@ -33,30 +33,30 @@ const COLUMNS = columnsOf<CostedOrder>()(
   ['plannedCompletionDate', null, ({ order }) => order.planned_completion_date || order.end_date || '-'],
   ['actualStartDate', null, ({ order }) => order.started_at || order.start_date || '-'],
   ['actualCompletionDate', null, ({ order }) => order.completed_at || order.end_date || '-'],
-  ['plannedCost', 2, unlessCancelled((costing) => costing.plannedProductionCost)],
-  [['actualCost', 'totalCost'], 2, unlessCancelled((costing) => costing.totalActualProductionCost)],
-  ['materialCost', 2, unlessCancelled(({ breakdown }) => breakdown.materials.actual)],
-  ['laborCost', 2, unlessCancelled(({ breakdown }) => breakdown.labor.actual)],
-  ['overheadCost', 2, unlessCancelled((costing) => costing.actualTotalOverheadCost)],
-  ['machineCost', 2, unlessCancelled(({ breakdown }) => breakdown.machineAndOverhead.actualMachine)],
-  ['packagingCost', 2, unlessCancelled(({ breakdown }) => breakdown.packaging.actual)],
-  ['otherDirectCost', 2, unlessCancelled(({ breakdown }) => breakdown.otherDirectCosts.actual)],
-  ['scrapCost', 2, unlessCancelled(({ breakdown }) => breakdown.scrapAndLoss.actual)],
-  ['plannedMaterialCost', 2, ({ costing }) => costing.plannedDirectMaterialCost],
-  ['plannedLaborCost', 2, ({ costing }) => costing.plannedLaborCost],
-  ['plannedOverheadCost', 2, ({ costing }) => costing.plannedOverheadCost],
-  ['plannedPackagingCost', 2, ({ costing }) => costing.plannedPackagingCost],
-  ['plannedOtherDirectCost', 2, ({ costing }) => costing.plannedOtherDirectCost],
-  ['plannedScrapCost', 2, ({ costing }) => costing.plannedScrapCost],
+  ['plannedCost', 'money', unlessCancelled((costing) => costing.plannedProductionCost)],
+  [['actualCost', 'totalCost'], 'money', unlessCancelled((costing) => costing.totalActualProductionCost)],
+  ['materialCost', 'money', unlessCancelled(({ breakdown }) => breakdown.materials.actual)],
+  ['laborCost', 'money', unlessCancelled(({ breakdown }) => breakdown.labor.actual)],
+  ['overheadCost', 'money', unlessCancelled((costing) => costing.actualTotalOverheadCost)],
+  ['machineCost', 'money', unlessCancelled(({ breakdown }) => breakdown.machineAndOverhead.actualMachine)],
+  ['packagingCost', 'money', unlessCancelled(({ breakdown }) => breakdown.packaging.actual)],
+  ['otherDirectCost', 'money', unlessCancelled(({ breakdown }) => breakdown.otherDirectCosts.actual)],
+  ['scrapCost', 'money', unlessCancelled(({ breakdown }) => breakdown.scrapAndLoss.actual)],
+  ['plannedMaterialCost', 'money', ({ costing }) => costing.plannedDirectMaterialCost],
+  ['plannedLaborCost', 'money', ({ costing }) => costing.plannedLaborCost],
+  ['plannedOverheadCost', 'money', ({ costing }) => costing.plannedOverheadCost],
+  ['plannedPackagingCost', 'money', ({ costing }) => costing.plannedPackagingCost],
+  ['plannedOtherDirectCost', 'money', ({ costing }) => costing.plannedOtherDirectCost],
+  ['plannedScrapCost', 'money', ({ costing }) => costing.plannedScrapCost],
   ['plannedScrapQty', 4, ({ costing }) => costing.plannedScrapQuantity],
   ['actualScrapQty', 4, ({ costing }) => costing.actualScrapQuantity],
   ['scrapQtyVariance', 4, ({ costing }) => costing.scrapQuantityVariance],
-  ['materialVariance', 2, ({ costing }) => costing.materialVariance],
-  ['packagingVariance', 2, ({ costing }) => costing.packagingVariance],
-  ['scrapVariance', 2, ({ costing }) => costing.scrapVariance],
-  ['varianceCost', 2, varianceOf],
-  ['variancePercentage', 2, ({ costing }) => costing.variancePercentage],
-  ['wipCost', 2, unlessCancelled((costing) => costing.wipValue)],
+  ['materialVariance', 'money', ({ costing }) => costing.materialVariance],
+  ['packagingVariance', 'money', ({ costing }) => costing.packagingVariance],
+  ['scrapVariance', 'money', ({ costing }) => costing.scrapVariance],
+  ['varianceCost', 'money', varianceOf],
+  ['variancePercentage', 'percent', ({ costing }) => costing.variancePercentage],
+  ['wipCost', 'money', unlessCancelled((costing) => costing.wipValue)],
   ['unitCost', 4, unlessCancelled((costing) => costing.costPerGoodFinishedUnit)],
   ['laborStatus', null, ({ costing }) => costing.laborStatus],
   ['laborStatusLabel', null, ({ costing }) => costing.laborStatusLabel],
@@ -86,9 +86,9 @@ export async function getProductionOrderRegister(run: ReportRun) {
     'destination_warehouse_name',
   ])
   const rows = await findOneByOne(orders, (costed) =>
-    !bomId || costed.order.bom_id === bomId ? [buildRow(COLUMNS, costed)] : [],
+    !bomId || costed.order.bom_id === bomId ? [buildRow(run, COLUMNS, costed)] : [],
   )
-  return { summary: summaryOf(rows), rows }
+  return { summary: summaryOf(run, rows), rows }
 }
 
 const STATUSES = [
@@ -100,33 +100,35 @@ const STATUSES = [
   'CANCELLED',
 ] as const
 
-function summaryOf(rows: readonly ProductionOrderRow[]) {
+function summaryOf(run: ReportRun, rows: readonly ProductionOrderRow[]) {
   const active = rows.filter(({ status }) => status !== 'CANCELLED')
   const countOf = (wanted: ProductionOrderStatus) =>
     rows.filter(({ status }) => (status || 'DRAFT') === wanted).length
   const sums = totals(
+    run,
     active,
-    ['totalTargetQty', 2, 'targetQuantity'],
-    ['totalProducedQty', 2, 'producedQuantity'],
-    ['totalPlannedCost', 2, 'plannedCost'],
-    [['totalActualCost', 'totalCostValue'], 2, 'actualCost'],
-    ['totalMaterialCost', 2, 'materialCost'],
-    ['totalLaborCost', 2, 'laborCost'],
-    ['totalOverheadCost', 2, 'overheadCost'],
-    ['totalPackagingCost', 2, 'packagingCost'],
-    ['totalOtherDirectCost', 2, 'otherDirectCost'],
-    ['totalScrapCost', 2, 'scrapCost'],
-    ['totalPlannedScrapCost', 2, 'plannedScrapCost'],
+    ['totalTargetQty', 4, 'targetQuantity'],
+    ['totalProducedQty', 4, 'producedQuantity'],
+    ['totalPlannedCost', 'money', 'plannedCost'],
+    [['totalActualCost', 'totalCostValue'], 'money', 'actualCost'],
+    ['totalMaterialCost', 'money', 'materialCost'],
+    ['totalLaborCost', 'money', 'laborCost'],
+    ['totalOverheadCost', 'money', 'overheadCost'],
+    ['totalPackagingCost', 'money', 'packagingCost'],
+    ['totalOtherDirectCost', 'money', 'otherDirectCost'],
+    ['totalScrapCost', 'money', 'scrapCost'],
+    ['totalPlannedScrapCost', 'money', 'plannedScrapCost'],
     ['totalPlannedScrapQty', 4, 'plannedScrapQty'],
     ['totalActualScrapQty', 4, 'actualScrapQty'],
-    ['totalWipValue', 2, 'wipCost'],
+    ['totalWipValue', 'money', 'wipCost'],
   )
   const { target, produced } = totals(
+    run,
     active,
     ['target', null, 'targetQuantity'],
     ['produced', null, 'producedQuantity'],
   )
-  const netVariance = round(sums.totalActualCost - sums.totalPlannedCost)
+  const netVariance = run.money(sums.totalActualCost - sums.totalPlannedCost)
   return {
     totalOrders: rows.length,
     activeOrdersCount: active.length,
@@ -136,10 +138,10 @@ function summaryOf(rows: readonly ProductionOrderRow[]) {
       number
     >,
     ...sums,
-    overallProgress: round(percent(produced, target)),
-    totalScrapVariance: round(sums.totalScrapCost - sums.totalPlannedScrapCost),
+    overallProgress: shownPercent(produced, target),
+    totalScrapVariance: run.money(sums.totalScrapCost - sums.totalPlannedScrapCost),
     totalScrapQtyVariance: round(sums.totalActualScrapQty - sums.totalPlannedScrapQty, 4),
     netVariance,
-    variancePercentage: round(percent(netVariance, sums.totalPlannedCost)),
+    variancePercentage: shownPercent(netVariance, sums.totalPlannedCost),
   }
 }

@@ -1,4 +1,3 @@
-import { round } from '../../../core/numbers.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
 import { findOneByOne } from '../../http/turns.ts'
 import { atWorkIn } from '../orders/atWork.ts'
@@ -6,7 +5,7 @@ import { TOLERANCE } from '../requests.ts'
 import { chosen } from './filters.ts'
 import { LINE_COLUMNS, type LineFigures, lineFigures, selectMaterialLines } from './materialLines.ts'
 import { NOT_CANCELLED, ofStatus } from './orders.ts'
-import { buildRow, byText, columnsOf, percent, type RowOf, rowIfFound, totals } from './rows.ts'
+import { buildRow, byText, columnsOf, percent, type RowOf, rowIfFound, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 type EfficiencyStatus = 'FAVORABLE' | 'UNFAVORABLE' | 'PENDING' | 'CANCELLED'
@@ -31,14 +30,14 @@ const COLUMNS = columnsOf<Judged>()(
   [['goodConsumedQuantity', 'netConsumedQuantity'], 4, 'consumed'],
   ['quantityVariance', 4, ({ judgement }) => judgement.quantityVariance],
   ['scrapQuantityVariance', 4, ({ scrap, plannedScrap }) => scrap - plannedScrap],
-  ['variancePercentage', 2, ({ judgement }) => judgement.variancePercentage],
+  ['variancePercentage', 'percent', ({ judgement }) => judgement.variancePercentage],
   ['unitCost', 4, 'unitCost'],
-  [['plannedCost', 'plannedMaterialCost'], 2, 'plannedCost'],
-  ['plannedScrapCost', 2, 'plannedScrapCost'],
-  [['actualCost', 'actualMaterialCost'], 2, 'materialCost'],
-  ['actualScrapCost', 2, 'scrapCost'],
-  ['costVariance', 2, ({ judgement }) => judgement.costVariance],
-  ['scrapCostVariance', 2, ({ scrapCost, plannedScrapCost }) => scrapCost - plannedScrapCost],
+  [['plannedCost', 'plannedMaterialCost'], 'money', 'plannedCost'],
+  ['plannedScrapCost', 'money', 'plannedScrapCost'],
+  [['actualCost', 'actualMaterialCost'], 'money', 'materialCost'],
+  ['actualScrapCost', 'money', 'scrapCost'],
+  ['costVariance', 'money', ({ judgement }) => judgement.costVariance],
+  ['scrapCostVariance', 'money', ({ scrapCost, plannedScrapCost }) => scrapCost - plannedScrapCost],
   ['efficiencyStatus', null, ({ judgement }) => judgement.status],
 )
 
@@ -58,7 +57,7 @@ export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
       byText(a.order_number, b.order_number) || byText(a.material.name, b.material.name) || a.row - b.row,
   )
   const rows = await findOneByOne(lineFigures(run, lines), (figures) =>
-    rowIfFound(buildRow(COLUMNS, { ...figures, judgement: judge(figures) }), filters.search, [
+    rowIfFound(buildRow(run, COLUMNS, { ...figures, judgement: judge(figures) }), filters.search, [
       'orderNumber',
       'finishedProductName',
       'finishedProductSku',
@@ -66,7 +65,7 @@ export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
       'rawMaterialSku',
     ]),
   )
-  return { summary: summaryOf(rows), rows }
+  return { summary: summaryOf(run, rows), rows }
 }
 
 const ofAnyWarehouse = (id: string | undefined): SqlClause | undefined =>
@@ -93,24 +92,29 @@ function judge({ line, discharged, planned, consumed, plannedCost, materialCost 
   }
 }
 
-function summaryOf(rows: readonly PlannedConsumptionRow[]) {
+function summaryOf(run: ReportRun, rows: readonly PlannedConsumptionRow[]) {
   const active = rows.filter(({ orderStatus }) => orderStatus !== 'CANCELLED')
   const countOf = (status: EfficiencyStatus) =>
     active.filter(({ efficiencyStatus }) => efficiencyStatus === status).length
   const sums = totals(
+    run,
     active,
-    [['totalPlannedCost', 'totalPlannedMaterialCost', 'totalPlannedDirectMaterialsCost'], 2, 'plannedCost'],
-    [['totalActualCost', 'totalActualMaterialCost'], 2, 'actualCost'],
-    ['totalPlannedScrapCost', 2, 'plannedScrapCost'],
-    ['totalActualScrapCost', 2, 'actualScrapCost'],
+    [
+      ['totalPlannedCost', 'totalPlannedMaterialCost', 'totalPlannedDirectMaterialsCost'],
+      'money',
+      'plannedCost',
+    ],
+    [['totalActualCost', 'totalActualMaterialCost'], 'money', 'actualCost'],
+    ['totalPlannedScrapCost', 'money', 'plannedScrapCost'],
+    ['totalActualScrapCost', 'money', 'actualScrapCost'],
   )
   const variance = sums.totalActualCost - sums.totalPlannedCost
   return {
     itemsEvaluated: active.length,
     ...sums,
-    netScrapCostVariance: round(sums.totalActualScrapCost - sums.totalPlannedScrapCost),
-    netVarianceCost: round(variance),
-    overallVariancePercentage: round(percent(variance, sums.totalPlannedCost)),
+    netScrapCostVariance: run.money(sums.totalActualScrapCost - sums.totalPlannedScrapCost),
+    netVarianceCost: run.money(variance),
+    overallVariancePercentage: shownPercent(variance, sums.totalPlannedCost),
     favorableCount: countOf('FAVORABLE'),
     unfavorableCount: countOf('UNFAVORABLE'),
     pendingCount: countOf('PENDING'),

@@ -1,11 +1,10 @@
-import { round } from '../../../core/numbers.ts'
 import { equal } from '../../db/sql.ts'
 import { findOneByOne } from '../../http/turns.ts'
 import { calculateProductProfitability, type ProductProfitabilityRow } from '../costing/profitability.ts'
 import { chosen } from './filters.ts'
 import { ORDER_DAY, ofCategory, productsMade } from './madeProducts.ts'
 import { within } from './orders.ts'
-import { buildRow, columnsOf, percent, rowIfFound, totals } from './rows.ts'
+import { buildRow, columnsOf, rowIfFound, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 import { stockInYear } from './yearStock.ts'
 
@@ -22,16 +21,16 @@ const COLUMNS = columnsOf<Sold>()(
   ['category', null, ({ earned }) => earned.category],
   ['unitsSold', 4, ({ earned }) => earned.unitsSold],
   ['currentWacCost', 4, ({ earned }) => earned.currentUnitCost],
-  ['catalogSalePrice', 2, ({ earned }) => earned.catalogPrice],
-  ['grossRevenue', 2, ({ earned }) => earned.grossRevenue],
-  ['discounts', 2, ({ earned }) => earned.discounts],
-  ['netRevenue', 2, ({ earned }) => earned.netRevenue],
-  ['costOfGoodsSold', 2, ({ earned }) => earned.costOfGoodsSold],
-  ['grossProfit', 2, ({ earned }) => earned.grossProfit],
-  ['grossMarginPercentage', 2, ({ earned }) => earned.grossMarginPercentage],
-  ['markupPercentage', 2, ({ earned }) => earned.markupPercentage],
+  ['catalogSalePrice', 'money', ({ earned }) => earned.catalogPrice],
+  ['grossRevenue', 'money', ({ earned }) => earned.grossRevenue],
+  ['discounts', 'money', ({ earned }) => earned.discounts],
+  ['netRevenue', 'money', ({ earned }) => earned.netRevenue],
+  ['costOfGoodsSold', 'money', ({ earned }) => earned.costOfGoodsSold],
+  ['grossProfit', 'money', ({ earned }) => earned.grossProfit],
+  ['grossMarginPercentage', 'percent', ({ earned }) => earned.grossMarginPercentage],
+  ['markupPercentage', 'percent', ({ earned }) => earned.markupPercentage],
   ['unsoldStockQuantity', 4, 'unsold'],
-  ['unsoldStockValuation', 2, ({ earned, unsold }) => unsold * earned.currentUnitCost],
+  ['unsoldStockValuation', 'money', ({ earned, unsold }) => unsold * earned.currentUnitCost],
   ['isProfitable', null, ({ earned }) => earned.isProfitable],
 )
 
@@ -41,25 +40,26 @@ export async function getProductProfitabilityAndMargin(run: ReportRun) {
   const stockOf = stockInYear(run)
   const rows = await findOneByOne(await earnings(run), (earned) =>
     rowIfFound(
-      buildRow(COLUMNS, { earned, unsold: stockOf(earned.productId, warehouse) }),
+      buildRow(run, COLUMNS, { earned, unsold: stockOf(earned.productId, warehouse) }),
       run.filters.search,
       ['productName', 'productSku', 'category'],
     ),
   )
   const sums = totals(
+    run,
     rows,
     ['totalUnitsSold', 4, 'unitsSold'],
-    ['totalNetRevenue', 2, 'netRevenue'],
-    ['totalCostOfGoodsSold', 2, 'costOfGoodsSold'],
-    ['totalGrossProfit', 2, 'grossProfit'],
-    ['totalUnsoldStockValuation', 2, 'unsoldStockValuation'],
+    ['totalNetRevenue', 'money', 'netRevenue'],
+    ['totalCostOfGoodsSold', 'money', 'costOfGoodsSold'],
+    ['totalGrossProfit', 'money', 'grossProfit'],
+    ['totalUnsoldStockValuation', 'money', 'unsoldStockValuation'],
   )
   return {
     summary: {
       productsCount: rows.length,
       ...sums,
-      overallGrossMarginPercentage: round(percent(sums.totalGrossProfit, sums.totalNetRevenue)),
-      overallMarkupPercentage: round(percent(sums.totalGrossProfit, sums.totalCostOfGoodsSold)),
+      overallGrossMarginPercentage: shownPercent(sums.totalGrossProfit, sums.totalNetRevenue),
+      overallMarkupPercentage: shownPercent(sums.totalGrossProfit, sums.totalCostOfGoodsSold),
     },
     rows,
     calculationRule:

@@ -46,7 +46,7 @@ const COLUMNS = columnsOf<Moved>()(
   ['warehouseName', null, ({ move }) => move.warehouse_name],
   ['quantity', 4, ({ move }) => move.quantity],
   ['unitCost', 4, ({ move }) => move.unit_cost],
-  ['totalValue', 2, ({ move }) => move.quantity * move.unit_cost],
+  ['totalValue', 'money', ({ move }) => move.quantity * move.unit_cost],
   ['createdByName', null, ({ move }) => move.creator_name || 'مدير الإنتاج'],
   ['notes', null, ({ move }) => move.notes || ''],
 )
@@ -78,7 +78,7 @@ export async function getManufacturingWarehouseMovements(run: ReportRun) {
   const rows = await findOneByOne(await allOf(productionMoves(run)), (move) => {
     const product = run.product(move.product_id)
     if (!product || !matchesProductCategory(product, category)) return []
-    return rowIfFound(buildRow(COLUMNS, { move, product }), search, [
+    return rowIfFound(buildRow(run, COLUMNS, { move, product }), search, [
       'productName',
       'productSku',
       'warehouseName',
@@ -88,14 +88,16 @@ export async function getManufacturingWarehouseMovements(run: ReportRun) {
     ])
   })
   const incoming = totals(
+    run,
     rows.filter(({ type }) => type === 'IN'),
     ['totalQuantityIn', 4, 'quantity'],
-    ['totalValueIn', 2, 'totalValue'],
+    ['totalValueIn', 'money', 'totalValue'],
   )
   const outgoing = totals(
+    run,
     rows.filter(({ type }) => type !== 'IN'),
     ['totalQuantityOut', 4, 'quantity'],
-    ['totalValueOut', 2, 'totalValue'],
+    ['totalValueOut', 'money', 'totalValue'],
   )
   return {
     summary: {
@@ -103,7 +105,7 @@ export async function getManufacturingWarehouseMovements(run: ReportRun) {
       ...incoming,
       ...outgoing,
       netQuantityChange: round(incoming.totalQuantityIn - outgoing.totalQuantityOut, 4),
-      netValueChange: round(incoming.totalValueIn - outgoing.totalValueOut),
+      netValueChange: run.money(incoming.totalValueIn - outgoing.totalValueOut),
     },
     rows,
   }

@@ -1,12 +1,15 @@
-import { numberOrZero, round } from '../../../core/numbers.ts'
+import { numberOrZero, PERCENT_DECIMALS, round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 
 type Names = string | readonly string[]
 
-/** One value of a row: the names under which it stands, its decimals (null: as it is), and where it comes from. */
+/** How exact a value is: as the company's money, as a percentage, to four decimals, or (null) as it is. */
+type Exactness = 'money' | 'percent' | 4 | null
+
+/** One value of a row: the names under which it stands, how exact it is, and where it comes from. */
 export type Column<Source> = readonly [
   names: Names,
-  decimals: 2 | 4 | null,
+  exactness: Exactness,
   read: keyof Source | ((source: Source) => unknown),
 ]
 
@@ -16,15 +19,15 @@ type NameIn<Entry> = Entry extends readonly [infer Given, ...unknown[]]
     : Given
   : never
 
-type ValueUnder<Source, Entry, Name> = Entry extends readonly [infer Given, infer Decimals, infer Read]
+type ValueUnder<Source, Entry, Name> = Entry extends readonly [infer Given, infer Exactly, infer Read]
   ? Name extends NameIn<readonly [Given]>
-    ? Decimals extends number
-      ? number
-      : Read extends (source: never) => infer Value
+    ? Exactly extends null
+      ? Read extends (source: never) => infer Value
         ? Value
         : Read extends keyof Source
           ? Source[Read]
           : never
+      : number
     : never
   : never
 
@@ -39,14 +42,23 @@ export const columnsOf =
   <const Spec extends readonly Column<Source>[]>(...spec: Spec): Spec =>
     spec
 
+/** What a report knows of its company's money. */
+interface Money {
+  /** How many decimals amounts have. */
+  decimals: number
+}
+
 export function buildRow<Source, const Spec extends readonly Column<Source>[]>(
+  { decimals }: Money,
   spec: Spec,
   source: Source,
 ): RowOf<Source, Spec> {
   const row: Record<string, unknown> = {}
-  for (const [names, decimals, read] of spec) {
+  const decimalsOf = { money: decimals, percent: PERCENT_DECIMALS }
+  for (const [names, exactness, read] of spec) {
     const found = typeof read === 'function' ? read(source) : source[read]
-    const value = decimals === null ? found : round(found, decimals)
+    const places = typeof exactness === 'string' ? decimalsOf[exactness] : exactness
+    const value = places === null ? found : round(found, places)
     if (typeof names === 'string') row[names] = value
     else for (const name of names) row[name] = value
   }
@@ -59,19 +71,24 @@ export const rowIfFound = <Row extends object>(...asked: Parameters<typeof match
 
 /** Sums members of rows as the rows show them: whoever adds up a column gets the same. */
 export function totals<Row, const Spec extends readonly Column<Row>[]>(
+  money: Money,
   rows: readonly Row[],
   ...spec: Spec
 ): Record<NameIn<Spec[number]> & string, number> {
-  const sums = spec.map(([names, decimals, read]): Column<object> => {
+  const sums = spec.map(([names, exactness, read]): Column<object> => {
     let sum = 0
     for (const row of rows) sum += numberOrZero(typeof read === 'function' ? read(row) : row[read])
-    return [names, decimals, () => sum]
+    return [names, exactness, () => sum]
   })
-  return buildRow(sums, {}) as Record<string, number>
+  return buildRow(money, sums, {}) as Record<string, number>
 }
 
 /** A part in per cent of its base; 0 without one. */
 export const percent = (part: number, base: number): number => (base > 0 ? (part / base) * 100 : 0)
+
+/** The same as readers see it. */
+export const shownPercent = (part: number, base: number): number =>
+  round(percent(part, base), PERCENT_DECIMALS)
 
 /** Sorts texts as the database does. What is missing comes first. */
 export const byText = (a: string | null, b: string | null): number =>

@@ -1,3 +1,5 @@
+import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import type { Product } from '../../stock/products/products.ts'
@@ -44,6 +46,8 @@ export class ReportRun {
   /** As they were sent. */
   readonly filters: ReportFilters
   readonly range: DateRange
+  /** How many decimals amounts have. */
+  readonly decimals: number
   #products?: ReadonlyMap<string, ReportProduct>
   #billLines?: ReadonlyMap<string, readonly BillLine[]>
   #warehouseProducts?: ReadonlySet<string>
@@ -54,6 +58,11 @@ export class ReportRun {
     this.companyId = companyId
     this.filters = filters
     this.range = resolveDateRange(companyId, filters)
+    this.decimals = bookDecimals(companyId)
+  }
+
+  money(amount: number): number {
+    return round(amount, this.decimals)
   }
 
   /** Names the orders whose costs and materials will be asked for. One that is not named is read by itself. */

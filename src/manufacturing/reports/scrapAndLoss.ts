@@ -14,7 +14,7 @@ import {
   type SelectedOrder,
   selectOrders,
 } from './orders.ts'
-import { buildRow, columnsOf, percent, type RowOf, rowIfFound, totals } from './rows.ts'
+import { buildRow, columnsOf, percent, type RowOf, rowIfFound, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 const STATUSES = {
@@ -64,14 +64,14 @@ const COLUMNS = columnsOf<Scrap>()(
   ['unit', null, ({ material }) => material.unit],
   ['warehouseName', null, ({ order }) => order.source_warehouse_name || '-'],
   ['basePlannedQuantity', 4, 'base'],
-  ['plannedScrapPercentage', 2, 'percentage'],
+  ['plannedScrapPercentage', 'percent', 'percentage'],
   ['plannedScrapQuantity', 4, 'allowedQuantity'],
-  ['plannedScrapCost', 2, 'allowedCost'],
+  ['plannedScrapCost', 'money', 'allowedCost'],
   ['actualScrapQuantity', 4, 'quantity'],
-  ['actualScrapCost', 2, 'cost'],
+  ['actualScrapCost', 'money', 'cost'],
   ['scrapQuantityVariance', 4, ({ quantity, allowedQuantity }) => quantity - allowedQuantity],
-  ['scrapCostVariance', 2, ({ cost, allowedCost }) => cost - allowedCost],
-  ['scrapVariancePercentage', 2, 'variancePercentage'],
+  ['scrapCostVariance', 'money', ({ cost, allowedCost }) => cost - allowedCost],
+  ['scrapVariancePercentage', 'percent', 'variancePercentage'],
   ['unitCost', 4, 'unitCost'],
   ['scrapStatus', null, 'status'],
   ['scrapStatusLabel', null, 'statusLabel'],
@@ -95,7 +95,7 @@ export async function getScrapAndLossReport(run: ReportRun) {
   run.about(orders)
   const rows = await findOneByOne(orders, (order) =>
     scrapOf(run, order).flatMap((scrap) =>
-      rowIfFound(buildRow(COLUMNS, scrap), search, [
+      rowIfFound(buildRow(run, COLUMNS, scrap), search, [
         'orderNumber',
         'finishedProductName',
         'finishedProductSku',
@@ -118,7 +118,7 @@ export async function getScrapAndLossReport(run: ReportRun) {
       'notes',
     ]),
   )
-  return { summary: { ...summaryOf(rows), totalLossIncidents: incidentRows.length }, rows, incidentRows }
+  return { summary: { ...summaryOf(run, rows), totalLossIncidents: incidentRows.length }, rows, incidentRows }
 }
 
 /** All materials count when the scrap of the order is shared out, also those that the filters hide. */
@@ -137,7 +137,7 @@ function scrapOf(run: ReportRun, order: SelectedOrder): Scrap[] {
     ...unplanned
       .filter(({ rawMaterialId }) => isUnplannedAskedFor(run, order, rawMaterialId))
       .map((material) => unplannedScrap(order, material)),
-    ...scrapOfOrder(order, run.requireCosting(order.id).actualScrapCost, materials),
+    ...scrapOfOrder(run, order, run.requireCosting(order.id).actualScrapCost, materials),
   ]
 }
 
@@ -246,14 +246,16 @@ const unplannedScrap = (order: SelectedOrder, costed: CostedMaterial): Scrap => 
 
 /** What the order has lost beyond the scrap of its materials. Each of their costs may be rounded by half a cent. */
 function scrapOfOrder(
+  run: ReportRun,
   order: SelectedOrder,
   scrapCost: number,
   materials: readonly CostedMaterial[],
 ): Scrap[] {
-  const { shared } = totals(materials, ['shared', null, 'scrapCost'])
-  const cost = round(scrapCost - shared)
-  const rounding = round(0.005 * (materials.length + 1), 3)
-  if (cost <= Math.max(0.01, rounding) || order.status === 'CANCELLED') return []
+  const { shared } = totals(run, materials, ['shared', null, 'scrapCost'])
+  const cost = run.money(scrapCost - shared)
+  const cent = 10 ** -run.decimals
+  const rounding = round((cent / 2) * (materials.length + 1), run.decimals + 1)
+  if (cost <= Math.max(cent, rounding) || order.status === 'CANCELLED') return []
   return [
     {
       ...NOT_ALLOWED,
@@ -268,24 +270,25 @@ function scrapOfOrder(
   ]
 }
 
-function summaryOf(rows: readonly ScrapRow[]) {
+function summaryOf(run: ReportRun, rows: readonly ScrapRow[]) {
   const active = rows.filter(({ orderStatus }) => orderStatus !== 'CANCELLED')
   const countOf = (...statuses: readonly ScrapStatus[]) =>
     active.filter(({ scrapStatus }) => statuses.includes(scrapStatus)).length
   const sums = totals(
+    run,
     active,
-    ['totalPlannedScrapCost', 2, 'plannedScrapCost'],
-    [['totalActualScrapCost', 'totalFinancialLoss'], 2, 'actualScrapCost'],
+    ['totalPlannedScrapCost', 'money', 'plannedScrapCost'],
+    [['totalActualScrapCost', 'totalFinancialLoss'], 'money', 'actualScrapCost'],
     ['totalPlannedScrapQuantity', 4, 'plannedScrapQuantity'],
     [['totalActualScrapQuantity', 'totalScrapQuantity'], 4, 'actualScrapQuantity'],
   )
-  const netScrapCostVariance = round(sums.totalActualScrapCost - sums.totalPlannedScrapCost)
+  const netScrapCostVariance = run.money(sums.totalActualScrapCost - sums.totalPlannedScrapCost)
   return {
     totalOrdersEvaluated: new Set(rows.map(({ orderId }) => orderId)).size,
     totalLinesCount: rows.length,
     ...sums,
     netScrapCostVariance,
-    scrapCostVariancePercentage: round(percent(netScrapCostVariance, sums.totalPlannedScrapCost)),
+    scrapCostVariancePercentage: shownPercent(netScrapCostVariance, sums.totalPlannedScrapCost),
     netScrapQuantityVariance: round(sums.totalActualScrapQuantity - sums.totalPlannedScrapQuantity, 4),
     overAllowanceCount: countOf('OVER_ALLOWANCE'),
     withinAllowanceCount: countOf('SAVINGS', 'MATCHED'),

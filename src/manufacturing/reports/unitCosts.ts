@@ -26,11 +26,15 @@ const COLUMNS = columnsOf<Priced>()(
   ['plannedUnitCost', 4, ({ costing }) => costing.plannedUnitCost],
   ['actualUnitCost', 4, ({ costing }) => costing.costPerGoodFinishedUnit],
   ['unitCostDifference', 4, 'difference'],
-  ['variancePercentage', 2, ({ difference, costing }) => percent(difference, costing.plannedUnitCost)],
+  [
+    'variancePercentage',
+    'percent',
+    ({ difference, costing }) => percent(difference, costing.plannedUnitCost),
+  ],
   ['currentMovingWac', 4, ({ product }) => product.cost_price],
-  ['catalogSalePrice', 2, ({ product }) => product.sale_price],
-  ['unitGrossMargin', 2, 'margin'],
-  ['unitGrossMarginPercentage', 2, ({ margin, product }) => percent(margin, product.sale_price)],
+  ['catalogSalePrice', 'money', ({ product }) => product.sale_price],
+  ['unitGrossMargin', 'money', 'margin'],
+  ['unitGrossMarginPercentage', 'percent', ({ margin, product }) => percent(margin, product.sale_price)],
   ['plannedMaterialCost', null, ({ costing }) => costing.plannedMaterialCost],
   ['plannedDirectMaterialCost', null, ({ costing }) => costing.plannedDirectMaterialCost],
   ['plannedPackagingCost', null, ({ costing }) => costing.plannedPackagingCost],
@@ -62,7 +66,7 @@ export async function getCostPerFinishedUnit(run: ReportRun) {
     const { costing, order } = costed
     const product = run.product(order.product_id) as ReportProduct
     const actual = costing.costPerGoodFinishedUnit
-    return buildRow(COLUMNS, {
+    return buildRow(run, COLUMNS, {
       ...costed,
       product,
       difference: actual - costing.plannedUnitCost,
@@ -70,6 +74,7 @@ export async function getCostPerFinishedUnit(run: ReportRun) {
     })
   })
   const { produced, worth } = totals(
+    run,
     rows,
     ['produced', 4, 'producedQuantity'],
     ['worth', null, (row) => row.producedQuantity * row.actualUnitCost],

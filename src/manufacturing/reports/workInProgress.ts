@@ -1,6 +1,4 @@
-import { sum } from '../../../core/aggregates.ts'
 import { parseToUtcDate } from '../../../core/dates.ts'
-import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import { oneByOne } from '../../http/turns.ts'
@@ -30,21 +28,21 @@ const COLUMNS = columnsOf<Open>()(
   ['daysInProgress', null, ({ order }) => daysInProgress(order)],
   [
     'materialCostIncurred',
-    2,
+    'money',
     ({ order, costing }) =>
       costing.actualDirectMaterialCost + costing.actualPackagingCost || order.material_cost,
   ],
   [
     'conversionCostIncurred',
-    2,
+    'money',
     ({ costing }) =>
       costing.actualLaborCost +
       costing.actualTotalOverheadCost +
       costing.actualOtherDirectCost +
       costing.actualScrapCost,
   ],
-  ['lessAbsorbedToFinishedGoods', 2, 'absorbed'],
-  ['currentWipBalance', 2, ({ costing }) => costing.wipValue],
+  ['lessAbsorbedToFinishedGoods', 'money', 'absorbed'],
+  ['currentWipBalance', 'money', ({ costing }) => costing.wipValue],
   ['producedQuantity', null, ({ order }) => order.produced_quantity ?? 0],
   ['targetQuantity', null, ({ order }) => order.target_quantity ?? 0],
 )
@@ -70,16 +68,17 @@ export async function getWipReport(run: ReportRun) {
   )
   const absorbed = absorbedBy(orders.map(({ order }) => order.id))
   const rows = await oneByOne(orders, (costed) =>
-    buildRow(COLUMNS, { ...costed, absorbed: absorbed.get(costed.order.id) ?? 0 }),
+    buildRow(run, COLUMNS, { ...costed, absorbed: absorbed.get(costed.order.id) ?? 0 }),
   )
   const sums = totals(
+    run,
     rows,
-    ['totalMaterialIncurred', 2, 'materialCostIncurred'],
-    ['totalConversionIncurred', 2, 'conversionCostIncurred'],
-    ['totalAbsorbedToFinishedGoods', 2, 'lessAbsorbedToFinishedGoods'],
-    ['totalWipBalance', 2, 'currentWipBalance'],
+    ['totalMaterialIncurred', 'money', 'materialCostIncurred'],
+    ['totalConversionIncurred', 'money', 'conversionCostIncurred'],
+    ['totalAbsorbedToFinishedGoods', 'money', 'lessAbsorbedToFinishedGoods'],
+    ['totalWipBalance', 'money', 'currentWipBalance'],
   )
-  return { summary: { openOrdersCount: rows.length, ...sums, ...reconciliation(run.companyId) }, rows }
+  return { summary: { openOrdersCount: rows.length, ...sums, ...reconciliation(run) }, rows }
 }
 
 function absorbedBy(orderIds: readonly string[]): Map<string, number> {
@@ -99,7 +98,8 @@ const DIFFERENT = 0.05
  * Sets the account against all orders, whatever the report shows: a completed order that is not closed can still hold some.
  * Work goes on over the end of a year, and so the account counts over all years.
  */
-function reconciliation(companyId: string) {
+function reconciliation(run: ReportRun) {
+  const { companyId } = run
   const held = db.get<{ wip: number }>(
     'SELECT TOTAL(wip_cost) AS wip FROM production_orders WHERE company_id = ?',
     companyId,
@@ -109,9 +109,9 @@ function reconciliation(companyId: string) {
     companyId,
   )
   const balance = account ? balanceOverYears(companyId, account.id) : 0
-  const difference = round((held?.wip ?? 0) - balance)
+  const difference = run.money((held?.wip ?? 0) - balance)
   return {
-    glAccount1250Balance: round(balance),
+    glAccount1250Balance: run.money(balance),
     reconciliationDiscrepancy: difference,
     isReconciled: Math.abs(difference) < DIFFERENT,
   }
@@ -125,5 +125,5 @@ function balanceOverYears(companyId: string, accountId: string): number {
     accountMovements(companyId, { accountIds, types: { except: ['OPENING', 'CLOSING'] } }),
     accountMovements(companyId, { accountIds, types: { only: ['OPENING'] }, year: firstYear }),
   ].flatMap((moved) => moved.get(accountId) ?? [])
-  return sum(movements, 'debit') - sum(movements, 'credit')
+  return movements.reduce((balance, { debit, credit }) => balance + debit - credit, 0)
 }

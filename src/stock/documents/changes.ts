@@ -1,5 +1,10 @@
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
+import {
+  buildStockMoveFyClause,
+  getEffectiveFiscalYear,
+  resolveFiscalYearIdForDate,
+} from '../../ledger/fiscal/context.ts'
 import { heldOn } from '../days.ts'
 import { moveHistory } from '../moves/history.ts'
 import { followStock } from '../reading.ts'
@@ -7,7 +12,7 @@ import { type DocumentHead, placeOf, type WarehouseDocument } from './documents.
 
 /** What the warehouse of a document had of a product when the document's day ended. */
 export const quantityBefore = (head: DocumentHead, productId: string): number =>
-  heldOn(productId, placeOf(head), head.document_date)
+  heldOn(head.company_id, productId, placeOf(head), head.document_date)
 
 /**
  * How much each line of a posted document has added to its warehouse; a count adds what was missing in the books. What
@@ -23,10 +28,12 @@ export function changesBy(document: WarehouseDocument): number[] {
   return changes.length === noted.length ? changes : changesRead(document)
 }
 
-/** The same for documents of earlier versions, whose moves don't say it. */
+/** The same for documents of earlier versions, whose moves don't say it, by those of their year. */
 function changesRead(document: WarehouseDocument): number[] {
-  const products = document.items.map(({ product_id }) => product_id)
-  const moves = moveHistory(document.company_id, inList('sm.product_id', products))
+  const { company_id, document_date, items } = document
+  const year = getEffectiveFiscalYear(company_id, resolveFiscalYearIdForDate(company_id, document_date))
+  const products = items.map(({ product_id }) => product_id)
+  const moves = moveHistory(company_id, inList('sm.product_id', products), buildStockMoveFyClause(year))
   return [...followStock(moves, { warehouseId: placeOf(document) ?? undefined })]
     .filter(({ move }) => move.reference_id === document.id)
     .map(({ change }) => change)

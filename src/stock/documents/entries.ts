@@ -1,5 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureChart } from '../../ledger/chart/template.ts'
@@ -91,14 +92,15 @@ const isReversal = ({ id }: WarehouseDocument): boolean =>
   db.get('SELECT 1 FROM warehouse_documents WHERE reversal_document_id = ?', id) !== undefined
 
 function linesOf(document: WarehouseDocument): NewLine[] {
-  const { doc_type, items, total_amount } = document
+  const { company_id, doc_type, items, total_amount } = document
+  const decimals = bookDecimals(company_id)
   if (doc_type === 'RECEIPT') return receiptLines(document)
   if (doc_type !== 'COUNT' && doc_type !== 'ADJUSTMENT')
-    return pairOf(document, ENTRIES[doc_type], round(total_amount))
+    return pairOf(document, ENTRIES[doc_type], round(total_amount, decimals))
   // Since the draft was made, the stock may have moved. What counts is the difference that there was in the end.
   const changes = changesBy(document)
   const worth = items.map((item, line) => (item.total_cost / item.base_quantity) * (changes[line] ?? 0))
-  const difference = sum(worth)
+  const difference = sum(worth, undefined, decimals)
   return pairOf(document, difference > 0 ? ENTRIES.SURPLUS : ENTRIES.SHORTAGE, Math.abs(difference))
 }
 
@@ -121,12 +123,17 @@ function accountOf(document: WarehouseDocument, name: Side[0]): Account | undefi
   return getPostingAcc(company_id, ACCOUNTS[isLost ? 'lost' : name])
 }
 
-/** A year's first goods of a product stand against the capital of the owners, all others against what is owed for them. */
+/** What the owners have brought stands against their capital, all else against what is owed for it. */
 function receiptLines(document: WarehouseDocument): NewLine[] {
   const { company_id, id, items, document_date } = document
-  const split = evaluateVoucherItemsEligibility(company_id, items, document_date, id, placeOf(document))
+  const split = evaluateVoucherItemsEligibility(items, {
+    companyId: company_id,
+    date: document_date,
+    documentId: id,
+    place: placeOf(document),
+  })
   const { capitalTotalAmount: capital, standardTotalAmount: standard } = split
-  const debit = round(capital + standard)
+  const debit = round(capital + standard, bookDecimals(company_id))
   const stock = debit > 0 ? accountOf(document, 'stock') : undefined
   if (!stock) return []
   const lines: NewLine[] = [{ account_id: stock.id, debit, memo: 'إثبات وارد مخزني' }]

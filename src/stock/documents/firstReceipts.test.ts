@@ -54,6 +54,7 @@ describe('a product has been there before', () => {
   const cases: [what: string, record: () => void, expected: boolean][] = [
     ['by a move of its own', () => move({}), true],
     ['not by an issue', () => move({ type: 'OUT' }), false],
+    ['by a count', () => move({ type: 'ADJUSTMENT' }), true],
     ['by its opening stock', () => opening({ status: 'POSTED' }), true],
     ['not by an opening whose entry is reversed', () => opening({ status: 'CANCELLED' }), false],
     ['by a posted receipt', () => receipt({ status: 'POSTED' }), true],
@@ -75,8 +76,8 @@ describe('a product has been there before', () => {
       ])
         db.run(`DELETE FROM ${table}`)
       record()
-      assert.equal(hasPriorQualifyingStockMovement(COMPANY, PRODUCT, '2026-03-15'), expected)
-      assert.equal(hasPriorQualifyingStockMovement('comp_other', PRODUCT, '2026-03-15'), false)
+      assert.equal(hasPriorQualifyingStockMovement(COMPANY, PRODUCT), expected)
+      assert.equal(hasPriorQualifyingStockMovement('comp_other', PRODUCT), false)
     })
   }
 })

@@ -5,7 +5,7 @@ import type { MoveType } from '../writer.ts'
 export interface Kind {
   /** Stands in their numbers. */
   prefix: string
-  /** What posting does with the goods. */
+  /** What posting does with the goods. An adjustment is added to what there is; of them "COUNT" alone says what there is. */
   move: MoveType
   /** The warehouses that must be named. Counts and adjustments are content with either. */
   needs: readonly ('source' | 'destination')[]

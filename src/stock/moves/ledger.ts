@@ -1,6 +1,7 @@
 import { sum } from '../../../core/aggregates.ts'
 import { numberOrZero, round } from '../../../core/numbers.ts'
 import { getUnitArabicLabel } from '../../../core/units.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { gathered } from '../../http/turns.ts'
@@ -70,7 +71,8 @@ export async function getProductLedger(companyId: string, productId: string, opt
   const opening = startDate ? stockBefore(startDate, productId, year) : []
   const openingBalance = heldIn(opening, warehouse?.id)
   const steps = followStock(moves, { warehouseId: warehouse?.id, opening })
-  const movements = await gathered(steps.map(ledgerRow))
+  const decimals = bookDecimals(companyId)
+  const movements = await gathered(steps.map((step) => ledgerRow(step, decimals)))
   const totalIncoming = sum(movements, 'in_quantity', 4)
   const totalOutgoing = sum(movements, 'out_quantity', 4)
   const netChange = round(totalIncoming - totalOutgoing, 4)
@@ -143,7 +145,7 @@ function yearNamed(companyId: string, text: string): FiscalYear | undefined {
   return named.find(({ is_active }) => is_active) ?? named[0]
 }
 
-function ledgerRow({ move, change, balance }: StockStep<HistoricMove>) {
+function ledgerRow({ move, change, balance }: StockStep<HistoricMove>, decimals: number) {
   const isOpening = move.type === 'IN' && move.reference_type === 'OPENING'
   const unit_cost = numberOrZero(move.unit_cost)
   return {
@@ -158,7 +160,7 @@ function ledgerRow({ move, change, balance }: StockStep<HistoricMove>) {
     in_quantity: Math.max(0, change),
     out_quantity: Math.max(0, -change),
     unit_cost,
-    total_value: round(Math.abs(change) * unit_cost),
+    total_value: round(Math.abs(change) * unit_cost, decimals),
     running_balance: balance,
     party_name: move.party_name ?? '',
     reference_type: move.reference_type,

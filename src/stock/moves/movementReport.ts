@@ -1,6 +1,7 @@
 import { sum } from '../../../core/aggregates.ts'
 import { numberOrZero, round } from '../../../core/numbers.ts'
 import { getUnitArabicLabel } from '../../../core/units.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { inList } from '../../db/sql.ts'
@@ -90,26 +91,27 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
   const product = filters.productId
     ? requireProduct(companyId, filters.productId, 'المنتج المحدد غير موجود.')
     : undefined
-  const scope: Scope = { companyId, year, warehouse, productId: product?.id }
+  const decimals = bookDecimals(companyId)
+  const scope: Scope = { companyId, year, warehouse, productId: product?.id, decimals }
 
   const ofProduct = product && { sql: 'sm.product_id = ?', params: [product.id] }
   // Only over all years at once the moves before the first day are followed as well.
   const kept = year && dateFrom ? openingOf(scope, year, dateFrom) : undefined
   const since = kept && from(dateFrom)
   const moves = followedMoves(companyId, ofProduct, buildStockMoveFyClause(year), since, upTo(dateTo))
-  const entries = await gathered(entriesOf(moves, warehouse?.id, kept))
+  const entries = await gathered(entriesOf(moves, scope, kept))
   const within = entries.filter(({ move }) => !dateFrom || move.day >= dateFrom)
   const totals = new Map<string, number>()
   const movements = await gathered(
     within.values().map((entry) => {
-      addTo(totals, entry)
-      return reportRow(entry)
+      addTo(totals, entry, decimals)
+      return reportRow(entry, decimals)
     }),
   )
   const opening = entries[entries.length - within.length - 1] ?? kept
   const closing = entries.at(-1) ?? kept
   const closing_value = Math.max(0, closing?.running_value ?? 0)
-  const revalued = Math.max(0, round((closing?.running_value ?? 0) + revaluationOf(scope)))
+  const revalued = Math.max(0, round((closing?.running_value ?? 0) + revaluationOf(scope), decimals))
   const current = valuationOf(scope)
   const isWhole = !dateFrom && !dateTo && !product
 
@@ -130,7 +132,7 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
     summary: {
       opening_quantity: opening?.running_quantity ?? 0,
       opening_value: opening?.running_value ?? 0,
-      ...shownTotals(totals),
+      ...shownTotals(totals, decimals),
       closing_quantity: closing?.running_quantity ?? 0,
       closing_value,
       current_total_quantity: current.quantity,
@@ -148,7 +150,8 @@ interface Opening {
   running_value: number
 }
 
-function openingOf({ companyId, warehouse, productId }: Scope, year: FiscalYear, day: string): Opening {
+function openingOf(scope: Scope, year: FiscalYear, day: string): Opening {
+  const { companyId, warehouse, productId, decimals } = scope
   const goods = goodsBefore(companyId, day, year, { productId, warehouseId: warehouse?.id })
   const costs = costsOf(goods.filter(({ uncosted }) => uncosted !== 0))
   return {
@@ -156,7 +159,8 @@ function openingOf({ companyId, warehouse, productId }: Scope, year: FiscalYear,
     running_quantity: sum(goods, 'quantity', 4),
     running_value: sum(
       goods,
-      ({ product_id, worth, uncosted }) => worth + valueAt(uncosted, costs.get(product_id) ?? 0),
+      ({ product_id, worth, uncosted }) => worth + valueAt(uncosted, costs.get(product_id) ?? 0, decimals),
+      decimals,
     ),
   }
 }
@@ -176,14 +180,15 @@ function costsOf(goods: readonly StockQuantity[]): Map<string, number> {
 
 function entriesOf(
   moves: Iterable<HistoricMove>,
-  warehouseId: string | undefined,
+  { warehouse, decimals }: Scope,
   opening: Opening = { goods: [], running_quantity: 0, running_value: 0 },
 ): Iterable<Entry> {
+  const warehouseId = warehouse?.id
   let { running_quantity, running_value } = opening
   return followStock(moves, { warehouseId, opening: opening.goods }).map(({ move, change }) => {
     const unit_cost = numberOrZero(move.unit_cost) || numberOrZero(move.cost_price)
     running_quantity = round(running_quantity + change, 4)
-    running_value = round(running_value + valueAt(change, unit_cost))
+    running_value = round(running_value + valueAt(change, unit_cost, decimals), decimals)
     const category = categoryOf(move, change, warehouseId)
     return { move, change, unit_cost, running_quantity, running_value, ...category }
   })
@@ -227,23 +232,23 @@ const isReturn = ({ reference_type, notes }: HistoricMove): boolean =>
   Boolean(reference_type?.includes('RETURN') || notes?.includes('مرتجع'))
 
 /** Adds an entry to the one or two columns that it belongs to. */
-function addTo(totals: Map<string, number>, { quantities, unit_cost }: Entry): void {
+function addTo(totals: Map<string, number>, { quantities, unit_cost }: Entry, decimals: number): void {
   for (const [column, quantity = 0] of Object.entries(quantities)) {
-    const added = { quantity, value: valueAt(quantity, unit_cost) }
+    const added = { quantity, value: valueAt(quantity, unit_cost, decimals) }
     for (const [unit, amount] of Object.entries(added))
       totals.set(`${column}_${unit}`, (totals.get(`${column}_${unit}`) ?? 0) + amount)
   }
 }
 
-function shownTotals(totals: ReadonlyMap<string, number>) {
+function shownTotals(totals: ReadonlyMap<string, number>, decimals: number) {
   const shown = COLUMNS.flatMap((column) => [
     [`${column}_quantity`, round(totals.get(`${column}_quantity`) ?? 0, 4)],
-    [`${column}_value`, round(totals.get(`${column}_value`) ?? 0)],
+    [`${column}_value`, round(totals.get(`${column}_value`) ?? 0, decimals)],
   ])
   return Object.fromEntries(shown) as Record<`${Column}_${'quantity' | 'value'}`, number>
 }
 
-function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry) {
+function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry, decimals: number) {
   return {
     id: move.id,
     move_number: move.move_number,
@@ -262,7 +267,7 @@ function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry) {
     type: move.type,
     quantity: numberOrZero(move.quantity),
     unit_cost,
-    total_value: round(Math.abs(change) * unit_cost),
+    total_value: round(Math.abs(change) * unit_cost, decimals),
     change_quantity: change,
     ...entry,
     reference_type: move.reference_type,

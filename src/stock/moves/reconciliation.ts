@@ -14,6 +14,8 @@ export interface Scope {
   year: FiscalYear | undefined
   warehouse: Warehouse | undefined
   productId: string | undefined
+  /** How many decimals amounts have. */
+  decimals: number
 }
 
 /** The account that all inventory is kept below in the ledger. */
@@ -24,7 +26,7 @@ const DIFFERENT = 0.05
 
 /** What there is now, and what it is worth at what the products cost now. */
 export function valuationOf(scope: Scope): { quantity: number; valuation: number } {
-  const { companyId, productId } = scope
+  const { companyId, productId, decimals } = scope
   const products = db.all<{ id: string; cost_price: number | null }>(
     'SELECT id, cost_price FROM products WHERE company_id = ? AND id = COALESCE(?, id)',
     companyId,
@@ -35,7 +37,7 @@ export function valuationOf(scope: Scope): { quantity: number; valuation: number
     const quantity = quantities.get(id) ?? 0
     return { quantity, value: quantity * numberOrZero(cost_price) }
   })
-  return { quantity: sum(held, 'quantity', 4), valuation: sum(held, 'value') }
+  return { quantity: sum(held, 'quantity', 4), valuation: sum(held, 'value', decimals) }
 }
 
 /** Of a year only what is there has a value; what is kept over all years counts as it stands. */
@@ -55,19 +57,19 @@ function currentQuantities({ companyId, year, warehouse, productId }: Scope): Ma
 }
 
 /** What goods in stock have gained by other costs of their products: the ledger knows of it, and no move does. */
-export function revaluationOf({ companyId, year, warehouse, productId }: Scope): number {
+export function revaluationOf({ companyId, year, warehouse, productId, decimals }: Scope): number {
   if (productId) return 0
   const moved = accountMovements(companyId, { year, types: { only: ['COST_CHANGE'] } })
   const gained = inventoryAccounts(companyId)
     .filter(({ id }) => !warehouse?.account_id || id === warehouse.account_id)
     .flatMap(({ id }) => moved.get(id) ?? [])
-  return round(sum(gained, 'debit') - sum(gained, 'credit'))
+  return sum(gained, ({ debit, credit }) => debit - credit, decimals)
 }
 
 /** Compares the value of the stock with what the ledger says of it. */
 export function reconcile(scope: Scope, warehouse_valuation: number) {
   const { account, balance, groupBalance } = ledgerSide(scope)
-  const discrepancy = round(warehouse_valuation - balance)
+  const discrepancy = round(warehouse_valuation - balance, scope.decimals)
   const is_reconciled = Math.abs(discrepancy) < DIFFERENT
   return {
     gl_account_id: account?.id ?? null,
@@ -102,7 +104,7 @@ const inventoryAccounts = (companyId: string): Account[] =>
   )
 
 /** The account that speaks for what is looked at, and what it and the whole inventory are worth. */
-function ledgerSide({ companyId, year, warehouse }: Scope) {
+function ledgerSide({ companyId, year, warehouse, decimals }: Scope) {
   const accounts = inventoryAccounts(companyId)
   const movements = year && computeAccountMovementsMapForFy(companyId, year)
   const balanceOf = ({ id, balance, is_posting }: Account): number => {
@@ -111,8 +113,8 @@ function ledgerSide({ companyId, year, warehouse }: Scope) {
     return debit - credit
   }
   const group = accounts.find(({ code }) => code === INVENTORY)
-  const groupBalance = round(accounts.reduce((total, account) => total + balanceOf(account), 0))
+  const groupBalance = sum(accounts, balanceOf, decimals)
   if (!warehouse?.account_id) return { account: group, balance: groupBalance, groupBalance }
   const own = accounts.find(({ id }) => id === warehouse.account_id)
-  return { account: own ?? group, balance: own ? round(balanceOf(own)) : 0, groupBalance }
+  return { account: own ?? group, balance: own ? round(balanceOf(own), decimals) : 0, groupBalance }
 }

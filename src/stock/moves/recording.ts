@@ -12,7 +12,7 @@ import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { MISSING_PRODUCT, type Product, requireProduct } from '../products/products.ts'
-import { heldIn, keptHoldings, stockHoldings } from '../reading.ts'
+import { availableStock, heldIn, stockHoldings } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { type MoveType, type NewStockMove, type WrittenStockMove, writeStockMove } from '../writer.ts'
 
@@ -55,7 +55,8 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
   const { companyId } = ctx
   const date = businessDate(data.date) ?? businessDate(data.createdAt)
   assertOpenFor(ctx, 'STOCK', date)
-  const product = requireProduct(companyId, data.productId, 'Product not found.')
+  // As it is stored: goods that come at a cost of their own have set it already, and no bill may put its own back.
+  const product = requireOwned<Product>('products', companyId, data.productId, 'Product not found.')
   assertSameMeasure(product, data)
   const quantity = readNumber(data.quantity)
   if (!(quantity > 0)) throw new Refusal('كمية الحركة المخزنية يجب أن تكون أكبر من الصفر.')
@@ -68,7 +69,9 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     productId: product.id,
     type,
     quantity,
-    unitCost: numberOrZero(data.unitCost ?? product.cost_price),
+    unitCost: numberOrZero(
+      data.unitCost ?? requireProduct(companyId, product.id, MISSING_PRODUCT).cost_price,
+    ),
     warehouseId: warehouse?.id ?? null,
     destinationWarehouseId: type === 'TRANSFER' ? destinationOf(data, warehouse).id : null,
     date: day,
@@ -117,14 +120,14 @@ function destinationOf(data: StockMoveData, source: Warehouse | undefined): Ware
   )
 }
 
-/** Writes a count or a correction. One that is dated back must leave what has gone out since. */
+/** Writes a count or a correction. One that is dated back must leave what has gone out since in its year. */
 export function writeAdjustment(move: NewStockMove): WrittenStockMove {
-  const { companyId, productId, warehouseId } = move
-  const kept = () => heldIn(keptHoldings(productId), warehouseId)
+  const { companyId, productId, warehouseId, date, fiscalYearId } = move
+  const held = () => availableStock(companyId, { productId, warehouseId, date, fiscalYearId })
   return db.transaction(() => {
-    const before = kept()
+    const before = held()
     const written = writeStockMove(move)
-    const left = kept()
+    const left = held()
     if (left >= 0 || left >= before) return written
     const { name } = requireProduct(companyId, productId, MISSING_PRODUCT)
     throw new Refusal(

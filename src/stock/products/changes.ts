@@ -44,7 +44,7 @@ export function changesOf(stored: ProductAnswer, data: ProductData) {
       'حد الطلب الأدنى يجب أن يكون رقماً غير سالب.',
     ),
     unit: newUnit(stored, data),
-    ...commonValues(data, prices, stored),
+    ...commonValues(company_id, data, prices, stored),
   }
 }
 

@@ -58,7 +58,7 @@ function readProduct(companyId: string, data: ProductData) {
     sku: sku || nextSku(companyId),
     unit: normalizeUnit(textOf(data.unit)),
     min_quantity: positiveOrZero(data.min_quantity),
-    ...commonValues(data, prices),
+    ...commonValues(companyId, data, prices),
   }
 }
 

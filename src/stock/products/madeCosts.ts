@@ -1,20 +1,20 @@
 import { companyToday } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, inList } from '../../db/sql.ts'
+import { getActiveFiscalYearRecord } from '../../ledger/fiscal/context.ts'
 import { setMadeCost } from '../cost.ts'
+import { stockOfYear } from '../reading.ts'
 import { billCosting } from './billCosting.ts'
 import { NOTHING } from './places.ts'
 import type { Product } from './products.ts'
 
 /**
- * Gives products that are made here the cost of their bill of materials, as long as they cost nothing or there are
- * none. A bill that cannot be costed keeps nobody from seeing the products.
+ * Gives products that are made here the cost of their bill of materials, as long as their shelf is empty: looking at a
+ * product changes nothing that the ledger knows of. A bill that cannot be costed keeps nobody from seeing the products.
  */
 export function refreshMadeCosts(companyId: string, products: readonly Product[]): void {
   const costing = billCosting()
-  const due = products.filter(
-    ({ cost_price, stock_quantity }) => !(cost_price > NOTHING && stock_quantity > NOTHING),
-  )
+  const due = products.filter(({ stock_quantity }) => isNothing(stock_quantity))
   if (!costing || due.length === 0) return
   try {
     const bills = activeBills(companyId, due)
@@ -43,8 +43,16 @@ function activeBills(companyId: string, products: readonly Product[]): Map<strin
   return new Map(bills.map((bill) => [bill.finished_product_id, bill.id]))
 }
 
+const isNothing = (amount: number): boolean => Math.abs(amount) <= NOTHING
+
+/** Years and warehouses that make up for each other leave nothing in all, and yet their shelves are not empty. */
+function isHeld({ company_id, id }: Product): boolean {
+  const held = stockOfYear(company_id, getActiveFiscalYearRecord(company_id), { productId: id })
+  return held.some(({ quantity }) => !isNothing(quantity))
+}
+
 function takeCost(product: Product, unitCost: number): void {
-  if (!(unitCost > 0) || Math.abs(unitCost - product.cost_price) <= NOTHING) return
+  if (!(unitCost > 0) || isNothing(unitCost - product.cost_price) || isHeld(product)) return
   const { company_id: companyId } = product
   const author = { companyId, clientLocalDate: companyToday(companyId) }
   Object.assign(

@@ -1,5 +1,5 @@
 import { positiveOrZero, round } from '../../../core/numbers.ts'
-import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -38,8 +38,8 @@ export function enterOpeningStock(ctx: Ctx, { product, quantity, warehouseId, da
     notes: 'رصيد مخزني افتتاحي',
     date,
   })
-  const { decimals } = getCompanyLocalizationConfig(companyId)
-  const value = round(positiveOrZero(data.opening_stock_value) || quantity * product.cost_price, decimals)
+  const worth = positiveOrZero(data.opening_stock_value) || quantity * product.cost_price
+  const value = round(worth, bookDecimals(companyId))
   if (value <= 0) return
 
   ensureChart(companyId)

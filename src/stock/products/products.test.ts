@@ -9,6 +9,7 @@ import { insertRow } from '../../db/rows.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
+import { bringInAtCost } from '../cost.ts'
 import { createStockMove } from '../moves/recording.ts'
 import { type BillCosting, registerBillCosting } from './billCosting.ts'
 import { createProduct } from './creation.ts'
@@ -268,21 +269,40 @@ describe('the cost of what is made here', () => {
     return [cost_price, pack_cost_price]
   }
 
-  it('is that of its bill, as long as it costs nothing or there is none', () => {
+  it('is that of its bill as long as its shelf is empty', () => {
+    settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
     const pack = { pack_unit: 'كرتونة', pieces_per_pack: 12 }
-    const [free, empty, kept] = [
+    const [free, empty, kept, owed, elsewhere] = [
       made(pack),
       made({ cost_price: 5 }),
       made({ cost_price: 5, stock_quantity: 10 }),
+      made({ cost_price: 5 }),
+      made({ cost_price: 5 }),
     ]
+    const sell = (productId: string) =>
+      createStockMove(ctx, { productId, quantity: 4, warehouseId: SHOP, type: 'OUT', date: '2026-02-01' })
+    for (const id of [owed, elsewhere]) sell(id)
+    move(elsewhere, 4)
+    settings.remove(COMPANY, 'allow_negative_stock')
     registerBillCosting(costing)
     getProducts(COMPANY)
     registerBillCosting(undefined)
-    assert.deepEqual([free, empty, kept].map(costs), [
+    assert.deepEqual([free, empty, kept, owed, elsewhere].map(costs), [
       [2.3456, 28.15],
       [2.3456, null],
       [5, null],
+      [5, null],
+      [5, null],
     ])
+  })
+
+  it('stays what was paid, where goods are bought that are also made here', () => {
+    const productId = made({ cost_price: 2 })
+    registerBillCosting({ ...costing, componentCostChanged: () => {} })
+    const goods = { productId, quantity: 10, unitCost: 3, date: '2026-02-01' }
+    bringInAtCost(ctx, { ...goods, cause: 'test' })
+    createStockMove(ctx, { ...goods, warehouseId: MAIN, type: 'IN', referenceType: 'PURCHASE_INVOICE' })
+    assert.deepEqual(costs(productId), [3, null])
   })
 
   it('keeps nobody from seeing a product when it cannot be told', () => {

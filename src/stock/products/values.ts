@@ -1,5 +1,6 @@
 import { positiveOrZero, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { ITEM_TYPES, type ItemType, type Product } from './products.ts'
 
@@ -9,7 +10,7 @@ export type ProductData = Readonly<Record<string, unknown>>
 type Prices = Pick<Product, 'cost_price' | 'sale_price'>
 
 /** What creation and editing read alike. Where the form says nothing, that is what is stored. */
-export function commonValues(data: ProductData, prices: Prices, stored?: Product) {
+export function commonValues(companyId: string, data: ProductData, prices: Prices, stored?: Product) {
   const notes = [data.manufacturing_notes, data.manufacturingNotes].find((value) => value !== undefined)
   return {
     category: textOrNull(data.category, stored?.category),
@@ -17,7 +18,7 @@ export function commonValues(data: ProductData, prices: Prices, stored?: Product
     manufacturing_notes: textOrNull(notes, stored?.manufacturing_notes),
     item_type: readItemType(data.item_type || data.itemType) ?? stored?.item_type ?? 'FINISHED_GOODS',
     ...prices,
-    ...packValues(data, prices, stored),
+    ...packValues(companyId, data, prices, stored),
   }
 }
 
@@ -30,7 +31,7 @@ function readItemType(value: unknown): ItemType | undefined {
 }
 
 /** A pack has a name and a number of pieces, or there is none. Prices that nobody sets follow from those of a piece. */
-function packValues(data: ProductData, prices: Prices, stored?: Product) {
+function packValues(companyId: string, data: ProductData, prices: Prices, stored?: Product) {
   const pack_unit = textOrNull(data.pack_unit, stored?.pack_unit)
   const pieces = data.pieces_per_pack === undefined ? stored?.pieces_per_pack : data.pieces_per_pack
   const pieces_per_pack = positiveOrZero(pieces)
@@ -39,7 +40,7 @@ function packValues(data: ProductData, prices: Prices, stored?: Product) {
 
   const priceOf = (set: unknown, price: number, kept: number | null = null): number | null => {
     if (textOf(set)) return positiveOrZero(set)
-    return price > 0 ? round(price * pieces_per_pack) : kept
+    return price > 0 ? round(price * pieces_per_pack, bookDecimals(companyId)) : kept
   }
   return {
     pack_unit,

@@ -1,6 +1,7 @@
 import { sum } from '../../../core/aggregates.ts'
 import { nowUtc } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
 import { readBooks } from '../../ledger/chart/balances.ts'
@@ -26,21 +27,22 @@ export function getInventoryValuationReport(
   companyId: string,
   filter: { warehouseId?: string; productId?: string } = {},
 ) {
+  const decimals = bookDecimals(companyId)
   const holdings = holdingsOf(companyId, filter)
   const value = holdings.reduce((total, held) => total + held.quantityOnHand * held.wacUnitCost, 0)
   const items = holdings.map((held) => {
     const warning = warningOf(held)
-    const totalValuation = round(held.quantityOnHand * held.wacUnitCost)
+    const totalValuation = round(held.quantityOnHand * held.wacUnitCost, decimals)
     return { ...held, totalValuation, isReliable: warning === null, warning }
   })
   const unreliableProductsCount = items.filter(({ isReliable }) => !isReliable).length
   const balance = inventoryBalance(companyId)
-  const reconciliationDiscrepancy = round(value - balance)
+  const reconciliationDiscrepancy = round(value - balance, decimals)
   return {
     companyId,
     asOfDate: nowUtc(),
     totalProductsCount: new Set(items.map(({ productId }) => productId)).size,
-    totalInventoryValuation: round(value),
+    totalInventoryValuation: round(value, decimals),
     reliableProductsCount: items.length - unreliableProductsCount,
     unreliableProductsCount,
     hasUnreliableValuations: unreliableProductsCount > 0,
@@ -93,8 +95,9 @@ export function ledgerBalance(companyId: string, condition: string): number {
      WHERE account.company_id = ? AND account.is_posting = 1 AND ${condition}`,
     companyId,
   )
-  return sum(accounts, ({ id }) => {
+  const balanceOf = ({ id }: { id: string }) => {
     const { debit = 0, credit = 0 } = movements.get(id) ?? {}
     return debit - credit
-  })
+  }
+  return sum(accounts, balanceOf, bookDecimals(companyId))
 }

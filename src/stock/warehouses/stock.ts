@@ -1,5 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { and, containing, inList } from '../../db/sql.ts'
@@ -43,14 +44,18 @@ const STATES = {
   IN_STOCK: 'متوفر',
 } as const
 
+/** How exactly the units of all its products together are said, whatever they are measured in. */
+const UNITS_DECIMALS = 2
+
 /** All that a warehouse holds, has held or is meant to hold. */
 export function getWarehouseStock(companyId: string, warehouseId: string) {
   const warehouse = namedWarehouses(companyId).find(({ id }) => id === warehouseId)
   if (!warehouse) throw new Refusal('المستودع غير موجود.')
   const heldOf = stockOf(companyId, warehouseId)
+  const decimals = bookDecimals(companyId)
   const items = productsOf(companyId, warehouseId)
     .filter((product) => product.is_assigned || product.kept !== null || heldOf(product).last_move)
-    .map((product) => stockLine(product, heldOf(product)))
+    .map((product) => stockLine(product, heldOf(product), decimals))
   const countOf = (status: keyof typeof STATES) => items.filter((item) => item.stock_status === status).length
   return {
     warehouse: {
@@ -61,8 +66,8 @@ export function getWarehouseStock(companyId: string, warehouseId: string) {
     items,
     summary: {
       itemsCount: items.length,
-      totalQuantity: sum(items, 'quantity'),
-      totalValue: sum(items, 'total_value'),
+      totalQuantity: sum(items, 'quantity', UNITS_DECIMALS),
+      totalValue: sum(items, 'total_value', decimals),
       inStockCount: countOf('IN_STOCK'),
       lowStockCount: countOf('LOW_STOCK'),
       outOfStockCount: countOf('OUT_OF_STOCK'),
@@ -70,7 +75,7 @@ export function getWarehouseStock(companyId: string, warehouseId: string) {
   }
 }
 
-function stockLine(product: Product, { quantity, last_move }: Held) {
+function stockLine(product: Product, { quantity, last_move }: Held, decimals: number) {
   const { min_quantity, cost_price } = product
   const isLow = min_quantity > 0 && quantity <= min_quantity
   const stock_status = quantity <= 0 ? 'OUT_OF_STOCK' : isLow ? 'LOW_STOCK' : 'IN_STOCK'
@@ -85,7 +90,7 @@ function stockLine(product: Product, { quantity, last_move }: Held) {
     sale_price: product.sale_price,
     min_quantity,
     quantity,
-    total_value: round(Math.max(0, quantity) * cost_price),
+    total_value: round(Math.max(0, quantity) * cost_price, decimals),
     stock_status,
     stock_status_label: STATES[stock_status],
     last_movement_date: last_move?.created_at ?? null,
