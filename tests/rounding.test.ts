@@ -106,10 +106,8 @@ it('nobody leaves to chance to how many decimals money is rounded', () => {
     TOLD_AT.get('round') === 1 && TOLD_AT.get('sum') === 2 && DEAF.has('sumProduct'),
     'The rules are not found.',
   )
-  const reckoning = sources('src/**/*.ts')
-    .filter((file) => !NO_MONEY.test(file))
-    .filter(
-      (file) => !/^src\/(payroll|hr|stock\/(cost|worth)\.ts|manufacturing\/costing\/revaluation)/.test(file),
-    )
+  const reckoning = sources('src/**/*.ts').filter(
+    (file) => !NO_MONEY.test(file) && !/^src\/(payroll|hr)/.test(file),
+  )
   assert.deepEqual(reckoning.flatMap(faultsOf), [])
 })

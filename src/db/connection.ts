@@ -26,6 +26,12 @@ interface Transaction {
   failure?: unknown
 }
 
+/** What lasts as long as a transaction, and what becomes of it at the end. */
+interface Kept {
+  value: unknown
+  end(): void
+}
+
 /** Lists of ids make texts without end; beyond this many statements the memory starts afresh. */
 const KEPT_STATEMENTS = 2000
 
@@ -40,6 +46,7 @@ export class Connection {
   readonly #file: Database.Database
   readonly #statements = new Map<string, Database.Statement>()
   #transaction: Transaction | undefined
+  #kept = new Map<object, Kept>()
   /** Whether the next transaction is a piece of the open one that may fail alone: see `together`. */
   #takesPieces = false
 
@@ -94,7 +101,7 @@ export class Connection {
   transaction<T>(work: (connection: Connection) => T): T {
     if (this.#takesPieces) {
       this.#assertWhole()
-      return this.savepoint(work)
+      return this.savepoint(() => this.#toItsEnd(work))
     }
     if (this.inTransaction || this.#transaction) return this.#joined(work)
 
@@ -102,7 +109,7 @@ export class Connection {
     const transaction: Transaction = { onUndo: [], undone: [] }
     this.#transaction = transaction
     try {
-      const result = this.#finished(work)
+      const result = this.#toItsEnd(work)
       this.#assertWhole()
       if (transaction.failure)
         throw new Error('A part of this transaction has failed half-way: only a savepoint may fail alone.', {
@@ -147,6 +154,21 @@ export class Connection {
       }
       throw error
     }
+  }
+
+  /**
+   * Gives what `begin` has made when it was first called under this key in the open transaction. When that has done all
+   * its work, `end` gets it and may still write. In `together`, each transaction has its own.
+   */
+  throughout<T>(key: object, begin: () => T, end: (kept: T) => void): T {
+    if (!this.#transaction) throw new Error('Only a transaction has an end to wait for.')
+    let kept = this.#kept.get(key)
+    if (!kept) {
+      const value = begin()
+      kept = { value, end: () => end(value) }
+      this.#kept.set(key, kept)
+    }
+    return kept.value as T
   }
 
   /**
@@ -200,6 +222,19 @@ export class Connection {
       return work()
     } finally {
       this.#takesPieces = before
+    }
+  }
+
+  #toItsEnd<T>(work: (connection: Connection) => T): T {
+    const outer = this.#kept
+    this.#kept = new Map()
+    try {
+      const result = this.#finished(work)
+      // After a failure nothing is kept, whatever else is written.
+      if (!this.#transaction?.failure) for (const { end } of this.#kept.values()) end()
+      return result
+    } finally {
+      this.#kept = outer
     }
   }
 

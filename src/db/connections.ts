@@ -258,6 +258,7 @@ export interface Db {
   transaction<T>(work: (connection: Connection) => T): T
   together<T>(work: () => T): T
   savepoint<T>(work: (connection: Connection) => T): T
+  throughout<T>(key: object, begin: () => T, end: (kept: T) => void): T
   afterRollback(work: () => void): void
   getDatabase(): Connection
 }
@@ -272,6 +273,7 @@ export function makeDb(connection: () => Connection): Db {
     transaction: (work) => connection().transaction(work),
     together: (work) => connection().together(work),
     savepoint: (work) => connection().savepoint(work),
+    throughout: (key, begin, end) => connection().throughout(key, begin, end),
     afterRollback: (work) => connection().afterRollback(work),
     getDatabase: connection,
   }

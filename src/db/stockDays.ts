@@ -56,6 +56,14 @@ export const STOCK_DAYS: Table = {
   ],
 }
 
+/** What goods in stock are worth more than their inventory account says, as long as it is too little for an entry. */
+export const STOCK_FRACTIONS: Table = {
+  name: 'stock_fractions',
+  columns: `${COMPANY},
+    account_id TEXT PRIMARY KEY REFERENCES accounts(id) ON DELETE CASCADE,
+    amount REAL NOT NULL`,
+}
+
 const MOVED = `CASE sm.type ${Object.entries(DIRECTIONS)
   .map(([type, direction]) => `WHEN '${type}' THEN ${direction}`)
   .join(' ')} ELSE 0 END * sm.quantity`

@@ -35,6 +35,8 @@ export interface DocumentKind {
   undoneBy?: 'JOURNAL' | 'ADJUSTMENT'
   /** The types under which stock moves name them. */
   moves?: readonly string[]
+  /** Whether a company keeps what they do to its goods out of the ledger. */
+  isUnbooked?(companyId: string): boolean
   /** Those of the types under which goods come in, and the condition on the document for them to count. */
   bringsGoods?: { as: readonly string[]; when: string }
   /** What readers of a stock move are told of its document, and how a page opens it. */

@@ -2,6 +2,7 @@ import { db } from '../db/connections.ts'
 import { findOwned } from '../db/owned.ts'
 import { registerDocumentKinds, type SourceDocument, type SourcedMove } from '../ledger/documentKinds.ts'
 import type { ProductionOrder } from './records.ts'
+import { postsManufacturing } from './settings.ts'
 
 const ORDER_STATES: Readonly<Record<string, string>> = {
   COMPLETED: 'مكتمل',
@@ -25,29 +26,20 @@ const TYPES = [
   'MANUFACTURING',
 ]
 
-registerDocumentKinds(
-  {
-    name: 'أمر الإنتاج',
-    table: 'production_orders',
-    number: 'order_number',
-    entries: TYPES,
-    list: 'automated',
-    moves: TYPES,
-    bringsGoods: {
-      as: ['PRODUCTION_ORDER', 'PRODUCTION', 'FINISHED_GOODS_RECEIPT'],
-      when: "status <> 'CANCELLED'",
-    },
-    source: productionOrder,
+registerDocumentKinds({
+  name: 'أمر الإنتاج',
+  table: 'production_orders',
+  number: 'order_number',
+  entries: TYPES,
+  list: 'automated',
+  moves: TYPES,
+  isUnbooked: (companyId) => !postsManufacturing(companyId),
+  bringsGoods: {
+    as: ['PRODUCTION_ORDER', 'PRODUCTION', 'FINISHED_GOODS_RECEIPT'],
+    when: "status <> 'CANCELLED'",
   },
-  {
-    name: 'إعادة تقييم الصنف',
-    table: 'products',
-    number: 'sku',
-    entries: ['COST_CHANGE'],
-    list: 'automated',
-    undoneBy: 'ADJUSTMENT',
-  },
-)
+  source: productionOrder,
+})
 
 function productionOrder(move: SourcedMove): SourceDocument | undefined {
   const order = findOrder(move)

@@ -118,11 +118,11 @@ function reverseAny(): void {
   enter(document.values.map(([id, value]) => [id, -value]))
 }
 
-/** What counts have found anew, since something was dated before them. */
-const foundLater = (accountId: string | null | undefined): number =>
+/** What counts have found anew, since something was dated before them, and what goods have gained by other costs. */
+const bookedBeside = (accountId: string | null | undefined): number =>
   db.get<{ value: number }>(
     `SELECT TOTAL(line.debit - line.credit) AS value FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id
-     WHERE line.account_id = ? AND je.description LIKE 'فرق جرد%'`,
+     WHERE line.account_id = ? AND je.description LIKE 'فرق %'`,
     accountId,
   )?.value ?? 0
 
@@ -131,18 +131,19 @@ function assertWorth(after: string): void {
     const account = getAccount(COMPANY, accounts.get(id))
     assert.equal(
       round(account?.balance, DECIMALS),
-      round(value + foundLater(account?.id), DECIMALS),
+      round(value + bookedBeside(account?.id), DECIMALS),
       `${id} after ${after}`,
     )
   }
 }
 
-it('keeps in the inventory accounts what the goods have cost, as long as nothing is reversed', () => {
+it('keeps in the inventory accounts what the goods are worth', () => {
   for (let step = 0; step < STEPS; step++) {
     writeDocument(`2026-01-${10 + Math.floor((step * 20) / STEPS)}`)
     const goods = db.get<{ value: number }>('SELECT SUM(stock_quantity * cost_price) AS value FROM products')
-    const difference = Math.abs((goods?.value ?? 0) - sum([...worth.values()], undefined, DECIMALS))
-    assert.ok(difference <= 0.0005 * (step + 1), `${difference} after step ${step}`)
+    const booked = [...accounts.values()].map((id) => getAccount(COMPANY, id)?.balance)
+    const difference = Math.abs((goods?.value ?? 0) - sum(booked, undefined, DECIMALS))
+    assert.ok(difference <= 0.01, `${difference} after step ${step}`)
     assertWorth(`step ${step}`)
   }
 })

@@ -1,20 +1,25 @@
 import { averageCost } from '../../core/costing.ts'
 import { round } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
+import { db } from '../db/connections.ts'
 import { findOwned } from '../db/owned.ts'
 import { updateRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
-import { getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
-import { billCosting, type CostAuthor, passCostOn } from './products/billCosting.ts'
+import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
+import { passCostOn } from './products/billCosting.ts'
 import { NOTHING } from './products/places.ts'
 import type { Product } from './products/products.ts'
-import { availableStock, stockOfYear } from './reading.ts'
-import { valueAt } from './worth.ts'
+import { availableStock } from './reading.ts'
+import { type CostAuthor, causeOf, watchGoods } from './settlement.ts'
 
 /*
- * The only way to another cost of a product; its creation sets the first one. An average goes by what the fiscal year of
- * the document holds, as every screen does: goods that were brought over from the year before stand in both years. All
- * of it belongs into the transaction of what changes the cost.
+ * The only way to another cost of a product; its creation sets the first one. A product has one cost, that of the year
+ * that the company works in: goods of other years leave it alone. All of it belongs into the transaction of what changes
+ * the cost, at whose end `settlement.ts` brings the ledger to what the goods are worth then.
  */
+
+/** A cost is as exact as it has to be for a thousand cheap pieces in a pack. */
+export const COST_DECIMALS = 8
 
 /** Goods of a document that have not moved yet, in the base unit of their product. */
 interface DocumentGoods {
@@ -35,71 +40,89 @@ export interface GoodsIn extends DocumentGoods {
 export interface GoodsOut extends DocumentGoods {
   /** What all of them together came in at. */
   value: number
+  /** The document that had brought them. */
+  broughtBy: string
 }
 
 /** Averages what the goods cost that come in with what there is. */
 export function bringInAtCost(ctx: Ctx, goods: GoodsIn): void {
   const { productId, quantity, unitCost, cause, keepsFractions } = goods
   const product = productOf(ctx, productId)
+  if (!decidesCost(ctx, product, goods)) return
   const average = averageCost(heldBeside(ctx, goods), product.cost_price, quantity, unitCost)
-  takeAverage(ctx, product, keepsFractions ? average : round(average, 4), cause)
+  takeAverage(ctx, product, keepsFractions ? average : round(average, COST_DECIMALS), cause)
 }
 
-/** Takes goods that go back out of the average again, as far as others are left to carry the difference. */
+/**
+ * Takes goods that go back out of the average again. What the others cannot carry has been sold at a wrong cost: they go
+ * on at that of the goods that had come before.
+ */
 export function takeOutOfCost(ctx: Ctx, goods: GoodsOut): void {
   const { productId, quantity, value, cause } = goods
   const product = productOf(ctx, productId)
+  if (!decidesCost(ctx, product, goods)) return
   const held = heldBeside(ctx, goods)
   const left = round(held - quantity, 4)
   if (left <= 0) return
-  const worth = Math.max(0, held * product.cost_price - value)
-  takeAverage(ctx, product, round(worth / left, 4), cause)
+  const average = round((held * product.cost_price - value) / left, COST_DECIMALS)
+  takeAverage(ctx, product, average > 0 ? average : costBefore(ctx, goods, product), cause)
 }
 
 /** Gives a product the cost that a user says. */
 export function setProductCost(ctx: Ctx, productId: string, unitCost: number): void {
   const product = productOf(ctx, productId)
   if (product.cost_price === unitCost) return
-  updateRow('products', productId, { cost_price: unitCost })
-  revalue(ctx, product, unitCost)
+  changeCost(ctx, productId, { cost_price: unitCost })
   if (isOther(unitCost, product)) passCostOn(ctx, productId)
 }
 
 /** Gives a product the cost that its bill of materials says, and its pack too. What is made of it keeps its own. */
 export function setMadeCost(author: CostAuthor, product: Product, unitCost: number): Partial<Product> {
   const { id, pieces_per_pack } = product
-  const pack = pieces_per_pack > 1 ? { pack_cost_price: round(unitCost * pieces_per_pack) } : {}
+  const pack =
+    pieces_per_pack > 1
+      ? { pack_cost_price: round(unitCost * pieces_per_pack, bookDecimals(author.companyId)) }
+      : {}
   const costs = { cost_price: unitCost, ...pack }
-  updateRow('products', id, costs)
-  revalue(author, product, unitCost)
+  changeCost(author, id, costs)
   return costs
 }
 
 const productOf = ({ companyId }: Ctx, id: string): Product =>
   findOwned<Product>('products', companyId, id) as Product
 
+/** Goods of another year say what a product costs only as long as nobody else has. */
+const decidesCost = ({ companyId }: Ctx, { cost_price }: Product, { date }: DocumentGoods): boolean =>
+  !(cost_price > 0) ||
+  resolveFiscalYearIdForDate(companyId, date) === getActiveFiscalYearRecord(companyId)?.id
+
 const heldBeside = ({ companyId }: Ctx, { productId, date }: DocumentGoods): number =>
   availableStock(companyId, { productId, date })
+
+/** What the goods cost that came last by another document and have not gone back, or else what the product costs now. */
+function costBefore({ companyId }: Ctx, { productId, broughtBy }: GoodsOut, product: Product): number {
+  const latest = db.get<{ unit_cost: number }>(
+    `SELECT unit_cost FROM stock_moves sm
+     WHERE product_id = ? AND company_id = ? AND type = 'IN' AND unit_cost > 0 AND reference_id IS NOT ?
+       AND NOT EXISTS (SELECT 1 FROM stock_moves back
+         WHERE back.product_id = sm.product_id AND back.reference_id = sm.reference_id AND back.type = 'OUT')
+     ORDER BY move_date DESC, rowid DESC LIMIT 1`,
+    productId,
+    companyId,
+    broughtBy,
+  )
+  return latest?.unit_cost ?? product.cost_price
+}
 
 const isOther = (unitCost: number, { cost_price }: Product): boolean =>
   Math.abs(unitCost - cost_price) > NOTHING
 
-/** The goods bring their value into the ledger themselves. */
 function takeAverage(ctx: Ctx, product: Product, unitCost: number, cause: string): void {
-  updateRow('products', product.id, { cost_price: unitCost })
+  changeCost(ctx, product.id, { cost_price: unitCost })
   if (isOther(unitCost, product)) passCostOn(ctx, product.id, cause)
 }
 
-/** Brings into the ledger what the goods in stock are worth more at a cost that none of them has brought. */
-function revalue(author: CostAuthor, product: Product, unitCost: number): void {
-  const { companyId } = author
-  const year = getActiveFiscalYearRecord(companyId)
-  const changes = stockOfYear(companyId, year, { productId: product.id }).map(
-    ({ warehouse_id: warehouseId, quantity }) => ({
-      warehouseId,
-      // What the shelf says now less what it said before: no fractions gather in the account.
-      worth: round(valueAt(quantity, unitCost) - valueAt(quantity, product.cost_price)),
-    }),
-  )
-  billCosting()?.goodsRevalued({ author, product, year, changes })
+function changeCost(author: CostAuthor, productId: string, costs: Partial<Product>): void {
+  watchGoods(causeOf(author), productId)
+  updateRow('products', productId, costs)
 }

@@ -49,7 +49,15 @@ registerDocumentKinds(
     source: openingBalance,
   },
   { name: 'التحويل المخزني', moves: ['TRANSFER'] },
-  { name: 'الحركة اليدوية', moves: ['MANUAL', 'INITIAL'] },
+  { name: 'الحركة اليدوية', moves: ['MANUAL', 'INITIAL'], isUnbooked: () => true },
+  {
+    name: 'إعادة تقييم الصنف',
+    table: 'products',
+    number: 'sku',
+    entries: ['COST_CHANGE'],
+    list: 'automated',
+    undoneBy: 'ADJUSTMENT',
+  },
 )
 
 function warehouseDocument(move: SourcedMove): SourceDocument | undefined {

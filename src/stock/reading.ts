@@ -128,6 +128,30 @@ export function stockOfYear(
   )
 }
 
+/** What a year has of a product in each warehouse, and what a unit of it costs. */
+export interface Shelf {
+  cost: number
+  held: ReadonlyMap<string | null, number>
+}
+
+export function shelfInYear(
+  companyId: string,
+  year: Pick<FiscalYear, 'id'> | undefined,
+  productId: string,
+): Shelf {
+  const rows = db.all<{ cost: number | null; warehouse_id: string | null; quantity: number | null }>(
+    `SELECT product.cost_price AS cost, day.warehouse_id, day.held_in_year AS quantity
+     FROM products product LEFT JOIN stock_days day ON day.company_id = product.company_id AND day.is_latest
+       AND day.fiscal_year_id IS ? AND day.product_id = product.id
+     WHERE product.id = ? AND product.company_id = ?`,
+    year?.id ?? null,
+    productId,
+    companyId,
+  )
+  const held = rows.map(({ warehouse_id, quantity }) => [warehouse_id, round(quantity, 4)] as const)
+  return { cost: rows[0]?.cost ?? 0, held: new Map(held) }
+}
+
 /** What a year has had of each product in each place before a day, and what it was worth. */
 export function goodsBefore(
   companyId: string,

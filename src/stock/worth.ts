@@ -7,7 +7,7 @@ export interface Worth {
 }
 
 /** What leaves is rounded like what arrives, so that the moves make up the difference between the balances. */
-export const valueAt = (quantity: number, unitCost: number, decimals?: number): number =>
+export const valueAt = (quantity: number, unitCost: number, decimals: number): number =>
   Math.sign(quantity) * round(Math.abs(quantity) * unitCost, decimals)
 
 export const worthOf = (change: number, unitCost: number | null, decimals: number): Worth =>

@@ -9,6 +9,7 @@ import { bookCountedGoods } from './countedGoods.ts'
 import { enterIntoDays } from './days.ts'
 import './documentKinds.ts'
 import { SETS_STOCK } from './reading.ts'
+import { watchGoods } from './settlement.ts'
 
 export type MoveType = 'IN' | 'OUT' | 'TRANSFER' | 'ADJUSTMENT'
 
@@ -55,6 +56,7 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
   const { companyId, date, type } = move
   assertExact(move.quantity, move.unitCost)
   return db.transaction(() => {
+    watchGoods({ companyId, day: date, userId: move.createdBy }, move.productId)
     const row = {
       id: newRowId('sm_', 'stock_moves'),
       company_id: companyId,

@@ -63,6 +63,7 @@ import { v73 } from './073_invoices_paid_by_vouchers.ts'
 import { v74 } from './074_days_of_receipts_and_scrap.ts'
 import { v75 } from './075_list_of_entries_by_index.ts'
 import { v76 } from './076_counts_of_their_year.ts'
+import { v77 } from './077_fractions_of_stock.ts'
 
 export interface Migration {
   version: number
@@ -140,4 +141,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v74,
   v75,
   v76,
+  v77,
 ]

@@ -11,7 +11,6 @@ import { setMadeCost } from '../../stock/cost.ts'
 import { registerBillCosting } from '../../stock/products/billCosting.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { recordEvent } from '../audit.ts'
-import { bookRevaluation } from '../costing/revaluation.ts'
 import type { Bom } from '../records.ts'
 import { type BomStandardCost, calculateBomAuthoritativeCosting } from './standardCost.ts'
 
@@ -158,5 +157,4 @@ function syncActiveBills(ctx: Ctx, { sql, params }: SqlClause): BomCostSyncResul
 registerBillCosting({
   unitCostOf: (companyId, billId) => calculateBomAuthoritativeCosting(companyId, billId).unitCost,
   componentCostChanged: syncActiveBomsForRawMaterial,
-  goodsRevalued: bookRevaluation,
 })

@@ -72,9 +72,8 @@ it('accounts and shelves say the same, whatever becomes of the cost of what is m
   post('ISSUE', { sourceWarehouseId: SHOP }, { productId: BREAD, quantity: 10 })
   await assertWorth('the last loaf', 200, 0)
 
-  const entries = () => db.all("SELECT 1 FROM journal_entries WHERE reference_type = 'COST_CHANGE'").length
-  const before = entries()
+  // Who keeps production out of his ledger has in it what he buys.
   settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'false', 'manufacturing')
   updateProduct(ctx, FLOUR, { cost_price: 2 })
-  assert.equal(entries(), before)
+  await assertWorth('dearer flour without production', 400, 0)
 })

@@ -6,6 +6,7 @@ import { insertRow } from '../../db/rows.ts'
 import { insertAccount } from '../../ledger/chart/accounts.ts'
 import { insertEntry } from '../../ledger/journal/writer.ts'
 import { writeStockMove } from '../../stock/writer.ts'
+import '../documentKinds.ts'
 import { getManufacturingReconciliationReport } from './reconciliation.ts'
 import { determineReturnOrReversalValuation } from './returnValuation.ts'
 

@@ -3,6 +3,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { causeOf, watchGoods } from '../../stock/settlement.ts'
 import { knownUser } from '../../stock/writer.ts'
 import { newRecordId, type ProductionMaterialLine } from '../records.ts'
 import { amountSent, type Data, named, quantityText, sent, TOLERANCE } from '../requests.ts'
@@ -63,6 +64,8 @@ const SCRAP: Movement<Scrap, object> = {
     })
     addToOrder(order.id, { scrap_cost: cost, actual_scrap_cost: cost })
     const warehouseId = warehouse_id ?? order.source_warehouse_id
+    // What can still be had for it lies on no shelf.
+    watchGoods(causeOf(ctx, date), productId)
     takeFromWip(ctx, order, { event: 'RECOVERABLE_SCRAP', amount: recoverable, date, warehouseId })
     takeFromWip(ctx, order, { event: 'SCRAP_EXPENSE', amount: cost - recoverable, date })
     return { productId, quantity, scrapCost: cost, reason: scrap.reason }

@@ -21,7 +21,8 @@ const OFFSET_SETTINGS = [
   'inventory_offset_account_id',
 ]
 
-const INVENTORY = '123'
+/** The account that all inventory is kept below in the ledger. */
+export const INVENTORY = '123'
 
 /** What stands against goods that a count has missed or found, by codes; the first account that there is is taken. */
 export const LOST = ['311005', '341000', '5030', '524001', '311']

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
+import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, COMPANY, ctxOf, OTHER_COMPANY, PASSWORD, startServer } from '../../../tests/harness.ts'
@@ -84,7 +85,9 @@ const entryOf = ({ journal_entry_id }: { journal_entry_id: string | null }) =>
     .join(', ')
 
 const balances = () =>
-  db.all('SELECT code, ROUND(balance, 2) AS balance FROM accounts WHERE balance <> 0 ORDER BY code')
+  db.all<{ code: string; balance: number }>(
+    'SELECT code, ROUND(balance, 2) AS balance FROM accounts WHERE balance <> 0 ORDER BY code',
+  )
 
 describe('a draft', () => {
   it('is numbered among those of its kind', () => {
@@ -299,7 +302,13 @@ describe('posting', () => {
       assertBooksAgree()
       assertStockAgrees()
       assert.deepEqual(stockOf(productId), [20, 0])
-      assert.deepEqual(balances(), before)
+      // The average keeps what a receipt has cost, and the goods are worth that.
+      const gained = round(20 * ((costOf(productId) as number) - 4))
+      const worth: Record<string, number> = { 123000: gained, 311006: -gained }
+      assert.deepEqual(
+        balances(),
+        before.map(({ code, balance }) => ({ code, balance: round(balance + (worth[code] ?? 0)) })),
+      )
       const reversed = requireDocument(COMPANY, document.id)
       assert.equal(reversed.reversal_document_id, reversalDocument.id)
       assert.throws(() => reverseDocument(ctx, document.id, ''), {

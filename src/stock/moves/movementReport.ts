@@ -113,7 +113,8 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
   const closing_value = Math.max(0, closing?.running_value ?? 0)
   const revalued = Math.max(0, round((closing?.running_value ?? 0) + revaluationOf(scope), decimals))
   const current = valuationOf(scope)
-  const isWhole = !dateFrom && !dateTo && !product
+  const reaches = (day: string | undefined, end: string | undefined) => !day || day === end
+  const isWhole = !product && reaches(dateFrom, year?.start_date) && reaches(dateTo, year?.end_date)
 
   return {
     companyId,

@@ -5,6 +5,7 @@ import type { Account } from '../../ledger/chart/accounts.ts'
 import type { FiscalYear } from '../../ledger/fiscal/context.ts'
 import { computeAccountMovementsMapForFy } from '../../ledger/fiscal/maps.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
+import { INVENTORY } from '../documents/accounts.ts'
 import { heldIn, stockOfYear } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 
@@ -17,9 +18,6 @@ export interface Scope {
   /** How many decimals amounts have. */
   decimals: number
 }
-
-/** The account that all inventory is kept below in the ledger. */
-const INVENTORY = '123'
 
 /** From this on, stock and ledger say something else. */
 const DIFFERENT = 0.05

@@ -1,7 +1,5 @@
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
-import type { FiscalYear } from '../../ledger/fiscal/context.ts'
-import type { Product } from './products.ts'
 
 /** What manufacturing knows of costs. It stands above the stock and registers itself here when it is loaded. */
 export interface BillCosting {
@@ -9,19 +7,6 @@ export interface BillCosting {
   unitCostOf(companyId: string, billId: string): number
   /** Brings along what is made of a product that costs something else now. */
   componentCostChanged(ctx: Ctx, productId: string): void
-  /** Books what goods in stock are worth more, though none have come or gone. */
-  goodsRevalued(revaluation: Revaluation): void
-}
-
-/** Who changes a cost, and when. Nobody does where a product is only looked at. */
-export type CostAuthor = Pick<Ctx, 'companyId' | 'clientLocalDate'> & { user?: { id: string } }
-
-export interface Revaluation {
-  author: CostAuthor
-  product: Product
-  /** The year whose goods are meant, if the company has any. */
-  year: FiscalYear | undefined
-  changes: readonly { warehouseId: string | null; worth: number }[]
 }
 
 let costing: BillCosting | undefined

@@ -60,3 +60,11 @@ function takeCost(product: Product, unitCost: number): void {
     db.savepoint(() => setMadeCost(author, product, unitCost)),
   )
 }
+
+/** Whether a product is made by one of the company's own bills. */
+export const isMadeHere = (companyId: string, productId: string): boolean =>
+  db.get(
+    'SELECT 1 FROM boms WHERE company_id = ? AND finished_product_id = ? AND is_active = 1',
+    companyId,
+    productId,
+  ) !== undefined

@@ -138,7 +138,8 @@ describe('opening stock', () => {
     create({ stock_quantity: 10 })
     assert.deepEqual(entries(), [])
     create({ stock_quantity: 10, cost_price: 2.5, opening_stock_value: 30 })
-    assert.deepEqual(entries(), [30])
+    // The goods themselves are worth what a piece costs.
+    assert.deepEqual(entries(), [30, 5])
     assert.deepEqual(
       getProducts(COMPANY).map(({ warehouse_ids }) => warehouse_ids),
       [[MAIN], [MAIN]],
@@ -256,7 +257,6 @@ describe('the cost of what is made here', () => {
   const costing = {
     unitCostOf: () => 2.3456,
     componentCostChanged: mock.fn(),
-    goodsRevalued: () => {},
   } satisfies BillCosting
   const made = (data: ProductData) => {
     const { id } = create(data)
@@ -300,8 +300,10 @@ describe('the cost of what is made here', () => {
     const productId = made({ cost_price: 2 })
     registerBillCosting({ ...costing, componentCostChanged: () => {} })
     const goods = { productId, quantity: 10, unitCost: 3, date: '2026-02-01' }
-    bringInAtCost(ctx, { ...goods, cause: 'test' })
-    createStockMove(ctx, { ...goods, warehouseId: MAIN, type: 'IN', referenceType: 'PURCHASE_INVOICE' })
+    db.transaction(() => {
+      bringInAtCost(ctx, { ...goods, cause: 'test' })
+      createStockMove(ctx, { ...goods, warehouseId: MAIN, type: 'IN', referenceType: 'PURCHASE_INVOICE' })
+    })
     assert.deepEqual(costs(productId), [3, null])
   })
 

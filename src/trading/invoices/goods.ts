@@ -2,6 +2,7 @@ import { baseQuantityOf, unitName } from '../../../core/units.ts'
 import type { Ctx } from '../../http/context.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { type Product, requireProduct } from '../../stock/products/products.ts'
+import { causeOf, worthMoved } from '../../stock/settlement.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
 /** A line with goods. All other lines move no stock. */
@@ -28,7 +29,8 @@ export interface GoodsMove {
 /** How much a line is in the base unit of its product. */
 export const quantityOf = (line: InvoiceLine): number => baseQuantityOf(line, null, 3)
 
-export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: GoodsMove): void {
+/** Gives what the goods are worth. */
+export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: GoodsMove): number {
   const { reference, isUndoing, ...data } = move
   const goods = {
     ...data,
@@ -39,7 +41,8 @@ export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: Good
     referenceId: invoice.id,
   }
   // Nobody says which lots a purchase has brought: taken back, it leaves like any other goods.
-  moveWithLots(ctx, goods, isUndoing && move.type === 'IN' ? [invoice.id] : [])
+  const undone = isUndoing && move.type === 'IN' ? [invoice.id] : []
+  return worthMoved(causeOf(ctx, move.date), goods, () => moveWithLots(ctx, goods, undone))
 }
 
 /** Tells, where a line counts in packs, how much that is: " (2 كرتونة = 24 قطعة)". */

@@ -208,7 +208,7 @@ describe('a purchase', () => {
     const costs = db.all('SELECT DISTINCT unit_cost FROM stock_moves WHERE reference_id = ?', posted.id)
     assert.deepEqual(costs, [{ unit_cost: 108.34 }])
     // 10 at 100, then one after the other at 108.34.
-    assert.equal(valueIn("SELECT cost_price FROM products WHERE id = 'prd'"), 101.9246)
+    assert.equal(valueIn("SELECT cost_price FROM products WHERE id = 'prd'"), 101.92461538)
     assertBooksAgree()
   })
 

@@ -1,5 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
+import { COST_DECIMALS } from '../../stock/cost.ts'
 import { quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
@@ -27,7 +28,7 @@ export function landedUnitCosts(
       const weight = worth > 0 ? net / worth : 1 / lines.length
       const taxable = Math.max(0, round(net - discount, decimals))
       const absorbed = round(taxable + round(charges * weight, decimals), decimals)
-      return [line, round(absorbed / quantityOf(line), 4)]
+      return [line, round(absorbed / quantityOf(line), COST_DECIMALS)]
     }),
   )
 }

@@ -62,7 +62,8 @@ function averageOut(ctx: Ctx, invoice: Invoice, date: string): void {
     SIDES.purchases.invoices.type,
     invoice.id,
   )
-  for (const receipt of receipts) takeOutOfCost(ctx, { ...receipt, date, cause: 'voidPurchaseInvoice' })
+  const goods = { date, cause: 'voidPurchaseInvoice', broughtBy: invoice.id }
+  for (const receipt of receipts) takeOutOfCost(ctx, { ...receipt, ...goods })
 }
 
 function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {

@@ -1,5 +1,6 @@
-import { round, safeAdd } from '../../../core/numbers.ts'
-import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { sum } from '../../../core/aggregates.ts'
+import { safeAdd } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
 import { type Account, getOrCreateAccount } from '../../ledger/chart/accounts.ts'
 import { ensureAllowedDiscountAccount, ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
@@ -9,7 +10,7 @@ import type { DocumentLine } from '../entries.ts'
 import { firstAccount, partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
-import { goodsOf, moveLine, packsIn, productOf, quantityOf } from './goods.ts'
+import { goodsOf, moveLine, packsIn, productOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 import type { InvoiceRules } from './rules.ts'
 
@@ -32,12 +33,11 @@ export const SALES_INVOICES: InvoiceRules = {
 }
 
 function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[], isEdited: boolean): number {
-  const { decimals } = getCompanyLocalizationConfig(ctx.companyId)
   const { invoice_number: number, invoice_date: date } = invoice
   const occasion = isEdited ? `لتعديل فاتورة مبيعات رقم ${number}` : `مبيعات بموجب الفاتورة رقم ${number}`
   const costs = goodsOf(lines).map((line) => {
     const { cost_price: unitCost } = productOf(ctx, line)
-    moveLine(ctx, invoice, line, {
+    return moveLine(ctx, invoice, line, {
       type: 'OUT',
       reference: SIDES.sales.invoices.type,
       unitCost,
@@ -47,12 +47,8 @@ function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[], i
         ? (dayBeforeCount(ctx.companyId, invoice.id, line.product_id) ?? undoingDay(ctx, date))
         : date,
     })
-    return round(quantityOf(line) * unitCost, decimals)
   })
-  return round(
-    costs.reduce((sum, cost) => sum + cost, 0),
-    decimals,
-  )
+  return sum(costs, undefined, bookDecimals(ctx.companyId))
 }
 
 function entryLines(companyId: string, invoice: Invoice, cost: number): DocumentLine[] {

@@ -1,4 +1,6 @@
+import { sum } from '../../../core/aggregates.ts'
 import { baseQuantityOf } from '../../../core/units.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -6,6 +8,7 @@ import { dayBeforeCount } from '../../stock/days.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import { availableStock } from '../../stock/reading.ts'
+import { causeOf, worthMoved } from '../../stock/settlement.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import type { ReturnAnswer, ReturnLineAnswer } from './reading.ts'
 
@@ -54,9 +57,10 @@ interface GoodsMove {
   warehouseId: string | null | undefined
 }
 
-export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): void {
+/** Gives what the goods are worth. */
+export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): number {
   const { reference, warehouseId, unitCost, undone, ...data } = move
-  for (const line of goodsOf(returned)) {
+  const worth = goodsOf(returned).map((line) => {
     const goods = {
       ...data,
       date: dayBeforeCount(ctx.companyId, returned.id, line.product_id) ?? data.date,
@@ -67,6 +71,7 @@ export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): vo
       referenceType: reference,
       referenceId: returned.id,
     }
-    moveWithLots(ctx, goods, undone)
-  }
+    return worthMoved(causeOf(ctx, goods.date), goods, () => moveWithLots(ctx, goods, undone))
+  })
+  return sum(worth, undefined, bookDecimals(ctx.companyId))
 }

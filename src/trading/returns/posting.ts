@@ -69,7 +69,7 @@ function applyReturn(
   const { word, partyId, returns } = side
   const { goods, unitCost, texts, entryLines } = RETURNS[side.name]
   const { id, return_number: number, original_invoice_number: invoiceNumber, return_date: date } = returned
-  moveGoods(ctx, returned, {
+  const worth = moveGoods(ctx, returned, {
     type: goods,
     unitCost,
     reference: returns.type,
@@ -86,7 +86,7 @@ function applyReturn(
     documentId: id,
     date,
     description: `قيد تسوية مردود ${word} رقم ${number} (فاتورة رقم ${invoiceNumber})`,
-    lines: entryLines(companyId, returned, account, warehouseId),
+    lines: entryLines(companyId, returned, { partyAccount: account, warehouseId, worth }),
     keepsPosting: true,
   })
   updateRow(returns.table, id, { journal_entry_id: entryId })

@@ -1,12 +1,11 @@
 import { safeSubtract } from '../../../core/numbers.ts'
-import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensurePurchaseReturnsPostingAccount } from '../../ledger/chart/guaranteed.ts'
 import type { DocumentLine } from '../entries.ts'
 import { taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
 import type { ReturnAnswer } from './reading.ts'
-import type { ReturnRules } from './rules.ts'
+import type { ReturnFacts, ReturnRules } from './rules.ts'
 
 export const PURCHASE_RETURNS: ReturnRules = {
   numberPrefix: 'PR-',
@@ -28,8 +27,7 @@ export const PURCHASE_RETURNS: ReturnRules = {
 function entryLines(
   companyId: string,
   returned: ReturnAnswer,
-  partyAccount: Account,
-  warehouseId: string | undefined,
+  { partyAccount, warehouseId }: ReturnFacts,
 ): DocumentLine[] {
   const { return_number: number, subtotal, tax_amount, total_amount, discount_amount } = returned
   return [

@@ -22,12 +22,14 @@ export interface ReturnRules {
   /** What the base unit of a line is worth in stock. */
   unitCost(line: ReturnLineAnswer): number
   /** The warehouse is that of the return, whose account stands for all its goods. */
-  entryLines(
-    companyId: string,
-    returned: ReturnAnswer,
-    partyAccount: Account,
-    warehouseId: string | undefined,
-  ): DocumentLine[]
+  entryLines(companyId: string, returned: ReturnAnswer, facts: ReturnFacts): DocumentLine[]
+}
+
+export interface ReturnFacts {
+  partyAccount: Account
+  warehouseId: string | undefined
+  /** What the goods are worth that have moved. */
+  worth: number
 }
 
 export const RETURNS: Readonly<Record<SideName, ReturnRules>> = {

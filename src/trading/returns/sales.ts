@@ -1,7 +1,3 @@
-import { sum } from '../../../core/aggregates.ts'
-import { round } from '../../../core/numbers.ts'
-import { getCompanyLocalizationConfig } from '../../company/localization.ts'
-import type { Account } from '../../ledger/chart/accounts.ts'
 import {
   ensureAllowedDiscountAccount,
   ensureCogsPostingAccount,
@@ -11,9 +7,8 @@ import type { DocumentLine } from '../entries.ts'
 import { taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
-import { goodsOf, quantityOf } from './goods.ts'
 import type { ReturnAnswer, ReturnLineAnswer } from './reading.ts'
-import type { ReturnRules } from './rules.ts'
+import type { ReturnFacts, ReturnRules } from './rules.ts'
 
 export const SALES_RETURNS: ReturnRules = {
   numberPrefix: 'SR-',
@@ -35,21 +30,12 @@ function unitCost({ unit_cost, current_product_cost }: ReturnLineAnswer): number
   return unit_cost || current_product_cost || 0
 }
 
-/** What the goods are worth in stock. */
-function costOf(companyId: string, returned: ReturnAnswer): number {
-  const { decimals } = getCompanyLocalizationConfig(companyId)
-  const costs = goodsOf(returned).map((line) => round(quantityOf(line) * unitCost(line), decimals))
-  return sum(costs, undefined, decimals)
-}
-
 function entryLines(
   companyId: string,
   returned: ReturnAnswer,
-  partyAccount: Account,
-  warehouseId: string | undefined,
+  { partyAccount, warehouseId, worth }: ReturnFacts,
 ): DocumentLine[] {
   const { return_number: number, subtotal, tax_amount, total_amount, discount_amount } = returned
-  const cost = costOf(companyId, returned)
   return [
     {
       account: () => ensureSalesReturnsPostingAccount(companyId),
@@ -74,12 +60,12 @@ function entryLines(
     },
     {
       account: () => inventoryAccount(companyId, warehouseId),
-      debit: cost,
+      debit: worth,
       memo: `إرجاع مخزني لمردود مبيعات رقم ${number}`,
     },
     {
       account: () => ensureCogsPostingAccount(companyId),
-      credit: cost,
+      credit: worth,
       memo: `تخفيض تكلفة البضاعة المباعة لمردود مبيعات رقم ${number}`,
     },
   ]

@@ -1,0 +1,82 @@
+import { sum } from '../../core/aggregates.ts'
+import { round } from '../../core/numbers.ts'
+import { db } from '../db/connections.ts'
+import { ensureAccount } from '../ledger/chart/guaranteed.ts'
+import type { GuaranteedCode } from '../ledger/chart/guaranteedChart.ts'
+import type { FiscalYear } from '../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
+import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
+import { insertEntry, type JournalEntry, type NewLine } from '../ledger/journal/writer.ts'
+import './documentKinds.ts'
+import { isMadeHere } from './products/madeCosts.ts'
+import { knownUser } from './writer.ts'
+
+export type EntryPlace = Pick<JournalEntry, 'date' | 'fiscal_year_id' | 'period_id'>
+
+export interface CostChange {
+  companyId: string
+  userId?: string | null
+  /** The day of whatever has changed the cost, and the year whose goods are meant, if the company has any. */
+  day: string
+  year: FiscalYear | undefined
+  /** What the goods in stock are worth more than their accounts say. */
+  accounts: readonly { accountId: string; amount: number }[]
+  /** The products behind that, and how much each of them has gained without having moved. */
+  goods: readonly { productId: string; gain: number }[]
+  /** Where the entry of the document stands, if there is one. */
+  place: EntryPlace | undefined
+  decimals: number
+}
+
+/** Against which account goods gain and lose: those that are bought, and those that are made here. */
+const AGAINST = { bought: '311006', made: '5030' } as const satisfies Record<string, GuaranteedCode>
+
+/** Brings inventory accounts to what their goods are worth. */
+export function bookCostChange(change: CostChange): void {
+  const { companyId, userId, accounts, goods, decimals } = change
+  const [main] = goods.toSorted((one, other) => Math.abs(other.gain) - Math.abs(one.gain))
+  const memo = `فرق تقييم مخزون ${nameOf(main?.productId)}${goods.length > 1 ? ' وأصناف أخرى' : ''}`
+  const total = sum(accounts, 'amount', decimals)
+  const made = gainOfMade(change, total)
+  const against = { made, bought: round(total - made, decimals) }
+  const lines = accounts.map(({ accountId, amount }) => lineOf(accountId, amount, memo))
+  for (const [kind, amount] of Object.entries(against))
+    if (amount)
+      lines.push(lineOf(ensureAccount(companyId, AGAINST[kind as keyof typeof AGAINST]).id, -amount, memo))
+  const writtenBy = knownUser(userId) ?? null
+  insertEntry(
+    {
+      ...(change.place ?? placeToday(change)),
+      company_id: companyId,
+      entry_number: generateCountedEntryNumber(companyId, 'JE-COST-'),
+      description: memo,
+      reference_type: 'COST_CHANGE',
+      reference_id: main?.productId,
+      created_by: writtenBy,
+      posted_by: writtenBy,
+    },
+    lines,
+    'je_cost_',
+  )
+}
+
+/** As much of the gain as what is made here has brought. Fractions go with whatever there is. */
+function gainOfMade({ companyId, goods, decimals }: CostChange, total: number): number {
+  const made = goods.filter(({ productId }) => isMadeHere(companyId, productId))
+  return made.length === goods.length ? total : sum(made, 'gain', decimals)
+}
+
+function nameOf(productId: string | undefined): string {
+  return db.get<{ name: string }>('SELECT name FROM products WHERE id = ?', productId)?.name ?? ''
+}
+
+const lineOf = (account_id: string, amount: number, memo: string): NewLine =>
+  amount > 0 ? { account_id, debit: amount, memo } : { account_id, credit: -amount, memo }
+
+/** The day of the change, or the nearest one of the year whose goods they are: January may still work on the old one. */
+function placeToday({ companyId, day, year }: CostChange): EntryPlace {
+  const date =
+    year && day < year.start_date ? year.start_date : year && day > year.end_date ? year.end_date : day
+  const { fiscalYear, period } = assertOpenFor({ companyId, clientLocalDate: day }, 'PRODUCTION_ORDER', date)
+  return { date, fiscal_year_id: fiscalYear?.id ?? null, period_id: period?.id ?? null }
+}

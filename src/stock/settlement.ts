@@ -1,0 +1,262 @@
+import { sum } from '../../core/aggregates.ts'
+import { round } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
+import { db } from '../db/connections.ts'
+import { and } from '../db/sql.ts'
+import type { Ctx } from '../http/context.ts'
+import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
+import { kindOfMove } from '../ledger/documentKinds.ts'
+import { buildJournalFyClause, type FiscalYear, getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
+import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
+import { bookCostChange, type EntryPlace } from './costChange.ts'
+import { INVENTORY, resolveWarehouseAccount } from './documents/accounts.ts'
+import { isMadeHere } from './products/madeCosts.ts'
+import { type Shelf, shelfInYear } from './reading.ts'
+import { valueAt } from './worth.ts'
+
+/*
+ * What lies on the shelves is what the inventory accounts say. A document books its own amounts, while goods are worth
+ * the average cost of their product: whatever takes or brings them at another one would part the two. So what a
+ * transaction has changed on the shelves of the active year is held against what it has booked, and the difference is
+ * booked as well.
+ */
+
+/** Nobody does where a product is only looked at. */
+export type CostAuthor = Pick<Ctx, 'companyId' | 'clientLocalDate'> & { user?: { id: string } }
+
+/** Who lets goods move or cost something else, and on which day. */
+export interface Cause {
+  companyId: string
+  day: string
+  userId?: string | null
+}
+
+export const causeOf = ({ companyId, clientLocalDate, user }: CostAuthor, day = clientLocalDate): Cause => ({
+  companyId,
+  day,
+  userId: user?.id,
+})
+
+/** All that a transaction does to the goods of one company. */
+interface Act {
+  cause: Cause
+  year: FiscalYear | undefined
+  /** The latest rows of those that were there before. */
+  lastEntry: number
+  lastMove: number
+  /** The products that it touches, as it has found them. */
+  shelves: Map<string, Shelf>
+}
+
+/** What has become of the goods of a product. */
+interface Change {
+  productId: string
+  /** How much more they are worth in each warehouse, and whether they have left it. */
+  places: { warehouseId: string | null; worth: number; isEmptied: boolean }[]
+  /** What their moves say of that. */
+  moved: number
+}
+
+const ACTS = {}
+
+/** Older charts keep what is being made below the inventory. */
+const IN_PROGRESS = '1250'
+
+/** How many of the smallest unit of money are worth an entry. */
+const WORTH_AN_ENTRY = 5
+
+/** Belongs before whatever moves goods of a product or changes its cost, into the transaction of that. */
+export function watchGoods(cause: Cause, productId: string): void {
+  const act = actOf(cause)
+  if (!act.shelves.has(productId)) act.shelves.set(productId, shelfOf(act, productId))
+}
+
+function actOf(cause: Cause): Act {
+  const { companyId } = cause
+  const acts = db.throughout(
+    ACTS,
+    () => new Map<string, Act>(),
+    (begun) => begun.forEach(settle),
+  )
+  const act = acts.get(companyId) ?? beginAct(cause)
+  acts.set(companyId, act)
+  return act
+}
+
+interface MovedGoods {
+  productId: string
+  warehouseId: string | null | undefined
+  quantity: number
+  unitCost: number
+}
+
+/**
+ * Lets goods come or go, and gives what their shelf is worth more or less for it: whatever goes piece by piece has then
+ * taken as much with it as all of it together. Where the shelf has not changed, the goods alone count.
+ */
+export function worthMoved(cause: Cause, goods: MovedGoods, move: () => unknown): number {
+  const { productId, warehouseId, quantity, unitCost } = goods
+  const decimals = bookDecimals(cause.companyId)
+  const act = actOf(cause)
+  const shelf = shelfOf(act, productId)
+  if (!act.shelves.has(productId)) act.shelves.set(productId, shelf)
+  move()
+  const [before, after] = [shelf, shelfOf(act, productId)].map(({ held }) => heldAt(held, warehouseId)) as [
+    number,
+    number,
+  ]
+  return round(Math.abs(after - before) - quantity, 4) === 0
+    ? round(Math.abs(valueAt(after, unitCost, decimals) - valueAt(before, unitCost, decimals)), decimals)
+    : valueAt(quantity, unitCost, decimals)
+}
+
+const heldAt = (held: Shelf['held'], warehouseId: string | null | undefined): number =>
+  warehouseId ? (held.get(warehouseId) ?? 0) : sum([...held.values()], undefined, 4)
+
+function beginAct(cause: Cause): Act {
+  const latest = db.get<{ entry: number | null; move: number | null }>(
+    'SELECT (SELECT MAX(rowid) FROM journal_entries) AS entry, (SELECT MAX(rowid) FROM stock_moves) AS move',
+  )
+  const year = getActiveFiscalYearRecord(cause.companyId)
+  return { cause, year, lastEntry: latest?.entry ?? 0, lastMove: latest?.move ?? 0, shelves: new Map() }
+}
+
+const shelfOf = ({ cause: { companyId }, year }: Act, productId: string): Shelf =>
+  shelfInYear(companyId, year, productId)
+
+function settle(act: Act): void {
+  const { companyId } = act.cause
+  const decimals = bookDecimals(companyId)
+  const changes = changesOf(act, decimals)
+  if (changes.length === 0) return
+
+  const gaps = bookedBy(act)
+  const emptied = new Set<string>()
+  const places = changes
+    .flatMap((change) => change.places)
+    .filter(({ worth, isEmptied }) => worth || isEmptied)
+  for (const [warehouseId, ofWarehouse] of Map.groupBy(places, ({ warehouseId }) => warehouseId)) {
+    const { id } = resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
+    gaps.set(id, (gaps.get(id) ?? 0) + sum(ofWarehouse, 'worth', decimals))
+    if (ofWarehouse.some(({ isEmptied }) => isEmptied)) emptied.add(id)
+  }
+  const accounts = [...gaps].flatMap(([accountId, gap]) => {
+    const amount = dueOf(companyId, accountId, { gap, isEmptied: emptied.has(accountId), decimals })
+    return amount ? [{ accountId, amount }] : []
+  })
+  if (accounts.length > 0)
+    bookCostChange({
+      ...act.cause,
+      year: act.year,
+      accounts,
+      goods: changes.map(gainOf),
+      place: placeOf(act),
+      decimals,
+    })
+}
+
+/** What a product is worth more than its moves say. */
+const gainOf = ({ productId, places, moved }: Change) => ({
+  productId,
+  gain: sum(places, 'worth', 4) - moved,
+})
+
+/** What has become of the products whose goods stand in the ledger. */
+function changesOf(act: Act, decimals: number): Change[] {
+  const moves = movesOf(act)
+  return [...act.shelves].flatMap(([productId, before]) => {
+    const ofProduct = moves.filter(({ product_id }) => product_id === productId)
+    if (!isInLedger(act, productId, ofProduct)) return []
+    const after = shelfOf(act, productId)
+    const places = [...new Set([...before.held.keys(), ...after.held.keys()])].map((warehouseId) => {
+      const [then, now] = [before, after].map(({ held }) => held.get(warehouseId) ?? 0) as [number, number]
+      const worth = round(valueAt(now, after.cost, decimals) - valueAt(then, before.cost, decimals), decimals)
+      return { warehouseId, worth, isEmptied: then !== 0 && now === 0 }
+    })
+    return [{ productId, places, moved: sum(ofProduct, 'worth', decimals) }]
+  })
+}
+
+interface Moved {
+  product_id: string
+  reference_type: string
+  worth: number
+}
+
+const movesOf = ({ cause: { companyId }, lastMove }: Act): Moved[] =>
+  db.all<Moved>(
+    `SELECT product_id, reference_type, TOTAL(IIF(type = 'TRANSFER' OR is_swallowed, 0, stock_change * unit_cost)) AS worth
+     FROM stock_moves NOT INDEXED WHERE rowid > ? AND company_id = ? GROUP BY product_id, reference_type`,
+    lastMove,
+    companyId,
+  )
+
+/** Some companies keep what they make out of their ledger, and then also what that costs later on. */
+function isInLedger({ cause: { companyId } }: Act, productId: string, moves: readonly Moved[]): boolean {
+  const isBooked = (type: string) => !kindOfMove(type)?.isUnbooked?.(companyId)
+  return moves.length > 0
+    ? moves.every(({ reference_type }) => isBooked(reference_type))
+    : isBooked('PRODUCTION_ORDER') || !isMadeHere(companyId, productId)
+}
+
+const ofAct = ({ cause: { companyId }, year, lastEntry }: Act) =>
+  and(
+    { sql: 'je.rowid > ? AND je.company_id = ?', params: [lastEntry, companyId] },
+    { sql: COUNTED_ENTRY('je'), params: [] },
+    buildJournalFyClause(year),
+  )
+
+/** Where its latest entry stands, if it has any in the active year. */
+function placeOf(act: Act): EntryPlace | undefined {
+  const { sql, params } = ofAct(act)
+  return db.get<EntryPlace>(
+    `SELECT date, fiscal_year_id, period_id FROM journal_entries je NOT INDEXED WHERE ${sql} ORDER BY je.rowid DESC LIMIT 1`,
+    ...params,
+  )
+}
+
+/** What the entries of a transaction have taken from each inventory account. */
+function bookedBy(act: Act): Map<string, number> {
+  const { sql, params } = ofAct(act)
+  const rows = db.all<{ id: string; taken: number }>(
+    `SELECT account.id, SUM(line.credit) - SUM(line.debit) AS taken
+     FROM journal_entries je NOT INDEXED JOIN journal_lines line ON line.entry_id = je.id
+       JOIN accounts account ON account.id = line.account_id
+       LEFT JOIN accounts parent ON parent.id = account.parent_id
+     WHERE ${sql} AND account.code IS NOT ? AND (? IN (account.code, parent.code)
+       OR EXISTS (SELECT 1 FROM warehouses WHERE company_id = je.company_id AND account_id = account.id))
+     GROUP BY account.id`,
+    ...params,
+    IN_PROGRESS,
+    INVENTORY,
+  )
+  return new Map(rows.map(({ id, taken }) => [id, taken]))
+}
+
+/**
+ * What is to be booked to an account. Fractions that come from rounding wait until there are more of them, or until the
+ * last piece has left.
+ */
+function dueOf(
+  companyId: string,
+  accountId: string,
+  { gap, isEmptied, decimals }: { gap: number; isEmptied: boolean; decimals: number },
+): number {
+  const added = round(gap, decimals)
+  if (!added && !isEmptied) return 0
+  const waiting =
+    db.get<{ amount: number }>('SELECT amount FROM stock_fractions WHERE account_id = ?', accountId)
+      ?.amount ?? 0
+  const amount = round(waiting + added, decimals)
+  const isDue = isEmptied || round(Math.abs(amount) * 10 ** decimals, 0) >= WORTH_AN_ENTRY
+  const left = isDue ? 0 : amount
+  if (left !== waiting)
+    db.run(
+      `INSERT INTO stock_fractions (company_id, account_id, amount) VALUES (?, ?, ?)
+       ON CONFLICT (account_id) DO UPDATE SET amount = excluded.amount`,
+      companyId,
+      accountId,
+      left,
+    )
+  return isDue ? amount : 0
+}

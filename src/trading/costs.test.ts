@@ -1,0 +1,112 @@
+/** What trading leaves on the shelf, in its account and in the cost of what was sold. */
+import assert from 'node:assert/strict'
+import { beforeEach, it } from 'node:test'
+import { addYear } from '../../tests/fiscal.ts'
+import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { seedDefaultAccounts } from '../ledger/chart/template.ts'
+import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
+import { createWarehouse } from '../stock/warehouses/maintenance.ts'
+import { transferStock } from '../stock/warehouses/transfers.ts'
+import { createInvoice } from './invoices/creation.ts'
+import { voidInvoice } from './invoices/voiding.ts'
+import { createReturn } from './returns/creation.ts'
+import { SIDES } from './sides.ts'
+
+const { sales, purchases } = SIDES
+const ctx = ctxOf()
+addYear(2025)
+generateFiscalYearPeriods(ctx, addYear(2026, { is_active: 1 }))
+seedDefaultAccounts(COMPANY)
+const [store, shop] = ['المخزن', 'المعرض'].map((name) => createWarehouse(ctx, { name }).id) as [
+  string,
+  string,
+]
+
+let product: string
+let products = 0
+let before: Record<string, number>
+beforeEach(() => {
+  product = `prd_${++products}`
+  insertRow('products', { id: product, company_id: COMPANY, name: product, unit: 'piece' })
+  before = balances()
+})
+
+const trade = (side: typeof sales, quantity: number, price: number, more: object = {}) =>
+  createInvoice(ctx, side, {
+    ...{ auto_post: true, invoice_date: '2026-03-01', warehouse_id: store },
+    items: [{ product_id: product, quantity, [side.rate]: price, tax_rate: 0 }],
+    ...more,
+  })
+
+function balances(): Record<string, number> {
+  const rows = db.all<{ code: string; balance: number }>(
+    'SELECT code, ROUND(balance, 2) AS balance FROM accounts',
+  )
+  return Object.fromEntries(rows.map(({ code, balance }) => [code, balance]))
+}
+
+/** The cost of the product, and what the goods of both warehouses and the cost of sales have moved since the test began. */
+function outcome(): number[] {
+  const { cost } = db.get<{ cost: number }>(
+    'SELECT cost_price AS cost FROM products WHERE id = ?',
+    product,
+  ) ?? { cost: 0 }
+  const now = balances()
+  const moved = ['123000', '123001', '311006'].map(
+    (code) => Math.round(((now[code] ?? 0) - (before[code] ?? 0)) * 100) / 100,
+  )
+  return [cost, ...moved]
+}
+
+it('a purchase that is voided after a sale leaves the others at their own cost', () => {
+  trade(purchases, 10, 10)
+  const mistake = trade(purchases, 10, 100)
+  trade(sales, 3, 20)
+  assert.deepEqual(outcome(), [55, 935, 0, 165])
+  voidInvoice(ctx, purchases, mistake.id, '')
+  assert.deepEqual(outcome(), [10, 70, 0, 30])
+})
+
+it('a purchase of last year leaves the cost of this one alone', () => {
+  trade(purchases, 8, 10)
+  trade(purchases, 8, 20, { invoice_date: '2025-12-30' })
+  assert.equal(outcome()[0], 10)
+})
+
+it('whatever leaves piece by piece takes all of its cost along, and brings it back', () => {
+  trade(purchases, 300, 1 / 300, {
+    items: [{ product_id: product, quantity: 300, unit_cost: 0.0333, tax_rate: 0 }],
+  })
+  const worth = outcome()[1] as number
+  const sold = Array.from({ length: 300 }, () => trade(sales, 1, 0.1))
+  assert.deepEqual(outcome().slice(1), [0, 0, worth])
+  for (const { id, lines } of sold)
+    createReturn(ctx, sales, {
+      ...{ original_invoice_id: id, post_now: true, return_date: '2026-03-02', warehouse_id: store },
+      lines: [{ original_line_id: lines[0]?.id, loose_quantity: 1 }],
+    })
+  assert.deepEqual(outcome().slice(1), [worth, 0, 0])
+})
+
+it('a thousand cheap pieces in a pack are worth what the pack has cost', () => {
+  const bags = {
+    product_id: product,
+    quantity: 100,
+    unit: 'كرتونة',
+    conversion_factor: 1000,
+    unit_cost: 12.35,
+    tax_rate: 0,
+  }
+  trade(purchases, 0, 0, { items: [bags] })
+  assert.deepEqual(outcome(), [0.01235, 1235, 0, 0])
+})
+
+it('goods that were sold from another warehouse have left nothing in the account of either', () => {
+  trade(purchases, 10, 5)
+  transferStock(ctx, { fromWarehouseId: store, toWarehouseId: shop, productId: product, quantity: 10 })
+  assert.deepEqual(outcome(), [5, 0, 50, 0])
+  trade(sales, 10, 8, { warehouse_id: shop })
+  assert.deepEqual(outcome(), [5, 0, 0, 50])
+})
