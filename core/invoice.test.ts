@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { allocate, computeInvoice, returnLine, returnTerms, tolerances } from './invoice.ts'
+import { allocate, computeInvoice, returnTerms, tolerances } from './invoice.ts'
 import { round } from './numbers.ts'
+import { returnLine } from './returns.ts'
 import {
   calculatePurchaseInvoice,
   calculatePurchaseLine,
@@ -211,17 +212,24 @@ test('whatever is invoiced adds up, and a whole line that comes back is worth wh
     for (const line of invoice.lines) {
       assert.ok(line.allocatedDiscount >= 0 && line.allocatedDiscount <= line.netAmount, context)
       const stored = { ...line, baseQuantity: line.quantity, baseRate: line.unitRate }
-      const { baseRate, discountRate, taxRate } = returnTerms(stored, taxInclusive, decimals)
-      const returned = returnLine(line.quantity, baseRate, discountRate, taxRate, decimals)
+      const terms = returnTerms(stored, taxInclusive, decimals)
+      const returned = returnLine(line.quantity, terms, decimals)
       assert.equal(returned.lineTotal, line.totalAmount, context)
     }
   }
 })
 
 test('tolerances follow the decimals', () => {
-  const coarse = { zero: 0.01, tiny: 0.001, partyDelta: 0.002 }
+  const coarse = { zero: 0.01, same: 0.005, excess: 0.009, tiny: 0.001, partyDelta: 0.002 }
   assert.deepEqual(tolerances(0), { ...coarse, balance: 0.1, rounding: 2 })
   assert.deepEqual(tolerances(2), { ...coarse, balance: 0.001, rounding: 0.02 })
-  const fine = { zero: 0.0005, tiny: 0.0001, partyDelta: 0.0001, balance: 0.0001 }
+  const fine = {
+    zero: 0.0005,
+    same: 0.0005,
+    excess: 0.0005,
+    tiny: 0.0001,
+    partyDelta: 0.0001,
+    balance: 0.0001,
+  }
   assert.deepEqual(tolerances(3), { ...fine, rounding: 0.002 })
 })

@@ -134,27 +134,6 @@ export function computeLine(line: LineInput & Terms) {
   }
 }
 
-export type ReturnAmounts = ReturnType<typeof returnLine>
-
-/** What goods that come back are worth, by price and rates without the tax. */
-export function returnLine(
-  baseQuantity: number,
-  baseRate: number,
-  discountRate: number,
-  taxRate: number,
-  decimals: number,
-) {
-  const rates = { discountType: 'PERCENT', discountRate, taxRate }
-  const line = computeLine({ quantity: baseQuantity, unitRate: baseRate, ...rates, decimals })
-  return {
-    lineGross: line.grossAmount,
-    lineDisc: line.discountAmount,
-    lineTaxable: line.netAmount,
-    lineTax: line.taxAmount,
-    lineTotal: line.totalAmount,
-  }
-}
-
 /** An invoiced line as it is stored, its price by the base unit. */
 export interface InvoicedLine {
   baseQuantity: number
@@ -165,7 +144,7 @@ export interface InvoicedLine {
 }
 
 /**
- * Price and rates with which `returnLine` gives for the whole line exactly what was owed for it. The stored ones do
+ * Price and rates with which `returnLine` of `returns.ts` gives for the whole line exactly what was owed for it. The stored ones do
  * not where the line bears a share of the invoice's discount or its price contains the tax.
  */
 export function returnTerms(line: InvoicedLine, taxInclusive: boolean, decimals: number) {
@@ -189,9 +168,14 @@ export function returnTerms(line: InvoicedLine, taxInclusive: boolean, decimals:
  */
 export function tolerances(places: number) {
   const tenth = 1 / 10 ** (places + 1)
+  const half = 5 / 10 ** (places + 1)
   return {
     /** What may remain of an invoice that counts as paid, and may be paid above its total. */
-    zero: places > 2 ? 5 / 10 ** (places + 1) : 0.01,
+    zero: places > 2 ? half : 0.01,
+    /** Amounts on screen that differ by less are the same. */
+    same: places > 2 ? half : 0.005,
+    /** Whoever pays more above what is open is told where it goes. */
+    excess: places > 2 ? half : 0.009,
     /** An amount to be settled is larger. */
     tiny: places > 2 ? tenth : 0.001,
     /** A party's balance moves by what is larger. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { round } from '../core/numbers.ts'
 import { REFERENCE_TYPE_LABELS_AR } from '../core/referenceTypes.ts'
 import { db } from '../src/db/connections.ts'
+import { PARTIES } from '../src/ledger/chart/holders.ts'
 import { kindOfEntry, kindOfMove } from '../src/ledger/documentKinds.ts'
 import { foldStock, readMoves } from '../src/stock/reading.ts'
 import { COMPANY } from './company.ts'
@@ -12,6 +13,10 @@ const COUNTED = "je.status = 'POSTED' OR je.reversal_entry_id IS NOT NULL"
 
 /** Far below the smallest unit of any currency, and above what sums of fractions are off by. */
 const DIFFERENT = '> 0.000001'
+
+const KEPT_BY_PARTIES = PARTIES.map(
+  ({ table, link }) => `SELECT company_id, name, balance, ${link} AS account_id FROM ${table}`,
+).join(' UNION ALL ')
 
 /** What must be empty for the books to agree. */
 const DISAGREEMENTS = {
@@ -50,10 +55,9 @@ const DISAGREEMENTS = {
       SELECT *, LEAD(day) OVER (PARTITION BY account_id, fiscal_year_id, reference_type ORDER BY day) IS NULL AS is_last
       FROM account_days)
     WHERE company_id = ? AND is_latest <> is_last`,
-  'customers and suppliers who owe something else than their accounts say': `
+  'parties who owe something else than their accounts say': `
     SELECT party.name, party.balance, account.balance AS account_balance
-    FROM (SELECT company_id, name, balance, account_id FROM customers
-      UNION ALL SELECT company_id, name, balance, account_id FROM suppliers) party
+    FROM (${KEPT_BY_PARTIES}) party
     JOIN accounts account ON account.id = party.account_id
     WHERE party.company_id = ? AND ABS(party.balance - account.balance) ${DIFFERENT}`,
 }
@@ -64,6 +68,7 @@ const DISAGREEMENTS = {
  */
 export function assertBooksAgree(after = 'this step', companyId = COMPANY): void {
   assertKindsAreKnown(companyId)
+  assertPartiesAreKnown()
   for (const [what, query] of Object.entries(DISAGREEMENTS)) {
     const found = db.all(query, companyId)
     assert.deepEqual(found, [], `After ${after} there are ${what}.`)
@@ -105,6 +110,19 @@ function assertKindsAreKnown(companyId: string): void {
     const unknown = written.filter(({ type }) => !kindOf(type) || !REFERENCE_TYPE_LABELS_AR[type])
     assert.deepEqual(unknown, [], `There are ${table} of types without a registered kind or without a label.`)
   }
+}
+
+/** Whoever has an account and a balance beside it is a party. One that is none of `PARTIES` would keep its balance for good. */
+function assertPartiesAreKnown(): void {
+  const keepers = db.all<{ name: string }>(
+    `SELECT name FROM sqlite_schema WHERE type = 'table' AND 2 =
+       (SELECT COUNT(*) FROM pragma_table_info(sqlite_schema.name) AS column WHERE column.name IN ('balance', 'account_id'))
+     ORDER BY name`,
+  )
+  assert.deepEqual(
+    keepers.map(({ name }) => name),
+    PARTIES.map(({ table }) => table).sort(),
+  )
 }
 
 interface Kept {

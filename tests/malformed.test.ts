@@ -30,6 +30,9 @@ const NO_DAY = JSON.stringify(
   Object.fromEntries([...FIELDS, 'start_date', 'end_date'].map((field) => [field, '2026-02-30'])),
 )
 
+/** Half a number would be stored as another one. */
+const NO_NUMBER = JSON.stringify({ amount: '12,5', lines: [{ quantity: '12,5' }] })
+
 const NONSENSE = [
   // First, since a request may end the session, and strangers may not send as much.
   filled(LONG),
@@ -42,6 +45,7 @@ const NONSENSE = [
   filled({ id: {} }),
   filled('\u0000'),
   NO_DAY,
+  NO_NUMBER,
   filled(-1),
   filled('?').replaceAll('"?"', '1e999'),
 ]
@@ -107,7 +111,10 @@ async function send(caller: SignedIn, method: string, path: string, body?: strin
   const { success, error, message = error, code } = JSON.parse(text)
   assert.equal(typeof success, 'boolean', what)
   assert.notEqual(code, 'INTERNAL_ERROR', what)
-  if (success) return assert.notEqual(body, NO_DAY, `${what} takes a day that the calendar lacks`)
+  if (success) {
+    assert.notEqual(body, NO_DAY, `${what} takes a day that the calendar lacks`)
+    return assert.notEqual(body, NO_NUMBER, `${what} takes a number that it cannot read`)
+  }
   assert.equal(typeof message, 'string', what)
   assert.doesNotMatch(message, DATABASE_WORDING, what)
 }

@@ -2,8 +2,12 @@
 import assert from 'node:assert/strict'
 import { before, describe, it } from 'node:test'
 import { insertRow } from '../src/db/rows.ts'
+import type { EntryWithLines } from '../src/ledger/journal/queries.ts'
 import type { ProductionOrderDetails } from '../src/manufacturing/orders/orders.ts'
+import type { InvoiceAnswer } from '../src/trading/invoices/reading.ts'
 import { changesTo } from '../web/kit/changes.ts'
+import { entryAsRead } from '../web/screens/accounting/entries/entryForm.ts'
+import { invoiceAsRead } from '../web/screens/trade/editors/editor.ts'
 import { ADMIN, COMPANY, startServer, type TestServer, tokenOf } from './harness.ts'
 import { bill, FLOUR, order, STORE, stockUp } from './workshop.ts'
 
@@ -100,9 +104,10 @@ describe('of two who change one record', () => {
         { account_id: credit, credit: amount },
       ],
     })
-    const { id, date, lines } = await ask('POST', 'journal-entries', entryOf(5))
-    const asRead = { date, lines }
-    await assertToldOf(`journal-entries/${id}`, { ...entryOf(6), asRead }, { ...entryOf(7), asRead })
+    const entry = await ask<EntryWithLines>('POST', 'journal-entries', entryOf(5))
+    const asRead = entryAsRead(entry)
+    await ask('PUT', `accounts/${debit}`, { name_ar: 'الخزينة الكبرى' }, MONA)
+    await assertToldOf(`journal-entries/${entry.id}`, { ...entryOf(6), asRead }, { ...entryOf(7), asRead })
   })
 
   it('the later is told of a posted invoice, and not of what its customer does besides', async () => {
@@ -113,15 +118,40 @@ describe('of two who change one record', () => {
       invoice_date: '2026-03-02',
       items: [{ product_id: FLOUR, quantity, unit_price: 3 }],
     })
-    const invoice = await ask('POST', 'sales-invoices', { ...invoiceOf(1), auto_post: true })
-    const lines = (invoice.lines as Values[]).map(({ id }) => ({ id }))
-    const corrected = (quantity: number) => ({
-      ...invoiceOf(quantity),
-      asRead: { status: invoice.status, lines },
+    const invoice = await ask<InvoiceAnswer>('POST', 'sales-invoices', { ...invoiceOf(1), auto_post: true })
+    const path = `sales-invoices/${invoice.id}`
+    const corrected = (quantity: number, notes = '') => ({
+      ...{ ...invoiceOf(quantity), notes, asRead: invoiceAsRead(invoice) },
     })
     await ask('POST', 'sales-invoices', { ...invoiceOf(2), auto_post: true })
     await ask('PUT', `customers/${customer.id}`, { name: 'النور والأمل' })
-    await assertToldOf(`sales-invoices/${invoice.id}`, corrected(4), corrected(5))
+    const receipt = { type: 'CUSTOMER_RECEIPT', amount: invoice.total_amount, invoice_id: invoice.id }
+    await ask('POST', 'payments', receipt, MONA)
+    const paid = await ask<InvoiceAnswer>('PUT', path, { ...corrected(1), due_date: '' })
+    assert.deepEqual([paid.status, paid.remaining_amount], ['PAID', 0])
+    await assertToldOf(path, corrected(1, 'عاجل'), corrected(1, 'مؤجل'))
+    invoice.notes = 'عاجل'
+    await assertToldOf(path, corrected(4), corrected(5))
+  })
+
+  it('the later hears the name of whoever else has changed the record since he had opened it', async () => {
+    const { id } = await ask('POST', 'customers', { name: 'الفجر' }, MONA)
+    const refusal = async (headers: Record<string, string>, userId = ADMIN) => {
+      const response = await fetch(`${server.url}/api/tenant/customers/${id}`, {
+        method: 'PUT',
+        headers: {
+          ...{ Authorization: `Bearer ${tokenOf(userId)}`, 'Content-Type': 'application/json' },
+          ...headers,
+        },
+        body: JSON.stringify({ phone: '0122', asRead: { phone: '0100' } }),
+      })
+      return (await response.json()).message
+    }
+    const HOUR = { 'X-Form-Age': '3600000' }
+    assert.match(await refusal({}), /وآخر من عدّله: منى/)
+    assert.match(await refusal(HOUR), /وآخر من عدّله: منى/)
+    for (const unnamed of [await refusal({ 'X-Form-Age': '0.001' }), await refusal(HOUR, MONA)])
+      assert.match(unnamed, /^لم يُحفظ شيء، لأن السجل تغيّر بعد أن فتحته \([^)]+\)\. /)
   })
 
   it('the later is told of the components of a bill, and not of its notes', async () => {

@@ -3,6 +3,7 @@ import { isRealDate } from '../../core/dates.ts'
 import { textOf } from '../../core/text.ts'
 import type { Ctx } from './context.ts'
 import { Refusal } from './refusal.ts'
+import { recordsIn } from './sent.ts'
 
 /** Who types "26" for a year sends 0026, which is a slip. */
 const FIRST_YEAR = '1000'
@@ -25,9 +26,8 @@ const NAMES_DAY = /^(as_of|asOf)$|(^|_)date(_from|_to|From|To)?$|Date(From|To)?$
 const CLOCK = 'clientLocalDate'
 
 /** Refuses a request that names a day which the calendar does not have, itself or in one of its lines. */
-export function assertDatesExist({ query, body, bodyList }: Pick<Ctx, 'query' | 'body' | 'bodyList'>): void {
-  for (const record of [query, body, ...Object.values(body ?? {}).flat(), ...(bodyList ?? [])])
-    if (record && typeof record === 'object')
-      for (const [name, value] of Object.entries(record))
-        if (NAMES_DAY.test(name) && name !== CLOCK) businessDate(value)
+export function assertDatesExist(ctx: Pick<Ctx, 'query' | 'body' | 'bodyList'>): void {
+  for (const record of [ctx.query, ...recordsIn(ctx)])
+    for (const [name, value] of Object.entries(record))
+      if (NAMES_DAY.test(name) && name !== CLOCK) businessDate(value)
 }

@@ -6,6 +6,7 @@ import { answerOnce, type Success } from './formAnswers.ts'
 import { changesSince } from './listChanges.ts'
 import { partAskedFor } from './listParts.ts'
 import { sendAnswer } from './longAnswer.ts'
+import { assertNumbersRead } from './numbers.ts'
 import { Refusal, type RefusalOptions } from './refusal.ts'
 import type { Run } from './routes.ts'
 import { assertUnchanged } from './unchanged.ts'
@@ -25,6 +26,8 @@ export interface EndpointOptions<T> {
   onWholeFile?: true
   /** For services that refuse impossible dates in words of their own. */
   hasDateWords?: true
+  /** The fields whose numbers the service refuses in words of its own, where they cannot be read. */
+  numberWords?: readonly string[]
 }
 
 /** A service that may find no record says what is answered then; otherwise its absence would pass for one. */
@@ -39,7 +42,9 @@ type Options<T> = undefined extends T
  */
 export function endpoint<T>(
   call: (ctx: Ctx) => T | Promise<T>,
-  ...[{ status = 200, data, message, missing, refusal, onWholeFile, hasDateWords } = {}]: Options<T>
+  ...[
+    { status = 200, data, message, missing, refusal, onWholeFile, hasDateWords, numberWords } = {},
+  ]: Options<T>
 ): Run {
   const tell = (result: T): Success | null => {
     if (missing !== undefined && (result === undefined || result === null)) return null
@@ -55,6 +60,7 @@ export function endpoint<T>(
           assertNamesEnd(ctx.body)
           if (!hasDateWords) assertDatesExist(ctx)
           assertUnchanged(ctx)
+          assertNumbersRead(ctx, numberWords)
           return call(ctx)
         },
         tell: (result) => (hasAnswered() ? null : tell(result)),

@@ -4,6 +4,7 @@
  * with what the same address answers now. Whoever names nothing is not held up.
  */
 import { FIELD_MAP } from '../../core/audit/vocabulary.ts'
+import { positiveOrZero } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from './context.ts'
 import { Refusal } from './refusal.ts'
@@ -40,15 +41,20 @@ function wordsFor(changed: readonly string[], editor: string | undefined): strin
 
 const DAY_MS = 86_400_000
 
-/** Who has changed the record last, unless that is so long ago that it cannot be what the page has missed. */
-function lastEditor({ session }: Ctx, id: unknown): string | undefined {
+/**
+ * Who else has changed the record since the page had read it. A form says how many milliseconds ago it was opened, which
+ * no wrong clock can spoil; of whoever says nothing it is taken that he has read the record within the last day.
+ */
+function lastEditor({ req, session }: Ctx, id: unknown): string | undefined {
+  const age = positiveOrZero(req.headers['x-form-age']) || DAY_MS
   const act = db.get<{ user_name: string | null }>(
     `SELECT user_name FROM audit_logs
-     WHERE company_id = ? AND entity_id = ? AND module <> 'SECURITY' AND created_at > ?
+     WHERE company_id = ? AND entity_id = ? AND module <> 'SECURITY' AND created_at > ? AND user_id IS NOT ?
      ORDER BY created_at DESC, rowid DESC LIMIT 1`,
     session?.user.company_id,
     String(id),
-    new Date(Date.now() - DAY_MS).toISOString(),
+    new Date(Math.max(0, Date.now() - age)).toISOString(),
+    session?.user.id,
   )
   return act?.user_name ?? undefined
 }

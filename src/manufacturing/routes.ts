@@ -40,6 +40,7 @@ const billRows: Row[] = [
     'boms',
     can('manufacturing.bom.create'),
     endpoint((ctx) => createBom(ctx, ctx.body), {
+      numberWords: ['quantity'],
       status: 201,
       message: 'تم إنشاء قائمة المواد (BOM) بنجاح.',
     }),
@@ -68,6 +69,7 @@ const billRows: Row[] = [
     'boms/:id',
     can('manufacturing.bom.edit'),
     endpoint((ctx) => updateBom(ctx, ctx.params.id, ctx.body), {
+      numberWords: ['quantity'],
       message: 'تم تحديث قائمة المواد (BOM) بنجاح.',
     }),
   ),

@@ -1,3 +1,4 @@
+import { tolerances } from '../../core/invoice.ts'
 import { round } from '../../core/numbers.ts'
 import type { Side } from '../../core/statements.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
@@ -28,7 +29,7 @@ export const rounded = ({ debit, credit }: Movement, places: number): Movement =
 })
 
 /** What differs by less counts as equal. */
-export const toleranceOf = (places: number): number => (places >= 3 ? 5 * 10 ** -(places + 1) : 0.01)
+export const toleranceOf = (places: number): number => tolerances(places).zero
 
 /** Sets what the ledger says against what the books beside it say. */
 export function compareControl(ledger: number, books: number, places: number): Comparison {

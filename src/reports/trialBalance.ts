@@ -1,3 +1,4 @@
+import { tolerances } from '../../core/invoice.ts'
 import { round } from '../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../company/localization.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
@@ -141,7 +142,7 @@ function rowsOf(
 ): TrialBalanceRow[] {
   const tree = new AccountTree(accounts)
   const deepest = /^[123]$/.test(level) ? Number(level) : Number.POSITIVE_INFINITY
-  const leastActivity = decimals >= 3 ? toleranceOf(decimals) : 0.005
+  const leastActivity = tolerances(decimals).same
   return accounts.flatMap((account) => {
     const depth = tree.path(account).size
     if (depth > deepest) return []

@@ -4,6 +4,7 @@ import { it } from 'node:test'
 import { assertBooksAgree } from '../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { pick, random } from '../../tests/random.ts'
+import { getCompanyLocalizationConfig } from '../company/localization.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -172,6 +173,23 @@ function assertStockAgrees(after: string): void {
   }
 }
 
+/** Whatever has been corrected in a sale, its entry says what its goods had cost when they left; each move is rounded. */
+function assertCostsAgree(after: string): void {
+  const { decimals } = getCompanyLocalizationConfig(COMPANY)
+  const wrong = db.all(
+    `SELECT invoice_number, booked, worth FROM sales_invoices invoice
+     JOIN (SELECT reference_id, TOTAL(debit - credit) AS booked FROM journal_lines
+       JOIN journal_entries entry ON entry.id = entry_id JOIN accounts ON accounts.id = account_id
+       WHERE reference_type = 'SALES' AND entry.status = 'POSTED' AND code = '311006' GROUP BY reference_id) entry
+       ON entry.reference_id = invoice.id
+     JOIN (SELECT reference_id, COUNT(*) AS moves, SUM(IIF(type = 'OUT', 1, -1) * quantity * unit_cost) AS worth
+       FROM stock_moves GROUP BY reference_id) moved ON moved.reference_id = invoice.id
+     WHERE status IN ('POSTED', 'PAID') AND ABS(booked - worth) > moves * ?`,
+    10 ** -decimals,
+  )
+  assert.deepEqual(wrong, [], `After ${after}`)
+}
+
 /** Does many of these acts, and looks at the books after each. */
 function trade(acts: readonly Act[]): void {
   const done = new Map<string, number>()
@@ -188,6 +206,7 @@ function trade(acts: readonly Act[]): void {
     }
     assertBooksAgree(what)
     assertStockAgrees(what)
+    assertCostsAgree(what)
   }
   for (const [name] of acts) assert.ok((done.get(name) ?? 0) > STEPS / 40, `Hardly ever ${name}`)
 }

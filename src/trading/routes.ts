@@ -173,6 +173,7 @@ export const voucherRows: Row[] = [
     'expenses',
     can('accounting.journal.create'),
     endpoint((ctx) => createExpense(ctx, ctx.body), {
+      numberWords: ['amount'],
       status: 201,
       message: 'تم تسجيل المصروف وترحيل القيد بنجاح.',
     }),
@@ -188,6 +189,7 @@ export const voucherRows: Row[] = [
     'payments',
     can(voucherKeys('create')),
     endpoint((ctx) => createPayment(ctx, ctx.body), {
+      numberWords: ['amount'],
       status: 201,
       message: 'تم تسجيل سند الدفع وترحيل القيد بنجاح.',
     }),

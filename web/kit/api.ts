@@ -47,7 +47,7 @@ export async function callApi<T>(
   const form = formOnItsWay()
   const request = {
     method,
-    headers: { ...headersOf(body), ...(method === 'GET' ? {} : form?.nextKey()), ...headers },
+    headers: { ...headersOf(body), ...(method === 'GET' ? {} : form?.nextHeaders()), ...headers },
     body: body && JSON.stringify(body),
     signal: AbortSignal.any([signal, form?.signal].filter((one) => one !== undefined)),
   }

@@ -1,6 +1,15 @@
 /** What somebody has changed on a form. Only that is sent: a colleague may have changed the rest meanwhile. */
 
 /**
+ * What a form writes anew of a whole document, as its page had read it. All else, such as what has been paid of it or the
+ * name of an account in its lines, may change meanwhile without holding anybody up.
+ */
+export const written = <Row extends object, Name extends keyof Row>(
+  row: Row,
+  ...names: readonly Name[]
+): Pick<Row, Name> => Object.fromEntries(names.map((name) => [name, row[name]])) as Pick<Row, Name>
+
+/**
  * The changes to a record by a dialog: `drawn` is what it was opened with and `now` what it holds, both as the server
  * calls it. What the page had read of the record there goes along, so that nobody undoes a change he has not seen.
  */

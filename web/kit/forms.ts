@@ -7,7 +7,7 @@ import { focusFirst } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 import { cancelButton, closeModal, type Heading, type ModalSize, modalHeader, openModal } from './modal.ts'
 import type { Picker } from './picker.ts'
-import { sendForm } from './sending.ts'
+import { noteOpening, sendForm } from './sending.ts'
 import { hideToast, reportFailure, showNote, showToast } from './toast.ts'
 
 export interface SubmitButton {
@@ -53,6 +53,7 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
 ): Promise<Success<T> | null> {
   const left = openModal(formMarkup(dialog), dialog.size ?? 'modal-md')
   const form = document.querySelector('.modal-content > form') as HTMLFormElement
+  noteOpening(form)
   const buttons = [...form.querySelectorAll<HTMLButtonElement>('.modal-footer [type=submit]')]
   let outcome: Promise<Success<T> | null> | null = null
 

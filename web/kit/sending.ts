@@ -14,21 +14,30 @@ const unanswered = new WeakMap<Element, string>()
 /** The form that is being sent. A user sends one at a time, and whatever is written meanwhile belongs to it. */
 let current: FormOnItsWay | undefined
 
+/** When forms were opened. What they hold had been read by then. */
+const openings = new WeakMap<Element, number>()
+
+export const noteOpening = (holder: Element): unknown => openings.set(holder, performance.now())
+
 export const formOnItsWay = (): FormOnItsWay | undefined => current
 
 class FormOnItsWay {
   readonly #key: string
+  readonly #opened: number | undefined
   readonly #limit = new AbortController()
   #requests = 0
   #isOpen = false
 
-  constructor(key: string) {
+  constructor(key: string, opened: number | undefined) {
     this.#key = key
+    this.#opened = opened
   }
 
   /** Some forms need several requests. Each is known by its place among them. */
-  nextKey(): Record<string, string> {
-    return { 'X-Form-Key': `${this.#key}-${++this.#requests}` }
+  nextHeaders(): Record<string, string> {
+    const headers = { 'X-Form-Key': `${this.#key}-${++this.#requests}` }
+    if (this.#opened === undefined) return headers
+    return { ...headers, 'X-Form-Age': String(performance.now() - this.#opened) }
   }
 
   /** Ends the waiting, not what the server may be doing. */
@@ -57,7 +66,7 @@ const OPEN_CODES = ['NO_JSON', 'FORM_CHANGED']
 
 /** Does the work of a form. What it asks of the server by `callApi` carries the form's key. */
 export async function sendForm<T>(holder: Element, work: () => T | Promise<T>): Promise<T> {
-  const form = new FormOnItsWay(unanswered.get(holder) ?? newKey())
+  const form = new FormOnItsWay(unanswered.get(holder) ?? newKey(), openings.get(holder))
   current = form
   const timer = setTimeout(() => showLateness(holder, form), LATE_MS)
   try {

@@ -1,4 +1,4 @@
-import { leadingNumber } from '../../../core/numbers.ts'
+import { positiveOrZero } from '../../../core/numbers.ts'
 import { flag, optionalText, textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
@@ -32,10 +32,7 @@ export function valuesOf(companyId: string, data: Data, stored?: EmployeeRow): R
     work_location: text(data.work_location, 'المقر الرئيسي'),
     employment_type: oneOf(EMPLOYMENT_TYPES, data.employment_type),
     contract_type: text(data.contract_type, 'LIMITED'),
-    basic_salary:
-      data.basic_salary === undefined && stored
-        ? undefined
-        : Math.max(0, leadingNumber(data.basic_salary) ?? 0),
+    basic_salary: data.basic_salary === undefined && stored ? undefined : positiveOrZero(data.basic_salary),
     documents: documentsOf(data.documents),
     status,
     is_active:

@@ -1,4 +1,4 @@
-import { leadingNumber } from '../../../core/numbers.ts'
+import { numberOrZero } from '../../../core/numbers.ts'
 import { optionalText, textOf } from '../../../core/text.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Row } from '../../db/sql.ts'
@@ -187,7 +187,7 @@ function managerOf(companyId: string, data: Data, stored?: Master): Row {
 
 /** The upper end is never below the lower one. */
 function salaryBandOf(data: Data, stored?: Master): Row {
-  const amount = (value: unknown, kept = 0) => (value === undefined ? kept : (leadingNumber(value) ?? 0))
+  const amount = (value: unknown, kept = 0) => (value === undefined ? kept : numberOrZero(value))
   const basic_salary_min = Math.max(0, amount(data.basic_salary_min, stored?.basic_salary_min))
   const highest = amount(data.basic_salary_max, stored?.basic_salary_max)
   return { basic_salary_min, basic_salary_max: Math.max(basic_salary_min, highest) }

@@ -97,7 +97,7 @@ it('the name of a manager follows the link, unless another one is written', () =
 })
 
 it('a salary band never ends below its beginning', () => {
-  const position = create(POSITIONS, 'محاسب', { basic_salary_min: '5000 EGP', basic_salary_max: 3000 })
+  const position = create(POSITIONS, 'محاسب', { basic_salary_min: '5,000', basic_salary_max: 3000 })
   const bandAfter = (data: Data) => {
     const { basic_salary_min, basic_salary_max } = updateMaster(ctx, POSITIONS, position.id, data)
     return [basic_salary_min, basic_salary_max]

@@ -1,4 +1,4 @@
-import { leadingNumber, round } from '../../../core/numbers.ts'
+import { numberOrZero, round } from '../../../core/numbers.ts'
 import { flag, optionalText, textOf } from '../../../core/text.ts'
 import {
   type DayCode,
@@ -169,7 +169,7 @@ function timesOf(data: Data, stored?: WorkShift): Row {
   if (!is_overnight && end_time <= start_time)
     throw new Refusal((stored ? TEXTS.stored : TEXTS.new).endsBeforeStart)
 
-  const hours = leadingNumber(data.standard_hours) ?? 0
+  const hours = numberOrZero(data.standard_hours)
   const span = isKept ? stored.standard_hours : hoursOf(minutesBetween(start_time, end_time))
   return { start_time, end_time, is_overnight, standard_hours: hours > 0 ? round(hours) : span }
 }

@@ -99,7 +99,6 @@ const guaranteed = (code: GuaranteedCode) => (companyId: string) => ensureAccoun
 export const ensureCustomerAdvanceParentAccount = guaranteed('233001')
 export const ensureWarehouseParentAccount = guaranteed('123')
 export const ensureEmployeeParentAccount = guaranteed('235')
-export const ensureCogsParentAccount = guaranteed('311')
 export const ensureCogsPostingAccount = guaranteed('311006')
 export const ensureSalesReturnsPostingAccount = guaranteed('411001')
 export const ensurePurchaseReturnsPostingAccount = guaranteed('311004')

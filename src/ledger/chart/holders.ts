@@ -28,7 +28,9 @@ export interface Kind {
   unnamed: readonly [string, string]
   prefix?: readonly [string, string]
   /** What a linked account takes over whenever it is looked at. */
-  follows: readonly ('name' | 'parent' | 'balance' | 'posting')[]
+  follows: readonly ('name' | 'parent' | 'posting')[]
+  /** Makes it a party, which keeps the balance of its account: on which side that grows. */
+  balance?: 'DEBIT' | 'CREDIT'
   /** Of two holders that share an account, the one that is looked at gets its own. */
   parted?: true
   /** Codes of accounts that never become anybody's by their name. */
@@ -47,7 +49,8 @@ export const KINDS = {
     link: 'account_id',
     parentCode: ({ sector }) => (isExternalSector(sector) ? '122001' : '122000'),
     unnamed: ['عميل', 'Customer'],
-    follows: ['name', 'parent', 'balance'],
+    follows: ['name', 'parent'],
+    balance: 'DEBIT',
     parted: true,
     excluded: ['1220000', '1221000', '1220010'],
     strays: { '122001': { codes: '1221*' } },
@@ -57,7 +60,8 @@ export const KINDS = {
     link: 'account_id',
     parentCode: ({ supplier_type }) => (isForeignSupplierType(supplier_type) ? '231001' : '231000'),
     unnamed: ['مورد', 'Supplier'],
-    follows: ['name', 'parent', 'balance'],
+    follows: ['name', 'parent'],
+    balance: 'CREDIT',
     parted: true,
     excluded: ['2310000', '2311000', '2310010'],
     strays: { '231000': { below: SUPPLIER_GROUPS }, '231001': { below: SUPPLIER_GROUPS, codes: '2311*' } },
@@ -90,3 +94,6 @@ export const KINDS = {
 } satisfies Record<string, Kind>
 
 export type LinkedKind = keyof typeof KINDS
+
+/** Those with whom the company has accounts to settle. */
+export const PARTIES = Object.values<Kind>(KINDS).filter(({ balance }) => balance)

@@ -83,10 +83,10 @@ function bringInLine({ kind, holder, names, parent }: Claim, account: Account): 
   const values: Record<Kind['follows'][number], Partial<Account> | undefined> = {
     name: account.name_ar === names?.name_ar ? undefined : names,
     parent: { parent_id: parent.id },
-    balance: isOtherBalance ? { balance } : undefined,
     posting: POSTING,
   }
-  const wanted: Partial<Account> = Object.assign({}, ...kind.follows.map((value) => values[value]))
+  const kept = kind.balance && isOtherBalance ? { balance } : undefined
+  const wanted: Partial<Account> = Object.assign({}, ...kind.follows.map((value) => values[value]), kept)
   return correctAccount(account, wanted)
 }
 
@@ -136,7 +136,7 @@ function newAccount({ companyId, kind, holder, names, parent }: Claim): Account 
     category: parent.category,
     parent_id: parent.id,
     is_system: 0,
-    balance: kind.follows.includes('balance') ? numberOrZero(holder.balance) : 0,
+    balance: kind.balance ? numberOrZero(holder.balance) : 0,
     ...POSTING,
   })
 }

@@ -6,6 +6,7 @@ import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { PARTIES } from '../chart/holders.ts'
 import { kindOfEntry } from '../documentKinds.ts'
 import './documentKinds.ts'
 import { type DatedEntry, enterIntoDays, typeReversed } from './days.ts'
@@ -200,35 +201,23 @@ export function moveBalances(entry: DatedEntry, lines: readonly NewLine[]): void
   enterIntoDays(entry, lines)
   const moveParties = isWrittenByHand(entry)
   for (const { account_id, debit = 0, credit = 0 } of lines) {
-    const amount = moveAccountBalance(account_id, debit, credit)
+    moveAccountBalance(account_id, debit, credit)
     if (!moveParties) continue
-    moveParty('customers', entry.company_id, account_id, amount)
-    moveParty('suppliers', entry.company_id, account_id, credit - debit)
+    for (const { table, link, balance } of PARTIES)
+      db.run(
+        `UPDATE ${table} SET balance = balance + ?, updated_at = datetime('now') WHERE company_id = ? AND ${link} = ?`,
+        balance === 'DEBIT' ? debit - credit : credit - debit,
+        entry.company_id,
+        account_id,
+      )
   }
 }
 
-/** Exchange the two amounts to undo a movement. Gives what was added to the account's balance. */
-export function moveAccountBalance(accountId: string, debit: number, credit: number): number {
+/** Exchange the two amounts to undo a movement. */
+export function moveAccountBalance(accountId: string, debit: number, credit: number): void {
   const account = db.get<{ type: string | null }>('SELECT type FROM accounts WHERE id = ?', accountId)
-  if (!account) return 0
-  const amount = normalSide(account.type, debit, credit)
+  const amount = normalSide(account?.type ?? null, debit, credit)
   db.run('UPDATE accounts SET balance = balance + ? WHERE id = ?', amount, accountId)
-  return amount
-}
-
-function moveParty(
-  table: 'customers' | 'suppliers',
-  companyId: string,
-  accountId: string,
-  amount: number,
-): void {
-  db.run(
-    `UPDATE ${table} SET balance = balance + ?, updated_at = datetime('now')
-     WHERE company_id = ? AND account_id = ?`,
-    amount,
-    companyId,
-    accountId,
-  )
 }
 
 /** A reversal is whatever it reverses. */

@@ -26,12 +26,18 @@ const viewOrders = can('manufacturing.order.view')
 type Act = (ctx: Ctx, id: string, data: Data) => ProductionOrderDetails
 
 /** What is done with one order, at an address of its own. */
-const act = (path: string, permission: PermissionKey, run: Act, message: string): Row =>
+const act = (
+  path: string,
+  permission: PermissionKey,
+  run: Act,
+  message: string,
+  numberWords?: readonly string[],
+): Row =>
   row(
     'POST',
     `production-orders/:id/${path}`,
     can(permission),
-    endpoint((ctx) => run(ctx, ctx.params.id, ctx.body), { message }),
+    endpoint((ctx) => run(ctx, ctx.params.id, ctx.body), { message, numberWords }),
   )
 
 function approve(ctx: Ctx, action: string): void {
@@ -126,6 +132,7 @@ export const orderRows: Row[] = [
     'manufacturing.consumption.create',
     issueMaterialsToProduction,
     'تم صرف الخامات ورسملتها في الإنتاج تحت التشغيل بنجاح.',
+    ['quantity'],
   ),
   act(
     'return-materials',
@@ -145,13 +152,16 @@ export const orderRows: Row[] = [
     recordDirectLaborAndOverhead,
     'تم تحميل تكاليف العمالة والتشغيل على الإنتاج تحت التشغيل بنجاح.',
   ),
-  act('scrap', 'manufacturing.scrap.create', recordScrapAndLoss, 'تم إثبات تالف وخسائر التصنيع بنجاح.'),
+  act('scrap', 'manufacturing.scrap.create', recordScrapAndLoss, 'تم إثبات تالف وخسائر التصنيع بنجاح.', [
+    'quantity',
+  ]),
   act('qc', 'manufacturing.order.edit', recordQcInspection, 'تم تسجيل فحص الجودة بنجاح.'),
   act(
     'receive-fg',
     'manufacturing.order.post',
     receiveFinishedGoods,
     'تم استلام المنتج التام وتخفيض الإنتاج تحت التشغيل بنجاح.',
+    ['quantity'],
   ),
   act(
     'close',

@@ -25,6 +25,7 @@ export const documentRows: Row[] = [
     'warehouse-documents',
     can('inventory.receipt.create'),
     endpoint((ctx) => createDocument(ctx, ctx.body), {
+      numberWords: ['quantity'],
       status: 201,
       message: 'تم إنشاء السند المخزني بنجاح.',
     }),

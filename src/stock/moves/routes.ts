@@ -29,6 +29,7 @@ export const moveRows: Row[] = [
     'stock-moves',
     can('inventory.transfer.create'),
     endpoint((ctx) => createManualMove(ctx, ctx.body), {
+      numberWords: ['quantity'],
       status: 201,
       message: 'تم تسجيل الحركة المخزنية بنجاح.',
     }),

@@ -380,6 +380,8 @@ describe('an edit', () => {
   it('works the prices of a pack out anew unless it sets them', () => {
     const { id } = create({ sale_price: 3, pack_unit: 'دستة', pieces_per_pack: 12, pack_sale_price: 30 })
     assert.equal(updateProduct(ctx, id, { pack_sale_price: 31 }).pack_sale_price, 31)
+    assert.equal(updateProduct(ctx, id, { sale_price: 4, keepsPackPrices: true }).pack_sale_price, 31)
+    updateProduct(ctx, id, { sale_price: 3 })
     assert.equal(updateProduct(ctx, id, {}).pack_sale_price, 36)
     assert.equal(updateProduct(ctx, id, { sale_price: 0 }).pack_sale_price, 36)
     const { pack_unit, pieces_per_pack, pack_sale_price } = updateProduct(ctx, id, { pack_unit: '' })

@@ -43,6 +43,7 @@ export const productRows: Row[] = [
     'products/:id',
     edit,
     endpoint((ctx) => updateProduct(ctx, ctx.params.id, ctx.body), {
+      numberWords: ['cost_price', 'sale_price', 'min_quantity'],
       message: 'تم تحديث بيانات المنتج بنجاح.',
     }),
   ),

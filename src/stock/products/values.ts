@@ -39,6 +39,7 @@ function packValues(companyId: string, data: ProductData, prices: Prices, stored
     return { pack_unit: null, pieces_per_pack: 1, pack_sale_price: null, pack_cost_price: null }
 
   const priceOf = (set: unknown, price: number, kept: number | null = null): number | null => {
+    if (set === undefined && data.keepsPackPrices && stored?.pack_unit) return kept
     if (textOf(set)) return positiveOrZero(set)
     return price > 0 ? round(price * pieces_per_pack, bookDecimals(companyId)) : kept
   }

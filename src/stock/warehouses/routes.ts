@@ -76,6 +76,7 @@ export const warehouseRows: Row[] = [
     'stock-transfers',
     can('inventory.transfer.create'),
     endpoint((ctx) => transferStock(ctx, ctx.body), {
+      numberWords: ['quantity'],
       status: 201,
       message: 'تم تنفيذ التحويل المخزني بنجاح.',
     }),

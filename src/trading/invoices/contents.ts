@@ -14,8 +14,9 @@ import type { TradeSide } from '../sides.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 import { INVOICES } from './sides.ts'
 
-/** A line as it is stored; only one that was there before has an id already. */
-export type ComputedLine = Omit<InvoiceLine, 'id' | 'invoice_id' | 'warehouse_id'> & { id?: string }
+/** A line as it is stored; only one that was there before has an id already, or a warehouse of its own. */
+export type ComputedLine = Omit<InvoiceLine, 'id' | 'invoice_id' | 'warehouse_id'> &
+  Partial<Pick<InvoiceLine, 'id' | 'warehouse_id'>>
 
 /** All that an invoice says of goods and money, as it is stored. */
 export interface Contents {

@@ -12,24 +12,24 @@ import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { sent } from '../../http/sent.ts'
-import { assertOpenFor, type PostingPlace } from '../../ledger/fiscal/postingGate.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { namedParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import { type ComputedLine, insertInvoiceLines, readContents, sentLines } from './contents.ts'
-import { applyInvoice, undoInvoice } from './effects.ts'
+import { correctBooks } from './correction.ts'
 import { isWithAuthority } from './einvoicing.ts'
 import { findInvoice, hasReturns, type Invoice, type InvoiceLine, isPosted, linesOf } from './invoices.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 
-/** Changes an invoice. One that stands in the books is taken out of them and put back as it is now. */
+/** Changes an invoice, and the books as far as it stands in them. */
 export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Data): InvoiceAnswer {
   const { companyId } = ctx
   const { module, word, invoices } = side
   const stored = findInvoice(companyId, side, name)
   if (!stored) throw new Refusal(`فاتورة ال${word} غير موجودة.`)
-  const { id, invoice_number: number } = stored
+  const { id } = stored
   const action = `UPDATE_${invoices.type}`
   requireApproval(ctx, { action, entityType: invoices.entity, entityId: id })
   assertEditable(side, stored)
@@ -37,19 +37,11 @@ export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Dat
 
   const { lines, ...changes } = readChanges(ctx, side, stored, data)
   const edited = { ...stored, ...changes }
-  const place = isPosted(stored) ? openPlace(ctx, side, stored, edited) : undefined
   db.transaction(() => {
-    if (isPosted(stored))
-      undoInvoice(ctx, side, stored, {
-        reference: `${invoices.type}_EDIT`,
-        notes: `تسوية مخزنية لإعادة الكميات السابقة لتعديل فاتورة ${word} رقم ${number}`,
-        reason: `عكس القيد لتعديل فاتورة ${word} رقم ${number}`,
-        entryDate: stored.invoice_date,
-      })
     updateRow(invoices.table, id, changes)
     db.run(`DELETE FROM ${invoices.lines} WHERE invoice_id = ?`, id)
     insertInvoiceLines(side, id, lines)
-    if (isPosted(stored)) applyInvoice(ctx, side, edited, { place, isEdited: true })
+    if (isPosted(stored)) correctBooks(ctx, side, { stored, edited })
     auditBy(ctx, {
       action,
       module,
@@ -60,15 +52,6 @@ export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Dat
     })
   })
   return getInvoice(companyId, side, id) as InvoiceAnswer
-}
-
-/**
- * Where the new entry belongs. The earlier one is taken back on its own day, so that no month shows the invoice twice;
- * that day must be open as well.
- */
-function openPlace(ctx: Ctx, { invoices }: TradeSide, stored: Invoice, edited: Invoice): PostingPlace {
-  assertOpenFor(ctx, invoices.type, stored.invoice_date)
-  return assertOpenFor(ctx, invoices.type, edited.invoice_date)
 }
 
 const summaryOf = ({ party, partyName }: TradeSide, invoice: Invoice) => ({
@@ -98,17 +81,22 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
 
   const party = namedParty(companyId, side, partyId in data ? data[partyId] : stored[partyId])
   const storedLines = linesOf(side, stored.id)
-  const { amounts, lines } = readContents(companyId, side, withStoredAmounts(data, stored, storedLines))
+  const items = sentLines(data).map((line) => withStoredGoods(storedLines, line))
+  const contents = { ...withStoredAmounts(data, stored, storedLines), items }
+  const { amounts, lines } = readContents(companyId, side, contents)
+  const warehouse_id = warehouseOf(stored, data)
+  // Whoever chooses a warehouse means all lines.
+  const known = warehouse_id === stored.warehouse_id ? storedLines : storedLines.map(withoutWarehouse)
   return {
     invoice_date: date,
     due_date: textOf(data.due_date) || null,
     [partyId]: party?.id ?? null,
     [partyName]: party?.name || textOf(data[partyName]) || stored[partyName],
-    warehouse_id: warehouseOf(stored, data),
+    warehouse_id,
     ...amounts,
     ...paymentOf(side, stored, party?.id, amounts.total_amount),
     notes: data.notes === undefined ? stored.notes : textOf(data.notes),
-    lines: withKnownIds(storedLines, sentLines(data), lines),
+    lines: asBefore(side, known, items, lines),
   }
 }
 
@@ -151,15 +139,38 @@ function paymentOf(side: TradeSide, stored: Invoice, partyId: string | undefined
   }
 }
 
-/** A line that was there before keeps its id. Nothing but a line of this invoice can be meant by one, and only once. */
-function withKnownIds(
+const withoutWarehouse = (line: InvoiceLine): InvoiceLine => ({ ...line, warehouse_id: null })
+
+/** A line that is known by its id keeps its goods, unless the request says something of them. */
+function withStoredGoods(stored: readonly InvoiceLine[], line: Data): Data {
+  const known = stored.find(({ id }) => id === line.id)
+  if (!known || sent(line, 'productId') !== undefined) return line
+  const { product_id, unit, conversion_factor } = known
+  return { product_id, unit, conversion_factor, ...line }
+}
+
+/**
+ * The lines with the ids, and the warehouses of their own, that they had before. One that names no id is the one that
+ * says the same. Nothing but a line of this invoice can be meant by an id, and only once.
+ */
+function asBefore(
+  { rate }: TradeSide,
   stored: readonly InvoiceLine[],
   sent: readonly Data[],
   lines: readonly ComputedLine[],
 ): ComputedLine[] {
-  const free = new Set<unknown>(stored.map(({ id }) => id))
+  const free = new Map<unknown, InvoiceLine>(stored.map((line) => [line.id, line]))
+  const take = (id: unknown) => {
+    const line = free.get(id)
+    free.delete(id)
+    return line
+  }
+  const says = ['product_id', 'base_quantity', rate, 'total_amount'] as const
+  const sameAs = (line: ComputedLine) =>
+    [...free.values()].find((one) => says.every((column) => one[column] === line[column]))
+  const named = sent.map(({ id }) => take(id))
   return lines.map((line, position) => {
-    const id = sent[position]?.id
-    return free.delete(id) ? { ...line, id: id as string } : line
+    const known = named[position] ?? take(sameAs(line)?.id)
+    return known ? { ...line, id: known.id, warehouse_id: known.warehouse_id } : line
   })
 }

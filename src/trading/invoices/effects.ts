@@ -14,28 +14,43 @@ import { INVOICES } from './sides.ts'
  * of whoever posts, edits or voids it.
  */
 
-/** Puts an invoice into the books as it stands now. Gives what the goods that leave have cost. */
-export function applyInvoice(
+/** Puts an invoice into the books. Gives what the goods that leave have cost. */
+export function applyInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, place: PostingPlace): number {
+  const cost = INVOICES[side.name].moveGoods(ctx, invoice, linesOf(side, invoice.id))
+  bookInvoice(ctx, side, invoice, { cost, place })
+  return cost
+}
+
+/** Writes the entry of an invoice as it stands now, and moves the balance of its party. */
+export function bookInvoice(
   ctx: Ctx,
   side: TradeSide,
   invoice: Invoice,
-  { place, isEdited = false }: { place?: PostingPlace; isEdited?: boolean },
-): number {
+  { cost, place }: { cost: number; place: PostingPlace },
+): void {
   const { companyId } = ctx
-  const { moveGoods, entryLines } = INVOICES[side.name]
   const { id, invoice_number: number, invoice_date: date } = invoice
-  const cost = moveGoods(ctx, invoice, linesOf(side, id), isEdited)
   writeDocumentEntry(ctx, {
     type: side.invoiceEntry,
     number,
     documentId: id,
     date,
     description: `فاتورة ${side.word} رقم ${number}`,
-    lines: entryLines(companyId, invoice, cost),
+    lines: INVOICES[side.name].entryLines(companyId, invoice, cost),
     place,
   })
   movePartyBalance(companyId, side, invoice[side.partyId], invoice.total_amount)
-  return cost
+}
+
+/** Takes back what `bookInvoice` has done. */
+export function unbookInvoice(
+  ctx: Ctx,
+  side: TradeSide,
+  invoice: Invoice,
+  { reason, date }: { reason: string; date: string },
+): void {
+  reverseDocumentEntries(ctx, { type: side.invoiceEntry, documentId: invoice.id }, reason, date)
+  movePartyBalance(ctx.companyId, side, invoice[side.partyId], -invoice.total_amount)
 }
 
 /** How the moves that bring the goods back refer to their invoice, and what they and the reversal say. */
@@ -43,8 +58,6 @@ export interface Undoing {
   reference: string
   notes: string
   reason: string
-  /** On which day the entry is reversed, if that is not the day on which the goods move. */
-  entryDate?: string
 }
 
 /** Takes a posted invoice out of the books again. It must still count as posted, since its goods are still moved. */
@@ -52,7 +65,7 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
   const { companyId } = ctx
   const { beforeGoodsBack, unitCostBack } = INVOICES[side.name]
   const day = undoingDay(ctx, invoice.invoice_date, side.invoices.type)
-  const { reference, notes, reason, entryDate = day } = undoing
+  const { reference, notes, reason } = undoing
   beforeGoodsBack?.(ctx, invoice, day)
   for (const line of goodsOf(linesOf(side, invoice.id))) {
     if (quantityOf(line) <= 0) continue
@@ -65,6 +78,5 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
       isUndoing: true,
     })
   }
-  reverseDocumentEntries(ctx, { type: side.invoiceEntry, documentId: invoice.id }, reason, entryDate)
-  movePartyBalance(companyId, side, invoice[side.partyId], -invoice.total_amount)
+  unbookInvoice(ctx, side, invoice, { reason, date: day })
 }

@@ -300,6 +300,71 @@ describe('an edit', () => {
     assertBooksAgree()
   })
 
+  it('leaves the books alone that it does not change, and moves no more goods than it has to', () => {
+    insertRow('warehouses', { id: 'shop', company_id: COMPANY, code: 'W2', name: 'المعرض' })
+    const goods = () =>
+      db
+        .all<{ unit_cost: number; moved: number }>(
+          `SELECT unit_cost, SUM(IIF(type = 'IN', quantity, -quantity)) AS moved FROM stock_moves
+           WHERE reference_id = ? GROUP BY unit_cost HAVING moved <> 0 ORDER BY unit_cost`,
+          id,
+        )
+        .map(({ unit_cost, moved }) => [unit_cost, moved])
+    const written = () =>
+      db.get(
+        'SELECT (SELECT COUNT(*) FROM stock_moves) AS moves, (SELECT COUNT(*) FROM journal_entries) AS entries',
+      )
+    const cost = (invoice: InvoiceAnswer) => entryOf(invoice).find(([code]) => code === '311006')?.[1]
+
+    stock(100, 5)
+    const items = [{ ...NOTEBOOK, quantity: 50 }]
+    const { id, lines } = sell({ auto_post: true, invoice_date: '2026-02-01', items, discount_amount: 3 })
+    stock(50, 15)
+    const before = written()
+    const edit = (data: Data) => updateInvoice(ctx, sales, id, { items, ...data })
+    // As the page sends it, without the ids of its lines; and with an id, but without a word of its goods.
+    const described = { ...items[0], description: 'دفتر مسطر' }
+    const noted = edit({ notes: 'عاجل', due_date: '2026-05-01', items: [described] })
+    assert.deepEqual([noted.notes, noted.due_date, noted.total_amount], ['عاجل', '2026-05-01', 566.58])
+    const { product_id, ...unsaid } = described
+    const [line] = edit({ items: [{ ...unsaid, id: lines[0]?.id }] }).lines
+    assert.deepEqual([line?.id, line?.product_id, line?.description], [lines[0]?.id, product_id, 'دفتر مسطر'])
+    assert.deepEqual(written(), before)
+
+    // A price changes what is owed, and not what the goods have cost.
+    const repriced = edit({ items: [{ ...NOTEBOOK, quantity: 50, unit_price: 11 }] })
+    assert.deepEqual([cost(repriced), goods()], [250, [[5, -50]]])
+    // Ten more cost what they do today, and are the first to come back.
+    assert.equal(cost(edit({ items: [{ ...NOTEBOOK, quantity: 60 }] })), 350)
+    assert.deepEqual(goods(), [
+      [5, -50],
+      [10, -10],
+    ])
+    assert.equal(
+      cost(
+        edit({
+          items: [
+            { ...NOTEBOOK, quantity: 20 },
+            { ...NOTEBOOK, quantity: 20 },
+          ],
+        }),
+      ),
+      200,
+    )
+    assert.deepEqual(goods(), [[5, -40]])
+    // From another warehouse they leave at the cost at which they had left.
+    const moved = createDocument(ctx, {
+      ...{ docType: 'TRANSFER', sourceWarehouseId: 'wh', destinationWarehouseId: 'shop' },
+      items: [{ productId: 'prd', quantity: 40 }],
+    })
+    postDocument(ctx, moved.id)
+    assert.equal(cost(edit({ warehouse_id: 'shop', items: [{ ...NOTEBOOK, quantity: 40 }] })), 200)
+    assert.deepEqual(goods(), [[5, -40]])
+    assert.equal(cost(edit({ items: [SERVICE] })), undefined)
+    assert.deepEqual(goods(), [])
+    assertBooksAgree()
+  })
+
   it('shows the invoice once in the month of its date, and is refused when that is closed', () => {
     const { id } = sell({ auto_post: true, invoice_date: '2026-01-10', items: [SERVICE] })
     updateInvoice(ctx, sales, id, { items: [{ ...SERVICE, unit_price: 4 }] })
@@ -313,6 +378,8 @@ describe('an edit', () => {
     ])
     const later = { items: [SERVICE], invoice_date: '2026-02-01' }
     assert.throws(() => updateInvoice(ctx, sales, id, later), /الفترة المحاسبية/)
+    const noted = updateInvoice(ctx, sales, id, { items: [{ ...SERVICE, unit_price: 4 }], notes: 'سُلّمت' })
+    assert.equal(noted.notes, 'سُلّمت')
   })
 
   it('keeps what it does not name, except the due date', () => {

@@ -62,7 +62,7 @@ export function postDraft(ctx: Ctx, side: TradeSide, draft: Invoice): void {
     id,
   )
   const invoice = { ...draft, invoice_date: date, warehouse_id: warehouseId ?? null }
-  const totalCost = applyInvoice(ctx, side, invoice, { place })
+  const totalCost = applyInvoice(ctx, side, invoice, place)
   const { module, invoices } = side
   auditBy(ctx, {
     action: `POST_${invoices.type}`,

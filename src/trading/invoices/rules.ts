@@ -22,7 +22,7 @@ export interface InvoiceRules {
     entryVoided(number: string): string
   }
   /** Moves the goods of an invoice that goes into the books. Gives what those that leave have cost. */
-  moveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[], isEdited: boolean): number
+  moveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): number
   /** What is to be done before the goods of an invoice move back on a day. */
   beforeGoodsBack?(ctx: Ctx, invoice: Invoice, day: string): void
   /** What the unit of a product is worth when it moves back. */

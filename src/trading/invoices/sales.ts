@@ -4,8 +4,6 @@ import { bookDecimals } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
 import { type Account, getOrCreateAccount } from '../../ledger/chart/accounts.ts'
 import { ensureAllowedDiscountAccount, ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
-import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
-import { dayBeforeCount } from '../../stock/days.ts'
 import type { DocumentLine } from '../entries.ts'
 import { firstAccount, partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
@@ -32,20 +30,16 @@ export const SALES_INVOICES: InvoiceRules = {
   entryLines,
 }
 
-function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[], isEdited: boolean): number {
+function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): number {
   const { invoice_number: number, invoice_date: date } = invoice
-  const occasion = isEdited ? `لتعديل فاتورة مبيعات رقم ${number}` : `مبيعات بموجب الفاتورة رقم ${number}`
   const costs = goodsOf(lines).map((line) => {
     const { cost_price: unitCost } = productOf(ctx, line)
     return moveLine(ctx, invoice, line, {
       type: 'OUT',
       reference: SIDES.sales.invoices.type,
       unitCost,
-      notes: `صرف مخزني ${occasion}${packsIn(line)}`,
-      // An edit issues the goods on the day on which it takes the earlier ones back.
-      date: isEdited
-        ? (dayBeforeCount(ctx.companyId, invoice.id, line.product_id) ?? undoingDay(ctx, date))
-        : date,
+      notes: `صرف مخزني مبيعات بموجب الفاتورة رقم ${number}${packsIn(line)}`,
+      date,
     })
   })
   return sum(costs, undefined, bookDecimals(ctx.companyId))

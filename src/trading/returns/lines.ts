@@ -1,4 +1,5 @@
 import { numberOrZero, positiveOrZero, round } from '../../../core/numbers.ts'
+import { lessPart } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
 import { unitName } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
@@ -11,7 +12,6 @@ import { namedWarehouse } from '../warehouses.ts'
 import { comesInPacks, type Packing, packingOf } from './packing.ts'
 import { type ReturnedQuantity, resolveReturnLineFinancials } from './prices.ts'
 import type { ReturnLine } from './reading.ts'
-import { lessPart } from './rest.ts'
 import { type ReturnableLine, returnableLines } from './returnable.ts'
 import { RETURNS } from './rules.ts'
 

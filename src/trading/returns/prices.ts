@@ -1,5 +1,6 @@
-import { pricesContainTax, returnLine, returnTerms } from '../../../core/invoice.ts'
+import { pricesContainTax, returnTerms } from '../../../core/invoice.ts'
 import { positiveOrZero, readNumber, round } from '../../../core/numbers.ts'
+import { baseRateOf, creditOf, type ReturnTerms, returnLine } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import type { InvoiceLine } from '../invoices/invoices.ts'
@@ -36,7 +37,8 @@ export function pricesOf({ rate }: TradeSide, invoice: InvoiceAnswer) {
       [rate]: perUnit,
       [`base_${rate}`]: round(perBaseUnit, 4),
     })
-    const whole = returnLine(baseQuantity, perPiece(unitRate, factor), discountRate, taxRate, decimals)
+    const own = { baseRate: baseRateOf(unitRate, factor), discountRate, taxRate }
+    const whole = returnLine(baseQuantity, own, decimals)
     if (whole.lineTax === taxAmount && whole.lineTotal === totalAmount)
       return { ...prices(unitRate, unitRate / factor), tax_rate: taxRate, discount_rate: discountRate }
 
@@ -50,9 +52,6 @@ export function pricesOf({ rate }: TradeSide, invoice: InvoiceAnswer) {
   }
 }
 
-/** Rounded so that a price by the pack leads back to the price of the piece that it was made of. */
-const perPiece = (unitRate: number, factor: number): number => round(unitRate / factor, 10)
-
 /** How much of something comes back: in a unit of its line, and in the base unit of the product. */
 export interface ReturnedQuantity {
   quantity: number
@@ -62,23 +61,13 @@ export interface ReturnedQuantity {
   baseQuantity: number
 }
 
-/** Price and rates at which something comes back, exact and by the base unit. */
-export interface ReturnTerms {
-  baseRate: number
-  discountRate: number
-  taxRate: number
-}
-
 export const termsOf = ({ rate }: TradeSide, prices: ReturnPrices, factor: number): ReturnTerms => ({
-  baseRate: perPiece(prices[rate] ?? 0, factor || 1),
+  baseRate: baseRateOf(prices[rate] ?? 0, factor),
   discountRate: prices.discount_rate,
   taxRate: prices.tax_rate,
 })
 
-/**
- * The amounts of a returned line, by what is sent and otherwise by what was invoiced. Whoever takes back all that is
- * left, and changes no price, is credited what is left of the money.
- */
+/** The amounts of a returned line, by what is sent and otherwise by what was invoiced. */
 export function resolveReturnLineFinancials(
   side: TradeSide,
   sent: Data,
@@ -87,13 +76,14 @@ export function resolveReturnLineFinancials(
   decimals: number,
 ) {
   const offered = invoiced && termsOf(side, invoiced, invoiced.conversion_factor)
-  const baseRate = baseRateOf(side, sent, invoiced, factor, offered?.baseRate ?? 0)
+  const baseRate = baseRateIn(side, sent, invoiced, factor, offered?.baseRate ?? 0)
   const discountRate = percent(sent.discount_rate, offered?.discountRate)
   const taxRate = percent(sent.tax_rate, offered?.taxRate)
   const isAsInvoiced =
     baseRate === offered?.baseRate && discountRate === offered.discountRate && taxRate === offered.taxRate
-  const rest = isAsInvoiced && invoiced?.remaining_base_quantity === 0 && invoiced.rest
-  const amounts = rest || returnLine(baseQuantity, baseRate, discountRate, taxRate, decimals)
+  const goods = { baseQuantity, isLast: invoiced?.remaining_base_quantity === 0 }
+  const rest = isAsInvoiced ? invoiced?.rest : null
+  const amounts = creditOf(goods, { baseRate, discountRate, taxRate }, rest, decimals)
   return {
     ...amounts,
     discountRate,
@@ -109,7 +99,7 @@ type InvoicedPrices = ReturnPrices &
 
 const isGiven = (value: unknown): boolean => textOf(value) !== ''
 
-function baseRateOf(
+function baseRateIn(
   { rate }: TradeSide,
   sent: Data,
   invoiced: InvoicedPrices | undefined,
@@ -119,7 +109,7 @@ function baseRateOf(
   const baseRate = sent[`base_${rate}`]
   if (isGiven(baseRate)) {
     const given = positiveOrZero(baseRate)
-    // Pages send back the price that they were shown, in which the twelfth part of a pack's price is rounded.
+    // Whoever sends back the price that he was shown means the exact one: the twelfth part of a pack's price is rounded.
     return given === invoiced?.[`base_${rate}`] ? invoicedRate : given
   }
   const unitRate = [sent[rate], sent.unit_price, sent.unit_cost].find(isGiven)

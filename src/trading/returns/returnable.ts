@@ -1,7 +1,7 @@
 import { sum } from '../../../core/aggregates.ts'
-import type { ReturnAmounts } from '../../../core/invoice.ts'
 import { isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
+import type { ReturnAmounts } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
 import { baseQuantityOf, resolveLineUnit } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'

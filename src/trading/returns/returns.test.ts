@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
+import { sum } from '../../../core/aggregates.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
@@ -247,6 +248,16 @@ describe('a return of a sale', () => {
     assert.deepEqual(partsOf([{}], [{}, {}]), [34.2, 68.39])
     assert.equal(owed(sales), 0)
     assert.deepEqual(partsOf([{ unit_price: 10 }], [{ quantity: 2 }]), [11.4, 68.39])
+
+    // The tax of each of them is rounded up, as long as there is any left.
+    const cheap = sell({ items: [{ product_id: 'prd', quantity: 12, unit_price: 0.25, tax_rate: 14 }] })
+    const line = { original_line_id: cheap.lines[0]?.id, quantity: 1 }
+    const credited = Array.from(
+      { length: 12 },
+      () => giveBack(sales, cheap, { lines: [line], post_now: true }).total_amount,
+    )
+    assert.deepEqual(credited, [...Array(10).fill(0.29), 0.27, 0.25])
+    assert.equal(sum(credited), cheap.total_amount)
     assertBooksAgree('returns in parts')
   })
 

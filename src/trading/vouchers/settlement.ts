@@ -9,7 +9,7 @@ import type { Invoice } from '../invoices/invoices.ts'
 import type { TradingParty } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { type Allocation, allocationsOf } from './allocations.ts'
-import { openInvoices } from './openInvoices.ts'
+import { isOwed, openInvoices } from './openInvoices.ts'
 import type { StoredVoucher } from './reading.ts'
 
 interface Money {
@@ -57,8 +57,9 @@ export function applyPaymentAllocationsToInvoices(
   return allocations
 }
 
-function assertPayable({ status, remaining_amount: remaining }: Invoice, decimals: number): void {
-  if (!isAmong(UNPAID_INVOICE, status))
+function assertPayable(invoice: Invoice, decimals: number): void {
+  const { status, remaining_amount: remaining } = invoice
+  if (!isAmong(UNPAID_INVOICE, status) && !isOwed(invoice, decimals))
     throw new Refusal(`لا يمكن سداد فاتورة بحالة (${status}). يجب أن تكون الفاتورة مرحلة.`)
   if (round(remaining, decimals) <= 0) throw new Refusal('هذه الفاتورة مسددة بالكامل بالفعل.')
 }

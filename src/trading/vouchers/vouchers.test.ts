@@ -18,7 +18,7 @@ import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { reverseJournalEntry } from '../../ledger/journal/posting.ts'
 import { createExpense } from '../expenses.ts'
 import { createInvoice } from '../invoices/creation.ts'
-import { getInvoice } from '../invoices/reading.ts'
+import { getInvoice, type InvoiceAnswer } from '../invoices/reading.ts'
 import { voidInvoice } from '../invoices/voiding.ts'
 import type { Data } from '../requests.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
@@ -152,18 +152,35 @@ for (const side of Object.values(SIDES)) {
   })
 }
 
-it('An invoice is paid as soon as no more is left than its currency can tell', () => {
+it('An invoice is paid as soon as no more is left than its currency can tell, and that can be paid as well', () => {
   for (const [decimals, rest, status] of [
     ['2', 0.01, 'PAID'],
     ['3', 0.001, 'POSTED'],
   ] as const) {
     settings.write(COMPANY, 'number_decimal_places', decimals, 'general')
     const { id } = invoice(SIDES.sales, '2026-01-05', 100)
-    createPayment(ctx, { type: 'CUSTOMER_RECEIPT', date: '2026-03-01', invoice_id: id, amount: 100 - rest })
-    const paid = getInvoice(COMPANY, SIDES.sales, id)
-    assert.deepEqual([paid?.status, paid?.remaining_amount], [status, rest])
+    const pay = (amount: number) =>
+      createPayment(ctx, { type: 'CUSTOMER_RECEIPT', date: '2026-03-01', invoice_id: id, amount })
+    const state = () => {
+      const { status, remaining_amount } = getInvoice(COMPANY, SIDES.sales, id) as InvoiceAnswer
+      return [status, remaining_amount]
+    }
+    pay(100 - rest)
+    assert.deepEqual(state(), [status, rest])
+    pay(rest)
+    assert.deepEqual(state(), ['PAID', 0])
+    assert.throws(() => pay(rest), /\(PAID\)/)
   }
   settings.write(COMPANY, 'number_decimal_places', '2', 'general')
+
+  // The last cent of an old invoice takes none from a newer one.
+  const [old, young] = [invoice(SIDES.sales, '2026-01-05', 100), invoice(SIDES.sales, '2026-01-06', 50)]
+  const receive = (data: Data) =>
+    createPayment(ctx, { type: 'CUSTOMER_RECEIPT', date: '2026-03-01', party_id: partyId, ...data })
+  receive({ amount: 99.99, invoice_id: old.id })
+  assert.equal(receive({ amount: 50 }).invoice_id, young.id)
+  assert.equal(receive({ amount: 5 }).invoice_id, old.id)
+  assert.deepEqual(openInvoices(COMPANY, SIDES.sales, partyId), [])
 })
 
 it('What is owed since an earlier year is offered and paid like everything else', () => {

@@ -191,6 +191,25 @@ it('a pack comes back in part, for cash, and a purchase in full', async () => {
   assertStockAgrees('a purchase that went back')
 })
 
+it('the dialog of a return reckons with the price that is booked, not with the one that is rounded for the eye', async () => {
+  const nails = {
+    description: 'مسامير',
+    unit: 'كرتونة',
+    conversion_factor: 3000,
+    unit_price: 1000,
+    tax_rate: 0,
+  }
+  const invoice = { invoice_date: '2026-03-15', items: [nails], auto_post: true }
+  const sold = (await server.api<Invoice>('POST', 'tenant/sales-invoices', invoice)).data
+  await page.goto(`${server.url}/app#/sales`)
+  await rowOf(sold).getByRole('button', { name: 'مردود' }).click()
+  await page.locator('.return-lines [name=loose]').fill('1500')
+  await page.locator('.invoice-total', { hasText: '500.00' }).waitFor()
+  await page.locator('[name=return_reason]').fill('زيادة بالطلب')
+  await page.getByRole('button', { name: 'اعتماد وترحيل المردود' }).click()
+  await page.locator('tbody tr', { hasText: '500.00' }).getByText('مرحل ومسوى').waitFor()
+})
+
 it('a seller without a right to the accounts takes money on account, also for an invoice of last year', async () => {
   const customer = { name: 'مكتبة النور', phone: '0223456789' }
   const { id } = (await server.api<{ id: string }>('POST', 'tenant/customers', customer)).data

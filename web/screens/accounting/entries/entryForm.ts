@@ -1,7 +1,7 @@
 /** The dialogs that write a general entry, and correct one that is still a draft. */
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { getLocalToday } from '../../../engines/index.ts'
-import { callApi, type Html, html, inputField, openForm, showToast } from '../../../kit/index.ts'
+import { callApi, type Html, html, inputField, openForm, showToast, written } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
@@ -53,7 +53,7 @@ export async function openEditJournalEntryModal(id: string): Promise<void> {
         date,
         description: description.trim(),
         lines: grid.read(),
-        asRead: { date: entry.date, description: entry.description, lines: entry.lines },
+        asRead: entryAsRead(entry),
         txPassword,
       }),
     done: 'تم حفظ تعديلات القيد بنجاح.',
@@ -61,6 +61,12 @@ export async function openEditJournalEntryModal(id: string): Promise<void> {
   // A draft moves no balance, so nobody else has to know.
   if (saved) await switchAccTab('entries')
 }
+
+/** What the form writes anew. An account may be renamed meanwhile. */
+export const entryAsRead = (entry: EntryWithLines): object => ({
+  ...written(entry, 'date', 'description'),
+  lines: entry.lines.map((line) => written(line, 'account_id', 'debit', 'credit', 'memo', 'cost_center_id')),
+})
 
 interface BodyText {
   /** What the description is called, and what stands in it while it is empty. */

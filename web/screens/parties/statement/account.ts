@@ -1,7 +1,8 @@
 /** The statement of a party's account: what it holds, and how its figures read for whose account it is. */
+import { tolerances } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { GeneralLedgerResult, GeneralLedgerRow } from '../../../../src/ledger/journal/generalLedger.ts'
-import { moneyText } from '../../../engines/index.ts'
+import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import type { Tone } from '../../../frame/index.ts'
 
 export type PartnerType = 'CUSTOMER' | 'SUPPLIER' | 'EMPLOYEE' | 'CUSTOMER_ADVANCE'
@@ -100,7 +101,7 @@ export interface Reading {
 /** The closing balance in words, the same on screen and on paper. */
 export function readStatement({ partnerType, closingBalance }: Statement): Reading {
   const { above, below, owed, owing } = PARTNERS[partnerType]
-  const isEven = Math.abs(closingBalance) < 0.005
+  const isEven = Math.abs(closingBalance) < tolerances(getDecimalPlaces()).same
   const title = isEven ? 'الرصيد الختامي' : `الرصيد الختامي — ${closingBalance > 0 ? above : below}`
   const shown = moneyText(isEven ? 0 : Math.abs(closingBalance))
   const [status, tone]: [string, Tone] =

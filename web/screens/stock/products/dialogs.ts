@@ -146,10 +146,10 @@ async function openEditProductModal(id: string): Promise<void> {
     onSubmit: (fields, drawn) => {
       const fault = faultIn('edit-prod', fields)
       if (fault && numberOrZero(fields['edit-prod-min']) !== min_quantity) return refused(fault)
-      // The prices of a pack go along with every change: without them the server would take them from those of a piece.
-      const { pack_sale_price, pack_cost_price, ...before } = details(drawn)
       return callApi<ProductAnswer>('PUT', `${PATH}/${id}`, {
-        ...changesTo(product, before, details(fields)),
+        ...changesTo(product, details(drawn), details(fields)),
+        // Otherwise the server would take those that are not sent from the prices of a piece.
+        keepsPackPrices: true,
         allowUnitCorrection: true,
         txPassword: fields['edit-prod-txpassword'],
       })

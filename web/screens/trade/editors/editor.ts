@@ -1,5 +1,5 @@
 /** Writes an invoice: a new one, with what is paid at once, or a stored one that is corrected. */
-import { computeInvoice, type InvoiceAmounts } from '../../../../core/invoice.ts'
+import { computeInvoice, type InvoiceAmounts, tolerances } from '../../../../core/invoice.ts'
 import { numberOrZero, round } from '../../../../core/numbers.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
@@ -36,6 +36,7 @@ import {
   selectOptions,
   showToast,
   typedNumber,
+  written,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { ensurePermission } from '../../../shell/session.ts'
@@ -64,8 +65,6 @@ interface Texts {
   paid: string
   draft: string
   states: Record<'paid' | 'partial' | 'credit', string>
-  /** How far the paid amount may lie below the total and still count as all of it. */
-  tolerance(places: number): number
 }
 
 const TEXTS: Record<Side, Texts> = {
@@ -89,7 +88,6 @@ const TEXTS: Record<Side, Texts> = {
       partial: 'مدفوعة جزئياً (Partially Paid)',
       credit: 'غير مدفوعة / آجلة (Credit Sale)',
     },
-    tolerance: (places) => (places < 3 ? 0.005 : 5 * 10 ** -(places + 1)),
   },
   purchases: {
     prefix: 'pinv',
@@ -111,7 +109,6 @@ const TEXTS: Record<Side, Texts> = {
       partial: 'مسددة جزئياً (Partially Paid)',
       credit: 'غير مسددة / آجلة (Credit Purchase)',
     },
-    tolerance: () => 0.005,
   },
 }
 
@@ -403,8 +400,8 @@ class InvoiceEditor {
   }
 
   #payState(paid: number, total: number): Html {
-    const { states, tolerance } = this.#texts
-    if (total > 0 && paid >= total - tolerance(getDecimalPlaces())) return badge(states.paid, 'success')
+    const { states } = this.#texts
+    if (total > 0 && paid >= total - tolerances(getDecimalPlaces()).same) return badge(states.paid, 'success')
     return paid > 0 && paid < total ? badge(states.partial, 'warning') : badge(states.credit, 'info')
   }
 
@@ -441,9 +438,7 @@ class InvoiceEditor {
     const path = `tenant/${SIDES[this.#side].paths.invoices}`
     if (this.#stored) {
       const { notes, managerPassword: password } = fields
-      const { status, lines } = this.#stored
-      // Whoever corrects an invoice writes its lines anew.
-      const asRead = { status, lines: lines.map(({ id }) => ({ id })) }
+      const asRead = invoiceAsRead(this.#stored)
       const corrected = { ...body, notes, asRead, managerApproval: { password } }
       return callApi<InvoiceAnswer>('PUT', `${path}/${this.#stored.id}`, corrected)
     }
@@ -476,6 +471,16 @@ class InvoiceEditor {
     await tradeChanged(this.#side, 'invoices', null)
   }
 }
+
+/** What a correction writes anew. The invoice may be paid meanwhile. */
+export const invoiceAsRead = (invoice: InvoiceAnswer): object => ({
+  ...written(invoice, 'customer_id', 'warehouse_id', 'invoice_date', 'due_date', 'notes'),
+  ...written(invoice, 'discount_amount', 'tax_inclusive'),
+  lines: invoice.lines.map((line) => ({
+    ...written(line, 'product_id', 'description', 'quantity', 'unit', 'conversion_factor'),
+    ...written(line, 'unit_price', 'discount_rate', 'tax_rate'),
+  })),
+})
 
 async function openNew(side: Side, prepared?: Prepared): Promise<void> {
   if (!assertFiscalYearModifiable() || !ensurePermission(SIDES[side].keys.create)) return

@@ -1,6 +1,6 @@
 /** The lines of an invoice that can come back: how much of each, in which unit, and what that is worth. */
-import { type ReturnAmounts, returnLine } from '../../../../core/invoice.ts'
 import { numberOrZero, round } from '../../../../core/numbers.ts'
+import { baseRateOf, creditOf, type ReturnAmounts, type ReturnTerms } from '../../../../core/returns.ts'
 import { unitName } from '../../../../core/units.ts'
 import type { ReturnableLine } from '../../../../src/trading/returns/returnable.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
@@ -10,16 +10,12 @@ import type { Side } from '../sides.ts'
 
 type Mode = 'dual' | 'pack' | 'base'
 
-/** A line with what has been entered for it. Rates stay exact as long as nobody types others. */
-interface Entered {
+/** A line with what has been entered for it. Price and rates stay exact as long as nobody types others. */
+interface Entered extends ReturnTerms {
   line: ReturnableLine
   mode: Mode
   packs: number
   loose: number
-  /** The price of one base unit. */
-  baseRate: number
-  discountRate: number
-  taxRate: number
 }
 
 export interface ReturnSums {
@@ -41,19 +37,24 @@ const remainingOf = ({ remaining_base_quantity }: ReturnableLine): number =>
 const quantityOf = ({ line, mode, packs, loose }: Entered): number =>
   round((mode === 'base' ? 0 : packs * piecesOf(line)) + (mode === 'pack' ? 0 : loose), 3)
 
-/** What a line is credited: with the last of its goods, at the prices that were offered, what is left of the money. */
+/** What a line is credited, by the same rules as on the server. */
 function worthOf(side: Side, entered: Entered): ReturnAmounts {
   const { line, baseRate, discountRate, taxRate } = entered
   const offered = offeredTerms(side, line)
   const isAsOffered =
     baseRate === offered.baseRate && discountRate === offered.discountRate && taxRate === offered.taxRate
-  const quantity = quantityOf(entered)
-  const takesRest = isAsOffered && quantity > 0 && round(remainingOf(line) - quantity, 4) === 0
-  return (takesRest && line.rest) || returnLine(quantity, baseRate, discountRate, taxRate, getDecimalPlaces())
+  const baseQuantity = quantityOf(entered)
+  const isLast = baseQuantity > 0 && round(remainingOf(line) - baseQuantity, 4) === 0
+  const terms = { baseRate, discountRate, taxRate }
+  return creditOf({ baseQuantity, isLast }, terms, isAsOffered ? line.rest : null, getDecimalPlaces())
 }
 
-const offeredTerms = (side: Side, line: ReturnableLine) => ({
-  baseRate: numberOrZero(side === 'sales' ? line.base_unit_price : line.base_unit_cost),
+/** As they were invoiced. The price is exact, of which the form shows fewer decimals. */
+const offeredTerms = (side: Side, line: ReturnableLine): ReturnTerms => ({
+  baseRate: baseRateOf(
+    numberOrZero(side === 'sales' ? line.unit_price : line.unit_cost),
+    line.conversion_factor,
+  ),
   discountRate: numberOrZero(line.discount_rate),
   taxRate: numberOrZero(line.tax_rate),
 })

@@ -1,4 +1,5 @@
 /** Records money that comes in or goes out, and what it pays. */
+import { tolerances } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { getCurrencyLabelAr, getDecimalPlaces, getLocalToday, moneyText } from '../../../engines/index.ts'
@@ -253,9 +254,8 @@ function tellAllocation(form: HTMLFormElement, offered: readonly OpenInvoice[]):
 }
 
 function excessText(invoice: OpenInvoice | undefined, amount: number): Html | false {
-  const places = getDecimalPlaces()
-  const tolerance = places >= 3 ? 5 * 10 ** -(places + 1) : 0.009
-  if (!invoice || invoice.remaining <= 0 || amount <= invoice.remaining + tolerance) return false
+  const { excess } = tolerances(getDecimalPlaces())
+  if (!invoice || invoice.remaining <= 0 || amount <= invoice.remaining + excess) return false
   return html`المبلغ المدخل (<b>${moneyText(amount)}</b>) أكبر من المتبقي على الفاتورة <b>${invoice.number}</b> (<b>${moneyText(invoice.remaining)}</b>) — سيتم تسديد الفاتورة بالكامل وترحيل الفائض (<b>${moneyText(amount - invoice.remaining)}</b>) تلقائياً لأقدم فواتير مفتوحة إن وجدت ثم لحساب الطرف.`
 }
 

@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import '../../tests/company.ts'
+import { assertNumbersRead } from './numbers.ts'
+
+it('a number that is sent as text is read whole, or refused by the name of its field', () => {
+  const refusal = (body: Record<string, unknown>) => {
+    try {
+      assertNumbersRead({ body, bodyList: undefined })
+    } catch (error) {
+      return (error as Error).message
+    }
+    return undefined
+  }
+  const taken = {
+    basic_salary: '12,500.50',
+    cost_price: ' ١٢٫٥ ',
+    breakMinutes: '',
+    tax_rate: 14,
+    amount: null,
+  }
+  assert.equal(refusal(taken), undefined)
+  assert.equal(refusal({ basic_salary: '12,5' }), 'قيمة الحقل (الراتب الأساسي) غير صحيحة: 12,5')
+  for (const [field, value] of [
+    ['costPrice', '12,5'],
+    ['break_minutes', '30 دقيقة'],
+    ['openingQuantity', 'عشرة'],
+  ] as const) {
+    assert.match(refusal({ [field]: value }) ?? '', / غير صحيحة: /, field)
+    assert.match(refusal({ items: [{ [field]: value }] }) ?? '', / غير صحيحة: /, field)
+  }
+  // These end like numbers and are none.
+  const texts = {
+    support_hours: '9-5',
+    normal_balance: 'DEBIT',
+    working_days: '["SUN"]',
+    notes: '12,5',
+    code: '12,5',
+  }
+  assert.equal(refusal(texts), undefined)
+  // Its service refuses it in better words.
+  assertNumbersRead({ body: { cost_price: 'x' }, bodyList: undefined }, ['cost_price'])
+})

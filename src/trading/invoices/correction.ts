@@ -1,0 +1,107 @@
+import { sum } from '../../../core/aggregates.ts'
+import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
+import { db } from '../../db/connections.ts'
+import type { Ctx } from '../../http/context.ts'
+import { ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
+import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
+import { dayBeforeCount } from '../../stock/days.ts'
+import { moveWithLots } from '../../stock/lots/shares.ts'
+import type { TradeSide } from '../sides.ts'
+import { bookInvoice, unbookInvoice } from './effects.ts'
+import { packsIn, productOf, quantityOf } from './goods.ts'
+import { type Invoice, linesOf } from './invoices.ts'
+import { compareGoods, type GoodsChange, type Portion, takeFrom } from './portions.ts'
+
+/** A posted sale before and after its correction. */
+interface Correction {
+  stored: Invoice
+  edited: Invoice
+}
+
+/**
+ * Brings the books from what a sale has said to what it says now. What stays as it was is not touched: neither goods that
+ * have left the same warehouse on the same day, with their cost and their lots, nor an entry that would say the same
+ * again. The lines have been written already.
+ */
+export function correctBooks(ctx: Ctx, side: TradeSide, correction: Correction): void {
+  const { stored, edited } = correction
+  const goods = compareGoods(stored, edited, linesOf(side, edited.id))
+  if (goods.comesBack.length + goods.leaves.length === 0 && isBookedAlike(side, correction)) return
+  // The earlier entry is taken back on its own day, so that no month shows the invoice twice. Both have to be open.
+  assertOpenFor(ctx, side.invoices.type, stored.invoice_date)
+  const place = assertOpenFor(ctx, side.invoices.type, edited.invoice_date)
+  const cost = moveChangedGoods(ctx, side, correction, goods)
+  const reason = `عكس القيد لتعديل فاتورة ${side.word} رقم ${stored.invoice_number}`
+  unbookInvoice(ctx, side, stored, { reason, date: stored.invoice_date })
+  bookInvoice(ctx, side, edited, { cost, place })
+}
+
+function isBookedAlike({ partyId }: TradeSide, { stored, edited }: Correction): boolean {
+  const booked = ['invoice_date', 'warehouse_id', 'total_amount', 'discount_amount', 'tax_amount'] as const
+  return [...booked, partyId].every((column) => stored[column] === edited[column])
+}
+
+/**
+ * Moves what has changed, and gives what all goods of the sale have cost. What had left before leaves again at the cost
+ * that it had then; only what is added costs what it does today.
+ */
+function moveChangedGoods(
+  ctx: Ctx,
+  { invoices, word }: TradeSide,
+  { stored, edited }: Correction,
+  { staysOut, comesBack, leaves }: GoodsChange,
+): number {
+  const { companyId } = ctx
+  const { id, invoice_number: number, invoice_date } = stored
+  const decimals = bookDecimals(companyId)
+  const worthOf = (portions: readonly Portion[]) =>
+    sum(portions, ({ quantity, unitCost }) => round(quantity * unitCost, decimals), decimals)
+  const booked = costOfSales(stored) || worthOf([...staysOut, ...comesBack])
+
+  for (const portion of comesBack) {
+    const day = dayBeforeCount(companyId, id, portion.productId)
+    const move = {
+      ...({ type: 'IN', referenceType: `${invoices.type}_EDIT`, referenceId: id } as const),
+      notes: `تسوية مخزنية لإعادة الكميات السابقة لتعديل فاتورة ${word} رقم ${number}`,
+      date: day ?? undoingDay(ctx, invoice_date, invoices.type),
+    }
+    moveWithLots(ctx, { ...portion, ...move }, [id])
+  }
+
+  const known = comesBack.map((portion) => ({ ...portion }))
+  const left = leaves.flatMap(({ line, quantity }) => {
+    const { product_id: productId } = line
+    const warehouseId = line.warehouse_id || edited.warehouse_id
+    const again = takeFrom(known, { productId }, quantity)
+    const added = round(quantity - sum(again, 'quantity', 4), 4)
+    const anew = added > 0 ? [{ quantity: added, unitCost: productOf(ctx, line).cost_price }] : []
+    const portions = [...again, ...anew].map((portion) => ({ ...portion, productId, warehouseId }))
+    const isWhole = portions.length === 1 && quantity === quantityOf(line)
+    for (const portion of portions) {
+      const move = {
+        ...({ type: 'OUT', referenceType: invoices.type, referenceId: id } as const),
+        notes: `صرف مخزني لتعديل فاتورة ${word} رقم ${number}${isWhole ? packsIn(line) : ''}`,
+        // On the day on which earlier ones have come back.
+        date: dayBeforeCount(companyId, id, productId) ?? undoingDay(ctx, edited.invoice_date),
+      }
+      moveWithLots(ctx, { ...portion, ...move })
+    }
+    return portions
+  })
+  if (staysOut.length + left.length === 0) return 0
+  return Math.max(0, round(booked - worthOf(comesBack) + worthOf(left), decimals))
+}
+
+/** What the entry of a sale says that its goods have cost. */
+function costOfSales({ id, company_id }: Invoice): number {
+  const booked = db.get<{ cost: number }>(
+    `SELECT TOTAL(debit - credit) AS cost FROM journal_lines JOIN journal_entries entry ON entry.id = entry_id
+     WHERE company_id = ? AND reference_id = ? AND reference_type = 'SALES' AND status = 'POSTED' AND account_id = ?`,
+    company_id,
+    id,
+    ensureCogsPostingAccount(company_id).id,
+  )
+  return booked?.cost ?? 0
+}

@@ -1,0 +1,92 @@
+import { sum } from '../../../core/aggregates.ts'
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { type GoodsLine, goodsOf, quantityOf } from './goods.ts'
+import type { Invoice, InvoiceLine } from './invoices.ts'
+
+/** Some of a product that has left a warehouse, and what a unit of it had cost by then. */
+export interface Portion {
+  productId: string
+  warehouseId: string | null
+  quantity: number
+  unitCost: number
+}
+
+type Place = Pick<Portion, 'productId' | 'warehouseId'>
+
+/** What a correction does to the goods of a sale. */
+export interface GoodsChange {
+  staysOut: readonly Portion[]
+  comesBack: readonly Portion[]
+  leaves: readonly { line: GoodsLine; quantity: number }[]
+}
+
+/** Holds what has left for a sale against its lines as they are now. Of another day, nothing has left yet. */
+export function compareGoods(stored: Invoice, edited: Invoice, lines: readonly InvoiceLine[]): GoodsChange {
+  const isSameDay = stored.invoice_date === edited.invoice_date
+  const wanted = goodsOf(lines).map((line) => ({
+    line,
+    productId: line.product_id,
+    warehouseId: line.warehouse_id || edited.warehouse_id,
+    quantity: quantityOf(line),
+  }))
+  const out = portionsOut(stored)
+  const comesBack = [...Map.groupBy(out, keyOf).values()].flatMap((held) => {
+    const [place] = held as [Portion]
+    const stays = isSameDay ? quantityAt(wanted, place) : 0
+    return takeFrom(out, place, quantityAt(held, place) - stays)
+  })
+  const staysOut = out.filter(({ quantity }) => quantity > 0)
+  const covering = staysOut.map((portion) => ({ ...portion }))
+  const leaves = wanted
+    .map(({ line, ...goods }) => ({
+      line,
+      quantity: round(goods.quantity - sum(takeFrom(covering, goods, goods.quantity), 'quantity', 4), 4),
+    }))
+    .filter(({ quantity }) => quantity > 0)
+  return { staysOut, comesBack, leaves }
+}
+
+const keyOf = ({ productId, warehouseId }: Place): string => `${productId} ${warehouseId}`
+
+const quantityAt = (goods: readonly (Place & { quantity: number })[], place: Place): number =>
+  sum(
+    goods.filter((one) => keyOf(one) === keyOf(place)),
+    'quantity',
+    4,
+  )
+
+/** What an invoice has out of stock. Earlier corrections have brought back what had left last. */
+function portionsOut({ id, company_id }: Invoice): Portion[] {
+  const out: Portion[] = []
+  const moves = db.all<Portion & { type: string }>(
+    `SELECT type, product_id AS productId, warehouse_id AS warehouseId, quantity, unit_cost AS unitCost
+     FROM stock_moves WHERE company_id = ? AND reference_id = ? ORDER BY rowid`,
+    company_id,
+    id,
+  )
+  for (const { type, ...moved } of moves)
+    if (type === 'OUT') out.push(moved)
+    else takeFrom(out, moved, moved.quantity)
+  return out.filter(({ quantity }) => quantity > 0)
+}
+
+/** Takes some of a product out of portions, the latest first, and gives what it has found; without a warehouse, of all. */
+export function takeFrom(
+  portions: readonly Portion[],
+  { productId, warehouseId }: Partial<Place>,
+  quantity: number,
+): Portion[] {
+  const taken: Portion[] = []
+  let left = round(quantity, 4)
+  for (const portion of portions.toReversed()) {
+    const isMeant =
+      portion.productId === productId && (warehouseId === undefined || portion.warehouseId === warehouseId)
+    const share = isMeant ? Math.min(left, portion.quantity) : 0
+    if (share <= 0) continue
+    portion.quantity = round(portion.quantity - share, 4)
+    left = round(left - share, 4)
+    taken.push({ ...portion, quantity: share })
+  }
+  return taken
+}
