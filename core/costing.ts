@@ -120,27 +120,33 @@ function componentOf<Item extends BomItem>(item: Item, plannedQuantity: number) 
 }
 
 /** What an employee earns in a month. The tax is a flat percentage of all earnings. */
-export function calculatePayroll(month: {
-  basicSalary?: unknown
-  allowances?: unknown
-  overtimeHours?: unknown
-  overtimeHourlyRate?: unknown
-  deductions?: unknown
-  taxRate?: unknown
-  insuranceAmount?: unknown
-  advances?: unknown
-}) {
+export function calculatePayroll(
+  month: {
+    basicSalary?: unknown
+    allowances?: unknown
+    overtimeHours?: unknown
+    overtimeHourlyRate?: unknown
+    deductions?: unknown
+    taxRate?: unknown
+    insuranceAmount?: unknown
+    advances?: unknown
+  },
+  decimals = 2,
+) {
   const basicSalary = positiveOrZero(month.basicSalary)
   const allowances = positiveOrZero(month.allowances)
-  const overtimePay = round(positiveOrZero(month.overtimeHours) * positiveOrZero(month.overtimeHourlyRate))
-  const grossEarnings = round(basicSalary + allowances + overtimePay)
+  const overtimePay = round(
+    positiveOrZero(month.overtimeHours) * positiveOrZero(month.overtimeHourlyRate),
+    decimals,
+  )
+  const grossEarnings = round(basicSalary + allowances + overtimePay, decimals)
   const deducted = {
-    taxDeduction: round((grossEarnings * numberOrZero(month.taxRate)) / 100),
-    insuranceDeduction: round(month.insuranceAmount),
-    otherDeductions: round(month.deductions),
-    advancesDeduction: round(month.advances),
+    taxDeduction: round((grossEarnings * numberOrZero(month.taxRate)) / 100, decimals),
+    insuranceDeduction: round(month.insuranceAmount, decimals),
+    otherDeductions: round(month.deductions, decimals),
+    advancesDeduction: round(month.advances, decimals),
   }
-  const totalDeductions = sum(Object.values(deducted))
+  const totalDeductions = sum(Object.values(deducted), undefined, decimals)
   return {
     basicSalary,
     allowances,
@@ -148,7 +154,7 @@ export function calculatePayroll(month: {
     grossEarnings,
     ...deducted,
     totalDeductions,
-    netSalary: round(Math.max(0, grossEarnings - totalDeductions)),
+    netSalary: round(Math.max(0, grossEarnings - totalDeductions), decimals),
   }
 }
 

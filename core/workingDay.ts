@@ -1,5 +1,7 @@
+import { getLocalDateString } from './dates.ts'
 import { round, typedAmount, wholeNumber } from './numbers.ts'
 import { textOf } from './text.ts'
+import { dateFormatter } from './timezones.ts'
 
 /** The days of the week in their order, as shifts name them. */
 export const WEEK = ['SUN', 'MON', 'TUE', 'WED', 'THU', 'FRI', 'SAT'] as const
@@ -40,6 +42,8 @@ export interface WorkingDay {
   checkIn?: string | null
   checkOut?: string | null
   shift?: Schedule | null
+  /** Whether half of the day is leave. The other half is worked. */
+  isHalfOff?: boolean
   /** Counts in place of what is measured. */
   set?: SetMinutes
 }
@@ -56,6 +60,16 @@ export interface DayFigures extends Required<SetMinutes> {
 }
 
 const DAY_MINUTES = 1440
+
+/** What calendar and clock of a zone show at one and the same moment. */
+export function clockIn(zone: string): { date: string; time: string } {
+  const now = new Date()
+  const parts = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
+  return {
+    date: getLocalDateString(now, zone),
+    time: dateFormatter('en-GB', zone, parts).format(now),
+  }
+}
 
 export const isTimeOfDay = (text: string): boolean => /^([01]\d|2[0-3]):[0-5]\d$/.test(text)
 
@@ -106,7 +120,8 @@ export function calculateAttendanceMetrics(day: WorkingDay): DayFigures | { refu
     (code) => code === getDayNameCode(day.attendanceDate),
   )
   const asked = textOf(day.status).toUpperCase() || (isWeekend && !checkIn ? 'WEEKEND' : 'PRESENT')
-  const measured = checkIn ? measure(shift, checkIn, checkOut, asked, isWeekend) : NOTHING
+  const hours = day.isHalfOff ? halfFor(checkIn, shift) : shift
+  const measured = checkIn ? measure(hours, checkIn, checkOut, asked, isWeekend) : NOTHING
   const minutes = { ...measured, ...given(day.set) }
   const isJudged = Boolean(checkIn) || day.set?.late_minutes !== undefined
   return {
@@ -141,6 +156,22 @@ function refusalOf(shift: Schedule, checkIn: string, checkOut: string): string |
 
 const isOvernight = ({ is_overnight, start_time, end_time }: Schedule): boolean =>
   Boolean(is_overnight) || timeToMinutes(end_time) <= timeToMinutes(start_time)
+
+/** The half of a day that somebody has come for: that whose beginning is nearer. */
+function halfFor(checkIn: string, shift: Schedule): Schedule {
+  const start = timeToMinutes(shift.start_time)
+  const length = minutesBetween(shift.start_time, shift.end_time)
+  const middle = timeOf(start + Math.round(length / 2))
+  const arrival = timeToMinutes(checkIn)
+  const dayOfArrival = comesAfterMidnight(arrival, start, start + length) ? DAY_MINUTES : 0
+  const isSecond = arrival + dayOfArrival - start > length / 4
+  return { ...shift, ...(isSecond ? { start_time: middle } : { end_time: middle }) }
+}
+
+function timeOf(minutes: number): string {
+  const [hour, minute] = [Math.floor(minutes / 60) % 24, minutes % 60]
+  return [hour, minute].map((part) => String(part).padStart(2, '0')).join(':')
+}
 
 /** Times are counted from the midnight with which the day begins; those of the next day lie beyond 1440. */
 function measure(

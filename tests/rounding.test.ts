@@ -106,8 +106,6 @@ it('nobody leaves to chance to how many decimals money is rounded', () => {
     TOLD_AT.get('round') === 1 && TOLD_AT.get('sum') === 2 && DEAF.has('sumProduct'),
     'The rules are not found.',
   )
-  const reckoning = sources('src/**/*.ts').filter(
-    (file) => !NO_MONEY.test(file) && !/^src\/(payroll|hr)/.test(file),
-  )
+  const reckoning = sources('src/**/*.ts').filter((file) => !NO_MONEY.test(file))
   assert.deepEqual(reckoning.flatMap(faultsOf), [])
 })

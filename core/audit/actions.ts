@@ -75,6 +75,7 @@ export const ACTION_MAP: Dictionary = dictionary({
   TOGGLE_WORK_SHIFT: 'تغيير حالة وردية عمل',
   CHECK_OUT_ATTENDANCE: 'تسجيل انصراف',
   UPSERT_LEAVE_BALANCE: 'ضبط رصيد إجازات',
+  RUN_LEAVE_ACCRUAL: 'احتساب استحقاق الإجازات',
   REJECT_LEAVE_REQUEST: 'رفض طلب إجازة',
   OVERRIDE_EMPLOYEE_SALARY_COMPONENT: 'تخصيص مكون راتب لموظف',
   DEACTIVATE_EMPLOYEE_SALARY_COMPONENT: 'إيقاف مكون راتب لموظف',

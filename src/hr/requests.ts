@@ -1,6 +1,6 @@
-import { getLocalDateString } from '../../core/dates.ts'
 import { wholeNumber } from '../../core/numbers.ts'
-import { dateFormatter, getSystemTimezone, isValidTimezone } from '../../core/timezones.ts'
+import { getSystemTimezone, isValidTimezone } from '../../core/timezones.ts'
+import { clockIn } from '../../core/workingDay.ts'
 import type { Ctx } from '../http/context.ts'
 
 /** What a form or another program sends. What is missing was not on the form. */
@@ -10,15 +10,8 @@ export type Data = Readonly<Record<string, unknown>>
 export const unlessAll = (value: string | null | undefined) => (value === 'ALL' ? undefined : value)
 
 /** Day and time of day of the company, of one and the same instant. */
-export function companyNow({ clientTimezone }: Pick<Ctx, 'clientTimezone'>): { date: string; time: string } {
-  const now = new Date()
-  const zone = isValidTimezone(clientTimezone) ? clientTimezone : getSystemTimezone()
-  const parts = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
-  return {
-    date: getLocalDateString(now, zone),
-    time: dateFormatter('en-GB', zone, parts).format(now),
-  }
-}
+export const companyNow = ({ clientTimezone }: Pick<Ctx, 'clientTimezone'>) =>
+  clockIn(isValidTimezone(clientTimezone) ? clientTimezone : getSystemTimezone())
 
 /** The year that a request names, else the one that the company's calendar shows. */
 export function companyYear(ctx: Pick<Ctx, 'clientTimezone'>, named?: unknown): number {

@@ -187,7 +187,7 @@ const shiftRows: Row[] = [
     'PUT',
     shifts('/:id/toggle-status'),
     can('hr.shift.edit'),
-    endpoint((ctx) => toggleWorkShiftStatus(ctx, ctx.params.id), {
+    endpoint((ctx) => toggleWorkShiftStatus(ctx, ctx.params.id, ctx.body), {
       message: ({ is_active }) => `تم ${is_active ? 'تنشيط' : 'تعطيل'} الوردية بنجاح.`,
     }),
   ),

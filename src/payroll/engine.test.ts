@@ -2,7 +2,9 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { calculateComponentMonetaryAmount, computePay, type PayInputs } from './engine.ts'
 
-const NOTHING: PayInputs = { basic: 0, assigned: [], companyWide: [], instalments: [], absentDays: 0 }
+const NOTHING: PayInputs = {
+  ...{ basic: 0, assigned: [], companyWide: [], instalments: [], absentDays: 0, decimals: 2 },
+}
 
 test('a component is worth what its method says', () => {
   for (const [calculationMethod, value, unitsCount, expected] of [
@@ -21,6 +23,7 @@ test('a component is worth what its method says', () => {
       calculationMethod,
       value,
       unitsCount,
+      decimals: 2,
     })
     assert.equal(amount, expected, `${calculationMethod} ${value} × ${unitsCount}`)
   }

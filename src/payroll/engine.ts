@@ -5,7 +5,7 @@
 import { numberOrZero, positiveOrZero, round } from '../../core/numbers.ts'
 
 /** Pay goes by months of 30 days and days of 8 hours, however long the month is. */
-const DAYS_OF_MONTH = 30
+export const DAYS_OF_MONTH = 30
 const HOURS_OF_DAY = 8
 
 export interface ComponentValue {
@@ -14,6 +14,8 @@ export interface ComponentValue {
   value?: unknown
   /** Days or hours, where the method counts them; one, where none are given. */
   unitsCount?: unknown
+  /** How many decimals the company pays in. */
+  decimals: number
 }
 
 /** What a salary component is worth for somebody with this basic salary. */
@@ -22,20 +24,21 @@ export function calculateComponentMonetaryAmount({
   calculationMethod,
   value,
   unitsCount,
+  decimals,
 }: ComponentValue): number {
-  const basic = round(positiveOrZero(basicSalary))
+  const basic = round(positiveOrZero(basicSalary), decimals)
   const worth = round(positiveOrZero(value), 4)
   const units = Math.max(0, numberOrZero(unitsCount) || 1)
   switch (calculationMethod) {
     case 'PERCENT_OF_BASIC':
     case 'POLICY_CONFIGURED_RATE':
-      return round((basic * worth) / 100)
+      return round((basic * worth) / 100, decimals)
     case 'DAILY_RATE_MULTIPLIER':
-      return round((basic / DAYS_OF_MONTH) * worth * units)
+      return round((basic / DAYS_OF_MONTH) * worth * units, decimals)
     case 'HOURLY_RATE_MULTIPLIER':
-      return round((basic / (DAYS_OF_MONTH * HOURS_OF_DAY)) * worth * units)
+      return round((basic / (DAYS_OF_MONTH * HOURS_OF_DAY)) * worth * units, decimals)
     default:
-      return round(worth)
+      return round(worth, decimals)
   }
 }
 
@@ -78,7 +81,10 @@ export interface PayInputs<Instalment extends DueInstalment = DueInstalment> {
   assigned: readonly AssignedComponent[]
   companyWide: readonly CompanyWideComponent[]
   instalments: readonly Instalment[]
-  absentDays: number
+  /** Null where absence costs nothing. */
+  absentDays: number | null
+  /** How many decimals the company pays in. */
+  decimals: number
 }
 
 type PayKind = 'BONUS' | 'OVERTIME' | 'ALLOWANCE' | 'DEDUCTION' | 'EMPLOYER_COST'
@@ -116,7 +122,7 @@ export interface Pay<Instalment extends DueInstalment = DueInstalment> {
   lines: readonly PayLine[]
   /** What each instalment takes from the pay. */
   instalments: readonly { instalment: Instalment; amount: number }[]
-  absentDays: number
+  absentDays: number | null
   amounts: PayAmounts
 }
 
@@ -126,10 +132,13 @@ export function computePay<Instalment extends DueInstalment>({
   companyWide,
   instalments,
   absentDays,
+  decimals,
 }: PayInputs<Instalment>): Pay<Instalment> {
-  const basicSalary = round(basic)
-  const lines = payLines(basicSalary, assigned, companyWide)
-  const taken = takenInstalments(instalments)
+  const basicSalary = round(basic, decimals)
+  const lines = payLines(basicSalary, { assigned, companyWide, decimals })
+  const taken = takenInstalments(instalments, decimals)
+  const total = (amounts: readonly { amount: number }[]) =>
+    amounts.reduce((sum, { amount }) => round(sum + amount, decimals), 0)
   const totalOf = (kind: PayKind) => total(lines.filter((line) => line.kind === kind))
   const parts = {
     basic_salary: basicSalary,
@@ -138,51 +147,59 @@ export function computePay<Instalment extends DueInstalment>({
     overtime_pay: totalOf('OVERTIME'),
     advance_deductions: total(taken),
     other_deductions: totalOf('DEDUCTION'),
-    absence_deductions: absenceDeduction(basicSalary, absentDays),
+    absence_deductions: absenceDeduction(basicSalary, absentDays ?? 0, decimals),
     // Attendance knows of lateness, but pay is never cut for it.
     lateness_deductions: 0,
     employer_contributions: totalOf('EMPLOYER_COST'),
   }
-  return { lines, instalments: taken, absentDays, amounts: { ...parts, ...paySums(parts) } }
+  return { lines, instalments: taken, absentDays, amounts: { ...parts, ...paySums(parts, decimals) } }
 }
 
-export function paySums(parts: PayParts): PaySums {
-  const gross_salary = round(parts.basic_salary + parts.allowances + parts.bonuses + parts.overtime_pay)
-  const deductions = round(
-    parts.advance_deductions + parts.other_deductions + parts.absence_deductions + parts.lateness_deductions,
+export function paySums(parts: PayParts, decimals: number): PaySums {
+  const sum = (...amounts: number[]) =>
+    round(
+      amounts.reduce((a, b) => a + b),
+      decimals,
+    )
+  const gross_salary = sum(parts.basic_salary, parts.allowances, parts.bonuses, parts.overtime_pay)
+  const deductions = sum(
+    parts.advance_deductions,
+    parts.other_deductions,
+    parts.absence_deductions,
+    parts.lateness_deductions,
   )
   return {
     gross_salary,
     deductions,
-    net_salary: round(gross_salary - deductions),
-    total_employer_cost: round(gross_salary + parts.employer_contributions),
+    net_salary: sum(gross_salary, -deductions),
+    total_employer_cost: sum(gross_salary, parts.employer_contributions),
   }
 }
 
 function payLines(
   basicSalary: number,
-  assigned: readonly AssignedComponent[],
-  companyWide: readonly CompanyWideComponent[],
+  { assigned, companyWide, decimals }: Pick<PayInputs, 'assigned' | 'companyWide' | 'decimals'>,
 ): PayLine[] {
+  const amountOf = ({ calculation_method, value }: Component, unitsCount = 1): number =>
+    calculateComponentMonetaryAmount({
+      ...{ basicSalary, calculationMethod: calculation_method, value, unitsCount, decimals },
+    })
   const own = new Set(assigned.map(({ component_id }) => component_id))
   const general = companyWide
     .filter(({ component_id }) => !own.has(component_id))
-    .map((component) => ({ component, amount: amountOf(basicSalary, component) }))
+    .map((component) => ({ component, amount: amountOf(component) }))
     .filter(({ amount }) => amount > 0)
   const given = assigned.map((component) => ({
     component,
     amount: component.is_overridden
-      ? round(component.calculated_amount)
-      : amountOf(basicSalary, component, component.units_count),
+      ? round(component.calculated_amount, decimals)
+      : amountOf(component, component.units_count),
   }))
   return [...given, ...general].flatMap((line) => {
     const kind = kindOf(line.component)
     return kind ? [{ kind, ...line }] : []
   })
 }
-
-const amountOf = (basicSalary: number, { calculation_method, value }: Component, unitsCount = 1): number =>
-  calculateComponentMonetaryAmount({ basicSalary, calculationMethod: calculation_method, value, unitsCount })
 
 /** Where a component counts. The basic salary stands in the employee's own record, so it would count twice. */
 function kindOf({ component_type, nature }: Component): PayKind | undefined {
@@ -192,27 +209,28 @@ function kindOf({ component_type, nature }: Component): PayKind | undefined {
   return nature === 'DEDUCTION' || nature === 'EMPLOYER_COST' ? nature : undefined
 }
 
-function absenceDeduction(basicSalary: number, absentDays: number): number {
+function absenceDeduction(basicSalary: number, absentDays: number, decimals: number): number {
   if (absentDays <= 0) return 0
   return calculateComponentMonetaryAmount({
     basicSalary,
     calculationMethod: 'DAILY_RATE_MULTIPLIER',
     value: 1,
     unitsCount: absentDays,
+    decimals,
   })
 }
 
 /** Nothing is taken beyond what an advance still owes: some of it may have been repaid in cash. */
-function takenInstalments<Instalment extends DueInstalment>(instalments: readonly Instalment[]) {
+function takenInstalments<Instalment extends DueInstalment>(
+  instalments: readonly Instalment[],
+  decimals: number,
+) {
   const owed = new Map<string, number>()
   return instalments.flatMap((instalment) => {
     const left = owed.get(instalment.advance_id) ?? instalment.advance_remaining_balance
-    const amount = round(Math.min(instalment.remaining_amount, left))
+    const amount = round(Math.min(instalment.remaining_amount, left), decimals)
     if (amount <= 0) return []
-    owed.set(instalment.advance_id, round(left - amount))
+    owed.set(instalment.advance_id, round(left - amount, decimals))
     return [{ instalment, amount }]
   })
 }
-
-const total = (lines: readonly { amount: number }[]): number =>
-  lines.reduce((sum, { amount }) => round(sum + amount), 0)

@@ -15,8 +15,8 @@ export const text = (data: Data, ...names: string[]): string =>
 export const sent = (data: Data, ...names: string[]): unknown =>
   names.map((name) => data[name]).find((value) => value !== undefined)
 
-/** An amount that a form may leave out or leave empty. */
-export function amount(data: Data, name: string, places = 2): number | undefined {
+/** A number with so many decimals that a form may leave out or leave empty. */
+export function amount(data: Data, name: string, places: number): number | undefined {
   const value = data[name]
   if (value === undefined || value === null || value === '') return undefined
   const number = readNumber(textOf(value) || Number.NaN)
@@ -26,7 +26,7 @@ export function amount(data: Data, name: string, places = 2): number | undefined
 }
 
 /** The same where nothing can be less than none. */
-export function positiveAmount(data: Data, name: string, places = 2): number | undefined {
+export function positiveAmount(data: Data, name: string, places: number): number | undefined {
   const given = amount(data, name, places)
   return given === undefined ? undefined : Math.max(0, given)
 }
@@ -37,7 +37,7 @@ function wholeNumberWithin(
   name: string,
   [least, most]: readonly [number, number],
 ): number | undefined {
-  const number = amount(data, name)
+  const number = amount(data, name, 4)
   if (number === undefined) return undefined
   if (!Number.isInteger(number) || number < least || number > most) refuse(name, data[name])
   return number

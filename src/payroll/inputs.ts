@@ -1,7 +1,9 @@
 import { numberOrZero } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, type SqlClause } from '../db/sql.ts'
 import { DEPARTMENT_NAME, PLACE_JOINS, TITLE } from '../hr/people.ts'
+import { absentDays } from './absence.ts'
 import { type Eligibility, isEligible, type Place } from './assignments/eligibility.ts'
 import type { AssignedComponent, CompanyWideComponent, DueInstalment, PayInputs } from './engine.ts'
 
@@ -55,8 +57,9 @@ export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope
   const one = equal('employee_id', scope.employee)
   const assigned = byEmployee(assignments(companyId, period, one))
   const instalments = byEmployee(dueInstalments(companyId, period, scope.employee))
-  const absences = byEmployee(scope.withAbsence ? absentDays(companyId, period, one) : [])
+  const absences = scope.withAbsence ? absentDays(companyId, period, scope.employee) : undefined
   const companyWide = companyWideComponents(companyId, period)
+  const decimals = bookDecimals(companyId)
   return staff(companyId, scope).map((employee) => ({
     employee,
     inputs: {
@@ -64,7 +67,8 @@ export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope
       assigned: assigned.get(employee.id) ?? [],
       companyWide: companyWide.filter((component) => isEligible(employee, component)),
       instalments: instalments.get(employee.id) ?? [],
-      absentDays: absences.get(employee.id)?.[0]?.days ?? 0,
+      absentDays: absences ? (absences.get(employee.id) ?? 0) : null,
+      decimals,
     },
   }))
 }
@@ -162,18 +166,6 @@ function dueInstalments(companyId: string, { month, year }: PayPeriod, employee?
        AND remaining_amount > 0 AND advance.is_active = 1 AND auto_deduct_from_payroll = 1
        AND advance.status IN ('DISBURSED', 'PARTIALLY_REPAID')
      ORDER BY advance.code, installment_number`,
-    ...params,
-  )
-}
-
-function absentDays(companyId: string, { start, end }: PayPeriod, one?: SqlClause) {
-  const { sql, params } = and(
-    { sql: 'company_id = ? AND attendance_date BETWEEN ? AND ?', params: [companyId, start, end] },
-    one,
-  )
-  return db.all<{ days: number } & OfEmployee>(
-    `SELECT employee_id, COUNT(*) AS days FROM attendance_records
-     WHERE ${sql} AND status = 'ABSENT' AND is_active = 1 GROUP BY employee_id`,
     ...params,
   )
 }

@@ -5,7 +5,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { Ctx } from '../../http/context.ts'
 import type { Data } from '../requests.ts'
-import { createWorkShift } from '../shifts/maintenance.ts'
+import { createWorkShift, updateWorkShift } from '../shifts/maintenance.ts'
 import { recordCheckInOut, reverseAttendanceRecord, updateAttendanceRecord } from './changes.ts'
 import { createAttendanceRecord, importAttendanceExternalBatch } from './creation.ts'
 import { getAttendancePrintData, getAttendanceRecords } from './records.ts'
@@ -65,6 +65,12 @@ describe('a record', () => {
     db.run("UPDATE employees SET status = 'TERMINATED'")
     refused(attend, /\(منى\) لأن حالته غير نشطة/)
     assert.equal(db.all('SELECT 1 FROM attendance_records').length, 0)
+  })
+
+  it('is taken until the last day of somebody who leaves, also when he has left', () => {
+    db.run("UPDATE employees SET status = 'TERMINATED', is_active = 0, termination_date = ?", SUNDAY)
+    assert.equal(attend().status, 'PRESENT')
+    refused(() => attend({ attendance_date: MONDAY }), /\(منى\) لأن حالته غير نشطة \/ منتهي الخدمة/)
   })
 
   it('is measured by the shift that is named, the employee’s or the company’s', () => {
@@ -131,6 +137,23 @@ describe('a correction', () => {
     assert.deepEqual([excused.status, excused.is_manual_adjustment], ['PRESENT', 1])
     const closed = stamp({ action: 'CHECK_OUT', time: '17:00' })
     assert.deepEqual([closed.status, closed.late_minutes, closed.worked_minutes], ['PRESENT', 0, 420])
+  })
+
+  it('goes by the hours of that day, unless another shift is chosen', () => {
+    const shift = (name: string, start_time: string, end_time: string) =>
+      createWorkShift(ctx, { name, start_time, end_time, is_default: name === 'رمضان' }).id
+    const [ramadan, other] = [shift('رمضان', '10:00', '15:00'), shift('أخرى', '08:00', '16:00')]
+    const [{ id }, open] = [attend({ check_in: '10:00' }), attend({ employee_id: 'omar', check_in: '10:00' })]
+    updateWorkShift(ctx, ramadan, { start_time: '09:00', end_time: '17:00' })
+    const figures = (data: Data) => {
+      const day = updateAttendanceRecord(ctx, id, { reason: 'نسي الانصراف', ...data })
+      return [day.status, day.late_minutes, day.early_leave_minutes, day.scheduled_start]
+    }
+    assert.deepEqual(figures({ check_out: '15:00' }), ['PRESENT', 0, 0, '10:00'])
+    assert.deepEqual(figures({ shift_id: ramadan }), ['PRESENT', 0, 0, '10:00'])
+    assert.deepEqual(figures({ shift_id: other }), ['LATE', 120, 60, '08:00'])
+    const closed = stamp({ employee_id: 'omar', action: 'CHECK_OUT', time: '15:00' })
+    assert.deepEqual([closed.id, closed.status, closed.early_leave_minutes], [open.id, 'PRESENT', 0])
   })
 
   it('changes what it says, and clears the times of an absence', () => {

@@ -1,5 +1,6 @@
 import { nowUtc } from '../../../core/dates.ts'
 import { optionalText, textOf } from '../../../core/text.ts'
+import { type Schedule, USUAL_SCHEDULE } from '../../../core/workingDay.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { announceBy, auditBy } from '../../audit/recorder.ts'
 import { findOwned } from '../../db/owned.ts'
@@ -19,7 +20,13 @@ import {
   WITHOUT_TIMES,
 } from './creation.ts'
 import { writeAttendance } from './history.ts'
-import { type AttendanceRecord, type AttendanceWithHistory, activeRecord, readAttendance } from './records.ts'
+import {
+  type AttendanceRecord,
+  type AttendanceWithHistory,
+  activeRecord,
+  leavesHalfDay,
+  readAttendance,
+} from './records.ts'
 
 const MISSING = 'سجل الحضور غير موجود.'
 
@@ -40,7 +47,7 @@ export function recordCheckInOut(ctx: Ctx, data: Data): AttendanceWithHistory {
   const record = found?.company_id === companyId ? found : undefined
   if (action === 'CHECK_OUT') return checkOut(ctx, data, record, date, time)
   if (action !== 'CHECK_IN') throw new Refusal(`نوع حركة البصمة/الحضور (${action}) غير مدعوم.`)
-  if (record)
+  if (record && !leavesHalfDay(record))
     throw new Refusal(`تم تسجيل حضور الموظف مسبقاً في تاريخ (${date}) الساعة (${record.check_in ?? '-'}).`)
   return createAttendanceRecord(ctx, {
     employee_id: employeeId,
@@ -61,12 +68,12 @@ function checkOut(
 ): AttendanceWithHistory {
   if (!record) throw new Refusal(`لا يوجد سجل حضور مفتوح للموظف في تاريخ (${date}) لتسجيل الانصراف عليه.`)
   if (!record.check_in) throw new Refusal('لا يمكن تسجيل الانصراف لسجل غياب أو إجازة بدون وقت حضور.')
-  const { scheduled_start, scheduled_end, ...figures } = measureDay({
+  const { scheduled_start, scheduled_end, ...figures } = measureDay(record.employee_id, {
     attendanceDate: date,
     status: record.status,
     checkIn: record.check_in,
     checkOut: time,
-    shift: shiftNamed(ctx.companyId, record.shift_id),
+    shift: hoursOf(record, shiftNamed(ctx.companyId, record.shift_id)),
     // What a manager has excused in the morning is not held against anybody in the evening.
     set: record.is_manual_adjustment ? { late_minutes: record.late_minutes } : {},
   })
@@ -84,6 +91,12 @@ function checkOut(
 
 const shiftNamed = (companyId: string, id: string | null): Shift | undefined =>
   id ? findShift(companyId, id) : ensureDefaultWorkShift(companyId)
+
+/** The hours that a record has kept. Its shift may have got others since, as after a month of short days. */
+const hoursOf = ({ scheduled_start, scheduled_end }: AttendanceRecord, shift?: Shift): Schedule => ({
+  ...(shift ?? USUAL_SCHEDULE),
+  ...(scheduled_start && scheduled_end && { start_time: scheduled_start, end_time: scheduled_end }),
+})
 
 /** Corrects whatever the form says, for a reason. */
 export function updateAttendanceRecord(ctx: Ctx, id: string, data: Data): AttendanceWithHistory {
@@ -106,8 +119,11 @@ export function updateAttendanceRecord(ctx: Ctx, id: string, data: Data): Attend
     return WITHOUT_TIMES.includes(status) ? null : stored[column]
   }
   const times = { checkIn: timeAfter('check_in'), checkOut: timeAfter('check_out') }
-  const day = { attendanceDate: attendance_date, status, shift, ...times }
-  const figures = measureDay({ ...day, set: minutesSet(data) })
+  const isOtherShift = data.shift_id !== undefined && shift?.id !== stored.shift_id
+  const figures = measureDay(stored.employee_id, {
+    ...{ attendanceDate: attendance_date, status, ...times, set: minutesSet(data) },
+    shift: isOtherShift ? shift : hoursOf(stored, shift),
+  })
 
   const before = {
     attendance_date: stored.attendance_date,

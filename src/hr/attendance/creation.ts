@@ -18,7 +18,14 @@ import { nextCode } from '../codes.ts'
 import { companyNow, type Data } from '../requests.ts'
 import { ensureDefaultWorkShift, findShift, type Shift } from '../shifts/shifts.ts'
 import { type Source, writeAttendance } from './history.ts'
-import { type AttendanceWithHistory, activeRecord, readAttendance } from './records.ts'
+import {
+  type AttendanceRecord,
+  type AttendanceWithHistory,
+  activeRecord,
+  hasHalfDayOff,
+  leavesHalfDay,
+  readAttendance,
+} from './records.ts'
 
 interface Employee {
   id: string
@@ -26,6 +33,7 @@ interface Employee {
   code: string
   status: string
   is_active: number
+  termination_date: string | null
   shift_id: string | null
 }
 
@@ -43,27 +51,27 @@ export function createAttendanceRecord(ctx: Ctx, data: Data): AttendanceWithHist
 export function recordAttendance(ctx: Ctx, data: Data): AttendanceWithHistory {
   const { companyId } = ctx
   return db.transaction(() => {
-    const employee = presentEmployee(companyId, data.employee_id)
+    const employee = existingEmployee(companyId, data.employee_id)
     const attendance_date = realDate(textOf(data.attendance_date) || companyNow(ctx).date)
-    assertFree(employee, attendance_date)
-    const shift = shiftOf(companyId, data, employee)
+    assertWorking(employee, attendance_date)
     const status = stateOf(data.status)
+    const halfDay = halfDayLeft(employee, attendance_date, status)
+    const shift = shiftOf(companyId, data, employee)
     if (!textOf(data.check_in) && !WITHOUT_TIMES.includes(status))
       throw new Refusal('يرجى إدخال وقت الحضور (Check-in) أو تحديد الحالة كـ غياب / إجازة.')
 
     const times = { checkIn: textOf(data.check_in), checkOut: textOf(data.check_out) }
     const isSetByHand = Boolean(data.is_manual_adjustment)
-    const figures = measureDay({ attendanceDate: attendance_date, status, shift, ...times })
+    const day = { attendanceDate: attendance_date, status, shift, ...times }
+    const figures = measureDay(employee.id, day)
     const adjustment_reason = textOf(data.adjustment_reason) || null
     if (isSetByHand && !adjustment_reason)
       throw new Refusal('يرجى إدخال سبب التعديل اليدوي لتوثيقه في سجل المراجعة.')
-    const settled = isSetByHand
-      ? measureDay({ attendanceDate: attendance_date, status, shift, ...times, set: minutesSet(data) })
-      : figures
+    const settled = isSetByHand ? measureDay(employee.id, { ...day, set: minutesSet(data) }) : figures
 
     const source = SOURCES.find((known) => known === data.source) ?? 'MANUAL'
     const notes = textOf(data.notes) || null
-    const code = nextCode(companyId, 'attendance_records')
+    const code = halfDay?.code ?? nextCode(companyId, 'attendance_records')
     const action = isSetByHand ? 'MANUAL_ADJUSTMENT' : source === 'CHECK_IN_OUT' ? 'CHECK_IN' : 'CREATE'
     const id = writeAttendance(
       ctx,
@@ -82,9 +90,11 @@ export function recordAttendance(ctx: Ctx, data: Data): AttendanceWithHistory {
       {
         action,
         source,
+        before: halfDay && countedFigures(halfDay),
         after: { code, attendance_date, ...countedFigures(settled) },
         reason: adjustment_reason ?? notes ?? 'تسجيل حضور أولي',
       },
+      halfDay,
     )
     auditBy(ctx, {
       action: 'CREATE_ATTENDANCE_RECORD',
@@ -105,20 +115,25 @@ export function recordAttendance(ctx: Ctx, data: Data): AttendanceWithHistory {
   })
 }
 
-function presentEmployee(companyId: string, id: unknown): Employee {
+function existingEmployee(companyId: string, id: unknown): Employee {
   if (!textOf(id)) throw new Refusal('يرجى اختيار الموظف لتسجيل الحضور.')
-  const employee = requireOwned<Employee>('employees', companyId, textOf(id), 'الموظف المحدد غير موجود.')
-  if (employee.status === 'TERMINATED' || !employee.is_active)
-    throw new Refusal(`لا يمكن تسجيل حضور للموظف (${employee.name}) لأن حالته غير نشطة / منتهي الخدمة.`)
-  return employee
+  return requireOwned<Employee>('employees', companyId, textOf(id), 'الموظف المحدد غير موجود.')
 }
 
-function assertFree({ id, name }: Employee, date: string): void {
+/** Whoever has given notice works until his last day, also where that is entered when he has gone. */
+function assertWorking({ name, status, is_active, termination_date }: Employee, date: string): void {
+  if (status === 'TERMINATED' ? date <= (termination_date ?? '') : is_active) return
+  throw new Refusal(`لا يمكن تسجيل حضور للموظف (${name}) لأن حالته غير نشطة / منتهي الخدمة.`)
+}
+
+/** The record that gives way to a new one, as half a day of leave does. Any other refuses it. */
+function halfDayLeft({ id, name }: Employee, date: string, status: string): AttendanceRecord | undefined {
   const existing = activeRecord(id, date)
-  if (existing)
+  if (existing && (status === 'ON_LEAVE' || !leavesHalfDay(existing)))
     throw new Refusal(
       `يوجد سجل حضور مسجل مسبقاً للموظف (${name}) في تاريخ (${date}) برقم (${existing.code}). لا يمكن تكرار أو تداخل سجلات الحضور لنفس اليوم.`,
     )
+  return existing
 }
 
 /** The shift that is named, else the employee's, else the company's. */
@@ -146,8 +161,9 @@ export function stateOf(value: unknown): string {
   return state
 }
 
-export function measureDay(day: WorkingDay): DayFigures {
-  const figures = calculateAttendanceMetrics(day)
+export function measureDay(employeeId: string, day: WorkingDay): DayFigures {
+  const isHalfOff = hasHalfDayOff(employeeId, day.attendanceDate)
+  const figures = calculateAttendanceMetrics({ ...day, isHalfOff })
   if ('refusal' in figures) throw new Refusal(figures.refusal)
   return figures
 }

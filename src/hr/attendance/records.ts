@@ -71,6 +71,26 @@ export function activeRecord(employeeId: string, date: string, exceptId = ''): A
   )
 }
 
+/** Whether half of a day is leave that has been approved. */
+export const hasHalfDayOff = (employeeId: string, date: string): boolean =>
+  db.get(
+    `SELECT 1 FROM employees employee JOIN leave_requests request
+       ON request.company_id = employee.company_id AND request.employee_id = employee.id
+     WHERE employee.id = ? AND start_date = ? AND end_date = start_date AND days_count < 1
+       AND request.status = 'APPROVED'`,
+    employeeId,
+    date,
+  ) !== undefined
+
+/** Whether a record only says that half of its day is leave. Who comes for the other half takes it over. */
+export const leavesHalfDay = ({
+  employee_id,
+  attendance_date,
+  status,
+  check_in,
+}: AttendanceRecord): boolean =>
+  status === 'ON_LEAVE' && !check_in && hasHalfDayOff(employee_id, attendance_date)
+
 export function getAttendanceRecord(ctx: Ctx, id: string): AttendanceWithHistory | undefined {
   checkHrPermission(ctx, 'getAttendanceRecords')
   return readAttendance(ctx.companyId, id)

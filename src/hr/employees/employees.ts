@@ -1,6 +1,7 @@
 import { nowUtc } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, containing, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -108,6 +109,7 @@ function linkAccounts(companyId: string, condition?: SqlClause): void {
 
 function readEmployees(companyId: string, condition?: SqlClause): Employee[] {
   const { sql, params } = and({ sql: 'employee.company_id = ?', params: [companyId] }, condition)
+  const decimals = bookDecimals(companyId)
   return db
     .all<Employee>(
       `SELECT employee.*, employee.code AS employee_code,
@@ -128,7 +130,7 @@ function readEmployees(companyId: string, condition?: SqlClause): Employee[] {
     .map((employee) => ({
       ...employee,
       ...namesOf(employee),
-      account_balance: round(employee.account_balance),
+      account_balance: round(employee.account_balance, decimals),
     }))
 }
 

@@ -83,6 +83,16 @@ export function getEmployeeLeaveBalances(ctx: Ctx, filters: Ctx['query']): Leave
 
 const SEARCHED = 'employee.name employee.name_en employee.code department.name employee.department type.name'
 
+/** The years of which there are balances, and this one, the latest first. */
+export function getLeaveYears(ctx: Ctx): number[] {
+  checkHrPermission(ctx, 'getEmployeeLeaveBalances')
+  const years = db.all<{ year: number }>(
+    'SELECT DISTINCT year FROM employee_leave_balances WHERE company_id = ?',
+    ctx.companyId,
+  )
+  return [...new Set([companyYear(ctx), ...years.map(({ year }) => year)])].sort((a, b) => b - a)
+}
+
 /** The balances of everybody who works there, for all types in use, with what is missing made. */
 export function openBalances(companyId: string, scope: BalanceScope): LeaveBalance[] {
   refreshBalances(companyId, scope, WORKING)

@@ -2,6 +2,7 @@ import { addDays, daysBetween, isRealDate } from '../../../core/dates.ts'
 import { getDayNameCode, USUAL_SCHEDULE } from '../../../core/workingDay.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Shift } from '../shifts/shifts.ts'
+import type { LeaveRequest } from './requests.ts'
 
 export interface LeaveDates {
   startDate: string
@@ -33,9 +34,26 @@ export function calculateLeaveDaysCount({
   if (daysBetween(startDate, endDate) >= MOST_DAYS)
     throw new Refusal('لا يمكن أن تتجاوز مدة الإجازة خمس سنوات. يرجى مراجعة التاريخين.')
   const days = datesOf(startDate, endDate)
-  if (!excludeWeekends) return days.length
+  return excludeWeekends ? days.filter((day) => !isWeekend(day, shift)).length : days.length
+}
+
+function isWeekend(day: string, shift?: Shift): boolean {
   const weekend: readonly string[] = shift?.weekend_days_list ?? USUAL_SCHEDULE.weekend_days_list
-  return days.filter((day) => !weekend.includes(getDayNameCode(day))).length
+  return weekend.includes(getDayNameCode(day))
+}
+
+/** Which days a leave has taken, and how much of each. The weekend comes last: it may not have been counted. */
+export function daysTaken(
+  { start_date, end_date, days_count }: Pick<LeaveRequest, 'start_date' | 'end_date' | 'days_count'>,
+  shift?: Shift,
+): [day: string, share: number][] {
+  const days = datesOf(start_date, end_date)
+  const { working = [], weekend = [] } = Object.groupBy(days, (day) =>
+    isWeekend(day, shift) ? 'weekend' : 'working',
+  )
+  return [...working, ...weekend]
+    .map((day, before): [string, number] => [day, Math.min(1, days_count - before)])
+    .filter(([, share]) => share > 0)
 }
 
 /** Every day of a leave, the first and the last included. */

@@ -28,12 +28,11 @@ export function upsertEmployeeLeaveBalance(ctx: Ctx, data: Data): LeaveBalance {
   }
   if (!key.employee_id || !key.leave_type_id) throw new Refusal('يرجى تحديد الموظف ونوع الإجازة لضبط الرصيد.')
   const action = 'UPSERT_LEAVE_BALANCE'
-  const entityType = 'EmployeeLeaveBalance'
   const existing = balanceId(companyId, key)
-  if (existing) requireApproval(ctx, { action, entityType, entityId: existing })
+  if (existing) requireApproval(ctx, { action, entityType: 'EmployeeLeaveBalance', entityId: existing })
 
   return db.transaction(() => {
-    const { id } = ensureEmployeeLeaveBalance(companyId, key)
+    const { id, ...before } = ensureEmployeeLeaveBalance(companyId, key)
     const days = (value: unknown) => (value === undefined ? undefined : round(value))
     updateRow('employee_leave_balances', id, {
       opening_balance: days(data.opening_balance),
@@ -43,20 +42,28 @@ export function upsertEmployeeLeaveBalance(ctx: Ctx, data: Data): LeaveBalance {
       notes: optionalText(data.notes),
     })
     const balance = recalculateEmployeeLeaveBalance(companyId, key) as LeaveBalance
-    auditBy(ctx, {
-      ...{ action, module: 'HR', entityType, entityId: id },
-      newValues: {
-        employeeId: key.employee_id,
-        leaveTypeId: key.leave_type_id,
-        year: key.year,
-        openingBalance: balance.opening_balance,
-        accruedDays: balance.accrued_days,
-        carriedForwardDays: balance.carried_forward_days,
-        manualAdjustmentDays: balance.manual_adjustment_days,
-        remainingBalance: balance.remaining_balance,
-      },
-    })
+    record(ctx, action, before, balance)
     return balance
+  })
+}
+
+type Granted = Omit<LeaveBalance, 'id'>
+
+const granted = (balance: Granted) => ({
+  openingBalance: balance.opening_balance,
+  accruedDays: balance.accrued_days,
+  carriedForwardDays: balance.carried_forward_days,
+  manualAdjustmentDays: balance.manual_adjustment_days,
+  remainingBalance: balance.remaining_balance,
+})
+
+/** Notes what somebody had before, and what he has now. */
+function record(ctx: Ctx, action: string, before: Granted, after: LeaveBalance): void {
+  const { employee_id: employeeId, leave_type_id: leaveTypeId, year } = after
+  auditBy(ctx, {
+    ...{ action, module: 'HR', entityType: 'EmployeeLeaveBalance', entityId: after.id },
+    oldValues: granted(before),
+    newValues: { employeeId, leaveTypeId, year, ...granted(after) },
   })
 }
 
@@ -70,7 +77,10 @@ const balanceId = (companyId: string, { employee_id, leave_type_id, year }: Bala
     year,
   )?.id
 
-/** Grants everybody who works there what he has earned in so many months of a year. */
+/**
+ * Grants everybody who works there what he has earned in so many months of a year, whatever had been granted before. The
+ * audit trail keeps that.
+ */
 export function runLeaveAccrual(ctx: Ctx, data: Data) {
   checkHrPermission(ctx, 'runLeaveAccrual')
   const { companyId } = ctx
@@ -83,12 +93,17 @@ export function runLeaveAccrual(ctx: Ctx, data: Data) {
   }
   return db.transaction(() => {
     ensureDefaultLeaveTypes(companyId)
-    for (const { id, ...balance } of openBalances(companyId, scope))
+    const before = new Map(openBalances(companyId, scope).map((balance) => [balance.id, balance]))
+    for (const [id, balance] of before)
       updateRow('employee_leave_balances', id, {
         accrued_days: accruedDays(balance, monthsElapsed),
         last_accrual_date: today,
       })
     const balances = openBalances(companyId, scope)
+    for (const balance of balances) {
+      const old = before.get(balance.id)
+      if (old && old.accrued_days !== balance.accrued_days) record(ctx, 'RUN_LEAVE_ACCRUAL', old, balance)
+    }
     return { year: scope.year, monthsElapsed, updatedCount: balances.length, balances }
   })
 }

@@ -3,7 +3,7 @@ import { beforeEach, describe, it, mock } from 'node:test'
 import { CLERK, COMPANY, ctxOf, OTHER_ADMIN } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
-import { updateAttendanceRecord } from '../attendance/changes.ts'
+import { recordCheckInOut, updateAttendanceRecord } from '../attendance/changes.ts'
 import { createAttendanceRecord } from '../attendance/creation.ts'
 import type { Data } from '../requests.ts'
 import { createWorkShift } from '../shifts/maintenance.ts'
@@ -151,6 +151,11 @@ describe('balances', () => {
     ]
     for (const [months, ...expected] of runs) assert.deepEqual(accrued(months), [expected[0], 1, expected[1]])
     assert.deepEqual(balance('LVT-001'), [21, 0, 0, 25])
+    const noted = db.get<{ old_values: string; new_values: string }>(
+      "SELECT old_values, new_values FROM audit_logs WHERE action = 'RUN_LEAVE_ACCRUAL' ORDER BY rowid DESC",
+    )
+    const kept = [noted?.old_values, noted?.new_values].map((values) => JSON.parse(values ?? '').accruedDays)
+    assert.deepEqual(kept, [1.75, 21])
     updateLeaveType(ctx, annual, { annual_entitlement_days: 14, accrual_rate_per_month: 1.17 })
     assert.deepEqual(accrued(12), [12, 1, 14])
     updateLeaveType(ctx, annual, { annual_entitlement_days: 24, accrual_rate_per_month: 0 })
@@ -279,6 +284,40 @@ describe('a decision', () => {
     )
     approveLeaveRequest(ctx, file().id, { sync_attendance: false })
     assert.equal(register().length, 4)
+  })
+})
+
+describe('half a day of leave', () => {
+  const halfDay = () => approveLeaveRequest(ctx, file({ is_half_day: true }).id, {})
+  const stamp = (time: string, action = 'CHECK_IN') =>
+    recordCheckInOut(ctx, { employee_id: 'mona', attendance_date: DAY, time, action })
+
+  it('leaves the other half to be worked, whichever it is', () => {
+    for (const [from, to, status, late, early] of [
+      ['09:00', '13:00', 'PRESENT', 0, 0],
+      ['13:05', '17:00', 'PRESENT', 0, 0],
+      ['13:40', '16:00', 'LATE', 40, 60],
+    ] as const) {
+      const { id } = halfDay()
+      assert.deepEqual(register(), [{ attendance_date: DAY, status: 'ON_LEAVE' }])
+      refused(() => stamp(to, 'CHECK_OUT'), /^لا يمكن تسجيل الانصراف لسجل غياب أو إجازة/)
+      stamp(from)
+      refused(() => stamp(from), /^تم تسجيل حضور الموظف مسبقاً/)
+      const day = stamp(to, 'CHECK_OUT')
+      assert.deepEqual([day.status, day.late_minutes, day.early_leave_minutes], [status, late, early])
+      reverseLeaveRequest(ctx, id, {})
+      assert.deepEqual(register(), [{ attendance_date: DAY, status }])
+      db.run('DELETE FROM attendance_records')
+    }
+  })
+
+  it('is no room for a second record, and a whole day none for any', () => {
+    halfDay()
+    const absent = { employee_id: 'mona', attendance_date: DAY, status: 'ABSENT' }
+    assert.equal(createAttendanceRecord(ctx, absent).code, 'ATT-0001')
+    refused(() => createAttendanceRecord(ctx, absent), /برقم \(ATT-0001\)/)
+    approveLeaveRequest(ctx, file({ start_date: '2026-03-16' }).id, {})
+    refused(() => createAttendanceRecord(ctx, { ...absent, attendance_date: '2026-03-16' }), /مسجل مسبقاً/)
   })
 })
 

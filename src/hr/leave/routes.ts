@@ -3,7 +3,7 @@ import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
 import { named } from '../../http/sent.ts'
-import { getEmployeeLeaveBalances } from './balances.ts'
+import { getEmployeeLeaveBalances, getLeaveYears } from './balances.ts'
 import { approveLeaveRequest, rejectLeaveRequest, reverseLeaveRequest } from './decisions.ts'
 import { runLeaveAccrual, upsertEmployeeLeaveBalance } from './grants.ts'
 import { createLeaveRequest, getLeaveRequest, leaveRequestList } from './requests.ts'
@@ -81,6 +81,7 @@ export const leaveRows: Row[] = [
     can('hr.leave.view'),
     endpoint((ctx) => getEmployeeLeaveBalances(ctx, filtersOf(ctx))),
   ),
+  row('GET', balances('/years'), can('hr.leave.view'), endpoint(getLeaveYears)),
   row(
     'POST',
     balances(),

@@ -30,16 +30,17 @@ const LABOR = "cost_type IN ('DIRECT_LABOR', 'CONVERSION_COST', 'LABOR')"
 
 /** The labour of production orders, planned and actual, and whether it has reached work in progress. */
 export function getManufacturingLaborReport(companyId: string, filters: ReportFilters = {}, actor?: Actor) {
-  return report(companyId, 'getManufacturingLaborReport', actor, () => {
-    const orders = readOrders(companyId, filters).map(laborOf)
+  return report(companyId, 'getManufacturingLaborReport', actor, (decimals) => {
+    const orders = readOrders(companyId, filters).map((order) => laborOf(order, decimals))
     const totals = {
       orders_count: orders.length,
-      total_planned_labor: totalOf(orders, 'planned_labor_cost'),
-      total_actual_labor: totalOf(orders, 'actual_labor_cost'),
-      total_variance: totalOf(orders, 'variance'),
+      total_planned_labor: totalOf(orders, 'planned_labor_cost', decimals),
+      total_actual_labor: totalOf(orders, 'actual_labor_cost', decimals),
+      total_variance: totalOf(orders, 'variance', decimals),
       total_absorbed_to_wip: totalOf(
         orders.filter(({ is_absorbed_to_wip }) => is_absorbed_to_wip),
         'actual_labor_cost',
+        decimals,
       ),
       has_source_records: orders.length > 0,
     }
@@ -83,12 +84,12 @@ function readOrders(companyId: string, { status, date_from, date_to }: ReportFil
   )
 }
 
-function laborOf(order: OrderLabor) {
+function laborOf(order: OrderLabor, decimals: number) {
   const { yield_quantity, batch_labor_cost, labor_cost, allocated_amount, ...shown } = order
   const batches = (numberOrZero(order.target_quantity) || 1) / (numberOrZero(yield_quantity) || 1)
-  const planned_labor_cost = round(numberOrZero(batch_labor_cost) * batches)
-  const actual_labor_cost = round(numberOrZero(labor_cost) || numberOrZero(allocated_amount))
-  const variance = round(actual_labor_cost - planned_labor_cost)
+  const planned_labor_cost = round(numberOrZero(batch_labor_cost) * batches, decimals)
+  const actual_labor_cost = round(numberOrZero(labor_cost) || numberOrZero(allocated_amount), decimals)
+  const variance = round(actual_labor_cost - planned_labor_cost, decimals)
   return {
     ...shown,
     planned_labor_cost,

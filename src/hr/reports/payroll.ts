@@ -44,7 +44,7 @@ export function getEarningsAndDeductionsReport(
   filters: ReportFilters = {},
   actor?: Actor,
 ) {
-  return report(companyId, 'getEarningsAndDeductionsReport', actor, () => {
+  return report(companyId, 'getEarningsAndDeductionsReport', actor, (decimals) => {
     const { sql, params } = and(
       recordsIn(companyId, filters),
       equal('employee.department_id', filters.department_id),
@@ -66,27 +66,30 @@ export function getEarningsAndDeductionsReport(
       total_deductions: record.deductions,
       advances_deduction: record.advance_deductions,
     }))
-    const totals = earningTotals(rows.filter(({ run_status }) => run_status !== 'REVERSED'))
+    const totals = earningTotals(
+      rows.filter(({ run_status }) => run_status !== 'REVERSED'),
+      decimals,
+    )
     const summary = { ...totals, total_gross: totals.total_gross_salary, total_net: totals.total_net_salary }
     return { records, totals, summary, filters }
   })
 }
 
-const earningTotals = (records: readonly PayrollRecord[]) => ({
+const earningTotals = (records: readonly PayrollRecord[], decimals: number) => ({
   total_records: records.length,
-  total_basic_salary: totalOf(records, 'basic_salary'),
-  total_allowances: totalOf(records, 'allowances'),
-  total_bonuses: totalOf(records, 'bonuses'),
-  total_overtime_pay: totalOf(records, 'overtime_pay'),
-  total_gross_salary: totalOf(records, 'gross_salary'),
-  total_advance_deductions: totalOf(records, 'advance_deductions'),
-  total_other_deductions: totalOf(records, 'other_deductions'),
-  total_absence_deductions: totalOf(records, 'absence_deductions'),
-  total_lateness_deductions: totalOf(records, 'lateness_deductions'),
-  total_deductions: totalOf(records, 'deductions'),
-  total_net_salary: totalOf(records, 'net_salary'),
-  total_employer_contributions: totalOf(records, 'employer_contributions'),
-  total_employer_cost: totalOf(records, 'total_employer_cost'),
+  total_basic_salary: totalOf(records, 'basic_salary', decimals),
+  total_allowances: totalOf(records, 'allowances', decimals),
+  total_bonuses: totalOf(records, 'bonuses', decimals),
+  total_overtime_pay: totalOf(records, 'overtime_pay', decimals),
+  total_gross_salary: totalOf(records, 'gross_salary', decimals),
+  total_advance_deductions: totalOf(records, 'advance_deductions', decimals),
+  total_other_deductions: totalOf(records, 'other_deductions', decimals),
+  total_absence_deductions: totalOf(records, 'absence_deductions', decimals),
+  total_lateness_deductions: totalOf(records, 'lateness_deductions', decimals),
+  total_deductions: totalOf(records, 'deductions', decimals),
+  total_net_salary: totalOf(records, 'net_salary', decimals),
+  total_employer_contributions: totalOf(records, 'employer_contributions', decimals),
+  total_employer_cost: totalOf(records, 'total_employer_cost', decimals),
 })
 
 type Sums = Record<`sum_${(typeof AMOUNTS)[number]}`, number>
@@ -105,7 +108,7 @@ export function getSalaryExpenseByDepartmentReport(
   filters: ReportFilters = {},
   actor?: Actor,
 ) {
-  return report(companyId, 'getSalaryExpenseByDepartmentReport', actor, () => {
+  return report(companyId, 'getSalaryExpenseByDepartmentReport', actor, (decimals) => {
     const { sql, params } = recordsIn(companyId, filters)
     const groups = db.all<DepartmentSums>(
       `SELECT COALESCE(department.name, 'عام') AS department_name, department.code AS department_code,
@@ -117,42 +120,42 @@ export function getSalaryExpenseByDepartmentReport(
       ...params,
     )
     const gross = sumOf(groups, 'sum_gross_salary')
-    const departments = groups.map((group) => expenseOf(group, gross))
-    const totals = expenseTotals(departments)
+    const departments = groups.map((group) => expenseOf(group, gross, decimals))
+    const totals = expenseTotals(departments, decimals)
     return { rows: departments, departments, totals, summary: totals, filters }
   })
 }
 
-function expenseOf(group: DepartmentSums, gross: number) {
+function expenseOf(group: DepartmentSums, gross: number, decimals: number) {
   const rounded = AMOUNTS.filter((amount) => amount !== 'employer_contributions').map((amount) => [
     `sum_${amount}`,
-    round(group[`sum_${amount}`]),
+    round(group[`sum_${amount}`], decimals),
   ])
   const sums: DepartmentSums = { ...group, ...Object.fromEntries(rounded) }
   return {
     ...sums,
     total_gross: sums.sum_gross_salary,
     total_employer_costs: sums.sum_total_employer_cost,
-    total_department_cost: round(group.sum_gross_salary + group.sum_employer_contributions),
+    total_department_cost: round(group.sum_gross_salary + group.sum_employer_contributions, decimals),
     cost_percentage: shareOf(group.sum_gross_salary, gross),
   }
 }
 
-function expenseTotals(departments: readonly ReturnType<typeof expenseOf>[]) {
-  const gross = totalOf(departments, 'sum_gross_salary')
-  const employerCost = totalOf(departments, 'sum_total_employer_cost')
+function expenseTotals(departments: readonly ReturnType<typeof expenseOf>[], decimals: number) {
+  const gross = totalOf(departments, 'sum_gross_salary', decimals)
+  const employerCost = totalOf(departments, 'sum_total_employer_cost', decimals)
   return {
     total_departments: departments.length,
     // Nobody belongs to two departments.
     total_employees_count: sumOf(departments, 'employee_count'),
-    total_basic_salary: totalOf(departments, 'sum_basic_salary'),
+    total_basic_salary: totalOf(departments, 'sum_basic_salary', decimals),
     total_gross: gross,
     total_gross_salary: gross,
-    total_deductions: totalOf(departments, 'sum_deductions'),
-    total_net_salary: totalOf(departments, 'sum_net_salary'),
+    total_deductions: totalOf(departments, 'sum_deductions', decimals),
+    total_net_salary: totalOf(departments, 'sum_net_salary', decimals),
     total_employer_costs: employerCost,
     total_employer_cost: employerCost,
-    total_department_cost: totalOf(departments, 'total_department_cost'),
+    total_department_cost: totalOf(departments, 'total_department_cost', decimals),
   }
 }
 
@@ -178,7 +181,7 @@ export function getPayrollReconciliationReport(
   filters: ReportFilters = {},
   actor?: Actor,
 ) {
-  return report(companyId, 'getPayrollReconciliationReport', actor, () => {
+  return report(companyId, 'getPayrollReconciliationReport', actor, (decimals) => {
     const { sql, params } = and(
       { sql: 'run.company_id = ?', params: [companyId] },
       equal('run.payroll_year', filters.year),
@@ -199,19 +202,19 @@ export function getPayrollReconciliationReport(
          WHERE ${sql} ORDER BY run.payroll_year DESC, run.payroll_month DESC, run.created_at DESC`,
         ...params,
       )
-      .map(reconciled)
-    const totals = reconciliationTotals(runs)
+      .map((run) => reconciled(run, decimals))
+    const totals = reconciliationTotals(runs, decimals)
     return { runs, totals, summary: totals, filters }
   })
 }
 
 const SETTLING = ['PARTIALLY_PAID', 'PAID']
 
-function reconciled(run: PayrollRun) {
+function reconciled(run: PayrollRun, decimals: number) {
   const { status, posting_entry_number, settlement_entry_number } = run
   const isOwed = status === 'POSTED' || SETTLING.includes(status)
   const open = numberOrZero(run.total_net_payable) - numberOrZero(run.total_settled_amount)
-  const unsettled_liability = isOwed ? Math.max(0, round(open)) : 0
+  const unsettled_liability = isOwed ? Math.max(0, round(open, decimals)) : 0
   return {
     ...run,
     unsettled_liability,
@@ -231,17 +234,17 @@ function reconciliationStatus(status: string, unsettled: number): string {
   return status === 'POSTED' ? 'POSTED_AWAITING_SETTLEMENT' : 'DRAFT_UNPOSTED'
 }
 
-function reconciliationTotals(runs: readonly ReturnType<typeof reconciled>[]) {
-  const gross = totalOf(runs, 'total_gross_earnings')
-  const settled = totalOf(runs, 'total_settled_amount')
-  const unsettled = totalOf(runs, 'unsettled_liability')
+function reconciliationTotals(runs: readonly ReturnType<typeof reconciled>[], decimals: number) {
+  const gross = totalOf(runs, 'total_gross_earnings', decimals)
+  const settled = totalOf(runs, 'total_settled_amount', decimals)
+  const unsettled = totalOf(runs, 'unsettled_liability', decimals)
   return {
     total_runs: runs.length,
     total_gross_earnings: gross,
     total_gross_incurred: gross,
-    total_advance_deductions: totalOf(runs, 'total_advance_deductions'),
-    total_other_deductions: totalOf(runs, 'total_other_deductions'),
-    total_net_payable: totalOf(runs, 'total_net_payable'),
+    total_advance_deductions: totalOf(runs, 'total_advance_deductions', decimals),
+    total_other_deductions: totalOf(runs, 'total_other_deductions', decimals),
+    total_net_payable: totalOf(runs, 'total_net_payable', decimals),
     total_settled_amount: settled,
     total_net_settled: settled,
     total_unsettled_liability: unsettled,

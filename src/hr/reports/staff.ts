@@ -22,7 +22,7 @@ export interface RegisteredEmployee extends EmployeeRow {
 }
 
 export function getEmployeeRegisterReport(companyId: string, filters: ReportFilters = {}, actor?: Actor) {
-  return report(companyId, 'getEmployeeRegisterReport', actor, () => {
+  return report(companyId, 'getEmployeeRegisterReport', actor, (decimals) => {
     const searched = ['name', 'code', 'national_id', 'phone'].map((column) => `employee.${column}`)
     const employees = readRegister(
       companyId,
@@ -39,8 +39,8 @@ export function getEmployeeRegisterReport(companyId: string, filters: ReportFilt
     const summary = {
       total_count: employees.length,
       ...{ active_count, on_leave_count, terminated_count },
-      total_basic_salary: round(total),
-      average_basic_salary: employees.length > 0 ? round(total / employees.length) : 0,
+      total_basic_salary: round(total, decimals),
+      average_basic_salary: employees.length > 0 ? round(total / employees.length, decimals) : 0,
     }
     return { employees, summary, filters }
   })
@@ -134,7 +134,7 @@ interface Head {
 
 /** How many people there are, by department, position and kind of employment. */
 export function getHeadcountReport(companyId: string, _filters: ReportFilters = {}, actor?: Actor) {
-  return report(companyId, 'getHeadcountReport', actor, () => {
+  return report(companyId, 'getHeadcountReport', actor, (decimals) => {
     const heads = db.all<Head>(
       `SELECT employee.status, employee.employment_type, employee.basic_salary, employee.department_id,
          COALESCE(department.name, 'عام') AS department_name,
@@ -144,7 +144,9 @@ export function getHeadcountReport(companyId: string, _filters: ReportFilters = 
     )
     const salaries = sumOf(heads, 'basic_salary')
     const departments = groupsOf(heads, ({ department_name }) => department_name)
-      .map(([name, members]) => departmentFigures(name, members, heads.length, salaries))
+      .map(([name, members]) =>
+        departmentFigures(name, members, { headcount: heads.length, salaries, decimals }),
+      )
       .sort((a, b) => b.headcount - a.headcount)
     const { active_count, on_leave_count, terminated_count } = countStates(heads)
     return {
@@ -155,9 +157,9 @@ export function getHeadcountReport(companyId: string, _filters: ReportFilters = 
         active_headcount: active_count,
         on_leave_headcount: on_leave_count,
         terminated_headcount: terminated_count,
-        total_basic_salary: round(salaries),
-        total_monthly_basic: round(salaries),
-        average_salary: heads.length > 0 ? round(salaries / heads.length) : 0,
+        total_basic_salary: round(salaries, decimals),
+        total_monthly_basic: round(salaries, decimals),
+        average_salary: heads.length > 0 ? round(salaries / heads.length, decimals) : 0,
       },
       rows: departments,
       byDepartment: departments,
@@ -165,7 +167,7 @@ export function getHeadcountReport(companyId: string, _filters: ReportFilters = 
         .map(([position_title, members]) => ({
           position_title,
           headcount: members.length,
-          total_basic_salary: salariesOf(members),
+          total_basic_salary: salariesOf(members, decimals),
           percentage: shareOf(members.length, heads.length),
         }))
         .sort((a, b) => b.headcount - a.headcount),
@@ -185,11 +187,17 @@ const groupsOf = (heads: readonly Head[], key: (head: Head) => string): [string,
 ]
 
 /** Rounded after each person, as sums of money are kept. */
-const salariesOf = (members: readonly Head[]): number =>
-  members.reduce((sum, { basic_salary }) => round(sum + numberOrZero(basic_salary)), 0)
+const salariesOf = (members: readonly Head[], decimals: number): number =>
+  members.reduce((sum, { basic_salary }) => round(sum + numberOrZero(basic_salary), decimals), 0)
 
-function departmentFigures(name: string, members: Head[], headcount: number, salaries: number) {
-  const total_basic_salary = salariesOf(members)
+interface Company {
+  headcount: number
+  salaries: number
+  decimals: number
+}
+
+function departmentFigures(name: string, members: Head[], { headcount, salaries, decimals }: Company) {
+  const total_basic_salary = salariesOf(members, decimals)
   const percentage = shareOf(members.length, headcount)
   return {
     department_name: name,

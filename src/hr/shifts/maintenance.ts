@@ -77,10 +77,11 @@ export function updateWorkShift(ctx: Ctx, id: string, data: Data): WorkShift {
   })
 }
 
-export function toggleWorkShiftStatus(ctx: Ctx, id: string): WorkShift {
+/** Activates a shift or takes it out of use: what the request says, or the other of what it is. */
+export function toggleWorkShiftStatus(ctx: Ctx, id: string, data: Data = {}): WorkShift {
   const action = 'TOGGLE_WORK_SHIFT'
   const { is_active } = approvedShift(ctx, 'updateWorkShift', action, id)
-  updateRow('work_shifts', id, { is_active: is_active ? 0 : 1 })
+  updateRow('work_shifts', id, { is_active: flag(data.is_active) ?? (is_active ? 0 : 1) })
   announceBy(ctx, { action, module: 'HR', entityType: 'WorkShift', entityId: id })
   return getWorkShift(ctx.companyId, id) as WorkShift
 }

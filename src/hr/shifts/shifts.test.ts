@@ -89,6 +89,8 @@ it('one shift at the most is the default, active or not', () => {
   )
   const { is_active, is_default } = toggleWorkShiftStatus(ctx, first.id)
   assert.deepEqual([is_active, is_default], [0, 1])
+  // Whoever says what he wants undoes nothing that a colleague has just done.
+  assert.equal(toggleWorkShiftStatus(ctx, first.id, { is_active: 0 }).is_active, 0)
   assert.deepEqual(getWorkShifts(ctx, { status: 'ACTIVE' }).length, 1)
 })
 

@@ -75,6 +75,7 @@ describe('a schedule', () => {
         principalAmount,
         installmentsCount,
         repaymentStartDate,
+        decimals: 2,
       })
       assert.deepEqual(
         schedule.map(({ due_date, scheduled_amount }) => `${due_date} ${scheduled_amount}`),
@@ -298,6 +299,24 @@ describe('an instalment', () => {
     )
   })
 
+  it('that brings less leaves the rest to the next one, or to a new one in the month after', () => {
+    const months = ({ installments }: EmployeeAdvance) =>
+      installments.map((one) => `${one.due_date.slice(0, 7)} ${one.remaining_amount} ${one.status}`)
+    const whole = lend({ principal_amount: 3500, installments_count: 1, repayment_start_date: '2026-12-31' })
+    const split = override(whole, 1, { scheduled_amount: 1000 })
+    assert.deepEqual(months(split), ['2026-12 1000 SCHEDULED', '2027-01 2500 SCHEDULED'])
+    assert.deepEqual([split.installments_count, split.installments[1]?.due_date], [2, '2027-01-31'])
+
+    const parts = lend()
+    reviewAdvanceInstallmentForPayroll(ctx, installmentId(parts, 2), { approved: false })
+    override(parts, 1, { scheduled_amount: 100 })
+    // The one that has been put off takes nothing, and neither does an earlier one.
+    assert.deepEqual(months(override(parts, 4, { scheduled_amount: 50 })), [
+      ...['2026-04 100 SCHEDULED', '2026-05 250 DEFERRED', '2026-06 400 SCHEDULED'],
+      ...['2026-07 50 SCHEDULED', '2026-08 200 SCHEDULED'],
+    ])
+  })
+
   it('that is closed stays as it is', () => {
     const advance = lend()
     repay(advance.id)
@@ -313,7 +332,7 @@ describe('an instalment', () => {
 
   it('takes what a schedule that was cut short has no room for', () => {
     const advance = lend({ installments_count: 1 })
-    assert.deepEqual(plan(override(advance, 1, { scheduled_amount: 800 })), ['800 SCHEDULED'])
+    db.run('UPDATE employee_advance_installments SET scheduled_amount = 800, remaining_amount = 800')
     const settled = repay(advance.id, { amount: 1000 })
     assert.deepEqual(
       [settled.status, settled.remaining_balance, plan(settled)],

@@ -49,14 +49,13 @@ const aRun = (...states: string[]) =>
 /** An amount that is not round, or none, so that the usual one is taken. */
 const anAmount = (most: number) => (random(3) ? { amount: (1 + random(most * 100)) / 100 } : {})
 
-/** Expects more or less of an instalment, as far as the last other one that waits can make up for it. */
+/** Expects less of an instalment, or as much more as the last other one that waits can make up for. */
 function changeAmount(): void {
   const { id, advance_id, paid_amount, scheduled_amount } = anInstallment()
   const other = getEmployeeAdvance(ctx, advance_id)
     ?.installments.filter((one) => one.id !== id && /^(SCHED|DEF|PENDING)/.test(one.status))
     .at(-1)
-  if (!other) return
-  const most = scheduled_amount + other.remaining_amount - paid_amount
+  const most = scheduled_amount + (other?.remaining_amount ?? 0) - paid_amount
   overrideAdvanceInstallment(ctx, id, {
     ...{ reason: 'تعديل', scheduled_amount: paid_amount + random(most * 100 + 1) / 100 },
   })

@@ -4,6 +4,7 @@
  */
 import { storedNow } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
@@ -11,6 +12,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import { inList, type Row } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { actorName } from '../operation.ts'
+import type { PlannedInstallment } from './schedule.ts'
 
 export type AdvanceStatus =
   'PENDING' | 'APPROVED' | 'REJECTED' | 'DISBURSED' | 'PARTIALLY_REPAID' | 'SETTLED' | 'REVERSED'
@@ -115,9 +117,6 @@ export interface AdvanceTransaction
   created_at: string
 }
 
-/** Amounts that differ by no more are the same. */
-export const TOLERANCE = 0.001
-
 const PAID: readonly InstallmentStatus[] = ['DEDUCTED', 'PAID_DIRECT']
 
 /** Whether nothing more is expected of an instalment. */
@@ -132,6 +131,19 @@ export const installmentsOf = (advanceId: string): AdvanceInstallment[] =>
     advanceId,
   )
 
+/** Expects one more instalment of an advance. */
+export function addInstallment(
+  {
+    company_id,
+    advance_id,
+    employee_id,
+  }: Pick<AdvanceInstallment, 'company_id' | 'advance_id' | 'employee_id'>,
+  planned: PlannedInstallment & Pick<Partial<AdvanceInstallment>, 'notes'>,
+): void {
+  const id = newRowId('abi_', 'employee_advance_installments', 8)
+  insertRow('employee_advance_installments', { id, company_id, advance_id, employee_id, ...planned })
+}
+
 /** Pays something off an instalment. */
 export function applyToInstallment(
   installment: AdvanceInstallment,
@@ -140,7 +152,7 @@ export function applyToInstallment(
   payrollRecordId?: string,
 ): void {
   const amounts = amountsOf(installment, { paid_amount: installment.paid_amount + amount })
-  const isPaidUp = amounts.remaining_amount <= TOLERANCE
+  const isPaidUp = amounts.remaining_amount <= 0
   const paidBy = kind === 'PAYROLL_DEDUCTION' ? 'DEDUCTED' : 'PAID_DIRECT'
   updateRow('employee_advance_installments', installment.id, {
     ...amounts,
@@ -169,13 +181,14 @@ export function reschedule(
 
 type Amounts = Pick<AdvanceInstallment, 'scheduled_amount' | 'paid_amount'>
 
-function amountsOf(installment: Amounts, changes: Partial<Amounts>) {
-  const scheduled_amount = round(changes.scheduled_amount ?? installment.scheduled_amount)
-  const paid_amount = round(changes.paid_amount ?? installment.paid_amount)
+function amountsOf(installment: AdvanceInstallment, changes: Partial<Amounts>) {
+  const decimals = bookDecimals(installment.company_id)
+  const scheduled_amount = round(changes.scheduled_amount ?? installment.scheduled_amount, decimals)
+  const paid_amount = round(changes.paid_amount ?? installment.paid_amount, decimals)
   return {
     scheduled_amount,
     paid_amount,
-    remaining_amount: Math.max(0, round(scheduled_amount - paid_amount)),
+    remaining_amount: Math.max(0, round(scheduled_amount - paid_amount, decimals)),
   }
 }
 
@@ -211,12 +224,13 @@ export function writeAdvanceRow(
 export function _recalculateAdvanceTotals(companyId: string, advanceId: string): AdvanceRow | undefined {
   const advance = findOwned<AdvanceRow>('employee_advances', companyId, advanceId)
   if (!advance) return undefined
+  const decimals = bookDecimals(companyId)
   const repaid_amount = installmentsOf(advanceId)
     .filter(({ status }) => status !== 'REVERSED')
-    .reduce((sum, { paid_amount }) => round(sum + paid_amount), 0)
+    .reduce((sum, { paid_amount }) => round(sum + paid_amount, decimals), 0)
   const isVoid = advance.status === 'REVERSED' || advance.status === 'REJECTED'
-  const owed = round(advance.disbursed_amount) > 0 ? advance.disbursed_amount : advance.principal_amount
-  const remaining_balance = isVoid ? 0 : Math.max(0, round(owed - repaid_amount))
+  const owed = advance.disbursed_amount > 0 ? advance.disbursed_amount : advance.principal_amount
+  const remaining_balance = isVoid ? 0 : Math.max(0, round(owed - repaid_amount, decimals))
   const totals = {
     repaid_amount,
     remaining_balance,
@@ -229,7 +243,7 @@ export function _recalculateAdvanceTotals(companyId: string, advanceId: string):
 function statusAfter(status: AdvanceStatus, repaid: number, remaining: number): AdvanceStatus {
   if (!['DISBURSED', 'PARTIALLY_REPAID', 'SETTLED'].includes(status)) return status
   if (repaid <= 0) return 'DISBURSED'
-  return remaining <= TOLERANCE ? 'SETTLED' : 'PARTIALLY_REPAID'
+  return remaining <= 0 ? 'SETTLED' : 'PARTIALLY_REPAID'
 }
 
 interface Deduction {
@@ -266,7 +280,8 @@ function reopen(ctx: Ctx, { advance_id, installment_id, amount }: Deduction, run
   )
   const advance = findOwned<AdvanceRow>('employee_advances', companyId, advance_id)
   if (!installment || !advance) return
-  const givenBack = round(Math.min(amount, installment.paid_amount))
+  const decimals = bookDecimals(companyId)
+  const givenBack = round(Math.min(amount, installment.paid_amount), decimals)
   updateRow('employee_advance_installments', installment.id, {
     ...amountsOf(installment, { paid_amount: installment.paid_amount - givenBack }),
     status: 'SCHEDULED',
@@ -276,7 +291,7 @@ function reopen(ctx: Ctx, { advance_id, installment_id, amount }: Deduction, run
     transaction_type: 'REVERSAL',
     amount: givenBack,
     balance_before: advance.remaining_balance,
-    balance_after: round(advance.remaining_balance + givenBack),
+    balance_after: round(advance.remaining_balance + givenBack, decimals),
     installment_id: installment.id,
     reference_code: runCode,
     notes: `عكس استقطاع قسط نتيجة عكس مسير ${runCode}`,

@@ -1,4 +1,5 @@
 import { storedNow } from '../../../core/dates.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -66,7 +67,7 @@ function checkedPayout(ctx: Ctx, id: string, data: Data): Payout {
   const date = calendarDate(data, 'disbursement_date') ?? ctx.clientLocalDate
   assertOpenFor(ctx, 'ADVANCE_DISBURSEMENT', date)
   const advance = payableAdvance(companyId, id)
-  const paid = amount(data, 'disbursed_amount') || advance.principal_amount
+  const paid = amount(data, 'disbursed_amount', bookDecimals(companyId)) || advance.principal_amount
   if (paid < 0) throw new Refusal('مبلغ صرف السلفة يجب أن يكون أكبر من الصفر.')
   const account = text(data, 'treasury_account_id') || advance.treasury_account_id || ''
   const treasury = treasuryAccount(companyId, account)
@@ -110,8 +111,8 @@ function advancesAccountId(companyId: string, employeeId: string): string {
 }
 
 /** Expects back what has been paid out, on the days that were agreed, when that is not what was asked for. */
-function spreadAnew({ id, installments }: EmployeeAdvance, paid: number): void {
-  const parts = splitAmount(paid, installments.length)
+function spreadAnew({ id, company_id, installments }: EmployeeAdvance, paid: number): void {
+  const parts = splitAmount(paid, installments.length, bookDecimals(company_id))
   installments.forEach((installment, index) => {
     reschedule(installment, parts[index] ?? 0)
   })

@@ -1,5 +1,7 @@
 import { storedNow } from '../../../core/dates.ts'
+import { addMonths } from '../../../core/months.ts'
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Data } from '../../hr/requests.ts'
@@ -13,17 +15,18 @@ import { type EmployeeAdvance, requireAdvance } from './advances.ts'
 import {
   type AdvanceInstallment,
   type AdvanceRow,
+  addInstallment,
   installmentsOf,
   isClosed,
   reschedule,
-  TOLERANCE,
   writeAdvanceRow,
 } from './book.ts'
+import { dueIn } from './schedule.ts'
 
 /** The states in which an instalment waits for its month, and into which a manager may put it. */
 const WAITING = ['SCHEDULED', 'DEFERRED', 'PENDING_PAYROLL_REVIEW'] as const
 
-/** Moves an instalment to another month or expects another amount of it. The last one that waits makes up for it. */
+/** Moves an instalment to another month or expects another amount of it, which others make up for. */
 export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: Data): EmployeeAdvance {
   const approval = { action: 'OVERRIDE_ADVANCE_INSTALLMENT', entityType: 'AdvanceInstallment', entityId: id }
   return hrOperation(ctx, { operation: 'overrideAdvanceInstallment', approval }, () => {
@@ -49,7 +52,10 @@ export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: Data): Em
       },
       notes: text(data, 'notes') || reason,
     })
-    rebalance(stored, round(scheduled_amount - stored.scheduled_amount))
+    const changed = requireInstallment(companyId, id)
+    const more = round(scheduled_amount - stored.scheduled_amount, bookDecimals(companyId))
+    if (more > 0) takeFromLast(changed, more)
+    if (more < 0) carryOver(changed, -more)
     writeAdvanceRow(ctx, advance, {
       ...{ transaction_type: 'INSTALLMENT_OVERRIDE', amount: scheduled_amount, installment_id: id },
       ...{ balance_before: advance.remaining_balance, balance_after: advance.remaining_balance },
@@ -63,7 +69,7 @@ export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: Data): Em
         employeeId: stored.employee_id,
       },
       oldValues: audited(stored),
-      newValues: { ...audited(requireInstallment(companyId, id)), override_reason: reason },
+      newValues: { ...audited(changed), override_reason: reason },
       reason,
     })
     return requireAdvance(companyId, advance.id)
@@ -112,7 +118,8 @@ const requireInstallment = (companyId: string, id: string): AdvanceInstallment =
 
 /** When an instalment is due, how much of it, and whether payroll takes it, after a form has changed that. */
 function planOf(stored: AdvanceInstallment, data: Data) {
-  const scheduled_amount = amount(data, 'scheduled_amount') ?? stored.scheduled_amount
+  const scheduled_amount =
+    amount(data, 'scheduled_amount', bookDecimals(stored.company_id)) ?? stored.scheduled_amount
   if (scheduled_amount < stored.paid_amount)
     throw new Refusal('لا يمكن تخفيض قيمة القسط لأقل من المبلغ المسدد منه فعلياً.')
 
@@ -136,15 +143,43 @@ function planOf(stored: AdvanceInstallment, data: Data) {
   }
 }
 
-/** Takes the difference from the last other instalment that waits, so that both still add up to the advance. */
-function rebalance({ id, advance_id, installment_number }: AdvanceInstallment, difference: number): void {
-  if (Math.abs(difference) <= TOLERANCE) return
-  const other = installmentsOf(advance_id)
-    .filter((one) => one.id !== id && known(WAITING, one.status))
+const rebalanced = ({ notes }: { notes?: string | null }, { installment_number }: AdvanceInstallment) =>
+  `${notes ?? ''} [توازن تلقائي مع تعديل القسط ${installment_number}]`
+
+/** What an instalment brings more, the last other one that waits brings less. */
+function takeFromLast(changed: AdvanceInstallment, amount: number): void {
+  const other = installmentsOf(changed.advance_id)
+    .filter(({ id, status }) => id !== changed.id && known(WAITING, status))
     .at(-1)
-  if (!other || round(other.remaining_amount - difference) < 0) return
-  const notes = `${other.notes ?? ''} [توازن تلقائي مع تعديل القسط ${installment_number}]`
-  reschedule(other, other.scheduled_amount - difference, { notes })
+  if (!other || other.remaining_amount < amount) return
+  reschedule(other, other.scheduled_amount - amount, { notes: rebalanced(other, changed) })
+}
+
+const monthOf = ({ payroll_year, payroll_month }: AdvanceInstallment): string =>
+  `${payroll_year}-${String(payroll_month).padStart(2, '0')}`
+
+/**
+ * What an instalment no longer brings comes with the next one that payroll will take. Where there is none, it becomes
+ * one of its own a month later, or it would be owed for ever.
+ */
+function carryOver(changed: AdvanceInstallment, amount: number): void {
+  const { advance_id } = changed
+  const all = installmentsOf(advance_id)
+  const [next] = all
+    .filter((one) => monthOf(one) > monthOf(changed))
+    .filter(({ status }) => status === 'SCHEDULED' || status === 'PENDING_PAYROLL_REVIEW')
+    .sort((a, b) => (monthOf(a) < monthOf(b) ? -1 : 1))
+  if (next) {
+    reschedule(next, next.scheduled_amount + amount, { notes: rebalanced(next, changed) })
+    return
+  }
+  const installment_number = Math.max(...all.map((one) => one.installment_number)) + 1
+  addInstallment(changed, {
+    installment_number,
+    ...dueIn(addMonths(monthOf(changed), 1), changed.due_date, amount),
+    notes: rebalanced({}, changed),
+  })
+  updateRow('employee_advances', advance_id, { installments_count: all.length + 1 })
 }
 
 const audited = (installment: AdvanceInstallment) => {

@@ -1,4 +1,5 @@
 import { readNumber, round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import type { Data } from '../../hr/requests.ts'
@@ -18,7 +19,6 @@ import {
   isPaid,
   payBeyondSchedule,
   type Repayment,
-  TOLERANCE,
   writeAdvanceRow,
 } from './book.ts'
 
@@ -35,15 +35,16 @@ export function repayAdvance(ctx: Ctx, advanceId: string, data: Data): void {
   const { companyId } = ctx
   const advance = requireOwned<AdvanceRow>('employee_advances', companyId, advanceId, MISSING_ADVANCE)
   assertOwing(advance)
-  const payment = checkedPayment(advance, data)
+  const decimals = bookDecimals(companyId)
+  const payment = checkedPayment(advance, data, decimals)
   const { kind, paid, date, target, payrollRecordId } = payment
-  payOff(advanceId, payment)
+  payOff(advanceId, payment, decimals)
 
-  const before = round(advance.remaining_balance)
+  const before = round(advance.remaining_balance, decimals)
   const notes = text(data, 'notes') || usualNotes(payment)
   writeAdvanceRow(ctx, advance, {
     ...{ transaction_type: kind, transaction_date: date },
-    ...{ amount: paid, balance_before: before, balance_after: round(before - paid) },
+    ...{ amount: paid, balance_before: before, balance_after: round(before - paid, decimals) },
     ...{ installment_id: target?.id, payroll_record_id: payrollRecordId },
     reference_code: text(data, 'reference_code') || undefined,
     notes,
@@ -73,15 +74,18 @@ interface Payment {
   payrollRecordId: string | undefined
 }
 
-function checkedPayment(advance: AdvanceRow, data: Data): Payment {
+function checkedPayment(advance: AdvanceRow, data: Data, decimals: number): Payment {
   const installments = installmentsOf(advance.id)
   const named = namedInstallment(installments, data)
-  const open = installments.filter((one) => !isClosed(one) && one.remaining_amount > TOLERANCE)
+  const open = installments.filter((one) => !isClosed(one) && one.remaining_amount > 0)
   const target = named ?? open[0] ?? installments.at(-1)
   const payrollRecordId = text(data, 'payroll_record_id') || undefined
   if (payrollRecordId) assertFirstDeduction(payrollRecordId, advance, target)
-  const paid = repaidAmount(data, named ?? open.find(({ status }) => status !== 'DEFERRED'), advance)
-  assertWithin(paid, advance, named)
+  const due = named ?? open.find(({ status }) => status !== 'DEFERRED')
+  // What is paid: the amount that is sent, else what the instalment that is due still lacks, else all that is owed.
+  const usual = round(due?.remaining_amount ?? advance.remaining_balance, decimals)
+  const paid = data.amount === undefined ? usual : (amount(data, 'amount', decimals) ?? 0)
+  assertWithin(paid, decimals, advance, named)
   return {
     kind: data.transaction_type === 'PAYROLL_DEDUCTION' ? 'PAYROLL_DEDUCTION' : 'DIRECT_REPAYMENT',
     date: calendarDate(data, 'transaction_date', 'repayment_date'),
@@ -90,12 +94,12 @@ function checkedPayment(advance: AdvanceRow, data: Data): Payment {
 }
 
 /** What the schedule has no room for is counted in its last instalment, or it would be owed for ever. */
-function payOff(advanceId: string, { kind, paid, takers, payrollRecordId }: Payment): void {
+function payOff(advanceId: string, { kind, paid, takers, payrollRecordId }: Payment, decimals: number): void {
   let rest = paid
   for (const installment of takers) {
-    const slice = Math.min(rest, round(installment.remaining_amount))
+    const slice = Math.min(rest, round(installment.remaining_amount, decimals))
     if (slice > 0) applyToInstallment(installment, slice, kind, payrollRecordId)
-    rest = round(rest - slice)
+    rest = round(rest - slice, decimals)
   }
   const last = installmentsOf(advanceId).at(-1)
   if (rest > 0 && last) payBeyondSchedule(last, rest)
@@ -125,7 +129,7 @@ function namedInstallment(
   const number = readNumber(data.installment_number)
   const named = installments.find((one) => (id ? one.id === id : one.installment_number === number))
   if (!named) throw new Refusal('القسط المحدد غير موجود في جدول السلفة.')
-  if (isPaid(named) || named.remaining_amount <= TOLERANCE)
+  if (isPaid(named) || named.remaining_amount <= 0)
     throw new Refusal(
       `القسط رقم (${named.installment_number}) مسدد أو مستقطع بالكامل مسبقاً. يمنع النظام ازدواجية الاستقطاع.`,
     )
@@ -149,18 +153,12 @@ function assertFirstDeduction(
     )
 }
 
-/** What is paid: the amount that is sent, else what the instalment that is due still lacks, else all that is owed. */
-function repaidAmount(data: Data, due: AdvanceInstallment | undefined, advance: AdvanceRow): number {
-  if (data.amount !== undefined) return amount(data, 'amount') ?? 0
-  return round(due?.remaining_amount ?? advance.remaining_balance)
-}
-
-function assertWithin(paid: number, advance: AdvanceRow, named?: AdvanceInstallment): void {
+function assertWithin(paid: number, decimals: number, advance: AdvanceRow, named?: AdvanceInstallment): void {
   if (paid <= 0) throw new Refusal('مبلغ السداد / الاستقطاع يجب أن يكون أكبر من الصفر.')
-  const owed = round(advance.remaining_balance)
+  const owed = round(advance.remaining_balance, decimals)
   if (paid > owed) throw new Refusal(`مبلغ السداد (${paid}) يتجاوز الرصيد المتبقي للسلفة (${owed}).`)
   if (!named) return
-  const left = round(named.remaining_amount)
+  const left = round(named.remaining_amount, decimals)
   if (paid > left)
     throw new Refusal(
       `مبلغ السداد (${paid}) يتجاوز المبلغ المتبقي للقسط رقم ${named.installment_number} (${left}).`,

@@ -1,8 +1,7 @@
 import { wholeNumber } from '../../../core/numbers.ts'
 import { flag, optionalText } from '../../../core/text.ts'
 import { auditBy } from '../../audit/recorder.ts'
-import { newRowId } from '../../db/codes.ts'
-import { insertRow } from '../../db/rows.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { insertFresh, nextCode } from '../../hr/codes.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -14,8 +13,9 @@ import { amount, calendarDate, sent, text } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
 import { activePayee } from '../payee.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
+import { addInstallment } from './book.ts'
 import { treasuryAccount } from './disbursement.ts'
-import { buildAdvanceInstallmentSchedule, MOST_INSTALLMENTS, type PlannedInstallment } from './schedule.ts'
+import { buildAdvanceInstallmentSchedule, MOST_INSTALLMENTS } from './schedule.ts'
 
 const TYPES = ['SALARY_ADVANCE', 'EMPLOYEE_LOAN', 'CUSTODY_ADVANCE']
 
@@ -27,7 +27,7 @@ export function createEmployeeAdvance(ctx: Ctx, data: Data): EmployeeAdvance {
     assertOpenFor(ctx, 'ADVANCE_REQUEST', request_date)
     const employee = borrower(companyId, text(data, 'employee_id'))
     const account = ensureEmployeeAccount(companyId, employee.id)
-    const plan = planOf(data, request_date)
+    const plan = planOf(companyId, data, request_date)
     const schedule = buildAdvanceInstallmentSchedule(plan)
     const { principalAmount, installmentsCount, repaymentStartDate } = plan
     const treasury = text(data, 'treasury_account_id')
@@ -51,7 +51,8 @@ export function createEmployeeAdvance(ctx: Ctx, data: Data): EmployeeAdvance {
       notes: optionalText(data.notes),
       created_by: ctx.user.id,
     })
-    insertSchedule({ company_id: companyId, advance_id: id, employee_id: employee.id }, schedule)
+    for (const installment of schedule)
+      addInstallment({ company_id: companyId, advance_id: id, employee_id: employee.id }, installment)
 
     _logCompensationAudit(ctx, {
       ...{ entityType: 'EmployeeAdvance', entityId: id, action: 'CREATE', employeeId: employee.id },
@@ -81,23 +82,14 @@ function borrower(companyId: string, id: string) {
   })
 }
 
-function planOf(data: Data, requestDate: string) {
-  const principalAmount = amount(data, 'principal_amount') ?? 0
+function planOf(companyId: string, data: Data, requestDate: string) {
+  const decimals = bookDecimals(companyId)
+  const principalAmount = amount(data, 'principal_amount', decimals) ?? 0
   if (principalAmount <= 0) throw new Refusal('مبلغ السلفة يجب أن يكون أكبر من الصفر.')
   const count = wholeNumber(text(data, 'installments_count', 'installment_count')) ?? 1
   if (count > MOST_INSTALLMENTS) throw new Refusal('عدد أقساط السلفة لا يمكن أن يتجاوز 60 قسطاً شهرياً.')
   const repaymentStartDate = text(data, 'repayment_start_date', 'first_installment_date') || requestDate
   if (repaymentStartDate < requestDate)
     throw new Refusal('تاريخ بداية سداد الأقساط لا يمكن أن يكون قبل تاريخ طلب السلفة.')
-  return { principalAmount, installmentsCount: Math.max(1, count), repaymentStartDate }
-}
-
-function insertSchedule(
-  owner: { company_id: string; advance_id: string; employee_id: string },
-  schedule: readonly PlannedInstallment[],
-): void {
-  for (const installment of schedule) {
-    const id = newRowId('abi_', 'employee_advance_installments', 8)
-    insertRow('employee_advance_installments', { id, ...owner, ...installment })
-  }
+  return { principalAmount, installmentsCount: Math.max(1, count), repaymentStartDate, decimals }
 }

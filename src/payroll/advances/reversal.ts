@@ -1,6 +1,7 @@
 import { storedNow } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Data } from '../../hr/requests.ts'
@@ -31,7 +32,7 @@ export function reverseEmployeeAdvance(ctx: Ctx, id: string, data: Data): Employ
       ...{ reversed_by: ctx.user.id, reversed_at: storedNow(), reversal_reason: reason },
     })
     closeInstallments(id)
-    const owed = round(advance.remaining_balance)
+    const owed = round(advance.remaining_balance, bookDecimals(companyId))
     writeAdvanceRow(ctx, advance, {
       ...{ transaction_type: 'REVERSAL', transaction_date: day },
       ...{ amount: owed, balance_before: owed, balance_after: 0 },

@@ -22,6 +22,8 @@ export interface AdvancePlan {
   principalAmount: number
   installmentsCount?: number
   repaymentStartDate: string
+  /** How many decimals the company pays in. */
+  decimals: number
 }
 
 /** The instalments of an advance, a month apart. */
@@ -29,42 +31,48 @@ export function buildAdvanceInstallmentSchedule({
   principalAmount,
   installmentsCount = 1,
   repaymentStartDate,
+  decimals,
 }: AdvancePlan): PlannedInstallment[] {
-  const principal = round(principalAmount)
+  const principal = round(principalAmount, decimals)
   if (principal <= 0) throw new Refusal('مبلغ السلفة الأساسي يجب أن يكون أكبر من الصفر.')
   if (!isWithinReach(repaymentStartDate)) throw new Refusal('صيغة تاريخ بداية السداد غير صحيحة (YYYY-MM-DD).')
-  return splitAmount(principal, installmentsCount).map((amount, index) => {
-    const due_date = dueDate(repaymentStartDate, index)
+  return splitAmount(principal, installmentsCount, decimals).map((amount, index) => {
+    const month = addMonths(repaymentStartDate.slice(0, 7), index)
     return {
       installment_number: index + 1,
-      due_date,
-      payroll_month: Number(due_date.slice(5, 7)),
-      payroll_year: Number(due_date.slice(0, 4)),
-      scheduled_amount: amount,
-      paid_amount: 0,
-      remaining_amount: amount,
-      status: 'SCHEDULED',
+      ...dueIn(month, repaymentStartDate, amount),
     }
   })
 }
 
+/** What is to come back in a month, on the day of the month that has been agreed. */
+export const dueIn = (month: string, agreedDate: string, amount: number) => ({
+  due_date: sameDayIn(month, agreedDate),
+  payroll_month: Number(month.slice(5)),
+  payroll_year: Number(month.slice(0, 4)),
+  scheduled_amount: amount,
+  paid_amount: 0,
+  remaining_amount: amount,
+  status: 'SCHEDULED' as const,
+})
+
 /** Payroll knows the years from 2000 to 2100, which the last instalment has to lie in, too. */
 const isWithinReach = (start: string): boolean => isRealDate(start) && start >= '2000' && start < '2096'
 
-/** The same day so many months later, or the last one of a month that is too short for it. */
-function dueDate(start: string, months: number): string {
-  const month = addMonths(start.slice(0, 7), months)
-  const day = month + start.slice(7)
+/** The day of a date in another month, or the last one of a month that is too short for it. */
+function sameDayIn(month: string, date: string): string {
+  const day = month + date.slice(7)
   return isRealDate(day) ? day : addDays(`${addMonths(month, 1)}-01`, -1)
 }
 
 /**
- * Equal parts that are cut off after two decimals; the last one takes the rest. The quotient is cut as it stands,
+ * Equal parts that are cut off after so many decimals; the last one takes the rest. The quotient is cut as it stands,
  * without the nudge of the other roundings: 4.35 in five parts begins with 0.86.
  */
-export function splitAmount(amount: number, count: number): number[] {
-  const part = Math.floor((amount / count) * 100) / 100
+export function splitAmount(amount: number, count: number, decimals: number): number[] {
+  const unitsInOne = 10 ** decimals
+  const part = Math.floor((amount / count) * unitsInOne) / unitsInOne
   const parts = Array<number>(count - 1).fill(part)
-  const rest = parts.reduce((left, taken) => round(left - taken), amount)
+  const rest = parts.reduce((left, taken) => round(left - taken, decimals), amount)
   return [...parts, rest]
 }

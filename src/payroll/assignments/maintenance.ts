@@ -40,7 +40,7 @@ export function assignEmployeeSalaryComponent(ctx: Ctx, data: Data): Assignment 
     const exception = exceptionOf(ctx, data)
 
     const id = newRowId('esc_', 'employee_salary_components', 8)
-    const calculated_amount = amountOf(employee.basic_salary, terms)
+    const calculated_amount = amountOf(companyId, employee.basic_salary, terms)
     insertRow('employee_salary_components', {
       ...{ id, company_id: companyId, ...row, calculated_amount, ...exception, created_by: user.id },
     })

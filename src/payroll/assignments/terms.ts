@@ -1,4 +1,5 @@
 import { optionalText, textOf } from '../../../core/text.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import type { Data } from '../../hr/requests.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { SalaryComponent } from '../components/components.ts'
@@ -67,8 +68,11 @@ export function changedTerms(stored: Assignment, data: Data) {
   assertInOrder(terms)
   const named = { calculated_amount: sent(data, 'calculated_amount', 'override_amount') }
   const holds = stored.is_overridden && !text(data, 'calculation_method', 'value', 'units_count')
-  const usual = holds ? stored.calculated_amount : amountOf(stored.employee_basic_salary, terms)
-  return { ...terms, calculated_amount: positiveAmount(named, 'calculated_amount') ?? usual }
+  const usual = holds
+    ? stored.calculated_amount
+    : amountOf(stored.company_id, stored.employee_basic_salary, terms)
+  const sentAmount = positiveAmount(named, 'calculated_amount', bookDecimals(stored.company_id))
+  return { ...terms, calculated_amount: sentAmount ?? usual }
 }
 
 function assertInOrder({
@@ -80,9 +84,11 @@ function assertInOrder({
 }
 
 export const amountOf = (
+  companyId: string,
   basicSalary: number,
   { calculation_method, value, units_count }: Pick<Terms, 'calculation_method' | 'value' | 'units_count'>,
 ): number =>
   calculateComponentMonetaryAmount({
     ...{ basicSalary, calculationMethod: calculation_method, value, unitsCount: units_count },
+    decimals: bookDecimals(companyId),
   })

@@ -1,5 +1,6 @@
 import { wholeNumber } from '../../../core/numbers.ts'
 import { flag, textOf } from '../../../core/text.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { requireOwned } from '../../db/owned.ts'
 import type { Data } from '../../hr/requests.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -79,7 +80,10 @@ export function changedSettings(
     component_type,
     nature: nature ? _resolveNatureFromComponentType(component_type, nature) : current.nature,
     calculation_method: choice(data, 'calculation_method', CALCULATION_METHODS) ?? current.calculation_method,
-    default_value: given('default_value', () => positiveAmount(data, 'default_value') ?? 0),
+    default_value: given(
+      'default_value',
+      () => positiveAmount(data, 'default_value', bookDecimals(companyId)) ?? 0,
+    ),
     frequency: choice(data, 'frequency', FREQUENCIES) ?? current.frequency,
     eligibility_scope: choice(data, 'eligibility_scope', ELIGIBILITY_SCOPES) ?? current.eligibility_scope,
     eligibility_filter_value: words('eligibility_filter_value'),

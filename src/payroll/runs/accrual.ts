@@ -1,5 +1,6 @@
 /** How a payroll run is booked when it is posted: as expenses, against what each employee is owed and has owed. */
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
@@ -23,7 +24,7 @@ export function accrualOf(run: PayrollRun): Accrual {
   if (records.length === 0) throw new Refusal('مسير الرواتب لا يحتوي على أي بنود موظفين للترحيل المحاسبي.')
   const accounts = _resolveDefaultSalaryAccounts(run.company_id)
   const lines = accrualLines(run, records, accounts)
-  assertBalanced(lines)
+  assertBalanced(lines, bookDecimals(run.company_id))
   return { records, lines }
 }
 
@@ -35,6 +36,7 @@ function accrualLines(run: PayrollRun, records: readonly NamedRecord[], accounts
   const { transportExpId = salaries, overtimeExpId = salaries, deductionsAccId = salaries } = accounts
   const withheld = round(
     run.total_other_deductions + run.total_absence_deductions + run.total_lateness_deductions,
+    bookDecimals(company_id),
   )
   const payees = records
     .filter(({ advance_deductions, net_salary }) => advance_deductions > 0 || net_salary > 0)
@@ -73,10 +75,14 @@ export function payableAccount(companyId: string, employeeId: string): Account {
   return account
 }
 
-function assertBalanced(lines: readonly NewLine[]): void {
-  const sumOf = (side: 'debit' | 'credit') => round(lines.reduce((sum, line) => sum + (line[side] ?? 0), 0))
+function assertBalanced(lines: readonly NewLine[], decimals: number): void {
+  const sumOf = (side: 'debit' | 'credit') =>
+    round(
+      lines.reduce((sum, line) => sum + (line[side] ?? 0), 0),
+      decimals,
+    )
   const [debits, credits] = [sumOf('debit'), sumOf('credit')]
-  if (Math.abs(debits - credits) <= 0.001) return
+  if (debits === credits) return
   throw new Refusal(
     `عدم توازن القيد المحاسبي لمسير الرواتب: المدين (${debits}) لا يتطابق مع الدائن (${credits}).`,
   )

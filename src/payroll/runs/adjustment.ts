@@ -1,4 +1,5 @@
 import { storedNow } from '../../../core/dates.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { newRowId } from '../../db/codes.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
@@ -18,11 +19,12 @@ export function adjustPayrollRecord(ctx: Ctx, id: string, data: Data): PayrollRu
     const missing = 'سجل راتب الموظف غير موجود.'
     const record = requireOwned<PayrollRecord>('payroll_records', ctx.companyId, id, missing)
     const run = openRunOf(record)
-    const adjustment = adjustmentOf(ctx, run, record, data)
-    const changed = adjusted(record, adjustment)
+    const decimals = bookDecimals(ctx.companyId)
+    const adjustment = adjustmentOf(ctx, run, record, data, decimals)
+    const changed = adjusted(record, adjustment, decimals)
     insertRow('payroll_adjustments', { ...adjustment })
     updateRow('payroll_records', id, { ...changed })
-    updateRow('payroll_runs', run.id, totalsOf(recordsOf(run.id)))
+    updateRow('payroll_runs', run.id, totalsOf(recordsOf(run.id), decimals))
 
     const { adjustment_type: adjustmentType, amount, reason } = adjustment
     _logCompensationAudit(ctx, {
@@ -42,11 +44,17 @@ function openRunOf({ company_id, payroll_run_id }: PayrollRecord): PayrollRun {
   throw new Refusal(`لا يمكن تعديل استحقاقات الموظف لأن مسير الرواتب مقفل بحالته (${run.status}).`)
 }
 
-function adjustmentOf(ctx: Ctx, run: PayrollRun, record: PayrollRecord, data: Data): PayrollAdjustment {
+function adjustmentOf(
+  ctx: Ctx,
+  run: PayrollRun,
+  record: PayrollRecord,
+  data: Data,
+  decimals: number,
+): PayrollAdjustment {
   const adjustment_type = text(data, 'adjustment_type').toUpperCase() || 'ALLOWANCE'
   if (!isAdjustmentType(adjustment_type))
     throw new Refusal('نوع التسوية غير صالح (يجب أن يكون ALLOWANCE, BONUS, DEDUCTION, أو OVERTIME).')
-  const change = amount(data, 'amount')
+  const change = amount(data, 'amount', decimals)
   if (!change) throw new Refusal('مبلغ التسوية لا يمكن أن يكون صفراً.')
   const reason = text(data, 'reason', 'override_reason')
   if (!reason) throw new Refusal('يرجى إدخال سبب تسوية الراتب لتوثيقه في سجل المراجعة.')

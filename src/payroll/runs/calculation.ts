@@ -1,4 +1,5 @@
 import { requireApproval } from '../../access/approval.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
@@ -11,8 +12,16 @@ import { ensureDefaultSalaryComponents } from '../components/components.ts'
 import { computePay } from '../engine.ts'
 import { loadPayInputs, overtimeMultiplier, type Payee } from '../inputs.ts'
 import { hrOperation } from '../operation.ts'
-import { adjusted, breakdownOf, joined, type PayrollAdjustment } from './records.ts'
-import { isOpen, type PayrollRun, type PayrollRunDetail, readRun, requireRun, totalsOf } from './runs.ts'
+import { adjusted, breakdownOf, joined, type PayrollAdjustment, readBreakdown } from './records.ts'
+import {
+  isOpen,
+  type PayrollRun,
+  type PayrollRunDetail,
+  readRun,
+  recordsOf,
+  requireRun,
+  totalsOf,
+} from './runs.ts'
 
 /** Works out what everybody in a run earns. What has been adjusted since the last time is gone. */
 export function calculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): PayrollRunDetail {
@@ -38,11 +47,15 @@ export function recalculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): Pa
       id,
     )
     const { include_attendance_deductions: said } = data
-    // Who only asks for the same again does not mean to give back what absence has cost.
-    const withAbsence = said === undefined ? run.total_absence_deductions > 0 : said === true
+    // Who only asks for the same again means absence too, although nobody may have been missing then.
+    const withAbsence = said === undefined ? countsAbsence(run) : said === true
     return calculate(ctx, run, { withAbsence, adjustments })
   })
 }
+
+const countsAbsence = ({ id, total_absence_deductions }: PayrollRun): boolean =>
+  total_absence_deductions > 0 ||
+  recordsOf(id).some((record) => readBreakdown(record)?.absent_days !== undefined)
 
 function assertOpen(run: PayrollRun): void {
   if (isOpen(run)) return
@@ -71,7 +84,7 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }:
     writeRecord(run, payee, multiplier, adjustmentsOf.get(payee.employee.id) ?? []),
   )
   const unpaid = records.filter(({ net_salary }) => net_salary <= 0)
-  const totals = totalsOf(records)
+  const totals = totalsOf(records, bookDecimals(ctx.companyId))
   const [employees_count, has_exceptions] = [records.length, unpaid.length > 0 ? 1 : 0]
   updateRow('payroll_runs', run.id, {
     ...{ status: 'CALCULATED', approved_by: null, approved_by_name: null, approved_at: null },
@@ -123,7 +136,10 @@ function writeRecord(
     ...{ ...pay.amounts, is_adjusted: 0, adjustment_amount: 0, adjustment_reason: null, adjusted_by: null },
     breakdown_json: JSON.stringify(breakdownOf(pay, multiplier)),
   }
-  const record = adjustments.reduce(adjusted, calculated)
+  const record = adjustments.reduce(
+    (sum, adjustment) => adjusted(sum, adjustment, inputs.decimals),
+    calculated,
+  )
   const { company_id, payment_date, payroll_month: month, payroll_year: year } = run
   const notes = joined([
     accountProblem(company_id, employee.id),

@@ -1,5 +1,7 @@
 import { nowUtc } from '../../../core/dates.ts'
+import { tolerances } from '../../../core/invoice.ts'
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import { checkHrPermission } from '../../hr/access.ts'
@@ -35,7 +37,8 @@ export function reconcilePayrollAccountingIntegrity(ctx: Ctx, runId?: string) {
   const runs = readRuns(ctx.companyId, runId)
   if (runId && runs.length === 0) throw new Refusal('مسير الرواتب المحدد غير موجود.')
   const lines = readLines(runs)
-  const reports = runs.map((run) => runReport(run, lines))
+  const decimals = bookDecimals(ctx.companyId)
+  const reports = runs.map((run) => runReport(run, lines, decimals))
   const accounts = accountReports(ctx.companyId)
   const invalid = accounts.filter(({ is_valid }) => !is_valid).length
   const issues = [
@@ -109,10 +112,10 @@ function readLines(runs: readonly PayrollRun[]): Lines {
   return Map.groupBy(lines, ({ entry_id }) => entry_id)
 }
 
-function runReport(run: CheckedRun, lines: Lines) {
+function runReport(run: CheckedRun, lines: Lines, decimals: number) {
   const isPaid = run.status === 'PAID' || run.status === 'PARTIALLY_PAID'
-  const accrual = isPaid || run.status === 'POSTED' ? checkAccrual(run, lines) : NOT_EXAMINED
-  const payment = isPaid ? checkPayment(run, lines) : NOT_EXAMINED
+  const accrual = isPaid || run.status === 'POSTED' ? checkAccrual(run, lines, decimals) : NOT_EXAMINED
+  const payment = isPaid ? checkPayment(run, lines, decimals) : NOT_EXAMINED
   const discrepancies = [...accrual.issues, ...payment.issues]
   return {
     run_id: run.id,
@@ -134,7 +137,7 @@ function runReport(run: CheckedRun, lines: Lines) {
 
 const NOT_EXAMINED = { issues: [], summary: null }
 
-function checkAccrual(run: CheckedRun, entries: Lines) {
+function checkAccrual(run: CheckedRun, entries: Lines, decimals: number) {
   const { code, journal_entry_id: entry_id, posting_entry_number: entry_number } = run
   if (!entry_id || !entry_number)
     return {
@@ -142,14 +145,16 @@ function checkAccrual(run: CheckedRun, entries: Lines) {
       summary: null,
     }
   const lines = entries.get(entry_id) ?? []
-  const [debit, credit] = [sumOf(lines, 'debit'), sumOf(lines, 'credit')]
+  const [debit, credit] = [sumOf(lines, 'debit', decimals), sumOf(lines, 'credit', decimals)]
   const expenses = lines.filter(isExpense)
-  const gross = round(sumOf(expenses, 'debit') - sumOf(expenses, 'credit'))
-  const advances = sumOf(lines.filter(isRecovery), 'credit')
-  const net = sumOf(lines.filter(isPay), 'credit')
+  const gross = round(sumOf(expenses, 'debit', decimals) - sumOf(expenses, 'credit', decimals), decimals)
+  const advances = sumOf(lines.filter(isRecovery), 'credit', decimals)
+  const net = sumOf(lines.filter(isPay), 'credit', decimals)
+  const differ = (entered: number, stated: number) =>
+    round(Math.abs(entered - stated), decimals) > tolerances(decimals).zero
   const { total_gross_earnings, total_advance_deductions, total_net_payable } = run
   const issues = [
-    Math.abs(debit - credit) > 0.001 &&
+    debit !== credit &&
       `قيد الاستحقاق (${entry_number}) لمسير (${code}) غير متوازن: مدين (${debit}) != دائن (${credit}).`,
     differ(gross, total_gross_earnings) &&
       `المسير (${code}): إجمالي المصروفات المدينة بالقيد (${gross}) لا يطابق إجمالي استحقاقات المسير (${total_gross_earnings}).`,
@@ -170,7 +175,7 @@ function checkAccrual(run: CheckedRun, entries: Lines) {
 }
 
 /** Only the latest payment is looked at. */
-function checkPayment(run: CheckedRun, entries: Lines) {
+function checkPayment(run: CheckedRun, entries: Lines, decimals: number) {
   const { code, settlement_journal_entry_id: entry_id, settlement_entry_number: entry_number } = run
   if (!entry_id || !entry_number)
     return {
@@ -178,10 +183,10 @@ function checkPayment(run: CheckedRun, entries: Lines) {
       summary: null,
     }
   const lines = entries.get(entry_id) ?? []
-  const [debit, credit] = [sumOf(lines, 'debit'), sumOf(lines, 'credit')]
+  const [debit, credit] = [sumOf(lines, 'debit', decimals), sumOf(lines, 'credit', decimals)]
   const issue = `قيد سداد المسير (${entry_number}) غير متوازن: مدين (${debit}) != دائن (${credit}).`
   return {
-    issues: Math.abs(debit - credit) > 0.001 ? [issue] : [],
+    issues: debit !== credit ? [issue] : [],
     summary: {
       ...{ entry_id, entry_number, total_debit: debit, total_credit: credit },
       lines: lines.map((line) => summaryLine(line, 'سداد مستحقات الرواتب')),
@@ -189,10 +194,11 @@ function checkPayment(run: CheckedRun, entries: Lines) {
   }
 }
 
-const sumOf = (lines: readonly Line[], side: 'debit' | 'credit'): number =>
-  round(lines.reduce((sum, line) => sum + line[side], 0))
-
-const differ = (entered: number, stated: number): boolean => Math.abs(entered - stated) > 0.01
+const sumOf = (lines: readonly Line[], side: 'debit' | 'credit', decimals: number): number =>
+  round(
+    lines.reduce((sum, line) => sum + line[side], 0),
+    decimals,
+  )
 
 const says = ({ memo }: Line, beginning: string): boolean => Boolean(memo?.startsWith(beginning))
 

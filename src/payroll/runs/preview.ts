@@ -1,5 +1,6 @@
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { checkHrPermission } from '../../hr/access.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureDefaultSalaryComponents } from '../components/components.ts'
@@ -19,7 +20,13 @@ export function getEmployeeCompensationPreview(ctx: Ctx, filters: Ctx['query'] =
   const items = loadPayInputs(companyId, period, scope).map((payee) =>
     previewOf(payee, { month, year }, multiplier),
   )
-  return { month, year, employeesCount: items.length, summary: summaryOf(items), items }
+  return {
+    month,
+    year,
+    employeesCount: items.length,
+    summary: summaryOf(items, bookDecimals(companyId)),
+    items,
+  }
 }
 
 /** A month may also be named as a whole, such as 2026-03. */
@@ -98,10 +105,10 @@ const SUMMARY = {
   totalEmployerCost: 'total_employer_cost',
 } as const satisfies Record<string, keyof Preview>
 
-function summaryOf(items: readonly Preview[]): Record<keyof typeof SUMMARY, number> {
+function summaryOf(items: readonly Preview[], decimals: number): Record<keyof typeof SUMMARY, number> {
   const totals = Object.entries(SUMMARY).map(([total, amount]) => [
     total,
-    items.reduce((sum, item) => round(sum + item[amount]), 0),
+    items.reduce((sum, item) => round(sum + item[amount], decimals), 0),
   ])
   return Object.fromEntries(totals)
 }

@@ -1,5 +1,6 @@
 /** What payslips and the other papers about pay are made from. */
 import { nowUtc } from '../../../core/dates.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { checkHrPermission } from '../../hr/access.ts'
 import { getEmployee } from '../../hr/employees/employees.ts'
@@ -75,16 +76,17 @@ export function getAdvanceStatementPrintData(ctx: Ctx, filters: Ctx['query'] = {
   const [first, ...others] = advances
   const employeeId = employee_id ?? (others.length === 0 ? first?.employee_id : undefined)
   const active = advances.filter((advance) => !['REVERSED', 'REJECTED'].includes(advance.status))
+  const decimals = bookDecimals(ctx.companyId)
   return printed(ctx, {
     employee: (employeeId && getEmployee(ctx.companyId, employeeId)) || null,
     filters: { advance_id, employee_id, department_id, status: status || 'ALL', date_from, date_to },
     summary: {
       totalAdvancesCount: advances.length,
       activeAdvancesCount: active.length,
-      totalPrincipal: totalOf(active, 'principal_amount'),
-      totalDisbursed: totalOf(active, 'disbursed_amount'),
-      totalRepaid: totalOf(active, 'repaid_amount'),
-      totalRemaining: totalOf(active, 'remaining_balance'),
+      totalPrincipal: totalOf(active, 'principal_amount', decimals),
+      totalDisbursed: totalOf(active, 'disbursed_amount', decimals),
+      totalRepaid: totalOf(active, 'repaid_amount', decimals),
+      totalRemaining: totalOf(active, 'remaining_balance', decimals),
     },
     advances,
   })

@@ -62,6 +62,8 @@ export interface PayrollBreakdown {
   overtime: { hours: number; pay: number; multiplier: number }
   /** As calculated; adjustments leave it as it is. */
   calculations: { gross: number; total_deductions: number; net: number; employer_cost: number }
+  /** Said where absence counts, also of those who were always there. */
+  absent_days?: number
   adjustments?: { id: string; type: AdjustmentType; amount: number; reason: string }[]
 }
 
@@ -81,6 +83,7 @@ export function breakdownOf(pay: Pay<PayrollInstalment>, multiplier: number): Pa
       net: amounts.net_salary,
       employer_cost: amounts.total_employer_cost,
     },
+    ...(pay.absentDays !== null && { absent_days: pay.absentDays }),
   }
 }
 
@@ -93,7 +96,7 @@ function lineOf({ component, amount }: PayLine): BreakdownLine {
 }
 
 const absenceLines = ({ absentDays, amounts }: Pay): BreakdownLine[] =>
-  absentDays > 0
+  absentDays
     ? [{ code: 'ATT-ABS', name: `خصم غياب (${absentDays} يوم)`, amount: amounts.absence_deductions }]
     : []
 
@@ -152,17 +155,21 @@ type Adjustable = PayAmounts &
   Pick<PayrollRecord, 'breakdown_json'>
 
 /** What an adjustment makes of a record. */
-export function adjusted<Row extends Adjustable>(record: Row, adjustment: PayrollAdjustment): Row {
+export function adjusted<Row extends Adjustable>(
+  record: Row,
+  adjustment: PayrollAdjustment,
+  decimals: number,
+): Row {
   const { id, adjustment_type: type, amount, reason, authorized_by } = adjustment
   const part = ADJUSTED[type]
-  const parts = { ...record, [part]: round(record[part] + amount) }
+  const parts = { ...record, [part]: round(record[part] + amount, decimals) }
   const breakdown = readBreakdown(record)
   const adjustments = [...(breakdown?.adjustments ?? []), { id, type, amount, reason }]
   return {
     ...parts,
-    ...paySums(parts),
+    ...paySums(parts, decimals),
     is_adjusted: 1,
-    adjustment_amount: round(record.adjustment_amount + amount),
+    adjustment_amount: round(record.adjustment_amount + amount, decimals),
     adjustment_reason: joined([record.adjustment_reason, `${type}: ${amount} (${reason})`]),
     adjusted_by: authorized_by,
     breakdown_json: JSON.stringify({ ...breakdown, adjustments }),

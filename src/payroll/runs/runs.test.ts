@@ -2,9 +2,14 @@ import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { CLERK, COMPANY, ctxOf, OTHER_ADMIN, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
+import { updateAttendanceRecord } from '../../hr/attendance/changes.ts'
+import { approveLeaveRequest, reverseLeaveRequest } from '../../hr/leave/decisions.ts'
+import { createLeaveRequest } from '../../hr/leave/requests.ts'
+import { getLeaveTypes } from '../../hr/leave/types.ts'
 import { DEPARTMENTS } from '../../hr/organisation/lists.ts'
 import { deleteMaster } from '../../hr/organisation/masters.ts'
 import { getEarningsAndDeductionsReport, getPayrollReconciliationReport } from '../../hr/reports/payroll.ts'
@@ -42,7 +47,7 @@ const hire = (id: string, name: string, basic_salary: number, more: Row = {}) =>
 
 beforeEach(() => {
   const tables = `payroll_runs payroll_records employee_advances employee_salary_components salary_components
-    attendance_records account_days journal_lines journal_entries employees departments`
+    attendance_records leave_requests account_days journal_lines journal_entries employees departments`
   for (const table of tables.split(/\s+/)) db.run(`DELETE FROM ${table}`)
   db.run("DELETE FROM accounts WHERE code LIKE '235_%'")
   db.run('UPDATE accounts SET balance = 0')
@@ -92,6 +97,12 @@ function post(month: number, data: Data = {}): PayrollRunDetail {
   approvePayrollRun(ctx, id, {})
   return postPayrollRun(ctx, id, {})
 }
+
+const absent = (employee_id: string, day: string) =>
+  insertRow('attendance_records', {
+    ...{ id: day, company_id: COMPANY, code: day, employee_id, attendance_date: day },
+    ...{ status: 'ABSENT', is_active: 1 },
+  })
 
 const recordOf = (detail: PayrollRunDetail, employee: string) => {
   const record = detail.items.find(({ employee_id }) => employee_id === employee)
@@ -145,11 +156,7 @@ describe('pay, worked out by hand', () => {
     // The basic salary stands in her own record already.
     assign('hala', 'CMP-001', { value: 3333.33 })
     const advance = lend('mona', 1000, 4)
-    for (const day of ['2026-03-02', '2026-03-03', '2026-04-01'])
-      insertRow('attendance_records', {
-        ...{ id: day, company_id: COMPANY, code: day, employee_id: 'omar', attendance_date: day },
-        ...{ status: 'ABSENT', is_active: 1 },
-      })
+    for (const day of ['2026-03-02', '2026-03-03', '2026-04-01']) absent('omar', day)
 
     for (const [key, expected] of Object.entries(BY_HAND)) {
       const month = Number(key)
@@ -183,6 +190,140 @@ describe('pay, worked out by hand', () => {
     assert.equal(balance('125001'), 500)
     const { issues } = reconcilePayrollAccountingIntegrity(ctx)
     assert.deepEqual(issues, [])
+  })
+
+  it('has the decimals of the company, down to the last of 25 salaries', () => {
+    settings.write(COMPANY, 'number_decimal_places', '3', 'general')
+    db.run('DELETE FROM employees')
+    for (let i = 1; i <= 25; i++) hire(`e${i}`, `موظف ${i}`, 450.125)
+    // A third of it for the way to work, and a tenth of a hundredth that everybody pays.
+    rate('CMP-008', 0.1)
+    assign('e1', 'CMP-002', { value: 150.042 })
+    const advance = lend('e1', 100, 3)
+    absent('e2', '2026-02-02')
+    const preview = getEmployeeCompensationPreview(ctx, { month: '2', year: '2026' })
+    const { id, items } = run(2, { include_attendance_deductions: true })
+    const adjusted = adjustPayrollRecord(ctx, items[0]?.id ?? '', { amount: '0.005', reason: 'فرق' })
+
+    const { total_basic_salary, total_gross_earnings, total_other_deductions } = adjusted
+    assert.deepEqual(
+      [total_basic_salary, total_gross_earnings, total_other_deductions],
+      [11253.125, 11403.172, 11.25],
+    )
+    assert.deepEqual(
+      [recordOf(adjusted, 'e1').advance_deductions, recordOf(adjusted, 'e2').net_salary],
+      [
+        33.333,
+        // 450.125 less 0.45 of tax and a day of 15.004.
+        434.671,
+      ],
+    )
+    assert.equal(preview.summary.totalBasicSalary, 11253.125)
+
+    approvePayrollRun(ctx, id, {})
+    const paid = settlePayrollRun(ctx, id, { payment_account_id: '121000' })
+    assert.equal(paid.total_settled_amount, adjusted.total_net_payable)
+    assert.equal(owed(advance), 66.667)
+    const { totals } = getEarningsAndDeductionsReport(COMPANY, { month: '2' })
+    assert.equal(totals.total_net_salary, adjusted.total_net_payable)
+    const [reconciled] = getPayrollReconciliationReport(COMPANY, { month: '2' }).runs
+    assert.deepEqual(
+      [reconciled?.total_net, reconciled?.unsettled_liability],
+      [adjusted.total_net_payable, 0],
+    )
+    assert.deepEqual(reconcilePayrollAccountingIntegrity(ctx).issues, [])
+    assertBooksAgree('paying in thousandths')
+    settings.write(COMPANY, 'number_decimal_places', '2', 'general')
+  })
+
+  it('is cut for absence and for unpaid leave, and for no paid one', () => {
+    const [annual, unpaid] = ['LVT-001', 'LVT-004'].map(
+      (code) => getLeaveTypes(ctx, {}).find((type) => type.code === code)?.id,
+    )
+    const leave = (
+      leave_type_id: string | undefined,
+      start_date: string,
+      end_date?: string,
+      more: Data = {},
+    ) => {
+      const request = createLeaveRequest(ctx, {
+        ...{ employee_id: 'mona', leave_type_id, start_date, end_date, ...more },
+      })
+      return approveLeaveRequest(ctx, request.id, {})
+    }
+    const came = (day: string) => {
+      const marked = db.get<{ id: string }>(
+        'SELECT id FROM attendance_records WHERE attendance_date = ? AND is_active = 1',
+        day,
+      )
+      updateAttendanceRecord(ctx, marked?.id ?? '', { status: 'PRESENT', check_in: '09:00', reason: 'حضرت' })
+    }
+    updateRow('leave_types', annual ?? '', { allow_negative_balance: 1 })
+    const cases: [days: number, told: string, work: () => void][] = [
+      [
+        0,
+        'paid leave that is filed after the absence',
+        () => {
+          absent('mona', '2026-01-05')
+          leave(annual, '2026-01-05')
+        },
+      ],
+      [
+        1,
+        'the same, taken back',
+        () => {
+          absent('mona', '2026-01-05')
+          reverseLeaveRequest(ctx, leave(annual, '2026-01-05').id, {})
+        },
+      ],
+      [
+        0.5,
+        'absence on a day of which half was leave',
+        () => {
+          absent('mona', '2026-01-05')
+          leave(annual, '2026-01-05', undefined, { is_half_day: true })
+        },
+      ],
+      [10, 'ten days of unpaid leave', () => leave(unpaid, '2026-01-05', '2026-01-14')],
+      [0.5, 'half a day of it', () => leave(unpaid, '2026-01-05', undefined, { is_half_day: true })],
+      [
+        1,
+        'a day of it on which she was also marked absent',
+        () => {
+          absent('mona', '2026-01-05')
+          leave(unpaid, '2026-01-05')
+        },
+      ],
+      [
+        2,
+        'a day of it on which she came after all',
+        () => {
+          leave(unpaid, '2026-01-05', '2026-01-07')
+          came('2026-01-06')
+        },
+      ],
+      [
+        6,
+        'the working days of a leave that began last month',
+        () => leave(unpaid, '2025-12-28', '2026-01-10', { exclude_weekends: true }),
+      ],
+      [30, 'a month of 31 days', () => leave(unpaid, '2026-01-01', '2026-01-31')],
+    ]
+    for (const [days, told, work] of cases) {
+      for (const table of ['leave_requests', 'attendance_records', 'payroll_runs'])
+        db.run(`DELETE FROM ${table}`)
+      work()
+      const { absence_deductions, breakdown } = recordOf(
+        run(1, { include_attendance_deductions: true }),
+        'mona',
+      )
+      assert.equal(absence_deductions, 200 * days, told)
+      assert.equal(breakdown?.deductions.length, days ? 1 : 0, told)
+    }
+    db.run("UPDATE payroll_runs SET status = 'REVERSED'")
+    const { id } = run(2, { include_attendance_deductions: true })
+    leave(unpaid, '2026-02-01', '2026-02-28')
+    assert.equal(recordOf(recalculatePayrollRun(ctx, id), 'mona').net_salary, 0)
   })
 
   it('takes taxes and insurance from those for whom they are meant', () => {
@@ -400,6 +541,21 @@ describe('a run in the books', () => {
     refused(() => settlePayrollRun(ctx, id, {}), 'يرجى تحديد حساب الخزينة أو البنك المنصرف منه الرواتب.')
     assert.equal(getPayrollRun(ctx, id)?.status, 'POSTED')
     assert.equal(settlePayrollRun(ctx, id, { payment_account_id: '121000' }).status, 'PAID')
+  })
+
+  it('belongs to the month in which it was earned, however late it is paid', () => {
+    const { id } = run(1)
+    approvePayrollRun(ctx, id, {})
+    settlePayrollRun(ctx, id, { payment_account_id: '121000', payment_date: '2026-03-04' })
+    const entries = db.all<{ reference_type: string; date: string }>(
+      'SELECT reference_type, date FROM journal_entries WHERE reference_id = ? ORDER BY date',
+      id,
+    )
+    assert.deepEqual(
+      entries.map(({ reference_type, date }) => `${reference_type} ${date}`),
+      ['PAYROLL_RUN 2026-01-31', 'PAYROLL_SETTLEMENT 2026-03-04'],
+    )
+    assertBooksAgree('paying late')
   })
 
   it('is not posted at all when an advance cannot be repaid from it', () => {

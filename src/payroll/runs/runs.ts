@@ -38,10 +38,10 @@ const TOTALS = {
 
 export type RunTotals = Record<keyof typeof TOTALS, number>
 
-export function totalsOf(records: readonly PayAmounts[]): RunTotals {
+export function totalsOf(records: readonly PayAmounts[], decimals: number): RunTotals {
   const totals = Object.entries(TOTALS).map(([total, amount]) => [
     total,
-    records.reduce((sum, record) => round(sum + record[amount]), 0),
+    records.reduce((sum, record) => round(sum + record[amount], decimals), 0),
   ])
   return Object.fromEntries(totals)
 }

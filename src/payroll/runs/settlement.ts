@@ -1,6 +1,7 @@
 import { storedNow } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import { inList } from '../../db/sql.ts'
@@ -32,15 +33,17 @@ const PAYING_ACCOUNT = {
   group: 'لا يمكن الصرف من حساب رئيسي. يرجى اختيار حساب فرعي قابل للترحيل.',
 }
 
-/** Pays out the salaries of a run, to all or to some. A run that is only approved is posted first, and stays so. */
+/**
+ * Pays out the salaries of a run, to all or to some. A run that is only approved is posted first, on its own day: people
+ * have earned the money in its month, whenever they get it. It stays posted.
+ */
 export function settlePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
   checkHrPermission(ctx, 'settlePayrollRun')
   const { status } = payableRun(ctx.companyId, id)
-  const day = calendarDate(data, 'payment_date')
-  if (status === 'APPROVED')
-    hrOperation(ctx, { operation: 'postPayrollRun' }, () => postApprovedRun(ctx, id, day))
+  const day = calendarDate(data, 'payment_date') ?? ctx.clientLocalDate
+  if (status === 'APPROVED') hrOperation(ctx, { operation: 'postPayrollRun' }, () => postApprovedRun(ctx, id))
   return hrOperation(ctx, { operation: 'settlePayrollRun' }, () => {
-    pay(ctx, payableRun(ctx.companyId, id), data, day ?? ctx.clientLocalDate)
+    pay(ctx, payableRun(ctx.companyId, id), data, day)
     return readRun(id)
   })
 }
@@ -69,13 +72,14 @@ function pay(ctx: Ctx, run: PayrollRun, data: Data, payment_date: string): void 
   const paid = chosenOf(unpaid, data)
   if (paid.length === 0) throw new Refusal('لا توجد بنود رواتب غير مسددة في هذا المسير.')
 
-  const total = paid.reduce((sum, { net_salary }) => round(sum + net_salary), 0)
+  const decimals = bookDecimals(companyId)
+  const total = paid.reduce((sum, { net_salary }) => round(sum + net_salary, decimals), 0)
   const entry = postPayment(ctx, run, { paid, account, total, payment_date })
   markPaid(paid, { account, payment_date, payment_method: text(data, 'payment_method') || 'BANK_TRANSFER' })
   const status = paid.length === unpaid.length ? 'PAID' : 'PARTIALLY_PAID'
   updateRow('payroll_runs', run.id, {
     status,
-    total_settled_amount: round(run.total_settled_amount + total),
+    total_settled_amount: round(run.total_settled_amount + total, decimals),
     settlement_journal_entry_id: entry.id,
     settled_by: ctx.user.id,
     settled_by_name: actorName(ctx),

@@ -1,6 +1,7 @@
 /** Pay that somebody enters by hand, for one employee and outside of the payroll runs. */
 import { calculatePayroll } from '../../../core/costing.ts'
 import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
@@ -67,7 +68,7 @@ export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
     const id = newRowId('pay_', 'payroll_records', 8)
     insertRow('payroll_records', {
       ...{ id, company_id: ctx.companyId, employee_id, month, year, status: 'DRAFT' },
-      ...enteredPay(data),
+      ...enteredPay(data, bookDecimals(ctx.companyId)),
     })
     return requireRecord(ctx.companyId, id)
   })
@@ -76,20 +77,22 @@ export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
 }
 
 /** Overtime is paid, and kept, as part of the basic salary. Nobody earns less than nothing. */
-function enteredPay(data: Data) {
-  const earned = (name: string, places?: number) => positiveAmount(data, name, places)
-  const pay = calculatePayroll({
-    basicSalary: earned('basic_salary'),
-    allowances: earned('allowances'),
-    overtimeHours: earned('overtime_hours', 4),
-    overtimeHourlyRate: earned('overtime_hourly_rate', 4),
-    deductions: amount(data, 'deductions'),
-    taxRate: amount(data, 'tax_rate', 4),
-    insuranceAmount: amount(data, 'insurance_amount'),
-    advances: amount(data, 'advances'),
-  })
+function enteredPay(data: Data, decimals: number) {
+  const pay = calculatePayroll(
+    {
+      basicSalary: positiveAmount(data, 'basic_salary', decimals),
+      allowances: positiveAmount(data, 'allowances', decimals),
+      overtimeHours: positiveAmount(data, 'overtime_hours', 4),
+      overtimeHourlyRate: positiveAmount(data, 'overtime_hourly_rate', 4),
+      deductions: amount(data, 'deductions', decimals),
+      taxRate: amount(data, 'tax_rate', 4),
+      insuranceAmount: amount(data, 'insurance_amount', decimals),
+      advances: amount(data, 'advances', decimals),
+    },
+    decimals,
+  )
   return {
-    basic_salary: round(pay.basicSalary + pay.overtimePay),
+    basic_salary: round(pay.basicSalary + pay.overtimePay, decimals),
     allowances: pay.allowances,
     deductions: pay.totalDeductions,
     net_salary: pay.netSalary,
@@ -109,7 +112,7 @@ export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
     const employee = findOwned<EmployeeRow>('employees', companyId, record.employee_id)
     if (!employee) throw new Refusal('بيانات الموظف المرتبط بمسير الراتب غير موجودة.')
     const account = payableAccount(companyId, employee.id)
-    const net = round(record.net_salary)
+    const net = round(record.net_salary, bookDecimals(companyId))
     if (net <= 0) throw new Refusal('صافي الراتب المستحق يجب أن يكون أكبر من الصفر للترحيل المحاسبي.')
 
     const month = `شهر ${record.month}/${record.year}`

@@ -1,4 +1,5 @@
 /** What the tabs of the staff are narrowed to. It lasts until the page is left, and papers are printed by it. */
+import { getLocalToday } from '../../engines/index.ts'
 import { act, type Html, html, selectOptions } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 
@@ -8,9 +9,14 @@ export const filters: Record<string, string> = {
   attSortField: 'attendance_date',
   attSortOrder: 'DESC',
   leaveStatus: 'ALL',
-  leaveYear: String(new Date().getFullYear()),
 }
 Object.assign(erpModules, { _hrFilterState: filters })
+
+/** The year whose balances are looked at: this one, until another is chosen. */
+export function leaveYear(): string {
+  filters.leaveYear ||= getLocalToday().slice(0, 4)
+  return filters.leaveYear
+}
 
 /** The filters that are set, as the end of an address: each name of the server with that of the filter. */
 export function hrQuery(names: Record<string, string>, more: Record<string, string> = {}): string {

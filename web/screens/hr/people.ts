@@ -10,6 +10,17 @@ export async function loadStaff(): Promise<Employee[]> {
   return rows.filter((employee) => isActive(employee) && employee.status !== 'TERMINATED')
 }
 
+/** The same, and after them those of whom it is known until when they worked: attendance is recorded up to that day. */
+export async function loadAttendants(): Promise<Employee[]> {
+  const rows = await loadRows<Employee>('employees')
+  const hasLeft = ({ status }: Employee) => status === 'TERMINATED'
+  const leavers = rows.filter((employee) => hasLeft(employee) && employee.termination_date)
+  return [...rows.filter((employee) => isActive(employee) && !hasLeft(employee)), ...leavers]
+}
+
+const lastDay = ({ status, termination_date }: Employee): string | null =>
+  status === 'TERMINATED' && termination_date ? `آخر يوم عمل: ${termination_date}` : null
+
 export const employeePicker = (
   rows: readonly Employee[],
   onChoose?: (employee: Employee | null) => void,
@@ -19,12 +30,11 @@ export const employeePicker = (
     placeholder: 'اضغط للبحث بكود الموظف (EMP-...) أو الاسم (عربي / English)...',
     nothing: missingRight('tenant/employees') ?? 'لا يوجد موظفون مطابقون للبحث',
     rows,
-    show: ({ id, name, code, name_en, department_name, position_title, phone }) => ({
-      id,
-      name,
-      code,
-      note: [name_en, department_name, position_title, phone].filter(Boolean).join(' | '),
-    }),
+    show: (employee) => {
+      const { id, name, code, name_en, department_name, position_title, phone } = employee
+      const notes = [lastDay(employee), name_en, department_name, position_title, phone]
+      return { id, name, code, note: notes.filter(Boolean).join(' | ') }
+    },
     onChoose,
   })
 

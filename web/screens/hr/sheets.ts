@@ -14,9 +14,10 @@ import {
   summaryCards,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
+import { withRight } from '../../shell/session.ts'
 import { ATTENDANCE_QUERY } from './attendance/tab.ts'
 import { hrQuery } from './filters.ts'
-import { BALANCES_QUERY, LEAVE_STATES, paidText, REQUESTS_QUERY, SCOPE } from './leave/tab.ts'
+import { BALANCES_QUERY, LEAVE_STATES, paidText, requestsQuery, SCOPE } from './leave/tab.ts'
 
 interface Leaves {
   company: { name?: string } | null
@@ -129,7 +130,7 @@ export function yearsOf(requests: readonly Pick<LeaveRequest, 'start_date'>[], y
 }
 
 async function printLeaveRequestsReport(): Promise<void> {
-  const query = hrQuery(REQUESTS_QUERY, { section: 'REQUESTS' })
+  const query = requestsQuery({ section: 'REQUESTS' })
   const data = await load<Leaves>(`leaves/print${query}`, 'تعذر تجهيز سجل طلبات الإجازات للطباعة')
   if (!data) return
   const { requests, company, year } = data
@@ -245,9 +246,12 @@ async function printLeaveStatementReport(): Promise<void> {
   })
 }
 
-Object.assign(erpModules, {
-  printAttendanceSheetReport,
-  printLeaveRequestsReport,
-  printLeaveBalancesReport,
-  printLeaveStatementReport,
-})
+Object.assign(
+  erpModules,
+  withRight('hr.attendance.print', { printAttendanceSheetReport }),
+  withRight('hr.leave.print', {
+    printLeaveRequestsReport,
+    printLeaveBalancesReport,
+    printLeaveStatementReport,
+  }),
+)

@@ -2,7 +2,7 @@
 import { numberOrZero } from '../../../core/numbers.ts'
 import { type DayCode, WEEK } from '../../../core/workingDay.ts'
 import type { WorkShift } from '../../../src/hr/shifts/shifts.ts'
-import { badge } from '../../frame/index.ts'
+import { actionButton, badge, callButton } from '../../frame/index.ts'
 import {
   act,
   approvalField,
@@ -11,7 +11,6 @@ import {
   failureCard,
   type Html,
   html,
-  icon,
   inputField,
   latest,
   loadingCard,
@@ -20,6 +19,7 @@ import {
   showToast,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
+import { withRight } from '../../shell/session.ts'
 import { doProtected, staffChanged } from './consent.ts'
 import { filterSelect, hrQuery, searchBox } from './filters.ts'
 import { isActive } from './lists.ts'
@@ -53,7 +53,7 @@ export async function renderHrShiftsTab(view: HTMLElement): Promise<void> {
         ${searchBox('shiftSearch', 'ابحث باسم أو كود الوردية...', updateHrShiftsTable)}
         ${filterSelect('shiftStatus', 'الحالة', states, undefined, updateHrShiftsTable)}
         <span class="toolbar-gap"></span>
-        <button type="button" class="btn btn-primary" ${act('click', openAddShiftModal)}>${icon('plus')}إضافة وردية / جدول دوام</button>
+        ${callButton({ text: 'إضافة وردية / جدول دوام', call: 'openAddShiftModal', isMain: true })}
       </div>
       <div class="table-wrap" id="hr-shifts">${loadingCard('جاري تحميل الورديات...')}</div>
     </section>`,
@@ -91,9 +91,9 @@ function shiftRow(shift: WorkShift): Html {
     <td>${daysText(shift.working_days_list)}</td><td>${daysText(shift.weekend_days_list)}</td><td>${shift.employees_count || 0}</td>
     <td>${badge(active ? 'نشطة' : 'معطلة', active ? 'success' : 'danger')}</td>
     <td class="table-actions">
-      <button type="button" class="btn btn-sm btn-quiet" aria-label="تعديل" title="تعديل" ${act('click', openEditShiftModal, id)}>${icon('edit')}</button>
-      <button type="button" class="btn btn-sm btn-quiet" ${act('click', handleToggleShiftStatus, id)}>${active ? 'تعطيل' : 'تنشيط'}</button>
-      <button type="button" class="btn btn-sm btn-quiet text-danger" aria-label="حذف" title="حذف" ${act('click', handleDeleteShift, id, name)}>${icon('delete')}</button>
+      ${actionButton({ text: 'تعديل', icon: 'edit', call: 'openEditShiftModal', args: [id] })}
+      ${actionButton({ text: toggleText(!active), call: 'handleToggleShiftStatus', args: [id, name, !active] })}
+      ${actionButton({ text: 'حذف', icon: 'delete', tone: 'danger', call: 'handleDeleteShift', args: [id, name] })}
     </td></tr>`
 }
 
@@ -194,12 +194,16 @@ async function told(message: string): Promise<void> {
   await staffChanged('shifts')
 }
 
-const handleToggleShiftStatus = (id: string) =>
+const toggleText = (isActivated: boolean): string => (isActivated ? 'تنشيط' : 'تعطيل')
+
+/** Says what is wanted: a colleague may have done it meanwhile. */
+const handleToggleShiftStatus = (id: string, name: string, isActivated: boolean) =>
   doProtected({
     key: id,
-    title: 'تأكيد تغيير حالة الوردية',
+    title: `تأكيد ${toggleText(isActivated)} الوردية (${name})`,
     method: 'PUT',
     path: `${PATH}/${id}/toggle-status`,
+    body: { is_active: isActivated },
     tab: 'shifts',
     done: ({ message }) => message || 'تم تحديث حالة الوردية.',
     failed: 'فشل تحديث حالة الوردية.',
@@ -216,4 +220,9 @@ const handleDeleteShift = (id: string, name: string) =>
     failed: 'فشل حذف الوردية.',
   })
 
-Object.assign(erpModules, { openAddShiftModal, openEditShiftModal })
+Object.assign(
+  erpModules,
+  withRight('hr.shift.create', { openAddShiftModal }),
+  withRight('hr.shift.edit', { openEditShiftModal, handleToggleShiftStatus }),
+  withRight('hr.shift.delete', { handleDeleteShift }),
+)

@@ -1,9 +1,17 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
-import type { Page } from 'playwright-core'
+import type { Page, Request } from 'playwright-core'
+import { companyToday } from '../../../src/company/localization.ts'
+import { db } from '../../../src/db/connections.ts'
+import { PERMISSIONS } from '../../../src/db/permissionCatalogue.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import type { Member } from '../../kit/act.ts'
+
+/** The one that the calendar of the company shows. */
+const YEAR = companyToday(COMPANY).slice(0, 4)
+const LAST_DAY = `${YEAR}-12-31`
 
 let server: TestServer
 let page: Page
@@ -85,7 +93,7 @@ it('two people have his record open: both keep their work, and one is told of wh
   }
   const save = (one: Page) =>
     one.getByRole('button', { name: 'حفظ التعديلات ومزامنة الحساب المالي', exact: true }).click()
-  await mona.fill('#contract_end_date', '2026-12-31')
+  await mona.fill('#contract_end_date', LAST_DAY)
   await mona.fill('#notes', 'لا يُجدد عقده')
   await save(mona)
   await mona.getByRole('dialog').waitFor({ state: 'hidden' })
@@ -100,7 +108,7 @@ it('two people have his record open: both keep their work, and one is told of wh
   await dialog().waitFor({ state: 'hidden' })
   await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
   const shown = ['#address', '#contract_end_date', '#notes'].map((field) => page.inputValue(field))
-  assert.deepEqual(await Promise.all(shown), ['طنطا', '2026-12-31', 'لا يُجدد عقده'])
+  assert.deepEqual(await Promise.all(shown), ['طنطا', LAST_DAY, 'لا يُجدد عقده'])
   await press('إلغاء')
   await mona.context().close()
 })
@@ -129,6 +137,7 @@ it('he comes late, is corrected, and the record tells of both', async () => {
 it('leave is asked for, granted and taken back, and the balance follows', async () => {
   await tab('الإجازات والأرصدة')
   await page.getByRole('button', { name: 'احتساب الاستحقاق الدوري' }).click()
+  await press('احتساب الاستحقاق')
   await page
     .locator('#leave-balances')
     .getByText(/: 21 يوم/)
@@ -136,8 +145,8 @@ it('leave is asked for, granted and taken back, and the balance follows', async 
   await page.getByRole('button', { name: 'تقديم طلب إجازة' }).first().click()
   await pickEmployee()
   await dialog().locator('#leave_type_id').selectOption({ index: 1 })
-  await page.fill('#start_date', '2026-12-28')
-  await page.fill('#end_date', '2026-12-29')
+  await page.fill('#start_date', `${YEAR}-12-28`)
+  await page.fill('#end_date', `${YEAR}-12-29`)
   await press('تقديم الطلب للاعتماد')
   const request = page.locator('#leave-requests tbody tr').first()
   await request.getByRole('button', { name: 'اعتماد' }).click()
@@ -149,4 +158,126 @@ it('leave is asked for, granted and taken back, and the balance follows', async 
   await page.getByRole('button', { name: 'أنواع وسياسات الإجازات' }).click()
   await dialog().getByText('LVT-001').waitFor()
   await press('إغلاق')
+})
+
+it('a balance is shown as it is stored, and only what is changed is sent', async () => {
+  const employee_id = db.get<{ id: string }>("SELECT id FROM employees WHERE name = 'كريم سعد'")?.id
+  const leave_type_id = db.get<{ id: string }>("SELECT id FROM leave_types WHERE code = 'LVT-001'")?.id
+  const lastYear = Number(YEAR) - 1
+  const balance = { employee_id, leave_type_id, year: lastYear }
+  const change = (days: object) => server.api('POST', 'tenant/leave-balances', { ...balance, ...days })
+  await change({ opening_balance: 4, carried_forward_days: 6 })
+
+  // The list is long in coming, and nobody can save in the meantime.
+  const [isAsked, mayAnswer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  await page.route(/leave-balances\?employee_id/, async (route) => {
+    isAsked.resolve()
+    await mayAnswer.promise
+    await route.continue()
+  })
+  await page.getByRole('button', { name: 'ضبط الرصيد الافتتاحي / التسويات' }).click()
+  await page.fill('#year', String(lastYear))
+  await pickEmployee()
+  await isAsked.promise
+  const save = dialog().getByRole('button', { name: 'حفظ وتحديث الرصيد' })
+  assert.deepEqual([await save.isDisabled(), await page.isDisabled('#manual_adjustment_days')], [true, true])
+  mayAnswer.resolve()
+  await page.locator('#opening_balance:enabled').waitFor()
+  const shown = ['opening_balance', 'accrued_days', 'carried_forward_days', 'manual_adjustment_days']
+  assert.deepEqual(await Promise.all(shown.map((id) => page.inputValue(`#${id}`))), ['4', '0', '6', '0'])
+
+  // A colleague changes another figure, which stays, and then the same one, which he does not undo.
+  await change({ opening_balance: 5 })
+  await page.fill('#manual_adjustment_days', '2')
+  await page.fill('#managerPassword', 'x')
+  await change({ manual_adjustment_days: 1 })
+  await save.click()
+  await dialog().getByText('لم يُحفظ شيء، لأن السجل تغيّر بعد أن فتحته').waitFor()
+  await change({ manual_adjustment_days: 0 })
+  await save.click()
+  await dialog().waitFor({ state: 'hidden' })
+  await page.unroute(/leave-balances\?employee_id/)
+
+  // What was left of the old year can still be seen.
+  await page.getByLabel('سنة الأرصدة').selectOption(String(lastYear))
+  await page.locator('#leave-balances').getByText('إجازة سنوية اعتيادية: 13 يوم').waitFor()
+  await page.getByRole('heading', { name: `لعام (${lastYear})` }).waitFor()
+  const requests = page.locator('#leave-requests')
+  await page.getByLabel('سنة الطلبات').selectOption(String(lastYear))
+  await requests.getByText('لا توجد طلبات إجازات').waitFor()
+  await page.getByLabel('سنة الطلبات').selectOption(YEAR)
+  await requests.getByText('كريم سعد').waitFor()
+})
+
+it('a shift is taken out of use once, whoever does it first', async () => {
+  await tab('الورديات وجداول الدوام')
+  await page.route(/toggle-status/, async (route) => {
+    db.run("UPDATE work_shifts SET is_active = 0 WHERE name = 'الصباحية'")
+    await route.continue()
+  })
+  await rowOf('الصباحية').getByRole('button', { name: 'تعطيل' }).click()
+  await rowOf('الصباحية').getByText('معطلة').waitFor()
+  assert.equal(db.get<{ is_active: number }>('SELECT is_active FROM work_shifts')?.is_active, 0)
+})
+
+it('whoever may only look is offered nothing that would refuse him', async () => {
+  const user = { id: 'user_reader', company_id: COMPANY, name: 'ناظر', username: 'reader', status: 'ACTIVE' }
+  insertRow('users', user)
+  insertRow('roles', { id: 'role_reader', company_id: COMPANY, name: 'ناظر', code: 'READER' })
+  insertRow('user_roles', { id: 'ur_reader', user_id: user.id, role_id: 'role_reader' })
+  for (const { id } of PERMISSIONS.filter(({ module, action }) => module === 'hr' && action === 'view'))
+    insertRow('role_permissions', { id: `rp_${id}`, role_id: 'role_reader', permission_id: id })
+  // A request that waits offers more than others.
+  db.run("UPDATE leave_requests SET status = 'PENDING'")
+
+  const reader = await openPage(`${server.url}/app#/hr`, user.id)
+  const asked = new Set<Request>()
+  const refusals: string[] = []
+  reader.on('request', (request) => request.resourceType() === 'fetch' && asked.add(request))
+  reader.on('requestfinished', (request) => asked.delete(request))
+  reader.on('requestfailed', (request) => asked.delete(request))
+  reader.on('response', (got) => got.status() === 403 && refusals.push(got.url()))
+  const settled = async () => {
+    do await reader.waitForFunction(() => !document.querySelector('.view [data-state=loading]'))
+    while (asked.size > 0)
+  }
+  /** What the page shows and this user may not call. */
+  const forbidden = () =>
+    reader.evaluate(() =>
+      [...document.querySelectorAll<HTMLElement>('[data-act-click]')]
+        .map(({ dataset }) => String(JSON.parse(dataset.actClick ?? '[]')[1]))
+        .filter((name) => (erpModules?.[name] as Member | undefined)?.isAllowed?.() === false),
+    )
+  const pressed: string[] = []
+  const tabs = reader.locator('.view [role=tab]')
+  await tabs.first().waitFor()
+  for (let i = 0; i < (await tabs.count()); i++) {
+    await tabs.nth(i).click()
+    await settled()
+    const buttons = reader.locator('.view button:not([role=tab])[data-act-click]')
+    for (let j = 0; j < (await buttons.count()); j++) {
+      const name = (await buttons.nth(j).getAttribute('title')) || (await buttons.nth(j).textContent())
+      pressed.push(String(name).trim())
+      await buttons.nth(j).dispatchEvent('click')
+      await settled()
+      const asks = await reader.locator('.modal-footer [type=submit]').count()
+      assert.deepEqual([asks, await forbidden()], [0, []], `${name} leads to what he may not do.`)
+      await reader.evaluate('closeModal(true)')
+    }
+  }
+  assert.ok(pressed.includes('السجل') && pressed.includes('أنواع وسياسات الإجازات'), pressed.join(', '))
+  assert.deepEqual(refusals, [])
+  await reader.context().close()
+})
+
+it('a quick check-in takes day and time from the clock of the company', async () => {
+  db.run("UPDATE companies SET timezone = 'Asia/Tokyo' WHERE id = ?", COMPANY)
+  const abroad = await openPage(`${server.url}/app#/hr`, ADMIN)
+  await abroad.getByRole('tab', { name: 'الحضور والانصراف', exact: true }).click()
+  // In Cairo it is still half past six in the evening of the last day of the year.
+  await abroad.clock.setFixedTime('2026-12-31T16:30:00Z')
+  await abroad.getByRole('button', { name: 'بصمة سريعة' }).click()
+  const shown = ['#attendance_date', '#time'].map((field) => abroad.inputValue(field))
+  assert.deepEqual(await Promise.all(shown), ['2027-01-01', '01:30'])
+  await abroad.context().close()
 })

@@ -21,6 +21,7 @@ import {
   statusCard,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { doProtected, staffChanged } from '../consent.ts'
 import { timeField } from '../timeField.ts'
 import { ACTIONS, changesOf, fieldLabel, sourceLabel, valueText } from './history.ts'
@@ -147,4 +148,9 @@ const handleReverseAttendance = (id: string, code: string) =>
     failed: 'فشل عكس سجل الحضور.',
   })
 
-Object.assign(erpModules, { openEditAttendanceModal, openAttendanceAuditModal, handleReverseAttendance })
+Object.assign(
+  erpModules,
+  withRight('hr.attendance.view', { openAttendanceAuditModal }),
+  withRight('hr.attendance.edit', { openEditAttendanceModal }),
+  withRight(['hr.attendance.delete', 'hr.attendance.edit'], { handleReverseAttendance }),
+)

@@ -1,8 +1,13 @@
 /** Records when an employee has come and gone, and shows meanwhile what comes of it. */
-import { calculateAttendanceMetrics, isTimeOfDay, USUAL_SCHEDULE } from '../../../../core/workingDay.ts'
+import {
+  calculateAttendanceMetrics,
+  clockIn,
+  isTimeOfDay,
+  USUAL_SCHEDULE,
+} from '../../../../core/workingDay.ts'
 import type { ListedAttendance } from '../../../../src/hr/attendance/records.ts'
 import type { WorkShift } from '../../../../src/hr/shifts/shifts.ts'
-import { formatMinutesToHoursAr, getLocalToday } from '../../../engines/index.ts'
+import { formatMinutesToHoursAr, getConfiguredTimezone, getLocalToday } from '../../../engines/index.ts'
 import { formatMinutesToHHMM } from '../../../frame/index.ts'
 import {
   callApi,
@@ -22,7 +27,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { staffChanged } from '../consent.ts'
 import { isActive } from '../lists.ts'
-import { employeePicker, loadStaff, NOBODY } from '../people.ts'
+import { employeePicker, loadAttendants, NOBODY } from '../people.ts'
 import { timeField } from '../timeField.ts'
 
 const STATES = [
@@ -85,7 +90,7 @@ const shiftText = ({ name, start_time, end_time }: WorkShift): string =>
   `${name} (${start_time} - ${end_time})`
 
 async function openAttendanceModal(): Promise<void> {
-  const [staff, all] = await Promise.all([loadStaff(), loadRows<WorkShift>('work-shifts')])
+  const [staff, all] = await Promise.all([loadAttendants(), loadRows<WorkShift>('work-shifts')])
   const shifts = all.filter(isActive)
   const usual = shifts.find(({ is_default }) => is_default)
   let form: HTMLFormElement | undefined
@@ -170,9 +175,8 @@ async function openAttendanceModal(): Promise<void> {
 }
 
 async function openQuickCheckInOutModal(): Promise<void> {
-  const staff = await loadStaff()
-  const now = new Date()
-  const clock = [now.getHours(), now.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':')
+  const staff = await loadAttendants()
+  const now = clockIn(getConfiguredTimezone())
   const saved = await openForm<Record<string, string>, unknown>({
     title: 'بصمة حضور / انصراف سريعة (Check-In / Check-Out)',
     sign: 'bolt',
@@ -190,8 +194,8 @@ async function openQuickCheckInOutModal(): Promise<void> {
             { stored: 'CHECK_IN' },
           ),
         })}
-        ${inputField({ id: 'attendance_date', label: 'التاريخ', type: 'date', required: true, value: getLocalToday() })}
-        ${timeField({ id: 'time', label: 'الوقت', required: true, value: clock })}
+        ${inputField({ id: 'attendance_date', label: 'التاريخ', type: 'date', required: true, value: now.date })}
+        ${timeField({ id: 'time', label: 'الوقت', required: true, value: now.time })}
       </div>`,
     submit: { label: 'تأكيد التسجيل', busy: 'جارٍ التسجيل...' },
     onSubmit: (fields) =>

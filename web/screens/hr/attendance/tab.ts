@@ -5,7 +5,9 @@ import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
 import { formatMinutesToHoursAr, getAttendanceWorkedMinutes } from '../../../engines/index.ts'
 import {
+  actionButton,
   badge,
+  callButton,
   drawLoaded,
   formatMinutesToHHMM,
   loadList,
@@ -14,12 +16,10 @@ import {
 } from '../../../frame/index.ts'
 import {
   act,
-  callOnClick,
   DATE_INPUT,
   failureCard,
   type Html,
   html,
-  icon,
   latest,
   loadingCard,
   loadRows,
@@ -91,9 +91,9 @@ export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
     html`<section class="card list">
       <div class="toolbar">
         <h3 class="card-title">سجل الحضور والانصراف اليومي</h3><span class="toolbar-gap"></span>
-        <button type="button" class="btn" ${callOnClick('openQuickCheckInOutModal')}>${icon('bolt')}بصمة سريعة</button>
-        <button type="button" class="btn btn-primary" ${callOnClick('openAttendanceModal')}>${icon('plus')}تسجيل حضور / غياب</button>
-        <button type="button" class="btn" ${callOnClick('printAttendanceSheetReport')}>${icon('print')}طباعة كشف الحضور / PDF</button>
+        ${callButton({ text: 'بصمة سريعة', call: 'openQuickCheckInOutModal', icon: 'bolt' })}
+        ${callButton({ text: 'تسجيل حضور / غياب', call: 'openAttendanceModal', isMain: true })}
+        ${callButton({ text: 'طباعة كشف الحضور / PDF', call: 'printAttendanceSheetReport', icon: 'print' })}
       </div>
       <div class="toolbar">
         ${searchBox('attSearch', 'بحث بالاسم أو الكود أو رقم السجل...', reload)}
@@ -211,8 +211,8 @@ function recordRow(record: ListedAttendance): Html {
     <td>${SOURCES[record.source] ?? record.source}${record.is_manual_adjustment ? html`<small class="cell-note">(معدل يدوياً)</small>` : ''}</td>
     <td>${badge(state, tone)}</td>
     <td class="table-actions">
-      <button type="button" class="btn btn-sm btn-quiet" title="تعديل" aria-label="تعديل" ${callOnClick('openEditAttendanceModal', id)}>${icon('edit')}</button>
-      <button type="button" class="btn btn-sm btn-quiet" title="السجل" aria-label="السجل" ${callOnClick('openAttendanceAuditModal', id)}>${icon('history')}</button>
-      <button type="button" class="btn btn-sm btn-quiet text-danger" title="عكس" aria-label="عكس" ${callOnClick('handleReverseAttendance', id, code)}>${icon('undo')}</button>
+      ${actionButton({ text: 'تعديل', icon: 'edit', call: 'openEditAttendanceModal', args: [id] })}
+      ${actionButton({ text: 'السجل', icon: 'history', call: 'openAttendanceAuditModal', args: [id] })}
+      ${actionButton({ text: 'عكس', icon: 'undo', tone: 'danger', call: 'handleReverseAttendance', args: [id, code] })}
     </td></tr>`
 }

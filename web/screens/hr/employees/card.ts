@@ -8,12 +8,10 @@ import {
   a4Document,
   bidi,
   callApi,
-  callOnClick,
   cancelButton,
   companyBlock,
   type Html,
   html,
-  icon,
   modalHeader,
   openModal,
   type PrintedCompany,
@@ -21,6 +19,7 @@ import {
   signatureRow,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { departmentOf, fullNameOf, isActive, jobOf } from '../lists.ts'
 import { employmentText } from './choices.ts'
 
@@ -53,14 +52,14 @@ async function openViewEmployeeModal(id: string): Promise<void> {
       </div>
       <footer class="modal-footer">
         ${cancelButton('إغلاق')}
-        <button type="button" class="btn" ${callOnClick('printEmployeeDossier', id)}>${icon('print')}طباعة البطاقة التعريفية (PDF)</button>
+        ${callButton({ text: 'طباعة البطاقة التعريفية (PDF)', icon: 'print', call: 'printEmployeeDossier', args: [id] })}
         ${callButton({
           text: 'حركة الحساب في الأستاذ العام',
           icon: 'reports',
           call: 'openPartnerAccountActivityModal',
           args: ['EMPLOYEE', id, employee.account_id ?? '', name],
         })}
-        <button type="button" class="btn btn-primary" ${callOnClick('openEditEmployeeModal', id)}>${icon('edit')}تعديل البيانات</button>
+        ${callButton({ text: 'تعديل البيانات', icon: 'edit', call: 'openEditEmployeeModal', args: [id], isMain: true })}
       </footer>`,
     'modal-lg',
   )
@@ -175,4 +174,8 @@ h2 { margin: 12px 0 4px; font-size: 12px; }
 .keep-lines { white-space: pre-line; }
 `
 
-Object.assign(erpModules, { openViewEmployeeModal, printEmployeeDossier })
+Object.assign(
+  erpModules,
+  withRight('hr.employee.view', { openViewEmployeeModal }),
+  withRight('hr.employee.print', { printEmployeeDossier }),
+)

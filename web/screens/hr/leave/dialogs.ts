@@ -6,6 +6,9 @@ import { getLocalToday } from '../../../engines/index.ts'
 import {
   approvalField,
   callApi,
+  changesTo,
+  confirmDialog,
+  enableWhen,
   html,
   inputField,
   latest,
@@ -14,14 +17,16 @@ import {
   once,
   openForm,
   pickerField,
+  readFields,
   refused,
   selectField,
   selectOptions,
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { doProtected, staffChanged } from '../consent.ts'
-import { filters } from '../filters.ts'
+import { leaveYear } from '../filters.ts'
 import { isActive } from '../lists.ts'
 import { employeePicker, loadStaff, NOBODY } from '../people.ts'
 
@@ -104,28 +109,40 @@ const DAYS = {
   manual_adjustment_days: 'تسوية يدوية (+/-)',
 } as const
 
+/** The address of one balance. It answers a list with nothing else in it. */
+const balancePath = ({ employee_id = '', leave_type_id = '', year = '' }: Record<string, string>): string =>
+  `tenant/leave-balances?${new URLSearchParams({ employee_id, leave_type_id, year })}`
+
+/** Shows what is stored. Nothing can be typed or saved before: it would take the place of figures that nobody has seen. */
 async function openLeaveBalanceModal(): Promise<void> {
   const { staff, types } = await loadLists()
-  let form: HTMLFormElement | undefined
-  const field = (name: string) => form?.elements.namedItem(name) as HTMLInputElement
-  /** Shows what is stored, so that one figure can be changed without losing the others. */
-  const follow = async () => {
-    if (!form) return
-    const isLatest = latest(form)
-    const [employee_id = '', leave_type_id = '', year = ''] = ['employee_id', 'leave_type_id', 'year'].map(
-      (name) => field(name).value,
-    )
-    const entitled = types.find(({ id }) => id === leave_type_id)?.annual_entitlement_days ?? 0
-    field('accrued_days').value = String(entitled)
-    if (!employee_id || !/^\d{4}$/.test(year)) return
-    const query = new URLSearchParams({ employee_id, leave_type_id, year })
-    const [stored] = await loadRows<LeaveBalance>(`leave-balances?${query}`)
-    if (!stored || !isLatest() || !form.isConnected) return
-    for (const name of Object.keys(DAYS) as (keyof typeof DAYS)[])
-      field(name).value = String(stored[name] || 0)
-    if (!stored.accrued_days) field('accrued_days').value = String(entitled)
+  let form: HTMLFormElement
+  let shown = { path: '', figures: {} }
+  const show = (note: string, balance?: LeaveBalance, path = '') => {
+    const figures = Object.keys(DAYS).map((name) => [name, balance?.[name as keyof typeof DAYS] ?? ''])
+    shown = { path, figures: Object.fromEntries(figures) }
+    for (const [name, days] of figures) {
+      const field = form.querySelector(`[name=${name}]`) as HTMLInputElement
+      field.value = String(days)
+      field.disabled = !balance
+    }
+    form.querySelector('#balance-note')?.replaceChildren(note)
+    form.dispatchEvent(new Event('input'))
   }
-  const saved = await openForm<Entered, unknown>({
+  const follow = async () => {
+    const isLatest = latest(form)
+    const chosen = readFields<Record<string, string>>(form)
+    if (!chosen.employee_id || !/^\d{4}$/.test(chosen.year ?? ''))
+      return show('اختر الموظف والسنة لعرض رصيده المسجل.')
+    show('جارٍ تحميل الرصيد المسجل...')
+    const path = balancePath(chosen)
+    const answer = await callApi<LeaveBalance[]>('GET', path)
+    if (!isLatest() || !form.isConnected) return
+    const [balance] = answer.ok ? answer.data : []
+    if (balance) show('', balance, path)
+    else show(answer.ok ? 'لا يوجد رصيد مسجل لهذا الاختيار.' : answer.message)
+  }
+  const saved = await openForm<Record<string, string>, unknown>({
     title: 'ضبط الرصيد الافتتاحي والتسويات لإجازات الموظف',
     sign: 'balance',
     pickers: [employeePicker(staff, () => void follow())],
@@ -143,31 +160,29 @@ async function openLeaveBalanceModal(): Promise<void> {
             { stored: types[0]?.id },
           ),
         })}
-        ${inputField({ id: 'year', label: 'السنة', type: 'code', required: true, value: new Date().getFullYear(), more: html`pattern="[0-9]{4}"` })}
-        ${Object.entries(DAYS).map(([id, label]) =>
-          inputField({
-            id,
-            label,
-            type: 'amount',
-            value: id === 'accrued_days' ? (types[0]?.annual_entitlement_days ?? 0) : 0,
-          }),
-        )}
+        ${inputField({ id: 'year', label: 'السنة', type: 'code', required: true, value: leaveYear(), more: html`pattern="[0-9]{4}"` })}
+        ${Object.entries(DAYS).map(([id, label]) => inputField({ id, label, type: 'amount' }))}
+        <p class="field-hint field-wide" id="balance-note" role="status"></p>
       </div>
       ${approvalField({ label: 'كلمة مرور المدير (مطلوبة لتأكيد تعديل أرصدة الإجازات)', more: html`placeholder="أدخل كلمة مرور المدير..."` })}`,
     submit: { label: 'حفظ وتحديث الرصيد', busy: 'جاري الحفظ...' },
     onOpen: (opened) => {
       form = opened
       for (const name of ['leave_type_id', 'year'])
-        field(name).addEventListener('change', () => void follow())
+        form.querySelector(`[name=${name}]`)?.addEventListener('change', () => void follow())
+      enableWhen<Entered>(form, (fields) => !fields.employee_id || 'accrued_days' in fields)
+      void follow()
     },
-    onSubmit: ({ employee_id, leave_type_id, year, managerPassword: password, ...days }) => {
+    onSubmit: (fields) => {
+      const { employee_id, leave_type_id, year, managerPassword: password } = fields
       if (!employee_id) return refused(NOBODY)
-      const figures = Object.keys(DAYS).map((name) => [name, numberOrZero(days[name])])
-      return callApi('POST', 'tenant/leave-balances', {
-        employee_id,
-        leave_type_id,
-        year: Number(year),
-        ...Object.fromEntries(figures),
+      const path = balancePath(fields)
+      if (path !== shown.path) return refused('لم يصل الرصيد المسجل بعد.')
+      const figures = Object.keys(DAYS).map((name) => [name, numberOrZero(fields[name])])
+      const { asRead, ...changes } = changesTo(shown.figures, shown.figures, Object.fromEntries(figures))
+      return callApi('POST', path, {
+        ...{ employee_id, leave_type_id, year: Number(year), ...changes },
+        asRead: { 0: asRead },
         managerApproval: { password },
       })
     },
@@ -176,17 +191,22 @@ async function openLeaveBalanceModal(): Promise<void> {
 }
 
 async function handleRunLeaveAccrual(): Promise<void> {
-  const year = Number(filters.leaveYear) || new Date().getFullYear()
-  const answer = await callApi('POST', 'tenant/leave-balances/accrue', { year, months_elapsed: 12 })
-  if (answer.ok) await told(answer.message, 'تم احتساب استحقاقات الإجازات بنجاح.')
-  else showToast(answer.message, 'error')
+  const year = leaveYear()
+  const done = await confirmDialog<Record<string, never>, unknown>({
+    title: `احتساب الاستحقاق الدوري لعام ${year}`,
+    sign: 'refresh',
+    text: `سيُمنح كل موظف استحقاق عام ${year} كاملًا بحسب أنواع الإجازات، ويحل ذلك محل الأيام المستحقة المسجلة الآن، ومنها ما ضُبط يدويًا. تبقى الأرقام السابقة في سجل المراجعة.`,
+    submit: { label: 'احتساب الاستحقاق', busy: 'جارٍ الاحتساب...' },
+    onSubmit: () =>
+      callApi('POST', 'tenant/leave-balances/accrue', { year: Number(year), months_elapsed: 12 }),
+  })
+  if (done) await told(done.message, 'تم احتساب استحقاقات الإجازات بنجاح.')
 }
 
-Object.assign(erpModules, {
-  openLeaveRequestModal,
-  handleApproveLeaveRequest,
-  handleRejectLeaveRequest,
-  handleReverseLeaveRequest,
-  openLeaveBalanceModal,
-  handleRunLeaveAccrual,
-})
+Object.assign(
+  erpModules,
+  withRight('hr.leave.create', { openLeaveRequestModal }),
+  withRight('hr.leave.approve', { handleApproveLeaveRequest, handleRejectLeaveRequest }),
+  withRight('hr.leave.delete', { handleReverseLeaveRequest }),
+  withRight('hr.leave.edit', { openLeaveBalanceModal, handleRunLeaveAccrual }),
+)

@@ -3,11 +3,18 @@ import type { LeaveBalance } from '../../../../src/hr/leave/balances.ts'
 import type { LeaveRequest } from '../../../../src/hr/leave/requests.ts'
 import type { LeaveType } from '../../../../src/hr/leave/types.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
-import { badge, drawLoaded, loadList, loadTotals, type Tone } from '../../../frame/index.ts'
+import {
+  actionButton,
+  badge,
+  callButton,
+  drawLoaded,
+  loadList,
+  loadTotals,
+  type Tone,
+} from '../../../frame/index.ts'
 import {
   act,
   callApi,
-  callOnClick,
   failureCard,
   type Html,
   html,
@@ -19,14 +26,24 @@ import {
   renderTable,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { filterSelect, filters, hrQuery, searchBox } from '../filters.ts'
+import { filterSelect, filters, hrQuery, leaveYear, searchBox } from '../filters.ts'
 
 export const SCOPE = {
   employee_id: 'leaveEmployeeId',
   department_id: 'leaveDepartmentId',
   leave_type_id: 'leaveTypeId',
 }
-export const REQUESTS_QUERY = { search: 'leaveReqSearch', ...SCOPE, status: 'leaveStatus', year: 'leaveYear' }
+const REQUESTS_QUERY = { search: 'leaveReqSearch', ...SCOPE, status: 'leaveStatus' }
+
+/** Those of all years are listed, or those with a day in the one that is chosen. */
+export function requestsQuery(more: Record<string, string> = {}): string {
+  const year = filters.leaveRequestYear
+  const days: Record<string, string> = year
+    ? { year, date_from: `${year}-01-01`, date_to: `${year}-12-31` }
+    : {}
+  return hrQuery(REQUESTS_QUERY, { ...more, ...days })
+}
+
 export const BALANCES_QUERY = { search: 'leaveBalSearch', ...SCOPE, year: 'leaveYear' }
 
 export const LEAVE_STATES: Record<string, [string, Tone]> = {
@@ -41,48 +58,57 @@ export const paidText = ({ is_paid }: { is_paid: number }): string => (is_paid ?
 
 export async function renderHrLeavesTab(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
-  const [types, departments] = await Promise.all([
+  const [types, departments, recorded] = await Promise.all([
     loadRows<LeaveType>('leave-types'),
     loadRows<Master>('departments'),
+    loadRows<number>('leave-balances/years'),
   ])
   if (!isLatest() || !view.isConnected) return
   filters.leaveEmployeeId = ''
   const states = ['PENDING', 'APPROVED', 'REJECTED'].map((id) => ({ id, name: LEAVE_STATES[id]?.[0] ?? id }))
   const named = (rows: readonly { id: string; name?: string }[]) =>
     rows.map(({ id, name = '' }) => ({ id, name }))
-  const button = (text: string, call: string, sign: 'plus' | 'settings' | 'refresh' | 'balance', look = '') =>
-    html`<button type="button" class="btn ${look}" ${callOnClick(call)}>${icon(sign)}${text}</button>`
+  const chosen = [leaveYear(), filters.leaveRequestYear || leaveYear()]
+  const years = [...new Set([...chosen, ...recorded.map(String)])].sort().reverse()
+  const yearsOf = (what: string) => years.map((id) => ({ id, name: `${what} ${id}` }))
   render(
     view,
     html`<section class="card">
-        <div class="toolbar"><h3 class="card-title">إدارة الإجازات، الاستحقاقات، والأرصدة (${filters.leaveYear})</h3><span class="toolbar-gap"></span>
-          ${button('تقديم طلب إجازة', 'openLeaveRequestModal', 'plus', 'btn-primary')}
-          ${button('ضبط الرصيد الافتتاحي / التسويات', 'openLeaveBalanceModal', 'balance')}
-          ${button('احتساب الاستحقاق الدوري', 'handleRunLeaveAccrual', 'refresh')}
-          ${button('أنواع وسياسات الإجازات', 'openLeaveTypesModal', 'settings')}
+        <div class="toolbar"><h3 class="card-title">إدارة الإجازات، الاستحقاقات، والأرصدة (<span class="leave-year">${leaveYear()}</span>)</h3><span class="toolbar-gap"></span>
+          ${callButton({ text: 'تقديم طلب إجازة', call: 'openLeaveRequestModal', isMain: true })}
+          ${callButton({ text: 'ضبط الرصيد الافتتاحي / التسويات', call: 'openLeaveBalanceModal', icon: 'balance' })}
+          ${callButton({ text: 'احتساب الاستحقاق الدوري', call: 'handleRunLeaveAccrual', icon: 'refresh' })}
+          ${callButton({ text: 'أنواع وسياسات الإجازات', call: 'openLeaveTypesModal', icon: 'settings' })}
         </div>
         <div class="toolbar">
           ${filterSelect('leaveDepartmentId', 'القسم', named(departments), 'كل الأقسام', updateHrLeavesTables)}
           ${filterSelect('leaveTypeId', 'نوع الإجازة', named(types), 'كل أنواع الإجازات', updateHrLeavesTables)}
           ${filterSelect('leaveStatus', 'حالة الطلب', states, 'كل الحالات', updateHrLeavesTables)}
+          ${filterSelect('leaveRequestYear', 'سنة الطلبات', yearsOf('طلبات'), 'طلبات كل السنوات', updateRequests)}
+          ${filterSelect('leaveYear', 'سنة الأرصدة', yearsOf('أرصدة'), undefined, showYear)}
         </div>
       </section>
       <section class="card list">
         <div class="toolbar"><h3 class="card-title">1. سجل طلبات الإجازات ودورة الاعتماد</h3><span class="badge" id="leave-requests-count"></span>
           <span class="toolbar-gap"></span>${searchBox('leaveReqSearch', 'بحث في طلبات الإجازة...', updateRequests)}
-          <button type="button" class="btn" ${callOnClick('printLeaveRequestsReport')}>${icon('print')}طباعة سجل الطلبات / PDF</button></div>
+          ${callButton({ text: 'طباعة سجل الطلبات / PDF', call: 'printLeaveRequestsReport', icon: 'print' })}</div>
         <div class="table-wrap" id="leave-requests">${loadingCard('جاري تحميل سجل طلبات الإجازات...')}</div>
       </section>
       <section class="card list">
-        <div class="toolbar"><h3 class="card-title">2. بيان أرصدة إجازات الموظفين لعام (${filters.leaveYear})</h3><span class="badge" id="leave-balances-count"></span>
+        <div class="toolbar"><h3 class="card-title">2. بيان أرصدة إجازات الموظفين لعام (<span class="leave-year">${leaveYear()}</span>)</h3><span class="badge" id="leave-balances-count"></span>
           <span class="toolbar-gap"></span>${searchBox('leaveBalSearch', 'بحث في بيان الأرصدة...', updateBalances)}
           <button type="button" class="btn btn-quiet" ${act('click', toggleAll, true)}>توسيع الكل</button>
           <button type="button" class="btn btn-quiet" ${act('click', toggleAll, false)}>طي الكل</button>
-          <button type="button" class="btn" ${callOnClick('printLeaveBalancesReport')}>${icon('print')}طباعة بيان الأرصدة / PDF</button></div>
+          ${callButton({ text: 'طباعة بيان الأرصدة / PDF', call: 'printLeaveBalancesReport', icon: 'print' })}</div>
         <div class="table-wrap" id="leave-balances">${loadingCard('جاري تحميل أرصدة إجازات الموظفين...')}</div>
       </section>`,
   )
   await updateHrLeavesTables()
+}
+
+function showYear(): Promise<void> {
+  for (const heading of document.querySelectorAll('.leave-year')) heading.textContent = leaveYear()
+  return updateBalances()
 }
 
 const updateHrLeavesTables = () => Promise.all([updateRequests(), updateBalances()])
@@ -113,7 +139,7 @@ async function updateRequests(): Promise<void> {
   const place = document.getElementById('leave-requests')
   if (!place) return
   const isLatest = latest(place)
-  const path = `leave-requests${hrQuery(REQUESTS_QUERY)}`
+  const path = `leave-requests${requestsQuery()}`
   const answer = await loadList(path)
   if (!isLatest() || !place.isConnected) return
   if (!answer.ok) {
@@ -150,12 +176,9 @@ function requestRow(request: LeaveRequest): Html {
     <td class="code">${request.start_date}</td><td class="code">${request.end_date}</td><td>${request.days_count} يوم</td><td>${request.reason || '-'}</td>
     <td>${badge(state, tone)}${request.approved_by_name && html`<small class="cell-note">بواسطة: ${request.approved_by_name}</small>`}</td>
     <td class="table-actions">
-      ${
-        isPending &&
-        html`<button type="button" class="btn btn-sm btn-primary" ${callOnClick('handleApproveLeaveRequest', id)}>اعتماد</button>
-        <button type="button" class="btn btn-sm btn-quiet text-danger" ${callOnClick('handleRejectLeaveRequest', id)}>رفض</button>`
-      }
-      ${(isPending || status === 'APPROVED') && html`<button type="button" class="btn btn-sm btn-quiet text-danger" ${callOnClick('handleReverseLeaveRequest', id, code)}>عكس/إلغاء</button>`}
+      ${isPending && actionButton({ text: 'اعتماد', tone: 'primary', call: 'handleApproveLeaveRequest', args: [id] })}
+      ${isPending && actionButton({ text: 'رفض', tone: 'danger', call: 'handleRejectLeaveRequest', args: [id] })}
+      ${(isPending || status === 'APPROVED') && actionButton({ text: 'عكس/إلغاء', tone: 'danger', call: 'handleReverseLeaveRequest', args: [id, code] })}
     </td></tr>`
 }
 

@@ -1,7 +1,7 @@
 /** The kinds of leave that a company grants, and how. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { LeaveType } from '../../../../src/hr/leave/types.ts'
-import { badge, promptManagerPassword } from '../../../frame/index.ts'
+import { actionButton, badge, callButton, promptManagerPassword } from '../../../frame/index.ts'
 import {
   act,
   callApi,
@@ -9,6 +9,7 @@ import {
   changesTo,
   failureCard,
   type Html,
+  hasMember,
   html,
   icon,
   inputField,
@@ -21,6 +22,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { staffChanged } from '../consent.ts'
 import { filters } from '../filters.ts'
 
@@ -44,7 +46,7 @@ async function openLeaveTypesModal(): Promise<void> {
     html`${modalHeader({ title: 'سياسات وأنواع الإجازات', sign: 'settings' })}
       <div class="modal-body">${answer.ok ? table(answer.data) : failureCard(answer, act('click', openLeaveTypesModal))}</div>
       <footer class="modal-footer">${cancelButton('إغلاق')}
-        <button type="button" class="btn btn-primary" ${act('click', addType)}>${icon('plus')}إضافة نوع إجازة جديد</button></footer>`,
+        ${callButton({ text: 'إضافة نوع إجازة جديد', call: 'openAddLeaveTypeModal', isMain: true })}</footer>`,
     'modal-lg',
   )
 }
@@ -56,9 +58,16 @@ const table = (types: readonly LeaveType[]): Html => html`<div class="table-wrap
       <td>${badge(type.is_paid ? 'مدفوعة' : 'بدون أجر', type.is_paid ? 'success' : 'quiet')}</td><td>${String(type.annual_entitlement_days)} يوم</td>
       <td>${methodText(type.accrual_method)}</td><td>${type.allow_negative_balance ? 'مسموح' : 'غير مسموح'}</td>
       <td class="table-actions">
-        <button type="button" class="btn btn-sm btn-quiet" ${act('click', editType, type.id)}>${icon('edit')}تعديل</button>
-        <button type="button" class="btn btn-sm btn-quiet text-danger" ${isBasic(type) && html`disabled title="نوع إجازة أساسي للنظام محمي من الحذف"`}
-          ${act('click', removeType, type.id, type.name, type.code)}>${icon(isBasic(type) ? 'lock' : 'delete')}حذف</button></td></tr>`,
+        ${actionButton({ text: 'تعديل', call: 'openEditLeaveTypeModal', args: [type.id] })}
+        ${
+          isBasic(type)
+            ? hasMember('handleDeleteLeaveType') &&
+              html`<button type="button" class="btn btn-sm btn-quiet" disabled title="نوع إجازة أساسي للنظام محمي من الحذف">${icon('lock')}حذف</button>`
+            : actionButton({
+                ...{ text: 'حذف', tone: 'danger', call: 'handleDeleteLeaveType' },
+                args: [type.id, type.name, type.code],
+              })
+        }</td></tr>`,
   )}</tbody></table></div>`
 
 type Entered = Record<string, string | boolean>
@@ -145,4 +154,10 @@ async function removeType(id: string, name: string, code: string): Promise<void>
   await openLeaveTypesModal()
 }
 
-Object.assign(erpModules, { openLeaveTypesModal })
+Object.assign(
+  erpModules,
+  withRight('hr.leave.view', { openLeaveTypesModal }),
+  withRight('hr.leave.create', { openAddLeaveTypeModal: addType }),
+  withRight('hr.leave.edit', { openEditLeaveTypeModal: editType }),
+  withRight('hr.leave.delete', { handleDeleteLeaveType: removeType }),
+)
