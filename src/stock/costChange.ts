@@ -25,6 +25,8 @@ export interface CostChange {
   goods: readonly { productId: string; gain: number }[]
   /** Where the entry of the document stands, if there is one. */
   place: EntryPlace | undefined
+  /** Whether goods have moved. Their document has been asked already whether its day is open. */
+  isMoved: boolean
   decimals: number
 }
 
@@ -74,9 +76,10 @@ const lineOf = (account_id: string, amount: number, memo: string): NewLine =>
   amount > 0 ? { account_id, debit: amount, memo } : { account_id, credit: -amount, memo }
 
 /** The day of the change, or the nearest one of the year whose goods they are: January may still work on the old one. */
-function placeToday({ companyId, day, year }: CostChange): EntryPlace {
+function placeToday({ companyId, day, year, isMoved }: CostChange): EntryPlace {
   const date =
     year && day < year.start_date ? year.start_date : year && day > year.end_date ? year.end_date : day
-  const { fiscalYear, period } = assertOpenFor({ companyId, clientLocalDate: day }, 'PRODUCTION_ORDER', date)
+  if (isMoved) return { date, fiscal_year_id: year?.id ?? null, period_id: null }
+  const { fiscalYear, period } = assertOpenFor({ companyId, clientLocalDate: day }, 'COST_CHANGE', date)
   return { date, fiscal_year_id: fiscalYear?.id ?? null, period_id: period?.id ?? null }
 }

@@ -53,8 +53,9 @@ interface Change {
   productId: string
   /** How much more they are worth in each warehouse, and whether they have left it. */
   places: { warehouseId: string | null; worth: number; isEmptied: boolean }[]
-  /** What their moves say of that. */
+  /** What their moves say of that, if there are any. */
   moved: number
+  isMoved: boolean
 }
 
 const ACTS = {}
@@ -151,6 +152,7 @@ function settle(act: Act): void {
       accounts,
       goods: changes.map(gainOf),
       place: placeOf(act),
+      isMoved: changes.some(({ isMoved }) => isMoved),
       decimals,
     })
 }
@@ -173,7 +175,7 @@ function changesOf(act: Act, decimals: number): Change[] {
       const worth = round(valueAt(now, after.cost, decimals) - valueAt(then, before.cost, decimals), decimals)
       return { warehouseId, worth, isEmptied: then !== 0 && now === 0 }
     })
-    return [{ productId, places, moved: sum(ofProduct, 'worth', decimals) }]
+    return [{ productId, places, moved: sum(ofProduct, 'worth', decimals), isMoved: ofProduct.length > 0 }]
   })
 }
 

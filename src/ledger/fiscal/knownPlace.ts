@@ -6,28 +6,32 @@ import { contains } from './ranges.ts'
 
 /**
  * The year and the period that a movement of this day belongs to, as far as the company has any, or the refusal to
- * move anything in them. No manager can open a closed period for manufacturing.
+ * move anything in them, in its own words unless others are given. No manager can open a closed period for manufacturing.
  */
 export function knownPlace(
   companyId: string,
   day: string,
+  refusal?: string,
 ): { fiscalYear?: FiscalYear; period?: AccountingPeriod } {
   const years = fiscalYears(companyId)
   const fiscalYear = years.find((year) => contains(year, day)) ?? years.find(({ is_active }) => is_active)
   if (fiscalYear?.is_closed) {
     throw new Refusal(
-      `السنة المالية (${fiscalYear.name}) مغلقة بالكامل. لا يمكن إطلاق أمر إنتاج أو تسجيل حركات تصنيع في سنة مغلقة.`,
+      refusal ??
+        `السنة المالية (${fiscalYear.name}) مغلقة بالكامل. لا يمكن إطلاق أمر إنتاج أو تسجيل حركات تصنيع في سنة مغلقة.`,
     )
   }
   const period = (fiscalYear && periodOn(fiscalYear.id, day)) ?? anyPeriodOn(companyId, day)
   if (period?.status === 'LOCKED') {
     throw new Refusal(
-      `الفترة المحاسبية (${period.name}) مقفلة نهائياً (LOCKED). يحظر تماماً تسجيل حركات تصنيع أو قيود في فترة مقفلة.`,
+      refusal ??
+        `الفترة المحاسبية (${period.name}) مقفلة نهائياً (LOCKED). يحظر تماماً تسجيل حركات تصنيع أو قيود في فترة مقفلة.`,
     )
   }
   if (period?.status === 'CLOSED') {
     throw new Refusal(
-      `الفترة المحاسبية (${period.name}) مغلقة (CLOSED). لا يمكن إطلاق أمر إنتاج أو تسجيل حركات تصنيع في فترة مغلقة.`,
+      refusal ??
+        `الفترة المحاسبية (${period.name}) مغلقة (CLOSED). لا يمكن إطلاق أمر إنتاج أو تسجيل حركات تصنيع في فترة مغلقة.`,
     )
   }
   return { fiscalYear, period }

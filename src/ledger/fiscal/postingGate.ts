@@ -13,7 +13,7 @@ interface Gate {
    * need be and which the entry is stamped with. KNOWN_PERIOD: year and period as far as the company has them.
    */
   asks: 'YEAR' | 'PERIOD' | 'KNOWN_PERIOD'
-  /** Said of a closed year in place of the usual words. */
+  /** Said of a closed year, and of a closed known period, in place of the usual words. */
   refusal?: string
 }
 
@@ -35,6 +35,12 @@ const GATES = {
 
   // A workshop may run before anybody has set up a year, and no movement of it sets up one.
   PRODUCTION_ORDER: { asks: 'KNOWN_PERIOD' },
+
+  // A closed month has been reported with what its goods were worth.
+  COST_CHANGE: {
+    asks: 'KNOWN_PERIOD',
+    refusal: 'لا يمكن تغيير تكلفة صنف له رصيد، لأن الفترة المحاسبية الحالية مغلقة.',
+  },
 
   // Whoever writes by hand is told of a closed year before anything else, and then asked for the place of the entry.
   ENTRY_CREATION: {
@@ -66,19 +72,19 @@ export interface PostingPlace {
   period?: AccountingPeriod
 }
 
-/** Production takes nobody's consent to a closed period, so it needs no request that could bring one. */
+/** Whoever asks for a known period takes nobody's consent to a closed one, and needs no request that could bring one. */
 type Author = Pick<Ctx, 'companyId' | 'clientLocalDate'>
 
 /** Refuses a day on which nothing of this kind may happen any more. */
 export function assertOpenFor<Kind extends GateKind>(
-  ctx: Kind extends 'PRODUCTION_ORDER' ? Author : Ctx,
+  ctx: Kind extends 'PRODUCTION_ORDER' | 'COST_CHANGE' ? Author : Ctx,
   kind: Kind,
   date?: string | null,
   options: PlaceOptions = {},
 ): PostingPlace {
   const { asks, refusal }: Gate = GATES[kind]
   if (asks === 'PERIOD') return openPlace(ctx as Ctx, date, options)
-  if (asks === 'KNOWN_PERIOD') return knownPlace(ctx.companyId, date ?? ctx.clientLocalDate)
+  if (asks === 'KNOWN_PERIOD') return knownPlace(ctx.companyId, date ?? ctx.clientLocalDate, refusal)
   assertYearOpen(ctx.companyId, date, refusal)
   return {}
 }
