@@ -45,9 +45,9 @@ for (const { parties } of Object.values(SIDES))
   insertRow(parties, { id: parties, company_id: COMPANY, code: parties, name: parties })
 const recipe = bill()
 
-/** The year that the company works in. Documents of the one before still come late. */
+/** The year that the company works in. Documents of the one before still come late, and those of the next one early. */
 let year = 2026
-const anyDay = (): string => `${random(8) === 0 ? 2026 : year}-0${1 + random(9)}-${10 + random(19)}`
+const anyDay = (): string => `${random(8) === 0 ? 4053 - year : year}-0${1 + random(9)}-${10 + random(19)}`
 const inAnyOrder = () => (random(2) ? PLACES : PLACES.toReversed()) as [string, string]
 const price = (): number => (1 + random(4000)) / 160
 

@@ -2,11 +2,11 @@ import { sum } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
-import { and } from '../db/sql.ts'
+import { and, type SqlClause } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { kindOfMove } from '../ledger/documentKinds.ts'
-import { buildJournalFyClause, type FiscalYear, getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
+import { type FiscalYear, getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { bookCostChange, type EntryPlace } from './costChange.ts'
 import { INVENTORY, resolveWarehouseAccount } from './documents/accounts.ts'
@@ -38,7 +38,7 @@ export const causeOf = ({ companyId, clientLocalDate, user }: CostAuthor, day = 
 })
 
 /** All that a transaction does to the goods of one company. */
-interface Act {
+export interface Act {
   cause: Cause
   year: FiscalYear | undefined
   /** The latest rows of those that were there before. */
@@ -125,7 +125,7 @@ function beginAct(cause: Cause): Act {
 const shelfOf = ({ cause: { companyId }, year }: Act, productId: string): Shelf =>
   shelfInYear(companyId, year, productId)
 
-function settle(act: Act): void {
+export function settle(act: Act): void {
   const { companyId } = act.cause
   const decimals = bookDecimals(companyId)
   const changes = changesOf(act, decimals)
@@ -185,12 +185,14 @@ interface Moved {
   worth: number
 }
 
-const movesOf = ({ cause: { companyId }, lastMove }: Act): Moved[] =>
+const movesOf = ({ cause: { companyId }, year, lastMove }: Act): Moved[] =>
   db.all<Moved>(
     `SELECT product_id, reference_type, TOTAL(IIF(type = 'TRANSFER' OR is_swallowed, 0, stock_change * unit_cost)) AS worth
-     FROM stock_moves NOT INDEXED WHERE rowid > ? AND company_id = ? GROUP BY product_id, reference_type`,
+     FROM stock_moves NOT INDEXED WHERE rowid > ? AND company_id = ? AND fiscal_year_id IS ?
+     GROUP BY product_id, reference_type`,
     lastMove,
     companyId,
+    year?.id ?? null,
   )
 
 /** Some companies keep what they make out of their ledger, and then also what that costs later on. */
@@ -201,11 +203,15 @@ function isInLedger({ cause: { companyId } }: Act, productId: string, moves: rea
     : isBooked('PRODUCTION_ORDER') || !isMadeHere(companyId, productId)
 }
 
-const ofAct = ({ cause: { companyId }, year, lastEntry }: Act) =>
+/** The entries of an act, in the year in which its moves stand: that of their day, or the active one where it has none yet. */
+const ofAct = ({ cause: { companyId }, year, lastEntry }: Act): SqlClause =>
   and(
-    { sql: 'je.rowid > ? AND je.company_id = ?', params: [lastEntry, companyId] },
-    { sql: COUNTED_ENTRY('je'), params: [] },
-    buildJournalFyClause(year),
+    { sql: `je.rowid > ? AND je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [lastEntry, companyId] },
+    year && {
+      sql: `COALESCE(NULLIF(je.fiscal_year_id, ''), (SELECT id FROM fiscal_years year
+        WHERE year.company_id = je.company_id AND je.date BETWEEN start_date AND end_date), ?) = ?`,
+      params: [year.id, year.id],
+    },
   )
 
 /** Where its latest entry stands, if it has any in the active year. */

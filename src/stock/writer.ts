@@ -8,6 +8,7 @@ import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { bookCountedGoods } from './countedGoods.ts'
 import { enterIntoDays } from './days.ts'
 import './documentKinds.ts'
+import './newYear.ts'
 import { SETS_STOCK } from './reading.ts'
 import { watchGoods } from './settlement.ts'
 

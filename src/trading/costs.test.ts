@@ -1,12 +1,17 @@
 /** What trading leaves on the shelf, in its account and in the cost of what was sold. */
 import assert from 'node:assert/strict'
 import { beforeEach, it } from 'node:test'
+import { round } from '../../core/numbers.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
+import { fiscalYears } from '../ledger/fiscal/context.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
+import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { accountMovements } from '../ledger/journal/days.ts'
+import { shelfInYear } from '../stock/reading.ts'
 import { createWarehouse } from '../stock/warehouses/maintenance.ts'
 import { transferStock } from '../stock/warehouses/transfers.ts'
 import { createInvoice } from './invoices/creation.ts'
@@ -45,6 +50,15 @@ function balances(): Record<string, number> {
     'SELECT code, ROUND(balance, 2) AS balance FROM accounts',
   )
   return Object.fromEntries(rows.map(({ code, balance }) => [code, balance]))
+}
+
+/** What a year has of the product at its cost of today, and what it has moved on the account of the warehouse. */
+function worthIn(name: string): number[] {
+  const year = fiscalYears(COMPANY).find((one) => one.name === name)
+  const { cost, held } = shelfInYear(COMPANY, year, product)
+  const account = db.get<{ id: string }>("SELECT id FROM accounts WHERE code = '123000'")?.id as string
+  const { debit = 0, credit = 0 } = accountMovements(COMPANY, { year }).get(account) ?? {}
+  return [(held.get(store) ?? 0) * cost, round(debit - credit)]
 }
 
 /** The cost of the product, and what the goods of both warehouses and the cost of sales have moved since the test began. */
@@ -109,4 +123,13 @@ it('goods that were sold from another warehouse have left nothing in the account
   assert.deepEqual(outcome(), [5, 0, 50, 0])
   trade(sales, 10, 8, { warehouse_id: shop })
   assert.deepEqual(outcome(), [5, 0, 0, 50])
+})
+
+it('what January buys before its year is set up is worth what it has cost, then and afterwards', () => {
+  const january = { invoice_date: '2027-01-05' }
+  trade(purchases, 8, 10)
+  trade(purchases, 8, 20, january)
+  assert.deepEqual(outcome(), [15, 240, 0, 0])
+  createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31', is_active: true })
+  assert.deepEqual(worthIn('2027'), [120, 120])
 })

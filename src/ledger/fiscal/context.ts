@@ -99,8 +99,20 @@ export function makeActive(companyId: string, yearId: string): void {
   })
 }
 
+type YearWork = (year: FiscalYear) => void
+const atNewYear: YearWork[] = []
+
+/** Has something done whenever a company goes on from an earlier year to its latest one, in the transaction of that. */
+export function onNewYear(work: YearWork): void {
+  atNewYear.push(work)
+}
+
 export function flagActive(companyId: string, yearId: string): void {
+  const years = fiscalYears(companyId)
   db.run('UPDATE fiscal_years SET is_active = (id = ?) WHERE company_id = ?', yearId, companyId)
+  const [latest] = years
+  const isNew = latest?.id === yearId && !isActive(latest) && years.some(isActive)
+  if (isNew) for (const work of atNewYear) work(latest)
 }
 
 /** The year that is named, or the one that the company works in. `ALL` stands for no year at all. */
