@@ -219,6 +219,18 @@ export function fillYear(): void {
       worked_hours: '8',
       late_minutes: 'IIF(i % 9, 0, 20)',
     })
+    insertMany(INVOICES, 'audit_logs', {
+      id: "'act_' || i",
+      company_id,
+      user_name: "'مستخدم ' || (i % 12)",
+      action: "IIF(i % 2, 'POST_SALES_INVOICE', 'CREATE_SALES_INVOICE')",
+      module: "'SALES'",
+      entity_type: "'SalesInvoice'",
+      entity_id: "'sinv_' || i",
+      new_values:
+        "JSON_OBJECT('invoice_number', 'INV-' || i, 'total_amount', i % 1000 + 1, 'status', 'POSTED')",
+      created_at: `STRFTIME('%Y-%m-%dT%H:%M:%fZ', '2026-01-01', (i * 300) || ' seconds')`,
+    })
     addBusyWorkshop(ORDERS, 10)
     reckonStockDays(db)
     reckonAccountDays(db)

@@ -1,7 +1,10 @@
+import { translateAction, translateModule } from '../../core/audit/vocabulary.ts'
 import { wholeNumber } from '../../core/numbers.ts'
 import { hasAnyKey } from '../../core/permissions.ts'
 import { type LocalizedAuditEntry, localizeAuditEntry } from '../audit/readers.ts'
 import { db } from '../db/connections.ts'
+import { type Figures, LongList } from '../db/longList.ts'
+import { and, type SqlClause } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 
 interface AuditRow {
@@ -33,26 +36,71 @@ const USUAL_COUNT = 50
 const MOST_ROWS = 200
 const MOST_NOTICES = 5
 
-/** The latest acts in a company. Values may be salaries, so whoever does not look after the company sees none. */
-export function getAuditLogs(ctx: Ctx): AuditNotice[] {
+/**
+ * The latest acts in a company, or the whole trail for who asks for all. Values may be salaries, so whoever does not look
+ * after the company sees none.
+ */
+export function getAuditLogs(ctx: Ctx): AuditNotice[] | LongList<AuditNotice> {
   const { query } = ctx
   const asked = wholeNumber(query.limit) ?? 0
   const count = asked > 0 ? asked : USUAL_COUNT
-  if (hasAnyKey(ctx, ['settings.company.view'])) return latestActs(ctx, Math.min(count, MOST_ROWS))
-  return latestActs(ctx, Math.min(count, MOST_NOTICES)).map(
-    ({ old_values, new_values, breakdown, ip_address, ...notice }) => notice,
-  )
+  if (!hasAnyKey(ctx, ['settings.company.view']))
+    return latest(ctx, Math.min(count, MOST_NOTICES)).map(noticeOf)
+  return query.limit === 'all' ? auditTrail(ctx) : latest(ctx, Math.min(count, MOST_ROWS))
 }
 
-function latestActs({ companyId, company }: Ctx, count: number): AuditLogEntry[] {
+/** One act with all its values. */
+export const getAuditLog = (ctx: Ctx): AuditLogEntry | undefined =>
+  readActs(ctx, { sql: 'log.id = ?', params: [ctx.params.id] })[0]
+
+const noticeOf = ({ old_values, new_values, breakdown, ip_address, ...notice }: AuditLogEntry): AuditNotice =>
+  notice
+
+const ofCompany = ({ companyId }: Ctx): SqlClause => ({ sql: 'log.company_id = ?', params: [companyId] })
+
+/** Every act since the company's beginning, each without its values: they are most of it, and few are looked at. */
+const auditTrail = (ctx: Ctx): LongList<AuditNotice> =>
+  new LongList({
+    table: 'audit_logs log',
+    by: 'log.created_at',
+    scope: ofCompany(ctx),
+    size: 80,
+    read: (where) => readActs(ctx, where).map(noticeOf),
+    sums: countActs,
+  })
+
+/** How many acts there are, and of how many each word says what was done or where: people choose among these words. */
+function countActs({ sql, params }: SqlClause): Figures {
+  const kinds = db.all<Record<'module' | 'action' | 'entity_type', string | null> & { count: number }>(
+    `SELECT log.module, log.action, log.entity_type, COUNT(*) AS count FROM audit_logs log WHERE ${sql}
+     GROUP BY log.module, log.action, log.entity_type ORDER BY MAX(log.created_at) DESC`,
+    ...params,
+  )
+  const figures: Record<string, number> = {}
+  for (const { module, action, entity_type, count } of kinds)
+    for (const name of [
+      'count',
+      `module_label:${translateModule(module)}`,
+      `action_label:${translateAction(action, entity_type)}`,
+    ])
+      figures[name] = (figures[name] ?? 0) + count
+  return figures
+}
+
+const latest = (ctx: Ctx, count: number): AuditLogEntry[] =>
+  readActs(ctx, undefined, { sql: 'LIMIT ?', params: [count] })
+
+function readActs(ctx: Ctx, wanted?: SqlClause, page: SqlClause = { sql: '', params: [] }): AuditLogEntry[] {
+  const { companyId, company } = ctx
+  const where = and(ofCompany(ctx), wanted)
   const rows = db.all<AuditRow>(
     `SELECT log.id, log.user_name, log.action, log.module, log.entity_type, log.entity_id, log.entity_name,
        log.business_code, log.old_values, log.new_values, log.ip_address, log.created_at, log.user_id,
        log.company_id, company.name AS company_name
      FROM audit_logs log LEFT JOIN companies company ON company.id = log.company_id
-     WHERE log.company_id = ? ORDER BY log.created_at DESC, log.rowid DESC LIMIT ?`,
-    companyId,
-    count,
+     WHERE ${where.sql} ORDER BY log.created_at DESC, log.rowid DESC ${page.sql}`,
+    ...where.params,
+    ...page.params,
   )
   return rows.map((row) => localizeAuditEntry(row, companyId, company?.timezone))
 }

@@ -49,7 +49,17 @@ it('the audit trail shows values only to those who look after the company', asyn
     const { data } = await read(limit)
     assert.deepEqual([data.length, data[0]?.id, data[0]?.ip_address], [count, 'log_209', '10.0.0.7'])
   }
-  const { data } = await read('100', CLERK)
-  assert.deepEqual([data.length, data[0]?.id], [5, 'log_209'])
-  assert.doesNotMatch(JSON.stringify(data), /9000|٩|10\.0\.0\.7|breakdown/)
+  for (const limit of ['100', 'all']) {
+    const { data } = await read(limit, CLERK)
+    assert.deepEqual([data.length, data[0]?.id], [5, 'log_209'])
+    assert.doesNotMatch(JSON.stringify(data), /9000|٩|10\.0\.0\.7|breakdown/)
+  }
+
+  const { data: whole } = await read('all')
+  assert.deepEqual([whole.length, whole[0]?.id, whole.at(-1)?.id], [210, 'log_209', 'log_0'])
+  assert.doesNotMatch(JSON.stringify(whole), /9000/)
+  const act = (id: string, userId?: string) =>
+    api<Record<string, unknown>>('GET', `tenant/audit-logs/${id}`, undefined, userId)
+  assert.equal((await act('log_0')).data.new_values, '{"basic_salary":9000}')
+  assert.deepEqual([(await act('log_215')).status, (await act('log_0', CLERK)).status], [404, 403])
 })

@@ -6,7 +6,7 @@ import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, requireAuth, requireCompanyAdmin } from '../http/guards.ts'
 import { type Row, row } from '../http/routes.ts'
-import { getAuditLogs } from './auditLog.ts'
+import { getAuditLog, getAuditLogs } from './auditLog.ts'
 import { createBranch, getBranches } from './branches.ts'
 import { getCompanySettings, updateCompanySettings } from './companySettings.ts'
 import { visiblePermissions } from './grants.ts'
@@ -115,6 +115,12 @@ export const companyRows: Row[] = [
     endpoint((ctx) => createBranch(ctx, ctx.body), { status: 201, message: 'Branch added successfully.' }),
   ),
   row('GET', 'audit-logs', requireAuth, endpoint(getAuditLogs)),
+  row(
+    'GET',
+    'audit-logs/:id',
+    can('settings.company.view'),
+    endpoint(getAuditLog, { missing: 'العملية غير موجودة في سجل التدقيق.' }),
+  ),
 
   row('GET', 'user/menu-preferences', requireAuth, endpoint(getUserMenuPreferences)),
   row(

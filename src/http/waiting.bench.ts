@@ -32,6 +32,7 @@ const LISTS = [
   'stock-moves',
   'attendance',
   'production-orders',
+  'audit-logs?limit=all',
 ]
 
 const ROUNDS = 3

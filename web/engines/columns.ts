@@ -16,8 +16,6 @@ export interface ColumnDescriptor<Row extends object = Record<string, unknown>> 
   getValue?(row: Row): unknown
   /** What is summed and what a workbook holds. Needed where `key` leads to a formatted text. */
   getRawValue?(row: Row): unknown
-  /** What a row adds to the sum, where that is not what it holds: a cancelled document adds nothing. */
-  totalValue?(row: Row): unknown
   /** How the printed total is written. Give it for money and stock: without it there are always two decimals. */
   formatTotal?(sum: number): string
 }
@@ -33,8 +31,8 @@ export function shownValue<Row extends object>(column: ColumnDescriptor<Row>, ro
 
 /** The sum of a column, never taken from what is shown. */
 export function columnTotal<Row extends object>(column: ColumnDescriptor<Row>, rows: readonly Row[]): number {
-  const { key, getRawValue = (row: Row) => fieldOf(row, key), totalValue = getRawValue } = column
-  return rows.reduce((sum, row) => sum + (leadingNumber(totalValue(row)) ?? 0), 0)
+  const { key, getRawValue = (row: Row) => fieldOf(row, key) } = column
+  return rows.reduce((sum, row) => sum + (leadingNumber(getRawValue(row)) ?? 0), 0)
 }
 
 /** Only a list with rows ends with sums. */

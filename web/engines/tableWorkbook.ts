@@ -1,10 +1,10 @@
 import type { Cell, CellObject } from 'write-excel-file/universal'
-import { leadingNumber } from '../../core/numbers.ts'
+import { leadingNumber, round } from '../../core/numbers.ts'
 import { type ColumnDescriptor, columnTotal, hasTotals, shownValue } from './columns.ts'
 import { signedInCompany, userName } from './company.ts'
 import { getExcelNumFmt, roundAmount } from './currency.ts'
 import { formatDateTime } from './time.ts'
-import { workbookOf } from './workbook.ts'
+import { widthOf, workbookOf } from './workbook.ts'
 
 export interface ExportedTable<Row extends object> {
   /** Without its ending. */
@@ -48,6 +48,9 @@ const STYLES = {
   },
 } as const satisfies Record<string, CellObject>
 
+/** The row in which they stand. */
+const HEADINGS = 5
+
 /** The official export of a list: who issues it, the headings, the rows with real numbers, and their sums. */
 export function tableWorkbook<Row extends object>(table: ExportedTable<Row>): Promise<Blob> {
   const { title, subtitle, columns, sheetName: name = 'البيانات' } = table
@@ -67,7 +70,8 @@ export function tableWorkbook<Row extends object>(table: ExportedTable<Row>): Pr
     [],
     ...list,
   ]
-  return workbookOf({ name, rows, widths: columns.map((_, i) => widthOf(list.map((row) => row[i]))) })
+  const widths = columns.map((_, i) => widthOf(list.map((row) => row[i])))
+  return workbookOf({ name, rows, widths, headings: [HEADINGS, HEADINGS] })
 }
 
 function exportInfo(): string {
@@ -85,7 +89,7 @@ function dataCell<Row extends object>(column: ColumnDescriptor<Row>, row: Row, i
   const value = column.getRawValue ? column.getRawValue(row) : shownValue(column, row)
   const style = i % 2 ? { ...STYLES.row, backgroundColor: '#F8FAFC' } : STYLES.row
   if (type === 'currency') return { ...style, ...amount(leadingNumber(value), moneyFormat(numFmt)) }
-  if (type === 'number') return { ...style, ...amount(leadingNumber(value), numFmt ?? '#,##0') }
+  if (type === 'number') return { ...style, ...quantity(leadingNumber(value), numFmt) }
   return { ...style, value: String(value ?? ''), align: type === 'date' ? 'center' : 'right' }
 }
 
@@ -96,18 +100,22 @@ function totalCell<Row extends object>(
 ): CellObject {
   const { type, numFmt, total } = column
   if (i === 0 || !total) return { ...STYLES.total, value: i === 0 ? 'الإجمالي الكلي' : '', align: 'center' }
-  const format = type === 'currency' ? moneyFormat(numFmt) : (numFmt ?? getExcelNumFmt())
-  return { ...STYLES.total, ...amount(roundAmount(columnTotal(column, data)), format) }
+  const sum = columnTotal(column, data)
+  const written = type === 'currency' ? amount(roundAmount(sum), moneyFormat(numFmt)) : quantity(sum, numFmt)
+  return { ...STYLES.total, ...written }
 }
 
 const amount = (value: number | null, format: string) =>
   ({ value: value ?? 0, format, align: 'right' }) as const
 
+const MOST_DECIMALS = 3
+
+/** A quantity has as many decimals as it needs, as on screen: 0.375 kg is not 0. */
+function quantity(value: number | null, numFmt = '#,##0') {
+  const rounded = round(value ?? 0, MOST_DECIMALS)
+  const decimals = String(rounded).split('.')[1]?.length ?? 0
+  return amount(rounded, numFmt === '#,##0' && decimals > 0 ? getExcelNumFmt(decimals) : numFmt)
+}
+
 /** Two decimals are what columns say who mean money; how many it really has is the company's affair. */
 const moneyFormat = (numFmt = '#,##0.00'): string => (numFmt === '#,##0.00' ? getExcelNumFmt() : numFmt)
-
-/** Wide enough for the longest text of a column, within reason. */
-function widthOf(cells: readonly (CellObject | undefined)[]): number {
-  const longest = cells.reduce((length, cell) => Math.max(length, String(cell?.value || '').length), 0)
-  return Math.min(42, Math.max(13, longest + 4))
-}

@@ -1,24 +1,98 @@
 /** The .xlsx writer. It is large for what it does, so pages load this module only when an export begins. */
-import writeWorkbook, { type Feature, type SheetData } from 'write-excel-file/universal'
+import writeWorkbook, {
+  type Cell,
+  type CellObject,
+  type Feature,
+  type SheetData,
+} from 'write-excel-file/universal'
+import { sum } from '../../core/aggregates.ts'
+import { isRealDate } from '../../core/dates.ts'
 import { escapeHtml } from '../../core/text.ts'
-import { userName } from './company.ts'
+import { companySettings, userName } from './company.ts'
 
 export interface Sheet {
   name: string
   rows: SheetData
   /** In characters. */
   widths: readonly number[]
+  /** The first and the last row of the headings, from 1. */
+  headings: readonly [first: number, last: number]
+}
+
+/** Wide enough for the longest text of a column, within reason. */
+export function widthOf(cells: readonly Cell[], least = 13): number {
+  const texts = cells.map((cell) => String((cell as CellObject | null | undefined)?.value || ''))
+  return texts.reduce((width, { length }) => Math.max(width, Math.min(42, length + 4)), least)
 }
 
 /** A workbook of one sheet, from right to left as Arabic is read. */
-export function workbookOf({ name, rows, widths }: Sheet): Promise<Blob> {
+export function workbookOf({ rows, ...given }: Sheet): Promise<Blob> {
+  const name = sheetName(given.name)
   const sheet = {
-    sheet: sheetName(name),
-    columns: widths.map((width) => ({ width })),
+    sheet: name,
+    columns: given.widths.map((width) => ({ width })),
     rightToLeft: true,
     showGridLines: true,
+    orientation: 'landscape',
+    stickyRowsCount: given.headings[1],
+  } as const
+  const features = [properties(), pages({ ...given, name })]
+  return writeWorkbook(rows.map(withDays), sheet, { fontFamily: 'Calibri', features }).toBlob()
+}
+
+/** A day becomes one for the sheet as well, as if somebody had typed it there: only then can people group by month. */
+const withDays = (row: SheetData[number]): SheetData[number] =>
+  row.map((cell) =>
+    typeof cell === 'object' && cell && 'value' in cell ? { ...cell, ...dayIn(cell) } : cell,
+  )
+
+/** It looks as its text did: as 2026-09-28, perhaps with a time of day, or as the company writes days. */
+function dayIn({ value }: CellObject): Pick<CellObject, 'value' | 'format'> | undefined {
+  const [, text = '', time = ''] = /^([\d/-]{10})( \d\d:\d\d)?$/.exec(String(value)) ?? []
+  const [first, second, year] = text.split('/')
+  const isMonthFirst = companySettings().date_format === 'MM/DD/YYYY'
+  const day = year ? [year, ...(isMonthFirst ? [first, second] : [second, first])].join('-') : text
+  if (!isRealDate(day)) return undefined
+  const shortFormat = isMonthFirst ? 'mm/dd/yyyy' : 'dd/mm/yyyy'
+  const format = (year ? shortFormat : 'yyyy-mm-dd') + (time && ' hh:mm')
+  // A sheet knows no zones.
+  return { value: new Date(`${day}T${time.trim() || '00:00'}Z`), format }
+}
+
+/** So many characters stand side by side on a page before they become too small to read. */
+const PAGE_WIDTH = 300
+
+/**
+ * Sheets are printed as wide as one page, with the headings on each. What would be too small then takes more pages side by
+ * side, each with the first column. The writer itself only lays sheets on their side.
+ */
+function pages({ name, widths, headings: [first, last] }: Omit<Sheet, 'rows'>): Feature<Blob> {
+  const across = Math.ceil(sum(widths) / PAGE_WIDTH)
+  const quoted = `'${name.replaceAll("'", "''")}'`
+  const repeated = [...(across > 1 ? ['$A:$A'] : []), `$${first}:$${last}`].map((part) => `${quoted}!${part}`)
+  const titles = `<definedNames><definedName name="_xlnm.Print_Titles" localSheetId="0">${escapeHtml(repeated.join())}</definedName></definedNames>`
+  const margins = { left: 0.4, right: 0.4, top: 0.4, bottom: 0.4, header: 0.2, footer: 0.2 }
+  return {
+    files: {
+      transform: {
+        'xl/worksheets/sheet{id}.xml': {
+          transformElementAttributes: (element, attributes) => {
+            if (element === 'pageMargins') return margins
+            return element === 'pageSetup'
+              ? { ...attributes, fitToWidth: across, fitToHeight: 0 }
+              : attributes
+          },
+          transform: (xml) =>
+            xml.replace(/<worksheet [^>]*>/, '$&<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>'),
+        },
+        'xl/workbook.xml': {
+          // The writer leaves room for names, and spreadsheet programs refuse a file with two such rooms.
+          transform: (xml) =>
+            xml.replace(/<definedNames ?\/>/, '').replace('</sheets>', (end) => end + titles),
+        },
+      },
+    },
   }
-  return writeWorkbook(rows, sheet, { fontFamily: 'Calibri', features: [properties()] }).toBlob()
 }
 
 /** Spreadsheet programs refuse a file whose sheets are named otherwise. */

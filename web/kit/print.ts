@@ -154,7 +154,9 @@ tr { break-inside: avoid; }
 .print-table .print-ordinal { width: 1%; text-align: center; white-space: nowrap; }
 .print-table tbody .print-ordinal { color: #6b7280; font-family: Consolas, monospace; }
 .print-table .print-empty { padding: 18px; color: #6b7280; text-align: center; }
-.print-table .num { direction: ltr; font-variant-numeric: tabular-nums; white-space: nowrap; }
+/* An amount reads from left to right, and so does an Arabic unit beside it from right to left. */
+.print-table :is(.num, .code) { unicode-bidi: plaintext; text-align: right; white-space: nowrap; }
+.print-table .num { font-variant-numeric: tabular-nums; }
 
 .print-row { display: flex; gap: 10px; margin-bottom: 12px; }
 .print-facts { flex: 1; padding: 8px 10px; border: 1px solid #d1d5db; border-radius: 6px; break-inside: avoid; }
@@ -189,5 +191,7 @@ tr { break-inside: avoid; }
 }
 
 .print-signatures { display: flex; gap: 24px; margin-top: 28px; break-inside: avoid; }
+/* What ends a document never stands on a page by itself. */
+:is(.print-footer, .print-signatures) { break-before: avoid; }
 .print-signatures > div { flex: 1; margin-top: 36px; padding-top: 6px; border-top: 1px solid #6b7280; text-align: center; }
 `

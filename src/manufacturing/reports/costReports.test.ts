@@ -137,6 +137,11 @@ describe('what orders have cost', () => {
   })
 })
 
+it('work has begun and ended on the days of its goods, whenever somebody has entered them', async () => {
+  assert.equal(rowOf(await report('unit-cost'), finished).completionDate, '2026-03-01')
+  assert.equal(rowOf(await report('wip'), wasteful).startDate, '2026-03-01')
+})
+
 describe('work in progress', () => {
   it('agrees with the ledger, whatever is shown of it', async () => {
     const all = await report('wip')

@@ -10,9 +10,9 @@ import {
   selectOrders,
 } from './orders.ts'
 import { columnsOf, shownPercent } from './rows.ts'
-import type { ReportRun } from './run.ts'
+import type { ReportRun, WorkDays } from './run.ts'
 
-export interface CostedOrder {
+export interface CostedOrder extends WorkDays {
   order: SelectedOrder
   costing: ProductionOrderFigures
 }
@@ -30,7 +30,11 @@ export async function costedOrders(
     isAskedFor(order) ? [order] : [],
   )
   run.about(orders)
-  return oneByOne(orders, (order) => ({ order, costing: run.requireCosting(order.id) }))
+  return oneByOne(orders, (order) => ({
+    order,
+    costing: run.requireCosting(order.id),
+    ...run.workDays(order),
+  }))
 }
 
 /** Cancelled orders are shown only to those who ask for them. */

@@ -12,7 +12,7 @@ import {
   type ProductionOrderFigures,
 } from '../costing/orderCosting.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
-import type { BomItem, ProductionMaterialLine } from '../records.ts'
+import type { BomItem, ProductionMaterialLine, ProductionOrder } from '../records.ts'
 import { chosen, type DateRange, type ReportFilters, resolveDateRange } from './filters.ts'
 
 export type ReportProduct = Pick<
@@ -37,6 +37,12 @@ export type MaterialLine = Pick<
   | 'unit_cost'
 >
 
+/** When work on an order has begun and ended, or is to. */
+export interface WorkDays {
+  startedOn: string
+  completedOn: string
+}
+
 /**
  * One request for a report, with all that reports ask more than once. Each thing is read when it is first asked for, and
  * then for all bills, for all products, or for many of the orders `about` which the report is.
@@ -52,6 +58,7 @@ export class ReportRun {
   #billLines?: ReadonlyMap<string, readonly BillLine[]>
   #warehouseProducts?: ReadonlySet<string>
   readonly #materialLines = inBulk(materialLinesOf)
+  readonly #movedDays = inBulk((orderIds) => movedDaysOf(this.companyId, orderIds))
   readonly #costingInputs = inBulk((orderIds) => loadOrderCostingInputs(this.companyId, orderIds))
 
   constructor(companyId: string, filters: ReportFilters) {
@@ -69,6 +76,7 @@ export class ReportRun {
   about(orders: readonly { id: string }[]): void {
     const ids = orders.map(({ id }) => id)
     this.#materialLines.expect(ids)
+    this.#movedDays.expect(ids)
     this.#costingInputs.expect(ids)
   }
 
@@ -100,6 +108,16 @@ export class ReportRun {
   /** The materials of an order as they are stored, in the order in which they were written. */
   materialLines(orderId: string): readonly MaterialLine[] {
     return this.#materialLines.of(orderId) ?? []
+  }
+
+  /** The days of its goods count, whenever somebody has entered them; else when it was said, and else what was planned. */
+  workDays(order: StoredDays): WorkDays {
+    const { first, last } = this.#movedDays.of(order.id) ?? {}
+    const { started_at, completed_at } = order
+    return {
+      startedOn: (started_at && (first || started_at)) || order.start_date || '-',
+      completedOn: (completed_at && (last || completed_at)) || order.end_date || '-',
+    }
   }
 
   /** The company's products by name, also those that are not in use. */
@@ -163,6 +181,29 @@ function materialLinesOf(orderIds: readonly string[]): Map<string, MaterialLine[
     ...params,
   )
   return Map.groupBy(lines, ({ production_order_id }) => production_order_id)
+}
+
+type StoredDays = Pick<ProductionOrder, 'id' | 'started_at' | 'completed_at' | 'start_date' | 'end_date'>
+
+interface MovedDays {
+  id: string
+  /** The day on which goods moved for an order first. */
+  first: string | null
+  /** The day on which its finished goods came in last. */
+  last: string | null
+}
+
+function movedDaysOf(companyId: string, orderIds: readonly string[]): Map<string, MovedDays> {
+  const { sql, params } = inList('move.reference_id', orderIds)
+  const days = db.all<MovedDays>(
+    `SELECT own.id, MIN(NULLIF(move.move_date, '')) AS first,
+       MAX(IIF(move.type = 'IN' AND move.product_id = own.product_id, move.move_date, NULL)) AS last
+     FROM stock_moves move JOIN production_orders own ON own.id = move.reference_id
+     WHERE move.company_id = ? AND ${sql} GROUP BY own.id`,
+    companyId,
+    ...params,
+  )
+  return new Map(days.map((moved) => [moved.id, moved]))
 }
 
 function productsOf(companyId: string): Map<string, ReportProduct> {

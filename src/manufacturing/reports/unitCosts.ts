@@ -20,7 +20,7 @@ const COLUMNS = columnsOf<Priced>()(
   ['productSku', null, ({ order }) => order.product_sku],
   ['status', null, ({ order }) => order.status],
   ['unit', null, ({ order }) => order.product_unit],
-  ['completionDate', null, ({ order }) => order.completed_at || order.end_date || '-'],
+  ['completionDate', null, 'completedOn'],
   ['producedQuantity', 4, ({ costing }) => costing.producedQuantity],
   ['targetQuantity', 4, ({ costing }) => costing.targetQuantity],
   ['plannedUnitCost', 4, ({ costing }) => costing.plannedUnitCost],

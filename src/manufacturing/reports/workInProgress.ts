@@ -23,7 +23,7 @@ const COLUMNS = columnsOf<Open>()(
   ['status', null, ({ order }) => order.status],
   ['productUnit', null, ({ order }) => order.product_unit],
   ['sourceWarehouseName', null, ({ order }) => order.source_warehouse_name || '-'],
-  ['startDate', null, ({ order }) => order.started_at || order.start_date || '-'],
+  ['startDate', null, 'startedOn'],
   ['plannedCompletionDate', null, ({ order }) => order.planned_completion_date || '-'],
   ['daysInProgress', null, ({ order }) => daysInProgress(order)],
   [

@@ -20,10 +20,14 @@ export interface ListedReturn {
   customer_name?: string
   customer_code?: string | null
   customer_phone?: string | null
+  customer_tax?: string | null
+  customer_address?: string | null
   supplier_id?: string | null
   supplier_name?: string
   supplier_code?: string | null
   supplier_phone?: string | null
+  supplier_tax?: string | null
+  supplier_address?: string | null
   warehouse_id: string | null
   warehouse_name: string | null
   warehouse_code: string | null
@@ -150,7 +154,8 @@ function readReturns(
     `LEFT JOIN ${table} ${name} ON ${name}.id = returned.${column} AND ${name}.company_id = returned.company_id`
   return db.all<ListedReturn>(
     `SELECT returned.*, COALESCE(party.name, '') AS ${partyName}, party.code AS ${party}_code,
-       party.phone AS ${party}_phone, warehouse.name AS warehouse_name, warehouse.code AS warehouse_code,
+       party.phone AS ${party}_phone, party.tax_number AS ${party}_tax, party.address AS ${party}_address,
+       warehouse.name AS warehouse_name, warehouse.code AS warehouse_code,
        COALESCE(invoice.invoice_number, returned.original_invoice_number) AS original_invoice_number,
        invoice.invoice_date AS original_invoice_date, invoice.total_amount AS original_invoice_total,
        account.name_ar AS refund_account_name, account.code AS refund_account_code,

@@ -1,6 +1,6 @@
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
-import type { TradeSide } from '../sides.ts'
+import { SIDES, type TradeSide } from '../sides.ts'
 import type { StoredVoucher } from './reading.ts'
 
 /** What a voucher has paid of one invoice, as the list says it that other programs read with the voucher. */
@@ -15,6 +15,17 @@ export interface Allocation {
 export interface InvoicePayment extends StoredVoucher {
   account_name: string | null
   account_code: string | null
+  /** How much of its amount was for this invoice. */
+  allocated_amount: number
+}
+
+/** An invoice of which a voucher has paid something. */
+export interface PaidInvoice {
+  invoice_number: string
+  invoice_date: string
+  total_amount: number
+  remaining_amount: number
+  allocated_amount: number
 }
 
 export function writeAllocations(
@@ -31,11 +42,24 @@ export const allocationsOf = (voucherId: string): { invoice_id: string; amount: 
 /** The vouchers that have paid something of an invoice, the latest first; void ones too. */
 export function paymentsOf(invoiceId: string): InvoicePayment[] {
   return db.all<InvoicePayment>(
-    `SELECT payment.*, account.name_ar AS account_name, account.code AS account_code
+    `SELECT payment.*, account.name_ar AS account_name, account.code AS account_code,
+       paid.amount AS allocated_amount
      FROM voucher_allocations paid JOIN erp_payments payment ON payment.id = paid.voucher_id
        LEFT JOIN accounts account ON account.id = payment.account_id
      WHERE paid.invoice_id = ?
      ORDER BY payment.date DESC, payment.created_at DESC, payment.rowid DESC`,
     invoiceId,
+  )
+}
+
+/** The invoices that a voucher has paid, in the order in which it did. */
+export function invoicesPaidBy({ id, type }: Pick<StoredVoucher, 'id' | 'type'>): PaidInvoice[] {
+  const { invoices } = type === SIDES.sales.voucher ? SIDES.sales : SIDES.purchases
+  return db.all<PaidInvoice>(
+    `SELECT invoice.invoice_number, invoice.invoice_date, invoice.total_amount, invoice.remaining_amount,
+       paid.amount AS allocated_amount
+     FROM voucher_allocations paid JOIN ${invoices.table} invoice ON invoice.id = paid.invoice_id
+     WHERE paid.voucher_id = ? ORDER BY paid.rowid`,
+    id,
   )
 }

@@ -6,6 +6,7 @@ import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { computePartnerBalancesForFy } from '../../ledger/fiscal/maps.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
+import { invoicesPaidBy, type PaidInvoice } from './allocations.ts'
 import { partyTypeOf } from './kinds.ts'
 
 /** A voucher as it is stored. */
@@ -44,7 +45,7 @@ export interface StoredVoucher {
   party_type: string | null
 }
 
-/** A voucher with all that its pages show. Of several paid invoices it names the first. */
+/** A voucher with all that lists show. Of several paid invoices it names the first. */
 export interface Voucher extends StoredVoucher {
   payment_number: string
   account_code: string | null
@@ -66,6 +67,11 @@ export interface Voucher extends StoredVoucher {
   invoice_remaining_amount: number | null
   invoice_status: string | null
   display_description: string
+}
+
+/** A voucher by itself, with all invoices that it has paid. */
+export interface VoucherAnswer extends Voucher {
+  paid_invoices: PaidInvoice[]
 }
 
 interface ReadVoucher extends Omit<Voucher, 'display_description' | 'payment_number'> {
@@ -98,9 +104,9 @@ export function paymentList(companyId: string, type?: string): LongList<Voucher>
 export const getPayments = (...asked: Parameters<typeof paymentList>): Voucher[] =>
   paymentList(...asked).all()
 
-export function getPayment(companyId: string, id: string): Voucher | undefined {
+export function getPayment(companyId: string, id: string): VoucherAnswer | undefined {
   const [found] = readVouchers(companyId, { sql: 'payment.id = ?', params: [id] })
-  return found && answerOf(found)
+  return found && { ...answerOf(found), paid_invoices: invoicesPaidBy(found) }
 }
 
 function answerOf({ effective_party_type, ...read }: ReadVoucher): Voucher {

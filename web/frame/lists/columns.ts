@@ -7,7 +7,7 @@ import {
   moneyText,
 } from '../../engines/index.ts'
 import type { Insert } from '../../kit/index.ts'
-import { numberText } from '../figures.ts'
+import { numberText, roundDec } from '../figures.ts'
 import { type Place, type Words, wordBadge, wordFor } from './wording.ts'
 
 export interface Column<Row extends object, Entry = Row> {
@@ -25,7 +25,10 @@ export interface Column<Row extends object, Entry = Row> {
   empty?: string
   /** Whether it is summed, or in which place alone. */
   total?: boolean | Place
-  /** Whether a row counts in the sum; without it every row does. */
+  /**
+   * Whether a row counts in the sum; without it every row does. One that does not, such as a void document, stands on
+   * paper and in workbooks with 0, so that the column adds up.
+   */
   counts?(row: Row): boolean
   /** What its cells show on screen, where that is more than the value. */
   cell?(entry: Entry): Insert
@@ -95,8 +98,7 @@ export function descriptorsFor<Row extends object>(
         ...number,
         total: column.total === true || column.total === place,
         getValue: (row) => textIn(column, row, place),
-        getRawValue: number && ((row) => valueIn(column, row, place)),
-        totalValue: column.counts && ((row) => (column.counts?.(row) ? valueIn(column, row, place) : 0)),
+        getRawValue: number && ((row) => countedIn(column, row, place)),
         formatTotal: write,
       }
     })
@@ -115,6 +117,14 @@ function textIn<Row extends object>(column: Column<Row>, row: Row, place: Place)
   return write ? write(value) : String(value ?? '') || empty
 }
 
-function valueIn<Row extends object>({ key, value }: Column<Row>, row: Row, place: Place): unknown {
+/** Amounts are summed as they are shown, or a column would not add up to its total. */
+function countedIn<Row extends object>(column: Column<Row>, row: Row, place: Place): unknown {
+  const value = valueIn(column, row, place)
+  return column.total && column.type === 'money' ? roundDec(value) : value
+}
+
+function valueIn<Row extends object>(column: Column<Row>, row: Row, place: Place): unknown {
+  const { key, value, counts } = column
+  if (place !== 'table' && counts?.(row) === false) return 0
   return value ? value(row, place) : fieldOf(row, key)
 }

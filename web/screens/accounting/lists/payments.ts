@@ -93,7 +93,7 @@ defineList<Payment>({
     },
     {
       key: 'status',
-      label: { table: 'الحالة', workbook: 'الحالة' },
+      label: 'الحالة',
       value: (payment) => (isVoid(payment) ? 'VOID' : 'POSTED'),
       words: {
         VOID: { table: 'ملغي ومسترد', text: 'ملغي', tone: 'quiet' },

@@ -49,7 +49,8 @@ export const quantityOf = (value: unknown, decimals = getDecimalPlaces()): strin
 /** The amount first, and its currency on the same line. */
 export const moneyOf = (value: unknown): string => `${quantityOf(value)}\u00a0${getCurrency()}`
 export const percentOf = (value: unknown): string => `${value ?? 0}%`
-const dateOf = (value: unknown): string => formatMovementDateTime(value).slice(0, 10)
+export const dayOf = (value: unknown): string => formatMovementDateTime(value).slice(0, 10)
+export const minuteOf = (value: unknown): string => formatMovementDateTime(value).slice(0, 16)
 
 export const count = (label: string, field: string, more?: More): Figure =>
   withMore({ label, field, look: 'num', show: (values) => String(values[field] ?? 0) }, more)
@@ -138,8 +139,8 @@ export const date = (label: string, field: string): Figure => ({
   label,
   field,
   look: 'code',
-  show: (values) => dateOf(values[field]),
-  inSheet: (values) => dateOf(values[field]),
+  show: (values) => dayOf(values[field]),
+  inSheet: (values) => dayOf(values[field]),
   isCentredInSheet: true,
 })
 
@@ -148,7 +149,7 @@ export const time = (label: string, field: string): Figure => ({
   label,
   field,
   look: 'code',
-  show: (values) => formatMovementDateTime(values[field]).slice(0, 16),
+  show: (values) => minuteOf(values[field]),
 })
 
 /** A product with its code. */

@@ -1,5 +1,6 @@
 /** The report that was received last, as a workbook and on paper. Whatever is on its way belongs to another one. */
 import type { CellObject, SheetData } from 'write-excel-file/universal'
+import { signedInCompany } from '../../../engines/company.ts'
 import { downloadFile, getLocalToday, openReportPreview } from '../../../engines/index.ts'
 import { a4Document, html } from '../../../kit/index.ts'
 import { wholeTable } from './drawing.ts'
@@ -18,6 +19,7 @@ function reportOr(complaint: string): (Report & { rows: Values[] }) | undefined 
 
 const titleOf = ({ reportTitle }: Report): string => reportTitle || 'تقرير التصنيع'
 const now = (): string => new Date().toLocaleString('ar-EG')
+const companyName = (): string => signedInCompany().name || 'VUVIDAZUR AZE'
 
 export async function exportExcel(): Promise<void> {
   const report = reportOr('لا توجد بيانات متاحة للتصدير في هذا التقرير')
@@ -26,11 +28,15 @@ export async function exportExcel(): Promise<void> {
   if (!writer) return alert('مكتبة تصدير الإكسل غير متوفرة')
   try {
     const columns = VIEWS[report.reportKey].sheet
-    const workbook = await writer.workbookOf({
-      name: titleOf(report).slice(0, 30),
-      rows: sheetRows(titleOf(report), columns, report.rows),
-      widths: columns.map(({ label }) => Math.max(16, label.length + 6)),
-    })
+    const rows = sheetRows(titleOf(report), columns, report.rows)
+    const widths = columns.map(({ label }, i) =>
+      writer.widthOf(
+        rows.slice(HEADINGS).map((row) => row[i]),
+        Math.max(16, label.length + 6),
+      ),
+    )
+    const name = titleOf(report).slice(0, 30)
+    const workbook = await writer.workbookOf({ name, rows, widths, headings: [HEADINGS, HEADINGS] })
     downloadFile(workbook, `${report.reportKey}_${getLocalToday()}.xlsx`)
   } catch (error) {
     console.error('[MfgReports] Excel export error:', error)
@@ -39,6 +45,9 @@ export async function exportExcel(): Promise<void> {
 }
 
 type SheetColumns = View['sheet']
+
+/** The row in which they stand. */
+const HEADINGS = 4
 
 const isPlain = (value: unknown): boolean =>
   value !== null && value !== undefined && typeof value !== 'object'
@@ -55,7 +64,7 @@ function sheetRows(title: string, columns: SheetColumns, rows: readonly Values[]
   return [
     [{ value: title, fontWeight: 'bold', fontSize: 14 }],
     [{ value: `تاريخ الاستخراج: ${now()}` }],
-    [],
+    [{ value: companyName() }],
     columns.map(({ label }) => ({ ...HEADING, value: label })),
     ...rows.map((row) =>
       columns.map(({ field, inSheet, isCentredInSheet }) => {
@@ -79,7 +88,7 @@ export async function printReport(): Promise<void> {
     title,
     landscape: true,
     css: CSS,
-    body: html`<header class="head"><h1>${title}</h1>
+    body: html`<header class="head"><div class="print-company-name">${companyName()}</div><h1>${title}</h1>
         <p>نظام VUVIDAZUR AZE — تقارير التصنيع وتكاليف الإنتاج والربحية | تاريخ الطباعة: ${now()}</p></header>
       ${calculationRule && html`<p class="rule"><b>قاعدة الاحتساب:</b> ${calculationRule}</p>`}
       ${isShown && wholeTable(VIEWS[reportKey], rows)}`,

@@ -39,7 +39,10 @@ describe('a description asks for nothing that its report does not have', () => {
       for (const { show, pill } of cards) assert.ok([show(totals), pill?.(totals)].join('').trim())
       for (const { show } of columns) show(row)
       for (const { label, field, inSheet } of sheet) {
-        assert.notEqual(inSheet ? inSheet(row) : row[field], undefined)
+        const value = inSheet ? inSheet(row) : row[field]
+        assert.notEqual(value, undefined)
+        // Sheets know days and minutes, and no moments in another zone.
+        assert.doesNotMatch(String(value), /:\d\d:/, label)
         assert.match(label, /[\u0600-\u06FF]/)
         assert.doesNotMatch(field, /^id$|Id$/)
       }

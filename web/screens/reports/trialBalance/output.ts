@@ -100,7 +100,12 @@ export async function exportTrialBalanceReport(): Promise<void> {
   try {
     const { workbookOf } = await import('../../../engines/workbook.ts')
     const widths = [15, 36, ...COLUMNS.map(() => 16)]
-    const workbook = await workbookOf({ name: 'ميزان المراجعة', rows: sheetRows(report), widths })
+    const workbook = await workbookOf({
+      name: 'ميزان المراجعة',
+      rows: sheetRows(report),
+      widths,
+      headings: [5, 6],
+    })
     downloadFile(workbook, `Trial_Balance_${report.filters.dateTo}.xlsx`)
   } catch (error) {
     console.error(error)

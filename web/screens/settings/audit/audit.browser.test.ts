@@ -4,6 +4,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { logAudit } from '../../../../src/audit/recorder.ts'
 import { db } from '../../../../src/db/connections.ts'
+import { insertRow } from '../../../../src/db/rows.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
 
 const FORMULA = '=HYPERLINK("http://x.test","افتح")'
@@ -113,13 +114,42 @@ it('what somebody is looking for stays on screen until he is done, whatever chan
   await count('5 عملية مسجلة')
 })
 
+it('an act of long ago is found, exported and printed like the latest', async () => {
+  const act = { company_id: COMPANY, user_name: 'مراجع', action: 'UPDATE_CUSTOMER', module: 'SALES' }
+  db.transaction(() => {
+    for (let i = 0; i < 1000; i++)
+      insertRow('audit_logs', {
+        ...{
+          ...act,
+          id: `old_${i}`,
+          entity_name: `عميل ${i}`,
+          entity_type: 'Customer',
+          entity_id: `gone_${i}`,
+        },
+        created_at: new Date(Date.UTC(2025, 0, 1) + i * 60_000).toISOString(),
+      })
+    db.run("UPDATE audit_logs SET action = 'CREATE_BRANCH', entity_type = 'Branch' WHERE id = 'old_0'")
+  })
+  await press('تحديث البيانات')
+  await count('1005 عملية مسجلة')
+  // What the latest acts are not may be chosen all the same.
+  await page.getByLabel('جميع العمليات').selectOption('إضافة فرع')
+  await count('1 من 1005 عملية')
+  await press('إعادة ضبط')
+  assert.equal((await exported()).rows.length, 1006)
+  const [paper] = await Promise.all([page.waitForEvent('popup'), press('طباعة')])
+  await paper.locator('tbody tr').nth(1004).waitFor({ state: 'attached' })
+  await paper.close()
+  db.run("DELETE FROM audit_logs WHERE id LIKE 'old_%'")
+})
+
 it('a row that comes without words speaks for itself', async () => {
   const row = { id: '1', action: 'DELETE_SUPPLIER', entity_type: 'Supplier', old_values: '{"name":"الدلتا"}' }
   await page.waitForFunction(() => 'QorveliumAuditLocalization' in globalThis)
   await page.route('**/api/tenant/audit-logs*', (route) =>
     route.fulfill({ json: { success: true, data: [row] } }),
   )
-  await page.getByText('تحديث البيانات').click()
+  await press('تحديث البيانات')
   await page.locator('#audit-rows').getByText('حذف المورد: الدلتا.').waitFor()
   const cells = await page.locator('#audit-rows td').allInnerTexts()
   assert.deepEqual(cells.slice(1, 4), ['النظام', 'مدير النظام', 'شركة النيل للتجارة والتوزيع'])

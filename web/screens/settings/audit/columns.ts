@@ -1,5 +1,5 @@
 /** What the audit trail tells of each act, read alike by the table, the details, the file and the paper. */
-import type { AuditLogEntry } from '../../../../src/company/auditLog.ts'
+import type { AuditNotice } from '../../../../src/company/auditLog.ts'
 import { formatDateTime } from '../../../engines/index.ts'
 import { badge, type Tone, withNote } from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
@@ -8,9 +8,9 @@ export interface AuditColumn {
   header: string
   /** Of the width, in per cent. */
   share: number
-  text(row: AuditLogEntry): string
+  text(row: AuditNotice): string
   /** On screen, where it is more than the text. */
-  cell?(row: AuditLogEntry): Html
+  cell?(row: AuditNotice): Html
 }
 
 /** The kinds of acts by their colours; the first that fits counts. */
@@ -26,7 +26,7 @@ const FAMILIES: readonly [codes: RegExp, colour: string][] = [
 export const getAuditActionBadgeStyle = (action: string): string =>
   FAMILIES.find(([codes]) => codes.test(action.toUpperCase()))?.[1] ?? 'badge-other'
 
-const STATUS_TONES: Readonly<Record<AuditLogEntry['entity_status'], Tone>> = {
+const STATUS_TONES: Readonly<Record<AuditNotice['entity_status'], Tone>> = {
   ACTIVE: 'success',
   INACTIVE: 'quiet',
   CLOSED: 'warning',
@@ -36,11 +36,11 @@ const STATUS_TONES: Readonly<Record<AuditLogEntry['entity_status'], Tone>> = {
 }
 
 /** Vouchers, requests and the like have no name but their number. */
-export const recordName = ({ resolved_entity_name, business_code }: AuditLogEntry): string =>
+export const recordName = ({ resolved_entity_name, business_code }: AuditNotice): string =>
   resolved_entity_name || business_code
 
 /** The record that was touched, and what has become of it since. */
-export function entityCell(row: AuditLogEntry, status = row.entity_status_label): Html {
+export function entityCell(row: AuditNotice, status = row.entity_status_label): Html {
   const name = recordName(row)
   return html`<div class="strong">${row.entity_label}</div>
     ${name && html`<div class="cell-note audit-short" title="${name}"><bdi>${name}</bdi></div>`}
@@ -48,7 +48,7 @@ export function entityCell(row: AuditLogEntry, status = row.entity_status_label)
 }
 
 /** What no user has done is recorded under the name of the system. */
-const actor = ({ user_id, user_name }: AuditLogEntry): string =>
+const actor = ({ user_id, user_name }: AuditNotice): string =>
   (!user_id && user_name === 'System' ? '' : user_name) || 'النظام'
 
 export const COLUMNS = {
@@ -107,5 +107,5 @@ export const ALL_COLUMNS: readonly AuditColumn[] = Object.values(COLUMNS)
 /** The widths of the columns, as the table on screen and the one on paper begin. */
 export const columnWidths = html`${ALL_COLUMNS.map(({ share }) => html`<col style="inline-size: ${share}%">`)}`
 
-export const cellOf = (column: AuditColumn, row: AuditLogEntry): Html =>
+export const cellOf = (column: AuditColumn, row: AuditNotice): Html =>
   column.cell?.(row) ?? html`${column.text(row)}`

@@ -1,11 +1,26 @@
 /** One act in full: who, what, on which record, and every value that it has changed. */
 import type { AuditLogEntry } from '../../../../src/company/auditLog.ts'
-import { cancelButton, type Html, html, modalHeader, openModal } from '../../../kit/index.ts'
+import {
+  callApi,
+  cancelButton,
+  type Html,
+  html,
+  loadInDialog,
+  modalHeader,
+  openModal,
+} from '../../../kit/index.ts'
 import { COLUMNS, cellOf, entityCell } from './columns.ts'
-import { auditLogsState } from './state.ts'
 
-export function showAuditDetailsModal(id: string): void {
-  const row = auditLogsState.logs.find((log) => log.id === id)
+export async function showAuditDetailsModal(id: string): Promise<void> {
+  const row = await loadInDialog(
+    {
+      heading: { title: 'تفاصيل العملية', sign: 'search' },
+      size: 'modal-lg',
+      wait: 'جاري تحميل تفاصيل العملية...',
+      failed: 'تعذر تحميل تفاصيل العملية',
+    },
+    callApi<AuditLogEntry>('GET', `tenant/audit-logs/${encodeURIComponent(id)}`),
+  )
   if (!row) return
   void openModal(
     html`${modalHeader({ title: `تفاصيل العملية: ${row.action_label}`, sign: 'search' })}

@@ -1,19 +1,27 @@
 /** The audit trail as a file and on paper: the acts that the filters leave, as the table shows them. */
 import { toCsv } from '../../../../core/csv.ts'
 import { nowUtc } from '../../../../core/dates.ts'
-import type { AuditLogEntry } from '../../../../src/company/auditLog.ts'
+import type { AuditNotice } from '../../../../src/company/auditLog.ts'
 import { signedInCompany } from '../../../engines/company.ts'
 import { downloadFile, printRawHtml } from '../../../engines/index.ts'
 import { a4Document, type Html, html, showToast } from '../../../kit/index.ts'
 import { ALL_COLUMNS, type AuditColumn, COLUMNS, columnWidths, recordName } from './columns.ts'
-import { auditLogsState } from './state.ts'
+import { showCount, tellProgress } from './count.ts'
+import { auditLogsState, loadAllLogs } from './state.ts'
 
-export function exportAuditLogsToCsv(): void {
+/** What the filters leave of all acts; nothing after it has been said why. */
+async function wantedLogs(none: string): Promise<readonly AuditNotice[]> {
+  const answer = await loadAllLogs(tellProgress)
+  showCount()
   const { filteredLogs } = auditLogsState
-  if (filteredLogs.length === 0) {
-    showToast('لا توجد سجلات تدقيق لتصديرها.', 'warning')
-    return
-  }
+  if (!answer.ok) showToast(answer.message, 'error')
+  else if (filteredLogs.length === 0) showToast(none, 'warning')
+  return answer.ok ? filteredLogs : []
+}
+
+export async function exportAuditLogsToCsv(): Promise<void> {
+  const filteredLogs = await wantedLogs('لا توجد سجلات تدقيق لتصديرها.')
+  if (filteredLogs.length === 0) return
   const table = toCsv(
     ALL_COLUMNS.map(({ header }) => header),
     filteredLogs.map((row) => ALL_COLUMNS.map((column) => column.text(row))),
@@ -23,8 +31,8 @@ export function exportAuditLogsToCsv(): void {
 }
 
 export async function printAuditLogsTable(): Promise<void> {
-  const { filteredLogs } = auditLogsState
-  if (filteredLogs.length === 0) return showToast('لا توجد سجلات للطباعة.', 'warning')
+  const filteredLogs = await wantedLogs('لا توجد سجلات للطباعة.')
+  if (filteredLogs.length === 0) return
   await printRawHtml(auditReport(filteredLogs), {
     defaultFileName: 'سجل_الرقابة_والتدقيق.pdf',
     title: 'سجل الرقابة والتدقيق الرسمي',
@@ -32,7 +40,7 @@ export async function printAuditLogsTable(): Promise<void> {
   })
 }
 
-function auditReport(rows: readonly AuditLogEntry[]): string {
+function auditReport(rows: readonly AuditNotice[]): string {
   const company = signedInCompany().name || 'VUVIDAZUR AZE'
   const today = new Date().toLocaleDateString('ar-EG', { year: 'numeric', month: 'long', day: 'numeric' })
   return a4Document({
@@ -60,7 +68,7 @@ function auditReport(rows: readonly AuditLogEntry[]): string {
   })
 }
 
-const onPaper = (column: AuditColumn, row: AuditLogEntry): Html =>
+const onPaper = (column: AuditColumn, row: AuditNotice): Html =>
   column === COLUMNS.entity
     ? html`${row.entity_label}${recordName(row) && html`<small><bdi>${recordName(row)}</bdi></small>`}`
     : html`<bdi>${column.text(row)}</bdi>`

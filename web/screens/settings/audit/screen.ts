@@ -1,93 +1,159 @@
-/** Who has changed what: the latest acts in the company, to look through, to keep and to print. */
-import type { AuditLogEntry } from '../../../../src/company/auditLog.ts'
-import { PRINT_TOOL, toolButton } from '../../../frame/index.ts'
+/** Who has changed what: every act in the company, the latest first, to look through, to keep and to print. */
+import type { AuditNotice } from '../../../../src/company/auditLog.ts'
+import type { Figures } from '../../../../src/db/longList.ts'
+import { drawLoaded, loadList, loadTotals, PRINT_TOOL, toolButton } from '../../../frame/index.ts'
 import {
   type ActEvent,
   act,
+  failureCard,
   type Html,
   html,
   icon,
+  latest,
+  loadingCard,
   readFields,
   render,
+  renderTable,
   selectOptions,
   statusCard,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { drawLoaded } from '../loading.ts'
+import { handleHashChange } from '../../../shell/router.ts'
 import { ALL_COLUMNS, cellOf, columnWidths } from './columns.ts'
+import { showCount, tellProgress } from './count.ts'
 import { showAuditDetailsModal } from './details.ts'
 import { exportAuditLogsToCsv, printAuditLogsTable } from './output.ts'
-import { type AuditFilters, auditLogsState, filterLogs, keepLogs } from './state.ts'
+import {
+  type AuditFilters,
+  auditLogsState,
+  filterLogs,
+  forgetFilters,
+  isFiltered,
+  keepLogs,
+  loadAllLogs,
+  PATH,
+} from './state.ts'
 
-const renderAuditLogsView = (view: HTMLElement): Promise<void> =>
-  drawLoaded<{ logs: AuditLogEntry[] }>(view, {
-    wait: 'جاري تحميل سجل التدقيق والرقابة...',
-    failed: 'تعذر تحميل سجل التدقيق والرقابة',
-    paths: { logs: 'audit-logs?limit=100' },
-    draw: ({ logs }) => {
-      keepLogs(logs)
-      return screen(auditLogsState.logs)
-    },
-  })
+const place = (id: string): HTMLElement | null => document.getElementById(id)
 
-const screen = (logs: readonly AuditLogEntry[]): Html => html`<div class="screen"><section class="card list">
+async function renderAuditLogsView(view: HTMLElement): Promise<void> {
+  const isLatest = latest(view)
+  // Whoever reads or looks for something goes on with it while new acts are being loaded.
+  const isRefresh = view.querySelector('#audit-table') !== null
+  if (!isRefresh) {
+    forgetFilters()
+    render(view, loadingCard('جاري تحميل سجل التدقيق والرقابة...'))
+  }
+  const answer = await loadList(PATH, isRefresh ? auditLogsState.logs.length : 1)
+  if (!isLatest()) return
+  if (!answer.ok) {
+    const failure = failureCard(answer, act('click', handleHashChange), 'تعذر تحميل سجل التدقيق والرقابة')
+    return render(view, html`<div class="screen"><section class="card">${failure}</section></div>`)
+  }
+  keepLogs(answer.data)
+  if (!isRefresh) render(view, screen())
+  drawLogs()
+  const figures = await loadTotals<Figures>(PATH)
+  if (!figures.ok || !isLatest()) return
+  auditLogsState.figures = figures.data
+  showCount()
+  drawChoices()
+}
+
+/** The words that acts can be chosen by. Those of one company need no choice between companies. */
+const CHOICES = [
+  { name: 'selectedCompany', label: 'company_name', all: 'جميع الشركات', least: 2 },
+  { name: 'selectedModule', label: 'module_label', all: 'جميع وحدات النظام', least: 0 },
+  { name: 'selectedAction', label: 'action_label', all: 'جميع العمليات', least: 0 },
+] as const
+
+const screen = (): Html => html`<div class="screen"><section class="card list">
   <header class="card-header">
     <div class="card-title"><h2>سجل التدقيق والامتثال والرقابة</h2>
       <p class="cell-note">سجل تاريخي دقيق للقراءة فقط، يتم تدوينه وتوثيقه آلياً ومحمي من التعديل لجميع أنشطة المنظومة</p></div>
-    <span class="badge" role="status" id="audit-count">${logs.length} عملية مسجلة</span>
+    <span class="badge" role="status" id="audit-count"></span>
     ${toolButton({ text: 'تصدير Excel', tooltip: 'تصدير السجل إلى ملف جدول بيانات', icon: 'export' }, act('click', exportAuditLogsToCsv))}
     ${toolButton({ ...PRINT_TOOL, tooltip: 'طباعة السجل الرسمي' }, act('click', printAuditLogsTable))}
   </header>
   <form class="toolbar" role="search" id="audit-filters" ${act('input', applyAuditFilters)} ${act('submit', applyAuditFilters)}>
     <input type="search" class="input" name="searchQuery" aria-label="بحث" placeholder="بحث في سجل التدقيق (المستخدم، الإجراء، الكيان)...">
-    ${choice(logs, 'selectedCompany', 'company_name', 'جميع الشركات')}
-    ${choice(logs, 'selectedModule', 'module_label', 'جميع وحدات النظام')}
-    ${choice(logs, 'selectedAction', 'action_label', 'جميع العمليات')}
+    ${CHOICES.map(({ name, all }) => html`<select class="input" name="${name}" aria-label="${all}"></select>`)}
     <button type="button" class="btn btn-quiet" ${act('click', resetAuditFilters)}>${icon('undo')}إعادة ضبط</button>
   </form>
-  <div class="table-wrap"><table class="table audit-table">
-    <colgroup>${columnWidths}<col></colgroup>
-    <thead><tr>${ALL_COLUMNS.map(({ header }) => html`<th>${header}</th>`)}<th class="table-actions"><span class="unseen">عرض التفاصيل</span></th></tr></thead>
-    <tbody id="audit-rows">${renderAuditLogsTableRows(logs)}</tbody>
-  </table></div>
+  <div class="table-wrap" id="audit-table"></div>
 </section></div>`
 
-/** One company's rows need no choice between companies. */
-function choice(
-  logs: readonly AuditLogEntry[],
-  name: keyof AuditFilters,
-  label: 'company_name' | 'module_label' | 'action_label',
-  all: string,
-): Html {
-  const labels = [...new Set(logs.map((row) => row[label] ?? ''))].filter(Boolean)
-  if (name === 'selectedCompany' && labels.length < 2) return html``
-  const options = labels.map((text) => ({ id: text, name: text }))
-  return html`<select class="input" name="${name}" aria-label="${all}">${selectOptions(options, { stored: '', none: all })}</select>`
+/** The server knows the words of all acts, also of those that have not been loaded. */
+function drawChoices(): void {
+  const { logs, figures = {} } = auditLogsState
+  for (const { name, label, all, least } of CHOICES) {
+    const counted = Object.keys(figures).filter((figure) => figure.startsWith(`${label}:`))
+    const words = new Set([
+      ...counted.map((figure) => figure.slice(label.length + 1)),
+      ...logs.map((row) => row[label]),
+    ])
+    words.delete('')
+    const select = place('audit-filters')?.querySelector<HTMLSelectElement>(`[name=${name}]`)
+    // An open list would close if it were drawn anew.
+    if (!select || select.options.length === words.size + 1) continue
+    const choices = [...words].map((word) => ({ id: word, name: word }))
+    render(select, selectOptions(choices, { stored: select.value, none: all }))
+    select.hidden = choices.length < least
+  }
 }
 
-function applyAuditFilters({ currentTarget }: ActEvent<'input' | 'submit'>): void {
-  filterBy(currentTarget as HTMLFormElement)
+function applyAuditFilters({ currentTarget }: ActEvent<'input' | 'submit'>): Promise<void> {
+  return filterBy(currentTarget as HTMLFormElement)
 }
 
-function resetAuditFilters({ currentTarget }: ActEvent<'click'>): void {
+function resetAuditFilters({ currentTarget }: ActEvent<'click'>): Promise<void> {
   const form = currentTarget.closest('form') as HTMLFormElement
   form.reset()
-  filterBy(form)
+  return filterBy(form)
 }
 
-function filterBy(form: HTMLFormElement): void {
-  filterLogs({ selectedCompany: '', ...readFields<Omit<AuditFilters, 'selectedCompany'>>(form) })
-  const { logs, filteredLogs } = auditLogsState
-  const screen = form.closest('.screen') as HTMLElement
-  const place = (id: string) => screen.querySelector(`#${id}`) as HTMLElement
-  render(place('audit-rows'), renderAuditLogsTableRows(filteredLogs))
-  render(place('audit-count'), html`${filteredLogs.length} من ${logs.length} عملية`)
+/** A filter speaks of all acts, so that the older ones are fetched before anything is said to be missing. */
+async function filterBy(form: HTMLFormElement): Promise<void> {
+  const isLatest = latest(form)
+  filterLogs(readFields<AuditFilters>(form))
+  if (isFiltered()) {
+    if (!auditLogsState.isWhole) drawFound()
+    const answer = await loadAllLogs(tellProgress)
+    const rows = place('audit-table')
+    if (!isLatest() || !rows) return
+    const retry = () => filterBy(form)
+    if (!answer.ok) return render(rows, failureCard(answer, act('click', retry)))
+  }
+  drawLogs()
 }
 
-const renderAuditLogsTableRows = (rows: readonly AuditLogEntry[]): Html =>
-  rows.length > 0 ? html`${rows.map(auditRow)}` : NOTHING_FOUND
+/** What is there already can be read while the rest is on its way. That nothing was found is said at the end only. */
+function drawFound(): void {
+  const rows = place('audit-table')
+  if (auditLogsState.filteredLogs.length > 0) drawLogs()
+  else if (rows) render(rows, loadingCard('جارٍ البحث في كل السجلات...'))
+}
 
-const auditRow = (row: AuditLogEntry): Html => html`<tr>
+/** Draws the acts that the filters leave, and without filters the older ones for whoever scrolls on. */
+function drawLogs(): void {
+  const rows = place('audit-table')
+  if (!rows) return
+  const { filteredLogs, isWhole } = auditLogsState
+  drawLoaded<AuditNotice>(rows, PATH, { rows: filteredLogs, isWhole: isWhole || isFiltered() }, (loaded) => {
+    if (loaded !== filteredLogs) keepLogs({ rows: loaded, isWhole: false })
+    renderTable(rows, { rows: auditLogsState.filteredLogs, drawTable, drawRow })
+  })
+  showCount()
+  drawChoices()
+}
+
+const drawTable = (rows: readonly AuditNotice[]): Html => html`<table class="table audit-table">
+  <colgroup>${columnWidths}<col></colgroup>
+  <thead><tr>${ALL_COLUMNS.map(({ header }) => html`<th>${header}</th>`)}<th class="table-actions"><span class="unseen">عرض التفاصيل</span></th></tr></thead>
+  <tbody id="audit-rows">${rows.length > 0 ? rows.map(drawRow) : NOTHING_FOUND}</tbody>
+</table>`
+
+const drawRow = (row: AuditNotice): Html => html`<tr>
   ${ALL_COLUMNS.map((column) => html`<td>${cellOf(column, row)}</td>`)}
   <td class="table-actions"><button type="button" class="btn btn-sm btn-quiet" title="عرض تفاصيل العملية" aria-label="عرض التفاصيل"
     ${act('click', showAuditDetailsModal, row.id)}>${icon('view')}</button></td></tr>`

@@ -1,7 +1,12 @@
 /** The acts that have been loaded, and those of them that the filters leave. */
 import { normalizeArabic } from '../../../../core/text.ts'
-import type { AuditLogEntry } from '../../../../src/company/auditLog.ts'
+import type { AuditNotice } from '../../../../src/company/auditLog.ts'
+import type { Figures } from '../../../../src/db/longList.ts'
 import { signedInCompany } from '../../../engines/company.ts'
+import { extendList, type LoadedRows, type Tell } from '../../../frame/index.ts'
+import type { Answer } from '../../../kit/index.ts'
+
+export const PATH = 'audit-logs?limit=all'
 
 /** Each filter by the name of its field; an empty one lets everything pass. */
 export interface AuditFilters {
@@ -19,34 +24,64 @@ const NO_FILTERS: AuditFilters = {
 }
 
 export const auditLogsState = {
-  logs: [] as readonly AuditLogEntry[],
-  filteredLogs: [] as readonly AuditLogEntry[],
+  /** The latest, or all. */
+  logs: [] as readonly AuditNotice[],
+  isWhole: true,
+  /** What the server counts over all acts, once it has. */
+  figures: undefined as Figures | undefined,
+  filteredLogs: [] as readonly AuditNotice[],
   ...NO_FILTERS,
 }
 
-export function keepLogs(rows: readonly AuditLogEntry[]): void {
-  const logs = rows.map(inWords)
-  Object.assign(auditLogsState, { logs, filteredLogs: logs }, NO_FILTERS)
+export function keepLogs({ rows, isWhole }: LoadedRows): void {
+  const logs = (rows as readonly AuditNotice[]).map(inWords)
+  Object.assign(auditLogsState, { logs, isWhole })
+  filterLogs()
+}
+
+export function forgetFilters(): void {
+  Object.assign(auditLogsState, NO_FILTERS)
+}
+
+/** Loads whatever there is: filters, the file and the paper speak of all acts. */
+export async function loadAllLogs(tell: Tell): Promise<Answer<unknown>> {
+  const answer = await extendList(PATH, Infinity, tell)
+  if (answer.ok) keepLogs(answer.data)
+  return answer
 }
 
 /** The server puts its rows into words, since it can name their records. One that comes without them speaks for itself. */
-function inWords(row: AuditLogEntry): AuditLogEntry {
+function inWords(row: AuditNotice): AuditNotice {
   if (row.summary_ar) return row
   const company_name = row.company_name || (signedInCompany().name ?? null)
   return { ...globalThis.QorveliumAuditLocalization?.localizeAuditEntry({ ...row, company_name }), ...row }
 }
 
-export function filterLogs(filters: AuditFilters): void {
-  const { searchQuery, selectedCompany, selectedModule, selectedAction } = filters
+export const isFiltered = (): boolean =>
+  Object.keys(NO_FILTERS).some((name) => auditLogsState[name as keyof AuditFilters].trim())
+
+export function filterLogs(filters: Partial<AuditFilters> = {}): void {
+  Object.assign(auditLogsState, filters)
+  const { logs, searchQuery, selectedCompany, selectedModule, selectedAction } = auditLogsState
   const words = normalizeArabic(searchQuery)
-  const filteredLogs = auditLogsState.logs.filter(
+  auditLogsState.filteredLogs = logs.filter(
     (row) =>
       (!selectedCompany || row.company_name === selectedCompany) &&
       (!selectedModule || row.module_label === selectedModule) &&
       (!selectedAction || row.action_label === selectedAction) &&
-      SEARCHED.some((field) => normalizeArabic(row[field]).includes(words)),
+      (!words || textOf(row).includes(words)),
   )
-  Object.assign(auditLogsState, filters, { filteredLogs })
+}
+
+/** What is searched of each act. Whoever types a word searches all of them at each letter. */
+const texts = new WeakMap<AuditNotice, string>()
+
+function textOf(row: AuditNotice): string {
+  const known = texts.get(row)
+  if (known !== undefined) return known
+  const text = normalizeArabic(SEARCHED.map((field) => row[field] ?? '').join('\n'))
+  texts.set(row, text)
+  return text
 }
 
 const SEARCHED = [
@@ -62,4 +97,4 @@ const SEARCHED = [
   'resolved_entity_name',
   'business_code',
   'summary_ar',
-] as const satisfies readonly (keyof AuditLogEntry)[]
+] as const satisfies readonly (keyof AuditNotice)[]

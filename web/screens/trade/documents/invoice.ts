@@ -1,4 +1,5 @@
 /** An invoice as its views and papers read it, and the figures that sum it up. */
+import { isVoid } from '../../../../core/invoiceStates.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { unitName } from '../../../../core/units.ts'
 import type { InvoiceAnswer, InvoiceLineAnswer } from '../../../../src/trading/invoices/reading.ts'
@@ -75,29 +76,39 @@ export interface Amounts
     | 'total_amount'
     | 'paid_amount'
   > {
+  status: string
   remaining_amount?: number
+  /** Whether its prices contain the tax. */
+  tax_inclusive?: boolean
   lines: readonly Line[]
 }
 
-/** What an invoice comes to, step by step. Its stored subtotal has lost the discounts already. */
+/** What the lines of a document show before all discounts, each rounded by itself. */
+const grossOf = (side: Side, lines: readonly Line[]): number =>
+  lines.reduce((sum, line) => roundDec(sum + roundDec(numberOrZero(line.quantity) * rateOf(side, line))), 0)
+
+/**
+ * What an invoice or a return comes to, step by step, so that each step leads to the next. Invoices are stored with a
+ * subtotal that has lost the discounts already, and prices of returned pieces are rounded.
+ */
 export function figuresOf(side: Side, invoice: Amounts): Figures {
-  const { lines, subtotal, discount_amount, tax_amount, freight_amount, customs_amount } = invoice
-  const ofLines = roundDec(
-    lines.reduce((sum, line) => sum + numberOrZero(line.quantity) * rateOf(side, line), 0),
-  )
-  const gross = ofLines || roundDec(numberOrZero(subtotal) + numberOrZero(discount_amount))
-  const discount = roundDec(discount_amount)
-  const taxable = Math.max(0, roundDec(gross - discount))
-  const tax = roundDec(tax_amount)
+  const { lines, subtotal, tax_inclusive: containsTax, total_amount, remaining_amount } = invoice
+  const discount = roundDec(invoice.discount_amount)
+  const tax = roundDec(invoice.tax_amount)
+  const landed = roundDec(numberOrZero(invoice.freight_amount) + numberOrZero(invoice.customs_amount))
+  const total = roundDec(total_amount)
+  const paid = roundDec(invoice.paid_amount)
+  const taxable = Math.max(0, roundDec(total - landed - (containsTax ? 0 : tax)))
+  const net = containsTax ? taxable - tax : taxable
   return {
-    gross,
+    gross: total ? roundDec(taxable + discount) : grossOf(side, lines) || roundDec(subtotal + discount),
     discount,
     taxable,
-    taxRate: taxable > 0 ? Math.round((tax / taxable) * 1000) / 10 : numberOrZero(lines[0]?.tax_rate),
+    taxRate: net > 0 ? Math.round((tax / net) * 1000) / 10 : numberOrZero(lines[0]?.tax_rate),
     tax,
-    landed: roundDec(numberOrZero(freight_amount) + numberOrZero(customs_amount)),
-    total: roundDec(invoice.total_amount),
-    paid: roundDec(invoice.paid_amount),
-    remaining: roundDec(invoice.remaining_amount),
+    landed,
+    total,
+    paid,
+    remaining: isVoid(invoice) ? 0 : roundDec(remaining_amount ?? Math.max(0, total - paid)),
   }
 }

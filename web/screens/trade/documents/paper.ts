@@ -4,13 +4,14 @@ import { discountShare } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
+import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import {
   getCurrency,
   getDecimalPlaces,
   getDefaultTaxRate,
   openReportPreview,
 } from '../../../engines/index.ts'
-import { numberText, roundDec } from '../../../frame/index.ts'
+import { numberText } from '../../../frame/index.ts'
 import { a4Document, companyBlock, factCard, type Html, html, signatureRow } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { ensurePermission, session } from '../../../shell/session.ts'
@@ -68,7 +69,11 @@ const TERMS =
   'البضاعة المباعة تخضع لشروط الضمان المعتمدة. تعتبر الفاتورة لاغية في حال الكشط أو التعديل اليدوي بدون اعتماد رسمي.'
 
 /** An invoice or a return. What it lacks is printed as a dash, or as nothing. */
-interface Printed extends Partial<Omit<InvoiceAnswer, 'lines' | 'journal_entry'>> {
+interface Printed
+  extends Partial<
+    Omit<InvoiceAnswer, 'lines' | 'journal_entry'> &
+      Pick<ReturnAnswer, 'original_invoice_number' | 'original_invoice_date'>
+  > {
   lines?: readonly Line[]
   journal_entry?: { entry_number: string } | null
 }
@@ -130,6 +135,9 @@ function documentCard(invoice: Complete): Html {
     'رقم الفاتورة:': orDash(invoice.invoice_number),
     'تاريخ الفاتورة:': orDash(invoice.invoice_date),
     'تاريخ الاستحقاق:': orDash(invoice.due_date),
+    // Of a return: a credit note has to say which invoice it corrects.
+    'الفاتورة الأصلية:': invoice.original_invoice_number,
+    'تاريخ الفاتورة الأصلية:': invoice.original_invoice_date,
     'قيد اليومية:': entry || 'قيد تلقائي / غير مرحل',
     'المحرر:': invoice.created_by || 'User',
   })
@@ -154,14 +162,17 @@ function linesTable(side: Side, { lines }: Complete): Html {
 }
 
 function totals(side: Side, invoice: Complete): Html {
-  const { gross, discount, tax, landed, total, paid } = figuresOf(side, invoice)
-  const { lines, subtotal, remaining_amount: remaining } = invoice
+  const { gross, discount, tax, landed, total, paid, remaining } = figuresOf(side, invoice)
+  const { lines, subtotal, tax_inclusive: containsTax } = invoice
   const decimals = getDecimalPlaces()
   const lineDiscounts = sum(lines, 'discount_amount', decimals)
   const lineTaxes = sum(lines, 'tax_amount', decimals)
   const share =
     side === 'sales'
-      ? discountShare({ subtotal, discount, lineDiscounts, lineTaxes }, decimals)
+      ? discountShare(
+          { subtotal: containsTax ? subtotal - tax : subtotal, discount, lineDiscounts, lineTaxes },
+          decimals,
+        )
       : { base: 0, tax: 0 }
   const rows: [label: string, value: string, look?: string][] = [['المجموع قبل الخصم:', money(gross)]]
   if (discount > 0) rows.push(['إجمالي الخصم المسموح به:', `-${money(discount)}`])
@@ -169,11 +180,11 @@ function totals(side: Side, invoice: Complete): Html {
     rows.push(['↳ أثر الخصم (صافي المبيعات):', `-${money(lineDiscounts + share.base)}`, 'paper-small'])
     rows.push(['↳ أثر الخصم (ضريبة VAT):', `-${money(share.tax)}`, 'paper-small'])
   }
-  rows.push(['ضريبة القيمة المضافة:', money(tax)])
+  if (!containsTax) rows.push(['ضريبة القيمة المضافة:', money(tax)])
   if (landed > 0) rows.push(['مصاريف شحن وجمارك:', `+${money(landed)}`])
-  rows.push(['الإجمالي النهائي:', money(total), 'paper-total'], ['المسدد:', money(paid)])
-  const left = typeof remaining === 'number' ? remaining : Math.max(0, roundDec(total - paid))
-  rows.push(['المتبقي المستحق:', money(left)])
+  rows.push(['الإجمالي النهائي:', money(total), 'paper-total'])
+  if (containsTax) rows.push(['منها ضريبة القيمة المضافة:', money(tax)])
+  rows.push(['المسدد:', money(paid)], ['المتبقي المستحق:', money(remaining)])
   return html`<table class="paper-totals">${rows.map(
     ([label, value, look]) =>
       html`<tr class="${look}"><th>${label}</th><td class="num"><bdi>${value}</bdi></td></tr>`,
@@ -191,7 +202,7 @@ function paymentsTable(payments: readonly Payment[]): Html {
         (payment) => html`<tr>
           <td><bdi>${payment.voucher_number || payment.id}</bdi></td><td><bdi>${orDash(payment.date)}</bdi></td>
           <td>${payment.payment_method || 'CASH'}</td><td>${orDash(payment.account_name || payment.account_code)}</td>
-          <td>${orDash(payment.reference)}</td><td class="num">${money(payment.amount)}</td>
+          <td>${orDash(payment.reference)}</td><td class="num">${money(payment.allocated_amount ?? payment.amount)}</td>
         </tr>`,
       )}</tbody>
     </table>

@@ -224,13 +224,13 @@ function payments(side: Side, invoice: InvoiceAnswer): Html {
 }
 
 function paymentRow(voucher: Payment): Html {
-  const { id, voucher_number, date, amount, payment_method, reference, status } = voucher
+  const { id, voucher_number, date, allocated_amount, payment_method, reference, status } = voucher
   const number = voucher_number || id
   const call = 'openViewPaymentModal'
   return html`<tr>
     <td class="code">${hasMember(call) ? html`<button type="button" class="link" title="عرض تفاصيل السند" ${callOnClick(call, id)}>${number}</button>` : number}</td>
     <td class="code">${date || '-'}</td>
-    <td class="num">${moneyText(amount)}</td>
+    <td class="num">${moneyText(allocated_amount)}</td>
     <td>${payment_method || 'CASH'}</td>
     <td>${voucher.account_name || voucher.account_code || '-'}</td>
     <td>${reference || '-'}</td>

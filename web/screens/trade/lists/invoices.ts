@@ -140,8 +140,8 @@ for (const side of ['sales', 'purchases'] as const) {
       },
       {
         key: 'status',
-        label: { table: 'الحالة', workbook: 'الحالة' },
-        value: (invoice, place) => (place === 'table' ? invoiceState(invoice) : invoice.status),
+        label: 'الحالة',
+        value: (invoice, place) => (place === 'workbook' ? invoice.status : invoiceState(invoice)),
         words: INVOICE_WORDS,
       },
     ],

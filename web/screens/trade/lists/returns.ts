@@ -2,6 +2,7 @@
 import { defineList, type Words, wordBadge } from '../../../frame/index.ts'
 import { html } from '../../../kit/index.ts'
 import { SIDES, type Side } from '../sides.ts'
+import { stateWord } from './state.ts'
 
 interface ListedReturn {
   id: string
@@ -47,9 +48,9 @@ const REGISTERS: Record<Side, Register> = {
 }
 
 export const RETURN_STATES: Words = {
-  CANCELLED: { table: 'ملغي', tone: 'quiet' },
-  POSTED: { table: 'مرحل ومسوى', tone: 'success' },
-  other: { table: 'مسودة', tone: 'warning' },
+  CANCELLED: stateWord('ملغي', 'quiet'),
+  POSTED: stateWord('مرحل ومسوى', 'success'),
+  other: stateWord('مسودة', 'warning'),
 }
 
 const counts = ({ status }: ListedReturn): boolean => status !== 'CANCELLED'
@@ -117,6 +118,7 @@ for (const side of ['sales', 'purchases'] as const) {
       {
         key: 'status',
         label: 'الحالة',
+        words: RETURN_STATES,
         cell: (returned) =>
           html`${wordBadge(RETURN_STATES, returned.status)}<small class="cell-note">${refundOf(register, returned)}</small>`,
       },

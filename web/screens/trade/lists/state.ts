@@ -1,7 +1,7 @@
 /** How an invoice stands, as lists, views and papers tell it. */
 import { isVoid } from '../../../../core/invoiceStates.ts'
 import { leadingNumber } from '../../../../core/numbers.ts'
-import type { Word } from '../../../frame/index.ts'
+import type { Tone, Word } from '../../../frame/index.ts'
 
 /** What has to be known of an invoice for that. */
 export interface Settled {
@@ -13,12 +13,15 @@ export interface Settled {
 
 export type InvoiceState = 'VOID' | 'DRAFT' | 'PAID' | 'PARTIAL' | 'DUE'
 
+/** What a state is called on screen and on paper. Workbooks hold its code. */
+export const stateWord = (name: string, tone: Tone): Word => ({ table: name, print: name, tone })
+
 export const INVOICE_WORDS: Record<InvoiceState, Word> = {
-  VOID: { table: 'ملغاة', tone: 'quiet' },
-  PAID: { table: 'مسددة بالكامل', tone: 'info' },
-  PARTIAL: { table: 'مسددة جزئياً', tone: 'success' },
-  DUE: { table: 'مرحلة (مستحقة)', tone: 'warning' },
-  DRAFT: { table: 'مسودة', tone: 'warning' },
+  VOID: stateWord('ملغاة', 'quiet'),
+  PAID: stateWord('مسددة بالكامل', 'info'),
+  PARTIAL: stateWord('مسددة جزئياً', 'success'),
+  DUE: stateWord('مرحلة (مستحقة)', 'warning'),
+  DRAFT: stateWord('مسودة', 'warning'),
 }
 
 export const paidOf = ({ paid_amount }: Settled): number => leadingNumber(paid_amount) ?? 0

@@ -1,7 +1,7 @@
 /** Shows a receipt or a payment, and voids it. */
 import { isVoid } from '../../../../core/invoiceStates.ts'
 import { formatPaymentDescription } from '../../../../core/paymentDescription.ts'
-import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
+import type { Voucher, VoucherAnswer } from '../../../../src/trading/vouchers/reading.ts'
 import { formatMovementDateTime, moneyText } from '../../../engines/index.ts'
 import { badge, wordBadge, wordFor } from '../../../frame/index.ts'
 import {
@@ -24,8 +24,8 @@ import { askToVoid } from '../voiding.ts'
 import { INVOICE_STATUS, isCustomers, isReceipt, methodLabel, partyLabel, STATUS } from './kinds.ts'
 
 /** The voucher of the server, or nothing after its refusal has been shown. */
-export async function loadVoucher(id: string): Promise<Voucher | undefined> {
-  const answer = await callApi<Voucher>('GET', `tenant/payments/${id}`)
+export async function loadVoucher(id: string): Promise<VoucherAnswer | undefined> {
+  const answer = await callApi<VoucherAnswer>('GET', `tenant/payments/${id}`)
   if (answer.ok && answer.data) return answer.data
   showToast(answer.ok ? 'تعذر تحميل بيانات السند' : answer.message, 'error')
   return undefined

@@ -8,6 +8,7 @@ import {
   count,
   counters,
   date,
+  dayOf,
   type Figure,
   measured,
   money,
@@ -125,7 +126,7 @@ export const PRODUCTION = {
     sheet: sheet({
       'أمر التشغيل': 'orderNumber',
       'حالة الأمر': ['orderStatus', orderState],
-      'تاريخ الاستلام': 'receivedAt',
+      'تاريخ الاستلام': ['receiptDate', dayOf],
       'المنتج التام': 'productName',
       'كود المنتج': 'productSku',
       المستودع: 'warehouseName',

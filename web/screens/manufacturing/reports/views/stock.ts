@@ -9,6 +9,7 @@ import {
   count,
   type Figure,
   measured,
+  minuteOf,
   money,
   order,
   percent,
@@ -98,7 +99,7 @@ export const STOCK = {
     ],
     sheet: sheet({
       'رقم السند المخزني': 'moveNumber',
-      'تاريخ ووقت الحركة': 'moveDate',
+      'تاريخ ووقت الحركة': ['moveDate', minuteOf],
       'نوع الحركة': ['type', direction],
       'أمر التشغيل المرجعي': 'orderNumber',
       الصنف: 'productName',

@@ -1,0 +1,187 @@
+/** Whatever a screen prints or exports: its columns add up, void documents say so, and workbooks can be worked with. */
+import assert from 'node:assert/strict'
+import { readFile } from 'node:fs/promises'
+import { it } from 'node:test'
+import { strFromU8, unzipSync } from 'fflate'
+import type { Download, Page, Request } from 'playwright-core'
+import { db } from '../src/db/connections.ts'
+import { voidInvoice } from '../src/trading/invoices/voiding.ts'
+import { cancelReturn } from '../src/trading/returns/cancelling.ts'
+import { SIDES } from '../src/trading/sides.ts'
+import { voidPayment } from '../src/trading/vouchers/voiding.ts'
+import { COMPANY } from './company.ts'
+import { fillGrandCompany } from './grandCompany.ts'
+import { ADMIN, openPage, startServer } from './harness.ts'
+import { ctxOf } from './users.ts'
+
+declare function closeModal(force: boolean): boolean
+
+fillGrandCompany()
+
+/** The numbers of documents that no longer count. */
+const voided: string[] = []
+const REASON = 'خطأ في الإدخال'
+for (const side of [SIDES.sales, SIDES.purchases]) {
+  const { invoices, returns } = side
+  const first = (table: string, number: string, where: string) => {
+    const found = db.get<{ id: string; number: string }>(
+      `SELECT id, ${number} AS number FROM ${table} WHERE company_id = ? AND ${where} LIMIT 1`,
+      COMPANY,
+    )
+    assert.ok(found, `Nothing to void in ${table}.`)
+    voided.push(found.number)
+    return found.id
+  }
+  cancelReturn(ctxOf(), side, first(returns.table, 'return_number', "status = 'DRAFT'"), REASON)
+  voidPayment(ctxOf(), first('erp_payments', 'voucher_number', `type = '${side.voucher}'`), REASON)
+  const untouched = `status = 'POSTED' AND paid_amount = 0 AND id NOT IN (SELECT original_invoice_id FROM ${returns.table})`
+  voidInvoice(ctxOf(), side, first(invoices.table, 'invoice_number', untouched), REASON)
+}
+// Somebody weighs his goods.
+db.run('UPDATE products SET min_quantity = 0.375, stock_quantity = stock_quantity + 0.125')
+
+const { url } = await startServer()
+const page = await openPage(`${url}/locales/ar.json`, ADMIN)
+const asked = new Set<Request>()
+page.on('request', (request) => request.url().includes('/api/tenant/') && asked.add(request))
+page.on('requestfinished', (request) => asked.delete(request))
+page.on('requestfailed', (request) => asked.delete(request))
+await page.goto(`${url}/app`)
+await page.locator('#sidebar-nav a').first().waitFor({ state: 'attached' })
+const screens = await page
+  .locator('#sidebar-nav a')
+  .evaluateAll((links) => links.map((link) => (link as HTMLAnchorElement).hash))
+
+/** Until nothing is waited for any more. */
+async function loaded(): Promise<void> {
+  do await page.waitForFunction(() => !document.querySelector('[data-state=loading]'))
+  while (asked.size > 0)
+}
+
+/** The rows of a table as texts and numbers. */
+type Table = (string | number)[][]
+
+const SAYS_VOID = /ملغ|VOID|CANCELLED/
+
+/** The last row holds the sums of the others where it begins with these words; accounts in a tree are no such list. */
+function faultsOf(rows: Table, totalWords: string): string[] {
+  const faults = rows
+    .filter((row) => row.some((cell) => voided.includes(String(cell))) && !SAYS_VOID.test(row.join()))
+    .map((row) => `looks as if it counted: ${row.join(' ')}`)
+  const totals = rows.at(-1) ?? []
+  if (totals[0] !== totalWords) return faults
+  for (const [i, total] of totals.entries()) {
+    if (typeof total !== 'number') continue
+    const sum = rows.slice(0, -1).reduce((sum, row) => sum + (typeof row[i] === 'number' ? row[i] : 0), 0)
+    if (Math.abs(sum - total) > 0.011) faults.push(`column ${i} adds up to ${sum}, not ${total}`)
+  }
+  return faults
+}
+
+async function faultsOfWorkbook(file: Download): Promise<string[]> {
+  // The audit trail is a list of texts.
+  if (file.suggestedFilename().endsWith('.csv')) return []
+  const parts = unzipSync(await readFile(await file.path()))
+  const part = (name: string) => strFromU8(parts[name] ?? new Uint8Array())
+  const [sheet, styles] = [part('xl/worksheets/sheet1.xml'), part('xl/styles.xml')]
+  const texts = [...part('xl/sharedStrings.xml').matchAll(/<si>.*?<t[^>]*>(.*?)<\/t>/gs)].map(
+    ([, text = '']) => text,
+  )
+  const formats = new Map(
+    [...styles.matchAll(/<numFmt numFmtId="(\d+)" formatCode="(.*?)"/g)].map(([, id, code = '']) => [
+      id,
+      code,
+    ]),
+  )
+  const looks = [...(/<cellXfs.*<\/cellXfs>/s.exec(styles)?.[0] ?? '').matchAll(/<xf (.*?)>/g)].map(
+    ([, look = '']) => formats.get(/numFmtId="(\d+)"/.exec(look)?.[1]) ?? '',
+  )
+  const faults: string[] = []
+  const readCell = (attributes = '', value = ''): string | number => {
+    if (!value || attributes.includes('t="s"')) return texts[Number(value || -1)] ?? ''
+    const format = looks[Number(/ s="(\d+)"/.exec(attributes)?.[1])] ?? ''
+    if (format === '#,##0' && !Number.isInteger(Number(value))) faults.push(`${value} looks whole`)
+    return format.includes('yy') ? format : Number(value)
+  }
+  const rows = [...sheet.matchAll(/<row .*?<\/row>/gs)].map(([row]) =>
+    [...row.matchAll(/<c ([^>]*?)(?:\/>|>(?:<v>(.*?)<\/v>)?<\/c>)/g)].map(([, ...cell]) => readCell(...cell)),
+  )
+  const [, frozen] = /<pane [^>]*ySplit="(\d+)"/.exec(sheet) ?? []
+  const isPrinted =
+    /fitToPage="1"/.test(sheet) &&
+    /<pageSetup [^>]*landscape/.test(sheet) &&
+    part('xl/workbook.xml').split('<definedNames').length === 2 &&
+    part('xl/workbook.xml').includes(`:$${frozen}</definedName>`)
+  if (!isPrinted) faults.push('is not made for printing')
+  const { name } = db.get<{ name: string }>('SELECT name FROM companies WHERE id = ?', COMPANY) ?? {}
+  if (!rows.slice(0, 4).join().includes(String(name))) faults.push('does not say whose it is')
+  const days = texts.filter((text) => /^(\d{4}-\d\d-\d\d([T ].*)?|\d\d\/\d\d\/\d{4})$/.test(text))
+  if (days.length > 0) faults.push(`has days that are texts: ${days[0]}`)
+  return [...faults, ...faultsOf(rows, 'الإجمالي الكلي')]
+}
+
+/** On paper all are texts, and an amount may stand beside its currency. */
+async function faultsOfPaper(paper: Page): Promise<string[]> {
+  await paper.locator('table').first().waitFor()
+  const rows = await paper
+    .locator('.print-table')
+    .first()
+    .evaluate((table) =>
+      [...(table as HTMLTableElement).rows].map((row) =>
+        [...row.cells].map((cell) => cell.textContent.replace(/\s+/g, ' ').trim()),
+      ),
+    )
+  await paper.close()
+  const amount = (text: string) => {
+    const [number] = /^(?:-?[A-Z]{3}\s)?-?[\d,]+(\.\d+)?$/.exec(text) ?? []
+    return number ? Number(number.replace(/[^\d.-]/g, '')) : text
+  }
+  return faultsOf(
+    rows.map((row) => row.map(amount)),
+    'الإجمالي',
+  )
+}
+
+let outputs = 0
+
+/** Presses what prints or exports the whole of what is on screen. */
+async function faultsOfOutput(): Promise<string[]> {
+  const faults: string[] = []
+  const buttons = page
+    .locator('#app-view-container button:visible:not(td button)')
+    .filter({ hasText: /تصدير|طباعة/ })
+  for (const button of await buttons.all()) {
+    const name = (await button.textContent())?.trim() ?? ''
+    const output = name.includes('تصدير') ? page.waitForEvent('download') : page.waitForEvent('popup')
+    // Who has chosen nothing yet is told so.
+    const refusal = page.locator('.toast:is(.toast-error, .toast-warning)').first().waitFor()
+    await button.click()
+    const made = await Promise.race([output, refusal])
+    for (const left of [output, refusal]) left.catch(() => {})
+    await page.evaluate(() => globalThis.QorveliumNotifications?.clearAll())
+    if (!made) continue
+    const found = 'path' in made ? await faultsOfWorkbook(made) : await faultsOfPaper(made)
+    outputs++
+    faults.push(...found.map((fault) => `${name}: ${fault}`))
+  }
+  await page.evaluate(() => closeModal(true))
+  return faults
+}
+
+for (const screen of screens)
+  it(`${screen} prints and exports what is true`, async () => {
+    const faults: string[] = []
+    await page.evaluate((hash) => Object.assign(location, { hash }), screen)
+    await page.locator(`.nav-link[href="${screen}"][aria-current=page]`).waitFor({ state: 'attached' })
+    await loaded()
+    const tabs = await page.locator('.view .tab').all()
+    for (const tab of tabs.length > 0 ? tabs : [null]) {
+      await tab?.dispatchEvent('click')
+      await loaded()
+      const name = (await tab?.textContent())?.trim() ?? ''
+      faults.push(...(await faultsOfOutput()).map((fault) => `${name} ${fault}`))
+    }
+    assert.deepEqual(faults, [])
+  })
+
+it('there was something to print and to export', () => assert.ok(outputs > screens.length, `${outputs}`))

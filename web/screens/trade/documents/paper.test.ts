@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { round } from '../../../../core/numbers.ts'
+import { CUSTOMERS } from '../../../../src/parties/kinds.ts'
+import { createParty } from '../../../../src/parties/maintenance.ts'
+import { createInvoice } from '../../../../src/trading/invoices/creation.ts'
+import { getInvoice } from '../../../../src/trading/invoices/reading.ts'
+import { voidInvoice } from '../../../../src/trading/invoices/voiding.ts'
+import { createReturn } from '../../../../src/trading/returns/creation.ts'
+import { getReturn } from '../../../../src/trading/returns/reading.ts'
+import { getInvoiceReturnableItems } from '../../../../src/trading/returns/returnable.ts'
+import { SIDES } from '../../../../src/trading/sides.ts'
+import { createPayment } from '../../../../src/trading/vouchers/creation.ts'
+import { getPayment } from '../../../../src/trading/vouchers/reading.ts'
+import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { COMPANY, ctxOf } from '../../../../tests/harness.ts'
+import { pick, random } from '../../../../tests/random.ts'
+import { buildPrintablePaymentVoucherHtml } from '../vouchers/paper.ts'
+import { buildPrintableInvoiceHtml, type PaperKind } from './paper.ts'
+
+fillBelievableYear()
+const ctx = ctxOf()
+const { sales } = SIDES
+const customer = createParty(ctx, CUSTOMERS, {
+  name: 'شركة الأمل',
+  tax_number: '100-200-300',
+  address: 'طنطا',
+})
+
+type Data = Record<string, unknown>
+const line = (quantity: number, unit_price: number, more: Data = {}): Data => ({
+  ...{ description: 'خدمة', quantity, unit_price, tax_rate: 14 },
+  ...more,
+})
+const sell = (items: readonly Data[], more: Data = {}) =>
+  createInvoice(ctx, sales, {
+    ...{ customer_id: customer.id, invoice_date: '2026-03-05', auto_post: true, items },
+    ...more,
+  }).id
+
+/** What stands beside each label of a paper. */
+function paperOf(document: object | undefined, kind?: PaperKind): Map<string, string> {
+  const paper = buildPrintableInvoiceHtml(document ?? {}, kind)
+  const facts = paper.matchAll(/<(?:th|dt)>([^<]*:)<\/(?:th|dt)><(?:td|dd)[^>]*><bdi>(.*?)<\/bdi>/g)
+  return new Map([...facts].map(([, label = '', value = '']) => [label, value]))
+}
+const printed = (id: string) => paperOf(getInvoice(COMPANY, sales, id))
+const amount = (paper: Map<string, string>, label: string) =>
+  Number(paper.get(label)?.replace(/[^\d.-]/g, '') ?? 0)
+
+it('what an invoice prints adds up, whatever its fractions, discounts and kind of prices', () => {
+  const fractions = printed(sell(Array.from({ length: 6 }, () => line(1.5, 20.25))))
+  assert.equal(fractions.get('المجموع قبل الخصم:'), '182.28 EGP')
+
+  for (let i = 0; i < 60; i++) {
+    const items = Array.from({ length: 1 + random(6) }, () =>
+      line(random(4000) / 1000 + 0.125, random(9000) / 100 + 1, { discount_rate: pick([0, 0, 2.5, 33]) }),
+    )
+    const taxInclusive = i % 2 === 0
+    const paper = printed(sell(items, { tax_inclusive: taxInclusive, discount_amount: pick([0, 0.77]) }))
+    const label = `${taxInclusive ? 'منها ' : ''}ضريبة القيمة المضافة:`
+    const ofLines = items.reduce(
+      (sum, { quantity, unit_price }) => sum + round(Number(quantity) * Number(unit_price)),
+      0,
+    )
+    const [gross, discount] = ['المجموع قبل الخصم:', 'إجمالي الخصم المسموح به:'].map((row) =>
+      amount(paper, row),
+    )
+    assert.equal(gross, round(ofLines))
+    assert.ok(paper.has(label), [...paper].join())
+    const tax = taxInclusive ? 0 : amount(paper, label)
+    assert.equal(round(Number(gross) + Number(discount) + tax), amount(paper, 'الإجمالي النهائي:'))
+  }
+})
+
+it('each of several invoices says what one receipt has paid on it, and the receipt lists them', () => {
+  const { id: customer_id } = createParty(ctx, CUSTOMERS, { name: 'عميل الدفعات' })
+  const ids = [300, 400].map((price) => sell([line(1, price, { tax_rate: 0 })], { customer_id }))
+  const { id } = createPayment(ctx, { type: 'CUSTOMER_RECEIPT', invoice_id: ids[0], amount: 500 })
+  const [first, second] = ids.map((id) => getInvoice(COMPANY, sales, id))
+  const paidOn = (invoice: object | undefined) =>
+    /المبلغ المسدد<.*<td class="num">(.*?) EGP/s.exec(buildPrintableInvoiceHtml(invoice ?? {}))?.[1]
+  assert.deepEqual([first, second].map(paidOn), ['300.00', '200.00'])
+
+  const voucher = getPayment(COMPANY, id)
+  const receipt = voucher ? buildPrintablePaymentVoucherHtml(voucher) : ''
+  const listed = [...receipt.matchAll(/<bdi>(INV-[^<]*)<\/bdi>.*?<b>EGP\s([\d.]+)</gs)].map(
+    ([, ...paid]) => paid,
+  )
+  assert.deepEqual(listed, [
+    [first?.invoice_number, '300.00'],
+    [second?.invoice_number, '200.00'],
+  ])
+})
+
+it('a credit note names its invoice and its customer, and a void invoice asks for no money', () => {
+  const id = sell([line(2, 50)])
+  const [returned] = getInvoiceReturnableItems(COMPANY, sales, id).lines
+  const note = createReturn(ctx, sales, {
+    original_invoice_id: id,
+    return_date: '2026-03-08',
+    lines: [{ original_line_id: returned?.id, loose_quantity: 1 }],
+  })
+  const paper = paperOf(getReturn(COMPANY, sales, note.id), 'SALES_RETURN')
+  assert.deepEqual(
+    ['الفاتورة الأصلية:', 'تاريخ الفاتورة الأصلية:', 'الرقم الضريبي:', 'العنوان:'].map((label) =>
+      paper.get(label),
+    ),
+    [getInvoice(COMPANY, sales, id)?.invoice_number, '2026-03-05', '100-200-300', 'طنطا'],
+  )
+
+  const gone = sell([line(1, 100)])
+  assert.equal(printed(gone).get('المتبقي المستحق:'), '114.00 EGP')
+  voidInvoice(ctx, sales, gone, 'خطأ')
+  assert.equal(printed(gone).get('المتبقي المستحق:'), '0.00 EGP')
+})
