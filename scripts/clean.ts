@@ -1,5 +1,7 @@
 /** Removes every company and user from the database but those that are named. */
 import { parseArgs } from 'node:util'
+// Keeps what there was before migrations change it.
+import '../src/backup/safetyCopy.ts'
 import { cleanDatabase } from '../src/db/clean.ts'
 
 const { values } = parseArgs({

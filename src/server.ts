@@ -6,11 +6,13 @@ enableCompileCache()
 process.umask(0o077)
 const { api } = await import('./api.ts')
 const { initDatabase } = await import('./db/bootstrap.ts')
-const { learnFromTables, mergeLogs } = await import('./db/connections.ts')
+const { closeDatabase, learnFromTables, mergeLogs } = await import('./db/connections.ts')
+const { OLDER_PROGRAM } = await import('./db/migrations/engine.ts')
 const { runSeed } = await import('./db/seed.ts')
 const { sendDueInvoices } = await import('./einvoice/schedule.ts')
 const { createFront } = await import('./http/front.ts')
 const { listen } = await import('./http/listen.ts')
+const { explainObstacle } = await import('./http/obstacle.ts')
 const { resolveHostTimezone } = await import('./platform/hostTimezone.ts')
 const { endInOrder } = await import('./shutdown.ts')
 const { runStartupStep, runStartupSteps } = await import('./startup.ts')
@@ -27,6 +29,11 @@ try {
   runSeed()
 } catch (error) {
   console.error('[FATAL] The database cannot be used:', error)
+  const { code, message } = error as Error & { code?: string }
+  if (code === OLDER_PROGRAM) {
+    closeDatabase()
+    await new Promise(() => endInOrder(listen(explainObstacle(message))))
+  }
   process.exit(1)
 }
 await runStartupSteps()

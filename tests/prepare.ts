@@ -1,5 +1,6 @@
 /** Makes the database that tests start from: two companies, so that each test could also reach the wrong one. */
 import { hashPassword } from '../src/access/passwords.ts'
+import { settings } from '../src/company/settings.ts'
 import { initDatabase } from '../src/db/bootstrap.ts'
 import { closeDatabase, db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
@@ -51,6 +52,8 @@ function addUser(id: string, company_id: string, username: string, name: string,
 db.transaction(() => {
   addCompany(COMPANY, 'شركة النيل للتجارة والتوزيع', 'nile')
   addCompany(OTHER_COMPANY, 'مؤسسة الدلتا للمقاولات', 'delta')
+  // The other one has signed up there.
+  settings.write(COMPANY, 'setup_completed', 'true', 'system')
   addUser(ADMIN, COMPANY, 'admin', 'سلمى عبد الرحمن', 'company_admin')
   addUser(CLERK, COMPANY, 'clerk', 'كريم منصور', 'sales')
   addUser(OTHER_ADMIN, OTHER_COMPANY, 'admin', 'هالة فؤاد', 'company_admin')

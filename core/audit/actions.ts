@@ -139,6 +139,7 @@ export const ACTION_MAP: Dictionary = dictionary({
   SUPER_ADMIN_MANUAL_BACKUP: 'نسخ احتياطي يدوي',
   ADMIN_PASSWORD_RESET: 'إعادة تعيين كلمة مرور مستخدم',
   COMPANY_ACTIVATED: 'تفعيل منشأة',
+  COMPANY_CLAIMED: 'استلام منشأة من مالكها',
   COMPANY_SUSPENDED: 'إيقاف منشأة',
   COMPANY_DISABLED: 'تعطيل منشأة',
   COMPANY_ARCHIVED: 'أرشفة منشأة',

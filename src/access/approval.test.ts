@@ -192,7 +192,8 @@ describe("a manager's own consent", () => {
     setStatus('DISABLED')
     assert.throws(() => use(), NO_PASSWORD)
     setStatus('ACTIVE')
-    settings.write(COMPANY, 'tx_protection_locked_until', '2099-01-01T00:00:00.000Z', 'security')
+    const inTenMinutes = new Date(Date.now() + 600_000).toISOString()
+    settings.write(COMPANY, 'tx_protection_locked_until', inTenMinutes, 'security')
     assert.throws(() => use(), /يرجى الانتظار/)
     settings.remove(COMPANY, 'tx_protection_locked_until')
 

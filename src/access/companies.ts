@@ -25,18 +25,21 @@ export function openCompanyNamed(name: string): Company {
 }
 
 /**
- * The record that the platform's administrators have entered for a company, if it has this mail address and nobody works
- * there yet: it waits for its owner.
+ * The record that the platform's administrators have entered for a company, if it has this mail address and nobody has
+ * worked there yet: it waits for its owner. A company that has lost its people keeps its books to itself.
  */
 export function companyAwaitingOwner(email: string): Company | undefined {
   const company = inEitherFile((file) =>
     file.get<Company>("SELECT * FROM companies WHERE email = ? COLLATE NOCASE AND status = 'ACTIVE'", email),
   )
-  return company && !hasPeople(company.id) ? company : undefined
+  return company && !hasBegun(company.id) ? company : undefined
 }
 
-export const hasPeople = (companyId: string): boolean =>
-  inEitherFile((file) => file.get('SELECT 1 FROM users WHERE company_id = ?', companyId)) !== undefined
+/** Whether a company is more than a record that the platform's administrators have entered. */
+export const hasBegun = (companyId: string): boolean =>
+  ['users', 'branches', 'journal_entries'].some((table) =>
+    inEitherFile((file) => file.get(`SELECT 1 FROM ${table} WHERE company_id = ?`, companyId)),
+  )
 
 /** Refuses a mail address under which the people of another company sign in. */
 export function assertCompanyNameFree(name: string, companyId: string): void {

@@ -3,7 +3,7 @@ import { freeSlug } from '../company/slugs.ts'
 import { deleteCompanies } from '../db/companyDeletion.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../db/connections.ts'
 import { insertIfMissing } from '../db/schema.ts'
-import { insertion, type Row } from '../db/sql.ts'
+import { inList, insertion, type Row } from '../db/sql.ts'
 import { inPlatformFile } from './accounts.ts'
 import { isDeleted } from './deletedCompanies.ts'
 import type { Company } from './types.ts'
@@ -124,24 +124,41 @@ function copyOf(company: StoredCompany): Row {
   }
 }
 
+/** The companies that have their books here, and not only a record. A database that is damaged tells of none. */
+export function companiesWithBooks(): string[] {
+  try {
+    return db.all<{ id: string }>('SELECT DISTINCT company_id AS id FROM branches').map(({ id }) => id)
+  } catch {
+    return []
+  }
+}
+
 /**
  * Removes the copies of people whom the books of their own company do not know any more, as after a restore. They could
- * go on working there, and nobody in the company could see or stop them.
+ * go on working there, and nobody in the company could see or stop them. Of the companies that had their books in the
+ * file before, those that it has lost are forgotten, so that they can sign up again; a closed one stays closed.
  */
-export function forgetUnknownPeople(): void {
+export function forgetUnknownPeople(before: readonly string[]): void {
   const idsIn = (table: string) =>
     new Set(db.all<{ id: string }>(`SELECT id FROM ${table}`).map(({ id }) => id))
   const [companies, users] = [idsIn('companies'), idsIn('users')]
+  const lost = before.filter((id) => !companies.has(id))
+  const known = new Set([...companies, ...lost])
   inPlatformFile((file) => {
     const unknown = file
       .all<{ id: string; company_id: string | null }>(
         'SELECT id, company_id FROM users WHERE COALESCE(is_super_admin, 0) = 0',
       )
-      .filter(({ id, company_id }) => companies.has(company_id ?? '') && !users.has(id))
-    if (unknown.length > 0)
+      .filter(({ id, company_id }) => known.has(company_id ?? '') && !users.has(id))
+    const { sql, params } = inList('id', lost)
+    const open = file.all<{ id: string }>(
+      `SELECT id FROM companies WHERE status = 'ACTIVE' AND ${sql}`,
+      ...params,
+    )
+    if (unknown.length + open.length > 0)
       deleteCompanies(
         file,
-        [],
+        open.map(({ id }) => id),
         unknown.map(({ id }) => id),
       )
   })

@@ -1,5 +1,6 @@
 import { countedAfter } from '../../core/counting.ts'
 import { Refusal } from '../http/refusal.ts'
+import { isRecent } from './lockout.ts'
 
 /*
  * Wrong passwords by where they come from: the address of a caller, or the user who asks for an approval. A right one
@@ -17,19 +18,21 @@ const callers = new Map<string, { since: number; failures: number }>()
 export function assertNotGuessing(caller: string | null | undefined): void {
   const known = caller && callers.get(caller)
   if (!known || known.failures < MOST_FAILURES) return
-  const left = known.since + WINDOW_MS - Date.now()
-  if (left <= 0) callers.delete(caller)
-  else
-    throw new Refusal(
-      `محاولات خاطئة كثيرة من هذا الجهاز. يرجى المحاولة ${countedAfter('بعد', Math.ceil(left / 60_000), 'دقيقة')}.`,
-      { code: 'TOO_MANY_ATTEMPTS' },
-    )
+  if (!isRecent(known.since, WINDOW_MS)) {
+    callers.delete(caller)
+    return
+  }
+  const minutes = Math.ceil((known.since + WINDOW_MS - Date.now()) / 60_000)
+  throw new Refusal(
+    `محاولات خاطئة كثيرة من هذا الجهاز. يرجى المحاولة ${countedAfter('بعد', minutes, 'دقيقة')}.`,
+    { code: 'TOO_MANY_ATTEMPTS' },
+  )
 }
 
 export function noteWrongPassword(caller: string | null | undefined): void {
   if (!caller) return
   const known = callers.get(caller)
-  if (known && known.since + WINDOW_MS > Date.now()) {
+  if (known && isRecent(known.since, WINDOW_MS)) {
     known.failures++
     return
   }

@@ -9,6 +9,8 @@ import {
   OTHER_COMPANY,
   PLATFORM_ADMIN,
 } from '../../tests/harness.ts'
+import { updateCompanySettings } from '../company/companySettings.ts'
+import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
 import { allowSetupCaller, requireInstallationAdmin } from './installation.ts'
@@ -32,8 +34,20 @@ it('the whole installation obeys administrators of its own company and of the pl
   assert.deepEqual(allowed(), [true, false, false, true])
   db.run("UPDATE companies SET status = 'SUSPENDED' WHERE id = ?", COMPANY)
   assert.equal(passes(requireInstallationAdmin, OTHER_ADMIN), false)
+  settings.write(OTHER_COMPANY, 'setup_completed', 'true', 'system')
   dataConfigService.config.activeCompanyId = OTHER_COMPANY
   assert.deepEqual(allowed(), [false, false, true, true])
+
+  // Whoever has only signed up at the maker's owns nothing there, and cannot say that he has set the server up.
+  settings.write(COMPANY, 'setup_completed', 'false', 'system')
+  settings.write(OTHER_COMPANY, 'setup_completed', 'false', 'system')
+  updateCompanySettings(ctxOf(OTHER_ADMIN), { setup_completed: 'true' })
+  assert.deepEqual(allowed(), [false, false, false, true])
+  assert.equal(setupFrom('192.168.1.20'), false)
+  db.run("UPDATE users SET status = 'DISABLED' WHERE id = ?", PLATFORM_ADMIN)
+  assert.deepEqual(allowed().slice(0, 3), [false, false, true])
+  db.run("UPDATE users SET status = 'ACTIVE' WHERE id = ?", PLATFORM_ADMIN)
+  settings.write(COMPANY, 'setup_completed', 'true', 'system')
   delete dataConfigService.config.activeCompanyId
 })
 
@@ -56,5 +70,7 @@ it('a server that has a company is set up again only by its administrator or at 
     assert.equal(setupFrom(address, headers), allowed, `${address} ${JSON.stringify(headers)}`)
 
   db.run("UPDATE companies SET status = 'DELETED'")
+  assert.equal(setupFrom('192.168.1.20'), false)
+  db.run('DELETE FROM users WHERE id = ?', PLATFORM_ADMIN)
   assert.equal(setupFrom('192.168.1.20'), true)
 })

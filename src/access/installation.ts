@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { isCompanyAdmin } from '../../core/permissions.ts'
-import { db } from '../db/connections.ts'
+import { centralDb, db } from '../db/connections.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
 import type { Ctx } from '../http/context.ts'
 import { sendForbidden } from '../http/envelope.ts'
@@ -25,16 +25,27 @@ export function getInstallation(): Installation {
   return { isConfigured: Boolean(company && user), hasUsers: Boolean(user), company: company ?? null }
 }
 
+/** Whether somebody has been through the setup for a company, and not only signed it up. The companies row is named c. */
+export const WAS_SET_UP = `EXISTS (SELECT 1 FROM company_settings
+  WHERE company_id = c.id AND setting_key = 'setup_completed' AND setting_value = 'true')`
+
 /**
  * The company that this server belongs to: the one that it was set up for, else its oldest. Others may have signed
- * up here; they are guests, also while the owner is suspended.
+ * up here; they are guests, also while the owner is suspended. Where they have all signed up at the maker's, it belongs
+ * to none of them.
  */
 function ownCompanyId(): string | undefined {
   return db.get<{ id: string }>(
-    `SELECT id FROM companies c WHERE ${REGISTERED_COMPANY} ORDER BY id = ? DESC, created_at LIMIT 1`,
+    `SELECT id FROM companies c WHERE ${REGISTERED_COMPANY} AND (${WAS_SET_UP} OR NOT ?)
+     ORDER BY id = ? DESC, ${WAS_SET_UP} DESC, created_at LIMIT 1`,
+    isMakers(),
     dataConfigService.config.activeCompanyId,
   )?.id
 }
+
+/** Whether the platform has its administrator here, who looks after the server. */
+const isMakers = (): boolean =>
+  centralDb.get("SELECT 1 FROM users WHERE is_super_admin = 1 AND status = 'ACTIVE'") !== undefined
 
 function isOwnAdmin({ session }: Ctx): boolean {
   if (!session || !isCompanyAdmin(session.user, session.roles)) return false
@@ -53,8 +64,9 @@ export const requireInstallationAdmin: Guard = (ctx) => {
 }
 
 /**
- * For the setup, which runs before there is any user. Once the server has a company, a setup could take it away
- * from those who work with it, so only its administrator or somebody at the machine itself may start one.
+ * For the setup, which runs before there is any user. Once the server has a company, or the platform's administrator, a
+ * setup could take it away from those who work with it, so only the company's administrator or somebody at the machine
+ * itself may start one.
  */
 export const allowSetupCaller: Guard = (ctx) => {
   if (maySetUp(ctx)) return true
@@ -67,7 +79,7 @@ export const allowSetupCaller: Guard = (ctx) => {
 
 /** Pages ask it too: they offer nobody a setup that would be refused. */
 export const maySetUp = (ctx: Ctx): boolean =>
-  !ownCompanyId() || isOwnAdmin(ctx) || isFromThisMachine(ctx.req)
+  (!ownCompanyId() && !isMakers()) || isOwnAdmin(ctx) || isFromThisMachine(ctx.req)
 
 const LOOPBACK_ADDRESS = /^((::ffff:)?127\.|::1$)/
 const LOOPBACK_NAME = /^(localhost|127\.[\d.]+|\[::1\])(:\d+)?$/i

@@ -16,13 +16,21 @@ export function afterFailure(count: number | null, now: number): FailureCount {
   return { count: failures, lockedUntil: new Date(now + LOCK_MINUTES * 60_000).toISOString() }
 }
 
-/** How many seconds a lock still holds, rounded up; 0 when there is none. */
+/**
+ * How many seconds a lock still holds, rounded up; 0 when there is none. One that is said to hold for longer than locks do
+ * was set by a clock that was wrong.
+ */
 export function secondsLeft(until: string | null | undefined, now: number): number {
-  const left = (parseToUtcDate(until)?.getTime() ?? 0) - now
-  return Math.max(0, Math.ceil(left / 1000))
+  const left = Math.ceil(((parseToUtcDate(until)?.getTime() ?? 0) - now) / 1000)
+  return left > 0 && left <= LOCK_MINUTES * 60 ? left : 0
 }
 
 /** The same in minutes, as people are told. */
 export function minutesLeft(until: string | null | undefined, now: number): number {
   return Math.ceil(secondsLeft(until, now) / 60)
+}
+
+/** Whether something happened within the last while. What lies in the future was noted by a clock that was wrong. */
+export function isRecent(instant: number, withinMs: number, now = Date.now()): boolean {
+  return instant <= now && instant > now - withinMs
 }

@@ -2,6 +2,7 @@ import { normalizeLogin, textOf } from '../../core/text.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { db, onBothFiles } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
+import { isRecent } from './lockout.ts'
 import { type Addressee, sendResetLink } from './mail.ts'
 import { generateId, generateToken, hashPassword, sha256 } from './passwords.ts'
 import { endSessions, fileOfUser } from './sessions.ts'
@@ -27,12 +28,12 @@ export function requestPasswordReset(email: unknown, { ip }: { ip?: string } = {
 
 function mayAsk(key: string): boolean {
   const now = Date.now()
-  const isRecent = (instant: number) => instant > now - WINDOW_MS
+  const isCounted = (instant: number) => isRecent(instant, WINDOW_MS, now)
   for (const [silent, instants] of requests) {
-    if (instants.some(isRecent)) break
+    if (instants.some(isCounted)) break
     requests.delete(silent)
   }
-  const recent = (requests.get(key) ?? []).filter(isRecent)
+  const recent = (requests.get(key) ?? []).filter(isCounted)
   if (recent.length >= MOST_REQUESTS) return false
   requests.delete(key)
   requests.set(key, [...recent, now])

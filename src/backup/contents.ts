@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { textOf } from '../../core/text.ts'
 import { Connection } from '../db/connection.ts'
+import { assertNotNewer, recordedVersion } from '../db/migrations/engine.ts'
 import { hasTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
 import { enter } from './stages.ts'
@@ -37,6 +38,7 @@ export function checkDatabase(
   const database = new Connection(file, [])
   try {
     assertSound(database)
+    assertNotNewer(database)
     const missing = REQUIRED.find((table) => !hasTable(database, table))
     if (missing) throw new Refusal(`النسخة الاحتياطية غير مكتملة (جدول ${missing} الأساسي مفقود).`)
     const company = firstCompany(database)
@@ -77,11 +79,7 @@ export const firstCompany = (database: Connection): Company | undefined =>
   ifReadable(() => database.get<Company>('SELECT id, name FROM companies LIMIT 1'))
 
 export const schemaVersionOf = (database: Connection): number =>
-  ifReadable(
-    () =>
-      database.get<{ version: number | null }>('SELECT MAX(version) AS version FROM schema_migrations')
-        ?.version,
-  ) ?? 0
+  ifReadable(() => recordedVersion(database)) ?? 0
 
 /** How many rows some tables have together; none where one of them is missing. */
 export const countOf = (database: Connection, ...tables: string[]): number =>

@@ -46,18 +46,18 @@ it('tells how old the newest backup is, whoever made it', () => {
   assert.deepEqual(told(), [true, 1, 3, 'copy.db', null])
 })
 
-it('makes a backup when none is recent, and keeps those of people for ever', async () => {
+it('makes a backup when none is recent, and keeps the seven newest and those of people for ever', async () => {
   put('safety.bak', 1)
   put('QORVELIUM_Backup_old.qvlt', 24 * 400)
-  put('QORVELIUM_AutoDaily_old.qvlt', 24 * 31)
-  put('QORVELIUM_AutoDaily_kept.qvlt', 24 * 29)
+  const daily = (age: number) => `QORVELIUM_AutoDaily_${age}.qvlt`
+  for (const age of [29, 40, 41, 42, 43, 44, 45, 46]) put(daily(age), 24 * age)
   const [made, second] = await Promise.all([checkAndRunDailyBackup(), checkAndRunDailyBackup()])
   assert.ok(made && !second)
   assert.match(made.fileName, /^QORVELIUM_AutoDaily_\d{4}-\d\d-\d\d_\d\d-\d\d\.qvlt$/)
   assert.ok(validateBackupFile(made.filePath).valid)
   assert.deepEqual(
     readdirSync(folder).sort(),
-    [made.fileName, 'QORVELIUM_AutoDaily_kept.qvlt', 'QORVELIUM_Backup_old.qvlt', 'safety.bak'].sort(),
+    [made.fileName, ...[29, 40, 41, 42, 43, 44].map(daily), 'QORVELIUM_Backup_old.qvlt', 'safety.bak'].sort(),
   )
   const [{ company_id, entity_id, new_values } = {}] = audits()
   const { checksum, sizeBytes } = made
@@ -72,9 +72,9 @@ it('does as the back office has set it', async () => {
   set('auto_backup_enabled', '0')
   assert.equal(await checkAndRunDailyBackup(), undefined)
   set('auto_backup_enabled', '1')
-  set('backup_retention_days', '7')
+  set('backup_retention_days', '1')
   put('QORVELIUM_AutoDaily_old.qvlt', 24 * 8)
-  assert.equal(getBackupStatus().retentionDays, 7)
+  assert.equal(getBackupStatus().retentionDays, 1)
   assert.ok(await checkAndRunDailyBackup())
   assert.equal(readdirSync(folder).length, 1)
 })

@@ -28,6 +28,7 @@ const RECENT_MS = 36 * HOUR_MS
 const FIRST_CHECK_MS = 30_000
 const CHECK_INTERVAL_MS = 4 * HOUR_MS
 const NAME = 'QORVELIUM_AutoDaily_'
+const ALWAYS_KEPT = 7
 
 let timer: NodeJS.Timeout | undefined
 let isRunning = false
@@ -131,14 +132,19 @@ async function makeDailyBackup(): Promise<BackupCreationResult> {
   return backup
 }
 
-/** Deletes daily backups that are too old. Those that people have made stay, whatever their age. */
+/**
+ * Deletes daily backups that are too old. Those that people have made stay, whatever their age, and so do the newest daily
+ * ones: by a clock that is wrong, or after a long break, all of them may be old.
+ */
 export function pruneOldBackups(now = Date.now()): void {
   const { retentionDays } = dailySettings()
   try {
     const folder = getDefaultBackupDir()
-    for (const { name, mtimeMs } of backupsIn(folder)) {
-      if (!name.startsWith(NAME) || !name.endsWith(PACKAGE) || mtimeMs >= now - retentionDays * DAY_MS)
-        continue
+    const daily = backupsIn(folder)
+      .filter(({ name }) => name.startsWith(NAME) && name.endsWith(PACKAGE))
+      .sort((a, b) => b.mtimeMs - a.mtimeMs)
+    for (const { name, mtimeMs } of daily.slice(Math.min(ALWAYS_KEPT, retentionDays))) {
+      if (mtimeMs >= now - retentionDays * DAY_MS) continue
       if (removeIfPossible(join(folder, name)))
         console.log(`[AutoBackup] Pruned expired backup older than ${retentionDays} days: ${name}`)
     }

@@ -6,13 +6,15 @@ import { afterEach, describe, it } from 'node:test'
 import { separateFiles } from '../../tests/files.ts'
 import { ADMIN, COMPANY, PASSWORD, signIn } from '../../tests/harness.ts'
 import { healTenantToCentral } from '../access/companyCopies.ts'
+import { authenticateDesktopUser } from '../access/desktopSignIn.ts'
 import { hashPassword } from '../access/passwords.ts'
 import { getSession } from '../access/sessions.ts'
 import { login } from '../access/signIn.ts'
 import { Connection } from '../db/connection.ts'
-import { db, hasOwnPlatformFile } from '../db/connections.ts'
+import { centralDb, db, hasOwnPlatformFile } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
-import { insertRow } from '../db/rows.ts'
+import { insertRow, updateRow } from '../db/rows.ts'
+import { registerTenant } from '../setup/signUp.ts'
 import { createBackup } from './create.ts'
 import { getDefaultBackupDir } from './places.ts'
 import { putInPlace, restoreBackup } from './restore.ts'
@@ -75,6 +77,28 @@ describe('a restore', () => {
     assert.ok(login({ email: 'late@x.com', password: PASSWORD }).token)
   })
 
+  it('lets those sign up again whose company it has lost, but for closed ones', () => {
+    if (!hasOwnPlatformFile()) separateFiles()
+    const signUp = (name: string) =>
+      registerTenant(
+        { fullName: name, email: `${name}@example.com`, password: PASSWORD, companyName: name },
+        { ipAddress: '::1', userAgent: 'test' },
+      ).company.id
+    const elsewhere = { id: 'elsewhere', name: 'x', email: 'elsewhere@example.com', status: 'ACTIVE' }
+    insertRow('companies', elsewhere, centralDb)
+    insertRow('users', { id: 'away', company_id: 'elsewhere', email: elsewhere.email }, centralDb)
+    const { filePath } = createBackup()
+    signUp('late')
+    const closed = signUp('closed')
+    for (const file of [db, centralDb]) updateRow('companies', closed, { status: 'SUSPENDED' }, file)
+    restoreBackup(filePath)
+    const sign = { companyEmail: 'late@example.com', username: 'late', password: PASSWORD, clientIp: '::1' }
+    assert.throws(() => authenticateDesktopUser(sign), { code: 'COMPANY_NOT_FOUND' })
+    assert.ok(signUp('late') && authenticateDesktopUser(sign))
+    assert.throws(() => signUp('closed'), /مستخدم لمنشأة أخرى/)
+    assert.ok(centralDb.get("SELECT 1 FROM users WHERE id = 'away'"))
+  })
+
   it('brings an older database up to date, and links its customers', () => {
     db.exec('DROP TABLE IF EXISTS stock_days; DROP TABLE IF EXISTS form_answers')
     db.exec('ALTER TABLE users DROP COLUMN locked_until')
@@ -86,6 +110,17 @@ describe('a restore', () => {
     assert.equal(db.get('SELECT locked_until FROM users')?.locked_until, null)
     assert.deepEqual(db.all('SELECT 1 FROM form_answers'), [])
     assert.ok(db.get("SELECT account_id FROM customers WHERE id = 'cust'")?.account_id)
+  })
+
+  it('replaces a database that nobody can read any more', () => {
+    const file = backUp('sound', 'damaged')
+    const live = db.getActivePath()
+    db.close()
+    const damaged = readFileSync(live)
+    damaged.fill('x', 4096)
+    writeFileSync(live, damaged)
+    restoreBackup(file)
+    assert.equal(nameNow(), 'sound')
   })
 
   it('puts attachments under their plain names beside those that are there', () => {

@@ -9,7 +9,7 @@ import {
   statSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { forgetUnknownPeople } from '../access/companyCopies.ts'
+import { companiesWithBooks, forgetUnknownPeople } from '../access/companyCopies.ts'
 import { db } from '../db/connections.ts'
 import { exchangeDatabase } from '../db/exchange.ts'
 import { flushFile, patiently, reasonOf } from '../db/files.ts'
@@ -46,6 +46,7 @@ export function restoreBackup(file: string, password = ''): RestoreResult {
 /** The short last step of a restore, in which nobody can be served. */
 export function putInPlace({ live, folder, database, attachments, contents }: StagedBackup): RestoreResult {
   enter('exchange')
+  const before = companiesWithBooks()
   const safetyBackupPath = join(getDefaultBackupDir(live), `qorvelium_pre_restore_safety_${Date.now()}.bak`)
   try {
     // Meanwhile somebody may have opened the data of another company.
@@ -57,7 +58,7 @@ export function putInPlace({ live, folder, database, attachments, contents }: St
     removeIfPossible(folder)
   }
   relinkAccounts()
-  forgetUnknownPeople()
+  forgetUnknownPeople(before)
   broadcast(null, {
     type: 'RECORD_MUTATED',
     module: 'system',

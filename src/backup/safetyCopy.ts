@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { useForSafetyCopies } from '../db/migrations/engine.ts'
+import { db } from '../db/connections.ts'
+import { recordedVersion, useForSafetyCopies } from '../db/migrations/engine.ts'
 import { type BackupCreationResult, createBackup } from './create.ts'
 import { generateSuggestedFilename, getDefaultBackupDir, PACKAGE } from './places.ts'
 
@@ -19,4 +20,13 @@ export function createSafetyBackup(reason = 'manual'): BackupCreationResult {
   return backup
 }
 
-useForSafetyCopies(createSafetyBackup)
+/**
+ * The data as it was before an update changes it. A step that fails is tried again at every start: each copy takes the
+ * place of the one before, or they would fill the disk.
+ */
+function keepBeforeUpdate(): BackupCreationResult {
+  const name = `QORVELIUM_BeforeUpdate_v${recordedVersion(db)}${PACKAGE}`
+  return createBackup(join(getDefaultBackupDir(), name))
+}
+
+useForSafetyCopies(keepBeforeUpdate)

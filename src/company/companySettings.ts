@@ -15,6 +15,8 @@ const SPECIAL = {
   derived: /^(is_egypt|(current|effective|viewing)_fiscal_year|effective_fiscal_year_id)$/,
   /** Changed only by their owners, who ask for a password. */
   owned: /^(tx_protection|eta)_/,
+  /** Written by the setup, for it says whom this server belongs to. */
+  ofSetup: /^setup_completed$/,
   /** Never shown, and so never recorded either. */
   secret: /^(tx_protection_password_hash|eta_client_secret|eta_token_pin)$/,
 }

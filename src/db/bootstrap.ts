@@ -1,11 +1,12 @@
+import type { Refusal } from '../http/refusal.ts'
 import { copyRoleGrants, dropRepeatedGrants, fillUserNames, placeStockMoves } from './backfills.ts'
 import { BASE_TABLES } from './baseSchema.ts'
 import { BACK_OFFICE_TABLES, BUILT_IN_TABLES, LATER_INDEXES, LIST_INDEXES } from './builtInTables.ts'
 import { repairColumns } from './columnRepairs.ts'
 import type { Connection } from './connection.ts'
-import { getCentralDatabase, getDatabase, hasOwnPlatformFile } from './connections.ts'
+import { centralDb, getCentralDatabase, getDatabase, hasOwnPlatformFile } from './connections.ts'
 import { initEtaTables } from './einvoiceTables.ts'
-import { migrationEngine } from './migrations/engine.ts'
+import { assertNotNewer, migrationEngine, OLDER_PROGRAM } from './migrations/engine.ts'
 import { ensureRolesAndPermissions } from './permissions.ts'
 import { ensurePrimaryAdmin, markPrimaryAdmins } from './primaryAdmin.ts'
 import { ensureIndexes, ensureTable } from './schema.ts'
@@ -13,25 +14,32 @@ import { ensureIndexes, ensureTable } from './schema.ts'
 /**
  * Brings the database to its current state, whatever its age: the active file, whose connection it gives back,
  * and the platform file where that is another one. It runs at every start and does only what is missing. Call
- * it outside a transaction, since each migration has its own.
+ * it outside a transaction, since each migration has its own. Files of a later version are refused, and none is changed.
  */
 export function initDatabase(): Connection {
   const connection = getDatabase()
-  bringUpToDate(connection)
+  assertNotNewer(connection)
+  ifPossible(() => assertNotNewer(centralDb))
+  bringUpToDate(connection, { autoBackup: true })
   if (hasOwnPlatformFile()) {
     orWarn('[Database] Platform file not brought up to date:', () => bringUpToDate(getCentralDatabase()))
   }
   return connection
 }
 
-/** The same for any file, such as a backup that is about to take the place of the active one. */
-export function bringUpToDate(connection: Connection): void {
+/**
+ * The same for any file, such as a backup that is about to take the place of the active one. A safety copy is one of the
+ * active file, and of use where a company has its books there.
+ */
+export function bringUpToDate(connection: Connection, { autoBackup = false } = {}): void {
   // Nothing below writes to a complete file, so one that is write-protected would only fail at the first sign-in.
   const version = connection.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0
   connection.exec(`PRAGMA user_version = ${version}`)
   connection.transaction(ensureSchema)
   orWarn('[Database] Versioned migration warning:', () =>
-    migrationEngine.runMigrations(connection, { autoBackup: false }),
+    migrationEngine.runMigrations(connection, {
+      autoBackup: autoBackup && connection.get('SELECT 1 FROM branches') !== undefined,
+    }),
   )
   // The migrations may have made tables that lack repaired columns, or that such a column refers to.
   connection.transaction(repairColumns)
@@ -63,8 +71,9 @@ function ensureSchema(connection: Connection): void {
 function ifPossible(step: () => void): void {
   try {
     step()
-  } catch {
+  } catch (error) {
     // The engine has undone the failing statement; the other steps do not depend on it.
+    if ((error as Refusal).code === OLDER_PROGRAM) throw error
   }
 }
 

@@ -1,7 +1,7 @@
 import { initDatabase } from './bootstrap.ts'
 import { companiesIn, deleteCompanies } from './companyDeletion.ts'
-import { db } from './connections.ts'
-import { inList } from './sql.ts'
+import { centralDb, type Db, db, hasOwnPlatformFile } from './connections.ts'
+import { and, inList, not } from './sql.ts'
 
 export interface Kept {
   companies: readonly string[]
@@ -18,11 +18,14 @@ export function cleanDatabase({ companies, users }: Kept): void {
   assertKnown('companies', companies)
   assertKnown('users', users)
   const kept = new Set(companies)
-  deleteCompanies(
-    db,
-    companiesIn(db).filter((id) => !kept.has(id)),
-    usersBut(users),
-  )
+  const withBooks = db
+    .all<{ id: string }>('SELECT DISTINCT company_id AS id FROM branches')
+    .map(({ id }) => id)
+  const isRemoved = (id: string) => !kept.has(id)
+  deleteCompanies(db, companiesIn(db).filter(isRemoved), usersBut(db, users))
+  // The platform's copies would keep their names taken. It also knows companies that have their books elsewhere.
+  if (hasOwnPlatformFile())
+    deleteCompanies(centralDb, withBooks.filter(isRemoved), usersBut(centralDb, users, withBooks))
   console.log('--- All demo and test companies, users, and transactions safely removed ---')
   console.log('--- Real companies, accounts, users, and platform SuperAdmins preserved ---')
 }
@@ -33,10 +36,10 @@ function assertKnown(table: 'companies' | 'users', ids: readonly string[]): void
   if (unknown.length > 0) throw new Error(`Nothing was removed: there are no ${table} ${unknown.join(', ')}.`)
 }
 
-function usersBut(kept: readonly string[]): string[] {
-  const { sql, params } = inList('id', kept)
-  const users = db.all<{ id: string }>(
-    `SELECT id FROM users WHERE id <> 'user_superadmin' AND NOT (${sql})
+function usersBut(file: Db, kept: readonly string[], companies?: readonly string[]): string[] {
+  const { sql, params } = and(not(inList('id', kept)), companies && inList('company_id', companies))
+  const users = file.all<{ id: string }>(
+    `SELECT id FROM users WHERE id <> 'user_superadmin' AND ${sql}
        AND (company_id IS NOT NULL OR COALESCE(is_super_admin, 0) = 0)`,
     ...params,
   )

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
 import { before, describe, it } from 'node:test'
 import { ADMIN, CLERK, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN } from '../../tests/company.ts'
+import { separateFiles } from '../../tests/files.ts'
 // Gives both companies a row in every table.
 import { rowsNaming } from '../../tests/strangers.ts'
 import { cleanDatabase } from './clean.ts'
 import { deleteCompanies } from './companyDeletion.ts'
-import { db } from './connections.ts'
+import { centralDb, db } from './connections.ts'
 import { insertRow } from './rows.ts'
 
 /** What may still tell of a company that is gone. */
@@ -71,6 +72,20 @@ describe('the clean-up', () => {
       ])
       assert.deepEqual([rowsNaming('demo'), rowsNaming('gone'), rowsNaming(CLERK)], [{}, {}, {}])
     }
+  })
+
+  it("removes the platform's copies as well, but for companies that have their books elsewhere", () => {
+    separateFiles()
+    insertRow('companies', { id: 'far', name: 'x' }, centralDb)
+    for (const [id, company_id] of Object.entries({ far_user: 'far', copy: COMPANY }))
+      insertRow('users', { id, company_id }, centralDb)
+    cleanDatabase({ companies: [COMPANY], users: [ADMIN] })
+    assert.deepEqual(
+      centralDb
+        .all('SELECT id FROM companies UNION ALL SELECT id FROM users ORDER BY id')
+        .map(({ id }) => id),
+      [COMPANY, 'far', 'far_user', ADMIN, PLATFORM_ADMIN],
+    )
   })
 
   it('touches nothing when a name is mistyped', () => {

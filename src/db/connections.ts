@@ -194,7 +194,7 @@ function namedByEnvironment(): string | undefined {
 
 function namedByConfig(): string | undefined {
   const { isConfigured, dataPath, activeCompanyId } = dataConfigService.config
-  if (!isConfigured || !dataPath) return undefined
+  if (!isConfigured || !dataPath || isMereProposal(dataPath)) return undefined
   const file = companyDbFile(dataPath)
   const failure = file ? openingFailure(file) : 'no database there'
   if (!failure) return file
@@ -211,6 +211,23 @@ function namedByConfig(): string | undefined {
     )
   }
   return undefined
+}
+
+/**
+ * Earlier versions noted a folder that was only proposed as soon as a customer had signed up at the maker's. Nobody has
+ * chosen it or moved data there, and the customer's books stand in the platform file.
+ */
+function isMereProposal(dataPath: string): boolean {
+  const { activeCompanyId, configuredAt, lastMigration } = dataConfigService.config
+  if (configuredAt || lastMigration || companyDbFile(dataPath) || !existsSync(DEFAULT_DB_PATH)) return false
+  const platform = new Connection(DEFAULT_DB_PATH, [])
+  try {
+    return platform.get('SELECT 1 FROM branches WHERE company_id = ?', activeCompanyId) !== undefined
+  } catch {
+    return false
+  } finally {
+    platform.close()
+  }
 }
 
 function inDefaultFolder(): string | undefined {

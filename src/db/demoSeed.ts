@@ -1,4 +1,5 @@
 import { hashPassword } from '../access/passwords.ts'
+import { settings } from '../company/settings.ts'
 import { db } from './connections.ts'
 import { putRow } from './rows.ts'
 import { runSystemSeed } from './seed.ts'
@@ -92,13 +93,8 @@ export function runDemoSeed(force = false): string {
     status: 'ACTIVE',
   })
   if (isNew) {
-    putRow('company_settings', {
-      id: `${COMPANY}_manufacturing_gl_posting_enabled`,
-      company_id: COMPANY,
-      setting_key: 'manufacturing_gl_posting_enabled',
-      setting_value: 'true',
-      setting_group: 'manufacturing',
-    })
+    settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'true', 'manufacturing')
+    settings.write(COMPANY, 'setup_completed', 'true', 'system')
   }
   for (const branch of BRANCHES) putRow('branches', { ...branch, company_id: COMPANY, is_active: 1 })
   for (const place of WAREHOUSES) putRow('warehouses', { ...place, company_id: COMPANY, is_active: 1 })

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, statfsSync } from 'node:fs'
+import { existsSync, readdirSync, type Stats, statfsSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { formatMegabytes } from './databaseMetrics.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
@@ -49,6 +49,7 @@ export interface BackupEntry {
 }
 
 const LISTED_BACKUPS = 50
+const MINUTE_MS = 60_000
 
 /** The database that the server works with, and what its check has found. */
 interface OpenDatabase {
@@ -149,16 +150,28 @@ export function backupFolders(database: string): string[] {
   return [...new Set(places.map((folder) => resolve(folder, 'backups')))]
 }
 
-/** The backups of some folders, newest first. */
+type Times = Pick<Stats, 'mtimeMs' | 'ctimeMs'>
+
+/**
+ * When a file came to its folder. One that is copied there may keep its date, and whoever puts a backup there means that
+ * one. A time that has not come yet was noted by a clock that was wrong.
+ */
+const cameAt = ({ mtimeMs, ctimeMs }: Times): number =>
+  Math.max(0, ...[mtimeMs, ctimeMs].filter((time) => time < Date.now() + MINUTE_MS))
+
+export const lastComeFirst = (a: Times, b: Times): number => cameAt(b) - cameAt(a) || b.mtimeMs - a.mtimeMs
+
+/** The backups of some folders, the one that came last first. */
 function findBackups(folders: readonly string[]): BackupEntry[] {
   return folders
     .flatMap((folder) => namesIn(folder).map((name) => join(folder, name)))
     .flatMap((path) => backupAt(path) ?? [])
-    .sort((a, b) => b.mtimeMs - a.mtimeMs)
+    .sort(lastComeFirst)
+    .map(({ ctimeMs: _, ...backup }) => backup)
 }
 
 /** A backup is a single file, or a folder around one whose name and time count. */
-function backupAt(path: string): BackupEntry | undefined {
+function backupAt(path: string): (BackupEntry & Times) | undefined {
   const entry = statOf(path)
   const files = entry?.isDirectory() ? namesIn(path).map((name) => join(path, name)) : [path]
   const backup = files
@@ -173,5 +186,6 @@ function backupAt(path: string): BackupEntry | undefined {
     sizeFormatted: formatMegabytes(backup.size),
     createdAt: entry.mtime.toISOString(),
     mtimeMs: entry.mtimeMs,
+    ctimeMs: entry.ctimeMs,
   }
 }

@@ -29,6 +29,10 @@ it('the address of a visitor is taken from a proxy only where the settings name 
   const both = { 'cf-connecting-ip': '203.0.113.9', 'x-forwarded-for': '203.0.113.7' }
   assert.equal(from('::1', both), '203.0.113.9')
   assert.equal(from('192.0.2.1', both), '192.0.2.1')
+
+  process.env.QORVELIUM_TRUSTED_PROXIES = '2001:DB8:0:0::00A1, 0:0:0:0:0:ffff:0a00:0001'
+  for (const proxy of ['2001:db8::a1', '10.0.0.1', '::ffff:10.0.0.1'])
+    assert.equal(from(proxy, { 'x-forwarded-for': '203.0.113.7, 2001:db8:0::a1' }), '203.0.113.7', proxy)
 })
 
 it('whoever guesses at passwords shuts out himself, and nobody else behind the same proxy', async () => {

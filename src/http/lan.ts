@@ -1,3 +1,4 @@
+import { isIPv6, SocketAddress } from 'node:net'
 import { networkInterfaces } from 'node:os'
 
 export interface LanAddress {
@@ -7,9 +8,10 @@ export interface LanAddress {
 
 const OWN = '127.0.0.1'
 
-/** One spelling for an address that has several. */
+/** One spelling for an address that has several, as those of the newer kind do. */
 export function plainAddress(address = OWN): string {
-  const plain = address.replace(/^::ffff:/i, '')
+  const spelled = isIPv6(address) ? new SocketAddress({ address, family: 'ipv6' }).address : address
+  const plain = spelled.replace(/^::ffff:/, '')
   return plain === '::1' || plain === 'localhost' ? OWN : plain
 }
 

@@ -3,6 +3,7 @@ import type { Company } from '../access/types.ts'
 import { settings } from '../company/settings.ts'
 import { type DataConfig, dataConfigService } from '../db/dataLocation.ts'
 import { Refusal } from '../http/refusal.ts'
+import { isInUse } from './folder.ts'
 
 type Owner = Pick<Company, 'id' | 'name' | 'email'>
 
@@ -13,9 +14,13 @@ const ownedBy = ({ id, name, email }: Owner): DataConfig => ({
   activeCompanyEmail: email,
 })
 
-/** Notes whom this installation works for, where config.json does not say it. */
+/**
+ * Notes whom this installation was set up for, where config.json has got lost. The next start opens the folder that it
+ * names, so a mere proposal must not become that.
+ */
 export function noteConfigured(company: Owner): void {
-  if (!dataConfigService.config.isConfigured) dataConfigService.saveConfig(ownedBy(company))
+  const { isConfigured, dataPath } = dataConfigService.config
+  if (!isConfigured && (!dataPath || isInUse(dataPath))) dataConfigService.saveConfig(ownedBy(company))
 }
 
 /**

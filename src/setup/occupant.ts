@@ -5,6 +5,7 @@ import type { Company } from '../access/types.ts'
 import { Connection } from '../db/connection.ts'
 import { DEFAULT_DB_PATH } from '../db/connections.ts'
 import { companyDbFile } from '../db/dataLocation.ts'
+import { assertNotNewer } from '../db/migrations/engine.ts'
 import { hasTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
 import { folderRefusal, isInUse, usableFolder } from './folder.ts'
@@ -28,6 +29,7 @@ export function companyIn(folder: string): Occupant | undefined {
   let file: Connection | undefined
   try {
     file = new Connection(path, [])
+    assertNotNewer(file)
     const { length } = ['companies', 'accounts', 'branches'].filter((table) => file && hasTable(file, table))
     if (length < 3) return undefined
     return file.get<Occupant>(

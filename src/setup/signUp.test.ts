@@ -8,6 +8,7 @@ import type { SessionDetails } from '../access/types.ts'
 import { updateCompanyProfile } from '../company/profile.ts'
 import { settings } from '../company/settings.ts'
 import { centralDb, db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
 import { registerTenant } from './signUp.ts'
 
 const signUp = (given: object = {}) =>
@@ -88,6 +89,23 @@ describe('a sign-up', () => {
     // Files of earlier versions may hold two of one name.
     db.run('UPDATE companies SET email = ? WHERE id = ?', email, company.id)
     assert.equal(openCompanyNamed(email).id, COMPANY)
+  })
+
+  it('takes over the record that the platform has entered, and never a company that has worked', () => {
+    const enter = (id: string) =>
+      insertRow('companies', { id, name: `قديم ${id}`, email: `${id}@example.com`, status: 'ACTIVE' })
+    for (const id of ['entered', 'with-branch', 'with-books']) enter(id)
+    insertRow('branches', { id: 'left', company_id: 'with-branch', code: 'HQ-01', name: 'x' })
+    const day = { date: '2026-01-01', entry_number: '1', status: 'POSTED' }
+    insertRow('journal_entries', { id: 'left', company_id: 'with-books', ...day })
+    for (const id of ['with-branch', 'with-books'])
+      assert.throws(() => signUp({ email: `${id}@example.com` }), /مستخدم لمنشأة أخرى/, id)
+
+    assert.equal(signUp({ email: 'entered@example.com' }).company.id, 'entered')
+    const taken = db.all<{ entity_id: string; old_values: string }>(
+      "SELECT entity_id, old_values FROM superadmin_audit_logs WHERE action = 'COMPANY_CLAIMED'",
+    )
+    assert.deepEqual(taken, [{ entity_id: 'entered', old_values: JSON.stringify({ name: 'قديم entered' }) }])
   })
 
   it('that fails leaves nothing behind', () => {

@@ -6,6 +6,8 @@ import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
 import { isGone } from '../access/deletedCompanies.ts'
 import { generateId } from '../access/passwords.ts'
 import { openSession } from '../access/sessions.ts'
+import type { Company } from '../access/types.ts'
+import { logSuperAdminAudit } from '../audit/backOffice.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { freeSlug, slugOf } from '../company/slugs.ts'
 import { newRowId } from '../db/codes.ts'
@@ -28,7 +30,7 @@ const SETTINGS: readonly Setting[] = [
 /** Adds the company of somebody who has never been here, and signs him in as its administrator. */
 export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
   releaseAddress(normalizeLogin(sent.email))
-  const { company, admin } = readSignUp(sent)
+  const { company, admin, entered } = readSignUp(sent)
   ensureRolesAndPermissions(db)
   db.transaction(() => {
     writeCompany({ company, admin, settings: SETTINGS })
@@ -49,6 +51,18 @@ export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
   const session = openSession({ user: { id: admin.id, company_id: id }, days: 1, ...caller })
   healTenantToCentral(id)
   copySession(session.token)
+  if (entered)
+    logSuperAdminAudit({
+      companyId: id,
+      userId: admin.id,
+      userName: admin.name,
+      action: 'COMPANY_CLAIMED',
+      entityType: 'Company',
+      entityId: id,
+      oldValues: { name: entered.name },
+      newValues: { name, email: company.email },
+      ...caller,
+    })
   return {
     ...session,
     company: { id, name, slug, currency, country, status: 'ACTIVE' },
@@ -56,7 +70,8 @@ export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
   }
 }
 
-function readSignUp(sent: Sent): Pick<NewCompany, 'company' | 'admin'> {
+/** What is typed, and the record that the platform has entered for that company before, if there is one. */
+function readSignUp(sent: Sent): Pick<NewCompany, 'company' | 'admin'> & { entered?: Company } {
   const fullName = textOf(sent.fullName)
   const email = normalizeLogin(sent.email)
   const password = typeof sent.password === 'string' ? sent.password : ''
@@ -74,6 +89,7 @@ function readSignUp(sent: Sent): Pick<NewCompany, 'company' | 'admin'> {
   assertCompanyNameFree(email, id)
   const timezone = textOf(sent.timezone)
   return {
+    entered,
     company: {
       id,
       name,

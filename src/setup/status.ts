@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
-import { getInstallation, type Installation } from '../access/installation.ts'
+import { getInstallation, type Installation, WAS_SET_UP } from '../access/installation.ts'
 import { REAL_COMPANY } from '../access/signIn.ts'
+import type { Company } from '../access/types.ts'
 import { db } from '../db/connections.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
 import { hasTable } from '../db/schema.ts'
@@ -9,11 +10,11 @@ import { noteConfigured } from './configuration.ts'
 import { proposedFolder } from './folder.ts'
 import type { SetupStatus } from './types.ts'
 
-/** How far this installation is set up. Whoever can work here has been through the setup, whatever config.json says. */
+/** How far this installation is set up. Where somebody can work, nobody has to set anything up, whatever config.json says. */
 export function getSetupStatus(): SetupStatus {
   const found = readDatabase()
-  const { isConfigured, company } = found
-  if (isConfigured && company) noteConfigured(company)
+  const { isConfigured, company, owner } = found
+  if (isConfigured && owner) noteConfigured(owner)
   return {
     isConfigured,
     needsSetup: !isConfigured,
@@ -21,8 +22,8 @@ export function getSetupStatus(): SetupStatus {
       databaseInitialized: found.hasTables,
       validCompanyExists: company !== null,
       adminAccountExists: found.hasUsers,
-      configMarked: dataConfigService.config.isConfigured === true,
-      dbMarked: found.isMarked || isConfigured,
+      configMarked: dataConfigService.config.isConfigured === true || isConfigured,
+      dbMarked: owner !== undefined || isConfigured,
     },
     companyCount: found.companyCount,
     defaultDataDir: dataConfigService.getDefaultDataDir(),
@@ -37,7 +38,8 @@ export function getSetupStatus(): SetupStatus {
 interface Found extends Installation {
   hasTables: boolean
   companyCount: number
-  isMarked: boolean
+  /** The company that somebody has set up, and not only signed up. */
+  owner?: Pick<Company, 'id' | 'name' | 'email'>
 }
 
 /** What a database says that cannot be read, or that nothing has been written to. */
@@ -47,7 +49,6 @@ const NOTHING: Found = {
   hasUsers: false,
   hasTables: false,
   companyCount: 0,
-  isMarked: false,
 }
 
 function readDatabase(): Found {
@@ -56,12 +57,14 @@ function readDatabase(): Found {
     const companies = db.get<{ count: number }>(
       `SELECT COUNT(*) AS count FROM companies c WHERE ${REAL_COMPANY}`,
     )
-    const marker = db.get("SELECT setting_value FROM company_settings WHERE setting_key = 'setup_completed'")
+    const owner = db.get<NonNullable<Found['owner']>>(
+      `SELECT id, name, email FROM companies c WHERE ${REAL_COMPANY} AND ${WAS_SET_UP} ORDER BY created_at LIMIT 1`,
+    )
     return {
       ...getInstallation(),
       hasTables: true,
       companyCount: companies?.count ?? 0,
-      isMarked: marker?.setting_value === 'true',
+      owner,
     }
   } catch (error) {
     console.error('[Setup] The database could not be read:', (error as Error).message)

@@ -1,3 +1,5 @@
+import { Refusal } from '../http/refusal.ts'
+
 const NOT_WRITABLE = 'لا يمكن الكتابة في هذا المجلد. يرجى التحقق من الصلاحيات أو اختيار مجلد آخر.'
 const DAMAGED = 'ملف قاعدة البيانات في هذا المجلد تالف أو ليس قاعدة بيانات. يرجى اختيار مجلد آخر.'
 const FULL = 'امتلأ القرص. يرجى إخلاء مساحة عليه أو اختيار مجلد على قرص آخر.'
@@ -18,6 +20,7 @@ const KNOWN: Readonly<Record<string, string>> = {
 
 /** Why a setup has failed, for the person who has to find another way. */
 export function inArabic(error: unknown): string {
+  if (error instanceof Refusal) return error.message
   const { code = '', message } = error as Error & { code?: string }
   return KNOWN[code] ?? `تعذر إعداد المنشأة: ${message}`
 }

@@ -1,5 +1,6 @@
 import { nowUtc } from '../../../core/dates.ts'
 import { textOf } from '../../../core/text.ts'
+import { isRecent } from '../../access/lockout.ts'
 import { generateSecureTemporaryPassword, hashPassword, withNewHash } from '../../access/passwords.ts'
 import { endSessions } from '../../access/sessions.ts'
 import { updateRow } from '../../db/rows.ts'
@@ -20,7 +21,7 @@ const tempPasswordRateLimiter = new Map<string, number[]>()
 export function assertNotTooMany({ user, params }: Ctx): void {
   const now = Date.now()
   const key = `${user.id}:${params.id}`
-  const recent = (tempPasswordRateLimiter.get(key) ?? []).filter((time) => now - time < WINDOW_MS)
+  const recent = (tempPasswordRateLimiter.get(key) ?? []).filter((time) => isRecent(time, WINDOW_MS, now))
   if (recent.length >= MOST_REQUESTS)
     throw new Refusal(
       'تم تجاوز الحد المسموح لمحاولات إنشاء كلمات المرور المؤقتة. يرجى الانتظار دقيقة قبل المحاولة مجدداً.',

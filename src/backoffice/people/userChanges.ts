@@ -1,6 +1,6 @@
 import { nowUtc } from '../../../core/dates.ts'
 import { normalizeLogin, optionalText, textOf } from '../../../core/text.ts'
-import { hasPeople } from '../../access/companies.ts'
+import { hasBegun } from '../../access/companies.ts'
 import { beginBooks } from '../../access/companyCopies.ts'
 import { hashPassword } from '../../access/passwords.ts'
 import { endSessions } from '../../access/sessions.ts'
@@ -116,7 +116,7 @@ export function createUser(ctx: Ctx): PlatformUserDetails {
     is_super_admin: 0,
   }
   const role = findRole(company_id, body.role_id)
-  if (company_id && !hasPeople(company_id)) beginWork(company_id)
+  if (company_id && !hasBegun(company_id)) beginWork(company_id)
   changeAccount((file) => {
     // A company works in the file that knows it, and people of none in that of the platform.
     if (file !== centralDb && !isKnownCompany(file, company_id)) return

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { centralDb } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import { inList } from '../../db/sql.ts'
 
 /** How many wrong sign-ins of one address stop it for a while. */
 export const MOST_FAILURES = 5
 const WINDOW = '-15 minutes'
+const KNOWN_FOR = '-30 days'
 
 /** An attempt to sign in: where it came from, and whom it named. */
 export interface Attempt {
@@ -15,11 +17,19 @@ export interface Attempt {
 export function recentFailures(address: string): number {
   const found = centralDb.get<{ count: number }>(
     `SELECT COUNT(*) AS count FROM admin_login_attempts
-     WHERE ip_address = ? AND success = 0 AND attempt_time > datetime('now', ?)`,
+     WHERE ip_address = ? AND success = 0 AND attempt_time BETWEEN datetime('now', ?) AND datetime('now')`,
     address,
     WINDOW,
   )
   return found?.count ?? 0
+}
+
+/** Whether somebody has signed in from an address of late, under any of his names. */
+export function isKnownAt(address: string, names: readonly string[]): boolean {
+  const { sql, params } = inList('username', names)
+  const success = `SELECT 1 FROM admin_login_attempts
+    WHERE ip_address = ? AND success = 1 AND attempt_time BETWEEN datetime('now', ?) AND datetime('now') AND ${sql}`
+  return centralDb.get(success, address, KNOWN_FOR, ...params) !== undefined
 }
 
 export function noteFailure(attempt: Attempt): void {

@@ -115,6 +115,21 @@ describe('whoever guesses', () => {
     assert.deepEqual(accountOf(PLATFORM_ADMIN), { failures: 1, isLocked: 1 })
   })
 
+  it('keeps nobody out of his console where he has signed in within a month', () => {
+    loginAdmin(from('10.0.0.1', 'nada'))
+    loginAdmin(from('10.0.0.3', 'superadmin'))
+    for (let i = 0; i < 5; i++) refusalOf(from('10.0.0.9', 'nada', 'wrong'))
+    const locked = ['ACCOUNT_LOCKED', 429, '15']
+    for (const stranger of ['10.0.0.2', '10.0.0.3'])
+      assert.deepEqual(refusalOf(from(stranger, 'nada')), locked, stranger)
+    assert.deepEqual(refusalOf(from('10.0.0.1', 'nada', 'wrong')), ['INVALID_CREDENTIALS', 401, '4'])
+    assert.equal(loginAdmin(from('10.0.0.1', 'nada@platform.example')).user.id, DELEGATE)
+
+    for (let i = 0; i < 5; i++) refusalOf(from('10.0.0.8', 'nada', 'wrong'))
+    db.run("UPDATE admin_login_attempts SET attempt_time = datetime('now', '-31 days') WHERE success = 1")
+    assert.deepEqual(refusalOf(from('10.0.0.1', 'nada')), locked)
+  })
+
   it('starts anew after a right password, and when a quarter of an hour has passed', () => {
     for (let i = 0; i < 3; i++) refusalOf(from('10.0.0.1', 'nada', 'wrong'))
     loginAdmin(from('10.0.0.1', 'nada'))

@@ -8,11 +8,18 @@ import { countFailure, noteSignIn } from '../../access/signIn.ts'
 import type { SessionDetails, SessionUser } from '../../access/types.ts'
 import { logSuperAdminAudit } from '../../audit/backOffice.ts'
 import { newRowId } from '../../db/codes.ts'
-import { centralDb } from '../../db/connections.ts'
+import { centralDb, type Db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { findAdministrator } from './administrators.ts'
-import { type Attempt, MOST_FAILURES, noteFailure, noteSuccess, recentFailures } from './attempts.ts'
+import {
+  type Attempt,
+  isKnownAt,
+  MOST_FAILURES,
+  noteFailure,
+  noteSuccess,
+  recentFailures,
+} from './attempts.ts'
 
 const USUAL_MINUTES = 1440
 
@@ -71,7 +78,7 @@ export function loginAdmin(ctx: Ctx): AdministratorSession {
     )
   const account = findAdministrator(attempt.name)
   if (!account) throw refuseStranger(attempt, password, failures)
-  assertUsable(account.row)
+  assertUsable(account, attempt)
   if (!verifyPassword(password, account.row.password_hash)) {
     noteFailure(attempt)
     countFailure(account, failures)
@@ -112,9 +119,10 @@ function hashesOfCompanyUsers(name: string): (string | null)[] {
     .map(({ password_hash }) => password_hash)
 }
 
-function assertUsable({ locked_until, status }: UserRow): void {
+/** A stranger who guesses locks the account for everybody but its owner, at the places where he is known. */
+function assertUsable({ file, row: { id, locked_until, status } }: Account<UserRow>, attempt: Attempt): void {
   const minutes = minutesLeft(locked_until, Date.now())
-  if (minutes > 0)
+  if (minutes > 0 && !isKnownAt(attempt.address, [attempt.name, ...namesOf(file, id)]))
     throw refusal(
       429,
       'ACCOUNT_LOCKED',
@@ -122,6 +130,14 @@ function assertUsable({ locked_until, status }: UserRow): void {
     )
   if (status !== 'ACTIVE')
     throw refusal(401, 'ACCOUNT_DISABLED', 'حساب المسؤول الرئيسي غير نشط أو تم تعطيله.')
+}
+
+function namesOf(file: Db, id: string): string[] {
+  const names = file.get<{ username: string | null; email: string | null }>(
+    'SELECT username, email FROM users WHERE id = ?',
+    id,
+  )
+  return [names?.username, names?.email].map(normalizeLogin)
 }
 
 function open(account: Account<UserRow>, { ipAddress, clientTimezone }: Ctx): AdministratorSession {

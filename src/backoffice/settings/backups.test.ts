@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, it } from 'node:test'
@@ -77,6 +77,13 @@ describe('a backup that the administrator asks for', () => {
       '%2F',
     ])
       assert.equal((await download(name)).status, 404, name)
+  })
+
+  it('gives way to one that is copied there later, whatever date that has', async () => {
+    const copied = join(folder, 'copied.qvlt')
+    copyFileSync(join(folder, file.name), copied)
+    utimesSync(copied, 86_400, 86_400)
+    assert.equal((await latest())?.filename, 'copied.qvlt')
   })
 
   it('is told from a damaged one', async () => {

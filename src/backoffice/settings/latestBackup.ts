@@ -6,6 +6,7 @@ import { validateBackupAside } from '../../backup/aside.ts'
 import { getDefaultBackupDir } from '../../backup/places.ts'
 import { formatMegabytes } from '../../db/databaseMetrics.ts'
 import { statOf } from '../../db/files.ts'
+import { lastComeFirst } from '../../db/storageReport.ts'
 
 export interface LatestBackupInfo {
   filename: string
@@ -53,6 +54,8 @@ interface BackupFile {
   file: string
   size: number
   mtime: Date
+  mtimeMs: number
+  ctimeMs: number
 }
 
 function newestBackup(): BackupFile | undefined {
@@ -60,7 +63,8 @@ function newestBackup(): BackupFile | undefined {
   return namesIn(folder)
     .filter((name) => /\.(qvlt|bak)$/.test(name))
     .flatMap((name) => describe(join(folder, name)) ?? [])
-    .reduce<BackupFile | undefined>((best, one) => (best && best.mtime >= one.mtime ? best : one), undefined)
+    .sort(lastComeFirst)
+    .at(0)
 }
 
 function namesIn(folder: string): string[] {
@@ -73,7 +77,9 @@ function namesIn(folder: string): string[] {
 
 function describe(file: string): BackupFile | undefined {
   const stat = statOf(file)
-  return stat?.isFile() ? { file, size: stat.size, mtime: stat.mtime } : undefined
+  if (!stat?.isFile()) return undefined
+  const { size, mtime, mtimeMs, ctimeMs } = stat
+  return { file, size, mtime, mtimeMs, ctimeMs }
 }
 
 /** What is known of the newest backup. Reading one of a large company takes a while, so it is done once. */

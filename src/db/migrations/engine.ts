@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
+import { Refusal } from '../../http/refusal.ts'
 import type { Connection } from '../connection.ts'
-import { ensureTable, NOW } from '../schema.ts'
+import { ensureTable, hasTable, NOW } from '../schema.ts'
 import { MIGRATIONS, type Migration } from './registry.ts'
 
 /** A migration as the file records it. */
@@ -44,6 +45,28 @@ let makeSafetyCopy: SafetyCopy = () => {
 /** Called by the room of backups, which stands above this one. */
 export function useForSafetyCopies(copy: SafetyCopy): void {
   makeSafetyCopy = copy
+}
+
+/** The highest version that a file records, without writing to it; 0 when there is none. */
+export function recordedVersion(file: Pick<Connection, 'get'>): number {
+  if (!hasTable(file, 'schema_migrations')) return 0
+  const sql = 'SELECT MAX(version) AS version FROM schema_migrations'
+  return file.get<{ version: number | null }>(sql)?.version ?? 0
+}
+
+/** The code of the refusal to open data that a later version of the program has worked with. */
+export const OLDER_PROGRAM = 'PROGRAM_OLDER_THAN_DATA'
+
+/**
+ * Refuses data that a later version has worked with: an older one would leave out what the books have needed since, and
+ * nobody would notice. Lower versions that are not known here have been renamed or dropped, and do no harm.
+ */
+export function assertNotNewer(file: Pick<Connection, 'get'>): void {
+  if (recordedVersion(file) <= (MIGRATIONS.at(-1)?.version ?? 0)) return
+  throw new Refusal(
+    'هذا البرنامج أقدم من هذه البيانات: عمل عليها إصدار أحدث منه. يرجى إغلاقه وتشغيل الإصدار الأحدث. لم يتغير شيء في البيانات.',
+    { status: 409, code: OLDER_PROGRAM },
+  )
 }
 
 function initMigrationTable(connection: Connection): void {

@@ -153,7 +153,8 @@ const shortened = (text: string, most: number): string =>
 /** Whoever gets no answer at once presses the button again. */
 const findDuplicate = ({ email, message }: Inquiry): StoredInquiry | undefined =>
   platformInquiriesDb.get<StoredInquiry>(
-    `SELECT * FROM customer_inquiries WHERE created_at >= datetime('now', '-30 seconds') AND email = ? AND message = ?
+    `SELECT * FROM customer_inquiries
+     WHERE created_at BETWEEN datetime('now', '-30 seconds') AND datetime('now') AND email = ? AND message = ?
      ORDER BY created_at DESC LIMIT 1`,
     email,
     message,

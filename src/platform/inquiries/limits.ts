@@ -37,7 +37,8 @@ export function getRateLimitStatus(ip: string): RateLimitStatus | null {
   const windowMinutes = RATE_LIMIT_POLICY.getWindowMinutes()
   const limit = RATE_LIMIT_POLICY.getEffectiveLimit(ip)
   const { count } = platformInquiriesDb.get<{ count: number }>(
-    "SELECT COUNT(*) AS count FROM inquiry_rate_limits WHERE ip_address = ? AND submitted_at >= datetime('now', ?)",
+    `SELECT COUNT(*) AS count FROM inquiry_rate_limits
+     WHERE ip_address = ? AND submitted_at BETWEEN datetime('now', ?) AND datetime('now')`,
     ip,
     `-${windowMinutes} minutes`,
   ) as { count: number }

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page, Route } from 'playwright-core'
-import { insertRow } from '../../../src/db/rows.ts'
-import { openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
+import { insertRow, updateRow } from '../../../src/db/rows.ts'
+import { OTHER_COMPANY, openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
 
 const { url } = await startServer()
 const LIST = '**/api/superadmin/companies?*'
@@ -50,14 +50,17 @@ test('what comes late about one company does not enter the dialog of another', a
   await page.evaluate(() => new Promise(requestAnimationFrame))
   assert.equal(await dialog.locator('mark').innerText(), DELTA)
 
-  // A refusal of the deletion leaves the form as it was filled in.
-  const refuse = (route: Route) =>
-    route.fulfill({ status: 400, json: { success: false, message: 'القرص ممتلئ' } })
+  // A refusal of the deletion leaves the form as it was filled in, and the list behind it shows what has become of the company.
+  const refuse = (route: Route) => {
+    updateRow('companies', OTHER_COMPANY, { status: 'DELETED' })
+    return route.fulfill({ status: 400, json: { success: false, message: 'القرص ممتلئ' } })
+  }
   await page.route('**/api/superadmin/companies/comp_delta', refuse)
   await page.locator('#confirm_company_name_input').fill(DELTA)
   await page.locator('#confirm_explicit_checkbox').check()
   await page.getByRole('button', { name: 'حذف الشركة نهائياً' }).click()
   await dialog.getByText('تعذر استكمال حذف الشركة: القرص ممتلئ').waitFor()
+  await page.locator('tr', { hasText: DELTA }).getByText('حذف لم يكتمل').waitFor()
   assert.equal(await page.locator('#confirm_company_name_input').inputValue(), DELTA)
   await page.unroute('**/api/superadmin/companies/comp_delta', refuse)
   await page.getByRole('button', { name: 'حذف الشركة نهائياً' }).click()

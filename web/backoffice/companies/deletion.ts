@@ -93,7 +93,10 @@ async function confirmDeletion(companyId: string, preview: Preview): Promise<voi
         ...confirmation,
         confirmedCompanyName: confirmation.confirmedCompanyName.trim(),
       })
-      return answer.ok ? answer : { ...answer, message: `تعذر استكمال حذف الشركة: ${answer.message}` }
+      if (answer.ok) return answer
+      // A deletion that was not completed leaves the company closed.
+      void refreshScreen()
+      return { ...answer, message: `تعذر استكمال حذف الشركة: ${answer.message}` }
     },
   })
   if (!deleted) return

@@ -167,7 +167,7 @@ describe('the deletion of a company', () => {
     const earlier = files()
     assert.throws(() => remove(), {
       code: 'DELETION_FAILED',
-      message: /^فشلت عملية حذف الشركة وتم التراجع التلقائي: /,
+      message: /^بقيت سجلات الشركة كما هي، وحسابها مغلق إلى أن يُستكمل الحذف/,
     })
     assert.equal(db.get('SELECT status FROM companies WHERE id = ?', SMALL)?.status, 'DELETED')
     assert.equal(count('users'), 1)

@@ -111,7 +111,10 @@ function purge(companyId: string): void {
     deleteCompanies(centralDb, [companyId])
   } catch (error) {
     const { message } = error as Error
-    throw new Error(`فشلت عملية حذف الشركة وتم التراجع التلقائي: ${message}`, { cause: error })
+    throw new Error(
+      `بقيت سجلات الشركة كما هي، وحسابها مغلق إلى أن يُستكمل الحذف أو يتم التراجع عنه من قائمة الشركات (${message}).`,
+      { cause: error },
+    )
   }
 }
 

@@ -1,0 +1,129 @@
+/** The maker's own server, where the platform has its records in the file of the companies. */
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import {
+  ADMIN,
+  CLERK,
+  COMPANY,
+  ctxOf,
+  OTHER_ADMIN,
+  OTHER_COMPANY,
+  PASSWORD,
+  PLATFORM_ADMIN,
+} from '../../../tests/harness.ts'
+import { login } from '../../access/signIn.ts'
+import { createBackup } from '../../backup/create.ts'
+import { restoreBackup } from '../../backup/restore.ts'
+import { settings } from '../../company/settings.ts'
+import { deleteCompanies } from '../../db/companyDeletion.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import { registerTenant } from '../../setup/signUp.ts'
+import {
+  createAdmin,
+  deleteAdmin,
+  updateAdmin,
+  updateAdminPermissions,
+} from '../people/administratorChanges.ts'
+import { getUserDetails } from '../people/directory.ts'
+import { createUser, updateUserStatus } from '../people/userChanges.ts'
+import { loginAdmin } from '../session/signIn.ts'
+import { deleteCompany } from './deletion/deletion.ts'
+import { listCompanies } from './reading.ts'
+import { updateCompanyStatus } from './status.ts'
+
+const office = (body: object = {}, id = '') => ctxOf(PLATFORM_ADMIN, { ...body }, { id })
+const CLOSED = { status: 'SUSPENDED', reason: 'x' }
+
+const employ = (username: string) =>
+  createAdmin(
+    office({
+      name: username,
+      email: `${username}@example.com`,
+      username,
+      password: PASSWORD,
+      permissions: ['companies:edit', 'companies:suspend'],
+    }),
+  ).admin.id
+
+const signUp = (name: string) =>
+  registerTenant(
+    { fullName: name, email: `${name}@example.com`, password: PASSWORD, companyName: name },
+    { ipAddress: '::1', userAgent: 'test' },
+  ).company.id
+
+function remove(id: string): void {
+  const confirmedCompanyName = db.get('SELECT name FROM companies WHERE id = ?', id)?.name
+  deleteCompany(office({ confirmedCompanyName, explicitConfirmation: true }), id)
+}
+
+test('a restore opens nothing that the maker has closed since the backup', () => {
+  const [gone, reopened] = [signUp('gone'), signUp('reopened')]
+  const [dismissed, confined, careful] = [employ('dismissed'), employ('confined'), employ('careful')]
+  updateCompanyStatus(office(CLOSED), reopened)
+  const { filePath } = createBackup()
+
+  updateCompanyStatus(office(CLOSED), OTHER_COMPANY)
+  updateCompanyStatus(office({ status: 'ACTIVE' }), reopened)
+  updateUserStatus(office({ status: 'DISABLED' }), getUserDetails(CLERK))
+  remove(gone)
+  deleteAdmin(office({}, dismissed))
+  updateAdminPermissions(office({ permissions: ['companies:edit'] }, confined))
+  updateAdmin(office({ password: 'Changed-2026' }, careful))
+  employ('hired')
+  updateCompanyStatus(office(CLOSED), signUp('late-and-closed'))
+  signUp('late')
+
+  loginAdmin(office({ identifier: 'hired', password: PASSWORD }))
+  for (let i = 0; i < 5; i++) assert.throws(() => login({ username: 'hired', password: 'guess' }))
+
+  restoreBackup(filePath)
+  assert.ok(loginAdmin(office({ identifier: 'hired', password: PASSWORD })))
+  const enters = (username: string, password = PASSWORD) => {
+    try {
+      return login({ username, password }).user.username === username
+    } catch {
+      return false
+    }
+  }
+  assert.ok(login({ email: `admin@${COMPANY}.example.com`, password: PASSWORD }).user.id === ADMIN)
+  assert.throws(() => login({ email: `admin@${OTHER_COMPANY}.example.com`, password: PASSWORD }), /suspended/)
+  assert.deepEqual(
+    ['reopened', 'clerk', 'gone', 'dismissed', 'hired', 'careful'].map((name) => enters(name)),
+    [true, false, false, false, true, false],
+  )
+  assert.ok(enters('careful', 'Changed-2026'))
+  assert.deepEqual(login({ username: 'confined', password: PASSWORD }).user.admin_permissions, [
+    'companies:edit',
+  ])
+  assert.ok(db.get('SELECT 1 FROM users WHERE id = ?', OTHER_ADMIN))
+
+  // Nothing is left of the deleted company, and its owner may begin anew, as may whoever came after the backup.
+  assert.ok(!listCompanies(office()).companies.some(({ id }) => id === gone))
+  assert.deepEqual(db.all('SELECT 1 FROM branches WHERE company_id = ?', gone), [])
+  assert.ok(signUp('gone') && signUp('late'))
+  assert.throws(() => signUp('late-and-closed'), /مستخدم لمنشأة أخرى/)
+  assert.deepEqual(db.all('PRAGMA foreign_key_check'), [])
+})
+
+test('a new server takes over the administrators of the one whose backup it gets', () => {
+  employ('delegate')
+  const { filePath } = createBackup()
+  const idsIn = (table: string) =>
+    db.all<{ id: string }>(`SELECT id FROM ${table} WHERE id <> ?`, PLATFORM_ADMIN).map(({ id }) => id)
+  deleteCompanies(db, idsIn('companies'), idsIn('users'))
+  updateRow('users', PLATFORM_ADMIN, { email: 'new@platform.example' })
+  restoreBackup(filePath)
+  assert.ok(login({ username: 'delegate', password: PASSWORD }))
+  assert.equal(login({ username: 'superadmin', password: PASSWORD }).user.email, 'new@platform.example')
+})
+
+test('a company that has lost its people goes on with its books as they were', () => {
+  const [id, name] = ['alone', 'heba']
+  insertRow('companies', { id, name, email: 'heba@example.com', status: 'ACTIVE' })
+  insertRow('journal_entries', { id: 'old', company_id: id, entry_number: '1', date: '2026-01-01' })
+  const user = { name, username: name, email: 'heba@example.com', password: PASSWORD, company_id: id }
+  createUser(office({ ...user, role_id: 'COMPANY_ADMIN' }))
+  assert.equal(login({ username: name, password: PASSWORD }).company?.id, id)
+  assert.equal(settings.read(id, 'manufacturing_gl_posting_enabled'), null)
+})

@@ -1,0 +1,138 @@
+/**
+ * What the platform's administrators have decided on who may work here. An older copy of a database knows nothing of it,
+ * and would let everybody in again.
+ */
+import { deleteCompanies } from './companyDeletion.ts'
+import { centralDb, db, hasOwnPlatformFile } from './connections.ts'
+import { insertRow, putRow } from './rows.ts'
+import { hasTable, insertIfMissing } from './schema.ts'
+import { inList, type Row } from './sql.ts'
+
+type Standing = Row & { id: string; status: string | null }
+
+/** The records of deletions, and what administrators have been granted: each table after those that it refers to. */
+const DELETIONS = ['company_deletion_tombstones', 'device_wipe_tombstones', 'pending_local_wipes']
+const GRANTS = ['admin_permissions', 'admin_company_assignments']
+
+export interface Decisions {
+  companies: Standing[]
+  /** People of companies whom the platform has shut out. */
+  shutOut: Standing[]
+  administrators: Standing[]
+  deletions: Record<string, Row[]>
+  grants: Record<string, Row[]>
+  /** Where administrators have signed in: nobody can lock them out there. */
+  signIns: Row[]
+}
+
+/** To be read while the database is still the present one. */
+export function readDecisions(): Decisions | undefined {
+  try {
+    const rowsOf = (tables: readonly string[]) =>
+      Object.fromEntries(tables.map((table) => [table, rowsIn(table)]))
+    return {
+      administrators: centralDb.all('SELECT * FROM users WHERE is_super_admin = 1 AND company_id IS NULL'),
+      companies: centralDb.all("SELECT * FROM companies WHERE id <> 'system'"),
+      shutOut: centralDb.all(
+        "SELECT id, status FROM users WHERE status IN ('SUSPENDED', 'DISABLED') AND is_super_admin IS NOT 1",
+      ),
+      deletions: rowsOf(DELETIONS),
+      grants: rowsOf(GRANTS),
+      signIns: centralDb.all('SELECT * FROM admin_login_attempts WHERE success = 1'),
+    }
+  } catch (error) {
+    console.warn('[Database] Decisions of the platform not read:', (error as Error).message)
+    return undefined
+  }
+}
+
+const rowsIn = (table: string): Row[] =>
+  hasTable(centralDb, table) ? centralDb.all<Row>(`SELECT * FROM ${table}`) : []
+
+/** Has them hold in the company's file that is open by now. One that fails does not keep the others from holding. */
+export function upholdDecisions(decisions: Decisions): void {
+  const isShared = !hasOwnPlatformFile()
+  // Without administrators in its file a company decides alone.
+  if (isShared && decisions.administrators.length === 0) return
+  const ofSharedFile = [keepDeleted, purgeDeleted, keepAdministrators]
+  for (const uphold of [keepClosed, forgetDismissed, ...(isShared ? ofSharedFile : [])]) {
+    try {
+      db.transaction(() => uphold(decisions))
+    } catch (error) {
+      console.warn('[Database] Decisions of the platform not kept:', (error as Error).message)
+    }
+  }
+}
+
+/**
+ * Companies are open or closed as the platform has it. People whom it has shut out stay out; the others are as their
+ * company left them, which may have reasons of its own.
+ */
+function keepClosed({ companies, shutOut }: Decisions): void {
+  for (const [table, rows] of Object.entries({ companies, users: shutOut }))
+    for (const { id, status } of rows)
+      db.run(`UPDATE ${table} SET status = ? WHERE id = ? AND status IS NOT ?`, status, id, status)
+  // A closed company that the copy does not know could otherwise sign up anew.
+  if (!hasOwnPlatformFile())
+    for (const company of companies)
+      if (company.status !== 'ACTIVE') insertIfMissing(db, 'companies', company)
+}
+
+/** Administrators whom the platform has dismissed would be let in again. A platform that begins with this copy has dismissed nobody. */
+function forgetDismissed({ companies, administrators }: Decisions): void {
+  if (!hasOwnPlatformFile() && companies.length === 0) return
+  const employed = new Set(administrators.map(({ id }) => id))
+  const dismissed = db
+    .all<{ id: string }>(
+      'SELECT id FROM users WHERE is_super_admin = 1 AND is_primary_super_admin IS NOT 1 AND company_id IS NULL',
+    )
+    .flatMap(({ id }) => (employed.has(id) ? [] : id))
+  if (dismissed.length > 0) deleteCompanies(db, [], dismissed)
+}
+
+/** A company that was deleted for good is deleted in the copy as well. */
+function keepDeleted(decisions: Decisions): void {
+  const { companies, deletions } = decisions
+  const gone = deletedIn(decisions)
+  const { sql, params } = inList('company_id', [...companies.map(({ id }) => id), ...gone])
+  for (const [table, rows] of Object.entries(deletions)) {
+    db.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
+    for (const row of rows) insertRow(table, row)
+  }
+  const closed = inList('id', gone)
+  db.run(`UPDATE companies SET status = 'DELETED' WHERE ${closed.sql}`, ...closed.params)
+}
+
+/** The companies of which the present database has no more than the record of their deletion. */
+function deletedIn({ companies, deletions }: Decisions): string[] {
+  const present = new Set(companies.map(({ id }) => id))
+  const deleted = (deletions.company_deletion_tombstones ?? []).map(({ company_id }) => String(company_id))
+  return deleted.filter((id) => !present.has(id))
+}
+
+/** What the copy has brought back of them goes once more. */
+function purgeDeleted(decisions: Decisions): void {
+  const { sql, params } = inList('id', deletedIn(decisions))
+  const back = db.all<{ id: string }>(`SELECT id FROM companies WHERE ${sql}`, ...params)
+  if (back.length > 0)
+    deleteCompanies(
+      db,
+      back.map(({ id }) => id),
+    )
+}
+
+/** Administrators keep the names, passwords and rights that they have today, as where their platform has a file of its own. */
+function keepAdministrators({ administrators, grants, signIns }: Decisions): void {
+  const { sql, params } = inList(
+    'admin_id',
+    administrators.map(({ id }) => id),
+  )
+  for (const administrator of administrators) putRow('users', administrator)
+  for (const signIn of signIns) insertIfMissing(db, 'admin_login_attempts', signIn)
+  for (const [table, rows] of Object.entries(grants)) {
+    db.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
+    for (const row of rows)
+      if (!row.company_id || db.get('SELECT 1 FROM companies WHERE id = ?', row.company_id))
+        insertRow(table, row)
+  }
+}

@@ -1,0 +1,91 @@
+/** An older program, perhaps by a shortcut that was left behind, meets data that a later one has worked with. */
+import assert from 'node:assert/strict'
+import { cpSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { it } from 'node:test'
+import { restoreBackup } from '../src/backup/restore.ts'
+import { validateBackupFile } from '../src/backup/validate.ts'
+import { Connection } from '../src/db/connection.ts'
+import { db } from '../src/db/connections.ts'
+import { computeFileHash } from '../src/db/files.ts'
+import { MIGRATIONS } from '../src/db/migrations/registry.ts'
+import { appPaths } from '../src/db/paths.ts'
+import { completeFirstRun } from '../src/setup/firstRun.ts'
+import { examineFolder } from '../src/setup/occupant.ts'
+import { COMPANY, startServer } from './harness.ts'
+
+const { home } = appPaths()
+const OLDER = /هذا البرنامج أقدم من هذه البيانات/
+
+/** A folder with a copy of the company's database, which records one more migration. */
+function folderWith(name: string, version: number, file = join(home, name, 'qorvelium.db')): string {
+  mkdirSync(join(file, '..'), { recursive: true })
+  db.checkpointWal()
+  cpSync(db.getActivePath(), file)
+  const copy = new Connection(file, [])
+  copy.run("INSERT INTO schema_migrations (version, name) VALUES (?, 'unknown')", version)
+  copy.close()
+  return join(home, name)
+}
+
+const later = (MIGRATIONS.at(-1)?.version ?? 0) + 1
+const dropped =
+  MIGRATIONS.findLast(({ version }, at) => MIGRATIONS[at - 1]?.version !== version - 1)?.version ?? 0
+
+it('it says so to whoever opens it, and changes neither of the two databases', async () => {
+  const company = folderWith('company', later)
+  const platform = folderWith('platform', later, join(home, 'platform', 'data', 'qorvelium.db'))
+  const known = folderWith('known', dropped - 1)
+  const starts: Record<string, string>[] = [
+    { QORVELIUM_DATA_DIR: company },
+    { QORVELIUM_HOME: platform, QORVELIUM_DATA_DIR: known },
+    { QORVELIUM_HOME: platform },
+  ]
+  const files = [
+    join(company, 'qorvelium.db'),
+    join(known, 'qorvelium.db'),
+    join(platform, 'data', 'qorvelium.db'),
+  ]
+  const before = files.map(computeFileHash)
+  for (const env of starts) {
+    const server = await startServer(env)
+    const page = await fetch(`${server.url}/desktop-login`)
+    assert.deepEqual([page.status, OLDER.test(await page.text())], [503, true], JSON.stringify(env))
+    const { status, message } = await server.api('GET', 'setup/status')
+    assert.deepEqual([status, OLDER.test(message)], [503, true])
+    await server.stop()
+  }
+  assert.deepEqual(files.map(computeFileHash), before)
+})
+
+it('it neither restores it nor opens its folder, and goes on with what it had', () => {
+  const folder = folderWith('later', later)
+  const file = join(folder, 'qorvelium.db')
+  const check = validateBackupFile(file)
+  assert.match(check.valid ? '' : check.error, OLDER)
+  assert.throws(() => restoreBackup(file), { name: 'Refusal', message: OLDER })
+  assert.throws(() => examineFolder(folder), { name: 'Refusal', message: OLDER })
+  const form = {
+    storage: { dataPath: folder },
+    company: { nameAr: 'شركة النيل', email: 'info@nile.example.com' },
+    admin: { fullName: 'منى فهمي', username: 'mona', password: 'Ofoq-2026' },
+  }
+  assert.throws(() => completeFirstRun(form, { ipAddress: '::1', userAgent: 'test' }), { message: OLDER })
+  assert.ok(db.get('SELECT 1 FROM companies WHERE id = ?', COMPANY))
+})
+
+it('a migration that has been dropped since is no later one, and books are copied before those that are missing', async () => {
+  const folder = folderWith('earlier', dropped - 1)
+  const file = new Connection(join(folder, 'qorvelium.db'), [])
+  file.run('DELETE FROM schema_migrations WHERE version = ?', later - 1)
+  file.close()
+  const server = await startServer({ QORVELIUM_DATA_DIR: folder })
+  assert.equal((await server.api('GET', 'setup/status')).status, 200)
+  const made = /safety backup created at: (.*)/.exec(server.output())?.[1]
+  await server.stop()
+  const kept = validateBackupFile(made ?? '')
+  assert.ok(kept.valid)
+  assert.notEqual(kept.schemaVersion, later - 1)
+  const again = await startServer({ QORVELIUM_DATA_DIR: folder })
+  assert.doesNotMatch(again.output(), /safety backup/)
+})

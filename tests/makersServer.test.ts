@@ -1,0 +1,99 @@
+/** The maker's own server: platform and companies share one file, and customers sign up themselves. */
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { it } from 'node:test'
+import { appPaths } from '../src/db/paths.ts'
+import { startServer, type TestServer } from './harness.ts'
+
+const PASSWORD = 'Maker-2026'
+const env = {
+  QORVELIUM_HOME: join(appPaths().home, 'maker'),
+  QORVELIUM_SUPERADMIN_EMAIL: 'maker@platform.example',
+  QORVELIUM_SUPERADMIN_PASSWORD: PASSWORD,
+}
+mkdirSync(env.QORVELIUM_HOME)
+
+interface Reply {
+  status: number
+  message: string
+  code?: string
+  // biome-ignore lint/suspicious/noExplicitAny: the answers of many routes
+  data: any
+}
+
+async function call(
+  server: TestServer,
+  method: string,
+  path: string,
+  token?: string,
+  body?: object,
+): Promise<Reply> {
+  const headers = { 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) }
+  const answer = await fetch(`${server.url}/api/${path}`, {
+    method,
+    headers,
+    body: body && JSON.stringify(body),
+  })
+  return { ...((await answer.json()) as Reply), status: answer.status }
+}
+
+const signUp = (server: TestServer, name: string) =>
+  call(server, 'POST', 'auth/register', undefined, {
+    fullName: name,
+    email: `${name}@example.com`,
+    password: PASSWORD,
+    companyName: name,
+  })
+const signIn = (server: TestServer, name: string) =>
+  call(server, 'POST', 'license/desktop-login', undefined, {
+    companyEmail: `${name}@example.com`,
+    username: name,
+    password: PASSWORD,
+  })
+const office = async (server: TestServer) =>
+  (
+    await call(server, 'POST', 'superadmin/login', undefined, {
+      identifier: 'superadmin',
+      password: PASSWORD,
+    })
+  ).data.token as string
+
+it('belongs to no customer, starts again after somebody has looked at it, and keeps closed what the maker has closed', async () => {
+  let server = await startServer(env)
+  const first = (await signUp(server, 'first')).data
+  const second = (await signUp(server, 'second')).data
+  const { data: status } = await call(server, 'GET', 'setup/status')
+  assert.equal(status.isConfigured, true)
+  assert.ok(Object.values(status.checks).every(Boolean))
+  for (const [path, method] of Object.entries({ 'storage/backup': 'POST', 'storage/config': 'GET' }))
+    assert.equal((await call(server, method, path, first.token)).status, 403, path)
+  assert.ok(!existsSync(join(env.QORVELIUM_HOME, 'data', 'config.json')))
+  await server.stop()
+
+  // Earlier versions noted a folder that was only proposed, and the oldest customer with it.
+  const noted = { isConfigured: true, dataPath: join(env.QORVELIUM_HOME, 'QorveliumERP_Data') }
+  const config = join(env.QORVELIUM_HOME, 'data', 'config.json')
+  writeFileSync(config, JSON.stringify({ ...noted, activeCompanyId: first.company.id }))
+  server = await startServer(env)
+  const again = await signIn(server, 'first')
+  assert.equal((await call(server, 'POST', 'storage/backup', again.data.token)).status, 403)
+  const maker = await office(server)
+  const backup = await call(server, 'POST', 'superadmin/settings/backup', maker)
+  const close = { status: 'SUSPENDED', reason: 'x' }
+  assert.equal(
+    (await call(server, 'PUT', `superadmin/companies/${second.company.id}/status`, maker, close)).status,
+    200,
+  )
+  assert.equal((await signUp(server, 'third')).status, 201)
+  const { filename } = backup.data
+  assert.equal((await call(server, 'POST', 'superadmin/settings/restore', maker, { filename })).status, 200)
+  assert.deepEqual(
+    [
+      (await signIn(server, 'first')).status,
+      (await signIn(server, 'second')).code,
+      (await signUp(server, 'third')).status,
+    ],
+    [200, 'COMPANY_SUSPENDED', 201],
+  )
+})

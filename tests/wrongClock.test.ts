@@ -1,0 +1,96 @@
+/** A clock that was a year ahead is put right. Whatever has been locked by it is open again. */
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { requireApproval } from '../src/access/approval.ts'
+import { authenticateDesktopUser } from '../src/access/desktopSignIn.ts'
+import { requestPasswordReset } from '../src/access/passwordReset.ts'
+import { hashPassword } from '../src/access/passwords.ts'
+import { login } from '../src/access/signIn.ts'
+import { assertNotTooMany } from '../src/backoffice/people/temporaryPasswords.ts'
+import { loginAdmin } from '../src/backoffice/session/signIn.ts'
+import { settings } from '../src/company/settings.ts'
+import { platformInquiriesDb } from '../src/db/central.ts'
+import { type Db, db } from '../src/db/connections.ts'
+import { createInquiry } from '../src/platform/inquiries/intake.ts'
+import { CLERK, COMPANY, ctxOf, PASSWORD, PLATFORM_ADMIN } from './harness.ts'
+
+const YEAR_MS = 365 * 86_400_000
+const CLERKS = `clerk@${COMPANY}.example.com`
+const links = () => db.all('SELECT 1 FROM password_resets').length
+
+/** Each door with what locks it when it is done often, and what is let in by it. */
+const DOORS: Record<string, { fail: (time: number) => unknown; pass: () => unknown }> = {
+  'the sign-in': {
+    fail: () => login({ email: CLERKS, password: 'x', ipAddress: '10.0.0.1' }),
+    pass: () => login({ email: CLERKS, password: PASSWORD, ipAddress: '10.0.0.1' }),
+  },
+  'the sign-in at a workstation': {
+    fail: () => desktop('x'),
+    pass: () => desktop(PASSWORD),
+  },
+  'the console': {
+    fail: () => loginAdmin(ctxOf(PLATFORM_ADMIN, { identifier: 'superadmin', password: 'x' })),
+    pass: () => loginAdmin(ctxOf(PLATFORM_ADMIN, { identifier: 'superadmin', password: PASSWORD })),
+  },
+  'protected operations': { fail: () => approve('x'), pass: () => approve('حماية-2026') },
+  'forgotten passwords': {
+    fail: () => ask() || assert.fail('No link has been sent.'),
+    pass: () => assert.ok(ask()),
+  },
+  'temporary passwords': {
+    fail: () => assertNotTooMany(ctxOf(PLATFORM_ADMIN)),
+    pass: () => assertNotTooMany(ctxOf(PLATFORM_ADMIN)),
+  },
+  'questions to the maker': { fail: (time) => inquire(`${time}`), pass: () => inquire('last') },
+}
+
+const desktop = (password: string) =>
+  authenticateDesktopUser({ companyEmail: 'nile', username: 'admin', password, clientIp: '10.0.0.2' })
+
+const approve = (txPassword: string) =>
+  requireApproval(ctxOf(CLERK, { managerApproval: { txPassword } }), {
+    action: 'VOID_INVOICE',
+    entityType: 'Invoice',
+    entityId: 'inv_1',
+  })
+
+function ask(): boolean {
+  const before = links()
+  requestPasswordReset(`admin@${COMPANY}.example.com`, { ip: '10.0.0.3' })
+  return links() > before
+}
+
+const inquire = (text: string) =>
+  createInquiry({ fullName: 'منى سالم', email: 'mona@example.com', message: `هل يعمل البرنامج؟ ${text}` })
+
+/** What the database has noted by its own clock, which no test can change. */
+function moveTimes(file: Pick<Db, 'all' | 'run'>): void {
+  const columns = file.all<{ name: string; column: string }>(
+    `SELECT found.name, part.name AS column FROM sqlite_schema found JOIN pragma_table_info(found.name) part
+     WHERE found.type = 'table' AND part.type = 'TEXT' AND part.pk = 0`,
+  )
+  for (const { name, column } of columns)
+    file.run(
+      `UPDATE "${name}" SET "${column}" = datetime("${column}", '+1 year')
+       WHERE "${column}" GLOB '????-??-?? ??:??:??' AND "${column}" >= datetime('now', '-10 minutes')
+         AND "${column}" < datetime('now', '+1 day')`,
+    )
+}
+
+test('no lock outlasts a clock that was wrong', (t) => {
+  settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
+  settings.write(COMPANY, 'tx_protection_password_hash', hashPassword('حماية-2026'), 'security')
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + YEAR_MS })
+  for (const [name, { fail, pass }] of Object.entries(DOORS)) {
+    for (let time = 0; time < 120; time++)
+      try {
+        fail(time)
+      } catch {
+        // Sooner or later it is locked.
+      }
+    assert.throws(pass, `${name} does not lock`)
+  }
+  t.mock.timers.reset()
+  for (const file of [db, platformInquiriesDb]) moveTimes(file)
+  for (const [name, { pass }] of Object.entries(DOORS)) assert.doesNotThrow(pass, name)
+})
