@@ -47,9 +47,10 @@ export class ApplicationServer {
     return this.waitForServerReady(serverUrl)
   }
 
+  /** After an update its own server first brings the company's data up to date: it is waited for as long as it lives. */
   async waitForServerReady(serverUrl: string, limitMs = OWN_START_MS): Promise<boolean> {
     const end = Date.now() + limitMs
-    while (Date.now() < end) {
+    while (this.#process || Date.now() < end) {
       if (await isAnswering(serverUrl)) return true
       await pause(PROBE_PAUSE_MS)
     }

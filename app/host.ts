@@ -31,6 +31,9 @@ const LAN_PAGE = 'lan-disconnected.html'
 const POLL_INTERVAL_MS = 5000
 const LATEST_SHOW_MS = 1200
 
+/** Whoever sees nothing of a program for longer starts it once more. */
+const LONGEST_UNSEEN_MS = 4000
+
 /** The program that the user starts: its window, its place in the tray, and the server behind them. */
 export class DesktopHost {
   readonly shell: DesktopShell
@@ -117,7 +120,10 @@ export class DesktopHost {
     this.mainWindow = window
     const tray = this.setupSystemTray()
 
-    if (!(await this.#server.ensureServerRunning(this.serverUrl)))
+    const unseen = setTimeout(() => isHidden || this.showConnectingScreen(this.#firstPage), LONGEST_UNSEEN_MS)
+    const isReady = await this.#server.ensureServerRunning(this.serverUrl)
+    clearTimeout(unseen)
+    if (!isReady)
       console.warn(
         `[QORVELIUM Desktop] The server is not responding at ${this.serverUrl}. The fallback screen follows.`,
       )
@@ -134,9 +140,13 @@ export class DesktopHost {
   async openWindow(): Promise<void> {
     this.#isInTray = false
     if (this.mainWindow?.address) return this.#show()
-    const first = process.env.QORVELIUM_TEST_URL || `${this.serverUrl}/desktop-login`
+    const first = this.#firstPage
     console.log(`[QORVELIUM Desktop] First page: ${first}`)
     await this.loadAppUrl(first)
+  }
+
+  get #firstPage(): string {
+    return process.env.QORVELIUM_TEST_URL || `${this.serverUrl}/desktop-login`
   }
 
   /** Loads a page and shows the window with it. What is shown instead of a page that fails is decided elsewhere. */

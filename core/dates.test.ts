@@ -147,6 +147,7 @@ test('a client is warned when its clock is more than five minutes off', () => {
     assert.equal(drift.isDriftExceeded, minutes !== null)
     assert.equal(drift.warning?.match(/\d+/)?.[0] ?? null, minutes && String(minutes))
   }
+  assert.match(checkClockDrift('2026-10-30T12:10:00Z', server).warning ?? '', /بمقدار يومين مقارنة/)
   const unknown = { valid: true, driftMs: 0, driftSeconds: 0, isDriftExceeded: false }
   assert.deepEqual(checkClockDrift('x', server), unknown)
 })

@@ -1,3 +1,4 @@
+import { countedAfter } from './counting.ts'
 import { textOf } from './text.ts'
 import { calendarFormatter, dateFormatter, getSystemTimezone, isValidTimezone } from './timezones.ts'
 
@@ -140,8 +141,10 @@ export function checkClockDrift(clientDeviceTime: unknown, serverUtcTime?: unkno
   const driftSeconds = Math.round(driftMs / 1000)
   const isDriftExceeded = Math.abs(driftSeconds) > MAX_DRIFT_SECONDS
   const minutes = Math.abs(Math.round(driftSeconds / 60))
+  const days = Math.round(minutes / 1440)
+  const amount = minutes < 1440 ? `بمقدار ${minutes} دقيقة` : countedAfter('بمقدار', days, 'يوم')
   const warning = isDriftExceeded
-    ? `تنبيه: يوجد فارق في توقيت جهازك بمقدار ${minutes} دقيقة مقارنة بتوقيت السيرفر المعتمد.`
+    ? `تنبيه: يوجد فارق في توقيت جهازك ${amount} مقارنة بتوقيت السيرفر المعتمد.`
     : null
   return { valid: true, driftMs, driftSeconds, isDriftExceeded, warning }
 }

@@ -20,6 +20,7 @@ export const ACTION_MAP: Dictionary = dictionary({
 
   // Ledger
   SET_ACTIVE_FISCAL_YEAR: 'تنشيط سنة مالية',
+  VIEW_FISCAL_YEAR: 'استعراض سنة مالية',
   CLOSE_FISCAL_YEAR: 'إقفال سنة مالية',
   REOPEN_FISCAL_YEAR: 'إعادة فتح سنة مالية',
   GENERATE_ACCOUNTING_PERIODS: 'توليد الفترات المحاسبية',

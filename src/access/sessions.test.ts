@@ -38,6 +38,34 @@ for (const files of ['one file', 'two files']) {
       assert.equal(getSession('unknown'), null)
     })
 
+    it('last as long again when they are used, and no longer when they are not', () => {
+      const { token } = openSession({ user: { id: CLERK, company_id: COMPANY }, days: 30 })
+      copySession(token)
+      const daysLeft = (file: Db) =>
+        file.get(
+          "SELECT ROUND(julianday(expires_at) - julianday('now'), 2) AS n FROM sessions WHERE token = ?",
+          token,
+        )?.n
+      const age = (days: number) => {
+        for (const file of files === 'two files' ? [db, centralDb] : [db])
+          file.run(
+            `UPDATE sessions SET created_at = datetime(created_at, '-${days} days'),
+               last_active_at = datetime(last_active_at, '-${days} days'),
+               expires_at = datetime(expires_at, '-${days} days')
+             WHERE token = ?`,
+            token,
+          )
+      }
+      for (const days of [29, 29]) {
+        age(days)
+        assert.equal(daysLeft(db), 1)
+        assert.equal(userOf(token), CLERK)
+        assert.deepEqual([daysLeft(db), daysLeft(centralDb)], [30, 30])
+      }
+      age(31)
+      assert.equal(userOf(token), undefined)
+    })
+
     it('end everywhere at sign-out', () => {
       const [token, other] = [open(CLERK), open(CLERK)]
       logout(token)

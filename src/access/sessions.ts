@@ -14,7 +14,10 @@ export const ACCOUNT_DISABLED = 'تم تعطيل هذا الحساب من قبل
 /** States of a company in which nobody but the platform's administrators can work there. */
 export const CLOSED_COMPANY = ['SUSPENDED', 'DISABLED', 'ARCHIVED']
 
-/** How long a session lives: 30 days for whoever asked to be remembered, and in the back office as it is set there. */
+/**
+ * How long a session lives after it was last used: 30 days for whoever asked to be remembered. In the back office it is
+ * counted from the sign-in, as it is set there.
+ */
 type Lifetime = { days: 1 | 30; minutes?: never } | { minutes: number; days?: never }
 
 export type NewSession = Lifetime & {
@@ -75,13 +78,22 @@ interface Session {
   user_id: string
   company_id: string | null
   is_super_admin: number
+  /** Since its end was last put off. */
+  minutes: number
 }
+
+/** When a session was last used, as far as it is noted. */
+const LAST_USE = "COALESCE(NULLIF(last_active_at, ''), created_at)"
+
+/** Not every request has to write. */
+const RENEWAL_MINUTES = 60
 
 /** A session that has not expired, in the file that decides on its user. */
 function findSession(token: string): Account<Session> | undefined {
   return findAccount((file) =>
     file.get(
-      `SELECT user_id, company_id, (SELECT is_super_admin FROM users WHERE id = user_id) AS is_super_admin
+      `SELECT user_id, company_id, (SELECT is_super_admin FROM users WHERE id = user_id) AS is_super_admin,
+         (julianday('now') - julianday(${LAST_USE})) * 1440 AS minutes
        FROM sessions WHERE token = ? AND datetime(expires_at) > datetime('now')`,
       token,
     ),
@@ -114,7 +126,22 @@ export function getSession(token: string | null | undefined): SessionDetails | D
   if (user.is_super_admin && endIfIdle(file, user.id, token)) return null
   const details = detailsOf(account)
   const closed = !user.is_super_admin && CLOSED_COMPANY.includes(details.company?.status ?? '')
-  return closed ? null : details
+  if (closed) return null
+  if (!user.is_super_admin && session.row.minutes > RENEWAL_MINUTES) renew(file, token)
+  return details
+}
+
+/** A session that is used goes on for as long as it was given at the sign-in. */
+function renew(file: Db, token: string): void {
+  try {
+    const lifetime = `julianday(expires_at) - julianday(${LAST_USE})`
+    const end = `strftime('%Y-%m-%dT%H:%M:%fZ', julianday(datetime('now')) + ${lifetime})`
+    const sql = `UPDATE sessions SET expires_at = ${end}, last_active_at = datetime('now') WHERE token = ?`
+    onBothFiles((each) => each.run(sql, token), file)
+  } catch (error) {
+    // The next request tries again. This one has nothing to do with it.
+    console.warn('[Sessions] A session was not renewed:', (error as Error).message)
+  }
 }
 
 export function getUserSessionDetails(userId: string): SessionDetails | null {
@@ -147,8 +174,7 @@ function detailsOf({ file, row: user }: Account<SessionUser>): SessionDetails {
 function endIfIdle(file: Db, userId: string, token: string): boolean {
   try {
     const idle = file.get<{ minutes: number | null }>(
-      `SELECT (julianday('now') - julianday(COALESCE(NULLIF(last_active_at, ''), created_at))) * 1440 AS minutes
-       FROM sessions WHERE token = ?`,
+      `SELECT (julianday('now') - julianday(${LAST_USE})) * 1440 AS minutes FROM sessions WHERE token = ?`,
       token,
     )
     if ((idle?.minutes ?? 0) > idleLimit(file, userId)) {

@@ -1,6 +1,7 @@
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import { broadcast } from '../http/events.ts'
 import { assertEgyptCompany } from './company.ts'
 
 /** Who has something done; the server itself has no id. */
@@ -30,7 +31,7 @@ export interface EtaLog {
 
 export const nameOf = (actor: Actor | null): string => actor?.name || 'User'
 
-/** Notes what was said between the company and the tax authority. */
+/** Notes what was said between the company and the tax authority, and tells open pages, which show what came of it. */
 export function logExchange(companyId: string, { action, status, details, by }: Exchange): void {
   insertRow('eta_audit_logs', {
     id: newRowId('eta_log_', 'eta_audit_logs', 8),
@@ -41,6 +42,7 @@ export function logExchange(companyId: string, { action, status, details, by }: 
     user_id: by.id ?? null,
     user_name: by.name,
   })
+  broadcast(companyId, { type: 'RECORD_MUTATED', module: 'SALES', action, companyId })
 }
 
 /** The latest exchanges, for whoever looks into a failure. */

@@ -36,6 +36,9 @@ async function openStream(company: string) {
   return { response, next, close: () => leaving.abort() }
 }
 
+/** What pages hear every 25 seconds: that the server is there, and which build of them it has. */
+const ALIVE = /^event: alive\ndata: [0-9a-f]{16}$/
+
 async function until(isSo: () => boolean): Promise<void> {
   while (!isSo()) await new Promise(setImmediate)
 }
@@ -54,6 +57,7 @@ it('a change reaches the pages of its company, and what concerns everybody reach
     const { type, timestamp, ...facts } = await page.next()
     assert.deepEqual([type, Number.isNaN(Date.parse(timestamp))], ['CONNECTED', false])
     assert.equal(facts.companyId, companyId)
+    assert.match(await page.next(), ALIVE)
   }
   assert.deepEqual([getCompanyClientsCount('nile'), getTotalClientsCount()], [2, 4])
 
@@ -63,7 +67,7 @@ it('a change reaches the pages of its company, and what concerns everybody reach
   broadcast(null, { type: 'RECORD_MUTATED', action: 'DATABASE_RESTORED' })
   for (const page of [sales, stock]) assert.deepEqual(await page.next(), change)
   for (const page of [sales, stock, delta, platform]) {
-    assert.equal(await page.next(), ': heartbeat')
+    assert.match(await page.next(), ALIVE)
     assert.equal((await page.next()).action, 'DATABASE_RESTORED')
   }
 

@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import { nowUtc } from '../../core/dates.ts'
+import { pageVersion } from './pageVersion.ts'
 
 /**
  * What pages are told: that something has changed, not what it is now. They fetch that themselves, and get only what
@@ -42,7 +43,7 @@ const lastTold = new Map<string | null, number>()
 const quietMs = (companyId: string | null): number =>
   performance.now() - Math.max(lastTold.get(companyId) ?? 0, lastTold.get(null) ?? 0)
 
-// Equipment on the way drops connections that are silent.
+// Equipment on the way drops connections that are silent, and pages connect anew when they hear nothing for a minute.
 setInterval(sendHeartbeat, HEARTBEAT_MS).unref()
 
 /** Turns an answer into a stream that tells of every change in a company, as long as page and session are open. */
@@ -61,6 +62,7 @@ export function subscribe(
   res.write(': connected\n\n')
   const message = 'متصل بشبكة VUVIDAZUR AZE المحلية بنجاح'
   res.write(frameOf({ type: 'CONNECTED', companyId, quietMs: quietMs(companyId), message }))
+  res.write(aliveFrame())
   streams.set(res, { companyId, isAllowed })
   const leave = () => streams.delete(res)
   res.on('close', leave).on('error', leave)
@@ -77,8 +79,11 @@ export function broadcast(companyId: string | null | undefined, event: LiveEvent
 
 export function sendHeartbeat(): void {
   endStreams()
-  for (const res of streams.keys()) send(res, ': heartbeat\n\n')
+  for (const res of streams.keys()) send(res, aliveFrame())
 }
+
+/** Says that the server is there, and which build of the pages it has. */
+const aliveFrame = (): string => `event: alive\ndata: ${pageVersion()}\n\n`
 
 /** Ends the streams whose session, account or company has been ended. */
 export function endStreams(): void {

@@ -1,3 +1,4 @@
+import { announceBy } from '../audit/recorder.ts'
 import { newRowId } from '../db/codes.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
@@ -6,14 +7,18 @@ import { knownUser } from './writer.ts'
 export type AuditedEntity =
   'product_lot' | 'product_serial' | 'warehouse_document' | 'production_order' | 'bom' | 'product'
 
-/** Notes what has happened to a record of the stock. A note that fails must not undo the act. */
+/** Manufacturing tells of its own records itself. */
+const TOLD_HERE: readonly AuditedEntity[] = ['product_lot', 'product_serial', 'warehouse_document']
+
+/** Notes what has happened to a record of the stock, and tells open pages. A note that fails must not undo the act. */
 export function logInventoryAudit(
-  { companyId, user }: Ctx,
+  ctx: Ctx,
   event: string,
   entityType: AuditedEntity,
   entityId: string,
   details: object,
 ): void {
+  const { companyId, user } = ctx
   try {
     insertRow('inventory_audit_log', {
       id: newRowId('aud_', 'inventory_audit_log'),
@@ -27,4 +32,6 @@ export function logInventoryAudit(
   } catch (error) {
     console.warn('[Audit] Warning:', (error as Error).message)
   }
+  if (TOLD_HERE.includes(entityType))
+    announceBy(ctx, { action: event, module: 'INVENTORY', entityType, entityId })
 }

@@ -14,9 +14,26 @@ export async function refreshActiveModule(): Promise<void> {
   const screen = currentScreen()
   const view = currentView()
   const tab = shownTab()
+  const returnToPlaces = notePlaces()
   if (tab && screen?.switchTab) await callMember(screen.switchTab, tab)
   else if (view && screen?.refreshesInPlace && isOpen(screen)) await rendererOf(screen)?.(view)
   else if (!view?.querySelector('[data-stays]')) handleHashChange()
+  if (view !== currentView() || tab !== shownTab()) return
+  returnToPlaces()
+  // A long table gets its whole height only now.
+  setTimeout(returnToPlaces)
+}
+
+/** Whoever reads far down goes on reading there, also where all around it was drawn anew. */
+function notePlaces(): () => void {
+  const areas = () => document.querySelectorAll('#app-view-container, #app-view-container .table-wrap')
+  const places = [...areas()].map(({ scrollTop }) => scrollTop)
+  return () => {
+    for (const [i, area] of areas().entries()) {
+      const place = places[i] ?? 0
+      if (area.scrollTop < place) area.scrollTop = place
+    }
+  }
 }
 
 const QUESTION =

@@ -1,6 +1,7 @@
 import { once } from './act.ts'
 import type { Answer, Success } from './api.ts'
 import { bidi } from './bidi.ts'
+import { daysAreMeant } from './days.ts'
 import { describeFields } from './described.ts'
 import { checkFields, checkTyped, type FieldValues, linesField, readFields } from './fields.ts'
 import { focusFirst } from './focus.ts'
@@ -169,8 +170,8 @@ export async function submitDialog<T>(
 }
 
 /**
- * Does the work of a form while its button shows that it runs. Pressed again meanwhile, nothing is done and the result
- * is undefined.
+ * Does the work of a form while its button shows that it runs. Pressed again meanwhile, or called off for the sake of a
+ * day in it, nothing is done and the result is undefined.
  */
 export function withBusy<T>(
   button: HTMLButtonElement,
@@ -178,7 +179,9 @@ export function withBusy<T>(
   work: () => T | Promise<T>,
 ): Promise<T | undefined> {
   const holder = button.closest('form, .modal-content') ?? button.parentElement ?? button
-  return showBusy(button, busyLabel, () => sendForm(holder, work))
+  return showBusy(button, busyLabel, async () =>
+    (await daysAreMeant(holder)) ? sendForm(holder, work) : undefined,
+  )
 }
 
 /** The same for work that may take minutes, of which nobody has to be told that it is late. */

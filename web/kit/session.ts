@@ -31,6 +31,13 @@ export function onSignIn(listener: (user: { id: string }) => void): void {
   })
 }
 
+/** Tells when another page of this browser has got a session, whoever has signed in there. */
+export function onNewToken(listener: () => void): void {
+  addEventListener('storage', ({ key, newValue }) => {
+    if (key === TOKEN_KEYS.at(-1) && newValue) listener()
+  })
+}
+
 /** Tells when the session has ended on another page of this browser. */
 export function onSignOut(listener: () => void): void {
   addEventListener('storage', () => {

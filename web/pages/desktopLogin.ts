@@ -1,15 +1,14 @@
 /** The page at /desktop-login: whoever works for a company signs in with its mail address, a user name and a password. */
 import type { SetupOffer } from '../../src/setup/types.ts'
 import {
-  type Answer,
-  accepted,
   bridge,
+  type Credentials,
   callApi,
   type Failure,
   type Identity,
-  refused,
-  type StoredSession,
+  SIGN_IN_FAILED,
   saveSession,
+  signIn,
 } from '../kit/index.ts'
 import { showAlert } from './parts/alert.ts'
 import { APPLICATION, sendOnIfSignedIn } from './parts/entrance.ts'
@@ -18,11 +17,8 @@ import { clearSavedIdentity, rememberedIdentity, rememberIdentity } from './part
 import { startLanDialog } from './parts/lanDialog.ts'
 import { drawTitleBar } from './parts/titleBar.ts'
 
-type Credentials = Identity & { password: string }
-
 const LEAVE_DELAY_MS = 800
 const EXPIRED = 'qorvelium_session_expired'
-const REFUSED = 'فشل تسجيل الدخول.'
 
 /** What the page says better than the server, which does not know what stands beside the form. */
 const OWN_WORDS: Record<string, string> = {
@@ -113,17 +109,7 @@ async function handleDesktopLogin(credentials: Credentials): Promise<void> {
   setTimeout(() => location.assign(APPLICATION), LEAVE_DELAY_MS)
 }
 
-async function signIn(credentials: Credentials): Promise<Answer<StoredSession>> {
-  const ask = bridge()?.desktopLogin
-  if (!ask) {
-    const { rememberMe: _, ...sent } = credentials
-    return callApi('POST', 'license/desktop-login', sent)
-  }
-  const { success, data, message, code } = await ask(credentials)
-  return success && data ? accepted(data) : refused(message || REFUSED, code)
-}
-
-const textOf = (failure: Failure): string => OWN_WORDS[failure.code] ?? reasonOf(failure, REFUSED)
+const textOf = (failure: Failure): string => OWN_WORDS[failure.code] ?? reasonOf(failure, SIGN_IN_FAILED)
 
 async function navigateToSetupWizard(): Promise<void> {
   const open = bridge()?.openSetupWizard

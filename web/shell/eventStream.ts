@@ -1,15 +1,72 @@
 /** The stream on which the server tells of every change, and how the pages of a browser share it. */
 
-/** What has come on the stream, or whether it is connected; null when the server has refused it for good. */
-export type News = string | boolean | null
+/** The build of the pages that the server has; whoever hears of another than his own is out of date. */
+export interface PageVersion {
+  version: string
+}
 
-/** The browser itself connects again when the connection is lost. */
-export function openStream(address: string, hear: (news: News) => void): EventSource {
-  const stream = new EventSource(address)
-  stream.onopen = () => hear(true)
-  stream.onerror = () => hear(stream.readyState === EventSource.CLOSED ? null : false)
-  stream.onmessage = ({ data }) => hear(data)
-  return stream
+/** What has come on the stream, or whether it is connected; null when the server has refused it for good. */
+export type News = string | boolean | null | PageVersion
+
+/**
+ * The server says every 25 seconds that it is there. Where a cable is pulled or a computer sleeps, nobody tells the
+ * browser that the connection is gone.
+ */
+const LONGEST_SILENCE_MS = 60_000
+
+/** Stays connected until it is closed, or refused by the server. */
+export class EventStream {
+  readonly address: string
+  readonly #hear: (news: News) => void
+  #source: EventSource
+  #silence: ReturnType<typeof setTimeout> | undefined
+
+  constructor(address: string, hear: (news: News) => void) {
+    this.address = address
+    this.#hear = hear
+    this.#source = this.#connect()
+  }
+
+  get isOpen(): boolean {
+    return this.#source.readyState === EventSource.OPEN
+  }
+
+  get isRefused(): boolean {
+    return this.#source.readyState === EventSource.CLOSED
+  }
+
+  close(): void {
+    clearTimeout(this.#silence)
+    this.#source.close()
+  }
+
+  /** A connection that breaks off is made anew by the browser itself. */
+  #connect(): EventSource {
+    const source = new EventSource(this.address)
+    source.onopen = () => this.#heard(true)
+    source.onmessage = ({ data }) => this.#heard(data)
+    source.addEventListener('alive', ({ data }) => this.#heard({ version: data }))
+    source.onerror = () => this.#hear(source.readyState === EventSource.CLOSED ? null : false)
+    this.#watch()
+    return source
+  }
+
+  #heard(news: News): void {
+    this.#watch()
+    this.#hear(news)
+  }
+
+  #watch(): void {
+    clearTimeout(this.#silence)
+    this.#silence = setTimeout(() => this.#reconnect(), LONGEST_SILENCE_MS)
+  }
+
+  #reconnect(): void {
+    if (this.isRefused) return
+    this.#source.close()
+    this.#hear(false)
+    this.#source = this.#connect()
+  }
 }
 
 /**
@@ -18,21 +75,25 @@ export function openStream(address: string, hear: (news: News) => void): EventSo
  */
 export function serveAllPages(): void {
   const pages: MessagePort[] = []
-  let address = ''
-  let stream: EventSource | undefined
+  let stream: EventStream | undefined
+  let alive: PageVersion | undefined
+
+  const tellAll = (news: News) => {
+    if (!news) alive = undefined
+    else if (typeof news === 'object') alive = news
+    for (const page of pages) page.postMessage(news)
+  }
 
   addEventListener('connect', (event) => {
     const page = (event as MessageEvent).ports[0] as MessagePort
     pages.push(page)
-    page.onmessage = ({ data: wanted }) => {
-      if (stream?.readyState === EventSource.OPEN) page.postMessage(true)
+    page.onmessage = ({ data: address }) => {
+      if (stream?.isOpen) page.postMessage(true)
+      if (alive) page.postMessage(alive)
       // With each sign-in comes another address. One that the server has refused is asked again for a new page.
-      if (wanted === address && stream?.readyState !== EventSource.CLOSED) return
+      if (address === stream?.address && !stream?.isRefused) return
       stream?.close()
-      address = wanted
-      stream = openStream(address, (news) => {
-        for (const page of pages) page.postMessage(news)
-      })
+      stream = new EventStream(address, tellAll)
     }
   })
 }

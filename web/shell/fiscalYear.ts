@@ -1,23 +1,35 @@
+import { addDays, contains, type DateRange } from '../../core/dates.ts'
 import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
 import type { CompanySettings } from '../engines/company.ts'
-import { callApi, latest } from '../kit/index.ts'
+import { getLocalToday } from '../engines/formatting.ts'
+import { type Answer, callApi, type Failure, latest } from '../kit/index.ts'
 import { erpModules } from './modules.ts'
 import { type EffectiveFiscalYear, session } from './session.ts'
 
 interface Settings extends CompanySettings {
+  /** All that the company has set up, by their days. */
+  fiscal_years?: readonly DateRange[]
   current_fiscal_year?: FiscalYear | null
   effective_fiscal_year?: EffectiveFiscalYear | null
   viewing_fiscal_year?: EffectiveFiscalYear | null
 }
 
-/** Reads the company's settings and the fiscal year that the page works in. Whoever changes them calls this. */
-export async function loadActiveFiscalYearConfig(): Promise<void> {
+const ANSWER_LIMIT_MS = 8000
+
+const askForSettings = (): Promise<Answer<Settings>> =>
+  callApi('GET', `tenant/settings?_t=${Date.now()}`, undefined, AbortSignal.timeout(ANSWER_LIMIT_MS))
+
+/**
+ * Reads the company's settings and the fiscal year that the page works in. Whoever changes them calls this. Where they
+ * cannot be had it gives the reason, and what was known of them stays.
+ */
+export async function loadActiveFiscalYearConfig(): Promise<Failure | undefined> {
   const isLatest = latest(loadActiveFiscalYearConfig)
-  const answer = await callApi<Settings>('GET', `tenant/settings?_t=${Date.now()}`)
-  if (!isLatest()) return
-  if (!answer.ok || !answer.data) {
-    console.warn('Could not load company settings / active fiscal year:', !answer.ok && answer.message)
-    return
+  const answer = await askForSettings()
+  if (!isLatest()) return undefined
+  if (!answer.ok) {
+    console.warn('Could not load company settings / active fiscal year:', answer.message)
+    return answer
   }
   const { current_fiscal_year, effective_fiscal_year, viewing_fiscal_year } = answer.data
   const effective: EffectiveFiscalYear | null =
@@ -32,4 +44,22 @@ export async function loadActiveFiscalYearConfig(): Promise<void> {
     isViewingClosedFiscalYear: Boolean(effective?.is_closed || effective?.is_viewing),
   })
   Object.assign(erpModules, { _selectedFiscalYear: effective, _cachedFiscalYearStatus: null })
+  return undefined
+}
+
+/** January's work begins before anybody has set up the new year. */
+const DAYS_AROUND_TODAY = 42
+
+/** Whether a day lies far from today and in no fiscal year, also none that others have set up since the page was opened. */
+export async function liesInNoYear(day: string): Promise<boolean> {
+  const today = getLocalToday()
+  const around = {
+    start_date: addDays(today, -DAYS_AROUND_TODAY),
+    end_date: addDays(today, DAYS_AROUND_TODAY),
+  }
+  const isIn = (settings: Settings | null) =>
+    [around, ...(settings?.fiscal_years ?? [])].some((range) => contains(range, day))
+  if (isIn(session.companySettings)) return false
+  const answer = await askForSettings()
+  return answer.ok && !isIn(answer.data)
 }

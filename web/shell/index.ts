@@ -1,10 +1,11 @@
 /** The shell of the application, under the names by which the scripts of its page call it. */
 import { escapeHtml } from '../../core/text.ts'
 import { heedRights } from '../kit/api.ts'
+import { heedDays } from '../kit/days.ts'
 import { keepIcons } from '../kit/icons.ts'
 import { readToken } from '../kit/session.ts'
 import { bindControls } from './controls.ts'
-import { loadActiveFiscalYearConfig } from './fiscalYear.ts'
+import { liesInNoYear, loadActiveFiscalYearConfig } from './fiscalYear.ts'
 import { renderHeaderAndSidebar } from './header.ts'
 import { missingRight } from './lists.ts'
 import { applyMenuPreferencesToUI } from './menu.ts'
@@ -45,6 +46,7 @@ export function openShell(): void {
   Object.assign(globalThis, published)
   wrapRequests()
   heedRights(missingRight)
+  heedDays(liesInNoYear)
   bindControls()
   watchInput()
   // The browser may bring the page back as it was before somebody signed out.

@@ -30,8 +30,10 @@ export interface Screen {
   headings?: Record<string, readonly [title: string, breadcrumb: string]>
   /** The member of `erpModules` that opens the dialog which an address below this one stands for. */
   dialogs?: Record<string, string>
-  /** The audit modules whose changes concern it; otherwise the one that its address is named after. */
-  events?: 'all' | readonly string[]
+  /** The audit modules whose changes it shows at once; otherwise the one that its address is named after. */
+  events?: readonly string[]
+  /** Those of other rooms that write there too. It waits for them until things are quiet. */
+  quietEvents?: 'all' | readonly string[]
   /** It can be drawn over itself, so that a refresh changes nothing but what is new. */
   refreshesInPlace?: true
 }
@@ -50,6 +52,9 @@ const OPERATIONS = 'العمليات الرئيسية'
 const ERP = 'منظومة ERP المتكاملة'
 const SETTINGS = 'الإعدادات والتهيئة'
 
+/** The rooms that write into the books and the stores, and so into each other's lists and into all reports. */
+const BOOKS = ['accounting', 'sales', 'purchasing', 'inventory', 'manufacturing', 'hr']
+
 /** All screens, in the order of the sidebar. Router, sidebar, refresh and live events read them here. */
 export const SCREENS: readonly Screen[] = [
   {
@@ -58,7 +63,8 @@ export const SCREENS: readonly Screen[] = [
     breadcrumb: 'العمليات / لوحة التحكم',
     renderer: 'renderDashboard',
     menu: { section: OPERATIONS, title: 'لوحة التحكم الرئيسية', icon: 'dashboard' },
-    events: 'all',
+    events: [],
+    quietEvents: 'all',
     refreshesInPlace: true,
   },
   {
@@ -94,6 +100,7 @@ export const SCREENS: readonly Screen[] = [
       fiscal: ['إدارة السنوات والفترات المالية', 'المالية / السنوات والفترات المالية'],
       ledger: ['دفتر الأستاذ العام', 'المالية / دفتر الأستاذ العام'],
     },
+    quietEvents: BOOKS,
   },
   {
     route: 'sales',
@@ -104,6 +111,7 @@ export const SCREENS: readonly Screen[] = [
     menu: { section: ERP, title: 'المبيعات والعملاء', icon: 'sales' },
     hasSubRoutes: true,
     switchTab: 'switchSalesTab',
+    quietEvents: BOOKS,
   },
   {
     route: 'purchasing',
@@ -114,6 +122,7 @@ export const SCREENS: readonly Screen[] = [
     menu: { section: ERP, title: 'المشتريات والموردين', icon: 'purchasing' },
     hasSubRoutes: true,
     switchTab: 'switchPurchTab',
+    quietEvents: BOOKS,
   },
   {
     route: 'inventory',
@@ -131,6 +140,7 @@ export const SCREENS: readonly Screen[] = [
     tabs: ['products', 'warehouses', 'documents', 'moves'],
     switchTab: 'switchInvTab',
     dialogs: { stock: 'openLowStockReportModal' },
+    quietEvents: BOOKS,
   },
   {
     route: 'manufacturing',
@@ -142,6 +152,7 @@ export const SCREENS: readonly Screen[] = [
     hasSubRoutes: true,
     tabs: ['orders', 'boms', 'costing', 'reports'],
     switchTab: 'switchMfgTab',
+    quietEvents: BOOKS,
   },
   {
     route: 'hr',
@@ -175,6 +186,7 @@ export const SCREENS: readonly Screen[] = [
     menu: { section: ERP, title: 'التقارير والتحليلات', icon: 'reports' },
     hasSubRoutes: true,
     switchTab: 'switchReportTab',
+    quietEvents: [...BOOKS, 'settings'],
   },
   {
     route: 'reports/trial-balance',
@@ -183,6 +195,8 @@ export const SCREENS: readonly Screen[] = [
     renderer: 'renderTrialBalanceReport',
     keys: ['accounting.report.view'],
     menu: { section: ERP, title: 'ميزان المراجعة', icon: 'balance', fixed: true },
+    quietEvents: [...BOOKS, 'settings'],
+    refreshesInPlace: true,
   },
   {
     route: 'reports/manufacturing',
@@ -190,6 +204,8 @@ export const SCREENS: readonly Screen[] = [
     breadcrumb: 'التقارير / تقارير التصنيع والربحية',
     renderer: 'renderManufacturingReports',
     keys: ['accounting.report.view', 'manufacturing.bom.view', 'manufacturing.order.view'],
+    quietEvents: BOOKS,
+    refreshesInPlace: true,
   },
   {
     route: 'settings/company',
@@ -201,6 +217,7 @@ export const SCREENS: readonly Screen[] = [
     hasSubRoutes: true,
     tabs: ['profile', 'regional', 'eta'],
     switchTab: 'switchSettingsTab',
+    quietEvents: ['accounting'],
   },
   {
     route: 'settings/users',
@@ -210,6 +227,8 @@ export const SCREENS: readonly Screen[] = [
     adminOnly: true,
     menu: { section: SETTINGS, title: 'المستخدمون والصلاحيات', icon: 'user' },
     events: ['users', 'roles'],
+    // It says when everybody was here last.
+    quietEvents: ['auth'],
     refreshesInPlace: true,
   },
   {
@@ -240,6 +259,7 @@ export const SCREENS: readonly Screen[] = [
       translation: 'nav.branchesAndWarehouses',
     },
     events: ['settings', 'inventory'],
+    quietEvents: BOOKS,
     refreshesInPlace: true,
   },
   {
@@ -261,6 +281,8 @@ export const SCREENS: readonly Screen[] = [
     renderer: 'renderAuditLogsView',
     adminOnly: true,
     menu: { section: SETTINGS, title: 'سجل التدقيق والعمليات', icon: 'history' },
+    quietEvents: 'all',
+    refreshesInPlace: true,
   },
   {
     route: 'settings/security',
@@ -289,6 +311,14 @@ export const SCREENS: readonly Screen[] = [
     refreshesInPlace: true,
   },
 ]
+
+/** Whether a change in an audit module concerns a screen, and if so, whether it must wait until things are quiet. */
+export function concernOf(screen: Screen | undefined, module = ''): 'NOW' | 'WHEN_QUIET' | undefined {
+  const { route = '', events = [route.split('/', 1)[0]], quietEvents = [] } = screen ?? {}
+  const name = module.toLowerCase()
+  if (events.includes(name)) return 'NOW'
+  return quietEvents === 'all' || quietEvents.includes(name) ? 'WHEN_QUIET' : undefined
+}
 
 /** What draws a screen, once its script has joined `erpModules`. */
 export function rendererOf({ renderer }: Screen): Renderer | undefined {

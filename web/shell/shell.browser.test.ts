@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict'
 import { afterEach, describe, it } from 'node:test'
 import type { Page, Route } from 'playwright-core'
-import { ADMIN, CLERK, openPage, PLATFORM_ADMIN, signIn, startServer } from '../../tests/harness.ts'
+import { ADMIN, CLERK, openPage, PASSWORD, PLATFORM_ADMIN, signIn, startServer } from '../../tests/harness.ts'
 import { until } from '../../tests/until.ts'
 import { SCREENS } from './screens.ts'
 import type { PageSession } from './session.ts'
 
 /** Inside the page: what the screens have been asked to draw. */
 declare const drawn: string[]
-declare const stream: { onmessage(event: { data: string }): void }
+declare const sources: (EventTarget & { onmessage(event: { data: string }): void })[]
 
 const server = await startServer()
 
@@ -167,6 +167,16 @@ describe('the start', () => {
     assert.deepEqual(await page.evaluate(() => drawn), ['renderSales', 'renderPurchasing'])
   })
 
+  it('needs the settings of the company, without which documents would propose wrong taxes', async () => {
+    const page = await openApp('#/sales', {
+      prepare: (page) => page.route('**/api/tenant/settings?*', (route) => route.abort()),
+    })
+    await page.getByText('تعذر تحميل إعدادات المنشأة').waitFor()
+    await page.unroute('**/api/tenant/settings?*')
+    await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
+    await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+  })
+
   it('loads one style sheet, and only once', async () => {
     const sheets: number[] = []
     const page = await openApp('#/sales', {
@@ -226,6 +236,17 @@ describe('the start', () => {
     assert.deepEqual(known, ['2026', '2025', true])
   })
 
+  it('says of a clock that is days off how many, until somebody has read it', async () => {
+    const page = await openApp('#/sales', {
+      prepare: (page) => page.clock.install({ time: Date.now() + 3 * 86_400_000 }),
+    })
+    const warning = page.getByRole('alert').filter({ hasText: 'بمقدار 3 أيام' })
+    await warning.waitFor()
+    await page.clock.runFor(60_000)
+    await warning.getByRole('button').click()
+    assert.equal(await warning.count(), 0)
+  })
+
   it('gives way to whoever signs in on another page, and only to another user', async () => {
     const page = await openApp()
     await page.getByText('سلمى عبد الرحمن').first().waitFor()
@@ -244,6 +265,7 @@ describe('the start', () => {
     await signInAs(ADMIN)
     await page.waitForTimeout(200)
     assert.equal(await page.inputValue('#typed'), 'لم يحفظ بعد')
+    await page.fill('#typed', '')
     await signInAs(CLERK)
     await page.getByText('كريم منصور').first().waitFor()
   })
@@ -262,6 +284,73 @@ describe('the start', () => {
     )
     const answer = await fetch(`${server.url}/api/auth/me`, { headers: { Authorization: `Bearer ${token}` } })
     assert.deepEqual([kept, answer.status], [[], 401])
+  })
+})
+
+describe('a session that ends under typed input', () => {
+  const question = (page: Page) => page.getByRole('dialog').filter({ hasText: 'انتهت جلسة العمل' })
+
+  async function answer(page: Page, password: string): Promise<void> {
+    await question(page).locator('[type=password]').fill(password)
+    await question(page).getByRole('button', { name: 'متابعة العمل' }).click()
+  }
+
+  const endSession = (page: Page) =>
+    page.evaluate(async () => {
+      const headers = { Authorization: `Bearer ${localStorage.reduveroz_oveva}` }
+      await fetch('/api/auth/logout', { method: 'POST', headers })
+    })
+
+  it('asks for the password in place, and then sends what was on its way', async () => {
+    const page = await openApp()
+    await page.fill('#typed', 'لم يحفظ بعد')
+    await endSession(page)
+    const saved = page.evaluate(async () => {
+      const body = JSON.stringify({ name: 'الفجر' })
+      const answer = await fetch('/api/tenant/customers', { method: 'POST', body })
+      return answer.status
+    })
+    await question(page).waitFor()
+    assert.equal(await page.locator('#typed').evaluate((field) => field.matches(':focus')), false)
+    await page.keyboard.press('Escape')
+    await answer(page, 'wrong')
+    await question(page).getByText('كلمة المرور غير صحيحة').waitFor()
+    await answer(page, PASSWORD)
+    await question(page).waitFor({ state: 'detached' })
+    assert.deepEqual([await saved, await page.inputValue('#typed')], [201, 'لم يحفظ بعد'])
+
+    // By the new session the page hears again what others do.
+    await until(async () => (await streams()) === 1)
+    await page.fill('#typed', '')
+    const before = await page.evaluate(() => drawn.length)
+    await server.api('POST', 'tenant/customers', { name: 'الشروق' })
+    await until(async () => (await page.evaluate(() => drawn.length)) > before)
+  })
+
+  it('waits for its own user, whoever else signs in meanwhile, here or on another page', async () => {
+    const page = await openApp()
+    await page.fill('#typed', 'لم يحفظ بعد')
+    const other = await page.context().newPage()
+    await other.goto(`${server.url}/locales/ar.json`)
+    const store = (items: Record<string, string>) =>
+      other.evaluate((items) => Object.assign(localStorage, items), items)
+    const signInAs = (id: string) => {
+      const token = signIn(id)
+      const user = JSON.stringify({ id })
+      return store({ reduveroz_oveva: token, ziredarar_uziraze_duvor: token, qorvelium_user: user })
+    }
+    await other.evaluate(() => localStorage.clear())
+    await question(page).waitFor()
+    await signInAs(CLERK)
+    const asked: string[] = []
+    page.on('request', (request) => asked.push(new URL(request.url()).pathname))
+    await page.evaluate(() => void fetch('/api/tenant/customers'))
+    await until(() => asked.includes('/api/auth/me'))
+    await signInAs(ADMIN)
+    await question(page).waitFor({ state: 'detached' })
+    await until(() => asked.includes('/api/tenant/customers'))
+    assert.equal(await page.inputValue('#typed'), 'لم يحفظ بعد')
+    assert.ok(asked.indexOf('/api/tenant/customers') > asked.lastIndexOf('/api/auth/me'))
   })
 })
 
@@ -584,33 +673,102 @@ describe('changes by others', () => {
     await until(async () => (await drawings(sales)) === 4)
   })
 
-  it('load the dashboard, which all of them concern, when things are quiet, and after half a minute at the latest', async () => {
-    const page = await openApp('#/dashboard', {
-      // A stream on which the test speaks, so that no time passes but what it lets pass.
+  /** A page with a stream on which the test speaks, and a clock that lets pass only what the test lets pass. */
+  async function openWithStream(address: string) {
+    const page = await openApp(address, {
       prepare: (page) =>
         page.addInitScript(() => {
           Reflect.deleteProperty(globalThis, 'SharedWorker')
-          const EventSource = function (this: object) {
-            Object.assign(globalThis, { stream: this })
+          class Stream extends EventTarget {
+            static CLOSED = 2
+            readyState = 1
+            constructor() {
+              super()
+              sources.push(this as unknown as (typeof sources)[number])
+            }
+            close(): void {}
           }
-          Object.assign(globalThis, { EventSource })
+          Object.assign(globalThis, { sources: [], EventSource: Stream })
         }),
     })
-    await page.waitForFunction(() => 'stream' in globalThis)
+    await page.waitForFunction(() => sources.length > 0)
     await page.clock.install()
     await page.clock.pauseAt(Date.now() + 600_000)
-    const work = async (seconds: number) => {
-      for (let passed = 0; passed < seconds; passed += 4) {
-        await page.evaluate(() => stream.onmessage({ data: '{"type":"RECORD_MUTATED"}' }))
-        await page.clock.runFor(4000)
+    const tell = (module: string) =>
+      page.evaluate(
+        (module) => sources.at(-1)?.onmessage({ data: JSON.stringify({ type: 'RECORD_MUTATED', module }) }),
+        module,
+      )
+    const beat = (version = 'one') =>
+      page.evaluate((data) => sources.at(-1)?.dispatchEvent(new MessageEvent('alive', { data })), version)
+    return { page, tell, beat }
+  }
+
+  it('in other rooms are shown when things are quiet, and after half a minute at the latest', async () => {
+    for (const [address, module] of [
+      ['#/dashboard', 'SALES'],
+      ['#/inventory', 'SALES'],
+    ] as const) {
+      const { page, tell } = await openWithStream(address)
+      const start = await drawings(page)
+      const work = async (seconds: number) => {
+        for (let passed = 0; passed < seconds; passed += 4) {
+          await tell(module)
+          await page.clock.runFor(4000)
+        }
       }
+      await work(20)
+      assert.equal(await drawings(page), start, address)
+      await work(16)
+      assert.equal(await drawings(page), start + 1, address)
+      await page.clock.runFor(6000)
+      assert.equal(await drawings(page), start + 2, address)
     }
-    await work(20)
-    assert.equal(await drawings(page), 1)
-    await work(16)
-    assert.equal(await drawings(page), 2)
-    await page.clock.runFor(6000)
-    assert.equal(await drawings(page), 3)
+  })
+
+  it('are not asked for again before the last answer has come', async () => {
+    const { page, tell } = await openWithStream('#/sales')
+    await page.evaluate(() => {
+      const switchSalesTab = () =>
+        new Promise((answer) => {
+          drawn.push('asked')
+          Object.assign(globalThis, { answer })
+        })
+      Object.assign(globalThis.erpModules ?? {}, { switchSalesTab })
+    })
+    for (let i = 0; i < 5; i++) {
+      await tell('SALES')
+      await page.clock.runFor(1000)
+    }
+    assert.deepEqual(await page.evaluate(() => drawn), ['renderSales', 'asked'])
+    await page.evaluate(() => (globalThis as unknown as { answer(): void }).answer())
+    await page.clock.runFor(5000)
+    assert.deepEqual(await page.evaluate(() => drawn), ['renderSales', 'asked', 'asked'])
+  })
+
+  it('come on a new connection once the old one has been silent for a minute', async () => {
+    const { page, beat } = await openWithStream('#/sales')
+    const connections = () => page.evaluate(() => sources.length)
+    for (let i = 0; i < 4; i++) {
+      await beat()
+      await page.clock.runFor(25_000)
+    }
+    assert.equal(await connections(), 1)
+    await page.clock.runFor(36_000)
+    assert.equal(await connections(), 2)
+    await page.locator('#lan-topbar-pill[data-connected=false]').waitFor()
+  })
+
+  it('may be an update of the program, after which the page asks to be loaded anew', async () => {
+    const { page, beat } = await openWithStream('#/sales')
+    const notice = page.getByRole('alert').filter({ hasText: 'تم تحديث البرنامج' })
+    await beat()
+    assert.equal(await notice.count(), 0)
+    for (let i = 0; i < 2; i++) await beat('two')
+    assert.equal(await notice.count(), 1)
+    const loaded = page.waitForEvent('load')
+    await notice.getByRole('button').click()
+    await loaded
   })
 
   it('arrive on one connection for all pages of a browser, which has no more than six', async () => {

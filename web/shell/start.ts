@@ -20,13 +20,19 @@ import { renderHeaderAndSidebar } from './header.ts'
 import { initLanEventSubscription } from './liveEvents.ts'
 import { loadCachedMenuPreferences, loadServerMenuPreferences } from './menuPreferences.ts'
 import { fetchNotifications } from './notifications.ts'
+import { sessionEnded, watchSignIns } from './passwordInPlace.ts'
 import { handleHashChange, viewContainer } from './router.ts'
 import { session, startSession } from './session.ts'
 import { leaveForSignIn } from './signOut.ts'
+import { say, unsay } from './standingWords.ts'
 import { leaveAtOnce } from './typedInput.ts'
 
 const ANSWER_LIMIT_MS = 8000
 const CLOCK_WARNING_MS = 8000
+
+/** A clock that is off by days puts documents into other months: whoever works here has to have read it. */
+const DAY_MS = 86_400_000
+const CLOCK = 'clock-warning'
 
 /** What the user is told when the session could not be confirmed. */
 class StartFailure extends Error {
@@ -134,7 +140,14 @@ async function openApplication(details: SessionDetails): Promise<void> {
   loadCachedMenuPreferences()
   renderHeaderAndSidebar()
   document.getElementById('app')?.removeAttribute('aria-busy')
-  await loadActiveFiscalYearConfig()
+  // Without them, new documents would propose taxes and decimals that the company does not have.
+  const refusal = await loadActiveFiscalYearConfig()
+  if (refusal && details.company)
+    throw new StartFailure(
+      'تعذر تحميل إعدادات المنشأة',
+      'لا تُفتح مساحة العمل دون إعدادات المنشأة، كالضريبة والعملة والسنة المالية. يرجى الضغط على إعادة المحاولة.',
+      refusal.message,
+    )
 
   updateStartupLoadingProgress(
     'جاري تحميل لوحة التحكم...',
@@ -147,12 +160,13 @@ async function openApplication(details: SessionDetails): Promise<void> {
   initLanEventSubscription()
   followAddress()
   onSignIn(makeRoom)
-  onSignOut(leaveForSignIn)
+  onSignOut(() => void sessionEnded(leaveForSignIn))
+  watchSignIns()
 }
 
 /** Requests carry the latest token: a page must not go on with another user's rights, in the books of his company. */
 function makeRoom({ id }: { id: string }): void {
-  if (id !== session.currentUser?.id) leaveAtOnce(() => location.reload())
+  if (id !== session.currentUser?.id) void sessionEnded(() => leaveAtOnce(() => location.reload()))
 }
 
 function followAddress(): void {
@@ -182,9 +196,16 @@ export async function checkSystemClockSynchronization(): Promise<void> {
   try {
     const answer = await askWithClock('/api/public/time')
     const { data } = await answer.json()
-    if (!answer.ok || !data?.drift?.isDriftExceeded || !data.drift.warning) return
-    console.warn('[ClockSync]', data.drift.warning)
-    showToast(data.drift.warning, 'warning', CLOCK_WARNING_MS)
+    const { isDriftExceeded, warning, driftMs = 0 } = data?.drift ?? {}
+    if (!answer.ok || !isDriftExceeded || !warning) return
+    console.warn('[ClockSync]', warning)
+    if (Math.abs(driftMs) < DAY_MS) showToast(warning, 'warning', CLOCK_WARNING_MS)
+    else
+      say(
+        CLOCK,
+        html`${warning}`,
+        html`<button type="button" class="btn" ${act('click', unsay, CLOCK)}>إغلاق</button>`,
+      )
   } catch {
     // Without an answer there is nothing to compare with.
   }

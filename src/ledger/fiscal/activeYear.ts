@@ -1,3 +1,4 @@
+import { announceBy } from '../../audit/recorder.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -25,15 +26,23 @@ export function setActiveFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
 }
 
 /** Shows a year to the whole company. Nothing can be changed meanwhile, unless it is the active one. */
-export function viewFiscalYear({ companyId }: Ctx, yearId: string): EffectiveYear {
+export function viewFiscalYear(ctx: Ctx, yearId: string): EffectiveYear {
+  const { companyId } = ctx
   const year = requireFiscalYear(companyId, yearId)
   const isActiveAndOpen = year.is_active === 1 && year.is_closed === 0
   if (isActiveAndOpen) settings.remove(companyId, VIEWED_YEAR)
   else settings.write(companyId, VIEWED_YEAR, yearId, 'general')
+  tellOfView(ctx, yearId)
   return { ...year, is_viewing: !isActiveAndOpen }
 }
 
-export function clearViewingFiscalYear({ companyId, clientLocalDate }: Ctx): FiscalYear | undefined {
+export function clearViewingFiscalYear(ctx: Ctx): FiscalYear | undefined {
+  const { companyId, clientLocalDate } = ctx
   settings.remove(companyId, VIEWED_YEAR)
+  tellOfView(ctx)
   return getActiveFiscalYear(companyId, clientLocalDate)
 }
+
+/** All lists of the company now show another year. */
+const tellOfView = (ctx: Ctx, entityId?: string) =>
+  announceBy(ctx, { action: 'VIEW_FISCAL_YEAR', module: 'ACCOUNTING', entityType: 'FiscalYear', entityId })

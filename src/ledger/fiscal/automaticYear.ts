@@ -29,7 +29,7 @@ export function ensureFiscalYearAndPeriods(
 
 function addYear(companyId: string, day: string, years: readonly FiscalYear[]): FiscalYear {
   const id = newRowId('fy_', 'fiscal_years')
-  const range = freeYearAround(day, yearStart(companyId), years)
+  const range = freeYearAround(day, yearStart(companyId, day, years), years)
   insertRow('fiscal_years', {
     id,
     company_id: companyId,
@@ -52,9 +52,14 @@ function freeYearAround(day: string, monthAndDay: string, years: readonly DateRa
   return freeParts(whole, years).find((part) => contains(part, day)) ?? whole
 }
 
-/** Month and day on which the company's years begin. */
-function yearStart(companyId: string): string {
+/**
+ * Month and day on which the company's years begin. January stands in its settings also where nobody has chosen it, so there
+ * the years that it has set up itself say more.
+ */
+function yearStart(companyId: string, day: string, years: readonly DateRange[]): string {
   const parts = settings.read(companyId, 'fiscal_year_start')?.split('-') ?? []
   const start = parts.map((part) => String(wholeNumber(part) || 1).padStart(2, '0')).join('-')
-  return isRealDate(`2024-${start}`) ? start : '01-01'
+  if (isRealDate(`2024-${start}`) && start !== '01-01') return start
+  const last = years.find(({ end_date }) => end_date < day)
+  return last ? addDays(last.end_date, 1).slice(5) : '01-01'
 }

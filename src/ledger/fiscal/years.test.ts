@@ -237,6 +237,11 @@ describe('a date without a year', () => {
     assert.deepEqual(made('2026-07-01'), ['السنة المالية 2026', '2026-07-01', '2027-06-30', 0])
   })
 
+  it('gets one like those before it where the settings name no other day', () => {
+    addYear(2025, { start_date: '2025-07-01', end_date: '2026-06-30' })
+    assert.deepEqual(made('2026-07-05').slice(1, 3), ['2026-07-01', '2027-06-30'])
+  })
+
   it('takes only the days that other years leave free', () => {
     addYear(2025, { start_date: '2025-03-01', end_date: '2026-02-14' })
     addYear(2027, { start_date: '2026-11-01', end_date: '2027-10-31' })

@@ -15,16 +15,23 @@ const thirds = (): [PeriodDraft, PeriodDraft, PeriodDraft] => [
   { period_number: 3, name: 'الثالثة', start_date: '2026-09-01', end_date: '2026-12-31', status: 'OPEN' },
 ]
 
-it('the next year to add is this one, or the one after all that there are', () => {
+it('the next year to add begins when the last one has ended', () => {
   const year = (start_date: string, end_date: string) => ({ start_date, end_date })
-  for (const [years, expected] of [
-    [[], '2026-01-01'],
-    [[year('2025-01-01', '2025-12-31')], '2026-01-01'],
-    [[year('2025-07-01', '2026-06-30')], '2027-01-01'],
-    [[year('2026-09-01', '2026-12-31')], '2027-01-01'],
-    [[year('2027-01-01', '2027-12-31'), year('2026-01-01', '2026-12-31')], '2028-01-01'],
-  ] as const)
-    assert.equal(suggestYear(years, TODAY).start_date, expected)
+  const calendar = (of: number) => year(`${of}-01-01`, `${of}-12-31`)
+  for (const [years, ...expected] of [
+    [[], '2026', '2026-01-01', '2026-12-31'],
+    [[calendar(2025)], '2026', '2026-01-01', '2026-12-31'],
+    [[calendar(2027), calendar(2026)], '2028', '2028-01-01', '2028-12-31'],
+    [[year('2025-07-01', '2026-06-30')], '2026/2027', '2026-07-01', '2027-06-30'],
+    [[year('2023-07-01', '2024-06-30')], '2024/2025', '2024-07-01', '2025-06-30'],
+    [[year('2026-09-01', '2026-12-31')], '2027', '2027-01-01', '2027-12-31'],
+    // One that a mistyped day has brought about, and one that leaves few months.
+    [[calendar(2026), calendar(2062)], '2027', '2027-01-01', '2027-12-31'],
+    [[calendar(2026), year('2027-07-01', '2028-06-30')], '2027', '2027-01-01', '2027-06-30'],
+  ] as const) {
+    const { name, start_date, end_date } = suggestYear(years, TODAY)
+    assert.deepEqual([name.replace('السنة المالية ', ''), start_date, end_date], expected)
+  }
 })
 
 it('work begins in the period that was picked while it is open, else in today’s, else in the first open one', () => {

@@ -1,22 +1,45 @@
-import { contains, type DateRange } from '../../../core/dates.ts'
+import { addDays, contains, type DateRange } from '../../../core/dates.ts'
 import type { YearFields } from './yearForm.ts'
 
 /** The calendar year, as a fiscal year. */
-export const calendarYear = (year: number | string): YearFields => ({
-  name: `السنة المالية ${year}`,
-  start_date: `${year}-01-01`,
-  end_date: `${year}-12-31`,
+export const calendarYear = (year: number | string): YearFields => yearOf(twelveMonths(`${year}-01-01`))
+
+const yearOf = (range: DateRange): YearFields => ({
+  name: `السنة المالية ${numberOf(range)}`,
+  ...range,
   period_frequency: 'MONTHLY',
 })
 
-/** The year that a company is likely to add next: this one, or the one after all that it has. */
-export function suggestYear(years: readonly DateRange[], today: string): YearFields & { note: string } {
-  const thisYear = Number(today.slice(0, 4))
-  const isCovered = years.some((year) => contains(year, today) || year.start_date.startsWith(`${thisYear}-`))
-  if (!isCovered)
-    return { ...calendarYear(thisYear), note: `مقترحة تلقائياً بناءً على تاريخ الجهاز الحالي (${today})` }
+function twelveMonths(start_date: string): DateRange {
+  const year = String(Number(start_date.slice(0, 4)) + 1).padStart(4, '0')
+  return { start_date, end_date: addDays(year + start_date.slice(4), -1) }
+}
 
-  const next = 1 + Math.max(thisYear, ...years.map(({ end_date }) => Number(end_date.slice(0, 4))))
-  const note = `السنة الحالية (${thisYear}) مسجلة بالفعل — تم اقتراح السنة التالية (${next}) تلقائياً (يمكنك التعديل بحرية)`
-  return { ...calendarYear(next), note }
+/** "2026", or "2026/2027" for a year that begins in the middle of one. */
+function numberOf({ start_date, end_date }: DateRange): string {
+  const [first, last] = [start_date.slice(0, 4), end_date.slice(0, 4)]
+  return first === last ? first : `${first}/${last}`
+}
+
+/**
+ * The year that a company is likely to add next. It begins on the day after the last one ends, so that no day lies in none;
+ * years that somebody has set up far ahead don't count as that.
+ */
+export function suggestYear(years: readonly DateRange[], today: string): YearFields & { note: string } {
+  const byStart = years.toSorted((one, other) => one.start_date.localeCompare(other.start_date))
+  const last = byStart.findLast(({ start_date }) => start_date <= today) ?? byStart[0]
+  const byClock = `مقترحة تلقائياً بناءً على تاريخ الجهاز الحالي (${today})`
+  if (!last) return { ...calendarYear(today.slice(0, 4)), note: byClock }
+
+  let start = addDays(last.end_date, 1)
+  for (const year of byStart) if (contains(year, start)) start = addDays(year.end_date, 1)
+  const whole = twelveMonths(start)
+  const later = byStart.find((year) => contains(whole, year.start_date))
+  const next = yearOf(later ? { ...whole, end_date: addDays(later.start_date, -1) } : whole)
+  if (contains(next, today)) return { ...next, note: byClock }
+  const current = years.find((year) => contains(year, today))
+  const reason = current
+    ? `السنة الحالية (${numberOf(current)}) مسجلة بالفعل — تم اقتراح السنة التالية (${numberOf(next)}) تلقائياً`
+    : `تبدأ في اليوم التالي لآخر سنة مالية مسجلة`
+  return { ...next, note: `${reason} (يمكنك التعديل بحرية)` }
 }

@@ -50,17 +50,22 @@ function reportQuery(): URLSearchParams {
  * Asks for the report that is chosen, with the filters as they stand. Only the latest call changes anything: an answer
  * that was overtaken belongs to filters that nobody sees any more.
  */
-export async function loadReport(redraw: () => void, { withLists = false } = {}): Promise<void> {
+export async function loadReport(
+  redraw: () => void,
+  { withLists = false, isRefresh = false } = {},
+): Promise<void> {
   const isLatest = latest(state)
-  Object.assign(state, { isLoading: true, failure: undefined })
-  redraw()
+  if (!isRefresh) {
+    Object.assign(state, { isLoading: true, failure: undefined })
+    redraw()
+  }
   if (withLists) {
     await refreshProducts(isLatest)
     if (!isLatest()) return
   }
   const answer = await callApi<Report>('GET', `${PATH}/${encodeURIComponent(state.key)}?${reportQuery()}`)
   if (!isLatest()) return
-  state.isLoading = false
+  Object.assign(state, { isLoading: false, failure: undefined })
   if (answer.ok) {
     state.report = answer.data
     adoptLists(answer.data.filterOptions)

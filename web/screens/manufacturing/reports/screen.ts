@@ -25,6 +25,9 @@ const PAUSE_MS = 250
 let pause: ReturnType<typeof setTimeout> | undefined
 
 async function renderManufacturingReports(container: HTMLElement): Promise<void> {
+  // Drawn over itself, it shows what it has until the new figures are there.
+  if (state.container === container && place('mfg-report-content'))
+    return loadReport(drawContent, { withLists: true, isRefresh: true })
   state.container = container
   render(container, page())
   await Promise.all([loadCatalog().then(drawSelector), loadLists()])

@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { it } from 'node:test'
+import { ApplicationServer } from './applicationServer.ts'
+import { fakeShell } from './shell/fakeShell.ts'
+import type { Program } from './shell/shell.ts'
+
+it('the program’s own server is waited for as long as it lives, and no longer', async () => {
+  const place = createServer((_, res) => res.end('{}')).listen(0, '127.0.0.1')
+  await once(place, 'listening')
+  const { port } = place.address() as AddressInfo
+  await new Promise((closed) => place.close(closed))
+
+  const serverUrl = `http://127.0.0.1:${port}`
+  const { promise: hasBegun, resolve: begin } = Promise.withResolvers<Program>()
+  const { shell } = fakeShell({
+    startProgram(program) {
+      begin(program)
+      return { stop: async () => {} }
+    },
+  })
+  const server = new ApplicationServer({
+    ...{ shell, root: join(import.meta.dirname, '..'), serverUrl: () => serverUrl },
+    ...{ centralApiUrl: () => '', isClient: () => false },
+  })
+  const isReady = server.ensureServerRunning(serverUrl)
+  const program = await hasBegun
+  const isStillAwaited = server.waitForServerReady(serverUrl, 0)
+  place.listen(port, '127.0.0.1')
+  assert.deepEqual([await isStillAwaited, await isReady], [true, true])
+
+  await new Promise((closed) => place.close(closed).closeAllConnections())
+  program.ended(0)
+  assert.equal(await server.waitForServerReady(serverUrl, 0), false)
+})

@@ -1,0 +1,22 @@
+import { createHash } from 'node:crypto'
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { appPaths } from '../db/paths.ts'
+
+let version: string | undefined
+
+/**
+ * Tells the build of the pages that this server was started with from all others. Their entries name whatever they load
+ * by its content.
+ */
+export function pageVersion(): string {
+  version ??= versionOf(appPaths().publicDir)
+  return version
+}
+
+function versionOf(folder: string): string {
+  const hash = createHash('sha256')
+  for (const file of globSync(['*.html', 'js/*'], { cwd: folder }).toSorted())
+    if (/\.(html|js|css)$/.test(file)) hash.update(readFileSync(join(folder, file)))
+  return hash.digest('hex').slice(0, 16)
+}

@@ -1,0 +1,239 @@
+/** What is on screen follows the work of others: whatever an act changes, each screen that shows it hears of the act. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import type { Request } from 'playwright-core'
+import { concernOf, SCREENS } from '../web/shell/screens.ts'
+import { fillGrandCompany } from './grandCompany.ts'
+import { ADMIN, COMPANY, openPage, PASSWORD, startServer, tokenOf } from './harness.ts'
+import { until } from './until.ts'
+
+type Values = Record<string, unknown> & { id: string }
+
+const DAY = '2026-03-20'
+
+fillGrandCompany()
+const server = await startServer()
+
+async function ask<T = Values>(method: string, path: string, body?: object): Promise<T> {
+  const answer = await server.api<T>(method, `tenant/${path}`, body)
+  assert.ok(answer.success, `${method} ${path}: ${answer.message}`)
+  return answer.data
+}
+
+const first = async (list: string, fits: (row: Values) => unknown = () => true): Promise<Values> => {
+  const row = (await ask<Values[]>('GET', list)).find(fits)
+  assert.ok(row, `There are no ${list}.`)
+  return row
+}
+
+/** The addresses that the server is asked for where each screen and each of its tabs is opened. */
+async function addressesOfScreens(): Promise<Map<string, Set<string>>> {
+  const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
+  const onTheirWay = new Set<Request>()
+  let asked = new Set<string>()
+  page.on('request', (request) => {
+    const [, path = ''] = request.url().split('/api/')
+    if (!path) return
+    onTheirWay.add(request)
+    if (request.method() === 'GET') asked.add(path)
+  })
+  for (const end of ['requestfinished', 'requestfailed'] as const)
+    page.on(end as 'requestfinished', (request) => onTheirWay.delete(request))
+  const loaded = async () => {
+    do await page.waitForFunction(() => !document.querySelector('[data-state=loading]'))
+    while (onTheirWay.size > 0)
+  }
+  // It shows nothing of the books, so all that is asked for here belongs to the frame.
+  await page.goto(`${server.url}/app#/settings/danger-zone`)
+  await page.locator('#sidebar-nav a').first().waitFor({ state: 'attached' })
+  await loaded()
+  const ofFrame = asked
+
+  const addresses = new Map<string, Set<string>>()
+  for (const { route, tabs = [] } of SCREENS) {
+    asked = new Set()
+    for (const address of [route, ...tabs.map((tab) => `${route}/${tab}`)]) {
+      await page.evaluate(async (hash) => {
+        if (location.hash === hash) return
+        const opened = new Promise((resolve) => addEventListener('hashchange', resolve, { once: true }))
+        location.hash = hash
+        await opened
+      }, `#/${address}`)
+      await loaded()
+    }
+    const buttons = page.locator('.view [role=tab]')
+    for (let i = 0; i < (await buttons.count()); i++) {
+      await buttons.nth(i).dispatchEvent('click')
+      await loaded()
+    }
+    addresses.set(route, asked.difference(ofFrame))
+  }
+  await page.context().close()
+  return addresses
+}
+
+/** Gives the audit modules of which the server has told open pages since it was asked last. */
+async function listen(): Promise<() => Promise<string[]>> {
+  const heard: { module: string; action: string }[] = []
+  const stream = await fetch(`${server.url}/api/events/subscribe?token=${tokenOf()}`)
+  const read = async () => {
+    let text = ''
+    for await (const part of stream.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+      const frames = (text + part).split('\n\n')
+      text = frames.pop() ?? ''
+      const events = frames.filter((frame) => frame.startsWith('data: ')).map((frame) => frame.slice(6))
+      heard.push(...events.map((event) => JSON.parse(event)).filter(({ type }) => type === 'RECORD_MUTATED'))
+    }
+  }
+  // It ends with the server.
+  read().catch(() => {})
+  return async () => {
+    // Whatever was told before a sign-in has arrived when that has.
+    const credentials = { username: `admin@${COMPANY}.example.com`, password: PASSWORD }
+    await server.api('POST', 'auth/login', credentials, null)
+    await until(() => heard.at(-1)?.action === 'LOGIN')
+    return [...new Set(heard.splice(0).map(({ module }) => module))]
+  }
+}
+
+/** One act in each room, by whatever a page would send. Some go on with what an earlier one has made. */
+function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
+  const made: Record<string, string> = {}
+  const goods = async (rate: string) => {
+    const product = await first('products', ({ stock_quantity }) => Number(stock_quantity) > 1000)
+    const { id: warehouse_id } = await first('warehouses')
+    return { warehouse_id, items: [{ product_id: product.id, quantity: 2, [rate]: 100 }], auto_post: true }
+  }
+  const account = async (code: string) => (await first('accounts', (row) => row.code === code)).id
+  const rename =
+    (list: string, name = 'name') =>
+    async () =>
+      ask('PUT', `${list}/${(await first(list)).id}`, { [name]: 'اسم جديد' })
+  return {
+    'a sale': async () => {
+      const { id: customer_id } = await first('customers')
+      const sale = { customer_id, invoice_date: DAY, ...(await goods('unit_price')) }
+      made.sale = (await ask('POST', 'sales-invoices', sale)).id
+    },
+    'a purchase': async () => {
+      const { id: supplier_id } = await first('suppliers')
+      await ask('POST', 'purchase-invoices', {
+        supplier_id,
+        invoice_date: DAY,
+        ...(await goods('unit_cost')),
+      })
+    },
+    'a receipt': () =>
+      ask('POST', 'payments', { type: 'CUSTOMER_RECEIPT', invoice_id: made.sale, amount: 10, date: DAY }),
+    'a return': async () => {
+      const { warehouse_id } = await goods('')
+      const { lines } = await ask<{ lines: Values[] }>('GET', `sales-invoices/${made.sale}`)
+      await ask('POST', 'sales-returns', {
+        ...{
+          original_invoice_id: made.sale,
+          return_date: DAY,
+          warehouse_id,
+          reason: 'تالف',
+          auto_post: true,
+        },
+        lines: lines.map(({ id }) => ({ original_line_id: id, loose_quantity: 1 })),
+      })
+    },
+    'an expense': () =>
+      ask('POST', 'expenses', { category: 'إيجار', description: 'إيجار', amount: 5, date: DAY }),
+    'an entry': async () => {
+      const lines = [
+        { account_id: await account('121000'), debit: 5 },
+        { account_id: await account('211000'), credit: 5 },
+      ]
+      await ask('POST', 'journal-entries', { date: DAY, description: 'قيد', status: 'POSTED', lines })
+    },
+    'a document of the stock': async () => {
+      const { warehouse_id, items } = await goods('')
+      const other = await first('warehouses', ({ id }) => id !== warehouse_id)
+      const { id } = await ask('POST', 'warehouse-documents', {
+        ...{ docType: 'TRANSFER', documentDate: DAY, sourceWarehouseId: warehouse_id },
+        destinationWarehouseId: other.id,
+        items: items.map(({ product_id }) => ({ productId: product_id, quantity: 1 })),
+      })
+      await ask('POST', `warehouse-documents/${id}/post`, {})
+    },
+    'a transfer': async () => {
+      const { warehouse_id, items } = await goods('')
+      const other = await first('warehouses', ({ id }) => id !== warehouse_id)
+      await ask('POST', 'stock-transfers', {
+        ...{ product_id: items[0]?.product_id, quantity: 1, date: DAY },
+        ...{ from_warehouse_id: warehouse_id, to_warehouse_id: other.id },
+      })
+    },
+    'the start of a production order': async () => {
+      made.order = (await first('production-orders', ({ status }) => status === 'DRAFT')).id
+      await ask('POST', `production-orders/${made.order}/release`, {})
+    },
+    'materials for production': () =>
+      ask('POST', `production-orders/${made.order}/issue-materials`, { date: DAY }),
+    'finished goods': () =>
+      ask('POST', `production-orders/${made.order}/receive-fg`, { date: DAY, quantity: 1 }),
+    'another name of a product': rename('products'),
+    'another name of a customer': rename('customers'),
+    'another name of a supplier': rename('suppliers'),
+    'another name of a warehouse': rename('warehouses'),
+    'another name of an account': rename('accounts', 'name_ar'),
+    'another name of a bill': rename('boms'),
+    'another name of an employee': rename('employees', 'first_name'),
+    'another name of a department': rename('departments'),
+    'a closed period': async () => {
+      const { id } = await first('accounting-periods', ({ period_number }) => period_number === 12)
+      await ask('POST', `accounting-periods/${id}/close`, {})
+    },
+    'a new year': () =>
+      ask('POST', 'fiscal-years', { name: '2031', start_date: '2031-01-01', end_date: '2031-12-31' }),
+    'a look at another year': async () =>
+      ask('POST', `fiscal-years/${(await first('fiscal-years', ({ name }) => name === '2031')).id}/view`, {}),
+    'the way back to the current year': () => ask('POST', 'fiscal-years/clear-viewing', {}),
+    'a day at work': async () => {
+      const { id: employee_id } = await first('employees')
+      const hours = { check_in: '08:00', check_out: '16:00' }
+      await ask('POST', 'attendance', { employee_id, attendance_date: DAY, ...hours })
+    },
+    'a new user': () =>
+      ask('POST', 'users', { name: 'منى', username: 'mona', email: 'mona@example.com', password: PASSWORD }),
+    'a new branch': () => ask('POST', 'branches', { name: 'طنطا', code: 'B9' }),
+    'another name of the company': () => ask('PUT', 'profile', { name: 'النيل الجديدة' }),
+  }
+}
+
+it('whatever an act changes, the screens that show it hear of the act', async () => {
+  const screens = await addressesOfScreens()
+  const addresses = [...screens.values()].reduce((all, some) => all.union(some))
+  const read = async () => {
+    const texts = [...addresses].map(async (address) => [
+      address,
+      JSON.stringify(await server.api('GET', address)),
+    ])
+    return Object.fromEntries(await Promise.all(texts)) as Record<string, string>
+  }
+  const told = await listen()
+  let before = await read()
+  const again = await read()
+  // The space on the disk, and whatever else changes without anybody's act.
+  const restless = [...addresses].filter((address) => before[address] !== again[address])
+
+  const deaf: string[] = []
+  for (const [act, carryOut] of Object.entries(actsOfAllRooms())) {
+    await carryOut()
+    const modules = await told()
+    const after = await read()
+    const changed = [...addresses].filter((one) => before[one] !== after[one] && !restless.includes(one))
+    assert.notDeepEqual(changed, [], `No screen shows ${act}.`)
+    for (const screen of SCREENS) {
+      const shown = changed.filter((address) => screens.get(screen.route)?.has(address))
+      if (shown.length > 0 && !modules.some((module) => concernOf(screen, module)))
+        deaf.push(
+          `${screen.route} does not hear of ${act} (${modules.join(', ')}), which changes ${shown.join(', ')}`,
+        )
+    }
+    before = after
+  }
+  assert.deepEqual(deaf, [])
+})

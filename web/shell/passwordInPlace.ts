@@ -1,0 +1,117 @@
+/**
+ * A session that ends takes nothing along that somebody has typed: he is asked for his password in place, and goes on.
+ * Until then the page shows nothing of his and asks the server for nothing, since others may sign in here meanwhile.
+ */
+import type { SessionDetails } from '../../src/access/types.ts'
+import {
+  type ActEvent,
+  act,
+  bidi,
+  callApi,
+  checkFields,
+  field,
+  html,
+  icon,
+  onNewToken,
+  readFields,
+  render,
+  saveSession,
+  signIn,
+  withBusy,
+} from '../kit/index.ts'
+import { session } from './session.ts'
+import { isSaid, RESTORED } from './standingWords.ts'
+import { leaveAtOnce, wouldLoseInput } from './typedInput.ts'
+
+let question: { dialog: HTMLDialogElement; answered: PromiseWithResolvers<void> } | undefined
+
+/** Kept once the user is signed in again; nothing where nobody is being asked. */
+export const passwordAwaited = (): Promise<void> | undefined => question?.answered.promise
+
+/** What was typed before a restore belongs to other books, and cannot be saved. */
+const hasReason = (): boolean =>
+  question !== undefined || (wouldLoseInput() && session.currentCompany !== null && !isSaid(RESTORED))
+
+/**
+ * To be called when nobody is signed in any more, or somebody else. The promise is kept when the user is back; where
+ * nothing was typed the page is left, and the promise gives false.
+ */
+export async function sessionEnded(leave: () => void): Promise<boolean> {
+  if (!hasReason()) {
+    leave()
+    return false
+  }
+  question ??= ask()
+  await question.answered.promise
+  return true
+}
+
+function ask(): NonNullable<typeof question> {
+  const dialog = document.createElement('dialog')
+  dialog.className = 'session-ended'
+  const { name = '', username, email } = session.currentUser ?? {}
+  render(
+    dialog,
+    html`<form novalidate ${act('submit', answer)}>
+      <h2 class="card-title">${icon('lock')}انتهت جلسة العمل</h2>
+      <p>${bidi(`ما كتبته ما زال هنا ولم يضع منه شيء. أدخل كلمة مرور ${name} للمتابعة من حيث توقفت.`)}</p>
+      <input type="text" name="username" autocomplete="username" value="${username || email}" hidden>
+      ${field(
+        { id: 'session-password', label: 'كلمة المرور', required: true },
+        html`<input type="password" class="input" id="session-password" name="password" autocomplete="current-password" required autofocus>`,
+      )}
+      <div class="session-refusal" role="alert"></div>
+      <footer class="toolbar">
+        <button type="submit" class="btn btn-primary">متابعة العمل</button>
+        <button type="button" class="btn btn-quiet" ${act('click', leaveInput)}>ترك ما كتبته والخروج</button>
+      </footer>
+    </form>`,
+  )
+  // The dialog below takes Escape and Tab for itself, and this one is left by its buttons alone.
+  dialog.addEventListener('keydown', (event) => {
+    event.stopPropagation()
+    if (event.key === 'Escape') event.preventDefault()
+  })
+  dialog.addEventListener('cancel', (event) => event.preventDefault())
+  document.body.append(dialog)
+  dialog.showModal()
+  return { dialog, answered: Promise.withResolvers() }
+}
+
+async function answer({ currentTarget }: ActEvent<'submit'>): Promise<void> {
+  const form = currentTarget as HTMLFormElement
+  if (!checkFields(form)) return
+  const { username, password } = readFields<{ username: string; password: string }>(form)
+  const company = session.currentCompany
+  const companyEmail = company?.slug || company?.email || ''
+  const button = form.querySelector('[type=submit]') as HTMLButtonElement
+  const answer = await withBusy(button, 'جارٍ التحقق...', () =>
+    signIn({ companyEmail, username, password, rememberMe: false }),
+  )
+  if (!answer) return
+  if (!answer.ok) {
+    const place = form.querySelector('.session-refusal') as HTMLElement
+    render(place, html`<p class="form-error">${bidi(answer.message)}</p>`)
+    return
+  }
+  saveSession({ ...answer.data, company })
+  goOn()
+}
+
+function goOn(): void {
+  question?.dialog.remove()
+  question?.answered.resolve()
+  question = undefined
+}
+
+/** The start of the page finds out who is signed in by now, if anybody is. */
+const leaveInput = () => leaveAtOnce(() => location.reload())
+
+/** The user may also sign in again on another page. */
+export function watchSignIns(): void {
+  onNewToken(async () => {
+    if (!question) return
+    const answer = await callApi<SessionDetails>('GET', 'auth/me')
+    if (answer.ok && answer.data.user.id === session.currentUser?.id) goOn()
+  })
+}
