@@ -127,6 +127,8 @@ const shelfOf = ({ cause: { companyId }, year }: Act, productId: string): Shelf 
 
 export function settle(act: Act): void {
   const { companyId } = act.cause
+  // A company's first document may set up its first year, which takes in what was there before.
+  act.year ??= getActiveFiscalYearRecord(companyId)
   const decimals = bookDecimals(companyId)
   const changes = changesOf(act, decimals)
   if (changes.length === 0) return
