@@ -34,6 +34,8 @@ export class Ctx {
   readonly bodyList: readonly unknown[] | undefined
   /** What the page has read of the record that it changes, as far as it must still say so. */
   readonly asRead: Readonly<Record<string, unknown>> | undefined
+  /** Whether the page says that its form differs in nothing from the record: then nothing is written. */
+  readonly isUnchanged: boolean
   /** Reads the record at the address of this request, as a page does. */
   readRecord: (() => unknown) | undefined
   /** The parts of the path that the matched row names, as they arrived. */
@@ -58,9 +60,10 @@ export class Ctx {
     this.method = req.method ?? 'GET'
     this.path = path
     this.query = query ? Object.fromEntries([...query].reverse()) : {}
-    const { asRead, ...sent } = isRecord(body) ? body : {}
+    const { asRead, isUnchanged, ...sent } = isRecord(body) ? body : {}
     this.body = sent
     this.asRead = isRecord(asRead) ? asRead : undefined
+    this.isUnchanged = isUnchanged === true
     this.bodyList = Array.isArray(body) ? body : undefined
   }
 

@@ -1,3 +1,4 @@
+import { textOf } from '../../core/text.ts'
 import { LongList } from '../db/longList.ts'
 import type { Ctx } from './context.ts'
 import { assertDatesExist } from './dates.ts'
@@ -55,6 +56,9 @@ export function endpoint<T>(
     // A service that sends a file or a stream has answered already.
     const hasAnswered = () => ctx.res.headersSent
     try {
+      // A record that is gone is a matter of its service.
+      const unchanged = ctx.isUnchanged && (await ctx.readRecord?.())
+      if (unchanged) return await sendAnswer(ctx.res, { data: unchanged, message: textOf(message) })
       const success = await answerOnce(ctx, {
         call: () => {
           assertNamesEnd(ctx.body)

@@ -94,7 +94,7 @@ export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<
     return true
   }
   ctx.params = { id: '', ...match.params }
-  if (ctx.asRead) ctx.readRecord = readerFor(sections, ctx)
+  if (ctx.asRead || ctx.isUnchanged) ctx.readRecord = readerFor(sections, ctx)
   if (runGuards(ctx, match.row.guards)) await match.row.run(ctx)
   return true
 }

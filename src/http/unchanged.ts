@@ -14,7 +14,7 @@ type Values = Readonly<Record<string, unknown>>
 /** Refuses a change of what somebody has changed since the page has read it. A record that is gone is not its matter. */
 export function assertUnchanged(ctx: Ctx): void {
   const { asRead, readRecord } = ctx
-  if (!asRead) return
+  if (!asRead || Object.keys(asRead).length === 0) return
   if (!readRecord) throw new Refusal('لا يوجد في هذا العنوان سجل تُقارن به البيانات المقروءة.')
   const record = readRecord() as Values | null | undefined
   if (!record) return

@@ -1,4 +1,5 @@
 import { type Html, html } from './html.ts'
+import './presses.ts'
 import { reportFailure } from './toast.ts'
 
 /**
@@ -121,7 +122,7 @@ function clickRedrawn(event: MouseEvent): void {
   if (call === pressed.getAttribute('data-act-click') && functionIn(call)) element.click()
 }
 
-/** Elements whose click is still being worked on: a double click must not do twice what was meant once. */
+/** Elements whose click is still being worked on: pressed again meanwhile, they do nothing. */
 let atWork = new WeakSet<Element>()
 
 /**

@@ -16,17 +16,21 @@ export const written = <Row extends object, Name extends keyof Row>(
 export function changesTo<Values extends object>(record: object, drawn: Partial<Values>, now: Values) {
   const changes = differences(drawn, now)
   const read = Object.entries(record).filter(([name]) => name in changes)
-  return { ...changes, asRead: Object.fromEntries(read) }
+  return { ...orUnchanged(changes), asRead: Object.fromEntries(read) }
 }
+
+/** Changes as they are sent. Where there are none, the server is told, and writes nothing. */
+export const orUnchanged = <Changes extends object>(changes: Changes): Changes & { isUnchanged?: true } =>
+  Object.values(changes).some((value) => value !== undefined) ? changes : { ...changes, isUnchanged: true }
 
 /** The changes on a form that stays on its screen. */
 export function changesOn<Values extends object>(
   form: HTMLFormElement,
   read: (form: HTMLFormElement) => Values,
-): Partial<Values> {
+): Partial<Values> & { isUnchanged?: true } {
   const drawn = form.cloneNode(true) as HTMLFormElement
   drawn.reset()
-  return differences(read(drawn), read(form))
+  return orUnchanged(differences(read(drawn), read(form)))
 }
 
 function differences<Values extends object>(before: Partial<Values>, now: Values): Partial<Values> {

@@ -159,6 +159,9 @@ function faultOf(control: Control): string {
   if (!control.willValidate) return ''
   if (control.validity.customError) return control.validationMessage
   if (isMissing(control)) return control.dataset.missing ?? 'هذا الحقل مطلوب.'
+  // What is stored was taken once, and is no reason to refuse a change of something else.
+  if (!(control instanceof HTMLSelectElement) && control.value && control.value === control.defaultValue)
+    return ''
   if (control.type === 'email' && !control.validity.valid)
     return 'اكتب البريد الإلكتروني كاملًا، مثل info@company.com.'
   if (isUnreadable(control)) return 'أدخل رقمًا.'

@@ -113,6 +113,38 @@ describe('act', () => {
     assert.deepEqual(await seenNow(), ['button', 'done', 'row'])
   })
 
+  it('does nothing with the record that a double click or a held key finds in the place of the first', async () => {
+    await page.evaluate(() => {
+      const { act, html, render } = kit
+      const records = [1, 2, 3, 4, 5]
+      const list = document.querySelector('main') as Element
+      const remove = (id: number) => {
+        seen.push(id)
+        records.splice(records.indexOf(id), 1)
+        draw()
+      }
+      const draw = () =>
+        render(
+          list,
+          html`<ul>${records.map((id) => html`<li><button ${act('click', remove, id)}>حذف</button></li>`)}</ul>`,
+        )
+      draw()
+    })
+    const first = page.locator('main button').first()
+    await first.dblclick()
+    assert.deepEqual(await seenNow(), [1])
+    await first.click({ clickCount: 3 })
+    assert.deepEqual(await seenNow(), [1, 2])
+    await first.focus()
+    await page.keyboard.down('Enter')
+    await first.focus()
+    for (const _ of [1, 2, 3]) await page.keyboard.down('Enter')
+    await page.keyboard.up('Enter')
+    assert.deepEqual(await seenNow(), [1, 2, 3])
+    await first.click()
+    assert.deepEqual(await seenNow(), [1, 2, 3, 4])
+  })
+
   it('hears a click although its element is drawn anew while the button is down', async () => {
     const draw = () =>
       page.evaluate(() => {

@@ -38,8 +38,6 @@ export function openModal(content: Html, customClass = ''): Promise<void> {
   const box = openBox() as HTMLElement
   box.ariaLabel = box.querySelector('.modal-title')?.textContent ?? null
   watchBackdrop(box.parentElement as HTMLElement)
-  box.addEventListener('keydown', dropRepeated, true)
-  for (const part of CLICK) addEventListener(part, dropSecondClick, true)
   document.addEventListener('keydown', handleKey)
   holdWayBack()
   hideMenus()
@@ -207,29 +205,6 @@ function watchBackdrop(backdrop: HTMLElement): void {
     modalMouseDownTarget = null
     if (isClick) closeModal()
   })
-}
-
-const CLICK = ['mousedown', 'mouseup', 'click'] as const
-
-/** The second half of a double click was meant for what has opened the dialog, not for what now lies there. */
-function dropSecondClick(event: MouseEvent): void {
-  if (event.detail > 1) {
-    event.preventDefault()
-    event.stopPropagation()
-  } else for (const part of CLICK) removeEventListener(part, dropSecondClick, true)
-}
-
-/**
- * A key that is held down has opened the dialog and must not answer it too. Only what is written goes on: lines in a
- * field of several, and blanks.
- */
-function dropRepeated(event: KeyboardEvent): void {
-  const { key, repeat, target, ctrlKey, metaKey } = event
-  const isPress = key === 'Enter' || (key === ' ' && target instanceof HTMLButtonElement)
-  const isWriting = target instanceof HTMLTextAreaElement && !ctrlKey && !metaKey
-  if (!repeat || !isPress || isWriting) return
-  event.preventDefault()
-  event.stopPropagation()
 }
 
 /** A list or menu inside the dialog that takes a key for itself prevents its default. */

@@ -1,3 +1,4 @@
+import { numberOrZero } from '../../../core/numbers.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
@@ -106,31 +107,46 @@ function checkedEntry(ctx: Ctx, data: EntryData, consent: Consent): { entry: New
   return { entry, lines }
 }
 
-/** Replaces what a draft says. Its number and what it stems from stay. */
+/** Replaces what a draft says. Its number and what it stems from stay, and so do lines that say the same. */
 export function updateJournalEntry(ctx: Ctx, id: string, changes: EntryChanges): EntryWithLines {
   const { companyId } = ctx
   const entry = requireDraft(ctx, 'UPDATE_JOURNAL_ENTRY', id, {
     POSTED: 'لا يمكن تعديل القيود المحاسبية بعد ترحيلها. لتعديل قيد مرحل، يجب عكس القيد أو إنشاء قيد تسوية.',
     CANCELLED: 'لا يمكن تعديل القيود المحاسبية الملغاة أو العكسية.',
   })
-  const { lines, totals } = checkedLines(companyId, changes.lines)
-  assertBalanced(totals)
+  const stored = getJournalEntry(companyId, id) as EntryWithLines
+  const description = changes.description?.trim() ?? entry.description
   const date = checkedDate(changes.date) ?? entry.date
+  const keepsLines = saying(changes.lines) === saying(stored.lines)
+  if (keepsLines && date === entry.date && description === entry.description) return stored
   const place = date === entry.date ? {} : placeOf(ctx, entry, date)
+  const replaced = keepsLines ? undefined : checkedLines(companyId, changes.lines)
+  if (replaced) assertBalanced(replaced.totals)
 
   return db.transaction(() => {
-    updateRow('journal_entries', id, {
-      ...place,
-      date,
-      description: changes.description?.trim(),
-      total_debit: totals.debit,
-      total_credit: totals.credit,
-    })
-    db.run('DELETE FROM journal_lines WHERE entry_id = ?', id)
-    insertLines(id, lines)
+    updateRow('journal_entries', id, { ...place, date, description })
+    if (replaced) replaceLines(id, replaced)
     auditEntry(ctx, 'UPDATE_JOURNAL_ENTRY', id)
     return getJournalEntry(companyId, id) as EntryWithLines
   })
+}
+
+/** What lines say. An account in them that takes no more entries by now is no reason to refuse another description. */
+const saying = (lines: readonly NewLine[]): string =>
+  JSON.stringify(
+    lines.map(({ account_id, debit, credit, memo, cost_center_id }) => [
+      account_id,
+      numberOrZero(debit),
+      numberOrZero(credit),
+      memo || '',
+      cost_center_id || '',
+    ]),
+  )
+
+function replaceLines(id: string, { lines, totals }: ReturnType<typeof checkedLines>): void {
+  updateRow('journal_entries', id, { total_debit: totals.debit, total_credit: totals.credit })
+  db.run('DELETE FROM journal_lines WHERE entry_id = ?', id)
+  insertLines(id, lines)
 }
 
 export function deleteJournalEntry(ctx: Ctx, id: string): { success: true; message: string } {

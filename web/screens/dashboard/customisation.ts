@@ -8,6 +8,7 @@ import {
   act,
   ask,
   callApi,
+  changesTo,
   type Heading,
   type Html,
   html,
@@ -63,20 +64,21 @@ export async function openCustomizeDashboardModal(): Promise<void> {
 }
 
 async function arrange(widgets: readonly PlacedWidget[]): Promise<void> {
+  const preferencesIn = (fields: Record<string, string | boolean>) => ({
+    preferences: widgets.map(({ id }) => ({
+      widget_id: id,
+      is_visible: fields[visibleField(id)] ? 1 : 0,
+      sort_order: Math.trunc(numberOrZero(fields[orderField(id)])),
+    })),
+  })
   const saved = await openForm<Record<string, string | boolean>, unknown>({
     ...HEADING,
     body: html`<div class="widget-choices">${widgets.map(choice)}</div>
       <p><button type="button" class="btn btn-quiet" ${act('click', handleResetDashboardPreferences)}
         >استعادة الترتيب الافتراضي ↺</button></p>`,
     submit: { label: 'حفظ التفضيلات ✓', busy: 'جاري الحفظ...' },
-    onSubmit: (fields) =>
-      callApi('PUT', PATH, {
-        preferences: widgets.map(({ id }) => ({
-          widget_id: id,
-          is_visible: fields[visibleField(id)] ? 1 : 0,
-          sort_order: Math.trunc(numberOrZero(fields[orderField(id)])),
-        })),
-      }),
+    onSubmit: (fields, drawn) =>
+      callApi('PUT', PATH, changesTo({}, preferencesIn(drawn), preferencesIn(fields))),
     done: 'تم حفظ تفضيلات لوحة التحكم بنجاح.',
   })
   if (saved) await refreshActiveModule()

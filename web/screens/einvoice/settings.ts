@@ -5,6 +5,8 @@ import {
   type ActEvent,
   act,
   callApi,
+  changesOn,
+  changesTo,
   failureCard,
   type Html,
   html,
@@ -36,7 +38,8 @@ const SAVED = 'تم حفظ إعدادات منظومة الفاتورة الإل
 const SAVE = { label: 'حفظ الإعدادات', busy: 'جاري الحفظ...' }
 
 const load = () => callApi<EtaSettings>('GET', 'tenant/eta/settings')
-const save = (settings: Entered) => callApi<EtaSettings>('PUT', 'tenant/eta/settings', settings)
+const save = (settings: Entered, { isUnchanged }: { isUnchanged?: true }) =>
+  callApi<EtaSettings>('PUT', 'tenant/eta/settings', { ...settings, isUnchanged })
 
 async function openEtaSettingsModal(): Promise<void> {
   if (!ensureEgypt()) return
@@ -48,7 +51,7 @@ async function openEtaSettingsModal(): Promise<void> {
     size: 'modal-lg',
     body: html`${notice('info', 'lock', html`${NOTE}`)}${DIALOG.fields(answer.data)}${tester('eta')}`,
     submit: SAVE,
-    onSubmit: (values) => save(DIALOG.payload(values)),
+    onSubmit: (values, drawn) => save(DIALOG.payload(values), changesTo({}, drawn, values)),
     done: SAVED,
   })
 }
@@ -88,7 +91,8 @@ const tab = (settings: EtaSettings): Html =>
     </div></form>`
 
 async function saveEtaCompanySettings({ currentTarget: form }: ActEvent<'submit'>): Promise<void> {
-  const saved = await sendPageForm(form, () => save(TAB.payload(readFields<Entered>(form))))
+  const read = (shown: Element) => TAB.payload(readFields<Entered>(shown))
+  const saved = await sendPageForm(form, () => save(read(form), changesOn(form as HTMLFormElement, read)))
   if (saved) showToast(SAVED, 'success')
 }
 

@@ -1,7 +1,7 @@
 /** Corrects the name and the dates of a period. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { moduleData } from '../../frame/index.ts'
-import { callApi, html, inputField, openForm, refused, showToast } from '../../kit/index.ts'
+import { callApi, changesTo, html, inputField, openForm, refused, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { openFiscalTab } from './changes.ts'
@@ -25,10 +25,10 @@ export async function openEditAccountingPeriodModal(periodId: string): Promise<v
       ${inputField({ id: 'end_date', label: 'تاريخ النهاية', type: 'date', required: true, value: period.end_date })}
     </div>`,
     submit: { label: 'حفظ تعديل الفترة', busy: 'جاري الحفظ...' },
-    onSubmit: (fields) =>
+    onSubmit: (fields, drawn) =>
       fields.start_date > fields.end_date
         ? refused('يرجى التأكد من صحة تاريخي البداية والنهاية.')
-        : callApi('PUT', `tenant/accounting-periods/${periodId}`, fields),
+        : callApi('PUT', `tenant/accounting-periods/${periodId}`, changesTo({}, drawn, fields)),
     done: 'تم تحديث بيانات الفترة المحاسبية بنجاح.',
   })
   if (saved) await openFiscalTab()

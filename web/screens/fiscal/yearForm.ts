@@ -7,6 +7,7 @@ import {
   type Answer,
   bidi,
   callApi,
+  changesTo,
   type Html,
   html,
   inputField,
@@ -173,10 +174,10 @@ export async function openEditFiscalYearModal(yearId: string): Promise<void> {
         hint: 'يتم الحفاظ تلقائياً على أي فترة تحتوي على قيود يومية مسجلة دون التأثير عليها.',
       })}`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
-    onSubmit: (fields) =>
+    onSubmit: (fields, drawn) =>
       isReversed(fields)
         ? refused('تاريخ البداية يجب أن يسبق تاريخ النهاية.')
-        : callApi('PUT', `tenant/fiscal-years/${yearId}`, fields),
+        : callApi('PUT', `tenant/fiscal-years/${yearId}`, changesTo({}, drawn, fields)),
     done: 'تم تحديث بيانات السنة المالية بنجاح.',
   })
   if (saved) await yearsChanged()

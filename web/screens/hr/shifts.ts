@@ -178,10 +178,12 @@ async function openEditShiftModal(id: string): Promise<void> {
     })}`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: (fields, drawn) => {
-      // The mark goes along with every change: without it the server would take it from the hours.
-      const { is_overnight, ...before } = bodyOf(drawn)
+      const [before, now] = [bodyOf(drawn), bodyOf(fields)]
+      const { is_overnight, ...others } = before
+      const keepsHours = before.start_time === now.start_time && before.end_time === now.end_time
       return callApi<WorkShift>('PUT', `${PATH}/${id}`, {
-        ...changesTo(shift, before, bodyOf(fields)),
+        // The mark goes along with other hours: without it the server would take it from these.
+        ...changesTo(shift, keepsHours ? before : others, now),
         managerApproval: { password: fields.managerPassword },
       })
     },

@@ -7,6 +7,7 @@ import {
   callApi,
   callMember,
   callOnClick,
+  changesTo,
   failureCard,
   type Html,
   html,
@@ -157,8 +158,12 @@ async function openEditAccountMappingModal(accountId: string): Promise<void> {
       ${select('normal_balance', 'طبيعة الحساب (طبيعة الرصيد):', NATURES, row.normal_balance)}
       <label class="check"><input type="checkbox" name="is_contra" ${row.is_contra && html`checked`}>حساب عكسي</label>`,
     submit: { label: 'حفظ وتحديث الخريطة', busy: 'جاري الحفظ...' },
-    onSubmit: (fields) =>
-      callApi<AccountMapping>('PUT', `tenant/reports/account-mappings/${accountId}`, fields),
+    onSubmit: (fields, drawn) =>
+      callApi<AccountMapping>(
+        'PUT',
+        `tenant/reports/account-mappings/${accountId}`,
+        changesTo({}, drawn, fields),
+      ),
     done: 'تم تحديث تصنيف الحساب في القوائم المالية بنجاح.',
   })
   if (saved) await callMember('switchReportTab', 'mappings')

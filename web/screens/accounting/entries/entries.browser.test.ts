@@ -104,6 +104,8 @@ it('an edited draft keeps its cost centres, and accounts that take no more entri
   await submit().click()
   await page.getByText('يرجى تحديد الحساب المالي لكل طرف يحتوي على مبالغ.').waitFor()
   await page.getByLabel('حذف السطر').last().click()
+  await page.locator('#line-1').locator('xpath=ancestor::tr').getByLabel('مدين').fill('750')
+  await page.locator('#line-2').locator('xpath=ancestor::tr').getByLabel('دائن').fill('750')
   await submit().click()
   // The server refuses new amounts on an account that has been switched off, and the dialog keeps everything.
   await page.locator('.form-error', { hasText: 'معطل' }).waitFor()

@@ -168,16 +168,14 @@ export class BomComponents {
     return row
   }
 
-  /** Whatever the category does not offer has to be chosen anew. */
   #offer(row: HTMLTableRowElement, category: string, chosen?: ProductAnswer): void {
-    const rows = offeredFor(category, this.#products)
     const picker = createPicker<ProductAnswer>({
       id: `bom-component-${++this.#made}`,
       name: 'raw_material_id',
       label: 'الصنف / المادة الخام',
       placeholder: '-- اختر مادة خام / مكون --',
       required: true,
-      rows,
+      rows: offeredFor(category, this.#products),
       show: ({ id, name, sku, barcode, item_type, cost_price }) => ({
         id,
         name,
@@ -190,7 +188,7 @@ export class BomComponents {
           .filter(Boolean)
           .join(' | '),
       }),
-      chosen: rows.find(({ id }) => id === chosen?.id),
+      chosen,
       onChoose: (product) => this.#take(row, product),
     })
     this.#pickers.set(row, picker)
@@ -213,7 +211,13 @@ export class BomComponents {
       const select = target as HTMLSelectElement
       const row = select.closest('tr') as HTMLTableRowElement
       if (select.name !== 'item_category') return
-      this.#offer(row, select.value, this.#productOf(row))
+      // Whatever the new category does not offer has to be chosen anew. A stored component stays, whatever it has become.
+      const offered = offeredFor(select.value, this.#products)
+      this.#offer(
+        row,
+        select.value,
+        offered.find((product) => product === this.#productOf(row)),
+      )
       this.onChange()
     })
     changeLines(

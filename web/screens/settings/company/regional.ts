@@ -12,6 +12,7 @@ import {
   type Html,
   html,
   inputField,
+  orUnchanged,
   readFields,
   selectField,
   selectOptions,
@@ -181,7 +182,7 @@ async function saveCompanySettings({ currentTarget }: ActEvent<'submit'>): Promi
 async function saveBoth(sent: Sent): Promise<Answer<{ profile: CompanyProfile; settings: Settings }>> {
   const { currency, timezone } = sent
   const [profile, settings] = await Promise.all([
-    callApi<CompanyProfile>('PUT', 'tenant/profile', { currency, timezone }),
+    callApi<CompanyProfile>('PUT', 'tenant/profile', orUnchanged({ currency, timezone })),
     callApi<Settings>('PUT', 'tenant/settings', sent),
   ])
   if (!profile.ok) return profile

@@ -124,7 +124,7 @@ async function saveMatrixPermissions({ currentTarget: form }: ActEvent<'submit'>
 
 async function changeRole(role: RoleWithKeys, changes: GrantChanges): Promise<Answer<unknown>> {
   const latest = await callApi<RolesAnswer>('GET', 'tenant/roles')
-  if (!latest.ok) return latest
+  if (!latest.ok || changes.given.size + changes.taken.size === 0) return latest
   const stored = latest.data.roles.find(({ id }) => id === role.id)?.permissions ?? []
   const permissions = applyChanges(changes, stored)
   const answer = await callApi('PUT', `tenant/roles/${role.id}/permissions`, { permissions })

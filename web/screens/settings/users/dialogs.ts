@@ -12,6 +12,7 @@ import {
   html,
   inputField,
   openForm,
+  orUnchanged,
   refused,
   type Success,
   selectField,
@@ -151,7 +152,7 @@ async function handleUpdateUser(user: CompanyUser, fields: UserFields, changes: 
   if (username && !isUserName(username)) return refused(USER_NAME_RULE)
   const permissions = await latestGrants(user, changes)
   if (permissions && !permissions.ok) return permissions
-  return callApi('PUT', `tenant/users/${user.id}`, {
+  const sent = {
     username,
     email: changed(fields.email.trim(), user.email) || undefined,
     name: changed(fields.name.trim(), user.name),
@@ -160,7 +161,8 @@ async function handleUpdateUser(user: CompanyUser, fields: UserFields, changes: 
     phone: changed(fields.phone.trim(), user.phone),
     password: fields.password || undefined,
     permissions: permissions?.data,
-  })
+  }
+  return callApi('PUT', `tenant/users/${user.id}`, orUnchanged(sent))
 }
 
 /** The user's own rights as they are to be, or nothing where they stay as they are. */

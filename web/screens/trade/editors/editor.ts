@@ -30,6 +30,7 @@ import {
   type Picker,
   type PickerOption,
   pickerField,
+  readFields,
   refused,
   render,
   selectField,
@@ -191,6 +192,8 @@ class InvoiceEditor {
   readonly #lines: InvoiceLines
   readonly #party: Picker<Party>
   #form!: HTMLFormElement
+  /** What a stored invoice said when it was opened. */
+  #drawn = ''
   #amounts!: InvoiceAmounts
 
   constructor(side: Side, lists: Lists, stored?: InvoiceAnswer, prepared: Prepared = {}) {
@@ -343,11 +346,17 @@ class InvoiceEditor {
     const suit = () => onPaymentMethodChange(method, `${this.#texts.prefix}-payment-account-id`)
     method?.addEventListener('change', suit)
     suit()
+    this.#drawn = this.#picture()
     form.querySelector('.pay-all')?.addEventListener('click', () => {
       this.#input('paid_amount').value = this.#amounts.totalAmount.toFixed(getDecimalPlaces())
       this.#compute()
     })
     this.#compute()
+  }
+
+  #picture(): string {
+    const { managerPassword, ...fields } = readFields<Fields & FieldValues<Fields>>(this.#form)
+    return JSON.stringify([fields, this.#lines.read()])
   }
 
   #input(name: keyof Fields): HTMLInputElement {
@@ -440,7 +449,10 @@ class InvoiceEditor {
       const { notes, managerPassword: password } = fields
       const asRead = invoiceAsRead(this.#stored)
       const corrected = { ...body, notes, asRead, managerApproval: { password } }
-      return callApi<InvoiceAnswer>('PUT', `${path}/${this.#stored.id}`, corrected)
+      return callApi<InvoiceAnswer>('PUT', `${path}/${this.#stored.id}`, {
+        ...corrected,
+        isUnchanged: this.#picture() === this.#drawn,
+      })
     }
     return callApi<InvoiceAnswer>('POST', path, {
       ...body,

@@ -31,6 +31,8 @@ interface LineFields {
 
 /** A line as it is sent. Its price bears another name on each side. */
 export interface SentLine {
+  /** Of a line that the invoice has had before. */
+  id?: string
   product_id: string | null
   description: string
   quantity: number
@@ -60,6 +62,7 @@ export class InvoiceLines {
   readonly #body: HTMLElement
   readonly #units = new WeakMap<Element, UnitOption[]>()
   readonly #pickers = new WeakMap<Element, Picker<Product>>()
+  readonly #stored = new WeakMap<Element, InvoiceLineAnswer>()
   #rowsMade = 0
   /** Told of every change of an amount. */
   onChange: () => void = () => {}
@@ -143,6 +146,7 @@ export class InvoiceLines {
       const options = this.#units.get(row) ?? []
       const { name, factor } = options.find(({ value }) => value === unit) ?? { name: 'قطعة', factor: 1 }
       return {
+        id: this.#stored.get(row)?.id,
         product_id: product_id || null,
         description: description.trim(),
         quantity: numberOrZero(quantity),
@@ -158,6 +162,7 @@ export class InvoiceLines {
   #addRow(line?: InvoiceLineAnswer): HTMLTableRowElement {
     const row = document.createElement('tr')
     render(row, cells(this.#side, line))
+    if (line) this.#stored.set(row, line)
     const product = line && this.#products.find(({ id }) => id === line.product_id)
     const picker = createPicker<Product>({
       id: `invoice-line-${++this.#rowsMade}`,
@@ -172,6 +177,7 @@ export class InvoiceLines {
         note: moneyText(baseRate(this.#side, one)),
       }),
       chosen: product,
+      stored: line?.product_id ? { id: line.product_id, name: line.product_name ?? line.description } : null,
       onChoose: (one) => one && this.#take(row, one),
     })
     row.cells[0]?.prepend(picker.element)

@@ -28,13 +28,15 @@ const ANY: UnitOption = { value: 'BASE', label: 'قطعة', name: 'قطعة', fa
 export const baseRate = (side: Side, product: Product): number =>
   numberOrZero(side === 'sales' ? product.sale_price : product.cost_price)
 
+/** A stored line stays what it was, also where its pack has been renamed by now, or its product is not at hand. */
 export function unitOptions(side: Side, product: Product | undefined, stored?: StoredUnit): UnitOption[] {
-  const offered = product ? optionsOf(side, product) : [ANY]
-  const kept = stored && chosenOf(offered, stored)
-  if (!stored || kept) return offered
-  // The pack has been renamed or holds another number by now; the line stays what it was.
+  if (!stored) return product ? optionsOf(side, product) : [ANY]
+  const offered = product ? optionsOf(side, product) : []
+  const kept = chosenOf(offered, stored)
   const { unit: name, conversion_factor: factor } = stored
-  return [...offered, { value: 'STORED', label: factor === 1 ? name : packLabel(name, factor), name, factor }]
+  const label = factor === 1 ? getUnitArabicLabel(name) : packLabel(unitName(name), factor)
+  if (kept) return offered.map((option) => (option === kept ? { ...option, label, name } : option))
+  return [...offered, { value: 'STORED', label, name, factor }]
 }
 
 /** The option that a stored line was counted in. */

@@ -1,0 +1,83 @@
+/**
+ * Double-clicks each kind of button that stands in a row, of a list or among the lines of a form. By the second click the
+ * list has been drawn anew, and whatever lies under the pointer then is not meant: it does nothing more than the first.
+ */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { fillGrandCompany } from './grandCompany.ts'
+import { startServer } from './harness.ts'
+import { CONTROLS, type Control, type Walker, walkTabs } from './walk.ts'
+
+fillGrandCompany()
+const { url } = await startServer()
+
+const IN_ROWS = ':is(tbody tr, li) :is(button, [data-act-click]):visible'
+const SCREEN = '#app-view-container'
+const DIALOG = '.modal-content'
+
+const faults: string[] = []
+const clicked = new Set<string>()
+
+/** All that clicks have brought about: what was written, the dialog that is open, and the lines of its form. */
+async function outcome({ page }: Walker, written: readonly string[]): Promise<string> {
+  const title = await page.locator('.modal-title').allTextContents()
+  const lines = await page.locator('[data-lines] > tr').count()
+  return JSON.stringify({ written, title, lines })
+}
+
+async function doubleClick(walker: Walker, { kind, element }: Control, place: string): Promise<void> {
+  const { page } = walker
+  const { mouse } = page
+  const written: string[] = []
+  const refuse = walker.onWrite
+  walker.onWrite = (route) => {
+    const request = route.request()
+    written.push(`${request.method()} ${new URL(request.url()).pathname}`)
+    // The program's own files are no matter of a company's lists.
+    return request.url().includes('/api/tenant/') ? route.continue() : refuse(route)
+  }
+  await element.hover()
+  for (const button of [mouse.down, mouse.up]) await button.call(mouse, { clickCount: 1 })
+  await walker.loaded()
+  const once = await outcome(walker, written)
+  for (const button of [mouse.down, mouse.up]) await button.call(mouse, { clickCount: 2 })
+  await walker.loaded()
+  const twice = await outcome(walker, written)
+  walker.onWrite = refuse
+  if (twice !== once) faults.push(`${place}, ${kind}: ${once}, then ${twice}`)
+}
+
+async function doubleClickRows(walker: Walker, within: string, place: string): Promise<void> {
+  const next = () => walker.find(`${within} ${IN_ROWS}`, ({ kind }) => !clicked.has(kind))
+  for (let control = await next(); control; control = await next()) {
+    clicked.add(control.kind)
+    await doubleClick(walker, control, place)
+    if (within === DIALOG) continue
+    await doubleClickRows(walker, DIALOG, `${place}, ${control.kind}`)
+    await walker.leave()
+  }
+}
+
+/** Lines can be taken out of forms that are opened from above a list, too. */
+async function doubleClickLines(walker: Walker, place: string): Promise<void> {
+  const next = () => walker.find(`${SCREEN} ${CONTROLS}:not(tr *, li *)`, ({ kind }) => !clicked.has(kind))
+  for (let control = await next(); control; control = await next()) {
+    clicked.add(control.kind)
+    await control.press()
+    const add = walker.page.locator(`${DIALOG} :is(.table-wrap, table) + button`)
+    if ((await add.count()) > 0) {
+      for (let line = 0; line < 3; line++) await add.first().dispatchEvent('click')
+      await doubleClickRows(walker, DIALOG, `${place}, ${control.kind}`)
+    }
+    await walker.leave()
+  }
+}
+
+it('a double click does what a click does', async () => {
+  await walkTabs(url, async (walker, tab) => {
+    await doubleClickRows(walker, SCREEN, tab)
+    await doubleClickLines(walker, tab)
+  })
+  assert.ok(clicked.size > 50, `Only these were found: ${[...clicked]}`)
+  assert.deepEqual(faults, [])
+})

@@ -1,0 +1,221 @@
+/**
+ * Opens every form for a stored record and saves it as it is: nothing changes in the database. Then somebody types a
+ * remark, while none of the lists has arrived that the form chooses from: nothing but the remark changes.
+ */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import type { Page, Route } from 'playwright-core'
+import { db } from '../src/db/connections.ts'
+import { syncBomCostToProduct } from '../src/manufacturing/bills/costSync.ts'
+import { fillGrandCompany } from './grandCompany.ts'
+import { ctxOf, PASSWORD, startServer } from './harness.ts'
+import { CONTROLS, type Walker, walkTabs } from './walk.ts'
+
+type Row = Readonly<Record<string, unknown>>
+type Rows = ReadonlyMap<unknown, Row>
+
+const REMARK = 'بعد المراجعة'
+
+fillGrandCompany()
+// What records name has become something else since.
+for (const change of [
+  "products SET item_type = 'PACKAGING' WHERE id IN (SELECT raw_material_id FROM bom_items)",
+  "accounts SET is_active = 0 WHERE id IN (SELECT account_id FROM journal_lines JOIN journal_entries entry ON entry.id = entry_id WHERE entry.status = 'DRAFT')",
+  'departments SET is_active = 0',
+])
+  db.run(`UPDATE ${change}`)
+for (const { id } of db.all<{ id: string }>('SELECT id FROM boms')) syncBomCostToProduct(ctxOf(), id)
+
+const { url, api } = await startServer()
+// These are filled in when somebody asks for them first.
+for (const path of ['leave-balances?year=2026', 'reports/income-statement'])
+  await api('GET', `tenant/${path}`)
+
+/** All but the answers to forms, which are kept for pages that never get theirs. */
+const tables = db
+  .all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table' AND name <> 'form_answers'")
+  .map(({ name }) => name)
+
+const rowsOf = (table: string): Rows =>
+  new Map(db.all<Row>(`SELECT rowid AS place, * FROM "${table}"`).map((row) => [row.id ?? row.place, row]))
+
+/** SQLite counts what other programs write into the file. */
+const version = () => db.get<{ data_version: number }>('PRAGMA data_version')?.data_version
+
+let read = { version: version(), rows: tables.map(rowsOf) }
+
+function allRows(): readonly Rows[] {
+  if (read.version !== version()) read = { version: version(), rows: tables.map(rowsOf) }
+  return read.rows
+}
+
+/** What says of a record that somebody has changed it. */
+const SIGNS = ['id', 'updated_at', 'is_manual_adjustment']
+
+/**
+ * What has become of the rows of a table, except for a remark and the word that somebody has added it. Lines that are
+ * written anew with it have to say the same.
+ */
+function changesIn(table: string, before: Rows, now: Rows, remark?: string): string[] {
+  if (before === now || (remark && /audit/.test(table))) return []
+  const gone = [...before].filter(([id]) => !now.has(id)).map(([, row]) => row)
+  const added = [...now].filter(([id]) => !before.has(id)).map(([, row]) => row)
+  if (gone.length !== added.length || (gone.length > 0 && !remark))
+    return [`${table}: ${gone.length} rows gone, ${added.length} added`]
+  const kept = [...now].filter(([id]) => before.has(id)).map(([id, row]) => [before.get(id), row])
+  const changes = [...kept, ...gone.map((row, i) => [row, added[i]])].flatMap(([old = {}, row = {}]) =>
+    Object.entries(row)
+      .filter(([name, value]) => !isSame(old[name], value) && !isMeant(name, value, remark))
+      .map(([name, value]) => `${name}: ${old[name]} → ${value}`),
+  )
+  return changes.length > 0 ? [`${table}: ${changes.slice(0, 5).join(', ')}`] : []
+}
+
+const isMeant = (name: string, value: unknown, remark?: string): boolean =>
+  name === 'place' || (remark !== undefined && (SIGNS.includes(name) || String(value).includes(remark)))
+
+/** The cost of what is made here is reckoned anew with its bill, and may end in another digit. */
+function isSame(a: unknown, b: unknown): boolean {
+  if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) <= 1e-9 * Math.abs(a)
+  return a === b || (Buffer.isBuffer(a) && Buffer.isBuffer(b) && a.equals(b))
+}
+
+const faults: string[] = []
+/** The forms that have been found. */
+const stored = new Set<string>()
+let lastSave = Promise.resolve()
+
+/** Lets a form through to the server, one at a time. */
+function save(route: Route, form: string, remark?: string): Promise<void> {
+  const work = async () => {
+    const before = allRows()
+    const response = await route.fetch()
+    const changes = allRows().flatMap((now, i) =>
+      changesIn(tables[i] as string, before[i] as Rows, now, remark),
+    )
+    faults.push(...changes.map((change) => `${form}${remark ? ' with a remark' : ''}: ${change}`))
+    await route.fulfill({ response })
+  }
+  lastSave = lastSave.then(work, work)
+  return lastSave
+}
+
+/** Sends a form. Says whether it is one for a stored record, which alone comes to the server. */
+async function send(walker: Walker, form: string, submit: string, remark?: string): Promise<boolean> {
+  let isStored = false
+  const refuse = walker.onWrite
+  walker.onWrite = (route) => {
+    if (route.request().method() !== 'PUT') return refuse(route)
+    isStored = true
+    return save(route, form, remark)
+  }
+  await walker.press(walker.page.locator(submit))
+  walker.onWrite = refuse
+  return isStored
+}
+
+const SUBMIT = '.modal-footer [type=submit]'
+const FIELDS = '.modal-body :is(textarea, select, input:not([type=password], [type=hidden])):visible'
+/** Where somebody adds a remark: the notes, else the last text. */
+const NOTES = '.modal-body :is(textarea, [name*=note], [name*=desc]):not(td *):visible'
+const TEXTS = '.modal-body input[type=text]:not(.num, .code, .picker-input, td *):visible'
+
+const LISTS = /\/api\/tenant\/[\w-]+(\?.*)?$/
+
+/** Some records are changed only with a manager's password, or for a reason. */
+async function giveReasons(page: Page): Promise<string | undefined> {
+  let reason: string | undefined
+  for (const field of await page
+    .locator(`${TEXTS}:required, .modal-body input[type=password]:required`)
+    .all()) {
+    if ((await field.inputValue()) !== '') continue
+    const isPassword = (await field.getAttribute('type')) === 'password'
+    if (!isPassword) reason = REMARK
+    await field.fill(isPassword ? PASSWORD : REMARK)
+  }
+  return reason
+}
+
+/** Saves what a dialog shows, if it is for a stored record. Says whether it is. */
+async function saveDialog(walker: Walker, form: string, open: () => Promise<void>): Promise<boolean> {
+  const { page } = walker
+  if ((await page.locator(SUBMIT).count()) === 0 || (await page.locator(FIELDS).count()) === 0) return false
+  const title = await page.locator('.modal-title').textContent()
+  const reason = await giveReasons(page)
+  if (!(await send(walker, form, SUBMIT, reason))) {
+    const marked = await page.locator('[aria-invalid=true]').evaluateAll((all) => all.map(({ id }) => id))
+    if (title?.includes('تعديل')) faults.push(`${form} cannot be saved as it is: ${marked}`)
+    return false
+  }
+  stored.add(form)
+  await walker.leave()
+  await page.route(LISTS, (route) => route.fulfill({ status: 403, json: { success: false, message: 'لا.' } }))
+  await open()
+  await page.unroute(LISTS)
+  // Some say that they need their lists.
+  if ((await page.locator(SUBMIT).count()) === 0) await open()
+  const text = page.locator((await page.locator(NOTES).count()) > 0 ? NOTES : TEXTS).last()
+  if ((await text.count()) > 0) {
+    await giveReasons(page)
+    await text.fill(`${await text.inputValue()} ${REMARK}`)
+    if (!(await send(walker, form, SUBMIT, REMARK))) faults.push(`${form} cannot be saved with a remark`)
+  }
+  return true
+}
+
+/** What leads to no stored record, and what has been tried with records that stand alike. */
+const dull = new Set<string>()
+const dullInside = new Set<string>()
+const tried = new Set<string>()
+
+async function saveForms(walker: Walker, tab: string): Promise<void> {
+  const { page } = walker
+  const onScreen = '#app-view-container form [type=submit]:visible'
+  for (let i = await page.locator(onScreen).count(); i > 0; i--)
+    await send(walker, `${tab}, form ${i}`, `${onScreen} >> nth=${i - 1}`)
+
+  const next = () =>
+    walker.find(
+      `#app-view-container ${CONTROLS}`,
+      ({ kind, state }) => !dull.has(kind) && !tried.has(`${kind} ${state}`),
+    )
+  for (let control = await next(); control; control = await next()) {
+    const { kind, state, press } = control
+    tried.add(`${kind} ${state}`)
+    await press()
+    const isStored = (await saveDialog(walker, kind, press)) || (await saveFormsBehind(walker, kind, press))
+    if (!isStored) dull.add(kind)
+    await walker.leave()
+  }
+}
+
+/** The same for forms that are opened from a dialog which shows a record. */
+async function saveFormsBehind(walker: Walker, shown: string, show: () => Promise<void>): Promise<boolean> {
+  let isStored = false
+  const seen = new Set<string>()
+  const next = async () =>
+    (await walker.page.locator(SUBMIT).count()) === 0
+      ? walker.find(`.modal-content ${CONTROLS}`, ({ kind }) => !dullInside.has(kind) && !seen.has(kind))
+      : undefined
+  for (let control = await next(); control; control = await next()) {
+    const { kind, press } = control
+    const form = `${shown} > ${kind}`
+    seen.add(kind)
+    await press()
+    const open = async () => {
+      await show()
+      await press()
+    }
+    if (await saveDialog(walker, form, open)) isStored = true
+    else dullInside.add(kind)
+    await walker.leave()
+    await show()
+  }
+  return isStored
+}
+
+it('who saves without a change has changed nothing', async () => {
+  await walkTabs(url, saveForms)
+  assert.ok(stored.size > 15, `Only these were found: ${[...stored]}`)
+  assert.deepEqual(faults, [])
+})
