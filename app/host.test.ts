@@ -123,6 +123,19 @@ it('starts its server anew when that is gone, never a second one beside it, and 
   assert.deepEqual(ended, ['window', 'server', 'program'])
 })
 
+it('ends its server and itself also where the browser does not answer any more', async (test) => {
+  test.mock.timers.enable({ apis: ['setTimeout'] })
+  const { host, asked } = await open({ close: () => new Promise(() => {}) })
+  const ended = host.quit()
+  for (let seconds = 0; seconds < 10; seconds++) {
+    assert.equal(asked('quit').length, 0)
+    test.mock.timers.tick(1000)
+    await settled()
+  }
+  await ended
+  assert.equal(asked('quit').length, 1)
+})
+
 it('keeps pages on their server, and opens only web addresses outside', async () => {
   const { host, asked, events } = await open()
   const { port } = new URL(url)

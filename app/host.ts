@@ -30,6 +30,10 @@ const APP_NAME = 'VUVIDAZUR AZE'
 const LAN_PAGE = 'lan-disconnected.html'
 const POLL_INTERVAL_MS = 5000
 const LATEST_SHOW_MS = 1200
+/** A browser that has crashed may never say that it is closed, and the server has to be ended all the same. */
+const LONGEST_CLOSE_MS = 2000
+/** As long as the server takes at most. */
+const LONGEST_END_MS = 8000
 
 /** Whoever sees nothing of a program for longer starts it once more. */
 const LONGEST_UNSEEN_MS = 4000
@@ -216,8 +220,9 @@ export class DesktopHost {
     clearInterval(this.#poll)
     this.#devWatcher?.stop()
     this.#devWatcher = undefined
-    await this.shell.close()
-    await this.#server.stopServer()
+    const closed = this.shell.close().catch(note('The window is not closed'))
+    await atMost(LONGEST_CLOSE_MS, closed)
+    await atMost(LONGEST_END_MS, Promise.all([closed, this.#server.stopServer()]))
   }
 
   #windowEvents(called: WindowEvents['called']): WindowEvents {
@@ -317,6 +322,15 @@ export class DesktopHost {
     this.#hasTray = false
     if (this.#isInTray && !this.#isQuitting) void this.openWindow()
   }
+}
+
+async function atMost(ms: number, work: Promise<unknown>): Promise<void> {
+  let timer: NodeJS.Timeout | undefined
+  const limit = new Promise((over) => {
+    timer = setTimeout(over, ms)
+  })
+  await Promise.race([work, limit])
+  clearTimeout(timer)
 }
 
 const note =

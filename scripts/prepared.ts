@@ -5,11 +5,16 @@ import { join } from 'node:path'
 
 const cwd = join(import.meta.dirname, '..')
 
-/** Whoever has named the folder of real books for his server keeps them: nothing here may write there. */
-const NOWHERE_ELSE = { QORVELIUM_DATA_DIR: '', QORVELIUM_CENTRAL_DB_PATH: '' }
+const ALIKE_EVERYWHERE = {
+  // Whoever has named the folder of real books for his server keeps them: nothing here may write there.
+  QORVELIUM_DATA_DIR: '',
+  QORVELIUM_CENTRAL_DB_PATH: '',
+  // In a locale without UTF-8 the browser gives every download the same name.
+  LC_ALL: 'C.UTF-8',
+}
 
 function run(args: string[], env: Record<string, string>): number {
-  const surroundings = { ...process.env, ...NOWHERE_ELSE, ...env }
+  const surroundings = { ...process.env, ...ALIKE_EVERYWHERE, ...env }
   return spawnSync(process.execPath, args, { cwd, stdio: 'inherit', env: surroundings }).status ?? 1
 }
 

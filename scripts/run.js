@@ -3,7 +3,7 @@
  * dependencies: it installs what is missing, then hands over to the Node that the project brings along.
  */
 import { spawn } from 'node:child_process'
-import { closeSync, existsSync, openSync, readdirSync, statSync, utimesSync } from 'node:fs'
+import { closeSync, existsSync, openSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -41,7 +41,7 @@ async function install() {
     console.error('Call this through npm, which has to install something first: npm start, npm test.')
     process.exit(2)
   }
-  if (isWindows && isRunning(ownRuntime())) {
+  if (isWindows && databaseEngines().some(isInUse)) {
     console.error(
       'There is an update, but the program is running. End the program in the tray first, then start again.',
     )
@@ -49,13 +49,24 @@ async function install() {
   }
   const code = await run(process.execPath, [npm, 'install', '--include=dev'])
   if (code !== 0) process.exit(code)
+  // By these npm would run this script on the Node that the project brings along, and on Windows not at all in a folder
+  // with "&".
+  for (const name of ['node', 'node.cmd', 'node.ps1'])
+    rmSync(join(root, 'node_modules', '.bin', name), { force: true })
   utimesSync(installed, new Date(), new Date())
 }
 
+/** What all of the program has open on Windows as long as it runs, and npm has not. */
+function databaseEngines() {
+  const folder = join(root, 'node_modules', 'better-sqlite3', 'prebuilds')
+  const names = existsSync(folder) ? readdirSync(folder) : []
+  return names.filter((name) => name.startsWith('win32-')).map((name) => join(folder, name))
+}
+
 /** Windows replaces no file of a program that runs, so an update would end half-way. */
-function isRunning(program) {
+function isInUse(file) {
   try {
-    if (program) closeSync(openSync(program, 'r+'))
+    closeSync(openSync(file, 'r+'))
     return false
   } catch ({ code }) {
     return ['EBUSY', 'ETXTBSY'].includes(code)

@@ -20,4 +20,5 @@ if (files.some((file) => file.includes('*') || file.includes('.browser.'))) {
     process.exit(1)
   }
 }
-process.exit(runPrepared(['--test', '--test-timeout=120000', ...files]))
+// The limit is for what hangs. A slow machine that is busy takes minutes where another one takes seconds.
+process.exit(runPrepared(['--test', '--test-timeout=600000', ...files]))

@@ -22,7 +22,7 @@ function unpacked(): string | undefined {
   if (platform() !== 'linux' || arch() !== 'x64' || !existsSync(PACKAGE)) return undefined
   const { version } = JSON.parse(readFileSync(join(PACKAGE, 'package.json'), 'utf8'))
   const cache = join(MODULES, '.cache')
-  const home = join(cache, `chromium-${version}`)
+  const home = join(cache, `browser-${version}`)
   const start = join(home, 'start')
   if (existsSync(start)) return start
 
@@ -30,7 +30,7 @@ function unpacked(): string | undefined {
   mkdirSync(cache, { recursive: true })
   const draft = mkdtempSync(join(cache, 'chromium-draft-'))
   try {
-    unpack(draft, home)
+    unpack(draft)
     renameSync(draft, home)
   } catch (error) {
     // Another run may have been faster.
@@ -41,8 +41,11 @@ function unpacked(): string | undefined {
   return start
 }
 
-/** It brings the libraries that a bare system lacks; Arabic letters come from a font package. */
-function unpack(folder: string, home: string): void {
+/**
+ * It brings the libraries that a bare system lacks; Arabic letters come from a font package. All finds each other wherever
+ * the project is moved or copied to.
+ */
+function unpack(folder: string): void {
   const read = (name: string) => brotliDecompressSync(readFileSync(join(PACKAGE, 'bin', name)))
   writeFileSync(join(folder, 'chromium'), read('chromium.br'), { mode: 0o755 })
   for (const name of ['al2023.tar.br', 'swiftshader.tar.br']) {
@@ -54,14 +57,15 @@ function unpack(folder: string, home: string): void {
     `<?xml version="1.0"?>
 <!DOCTYPE fontconfig SYSTEM "fonts.dtd">
 <fontconfig>
-  <dir>${join(MODULES, 'dejavu-fonts-ttf/ttf')}</dir>
-  <cachedir>${join(home, 'fonts')}</cachedir>
+  <dir prefix="relative">../../dejavu-fonts-ttf/ttf</dir>
+  <cachedir prefix="xdg">fontconfig</cachedir>
 </fontconfig>
 `,
   )
   const start = `#!/bin/sh
-export LD_LIBRARY_PATH="${home}/lib" FONTCONFIG_FILE="${home}/fonts.conf"
-exec "${home}/chromium" "$@"
+home=$(dirname "$0")
+export LD_LIBRARY_PATH="$home/lib" FONTCONFIG_FILE="$home/fonts.conf"
+exec "$home/chromium" "$@"
 `
   writeFileSync(join(folder, 'start'), start, { mode: 0o755 })
 }

@@ -6,6 +6,12 @@ if (!process.env.QORVELIUM_HOME)
 export const COMPANY = 'comp_nile'
 export const OTHER_COMPANY = 'comp_delta'
 
+/**
+ * The day on which tests take place, whatever day it is: for services, for requests and in pages. It lies in the middle of
+ * a month and of a quarter, and so days around it can be named as they are.
+ */
+export const TODAY = '2026-03-15'
+
 export const PASSWORD = 'Nile-2026'
 
 /** The administrator of the company: passes every guard. */

@@ -6,8 +6,9 @@ import type { Readable } from 'node:stream'
 import { after } from 'node:test'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { findChromium } from './chromium.ts'
-import { ADMIN } from './company.ts'
+import { ADMIN, TODAY } from './company.ts'
 import { watchPage } from './failedPages.ts'
+import { LONGEST_MS } from './until.ts'
 import { ctxOf, tokenOf } from './users.ts'
 
 export * from './company.ts'
@@ -29,7 +30,7 @@ export interface Answer<T = unknown> {
 export interface TestServer {
   url: string
   process: ChildProcess
-  /** A call to the API by its path below /api/, signed in as the company's administrator or as `userId`. */
+  /** A call to the API on `TODAY`, by its path below /api/, signed in as the company's administrator or as `userId`. */
   api<T>(method: string, path: string, body?: unknown, userId?: string | null): Promise<Answer<T>>
   /** All that the server has printed so far. */
   output(): string
@@ -72,6 +73,8 @@ export async function startServer(env: Record<string, string> = {}): Promise<Tes
       const response = await fetch(`${url}/api/${path}`, {
         method,
         headers: {
+          'X-Client-Local-Date': TODAY,
+          'X-Client-Timezone': 'Africa/Cairo',
           ...(userId ? { Authorization: `Bearer ${tokenOf(userId)}` } : {}),
           ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
         },
@@ -111,6 +114,21 @@ function keepRouting(page: Page): void {
   }
 }
 
+/** How far pages are ahead of the real time. */
+const AHEAD_MS = Date.parse(`${TODAY}T08:00:00Z`) - Date.now()
+
+/** Has a page take it for `TODAY`, on which the hours go by as usual. */
+function moveClock(aheadMs: number): void {
+  const { Date: Real, fetch } = globalThis
+  const now = () => Real.now() + aheadMs
+  globalThis.Date = new Proxy(Real, {
+    construct: (_, given, made) => Reflect.construct(Real, given.length > 0 ? given : [now()], made),
+    get: (_, member) => (member === 'now' ? now : Reflect.get(Real, member)),
+  })
+  // The server would warn of a clock that is wrong.
+  globalThis.fetch = (path, init) => fetch(path, path === '/api/public/time' ? {} : init)
+}
+
 /** A page in a real browser, as large as the screens that pages are made for, and signed in if a user is named. */
 export async function openPage(url: string, userId?: string): Promise<Page> {
   if (!browser) {
@@ -123,6 +141,8 @@ export async function openPage(url: string, userId?: string): Promise<Page> {
     locale: 'ar-EG',
     timezoneId: 'Africa/Cairo',
   })
+  context.setDefaultTimeout(LONGEST_MS)
+  await context.addInitScript(moveClock, AHEAD_MS)
   if (userId) {
     const { user, company } = ctxOf(userId)
     const stored = { qorvelium_user: JSON.stringify(user), qorvelium_company: JSON.stringify(company) }
@@ -132,6 +152,9 @@ export async function openPage(url: string, userId?: string): Promise<Page> {
     })
   }
   const page = await context.newPage()
+  const { clock } = page
+  const install = clock.install.bind(clock)
+  clock.install = (options) => install({ time: Date.now() + AHEAD_MS, ...options })
   keepRouting(page)
   watchPage(page)
   page.on('pageerror', ({ stack, message }) => faults.push(stack ?? message))

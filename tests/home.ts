@@ -6,8 +6,10 @@ import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-const home = mkdtempSync(join(tmpdir(), 'qorvelium-test-'))
-mkdirSync(join(home, 'data'))
+const folder = mkdtempSync(join(tmpdir(), 'qorvelium-test-'))
+/** As people name their folders. */
+const home = join(folder, 'Nile & Sons شركة النيل للتجارة والتوزيع')
+mkdirSync(join(home, 'data'), { recursive: true })
 const template = process.env.QORVELIUM_TEST_TEMPLATE
 if (template) cpSync(template, join(home, 'data', 'qorvelium.db'))
 
@@ -17,7 +19,7 @@ delete process.env.NODE_ENV
 
 process.on('exit', () => {
   try {
-    rmSync(home, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true })
   } catch {
     // Windows keeps files that are still open; the system clears its temporary folder itself.
   }

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 
-const LONGEST_MS = 60_000
+/** What takes longer on a slow machine that is busy will never come. */
+export const LONGEST_MS = 60_000
 
 /** Waits for what tells nobody that it has happened. It gives up, since one test that waits for ever holds up all. */
 export async function until(isSo: () => boolean | Promise<boolean>): Promise<void> {

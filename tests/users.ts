@@ -2,7 +2,7 @@ import { IncomingMessage, ServerResponse } from 'node:http'
 import { Socket } from 'node:net'
 import { getUserSessionDetails, openSession } from '../src/access/sessions.ts'
 import { Ctx } from '../src/http/context.ts'
-import { ADMIN } from './company.ts'
+import { ADMIN, TODAY } from './company.ts'
 
 /** What a service is called with: the request of a signed-in user. */
 export function ctxOf(
@@ -16,7 +16,7 @@ export function ctxOf(
   const ctx = new Ctx({ req, res: new ServerResponse(req), ...facts })
   ctx.session = getUserSessionDetails(userId)
   ctx.params = { id: '', ...params }
-  ctx.clientLocalDate = '2026-03-15'
+  ctx.clientLocalDate = TODAY
   return ctx
 }
 

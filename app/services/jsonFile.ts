@@ -13,7 +13,7 @@ export class JsonFile<T extends object> {
   /** Nothing if there is no such file; a file that cannot be read raises an error. */
   read(): Partial<T> | undefined {
     if (!existsSync(this.path)) return undefined
-    const record: unknown = JSON.parse(readFileSync(this.path, 'utf8'))
+    const record: unknown = JSON.parse(patiently(() => readFileSync(this.path, 'utf8')))
     return record && typeof record === 'object' ? record : {}
   }
 

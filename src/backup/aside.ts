@@ -12,12 +12,15 @@ import { type BackupProgress, type Operation, progressOf, type Stage } from './s
 import type { BackupValidationResult } from './validate.ts'
 import type { Job, Message, Tasks } from './worker.ts'
 
-let running: { operation: Operation; stage?: Stage } | undefined
+let running: { operation: Operation; stage?: Stage; percent: number } | undefined
 let last: Promise<unknown> = Promise.resolve()
 
-/** What is being done now, if anything is. */
+/** What is being done now, if anything is. It never goes back, though files that tell how far it is are removed again. */
 export function getProgress(): BackupProgress | null {
-  return running?.stage ? progressOf(running.operation, running.stage) : null
+  if (!running?.stage) return null
+  const progress = progressOf(running.operation, running.stage)
+  running.percent = Math.max(running.percent, progress.percent)
+  return { ...progress, percent: running.percent }
 }
 
 /** `createBackup`, while others go on working. */
@@ -37,7 +40,7 @@ export const restoreBackupAside = (file: string, password = ''): Promise<Restore
 /** Does some work when nobody else is reading or replacing the database file. */
 function inTurn<T>(operation: Operation | undefined, work: () => T | Promise<T>): Promise<T> {
   const turn = last.then(async () => {
-    running = operation && { operation }
+    running = operation && { operation, percent: 0 }
     try {
       return await work()
     } finally {

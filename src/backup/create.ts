@@ -4,7 +4,7 @@ import Database from 'better-sqlite3'
 import { Connection } from '../db/connection.ts'
 import { db } from '../db/connections.ts'
 import { isServed } from '../db/dataFolder.ts'
-import { flushFile, partsOf, patiently, reasonOf, statOf, tryWriting } from '../db/files.ts'
+import { flushFile, meantPath, partsOf, patiently, reasonOf, statOf, tryWriting } from '../db/files.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type BackupMetadata, PACKAGE_FORMAT, writePackage } from './package.ts'
 import {
@@ -28,6 +28,8 @@ export interface BackupCreationResult {
   /** The SHA-256 of the database in it. */
   checksum: string
   metadata: BackupMetadata
+  /** Names the attachments that are not in it; empty where there are none. */
+  warning: string
   message: string
 }
 
@@ -40,7 +42,7 @@ export function createBackup(destination = '', live = db.getActivePath()): Backu
   const filePath = placeFor(destination, live)
   const draft = draftOf(filePath)
   try {
-    const metadata = withTemporaryDatabase('snapshot', (snapshot) => {
+    const { metadata, leftOut } = withTemporaryDatabase('snapshot', (snapshot) => {
       takeSnapshot(live, snapshot)
       const copy = new Connection(snapshot, [])
       try {
@@ -60,6 +62,7 @@ export function createBackup(destination = '', live = db.getActivePath()): Backu
       sizeBytes: statSync(filePath).size,
       checksum: metadata.sha256,
       metadata,
+      warning: warningOf(leftOut),
       message: 'تم إنشاء النسخة الاحتياطية بنجاح والتحقق التام من سلامة بياناتها وسجلاتها.',
     }
   } catch (error) {
@@ -68,13 +71,22 @@ export function createBackup(destination = '', live = db.getActivePath()): Backu
   }
 }
 
+/** Names of files read from left to right, also the Arabic ones. */
+const warningOf = (leftOut: readonly string[]): string =>
+  leftOut.length > 0
+    ? `لم تدخل هذه المرفقات في النسخة، لكبر حجمها أو لأنها مفتوحة في برنامج آخر، فانسخها بنفسك: ${leftOut
+        .map((name) => `\u2066${name}\u2069`)
+        .join('، ')}`
+    : ''
+
 const failure = (message: string): Refusal => new Refusal(message, { status: 500 })
 
 /** A full disk or a stick that was pulled out is nothing that the program could mend, so its user has to know. */
 const told = (error: unknown): unknown =>
   error instanceof Refusal || !(error as NodeJS.ErrnoException).code ? error : failure(reasonOf(error))
 
-function placeFor(destination: string, live: string): string {
+function placeFor(named: string, live: string): string {
+  const destination = meantPath(named)
   // Any other would be looked for from the folder of the program, where nobody would find the backup.
   if (destination && !isAbsolute(destination))
     throw new Refusal('يرجى تحديد المسار الكامل لحفظ النسخة الاحتياطية، بدءاً من القرص أو المجلد الرئيسي.')

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { describe, it, type TestContext } from 'node:test'
 import { COMPANY } from '../../tests/company.ts'
 import { replaceFs } from '../../tests/files.ts'
-import { QUOTE } from '../../tests/platform.ts'
+import { pretendWindows, QUOTE } from '../../tests/platform.ts'
 import { Connection } from '../db/connection.ts'
 import { db } from '../db/connections.ts'
 import { computeFileHash } from '../db/files.ts'
@@ -84,6 +84,26 @@ describe('a package', () => {
     assert.deepEqual([companyId, tableCounts.users], [COMPANY, db.all('SELECT 1 FROM users').length])
     assert.deepEqual(Object.keys(members.attachments).sort(), ['large.bin', CONTRACT])
     assert.equal(Buffer.from(members.attachments[CONTRACT], 'base64').toString(), 'contract')
+  })
+
+  it('waits for an attachment that another program holds, and names those that are not in it', (test) => {
+    const missing = (warning: string) =>
+      ['folder', 'a broken link', 'large.bin', 'too large.bin', CONTRACT].filter((name) =>
+        warning.includes(`\u2066${name}\u2069`),
+      )
+    assert.deepEqual(missing(sound.warning), ['folder', 'a broken link', 'too large.bin'])
+
+    pretendWindows(test)
+    const { readFileSync: read } = fs
+    let tries = 0
+    const held = (file: string, ...more: never[]) => {
+      if (String(file).endsWith(CONTRACT) && ++tries < 3)
+        throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' })
+      return read(file, ...more)
+    }
+    replaceFs(test, { readFileSync: held })
+    assert.deepEqual(missing(createBackup(at('held.qvlt')).warning), missing(sound.warning))
+    assert.equal(tries, 3)
   })
 
   it('has what is being written left out, and does not wait for it', () => {

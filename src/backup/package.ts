@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import type { Connection } from '../db/connection.ts'
-import { computeFileHash, partsOf, statOf, writeInParts } from '../db/files.ts'
+import { computeFileHash, partsOf, patiently, statOf, writeInParts } from '../db/files.ts'
 import { hardwareFingerprintService } from '../setup/fingerprint.ts'
 import { countOf, firstCompany, schemaVersionOf, UNKNOWN_COMPANY } from './contents.ts'
 import { enter } from './stages.ts'
@@ -38,19 +38,20 @@ export interface BackupMetadata {
 
 const LARGEST_ATTACHMENT_BYTES = 15 * 1024 * 1024
 
-/** Writes the database of a file, with the attachments of a folder, as one package. */
+/** Writes the database of a file, with the attachments of a folder, as one package, and tells which it had to leave out. */
 export function writePackage(
   target: string,
   snapshot: string,
   database: Connection,
   attachments: string,
-): BackupMetadata {
+): { metadata: BackupMetadata; leftOut: string[] } {
   const sha256 = computeFileHash(snapshot) ?? ''
   const dbSize = statSync(snapshot).size
   const metadata = describe(database, { dbSize, sha256 })
   enter('pack', target, (dbSize * 4) / 3)
-  writeInParts(target, packageText(metadata, snapshot, attachments))
-  return metadata
+  const leftOut: string[] = []
+  writeInParts(target, packageText(metadata, snapshot, attachmentsIn(attachments, leftOut)))
+  return { metadata, leftOut }
 }
 
 function describe(
@@ -76,7 +77,7 @@ function describe(
 }
 
 /** The package as indented JSON. Its members are written one after the other, since all of it would be no text. */
-function* packageText(metadata: BackupMetadata, snapshot: string, attachments: string) {
+function* packageText(metadata: BackupMetadata, snapshot: string, attachments: Iterable<Attachment>) {
   const head = {
     format: PACKAGE_FORMAT,
     version: PACKAGE_VERSION,
@@ -89,7 +90,7 @@ function* packageText(metadata: BackupMetadata, snapshot: string, attachments: s
   yield JSON.stringify(head, null, 2).slice(0, -'\n}'.length)
   yield ',\n  "attachments": {'
   let isFirst = true
-  for (const [name, bytes] of attachmentsIn(attachments)) {
+  for (const [name, bytes] of attachments) {
     yield `${isFirst ? '' : ','}\n    ${JSON.stringify(name)}: "${bytes.toString('base64')}"`
     isFirst = false
   }
@@ -99,15 +100,24 @@ function* packageText(metadata: BackupMetadata, snapshot: string, attachments: s
   yield '"\n}'
 }
 
+type Attachment = [name: string, bytes: Buffer]
+
 /** The small files of a folder. One that cannot be read is left out, and the others are not. */
-function* attachmentsIn(folder: string): Generator<[name: string, bytes: Buffer]> {
+function* attachmentsIn(folder: string, leftOut: string[]): Generator<Attachment> {
   for (const name of statOf(folder)?.isDirectory() ? readdirSync(folder) : []) {
-    try {
-      const entry = statSync(join(folder, name))
-      if (entry.isFile() && entry.size < LARGEST_ATTACHMENT_BYTES)
-        yield [name, readFileSync(join(folder, name))]
-    } catch (error) {
-      console.warn(`[Backup] Attachment "${name}" left out:`, (error as Error).message)
-    }
+    const bytes = smallFile(join(folder, name))
+    if (bytes) yield [name, bytes]
+    else leftOut.push(name)
+  }
+}
+
+function smallFile(path: string): Buffer | undefined {
+  try {
+    const entry = statSync(path)
+    const isSmall = entry.isFile() && entry.size < LARGEST_ATTACHMENT_BYTES
+    return isSmall ? patiently(() => readFileSync(path)) : undefined
+  } catch (error) {
+    console.warn(`[Backup] Attachment "${path}" left out:`, (error as Error).message)
+    return undefined
   }
 }

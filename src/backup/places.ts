@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { CENTRAL_DB_PATH } from '../db/central.ts'
 import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
-import { isSameFile, patiently, statOf } from '../db/files.ts'
+import { isSameFile, meantPath, patiently, statOf } from '../db/files.ts'
 import { backupFolders } from '../db/storageReport.ts'
 
 /** Packages and safety copies lie beside the database that they are of. */
@@ -19,7 +19,8 @@ export function getDefaultBackupDir(live = db.getActivePath()): string {
 }
 
 /** The backup that is meant. A browser tells no more than the name of a file: it is then looked for among the backups. */
-export function backupNamed(named: string, live = db.getActivePath()): string {
+export function backupNamed(typed: string, live = db.getActivePath()): string {
+  const named = meantPath(typed)
   if (!named || basename(named) !== named) return named
   const places = backupFolders(live).map((folder) => join(folder, named))
   return places.find((file) => statOf(file)?.isFile()) ?? named

@@ -120,7 +120,7 @@ function rollBack(live: string, free: string, safetyCopy: string, reason: string
 /** On a disk that is too full for one more copy, the safety copy itself goes back. */
 function copyIfPossible(safetyCopy: string, copy: string): string {
   try {
-    copyFileSync(safetyCopy, copy)
+    patiently(() => copyFileSync(safetyCopy, copy))
     flushFile(copy)
     return copy
   } catch {
@@ -138,7 +138,7 @@ function copyLiveDatabase(live: string, target: string): void {
   try {
     linkSync(live, target)
   } catch {
-    copyFileSync(live, target)
+    patiently(() => copyFileSync(live, target))
     flushFile(target)
   }
   if (statSync(target).size === 0) throw new Error('حجم ملف النسخة الاحتياطية الاحترازية صفر.')

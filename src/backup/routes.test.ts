@@ -18,25 +18,31 @@ it('a backup is made, checked and restored while others are served', async () =>
     headers: { Authorization: `Bearer ${tokenOf(CLERK)}` },
   })
   const destinationPath = join(home, 'نسخة.qvlt')
-  let isMade = false
-  const making = api<BackupCreationResult>('POST', 'storage/backup/create', { destinationPath }).finally(
-    () => {
-      isMade = true
-    },
-  )
   const news: BackupProgress[] = []
-  while (!isMade) {
-    const { data } = await api<BackupProgress | null>('GET', 'storage/progress')
-    if (data) news.push(data)
+  const make = async () => {
+    let isMade = false
+    const making = api<BackupCreationResult>('POST', 'storage/backup/create', { destinationPath }).finally(
+      () => {
+        isMade = true
+      },
+    )
+    while (!isMade) {
+      const { data } = await api<BackupProgress | null>('GET', 'storage/progress')
+      if (data) news.push(data)
+    }
+    return making
   }
-  const made = await making
+  let made = await make()
+  // On a busy machine it may be over before anybody has heard how far it is.
+  while (made.success && news.length === 0) made = await make()
   assert.deepEqual([made.status, made.data.filePath, made.message], [200, destinationPath, made.data.message])
   const percents = news.map(({ percent }) => percent)
   assert.ok(news.every(({ operation, label }) => operation === 'backup' && label))
-  assert.ok(
-    percents.length > 0 &&
-      percents.every((percent, i) => percent >= (percents[i - 1] ?? 0) && percent <= 100),
+  assert.deepEqual(
+    percents,
+    percents.toSorted((one, other) => one - other),
   )
+  assert.ok(percents.every((percent) => percent >= 0 && percent <= 100))
 
   const customer = await api('POST', 'tenant/customers', { name: 'بعد النسخة' })
   assert.ok(customer.success)

@@ -33,8 +33,9 @@ function makeDatabase(file: string): void {
   new Connection(file, ['user_version = 1']).close()
 }
 
-function configure(home: string, dataPath: string): void {
-  writeFileSync(join(home, 'data', 'config.json'), JSON.stringify({ isConfigured: true, dataPath }))
+function configure(home: string, dataPath: string, activeCompanyId?: string): void {
+  const config = { isConfigured: true, dataPath, activeCompanyId }
+  writeFileSync(join(home, 'data', 'config.json'), JSON.stringify(config))
 }
 
 it('databases and their folders, earlier ones too, can be read by their owner only', notOnWindows, () => {
@@ -90,11 +91,24 @@ describe('the active database', () => {
   it('is nothing at all while the data of the company that was set up here is out of reach', () => {
     const { home, chosen } = place()
     makeDatabase(join(home, 'data', 'qorvelium.db'))
-    const config = { isConfigured: true, dataPath: chosen, activeCompanyId: 'comp_nile' }
-    writeFileSync(join(home, 'data', 'config.json'), JSON.stringify(config))
+    configure(home, chosen, 'comp_nile')
     const { stdout, stderr } = find({ QORVELIUM_HOME: home })
     assert.equal(stdout, '')
     assert.match(stderr, /Connect that drive or folder and start again/)
+  })
+
+  it('is never one that can only be read', notOnWindows, () => {
+    const { home, chosen } = place()
+    const file = join(chosen, 'qorvelium.db')
+    makeDatabase(file)
+    chmodSync(file, 0o444)
+    configure(home, chosen, 'comp_nile')
+    chmodSync(root, 0o755)
+    // The super-user may write everywhere. What he has loaded by then need not be his successor's to read.
+    const script =
+      "centralDb.get('SELECT 1'); if (process.getuid() === 0) process.setuid(65534); db.get('SELECT 1')"
+    const { stderr } = inNewProcess(script, { QORVELIUM_HOME: home })
+    assert.match(stderr, /cannot be opened \(SQLITE_READONLY\)\. .* allow writing there, and start again/)
   })
 
   it('is never one that the data was moved out of', () => {

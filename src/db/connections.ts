@@ -1,8 +1,9 @@
-import { chmodSync, existsSync, mkdirSync, realpathSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { type AnyRow, Connection, type RunResult, type Statement, type Value } from './connection.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
-import { companyDbFile, companyDbPath, dataConfigService, moveOutOf } from './dataLocation.ts'
+import { companyDbFile, companyDbPath, dataConfigService, moveOutOf, namedDataDir } from './dataLocation.ts'
+import { patiently, truePathOf } from './files.ts'
 import { appPaths } from './paths.ts'
 
 /** The platform database: the maker's administrators, and the company's data until a place for it is chosen. */
@@ -17,6 +18,9 @@ const PRAGMAS = [
   // In KiB. A year of business does not fit into the usual 2 MB, and reading it again and again takes most of the time.
   'cache_size = -65536',
 ]
+
+/** Copying a large company takes other programs longer than looking at a new file. */
+const OPENING_PATIENCE_MS = 30_000
 
 let activePath: string | undefined
 let companyConnection: Connection | undefined
@@ -60,7 +64,7 @@ export function switchDatabase(newPath: string): Connection {
 export function visitCompanyFile<T>(work: (file: Connection) => T): T {
   const path = locateCompanyFile()
   if (!existsSync(path)) throw new Error('There is no company database here.')
-  const file = new Connection(path, PRAGMAS)
+  const file = openToWrite(path, PRAGMAS)
   try {
     return work(file)
   } finally {
@@ -150,10 +154,31 @@ function checkpoint(connection: Connection | undefined, name: string): boolean {
 
 function open(path: string, pragmas: readonly string[]): Connection {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-  const connection = new Connection(path, pragmas)
+  const connection = openToWrite(path, pragmas)
   for (const part of ['', '-wal', '-shm']) keepToOwner(path + part, 0o600)
   for (const folder of ownFolders(dirname(path))) keepToOwner(folder, 0o700)
   return connection
+}
+
+/**
+ * The engine opens a file that it may only read as if all were well, and every entry would fail. Where another program
+ * holds the file, it is waited for.
+ */
+function openToWrite(path: string, pragmas: readonly string[]): Connection {
+  return patiently(() => {
+    const connection = new Connection(path, pragmas)
+    try {
+      connection.exec('BEGIN IMMEDIATE; PRAGMA user_version = 0; ROLLBACK')
+    } catch (error) {
+      if ((error as { code?: string }).code?.startsWith('SQLITE_READONLY')) {
+        connection.close()
+        throw error
+      }
+      // Who is writing there now does not matter, and what else is wrong shows when the file is read.
+      if (connection.inTransaction) connection.exec('ROLLBACK')
+    }
+    return connection
+  }, OPENING_PATIENCE_MS)
 }
 
 /** The folders around a database that this program makes itself. Any other may be shared with other work. */
@@ -184,12 +209,12 @@ function onePathOf(file: string): string {
 
 function realPathOf(file: string): string {
   const folder = dirname(resolve(file))
-  return join(existsSync(folder) ? realpathSync.native(folder) : folder, basename(file))
+  return join(truePathOf(folder), basename(file))
 }
 
 function namedByEnvironment(): string | undefined {
-  const named = process.env.QORVELIUM_DATA_DIR
-  return named ? companyDbPath(resolve(named)) : undefined
+  const named = namedDataDir()
+  return named ? companyDbPath(named) : undefined
 }
 
 function namedByConfig(): string | undefined {
@@ -201,8 +226,11 @@ function namedByConfig(): string | undefined {
   // Work entered into another file, perhaps because a drive is not connected, would be lost to the company.
   if (activeCompanyId) {
     throw new Error(
-      `The company's data in "${dataPath}" cannot be opened (${failure}). Connect that drive or folder and start ` +
-        'again, or delete config.json to begin anew.',
+      `The company's data in "${dataPath}" cannot be opened (${failure}). ${
+        file
+          ? 'End the program that has it open, or allow writing there, and start again.'
+          : 'Connect that drive or folder and start again, or delete config.json to begin anew.'
+      }`,
     )
   }
   if (file) {
@@ -255,9 +283,7 @@ function movedFrom(file: string): string | undefined {
 
 function openingFailure(file: string): string | undefined {
   try {
-    const test = new Connection(file, [])
-    test.get('SELECT 1;')
-    test.close()
+    openToWrite(file, []).close()
     return undefined
   } catch (error) {
     const { code, message } = error as Error & { code?: string }

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join, resolve, sep } from 'node:path'
 import { companyDbFile, dataConfigService } from './dataLocation.ts'
-import { identityOf, isOnNetwork, tryWriting } from './files.ts'
+import { identityOf, isOnNetwork, meantPath, tryWriting } from './files.ts'
 import { appPaths } from './paths.ts'
 
 /** What a folder with company data consists of. */
@@ -44,8 +44,9 @@ function wouldMixWithProgram(folder: string): boolean {
 export type FolderCheck = { valid: true; normalizedPath: string } | { valid: false; error: string }
 
 /** Whether company data can be put into a folder, which is made if it is missing. What it holds does not matter. */
-export function validateTargetDirectory(path: unknown): FolderCheck {
-  if (typeof path !== 'string' || path === '') return { valid: false, error: 'يرجى تحديد مسار مجلد صالح.' }
+export function validateTargetDirectory(named: unknown): FolderCheck {
+  const path = typeof named === 'string' ? meantPath(named) : ''
+  if (path === '') return { valid: false, error: 'يرجى تحديد مسار مجلد صالح.' }
   const normalizedPath = resolve(path)
   if (normalizedPath.toLowerCase().includes('program files')) {
     return {

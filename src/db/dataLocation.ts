@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
-import { isOnNetwork, tryWriting, writeFileAtomic } from './files.ts'
+import { isOnNetwork, meantPath, patiently, tryWriting, writeFileAtomic } from './files.ts'
 import { appPaths } from './paths.ts'
 
 /** The record in config.json of where the company's data lies. Files of earlier versions lack some of it. */
@@ -49,10 +49,16 @@ function getDefaultDataDir(): string {
   return existsSync(dataDir) ? dataDir : fallbackDataDir
 }
 
+/** The folder with the company's data that the server's environment names. */
+export function namedDataDir(): string | undefined {
+  const named = process.env.QORVELIUM_DATA_DIR
+  return named ? resolve(meantPath(named)) : undefined
+}
+
 /** The folder with the company's data. */
 function getDataPath(): string {
-  const named = process.env.QORVELIUM_DATA_DIR
-  if (named) return moveOutOf(resolve(named))?.to ?? resolve(named)
+  const named = namedDataDir()
+  if (named) return moveOutOf(named)?.to ?? named
   const { dataPath } = dataConfigService.config
   if (dataPath && existsSync(dataPath)) return dataPath
   const { dataDir } = appPaths()
@@ -72,7 +78,7 @@ function loadConfig(): DataConfig {
   const { configFile } = appPaths()
   try {
     if (existsSync(configFile)) {
-      const stored: unknown = JSON.parse(readFileSync(configFile, 'utf8'))
+      const stored: unknown = JSON.parse(patiently(() => readFileSync(configFile, 'utf8')))
       if (stored && typeof stored === 'object' && !Array.isArray(stored)) return stored as DataConfig
       throw new Error('it holds no JSON object')
     }
@@ -96,7 +102,7 @@ function loadConfig(): DataConfig {
 export function followMoves(folder: string, before: readonly string[] = []): string {
   const notice = join(folder, MOVED_NOTICE)
   if (!existsSync(notice)) return folder
-  const [, rest = ''] = readFileSync(notice, 'utf8').split(NEW_PLACE)
+  const [, rest = ''] = patiently(() => readFileSync(notice, 'utf8')).split(NEW_PLACE)
   const [place = ''] = rest.split('\r\n')
   const isKnown = place && !before.includes(place) && companyDbFile(place)
   return isKnown ? followMoves(place, [...before, folder]) : folder

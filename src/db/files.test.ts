@@ -5,7 +5,7 @@ import { describe, it, type TestContext } from 'node:test'
 import { replaceFs } from '../../tests/files.ts'
 import { notOnWindows, pretendWindows } from '../../tests/platform.ts'
 import { validateTargetDirectory } from './dataFolder.ts'
-import { isSameFile, patiently, writeFileAtomic } from './files.ts'
+import { isSameFile, meantPath, patiently, writeFileAtomic } from './files.ts'
 import { appPaths } from './paths.ts'
 
 const at = (name: string) => join(appPaths().home, name)
@@ -50,6 +50,18 @@ describe('a file that another program holds for a moment', () => {
   })
 })
 
+it('a path is read as Windows means it', (test) => {
+  const typed = {
+    'C:\\Nile Trading Co.': 'C:\\Nile Trading Co',
+    'D:\\شركة النيل ذ.م.م.\\books . .\\': 'D:\\شركة النيل ذ.م.م\\books\\',
+    ' "C:\\Nile Co.\\1 .. 2.qvlt" ': 'C:\\Nile Co\\1 .. 2.qvlt',
+    'C:/a./../.hidden/./b': 'C:/a/../.hidden/./b',
+  }
+  assert.equal(meantPath('/srv/Nile Co.'), process.platform === 'win32' ? '/srv/Nile Co' : '/srv/Nile Co.')
+  pretendWindows(test)
+  for (const [path, meant] of Object.entries(typed)) assert.equal(meantPath(path), meant)
+})
+
 describe('two paths', () => {
   writeFileSync(at('one'), '')
   writeFileSync(at('other'), '')
@@ -85,5 +97,9 @@ it('a folder of another computer gets no new data, by whatever letter it is reac
   const check = validateTargetDirectory(join(drive, 'company'))
   assert.match(check.valid ? '' : check.error, /في جهاز آخر عبر الشبكة/)
   assert.equal(existsSync(join(drive, 'company')), false)
+  assert.ok(validateTargetDirectory(at('company')).valid)
+
+  // Of some drives, such as RAM disks, Windows tells no true name.
+  test.mock.method(fs.realpathSync, 'native', () => failing('EISDIR'))
   assert.ok(validateTargetDirectory(at('company')).valid)
 })

@@ -18,19 +18,22 @@ import {
 } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 
-/** The errors by which Windows tells that another program has a file open, and how long that is waited for. */
-const HELD = ['EPERM', 'EACCES', 'EBUSY']
+/**
+ * The errors by which Windows tells that another program has a file open. The database engine has words of its own for
+ * it: it opens such a file for reading only, if at all.
+ */
+const HELD = ['EPERM', 'EACCES', 'EBUSY', 'SQLITE_CANTOPEN', 'SQLITE_READONLY']
 const PATIENCE_MS = 10_000
 const PAUSE_MS = 50
 
 /**
- * Moves or removes files. On Windows a virus scanner, the search index or OneDrive holds whatever is new for a moment, so
- * there it is tried again. Elsewhere the same errors say that it is forbidden, and nobody has to wait.
+ * Opens, moves or removes files. On Windows a virus scanner, the search index or OneDrive holds whatever is new for a
+ * moment, so there it is tried again. Elsewhere the same errors say that it is forbidden, and nobody has to wait.
  */
-export function patiently<T>(change: () => T): T {
-  for (const end = Date.now() + PATIENCE_MS; ; pauseBriefly()) {
+export function patiently<T>(work: () => T, patienceMs = PATIENCE_MS): T {
+  for (const end = Date.now() + patienceMs; ; pauseBriefly()) {
     try {
-      return change()
+      return work()
     } catch (error) {
       const isHeld =
         process.platform === 'win32' && HELD.includes((error as NodeJS.ErrnoException).code ?? '')
@@ -99,10 +102,29 @@ export function reasonOf(error: unknown): string {
     : message
 }
 
+/**
+ * The path that somebody means. Windows leaves out dots and blanks at the end of names ("Nile Trading Co."): Node would
+ * keep them, and the database engine not find the file. Its "Copy as path" puts quotes around.
+ */
+export function meantPath(typed: string): string {
+  if (process.platform !== 'win32') return typed
+  const path = typed.trim().replace(/^"(.*)"$/, '$1')
+  return path.replace(/(?<=[^\\/. ])[. ]+(?=[\\/]|$)/g, '')
+}
+
+/** The path by which the system itself knows a file or folder. Windows knows none on some drives, such as RAM disks. */
+export function truePathOf(path: string): string {
+  try {
+    return realpathSync.native(path)
+  } catch {
+    return path
+  }
+}
+
 /** One spelling for all names of a file or folder, also of one that is yet to be made. The path is a full one. */
 export function identityOf(path: string): string {
   const parent = dirname(path)
-  if (existsSync(path)) return realpathSync.native(path).toLowerCase()
+  if (existsSync(path)) return truePathOf(path).toLowerCase()
   return parent === path ? path : join(identityOf(parent), basename(path).toLowerCase())
 }
 
@@ -120,7 +142,7 @@ const PART_BYTES = 192 * 1024
  * good until the next one is asked for.
  */
 export function* partsOf(file: string, { from = 0, to = Infinity } = {}): Generator<Buffer> {
-  const source = openSync(file, 'r')
+  const source = patiently(() => openSync(file, 'r'))
   try {
     const part = Buffer.allocUnsafe(PART_BYTES)
     for (let position = from; position < to; ) {
@@ -185,7 +207,7 @@ export function copyDirectorySync(source: string, destination: string): void {
     const entry = statSync(from)
     if (entry.isDirectory()) copyDirectorySync(from, to)
     else if (COMPANION.test(name)) continue
-    else copyFileSync(from, to)
-    utimesSync(to, entry.atime, entry.mtime)
+    else patiently(() => copyFileSync(from, to))
+    patiently(() => utimesSync(to, entry.atime, entry.mtime))
   }
 }

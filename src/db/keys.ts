@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { patiently } from './files.ts'
 import { appPaths } from './paths.ts'
 
 /**
@@ -19,14 +20,16 @@ export function installationKey(name: string): string {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
   }
-  return readFileSync(file, 'utf8').trim()
+  return textIn(file)
 }
 
 function read(file: string): string {
   try {
-    return readFileSync(file, 'utf8').trim()
+    return textIn(file)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
     throw error
   }
 }
+
+const textIn = (file: string): string => patiently(() => readFileSync(file, 'utf8')).trim()

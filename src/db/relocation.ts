@@ -7,7 +7,7 @@ import { db } from './connections.ts'
 import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
 import { dataConfigService, MOVED_NOTICE, NEW_PLACE, type Relocation } from './dataLocation.ts'
 import { exchangeDatabase } from './exchange.ts'
-import { computeFileHash, copyDirectorySync, identityOf, patiently, reasonOf } from './files.ts'
+import { computeFileHash, copyDirectorySync, identityOf, meantPath, patiently, reasonOf } from './files.ts'
 
 export interface RelocationResult {
   success: true
@@ -46,7 +46,7 @@ export function migrateDataDirectory(target: unknown): RelocationResult {
 /** A folder that exists and can be written, and in which the copy would not meet itself. */
 function requireNewPlace(target: unknown, oldPath: string): string {
   if (typeof target === 'string' && target !== '') {
-    const place = identityOf(resolve(target))
+    const place = identityOf(resolve(meantPath(target)))
     if (place === identityOf(oldPath)) throw new Refusal('المجلد المحدد هو نفس المجلد النشط حالياً.')
     const isCopied = (name: string) => (place + sep).startsWith(identityOf(join(oldPath, name)) + sep)
     if (DATA_FOLDERS.some(isCopied))
@@ -67,7 +67,7 @@ function move(oldPath: string, newPath: string): string | null {
   keepSnapshot(oldFile, join(oldPath, 'backups'))
 
   for (const name of DATA_FOLDERS) copyDirectorySync(join(oldPath, name), join(newPath, name))
-  if (existsSync(oldFile) && !existsSync(newFile)) copyFileSync(oldFile, newFile)
+  if (existsSync(oldFile) && !existsSync(newFile)) patiently(() => copyFileSync(oldFile, newFile))
   const verifiedChecksum = verify(oldFile, newFile)
 
   const record = { migratedAt: nowUtc(), fromPath: oldPath, toPath: newPath, verifiedChecksum }
@@ -107,14 +107,15 @@ function keepReplaced(file: string, backups: string): void {
   if (mergeLog(file) !== undefined) refuseOpenFile()
   const kept = join(backups, `replaced_database_${Date.now()}.bak`)
   if (existsSync(file))
-    for (const part of ['', '-wal']) if (existsSync(file + part)) copyFileSync(file + part, kept + part)
+    for (const part of ['', '-wal'])
+      if (existsSync(file + part)) patiently(() => copyFileSync(file + part, kept + part))
   for (const part of ['-wal', '-shm']) patiently(() => rmSync(file + part, { force: true }))
 }
 
 function keepSnapshot(file: string, backups: string): void {
   if (!existsSync(file) || !existsSync(backups)) return
   try {
-    copyFileSync(file, join(backups, `pre_migration_snapshot_${Date.now()}.bak`))
+    patiently(() => copyFileSync(file, join(backups, `pre_migration_snapshot_${Date.now()}.bak`)))
   } catch (error) {
     console.warn('[DataConfig] Pre-migration snapshot not written:', (error as Error).message)
   }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
+import { getLocalDateString } from '../../core/dates.ts'
 import { CLERK, COMPANY, ctxOf, tokenOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { Ctx } from './context.ts'
@@ -24,11 +25,12 @@ describe('the time of a request', () => {
 
   it('is what the client says, as far as it says it in order', async (t) => {
     t.mock.timers.enable({ apis: ['Date'], now })
+    const here = getLocalDateString()
     for (const [headers, expected] of [
-      [{}, 'Africa/Cairo 2026-02-28'],
+      [{}, `Africa/Cairo ${here}`],
       [zone('New Zealand Standard Time'), 'Pacific/Auckland 2026-03-01'],
       [date('2026-13-45'), 'Africa/Cairo 2026-13-45'],
-      [date('2026-1-5'), 'Africa/Cairo 2026-02-28'],
+      [date('2026-1-5'), `Africa/Cairo ${here}`],
     ] as const)
       assert.equal(await timeOf(headers), expected)
     const query = 'clientTimezone=Asia/Tokyo&clientLocalDate=2026-05-05'

@@ -12,6 +12,7 @@ import {
   followMoves,
   moveOutOf,
 } from '../db/dataLocation.ts'
+import { meantPath } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { Refusal } from '../http/refusal.ts'
 import { fieldCode } from './requests.ts'
@@ -37,11 +38,11 @@ export const meantFolder = (named: unknown): unknown =>
 
 /** Whether the database that people work with is the one of a folder. */
 export const isInUse = (folder: string): boolean =>
-  isSamePath(companyDbPath(followMoves(resolve(folder))), db.getActivePath())
+  isSamePath(companyDbPath(followMoves(resolve(meantPath(folder)))), db.getActivePath())
 
 function isSamePath(one: string, other: string): boolean {
   const [first, second] = [one, other].map((path) =>
-    process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path),
+    process.platform === 'win32' ? resolve(meantPath(path)).toLowerCase() : resolve(path),
   )
   return first === second
 }

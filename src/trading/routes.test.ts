@@ -82,8 +82,9 @@ it('open pages are told of a new invoice', async () => {
     told += chunk
     if (told.includes('SALES_INVOICE_CREATED') && told.endsWith('\n\n')) break
   }
-  // What it holds is for those alone who may see it.
-  for (const secret of [data.id, data.invoice_number, 'عابر', '114']) assert.ok(!told.includes(secret))
+  // What it holds is for those alone who may see it. Three digits alone may also be those of a time.
+  for (const secret of [data.id, data.invoice_number, 'عابر', ':114', '"114'])
+    assert.ok(!told.includes(secret))
 })
 
 it('who collects from customers pays no suppliers', async () => {

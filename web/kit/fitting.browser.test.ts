@@ -12,11 +12,29 @@ before(async () => {
   await page.emulateMedia({ media: 'print' })
 })
 
-/** How a table with so many amounts in a row lies on its sheet, and whether all of it is there. */
-async function printed(amounts: number, landscape = false) {
+/** A sheet with so many amounts in a row. */
+function sheet(amounts: number, landscape = false): string {
   const cells = Array.from({ length: amounts }, () => html`<td class="num">1,372,967,415.40</td>`)
   const body = html`<table class="print-table"><tr><td>الشركة المصرية لتجارة وتوزيع المواد الغذائية</td>${cells}</tr></table>`
-  await page.setContent(a4Document({ title: 'تقرير', landscape, body }))
+  return a4Document({ title: 'تقرير', landscape, body })
+}
+
+/** How many amounts there is room for, which is another number with each font. */
+async function mostWithin(millimetres: number): Promise<number> {
+  const narrowest = async (amounts: number) => {
+    await page.setContent(sheet(amounts))
+    return page.evaluate(() => {
+      document.body.style.width = '0'
+      return (document.querySelector('table') as Element).getBoundingClientRect().width
+    })
+  }
+  const [one, two] = [await narrowest(1), await narrowest(2)]
+  return 1 + Math.floor(((millimetres / 25.4) * 96 - one) / (two - one))
+}
+
+/** How a table with so many amounts in a row lies on its sheet, and whether all of it is there. */
+async function printed(amounts: number, landscape = false) {
+  await page.setContent(sheet(amounts, landscape))
   return page.evaluate(() => {
     const sizes = [...document.styleSheets]
       .flatMap(({ cssRules }) => [...cssRules])
@@ -34,10 +52,12 @@ async function printed(amounts: number, landscape = false) {
 
 it('a table that is wider than its paper is set smaller or turned, and never cut', async () => {
   const as = (isAcross: boolean, isSmaller: boolean) => ({ isAcross, isSmaller, isWhole: true })
-  assert.deepEqual(await printed(3), as(false, false))
-  assert.deepEqual(await printed(7), as(false, true))
-  assert.deepEqual(await printed(9), as(true, false))
-  assert.deepEqual(await printed(16), as(true, true))
-  assert.deepEqual(await printed(3, true), as(true, false))
-  assert.deepEqual(await printed(16, true), as(true, true))
+  // What printers may set wider than screens is left free.
+  const [upright, across] = [await mostWithin(190 * 0.98), await mostWithin(277 * 0.98)]
+  assert.deepEqual(await printed(upright), as(false, false))
+  assert.deepEqual(await printed(upright + 1), as(false, true))
+  assert.deepEqual(await printed(across), as(true, false))
+  assert.deepEqual(await printed(across + 1), as(true, true))
+  assert.deepEqual(await printed(across, true), as(true, false))
+  assert.deepEqual(await printed(across + 1, true), as(true, true))
 })

@@ -99,7 +99,7 @@ describe('act', () => {
       const { act, html, render } = kit
       const work = async (name: string) => {
         seen.push(name)
-        await new Promise((resolve) => setTimeout(resolve, 300))
+        await new Promise((resolve) => addEventListener('answer', resolve, { once: true }))
         seen.push('done')
       }
       const rows = html`<button ${act('click', work, 'button')}>حفظ</button>
@@ -107,6 +107,7 @@ describe('act', () => {
       render(document.querySelector('main') as Element, rows)
     })
     await page.locator('main button').dblclick()
+    await page.evaluate(() => dispatchEvent(new Event('answer')))
     await page.waitForFunction(() => seen.includes('done'))
     await page.focus('main p')
     await page.keyboard.press('Enter')
@@ -290,16 +291,19 @@ it('tells a refusal, a broken connection and an unreadable answer apart', async 
 })
 
 describe('a dialog', () => {
-  /** Opens a dialog once its fields have been recorded, so that a change counts as one. */
-  async function open(): Promise<void> {
+  /** Opens a dialog, in which somebody may type at once, and waits until its screen has filled it. */
+  async function open(typed = ''): Promise<void> {
     await page.clock.install()
     await page.focus('#opener')
     await page.evaluate(() => {
       const { html, modalHeader, openModal } = kit
       const body = html`${modalHeader('قيد يومية')}<div class="modal-body"><input id="first" value="أ">
-        <input type="radio" name="kind" value="1" checked><input type="radio" name="kind" value="2"></div>`
+        <input type="radio" name="kind" value="1" checked><input type="radio" name="kind" value="2">
+        <input id="filled" tabindex="-1"></div>`
       openModal(body, 'modal-sm').then(() => seen.push('left'))
+      Object.assign(document.querySelector('#filled') as Element, { value: 'من الخادم' })
     })
+    await page.keyboard.type(typed)
     await page.clock.runFor(200)
   }
   const isOpen = () => page.locator('.modal-content').isVisible()
@@ -332,7 +336,10 @@ describe('a dialog', () => {
     await page.fill('#first', 'ب')
     assert.equal(await page.evaluate(() => kit.closeModal(true)), true)
     assert.equal(questions.length, 2)
-    assert.deepEqual(await seenNow(), ['left', 'left', 'left'])
+    await open('ب')
+    await page.keyboard.press('Escape')
+    assert.equal(questions.length, 3)
+    assert.deepEqual(await seenNow(), ['left', 'left', 'left', 'left'])
   })
 
   it('is closed by a click on the backdrop, not by a selection dragged out of it', async () => {

@@ -9,8 +9,8 @@ export type ModalSize = 'modal-sm' | 'modal-md' | 'modal-lg' | 'modal-xl'
 
 type FieldState = string | boolean
 
-/** Screens fill the fields of a dialog right after opening it; that is no change by the user yet. */
-const SNAPSHOT_DELAY_MS = 150
+/** Screens fill the fields of a dialog right after opening it; until somebody types, that is no change by him. */
+const FILLING_MS = 150
 
 const ABANDON_QUESTION =
   'هناك بيانات أو تعديلات غير محفوظة في النموذج. هل أنت متأكد من رغبتك في الإغلاق وفقدان البيانات المدخلة؟'
@@ -43,7 +43,7 @@ export function openModal(content: Html, customClass = ''): Promise<void> {
   hideMenus()
   forgetClicks()
   focusFirst(box)
-  setTimeout(captureModalInitialState, SNAPSHOT_DELAY_MS)
+  watchFields(box)
   return new Promise((left) => {
     open = { left, opener }
   })
@@ -136,6 +136,13 @@ function container(): HTMLElement {
 
 function openBox(): HTMLElement | null {
   return container().querySelector<HTMLElement>('.modal-content')
+}
+
+/** The picture of the fields is taken at once, and again when the screen has filled them, unless the user was faster. */
+function watchFields(box: HTMLElement): void {
+  captureModalInitialState()
+  const filled = setTimeout(() => box.isConnected && captureModalInitialState(), FILLING_MS)
+  box.addEventListener('input', ({ isTrusted }) => isTrusted && clearTimeout(filled), true)
 }
 
 function captureModalInitialState(): void {

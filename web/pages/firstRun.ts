@@ -95,7 +95,7 @@ async function readStatus(): Promise<void> {
 function warnOfChange({ company, currentDataDir }: SetupOffer): void {
   const text = html`يعمل هذا الخادم الآن لمنشأة "${bidi(company?.name ?? '')}". عند إتمام هذا المعالج ينتقل إلى المنشأة
     الأخرى، ولا يستطيع مستخدمو المنشأة الحالية الدخول حتى يُفتح مجلد بياناتها من جديد من هذا المعالج:
-    <bdi class="code">${currentDataDir}</bdi>`
+    <bdi class="path" dir="ltr">${currentDataDir}</bdi>`
   for (const place of document.querySelectorAll<HTMLElement>('.change-notice')) {
     render(place, html`<div>${text}</div>`)
     place.hidden = false

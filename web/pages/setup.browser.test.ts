@@ -146,7 +146,7 @@ test('a second company is announced, and the first is opened again from its fold
   await page.locator('#btnStartSetupWizard').click()
   const notice = page.locator('section:not([hidden]) .change-notice')
   await notice.waitFor()
-  const folder = await notice.locator('.code').innerText()
+  const folder = await notice.locator('.path').innerText()
   await fillWizard(page)
   await notice.waitFor()
   await next(page)

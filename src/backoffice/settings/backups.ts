@@ -25,12 +25,12 @@ export interface ManualBackup {
 
 export async function triggerManualBackup(ctx: Ctx): Promise<ManualBackup> {
   const backup = await refusedHere(createBackupAside())
-  const { fileName, filePath } = backup
+  const { fileName, filePath, warning } = backup
   noteSoundBackup(filePath)
   record(ctx, 'SUPER_ADMIN_MANUAL_BACKUP', fileName, { destination: filePath })
   return {
     success: true,
-    message: 'تم إنشاء النسخة الاحتياطية بنجاح والتحقق من سلامتها.',
+    message: `تم إنشاء النسخة الاحتياطية بنجاح والتحقق من سلامتها. ${warning}`.trim(),
     filename: fileName,
     filePath,
     backup,

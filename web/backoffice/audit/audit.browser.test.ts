@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import { logSuperAdminAudit } from '../../../src/audit/backOffice.ts'
 import { centralDb } from '../../../src/db/connections.ts'
 import { appPaths } from '../../../src/db/paths.ts'
-import { COMPANY, openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
+import { COMPANY, openPage, PLATFORM_ADMIN, startServer, TODAY, tokenOf } from '../../../tests/harness.ts'
 
 const { url } = await startServer()
 
@@ -40,6 +40,7 @@ before(() => {
     oldValues: { status: 'ACTIVE', password_hash: 'secret-old' },
     newValues: { status: 'SUSPENDED', password_hash: 'secret-new' },
   })
+  centralDb.run('UPDATE superadmin_audit_logs SET created_at = ?', `${TODAY}T07:00:00.000Z`)
 })
 
 test('the log is searched and leafed through, and what is being typed stays', async () => {

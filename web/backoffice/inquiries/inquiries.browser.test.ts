@@ -39,11 +39,19 @@ test('whoever searches loses no letter while answers arrive', async () => {
     const query = new URL(request.url()).searchParams
     if (query.has('search')) searches.push([...query.values()].join())
   })
-  await search.pressSequentially('onei', { delay: 20 })
-  await page.waitForRequest('**/inquiries?*search=onei')
+  // However long the letters take here, they come as fast as somebody types.
+  await page.clock.install()
+  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000))
+  const type = async (letters: string, found: string) => {
+    await search.pressSequentially(letters)
+    const asked = page.waitForRequest(`**/inquiries?*search=${found}`)
+    await page.clock.runFor(1000)
+    await asked
+  }
+  await type('onei', 'onei')
   await search.press('End')
-  await search.pressSequentially('l')
-  await page.waitForRequest('**/inquiries?*search=oneil')
+  await type('l', 'oneil')
+  await page.clock.resume()
   assert.equal(await search.inputValue(), 'oneil')
   assert.deepEqual(searches, ['1,15,ALL,ALL,onei', '1,15,ALL,ALL,oneil'])
   await rows(page).nth(1).waitFor({ state: 'detached' })

@@ -15,7 +15,7 @@ import { _saSettingsState } from './state.ts'
 
 /** Whoever restores must know that the books of the companies lie in the same file. */
 export const wholeFileNote = (path: string): Html =>
-  html`تستبدل الاستعادة الملف بأكمله في المسار <bdi dir="ltr">${path}</bdi> بالنسخة المختارة، بما في ذلك البيانات المحاسبية للمنشآت والشركات (القيود، الفواتير، المخزون، الإنتاج).`
+  html`تستبدل الاستعادة الملف بأكمله في المسار <bdi class="path" dir="ltr">${path}</bdi> بالنسخة المختارة، بما في ذلك البيانات المحاسبية للمنشآت والشركات (القيود، الفواتير، المخزون، الإنتاج).`
 
 const WORD = 'استعادة'
 /** The place of the field that only backups of the first version need. */

@@ -6,11 +6,10 @@ import type { MonthlyAnalytics } from '../../../src/dashboard/monthlyAnalytics.t
 import { db } from '../../../src/db/connections.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
-import { ADMIN, CLERK, COMPANY, openPage, startServer } from '../../../tests/harness.ts'
+import { ADMIN, CLERK, COMPANY, openPage, startServer, TODAY } from '../../../tests/harness.ts'
 
-const MONTH = new Date().toISOString().slice(0, 7)
 insertRow('sales_invoices', {
-  ...{ id: 'inv', company_id: COMPANY, invoice_number: 'INV-1', invoice_date: `${MONTH}-01` },
+  ...{ id: 'inv', company_id: COMPANY, invoice_number: 'INV-1', invoice_date: TODAY },
   ...{ status: 'POSTED', total_amount: 1140 },
 })
 
@@ -63,7 +62,7 @@ it('shows what there is, and never a zero for a figure that is not known', async
 })
 
 it('names the year of its figures, and warns while the company looks at another one', async () => {
-  const [year, last] = [Number(MONTH.slice(0, 4)), Number(MONTH.slice(0, 4)) - 1]
+  const [year, last] = [2026, 2025]
   const add = (of: number, facts: object) => addYear(of, { name: `السنة المالية ${of}`, ...facts })
   add(year, { is_active: 1 })
   add(last, { is_closed: 1 })

@@ -35,9 +35,10 @@ export async function handleCreateLocalBackup(): Promise<void> {
   if (made) void loadStatus()
 }
 
-const resultText = ({ filePath, sizeBytes, checksum }: BackupCreationResult): Html => html`
+const resultText = ({ filePath, sizeBytes, checksum, warning }: BackupCreationResult): Html => html`
   <strong>تم إنشاء النسخة الاحتياطية بنجاح!</strong>
   <p>المسار المحفوظ: ${pathText(filePath)}</p>
   <p>حجم الملف: <bdi>${megabytes(sizeBytes)}</bdi> ميجابايت</p>
   <p>رمز التحقق (SHA-256): ${pathText(`${checksum.slice(0, 16)}...`)}</p>
-  <p>تم فحص اتساق قاعدة البيانات وسلامة كافة السجلات وقابليتها للاستعادة 100%.</p>`
+  <p>تم فحص اتساق قاعدة البيانات وسلامة كافة السجلات وقابليتها للاستعادة 100%.</p>
+  ${warning && html`<p><strong>${warning}</strong></p>`}`
