@@ -238,7 +238,15 @@ describe('the start', () => {
 
   it('says of a clock that is days off how many, until somebody has read it', async () => {
     const page = await openApp('#/sales', {
-      prepare: (page) => page.clock.install({ time: Date.now() + 3 * 86_400_000 }),
+      prepare: async (page) => {
+        await page.clock.install()
+        await page.route('**/api/public/time', (route) => {
+          const deviceTime = new Date(Date.now() + 3 * 86_400_000).toISOString()
+          return route.continue({
+            headers: { ...route.request().headers(), 'x-client-device-time': deviceTime },
+          })
+        })
+      },
     })
     const warning = page.getByRole('alert').filter({ hasText: 'بمقدار 3 أيام' })
     await warning.waitFor()
