@@ -24,13 +24,15 @@ export function layoutFaults(): string[] {
   /** Names may be longer than this, and are read in the open list. */
   const WIDEST_CHOICE = 288
 
-  /** What is chosen above a list or a report is read without opening anything. */
+  const SHORT_FIELDS = ':is(.toolbar, .table) select, [type=date], [inputmode=decimal]'
+
+  /** What is chosen above a list or in a line is read without opening anything, and an amount to its last digit. */
   function* cutChoices(): Generator<string> {
     const pen = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
-    const fields = root.querySelectorAll<HTMLSelectElement | HTMLInputElement>('.toolbar select, [type=date]')
-    for (const field of fields) {
+    for (const field of root.querySelectorAll<HTMLSelectElement | HTMLInputElement>(SHORT_FIELDS)) {
       const { font, paddingLeft, paddingRight } = getComputedStyle(field)
-      const text = 'options' in field ? (field.selectedOptions[0]?.text ?? '') : 'mm/dd/yyyy  ▾'
+      const chosen = 'options' in field ? (field.selectedOptions[0]?.text ?? '') : field.value
+      const text = field.type === 'date' ? 'mm/dd/yyyy  ▾' : chosen
       const room = field.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
       pen.font = font
       const lacking = Math.round(pen.measureText(text).width - room)
@@ -92,5 +94,110 @@ export function layoutFaults(): string[] {
     }
   }
 
-  return [...new Set([...tooWide(), ...tooLow(), ...cutChoices(), ...unreadable(), ...namelessRow()])]
+  const glyph = (text: Text, from: number): DOMRect => {
+    const range = document.createRange()
+    range.setStart(text, from)
+    range.setEnd(text, from + 1)
+    return range.getBoundingClientRect()
+  }
+
+  /** A text of one line that begins with an Arabic word, or with a number and its Arabic unit, begins on the right. */
+  function* backwards(): Generator<string> {
+    for (const cell of root.querySelectorAll<HTMLElement>('td, dd, .badge, .figure-value, .num, .code')) {
+      if (!/^\P{L}*\p{Script=Arabic}/u.test(cell.textContent)) continue
+      const texts: Text[] = []
+      const walker = document.createTreeWalker(cell, NodeFilter.SHOW_TEXT)
+      while (walker.nextNode())
+        if ((walker.currentNode as Text).data.trim()) texts.push(walker.currentNode as Text)
+      const [first, last] = [texts[0], texts.at(-1)]
+      if (!first || !last) continue
+      const start = glyph(first, first.data.search(/\S/))
+      const end = glyph(last, last.data.trimEnd().length - 1)
+      if (
+        start.width * end.width > 0 &&
+        Math.abs(start.bottom - end.bottom) < 4 &&
+        start.right < end.right - 1
+      )
+        yield `read from the wrong side: ${named(cell)}`
+    }
+  }
+
+  /** Within an Arabic sentence the year of a day would come last, and a new line would begin within the day. */
+  function* turnedDays(): Generator<string> {
+    const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+    while (texts.nextNode()) {
+      const text = texts.currentNode as Text
+      for (const { index } of text.data.matchAll(/\d{4}-\d\d-\d\d/g)) {
+        const [year, day] = [glyph(text, index), glyph(text, index + 9)]
+        if (year.width > 0 && year.left > day.left)
+          yield `a day that reads backwards: ${named(text.parentElement as Element)}`
+      }
+    }
+  }
+
+  /** Half an amount looks like a smaller one, so the edge at which a table goes on has to fade. */
+  function* cutAmounts(): Generator<string> {
+    for (const table of root.querySelectorAll('table:has(.num)')) {
+      let place = table.parentElement
+      while (place && place !== root && getComputedStyle(place).overflowX === 'visible')
+        place = place.parentElement
+      if (!place || place === root || place.scrollWidth <= place.clientWidth + 1) continue
+      if (getComputedStyle(place).maskImage === 'none') yield `cuts amounts at its edge: ${named(place, '')}`
+    }
+  }
+
+  /** Amounts of one column are alike: each with its currency or none. */
+  function* unlikeAmounts(): Generator<string> {
+    for (const { rows } of root.querySelectorAll('tbody')) {
+      const ways = new Map<number, Set<boolean>>()
+      for (const { cells } of [...rows].slice(0, 40))
+        for (const cell of cells) {
+          if (!cell.matches('.num') || !/\d/.test(cell.textContent)) continue
+          const code = cell.querySelector<HTMLElement>('.cell-currency')
+          const isShown = code ? code.offsetWidth > 0 : /[A-Z]{3}\u00a0/.test(cell.textContent)
+          ways.set(cell.cellIndex, (ways.get(cell.cellIndex) ?? new Set()).add(isShown))
+        }
+      for (const [column, { size }] of ways)
+        if (size > 1) yield `some amounts with their currency, others without: column ${column + 1}`
+    }
+  }
+
+  /** What sticks to the edge of its dialog ends there. */
+  function* slipped(): Generator<string> {
+    for (const body of root.querySelectorAll('.modal-body'))
+      for (const part of body.querySelectorAll(':scope > *, :scope > * > *')) {
+        const { position, bottom: kept } = getComputedStyle(part)
+        const [{ top, bottom }, edge] = [part.getBoundingClientRect(), body.getBoundingClientRect().bottom]
+        const below = Math.round(bottom - edge)
+        if (position === 'sticky' && kept !== 'auto' && top < edge && below > 1)
+          yield `${below}px below the edge: ${named(part)}`
+      }
+  }
+
+  /** Whoever has just been told something goes on at once. */
+  function* underNotice(): Generator<string> {
+    const edge = root.getBoundingClientRect().top
+    for (const notice of document.querySelectorAll('.toast')) {
+      const { left, right, top, bottom } = notice.getBoundingClientRect()
+      for (const control of root.querySelectorAll('button, a, input, select, textarea')) {
+        const box = control.getBoundingClientRect()
+        const [x, y] = [box.left + box.width / 2, box.top + box.height / 2]
+        if (box.width > 0 && x > left && x < right && y > Math.max(top, edge) && y < bottom)
+          yield `hidden by a notice: ${named(control)}`
+      }
+    }
+  }
+
+  const finders = [
+    cutChoices,
+    unreadable,
+    namelessRow,
+    backwards,
+    turnedDays,
+    cutAmounts,
+    unlikeAmounts,
+    slipped,
+    underNotice,
+  ]
+  return [...new Set([...tooWide(), ...tooLow(), ...finders.flatMap((find) => [...find()])])]
 }

@@ -34,6 +34,11 @@ page.on('requestfailed', (request) => asked.delete(request))
 await page.goto(`${url}/app`)
 await page.evaluate(AXE)
 await page.locator('#sidebar-nav a').first().waitFor({ state: 'attached' })
+// What somebody is told when he has done something, in two lines on a laptop, lies there while he goes on.
+await page.evaluate(
+  (message) => void globalThis.QorveliumNotifications?.show(message, 'success', { duration: 1e9 }),
+  'تم حفظ وترحيل فاتورة المبيعات رقم INV-2026-0013 وتحديث المخزون وحساب العميل بنجاح.',
+)
 const screens = await page
   .locator('#sidebar-nav a')
   .evaluateAll((links) => links.map((link) => (link as HTMLAnchorElement).hash))
@@ -60,28 +65,56 @@ async function barriers(): Promise<string[]> {
   return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 200)).join(' ')}`)
 }
 
+/** Two dates, of which one is half typed, while the report that was asked for by others is on its way. */
+async function lostFilters(): Promise<string[]> {
+  const bar = 'form[role=search]:has([type=date])'
+  const within = (await page.locator('.modal-content').count()) > 0 ? '.modal-content' : '#app-view-container'
+  const days = page.locator(`${within} ${bar} [type=date]`)
+  if ((await days.count()) < 2) return []
+  const answers = Promise.withResolvers<void>()
+  await page.route('**/api/tenant/**', async (route) => {
+    await answers.promise
+    await route.continue()
+  })
+  await page.locator(`${within} ${bar}`).evaluate((form: HTMLFormElement) => {
+    form.id = 'asked-before'
+    form.requestSubmit()
+  })
+  await days.last().fill('2026-11-30')
+  await days.first().focus()
+  await page.keyboard.type('0303')
+  answers.resolve()
+  await page.locator('#asked-before').waitFor({ state: 'detached' })
+  await page.keyboard.type('2026')
+  await page.unroute('**/api/tenant/**')
+  const held = await days.evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value))
+  return held.join() === '2026-03-03,2026-11-30' ? [] : [`lost what was typed into its filters: ${held}`]
+}
+
 /** What is wrong with what is open. It is left in the other size, in which the next one is looked at first. */
 async function faultsOf(name: string): Promise<string[]> {
   await loaded()
   const faults = [...(await barriers()), ...(await page.evaluate(layoutFaults))]
   await page.setViewportSize(page.viewportSize()?.width === PHONE.width ? LAPTOP : PHONE)
-  faults.push(...(await page.evaluate(layoutFaults)))
+  // What follows the scrolling of a table does so from the next picture on.
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+  faults.push(...(await page.evaluate(layoutFaults)), ...(await lostFilters()))
   return faults.map((fault) => `${name}: ${fault}`)
 }
 
-const seen = new Set([WITHOUT_DIALOG])
+const seen = new Set([''])
 
-/** Opens each kind of dialog that a screen offers, once. */
+/** Opens each kind of dialog that a screen offers, once without and once with a record that it is about. */
 async function faultsOfDialogs(): Promise<string[]> {
   const faults: string[] = []
   const buttons = page.locator('#app-view-container [data-act-click]')
   const calls = await buttons.evaluateAll((all) =>
-    all.map((button) => String(JSON.parse((button as HTMLElement).dataset.actClick ?? '[]')[1])),
+    all.map((button) => /"open\w*Modal",\[./.exec((button as HTMLElement).dataset.actClick ?? '')?.[0] ?? ''),
   )
-  for (const call of calls.filter((member) => /^open.*Modal$/.test(member))) {
-    if (seen.has(call)) continue
+  for (const call of calls) {
+    if (seen.has(call) || call.includes(WITHOUT_DIALOG)) continue
     seen.add(call)
-    await page.locator(`#app-view-container [data-act-click*='"${call}"']`).first().dispatchEvent('click')
+    await page.locator(`#app-view-container [data-act-click*='${call}']`).first().dispatchEvent('click')
     await page.locator('.modal-content').waitFor()
     faults.push(...(await faultsOf(call)))
     await page.evaluate(() => closeModal(true))
@@ -132,4 +165,14 @@ it('whoever goes through a new invoice by keyboard sees each field that he comes
   }
   assert.deepEqual(hidden, [])
   await page.evaluate(() => closeModal(true))
+})
+
+it('on a tablet that lies on its side the menu goes when somebody has chosen from it', async () => {
+  const device = await page.context().newCDPSession(page)
+  const screen = { width: 1180, height: 820, deviceScaleFactor: 1, mobile: true }
+  await device.send('Emulation.setDeviceMetricsOverride', screen)
+  await device.send('Emulation.setTouchEmulationEnabled', { enabled: true })
+  await page.locator('#sidebar-toggle').click()
+  await page.locator('.nav-link[href="#/inventory"]').click()
+  await page.locator('#app-sidebar').waitFor({ state: 'hidden' })
 })

@@ -1,4 +1,4 @@
-import { type Html, html, type Insert } from '../kit/index.ts'
+import { bidi, type Html, html, type Insert } from '../kit/index.ts'
 
 /** One of the figures above a table: what it is called, and below it what it means. */
 export const figureCard = (
@@ -8,7 +8,7 @@ export const figureCard = (
   look?: string | false,
 ): Html =>
   html`<div class="figure-card">
-    <div class="figure-label">${label}</div>
+    <div class="figure-label">${typeof label === 'string' ? bidi(label) : label}</div>
     <div class="figure-value ${look}"><bdi>${value}</bdi></div>
     ${note && html`<div class="figure-note">${note}</div>`}
   </div>`

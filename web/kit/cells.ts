@@ -7,7 +7,7 @@ const TWO_LINES = 60
 /** From here on a text is a note, which a list ends after some lines. */
 const NOTE = 90
 
-const CURRENCY = /(?<=^[+-]*)[A-Z]{3}\u00a0/
+const CURRENCY = /(?<=^[(+-]*)[A-Z]{3}\u00a0/
 
 /** Sees to the cells that have just been drawn into an element. */
 export function fitCells(element: Element): void {

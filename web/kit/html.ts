@@ -1,6 +1,7 @@
 import { escapeHtml } from '../../core/text.ts'
 import { fitCells } from './cells.ts'
 import { describeFields } from './described.ts'
+import { keepFilters } from './filters.ts'
 import { keepFocus } from './focus.ts'
 
 /** Markup in which every value from outside has been escaped. Only `html` and `raw` make it. */
@@ -39,10 +40,12 @@ export function raw(trustedMarkup: string): Html {
   return new Html(trustedMarkup)
 }
 
-/** Replaces what an element shows. Whoever works by keyboard stays where he was. */
+/** Replaces what an element shows. Whoever works by keyboard stays where he was, as does what he types into filters. */
 export function render(element: Element, content: Html): void {
   keepFocus(element, () => {
-    element.innerHTML = content.toString()
+    keepFilters(element, () => {
+      element.innerHTML = content.toString()
+    })
     fitCells(element)
     describeFields(element)
   })

@@ -1,4 +1,6 @@
 /** Everything that a screen needs to ask, draw and answer. */
+import './scrollbar.ts'
+
 export * from './act.ts'
 export * from './api.ts'
 export * from './ask.ts'

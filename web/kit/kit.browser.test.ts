@@ -546,6 +546,18 @@ describe('toasts', () => {
     assert.equal(await page.locator('#toast-container').isVisible(), false)
   })
 
+  it('about the steps of a dialog take the place of each other, and go with it', async () => {
+    await page.evaluate(() => {
+      kit.openModal(kit.html`<p id="lines">أصناف</p>`)
+      for (const step of ['أول', 'ثان']) kit.showStep(step, document.getElementById('lines') as Element)
+      kit.showToast('تم الحفظ')
+    })
+    assert.deepEqual(await toasts(), ['ثان', 'تم الحفظ'])
+    await page.evaluate(() => kit.closeModal(true))
+    assert.deepEqual(await toasts(), ['تم الحفظ'])
+    await page.evaluate(() => kit.QorveliumNotifications.clearAll())
+  })
+
   it('stay above whatever opens after them', async () => {
     await page.evaluate(() => {
       const sheet = document.createElement('div')

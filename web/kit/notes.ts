@@ -1,3 +1,4 @@
+import { bidi } from './bidi.ts'
 import { type Html, html, isHtml } from './html.ts'
 import { type IconName, icon } from './icons.ts'
 
@@ -17,4 +18,4 @@ const SENTENCE = 64
 /** One line of a `dl.facts`. Markup stands as it is. */
 export const fact = (label: string, value: unknown): Html =>
   html`<div class="${String(value ?? '').length > SENTENCE && !isHtml(value) && 'fact-wide'}"
-    ><dt>${label}</dt><dd>${isHtml(value) ? value : html`<bdi>${String(value ?? '') || '-'}</bdi>`}</dd></div>`
+    ><dt>${label}</dt><dd>${isHtml(value) ? value : html`<bdi>${bidi(String(value ?? '') || '-')}</bdi>`}</dd></div>`

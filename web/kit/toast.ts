@@ -42,6 +42,24 @@ export function showNote(message: string): HTMLElement {
   return note ?? document.createElement('div')
 }
 
+let endStep = (): void => {}
+
+/**
+ * Says what has just been done in a dialog that goes on. The next step takes its place, and it goes with the dialog:
+ * somebody who works fast looks at what lies below.
+ */
+export function showStep(message: string, within: Element): void {
+  endStep()
+  const step = QorveliumNotifications.show(message, 'info')
+  const watcher = new MutationObserver(() => within.isConnected || endStep())
+  endStep = () => {
+    watcher.disconnect()
+    hideToast(step)
+  }
+  const dialogs = within.closest('#modal-container')
+  if (dialogs) watcher.observe(dialogs, { childList: true })
+}
+
 /** For an error that nobody expected: the user learns that something failed, the console what it was. */
 export function reportFailure(error: unknown): void {
   console.error(error)

@@ -43,6 +43,15 @@ test('no page is wider than the window that it stands in', async () => {
   assert.deepEqual(missing, [])
 })
 
+test('whoever signs in on a laptop sees the last button too, which is the first on a new installation', async () => {
+  const page = await openPage(`${url}/desktop-login`)
+  await page.setViewportSize({ width: 1366, height: 650 })
+  const setup = page.locator('#btnStartSetupWizard')
+  await setup.waitFor()
+  const { y = 0, height = 0 } = (await setup.boundingBox()) ?? {}
+  assert.ok(y + height <= 650, `It ends at ${y + height}.`)
+})
+
 test('a click that comes before the script of the page is not lost', async () => {
   const page = await openPage(url)
   await page.route('**/register.js', async (route) => {

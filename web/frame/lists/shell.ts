@@ -25,7 +25,7 @@ export function renderModuleShell(moduleKey: string, element: Element): void {
         <span class="badge" role="status" id="count-badge-${moduleKey}"></span>
         <span class="toolbar-gap"></span>
         ${config.extraHeaderButtons?.()}
-        ${tools.map((tool) => toolButton(tool, act('click', tool.run, moduleKey)))}
+        <div class="toolbar-box">${tools.map((tool) => toolButton(tool, act('click', tool.run, moduleKey)))}</div>
       </div>
       <div class="table-wrap" id="table-container-${moduleKey}"></div>
     </section>`,

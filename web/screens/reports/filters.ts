@@ -107,12 +107,14 @@ export function filterBar(tab: ReportTab, { years, periods, customers, yearId }:
           ${select('rep-status-select', 'حالة الفاتورة:', selectOptions(STATES, { stored: status || 'ALL' }))}`
         : html`<label class="check"><input type="checkbox" id="rep-drafts-check" ${includeDrafts && html`checked`}>تضمين المسودات</label>`
     }
-    <button class="btn btn-primary">${icon('search')}تطبيق</button>
-    <button type="button" class="btn btn-quiet" ${act('click', resetReportsFilter, tab)}>إلغاء</button>
+    <div class="toolbar-box"><button class="btn btn-primary">${icon('search')}تطبيق</button>
+      <button type="button" class="btn btn-quiet" ${act('click', resetReportsFilter, tab)}>إلغاء</button></div>
     <span class="toolbar-gap"></span>
-    ${toolButton({ ...EXPORT_TOOL, tooltip: 'تصدير كشف إكسل رسمي (.xlsx)' }, act('click', output, 'exportFinancialReportToExcel', tab))}
-    ${toolButton(PRINT_TOOL, act('click', output, 'printFinancialReport', tab))}
-    ${toolButton({ ...REFRESH_TOOL, tooltip: 'تحديث البيانات اللحظية' }, act('click', reload, tab))}
+    <div class="toolbar-box">
+      ${toolButton({ ...EXPORT_TOOL, tooltip: 'تصدير كشف إكسل رسمي (.xlsx)' }, act('click', output, 'exportFinancialReportToExcel', tab))}
+      ${toolButton(PRINT_TOOL, act('click', output, 'printFinancialReport', tab))}
+      ${toolButton({ ...REFRESH_TOOL, tooltip: 'تحديث البيانات اللحظية' }, act('click', reload, tab))}
+    </div>
   </form>`
 }
 

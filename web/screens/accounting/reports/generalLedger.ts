@@ -114,7 +114,10 @@ function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState):
         ${isShown(data) ? html`<div class="table-wrap"></div>` : invitation()}
       </section>`,
   )
-  placePicker(view.querySelector('#gl-account') as HTMLElement, data)
+  const field = view.querySelector('#gl-account') as HTMLInputElement
+  const typed = field.matches('.picker-input') && !field.validity.valid ? field.value : ''
+  const input = placePicker(field.closest<HTMLElement>('.picker') ?? field, data)
+  if (typed) goOnSearching(input, typed)
   if (isShown(data)) drawTable(view.querySelector('.table-wrap') as Element, data)
 }
 
@@ -127,8 +130,14 @@ const invitation = (): Html =>
     text: 'اختر حساباً من القائمة المنسدلة أعلاه لعرض دفتر الأستاذ العام وحركات اليومية والرصيد التراكمي.',
   })
 
+/** For whoever has begun to search while the ledger was on its way. */
+function goOnSearching(input: HTMLInputElement, typed: string): void {
+  input.value = typed
+  input.dispatchEvent(new Event('input', { bubbles: true }))
+}
+
 /** The search takes the place of a plain field, and the focus if that has it. */
-function placePicker(field: HTMLElement, data: GeneralLedgerResult): void {
+function placePicker(field: HTMLElement, data: GeneralLedgerResult): HTMLInputElement {
   const hadFocus = field.contains(document.activeElement)
   const { element } = accountPicker(data)
   const input = element.querySelector('input') as HTMLInputElement
@@ -141,10 +150,11 @@ function placePicker(field: HTMLElement, data: GeneralLedgerResult): void {
   element.addEventListener('focusout', giveUp)
   element.addEventListener('keydown', ({ key }) => key === 'Escape' && giveUp())
   field.replaceWith(element)
-  if (!hadFocus) return
+  if (!hadFocus) return input
   input.focus()
   // What is typed next takes the place of the account.
   input.select()
+  return input
 }
 
 function accountPicker({ accounts, account }: GeneralLedgerResult) {

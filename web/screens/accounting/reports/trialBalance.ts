@@ -127,9 +127,11 @@ function draw(view: HTMLElement, data: TrialBalanceResult): void {
           <button type="button" class="btn btn-quiet" ${act('click', resetTrialBalanceFilter)}>كل الفترات</button>
           <span class="badge" role="status">عدد الحسابات: <b>${data.rows.length}</b></span>
           <span class="toolbar-gap"></span>
-          ${toolButton(EXPORT_TOOL, act('click', exportTrialBalanceToExcel))}
-          ${toolButton(PRINT_TOOL, act('click', printTrialBalance))}
-          ${toolButton(REFRESH_TOOL, callOnClick('triggerGlobalRefresh'))}
+          <div class="toolbar-box">
+            ${toolButton(EXPORT_TOOL, act('click', exportTrialBalanceToExcel))}
+            ${toolButton(PRINT_TOOL, act('click', printTrialBalance))}
+            ${toolButton(REFRESH_TOOL, callOnClick('triggerGlobalRefresh'))}
+          </div>
         </form>
         <div class="table-wrap"></div>
       </section>`,

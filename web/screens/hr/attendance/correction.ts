@@ -124,7 +124,7 @@ function logCard(log: AuditLog): Html {
   const { title, rows } = changesOf(log)
   return html`<section class="card">
     <h3 class="card-title">${ACTIONS[log.action] ?? (log.action || 'حركة')} <small class="text-soft">المصدر: ${sourceLabel(log.source)} | <bdi>${formatMovementDateTime(log.created_at)}</bdi></small></h3>
-    <p>الموظف: ${log.employee_name || 'موظف'} (${log.employee_code}) | تاريخ الحضور: ${log.record_attendance_date || '—'} | بواسطة: ${log.changed_by_name || 'النظام'} | السبب: ${log.reason || '—'}</p>
+    <p>الموظف: ${log.employee_name || 'موظف'} (${log.employee_code}) | تاريخ الحضور: <bdi>${log.record_attendance_date || '—'}</bdi> | بواسطة: ${log.changed_by_name || 'النظام'} | السبب: ${log.reason || '—'}</p>
     ${
       rows.length > 0 &&
       html`<b>${title}</b><div class="table-wrap"><table class="table"><thead><tr><th>الحقل</th><th>القيمة السابقة (قبل)</th><th>القيمة الجديدة (بعد)</th></tr></thead

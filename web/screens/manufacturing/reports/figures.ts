@@ -78,8 +78,7 @@ export const measured = (
       field,
       look: 'num',
       isBold: true,
-      show: (values) =>
-        html`${quantityOf(values[field], decimals)} <bdi>${formatProductUnit(values[unit])}</bdi>`,
+      show: (values) => `${quantityOf(values[field], decimals)} ${formatProductUnit(values[unit])}`,
     },
     more,
   )

@@ -46,7 +46,7 @@ async function openPartnerAccountActivityModal(
   dateFrom = '',
   dateTo = '',
 ): Promise<void> {
-  const isLatest = latest(openPartnerAccountActivityModal)
+  const isLatest = latest(openPartnerAccountActivityModal, document.getElementById('modal-container'))
   const fail = (message: string) => isLatest() && showToast(message, 'error')
   let account: { id: string; code?: string; name_ar?: string } = { id: accountId ?? '' }
   if (isMissing(accountId)) {
@@ -111,7 +111,7 @@ function show(statement: Statement): void {
 
 function dateBar({ partnerType, partnerId, partnerName, account, dateFrom, dateTo, rows }: Statement): Html {
   const again = [partnerType, partnerId, account.id, partnerName] as const
-  return html`<form class="toolbar" ${act('submit', filterPartnerAccountActivity, ...again)}>
+  return html`<form class="toolbar" role="search" ${act('submit', filterPartnerAccountActivity, ...again)}>
     <label class="inline-field" for="partner-act-from">من تاريخ:
       <input ${DATE_INPUT} id="partner-act-from" value="${dateFrom}"></label>
     <label class="inline-field" for="partner-act-to">إلى تاريخ:

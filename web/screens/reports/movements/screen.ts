@@ -69,7 +69,8 @@ function draw(view: HTMLElement, report: MovementReport, warehouses: readonly Wa
         <div class="table-wrap"></div>
       </section>`,
   )
-  view.querySelector('#movement-product')?.replaceWith(productPicker(report))
+  // One in which somebody has searched meanwhile is still there.
+  view.querySelector('#movement-product:not(.picker-input)')?.replaceWith(productPicker(report))
   drawTable(view.querySelector('.table-wrap') as Element, report)
 }
 

@@ -86,12 +86,13 @@ function draw(view: HTMLElement, filters: Shown, report: TrialBalanceStatement |
   render(
     view,
     html`<div class="screen">
-      <section class="card workspace-head">
+      <section class="card workspace-head trial-head">
         <h2 class="card-title">ميزان المراجعة المالي والتشغيلي (Trial Balance)</h2>
-        <span class="toolbar-gap"></span>
-        ${toolButton(AUDIT_TOOL, act('click', toggleAudit))}
-        ${toolButton(EXPORT_TOOL, act('click', exportTrialBalanceReport))}
-        ${toolButton(PRINT_TOOL, act('click', printTrialBalanceReport))}
+        <div class="toolbar-box">
+          ${toolButton(AUDIT_TOOL, act('click', toggleAudit))}
+          ${toolButton(EXPORT_TOOL, act('click', exportTrialBalanceReport))}
+          ${toolButton(PRINT_TOOL, act('click', printTrialBalanceReport))}
+        </div>
         <p class="workspace-place">كشف شامل ومباشر لجميع الأرصدة الافتتاحية، حركات الفترة، والأرصدة الختامية مستخرجة لحظياً من القيود اليومية المرحلة.</p>
       </section>
       <div class="tab-area"><div>

@@ -68,7 +68,7 @@ async function loadYears(): Promise<{ years: Year[]; current: Year | undefined }
 
 /** What was asked for last is what is shown, in whatever order the answers come. */
 async function openProductLedgerModal(productId: string, filters: LedgerFilters = {}): Promise<void> {
-  const isLatest = latest(openProductLedgerModal)
+  const isLatest = latest(openProductLedgerModal, document.getElementById('modal-container'))
   const [places, { years, current }] = await Promise.all([
     callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses'),
     loadYears(),
@@ -123,7 +123,7 @@ function filterBar({ productId, asked, years, warehouses }: Shown): Html {
   const yearName = ({ name, is_active, is_closed }: Year) =>
     `${name}${is_active ? ' ★' : is_closed ? ' (مغلقة)' : ''}`
   const choices = years.map((year) => ({ id: year.id, name: yearName(year) }))
-  return html`<form class="toolbar" ${act('submit', applyLedgerFilter, productId)}>
+  return html`<form class="toolbar" role="search" ${act('submit', applyLedgerFilter, productId)}>
     <label class="inline-field" for="ledger-year">السنة المالية:
       <select class="input" id="ledger-year" ${act('change', chooseYear, productId)}>${
         choices.length > 0

@@ -2,7 +2,15 @@
 import type { Product } from '../../../../src/stock/products/products.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
-import { callApi, comparable, createPicker, matchRank, type Picker, showToast } from '../../../kit/index.ts'
+import {
+  callApi,
+  comparable,
+  createPicker,
+  matchRank,
+  type Picker,
+  showStep,
+  showToast,
+} from '../../../kit/index.ts'
 import type { Side } from '../sides.ts'
 import { baseRate } from './units.ts'
 
@@ -48,7 +56,7 @@ export function createQuickSearch(
     onChoose: (product) => {
       if (!product) return
       add(product)
-      showToast(`تمت إضافة الصنف: ${product.name}`, 'info')
+      showStep(`تمت إضافة الصنف: ${product.name}`, picker.element)
       // The next scan may follow at once.
       picker.choose(null)
       input.focus()
