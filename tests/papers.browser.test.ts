@@ -5,6 +5,7 @@ import { it } from 'node:test'
 import { strFromU8, unzipSync } from 'fflate'
 import type { Download, Page, Request } from 'playwright-core'
 import { db } from '../src/db/connections.ts'
+import { createInvoice } from '../src/trading/invoices/creation.ts'
 import { voidInvoice } from '../src/trading/invoices/voiding.ts'
 import { cancelReturn } from '../src/trading/returns/cancelling.ts'
 import { SIDES } from '../src/trading/sides.ts'
@@ -37,6 +38,11 @@ for (const side of [SIDES.sales, SIDES.purchases]) {
   const untouched = `status = 'POSTED' AND paid_amount = 0 AND id NOT IN (SELECT original_invoice_id FROM ${returns.table})`
   voidInvoice(ctxOf(), side, first(invoices.table, 'invoice_number', untouched), REASON)
 }
+// A sale whose price contains the tax.
+createInvoice(ctxOf(), SIDES.sales, {
+  ...{ customer_name: 'عميل نقدي', invoice_date: '2026-03-20', auto_post: true, tax_inclusive: true },
+  items: [{ description: 'تركيب', quantity: 1, unit_price: 114, tax_rate: 14 }],
+})
 // Somebody weighs his goods.
 db.run('UPDATE products SET min_quantity = 0.375, stock_quantity = stock_quantity + 0.125')
 
@@ -68,6 +74,7 @@ function faultsOf(rows: Table, totalWords: string): string[] {
   const faults = rows
     .filter((row) => row.some((cell) => voided.includes(String(cell))) && !SAYS_VOID.test(row.join()))
     .map((row) => `looks as if it counted: ${row.join(' ')}`)
+  faults.push(...taxedTwice(rows))
   const totals = rows.at(-1) ?? []
   if (totals[0] !== totalWords) return faults
   for (const [i, total] of totals.entries()) {
@@ -76,6 +83,19 @@ function faultsOf(rows: Table, totalWords: string): string[] {
     if (Math.abs(sum - total) > 0.011) faults.push(`column ${i} adds up to ${sum}, not ${total}`)
   }
   return faults
+}
+
+/** The rows whose amount before tax and whose tax do not make their total. */
+function taxedTwice(rows: Table): string[] {
+  const headings = rows.findIndex((row) => row.some((cell) => /قبل الضريبة/.test(String(cell))))
+  const [net, tax, total] = [/قبل الضريبة/, /^(الضريبة|ضريبة VAT)$/, /^الإجمالي$/].map((heading) =>
+    (rows[headings] ?? []).findIndex((cell) => heading.test(String(cell))),
+  ) as [number, number, number]
+  if (Math.min(net, tax, total) < 0) return []
+  return rows
+    .slice(headings + 1)
+    .filter((row) => Math.abs(Number(row[net]) + Number(row[tax]) - Number(row[total])) > 0.011)
+    .map((row) => `is not what it was before tax and the tax: ${row.join(' ')}`)
 }
 
 async function faultsOfWorkbook(file: Download): Promise<string[]> {
@@ -103,10 +123,16 @@ async function faultsOfWorkbook(file: Download): Promise<string[]> {
     if (format === '#,##0' && !Number.isInteger(Number(value))) faults.push(`${value} looks whole`)
     return format.includes('yy') ? format : Number(value)
   }
-  const rows = [...sheet.matchAll(/<row .*?<\/row>/gs)].map(([row]) =>
-    [...row.matchAll(/<c ([^>]*?)(?:\/>|>(?:<v>(.*?)<\/v>)?<\/c>)/g)].map(([, ...cell]) => readCell(...cell)),
-  )
   const [, frozen] = /<pane [^>]*ySplit="(\d+)"/.exec(sheet) ?? []
+  const rows = [...sheet.matchAll(/<row .*?<\/row>/gs)].map(([row], i) => {
+    const cells = [...row.matchAll(/<c ([^>]*?)(?:\/>|>(?:<v>(.*?)<\/v>)?<\/c>)/g)].map(([, ...cell]) =>
+      readCell(...cell),
+    )
+    const cut = cells.find((cell) => String(cell).length > 50)
+    if (i >= Number(frozen) && cut && !(Number(/ ht="(.*?)"/.exec(row)?.[1]) > 30))
+      faults.push(`cuts off ${cut}`)
+    return cells
+  })
   const isPrinted =
     /fitToPage="1"/.test(sheet) &&
     /<pageSetup [^>]*landscape/.test(sheet) &&

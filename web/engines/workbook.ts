@@ -26,7 +26,8 @@ export function widthOf(cells: readonly Cell[], least = 13): number {
 }
 
 /** A workbook of one sheet, from right to left as Arabic is read. */
-export function workbookOf({ rows, ...given }: Sheet): Promise<Blob> {
+export function workbookOf({ rows: sent, ...given }: Sheet): Promise<Blob> {
+  const rows = sent.map((row, i) => (i < given.headings[1] ? row : wrapped(row, given.widths)).map(withDay))
   const name = sheetName(given.name)
   const sheet = {
     sheet: name,
@@ -37,14 +38,14 @@ export function workbookOf({ rows, ...given }: Sheet): Promise<Blob> {
     stickyRowsCount: given.headings[1],
   } as const
   const features = [properties(), pages({ ...given, name })]
-  return writeWorkbook(rows.map(withDays), sheet, { fontFamily: 'Calibri', features }).toBlob()
+  return writeWorkbook(rows, sheet, { fontFamily: 'Calibri', features }).toBlob()
 }
 
 /** A day becomes one for the sheet as well, as if somebody had typed it there: only then can people group by month. */
-const withDays = (row: SheetData[number]): SheetData[number] =>
-  row.map((cell) =>
-    typeof cell === 'object' && cell && 'value' in cell ? { ...cell, ...dayIn(cell) } : cell,
-  )
+const withDay = (cell: Cell): Cell => (isWritten(cell) ? { ...cell, ...dayIn(cell) } : cell)
+
+const isWritten = (cell: Cell): cell is CellObject =>
+  typeof cell === 'object' && cell !== null && 'value' in cell
 
 /** It looks as its text did: as 2026-09-28, perhaps with a time of day, or as the company writes days. */
 function dayIn({ value }: CellObject): Pick<CellObject, 'value' | 'format'> | undefined {
@@ -58,6 +59,28 @@ function dayIn({ value }: CellObject): Pick<CellObject, 'value' | 'format'> | un
   // A sheet knows no zones.
   return { value: new Date(`${day}T${time.trim() || '00:00'}Z`), format }
 }
+
+/** In points. */
+const LINE_HEIGHT = 15
+const MOST_LINES = 10
+
+/** A text that is longer than its column goes on below: the next cell would cut it off, also on paper. */
+function wrapped(row: SheetData[number], widths: readonly number[]): SheetData[number] {
+  const lines = row.map((cell, i) => linesOf(cell, widths[i]))
+  const most = Math.min(MOST_LINES, Math.max(...lines))
+  if (most < 2) return row
+  const below = { wrap: true, height: most * LINE_HEIGHT + 4 }
+  return row.map((cell, i) =>
+    isWritten(cell)
+      ? ({ alignVertical: 'center', ...cell, ...((lines[i] ?? 1) > 1 && below) } as CellObject)
+      : cell,
+  )
+}
+
+const linesOf = (cell: Cell, width = Infinity): number =>
+  isWritten(cell) && !cell.columnSpan && typeof cell.value === 'string'
+    ? Math.ceil(cell.value.length / (width - 2))
+    : 1
 
 /** So many characters stand side by side on a page before they become too small to read. */
 const PAGE_WIDTH = 300

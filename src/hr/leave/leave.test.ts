@@ -151,11 +151,12 @@ describe('balances', () => {
     ]
     for (const [months, ...expected] of runs) assert.deepEqual(accrued(months), [expected[0], 1, expected[1]])
     assert.deepEqual(balance('LVT-001'), [21, 0, 0, 25])
-    const noted = db.get<{ old_values: string; new_values: string }>(
-      "SELECT old_values, new_values FROM audit_logs WHERE action = 'RUN_LEAVE_ACCRUAL' ORDER BY rowid DESC",
+    const noted = db.get<{ old_values: string; new_values: string; business_code: string }>(
+      `SELECT old_values, new_values, business_code FROM audit_logs
+       WHERE action = 'RUN_LEAVE_ACCRUAL' ORDER BY rowid DESC`,
     )
     const kept = [noted?.old_values, noted?.new_values].map((values) => JSON.parse(values ?? '').accruedDays)
-    assert.deepEqual(kept, [1.75, 21])
+    assert.deepEqual([...kept, noted?.business_code], [1.75, 21, 'mona'])
     updateLeaveType(ctx, annual, { annual_entitlement_days: 14, accrual_rate_per_month: 1.17 })
     assert.deepEqual(accrued(12), [12, 1, 14])
     updateLeaveType(ctx, annual, { annual_entitlement_days: 24, accrual_rate_per_month: 0 })

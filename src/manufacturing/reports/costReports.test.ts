@@ -173,15 +173,17 @@ describe('work in progress', () => {
     }
   })
 
-  it('counts days from the instant of the start, which is stored in UTC', async () => {
+  it('counts days from the first goods, else from the instant of the start, which is stored in UTC', async () => {
+    const { startDate, daysInProgress } = rowOf(await report('wip'), wasteful)
+    assert.equal(daysInProgress, Math.floor((Date.now() - Date.parse(String(startDate))) / 86_400_000))
     const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString().slice(0, 19)
     for (const [hours, days] of [
       [23, 0],
       [25, 1],
       [-5, 0],
     ] as const) {
-      updateRow('production_orders', wasteful, { started_at: hoursAgo(hours).replace('T', ' ') })
-      assert.equal(rowOf(await report('wip'), wasteful).daysInProgress, days)
+      updateRow('production_orders', released, { started_at: hoursAgo(hours).replace('T', ' ') })
+      assert.equal(rowOf(await report('wip'), released).daysInProgress, days)
     }
   })
 })

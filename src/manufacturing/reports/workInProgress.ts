@@ -5,7 +5,6 @@ import { oneByOne } from '../../http/turns.ts'
 import { fiscalYears } from '../../ledger/fiscal/context.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
 import { type CostedOrder, costedOrders } from './costedOrders.ts'
-import type { SelectedOrder } from './orders.ts'
 import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
@@ -25,7 +24,7 @@ const COLUMNS = columnsOf<Open>()(
   ['sourceWarehouseName', null, ({ order }) => order.source_warehouse_name || '-'],
   ['startDate', null, 'startedOn'],
   ['plannedCompletionDate', null, ({ order }) => order.planned_completion_date || '-'],
-  ['daysInProgress', null, ({ order }) => daysInProgress(order)],
+  ['daysInProgress', null, daysInProgress],
   [
     'materialCostIncurred',
     'money',
@@ -49,9 +48,9 @@ const COLUMNS = columnsOf<Open>()(
 
 const DAY_MS = 86_400_000
 
-/** Whole days since the order was started. */
-function daysInProgress({ started_at, start_date, created_at }: SelectedOrder): number {
-  const start = parseToUtcDate(started_at || start_date || created_at)
+/** Whole days since the start that the row names. */
+function daysInProgress({ startedOn, order }: Open): number {
+  const start = parseToUtcDate(startedOn) ?? parseToUtcDate(order.created_at)
   return start ? Math.max(0, Math.floor((Date.now() - start.getTime()) / DAY_MS)) : 0
 }
 

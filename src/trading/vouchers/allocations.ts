@@ -21,6 +21,7 @@ export interface InvoicePayment extends StoredVoucher {
 
 /** An invoice of which a voucher has paid something. */
 export interface PaidInvoice {
+  invoice_id: string
   invoice_number: string
   invoice_date: string
   total_amount: number
@@ -56,8 +57,8 @@ export function paymentsOf(invoiceId: string): InvoicePayment[] {
 export function invoicesPaidBy({ id, type }: Pick<StoredVoucher, 'id' | 'type'>): PaidInvoice[] {
   const { invoices } = type === SIDES.sales.voucher ? SIDES.sales : SIDES.purchases
   return db.all<PaidInvoice>(
-    `SELECT invoice.invoice_number, invoice.invoice_date, invoice.total_amount, invoice.remaining_amount,
-       paid.amount AS allocated_amount
+    `SELECT paid.invoice_id, invoice.invoice_number, invoice.invoice_date, invoice.total_amount,
+       invoice.remaining_amount, paid.amount AS allocated_amount
      FROM voucher_allocations paid JOIN ${invoices.table} invoice ON invoice.id = paid.invoice_id
      WHERE paid.voucher_id = ? ORDER BY paid.rowid`,
     id,

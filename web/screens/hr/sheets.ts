@@ -12,6 +12,7 @@ import {
   showToast,
   signatureRow,
   summaryCards,
+  withWholeCodes,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
@@ -51,7 +52,8 @@ interface Sheet {
 function tableOf<Row>({ heading, columns, rows, nothing }: Table<Row>): Html {
   const cells = Object.values(columns)
   // Codes and dates would break at their hyphens.
-  const draw = (text: string) => html`<td><bdi class="${!text.includes(' ') && 'whole'}">${text}</bdi></td>`
+  const draw = (text: string) =>
+    html`<td><bdi class="${!text.includes(' ') && 'whole'}">${withWholeCodes(text)}</bdi></td>`
   return html`${heading && html`<h2>${heading}</h2>`}<table class="print-table">
     <thead><tr>${Object.keys(columns).map((label) => html`<th>${label}</th>`)}</tr></thead>
     <tbody>${rows.map((row) => html`<tr>${cells.map((cell) => draw(String(cell(row) ?? '')))}</tr>`)}

@@ -236,3 +236,37 @@ it('a seller without a right to the accounts takes money on account, also for an
   assert.equal(paid.data.status, 'PAID')
   assertBooksAgree('money on account')
 })
+
+it('a receipt names all invoices that it has paid, and leads to each', async () => {
+  const ask = async <T>(path: string, body: object) => {
+    const answer = await server.api<T>('POST', `tenant/${path}`, body)
+    assert.ok(answer.success, answer.message)
+    return answer.data
+  }
+  const party = await ask<{ id: string }>('customers', { name: 'معرض الصفا' })
+  const items = [{ description: 'خدمة', quantity: 1, unit_price: 300, tax_rate: 0 }]
+  const sale = { customer_id: party.id, invoice_date: '2026-03-16', items, auto_post: true }
+  const first = await ask<Invoice>('sales-invoices', sale)
+  const second = await ask<Invoice>('sales-invoices', sale)
+  const money = { type: 'CUSTOMER_RECEIPT', party_id: party.id, invoice_id: first.id }
+  await ask('payments', { ...money, amount: 500, date: '2026-03-17' })
+
+  const seller = await openPage(`${server.url}/app#/sales`, ADMIN)
+  const sold = seller.locator('tbody tr', { hasText: second.invoice_number })
+  await sold.getByRole('button', { name: 'عرض' }).click()
+  await seller.getByRole('button', { name: /^REC-/ }).click()
+  await seller.getByText('الفواتير المسددة بالسند').waitFor()
+  const paid = await seller
+    .locator('.modal-body tbody tr')
+    .evaluateAll((rows) =>
+      rows.map((row) =>
+        [0, 3, 4].map((i) => (row as HTMLTableRowElement).cells[i]?.textContent.split(/\s/).at(-1)),
+      ),
+    )
+  assert.deepEqual(paid, [
+    [first.invoice_number, '300.00', '0.00'],
+    [second.invoice_number, '200.00', '100.00'],
+  ])
+  await seller.getByRole('button', { name: second.invoice_number }).click()
+  await seller.getByText(`تفاصيل فاتورة المبيعات (${second.invoice_number})`).waitFor()
+})

@@ -83,6 +83,10 @@ export interface Amounts
   lines: readonly Line[]
 }
 
+/** The heading of the tax among the sums on screen. Where prices contain it, it adds nothing to the total. */
+export const taxHeading = (containsTax: boolean): string =>
+  containsTax ? '5. منها ضريبة القيمة المضافة' : '5. ضريبة بعد الخصم'
+
 /** What the lines of a document show before all discounts, each rounded by itself. */
 const grossOf = (side: Side, lines: readonly Line[]): number =>
   lines.reduce((sum, line) => roundDec(sum + roundDec(numberOrZero(line.quantity) * rateOf(side, line))), 0)

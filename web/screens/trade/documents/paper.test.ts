@@ -94,20 +94,27 @@ it('each of several invoices says what one receipt has paid on it, and the recei
 })
 
 it('a credit note names its invoice and its customer, and a void invoice asks for no money', () => {
+  const giveBack = (id: string) => {
+    const [returned] = getInvoiceReturnableItems(COMPANY, sales, id).lines
+    const { id: note } = createReturn(ctx, sales, {
+      original_invoice_id: id,
+      return_date: '2026-03-08',
+      lines: [{ original_line_id: returned?.id, loose_quantity: 1 }],
+    })
+    return getReturn(COMPANY, sales, note)
+  }
   const id = sell([line(2, 50)])
-  const [returned] = getInvoiceReturnableItems(COMPANY, sales, id).lines
-  const note = createReturn(ctx, sales, {
-    original_invoice_id: id,
-    return_date: '2026-03-08',
-    lines: [{ original_line_id: returned?.id, loose_quantity: 1 }],
-  })
-  const paper = paperOf(getReturn(COMPANY, sales, note.id), 'SALES_RETURN')
+  const paper = paperOf(giveBack(id), 'SALES_RETURN')
   assert.deepEqual(
     ['الفاتورة الأصلية:', 'تاريخ الفاتورة الأصلية:', 'الرقم الضريبي:', 'العنوان:'].map((label) =>
       paper.get(label),
     ),
     [getInvoice(COMPANY, sales, id)?.invoice_number, '2026-03-05', '100-200-300', 'طنطا'],
   )
+
+  // Of so small a price no whole percentage is the tax.
+  const small = giveBack(sell([line(1, 1.02)], { tax_inclusive: true }))
+  assert.match(buildPrintableInvoiceHtml(small ?? {}, 'SALES_RETURN'), />14\.61%</)
 
   const gone = sell([line(1, 100)])
   assert.equal(printed(gone).get('المتبقي المستحق:'), '114.00 EGP')

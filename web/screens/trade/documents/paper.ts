@@ -1,7 +1,7 @@
 /** The trading documents on paper: invoices, credit notes and debit notes. */
 import { sum } from '../../../../core/aggregates.ts'
 import { discountShare } from '../../../../core/invoice.ts'
-import { numberOrZero } from '../../../../core/numbers.ts'
+import { numberOrZero, PERCENT_DECIMALS, round } from '../../../../core/numbers.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
@@ -149,7 +149,7 @@ function linesTable(side: Side, { lines }: Complete): Html {
       <td class="print-ordinal">${i + 1}</td><td><bdi>${codeOf(line)}</bdi></td><td><b>${nameOf(line)}</b></td>
       <td>${unitOf(line)}</td><td class="num">${line.quantity}</td><td class="num">${plain(rateOf(side, line))}</td>
       <td class="num">${numberOrZero(line.discount_amount) > 0 ? plain(line.discount_amount) : '-'}</td>
-      <td class="num">${line.tax_rate ?? getDefaultTaxRate()}%</td><td class="num">${plain(line.total_amount)}</td>
+      <td class="num">${round(line.tax_rate ?? getDefaultTaxRate(), PERCENT_DECIMALS)}%</td><td class="num">${plain(line.total_amount)}</td>
     </tr>`,
   )
   return html`<table class="print-table">

@@ -27,6 +27,7 @@ import {
   nameOf,
   type Payment,
   rateOf,
+  taxHeading,
   unitOf,
 } from './invoice.ts'
 
@@ -121,7 +122,7 @@ async function openView(side: Side, id: string, returnPaymentId = ''): Promise<v
         </div>
         <div class="invoice-boxes">${partyBox(side, invoice)}${invoiceBox(texts, invoice)}</div>
         ${linesTable(side, invoice)}
-        ${summary(texts, figuresOf(side, invoice))}
+        ${summary(texts, figuresOf(side, invoice), invoice.tax_inclusive)}
         ${payments(side, invoice)}
       </div>
       <footer class="modal-footer">
@@ -185,7 +186,7 @@ function linesTable(side: Side, invoice: InvoiceAnswer): Html {
     </table></div>`
 }
 
-function summary({ figures: words }: Texts, figures: Figures): Html {
+function summary({ figures: words }: Texts, figures: Figures, containsTax: boolean): Html {
   const box = (label: string, value: string, look = '') =>
     html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value ${look}">${value}</div></div>`
   return html`<div class="figures invoice-figures">
@@ -193,7 +194,7 @@ function summary({ figures: words }: Texts, figures: Figures): Html {
     ${box(words.discount, moneyText(figures.discount))}
     ${box('3. الوعاء بعد الخصم', moneyText(figures.taxable))}
     ${box('4. نسبة الضريبة VAT', `${figures.taxRate}%`)}
-    ${box('5. ضريبة بعد الخصم', moneyText(figures.tax))}
+    ${box(taxHeading(containsTax), moneyText(figures.tax))}
     ${figures.landed > 0 && box('شحن وجمارك', moneyText(figures.landed))}
     ${box(words.total, moneyText(figures.total), 'text-primary')}
     ${box(words.paid, moneyText(figures.paid), 'text-success')}

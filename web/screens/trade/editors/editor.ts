@@ -43,7 +43,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { ensurePermission } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { tradeChanged } from '../changes.ts'
-import { loadInvoice } from '../documents/invoice.ts'
+import { loadInvoice, taxHeading } from '../documents/invoice.ts'
 import { SIDES, type Side } from '../sides.ts'
 import { InvoiceLines, type PreparedLine } from './lines.ts'
 import { loadPaymentAccounts, onPaymentMethodChange, paymentAccountOptions } from './paymentAccounts.ts'
@@ -373,7 +373,7 @@ class InvoiceEditor {
       invoiceDiscountType: type,
       invoiceDiscountRate: type === 'PERCENT' ? discount : 0,
       invoiceDiscount: discount,
-      taxInclusive: this.#side === 'sales' && this.#input('tax_inclusive').checked,
+      taxInclusive: this.#containsTax(),
       freightAmount: this.#side === 'sales' ? 0 : amountIn('freight_amount'),
       customsAmount: this.#side === 'sales' ? 0 : amountIn('customs_amount'),
       defaultTaxRate: getDefaultTaxRate(),
@@ -384,11 +384,16 @@ class InvoiceEditor {
     this.#showSums(paid)
   }
 
+  #containsTax(): boolean {
+    return this.#side === 'sales' && this.#input('tax_inclusive').checked
+  }
+
   #showSums(paid: number): void {
     const { grossSubtotal, totalDiscounts, netTaxableAmount, taxAmount, landedCharges, totalAmount, lines } =
       this.#amounts
-    const rate =
-      netTaxableAmount > 0 ? round((taxAmount / netTaxableAmount) * 100, 1) : (lines[0]?.taxRate ?? 0)
+    const containsTax = this.#containsTax()
+    const net = containsTax ? netTaxableAmount - taxAmount : netTaxableAmount
+    const rate = net > 0 ? round((taxAmount / net) * 100, 1) : (lines[0]?.taxRate ?? 0)
     const sum = (label: string, value: string, look = '') =>
       html`<div class="${look}"><span>${label}</span><b>${value}</b></div>`
     const left = Math.max(0, roundDec(totalAmount - paid))
@@ -398,7 +403,7 @@ class InvoiceEditor {
         ${sum('2. إجمالي الخصم الممنوح', moneyText(totalDiscounts))}
         ${sum('3. الوعاء بعد الخصم', moneyText(netTaxableAmount))}
         ${sum('4. نسبة الضريبة VAT', `${rate}%`)}
-        ${sum('5. ضريبة بعد الخصم', moneyText(taxAmount))}
+        ${sum(taxHeading(containsTax), moneyText(taxAmount))}
         ${this.#side === 'purchases' && sum('شحن وجمارك', moneyText(landedCharges))}
         ${sum('6. صافي الفاتورة', moneyText(totalAmount), 'invoice-total')}
         ${sum('7. المبلغ المدفوع', moneyText(paid))}

@@ -1,8 +1,9 @@
 /** The registers of sales and purchase invoices. */
+import { pricesContainTax } from '../../../../core/invoice.ts'
 import { isVoid } from '../../../../core/invoiceStates.ts'
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import { isEgyptCompany } from '../../../engines/index.ts'
-import { defineList, type RowAction } from '../../../frame/index.ts'
+import { defineList, type RowAction, roundDec } from '../../../frame/index.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { SIDES, type Side } from '../sides.ts'
 import { INVOICE_WORDS, invoiceState, isInBooks, paidOf, remainingOf, type Settled } from './state.ts'
@@ -11,6 +12,8 @@ import { INVOICE_WORDS, invoiceState, isInBooks, paidOf, remainingOf, type Settl
 interface ListedInvoice extends Settled {
   id: string
   invoice_number: string
+  subtotal: number
+  tax_amount: number
   customer_id?: string | null
   supplier_id?: string | null
 }
@@ -78,6 +81,10 @@ const REGISTERS: Record<Side, Register> = {
 /** What has been cancelled stays readable, and adds nothing to the sums. */
 const counts = (invoice: ListedInvoice): boolean => !isVoid(invoice)
 
+/** Where prices contain the tax, so does the stored subtotal, and the tax would count twice. */
+const beforeTax = (invoice: ListedInvoice): number =>
+  pricesContainTax(invoice) ? roundDec(invoice.subtotal - invoice.tax_amount) : invoice.subtotal
+
 for (const side of ['sales', 'purchases'] as const) {
   const register = REGISTERS[side]
   const { party, partyLabel, nobody, keys } = SIDES[side]
@@ -110,6 +117,7 @@ for (const side of ['sales', 'purchases'] as const) {
         type: 'money',
         total: true,
         counts,
+        value: beforeTax,
       },
       {
         key: 'tax_amount',

@@ -1,28 +1,18 @@
 /** A receipt or a payment as a voucher on paper, to be signed and handed over. */
-import { sum } from '../../../../core/aggregates.ts'
-import { formatPaymentDescription } from '../../../../core/paymentDescription.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { Voucher, VoucherAnswer } from '../../../../src/trading/vouchers/reading.ts'
 import {
   getCurrencyTafqeetUnits,
-  getDecimalPlaces,
   moneyText,
   openReportPreview,
   tafqeetArabic,
 } from '../../../engines/index.ts'
-import { roundDec, wordFor } from '../../../frame/index.ts'
-import {
-  a4Document,
-  companyBlock,
-  factCard,
-  type Html,
-  html,
-  printedAt,
-  signatureRow,
-} from '../../../kit/index.ts'
+import { wordFor } from '../../../frame/index.ts'
+import { a4Document, companyBlock, factCard, html, printedAt, signatureRow } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { INVOICE_STATUS, isCustomers, isReceipt, methodLabel, partyLabel, STATUS } from './kinds.ts'
+import { isSplit, paidInvoices } from './paidInvoices.ts'
 import { describe, entryOf, loadVoucher, notesOf, numberOf, orDash } from './view.ts'
 
 const RECEIPT = {
@@ -47,39 +37,11 @@ const PAYMENT: typeof RECEIPT = {
 
 const textsOf = (voucher: Voucher): typeof RECEIPT => (isReceipt(voucher) ? RECEIPT : PAYMENT)
 
-/** What was left for the party's account after the invoices were paid. */
-const onAccountOf = ({ amount, paid_invoices: invoices }: VoucherAnswer): number =>
-  roundDec(amount - sum(invoices, 'allocated_amount', getDecimalPlaces()))
-
-/** All that the money of a voucher was for. */
-function paidInvoices(voucher: VoucherAnswer): Html {
-  const { amount, paid_invoices: invoices } = voucher
-  const onAccount = onAccountOf(voucher)
-  return html`<table class="print-table">
-    <thead><tr><th>الفواتير المسددة بالسند</th><th>تاريخ الفاتورة</th><th>إجمالي الفاتورة</th><th>المسدد بهذا السند</th
-      ><th>المتبقي المطلوب</th></tr></thead>
-    <tbody>${invoices.map(
-      (
-        invoice,
-      ) => html`<tr><td><bdi>${invoice.invoice_number}</bdi></td><td><bdi>${invoice.invoice_date}</bdi></td>
-        <td class="num">${moneyText(invoice.total_amount)}</td><td class="num"><b>${moneyText(invoice.allocated_amount)}</b></td>
-        <td class="num">${moneyText(invoice.remaining_amount)}</td></tr>`,
-    )}
-    ${onAccount > 0 && html`<tr><td colspan="3">دفعة على الحساب</td><td class="num"><b>${moneyText(onAccount)}</b></td><td></td></tr>`}</tbody>
-    <tbody class="print-totals"><tr><td colspan="3">إجمالي السند</td><td class="num">${moneyText(amount)}</td><td></td></tr></tbody>
-  </table>`
-}
-
-const numbersOf = (invoices: VoucherAnswer['paid_invoices']): string =>
-  invoices.map(({ invoice_number }) => invoice_number).join('، ')
-
 export function buildPrintablePaymentVoucherHtml(voucher: VoucherAnswer): string {
   const { title, subtitle, amount, sign, account, signature } = textsOf(voucher)
   const number = numberOf(voucher)
   const { majorSg, minorSg } = getCurrencyTafqeetUnits()
   const invoice = voucher.invoice_number || voucher.resolved_invoice_number
-  const { paid_invoices: invoices = [] } = voucher
-  const isSplit = invoices.length > 1 || (invoices.length === 1 && onAccountOf(voucher) > 0)
   return a4Document({
     title: `${title} - ${number}`,
     css: CSS,
@@ -110,22 +72,22 @@ export function buildPrintablePaymentVoucherHtml(voucher: VoucherAnswer): string
         })}
       </div>
       <div class="print-row">${factCard('وذلك عن (البيان المالي المعتمد للمعاملة):', {
-        'البيان:': isSplit
-          ? formatPaymentDescription({ ...voucher, resolved_invoice_number: numbersOf(invoices) })
-          : describe(voucher),
+        'البيان:': describe(voucher),
         'ملاحظات مسجلة:': notesOf(voucher),
       })}</div>
-      ${isSplit && paidInvoices(voucher)}
       ${
-        !isSplit &&
-        invoice &&
-        html`<div class="print-row">${factCard(`الفاتورة المرتبطة بالسند: ${invoice}`, {
-          'تاريخ الفاتورة:': voucher.invoice_date,
-          'إجمالي الفاتورة:': orDash(voucher.invoice_total_amount),
-          'المدفوع الكلي:': orDash(voucher.invoice_paid_amount),
-          'المتبقي المطلوب:': orDash(voucher.invoice_remaining_amount),
-          'حالة الفاتورة:': wordFor(INVOICE_STATUS, voucher.invoice_status, 'print') || '-',
-        })}</div>`
+        isSplit(voucher)
+          ? html`<table class="print-table">${paidInvoices(voucher)}
+          <tbody class="print-totals"><tr><td colspan="3">إجمالي السند</td><td class="num">${moneyText(voucher.amount)}</td><td></td></tr></tbody>
+        </table>`
+          : invoice &&
+            html`<div class="print-row">${factCard(`الفاتورة المرتبطة بالسند: ${invoice}`, {
+              'تاريخ الفاتورة:': voucher.invoice_date,
+              'إجمالي الفاتورة:': orDash(voucher.invoice_total_amount),
+              'المدفوع الكلي:': orDash(voucher.invoice_paid_amount),
+              'المتبقي المطلوب:': orDash(voucher.invoice_remaining_amount),
+              'حالة الفاتورة:': wordFor(INVOICE_STATUS, voucher.invoice_status, 'print') || '-',
+            })}</div>`
       }
       ${signatureRow([
         'أمين الخزينة / الحسابات — Cashier Signature',

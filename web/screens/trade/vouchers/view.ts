@@ -22,6 +22,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { vouchersChanged } from '../changes.ts'
 import { askToVoid } from '../voiding.ts'
 import { INVOICE_STATUS, isCustomers, isReceipt, methodLabel, partyLabel, STATUS } from './kinds.ts'
+import { describeSplit, isSplit, paidInvoices } from './paidInvoices.ts'
 
 /** The voucher of the server, or nothing after its refusal has been shown. */
 export async function loadVoucher(id: string): Promise<VoucherAnswer | undefined> {
@@ -34,8 +35,8 @@ export async function loadVoucher(id: string): Promise<VoucherAnswer | undefined
 export const numberOf = ({ payment_number, voucher_number, id }: Voucher): string =>
   payment_number || voucher_number || id
 
-export const describe = (voucher: Voucher): string =>
-  voucher.display_description || formatPaymentDescription(voucher)
+export const describe = (voucher: VoucherAnswer): string =>
+  isSplit(voucher) ? describeSplit(voucher) : voucher.display_description || formatPaymentDescription(voucher)
 
 /** What somebody has noted; a dash is nothing. */
 export const notesOf = ({ notes }: Voucher): string => (notes?.trim() === '-' ? '' : (notes?.trim() ?? ''))
@@ -114,8 +115,8 @@ function recordBox(voucher: Voucher): Html {
   </dl></section>`
 }
 
-/** The document that the money is for. */
-function linkBox(voucher: Voucher): Html {
+/** The document that the money is for, or the invoices among which it was divided. */
+function linkBox(voucher: VoucherAnswer): Html {
   const { id, return_id, return_number, return_type } = voucher
   const show = (text: string, call: string, ...args: string[]) =>
     hasMember(call) &&
@@ -126,11 +127,19 @@ function linkBox(voucher: Voucher): Html {
     return html`<p>المردود المرتبط بالسند: <b>${return_number || return_id}</b>
       ${show('عرض فاتورة المردود', `openView${isSale ? 'Sales' : 'Purchase'}ReturnModal`, return_id)}</p>`
   }
+  const call = `openView${isReceipt(voucher) ? 'Sales' : 'Purchase'}InvoiceModal`
+  if (isSplit(voucher))
+    return html`<div class="table-wrap"><table class="table">${paidInvoices(
+      voucher,
+      ({ invoice_id, invoice_number }) =>
+        hasMember(call)
+          ? html`<button type="button" class="link" title="عرض الفاتورة بالكامل" ${callOnClick(call, invoice_id, id)}>${invoice_number}</button>`
+          : invoice_number,
+    )}</table></div>`
   const invoiceId = voucher.invoice_id || voucher.resolved_invoice_id
   const number = voucher.invoice_number || voucher.resolved_invoice_number || invoiceId
   if (!number)
     return html`<p class="text-soft">هذا السند غير مرتبط بفاتورة مبيعات أو مشتريات محددة (سند قبض/صرف حر على الحساب أو حركة نقدية مباشرة).</p>`
-  const call = `openView${isReceipt(voucher) ? 'Sales' : 'Purchase'}InvoiceModal`
   return html`<section class="card"><h3 class="card-title">الفاتورة المرتبطة بالسند: ${number}
       ${invoiceId && show('عرض الفاتورة بالكامل', call, invoiceId, id)}</h3>
     <dl class="facts">
