@@ -1,4 +1,4 @@
-import { existsSync, renameSync, statSync } from 'node:fs'
+import { existsSync, renameSync, statSync, utimesSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
 import { Connection } from '../db/connection.ts'
@@ -54,6 +54,9 @@ export function createBackup(destination = '', live = db.getActivePath()): Backu
     const check = validateBackupFile(draft, '', live)
     if (!check.valid) throw failure(`فشل التحقق الهيكلي من النسخة الاحتياطية بعد الكتابة: ${check.error}`)
     flushFile(draft)
+    // Whoever asks how old it is goes by this clock, and files on a network drive by another.
+    const now = new Date()
+    utimesSync(draft, now, now)
     patiently(() => renameSync(draft, filePath))
     return {
       success: true,

@@ -81,7 +81,7 @@ const DAY_MS = 86_400_000
 /** Removes what a server has left behind that was killed during a backup or a restore. */
 export function clearLeftovers(live = db.getActivePath()): void {
   const backups = getDefaultBackupDir(live)
-  const isOld = (file: string) => Date.now() - (statOf(file)?.mtimeMs ?? Infinity) > DAY_MS
+  const isOld = (file: string) => Date.now() - Number(/_(\d+)_/.exec(basename(file))?.[1]) > DAY_MS
   const leftovers = [
     ...filesOf(dirname(live), (name) => name.startsWith(STAGING)),
     ...filesOf(backups, (name) => name.endsWith(draftOf(PACKAGE))),
