@@ -66,6 +66,8 @@ it('belongs to no customer, starts again after somebody has looked at it, and ke
   const { data: status } = await call(server, 'GET', 'setup/status')
   assert.equal(status.isConfigured, true)
   assert.ok(Object.values(status.checks).every(Boolean))
+  for (const path of ['setup/status', 'lan/status', 'lan/pairing-info'])
+    assert.doesNotMatch(JSON.stringify(await call(server, 'GET', path)), /first|second/, path)
   for (const [path, method] of Object.entries({ 'storage/backup': 'POST', 'storage/config': 'GET' }))
     assert.equal((await call(server, method, path, first.token)).status, 403, path)
   assert.ok(!existsSync(join(env.QORVELIUM_HOME, 'data', 'config.json')))

@@ -12,17 +12,23 @@ import type { Company } from './types.ts'
 export interface Installation {
   /** Whether somebody can work here: there is a company, and a user who may sign in. */
   isConfigured: boolean
+  hasCompany: boolean
   hasUsers: boolean
+  /** Whom the server works for, as anybody learns who asks. Of customers who share one, it names none. */
   company: Pick<Company, 'id' | 'name' | 'legal_name' | 'email' | 'currency' | 'country' | 'status'> | null
 }
 
 export function getInstallation(): Installation {
+  const count = `SELECT COUNT(*) AS count FROM companies c WHERE ${REAL_COMPANY}`
+  const hasCompany = db.get<{ count: number }>(count)?.count !== 0
   const company = db.get<NonNullable<Installation['company']>>(
     `SELECT id, name, legal_name, email, currency, country, status FROM companies c
-     WHERE ${REAL_COMPANY} ORDER BY created_at LIMIT 1`,
+     WHERE ${REAL_COMPANY} AND (${WAS_SET_UP} OR (NOT ? AND (${count}) = 1)) ORDER BY created_at LIMIT 1`,
+    isMakers(),
   )
-  const user = db.get("SELECT 1 FROM users WHERE is_super_admin = 0 AND status = 'ACTIVE' LIMIT 1")
-  return { isConfigured: Boolean(company && user), hasUsers: Boolean(user), company: company ?? null }
+  const hasUsers =
+    db.get("SELECT 1 FROM users WHERE is_super_admin = 0 AND status = 'ACTIVE' LIMIT 1") !== undefined
+  return { isConfigured: hasCompany && hasUsers, hasCompany, hasUsers, company: company ?? null }
 }
 
 /** Whether somebody has been through the setup for a company, and not only signed it up. The companies row is named c. */

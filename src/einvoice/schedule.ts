@@ -119,12 +119,25 @@ export async function sendDueInvoices(): Promise<void> {
   if (isAtWork) return
   isAtWork = true
   try {
+    correctTimes()
     for (let due = nextDue(); due; due = nextDue()) await sendScheduled(due)
   } catch (error) {
     console.warn('[EInvoice] Scheduled submissions:', (error as Error).message)
   } finally {
     isAtWork = false
   }
+}
+
+/**
+ * What was scheduled by a clock that was ahead, perhaps by a year, waits from now on for as long as it was meant to then.
+ */
+function correctTimes(): void {
+  const ahead = "(julianday(created_at) - julianday('now'))"
+  db.run(
+    `UPDATE ${SUBMISSIONS} SET created_at = datetime('now'),
+       scheduled_at = strftime('%Y-%m-%dT%H:%M:%fZ', julianday(scheduled_at) - ${ahead})
+     WHERE status = 'QUEUED' AND ${ahead} * 24 > 1`,
+  )
 }
 
 const nextDue = (): EtaSubmission | undefined =>

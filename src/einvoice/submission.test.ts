@@ -199,6 +199,21 @@ describe('a submission', () => {
 describe('a scheduled submission', () => {
   const schedule = (at: unknown, id = addInvoice()) => ({ id, ...scheduleSubmission(ctx, id, at) })
 
+  it('waits no longer than it was meant to when the clock was a year ahead', async () => {
+    const { id } = schedule('')
+    const later = "strftime('%Y-%m-%dT%H:%M:%fZ', scheduled_at, '+1 year')"
+    db.run(
+      `UPDATE eta_submissions SET created_at = datetime(created_at, '+1 year'), scheduled_at = ${later}
+       WHERE invoice_id = ?`,
+      id,
+    )
+    await sendDueInvoices()
+    const [wait = 0] = [latest(id).scheduled_at].map((time) => Date.parse(time ?? '') - Date.now())
+    assert.ok(wait > 3_000_000 && wait < 3_700_000, String(wait))
+    assert.deepEqual(states(id), ['QUEUED'])
+    cancelScheduledSubmission(COMPANY, id)
+  })
+
   it('means the clock of the company, and an hour from now without a time', () => {
     ctx.clientTimezone = 'Africa/Cairo'
     const { scheduledAt, message } = schedule('2026-07-01T15:00')

@@ -39,7 +39,10 @@ export const setupRows = [
 ]
 
 function getOffer(ctx: Ctx): SetupOffer {
-  return { ...getSetupStatus(), maySetUp: maySetUp(ctx), sendsMail: sendsMail() }
+  const { defaultDataDir, suggestedNewDataDir, currentDataDir, storageDetails, ...told } = getSetupStatus()
+  const folders = { defaultDataDir, suggestedNewDataDir, currentDataDir, storageDetails }
+  const isOffered = maySetUp(ctx)
+  return { ...told, ...(isOffered && folders), maySetUp: isOffered, sendsMail: sendsMail() }
 }
 
 function validateDirectory({ body }: Ctx): ValidDirectory {

@@ -20,7 +20,7 @@ export function getSetupStatus(): SetupStatus {
     needsSetup: !isConfigured,
     checks: {
       databaseInitialized: found.hasTables,
-      validCompanyExists: company !== null,
+      validCompanyExists: found.hasCompany,
       adminAccountExists: found.hasUsers,
       configMarked: dataConfigService.config.isConfigured === true || isConfigured,
       dbMarked: owner !== undefined || isConfigured,
@@ -45,6 +45,7 @@ interface Found extends Installation {
 /** What a database says that cannot be read, or that nothing has been written to. */
 const NOTHING: Found = {
   isConfigured: false,
+  hasCompany: false,
   company: null,
   hasUsers: false,
   hasTables: false,

@@ -3,8 +3,10 @@ import type { Installation } from '../access/installation.ts'
 import type { Company } from '../access/types.ts'
 import type { StorageDetails } from '../db/storageReport.ts'
 
-/** The answer of GET setup/status, with what the page may offer to whoever asks. */
-export interface SetupOffer extends SetupStatus {
+type Folders = 'defaultDataDir' | 'suggestedNewDataDir' | 'currentDataDir' | 'storageDetails'
+
+/** The answer of GET setup/status, with what the page may offer to whoever asks. Folders are told to who may choose them. */
+export interface SetupOffer extends Omit<SetupStatus, Folders>, Partial<Pick<SetupStatus, Folders>> {
   /** Whether a setup would be taken from him. Once there is a company, that is so on the machine itself only. */
   maySetUp: boolean
   /** Whether a forgotten password can be replaced by letter. */

@@ -13,7 +13,7 @@ export function heedDays(doubt: Doubt): void {
 const PROPOSED = 'input[type=date]:is([required], [value]:not([value=""])):enabled'
 
 /** The days of people, goods and plans lie in any year. */
-const OF_NO_DOCUMENT = /^((start|end|due|hire|contract|termination)_|mfgDate|expDate)/
+const OF_NO_DOCUMENT = /(^|_)(start|end|due|hire|termination)_|^(mfg|exp)Date$/
 
 /** Asks before a form is sent in which somebody has typed a day that its document is hardly meant to be of. */
 export async function daysAreMeant(form: Element): Promise<boolean> {

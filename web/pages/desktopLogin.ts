@@ -76,17 +76,18 @@ async function readStatus(): Promise<Partial<SetupOffer>> {
  */
 function describeSetup({ isConfigured, company, companyCount, maySetUp = true }: Partial<SetupOffer>): void {
   // The server may have turned to another company since the last time.
-  if (isConfigured && companyCount === 1)
+  if (isConfigured && company && companyCount === 1)
     byId('authSubtitle').textContent =
-      `يعمل هذا الخادم لمنشأة "${company?.name}". أدخل بيانات حسابك فيها لتسجيل الدخول.`
+      `يعمل هذا الخادم لمنشأة "${company.name}". أدخل بيانات حسابك فيها لتسجيل الدخول.`
   byId('setupCard').hidden = !maySetUp
   byId('btnLanConfig').hidden = !maySetUp && !bridge()?.isDesktop
   byId('setupCard').ariaBusy = null
   byId('setupCard').classList.toggle('is-next', !isConfigured)
   if (isConfigured) {
     byId('setupTitle').textContent = 'تأسيس منشأة جديدة أو بيئة عمل إضافية؟'
+    const others = company ? `مستخدمو "${company.name}"` : 'مستخدمو المنشآت الحالية'
     byId('setupText').textContent =
-      `يمكنك تأسيس منشأة جديدة في مسار تخزين مستقل، أو فتح منشأة سابقة من مجلدها. ينتقل هذا الخادم عندئذ إلى العمل بها، ولا يستطيع مستخدمو "${company?.name}" الدخول حتى يُفتح مجلد منشأتهم من جديد.`
+      `يمكنك تأسيس منشأة جديدة في مسار تخزين مستقل، أو فتح منشأة سابقة من مجلدها. ينتقل هذا الخادم عندئذ إلى العمل بها، ولا يستطيع ${others} الدخول حتى يُفتح مجلد منشأتهم من جديد.`
     byId('setupLabel').textContent = 'معالج إعداد منشأة جديدة (مسار مستقل)'
   } else {
     byId('setupText').textContent =

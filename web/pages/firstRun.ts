@@ -93,7 +93,8 @@ async function readStatus(): Promise<void> {
 
 /** A server works for one company at a time, so a further one ends the work of those who are here now. */
 function warnOfChange({ company, currentDataDir }: SetupOffer): void {
-  const text = html`يعمل هذا الخادم الآن لمنشأة "${bidi(company?.name ?? '')}". عند إتمام هذا المعالج ينتقل إلى المنشأة
+  const present = company ? html`لمنشأة "${bidi(company.name)}"` : 'لمنشآت أخرى'
+  const text = html`يعمل هذا الخادم الآن ${present}. عند إتمام هذا المعالج ينتقل إلى المنشأة
     الأخرى، ولا يستطيع مستخدمو المنشأة الحالية الدخول حتى يُفتح مجلد بياناتها من جديد من هذا المعالج:
     <bdi class="path" dir="ltr">${currentDataDir}</bdi>`
   for (const place of document.querySelectorAll<HTMLElement>('.change-notice')) {

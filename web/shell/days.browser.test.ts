@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { fillBelievableYear } from '../../tests/demoYear.ts'
-import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
+import { ADMIN, OTHER_ADMIN, openPage, startServer } from '../../tests/harness.ts'
 
 it('a day that lies in no fiscal year is asked about before it is saved, wherever somebody has typed it', async () => {
   fillBelievableYear()
@@ -50,4 +50,25 @@ it('a day that lies in no fiscal year is asked about before it is saved, whereve
   await saved()
   assert.deepEqual(questions, ['2024-05-01'])
   assert.deepEqual(await daysSaved(), ['2024-05-01', '2026-01-02', '2027-05-01', '2062-06-14'])
+})
+
+it('a company that has no year yet is not asked about the months before its first document', async () => {
+  const server = await startServer()
+  await server.api('POST', 'tenant/warehouses', { name: 'المخزن', is_default: true }, OTHER_ADMIN)
+  const page = await openPage(`${server.url}/locales/ar.json`, OTHER_ADMIN)
+  await page.clock.install({ time: '2026-12-15T10:00:00Z' })
+  const questions: string[] = []
+  page.on('dialog', (dialog) => {
+    questions.push(dialog.message())
+    return dialog.accept()
+  })
+  await page.goto(`${server.url}/app#/inventory`)
+  for (const [day, asked] of Object.entries({ '2026-02-01': 0, '2062-02-01': 1 })) {
+    await page.getByRole('button', { name: 'إضافة منتج' }).first().click()
+    await page.locator('#prod-name').fill(day)
+    await page.locator('#prod-opening-date').fill(day)
+    await page.locator('.modal-footer .btn-primary').click()
+    await page.locator('.modal-content').waitFor({ state: 'detached' })
+    assert.equal(questions.length, asked, day)
+  }
 })

@@ -47,18 +47,25 @@ export async function loadActiveFiscalYearConfig(): Promise<Failure | undefined>
   return undefined
 }
 
-/** January's work begins before anybody has set up the new year. */
-const DAYS_AROUND_TODAY = 42
+/** Takes over what a colleague has changed in the company's settings. The year that the page works in stays. */
+export async function followSettings(): Promise<void> {
+  const isLatest = latest(followSettings)
+  const answer = await askForSettings()
+  if (isLatest() && answer.ok) session.companySettings = answer.data
+}
+
+/** January's work begins before anybody has set up the new year, and that of a new company before its first. */
+const DAYS_AROUND_TODAY = { withYears: 42, withoutYears: 366 }
 
 /** Whether a day lies far from today and in no fiscal year, also none that others have set up since the page was opened. */
 export async function liesInNoYear(day: string): Promise<boolean> {
   const today = getLocalToday()
-  const around = {
-    start_date: addDays(today, -DAYS_AROUND_TODAY),
-    end_date: addDays(today, DAYS_AROUND_TODAY),
+  const isIn = (settings: Settings | null) => {
+    const years = settings?.fiscal_years ?? []
+    const days = years.length > 0 ? DAYS_AROUND_TODAY.withYears : DAYS_AROUND_TODAY.withoutYears
+    const around = { start_date: addDays(today, -days), end_date: addDays(today, days) }
+    return [around, ...years].some((range) => contains(range, day))
   }
-  const isIn = (settings: Settings | null) =>
-    [around, ...(settings?.fiscal_years ?? [])].some((range) => contains(range, day))
   if (isIn(session.companySettings)) return false
   const answer = await askForSettings()
   return answer.ok && !isIn(answer.data)

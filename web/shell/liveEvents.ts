@@ -3,6 +3,7 @@ import { callApi } from '../kit/api.ts'
 import { act, html, icon } from '../kit/index.ts'
 import { readToken } from '../kit/session.ts'
 import { EventStream, type News } from './eventStream.ts'
+import { followSettings } from './fiscalYear.ts'
 import { erpModules } from './modules.ts'
 import { fetchNotifications } from './notifications.ts'
 import { sessionEnded } from './passwordInPlace.ts'
@@ -12,6 +13,9 @@ import { currentScreen } from './routes.ts'
 import { concernOf } from './screens.ts'
 import { isSaid, RESTORED, say } from './standingWords.ts'
 import { holdsUnsavedInput, leaveAtOnce } from './typedInput.ts'
+
+/** The acts that change what every page has read at its start, such as taxes and decimals. */
+const OF_SETTINGS = ['UPDATE_SETTINGS', 'UPDATE_PROFILE']
 
 /** One act of a user writes several audit rows, and an import thousands; what they concern is loaded once, afterwards. */
 const REFRESH_DELAY_MS = 350
@@ -75,7 +79,10 @@ function hear(news: News): void {
   updateLanConnectionIndicator(Boolean(news))
   // A restore ends all sessions, and its page is left when its user says so.
   if (news === null && !isOutlived()) void checkSession()
-  if (news && isCut) scheduleBell()
+  if (news && isCut) {
+    scheduleBell()
+    void followSettings()
+  }
   if (news && (isCut || showsFailure())) scheduleRefresh()
   // An answer that was on its way over a lost connection may never come.
   if (!news) loading = null
@@ -137,6 +144,8 @@ export function handleLanLiveEvent(
     return
   }
   scheduleBell()
+  // They are there before a screen is drawn anew, which waits a little.
+  if (OF_SETTINGS.includes(event.action ?? '')) void followSettings()
   const concern = concernOf(currentScreen(), event.module)
   if (concern) scheduleRefresh(concern === 'NOW')
 }

@@ -23,7 +23,14 @@ import { session } from './session.ts'
 import { isSaid, RESTORED } from './standingWords.ts'
 import { leaveAtOnce, wouldLoseInput } from './typedInput.ts'
 
-let question: { dialog: HTMLDialogElement; answered: PromiseWithResolvers<void> } | undefined
+interface Question {
+  dialog: HTMLDialogElement
+  answered: PromiseWithResolvers<void>
+  /** Where the user was, and goes on. */
+  place: Element | null
+}
+
+let question: Question | undefined
 
 /** Kept once the user is signed in again; nothing where nobody is being asked. */
 export const passwordAwaited = (): Promise<void> | undefined => question?.answered.promise
@@ -46,7 +53,8 @@ export async function sessionEnded(leave: () => void): Promise<boolean> {
   return true
 }
 
-function ask(): NonNullable<typeof question> {
+function ask(): Question {
+  const place = document.activeElement
   const dialog = document.createElement('dialog')
   dialog.className = 'session-ended'
   const { name = '', username, email } = session.currentUser ?? {}
@@ -67,15 +75,19 @@ function ask(): NonNullable<typeof question> {
       </footer>
     </form>`,
   )
-  // The dialog below takes Escape and Tab for itself, and this one is left by its buttons alone.
-  dialog.addEventListener('keydown', (event) => {
-    event.stopPropagation()
-    if (event.key === 'Escape') event.preventDefault()
-  })
+  // It is left by its buttons alone. A browser closes it against its will when somebody insists.
   dialog.addEventListener('cancel', (event) => event.preventDefault())
+  dialog.addEventListener('close', () => dialog.showModal())
+  addEventListener('keydown', keepKey, true)
   document.body.append(dialog)
   dialog.showModal()
-  return { dialog, answered: Promise.withResolvers() }
+  return { dialog, answered: Promise.withResolvers(), place }
+}
+
+/** The screen and the dialogs below take keys for themselves, also while nothing has the focus. */
+function keepKey(event: KeyboardEvent): void {
+  event.stopPropagation()
+  if (event.key === 'Escape') event.preventDefault()
 }
 
 async function answer({ currentTarget }: ActEvent<'submit'>): Promise<void> {
@@ -99,7 +111,9 @@ async function answer({ currentTarget }: ActEvent<'submit'>): Promise<void> {
 }
 
 function goOn(): void {
+  removeEventListener('keydown', keepKey, true)
   question?.dialog.remove()
+  if (question?.place instanceof HTMLElement) question.place.focus()
   question?.answered.resolve()
   question = undefined
 }

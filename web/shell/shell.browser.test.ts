@@ -320,11 +320,15 @@ describe('a session that ends under typed input', () => {
     })
     await question(page).waitFor()
     assert.equal(await page.locator('#typed').evaluate((field) => field.matches(':focus')), false)
-    await page.keyboard.press('Escape')
+    // From its last button the focus leaves it, and the dialogs below would take the keys.
+    await page.evaluate(() => document.addEventListener('keydown', ({ key }) => drawn.push(key)))
+    for (const key of ['Tab', 'Tab', 'Tab', 'Escape', 'Escape', 'Escape']) await page.keyboard.press(key)
+    assert.deepEqual(await page.evaluate(() => drawn), ['renderSales'])
     await answer(page, 'wrong')
     await question(page).getByText('كلمة المرور غير صحيحة').waitFor()
     await answer(page, PASSWORD)
     await question(page).waitFor({ state: 'detached' })
+    assert.equal(await page.locator('#typed').evaluate((field) => field.matches(':focus')), true)
     assert.deepEqual([await saved, await page.inputValue('#typed')], [201, 'لم يحفظ بعد'])
 
     // By the new session the page hears again what others do.
@@ -679,6 +683,19 @@ describe('changes by others', () => {
       inputSaved(document.forms[0] as HTMLFormElement)
     })
     await until(async () => (await drawings(sales)) === 4)
+  })
+
+  it("of the company's settings hold on every open page at once", async () => {
+    const page = await openApp('#/sales')
+    await until(async () => (await streams()) === 1)
+    await server.api('PUT', 'tenant/settings', { number_decimal_places: 3 })
+    const decimals = () =>
+      page.evaluate(() =>
+        Number((globalThis as unknown as PageSession).companySettings?.number_decimal_places),
+      )
+    await until(async () => (await decimals()) === 3)
+    await server.api('PUT', 'tenant/settings', { number_decimal_places: 2 })
+    await until(async () => (await decimals()) === 2)
   })
 
   /** A page with a stream on which the test speaks, and a clock that lets pass only what the test lets pass. */
