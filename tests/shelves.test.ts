@@ -149,6 +149,11 @@ const ACTS: Readonly<Record<string, () => unknown>> = {
   'cancelled order': () => cancelProductionOrder(ctx, ordered(), {}),
   'new cost': () => updateProduct(ctx, pick(GOODS), { cost_price: price() }),
   'look at the products': () => getProducts(COMPANY),
+  // January goes back to December, and on again.
+  'another year'() {
+    year = 4053 - year
+    makeActive(COMPANY, `fy_${year}`)
+  },
 }
 
 /** What the goods of each warehouse are worth in a year, and what its account says. */
@@ -177,10 +182,6 @@ it('after each act of two years shelves and accounts say the same', () => {
   // Goods may leave before they have come.
   settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
   for (let step = 1; step <= STEPS; step++) {
-    if (step === STEPS / 2) {
-      year = 2027
-      makeActive(COMPANY, 'fy_2027')
-    }
     const name = pick(Object.keys(ACTS))
     try {
       ACTS[name]?.()

@@ -457,6 +457,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   is_counted: 'تم جرده',
   is_latest: 'الأحدث',
   last_move_id: 'آخر حركة',
+  last_entry_id: 'آخر قيد',
   fingerprint: 'البصمة الرقمية',
   answer: 'الرد',
   start_time: 'وقت البداية',

@@ -64,6 +64,23 @@ export const STOCK_FRACTIONS: Table = {
     amount REAL NOT NULL`,
 }
 
+/**
+ * What each product has cost when its company turned to another year, and what there was of it in each place. The ids are
+ * those of the latest rows that had been written by then.
+ */
+export const LEFT_GOODS: Table = {
+  name: 'left_goods',
+  columns: `${COMPANY},
+    fiscal_year_id TEXT NOT NULL REFERENCES fiscal_years(id) ON DELETE CASCADE,
+    product_id TEXT NOT NULL REFERENCES products(id) ON DELETE CASCADE,
+    warehouse_id TEXT,
+    quantity REAL NOT NULL,
+    cost_price REAL NOT NULL,
+    last_entry_id TEXT,
+    last_move_id TEXT`,
+  indexes: ['idx_left_goods_year (fiscal_year_id)', 'idx_left_goods_product (product_id)'],
+}
+
 const MOVED = `CASE sm.type ${Object.entries(DIRECTIONS)
   .map(([type, direction]) => `WHEN '${type}' THEN ${direction}`)
   .join(' ')} ELSE 0 END * sm.quantity`

@@ -122,7 +122,7 @@ function reverseAny(): void {
 const bookedBeside = (accountId: string | null | undefined): number =>
   db.get<{ value: number }>(
     `SELECT TOTAL(line.debit - line.credit) AS value FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id
-     WHERE line.account_id = ? AND je.description LIKE 'فرق %'`,
+     WHERE line.account_id = ? AND (je.reference_type = 'COST_CHANGE' OR je.description LIKE 'فرق %')`,
     accountId,
   )?.value ?? 0
 

@@ -33,8 +33,6 @@ interface DocumentGoods {
 
 export interface GoodsIn extends DocumentGoods {
   unitCost: number
-  /** Documents of warehouses keep the average as exact as it is. */
-  keepsFractions?: boolean
 }
 
 export interface GoodsOut extends DocumentGoods {
@@ -46,11 +44,11 @@ export interface GoodsOut extends DocumentGoods {
 
 /** Averages what the goods cost that come in with what there is. */
 export function bringInAtCost(ctx: Ctx, goods: GoodsIn): void {
-  const { productId, quantity, unitCost, cause, keepsFractions } = goods
+  const { productId, quantity, unitCost, cause } = goods
   const product = productOf(ctx, productId)
   if (!decidesCost(ctx, product, goods)) return
   const average = averageCost(heldBeside(ctx, goods), product.cost_price, quantity, unitCost)
-  takeAverage(ctx, product, keepsFractions ? average : round(average, COST_DECIMALS), cause)
+  takeAverage(ctx, product, round(average, COST_DECIMALS), cause)
 }
 
 /**
@@ -62,10 +60,9 @@ export function takeOutOfCost(ctx: Ctx, goods: GoodsOut): void {
   const product = productOf(ctx, productId)
   if (!decidesCost(ctx, product, goods)) return
   const held = heldBeside(ctx, goods)
-  const left = round(held - quantity, 4)
-  if (left <= 0) return
-  const average = round((held * product.cost_price - value) / left, COST_DECIMALS)
-  takeAverage(ctx, product, average > 0 ? average : costBefore(ctx, goods, product), cause)
+  if (round(held - quantity, 4) <= 0) return
+  const average = costWithout(held, product.cost_price, { quantity, value })
+  takeAverage(ctx, product, average || costBefore(ctx, goods, product), cause)
 }
 
 /** Gives a product the cost that a user says. */
@@ -86,6 +83,25 @@ export function setMadeCost(author: CostAuthor, product: Product, unitCost: numb
   const costs = { cost_price: unitCost, ...pack }
   changeCost(author, id, costs)
   return costs
+}
+
+/** Gives a product the cost that it has in the year that its company turns to, or that its old year is left with. */
+export const setCostOfYear = (productId: string, cost_price: number): void =>
+  updateRow('products', productId, { cost_price })
+
+/** Gives all products the costs that they had when their company left a year. */
+export const findCostsAgain = (yearId: string) =>
+  db.run(
+    `UPDATE products SET cost_price = left.cost_price FROM left_goods AS left
+     WHERE left.fiscal_year_id = ? AND left.product_id = products.id AND left.cost_price > 0
+       AND left.cost_price <> products.cost_price`,
+    yearId,
+  )
+
+/** What a piece costs after some have gone that were worth so much; nothing where the others cannot carry it. */
+export function costWithout(held: number, cost: number, gone: { quantity: number; value: number }): number {
+  const left = round(held - gone.quantity, 4)
+  return left > 0 ? Math.max(0, round((held * cost - gone.value) / left, COST_DECIMALS)) : 0
 }
 
 const productOf = ({ companyId }: Ctx, id: string): Product =>

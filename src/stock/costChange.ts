@@ -36,9 +36,12 @@ const AGAINST = { bought: '311006', made: '5030' } as const satisfies Record<str
 /** Brings inventory accounts to what their goods are worth. */
 export function bookCostChange(change: CostChange): void {
   const { companyId, userId, accounts, goods, decimals } = change
-  const [main] = goods.toSorted((one, other) => Math.abs(other.gain) - Math.abs(one.gain))
-  const memo = `فرق تقييم مخزون ${nameOf(main?.productId)}${goods.length > 1 ? ' وأصناف أخرى' : ''}`
+  const gaining = goods.filter(({ gain }) => round(gain, decimals))
+  const meant = gaining.length > 0 ? gaining : goods
+  const [main] = meant.toSorted((one, other) => Math.abs(other.gain) - Math.abs(one.gain))
   const total = sum(accounts, 'amount', decimals)
+  const what = total ? 'فرق تقييم مخزون' : 'نقل قيمة مخزون بين المستودعات:'
+  const memo = `${what} ${nameOf(main?.productId)}${meant.length > 1 ? ' وأصناف أخرى' : ''}`.trim()
   const made = gainOfMade(change, total)
   const against = { made, bought: round(total - made, decimals) }
   const lines = accounts.map(({ accountId, amount }) => lineOf(accountId, amount, memo))

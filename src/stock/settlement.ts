@@ -46,6 +46,9 @@ export interface Act {
   lastMove: number
   /** The products that it touches, as it has found them. */
   shelves: Map<string, Shelf>
+  /** Those that nobody has touched since they were last read. */
+  latest: Map<string, Shelf>
+  decimals: number
 }
 
 /** What has become of the goods of a product. */
@@ -70,6 +73,7 @@ const WORTH_AN_ENTRY = 5
 export function watchGoods(cause: Cause, productId: string): void {
   const act = actOf(cause)
   if (!act.shelves.has(productId)) act.shelves.set(productId, shelfOf(act, productId))
+  act.latest.delete(productId)
 }
 
 function actOf(cause: Cause): Act {
@@ -97,8 +101,8 @@ interface MovedGoods {
  */
 export function worthMoved(cause: Cause, goods: MovedGoods, move: () => unknown): number {
   const { productId, warehouseId, quantity, unitCost } = goods
-  const decimals = bookDecimals(cause.companyId)
   const act = actOf(cause)
+  const { decimals } = act
   const shelf = shelfOf(act, productId)
   if (!act.shelves.has(productId)) act.shelves.set(productId, shelf)
   move()
@@ -119,19 +123,30 @@ function beginAct(cause: Cause): Act {
     'SELECT (SELECT MAX(rowid) FROM journal_entries) AS entry, (SELECT MAX(rowid) FROM stock_moves) AS move',
   )
   const year = getActiveFiscalYearRecord(cause.companyId)
-  return { cause, year, lastEntry: latest?.entry ?? 0, lastMove: latest?.move ?? 0, shelves: new Map() }
+  return {
+    ...{ cause, year, decimals: bookDecimals(cause.companyId) },
+    ...{ lastEntry: latest?.entry ?? 0, lastMove: latest?.move ?? 0 },
+    ...{ shelves: new Map(), latest: new Map() },
+  }
 }
 
-const shelfOf = ({ cause: { companyId }, year }: Act, productId: string): Shelf =>
-  shelfInYear(companyId, year, productId)
+function shelfOf({ cause: { companyId }, year, latest }: Act, productId: string): Shelf {
+  const shelf = latest.get(productId) ?? shelfInYear(companyId, year, productId)
+  latest.set(productId, shelf)
+  return shelf
+}
 
 export function settle(act: Act): void {
   const { companyId } = act.cause
   // A company's first document may set up its first year, which takes in what was there before.
-  act.year ??= getActiveFiscalYearRecord(companyId)
-  const decimals = bookDecimals(companyId)
-  const changes = changesOf(act, decimals)
-  if (changes.length === 0) return
+  if (!act.year) {
+    act.year = getActiveFiscalYearRecord(companyId)
+    act.latest.clear()
+  }
+  const { decimals } = act
+  const changes = changesOf(act)
+  // A year that the company comes back to may have got scrap, which lies on no shelf, and no goods.
+  if (changes.length === 0 && act.shelves.size > 0) return
 
   const gaps = bookedBy(act)
   const emptied = new Set<string>()
@@ -147,6 +162,13 @@ export function settle(act: Act): void {
     const amount = dueOf(companyId, accountId, { gap, isEmptied: emptied.has(accountId), decimals })
     return amount ? [{ accountId, amount }] : []
   })
+  // Goods that have only changed their warehouse take along what they are worth, and no fraction of it is a gain.
+  const fraction = sum(accounts, 'amount', decimals)
+  const other = accounts.length > 1 && accounts.find(({ accountId }) => !emptied.has(accountId))
+  if (other && fraction && !isWorthAnEntry(fraction, decimals)) {
+    other.amount = round(other.amount - fraction, decimals)
+    letWait(companyId, other.accountId, fraction)
+  }
   if (accounts.length > 0)
     bookCostChange({
       ...act.cause,
@@ -166,7 +188,8 @@ const gainOf = ({ productId, places, moved }: Change) => ({
 })
 
 /** What has become of the products whose goods stand in the ledger. */
-function changesOf(act: Act, decimals: number): Change[] {
+function changesOf(act: Act): Change[] {
+  const { decimals } = act
   const moves = movesOf(act)
   return [...act.shelves].flatMap(([productId, before]) => {
     const ofProduct = moves.filter(({ product_id }) => product_id === productId)
@@ -197,12 +220,23 @@ const movesOf = ({ cause: { companyId }, year, lastMove }: Act): Moved[] =>
     year?.id ?? null,
   )
 
-/** Some companies keep what they make out of their ledger, and then also what that costs later on. */
-function isInLedger({ cause: { companyId } }: Act, productId: string, moves: readonly Moved[]): boolean {
+/**
+ * Some companies keep what they make out of their ledger, and then also what that costs later on. What has a bill and is
+ * bought all the same stands in it like any other goods.
+ */
+function isInLedger(
+  { cause: { companyId }, year }: Act,
+  productId: string,
+  moves: readonly Moved[],
+): boolean {
   const isBooked = (type: string) => !kindOfMove(type)?.isUnbooked?.(companyId)
-  return moves.length > 0
-    ? moves.every(({ reference_type }) => isBooked(reference_type))
-    : isBooked('PRODUCTION_ORDER') || !isMadeHere(companyId, productId)
+  if (moves.length > 0) return moves.every(({ reference_type }) => isBooked(reference_type))
+  if (isBooked('PRODUCTION_ORDER') || !isMadeHere(companyId, productId)) return true
+  return !db.get(
+    `SELECT 1 FROM stock_moves WHERE product_id = ? AND fiscal_year_id IS ? AND reference_type = 'PRODUCTION_ORDER'`,
+    productId,
+    year?.id ?? null,
+  )
 }
 
 /** The entries of an act, in the year in which its moves stand: that of their day, or the active one where it has none yet. */
@@ -258,15 +292,20 @@ function dueOf(
     db.get<{ amount: number }>('SELECT amount FROM stock_fractions WHERE account_id = ?', accountId)
       ?.amount ?? 0
   const amount = round(waiting + added, decimals)
-  const isDue = isEmptied || round(Math.abs(amount) * 10 ** decimals, 0) >= WORTH_AN_ENTRY
+  const isDue = isEmptied || isWorthAnEntry(amount, decimals)
   const left = isDue ? 0 : amount
-  if (left !== waiting)
-    db.run(
-      `INSERT INTO stock_fractions (company_id, account_id, amount) VALUES (?, ?, ?)
-       ON CONFLICT (account_id) DO UPDATE SET amount = excluded.amount`,
-      companyId,
-      accountId,
-      left,
-    )
+  if (left !== waiting) letWait(companyId, accountId, left)
   return isDue ? amount : 0
 }
+
+const isWorthAnEntry = (amount: number, decimals: number): boolean =>
+  round(Math.abs(amount) * 10 ** decimals, 0) >= WORTH_AN_ENTRY
+
+const letWait = (companyId: string, accountId: string, amount: number) =>
+  db.run(
+    `INSERT INTO stock_fractions (company_id, account_id, amount) VALUES (?, ?, ?)
+     ON CONFLICT (account_id) DO UPDATE SET amount = excluded.amount`,
+    companyId,
+    accountId,
+    amount,
+  )

@@ -7,15 +7,19 @@ import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
-import { fiscalYears } from '../ledger/fiscal/context.ts'
+import { fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
+import { createDocument } from '../stock/documents/drafts.ts'
+import { postDocument } from '../stock/documents/posting.ts'
+import { reverseDocument } from '../stock/documents/reversal.ts'
 import { shelfInYear } from '../stock/reading.ts'
 import { createWarehouse } from '../stock/warehouses/maintenance.ts'
 import { transferStock } from '../stock/warehouses/transfers.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { voidInvoice } from './invoices/voiding.ts'
+import { cancelReturn } from './returns/cancelling.ts'
 import { createReturn } from './returns/creation.ts'
 import { SIDES } from './sides.ts'
 
@@ -83,6 +87,34 @@ it('a purchase that is voided after a sale leaves the others at their own cost',
   assert.deepEqual(outcome(), [10, 70, 0, 30])
 })
 
+it('what is undone leaves the others at the cost that they would have had without it', () => {
+  trade(purchases, 10, 10)
+  const place = { sourceWarehouseId: store, destinationWarehouseId: store, documentDate: '2026-03-01' }
+  const receipt = createDocument(ctx, {
+    ...{ docType: 'RECEIPT', ...place },
+    items: [{ productId: product, quantity: 10, unitCost: 100 }],
+  })
+  postDocument(ctx, receipt.id)
+  reverseDocument(ctx, receipt.id, '')
+  assert.deepEqual(outcome(), [10, 100, 0, 0], 'a receipt')
+
+  const { id, lines } = trade(purchases, 10, 100)
+  const sentBack = createReturn(ctx, purchases, {
+    ...{ original_invoice_id: id, post_now: true, return_date: '2026-03-02', warehouse_id: store },
+    lines: [{ original_line_id: lines[0]?.id, loose_quantity: 10 }],
+  })
+  assert.deepEqual(outcome(), [10, 100, 0, 0], 'a purchase that went back')
+  cancelReturn(ctx, purchases, sentBack.id, '')
+  assert.deepEqual(outcome(), [55, 1100, 0, 0], 'and has stayed after all')
+  voidInvoice(ctx, purchases, id, '')
+
+  const sold = trade(sales, 5, 30)
+  trade(purchases, 5, 40)
+  assert.deepEqual(outcome(), [25, 250, 0, 50])
+  voidInvoice(ctx, sales, sold.id, '')
+  assert.deepEqual(outcome(), [20, 300, 0, 0], 'a sale')
+})
+
 it('a purchase of last year leaves the cost of this one alone', () => {
   trade(purchases, 8, 10)
   trade(purchases, 8, 20, { invoice_date: '2025-12-30' })
@@ -125,11 +157,27 @@ it('goods that were sold from another warehouse have left nothing in the account
   assert.deepEqual(outcome(), [5, 0, 0, 50])
 })
 
-it('what January buys before its year is set up is worth what it has cost, then and afterwards', () => {
-  const january = { invoice_date: '2027-01-05' }
+it('each year has costs of its own, also when the company goes back to the old one', () => {
+  const december = { invoice_date: '2026-12-30' }
+  const years = () => Object.fromEntries(fiscalYears(COMPANY).map(({ name, id }) => [name, id]))
+  const old = fiscalYears(COMPANY).find(({ is_active }) => is_active)?.name as string
+  const before = worthIn(old)[1] as number
   trade(purchases, 8, 10)
-  trade(purchases, 8, 20, january)
-  assert.deepEqual(outcome(), [15, 240, 0, 0])
+  trade(purchases, 8, 20, { invoice_date: '2027-01-05' })
+  assert.deepEqual(outcome(), [15, 240, 0, 0], 'before the new year is set up')
   createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31', is_active: true })
-  assert.deepEqual(worthIn('2027'), [120, 120])
+  assert.deepEqual(worthIn('2027'), [160, 160])
+
+  trade(purchases, 8, 40, december)
+  makeActive(COMPANY, years()[old] as string)
+  assert.deepEqual(worthIn(old), [400, round(before + 400)])
+  trade(sales, 4, 90, december)
+  assert.deepEqual(worthIn(old), [300, round(before + 300)])
+  makeActive(COMPANY, years()['2027'] as string)
+  assert.deepEqual(worthIn('2027'), [160, 160])
+  const changed = db.all(
+    "SELECT 1 FROM journal_entries WHERE reference_type = 'COST_CHANGE' AND reference_id = ?",
+    product,
+  )
+  assert.deepEqual(changed, [], 'Nothing has gained or lost.')
 })

@@ -67,6 +67,16 @@ test('instants are shown in the company’s zone, business dates as they are wri
   assert.equal(RiridozuvIrev.formatShortDate('2026-01-05 10:00:00'), '2026-01-05')
 })
 
+test('what a piece costs is shown so exactly that many of them add up', () => {
+  signIn(CAIRO, { number_decimal_places: 2 })
+  const costs = [0.01235, 0.11666667, 12.85714286, 3.5, 0, -0.5, 1e-9]
+  const shown = ['0.01235', '0.1167', '12.86', '3.50', '0.00', '-0.50', '0.00']
+  assert.deepEqual(
+    costs.map((cost) => formatting.costText(cost).replace(/EGP\s/, '')),
+    shown,
+  )
+})
+
 test('amounts follow the company’s currency and decimals unless others are asked for', () => {
   const { formatMoney, formatMoneySuffix, formatNum, getCurrency, getDecimalPlaces, getExcelNumFmt } =
     DirovodovOdurir

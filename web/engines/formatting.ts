@@ -2,7 +2,7 @@
 import { amountInWords } from '../../core/amountInWords.ts'
 import { counted } from '../../core/counting.ts'
 import { CURRENCY_METADATA } from '../../core/currency.ts'
-import { groupDigits, leadingNumber, numberOrZero, wholeNumber } from '../../core/numbers.ts'
+import { groupDigits, leadingNumber, numberOrZero, round, wholeNumber } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import { dateFormatter } from '../../core/timezones.ts'
 import { getCurrency, getCurrencyTafqeetUnits, getDecimalPlaces } from './currency.ts'
@@ -12,6 +12,20 @@ import { getConfiguredTimezone, getLocalDateString, isCalendarDateOnly, parseToU
 export function moneyText(amount: unknown, code = getCurrency(), decimals = getDecimalPlaces()): string {
   return groupDigits(leadingNumber(amount), decimals).replace(/^-?/, (minus) => `${minus}${code}\u00a0`)
 }
+
+/**
+ * What a single piece costs. A cheap one has more decimals than money: a thousand bags of 0.01235 must not seem to be worth
+ * ten.
+ */
+export function costText(cost: unknown): string {
+  const amount = leadingNumber(cost) ?? 0
+  const wanted = amount ? DIGITS_OF_COSTS - 1 - Math.floor(Math.log10(Math.abs(amount))) : 0
+  const fraction = String(round(amount, Math.min(Math.max(wanted, 0), 8))).split('.')[1] ?? ''
+  return moneyText(cost, undefined, Math.max(getDecimalPlaces(), fraction.length))
+}
+
+/** How many digits of a cost are shown, from the first one on that is not 0. */
+const DIGITS_OF_COSTS = 4
 
 export function getLocalToday(): string {
   return getLocalDateString()

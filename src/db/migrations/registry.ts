@@ -64,6 +64,7 @@ import { v74 } from './074_days_of_receipts_and_scrap.ts'
 import { v75 } from './075_list_of_entries_by_index.ts'
 import { v76 } from './076_counts_of_their_year.ts'
 import { v77 } from './077_fractions_of_stock.ts'
+import { v87 } from './087_goods_of_years_left.ts'
 
 export interface Migration {
   version: number
@@ -142,4 +143,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v75,
   v76,
   v77,
+  v87,
 ]

@@ -3,7 +3,14 @@ import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type FiscalYear, fiscalYears, makeActive, requireFiscalYear, VIEWED_YEAR } from './context.ts'
+import {
+  type FiscalYear,
+  fiscalYears,
+  makeActive,
+  requireFiscalYear,
+  turnYear,
+  VIEWED_YEAR,
+} from './context.ts'
 import { auditYear } from './years.ts'
 
 /** Closes a year with all its periods. Nothing is carried over: each year stands alone. */
@@ -21,6 +28,7 @@ export function closeFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
   db.transaction(() => {
     movePeriods(yearId, 'OPEN', 'CLOSED')
     db.run('UPDATE fiscal_years SET is_closed = 1, is_active = 0 WHERE id = ?', yearId)
+    if (year.is_active) turnYear({ from: year })
     auditYear(ctx, 'CLOSE_FISCAL_YEAR', yearId)
   })
   return requireFiscalYear(companyId, yearId)

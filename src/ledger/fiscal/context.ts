@@ -99,20 +99,31 @@ export function makeActive(companyId: string, yearId: string): void {
   })
 }
 
-type YearWork = (year: FiscalYear) => void
-const atNewYear: YearWork[] = []
+/** The year that a company leaves, and the one that it goes on in. Between closing a year and choosing another there is none. */
+export interface YearTurn {
+  from?: FiscalYear
+  to?: FiscalYear
+  /** Whether there is no later one. */
+  isLatest?: boolean
+}
 
-/** Has something done whenever a company goes on from an earlier year to its latest one, in the transaction of that. */
-export function onNewYear(work: YearWork): void {
-  atNewYear.push(work)
+type TurnWork = (turn: YearTurn) => void
+const atYearTurn: TurnWork[] = []
+
+/** Has something done whenever a company turns to another year, be it a new or an old one, in the transaction of that. */
+export function onYearTurn(work: TurnWork): void {
+  atYearTurn.push(work)
+}
+
+export function turnYear(turn: YearTurn): void {
+  for (const work of atYearTurn) work(turn)
 }
 
 export function flagActive(companyId: string, yearId: string): void {
   const years = fiscalYears(companyId)
   db.run('UPDATE fiscal_years SET is_active = (id = ?) WHERE company_id = ?', yearId, companyId)
-  const [latest] = years
-  const isNew = latest?.id === yearId && !isActive(latest) && years.some(isActive)
-  if (isNew) for (const work of atNewYear) work(latest)
+  const [from, to] = [years.find(isActive), years.find(({ id }) => id === yearId)]
+  if (from !== to) turnYear({ from, to, isLatest: to === years[0] })
 }
 
 /** The year that is named, or the one that the company works in. `ALL` stands for no year at all. */

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
-import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, COMPANY, ctxOf, OTHER_COMPANY, PASSWORD, startServer } from '../../../tests/harness.ts'
@@ -302,13 +301,7 @@ describe('posting', () => {
       assertBooksAgree()
       assertStockAgrees()
       assert.deepEqual(stockOf(productId), [20, 0])
-      // The average keeps what a receipt has cost, and the goods are worth that.
-      const gained = round(20 * ((costOf(productId) as number) - 4))
-      const worth: Record<string, number> = { 123000: gained, 311006: -gained }
-      assert.deepEqual(
-        balances(),
-        before.map(({ code, balance }) => ({ code, balance: round(balance + (worth[code] ?? 0)) })),
-      )
+      assert.deepEqual([costOf(productId), balances()], [4, before])
       const reversed = requireDocument(COMPANY, document.id)
       assert.equal(reversed.reversal_document_id, reversalDocument.id)
       assert.throws(() => reverseDocument(ctx, document.id, ''), {

@@ -53,7 +53,7 @@ function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, ma
   const unitCost = safeDivide(line.total_cost, quantity, line.unit_cost)
   if (bringsCost) {
     const goods = { productId, quantity, unitCost, date: document.document_date }
-    bringInAtCost(ctx, { ...goods, keepsFractions: true, cause: 'postDocument' })
+    bringInAtCost(ctx, { ...goods, cause: 'postDocument' })
   }
   trackLine(ctx, trackedBy(document), line)
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove

@@ -1,3 +1,4 @@
+import { sum } from '../../../core/aggregates.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { db } from '../../db/connections.ts'
@@ -8,6 +9,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
+import { takeOutOfCost } from '../cost.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { assertLineAvailable } from './availability.ts'
@@ -42,6 +44,7 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
     const { id: reversalDocId } = reversalDocument
     // Named before it is posted: that is how posting knows that it needs no entry of its own.
     updateRow('warehouse_documents', id, { reversal_document_id: reversalDocId })
+    if (kindOf(document.doc_type).bringsCost) averageOut(ctx, document, head.document_date)
     const allowNegativeStock = allowsNegativeStock(companyId, 'warehouseDocument')
     const postResult = postDocument(ctx, reversalDocId, { allowNegativeStock })
     const entryId = reverseDocumentJournalEntry(document, head.document_date, reason, ctx.user.name)
@@ -50,6 +53,14 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
     logInventoryAudit(ctx, 'DOC_REVERSE', 'warehouse_document', id, details)
     return { success: true, originalDocumentId: id, reversalDocument, postResult }
   })
+}
+
+/** Takes what a document has brought in out of the average cost again. */
+function averageOut(ctx: Ctx, { id, items }: WarehouseDocument, date: string): void {
+  for (const [productId, lines] of Map.groupBy(items, ({ product_id }) => product_id)) {
+    const goods = { quantity: sum(lines, 'base_quantity', 4), value: sum(lines, 'total_cost', 6) }
+    takeOutOfCost(ctx, { productId, ...goods, date, cause: 'reverseDocument', broughtBy: id })
+  }
 }
 
 function reversalOf(document: WarehouseDocument, document_date: string, reason: string): DocumentHead {

@@ -18,7 +18,7 @@ import { followStock, goodsBefore, type StockQuantity } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { valueAt } from '../worth.ts'
 import { followedMoves, from, type HistoricMove, placeOf, referenceText, upTo } from './history.ts'
-import { reconcile, revaluationOf, type Scope, valuationOf } from './reconciliation.ts'
+import { reconcile, type Scope, valuationOf } from './reconciliation.ts'
 
 /** What the report is asked for. Days are `YYYY-MM-DD`, and both ends of the range belong to it. */
 export interface MovementFilters {
@@ -111,10 +111,7 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
   const opening = entries[entries.length - within.length - 1] ?? kept
   const closing = entries.at(-1) ?? kept
   const closing_value = Math.max(0, closing?.running_value ?? 0)
-  const revalued = Math.max(0, round((closing?.running_value ?? 0) + revaluationOf(scope), decimals))
   const current = valuationOf(scope)
-  const reaches = (day: string | undefined, end: string | undefined) => !day || day === end
-  const isWhole = !product && reaches(dateFrom, year?.start_date) && reaches(dateTo, year?.end_date)
 
   return {
     companyId,
@@ -139,7 +136,7 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
       current_total_quantity: current.quantity,
       current_total_valuation: current.valuation,
     },
-    reconciliation: reconcile(scope, isWhole ? current.valuation : revalued),
+    reconciliation: reconcile(scope),
     movements,
   }
 }

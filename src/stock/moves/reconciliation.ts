@@ -4,7 +4,6 @@ import { db } from '../../db/connections.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import type { FiscalYear } from '../../ledger/fiscal/context.ts'
 import { computeAccountMovementsMapForFy } from '../../ledger/fiscal/maps.ts'
-import { accountMovements } from '../../ledger/journal/days.ts'
 import { INVENTORY } from '../documents/accounts.ts'
 import { heldIn, stockOfYear } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
@@ -54,18 +53,12 @@ function currentQuantities({ companyId, year, warehouse, productId }: Scope): Ma
   return new Map(kept.map(({ product_id, quantity }) => [product_id, quantity]))
 }
 
-/** What goods in stock have gained by other costs of their products: the ledger knows of it, and no move does. */
-export function revaluationOf({ companyId, year, warehouse, productId, decimals }: Scope): number {
-  if (productId) return 0
-  const moved = accountMovements(companyId, { year, types: { only: ['COST_CHANGE'] } })
-  const gained = inventoryAccounts(companyId)
-    .filter(({ id }) => !warehouse?.account_id || id === warehouse.account_id)
-    .flatMap(({ id }) => moved.get(id) ?? [])
-  return sum(gained, ({ debit, credit }) => debit - credit, decimals)
-}
-
-/** Compares the value of the stock with what the ledger says of it. */
-export function reconcile(scope: Scope, warehouse_valuation: number) {
+/**
+ * Compares what lies in the warehouses with what the ledger says of it. Both speak of all products and of today, whatever
+ * else the report looks at: no account knows a single product.
+ */
+export function reconcile(scope: Scope) {
+  const warehouse_valuation = valuationOf({ ...scope, productId: undefined }).valuation
   const { account, balance, groupBalance } = ledgerSide(scope)
   const discrepancy = round(warehouse_valuation - balance, scope.decimals)
   const is_reconciled = Math.abs(discrepancy) < DIFFERENT

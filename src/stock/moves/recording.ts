@@ -12,7 +12,7 @@ import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { MISSING_PRODUCT, type Product, requireProduct } from '../products/products.ts'
-import { availableStock, heldIn, stockHoldings } from '../reading.ts'
+import { availableStock, heldIn, stockHoldings, stockOfYear } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { type MoveType, type NewStockMove, type WrittenStockMove, writeStockMove } from '../writer.ts'
 
@@ -140,7 +140,9 @@ export function writeAdjustment(move: NewStockMove): WrittenStockMove {
 function assertInStock(move: NewStockMove, { name }: Product, warehouse: Warehouse | undefined): void {
   const { companyId, productId, type, quantity, fiscalYearId } = move
   if (type === 'IN' || type === 'ADJUSTMENT') return
-  const holdings = stockHoldings(companyId, { productId, fiscalYearId })
+  const holdings = fiscalYearId
+    ? stockOfYear(companyId, { id: fiscalYearId }, { productId })
+    : stockHoldings(companyId, { productId })
   const assertEnough = (available: number, where: string) => {
     if (available >= quantity) return
     throw new Refusal(

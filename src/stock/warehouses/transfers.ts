@@ -28,7 +28,7 @@ const SIDES = {
   destination: { missing: 'مستودع الوجهة غير موجود.', inactive: 'مستودع الوجهة غير مفعّل.' },
 }
 
-/** Moves products from one warehouse to another at once. Neither their cost nor the ledger changes. */
+/** Moves products from one warehouse to another at once. Their cost does not change; what they are worth goes along. */
 export function transferStock(ctx: Ctx, data: Sent) {
   const { companyId } = ctx
   const date = businessDate(data.date) ?? businessDate(data.createdAt) ?? ctx.clientLocalDate

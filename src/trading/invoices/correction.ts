@@ -12,7 +12,7 @@ import type { TradeSide } from '../sides.ts'
 import { bookInvoice, unbookInvoice } from './effects.ts'
 import { packsIn, productOf, quantityOf } from './goods.ts'
 import { type Invoice, linesOf } from './invoices.ts'
-import { compareGoods, type GoodsChange, type Portion, takeFrom } from './portions.ts'
+import { bringBackAtCost, compareGoods, type GoodsChange, type Portion, takeFrom } from './portions.ts'
 
 /** A posted sale before and after its correction. */
 interface Correction {
@@ -60,6 +60,10 @@ function moveChangedGoods(
     sum(portions, ({ quantity, unitCost }) => round(quantity * unitCost, decimals), decimals)
   const booked = costOfSales(stored) || worthOf([...staysOut, ...comesBack])
 
+  const staysIn = comesBack.map((portion) => ({ ...portion }))
+  for (const { line, quantity } of leaves) takeFrom(staysIn, { productId: line.product_id }, quantity)
+  const kept = staysIn.filter(({ quantity }) => quantity > 0)
+  bringBackAtCost(ctx, kept, { date: invoice_date, cause: 'updateSalesInvoice' })
   for (const portion of comesBack) {
     const day = dayBeforeCount(companyId, id, portion.productId)
     const move = {

@@ -1,6 +1,8 @@
 import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
+import type { Ctx } from '../../http/context.ts'
+import { bringInAtCost } from '../../stock/cost.ts'
 import { type GoodsLine, goodsOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
@@ -56,8 +58,21 @@ const quantityAt = (goods: readonly (Place & { quantity: number })[], place: Pla
     4,
   )
 
+/** Averages goods that are about to come back at the cost at which they had left, as if they had never been sold. */
+export function bringBackAtCost(
+  ctx: Ctx,
+  portions: readonly Portion[],
+  why: { date: string; cause: string },
+): void {
+  for (const [productId, ofProduct] of Map.groupBy(portions, (portion) => portion.productId)) {
+    const quantity = sum(ofProduct, 'quantity', 4)
+    const value = sum(ofProduct, (portion) => portion.quantity * portion.unitCost, 6)
+    if (value > 0) bringInAtCost(ctx, { productId, quantity, unitCost: value / quantity, ...why })
+  }
+}
+
 /** What an invoice has out of stock. Earlier corrections have brought back what had left last. */
-function portionsOut({ id, company_id }: Invoice): Portion[] {
+export function portionsOut({ id, company_id }: Invoice): Portion[] {
   const out: Portion[] = []
   const moves = db.all<Portion & { type: string }>(
     `SELECT type, product_id AS productId, warehouse_id AS warehouseId, quantity, unit_cost AS unitCost

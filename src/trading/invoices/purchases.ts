@@ -55,16 +55,19 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
 
 /** Takes what an invoice has brought in out of the average cost again. */
 function averageOut(ctx: Ctx, invoice: Invoice, date: string): void {
-  const receipts = db.all<{ productId: string; quantity: number; value: number }>(
+  const goods = { date, cause: 'voidPurchaseInvoice', broughtBy: invoice.id }
+  for (const receipt of broughtBy(ctx.companyId, invoice.id)) takeOutOfCost(ctx, { ...receipt, ...goods })
+}
+
+/** How much of each product a purchase has brought, and what all of that had cost when it arrived. */
+export const broughtBy = (companyId: string, invoiceId: string) =>
+  db.all<{ productId: string; quantity: number; value: number }>(
     `SELECT product_id AS productId, SUM(quantity) AS quantity, SUM(quantity * unit_cost) AS value FROM stock_moves
      WHERE company_id = ? AND reference_type = ? AND reference_id = ? GROUP BY product_id`,
-    ctx.companyId,
+    companyId,
     SIDES.purchases.invoices.type,
-    invoice.id,
+    invoiceId,
   )
-  const goods = { date, cause: 'voidPurchaseInvoice', broughtBy: invoice.id }
-  for (const receipt of receipts) takeOutOfCost(ctx, { ...receipt, ...goods })
-}
 
 function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {
   const { invoice_number: number, total_amount: total, discount_amount: discount, tax_amount: tax } = invoice

@@ -10,6 +10,7 @@ import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
 import { goodsOf, moveLine, packsIn, productOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
+import { bringBackAtCost, portionsOut } from './portions.ts'
 import type { InvoiceRules } from './rules.ts'
 
 export const SALES_INVOICES: InvoiceRules = {
@@ -26,6 +27,8 @@ export const SALES_INVOICES: InvoiceRules = {
     entryVoided: (number) => `عكس القيد لإلغاء الفاتورة ${number}`,
   },
   moveGoods: issueGoods,
+  beforeGoodsBack: (ctx, invoice, date) =>
+    bringBackAtCost(ctx, portionsOut(invoice), { date, cause: 'voidSalesInvoice' }),
   unitCostBack: (_line, { cost_price }) => cost_price,
   entryLines,
 }

@@ -42,11 +42,12 @@ export function cancelReturn(ctx: Ctx, side: TradeSide, id: string, given: unkno
 
 function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: string): void {
   const { word, partyId, returns } = side
-  const { goods, texts, unitCost } = RETURNS[side.name]
+  const { beforeGoods, goods, texts, unitCost } = RETURNS[side.name]
   const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
   const date = undoingDay(ctx, returned.return_date, returns.type)
   if (voucherId && returned.payment_voucher_status === 'POSTED')
     voidPayment(ctx, voucherId, reason, new InternalApproval())
+  beforeGoods?.(ctx, returned, date, true)
   moveGoods(ctx, returned, {
     type: goods === 'IN' ? 'OUT' : 'IN',
     unitCost,

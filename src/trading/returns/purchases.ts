@@ -1,9 +1,14 @@
+import { sum } from '../../../core/aggregates.ts'
 import { safeSubtract } from '../../../core/numbers.ts'
+import type { Ctx } from '../../http/context.ts'
 import { ensurePurchaseReturnsPostingAccount } from '../../ledger/chart/guaranteed.ts'
+import { bringInAtCost, takeOutOfCost } from '../../stock/cost.ts'
 import type { DocumentLine } from '../entries.ts'
+import { broughtBy } from '../invoices/purchases.ts'
 import { taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
+import { goodsOf, quantityOf } from './goods.ts'
 import type { ReturnAnswer } from './reading.ts'
 import type { ReturnFacts, ReturnRules } from './rules.ts'
 
@@ -18,10 +23,25 @@ export const PURCHASE_RETURNS: ReturnRules = {
     goodsMovedBack: (number) => `إدخال مخزني لعكس مردود مشتريات ${number}`,
     refunded: (number) => `استرداد نقدي فوري لمردود مشتريات رقم ${number}`,
   },
+  beforeGoods: average,
   goods: 'OUT',
   unitCost: ({ unit_cost, conversion_factor, current_product_cost }) =>
     unit_cost / (conversion_factor || 1) || current_product_cost || 0,
   entryLines,
+}
+
+/** Goods that go back leave the average cost as they had entered it, and enter it again if they stay after all. */
+function average(ctx: Ctx, returned: ReturnAnswer, date: string, isBack = false): void {
+  const { original_invoice_id: invoiceId } = returned
+  const lines = goodsOf(returned)
+  for (const { productId, quantity: brought, value } of broughtBy(ctx.companyId, invoiceId)) {
+    const ofProduct = lines.filter(({ product_id }) => product_id === productId)
+    const goods = { productId, quantity: sum(ofProduct, quantityOf, 4), date, cause: 'purchaseReturn' }
+    const unitCost = value / brought
+    if (goods.quantity === 0) continue
+    if (isBack) bringInAtCost(ctx, { ...goods, unitCost })
+    else takeOutOfCost(ctx, { ...goods, value: goods.quantity * unitCost, broughtBy: invoiceId })
+  }
 }
 
 function entryLines(

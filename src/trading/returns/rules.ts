@@ -1,3 +1,4 @@
+import type { Ctx } from '../../http/context.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import type { DocumentLine } from '../entries.ts'
 import type { SideName } from '../sides.ts'
@@ -17,6 +18,8 @@ export interface ReturnRules {
     goodsMovedBack(number: string): string
     refunded(number: string): string
   }
+  /** What is to be done before the goods move on a day, or move back again. */
+  beforeGoods?(ctx: Ctx, returned: ReturnAnswer, day: string, isBack?: boolean): void
   /** Which way the goods go. */
   goods: 'IN' | 'OUT'
   /** What the base unit of a line is worth in stock. */

@@ -1,6 +1,7 @@
 /** The columns of a list. One description serves the table on screen, the printed report and the workbook. */
 import {
   type ColumnDescriptor,
+  costText,
   type FieldType,
   fieldOf,
   type ListSettings,
@@ -54,6 +55,13 @@ const TYPES = {
     look: 'num',
     number: { type: 'currency' },
     write: (amount) => moneyText(amount),
+  },
+  // What a single piece costs.
+  cost: {
+    sort: 'number',
+    look: 'num',
+    number: { type: 'currency', numFmt: '#,##0.00######' },
+    write: (amount) => costText(amount),
   },
   quantity: {
     sort: 'number',

@@ -121,6 +121,23 @@ it('a clerk sells what he scans, takes the money, looks at the invoice and corre
   assertStockAgrees('a sale at the counter')
 })
 
+it('the goods stay on an invoice that is corrected while the list of products cannot be had', async () => {
+  const lines = () =>
+    db.all('SELECT product_id, quantity, unit, conversion_factor, total_amount FROM sales_invoice_lines')
+  const before = lines()
+  const sold = page.locator('tbody tr', { hasText: '1,299.60' }).first()
+  await page.route(/tenant\/products/, (route) => route.abort())
+  await page.reload()
+  await sold.getByRole('button', { name: 'عرض وتعديل' }).click()
+  await page.getByRole('button', { name: 'تعديل الفاتورة' }).click()
+  await page.locator('[name=notes]').fill('يسلم مساءً')
+  await page.getByRole('button', { name: 'حفظ تعديلات الفاتورة' }).click()
+  await page.getByText('تم حفظ تعديلات فاتورة المبيعات بنجاح.').waitFor()
+  await page.unroute(/tenant\/products/)
+  assert.deepEqual(lines(), before)
+  assertStockAgrees('a note')
+})
+
 it('money is taken for an open invoice, looked at, and taken back', async () => {
   const open = page.locator('tbody tr', { hasText: 'INV-2026-0001' })
   await open.getByRole('button', { name: 'سند قبض' }).click()

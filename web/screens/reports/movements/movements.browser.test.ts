@@ -2,7 +2,9 @@ import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { insertRow } from '../../../../src/db/rows.ts'
+import { getAccountByCode } from '../../../../src/ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../../../src/ledger/chart/template.ts'
+import { insertEntry } from '../../../../src/ledger/journal/writer.ts'
 import { createStockMove, type StockMoveData } from '../../../../src/stock/moves/recording.ts'
 import { createWarehouse } from '../../../../src/stock/warehouses/maintenance.ts'
 import { addYear } from '../../../../tests/fiscal.ts'
@@ -99,7 +101,14 @@ it('prints what is shown, and claims agreement with the ledger only where there 
     assert.ok(text.includes(part), `${part} is missing in ${text}`)
   assert.ok(!text.includes('مطابق للأستاذ العام'))
 
-  await page.getByLabel('إلى تاريخ:').fill('2026-01-05')
+  const accountOf = (code: string) => getAccountByCode(COMPANY, code)?.id ?? ''
+  const opening = { date: '2026-05-01', entry_number: 'JE-1', description: '', reference_type: 'OPENING' }
+  insertEntry({ ...opening, company_id: COMPANY, created_by: null }, [
+    { account_id: accountOf('123000'), debit: 3030 },
+    { account_id: accountOf('211000'), credit: 3030 },
+  ])
+  // The days that are shown have nothing to do with it.
+  await page.getByLabel('إلى تاريخ:').fill('2026-01-15')
   await apply()
   await page.getByText('مطابق تماماً مع الأستاذ العام').waitFor()
   assert.ok((await print()).includes('— مطابق للأستاذ العام (123)'))

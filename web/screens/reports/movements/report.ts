@@ -1,6 +1,6 @@
 /** The movement report that was loaded last, and what screen and paper write of it alike. */
 import type { getWarehouseMovementReport } from '../../../../src/stock/moves/movementReport.ts'
-import { formatMovedAt, moneyText } from '../../../engines/index.ts'
+import { costText, formatMovedAt, moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 
 export type MovementReport = Awaited<ReturnType<typeof getWarehouseMovementReport>>
@@ -38,7 +38,7 @@ export function movementCells(move: Movement) {
     reference: move.reference_doc === 'MANUAL' ? 'يدوي' : move.reference_doc || '-',
     party: move.party_name || '-',
     quantity: signedQuantity(move),
-    cost: moneyText(move.unit_cost),
+    cost: costText(move.unit_cost),
     value: moneyText(move.total_value),
     leftQuantity: numberText(move.running_quantity),
     leftValue: moneyText(move.running_value),

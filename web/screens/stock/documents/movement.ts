@@ -1,6 +1,6 @@
 /** One stock move, with the document behind it. */
 import type { getStockMove } from '../../../../src/stock/moves/detail.ts'
-import { formatMovedAt, moneyText } from '../../../engines/index.ts'
+import { costText, formatMovedAt, moneyText } from '../../../engines/index.ts'
 import { badge, callButton, figureCard, numberText } from '../../../frame/index.ts'
 import {
   callApi,
@@ -117,7 +117,7 @@ function figures(move: Move, isIn: boolean): Html {
       isIn ? 'text-success' : 'text-danger',
     )}
     ${figureCard('الرصيد بعد الحركة بالمستودع', numberText(move.balance_after), unit)}
-    ${figureCard('تكلفة الوحدة (WAC)', moneyText(move.unit_cost), `لكل ${unit}`)}
+    ${figureCard('تكلفة الوحدة (WAC)', costText(move.unit_cost), `لكل ${unit}`)}
     ${figureCard('إجمالي القيمة المخزنية', moneyText(move.total_value), 'قيمة الحركة الإجمالية')}
   </div>`
 }

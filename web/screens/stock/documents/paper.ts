@@ -1,7 +1,7 @@
 /** A warehouse document on paper, to be signed. */
 import { safeFileName } from '../../../../core/text.ts'
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
-import { moneyText, openReportPreview } from '../../../engines/index.ts'
+import { costText, moneyText, openReportPreview } from '../../../engines/index.ts'
 import { numberText, wordFor } from '../../../frame/index.ts'
 import { a4Document, companyBlock, factCard, html, signatureRow } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -47,7 +47,7 @@ export function warehousePaper(document: WarehouseDocument): string {
             index,
           ) => html`<tr><td class="print-ordinal">${index + 1}</td><td><bdi>${code}</bdi></td>
             <td><b>${item.product_name || '-'}</b></td><td class="num">${numberText(item.quantity)}</td><td>${unit}</td>
-            <td class="num">${moneyText(item.unit_cost)}</td><td class="num">${moneyText(item.total_cost)}</td><td>${item.notes || '-'}</td></tr>`,
+            <td class="num">${costText(item.unit_cost)}</td><td class="num">${moneyText(item.total_cost)}</td><td>${item.notes || '-'}</td></tr>`,
         )}${lines.length === 0 && html`<tr><td colspan="8" class="print-empty">لا توجد أصناف</td></tr>`}</tbody>
         <tbody class="print-totals"><tr><td colspan="3">الإجمالي الكلي:</td><td class="num">${numberText(quantity)}</td><td></td><td></td>
           <td class="num">${moneyText(document.total_amount)}</td><td></td></tr></tbody>

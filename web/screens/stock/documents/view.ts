@@ -1,6 +1,6 @@
 /** Warehouse documents: looked at, approved, posted and reversed. */
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
-import { formatMovementDateTime, moneyText } from '../../../engines/index.ts'
+import { costText, formatMovementDateTime, moneyText } from '../../../engines/index.ts'
 import { numberText, wordBadge } from '../../../frame/index.ts'
 import {
   act,
@@ -77,7 +77,7 @@ function linesTable(document: WarehouseDocument): Html {
           <td>${index + 1}</td><td class="code">${code}</td><td class="strong">${item.product_name || '-'}</td>
           <td>${numberText(item.quantity)} (${unit})</td>
           ${base && html`<td>${own ? `${numberText(own.quantity)} ${own.unit}` : '-'}</td>`}
-          <td class="num">${moneyText(item.unit_cost)}</td><td class="num">${moneyText(item.total_cost)}</td><td>${remarks}</td>
+          <td class="num">${costText(item.unit_cost)}</td><td class="num">${moneyText(item.total_cost)}</td><td>${remarks}</td>
         </tr>`,
       )}${lines.length === 0 && html`<tr><td colspan="8">لا توجد أصناف مدرجة في هذا السند</td></tr>`}</tbody>
       <tfoot><tr class="total"><td colspan="3">الإجمالي:</td><td>${numberText(quantity)}</td>

@@ -3,7 +3,7 @@ import { safeFileName } from '../../../../core/text.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { getProductLedger } from '../../../../src/stock/moves/ledger.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
-import { formatShortDate, moneyText, openReportPreview } from '../../../engines/index.ts'
+import { costText, formatShortDate, moneyText, openReportPreview } from '../../../engines/index.ts'
 import { badge, figureCard, type Tone } from '../../../frame/index.ts'
 import {
   a4Document,
@@ -97,7 +97,7 @@ function show(ledger: Shown): void {
     html`${modalHeader({
       title: `سجل حركة الصنف: ${product.name} (${product.sku ?? ''})`,
       sign: 'history',
-      note: `الباركود: ${product.barcode || 'غير محدد'} | وحدة القياس: ${unitOf(ledger, 'قطعة')} | سعر التكلفة: ${moneyText(product.cost_price)} | سعر البيع: ${moneyText(product.sale_price)} | الرصيد الإجمالي الحالي: ${product.current_stock}`,
+      note: `الباركود: ${product.barcode || 'غير محدد'} | وحدة القياس: ${unitOf(ledger, 'قطعة')} | سعر التكلفة: ${costText(product.cost_price)} | سعر البيع: ${moneyText(product.sale_price)} | الرصيد الإجمالي الحالي: ${product.current_stock}`,
     })}
       <div class="modal-body">
         ${filterBar(ledger)}
@@ -192,7 +192,7 @@ function ledgerCells(move: Movement) {
     place: move.warehouse_name || '-',
     incoming: in_quantity > 0 ? `+${in_quantity}` : '-',
     outgoing: out_quantity > 0 ? `-${out_quantity}` : '-',
-    cost: unit_cost > 0 ? moneyText(unit_cost) : '-',
+    cost: unit_cost > 0 ? costText(unit_cost) : '-',
     value: total_value > 0 ? moneyText(total_value) : '-',
     balance: String(move.running_balance),
     party: move.party_name || '-',

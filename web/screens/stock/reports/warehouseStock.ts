@@ -4,6 +4,7 @@ import { normalizeArabic } from '../../../../core/text.ts'
 import type { getWarehouseStock } from '../../../../src/stock/warehouses/stock.ts'
 import {
   type ColumnDescriptor,
+  costText,
   exportTable,
   formatShortDate,
   getLocalToday,
@@ -143,7 +144,7 @@ function stockRow(item: Item): Html {
     <td><span class="strong">${item.product_name}</span>${moved && html`<small class="cell-note" title="آخر حركة: ${reference}">آخر حركة: ${formatShortDate(moved)}</small>`}</td>
     <td>${item.product_category ? badge(item.product_category, 'quiet') : '-'}</td><td>${formatProductUnit(item.product_unit)}</td>
     <td class="num strong ${LOOKS[item.stock_status]}">${numberText(quantity)}</td><td class="num">${numberText(item.min_quantity)}</td>
-    <td class="num">${moneyText(item.cost_price)}</td><td class="num">${moneyText(valueIn(item))}</td>
+    <td class="num">${costText(item.cost_price)}</td><td class="num">${moneyText(valueIn(item))}</td>
     <td>${wordBadge(STATES, item.stock_status)}</td></tr>`
 }
 
@@ -250,7 +251,7 @@ function printWarehouseStockReport(): void {
         formatTotal: (total) => numberText(total),
       },
       { key: 'min_quantity', label: 'حد الطلب', getValue: ({ min_quantity }) => numberText(min_quantity) },
-      { key: 'cost_price', label: 'سعر التكلفة', getValue: ({ cost_price }) => moneyText(cost_price) },
+      { key: 'cost_price', label: 'سعر التكلفة', getValue: ({ cost_price }) => costText(cost_price) },
       {
         key: 'total_value',
         label: 'إجمالي القيمة',

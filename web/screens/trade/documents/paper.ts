@@ -15,7 +15,7 @@ import { numberText } from '../../../frame/index.ts'
 import { a4Document, companyBlock, factCard, type Html, html, signatureRow } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { ensurePermission, session } from '../../../shell/session.ts'
-import { type InvoiceState, invoiceState } from '../lists/state.ts'
+import { type InvoiceState, invoiceState, leastOpen } from '../lists/state.ts'
 import { SIDES, type Side } from '../sides.ts'
 import {
   type Amounts,
@@ -99,7 +99,7 @@ export function buildPrintableInvoiceHtml(printed: Printed, kind: PaperKind = 'S
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
-        <div><h1>${title}</h1><div>${subtitle}</div><b class="paper-state">${STATES[invoiceState(invoice, 0.001)]}</b></div>
+        <div><h1>${title}</h1><div>${subtitle}</div><b class="paper-state">${STATES[invoiceState(invoice, leastOpen())]}</b></div>
       </header>
       <div class="print-row">${partyCard(side, invoice)}${documentCard(invoice)}</div>
       ${linesTable(side, invoice)}

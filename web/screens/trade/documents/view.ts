@@ -17,7 +17,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { INVOICE_WORDS, invoiceState } from '../lists/state.ts'
+import { INVOICE_WORDS, invoiceState, leastOpen } from '../lists/state.ts'
 import { SIDES, type Side } from '../sides.ts'
 import {
   codeOf,
@@ -30,9 +30,6 @@ import {
   taxHeading,
   unitOf,
 } from './invoice.ts'
-
-/** What is left below this counts as nothing. */
-const SETTLED = 0.001
 
 interface Texts {
   title: string
@@ -116,7 +113,7 @@ async function openView(side: Side, id: string, returnPaymentId = ''): Promise<v
     html`${modalHeader({ title: `${texts.title} (${invoice.invoice_number})`, sign: 'document' })}
       <div class="modal-body">
         <div class="invoice-marks">
-          ${wordBadge(INVOICE_WORDS, invoiceState(invoice, SETTLED))}
+          ${wordBadge(INVOICE_WORDS, invoiceState(invoice, leastOpen()))}
           ${side === 'sales' && isEgyptCompany() && wordBadge(TAX_AUTHORITY, taxState(invoice))}
           ${returnPaymentId && button({ text: 'العودة لسند الدفع', sign: 'undo', call: 'openViewPaymentModal', args: [returnPaymentId] })}
         </div>
@@ -206,7 +203,7 @@ function payments(side: Side, invoice: InvoiceAnswer): Html {
   const texts = TEXTS[side]
   const { payments: vouchers, id, invoice_number, remaining_amount: remaining } = invoice
   const partyId = invoice[`${SIDES[side].party}_id`] ?? ''
-  const mayPay = !['VOID', 'DRAFT'].includes(invoiceState(invoice, SETTLED)) && remaining > 0
+  const mayPay = !['VOID', 'DRAFT'].includes(invoiceState(invoice, leastOpen())) && remaining > 0
   return html`<div class="invoice-payments">
       <h3 class="card-title">${texts.payments} (${vouchers.length})</h3>
       ${mayPay && button({ ...texts.pay, sign: 'plus', args: [id, partyId, remaining, invoice_number] })}
@@ -259,7 +256,7 @@ function button({ text, call, args, sign, look = '', isSmall }: ViewButton): Htm
 
 function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
   const { id, invoice_number, status } = invoice
-  const state = invoiceState(invoice, SETTLED)
+  const state = invoiceState(invoice, leastOpen())
   const print: ViewButton = {
     text: 'معاينة وطباعة الفاتورة',
     sign: 'print',

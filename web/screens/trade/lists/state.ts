@@ -1,6 +1,8 @@
 /** How an invoice stands, as lists, views and papers tell it. */
+import { tolerances } from '../../../../core/invoice.ts'
 import { isVoid } from '../../../../core/invoiceStates.ts'
 import { leadingNumber } from '../../../../core/numbers.ts'
+import { getDecimalPlaces } from '../../../engines/index.ts'
 import type { Tone, Word } from '../../../frame/index.ts'
 
 /** What has to be known of an invoice for that. */
@@ -31,6 +33,9 @@ export function remainingOf(invoice: Settled): number {
   const { remaining_amount: remaining, total_amount: total } = invoice
   return leadingNumber(remaining) ?? Math.max(0, (leadingNumber(total) ?? 0) - paidOf(invoice))
 }
+
+/** What remains up to this is less than the company counts in. */
+export const leastOpen = (): number => tolerances(getDecimalPlaces()).tiny
 
 /** A draft is one whatever remains of it. What remains up to `nothing` counts as nothing. */
 export function invoiceState(invoice: Settled, nothing = 0): InvoiceState {
