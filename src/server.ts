@@ -1,7 +1,10 @@
 import { enableCompileCache } from 'node:module'
+import { setFlagsFromString } from 'node:v8'
 
 // Whatever is imported after this line is compiled once and then read from the cache.
 enableCompileCache()
+// Else the engine collects no garbage before the memory has grown to four times of what is in use.
+setFlagsFromString('--heap-growing-percent=50')
 // Whatever the server writes holds a company's data: nobody else on this machine may read it.
 process.umask(0o077)
 const { api } = await import('./api.ts')

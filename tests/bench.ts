@@ -36,8 +36,22 @@ export function report(name: string, timesMs: number[], agreedMs: number): void 
   print(name, ms(time), ms(agreedMs), time <= agreedMs, '')
 }
 
+/** Prints how much memory something has taken. */
+export function reportMemory(name: string, bytes: number, agreedBytes: number): void {
+  print(name, gb(bytes), gb(agreedBytes), bytes <= agreedBytes, '', 'LARGER')
+}
+
+const gb = (bytes: number): string => `${(bytes / 1e9).toFixed(2)} GB`
+
 const ms = (time: number): string => (time < 1 ? `${(time * 1000).toFixed(1)} µs` : `${time.toFixed(1)} ms`)
 
-function print(name: string, measured: string, agreed: string, kept: boolean, detail: string): void {
-  console.log(`${kept ? '✔' : '✖ SLOWER'} ${name}: ${measured} (agreed: ${agreed}) ${detail}`.trimEnd())
+function print(
+  name: string,
+  measured: string,
+  agreed: string,
+  kept: boolean,
+  detail: string,
+  fault = 'SLOWER',
+): void {
+  console.log(`${kept ? '✔' : `✖ ${fault}`} ${name}: ${measured} (agreed: ${agreed}) ${detail}`.trimEnd())
 }

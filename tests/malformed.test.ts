@@ -125,6 +125,7 @@ async function tryEverything(caller: SignedIn, method: string, prefix: string, p
 
   if (method === 'GET') {
     const queries = strangeIds.map((id) => `?id=${id}&date=x&page=1e999&limit=-1`)
+    queries.push('?page=1e308&limit=1e308&offset=1e308')
     const targets = [own, ...others, ...queries.map((query) => own + query)]
     // What only reads needs no order.
     for (let first = 0; first < targets.length; first += 16)

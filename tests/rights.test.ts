@@ -7,6 +7,7 @@ import { before, describe, it } from 'node:test'
 import { forgetWrongPasswords, getProtectionConfig } from '../src/access/protection.ts'
 import { api as sections } from '../src/api.ts'
 import { db } from '../src/db/connections.ts'
+import { PERMISSIONS } from '../src/db/permissionCatalogue.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { ADMIN, COMPANY, startServer } from './harness.ts'
 import { fillTables, ownPath, pathWith } from './strangers.ts'
@@ -91,6 +92,30 @@ describe('a clerk with a role of two keys', () => {
     await api('PUT', `tenant/roles/${role.id}/permissions`, kept)
     assert.deepEqual(await open(clerk.id), [...FOR_ALL, ...BY_KEY['sales.customer.view']].sort())
   })
+})
+
+it('whoever may write but not see finds out nothing by guessing what he has read', async () => {
+  const permissions = PERMISSIONS.filter(({ action }) => action !== 'view').map(({ id }) => id)
+  const role = await api<{ id: string }>('POST', 'tenant/roles', { name: 'مدخل بيانات', permissions })
+  const user = { name: 'هدى', username: 'huda', password: '123456', roleId: role.data.id }
+  const { id } = (await api<{ id: string }>('POST', 'tenant/users', user)).data
+
+  const told: string[] = []
+  let refused = 0
+  for (const route of routes) {
+    const [method, path] = route
+    if (method === 'GET') continue
+    fillTables()
+    const own = ownPath(path)
+    const places = [own, own.slice(0, own.lastIndexOf('/'))].filter(Boolean)
+    const seen = await Promise.all(places.map((place) => api('GET', `tenant/${place}`, undefined, id)))
+    if (seen.some(({ success }) => success)) continue
+    const { status, code } = await api(method, `tenant/${own}`, { asRead: { id: 'x', 0: 'x' } }, id)
+    if (code === 'RECORD_CHANGED') told.push(nameOf(route))
+    if (status === 403) refused++
+  }
+  assert.deepEqual(told, [])
+  assert.ok(refused > 0)
 })
 
 /** Acts that ask for an approval on what `fillTables` has made. Others that are found are tried with them. */

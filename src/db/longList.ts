@@ -1,5 +1,5 @@
 import { db } from './connections.ts'
-import { and, inList, type SqlClause } from './sql.ts'
+import { and, inList, limitTo, type Page, type SqlClause } from './sql.ts'
 
 /** How a list is read that may grow too long to be read at once. */
 export interface ListSource<Row> {
@@ -12,12 +12,25 @@ export interface ListSource<Row> {
   /** What else its rows have to meet, where that is anything. */
   filters?: readonly (SqlClause | undefined)[]
   /** For a caller who wants only some of the rows. */
-  page?: SqlClause
+  page?: Page
+  /** For a caller who wants all of them in another order than the latest first. */
+  order?: Order
   /** How many rows are looked through at once, within some 20 ms; 300 unless each takes long. */
   size?: number
   read(where: SqlClause, page: SqlClause): Row[]
   /** Sums over rows that page and server speak of, besides their count. */
   sums?(where: SqlClause): Figures
+}
+
+/** Rows that are equal by their key have to stand with the latest first. */
+export interface Order {
+  /** The table with whatever the order and the filters speak of. */
+  from: string
+  /** What comes first in the order. Texts are compared letter by letter, also in upper and lower case. */
+  key: string
+  isRising: boolean
+  /** The whole order, as `read` has it. */
+  sql: string
 }
 
 export type Figures = Readonly<Record<string, number>>
@@ -60,9 +73,18 @@ export class LongList<Row extends object = object> {
     return JSON.stringify(this.#source.scope.params)
   }
 
+  /** Whether these are all rows of a list, the latest first. Pages keep and sort no other. */
+  get isWhole(): boolean {
+    return !this.#source.page && !this.#source.order
+  }
+
+  get #isFiltered(): boolean {
+    return this.#source.filters?.some(Boolean) ?? false
+  }
+
   all(): Row[] {
-    const { scope, filters = [], page = EVERYTHING, read } = this.#source
-    return read(and(scope, ...filters), page)
+    const { scope, filters = [], page, read } = this.#source
+    return read(and(scope, ...filters), page ? limitTo(page) : EVERYTHING)
   }
 
   /** Whoever makes text of a list gets its rows. */
@@ -70,19 +92,56 @@ export class LongList<Row extends object = object> {
     return this.all()
   }
 
+  /** All rows, the latest first. */
   *parts(after?: Place): Generator<ListPart<Row>> {
-    const { page, read } = this.#source
-    if (page) yield { rows: this.all() }
-    else for (const { found, next } of this.#windows(after)) yield { rows: read(found, EVERYTHING), next }
+    for (const { found, next } of this.#windows(after))
+      yield { rows: this.#source.read(found, EVERYTHING), next }
+  }
+
+  /** The rows that are asked for, in the order that is asked for. To find none takes its time as well. */
+  rows(): Iterable<Row[]> {
+    const { page, order } = this.#source
+    if (order) return this.#sorted(order)
+    const isShort = page && (page.offset ?? 0) + (page.limit ?? Infinity) <= this.size
+    return isShort && !this.#isFiltered ? [this.all()] : this.#latest(page)
+  }
+
+  *#latest({ offset = 0, limit = Infinity }: Page = {}): Generator<Row[]> {
+    let [skipped, left] = [offset, limit]
+    for (const { found, size } of this.#windows()) {
+      const isSkipped = size <= skipped && !this.#isFiltered
+      const rows = isSkipped ? [] : this.#source.read(found, EVERYTHING)
+      const wanted = rows.slice(skipped, skipped + left)
+      yield wanted
+      skipped = Math.max(0, skipped - (isSkipped ? size : rows.length))
+      left -= wanted.length
+      if (left <= 0) return
+    }
+  }
+
+  /** At first only the keys are read, span of days by span of days. Each span is sorted then, and the latest comes first. */
+  *#sorted({ from, key, isRising, sql }: Order): Generator<Row[]> {
+    const { table, read } = this.#source
+    const rowid = `${aliasOf(table)}.rowid`
+    const spans: SortedRow[][] = []
+    for (const { found } of this.#windows(TOP, 6 * this.size)) {
+      spans.push(
+        db.all<SortedRow>(
+          `SELECT ${rowid} AS row, ${key} AS key FROM ${from} WHERE ${found.sql} ORDER BY ${sql}`,
+          ...found.params,
+        ),
+      )
+      yield []
+    }
+    for (const rows of merged(spans, isRising, this.size)) yield read(inList(rowid, rows), EVERYTHING)
   }
 
   /** How many rows there are and what they add up to, part by part. */
   *figures(): Generator<Figures> {
-    const { filters = [], read, sums } = this.#source
-    const isFiltered = filters.some(Boolean)
+    const { read, sums } = this.#source
     // To count is quicker than to read.
-    for (const { found, size } of this.#windows(TOP, isFiltered && !sums ? this.size : 6 * this.size))
-      yield sums?.(found) ?? { count: isFiltered ? read(found, EVERYTHING).length : size }
+    for (const { found, size } of this.#windows(TOP, this.#isFiltered && !sums ? this.size : 6 * this.size))
+      yield sums?.(found) ?? { count: this.#isFiltered ? read(found, EVERYTHING).length : size }
   }
 
   *#windows(after = TOP, size = this.size): Generator<{ found: SqlClause; size: number; next?: Place }> {
@@ -123,6 +182,39 @@ export class LongList<Row extends object = object> {
     )
     return rows.map(({ row }) => row)
   }
+}
+
+interface SortedRow {
+  row: number
+  key: string | number | null
+}
+
+/** Makes one order of several spans that are sorted each, so many rows at a time. Of equal ones the first span's come first. */
+function* merged(
+  spans: readonly (readonly SortedRow[])[],
+  isRising: boolean,
+  size: number,
+): Generator<number[]> {
+  const left = spans.map((span) => ({ span, at: 0 })).filter(({ span }) => span.length > 0)
+  let rows: number[] = []
+  while (left.length > 0) {
+    const next = left.reduce((first, other) =>
+      isBefore(keyAt(other), keyAt(first), isRising) ? other : first,
+    )
+    rows.push((next.span[next.at++] as SortedRow).row)
+    if (next.at === next.span.length) left.splice(left.indexOf(next), 1)
+    if (rows.length < size && left.length > 0) continue
+    yield rows
+    rows = []
+  }
+}
+
+const keyAt = ({ span, at }: { span: readonly SortedRow[]; at: number }) => (span[at] as SortedRow).key
+
+/** As the database sorts: what is missing is less than anything. */
+function isBefore(one: SortedRow['key'], other: SortedRow['key'], isRising: boolean): boolean {
+  const [less, more] = isRising ? [one, other] : [other, one]
+  return more !== null && (less === null || less < more)
 }
 
 const aliasOf = (table: string): string => table.split(' ').at(-1) as string

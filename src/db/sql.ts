@@ -36,6 +36,18 @@ export function containing(columns: readonly string[], text: string): SqlClause 
   }
 }
 
+/** So many rows of a list, behind so many others. */
+export interface Page {
+  limit?: number
+  offset?: number
+}
+
+/** A number that the database could not count with stands for the largest one. */
+export const limitTo = ({ limit = Infinity, offset = 0 }: Page): SqlClause => ({
+  sql: 'LIMIT ? OFFSET ?',
+  params: [limit, offset].map((rows) => Math.min(rows, Number.MAX_SAFE_INTEGER)),
+})
+
 /** Gives back the name of a table or column that a programmer wrote; anything else is a defect. */
 export function identifier(name: string): string {
   if (!/^[a-z_][a-z0-9_]*$/i.test(name)) throw new TypeError(`Not the name of a table or column: ${name}`)

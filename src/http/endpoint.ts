@@ -11,6 +11,7 @@ import { assertNumbersRead } from './numbers.ts'
 import { Refusal, type RefusalOptions } from './refusal.ts'
 import type { Run } from './routes.ts'
 import { assertUnchanged } from './unchanged.ts'
+import { currentReading } from './underWay.ts'
 
 export interface EndpointOptions<T> {
   /** The status of a success; 200 unless something is created. */
@@ -42,11 +43,12 @@ type Options<T> = undefined extends T
  * Makes a route's work of a service call: sends its result in the envelope and turns an error into its answer.
  */
 export function endpoint<T>(
-  call: (ctx: Ctx) => T | Promise<T>,
+  service: (ctx: Ctx) => T | Promise<T>,
   ...[
     { status = 200, data, message, missing, refusal, onWholeFile, hasDateWords, numberWords } = {},
   ]: Options<T>
 ): Run {
+  const call = (ctx: Ctx) => currentReading()?.carryOut(() => service(ctx)) ?? service(ctx)
   const tell = (result: T): Success | null => {
     if (missing !== undefined && (result === undefined || result === null)) return null
     const text = typeof message === 'function' ? message(result) : message
@@ -100,6 +102,8 @@ function asAskedFor(ctx: Ctx, result: unknown): unknown {
 
 /** Tells the user of a refusal; a defect is logged, and its wording stays here. */
 export function sendFailure(ctx: Ctx, error: unknown): void {
+  // Nobody is there any more to hear of a refusal, or he has heard of it.
+  if (error instanceof Refusal && (ctx.res.closed || ctx.res.writableEnded)) return
   // Half an answer must not pass for a whole one.
   if (ctx.res.headersSent) {
     console.error(`[Server] The answer to ${ctx.method} ${ctx.path} broke off:`, error)

@@ -44,11 +44,15 @@ const SECURITY = {
 const KNOWN_CALLER = { mostBytes: 10 * 1024 * 1024, mostMs: 10 * 60_000 }
 const STRANGER = { mostBytes: 64 * 1024, mostMs: 30_000 }
 
+/** Whoever reads nothing of his answer for twice as long will read no more of it. */
+const UNREAD_MS = 15_000
+
 const WITH_BODY = ['POST', 'PUT', 'PATCH', 'DELETE']
 
 /** The one road into the server, for API requests, pages and files alike. */
-export function createFront(sections: readonly Section[]): RequestListener {
+export function createFront(sections: readonly Section[], unreadMs = UNREAD_MS): RequestListener {
   return async (req, res) => {
+    res.setTimeout(unreadMs, () => res.writableLength > 0 && res.destroy())
     setHeaders(req, res)
     if (req.method === 'OPTIONS') {
       res.writeHead(204).end()

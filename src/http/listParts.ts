@@ -19,10 +19,14 @@ const FURTHER = 10
 /** Nobody waits longer for rows of which few are found. Then there are fewer in this part, or none. */
 const MOST_MS = 300
 
-/** What a page asks for: the sums over the whole list, or some rows of it, the latest first. */
-export function partAskedFor({ req }: Ctx, list: LongList, held: string): Promise<unknown> {
+/**
+ * What a page asks for: the sums over the whole list, or some rows of it, the latest first. Whoever names other rows or
+ * another order gets these as they are.
+ */
+export function partAskedFor({ req }: Ctx, list: LongList, held: string): unknown {
   const asked = req.headers['x-list-part']
-  return asked === 'totals' ? totalsOf(list) : partOf(list, held, placeIn(list, asked))
+  if (asked === 'totals') return totalsOf(list)
+  return list.isWhole ? partOf(list, held, placeIn(list, asked)) : list
 }
 
 async function partOf(list: LongList, held: string, after: Place | undefined): Promise<PartChanges> {

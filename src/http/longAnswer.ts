@@ -4,6 +4,7 @@ import { LongList } from '../db/longList.ts'
 import { sendSuccess } from './envelope.ts'
 import type { Success } from './formAnswers.ts'
 import { inTurns } from './turns.ts'
+import { currentReading } from './underWay.ts'
 
 type Long = LongList | readonly unknown[]
 
@@ -21,6 +22,7 @@ export async function sendAnswer(
   const blocks = blocksOf(textsOf(message, data))
   // Whoever is refused learns it from the first block, before anything has been sent.
   let block = await blocks.next()
+  if (!block.done) currentReading()?.takeLong()
   const length = block.done ? { 'Content-Length': Buffer.byteLength(block.value) } : {}
   res.writeHead(status, { 'Content-Type': 'application/json; charset=utf-8', ...length })
   while (!block.done) {
@@ -94,8 +96,7 @@ async function* textsOfRows(list: Long): AsyncGenerator<string> {
 
 /** A part is read before any text is made of it; one in which nothing is found has taken its time all the same. */
 function* rowsOf(list: Long): Generator<readonly unknown[]> {
-  const parts = list instanceof LongList ? list.parts().map(({ rows }) => rows) : [list]
-  for (const rows of parts) {
+  for (const rows of list instanceof LongList ? list.rows() : [list]) {
     yield []
     for (let i = 0; i < rows.length; i += ROWS) yield rows.slice(i, i + ROWS)
   }

@@ -7,6 +7,7 @@ import { db } from '../db/connections.ts'
 import type { Ctx } from './context.ts'
 import { sendNotFound } from './envelope.ts'
 import { dispatch, type Section } from './routes.ts'
+import { asReading } from './underWay.ts'
 
 /** What the client said of its own clock and place; texts, empty where it said nothing. */
 interface ClientTime {
@@ -27,7 +28,7 @@ export async function handleApiRequest(sections: readonly Section[], ctx: Ctx): 
   authenticate(ctx)
   useCompanyTime(ctx, sent)
 
-  if (await withApproval(ctx, () => dispatch(sections, ctx))) return
+  if (await asReading(ctx, () => withApproval(ctx, () => dispatch(sections, ctx)))) return
   sendNotFound(ctx.res, `API route [${ctx.method} ${ctx.path}] not found.`)
 }
 

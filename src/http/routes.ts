@@ -1,6 +1,7 @@
 import type { Ctx } from './context.ts'
 import { sendNotFound } from './envelope.ts'
 import { type Guard, runGuards } from './guards.ts'
+import { Refusal } from './refusal.ts'
 
 export interface Run {
   (ctx: Ctx): void | Promise<void>
@@ -99,11 +100,20 @@ export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<
   return true
 }
 
-/** How a page reads what a request changes: at its own address or, where that names an act, at the one above it. */
+/**
+ * How a page reads what a request changes: at its own address or, where that names an act, at the one above it. The guards
+ * there are asked first: whoever may not read a record would find out by guesses what it says.
+ */
 function readerFor(sections: readonly Section[], ctx: Ctx): Ctx['readRecord'] {
   const { path } = ctx
-  const read = [path, path.slice(0, path.lastIndexOf('/'))]
-    .map((place) => findRow(sections, 'GET', place)?.row?.run.read)
-    .find((reader) => reader !== undefined)
-  return read && (() => read(ctx))
+  for (const place of [path, path.slice(0, path.lastIndexOf('/'))]) {
+    const { section, row } = findRow(sections, 'GET', place) ?? {}
+    const read = row?.run.read
+    if (!read) continue
+    return () => {
+      if (runGuards(ctx, [...(section?.guards ?? []), ...row.guards])) return read(ctx)
+      throw new Refusal('لا تملك صلاحية الاطلاع على هذا السجل.', { status: 403, code: 'FORBIDDEN' })
+    }
+  }
+  return undefined
 }

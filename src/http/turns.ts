@@ -2,13 +2,20 @@ import { setImmediate as othersServed } from 'node:timers/promises'
 import { db } from '../db/connections.ts'
 import type { Figures, LongList } from '../db/longList.ts'
 import { Refusal } from './refusal.ts'
+import { currentReading } from './underWay.ts'
 
-/** Does long work step by step, and serves others in between. It ends with the database that it reads. */
+/**
+ * Does long work step by step, and serves others in between. It ends with the database that it reads and, where it is
+ * there to answer somebody, with his connection.
+ */
 export async function* inTurns<Step>(steps: Iterable<Step>): AsyncGenerator<Step> {
   const { signal } = db.getDatabase().closing
+  const reading = currentReading()
+  await reading?.begin()
   for (const step of steps) {
     yield step
     await othersServed()
+    reading?.assertHeard()
     if (signal.aborted)
       throw new Refusal('استُبدلت قاعدة البيانات أثناء القراءة. أعد المحاولة.', {
         status: 503,
@@ -20,7 +27,7 @@ export async function* inTurns<Step>(steps: Iterable<Step>): AsyncGenerator<Step
 /** Gathers what takes its time to come, and serves others in between. */
 export async function gathered<Item>(items: Iterable<Item>): Promise<Item[]> {
   const all: Item[] = []
-  for await (const some of inTurns(inPortions(items))) all.push(...some)
+  for await (const some of portionsOf(items)) all.push(...some)
   return all
 }
 
@@ -36,13 +43,23 @@ export async function findOneByOne<Item, Found>(
   find: (item: Item) => readonly Found[],
 ): Promise<Found[]> {
   const all: Found[] = []
-  for (const found of await gathered(Iterator.from(items).map(find))) for (const one of found) all.push(one)
+  for await (const some of portionsOf(Iterator.from(items).map(find)))
+    for (const found of some) for (const one of found) all.push(one)
   return all
 }
 
 /** All rows of a list, for whoever has to know them all before he can say anything. */
 export const allOf = <Row extends object>(list: LongList<Row>): Promise<Row[]> =>
   findOneByOne(list.parts(), ({ rows }) => rows)
+
+/** Items for whoever keeps them all. When there are many he has to wait for a place. */
+async function* portionsOf<Item>(items: Iterable<Item>): AsyncGenerator<Item[]> {
+  const reading = currentReading()
+  for await (const some of inTurns(inPortions(items))) {
+    yield some
+    await reading?.gather()
+  }
+}
 
 /** So long others wait, besides the item that is just coming. To ask for them after each would take longer than many items. */
 const PORTION_MS = 5

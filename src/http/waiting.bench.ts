@@ -21,6 +21,8 @@ const SCREENS = [
   'reports/sales-customers',
   'reports/warehouse-movement',
   'costing/product-profitability',
+  'attendance?sort_field=employee_name&sort_order=ASC',
+  'journal-entries?limit=99999999',
   'manufacturing-reports/filter-options',
   // By their numbers in the catalogue.
   ...Array.from({ length: 15 }, (_, i) => `manufacturing-reports/${i + 1}`),

@@ -1,6 +1,6 @@
 import { wholeNumber } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
-import { inList, type SqlClause } from '../db/sql.ts'
+import { inList, type Page, type SqlClause } from '../db/sql.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 
 /** What a page or another program sends of a document. */
@@ -31,8 +31,7 @@ export function statusIn(column: string, list: string | undefined): SqlClause | 
 }
 
 /** How many rows to skip and how many to give: `usual` where no sensible number is said, and never more than `most`. */
-export function paging({ limit, offset }: Filters, usual: number, most: number): SqlClause {
-  const rows = Math.min(most, Math.max(1, wholeNumber(limit) || usual))
-  const skipped = Math.max(0, wholeNumber(offset) ?? 0)
-  return { sql: 'LIMIT ? OFFSET ?', params: [rows, skipped] }
-}
+export const paging = ({ limit, offset }: Filters, usual: number, most: number): Required<Page> => ({
+  limit: Math.min(most, Math.max(1, wholeNumber(limit) || usual)),
+  offset: Math.max(0, wholeNumber(offset) ?? 0),
+})

@@ -2,7 +2,7 @@ import { nowUtc } from '../../../core/dates.ts'
 import { textOf } from '../../../core/text.ts'
 import { hoursOf } from '../../../core/workingDay.ts'
 import { db } from '../../db/connections.ts'
-import { LongList } from '../../db/longList.ts'
+import { LongList, type Order } from '../../db/longList.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { totalsOf } from '../../http/turns.ts'
@@ -55,6 +55,8 @@ export interface AttendanceWithHistory extends ListedAttendance {
 }
 
 type Filters = Ctx['query']
+
+const JOINED = `attendance_records record ${employeeJoins('record.employee_id')}`
 
 const STANDS = "record.is_active = 1 AND record.status <> 'REVERSED'"
 
@@ -119,8 +121,8 @@ export function attendanceList(ctx: Ctx, filters: Filters): LongList<ListedAtten
       to ? { sql: `${BY_DATE} <= ?`, params: [to] } : undefined,
     ),
     filters: [all ? undefined : { sql: STANDS, params: [] }, ...conditionsOf(filters)],
-    page: order.startsWith(`${BY_DATE} DESC`) ? undefined : { sql: '', params: [] },
-    read: (where) => readRecords(ctx.companyId, where, order),
+    order: isLatestFirst(order) ? undefined : { from: JOINED, ...order },
+    read: (where) => readRecords(ctx.companyId, where, order.sql),
     sums: figuresOf,
   })
 }
@@ -142,24 +144,26 @@ const conditionsOf = (filters: Filters): (SqlClause | undefined)[] => [
 const BY_DATE = 'record.attendance_date'
 const SORTED_BY = new Map([
   ['code', 'record.code'],
-  ['employee_name', 'employee.name COLLATE NOCASE'],
+  ['employee_name', 'LOWER(employee.name)'],
   ['check_in', 'record.check_in'],
   ['check_out', 'record.check_out'],
   ['worked_minutes', 'record.worked_minutes'],
 ])
 
-function orderOf(filters: Filters): string {
-  const column = SORTED_BY.get(filters.sort_field || filters.sortField || '') ?? BY_DATE
+function orderOf(filters: Filters): Omit<Order, 'from'> {
+  const key = SORTED_BY.get(filters.sort_field || filters.sortField || '') ?? BY_DATE
   const isRising = (filters.sort_order || filters.sortOrder)?.toUpperCase() === 'ASC'
-  const next = column === BY_DATE ? 'employee.code' : `${BY_DATE} DESC`
-  return `${column} ${isRising ? 'ASC' : 'DESC'}, ${next}, record.created_at DESC`
+  const next = key === BY_DATE ? 'employee.code' : `${BY_DATE} DESC`
+  return { key, isRising, sql: `${key} ${isRising ? 'ASC' : 'DESC'}, ${next}, record.created_at DESC` }
 }
+
+const isLatestFirst = ({ key, isRising }: Omit<Order, 'from'>): boolean => key === BY_DATE && !isRising
 
 function readRecords(companyId: string, condition: SqlClause, order: string): ListedAttendance[] {
   const { sql, params } = and({ sql: 'record.company_id = ?', params: [companyId] }, condition)
   return db.all<ListedAttendance>(
     `SELECT record.*, ${EMPLOYEE_COLUMNS}, shift.name AS shift_name, shift.code AS shift_code
-     FROM attendance_records record ${employeeJoins('record.employee_id')}
+     FROM ${JOINED}
      LEFT JOIN work_shifts shift ON shift.id = record.shift_id
      WHERE ${sql} ORDER BY ${order}`,
     ...params,
@@ -187,10 +191,7 @@ export type AttendanceFigures = Record<keyof typeof SUMS, number>
 const SUMMED = Object.entries(SUMS).map(([name, sum]) => `${sum} AS ${name}`)
 
 const figuresOf = ({ sql, params }: SqlClause): AttendanceFigures =>
-  db.get(
-    `SELECT ${SUMMED} FROM attendance_records record ${employeeJoins('record.employee_id')} WHERE ${sql}`,
-    ...params,
-  ) as AttendanceFigures
+  db.get(`SELECT ${SUMMED} FROM ${JOINED} WHERE ${sql}`, ...params) as AttendanceFigures
 
 /** What the printed sheet shows. */
 export async function getAttendancePrintData(ctx: Ctx, filters: Filters) {

@@ -92,8 +92,7 @@ export function entryList(companyId: string, filters: EntryFilters = {}): LongLi
       equal('je.status', status?.toUpperCase()),
       search?.trim() ? containing(search.trim()) : undefined,
     ],
-    page:
-      limit !== undefined || offset ? { sql: 'LIMIT ? OFFSET ?', params: [limit ?? -1, offset] } : undefined,
+    page: limit !== undefined || offset ? { limit, offset } : undefined,
     read: (where, page) =>
       db.all<ListedEntry>(
         `${PLACED_ENTRY}, (SELECT COUNT(*) FROM journal_lines WHERE entry_id = je.id) AS lines_count

@@ -153,7 +153,7 @@ export interface MovePage {
 
 /** The moves of the year that the company works in, the latest first. */
 export function moveList(companyId: string, asked: MovePage = {}): LongList<StoredMove> {
-  const [limit, offset] = [rowsOf(asked.limit), rowsOf(asked.offset)]
+  const [limit, offset] = [asked.limit, asked.offset].map((rows) => Math.floor(positiveOrZero(rows)))
   return new LongList({
     table: 'stock_moves sm',
     by: MOVE_DATE('sm'),
@@ -163,7 +163,7 @@ export function moveList(companyId: string, asked: MovePage = {}): LongList<Stor
       from(businessDate(asked.startDate)),
       upTo(businessDate(asked.endDate)),
     ),
-    page: limit || offset ? { sql: 'LIMIT ? OFFSET ?', params: [limit || -1, offset] } : undefined,
+    page: limit || offset ? { limit: limit || undefined, offset } : undefined,
     read: (where, page) =>
       db.all<StoredMove>(
         `SELECT sm.*, product.name AS product_name, product.sku AS product_sku, warehouse.name AS warehouse_name
@@ -178,5 +178,3 @@ export function moveList(companyId: string, asked: MovePage = {}): LongList<Stor
 }
 
 export const getStockMoves = (...asked: Parameters<typeof moveList>): StoredMove[] => moveList(...asked).all()
-
-const rowsOf = (value: string | undefined): number => Math.floor(Math.min(positiveOrZero(value), 1e9))

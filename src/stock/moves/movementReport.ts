@@ -7,7 +7,7 @@ import { requireOwned } from '../../db/owned.ts'
 import { inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { named } from '../../http/sent.ts'
-import { gathered } from '../../http/turns.ts'
+import { findOneByOne } from '../../http/turns.ts'
 import {
   buildStockMoveFyClause,
   type FiscalYear,
@@ -51,13 +51,17 @@ interface Category {
   quantities: Partial<Record<Column, number>>
 }
 
+/** What there is at some time. */
+interface Balance {
+  running_quantity: number
+  running_value: number
+}
+
 /** A move with its part in the report, and what there was after it. */
-interface Entry extends Category {
+interface Entry extends Category, Balance {
   move: HistoricMove
   change: number
   unit_cost: number
-  running_quantity: number
-  running_value: number
 }
 
 const REFERENCES: Readonly<Record<string, string>> = {
@@ -99,17 +103,17 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
   const kept = year && dateFrom ? openingOf(scope, year, dateFrom) : undefined
   const since = kept && from(dateFrom)
   const moves = followedMoves(companyId, ofProduct, buildStockMoveFyClause(year), since, upTo(dateTo))
-  const entries = await gathered(entriesOf(moves, scope, kept))
-  const within = entries.filter(({ move }) => !dateFrom || move.day >= dateFrom)
   const totals = new Map<string, number>()
-  const movements = await gathered(
-    within.values().map((entry) => {
-      addTo(totals, entry, decimals)
-      return reportRow(entry, decimals)
-    }),
-  )
-  const opening = entries[entries.length - within.length - 1] ?? kept
-  const closing = entries.at(-1) ?? kept
+  let [opening, closing]: (Balance | undefined)[] = [kept, kept]
+  const movements = await findOneByOne(entriesOf(moves, scope, kept), (entry) => {
+    closing = entry
+    if (dateFrom && entry.move.day < dateFrom) {
+      opening = entry
+      return []
+    }
+    addTo(totals, entry, decimals)
+    return [reportRow(entry, decimals)]
+  })
   const closing_value = Math.max(0, closing?.running_value ?? 0)
   const current = valuationOf(scope)
 
@@ -142,10 +146,8 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
 }
 
 /** What there is before the first entry. */
-interface Opening {
+interface Opening extends Balance {
   goods: readonly StockQuantity[]
-  running_quantity: number
-  running_value: number
 }
 
 function openingOf(scope: Scope, year: FiscalYear, day: string): Opening {

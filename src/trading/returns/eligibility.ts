@@ -1,7 +1,7 @@
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
-import { and, containing } from '../../db/sql.ts'
+import { and, containing, limitTo } from '../../db/sql.ts'
 import type { ListedInvoice } from '../invoices/reading.ts'
 import { type Filters, paging } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
@@ -148,7 +148,7 @@ function pageOfInvoices(companyId: string, side: TradeSide, filters: Filters) {
       textOf(filters.search || filters.q || filters.query),
     ),
   )
-  const rows = paging(filters, 20, 50)
+  const rows = limitTo(paging(filters, 20, 50))
   return {
     sql: `SELECT invoice.*, party.name AS known_name, party.code AS known_code
       FROM ${invoices.table} invoice
