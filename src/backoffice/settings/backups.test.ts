@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, it } from 'node:test'
@@ -81,7 +89,10 @@ describe('a backup that the administrator asks for', () => {
 
   it('gives way to one that is copied there later, whatever date that has', async () => {
     const copied = join(folder, 'copied.qvlt')
-    copyFileSync(join(folder, file.name), copied)
+    const made = join(folder, file.name)
+    // The disk alone says when something is copied, so it has to say when the other was made.
+    utimesSync(made, statSync(made).ctime, statSync(made).ctime)
+    copyFileSync(made, copied)
     utimesSync(copied, 86_400, 86_400)
     assert.equal((await latest())?.filename, 'copied.qvlt')
   })
