@@ -14,6 +14,7 @@ const sparesCost = (update: string): boolean =>
 
 it('nobody else changes what a product costs', () => {
   const writers = globSync('**/*.ts', { cwd: src })
+    .map((file) => file.replaceAll('\\', '/'))
     .filter((file) => !/migrations|\.(test|bench|fixture)\.ts$/.test(file))
     .filter((file) => !(readFileSync(src + file, 'utf8').match(UPDATES) ?? []).every(sparesCost))
   // An edit takes the cost out of what the form says before it writes the rest.
