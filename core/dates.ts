@@ -106,6 +106,16 @@ export function getLocalDateString(input?: unknown, zone?: string | null): strin
   )
 }
 
+/** What calendar and clock of a zone show at one and the same moment. */
+export function nowIn(zone: string): { date: string; time: string } {
+  const now = new Date()
+  const parts = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
+  return {
+    date: getLocalDateString(now, zone),
+    time: dateFormatter('en-GB', zone, parts).format(now),
+  }
+}
+
 /**
  * The instant that a stored or received value means, or null. Only forms that name a moment beyond doubt are
  * read: the platform's own reader goes by the host's zone and takes "invoice 12" for a day in December.

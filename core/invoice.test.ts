@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { allocate, computeInvoice, returnTerms, tolerances } from './invoice.ts'
+import { allocate, computeInvoice, tolerances } from './invoice.ts'
 import { round } from './numbers.ts'
-import { returnLine } from './returns.ts'
+import { returnLine, returnTerms } from './returns.ts'
 import {
   calculatePurchaseInvoice,
   calculatePurchaseLine,

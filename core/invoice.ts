@@ -1,6 +1,6 @@
 import { sum } from './aggregates.ts'
 import { allocate } from './allocation.ts'
-import { decimalPlaces, positiveOrZero, ratio, readNumber, round, roundUp, safeDivide } from './numbers.ts'
+import { decimalPlaces, positiveOrZero, ratio, readNumber, round } from './numbers.ts'
 import { textOf } from './text.ts'
 
 export { allocate } from './allocation.ts'
@@ -131,34 +131,6 @@ export function computeLine(line: LineInput & Terms) {
     netAmount,
     taxRate,
     ...taxOn(netAmount, taxRate, line.taxInclusive, decimals),
-  }
-}
-
-/** An invoiced line as it is stored, its price by the base unit. */
-export interface InvoicedLine {
-  baseQuantity: number
-  baseRate: number
-  taxRate: number
-  taxAmount: number
-  totalAmount: number
-}
-
-/**
- * Price and rates with which `returnLine` of `returns.ts` gives for the whole line exactly what was owed for it. The stored ones do
- * not where the line bears a share of the invoice's discount or its price contains the tax.
- */
-export function returnTerms(line: InvoicedLine, taxInclusive: boolean, decimals: number) {
-  const { baseQuantity, taxRate, taxAmount } = line
-  const taxable = round(line.totalAmount - taxAmount, decimals)
-  const price = taxInclusive ? line.baseRate / (1 + taxRate / 100) : line.baseRate
-  // Rounded up, as a form shows it; the discount then takes off what is too much.
-  const baseRate = roundUp(Math.max(price, safeDivide(taxable, baseQuantity)), decimals)
-  const gross = round(baseQuantity * baseRate, decimals)
-  const isTaxExact = round((taxable * taxRate) / 100, decimals) === taxAmount
-  return {
-    baseRate,
-    discountRate: safeDivide(gross - taxable, gross) * 100,
-    taxRate: isTaxExact ? taxRate : safeDivide(taxAmount, taxable) * 100,
   }
 }
 

@@ -1,5 +1,5 @@
 import { computeLine } from './invoice.ts'
-import { round } from './numbers.ts'
+import { round, roundUp, safeDivide } from './numbers.ts'
 
 /*
  * What goods that come back are worth. A line can come back in parts. Each is rounded by itself, so that three thirds of
@@ -29,6 +29,34 @@ export function returnLine(baseQuantity: number, { baseRate, ...rates }: ReturnT
     lineTaxable: line.netAmount,
     lineTax: line.taxAmount,
     lineTotal: line.totalAmount,
+  }
+}
+
+/** An invoiced line as it is stored, its price by the base unit. */
+interface InvoicedLine {
+  baseQuantity: number
+  baseRate: number
+  taxRate: number
+  taxAmount: number
+  totalAmount: number
+}
+
+/**
+ * Price and rates with which `returnLine` gives for the whole line exactly what was owed for it. The stored ones do not
+ * where the line bears a share of the invoice's discount or its price contains the tax.
+ */
+export function returnTerms(line: InvoicedLine, taxInclusive: boolean, decimals: number): ReturnTerms {
+  const { baseQuantity, taxRate, taxAmount } = line
+  const taxable = round(line.totalAmount - taxAmount, decimals)
+  const price = taxInclusive ? line.baseRate / (1 + taxRate / 100) : line.baseRate
+  // Rounded up, as a form shows it; the discount then takes off what is too much.
+  const baseRate = roundUp(Math.max(price, safeDivide(taxable, baseQuantity)), decimals)
+  const gross = round(baseQuantity * baseRate, decimals)
+  const isTaxExact = round((taxable * taxRate) / 100, decimals) === taxAmount
+  return {
+    baseRate,
+    discountRate: safeDivide(gross - taxable, gross) * 100,
+    taxRate: isTaxExact ? taxRate : safeDivide(taxAmount, taxable) * 100,
   }
 }
 

@@ -1,7 +1,5 @@
-import { getLocalDateString } from './dates.ts'
 import { round, typedAmount, wholeNumber } from './numbers.ts'
 import { textOf } from './text.ts'
-import { dateFormatter } from './timezones.ts'
 
 /** The days of the week in their order, as shifts name them. */
 export const WEEK = ['SUN', 'MON', 'TUE', 'WED', 'THU', 'FRI', 'SAT'] as const
@@ -60,16 +58,6 @@ export interface DayFigures extends Required<SetMinutes> {
 }
 
 const DAY_MINUTES = 1440
-
-/** What calendar and clock of a zone show at one and the same moment. */
-export function clockIn(zone: string): { date: string; time: string } {
-  const now = new Date()
-  const parts = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
-  return {
-    date: getLocalDateString(now, zone),
-    time: dateFormatter('en-GB', zone, parts).format(now),
-  }
-}
 
 export const isTimeOfDay = (text: string): boolean => /^([01]\d|2[0-3]):[0-5]\d$/.test(text)
 

@@ -6,17 +6,16 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { fillGrandCompany } from './grandCompany.ts'
 import { startServer } from './harness.ts'
-import { CONTROLS, type Control, type Walker, walkTabs } from './walk.ts'
+import { CONTROLS, type Control, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
 fillGrandCompany()
 const { url } = await startServer()
 
 const IN_ROWS = ':is(tbody tr, li) :is(button, [data-act-click]):visible'
-const SCREEN = '#app-view-container'
-const DIALOG = '.modal-content'
 
 const faults: string[] = []
 const clicked = new Set<string>()
+const isNew = ({ kind }: Control): boolean => !clicked.has(kind)
 
 /** All that clicks have brought about: what was written, the dialog that is open, and the lines of its form. */
 async function outcome({ page }: Walker, written: readonly string[]): Promise<string> {
@@ -48,8 +47,7 @@ async function doubleClick(walker: Walker, { kind, element }: Control, place: st
 }
 
 async function doubleClickRows(walker: Walker, within: string, place: string): Promise<void> {
-  const next = () => walker.find(`${within} ${IN_ROWS}`, ({ kind }) => !clicked.has(kind))
-  for (let control = await next(); control; control = await next()) {
+  for await (const control of walker.each(`${within} ${IN_ROWS}`, isNew)) {
     clicked.add(control.kind)
     await doubleClick(walker, control, place)
     if (within === DIALOG) continue
@@ -60,8 +58,7 @@ async function doubleClickRows(walker: Walker, within: string, place: string): P
 
 /** Lines can be taken out of forms that are opened from above a list, too. */
 async function doubleClickLines(walker: Walker, place: string): Promise<void> {
-  const next = () => walker.find(`${SCREEN} ${CONTROLS}:not(tr *, li *)`, ({ kind }) => !clicked.has(kind))
-  for (let control = await next(); control; control = await next()) {
+  for await (const control of walker.each(`${SCREEN} ${CONTROLS}:not(tr *, li *)`, isNew)) {
     clicked.add(control.kind)
     await control.press()
     const add = walker.page.locator(`${DIALOG} :is(.table-wrap, table) + button`)

@@ -1,11 +1,11 @@
 /** What is on screen follows the work of others: whatever an act changes, each screen that shows it hears of the act. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import type { Request } from 'playwright-core'
 import { concernOf, SCREENS } from '../web/shell/screens.ts'
 import { fillGrandCompany } from './grandCompany.ts'
-import { ADMIN, COMPANY, openPage, PASSWORD, startServer, tokenOf } from './harness.ts'
+import { COMPANY, PASSWORD, startServer, tokenOf } from './harness.ts'
 import { until } from './until.ts'
+import { openWalker } from './walk.ts'
 
 type Values = Record<string, unknown> & { id: string }
 
@@ -26,49 +26,27 @@ const first = async (list: string, fits: (row: Values) => unknown = () => true):
   return row
 }
 
-/** The addresses that the server is asked for where each screen and each of its tabs is opened. */
+/** Where the company's records are asked for, by the screens that do so, also in any of their tabs. */
 async function addressesOfScreens(): Promise<Map<string, Set<string>>> {
-  const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
-  const onTheirWay = new Set<Request>()
+  const walker = await openWalker(server.url)
   let asked = new Set<string>()
-  page.on('request', (request) => {
-    const [, path = ''] = request.url().split('/api/')
-    if (!path) return
-    onTheirWay.add(request)
-    if (request.method() === 'GET') asked.add(path)
+  walker.page.on('request', (request) => {
+    const [, path] = request.url().split('/api/tenant/')
+    if (path && request.method() === 'GET') asked.add(path)
   })
-  for (const end of ['requestfinished', 'requestfailed'] as const)
-    page.on(end as 'requestfinished', (request) => onTheirWay.delete(request))
-  const loaded = async () => {
-    do await page.waitForFunction(() => !document.querySelector('[data-state=loading]'))
-    while (onTheirWay.size > 0)
-  }
   // It shows nothing of the books, so all that is asked for here belongs to the frame.
-  await page.goto(`${server.url}/app#/settings/danger-zone`)
-  await page.locator('#sidebar-nav a').first().waitFor({ state: 'attached' })
-  await loaded()
+  await walker.begin('#/settings/danger-zone')
   const ofFrame = asked
 
   const addresses = new Map<string, Set<string>>()
   for (const { route, tabs = [] } of SCREENS) {
     asked = new Set()
-    for (const address of [route, ...tabs.map((tab) => `${route}/${tab}`)]) {
-      await page.evaluate(async (hash) => {
-        if (location.hash === hash) return
-        const opened = new Promise((resolve) => addEventListener('hashchange', resolve, { once: true }))
-        location.hash = hash
-        await opened
-      }, `#/${address}`)
-      await loaded()
-    }
-    const buttons = page.locator('.view [role=tab]')
-    for (let i = 0; i < (await buttons.count()); i++) {
-      await buttons.nth(i).dispatchEvent('click')
-      await loaded()
-    }
+    // Some tabs have no button.
+    for (const tab of tabs) await walker.open(`#/${route}/${tab}`)
+    await walker.onTabs(`#/${route}`)
     addresses.set(route, asked.difference(ofFrame))
   }
-  await page.context().close()
+  await walker.page.context().close()
   return addresses
 }
 
@@ -209,22 +187,18 @@ it('whatever an act changes, the screens that show it hear of the act', async ()
   const read = async () => {
     const texts = [...addresses].map(async (address) => [
       address,
-      JSON.stringify(await server.api('GET', address)),
+      JSON.stringify(await server.api('GET', `tenant/${address}`)),
     ])
     return Object.fromEntries(await Promise.all(texts)) as Record<string, string>
   }
   const told = await listen()
   let before = await read()
-  const again = await read()
-  // The space on the disk, and whatever else changes without anybody's act.
-  const restless = [...addresses].filter((address) => before[address] !== again[address])
-
   const deaf: string[] = []
   for (const [act, carryOut] of Object.entries(actsOfAllRooms())) {
     await carryOut()
     const modules = await told()
     const after = await read()
-    const changed = [...addresses].filter((one) => before[one] !== after[one] && !restless.includes(one))
+    const changed = [...addresses].filter((one) => before[one] !== after[one])
     assert.notDeepEqual(changed, [], `No screen shows ${act}.`)
     for (const screen of SCREENS) {
       const shown = changed.filter((address) => screens.get(screen.route)?.has(address))

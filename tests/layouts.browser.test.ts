@@ -4,13 +4,13 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { it } from 'node:test'
 import type { AxeResults, ElementContext, RunOptions } from 'axe-core'
-import type { Request } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { fillGrandCompany } from './grandCompany.ts'
-import { ADMIN, openPage, startServer } from './harness.ts'
+import { startServer } from './harness.ts'
 import { layoutFaults } from './layoutFaults.ts'
+import { DIALOG, openWalker, SCREEN, type Walker, walkTabs } from './walk.ts'
 
 declare const axe: { run(context: ElementContext, options: RunOptions): Promise<AxeResults> }
-declare function closeModal(force: boolean): boolean
 
 const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
@@ -22,35 +22,24 @@ const WITHOUT_DIALOG = 'openEtaSubmitModal'
 
 fillGrandCompany()
 const { url } = await startServer()
-const page = await openPage(`${url}/locales/ar.json`, ADMIN)
-// What is still fading in cannot be read yet.
-await page.emulateMedia({ reducedMotion: 'reduce' })
 
-const asked = new Set<Request>()
-page.on('request', (request) => request.url().includes('/api/tenant/') && asked.add(request))
-page.on('requestfinished', (request) => asked.delete(request))
-page.on('requestfailed', (request) => asked.delete(request))
-
-await page.goto(`${url}/app`)
-await page.evaluate(AXE)
-await page.locator('#sidebar-nav a').first().waitFor({ state: 'attached' })
-// What somebody is told when he has done something, in two lines on a laptop, lies there while he goes on.
-await page.evaluate(
-  (message) => void globalThis.QorveliumNotifications?.show(message, 'success', { duration: 1e9 }),
-  'تم حفظ وترحيل فاتورة المبيعات رقم INV-2026-0013 وتحديث المخزون وحساب العميل بنجاح.',
-)
-const screens = await page
-  .locator('#sidebar-nav a')
-  .evaluateAll((links) => links.map((link) => (link as HTMLAnchorElement).hash))
-
-/** Until nothing is waited for any more. */
-async function loaded(): Promise<void> {
-  do await page.waitForFunction(() => !document.querySelector('[data-state=loading]'))
-  while (asked.size > 0)
+/** What somebody is told when he has done something, in two lines on a laptop, lies there while he goes on. */
+async function prepare({ page }: Walker): Promise<void> {
+  await page.setViewportSize(LAPTOP)
+  await page.evaluate(AXE)
+  await page.evaluate(
+    (message) => void globalThis.QorveliumNotifications?.show(message, 'success', { duration: 1e9 }),
+    'تم حفظ وترحيل فاتورة المبيعات رقم INV-2026-0013 وتحديث المخزون وحساب العميل بنجاح.',
+  )
 }
 
+const walker = await openWalker(url)
+const { page } = walker
+await walker.begin()
+await prepare(walker)
+
 /** What those cannot use who hear the page or have only a keyboard. */
-async function barriers(): Promise<string[]> {
+async function barriers(page: Page): Promise<string[]> {
   const { violations } = await page.evaluate(() =>
     // All rows of a table are alike.
     axe.run(
@@ -66,9 +55,9 @@ async function barriers(): Promise<string[]> {
 }
 
 /** Two dates, of which one is half typed, while the report that was asked for by others is on its way. */
-async function lostFilters(): Promise<string[]> {
+async function lostFilters(page: Page): Promise<string[]> {
   const bar = 'form[role=search]:has([type=date])'
-  const within = (await page.locator('.modal-content').count()) > 0 ? '.modal-content' : '#app-view-container'
+  const within = (await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN
   const days = page.locator(`${within} ${bar} [type=date]`)
   if ((await days.count()) < 2) return []
   const answers = Promise.withResolvers<void>()
@@ -91,63 +80,53 @@ async function lostFilters(): Promise<string[]> {
   return held.join() === '2026-03-03,2026-11-30' ? [] : [`lost what was typed into its filters: ${held}`]
 }
 
-/** What is wrong with what is open. It is left in the other size, in which the next one is looked at first. */
-async function faultsOf(name: string): Promise<string[]> {
-  await loaded()
-  const faults = [...(await barriers()), ...(await page.evaluate(layoutFaults))]
+const faults: string[] = []
+
+/** Looks at what is open. It is left in the other size, in which the next one is looked at first. */
+async function look({ page }: Walker, name: string): Promise<void> {
+  const found = [...(await barriers(page)), ...(await page.evaluate(layoutFaults))]
   await page.setViewportSize(page.viewportSize()?.width === PHONE.width ? LAPTOP : PHONE)
   // What follows the scrolling of a table does so from the next picture on.
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
-  faults.push(...(await page.evaluate(layoutFaults)), ...(await lostFilters()))
-  return faults.map((fault) => `${name}: ${fault}`)
+  found.push(...(await page.evaluate(layoutFaults)), ...(await lostFilters(page)))
+  faults.push(...found.map((fault) => `${name}: ${fault}`))
 }
 
-const seen = new Set([''])
+const opened = new Set<string>()
 
-/** Opens each kind of dialog that a screen offers, once without and once with a record that it is about. */
-async function faultsOfDialogs(): Promise<string[]> {
-  const faults: string[] = []
-  const buttons = page.locator('#app-view-container [data-act-click]')
-  const calls = await buttons.evaluateAll((all) =>
-    all.map((button) => /"open\w*Modal",\[./.exec((button as HTMLElement).dataset.actClick ?? '')?.[0] ?? ''),
+/** Looks at a tab, and at each kind of dialog that it offers, once without and once with a record that it is about. */
+async function lookAround(walker: Walker, tab: string): Promise<void> {
+  await look(walker, tab)
+  const dialogs = walker.each(
+    `${SCREEN} [data-act-click*=Modal]`,
+    ({ kind }) => /^open\w*Modal/.test(kind) && !kind.includes(WITHOUT_DIALOG) && !opened.has(kind),
   )
-  for (const call of calls) {
-    if (seen.has(call) || call.includes(WITHOUT_DIALOG)) continue
-    seen.add(call)
-    await page.locator(`#app-view-container [data-act-click*='${call}']`).first().dispatchEvent('click')
-    await page.locator('.modal-content').waitFor()
-    faults.push(...(await faultsOf(call)))
-    await page.evaluate(() => closeModal(true))
+  for await (const { kind, press } of dialogs) {
+    opened.add(kind)
+    await press()
+    await walker.page.locator(DIALOG).waitFor()
+    await look(walker, `${tab}, ${kind}`)
+    await walker.leave()
   }
-  return faults
 }
 
-for (const screen of screens)
-  it(`${screen} can be read and used`, async () => {
-    const faults: string[] = []
-    await page.evaluate((hash) => Object.assign(location, { hash }), screen)
-    await page.locator(`.nav-link[href="${screen}"][aria-current=page]`).waitFor({ state: 'attached' })
-    await loaded()
-    const tabs = await page.locator('.view .tab').all()
-    for (const tab of tabs.length > 0 ? tabs : [null]) {
-      await tab?.dispatchEvent('click')
-      faults.push(...(await faultsOf((await tab?.textContent()) ?? screen)), ...(await faultsOfDialogs()))
-    }
-    assert.deepEqual(faults, [])
-  })
+it('every tab and dialog can be read and used', async () => {
+  await walkTabs(url, lookAround, prepare)
+  assert.ok(opened.size > 40, `Only these were found: ${[...opened]}`)
+  assert.deepEqual(faults, [])
+})
 
 it('what hangs from the top bar has no barriers', async () => {
-  await page.setViewportSize(LAPTOP)
   for (const menu of ['#notif-btn', '#user-menu-btn']) {
     await page.locator(menu).click()
-    await loaded()
-    assert.deepEqual(await barriers(), [])
+    await walker.loaded()
+    assert.deepEqual(await barriers(page), [])
   }
   await page.keyboard.press('Escape')
 })
 
 it('whoever goes through a new invoice by keyboard sees each field that he comes to', async () => {
-  await page.evaluate(() => Object.assign(location, { hash: '#/sales' }))
+  await walker.open('#/sales')
   await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات' }).click()
   for (let line = 0; line < 4; line++) await page.getByRole('button', { name: 'إضافة سطر بند يدوي' }).click()
   const last = page.getByRole('button', { name: 'حفظ وترحيل الفاتورة' })
@@ -164,7 +143,7 @@ it('whoever goes through a new invoice by keyboard sees each field that he comes
     if (covered) hidden.push(covered)
   }
   assert.deepEqual(hidden, [])
-  await page.evaluate(() => closeModal(true))
+  await walker.leave()
 })
 
 it('on a tablet that lies on its side the menu goes when somebody has chosen from it', async () => {

@@ -1,10 +1,10 @@
 /** Nobody is led to what the server refuses him: each role opens all that the pages offer it. */
 import assert from 'node:assert/strict'
-import { before, describe, it } from 'node:test'
-import type { Page, Request } from 'playwright-core'
+import { describe, it } from 'node:test'
 import { PERMISSIONS, roleRow, SYSTEM_ROLES } from '../src/db/permissionCatalogue.ts'
 import { insertRow } from '../src/db/rows.ts'
-import { COMPANY, openPage, startServer, type TestServer } from './harness.ts'
+import { COMPANY, startServer } from './harness.ts'
+import { openWalker, type Walker } from './walk.ts'
 import './workshop.ts'
 
 /** Somebody who records attendance and sees nothing else of the staff. */
@@ -23,57 +23,33 @@ function holderOf(role_id: string): string {
   return id
 }
 
-let server: TestServer
-before(async () => {
-  server = await startServer()
-})
+const { url } = await startServer()
 
-/** Opens the application, and tells of all that the server refuses it. */
-async function openFor(role: string) {
-  const page = await openPage(`${server.url}/locales/ar.json`, holderOf(role))
-  const refusals: string[] = []
-  const onTheirWay = new Set<Request>()
-  page.on('request', (request) => request.resourceType() === 'fetch' && onTheirWay.add(request))
-  page.on('requestfailed', (request) => onTheirWay.delete(request))
-  page.on('requestfinished', (request) => onTheirWay.delete(request))
-  page.on('response', (answer) => {
-    if (answer.status() === 403) refusals.push(`${page.url()}: ${answer.url()}`)
-  })
-  const loading = page.locator('.view [data-state=loading]:visible')
-  const loaded = async () => {
-    while (onTheirWay.size > 0 || (await loading.count()) > 0)
-      await new Promise((next) => setTimeout(next, 20))
-  }
-  await page.goto(`${server.url}/app`)
-  await page.locator('.nav-link').first().waitFor()
-  await loaded()
-  return { page, refusals, loaded }
-}
-
-/** Presses all that fit, one after the other, also below a dialog that has just opened. */
-async function pressEach(page: Page, selector: string, opened: () => Promise<unknown>): Promise<void> {
-  for (let i = 0; i < (await page.locator(selector).count()); i++) {
-    await page.locator(selector).nth(i).dispatchEvent('click')
-    await opened()
+/** Presses all that fit, one after the other. */
+async function pressEach(walker: Walker, selector: string): Promise<void> {
+  const offered = walker.page.locator(selector)
+  for (let i = 0; i < (await offered.count()); i++) {
+    await walker.press(offered.nth(i))
+    await walker.leave()
   }
 }
 
-describe('the pages offer only what the server gives', () => {
+describe('the pages offer only what the server gives', { concurrency: true }, () => {
   for (const role of ROLES)
     it(`to ${role}`, async () => {
-      const { page, refusals, loaded } = await openFor(role)
-      await pressEach(page, '.nav-link', async () => {
-        await loaded()
-        const leave = async () => {
-          await loaded()
-          await page.evaluate('closeModal(true)')
-        }
-        await pressEach(page, '.view [role=tab]', async () => {
-          await loaded()
-          await pressEach(page, '.view tbody tr:first-child [data-act-click*=Modal]', leave)
-        })
-        await pressEach(page, '.view .workspace-actions button', leave)
+      const walker = await openWalker(url, holderOf(role))
+      const { page } = walker
+      const refusals: string[] = []
+      page.on('response', (answer) => {
+        if (answer.status() === 403) refusals.push(`${page.url()}: ${answer.url()}`)
       })
+      walker.onWrite = (route) => route.continue()
+      for (const screen of await walker.begin()) {
+        await walker.onTabs(screen, () =>
+          pressEach(walker, '.view tbody tr:first-child [data-act-click*=Modal]'),
+        )
+        await pressEach(walker, '.view .workspace-actions button')
+      }
       assert.deepEqual(refusals, [])
       await page.context().close()
     })

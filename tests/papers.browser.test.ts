@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { readFile } from 'node:fs/promises'
 import { it } from 'node:test'
 import { strFromU8, unzipSync } from 'fflate'
-import type { Download, Page, Request } from 'playwright-core'
+import type { Download, Page } from 'playwright-core'
 import { db } from '../src/db/connections.ts'
 import { createInvoice } from '../src/trading/invoices/creation.ts'
 import { voidInvoice } from '../src/trading/invoices/voiding.ts'
@@ -12,10 +12,9 @@ import { SIDES } from '../src/trading/sides.ts'
 import { voidPayment } from '../src/trading/vouchers/voiding.ts'
 import { COMPANY } from './company.ts'
 import { fillGrandCompany } from './grandCompany.ts'
-import { ADMIN, openPage, startServer } from './harness.ts'
+import { startServer } from './harness.ts'
 import { ctxOf } from './users.ts'
-
-declare function closeModal(force: boolean): boolean
+import { SCREEN, type Walker, walkTabs } from './walk.ts'
 
 fillGrandCompany()
 
@@ -47,22 +46,6 @@ createInvoice(ctxOf(), SIDES.sales, {
 db.run('UPDATE products SET min_quantity = 0.375, stock_quantity = stock_quantity + 0.125')
 
 const { url } = await startServer()
-const page = await openPage(`${url}/locales/ar.json`, ADMIN)
-const asked = new Set<Request>()
-page.on('request', (request) => request.url().includes('/api/tenant/') && asked.add(request))
-page.on('requestfinished', (request) => asked.delete(request))
-page.on('requestfailed', (request) => asked.delete(request))
-await page.goto(`${url}/app`)
-await page.locator('#sidebar-nav a').first().waitFor({ state: 'attached' })
-const screens = await page
-  .locator('#sidebar-nav a')
-  .evaluateAll((links) => links.map((link) => (link as HTMLAnchorElement).hash))
-
-/** Until nothing is waited for any more. */
-async function loaded(): Promise<void> {
-  do await page.waitForFunction(() => !document.querySelector('[data-state=loading]'))
-  while (asked.size > 0)
-}
 
 /** The rows of a table as texts and numbers. */
 type Table = (string | number)[][]
@@ -168,14 +151,13 @@ async function faultsOfPaper(paper: Page): Promise<string[]> {
   )
 }
 
+const faults: string[] = []
 let outputs = 0
 
 /** Presses what prints or exports the whole of what is on screen. */
-async function faultsOfOutput(): Promise<string[]> {
-  const faults: string[] = []
-  const buttons = page
-    .locator('#app-view-container button:visible:not(td button)')
-    .filter({ hasText: /تصدير|طباعة/ })
+async function tryOutput(walker: Walker, tab: string): Promise<void> {
+  const { page } = walker
+  const buttons = page.locator(`${SCREEN} button:visible:not(td button)`).filter({ hasText: /تصدير|طباعة/ })
   for (const button of await buttons.all()) {
     const name = (await button.textContent())?.trim() ?? ''
     const output = name.includes('تصدير') ? page.waitForEvent('download') : page.waitForEvent('popup')
@@ -188,26 +170,13 @@ async function faultsOfOutput(): Promise<string[]> {
     if (!made) continue
     const found = 'path' in made ? await faultsOfWorkbook(made) : await faultsOfPaper(made)
     outputs++
-    faults.push(...found.map((fault) => `${name}: ${fault}`))
+    faults.push(...found.map((fault) => `${tab}, ${name}: ${fault}`))
   }
-  await page.evaluate(() => closeModal(true))
-  return faults
+  await walker.leave()
 }
 
-for (const screen of screens)
-  it(`${screen} prints and exports what is true`, async () => {
-    const faults: string[] = []
-    await page.evaluate((hash) => Object.assign(location, { hash }), screen)
-    await page.locator(`.nav-link[href="${screen}"][aria-current=page]`).waitFor({ state: 'attached' })
-    await loaded()
-    const tabs = await page.locator('.view .tab').all()
-    for (const tab of tabs.length > 0 ? tabs : [null]) {
-      await tab?.dispatchEvent('click')
-      await loaded()
-      const name = (await tab?.textContent())?.trim() ?? ''
-      faults.push(...(await faultsOfOutput()).map((fault) => `${name} ${fault}`))
-    }
-    assert.deepEqual(faults, [])
-  })
-
-it('there was something to print and to export', () => assert.ok(outputs > screens.length, `${outputs}`))
+it('whatever prints or exports a screen makes what is true', async () => {
+  await walkTabs(url, tryOutput)
+  assert.ok(outputs > 20, `There were only ${outputs}.`)
+  assert.deepEqual(faults, [])
+})

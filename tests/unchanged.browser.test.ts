@@ -9,7 +9,7 @@ import { db } from '../src/db/connections.ts'
 import { syncBomCostToProduct } from '../src/manufacturing/bills/costSync.ts'
 import { fillGrandCompany } from './grandCompany.ts'
 import { ctxOf, PASSWORD, startServer } from './harness.ts'
-import { CONTROLS, type Walker, walkTabs } from './walk.ts'
+import { CONTROLS, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
 type Row = Readonly<Record<string, unknown>>
 type Rows = ReadonlyMap<unknown, Row>
@@ -170,17 +170,15 @@ const tried = new Set<string>()
 
 async function saveForms(walker: Walker, tab: string): Promise<void> {
   const { page } = walker
-  const onScreen = '#app-view-container form [type=submit]:visible'
+  const onScreen = `${SCREEN} form [type=submit]:visible`
   for (let i = await page.locator(onScreen).count(); i > 0; i--)
     await send(walker, `${tab}, form ${i}`, `${onScreen} >> nth=${i - 1}`)
 
-  const next = () =>
-    walker.find(
-      `#app-view-container ${CONTROLS}`,
-      ({ kind, state }) => !dull.has(kind) && !tried.has(`${kind} ${state}`),
-    )
-  for (let control = await next(); control; control = await next()) {
-    const { kind, state, press } = control
+  const controls = walker.each(
+    `${SCREEN} ${CONTROLS}`,
+    ({ kind, state }) => !dull.has(kind) && !tried.has(`${kind} ${state}`),
+  )
+  for await (const { kind, state, press } of controls) {
     tried.add(`${kind} ${state}`)
     await press()
     const isStored = (await saveDialog(walker, kind, press)) || (await saveFormsBehind(walker, kind, press))
@@ -193,12 +191,11 @@ async function saveForms(walker: Walker, tab: string): Promise<void> {
 async function saveFormsBehind(walker: Walker, shown: string, show: () => Promise<void>): Promise<boolean> {
   let isStored = false
   const seen = new Set<string>()
-  const next = async () =>
-    (await walker.page.locator(SUBMIT).count()) === 0
-      ? walker.find(`.modal-content ${CONTROLS}`, ({ kind }) => !dullInside.has(kind) && !seen.has(kind))
-      : undefined
-  for (let control = await next(); control; control = await next()) {
-    const { kind, press } = control
+  const controls = walker.each(
+    `${DIALOG}:not(:has(${SUBMIT})) ${CONTROLS}`,
+    ({ kind }) => !dullInside.has(kind) && !seen.has(kind),
+  )
+  for await (const { kind, press } of controls) {
     const form = `${shown} > ${kind}`
     seen.add(kind)
     await press()

@@ -1,6 +1,7 @@
 /** Goes through the running pages and finds by itself what they show: screens, their tabs, and what can be pressed there. */
 import type { Locator, Page, Route } from 'playwright-core'
 import { ADMIN, openPage } from './harness.ts'
+import { LONGEST_MS } from './until.ts'
 
 declare const erpModules: Record<string, unknown>
 declare function closeModal(force: boolean): boolean
@@ -11,7 +12,7 @@ const PAGES = 6
 
 /** Something to press. */
 export interface Control {
-  /** What it does, with whichever record. */
+  /** What it does, and whether with a record, whichever that is. */
   kind: string
   /** How its record stands: that shows in all that its row offers. */
   state: string
@@ -21,31 +22,36 @@ export interface Control {
   press(): Promise<void>
 }
 
+export const SCREEN = '#app-view-container'
+export const DIALOG = '.modal-content'
+
 /** What acts on a click, except for what opens a tab. */
 export const CONTROLS = '[data-act-click]:not(.tab)'
 
 /** One page at work in the application. */
 export class Walker {
   readonly page: Page
+  readonly #url: string
   #address = ''
   /** What becomes of a request that would write something. */
   onWrite: (route: Route) => unknown = refuse
 
-  constructor(page: Page) {
+  constructor(url: string, page: Page) {
+    this.#url = url
     this.page = page
     // Whoever is asked says yes, so that no act ends at its question.
     page.on('dialog', (dialog) => dialog.accept().catch(() => {}))
   }
 
-  /** Opens the application and gives the addresses of its screens. */
-  async begin(url: string): Promise<string[]> {
+  /** Opens the application, where `first` says or on its start screen, and gives the addresses of what the sidebar offers. */
+  async begin(first = ''): Promise<string[]> {
     const { page } = this
     await page.emulateMedia({ reducedMotion: 'reduce' })
-    await page.addInitScript(standAlone)
+    await page.addInitScript(standAlone, LONGEST_MS)
     await page.route('**/api/**', (route) =>
       route.request().method() === 'GET' ? route.fallback() : this.onWrite(route),
     )
-    await page.goto(`${url}/app`)
+    await page.goto(`${this.#url}/app${first}`)
     const links = page.locator('#sidebar-nav a')
     await links.first().waitFor({ state: 'attached' })
     await this.loaded()
@@ -65,37 +71,52 @@ export class Walker {
     })
   }
 
+  async open(address: string): Promise<void> {
+    this.#address = address
+    await this.leave()
+  }
+
   /** Closes the dialog that is open, and comes back to the tab if an act has led away from it. */
   async leave(): Promise<void> {
-    await this.page.evaluate((address) => {
+    await this.page.evaluate(async (address) => {
       closeModal(true)
-      if (location.hash !== address) location.hash = address
+      if (location.hash !== address) {
+        const arrived = new Promise((resolve) => addEventListener('hashchange', resolve, { once: true }))
+        location.hash = address
+        await arrived
+      }
       return settled()
     }, this.#address)
   }
 
   /** Opens a screen, and calls with each of its tabs. */
-  async onTabs(screen: string, visit: (name: string) => Promise<void>): Promise<void> {
+  async onTabs(screen: string, visit: (name: string) => unknown = () => {}): Promise<void> {
     const { page } = this
-    this.#address = screen
-    await this.leave()
-    await page.locator(`.nav-link[href="${screen}"][aria-current]`).waitFor({ state: 'attached' })
-    const count = await page.locator('.view .tab').count()
+    await this.open(screen)
+    const tabs = page.locator('.view .tab')
+    const count = await tabs.count()
     for (let i = 0; i < Math.max(count, 1); i++) {
-      const tab = count > 0 ? page.locator('.view .tab').nth(i) : undefined
+      const tab = count > 0 ? tabs.nth(i) : undefined
       if (tab) await this.press(tab)
       this.#address = await page.evaluate(() => location.hash)
       await visit(`${screen} ${(await tab?.textContent()) ?? ''}`.trim())
     }
   }
 
+  /** All controls that fit and are wanted, one after the other, also those that come meanwhile. */
+  async *each(selector: string, isWanted: (control: Control) => boolean): AsyncGenerator<Control> {
+    for (let next = await this.#find(selector, isWanted); next; next = await this.#find(selector, isWanted))
+      yield next
+  }
+
   /** The first control that fits and is wanted. */
-  async find(selector: string, isWanted: (control: Control) => boolean): Promise<Control | undefined> {
+  async #find(selector: string, isWanted: (control: Control) => boolean): Promise<Control | undefined> {
     const all = this.page.locator(selector)
     const found = await all.evaluateAll((controls) => {
       const kindOf = (control: Element): string => {
-        const [fn, member] = JSON.parse(control.getAttribute('data-act-click') ?? '[]')
-        if (typeof member === 'string' && member in erpModules) return member
+        const [fn, member, args] = JSON.parse(control.getAttribute('data-act-click') ?? '[]')
+        if (typeof member === 'string' && member in erpModules)
+          return args?.length > 0 ? `${member} of a record` : member
         // A function has a number behind its name that differs from page to page.
         return (
           fn?.replace(/:.*/, '') ?? `${control.className} ${control.closest('table')?.tHead?.textContent}`
@@ -118,7 +139,7 @@ const refuse = (route: Route): Promise<void> =>
   route.fulfill({ status: 400, json: { success: false, message: 'الآن لا.' } })
 
 /** Lets a page know what it waits for. It hears of no other page, so that only what is done on it draws it anew. */
-function standAlone(): void {
+function standAlone(longestMs: number): void {
   const { fetch } = globalThis
   let awaited = 0
   const counted = async (...asked: Parameters<typeof fetch>) => {
@@ -133,9 +154,12 @@ function standAlone(): void {
   }
   /** What has come is drawn within the next few tasks, unless it leads to another question. */
   const isSettled = async () => {
+    const end = performance.now() + longestMs
     for (let quiet = 0; quiet < 5; quiet++) {
       await new Promise((next) => setTimeout(next))
-      if (awaited > 0 || document.querySelector('[data-state=loading]')) quiet = -1
+      const loading = [...document.querySelectorAll('[data-state=loading]')]
+      if (awaited > 0 || loading.some((card) => card.checkVisibility())) quiet = -1
+      if (performance.now() > end) throw new Error(`${location.hash} is still loading.`)
     }
   }
   class DeafWorker {
@@ -144,15 +168,22 @@ function standAlone(): void {
   Object.assign(globalThis, { fetch: counted, settled: isSettled, SharedWorker: DeafWorker })
 }
 
+/** A page for somebody, which `begin` leads into the application. */
+export const openWalker = async (url: string, userId = ADMIN): Promise<Walker> =>
+  new Walker(url, await openPage(`${url}/locales/ar.json`, userId))
+
 /** Has all tabs of all screens visited, by several pages at a time. */
 export async function walkTabs(
   url: string,
   visit: (walker: Walker, tab: string) => Promise<void>,
+  prepare?: (walker: Walker) => Promise<void>,
 ): Promise<void> {
   const taken = new Set<string>()
   const walk = async () => {
-    const walker = new Walker(await openPage(`${url}/locales/ar.json`, ADMIN))
-    for (const screen of await walker.begin(url)) {
+    const walker = await openWalker(url)
+    const screens = await walker.begin()
+    await prepare?.(walker)
+    for (const screen of screens) {
       if (taken.has(screen)) continue
       taken.add(screen)
       await walker.onTabs(screen, (tab) => visit(walker, tab))

@@ -1,3 +1,4 @@
+import { companiesWithBooks } from '../access/companyCopies.ts'
 import { initDatabase } from './bootstrap.ts'
 import { companiesIn, deleteCompanies } from './companyDeletion.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from './connections.ts'
@@ -18,9 +19,7 @@ export function cleanDatabase({ companies, users }: Kept): void {
   assertKnown('companies', companies)
   assertKnown('users', users)
   const kept = new Set(companies)
-  const withBooks = db
-    .all<{ id: string }>('SELECT DISTINCT company_id AS id FROM branches')
-    .map(({ id }) => id)
+  const withBooks = companiesWithBooks()
   const isRemoved = (id: string) => !kept.has(id)
   deleteCompanies(db, companiesIn(db).filter(isRemoved), usersBut(db, users))
   // The platform's copies would keep their names taken. It also knows companies that have their books elsewhere.

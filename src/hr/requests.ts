@@ -1,6 +1,6 @@
+import { nowIn } from '../../core/dates.ts'
 import { wholeNumber } from '../../core/numbers.ts'
 import { getSystemTimezone, isValidTimezone } from '../../core/timezones.ts'
-import { clockIn } from '../../core/workingDay.ts'
 import type { Ctx } from '../http/context.ts'
 
 /** What a form or another program sends. What is missing was not on the form. */
@@ -11,7 +11,7 @@ export const unlessAll = (value: string | null | undefined) => (value === 'ALL' 
 
 /** Day and time of day of the company, of one and the same instant. */
 export const companyNow = ({ clientTimezone }: Pick<Ctx, 'clientTimezone'>) =>
-  clockIn(isValidTimezone(clientTimezone) ? clientTimezone : getSystemTimezone())
+  nowIn(isValidTimezone(clientTimezone) ? clientTimezone : getSystemTimezone())
 
 /** The year that a request names, else the one that the company's calendar shows. */
 export function companyYear(ctx: Pick<Ctx, 'clientTimezone'>, named?: unknown): number {

@@ -28,13 +28,10 @@ export const rounded = ({ debit, credit }: Movement, places: number): Movement =
   credit: round(credit, places),
 })
 
-/** What differs by less counts as equal. */
-export const toleranceOf = (places: number): number => tolerances(places).zero
-
 /** Sets what the ledger says against what the books beside it say. */
 export function compareControl(ledger: number, books: number, places: number): Comparison {
   const difference = round(Math.abs(round(ledger, places) - round(books, places)), places)
-  return { status: difference < toleranceOf(places) ? 'RECONCILED' : 'DISCREPANCY', difference }
+  return { status: difference < tolerances(places).zero ? 'RECONCILED' : 'DISCREPANCY', difference }
 }
 
 /** An amount inside a sentence, such as "12.5 EGP". */

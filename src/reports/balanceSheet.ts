@@ -1,8 +1,9 @@
+import { tolerances } from '../../core/invoice.ts'
 import { round } from '../../core/numbers.ts'
 import { sectionsOf } from '../../core/statements.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
-import { add, NOTHING, netDebit, plainAmount, splitSides, toleranceOf } from './amounts.ts'
+import { add, NOTHING, netDebit, plainAmount, splitSides } from './amounts.ts'
 import {
   type AccountBalanceEntry,
   type AccountBalanceSet,
@@ -136,7 +137,7 @@ function equationOf(
   { company, decimals }: AccountBalanceSet,
 ): BalanceSheet['equation'] {
   const discrepancy = round(gap, decimals)
-  const isBalanced = discrepancy < toleranceOf(decimals)
+  const isBalanced = discrepancy < tolerances(decimals).zero
   const { totalAssets, totalLiabilitiesAndEquity } = totals
   return {
     ...totals,

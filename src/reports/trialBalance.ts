@@ -7,7 +7,7 @@ import { readAccounts } from '../ledger/chart/tree.ts'
 import type { EntryTypes } from '../ledger/journal/days.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import { normalBalance } from '../ledger/journal/writer.ts'
-import { add, NOTHING, netDebit, plainAmount, splitSides, toleranceOf } from './amounts.ts'
+import { add, NOTHING, netDebit, plainAmount, splitSides } from './amounts.ts'
 import { companyOf } from './company.ts'
 import { type EntryFilters, sumLines } from './journal.ts'
 import { reconciliationAudit } from './reconciliationAudit.ts'
@@ -216,7 +216,7 @@ function checkOf(
   { decimals, currency }: TrialBalanceStatement['company'],
 ): BalanceCheck {
   const difference = (column: keyof Amounts) => round(Math.abs(differences[column]), decimals)
-  const isEven = (column: keyof Amounts) => difference(column) < toleranceOf(decimals)
+  const isEven = (column: keyof Amounts) => difference(column) < tolerances(decimals).zero
   const isBalanced = COLUMNS.every(isEven)
   const shown = {
     openingDifference: difference('opening'),

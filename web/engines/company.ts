@@ -29,6 +29,9 @@ export const companySettings = (): CompanySettings => session.companySettings ??
 
 export const signedInCompany = (): CompanyRecord => session.currentCompany ?? {}
 
+/** Who issues a paper or a workbook. */
+export const issuerName = (): string => signedInCompany().name || 'VUVIDAZUR AZE'
+
 /** Who prints and exports. */
 export const userName = (): string => session.currentUser?.name || 'مدير النظام'
 

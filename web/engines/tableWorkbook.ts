@@ -1,7 +1,7 @@
 import type { Cell, CellObject } from 'write-excel-file/universal'
 import { leadingNumber, round } from '../../core/numbers.ts'
 import { type ColumnDescriptor, columnTotal, hasTotals, shownValue } from './columns.ts'
-import { signedInCompany, userName } from './company.ts'
+import { issuerName, signedInCompany, userName } from './company.ts'
 import { getExcelNumFmt, roundAmount } from './currency.ts'
 import { formatDateTime } from './time.ts'
 import { widthOf, workbookOf } from './workbook.ts'
@@ -64,7 +64,7 @@ export function tableWorkbook<Row extends object>(table: ExportedTable<Row>): Pr
     ...(hasTotals(columns, data) ? [columns.map((column, i) => totalCell(column, data, i))] : []),
   ]
   const rows = [
-    across(signedInCompany().name || 'VUVIDAZUR AZE', STYLES.company),
+    across(issuerName(), STYLES.company),
     across(subtitle ? `${title} — ${subtitle}` : title, STYLES.title),
     across(exportInfo(), STYLES.info),
     [],

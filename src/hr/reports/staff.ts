@@ -190,13 +190,14 @@ const groupsOf = (heads: readonly Head[], key: (head: Head) => string): [string,
 const salariesOf = (members: readonly Head[], decimals: number): number =>
   members.reduce((sum, { basic_salary }) => round(sum + numberOrZero(basic_salary), decimals), 0)
 
-interface Company {
+/** All staff, of which a department is a part. */
+interface Whole {
   headcount: number
   salaries: number
   decimals: number
 }
 
-function departmentFigures(name: string, members: Head[], { headcount, salaries, decimals }: Company) {
+function departmentFigures(name: string, members: Head[], { headcount, salaries, decimals }: Whole) {
   const total_basic_salary = salariesOf(members, decimals)
   const percentage = shareOf(members.length, headcount)
   return {

@@ -1,6 +1,6 @@
-import { pricesContainTax, returnTerms } from '../../../core/invoice.ts'
+import { pricesContainTax } from '../../../core/invoice.ts'
 import { positiveOrZero, readNumber, round } from '../../../core/numbers.ts'
-import { baseRateOf, creditOf, type ReturnTerms, returnLine } from '../../../core/returns.ts'
+import { baseRateOf, creditOf, type ReturnTerms, returnLine, returnTerms } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import type { InvoiceLine } from '../invoices/invoices.ts'

@@ -1,10 +1,6 @@
 /** Records when an employee has come and gone, and shows meanwhile what comes of it. */
-import {
-  calculateAttendanceMetrics,
-  clockIn,
-  isTimeOfDay,
-  USUAL_SCHEDULE,
-} from '../../../../core/workingDay.ts'
+import { nowIn } from '../../../../core/dates.ts'
+import { calculateAttendanceMetrics, isTimeOfDay, USUAL_SCHEDULE } from '../../../../core/workingDay.ts'
 import type { ListedAttendance } from '../../../../src/hr/attendance/records.ts'
 import type { WorkShift } from '../../../../src/hr/shifts/shifts.ts'
 import { formatMinutesToHoursAr, getConfiguredTimezone, getLocalToday } from '../../../engines/index.ts'
@@ -176,7 +172,7 @@ async function openAttendanceModal(): Promise<void> {
 
 async function openQuickCheckInOutModal(): Promise<void> {
   const staff = await loadAttendants()
-  const now = clockIn(getConfiguredTimezone())
+  const now = nowIn(getConfiguredTimezone())
   const saved = await openForm<Record<string, string>, unknown>({
     title: 'بصمة حضور / انصراف سريعة (Check-In / Check-Out)',
     sign: 'bolt',

@@ -1,6 +1,6 @@
 /** The report that was received last, as a workbook and on paper. Whatever is on its way belongs to another one. */
 import type { CellObject, SheetData } from 'write-excel-file/universal'
-import { signedInCompany } from '../../../engines/company.ts'
+import { issuerName } from '../../../engines/company.ts'
 import { downloadFile, getLocalToday, openReportPreview } from '../../../engines/index.ts'
 import { a4Document, html } from '../../../kit/index.ts'
 import { wholeTable } from './drawing.ts'
@@ -19,7 +19,6 @@ function reportOr(complaint: string): (Report & { rows: Values[] }) | undefined 
 
 const titleOf = ({ reportTitle }: Report): string => reportTitle || 'تقرير التصنيع'
 const now = (): string => new Date().toLocaleString('ar-EG')
-const companyName = (): string => signedInCompany().name || 'VUVIDAZUR AZE'
 
 export async function exportExcel(): Promise<void> {
   const report = reportOr('لا توجد بيانات متاحة للتصدير في هذا التقرير')
@@ -64,7 +63,7 @@ function sheetRows(title: string, columns: SheetColumns, rows: readonly Values[]
   return [
     [{ value: title, fontWeight: 'bold', fontSize: 14 }],
     [{ value: `تاريخ الاستخراج: ${now()}` }],
-    [{ value: companyName() }],
+    [{ value: issuerName() }],
     columns.map(({ label }) => ({ ...HEADING, value: label })),
     ...rows.map((row) =>
       columns.map(({ field, inSheet, isCentredInSheet }) => {
@@ -88,7 +87,7 @@ export async function printReport(): Promise<void> {
     title,
     landscape: true,
     css: CSS,
-    body: html`<header class="head"><div class="print-company-name">${companyName()}</div><h1>${title}</h1>
+    body: html`<header class="head"><div class="print-company-name">${issuerName()}</div><h1>${title}</h1>
         <p>نظام VUVIDAZUR AZE — تقارير التصنيع وتكاليف الإنتاج والربحية | تاريخ الطباعة: ${now()}</p></header>
       ${calculationRule && html`<p class="rule"><b>قاعدة الاحتساب:</b> ${calculationRule}</p>`}
       ${isShown && wholeTable(VIEWS[reportKey], rows)}`,

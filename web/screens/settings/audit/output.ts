@@ -2,7 +2,7 @@
 import { toCsv } from '../../../../core/csv.ts'
 import { nowUtc } from '../../../../core/dates.ts'
 import type { AuditNotice } from '../../../../src/company/auditLog.ts'
-import { signedInCompany } from '../../../engines/company.ts'
+import { issuerName } from '../../../engines/company.ts'
 import { downloadFile, printRawHtml } from '../../../engines/index.ts'
 import { a4Document, type Html, html, showToast, withWholeCodes } from '../../../kit/index.ts'
 import { ALL_COLUMNS, type AuditColumn, COLUMNS, columnWidths, recordName } from './columns.ts'
@@ -41,7 +41,7 @@ export async function printAuditLogsTable(): Promise<void> {
 }
 
 function auditReport(rows: readonly AuditNotice[]): string {
-  const company = signedInCompany().name || 'VUVIDAZUR AZE'
+  const company = issuerName()
   const today = new Date().toLocaleDateString('ar-EG', { year: 'numeric', month: 'long', day: 'numeric' })
   return a4Document({
     title: `سجل التدقيق والرقابة - ${company}`,
