@@ -34,7 +34,10 @@ export class Ctx {
   readonly bodyList: readonly unknown[] | undefined
   /** What the page has read of the record that it changes, as far as it must still say so. */
   readonly asRead: Readonly<Record<string, unknown>> | undefined
-  /** Whether the page says that its form differs in nothing from the record: then nothing is written. */
+  /**
+   * Whether the page says that its form differs in nothing from the stored record: then nothing is written, and the record
+   * is the answer. Whoever may only add or delete records must not read them that way.
+   */
   readonly isUnchanged: boolean
   /** Reads the record at the address of this request, as a page does. */
   readRecord: (() => unknown) | undefined
@@ -63,7 +66,7 @@ export class Ctx {
     const { asRead, isUnchanged, ...sent } = isRecord(body) ? body : {}
     this.body = sent
     this.asRead = isRecord(asRead) ? asRead : undefined
-    this.isUnchanged = isUnchanged === true
+    this.isUnchanged = isUnchanged === true && this.method === 'PUT'
     this.bodyList = Array.isArray(body) ? body : undefined
   }
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { CLERK, ctxOf, OTHER_COMPANY, PLATFORM_ADMIN } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
-import type { Ctx } from './context.ts'
+import { Ctx } from './context.ts'
 import { endpoint } from './endpoint.ts'
 import { sendSuccess } from './envelope.ts'
 import { can, type Guard, requireAuth, requireCompanyAdmin, requireSuperAdmin } from './guards.ts'
@@ -169,6 +169,38 @@ describe('a request', () => {
     assert.throws(() => platform.companyId, { status: 403 })
     platform.session = null
     assert.throws(() => platform.user, { status: 401 })
+  })
+
+  it('reads the record of a form without a change only where it would change one', async () => {
+    const rows = [
+      row(
+        'GET',
+        'staff',
+        [],
+        endpoint(() => 'stored'),
+      ),
+      row(
+        ['PUT', 'POST', 'DELETE'],
+        'staff',
+        [],
+        endpoint(() => 'written'),
+      ),
+    ]
+    const ask = async (method: string) => {
+      const { req, res, session } = ctxOf(CLERK)
+      const ctx = new Ctx({
+        req: Object.assign(req, { method }),
+        res,
+        path: '/api/staff',
+        body: { isUnchanged: true },
+      })
+      ctx.session = session
+      return (await answerOf(ctx, () => dispatch([{ prefix: '/api/', rows }], ctx))).body.data
+    }
+    assert.deepEqual(
+      [await ask('PUT'), await ask('POST'), await ask('DELETE')],
+      ['stored', 'written', 'written'],
+    )
   })
 
   it('never carries the marks of an internal approval', () => {

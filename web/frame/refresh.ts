@@ -24,14 +24,16 @@ export async function refreshActiveModule(): Promise<void> {
   setTimeout(returnToPlaces)
 }
 
-/** Whoever reads far down goes on reading there, also where all around it was drawn anew. */
+/** Whoever reads far down, or in the last columns, goes on reading there, also where all around it was drawn anew. */
 function notePlaces(): () => void {
-  const areas = () => document.querySelectorAll('#app-view-container, #app-view-container .table-wrap')
-  const places = [...areas()].map(({ scrollTop }) => scrollTop)
+  const areas = () =>
+    document.querySelectorAll('#app-view-container, #app-view-container :is(.table-wrap, .statement)')
+  const places = [...areas()].map(({ scrollTop, scrollLeft }) => ({ scrollTop, scrollLeft }))
   return () => {
     for (const [i, area] of areas().entries()) {
-      const place = places[i] ?? 0
-      if (area.scrollTop < place) area.scrollTop = place
+      const { scrollTop = 0, scrollLeft = 0 } = places[i] ?? {}
+      if (area.scrollTop < scrollTop) area.scrollTop = scrollTop
+      if (area.scrollLeft === 0) area.scrollLeft = scrollLeft
     }
   }
 }

@@ -146,6 +146,24 @@ describe('act', () => {
     assert.deepEqual(await seenNow(), [1, 2, 3, 4])
   })
 
+  it('orders a list the other way round when the head of a column is clicked twice', async () => {
+    await page.evaluate(() => {
+      const { act, html, render } = kit
+      const order = () => {
+        seen.push('ordered')
+        draw()
+      }
+      const draw = () =>
+        render(
+          document.querySelector('main') as Element,
+          html`<table><thead><tr><th><button ${act('click', order)}>التاريخ</button></th></tr></thead></table>`,
+        )
+      draw()
+    })
+    await page.locator('th button').dblclick()
+    assert.deepEqual(await seenNow(), ['ordered', 'ordered'])
+  })
+
   it('hears a click although its element is drawn anew while the button is down', async () => {
     const draw = () =>
       page.evaluate(() => {

@@ -152,7 +152,7 @@ function captureModalInitialState(): void {
 /** What somebody has searched for is no loss. */
 function fieldStates(): [key: string, state: FieldState][] {
   const fields = container().querySelectorAll<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>(
-    'input:not([type=search]), select, textarea',
+    ':is(input:not([type=search]), select, textarea):not([role=search] *)',
   )
   const seen = new Map<string, number>()
   const states = [...fields].map((field, position): [string, FieldState] => {

@@ -17,11 +17,19 @@ if (typeof document !== 'undefined') {
 function keepToFirst(event: MouseEvent): void {
   const { type, detail, target } = event
   const hit = controlAt(target)
-  if (detail > 1 && (hit !== first || isOfRecord(hit))) drop(event)
+  if (detail > 1 && !isMeantAgain(hit)) drop(event)
   else if (detail === 1 && type === 'mousedown') first = hit
 }
 
-/** Whoever adds lines may press as fast as he likes. What is done with a record is done once, however quickly it is over. */
+/**
+ * Whoever adds lines may press as fast as he likes. What is done with a record is done once, however quickly it is over. The
+ * head of a column, which is drawn anew with its list, orders that the other way round.
+ */
+const isMeantAgain = (hit: EventTarget | null): boolean =>
+  isOfHead(hit) ? isOfHead(first) : hit === first && !isOfRecord(hit)
+
+const isOfHead = (hit: EventTarget | null): boolean => hit instanceof Element && hit.closest('th') !== null
+
 const isOfRecord = (hit: EventTarget | null): boolean =>
   hit instanceof HTMLButtonElement && hit.closest('tr, li') !== null
 

@@ -183,7 +183,7 @@ function scheduleRefresh(mustNotWait = currentScreen()?.quietEvents !== 'all'): 
   const screen = currentScreen()
   pendingRefresh = setTimeout(() => {
     if (isOutlived()) return
-    if (holdsUnsavedInput() || (loading && loading === currentView())) {
+    if (holdsUnsavedInput() || isCopying() || (loading && loading === currentView())) {
       scheduleRefresh(isUrgent)
       return
     }
@@ -191,6 +191,13 @@ function scheduleRefresh(mustNotWait = currentScreen()?.quietEvents !== 'all'): 
     isUrgent = false
     if (currentScreen() === screen) void refreshScreen()
   }, refreshDelay(outdatedSince))
+}
+
+/** Whoever has just marked something on the screen is about to copy it, and would lose the mark. */
+function isCopying(): boolean {
+  const { anchorNode = null, isCollapsed = true } = getSelection() ?? {}
+  const isMarked = !isCollapsed && currentView()?.contains(anchorNode) === true
+  return isMarked && Date.now() - (outdatedSince ?? 0) < LONGEST_WAIT_MS
 }
 
 function refreshDelay(since: number): number {

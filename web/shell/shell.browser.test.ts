@@ -751,6 +751,17 @@ describe('changes by others', () => {
     }
   })
 
+  it('wait for somebody who has marked something to copy it, but not for ever', async () => {
+    const { page, tell } = await openWithStream('#/sales')
+    const start = await drawings(page)
+    await page.evaluate(() => getSelection()?.selectAllChildren(document.querySelector('.view') as Element))
+    await tell('SALES')
+    await page.clock.runFor(20_000)
+    assert.equal(await drawings(page), start)
+    await page.clock.runFor(11_000)
+    assert.equal(await drawings(page), start + 1)
+  })
+
   it('are not asked for again before the last answer has come', async () => {
     const { page, tell } = await openWithStream('#/sales')
     await page.evaluate(() => {

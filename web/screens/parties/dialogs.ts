@@ -4,11 +4,13 @@ import {
   act,
   approvalField,
   callApi,
-  callOnClick,
+  callMember,
   changesTo,
+  closeModal,
   type FieldValues,
   type Html,
   hasMember,
+  hasModalUnsavedChanges,
   html,
   icon,
   inputField,
@@ -161,9 +163,15 @@ const accountRow = (label: string, text: string, ...statement: string[]): Html =
     <div class="account-row"><span class="strong"><bdi>${text}</bdi></span>
       ${
         hasMember('openPartnerAccountActivityModal') &&
-        html`<button type="button" class="btn btn-sm" ${callOnClick('openPartnerAccountActivityModal', ...statement)}
+        html`<button type="button" class="btn btn-sm" ${act('click', leaveForStatement, statement)}
           >${icon('reports')}حركة الحساب</button>`
       }</div></div>`
+
+/** The statement takes the place of the form. */
+async function leaveForStatement(statement: string[]): Promise<void> {
+  if (hasModalUnsavedChanges() && !closeModal()) return
+  await callMember('openPartnerAccountActivityModal', ...statement)
+}
 
 function advanceRow(party: Party): Html {
   const { id, name, advance_account_id, advance_account_code: code, advance_account_name: account } = party

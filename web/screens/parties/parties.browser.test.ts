@@ -47,6 +47,8 @@ it('a customer is added once, gets an account for advances without losing what i
   await page.getByRole('button', { name: 'ربط / إنشاء حساب دفعات مقدمة' }).click()
   await toast('تم إنشاء وربط حساب الدفعات المقدمة بنجاح.')
   await page.locator('#cust-advance-row', { hasText: 'دفعات مقدمة - ' }).waitFor()
+  // The statement would take the place of the form: whether it may is asked, and the browser of a test says no.
+  await dialog().getByRole('button', { name: 'حركة الحساب' }).first().click()
   assert.equal(await page.inputValue('#edit-cust-name'), 'شركة النور الجديدة')
   await dialog().getByRole('button', { name: 'حفظ التعديلات' }).click()
   await toast('تم تحديث بيانات العميل بنجاح.')

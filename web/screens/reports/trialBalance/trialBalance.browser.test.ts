@@ -4,6 +4,8 @@ import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
 
+declare const erpModules: { refreshActiveModule(): Promise<void> }
+
 let page: Page
 
 before(async () => {
@@ -73,6 +75,15 @@ it('is printed and exported as it was loaded, whatever the form says by now', as
   await page.getByRole('button', { name: 'تصدير إكسل' }).click()
   const file = await download
   assert.equal(file.suggestedFilename(), 'Trial_Balance_2026-12-31.xlsx')
+})
+
+it('stays at the columns that somebody reads, also when it is drawn anew', async () => {
+  await page.setViewportSize({ width: 390, height: 800 })
+  const table = page.locator('.table-wrap', { hasText: '211000' })
+  await table.evaluate((element) => element.scrollTo(-200, 0))
+  await page.evaluate(() => erpModules.refreshActiveModule())
+  assert.equal(await table.evaluate(({ scrollLeft }) => scrollLeft), -200)
+  await page.setViewportSize({ width: 1366, height: 860 })
 })
 
 it('leads from an account to its ledger, with the same days', async () => {
