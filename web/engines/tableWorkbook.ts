@@ -33,7 +33,7 @@ const STYLES = {
     bottomBorderStyle: 'medium',
     bottomBorderColor: DARK,
   },
-  row: { ...FRAMED, height: 20, fontSize: 10, textColor: DARK, backgroundColor: '#FFFFFF' },
+  row: { ...FRAMED, height: 17, fontSize: 10, textColor: DARK, backgroundColor: '#FFFFFF' },
   total: {
     ...FRAMED,
     height: 24,
