@@ -1,16 +1,14 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page, Request } from 'playwright-core'
-import { companyToday } from '../../../src/company/localization.ts'
 import { db } from '../../../src/db/connections.ts'
 import { PERMISSIONS } from '../../../src/db/permissionCatalogue.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
-import { ADMIN, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { ADMIN, COMPANY, openPage, startServer, type TestServer, TODAY } from '../../../tests/harness.ts'
 import type { Member } from '../../kit/act.ts'
 
-/** The one that the calendar of the company shows. */
-const YEAR = companyToday(COMPANY).slice(0, 4)
+const YEAR = TODAY.slice(0, 4)
 const LAST_DAY = `${YEAR}-12-31`
 
 let server: TestServer
