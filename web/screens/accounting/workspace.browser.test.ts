@@ -152,7 +152,8 @@ it('tells why it cannot be opened, instead of asking for a first fiscal year', a
   await page.goto(`${server.url}/app#/accounting/accounts`)
   await page.getByText('تعذر تحميل البيانات').waitFor()
   await page.unroute('**/fiscal-years/status')
-  await page.getByText('إعادة المحاولة').click()
+  // The page tries again by itself as well, and may be quicker.
+  await Promise.any([page.getByText('إعادة المحاولة').click(), head().waitFor()])
   await head().waitFor()
   assert.equal(await openTab().innerText(), 'دليل الحسابات')
 })
