@@ -10,6 +10,7 @@ import { type FiscalYear, getActiveFiscalYearRecord } from '../ledger/fiscal/con
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { bookCostChange, type EntryPlace } from './costChange.ts'
 import { INVENTORY, resolveWarehouseAccount } from './documents/accounts.ts'
+import { dueOf, isWorthAnEntry, letWait } from './fractions.ts'
 import { isMadeHere } from './products/madeCosts.ts'
 import { type Shelf, shelfInYear } from './reading.ts'
 import { valueAt } from './worth.ts'
@@ -65,9 +66,6 @@ const ACTS = {}
 
 /** Older charts keep what is being made below the inventory. */
 const IN_PROGRESS = '1250'
-
-/** How many of the smallest unit of money are worth an entry. */
-const WORTH_AN_ENTRY = 5
 
 /** Belongs before whatever moves goods of a product or changes its cost, into the transaction of that. */
 export function watchGoods(cause: Cause, productId: string): void {
@@ -148,16 +146,7 @@ export function settle(act: Act): void {
   // A year that the company comes back to may have got scrap, which lies on no shelf, and no goods.
   if (changes.length === 0 && act.shelves.size > 0) return
 
-  const gaps = bookedBy(act)
-  const emptied = new Set<string>()
-  const places = changes
-    .flatMap((change) => change.places)
-    .filter(({ worth, isEmptied }) => worth || isEmptied)
-  for (const [warehouseId, ofWarehouse] of Map.groupBy(places, ({ warehouseId }) => warehouseId)) {
-    const { id } = resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
-    gaps.set(id, (gaps.get(id) ?? 0) + sum(ofWarehouse, 'worth', decimals))
-    if (ofWarehouse.some(({ isEmptied }) => isEmptied)) emptied.add(id)
-  }
+  const { gaps, emptied } = compare(act, changes)
   const accounts = [...gaps].flatMap(([accountId, gap]) => {
     const amount = dueOf(companyId, accountId, { gap, isEmptied: emptied.has(accountId), decimals })
     return amount ? [{ accountId, amount }] : []
@@ -179,6 +168,23 @@ export function settle(act: Act): void {
       isMoved: changes.some(({ isMoved }) => isMoved),
       decimals,
     })
+}
+
+/** What the shelves behind each inventory account have gained more than was booked to it, and which of them are empty. */
+function compare(act: Act, changes: readonly Change[]) {
+  const { cause, decimals } = act
+  const { companyId } = cause
+  const gaps = bookedBy(act)
+  const emptied = new Set<string>()
+  const places = changes
+    .flatMap((change) => change.places)
+    .filter(({ worth, isEmptied }) => worth || isEmptied)
+  for (const [warehouseId, ofWarehouse] of Map.groupBy(places, ({ warehouseId }) => warehouseId)) {
+    const { id } = resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
+    gaps.set(id, (gaps.get(id) ?? 0) + sum(ofWarehouse, 'worth', decimals))
+    if (ofWarehouse.some(({ isEmptied }) => isEmptied)) emptied.add(id)
+  }
+  return { gaps, emptied }
 }
 
 /** What a product is worth more than its moves say. */
@@ -276,36 +282,3 @@ function bookedBy(act: Act): Map<string, number> {
   )
   return new Map(rows.map(({ id, taken }) => [id, taken]))
 }
-
-/**
- * What is to be booked to an account. Fractions that come from rounding wait until there are more of them, or until the
- * last piece has left.
- */
-function dueOf(
-  companyId: string,
-  accountId: string,
-  { gap, isEmptied, decimals }: { gap: number; isEmptied: boolean; decimals: number },
-): number {
-  const added = round(gap, decimals)
-  if (!added && !isEmptied) return 0
-  const waiting =
-    db.get<{ amount: number }>('SELECT amount FROM stock_fractions WHERE account_id = ?', accountId)
-      ?.amount ?? 0
-  const amount = round(waiting + added, decimals)
-  const isDue = isEmptied || isWorthAnEntry(amount, decimals)
-  const left = isDue ? 0 : amount
-  if (left !== waiting) letWait(companyId, accountId, left)
-  return isDue ? amount : 0
-}
-
-const isWorthAnEntry = (amount: number, decimals: number): boolean =>
-  round(Math.abs(amount) * 10 ** decimals, 0) >= WORTH_AN_ENTRY
-
-const letWait = (companyId: string, accountId: string, amount: number) =>
-  db.run(
-    `INSERT INTO stock_fractions (company_id, account_id, amount) VALUES (?, ?, ?)
-     ON CONFLICT (account_id) DO UPDATE SET amount = excluded.amount`,
-    companyId,
-    accountId,
-    amount,
-  )

@@ -14,7 +14,8 @@ interface Settings extends CompanySettings {
   viewing_fiscal_year?: EffectiveFiscalYear | null
 }
 
-const ANSWER_LIMIT_MS = 8000
+/** How long the start of the page waits for each answer. */
+export const ANSWER_LIMIT_MS = 8000
 
 const askForSettings = (): Promise<Answer<Settings>> =>
   callApi('GET', `tenant/settings?_t=${Date.now()}`, undefined, AbortSignal.timeout(ANSWER_LIMIT_MS))

@@ -105,8 +105,8 @@ function compareVersions(version: string): void {
 const reload = () => location.reload()
 const reloadAtOnce = () => leaveAtOnce(reload)
 
-const reloadButton = (reload: () => void) =>
-  html`<button type="button" class="btn btn-primary" ${act('click', reload)}>${icon('refresh')}إعادة تحميل الصفحة</button>`
+const reloadButton = (leave: () => void) =>
+  html`<button type="button" class="btn btn-primary" ${act('click', leave)}>${icon('refresh')}إعادة تحميل الصفحة</button>`
 
 /** What could not be loaded while the server was away can be by now. */
 const showsFailure = (): boolean => viewContainer()?.querySelector('.status-card[data-state=failed]') != null

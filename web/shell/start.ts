@@ -15,7 +15,7 @@ import {
   showToast,
   statusCard,
 } from '../kit/index.ts'
-import { loadActiveFiscalYearConfig } from './fiscalYear.ts'
+import { ANSWER_LIMIT_MS, loadActiveFiscalYearConfig } from './fiscalYear.ts'
 import { renderHeaderAndSidebar } from './header.ts'
 import { initLanEventSubscription } from './liveEvents.ts'
 import { loadCachedMenuPreferences, loadServerMenuPreferences } from './menuPreferences.ts'
@@ -27,7 +27,6 @@ import { leaveForSignIn } from './signOut.ts'
 import { say, unsay } from './standingWords.ts'
 import { leaveAtOnce } from './typedInput.ts'
 
-const ANSWER_LIMIT_MS = 8000
 const CLOCK_WARNING_MS = 8000
 
 /** A clock that is off by days puts documents into other months: whoever works here has to have read it. */

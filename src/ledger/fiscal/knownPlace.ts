@@ -13,25 +13,23 @@ export function knownPlace(
   day: string,
   refusal?: string,
 ): { fiscalYear?: FiscalYear; period?: AccountingPeriod } {
+  const refused = (words: string) => new Refusal(refusal ?? words)
   const years = fiscalYears(companyId)
   const fiscalYear = years.find((year) => contains(year, day)) ?? years.find(({ is_active }) => is_active)
   if (fiscalYear?.is_closed) {
-    throw new Refusal(
-      refusal ??
-        `السنة المالية (${fiscalYear.name}) مغلقة بالكامل. لا يمكن إطلاق أمر إنتاج أو تسجيل حركات تصنيع في سنة مغلقة.`,
+    throw refused(
+      `السنة المالية (${fiscalYear.name}) مغلقة بالكامل. لا يمكن إطلاق أمر إنتاج أو تسجيل حركات تصنيع في سنة مغلقة.`,
     )
   }
   const period = (fiscalYear && periodOn(fiscalYear.id, day)) ?? anyPeriodOn(companyId, day)
   if (period?.status === 'LOCKED') {
-    throw new Refusal(
-      refusal ??
-        `الفترة المحاسبية (${period.name}) مقفلة نهائياً (LOCKED). يحظر تماماً تسجيل حركات تصنيع أو قيود في فترة مقفلة.`,
+    throw refused(
+      `الفترة المحاسبية (${period.name}) مقفلة نهائياً (LOCKED). يحظر تماماً تسجيل حركات تصنيع أو قيود في فترة مقفلة.`,
     )
   }
   if (period?.status === 'CLOSED') {
-    throw new Refusal(
-      refusal ??
-        `الفترة المحاسبية (${period.name}) مغلقة (CLOSED). لا يمكن إطلاق أمر إنتاج أو تسجيل حركات تصنيع في فترة مغلقة.`,
+    throw refused(
+      `الفترة المحاسبية (${period.name}) مغلقة (CLOSED). لا يمكن إطلاق أمر إنتاج أو تسجيل حركات تصنيع في فترة مغلقة.`,
     )
   }
   return { fiscalYear, period }
