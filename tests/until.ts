@@ -1,4 +1,6 @@
+import assert from 'node:assert/strict'
 import { setTimeout as pause } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 
 /** What takes longer on a slow machine that is busy will never come. */
 export const LONGEST_MS = 60_000
@@ -10,4 +12,14 @@ export async function until(isSo: () => boolean | Promise<boolean>): Promise<voi
     if (Date.now() > end) throw new Error(`After ${LONGEST_MS / 1000} s it is still not so: ${isSo}`)
     await pause(20)
   }
+}
+
+/**
+ * Reads what a page shows until it is as expected: much is drawn later than the act that brings it. What never comes fails
+ * as `assert.deepEqual` does.
+ */
+export async function becomes<T>(read: () => T | Promise<T>, expected: T): Promise<void> {
+  const end = Date.now() + LONGEST_MS
+  while (!isDeepStrictEqual(await read(), expected) && Date.now() < end) await pause(20)
+  assert.deepEqual(await read(), expected)
 }
