@@ -134,6 +134,24 @@ export function computeLine(line: LineInput & Terms) {
   }
 }
 
+type LineTerms = Pick<LineInput, 'quantity' | 'unitRate' | 'discountRate'>
+
+/**
+ * The discount that a corrected line keeps, as long as it says the same as before. One that was given as an amount has a
+ * rate that is rounded, and would come to another amount by it.
+ */
+export function discountKept(
+  line: LineTerms,
+  stored: LineTerms & { discountAmount: number },
+  decimals: number,
+): Pick<LineInput, 'discountType' | 'discountAmount'> | undefined {
+  const { discountAmount } = stored
+  const says = ['quantity', 'unitRate', 'discountRate'] as const
+  if (says.some((term) => readNumber(line[term]) !== readNumber(stored[term]))) return undefined
+  const byRate = computeLine({ ...line, discountType: 'PERCENT', decimals }).discountAmount
+  return byRate === discountAmount ? undefined : { discountType: 'FIXED', discountAmount }
+}
+
 /**
  * How far amounts of so many decimals may lie apart. A difference is rounded before it is held against one of these:
  * 100.01 - 100 is a little more than 0.01.

@@ -12,6 +12,8 @@ export interface Approval {
 
 const OBJECT_PASSWORDS = ['password', 'txPassword', 'tx_password', 'managerPassword']
 const BODY_PASSWORDS = ['managerPassword', 'password', 'txPassword', 'tx_password']
+/** Beside an object that says more of the approval. There `password` may be that of the record. */
+const BESIDE_OBJECT = ['managerPassword', 'txPassword', 'tx_password']
 const HEADER_PASSWORDS = ['x-manager-password', 'x-transaction-password', 'x-admin-password']
 const HEADER_NAMES = ['x-manager-username', 'x-admin-username']
 
@@ -30,7 +32,7 @@ export function extractManagerApproval(
     const { bypassTxPassword, bypassProtection, ...fields } = given as Record<string, unknown>
     return {
       ...fields,
-      password: firstText(fields, OBJECT_PASSWORDS) ?? headerPassword,
+      password: firstText(fields, OBJECT_PASSWORDS) ?? firstText(body, BESIDE_OBJECT) ?? headerPassword,
       username: firstText(fields, ['username', 'managerUsername']) ?? headerName,
     }
   }

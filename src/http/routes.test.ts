@@ -203,6 +203,13 @@ describe('a request', () => {
     )
   })
 
+  it('takes a password that stands beside what else is said of the approval', () => {
+    const approvalIn = (body: object) =>
+      ctxOf(CLERK, { managerApproval: { reason: 'خطأ' }, ...body }).approval
+    assert.equal(approvalIn({ txPassword: 'سر' }).password, 'سر')
+    assert.equal(approvalIn({ password: 'كلمة مستخدم جديد' }).password, undefined)
+  })
+
   it('never carries the marks of an internal approval', () => {
     const marks = { bypassTxPassword: true, bypassProtection: true }
     const { approval } = ctxOf(CLERK, { managerApproval: { ...marks, txPassword: ' سر ', reason: 'خطأ' } })

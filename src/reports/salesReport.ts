@@ -1,5 +1,5 @@
 import { sum } from '../../core/aggregates.ts'
-import { BOOKED_INVOICE, isVoid } from '../../core/invoiceStates.ts'
+import { BOOKED_INVOICE, isVoid, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
 import { numberOrZero, round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
@@ -80,14 +80,19 @@ export async function getSalesAndCustomersReport(
   }
 }
 
+/** Whoever looks for cancelled invoices means the voided ones, and for posted ones also what is paid in part. */
+const MEANT = new Map<string | null | undefined, readonly string[]>([
+  ['CANCELLED', ['CANCELLED', 'VOID']],
+  ['POSTED', UNPAID_INVOICE],
+])
+
 /** The latest first. */
 function invoicesOf(
   companyId: string,
   { customerId, status }: SalesFilters,
   { from, to, decimals }: { from: string; to: string; decimals: number },
 ): LongList<SalesInvoice> {
-  // Whoever looks for cancelled invoices means the voided ones.
-  const states = status === 'CANCELLED' ? ['CANCELLED', 'VOID'] : [status ?? 'ALL']
+  const states = MEANT.get(status) ?? [status ?? 'ALL']
   return new LongList({
     table: 'sales_invoices invoice',
     by: 'invoice.invoice_date',

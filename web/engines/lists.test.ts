@@ -120,12 +120,13 @@ test('a workbook holds numbers in the company’s format under a title that span
     const files = unzipSync(new Uint8Array(await workbook.arrayBuffer()))
     return (name: string) => strFromU8(files[name] ?? new Uint8Array())
   }
-  const part = await partsOf(SALES, 'مبيعات 2026/09: [الفرع الرئيسي وكل المعارض]')
+  const weighed = SALES.map((sale) => ({ ...sale, quantity: sale.quantity * 1.03125 }))
+  const part = await partsOf(weighed, 'مبيعات 2026/09: [الفرع الرئيسي وكل المعارض]')
   const sheet = part('xl/worksheets/sheet1.xml')
   const cells = [...sheet.matchAll(/<c r="([BC][678])"[^>]*><v>([\d.]+)<\/v>/g)].map(
     ([, at, value]) => `${at} ${value}`,
   )
-  assert.deepEqual(cells, ['B6 0', 'C6 1234.5', 'B7 2', 'C7 0', 'B8 2', 'C8 1234.5'])
+  assert.deepEqual(cells, ['B6 0', 'C6 1234.5', 'B7 2.0625', 'C7 0', 'B8 2.0625', 'C8 1234.5'])
   assert.match(sheet, /rightToLeft="1"/)
   assert.match(sheet, /<mergeCell ref="A3:C3"\/>/)
   assert.match(part('xl/styles.xml'), /formatCode="#,##0.000"/)

@@ -108,9 +108,10 @@ function totalCell<Row extends object>(
 const amount = (value: number | null, format: string) =>
   ({ value: value ?? 0, format, align: 'right' }) as const
 
-const MOST_DECIMALS = 3
+/** How exactly the stock is kept. */
+const MOST_DECIMALS = 4
 
-/** A quantity has as many decimals as it needs, as on screen: 0.375 kg is not 0. */
+/** A quantity has as many decimals as it needs: 0.375 kg is not 0. */
 function quantity(value: number | null, numFmt = '#,##0') {
   const rounded = round(value ?? 0, MOST_DECIMALS)
   const decimals = String(rounded).split('.')[1]?.length ?? 0

@@ -52,7 +52,12 @@ describe('the journal over the API', () => {
       const { status, message } = await create({ ...type, reference_id: 'inv' })
       assert.deepEqual([status, /مستنده هو الذي ينشئه/.test(message)], [400, true])
     }
-    assert.equal((await create({ reference_type: 'adjustment' })).data.reference_type, 'ADJUSTMENT')
+    for (const [sent, written] of [
+      ['adjustment', 'ADJUSTMENT'],
+      ['GENERAL', 'MANUAL'],
+      ['manual_journal', 'MANUAL'],
+    ])
+      assert.equal((await create({ reference_type: sent })).data.reference_type, written)
   })
 
   it('closes a year into equity by an entry that people write, post and undo', async () => {

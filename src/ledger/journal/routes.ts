@@ -38,15 +38,18 @@ const create = (message: string, reference_type?: string) =>
   endpoint(
     (ctx) => {
       const entry = { ...sentEntry(ctx.body), ...(reference_type && { reference_type }) }
-      assertByHand(entry)
-      return createJournalEntry(ctx, entry, { withApproval: true })
+      const written = { ...entry, reference_type: typeByHand(entry) }
+      return createJournalEntry(ctx, written, { withApproval: true })
     },
     { status: 201, message },
   )
 
-/** An entry that names a document as its source would move the accounts, and neither its party nor its goods. */
-function assertByHand({ reference_type = 'MANUAL' }: EntryData): void {
-  if (kindOfEntry(reference_type.toUpperCase())?.isByHand) return
+/** As what it is written. One that names a document as its source would move the accounts, and neither party nor goods. */
+function typeByHand({ reference_type = 'MANUAL' }: EntryData): string {
+  const kind = kindOfEntry(reference_type.toUpperCase())
+  if (kind?.isByHand) return reference_type
+  // Earlier versions had other names for an entry of the daily journal.
+  if (kind?.list === 'manual') return 'MANUAL'
   const types = documentKinds().flatMap(({ isByHand, entries = [] }) => (isByHand ? entries : []))
   throw new Refusal(
     `لا يمكن تسجيل قيد من نوع (${reference_type}) يدوياً، لأن مستنده هو الذي ينشئه. الأنواع المتاحة: ${types.join(' و')}.`,

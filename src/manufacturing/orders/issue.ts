@@ -1,4 +1,5 @@
 import { storedNow } from '../../../core/dates.ts'
+import { keepsStock } from '../../../core/itemTypes.ts'
 import { readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireOwned } from '../../db/owned.ts'
@@ -7,6 +8,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import type { Product } from '../../stock/products/products.ts'
+import { causeOf, watchGoods } from '../../stock/settlement.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import { productsNamed } from '../products.ts'
@@ -124,7 +126,7 @@ function assertAvailable({ items, warehouse }: Issue, date: string): void {
     date,
   )
   const left = new Map(items.map(({ product: { id } }) => [id, stock(id, warehouse.id)]))
-  for (const { product, quantity } of items) {
+  for (const { product, quantity } of items.filter(({ product }) => keepsStock(product))) {
     const { id, name, unit } = product
     const available = left.get(id) ?? 0
     if (quantity > available + TOLERANCE) {
@@ -145,20 +147,23 @@ function issueItem(
 ): void {
   const { product, quantity, unitCost, lotId } = item
   if (lotId) takeFromLot(product, lotId, quantity, mayRunShort)
-  writeStockMove({
-    companyId: ctx.companyId,
-    productId: product.id,
-    type: 'OUT',
-    quantity,
-    unitCost,
-    warehouseId: warehouse.id,
-    date,
-    referenceType: 'PRODUCTION_ORDER',
-    referenceId: order.id,
-    notes: `صرف خامات لأمر الإنتاج ${order.order_number}`,
-    lotId: lotId || null,
-    createdBy: ctx.user.id,
-  })
+  // Services leave no shelf: what they have cost has been an expense until now.
+  watchGoods(causeOf(ctx, date), product.id)
+  if (keepsStock(product))
+    writeStockMove({
+      companyId: ctx.companyId,
+      productId: product.id,
+      type: 'OUT',
+      quantity,
+      unitCost,
+      warehouseId: warehouse.id,
+      date,
+      referenceType: 'PRODUCTION_ORDER',
+      referenceId: order.id,
+      notes: `صرف خامات لأمر الإنتاج ${order.order_number}`,
+      lotId: lotId || null,
+      createdBy: ctx.user.id,
+    })
   const cost = quantity * unitCost
   const line = storedLine(order.id, product.id)
   if (line) {

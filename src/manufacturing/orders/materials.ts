@@ -1,5 +1,7 @@
+import { keepsStock } from '../../../core/itemTypes.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
+import type { Material } from '../costing/classification.ts'
 import type { CostedOrder, OrderCostingInput } from '../costing/inputs.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
 import type { MaterialLineStatus, ProductionMaterialLine } from '../records.ts'
@@ -28,6 +30,10 @@ export function lineStatus(line: Quantities & { planned_quantity: number }): Mat
   return issued >= line.planned_quantity - TOLERANCE ? 'COMPLETED' : 'PARTIAL'
 }
 
+/** What there is of a material. A service is always there, as much of it as is needed. */
+export const availableOf = (material: Pick<Material, 'item_type'>, needed: number, held: number): number =>
+  keepsStock(material) ? held : needed
+
 /** How far stock falls short of what is needed of it. */
 export function availabilityOf(needed: number, available: number) {
   const missing = needed - available
@@ -41,6 +47,7 @@ interface NamedLine extends ProductionMaterialLine {
   raw_material_name: string
   raw_material_sku: string | null
   raw_material_unit: string | null
+  item_type: string | null
   standard_cost: number
   warehouse_name: string | null
   warehouse_code: string | null
@@ -73,7 +80,7 @@ export function materialLinesOf({ order, plan, decimals }: OrderCostingInput): O
 const linesOf = ({ company_id, id, source_warehouse_id }: CostedOrder): NamedLine[] =>
   db.all<NamedLine>(
     `SELECT line.*, COALESCE(line.warehouse_id, ?) AS warehouse_id, product.name AS raw_material_name,
-       product.sku AS raw_material_sku, product.unit AS raw_material_unit,
+       product.sku AS raw_material_sku, product.unit AS raw_material_unit, product.item_type,
        COALESCE(product.cost_price, 0) AS standard_cost, warehouse.name AS warehouse_name,
        warehouse.code AS warehouse_code, lot.lot_number
      FROM production_material_issues line
@@ -97,6 +104,7 @@ const unissuedLine = (order: CostedOrder, { material, unit: _, ...need }: Planne
   raw_material_name: material.name,
   raw_material_sku: material.sku,
   raw_material_unit: material.unit,
+  item_type: material.item_type,
   standard_cost: material.cost_price,
   warehouse_id: order.source_warehouse_id,
   warehouse_name: order.source_warehouse_name,
@@ -118,7 +126,9 @@ function shownLine(line: NamedLine, stock: ReturnType<typeof stockOf>) {
   const { product_id, warehouse_id } = line
   const planned_quantity = round(line.planned_quantity, 4)
   const remaining_to_issue = Math.max(0, round(planned_quantity - netIssued(line), 4))
-  const warehouse_available_quantity = round(stock(product_id, warehouse_id), 4)
+  const available = (place?: string | null) =>
+    round(availableOf(line, remaining_to_issue, stock(product_id, place)), 4)
+  const warehouse_available_quantity = available(warehouse_id)
   const { shortage_quantity, availability_status } = availabilityOf(
     remaining_to_issue,
     warehouse_available_quantity,
@@ -130,7 +140,7 @@ function shownLine(line: NamedLine, stock: ReturnType<typeof stockOf>) {
     consumed_quantity: round(line.consumed_quantity, 4),
     remaining_to_issue,
     warehouse_available_quantity,
-    total_company_stock: round(stock(product_id), 4),
+    total_company_stock: available(),
     shortage_quantity: round(shortage_quantity, 4),
     availability_status,
     status: lineStatus({ ...line, planned_quantity }),

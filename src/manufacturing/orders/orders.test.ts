@@ -630,6 +630,25 @@ it('orders are listed by year with what they cost, and until they have ended in 
   assert.ok(getProductionOrders(COMPANY, { fiscalYearId: 'ALL' }).some((one) => one.id === id))
 })
 
+it('an order takes services from no shelf', () => {
+  const baking = 'prd_baking'
+  const service = { item_type: 'SERVICE', unit: 'piece', cost_price: 30 }
+  insertRow('products', { id: baking, company_id: COMPANY, sku: baking, name: baking, ...service })
+  const items = [
+    { rawMaterialId: FLOUR, quantity: 5 },
+    { rawMaterialId: baking, quantity: 1 },
+  ]
+  const { id } = releaseProductionOrder(ctx, order(bill({ items }), 100).id)
+  const inventory = () =>
+    db.get<{ balance: number }>('SELECT balance FROM accounts WHERE code = ?', accountOf(STORE))?.balance
+  const before = inventory() as number
+  assert.equal(issue(id).material_cost, 400)
+  assert.equal(inventory(), before - 100)
+  returnMaterialsFromProduction(ctx, id, { productId: baking, quantity: 4 })
+  assert.equal(wip(id), 340)
+  assert.deepEqual([inventory(), stockOf(baking)], [before - 100, 0])
+})
+
 it('after all this the books agree', () => {
   assertStockAgrees()
   assertBooksAgree()

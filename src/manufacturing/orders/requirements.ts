@@ -7,7 +7,7 @@ import { billComponents, loadOrderCostingInputs } from '../costing/inputs.ts'
 import { type PlannedMaterial, planByBill } from '../costing/plan.ts'
 import { type Data, named, sent } from '../requests.ts'
 import { stockOf } from '../stock.ts'
-import { availabilityOf } from './materials.ts'
+import { availabilityOf, availableOf } from './materials.ts'
 
 export type MaterialRequirements = ReturnType<typeof calculateMaterialRequirements>
 
@@ -37,15 +37,17 @@ export function calculateMaterialRequirements(companyId: string, params: Data) {
     needs.map(({ material }) => material.id),
   )
   const components = needs.map((need) => {
-    const inCompany = stock(need.material.id)
-    const available = warehouseId ? stock(need.material.id, warehouseId) : inCompany
+    const { material } = need
+    const needed = need.planned_base_quantity + need.planned_scrap_quantity
+    const inCompany = availableOf(material, needed, stock(material.id))
+    const available = warehouseId ? availableOf(material, needed, stock(material.id, warehouseId)) : inCompany
     return {
       ...scaled(need, scale_ratio),
       warehouse_id: warehouseId,
       warehouse_name: warehouse?.name ?? 'كافة المستودعات',
       warehouse_available_quantity: available,
       total_company_stock: inCompany,
-      ...availabilityOf(need.planned_base_quantity + need.planned_scrap_quantity, available),
+      ...availabilityOf(needed, available),
     }
   })
   const total = (cost: (component: (typeof components)[number]) => number) =>

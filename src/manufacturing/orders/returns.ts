@@ -4,7 +4,9 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { movedBy } from '../../stock/products/goods.ts'
 import type { Product } from '../../stock/products/products.ts'
+import { causeOf, watchGoods } from '../../stock/settlement.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import { knownUser, writeStockMove } from '../../stock/writer.ts'
 import { determineReturnOrReversalValuation } from '../costing/returnValuation.ts'
@@ -86,8 +88,10 @@ function returnItem(ctx: Ctx, order: ProductionOrder, item: Item, warehouseId: s
   const { product, quantity } = item
   const line = returnableLine(order, item)
   const unitCost = item.unitCost ?? issuedAt(order, product)
+  const isGoods = movedBy(ctx.companyId, order.id).has(product.id)
+  watchGoods(causeOf(ctx, date), product.id)
   for (const { lot_id, quantity: share } of lotsOfReturn(order.id, product.id, quantity)) {
-    const move = writeStockMove({
+    const goods = {
       companyId: ctx.companyId,
       productId: product.id,
       type: 'IN',
@@ -100,7 +104,8 @@ function returnItem(ctx: Ctx, order: ProductionOrder, item: Item, warehouseId: s
       notes: `إرجاع خامات غير مستخدمة من أمر الإنتاج ${order.order_number}`,
       lotId: lot_id,
       createdBy: ctx.user.id,
-    })
+    } as const
+    const move = isGoods ? writeStockMove(goods) : undefined
     giveBackToLot(lot_id, share)
     insertRow('production_material_returns', {
       id: newRecordId('production_material_returns'),
@@ -111,7 +116,7 @@ function returnItem(ctx: Ctx, order: ProductionOrder, item: Item, warehouseId: s
       quantity: share,
       unit_cost: unitCost,
       total_cost: share * unitCost,
-      stock_move_id: move.id,
+      stock_move_id: move?.id,
       notes: item.notes || 'إرجاع خامات غير مستخدمة',
       returned_by: knownUser(ctx.user.id),
     })

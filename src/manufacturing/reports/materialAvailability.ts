@@ -1,3 +1,4 @@
+import { keepsStock } from '../../../core/itemTypes.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { TOLERANCE } from '../requests.ts'
@@ -51,6 +52,7 @@ export async function getRawMaterialAvailabilityAndShortages(run: ReportRun) {
   const stock = stockOf(run)
   const { materialSummary } = await getMaterialRequirementsReport(run)
   const rows = materialSummary
+    .filter(({ rawMaterialId }) => keepsStock(run.product(rawMaterialId) ?? {}))
     .map((need) => {
       const found = stock.get(need.rawMaterialId) ?? { available: 0, companyWide: 0 }
       const required = need.totalRemainingRequiredQty

@@ -5,6 +5,7 @@ import { companyToday, getCompanyLocalizationConfig } from '../../company/locali
 import { db } from '../../db/connections.ts'
 import { hasTable } from '../../db/schema.ts'
 import { inList } from '../../db/sql.ts'
+import { KEEPS_STOCK } from '../../stock/products/lowStock.ts'
 import { createNotification, resolveByDedupKey } from './notifications.ts'
 
 /*
@@ -60,7 +61,7 @@ export function reconcileLowStock(companyId: string): void {
     `SELECT * FROM (
        SELECT id, name, sku, COALESCE(stock_quantity, 0) AS quantity,
          MAX(0, COALESCE(min_quantity, 0), COALESCE(reorder_point, 0)) AS least
-       FROM products WHERE company_id = ? AND is_active = 1)
+       FROM products WHERE company_id = ? AND is_active = 1 AND ${KEEPS_STOCK})
      WHERE quantity <= least`,
     companyId,
   )

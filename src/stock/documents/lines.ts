@@ -4,6 +4,7 @@ import { resolveLineUnit } from '../../../core/units.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { missingLot } from '../lots/tracking.ts'
+import { assertMovable } from '../products/goods.ts'
 import { type Product, requireProduct } from '../products/products.ts'
 import { assertExact } from '../writer.ts'
 import { assertLineAvailable } from './availability.ts'
@@ -74,6 +75,7 @@ function readGoods(companyId: string, sent: Sent): { product: Product; quantity:
   const product = requireProduct(companyId, id, `المنتج المحدد (${textOf(id)}) غير موجود.`)
   if (!product.is_active)
     throw new Refusal(`المنتج (${product.name}) غير نشط ولا يمكن إجراء حركات مخزنية عليه.`)
+  assertMovable(product)
   const quantity = numberOrZero(sent.quantity)
   if (quantity > 0) return { product, quantity }
   throw new Refusal(`الكمية المحددة للمنتج (${product.name}) يجب أن تكون أكبر من الصفر.`)

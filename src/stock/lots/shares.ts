@@ -68,21 +68,26 @@ export function lotsToTake(
     .map(({ id, quantity_available }) => ({ lot_id: id, quantity: round(quantity_available, 4) }))
 }
 
-/** What documents have moved of each lot and not yet moved back, the latest first. */
+/**
+ * What documents have moved of each lot and not yet moved back, the latest first. One that takes back its own goods, as a
+ * corrected sale does, also knows what had left without a lot.
+ */
 function lotsMovedBy(
   companyId: string,
   documentIds: readonly string[],
-  { type, productId }: TrackedGoods,
+  { type, productId, referenceId }: TrackedGoods,
 ): LotShare[] {
   const { sql, params } = inList('reference_id', documentIds)
+  const isItself = documentIds.every((id) => id === referenceId)
   return db.all<LotShare>(
     `SELECT lot_id, ROUND(SUM(IIF(type = ?, -quantity, quantity)), 4) AS quantity FROM stock_moves
-     WHERE company_id = ? AND ${sql} AND product_id = ? AND lot_id IS NOT NULL
+     WHERE company_id = ? AND ${sql} AND product_id = ? AND (lot_id IS NOT NULL OR ?)
      GROUP BY lot_id HAVING ROUND(SUM(IIF(type = ?, -quantity, quantity)), 4) > 0 ORDER BY MAX(rowid) DESC`,
     type,
     companyId,
     ...params,
     productId,
+    isItself,
     type,
   )
 }

@@ -3,7 +3,7 @@ import { numberOrZero, readNumber } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { type ConversionRule, canConvertUnits, getUnitArabicLabel } from '../../../core/units.ts'
 import { db } from '../../db/connections.ts'
-import { requireOwned } from '../../db/owned.ts'
+import { findOwned, requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -11,6 +11,7 @@ import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
+import { assertMovable } from '../products/goods.ts'
 import { MISSING_PRODUCT, type Product, requireProduct } from '../products/products.ts'
 import { availableStock, heldIn, stockHoldings, stockOfYear } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
@@ -44,10 +45,13 @@ const MOVE_TYPES: readonly MoveType[] = ['IN', 'OUT', 'ADJUSTMENT', 'TRANSFER']
 /** Records a move that somebody enters by hand. Those of documents come from their documents alone. */
 export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMove {
   const reference = textOf(data.referenceType) || 'MANUAL'
-  if (reference === 'MANUAL') return createStockMove(ctx, { ...data, lotId: null })
-  throw new Refusal(
-    `لا يمكن تسجيل حركة يدوية بمرجع من نوع (${reference}). تُسجل حركات المستندات من مستنداتها.`,
-  )
+  if (reference !== 'MANUAL')
+    throw new Refusal(
+      `لا يمكن تسجيل حركة يدوية بمرجع من نوع (${reference}). تُسجل حركات المستندات من مستنداتها.`,
+    )
+  const product = findOwned<Product>('products', ctx.companyId, data.productId)
+  if (product) assertMovable(product)
+  return createStockMove(ctx, { ...data, lotId: null })
 }
 
 /** Records one move after all checks that stock needs. Trading documents move their goods through it. */

@@ -8,6 +8,7 @@ import { findOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { assertMovable } from './goods.ts'
 import { enterOpeningStock } from './openingStock.ts'
 import { assignTo } from './places.ts'
 import { getProduct, type ProductAnswer } from './products.ts'
@@ -18,6 +19,7 @@ export function createProduct(ctx: Ctx, data: ProductData): ProductAnswer {
   const { companyId } = ctx
   const product = readProduct(companyId, data)
   const stock = positiveOrZero(data.stock_quantity)
+  if (stock > 0) assertMovable({ ...product, stock_quantity: 0 })
   const warehouses = warehousesOf(companyId, data)
 
   return db.transaction(() => {

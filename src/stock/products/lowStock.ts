@@ -35,7 +35,7 @@ const byName = new Intl.Collator('ar')
 /** How much there should be of a product at least. */
 export const LEAST_QUANTITY = 'COALESCE(min_quantity, reorder_point, 0)'
 
-/** Services are never in stock, so they are never short either. */
+/** For the database what `keepsStock` says: services are never in stock, so they are never short either. */
 export const KEEPS_STOCK = "COALESCE(item_type, '') <> 'SERVICE'"
 
 /** Whether nothing is left of a product, or no more than there should be at least. */

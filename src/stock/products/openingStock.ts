@@ -7,7 +7,7 @@ import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { ensureDefaultWarehouse, ensureWarehouseSubaccount } from '../../ledger/chart/linked.ts'
 import { ensureChart } from '../../ledger/chart/template.ts'
-import { createJournalEntry } from '../../ledger/journal/entries.ts'
+import { createJournalEntry, type EntryData } from '../../ledger/journal/entries.ts'
 import { requireCapitalAccount } from '../documents/capitalAccount.ts'
 import { createStockMove } from '../moves/recording.ts'
 import { assignTo } from './places.ts'
@@ -46,7 +46,7 @@ export function enterOpeningStock(ctx: Ctx, { product, quantity, warehouseId, da
   const account = ensureWarehouseSubaccount(companyId, warehouse)
   if (!account) throw new Refusal('تعذر العثور على حساب المخزون المالي المرتبط بالمستودع المحدد.')
   const { name, sku, cost_price } = product
-  const entry = createJournalEntry(ctx, {
+  const opening: EntryData = {
     date,
     description: `رصيد مخزني افتتاحي - صنف: ${name} (${sku})`,
     reference_type: 'OPENING',
@@ -65,7 +65,8 @@ export function enterOpeningStock(ctx: Ctx, { product, quantity, warehouseId, da
         memo: `مقابل رصيد مخزني افتتاحي - ${name}`,
       },
     ],
-  })
+  }
+  const entry = createJournalEntry(ctx, opening, { withApproval: true })
   // Each names the other, so that a reversed entry tells that the move has been taken back.
   updateRow('stock_moves', move.id, { reference_id: entry.id })
 }

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import { beforeEach, describe, it, mock } from 'node:test'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
-import { COMPANY, ctxOf, OTHER_ADMIN, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { ADMIN, COMPANY, ctxOf, OTHER_ADMIN, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { setProtectionPassword, switchProtection } from '../../access/protection.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
@@ -144,6 +145,17 @@ describe('opening stock', () => {
       getProducts(COMPANY).map(({ warehouse_ids }) => warehouse_ids),
       [[MAIN], [MAIN]],
     )
+  })
+
+  it('goes into a closed month if a manager agrees', () => {
+    const stock = { stock_quantity: 1, cost_price: 5, opening_date: '2026-01-05' }
+    db.run("UPDATE accounting_periods SET status = 'CLOSED' WHERE start_date = '2026-01-01'")
+    setProtectionPassword(COMPANY, 'Guard-1')
+    switchProtection(COMPANY, true)
+    assert.throws(() => create(stock), /اعتماد إداري/)
+    const approved = ctxOf(ADMIN, { managerApproval: { password: 'Guard-1' } })
+    assert.equal(createProduct(approved, { name: 'مسمار', ...stock }).stock_quantity, 1)
+    switchProtection(COMPANY, false)
   })
 
   it('that cannot be entered leaves no product behind', () => {

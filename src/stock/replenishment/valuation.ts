@@ -5,6 +5,7 @@ import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
 import { readBooks } from '../../ledger/chart/balances.ts'
+import { KEEPS_STOCK } from '../products/lowStock.ts'
 
 /** A product in a warehouse, also one that there is none of. */
 interface Holding {
@@ -59,6 +60,7 @@ function holdingsOf(companyId: string, filter: { warehouseId?: string; productId
     { sql: 'product.company_id = ?', params: [companyId] },
     equal('warehouse.id', filter.warehouseId),
     equal('product.id', filter.productId),
+    { sql: `${KEEPS_STOCK} OR stock.quantity <> 0`, params: [] },
   )
   return db.all<Holding>(
     `SELECT product.id AS productId, product.name AS productName, product.sku, product.unit,

@@ -6,6 +6,7 @@ import { findOwned } from '../../db/owned.ts'
 import { and, containing, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { KEEPS_STOCK } from '../products/lowStock.ts'
 import { NOTHING } from '../products/places.ts'
 import { availableStock, stockOfYear } from '../reading.ts'
 import { namedWarehouses } from './warehouses.ts'
@@ -24,6 +25,7 @@ interface Product {
   is_assigned: number
   /** What the warehouse keeps of it over the years; null where it has never had to do with it. */
   kept: number | null
+  keeps_stock: number
 }
 
 interface Held {
@@ -54,7 +56,7 @@ export function getWarehouseStock(companyId: string, warehouseId: string) {
   const heldOf = stockOf(companyId, warehouseId)
   const decimals = bookDecimals(companyId)
   const items = productsOf(companyId, warehouseId)
-    .filter((product) => product.is_assigned || product.kept !== null || heldOf(product).last_move)
+    .filter((product) => belongsTo(product, heldOf(product)))
     .map((product) => stockLine(product, heldOf(product), decimals))
   const countOf = (status: keyof typeof STATES) => items.filter((item) => item.stock_status === status).length
   return {
@@ -74,6 +76,10 @@ export function getWarehouseStock(companyId: string, warehouseId: string) {
     },
   }
 }
+
+/** A service does as long as something is there that came as goods. */
+const belongsTo = ({ is_assigned, kept, keeps_stock }: Product, { quantity, last_move }: Held): boolean =>
+  keeps_stock ? Boolean(is_assigned || kept !== null || last_move) : quantity !== 0
 
 function stockLine(product: Product, { quantity, last_move }: Held, decimals: number) {
   const { min_quantity, cost_price } = product
@@ -111,7 +117,10 @@ export function getWarehouseVoucherProducts(
     containing(['product.name', 'product.sku', 'product.barcode'], search.trim()),
   )
   const heldOf = stockOf(companyId, warehouseId)
-  const products = productsOf(companyId, warehouseId, offered).map((product) => ({
+  const goods = productsOf(companyId, warehouseId, offered).filter(
+    (product) => product.keeps_stock || heldOf(product).quantity !== 0,
+  )
+  const products = goods.map((product) => ({
     id: product.id,
     name: product.name,
     sku: product.sku,
@@ -138,7 +147,8 @@ function productsOf(companyId: string, warehouseId: string, condition = and()): 
   return db.all<Product>(
     `SELECT product.id, product.name, product.sku, product.barcode, product.category, product.unit,
        COALESCE(product.cost_price, 0) AS cost_price, COALESCE(product.sale_price, 0) AS sale_price,
-       COALESCE(product.min_quantity, 0) AS min_quantity, assigned.id IS NOT NULL AS is_assigned, stock.quantity AS kept
+       COALESCE(product.min_quantity, 0) AS min_quantity, assigned.id IS NOT NULL AS is_assigned, stock.quantity AS kept,
+       ${KEEPS_STOCK} AS keeps_stock
      FROM products product
      LEFT JOIN product_warehouses assigned ON assigned.product_id = product.id AND assigned.warehouse_id = ?
      LEFT JOIN warehouse_stock stock

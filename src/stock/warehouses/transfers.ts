@@ -11,6 +11,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { named } from '../../http/sent.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { bringLots } from '../lots/tracking.ts'
+import { assertMovable } from '../products/goods.ts'
 import type { Product } from '../products/products.ts'
 import { type NewStockMove, nextMoveCount, writeStockMove } from '../writer.ts'
 import { getProductWarehouseStock } from './stock.ts'
@@ -137,5 +138,6 @@ function readLine(companyId: string, line: Sent, number: number): Line {
   const product = findOwned<Product>('products', companyId, productId)
   if (!product) throw refusal('المنتج المحدد غير موجود.')
   if (!product.is_active) throw refusal(`المنتج (${product.name}) غير مفعّل.`)
+  assertMovable(product)
   return { product, quantity }
 }

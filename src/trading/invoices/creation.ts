@@ -13,6 +13,7 @@ import { sent } from '../../http/sent.ts'
 import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
+import { goodsAmong } from '../../stock/products/goods.ts'
 import { namedParty } from '../parties.ts'
 import { type Data, postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
@@ -30,7 +31,7 @@ export function createInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAns
   const { table } = side.invoices
   const { header, lines } = readInvoice(ctx, side, data)
   const posts = postsAtOnce(data)
-  if (posts && !header.warehouse_id && lines.some(({ product_id }) => product_id))
+  if (posts && !header.warehouse_id && goodsAmong(lines.map(({ product_id }) => product_id)).size > 0)
     throw new Refusal(`يرجى اختيار ${INVOICES[side.name].texts.warehouse} قبل ترحيل الفاتورة.`)
   if (numberOrZero(data.paid_amount) > 0 && data.account_id)
     validatePaymentAccount(companyId, data.account_id)

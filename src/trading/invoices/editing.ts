@@ -1,11 +1,11 @@
 import { sum } from '../../../core/aggregates.ts'
-import { pricesContainTax, tolerances } from '../../../core/invoice.ts'
-import { isVoid } from '../../../core/invoiceStates.ts'
+import { discountKept, pricesContainTax, tolerances } from '../../../core/invoice.ts'
+import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { auditBy } from '../../audit/recorder.ts'
-import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { bookDecimals, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -20,7 +20,7 @@ import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import { type ComputedLine, insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { correctBooks } from './correction.ts'
 import { isWithAuthority } from './einvoicing.ts'
-import { findInvoice, hasReturns, type Invoice, type InvoiceLine, isPosted, linesOf } from './invoices.ts'
+import { findInvoice, hasReturns, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 
 /** Changes an invoice, and the books as far as it stands in them. */
@@ -81,7 +81,10 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
 
   const party = namedParty(companyId, side, partyId in data ? data[partyId] : stored[partyId])
   const storedLines = linesOf(side, stored.id)
-  const items = sentLines(data).map((line) => withStoredGoods(storedLines, line))
+  const decimals = bookDecimals(companyId)
+  const items = sentLines(data).map((line) =>
+    withStoredDiscount(side, storedLines, withStoredGoods(storedLines, line), decimals),
+  )
   const contents = { ...withStoredAmounts(data, stored, storedLines), items }
   const { amounts, lines } = readContents(companyId, side, contents)
   const warehouse_id = warehouseOf(stored, data)
@@ -147,6 +150,23 @@ function withStoredGoods(stored: readonly InvoiceLine[], line: Data): Data {
   if (!known || sent(line, 'productId') !== undefined) return line
   const { product_id, unit, conversion_factor } = known
   return { product_id, unit, conversion_factor, ...line }
+}
+
+/** A line that is known by its id keeps the discount that it had, if it says the same of it. */
+function withStoredDiscount(
+  { rate }: TradeSide,
+  stored: readonly InvoiceLine[],
+  line: Data,
+  decimals: number,
+): Data {
+  const known = stored.find(({ id }) => id === line.id)
+  const { discount_type: type, discount_amount: amount = known?.discount_amount } = line
+  if (!known || type || amount !== known.discount_amount) return line
+  const { quantity, discount_rate: discountRate, discount_amount: discountAmount } = known
+  const said = { quantity: line.quantity, unitRate: line[rate], discountRate: line.discount_rate }
+  const before = { quantity, unitRate: known[rate], discountRate, discountAmount }
+  const kept = discountKept(said, before, decimals)
+  return kept ? { ...line, discount_type: kept.discountType, discount_amount: kept.discountAmount } : line
 }
 
 /**

@@ -2,6 +2,7 @@ import type { Ctx } from '../../http/context.ts'
 import type { PostingPlace } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
 import { dayBeforeCount } from '../../stock/days.ts'
+import { movedBy } from '../../stock/products/goods.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
@@ -67,8 +68,9 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
   const day = undoingDay(ctx, invoice.invoice_date, side.invoices.type)
   const { reference, notes, reason } = undoing
   beforeGoodsBack?.(ctx, invoice, day)
+  const moved = movedBy(companyId, invoice.id)
   for (const line of goodsOf(linesOf(side, invoice.id))) {
-    if (quantityOf(line) <= 0) continue
+    if (!moved.has(line.product_id) || quantityOf(line) <= 0) continue
     moveLine(ctx, invoice, line, {
       type: side.name === 'sales' ? 'IN' : 'OUT',
       reference,

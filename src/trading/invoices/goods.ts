@@ -1,15 +1,19 @@
 import { baseQuantityOf, unitName } from '../../../core/units.ts'
 import type { Ctx } from '../../http/context.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
+import { goodsAmong } from '../../stock/products/goods.ts'
 import { type Product, requireProduct } from '../../stock/products/products.ts'
 import { causeOf, worthMoved } from '../../stock/settlement.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
-/** A line with goods. All other lines move no stock. */
+/** A line with goods. All other lines, services among them, move no stock. */
 export type GoodsLine = InvoiceLine & { product_id: string }
 
-export const goodsOf = (lines: readonly InvoiceLine[]): GoodsLine[] =>
-  lines.filter((line): line is GoodsLine => Boolean(line.product_id))
+export function goodsOf(lines: readonly InvoiceLine[]): GoodsLine[] {
+  const products = lines.map(({ product_id }) => product_id)
+  const goods = goodsAmong(products, lines[0]?.invoice_id)
+  return lines.filter((line): line is GoodsLine => goods.has(line.product_id))
+}
 
 export const productOf = ({ companyId }: Ctx, line: GoodsLine): Product =>
   requireProduct(companyId, line.product_id, 'Product not found.')

@@ -188,6 +188,11 @@ it('a sale takes what expires first out of its lot, and its void, edit and retur
   assert.deepEqual(offered(), ['A 10', 'B 10'])
   for (const { id } of returned) cancelReturn(ctx, sales, id, '')
   assert.deepEqual(offered(), [])
+  // What had left last belonged to no lot, and neither does what comes back first.
+  updateInvoice(ctx, sales, sold.id, { items: items(21) })
+  assert.deepEqual(offered(), [])
+  updateInvoice(ctx, sales, sold.id, { items: items(18) })
+  assert.deepEqual(offered(), ['B 2'])
   voidInvoice(ctx, sales, sold.id, '')
   assert.deepEqual(offered(), ['A 10', 'B 10'])
 })
@@ -363,6 +368,19 @@ describe('an edit', () => {
     assert.equal(cost(edit({ items: [SERVICE] })), undefined)
     assert.deepEqual(goods(), [])
     assertBooksAgree()
+  })
+
+  it('leaves a discount as it was given, though its rate is rounded', () => {
+    const line = { description: 'توريد', quantity: 7, unit_price: 1999.99, tax_rate: 14 }
+    const sold = sell({ auto_post: true, items: [{ ...line, discount_amount: 333.33 }] })
+    assert.equal(sold.total_amount, 15579.92)
+    db.run("UPDATE sales_invoices SET paid_amount = total_amount, remaining_amount = 0, status = 'PAID'")
+    const [{ id, discount_rate } = { id: '', discount_rate: 0 }] = sold.lines
+    const edit = (quantity: number) =>
+      updateInvoice(ctx, sales, sold.id, { notes: 'عاجل', items: [{ ...line, id, discount_rate, quantity }] })
+    const noted = edit(7)
+    assert.deepEqual([noted.notes, noted.total_amount, noted.status], ['عاجل', 15579.92, 'PAID'])
+    assert.equal(edit(8).lines[0]?.discount_amount, 380.8)
   })
 
   it('shows the invoice once in the month of its date, and is refused when that is closed', () => {

@@ -1,4 +1,3 @@
-import { isVoid } from '../../../core/invoiceStates.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { TradeSide } from '../sides.ts'
@@ -38,7 +37,7 @@ export interface Invoice {
 export interface InvoiceLine {
   id: string
   invoice_id: string
-  /** Services have none, and move no stock. */
+  /** Lines that only describe something have none. */
   product_id: string | null
   description: string
   quantity: number
@@ -59,11 +58,6 @@ export interface InvoiceLine {
   /** Where it is not that of the invoice. */
   warehouse_id: string | null
 }
-
-type Status = Pick<Invoice, 'status'>
-
-/** Whether it stands in the books, paid or not. */
-export const isPosted = (invoice: Status): boolean => invoice.status !== 'DRAFT' && !isVoid(invoice)
 
 /** Finds an invoice by its id or its number, under both of which pages and people know it. */
 export function findInvoice(companyId: string, side: TradeSide, name: string): Invoice | undefined {

@@ -1,4 +1,4 @@
-import { isVoid } from '../../../core/invoiceStates.ts'
+import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { numberOrZero } from '../../../core/numbers.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
@@ -10,7 +10,8 @@ import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import { applyInvoice } from './effects.ts'
-import { findInvoice, type Invoice, isPosted, linesOf } from './invoices.ts'
+import { goodsOf } from './goods.ts'
+import { findInvoice, type Invoice, linesOf } from './invoices.ts'
 import { type PaidInvoice, payAtOnce } from './payment.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
@@ -52,7 +53,7 @@ export function postDraft(ctx: Ctx, side: TradeSide, draft: Invoice): void {
   const date = draft.invoice_date || ctx.clientLocalDate
   const place = assertOpenFor(ctx, side.invoices.type, date)
   const warehouseId = draft.warehouse_id ?? resolveWarehouse(companyId)?.id
-  if (!warehouseId && linesOf(side, id).some(({ product_id }) => product_id))
+  if (!warehouseId && goodsOf(linesOf(side, id)).length > 0)
     throw new Refusal(`يرجى تحديد ${texts.warehouse} قبل ترحيل الفاتورة.`)
 
   db.run(

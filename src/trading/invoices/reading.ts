@@ -1,4 +1,5 @@
 import { pricesContainTax } from '../../../core/invoice.ts'
+import { isPosted } from '../../../core/invoiceStates.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
@@ -7,7 +8,7 @@ import { type Filters, fiscalScope, paging, statusIn } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { type InvoicePayment, paymentsOf } from '../vouchers/allocations.ts'
 import { type Submission, submissionsOf } from './einvoicing.ts'
-import { findInvoice, type Invoice, type InvoiceLine, isPosted } from './invoices.ts'
+import { findInvoice, type Invoice, type InvoiceLine } from './invoices.ts'
 
 /** An invoice in a list, with the names of those who have to do with it. */
 export interface ListedInvoice extends Invoice {

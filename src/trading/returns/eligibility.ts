@@ -1,7 +1,8 @@
+import { BOOKED_INVOICE } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
-import { and, containing, limitTo } from '../../db/sql.ts'
+import { and, containing, inList, limitTo } from '../../db/sql.ts'
 import type { ListedInvoice } from '../invoices/reading.ts'
 import { type Filters, paging } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
@@ -142,7 +143,7 @@ function pageOfInvoices(companyId: string, side: TradeSide, filters: Filters) {
   const columns = ['invoice.invoice_number', `invoice.${partyName}`, 'invoice.notes']
   const wanted = and(
     { sql: 'invoice.company_id = ?', params: [companyId] },
-    { sql: "invoice.status IN ('POSTED', 'PAID')", params: [] },
+    inList('invoice.status', BOOKED_INVOICE),
     containing(
       [...columns, 'party.name', 'party.code', 'party.phone'],
       textOf(filters.search || filters.q || filters.query),

@@ -1,5 +1,5 @@
 import { sum } from '../../../core/aggregates.ts'
-import { isVoid } from '../../../core/invoiceStates.ts'
+import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import type { ReturnAmounts } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
@@ -51,15 +51,13 @@ export interface ReturnableItems {
   lines: ReturnableLine[]
 }
 
-const takesReturns = ({ status }: Invoice): boolean => status === 'POSTED' || status === 'PAID'
-
 /** The invoice against which a return is written or posted, or the refusal. */
 export function requireInvoice<Found extends Invoice>(
   { word }: TradeSide,
   invoice: Found | undefined,
 ): Found {
   if (!invoice) throw new Refusal(`فاتورة ال${word} الأصلية غير موجودة.`)
-  if (takesReturns(invoice)) return invoice
+  if (isPosted(invoice)) return invoice
   throw new Refusal(
     `لا يمكن إنشاء مردود لفاتورة بحالة (${invoice.status}). يمكن الإرجاع من الفواتير المرحلة فقط.`,
   )
@@ -73,7 +71,7 @@ export function getInvoiceReturnableItems(companyId: string, side: TradeSide, na
   if (['', 'null', 'undefined'].includes(sent)) throw new Refusal(`يجب تحديد معرف فاتورة ال${word} الأصلية.`)
   const invoice = getInvoice(companyId, side, sent)
   if (!invoice) throw new Refusal(`فاتورة ال${word} الأصلية (${sent}) غير مسجلة في المنظومة.`)
-  if (!takesReturns(invoice)) throw new Refusal(whyNot(side, invoice))
+  if (!isPosted(invoice)) throw new Refusal(whyNot(side, invoice))
 
   const lines = returnableLines(side, invoice)
   const { id, invoice_number, invoice_date, warehouse_id, warehouse_name } = invoice
@@ -96,10 +94,9 @@ export function getInvoiceReturnableItems(companyId: string, side: TradeSide, na
 
 function whyNot({ word }: TradeSide, invoice: Invoice): string {
   const refused = `لا يمكن إنشاء مردود لفاتورة ${word}`
-  if (isVoid(invoice)) return `${refused} ملغاة.`
-  return invoice.status === 'DRAFT'
-    ? `${refused} مسودة (DRAFT). يجب اعتماد وترحيل الفاتورة أولاً لتسجيل حركتها المخزنية والمالية.`
-    : `${refused} بحالة (${invoice.status}). يمكن إنشاء مردود للفواتير المرحلة أو المسددة فقط.`
+  return isVoid(invoice)
+    ? `${refused} ملغاة.`
+    : `${refused} مسودة (DRAFT). يجب اعتماد وترحيل الفاتورة أولاً لتسجيل حركتها المخزنية والمالية.`
 }
 
 export function returnableLines(side: TradeSide, invoice: InvoiceAnswer): ReturnableLine[] {

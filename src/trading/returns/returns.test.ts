@@ -144,6 +144,7 @@ describe('what is left to return', () => {
   it('is found by the invoice, the latest first', () => {
     const first = buy({ invoice_date: '2026-03-02', notes: 'عاجل' })
     const second = buy({ invoice_date: '2026-03-04' })
+    db.run("UPDATE purchase_invoices SET status = 'PARTIALLY_PAID' WHERE id = ?", second.id)
     buy({ auto_post: false })
     giveBack(purchases, first, { lines: [{ product_id: 'prd', quantity: 6, unit_cost: 5 }] })
     db.run('UPDATE purchase_returns SET original_invoice_id = original_invoice_number')
@@ -159,7 +160,8 @@ describe('what is left to return', () => {
     assert.equal(found({ query: 'SUP-0001' }).length, 2)
     assert.deepEqual(found({}, OTHER_COMPANY), [])
     // Goods that were returned without naming a line are missing from none.
-    assert.equal(getInvoiceReturnableItems(COMPANY, purchases, first.id).invoice.remaining_quantity, 120)
+    for (const { id } of [first, second])
+      assert.equal(getInvoiceReturnableItems(COMPANY, purchases, id).invoice.remaining_quantity, 120)
   })
 
   it('is refused for an invoice that is not in the books', () => {

@@ -67,6 +67,17 @@ it('leads where a link leads, whatever is loaded anew at that moment', async () 
   assert.equal(await openTab().innerText(), 'ميزان المراجعة')
 })
 
+it('shows a voucher in its list as soon as it is recorded', async () => {
+  await goTo('accounting/journal')
+  await page.evaluate('void erpModules.openAddCustomerReceiptModal()')
+  await page.locator('#pmt-account-search-input').fill('411000')
+  await page.locator('.picker-option', { hasText: '411000' }).click()
+  await page.locator('[name=amount]').fill('250')
+  await page.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()
+  await page.locator('tbody tr', { hasText: 'REC-2026-0001' }).waitFor()
+  assert.equal(await openTab().innerText(), 'سندات القبض والصرف')
+})
+
 it('works in the period that the user has chosen, for as long as it takes entries', async () => {
   const { data: years } = await server.api<{ id: string }[]>('GET', 'tenant/fiscal-years')
   const yearId = years[0]?.id

@@ -1,4 +1,5 @@
 /** The lists of the warehouses: products, moves, places and documents. */
+import { isMovable } from '../../../core/itemTypes.ts'
 import { numberOrZero } from '../../../core/numbers.ts'
 import type { ListedDocument } from '../../../src/stock/documents/documents.ts'
 import type { ProductAnswer } from '../../../src/stock/products/products.ts'
@@ -84,10 +85,15 @@ defineList<ProductAnswer>({
       label: { table: 'الكمية المتاحة', print: 'الكمية', workbook: 'الكمية المتاحة' },
       type: 'quantity',
       total: true,
-      look: ({ stock_quantity, min_quantity }) =>
-        `strong ${stock_quantity <= numberOrZero(min_quantity) ? 'text-danger' : 'text-success'}`,
+      look: (product) => {
+        if (!isMovable(product)) return 'text-soft'
+        const { stock_quantity, min_quantity } = product
+        return `strong ${stock_quantity <= numberOrZero(min_quantity) ? 'text-danger' : 'text-success'}`
+      },
       cell: (product) =>
-        html`${numberText(product.stock_quantity)}${hasPack(product) && html`<small class="cell-note" dir="rtl" title="الرصيد بالكرتونة والقطع">${packsText(product)}</small>`}`,
+        isMovable(product)
+          ? html`${numberText(product.stock_quantity)}${hasPack(product) && html`<small class="cell-note" dir="rtl" title="الرصيد بالكرتونة والقطع">${packsText(product)}</small>`}`
+          : '-',
     },
     {
       key: 'assigned_warehouses',

@@ -125,6 +125,18 @@ it('a document is looked at and reversed, and the ledger of the product tells al
   assertStockAgrees()
 })
 
+it('whoever may only edit documents is offered to reverse them', async () => {
+  const permissions = ['inventory.receipt.view', 'inventory.receipt.edit']
+  const role = await server.api<{ id: string }>('POST', 'tenant/roles', { name: 'مراجع مخازن', permissions })
+  const user = { name: 'سعاد', username: 'soad', password: '123456', roleId: role.data.id }
+  const { data } = await server.api<{ id: string }>('POST', 'tenant/users', user)
+  const view = await openPage(`${server.url}/app#/inventory`, data.id)
+  const received = view.locator('tbody tr', { hasText: 'إذن استلام وارد' }).first()
+  await received.getByRole('button', { name: 'عكس وإلغاء' }).waitFor()
+  await received.getByRole('button', { name: 'عرض' }).click()
+  await view.getByRole('dialog').getByRole('button', { name: 'عكس وإلغاء' }).waitFor()
+})
+
 it('a product with a history is put away instead of deleted, and its price stays what it has become', async () => {
   await page.getByRole('tab', { name: 'دليل الأصناف' }).click()
   await rowOf('كابل نحاس').getByRole('button', { name: 'تعديل' }).click()

@@ -22,7 +22,7 @@ export async function tradeChanged(
 
 /** A voucher changes what is open on invoices of both sides. */
 export async function vouchersChanged(mutation: 'payment-voucher' | 'payment-void'): Promise<void> {
-  await accountingChanged(mutation)
+  await accountingChanged(mutation, 'payments')
   const shown = Object.values(SIDES).find(({ route }) => route === currentScreen()?.route)
   if (shown) await callMember(shown.switchTab, 'invoices')
 }

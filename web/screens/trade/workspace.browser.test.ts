@@ -144,18 +144,20 @@ it('money is taken for an open invoice, looked at, and taken back', async () => 
   await page.getByText('سداد مرتبط بفاتورة مبيعات رقم:').waitFor()
   const amount = page.locator('[name=amount]')
   assert.equal(await amount.inputValue(), '114')
-  const invoices = page.locator('[name=invoiceId]')
-  await amount.fill('1,000')
-  await invoices.selectOption('')
-  await invoices.selectOption({ index: 1 })
-  assert.equal(await amount.inputValue(), '1,000')
+  assert.equal(
+    await page.locator('#pmt-account-search-input').count(),
+    0,
+    'Nobody has an account to be chosen.',
+  )
   await amount.fill('١١٤')
-  await page.locator('#pmt-account-search-input').fill('411000')
-  await page.locator('.picker-option').first().waitFor()
-  await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()
   await open.getByText('مسددة بالكامل').waitFor()
   assertBooksAgree('a receipt')
+  const [credited] = db.all<{ code: string }>(
+    `SELECT code FROM journal_lines line JOIN accounts ON accounts.id = account_id
+     WHERE credit = 114 ORDER BY line.rowid DESC LIMIT 1`,
+  )
+  assert.equal(credited?.code, '122000')
 
   await open.getByRole('button', { name: 'عرض' }).click()
   await page.getByRole('button', { name: /^REC-/ }).click()
@@ -246,7 +248,12 @@ it('a seller without a right to the accounts takes money on account, also for an
   const offered = seller.locator('[name=invoiceId] option', { hasText: old.data.invoice_number })
   await offered.waitFor({ state: 'attached' })
   assert.match((await seller.locator('[name=notes]').getAttribute('placeholder')) ?? '', /مكتبة النور/)
-  await seller.locator('[name=amount]').fill('100')
+  const amount = seller.locator('[name=amount]')
+  await amount.fill('1,000')
+  await seller.locator('[name=invoiceId]').selectOption({ index: 1 })
+  assert.equal(await amount.inputValue(), '1,000')
+  await seller.locator('[name=invoiceId]').selectOption('')
+  await amount.fill('100')
   await seller.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()
   await seller.getByText('تم تسجيل سند الدفع').waitFor()
   const paid = await server.api<{ status: string }>('GET', `tenant/sales-invoices/${old.data.id}`)

@@ -1,8 +1,10 @@
 /** A single move without a document, on the default warehouse. */
+import { isMovable } from '../../../../core/itemTypes.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import { numberText, postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
+  type Answer,
   callApi,
   createPicker,
   html,
@@ -23,13 +25,18 @@ const TYPES = [
   { id: 'ADJUSTMENT', name: 'تسوية جردية (تعيين رصيد محدد)' },
 ]
 
+async function loadGoods(): Promise<Answer<ProductAnswer[]>> {
+  const answer = await callApi<ProductAnswer[]>('GET', 'tenant/products')
+  return answer.ok ? { ...answer, data: answer.data.filter(isMovable) } : answer
+}
+
 async function openStockMoveModal(): Promise<void> {
   const products = createPicker<ProductAnswer>({
     id: 'productId',
     placeholder: '-- اختر المنتج --',
     nothing: 'لا توجد منتجات مطابقة للبحث',
     required: true,
-    rows: callApi<ProductAnswer[]>('GET', 'tenant/products'),
+    rows: loadGoods(),
     show: ({ id, name, sku, stock_quantity }) => ({
       id,
       name,

@@ -1,4 +1,5 @@
 /** Goods on their way from one warehouse to another. */
+import { isMovable } from '../../../../core/itemTypes.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { getWarehouseStock } from '../../../../src/stock/warehouses/stock.ts'
@@ -181,7 +182,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
   if (!places.ok || !goods.ok)
     return showToast((!places.ok && places.message) || (!goods.ok && goods.message) || '', 'error')
   const warehouses = places.data.map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
-  const lines = new TransferLines(goods.data.filter(({ is_active }) => is_active))
+  const lines = new TransferLines(goods.data.filter((one) => one.is_active && isMovable(one)))
   const choice = (id: 'fromWarehouseId' | 'toWarehouseId', label: string, none: string, stored: string) =>
     selectField({ id, label, required: true, options: selectOptions(warehouses, { stored, none }) })
   const saved = await openForm<Fields, unknown>({

@@ -3,7 +3,6 @@ import type { WarehouseDocument } from '../../../../src/stock/documents/document
 import { costText, formatMovementDateTime, moneyText } from '../../../engines/index.ts'
 import { numberText, wordBadge } from '../../../frame/index.ts'
 import {
-  act,
   approvalField,
   callApi,
   callOnClick,
@@ -11,6 +10,7 @@ import {
   closeModal,
   fact,
   type Html,
+  hasMember,
   html,
   icon,
   latest,
@@ -87,12 +87,13 @@ function linesTable(document: WarehouseDocument): Html {
 }
 
 function actionsOf({ id, status, reversal_document_id }: WarehouseDocument): Html {
-  const button = (text: string, work: (id: string) => unknown, look = 'btn-primary') =>
-    html`<button type="button" class="btn ${look}" ${act('click', work, id)}>${text}</button>`
+  const button = (text: string, call: string, look = 'btn-primary') =>
+    hasMember(call) &&
+    html`<button type="button" class="btn ${look}" ${callOnClick(call, id)}>${text}</button>`
   return html`<button type="button" class="btn" ${callOnClick('printWarehouseDocument', id)}>${icon('print')}طباعة السند (PDF)</button>
-    ${status === 'DRAFT' && button('اعتماد السند', handleApproveWarehouseDoc)}
-    ${status === 'APPROVED' && button('ترحيل السند', handlePostWarehouseDoc)}
-    ${status === 'POSTED' && !reversal_document_id && button('عكس وإلغاء', handleReverseWarehouseDoc, 'btn-danger')}`
+    ${status === 'DRAFT' && button('اعتماد السند', 'handleApproveWarehouseDoc')}
+    ${status === 'APPROVED' && button('ترحيل السند', 'handlePostWarehouseDoc')}
+    ${status === 'POSTED' && !reversal_document_id && button('عكس وإلغاء', 'handleReverseWarehouseDoc', 'btn-danger')}`
 }
 
 interface Step {
@@ -155,5 +156,6 @@ Object.assign(
   erpModules,
   withRight(['inventory.warehouse.view', 'inventory.receipt.view'], { openViewWarehouseDocModal }),
   withRight('inventory.receipt.approve', { handleApproveWarehouseDoc }),
-  withRight('inventory.receipt.post', { handlePostWarehouseDoc, handleReverseWarehouseDoc }),
+  withRight('inventory.receipt.post', { handlePostWarehouseDoc }),
+  withRight(['inventory.receipt.post', 'inventory.receipt.edit'], { handleReverseWarehouseDoc }),
 )

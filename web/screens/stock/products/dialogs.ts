@@ -66,6 +66,12 @@ async function openAddProductModal(): Promise<void> {
         ${inputField({ id: 'prod-stock', label: 'رصيد المخزن الافتتاحي', type: 'amount', value: '0' })}
         ${inputField({ id: 'prod-opening-date', label: 'تاريخ الرصيد الافتتاحي', type: 'date', value: getLocalToday() })}
         ${inputField({ id: 'prod-min', label: 'حد الطلب الأدنى', type: 'amount', value: '5' })}
+        ${approvalField({
+          id: 'prod-txpassword',
+          label: 'كلمة مرور المدير (لرصيد افتتاحي في فترة مغلقة)',
+          required: false,
+          more: html`placeholder="أدخل كلمة مرور حماية العمليات..."`,
+        })}
       </div>`,
     submit: { label: 'حفظ المنتج', busy: 'جاري الحفظ...' },
     onSubmit: (fields) => {
@@ -76,6 +82,7 @@ async function openAddProductModal(): Promise<void> {
         category: null,
         stock_quantity: fields['prod-stock'],
         opening_date: fields['prod-opening-date'] || getLocalToday(),
+        txPassword: fields['prod-txpassword'],
         ...sentWarehouses(warehouses, 'prod-wh-item', fields),
       })
     },

@@ -1,4 +1,5 @@
 /** Shows an invoice with all that belongs to it, and leads to what can be done with it. */
+import { isPosted } from '../../../../core/invoiceStates.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { isEgyptCompany, moneyText } from '../../../engines/index.ts'
 import { badge, type Words, wordBadge } from '../../../frame/index.ts'
@@ -203,7 +204,7 @@ function payments(side: Side, invoice: InvoiceAnswer): Html {
   const texts = TEXTS[side]
   const { payments: vouchers, id, invoice_number, remaining_amount: remaining } = invoice
   const partyId = invoice[`${SIDES[side].party}_id`] ?? ''
-  const mayPay = !['VOID', 'DRAFT'].includes(invoiceState(invoice, leastOpen())) && remaining > 0
+  const mayPay = isPosted(invoice) && remaining > 0
   return html`<div class="invoice-payments">
       <h3 class="card-title">${texts.payments} (${vouchers.length})</h3>
       ${mayPay && button({ ...texts.pay, sign: 'plus', args: [id, partyId, remaining, invoice_number] })}

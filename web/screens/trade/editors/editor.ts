@@ -1,5 +1,6 @@
 /** Writes an invoice: a new one, with what is paid at once, or a stored one that is corrected. */
 import { computeInvoice, type InvoiceAmounts, tolerances } from '../../../../core/invoice.ts'
+import { isPosted } from '../../../../core/invoiceStates.ts'
 import { numberOrZero, round } from '../../../../core/numbers.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
@@ -314,10 +315,10 @@ class InvoiceEditor {
   }
 
   #correction(): Html {
-    const { status, paid_amount, notes } = this.#stored as InvoiceAnswer
-    const isPosted = ['POSTED', 'PAID'].includes(status)
+    const stored = this.#stored as InvoiceAnswer
+    const { paid_amount, notes } = stored
     return html`${
-      isPosted &&
+      isPosted(stored) &&
       notice(
         'warning',
         'warning',

@@ -1,5 +1,5 @@
 /** The lines of an invoice that is being written: goods by search, scanner or hand, with their prices and taxes. */
-import type { InvoiceAmounts, LineInput } from '../../../../core/invoice.ts'
+import { discountKept, type InvoiceAmounts, type LineInput } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import type { InvoiceLineAnswer } from '../../../../src/trading/invoices/reading.ts'
@@ -113,14 +113,23 @@ export class InvoiceLines {
   amounts(): LineInput[] {
     return this.#rows().map((row) => {
       const { quantity, rate, discount_rate, tax_rate } = readFields<LineFields>(row)
-      return {
+      const line = {
         quantity: numberOrZero(quantity),
         unitRate: numberOrZero(rate),
         discountType: 'PERCENT',
         discountRate: numberOrZero(discount_rate),
         taxRate: numberOrZero(tax_rate),
       }
+      return { ...line, ...this.#discountKept(row, line) }
     })
+  }
+
+  #discountKept(row: Element, line: LineInput) {
+    const stored = this.#stored.get(row)
+    if (!stored) return undefined
+    const { quantity, discount_rate: discountRate, discount_amount: discountAmount } = stored
+    const unitRate = this.#side === 'sales' ? stored.unit_price : stored.unit_cost
+    return discountKept(line, { quantity, unitRate, discountRate, discountAmount }, getDecimalPlaces())
   }
 
   showTotals(lines: InvoiceAmounts['lines']): void {

@@ -1,4 +1,5 @@
 /** The field above the lines: a name, a code or a barcode, typed or scanned, becomes a line. */
+import { keepsStock } from '../../../../core/itemTypes.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
@@ -30,7 +31,10 @@ export function createQuickSearch(
     id: product.id,
     name: product.name,
     code: product.barcode || product.sku,
-    note: `${moneyText(baseRate(side, product))} | رصيد: ${numberText(product.stock_quantity)}`,
+    note: [
+      moneyText(baseRate(side, product)),
+      ...(keepsStock(product) ? [`رصيد: ${numberText(product.stock_quantity)}`] : []),
+    ].join(' | '),
   })
   const nameOf = (product: Product) => {
     const known =

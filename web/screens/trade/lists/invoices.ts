@@ -1,12 +1,12 @@
 /** The registers of sales and purchase invoices. */
 import { pricesContainTax } from '../../../../core/invoice.ts'
-import { isVoid } from '../../../../core/invoiceStates.ts'
+import { isPosted, isVoid } from '../../../../core/invoiceStates.ts'
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import { isEgyptCompany } from '../../../engines/index.ts'
 import { defineList, type RowAction, roundDec } from '../../../frame/index.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { SIDES, type Side } from '../sides.ts'
-import { INVOICE_WORDS, invoiceState, isInBooks, paidOf, remainingOf, type Settled } from './state.ts'
+import { INVOICE_WORDS, invoiceState, paidOf, remainingOf, type Settled } from './state.ts'
 
 /** An invoice as both registers read it; the party's fields bear the name of its kind. */
 interface ListedInvoice extends Settled {
@@ -165,7 +165,7 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
     party,
     keys: { create, post },
   } = SIDES[side]
-  const inBooks = isInBooks(invoice)
+  const inBooks = isPosted(invoice)
   const remaining = remainingOf(invoice)
   const partyId = invoice[`${party}_id`] ?? ''
   const mayEdit = side === 'sales' && hasPermission('sales.invoice.edit')

@@ -1,6 +1,6 @@
 /** How an invoice stands, as lists, views and papers tell it. */
 import { tolerances } from '../../../../core/invoice.ts'
-import { isVoid } from '../../../../core/invoiceStates.ts'
+import { isPosted, isVoid } from '../../../../core/invoiceStates.ts'
 import { leadingNumber } from '../../../../core/numbers.ts'
 import { getDecimalPlaces } from '../../../engines/index.ts'
 import type { Tone, Word } from '../../../frame/index.ts'
@@ -40,11 +40,7 @@ export const leastOpen = (): number => tolerances(getDecimalPlaces()).tiny
 /** A draft is one whatever remains of it. What remains up to `nothing` counts as nothing. */
 export function invoiceState(invoice: Settled, nothing = 0): InvoiceState {
   if (isVoid(invoice)) return 'VOID'
-  if (invoice.status === 'PAID') return 'PAID'
-  if (invoice.status !== 'POSTED') return 'DRAFT'
-  if (remainingOf(invoice) <= nothing) return 'PAID'
+  if (!isPosted(invoice)) return 'DRAFT'
+  if (invoice.status === 'PAID' || remainingOf(invoice) <= nothing) return 'PAID'
   return paidOf(invoice) > 0 ? 'PARTIAL' : 'DUE'
 }
-
-/** Whether it stands in the books. */
-export const isInBooks = (invoice: Settled): boolean => !['VOID', 'DRAFT'].includes(invoiceState(invoice))

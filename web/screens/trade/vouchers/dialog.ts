@@ -76,6 +76,8 @@ async function openVoucher(
   let given: OpenInvoice | undefined = invoiceId
     ? { id: invoiceId, number: invoiceNumber, remaining: defaultAmount }
     : undefined
+  /** What was sold to nobody in particular, or bought from him, stands on one account, which the server knows. */
+  const isOfNobody = Boolean(given && !partyId)
   let offered: readonly OpenInvoice[] = given ? [given] : []
   let form: HTMLFormElement | undefined
 
@@ -95,7 +97,7 @@ async function openVoucher(
   const follow = async () => {
     const place = list()
     if (!place) return
-    ;(place.closest('.field') as HTMLElement).hidden = !party && !given
+    ;(place.closest('.field') as HTMLElement).hidden = !party
     const open = await offerOpenInvoices(place, type, party?.id ?? '', given)
     if (!open) return
     offered = open
@@ -125,7 +127,7 @@ async function openVoucher(
     chosen: own ?? null,
     onChoose: (row) => {
       const next = row ? partyOfAccount(known, row) : undefined
-      if (next?.id !== party?.id && (party || !given)) forgetInvoice()
+      if (next?.id !== party?.id) forgetInvoice()
       party = next
       void follow()
     },
@@ -135,8 +137,8 @@ async function openVoucher(
     title: kind.title,
     sign: 'plus',
     size: 'modal-lg',
-    body: bodyOf(type, given, paymentAccountOptions(money)),
-    pickers: [account],
+    body: bodyOf(type, given, isOfNobody, paymentAccountOptions(money)),
+    pickers: isOfNobody ? [] : [account],
     submit: { label: kind.save, busy: 'جارٍ الحفظ والترحيل...' },
     onOpen: (opened) => {
       form = opened
@@ -145,7 +147,7 @@ async function openVoucher(
       void follow()
     },
     onSubmit: ({ managerPassword: password, counterAccountId, invoiceId: paid, ...fields }) => {
-      if (!counterAccountId && !party)
+      if (!counterAccountId && !party && !isOfNobody)
         return refused('يرجى تحديد أو كتابة الحساب المالي أو الطرف المستفيد من قائمة البحث')
       const amount = numberOrZero(fields.amount)
       if (amount <= 0) return refused('مبلغ السند يجب أن يكون أكبر من الصفر')
@@ -166,7 +168,12 @@ async function openVoucher(
   await vouchersChanged('payment-voucher')
 }
 
-function bodyOf(type: VoucherType, given: OpenInvoice | undefined, accounts: Html): Html {
+function bodyOf(
+  type: VoucherType,
+  given: OpenInvoice | undefined,
+  isOfNobody: boolean,
+  accounts: Html,
+): Html {
   const kind = KINDS[type]
   const amount = given && given.remaining > 0 ? given.remaining : ''
   return html`${
@@ -177,7 +184,7 @@ function bodyOf(type: VoucherType, given: OpenInvoice | undefined, accounts: Htm
       html`${kind.banner} <b>${given.number}</b> | المبلغ ${kind.left}: <b>${moneyText(given.remaining)}</b>`,
     )}</div>`
   }
-    ${pickerField({ id: 'pmt-account-search-input', label: kind.search, required: true })}
+    ${!isOfNobody && pickerField({ id: 'pmt-account-search-input', label: kind.search, required: true })}
     ${selectField({ id: 'invoiceId', label: kind.invoice, options: html`<option value="">${kind.noInvoice}</option>` })}
     <div class="form-grid">
       ${inputField({ id: 'date', label: 'تاريخ السند', type: 'date', required: true, value: getLocalToday() })}

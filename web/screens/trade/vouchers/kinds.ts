@@ -1,4 +1,5 @@
 /** What receipts and payments differ in on screen and on paper. */
+import { UNPAID_INVOICE } from '../../../../core/invoiceStates.ts'
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import type { Words } from '../../../frame/index.ts'
@@ -105,7 +106,7 @@ export const STATUS: Words = {
 
 export const INVOICE_STATUS: Words = {
   PAID: { text: 'مسددة بالكامل ✓' },
-  POSTED: { text: 'مرحلة (مستحقة)' },
+  ...Object.fromEntries(UNPAID_INVOICE.map((state) => [state, { text: 'مرحلة (مستحقة)' }])),
 }
 
 /** Money that comes from a supplier, or goes to a customer, gives something back. */

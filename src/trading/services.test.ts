@@ -1,0 +1,131 @@
+/** A service is no goods: whatever is done with it, it counts like a line that only describes something. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
+import { addYear } from '../../tests/fiscal.ts'
+import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { updateRow } from '../db/rows.ts'
+import { seedDefaultAccounts } from '../ledger/chart/template.ts'
+import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
+import { createDocument } from '../stock/documents/drafts.ts'
+import { postDocument } from '../stock/documents/posting.ts'
+import { createManualMove } from '../stock/moves/recording.ts'
+import { createProduct } from '../stock/products/creation.ts'
+import { getLowStockProducts } from '../stock/products/lowStock.ts'
+import { availableStock } from '../stock/reading.ts'
+import { getInventoryValuationReport } from '../stock/replenishment/valuation.ts'
+import { createWarehouse } from '../stock/warehouses/maintenance.ts'
+import { getWarehouseStock, getWarehouseVoucherProducts } from '../stock/warehouses/stock.ts'
+import { transferStock } from '../stock/warehouses/transfers.ts'
+import { createInvoice } from './invoices/creation.ts'
+import { updateInvoice } from './invoices/editing.ts'
+import { voidInvoice } from './invoices/voiding.ts'
+import { cancelReturn } from './returns/cancelling.ts'
+import { createReturn } from './returns/creation.ts'
+import { SIDES, type TradeSide } from './sides.ts'
+
+const ctx = ctxOf()
+generateFiscalYearPeriods(ctx, addYear(2026, { is_active: 1 }))
+seedDefaultAccounts(COMPANY)
+const [store, shop] = ['المخزن', 'المعرض'].map((name) => createWarehouse(ctx, { name }).id) as [
+  string,
+  string,
+]
+const fitting = createProduct(ctx, {
+  ...{ name: 'تركيب', item_type: 'SERVICE', cost_price: 40, sale_price: 100 },
+  warehouse_ids: [store],
+})
+
+const balances = () =>
+  db.all<{ code: string; balance: number }>(
+    'SELECT code, ROUND(balance, 2) AS balance FROM accounts WHERE ROUND(balance, 2) <> 0 ORDER BY code',
+  )
+
+/** Trades a line in all ways, and gives the balances after each step. */
+function tradeInAllWays(side: TradeSide, named: object) {
+  const steps: [string, ReturnType<typeof balances>][] = []
+  const after = (step: string) => {
+    assertBooksAgree(step)
+    assertStockAgrees(step)
+    steps.push([step, balances()])
+  }
+  const line = (quantity: number) => ({ ...named, quantity, [side.rate]: 50, tax_rate: 14 })
+  const { id, lines } = createInvoice(ctx, side, {
+    ...{ auto_post: true, invoice_date: '2026-03-01' },
+    items: [line(2)],
+  })
+  after('posting')
+  if (side.name === 'sales') {
+    updateInvoice(ctx, side, id, { items: [{ id: lines[0]?.id, ...line(3) }] })
+    after('a correction')
+  }
+  const returned = createReturn(ctx, side, {
+    ...{ original_invoice_id: id, post_now: true, return_date: '2026-03-02' },
+    lines: [{ original_line_id: lines[0]?.id, quantity: 1 }],
+  })
+  after('a return')
+  cancelReturn(ctx, side, returned.id, '')
+  after('the end of the return')
+  voidInvoice(ctx, side, id, '')
+  after('the void')
+  return steps
+}
+
+for (const side of Object.values(SIDES))
+  it(`is traded like words, in ${side.name}`, () => {
+    const service = tradeInAllWays(side, { product_id: fitting.id })
+    assert.deepEqual(service, tradeInAllWays(side, { description: 'تركيب' }))
+    assert.deepEqual(db.all('SELECT * FROM stock_moves'), [])
+  })
+
+it('lies in no warehouse, and nobody can bring it there', () => {
+  const place = { destinationWarehouseId: store, documentDate: '2026-03-01' }
+  const [productId, quantity] = [fitting.id, 1]
+  const attempts = {
+    'a move by hand': () => createManualMove(ctx, { productId, quantity, type: 'IN' }),
+    'a receipt': () =>
+      createDocument(ctx, { docType: 'RECEIPT', ...place, items: [{ productId, quantity }] }),
+    'a transfer': () =>
+      transferStock(ctx, { fromWarehouseId: store, toWarehouseId: shop, productId, quantity }),
+    'opening stock': () => createProduct(ctx, { name: 'صيانة', item_type: 'SERVICE', stock_quantity: 5 }),
+  }
+  for (const [name, attempt] of Object.entries(attempts)) assert.throws(attempt, /خدمة/, name)
+  assert.deepEqual(getWarehouseStock(COMPANY, store).items, [])
+  assert.deepEqual(getWarehouseVoucherProducts(COMPANY, store), [])
+  assert.deepEqual(getInventoryValuationReport(COMPANY).items, [])
+  assert.deepEqual(getLowStockProducts(COMPANY), [])
+})
+
+it('that has been traded as goods comes back as such, and can be taken out of the stock', () => {
+  const { id: product_id } = createProduct(ctx, { name: 'صيانة دورية' })
+  const trade = (side: TradeSide, quantity: number) =>
+    createInvoice(ctx, side, {
+      ...{ auto_post: true, invoice_date: '2026-03-01', warehouse_id: store },
+      items: [{ product_id, quantity, [side.rate]: 10, tax_rate: 0 }],
+    })
+  const held = () => availableStock(COMPANY, { productId: product_id })
+  trade(SIDES.purchases, 5)
+  const sold = trade(SIDES.sales, 2)
+  updateRow('products', product_id, { item_type: 'SERVICE' })
+  const later = trade(SIDES.sales, 9)
+  assert.equal(held(), 3)
+  voidInvoice(ctx, SIDES.sales, sold.id, '')
+  voidInvoice(ctx, SIDES.sales, later.id, '')
+  assert.equal(held(), 5)
+  // Called goods since then, it has still never come.
+  const bought = trade(SIDES.purchases, 9)
+  updateRow('products', product_id, { item_type: 'FINISHED_GOODS' })
+  voidInvoice(ctx, SIDES.purchases, bought.id, '')
+  assert.equal(held(), 5)
+  updateRow('products', product_id, { item_type: 'SERVICE' })
+
+  const issue = createDocument(ctx, {
+    ...{ docType: 'ISSUE', sourceWarehouseId: store, documentDate: '2026-03-01' },
+    items: [{ productId: product_id, quantity: 5 }],
+  })
+  postDocument(ctx, issue.id)
+  assert.deepEqual(getWarehouseStock(COMPANY, store).items, [])
+  assertBooksAgree()
+  assertStockAgrees()
+})

@@ -1,0 +1,53 @@
+/** Whatever the API tells of goods, it never says that a service is short. New lists are tried as soon as there are any. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { api } from '../src/api.ts'
+import { insertRow } from '../src/db/rows.ts'
+import { REPORTS } from '../src/manufacturing/reports/registry.ts'
+import { assignTo } from '../src/stock/products/places.ts'
+import { COMPANY, startServer } from './harness.ts'
+import { bill, FLOUR, order, SALT, STORE } from './workshop.ts'
+
+const BAKING = 'prd_baking'
+const PREFIX = '/api/tenant/'
+
+/** How anything is called that there is not enough of. */
+const SHORT = /OUT_OF_STOCK|LOW_STOCK|SHORTAGE|نفد|منخفض|انخفاض|عجز/
+
+insertRow('products', {
+  ...{ id: BAKING, company_id: COMPANY, name: 'خَبز', sku: 'خَبز', unit: 'piece' },
+  ...{ item_type: 'SERVICE', cost_price: 3, min_quantity: 9, reorder_point: 9 },
+})
+for (const id of [BAKING, SALT]) assignTo(STORE, COMPANY, id)
+const recipe = bill({
+  items: [FLOUR, BAKING].map((rawMaterialId) => ({ rawMaterialId, quantity: 2 })),
+})
+const ids = [STORE, BAKING, recipe, order(recipe, 10).id, ...REPORTS.map(({ key }) => key)]
+
+const rows = api.find(({ prefix }) => prefix === PREFIX)?.rows ?? []
+const asked = rows
+  .filter(({ methods }) => methods.includes('GET'))
+  .flatMap(({ paths }) => paths)
+  .flatMap((path) => (path.includes(':') ? ids.map((id) => path.replace(/:\w+/g, id)) : path))
+
+/** The records of an answer, whichever stand in others, that name a product and say that it is short. */
+function shortOf(product: string, answer: unknown): object[] {
+  if (typeof answer !== 'object' || answer === null) return []
+  const own = Object.values(answer).filter((value) => typeof value === 'string')
+  const isMeant = own.some((text) => text.includes(product)) && own.some((text) => SHORT.test(text))
+  return [...(isMeant ? [answer] : []), ...Object.values(answer).flatMap((value) => shortOf(product, value))]
+}
+
+it('no list calls a service short', async () => {
+  const server = await startServer()
+  await server.api('POST', 'tenant/replenishment/generate')
+  const found = new Map<string, string[]>()
+  for (const path of asked) {
+    const { data } = await server.api('GET', `tenant/${path}`)
+    for (const product of [BAKING, 'خَبز', SALT])
+      if (shortOf(product, data).length > 0) found.set(product, [...(found.get(product) ?? []), path])
+  }
+  assert.ok((found.get(SALT)?.length ?? 0) > 2, 'Goods are called short, as they are.')
+  found.delete(SALT)
+  assert.deepEqual([...found], [])
+})

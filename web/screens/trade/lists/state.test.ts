@@ -1,0 +1,18 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../../../core/invoiceStates.ts'
+import { invoiceState } from './state.ts'
+
+it('an invoice that is paid in part is shown as such, whatever its version calls that', () => {
+  const shown = (status: string, paid_amount = 40) =>
+    invoiceState({ status, paid_amount, total_amount: 100, remaining_amount: 100 - paid_amount })
+  for (const status of UNPAID_INVOICE) {
+    assert.equal(shown(status), 'PARTIAL', status)
+    assert.equal(shown(status, 0), 'DUE', status)
+  }
+  for (const status of BOOKED_INVOICE) assert.equal(shown(status, 100), 'PAID', status)
+  assert.deepEqual(
+    ['DRAFT', 'VOID', 'CANCELLED'].map((status) => shown(status)),
+    ['DRAFT', 'VOID', 'VOID'],
+  )
+})
