@@ -8,7 +8,7 @@ import {
   closeModal,
   html,
   openForm,
-  refused,
+  refusedAt,
   setCustomModalCloseHandler,
   showToast,
 } from '../kit/index.ts'
@@ -70,7 +70,7 @@ function refuseLocked({ remainingLockSeconds }: ProtectionConfig): null {
 }
 
 async function verify(password: string): Promise<Answer<string>> {
-  if (!password) return refused('يرجى إدخال كلمة المرور للمتابعة.')
+  if (!password) return refusedAt('managerPassword', 'يرجى إدخال كلمة المرور للمتابعة.')
   const answer = await callApi('POST', `${PATH}/verify`, { password })
   if (answer.ok) return accepted(password)
   showToast(answer.message, 'error')

@@ -1,5 +1,6 @@
 import { type Html, html } from './html.ts'
 import './presses.ts'
+import './searches.ts'
 import { reportFailure } from './toast.ts'
 
 /**

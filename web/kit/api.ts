@@ -16,6 +16,8 @@ export interface Failure {
   /** Fit to be shown to the user. */
   message: string
   code: string
+  /** The id of the field that has to be mended, where that is known. */
+  field?: string
 }
 
 /** What came of a request. There are data only after `ok` has been tested. */
@@ -85,6 +87,9 @@ export function accepted<T>(data: T, message = ''): Success<T> {
 export function refused(message: string, code = '', status = 0): Failure {
   return { ok: false, status, message, code }
 }
+
+/** The same for the sake of one field of a dialog, which says it and gets the focus. */
+export const refusedAt = (field: string, message: string): Failure => ({ ...refused(message), field })
 
 function headersOf(body: object | undefined): Record<string, string> {
   return { ...sessionHeaders(), ...(body ? { 'Content-Type': 'application/json' } : {}) }

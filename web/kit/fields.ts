@@ -40,16 +40,23 @@ const INPUTS = {
 export interface InputField extends FieldText {
   type?: keyof typeof INPUTS
   value?: string | number | null
+  /** The least that an amount can be, and the steps in which it goes. */
+  least?: number
+  step?: number
   /** Further attributes: `html`maxlength="15"``. */
   more?: Html
 }
 
+const boundsOf = ({ least, step }: Pick<InputField, 'least' | 'step'>): Html =>
+  html`${least !== undefined && html`data-least="${least}"`} ${step !== undefined && html`data-step="${step}"`}`
+
 /** A field of one line. */
-export function inputField({ type = 'text', value, more, ...text }: InputField): Html {
+export function inputField({ type = 'text', value, least, step, more, ...text }: InputField): Html {
   const { id, required } = text
   return field(
     text,
-    html`<input ${INPUTS[type]} id="${id}" name="${id}" value="${value}" ${required && html`required`} ${more}>`,
+    html`<input ${INPUTS[type]} id="${id}" name="${id}" value="${value}" ${required && html`required`}
+      ${boundsOf({ least, step })} ${more}>`,
   )
 }
 
@@ -60,12 +67,13 @@ export function lineInput({
   type = 'text',
   value,
   more,
+  ...bounds
 }: Omit<InputField, keyof FieldText> & { name: string; label: string }): Html {
-  return html`<input ${INPUTS[type]} name="${name}" aria-label="${label}" value="${value}" ${more}>`
+  return html`<input ${INPUTS[type]} name="${name}" aria-label="${label}" value="${value}" ${boundsOf(bounds)} ${more}>`
 }
 
 /** A field of several lines. */
-export function linesField({ value, more, ...text }: Omit<InputField, 'type'>): Html {
+export function linesField({ value, more, ...text }: Omit<InputField, 'type' | 'least' | 'step'>): Html {
   const { id, required } = text
   return field(
     text,
@@ -139,6 +147,16 @@ export function checkFields(form: HTMLFormElement): boolean {
   return wrong.length === 0
 }
 
+/** Marks a field with what is wrong there, by its id, and goes to it. False where it cannot be seen. */
+export function blameField(within: Element, id: string, fault: string): boolean {
+  const control = within.querySelector<Control>(`#${CSS.escape(id)}`)
+  if (!control?.checkVisibility()) return false
+  unmark(control)
+  mark(control, fault)
+  control.focus()
+  return true
+}
+
 /** Says at once of a field that has been left if nobody can read it: the figures around it go on without it. */
 export function checkTyped({ target }: Event): void {
   const control = target as Control
@@ -166,7 +184,18 @@ function faultOf(control: Control): string {
     return 'اكتب البريد الإلكتروني كاملًا، مثل info@company.com.'
   if (isUnreadable(control)) return 'أدخل رقمًا.'
   if (control.type === 'date' && !control.validity.valid) return 'اكتب تاريخًا كاملًا، والسنة بأربعة أرقام.'
-  return control.validity.valid ? '' : 'القيمة المدخلة غير صالحة.'
+  return control.validity.valid ? faultInAmount(control) : 'القيمة المدخلة غير صالحة.'
+}
+
+/** An empty field breaks no bound. */
+function faultInAmount(control: Control): string {
+  const { least, step } = control.dataset
+  const amount = typedNumber(control)
+  if (!control.value.trim()) return ''
+  if (least && amount < Number(least))
+    return `لا يمكن أن تكون القيمة أقل من ${least === '0' ? 'الصفر' : least}.`
+  if (!step || Number.isInteger(amount / Number(step))) return ''
+  return step === '1' ? 'أدخل عددًا صحيحًا.' : `أدخل عددًا من مضاعفات ${step}.`
 }
 
 /** Blanks alone are no answer, unless they are somebody's password. */

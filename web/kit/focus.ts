@@ -23,10 +23,30 @@ let awaited: { gone: Element; within: Element } | undefined
 /** Draws an element anew under the keyboard's focus, which returns to its place once that is there again. */
 export function keepFocus(element: Element, draw: () => void): void {
   const focused = focusedIn(element)
+  if (isText(focused) && `${getSelection()}` === focused.value) selectedWhole.add(focused)
   draw()
   if (!focused || focused.isConnected) return
   if (returnFocus(element, focused)) awaited = undefined
   else if (awaited?.gone !== focused) awaited = { gone: focused, within: element }
+}
+
+type TextField = HTMLInputElement | HTMLTextAreaElement
+
+const isText = (control: Element | undefined): control is TextField =>
+  control instanceof HTMLInputElement || control instanceof HTMLTextAreaElement
+
+/**
+ * Fields that were left with all their text selected, or without any. One for an e-mail address does not tell what is
+ * selected there.
+ */
+const selectedWhole = new WeakSet<Element>()
+
+/** What is typed next goes where it would have gone, or takes the place of the same text. */
+function selectAs(gone: Element, control: Element): void {
+  if (!isText(gone) || !isText(control)) return
+  const { selectionStart: from, selectionEnd: to } = gone
+  if (selectedWhole.has(gone)) control.select()
+  else if (from !== null && control.selectionStart !== null) control.setSelectionRange(from, to)
 }
 
 function focusedIn(element: Element): Element | undefined {
@@ -44,6 +64,7 @@ export function returnFocus(within: ParentNode, gone: Element): boolean {
   const control = sameControl(within, gone)
   const row = control ? undefined : nearestRow(within, gone)
   control?.focus({ preventScroll: true })
+  if (control) selectAs(gone, control)
   if (row) focusRow(row)
   return Boolean(control ?? row)
 }

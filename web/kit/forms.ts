@@ -3,7 +3,7 @@ import type { Answer, Success } from './api.ts'
 import { bidi } from './bidi.ts'
 import { daysAreMeant } from './days.ts'
 import { describeFields } from './described.ts'
-import { checkFields, checkTyped, type FieldValues, linesField, readFields } from './fields.ts'
+import { blameField, checkFields, checkTyped, type FieldValues, linesField, readFields } from './fields.ts'
 import { focusFirst } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 import { cancelButton, closeModal, type Heading, type ModalSize, modalHeader, openModal } from './modal.ts'
@@ -96,11 +96,6 @@ function sendByKeys(event: KeyboardEvent, button: HTMLButtonElement): void {
   button.click()
 }
 
-/** For a search within a form, to which the Enter key belongs there: it must not send what is around it. */
-export function keepForm(event: KeyboardEvent): void {
-  if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) event.preventDefault()
-}
-
 function placeOf(id: string, form: HTMLFormElement): Element {
   const place = form.querySelector(`[data-picker="${CSS.escape(id)}"]`)
   if (!place) throw new Error(`The form has no pickerField "${id}".`)
@@ -164,8 +159,9 @@ export async function submitDialog<T>(
     if (box.isConnected) closeModal(true)
     return answer
   }
-  if (box.isConnected) showRefusal(box, answer.message)
-  else showToast(answer.message, 'error')
+  const { field, message } = answer
+  if (!box.isConnected) showToast(message, 'error')
+  else if (!field || !blameField(box, field, message)) showRefusal(box, message)
   return null
 }
 

@@ -202,6 +202,37 @@ describe('act', () => {
     assert.deepEqual(focused, ['2', 'code'])
   })
 
+  it('lets what is typed take the place of the same text after a form has been drawn anew', async () => {
+    const draw = (phone = '0100123') =>
+      page.evaluate(
+        (value) =>
+          kit.render(
+            document.querySelector('main') as Element,
+            kit.html`<input type="tel" id="phone" value="${value}"><input type="email" id="mail" value="a@old.com">`,
+          ),
+        phone,
+      )
+    // Somebody else has filled in meanwhile what was empty.
+    await draw('')
+    await page.focus('#phone')
+    await draw()
+    await page.keyboard.type('0111')
+    assert.equal(await page.inputValue('#phone'), '0111')
+    await draw()
+    for (const [id, text] of Object.entries({ phone: '0222', mail: 'b@new.com' })) {
+      await page.locator(`#${id}`).selectText()
+      await draw()
+      await page.keyboard.type(text)
+      assert.equal(await page.inputValue(`#${id}`), text)
+    }
+    await draw()
+    await page.focus('#phone')
+    for (const key of ['End', 'ArrowLeft', 'ArrowLeft']) await page.keyboard.press(key)
+    await draw()
+    await page.keyboard.type('9')
+    assert.equal(await page.inputValue('#phone'), '01001923')
+  })
+
   it('puts the focus on the row when its work is done, and on the next one when that is gone', async () => {
     await page.evaluate(() => {
       kit.erpModules.openViewEntryModal = (id: string) => seen.push(id)

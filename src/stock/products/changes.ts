@@ -1,4 +1,3 @@
-import { readNumber } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import {
   type ConversionRule,
@@ -9,7 +8,7 @@ import {
 import { Refusal } from '../../http/refusal.ts'
 import { hasMoved } from './history.ts'
 import type { ProductAnswer } from './products.ts'
-import { commonValues, isTaken, type ProductData } from './values.ts'
+import { changedAmount, commonValues, isTaken, type ProductData } from './values.ts'
 
 /** What an edit makes of a product, or the refusal. A field that was not on the form stays as it is. */
 export function changesOf(stored: ProductAnswer, data: ProductData) {
@@ -24,36 +23,16 @@ export function changesOf(stored: ProductAnswer, data: ProductData) {
     throw new Refusal(`الباركود الدولي "${barcode}" مستخدم لمنتج آخر بالفعل.`)
 
   const prices = {
-    cost_price: amount(
-      data.cost_price,
-      stored.cost_price,
-      'سعر التكلفة يجب أن يكون رقماً صحيحاً أو عشرياً موجباً.',
-    ),
-    sale_price: amount(
-      data.sale_price,
-      stored.sale_price,
-      'سعر البيع يجب أن يكون رقماً صحيحاً أو عشرياً موجباً.',
-    ),
+    cost_price: changedAmount(data, 'cost_price', stored.cost_price),
+    sale_price: changedAmount(data, 'sale_price', stored.sale_price),
   }
   return {
     name: name || stored.name,
     sku: sku || stored.sku,
-    min_quantity: amount(
-      data.min_quantity,
-      stored.min_quantity,
-      'حد الطلب الأدنى يجب أن يكون رقماً غير سالب.',
-    ),
+    min_quantity: changedAmount(data, 'min_quantity', stored.min_quantity),
     unit: newUnit(stored, data),
     ...commonValues(company_id, data, prices, stored),
   }
-}
-
-/** An amount that was on the form must be one. */
-function amount(said: unknown, stored: number, refusal: string): number {
-  if (said === undefined) return stored
-  const number = textOf(said) ? readNumber(said) : Number.NaN
-  if (number >= 0) return number
-  throw new Refusal(refusal)
 }
 
 /**

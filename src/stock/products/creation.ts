@@ -1,4 +1,3 @@
-import { positiveOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { normalizeUnit } from '../../../core/units.ts'
 import { auditBy } from '../../audit/recorder.ts'
@@ -12,13 +11,13 @@ import { assertMovable } from './goods.ts'
 import { enterOpeningStock } from './openingStock.ts'
 import { assignTo } from './places.ts'
 import { getProduct, type ProductAnswer } from './products.ts'
-import { commonValues, isTaken, type ProductData } from './values.ts'
+import { amountIn, commonValues, isTaken, type ProductData } from './values.ts'
 
 /** Adds a product with its warehouses and, if there is some of it already, its opening stock. */
 export function createProduct(ctx: Ctx, data: ProductData): ProductAnswer {
   const { companyId } = ctx
   const product = readProduct(companyId, data)
-  const stock = positiveOrZero(data.stock_quantity)
+  const stock = amountIn(data, 'stock_quantity')
   if (stock > 0) assertMovable({ ...product, stock_quantity: 0 })
   const warehouses = warehousesOf(companyId, data)
 
@@ -54,12 +53,12 @@ function readProduct(companyId: string, data: ProductData) {
   const barcode = textOf(data.barcode)
   if (barcode && isTaken(companyId, 'barcode', barcode))
     throw new Refusal(`الباركود الدولي "${barcode}" مستخدم بالفعل لمنتج آخر.`)
-  const prices = { cost_price: positiveOrZero(data.cost_price), sale_price: positiveOrZero(data.sale_price) }
+  const prices = { cost_price: amountIn(data, 'cost_price'), sale_price: amountIn(data, 'sale_price') }
   return {
     name,
     sku: sku || nextSku(companyId),
     unit: normalizeUnit(textOf(data.unit)),
-    min_quantity: positiveOrZero(data.min_quantity),
+    min_quantity: amountIn(data, 'min_quantity'),
     ...commonValues(companyId, data, prices),
   }
 }

@@ -48,7 +48,6 @@ describe('a new product', () => {
       item_type: 'raw_material',
       cost_price: '2.5',
       sale_price: 'abc',
-      min_quantity: -5,
       category: ' ',
       manufacturingNotes: 'صلب',
     })
@@ -68,6 +67,20 @@ describe('a new product', () => {
     )
     assert.deepEqual([created.category, created.manufacturing_notes], [null, 'صلب'])
     assert.deepEqual([create({ item_type: 'x' }).item_type, created.is_active], ['FINISHED_GOODS', 1])
+  })
+
+  it('costs and counts nothing or more, and a pack of it holds a piece or more', () => {
+    const stored = create({ pack_unit: 'كرتونة', pieces_per_pack: 12 })
+    const pack = { pack_unit: 'كرتونة', pieces_per_pack: 12 }
+    const amounts = ['cost_price', 'sale_price', 'min_quantity', 'pack_sale_price', 'pack_cost_price']
+    const wrong: ProductData[] = [
+      ...amounts.map((name) => ({ ...pack, [name]: '-5' })),
+      { pieces_per_pack: 0.5 },
+    ]
+    for (const data of [...wrong, { stock_quantity: -5 }])
+      assert.throws(() => create(data), /سالب|موجب|أقل من واحد/, JSON.stringify(data))
+    for (const data of wrong)
+      assert.throws(() => updateProduct(ctx, stored.id, data), /سالب|موجب|أقل من واحد/, JSON.stringify(data))
   })
 
   it('has codes of its own; one that nobody has typed is raised until it is free', () => {

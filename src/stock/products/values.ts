@@ -1,13 +1,42 @@
-import { positiveOrZero, round } from '../../../core/numbers.ts'
+import { numberOrZero, positiveOrZero, readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
+import { Refusal } from '../../http/refusal.ts'
 import { ITEM_TYPES, type ItemType, type Product } from './products.ts'
 
 /** A product as a form sends it. What is missing was not on the form. */
 export type ProductData = Readonly<Record<string, unknown>>
 
 type Prices = Pick<Product, 'cost_price' | 'sale_price'>
+
+/** What a product counts and costs is never less than nothing. Whoever sends a minus hears of it. */
+const BELOW_NOTHING = {
+  cost_price: 'سعر التكلفة يجب أن يكون رقماً صحيحاً أو عشرياً موجباً.',
+  sale_price: 'سعر البيع يجب أن يكون رقماً صحيحاً أو عشرياً موجباً.',
+  min_quantity: 'حد الطلب الأدنى يجب أن يكون رقماً غير سالب.',
+  stock_quantity: 'رصيد المخزن الافتتاحي يجب أن يكون رقماً غير سالب.',
+  pack_sale_price: 'سعر بيع الكرتونة يجب أن يكون رقماً غير سالب.',
+  pack_cost_price: 'تكلفة الكرتونة يجب أن تكون رقماً غير سالب.',
+} as const
+
+/** An amount of a form, 0 where it holds none. */
+export function amountIn(data: ProductData, field: keyof typeof BELOW_NOTHING): number {
+  const amount = numberOrZero(data[field])
+  if (amount < 0) throw new Refusal(BELOW_NOTHING[field])
+  return amount
+}
+
+/** The same for a form that shows what is stored: emptied, the field is no answer. */
+export function changedAmount(
+  data: ProductData,
+  field: 'cost_price' | 'sale_price' | 'min_quantity',
+  stored: number,
+): number {
+  if (data[field] === undefined) return stored
+  if (!textOf(data[field]) || Number.isNaN(readNumber(data[field]))) throw new Refusal(BELOW_NOTHING[field])
+  return amountIn(data, field)
+}
 
 /** What creation and editing read alike. Where the form says nothing, that is what is stored. */
 export function commonValues(companyId: string, data: ProductData, prices: Prices, stored?: Product) {
@@ -32,22 +61,27 @@ function readItemType(value: unknown): ItemType | undefined {
 
 /** A pack has a name and a number of pieces, or there is none. Prices that nobody sets follow from those of a piece. */
 function packValues(companyId: string, data: ProductData, prices: Prices, stored?: Product) {
+  const sent = numberOrZero(data.pieces_per_pack)
+  if (sent !== 0 && sent < 1) throw new Refusal('عدد القطع بالكرتونة لا يمكن أن يكون أقل من واحد.')
   const pack_unit = textOrNull(data.pack_unit, stored?.pack_unit)
   const pieces = data.pieces_per_pack === undefined ? stored?.pieces_per_pack : data.pieces_per_pack
   const pieces_per_pack = positiveOrZero(pieces)
   if (!pack_unit || !pieces_per_pack)
     return { pack_unit: null, pieces_per_pack: 1, pack_sale_price: null, pack_cost_price: null }
 
-  const priceOf = (set: unknown, price: number, kept: number | null = null): number | null => {
-    if (set === undefined && data.keepsPackPrices && stored?.pack_unit) return kept
-    if (textOf(set)) return positiveOrZero(set)
+  const priceOf = (of: 'sale' | 'cost'): number | null => {
+    const field = `pack_${of}_price` as const
+    const price = prices[`${of}_price`]
+    const kept = stored?.[field] ?? null
+    if (data[field] === undefined && data.keepsPackPrices && stored?.pack_unit) return kept
+    if (textOf(data[field])) return amountIn(data, field)
     return price > 0 ? round(price * pieces_per_pack, bookDecimals(companyId)) : kept
   }
   return {
     pack_unit,
     pieces_per_pack,
-    pack_sale_price: priceOf(data.pack_sale_price, prices.sale_price, stored?.pack_sale_price),
-    pack_cost_price: priceOf(data.pack_cost_price, prices.cost_price, stored?.pack_cost_price),
+    pack_sale_price: priceOf('sale'),
+    pack_cost_price: priceOf('cost'),
   }
 }
 

@@ -3,6 +3,7 @@ import { callMember } from '../../kit/index.ts'
 import { loadActiveFiscalYearConfig } from '../../shell/fiscalYear.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { currentView } from '../../shell/router.ts'
+import type { AccountingTab } from '../accounting/state.ts'
 import { resetFiscalRuntimeCaches } from './model.ts'
 
 declare module '../../kit/act.ts' {
@@ -22,6 +23,13 @@ export async function reloadYear(): Promise<void> {
 export async function yearsChanged(shownYearId = erpModules._selectedFiscalYearId): Promise<void> {
   await reloadYear()
   await openFiscalTab(shownYearId)
+}
+
+/** Opens a tab of the accounting workspace, also where that has given way to the choice of a period. */
+export function openAccountingTab(tab: AccountingTab): unknown {
+  if (document.getElementById('accounting-tab-content')) return callMember('switchAccTab', tab)
+  erpModules._pendingAccountingTab = tab
+  return callMember('renderAccounting', currentView())
 }
 
 /** Settles anew which period is worked in, and shows the tab of fiscal years. */

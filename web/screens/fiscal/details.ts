@@ -5,7 +5,7 @@ import {
   type ActEvent,
   act,
   bidi,
-  callOnClick,
+  callMember,
   cancelButton,
   closeModal,
   type Html,
@@ -65,7 +65,7 @@ function dialog(
         ${
           periods.length === 0 &&
           !year.is_closed &&
-          html`<button type="button" class="btn" ${callOnClick('generatePeriodsForYear', year.id)}
+          html`<button type="button" class="btn" ${act('click', generatePeriods, year.id)}
             >${icon('bolt')}توليد الفترات الآن</button>`
         }
       </div>
@@ -85,6 +85,11 @@ function yearChoice(year: EffectiveFiscalYear, years: readonly EffectiveFiscalYe
   }))
   return html`<select class="input" aria-label="السنة المالية المعروضة" ${act('change', showChosen)}
     >${selectOptions(choices, { stored: year.id })}</select>`
+}
+
+async function generatePeriods(yearId: string): Promise<void> {
+  await callMember('generatePeriodsForYear', yearId)
+  await openFiscalYearDetailsModal(yearId)
 }
 
 const showChosen = ({ currentTarget }: ActEvent<'change'>) =>

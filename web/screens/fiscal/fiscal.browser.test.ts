@@ -102,6 +102,47 @@ it('Another year and period are chosen together, and not at all when the server 
   assert.equal((await years())[1]?.is_active, 1)
 })
 
+it('Whoever looks whether another period suits him keeps his own, and sees what he does to others there', async () => {
+  const period = page.getByLabel('2. الفترة المحاسبية')
+  const choose = async (name: string) =>
+    period.selectOption({ label: (await period.locator('option', { hasText: name }).textContent()) ?? '' })
+  await press('تغيير / تعديل')
+  await choose('فترة 8')
+  await press('اعتماد الاختيار والدخول إلى المحاسبة')
+  await workingIn('فترة 8 (أغسطس 2026)')
+
+  await press('تغيير / تعديل')
+  await press(/تحديد تلقائي/)
+  await toast('تم التحديد التلقائي للسنة')
+  await press('إلغاء')
+  await workingIn('فترة 8 (أغسطس 2026)')
+
+  await press('تغيير / تعديل')
+  await press('استعراض وتعديل الفترات')
+  await rowOf('فترة 10').getByText('إغلاق الفترة').click()
+  await page.getByLabel(/أقر بأنني/).check()
+  await page.fill('#managerPassword', 'سر')
+  await press('تأكيد إغلاق الفترة')
+  await period.locator('option:disabled', { hasText: 'فترة 10' }).waitFor({ state: 'attached' })
+  assert.match(await period.locator('option:checked').innerText(), /فترة 8/)
+
+  addEntry('2026-11-10', { status: 'DRAFT' })
+  await press('استعراض وتعديل الفترات')
+  await rowOf('فترة 11').getByText('إغلاق الفترة').click()
+  await press('الانتقال لقيود اليومية لتسوية المعلقات')
+  await page.getByRole('tab', { name: 'قيود اليومية العامة', selected: true }).waitFor()
+  await setWorkingPeriodToday()
+})
+
+/** Back to the period of the day. */
+async function setWorkingPeriodToday(): Promise<void> {
+  await press('تغيير / تعديل')
+  await press(/تحديد تلقائي/)
+  await toast('تم التحديد التلقائي للسنة')
+  await press('اعتماد الاختيار والدخول إلى المحاسبة')
+  await workingIn('فترة 6 (يونيو 2026)')
+}
+
 const labelOf = async (text: string) =>
   (await page.locator('option', { hasText: text }).first().textContent()) ?? ''
 

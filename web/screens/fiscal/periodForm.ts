@@ -1,10 +1,11 @@
 /** Corrects the name and the dates of a period. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { moduleData } from '../../frame/index.ts'
-import { callApi, changesTo, html, inputField, openForm, refused, showToast } from '../../kit/index.ts'
+import { callApi, changesTo, html, inputField, openForm, refusedAt, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { openFiscalTab } from './changes.ts'
+import { followSelection } from './selection/screen.ts'
 
 interface PeriodFields {
   name: string
@@ -27,11 +28,11 @@ export async function openEditAccountingPeriodModal(periodId: string): Promise<v
     submit: { label: 'حفظ تعديل الفترة', busy: 'جاري الحفظ...' },
     onSubmit: (fields, drawn) =>
       fields.start_date > fields.end_date
-        ? refused('يرجى التأكد من صحة تاريخي البداية والنهاية.')
+        ? refusedAt('end_date', 'يرجى التأكد من صحة تاريخي البداية والنهاية.')
         : callApi('PUT', `tenant/accounting-periods/${periodId}`, changesTo({}, drawn, fields)),
     done: 'تم تحديث بيانات الفترة المحاسبية بنجاح.',
   })
-  if (saved) await openFiscalTab()
+  if (saved && !(await followSelection())) await openFiscalTab()
 }
 
 /** The tab lists the periods of one year; other dialogs show those of any. */

@@ -19,14 +19,16 @@ import {
   notice,
   openForm,
   openModal,
-  refused,
+  refusedAt,
   type Success,
   showToast,
   statusCard,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
+import { openAccountingTab } from './changes.ts'
 import { PERIOD_STATUS, rangeOf } from './display.ts'
+import { followSelection } from './selection/screen.ts'
 
 const CLOSING = {
   title: 'التحقق المسبق وإغلاق الفترة المحاسبية',
@@ -90,7 +92,7 @@ const toEntriesButton = (): Html =>
 
 function settleEntries(): unknown {
   closeModal(true)
-  return callMember('switchAccTab', 'entries')
+  return openAccountingTab('entries')
 }
 
 /** The period, and what was found in it. */
@@ -157,7 +159,7 @@ export async function openReopenPeriodModal(periodId: string): Promise<void> {
     submit: { label: 'تأكيد إعادة فتح الفترة', busy: 'جاري الفتح والتسجيل...' },
     onSubmit: ({ reason, managerPassword }) =>
       reason.trim().length < SHORTEST_REASON
-        ? refused('يرجى إدخال سبب معتبر لإعادة فتح الفترة (5 أحرف على الأقل).')
+        ? refusedAt('reason', 'يرجى إدخال سبب معتبر لإعادة فتح الفترة (5 أحرف على الأقل).')
         : callApi('POST', `tenant/accounting-periods/${periodId}/reopen`, {
             reason: reason.trim(),
             managerPassword,
@@ -177,7 +179,7 @@ async function showChange(success: Success<AccountingPeriod> | null): Promise<vo
   if (!success) return
   erpModules._cachedFiscalYearStatus = null
   showToast(success.message, 'success')
-  await callMember('switchAccTab', 'fiscal')
+  if (!(await followSelection())) await callMember('switchAccTab', 'fiscal')
 }
 
 Object.assign(

@@ -5,6 +5,7 @@ import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { openFiscalTab, yearsChanged } from './changes.ts'
 import { setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
+import { followSelection } from './selection/screen.ts'
 
 const post = <T>(path: string): Promise<Answer<T>> => callApi('POST', `tenant/fiscal-years/${path}`)
 
@@ -38,7 +39,7 @@ export async function generatePeriodsForYear(fiscalYearId: string): Promise<void
   const answer = await post(`${fiscalYearId}/generate-periods`)
   if (!answer.ok) return showToast(answer.message, 'error')
   showToast(answer.message || 'تم توليد الفترات المحاسبية بنجاح.', 'success')
-  await callMember('switchAccTab', 'fiscal', { fiscalYearId })
+  if (!(await followSelection())) await callMember('switchAccTab', 'fiscal', { fiscalYearId })
 }
 
 /** Lets this workstation work in a period, whatever day it is. */

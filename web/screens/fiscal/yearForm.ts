@@ -14,7 +14,7 @@ import {
   latest,
   openForm,
   readFields,
-  refused,
+  refusedAt,
   render,
   selectField,
   selectOptions,
@@ -110,7 +110,7 @@ export async function openAddFiscalYearModal(): Promise<void> {
     },
     onSubmit: (fields) =>
       isReversed(fields)
-        ? refused('تاريخ بداية السنة المالية يجب أن يسبق تاريخ النهاية.')
+        ? refusedAt('end_date', 'تاريخ بداية السنة المالية يجب أن يسبق تاريخ النهاية.')
         : callApi('POST', 'tenant/fiscal-years', fields),
     done: 'تم إنشاء السنة المالية بنجاح.',
   })
@@ -176,7 +176,7 @@ export async function openEditFiscalYearModal(yearId: string): Promise<void> {
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: (fields, drawn) =>
       isReversed(fields)
-        ? refused('تاريخ البداية يجب أن يسبق تاريخ النهاية.')
+        ? refusedAt('end_date', 'تاريخ البداية يجب أن يسبق تاريخ النهاية.')
         : callApi('PUT', `tenant/fiscal-years/${yearId}`, changesTo({}, drawn, fields)),
     done: 'تم تحديث بيانات السنة المالية بنجاح.',
   })

@@ -186,8 +186,11 @@ it('a balance is shown as it is stored, and only what is changed is sent', async
 
   // A colleague changes another figure, which stays, and then the same one, which he does not undo.
   await change({ opening_balance: 5 })
-  await page.fill('#manual_adjustment_days', '2')
   await page.fill('#managerPassword', 'x')
+  await page.fill('#manual_adjustment_days', '2.3')
+  await save.click()
+  await dialog().getByText('أدخل عددًا من مضاعفات 0.5.').waitFor()
+  await page.fill('#manual_adjustment_days', '2')
   await change({ manual_adjustment_days: 1 })
   await save.click()
   await dialog().getByText('لم يُحفظ شيء، لأن السجل تغيّر بعد أن فتحته').waitFor()

@@ -8,7 +8,7 @@ import {
   inputField,
   notice,
   openForm,
-  refused,
+  refusedAt,
   showToast,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
@@ -89,7 +89,7 @@ async function openEditWarehouseModal(id: string): Promise<void> {
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: ({ managerPassword, ...fields }, drawn) => {
       const entered = trimmed(fields)
-      if (!entered.code) return refused('كود المستودع مطلوب ولا يمكن تركه فارغاً.')
+      if (!entered.code) return refusedAt('code', 'كود المستودع مطلوب ولا يمكن تركه فارغاً.')
       const changes = changesTo(warehouse, trimmed(drawn), entered)
       return callApi<WarehouseAnswer>('PUT', `${PATH}/${id}`, { ...changes, ...approval(managerPassword) })
     },

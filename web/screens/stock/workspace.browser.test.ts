@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
+import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { makeActive } from '../../../src/ledger/fiscal/context.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { addYear } from '../../../tests/fiscal.ts'
-import { ADMIN, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 
 let server: TestServer
 let page: Page
@@ -141,6 +142,10 @@ it('a product with a history is put away instead of deleted, and its price stays
   await page.getByRole('tab', { name: 'دليل الأصناف' }).click()
   await rowOf('كابل نحاس').getByRole('button', { name: 'تعديل' }).click()
   await page.fill('#edit-prod-barcode', '622100')
+  await page.fill('#edit-prod-pack-pieces', '0.5')
+  await press('حفظ التعديلات')
+  await dialog().getByText('لا يمكن أن تكون القيمة أقل من 1.').waitFor()
+  await page.fill('#edit-prod-pack-pieces', '12')
   const sent = page.waitForRequest((request) => request.method() === 'PUT')
   await press('حفظ التعديلات')
   assert.equal('cost_price' in (await sent).postDataJSON(), false)
@@ -159,4 +164,19 @@ it('the list of products says why a new year begins at nothing', async () => {
   makeActive(COMPANY, addYear(2027))
   await page.reload()
   await line.waitFor()
+})
+
+it('whoever sees no fiscal years gets the ledger of the year at which the company looks', async () => {
+  const { data } = await server.api<FiscalYear[]>('GET', 'tenant/fiscal-years')
+  const old = data.find(({ start_date }) => start_date === '2026-01-01')
+  for (const act of ['close', 'view']) await server.api('POST', `tenant/fiscal-years/${old?.id}/${act}`)
+  const seller = await openPage(`${server.url}/app#/inventory`, CLERK)
+  await seller
+    .locator('tbody tr', { hasText: 'كابل نحاس' })
+    .getByRole('button', { name: 'حركة الصنف' })
+    .click()
+  await seller.getByText('إجمالي الحركات المسجلة في الفترة').waitFor()
+  const shown = ['#ledger-from', '#ledger-to'].map((day) => seller.inputValue(day))
+  assert.deepEqual(await Promise.all(shown), ['2026-01-01', '2026-12-31'])
+  assert.equal(await seller.locator('#ledger-year').innerText(), old?.name)
 })

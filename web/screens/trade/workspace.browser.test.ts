@@ -138,6 +138,28 @@ it('the goods stay on an invoice that is corrected while the list of products ca
   assertStockAgrees('a note')
 })
 
+it('a corrected invoice stays with its customer, and a return names each line of which there is too little', async () => {
+  const customer = (await server.api<{ id: string }>('POST', 'tenant/customers', { name: 'معرض الندى' })).data
+  const items = ['تركيب', 'صيانة'].map((description) => ({ description, quantity: 2, unit_price: 139 }))
+  const invoice = { customer_id: customer.id, invoice_date: '2026-03-15', items, auto_post: true }
+  const sold = (await server.api<Invoice>('POST', 'tenant/sales-invoices', invoice)).data
+  await page.reload()
+  await rowOf(sold).getByRole('button', { name: 'عرض وتعديل' }).click()
+  await page.getByRole('button', { name: 'تعديل الفاتورة' }).click()
+  await page.locator('#sinv-cust').fill('')
+  await page.getByRole('button', { name: 'حفظ تعديلات الفاتورة' }).click()
+  await page.locator('.field', { hasText: 'هذا الحقل مطلوب.' }).locator('#sinv-cust:focus').waitFor()
+  await page.keyboard.press('Escape')
+
+  await rowOf(sold).getByRole('button', { name: 'مردود' }).click()
+  for (const line of [0, 1]) await page.locator('.return-lines [name=loose]').nth(line).fill('3')
+  await page.locator('[name=return_reason]').fill('زيادة بالطلب')
+  await page.getByRole('button', { name: 'اعتماد وترحيل المردود' }).click()
+  const refusal = page.getByRole('dialog').getByRole('alert')
+  for (const name of ['تركيب', 'صيانة']) await refusal.getByText(`الكمية المرتجعة للصنف (${name})`).waitFor()
+  await page.getByRole('button', { name: 'إلغاء', exact: true }).click()
+})
+
 it('money is taken for an open invoice, looked at, and taken back', async () => {
   const open = page.locator('tbody tr', { hasText: 'INV-2026-0001' })
   await open.getByRole('button', { name: 'سند قبض' }).click()
@@ -173,6 +195,7 @@ it('a pack comes back in part, for cash, and a purchase in full', async () => {
   const sold = page.locator('tbody tr', { hasText: '1,299.60' }).first()
   await sold.getByRole('button', { name: 'مردود' }).click()
   const line = page.locator('.return-lines tbody tr')
+  await line.getByRole('cell', { name: '1 كرتونة (12 قطعة)', exact: true }).waitFor()
   await line.locator('[name=mode]').selectOption('pack')
   await line.locator('[name=packs]').fill('1.5')
   await line.getByText('تجاوز المتبقي').waitFor()
@@ -182,6 +205,12 @@ it('a pack comes back in part, for cash, and a purchase in full', async () => {
   await page.locator('.invoice-total', { hasText: '649.80' }).waitFor()
   await page.locator('[name=return_reason]').fill('زيادة بالطلب')
   await page.locator('[name=refund_method]').selectOption('CASH')
+  const account = page.locator('#sret-refund-account-id')
+  const offered = await account.inputValue()
+  await account.selectOption('')
+  await page.getByRole('button', { name: 'اعتماد وترحيل المردود' }).click()
+  await page.locator('#sret-refund-account-id:focus').waitFor()
+  await account.selectOption(offered)
   await page.getByRole('button', { name: 'اعتماد وترحيل المردود' }).click()
   const returned = page.locator('tbody tr', { hasText: '649.80' })
   await returned.getByText('مرحل ومسوى').waitFor()

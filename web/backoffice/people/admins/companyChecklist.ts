@@ -1,6 +1,6 @@
 /** The companies that an administrator reaches, to be ticked. */
 import { normalizeArabic } from '../../../../core/text.ts'
-import { type ActEvent, act, type Html, html, keepForm } from '../../../kit/index.ts'
+import { type ActEvent, act, type Html, html } from '../../../kit/index.ts'
 import { tickButtons } from './boxes.ts'
 
 export interface AssignableCompany {
@@ -22,7 +22,7 @@ export function companyChecklist({ prefix, companies, ticked, emptyText }: Compa
   return html`<section class="company-checklist" data-boxes>
     <header><strong>حدد الشركات المصرح للمسؤول بالوصول إليها:</strong>${tickButtons()}
       <input type="search" class="input" aria-label="${FILTER}" placeholder="${FILTER}"
-        ${act('input', filterCompanyChecklist)} ${act('keydown', keepForm)}></header>
+        ${act('input', filterCompanyChecklist)}></header>
     <div class="company-boxes">${companies.map(
       ({
         id,

@@ -100,6 +100,11 @@ function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState):
             <div class="inline-field ledger-account">
               <label for="gl-account">اختر الحساب المالي:</label><input id="gl-account">
             </div>
+            ${
+              isShown(data) &&
+              html`<button type="button" class="btn btn-quiet" title="إلغاء اختيار الحساب" aria-label="إلغاء اختيار الحساب"
+                ${act('click', clearGlAccount)}>${icon('close')}</button>`
+            }
             <span class="toolbar-gap"></span>
             ${toolButton({ ...EXPORT_TOOL, tooltip: 'تصدير كشف الأستاذ إلى إكسل' }, act('click', exportGeneralLedgerToExcel))}
             ${toolButton({ ...PRINT_TOOL, tooltip: 'طباعة كشف الحساب' }, act('click', printGeneralLedger))}
@@ -180,7 +185,9 @@ function onGlAccountChange(accountId: string): unknown {
   return callMember('switchAccTab', 'ledger')
 }
 
+/** Whoever leaves an account goes on by choosing another one. */
 function clearGlAccount(): unknown {
+  document.getElementById('gl-account')?.focus()
   erpModules._glState = { ...stateNow(), accountId: null }
   return callMember('switchAccTab', 'ledger')
 }

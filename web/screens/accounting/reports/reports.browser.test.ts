@@ -91,3 +91,10 @@ it('Both can be printed and exported as they are shown', async () => {
   await sheet.getByText('دفتر الأستاذ العام — 121000 / الخزينة الرئيسية').first().waitFor()
   assert.equal(await sheet.locator('tbody tr').count(), 3)
 })
+
+it('An account is left again, and the next one searched for at once', async () => {
+  await page.getByRole('button', { name: 'إلغاء اختيار الحساب' }).click()
+  await page.getByText('يرجى اختيار حساب مالي').waitFor()
+  await page.locator('#gl-account:focus').waitFor()
+  assert.equal(await page.inputValue('#gl-account'), '')
+})

@@ -85,6 +85,18 @@ export async function renderFiscalPeriodSelectionScreen(
 
 const renderAnew = () => renderFiscalPeriodSelectionScreen()
 
+/**
+ * Shows what has become of the periods to whoever is choosing one, who keeps his choice as long as it can be worked in.
+ * False where nobody is.
+ */
+export async function followSelection(): Promise<boolean> {
+  const view = currentView()
+  if (!view?.querySelector('.fiscal-choice')) return false
+  const { isChange, year, period } = shown
+  await renderFiscalPeriodSelectionScreen(view, { isPromptChange: isChange, fiscalYear: year, period })
+  return true
+}
+
 /** Lets the user change the year and the period that he works in. */
 export function promptFiscalPeriodSelection(): Promise<void> {
   erpModules._hasConfirmedFiscalSelection = false
@@ -136,7 +148,6 @@ const periodsOf = ({ periods }: Screen): readonly AccountingPeriod[] => (periods
 async function autoSelectDeviceFiscalAndPeriod(): Promise<void> {
   const year = yearForToday(shown.years)
   if (!year) return showToast('لا توجد سنة مالية مفتوحة مطابقة لتاريخ الجهاز الحالي.', 'warning')
-  setManualPeriodOverride()
   await chooseYear(year.id)
   const today = getLocalTodayDate()
   showToast(`تم التحديد التلقائي للسنة (${year.name}) والفترة الموافقة لتاريخ ${today}.`, 'success')

@@ -13,7 +13,7 @@ import {
   loadRows,
   openForm,
   pickerField,
-  refused,
+  refusedAt,
   render,
   selectField,
   selectOptions,
@@ -150,9 +150,9 @@ async function openAttendanceModal(): Promise<void> {
       tell()
     },
     onSubmit: ({ employee_id, shift_id, check_in, check_out, notes, status, attendance_date }) => {
-      if (!employee_id) return refused(NOBODY)
+      if (!employee_id) return refusedAt('employee_id', NOBODY)
       const isOff = DAYS_OFF[status] !== undefined
-      if (!isOff && !check_in) return refused('يرجى تحديد وقت الحضور (Check-In).')
+      if (!isOff && !check_in) return refusedAt('check_in', 'يرجى تحديد وقت الحضور (Check-In).')
       return callApi<ListedAttendance>('POST', 'tenant/attendance', {
         employee_id,
         attendance_date,
@@ -195,7 +195,9 @@ async function openQuickCheckInOutModal(): Promise<void> {
       </div>`,
     submit: { label: 'تأكيد التسجيل', busy: 'جارٍ التسجيل...' },
     onSubmit: (fields) =>
-      fields.employee_id ? callApi('POST', 'tenant/attendance/check-in-out', fields) : refused(NOBODY),
+      fields.employee_id
+        ? callApi('POST', 'tenant/attendance/check-in-out', fields)
+        : refusedAt('employee_id', NOBODY),
   })
   if (!saved) return
   showToast(saved.message || 'تم تسجيل الحركة بنجاح.', 'success')

@@ -19,6 +19,7 @@ import {
   pickerField,
   readFields,
   refused,
+  refusedAt,
   selectField,
   selectOptions,
   showToast,
@@ -72,7 +73,7 @@ async function openLeaveRequestModal(): Promise<void> {
     onSubmit: (fields) =>
       fields.employee_id
         ? callApi('POST', 'tenant/leave-requests', { ...fields, reason: String(fields.reason).trim() })
-        : refused(NOBODY),
+        : refusedAt('employee_id', NOBODY),
   })
   if (saved) await told(saved.message, 'تم تقديم طلب الإجازة بنجاح.')
 }
@@ -123,7 +124,9 @@ async function openLeaveBalanceModal(): Promise<void> {
     shown = { path, figures: Object.fromEntries(figures) }
     for (const [name, days] of figures) {
       const field = form.querySelector(`[name=${name}]`) as HTMLInputElement
-      field.value = String(days)
+      // What is stored may have come in other parts of a day.
+      field.defaultValue = String(days)
+      field.value = field.defaultValue
       field.disabled = !balance
     }
     form.querySelector('#balance-note')?.replaceChildren(note)
@@ -161,7 +164,7 @@ async function openLeaveBalanceModal(): Promise<void> {
           ),
         })}
         ${inputField({ id: 'year', label: 'السنة', type: 'code', required: true, value: leaveYear(), more: html`pattern="[0-9]{4}"` })}
-        ${Object.entries(DAYS).map(([id, label]) => inputField({ id, label, type: 'amount' }))}
+        ${Object.entries(DAYS).map(([id, label]) => inputField({ id, label, type: 'amount', step: 0.5 }))}
         <p class="field-hint field-wide" id="balance-note" role="status"></p>
       </div>
       ${approvalField({ label: 'كلمة مرور المدير (مطلوبة لتأكيد تعديل أرصدة الإجازات)', more: html`placeholder="أدخل كلمة مرور المدير..."` })}`,
@@ -175,7 +178,7 @@ async function openLeaveBalanceModal(): Promise<void> {
     },
     onSubmit: (fields) => {
       const { employee_id, leave_type_id, year, managerPassword: password } = fields
-      if (!employee_id) return refused(NOBODY)
+      if (!employee_id) return refusedAt('employee_id', NOBODY)
       const path = balancePath(fields)
       if (path !== shown.path) return refused('لم يصل الرصيد المسجل بعد.')
       const figures = Object.keys(DAYS).map((name) => [name, numberOrZero(fields[name])])

@@ -156,7 +156,7 @@ export class BomComponents {
         <td></td>
         <td>${lineInput({ name: 'quantity', label: 'كمية الدفعة', type: 'amount', value: line?.quantity ?? 1, more: html`required` })}</td>
         <td data-figure="unit">-</td>
-        <td>${lineInput({ name: 'scrap_percentage', label: 'الهالك %', type: 'amount', value: line?.scrap_percentage ?? 0, more: NOT_NEGATIVE })}</td>
+        <td>${lineInput({ name: 'scrap_percentage', label: 'الهالك %', type: 'amount', value: line?.scrap_percentage ?? 0, least: 0 })}</td>
         <td class="num" data-figure="needed">-</td><td class="num" data-figure="unit-cost">-</td>
         <td class="num strong" data-figure="cost">-</td>
         <td>${lineInput({ name: 'notes', label: 'ملاحظات', value: line?.notes, more: html`placeholder="ملاحظات..."` })}</td>
@@ -227,9 +227,6 @@ export class BomComponents {
     )
   }
 }
-
-/** An amount whose field takes no minus. */
-export const NOT_NEGATIVE = html`pattern="[^\\-]*"`
 
 const fieldsOf = (row: Element): Fields => readFields<Fields & Record<string, string>>(row)
 

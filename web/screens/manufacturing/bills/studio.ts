@@ -11,6 +11,7 @@ import {
   callApi,
   changesTo,
   createPicker,
+  type Failure,
   type Html,
   html,
   inputField,
@@ -20,6 +21,7 @@ import {
   type Picker,
   pickerField,
   refused,
+  refusedAt,
   selectField,
   selectOptions,
   showToast,
@@ -29,7 +31,7 @@ import { withRight } from '../../../shell/session.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { ITEM_TYPES } from '../../stock/wording.ts'
 import { manufacturingChanged } from '../changes.ts'
-import { BomComponents, NOT_NEGATIVE, type SentComponent } from './components.ts'
+import { BomComponents, type SentComponent } from './components.ts'
 import { showEstimate } from './preview.ts'
 
 interface Fields {
@@ -109,8 +111,8 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
     },
     onSubmit: (fields, drawn) => {
       const bill = readBill(fields, components.read())
-      const fault = faultIn(bill)
-      if (fault) return refused(fault)
+      const refusal = refusalOf(bill)
+      if (refusal) return refusal
       const password = consent?.password
       const approval = password ? { adminApproval: { password, action: 'UPDATE_BOM' }, password } : {}
       return bom
@@ -172,7 +174,7 @@ function unitOf(product: ProductAnswer | null): OutputUnit | undefined {
 }
 
 function studioBody(bom?: BomView): Html {
-  const noCost = html`placeholder="${(0).toFixed(getDecimalPlaces())}" ${NOT_NEGATIVE}`
+  const noCost = html`placeholder="${(0).toFixed(getDecimalPlaces())}"`
   const hint = (text: string) => html`placeholder="${text}"`
   return html`<div class="bom-head">
       ${inputField({ id: 'bom-name', label: 'اسم قائمة المواد / الوصفة', required: true, value: bom?.name, more: hint('مثال: خلطة تصنيع بسكويت الشوفان') })}
@@ -181,8 +183,8 @@ function studioBody(bom?: BomView): Html {
       ${pickerField({ id: 'bom-prod', label: 'المنتج التام أو المجمع المستهدف', required: true })}
       ${inputField({ id: 'bom-yield-qty', label: 'كمية الدفعة القياسية', type: 'amount', required: true, value: bom?.yield_quantity ?? 1 })}
       ${selectField({ id: 'bom-yield-unit', label: 'وحدة القياس', required: true, options: selectOptions(UNITS, { stored: bom?.output_unit ?? 'kg' }) })}
-      ${inputField({ id: 'bom-labor-cost', label: 'عمالة مباشرة للدفعة', type: 'amount', value: bom?.labor_cost ?? 0, more: noCost })}
-      ${inputField({ id: 'bom-overhead-cost', label: 'مصاريف صناعية غير مباشرة', type: 'amount', value: bom?.overhead_cost ?? 0, more: noCost })}
+      ${inputField({ id: 'bom-labor-cost', label: 'عمالة مباشرة للدفعة', type: 'amount', least: 0, value: bom?.labor_cost ?? 0, more: noCost })}
+      ${inputField({ id: 'bom-overhead-cost', label: 'مصاريف صناعية غير مباشرة', type: 'amount', least: 0, value: bom?.overhead_cost ?? 0, more: noCost })}
       <div class="field"><span class="field-label">حالة التشغيل</span>
         <label class="check"><input type="checkbox" name="bom-is-active" ${(bom?.is_active ?? 1) !== 0 && html`checked`}>نشطة للاستخدام</label></div>
     </div>
@@ -225,13 +227,15 @@ const writtenPart = ({ raw_material_id, quantity, scrap_percentage, item_categor
 })
 
 /** What has to be mended before the server is asked, or nothing. */
-function faultIn(bill: ReturnType<typeof readBill>): string {
-  if (!bill.name) return 'اسم قائمة المواد (الوصفة) مطلوب ولا يمكن تركه فارغاً.'
-  if (!bill.finished_product_id) return 'يجب تحديد المنتج التام أو نصف المصنع المستهدف.'
-  if (bill.yield_quantity <= 0) return 'كمية الدفعة القياسية يجب أن تكون أكبر من الصفر.'
+function refusalOf(bill: ReturnType<typeof readBill>): Failure | undefined {
+  if (!bill.name) return refusedAt('bom-name', 'اسم قائمة المواد (الوصفة) مطلوب ولا يمكن تركه فارغاً.')
+  if (!bill.finished_product_id)
+    return refusedAt('bom-prod', 'يجب تحديد المنتج التام أو نصف المصنع المستهدف.')
+  if (bill.yield_quantity <= 0)
+    return refusedAt('bom-yield-qty', 'كمية الدفعة القياسية يجب أن تكون أكبر من الصفر.')
   if (bill.items.some(({ quantity }) => quantity <= 0))
-    return 'كمية كل مكون في شجرة المنتج يجب أن تكون أكبر من الصفر.'
-  return bill.items.length === 0 ? 'يجب إضافة مكون واحد على الأقل في قائمة المواد (BOM).' : ''
+    return refused('كمية كل مكون في شجرة المنتج يجب أن تكون أكبر من الصفر.')
+  return bill.items.length === 0 ? refused('يجب إضافة مكون واحد على الأقل في قائمة المواد (BOM).') : undefined
 }
 
 /** The product has got its cost together with the bill; what stood in the way is said once that has been read. */

@@ -81,7 +81,8 @@ function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean
         isProtected &&
         approvalField({
           label: 'كلمة مرور مدير النظام المعتمدة',
-          more: html`placeholder="أدخل كلمة مرور حماية العمليات..."`,
+          // The reason is there already: who begins to type at once types the password.
+          more: html`placeholder="أدخل كلمة مرور حماية العمليات..." autofocus`,
         })
       }`,
     submit: { label: 'تأكيد الإلغاء نهائياً', busy: 'جاري الإلغاء...', danger: true },

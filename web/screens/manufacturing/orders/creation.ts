@@ -16,7 +16,7 @@ import {
   type Picker,
   pickerField,
   readFields,
-  refused,
+  refusedAt,
   selectField,
   selectOptions,
   setCustomModalCloseHandler,
@@ -73,11 +73,9 @@ async function openCreateProductionOrderModal(): Promise<void> {
     },
     onSubmit: (fields) => {
       const target_quantity = numberOrZero(fields.target_quantity)
-      if (!fields.bom_id) {
-        picker.element.querySelector('input')?.focus()
-        return refused('يرجى اختيار شجرة المواد (BOM) للمنتج التام.')
-      }
-      if (target_quantity <= 0) return refused('الكمية المخطط إنتاجها يجب أن تكون أكبر من الصفر.')
+      if (!fields.bom_id) return refusedAt('bom_id', 'يرجى اختيار شجرة المواد (BOM) للمنتج التام.')
+      if (target_quantity <= 0)
+        return refusedAt('target_quantity', 'الكمية المخطط إنتاجها يجب أن تكون أكبر من الصفر.')
       return callApi<ProductionOrderDetails>('POST', 'tenant/production-orders', {
         ...fields,
         target_quantity,

@@ -3,7 +3,7 @@ import { readNumber, round } from '../../../../core/numbers.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { getLocalToday } from '../../../engines/index.ts'
 import { numberText, postOnlyOnPurpose } from '../../../frame/index.ts'
-import { type Html, html, latest, lineInput, openForm, refused, showToast } from '../../../kit/index.ts'
+import { type Html, html, latest, lineInput, openForm, refusedAt, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
@@ -36,16 +36,15 @@ async function openIssueMaterialsModal(id: string): Promise<void> {
     onSubmit: (fields) => {
       const entered = lines.map((line, i) => ({ line, i, quantity: readNumber(fields[fieldOf(i)]?.trim()) }))
       const wrong = entered.find(({ quantity }) => !(quantity >= 0))
-      if (wrong) {
-        document.getElementById(fieldOf(wrong.i))?.focus()
-        return refused(
+      if (wrong)
+        return refusedAt(
+          fieldOf(wrong.i),
           `الكمية المدخلة للصنف (${wrong.line.raw_material_name || 'المادة الخام'}) غير صالحة. يرجى إدخال رقم موجب.`,
         )
-      }
       const items = entered
         .filter(({ quantity }) => quantity > 0)
         .map(({ line, quantity }) => ({ productId: line.product_id, quantity }))
-      if (items.length === 0) return refused('يرجى إدخال كمية موجبة لصنف واحد على الأقل.')
+      if (items.length === 0) return refusedAt(fieldOf(0), 'يرجى إدخال كمية موجبة لصنف واحد على الأقل.')
       return post({ items, date: getLocalToday(), asRead: { materialIssues: lines.map(requirement) } })
     },
   })

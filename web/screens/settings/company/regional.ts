@@ -96,7 +96,7 @@ function regionalForm(settings: Settings): Html {
         ${shownDate('set-fy-end-date', 'وتنتهي في', active?.end_date)}
       </div></fieldset>
       <fieldset class="form-section"><legend>الضريبة وترقيم المستندات</legend><div class="form-grid">
-        ${inputField({ id: 'set-tax-rate', label: 'نسبة الضريبة الافتراضية (%)', type: 'amount', value: settings.default_tax_rate ?? '14.0', more: html`pattern="[^\\-]*"` })}
+        ${inputField({ id: 'set-tax-rate', label: 'نسبة الضريبة الافتراضية (%)', type: 'amount', least: 0, value: settings.default_tax_rate ?? '14.0' })}
         ${prefix('set-inv-prefix', 'بادئة فواتير المبيعات', settings.invoice_prefix, 'INV-')}
         ${prefix('set-po-prefix', 'بادئة المشتريات', settings.purchase_prefix, 'PO-')}
         ${prefix('set-prd-prefix', 'بادئة أوامر الإنتاج', settings.production_prefix, 'PRD-')}

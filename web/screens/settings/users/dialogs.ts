@@ -13,7 +13,7 @@ import {
   inputField,
   openForm,
   orUnchanged,
-  refused,
+  refusedAt,
   type Success,
   selectField,
   selectOptions,
@@ -131,9 +131,10 @@ function passwordField(label: string, hint: string, required = false): Html {
 
 function handleCreateUser(fields: UserFields, { given }: GrantChanges) {
   const { username, name, email, phone, password, roleId } = fields
-  if (!username.trim()) return refused('اسم المستخدم لتسجيل الدخول مطلوب.')
-  if (!isUserName(username.trim())) return refused(USER_NAME_RULE)
-  if (password.length < SHORTEST_PASSWORD) return refused('كلمة المرور يجب أن لا تقل عن 6 أحرف.')
+  if (!username.trim()) return refusedAt('username', 'اسم المستخدم لتسجيل الدخول مطلوب.')
+  if (!isUserName(username.trim())) return refusedAt('username', USER_NAME_RULE)
+  if (password.length < SHORTEST_PASSWORD)
+    return refusedAt('password', 'كلمة المرور يجب أن لا تقل عن 6 أحرف.')
   return callApi('POST', 'tenant/users', {
     username: username.trim(),
     name: name.trim(),
@@ -149,7 +150,7 @@ function handleCreateUser(fields: UserFields, { given }: GrantChanges) {
 async function handleUpdateUser(user: CompanyUser, fields: UserFields, changes: GrantChanges) {
   const changed = (value: string, stored: string | null) => (value === (stored ?? '') ? undefined : value)
   const username = changed(fields.username.trim(), signInName(user)) || undefined
-  if (username && !isUserName(username)) return refused(USER_NAME_RULE)
+  if (username && !isUserName(username)) return refusedAt('username', USER_NAME_RULE)
   const permissions = await latestGrants(user, changes)
   if (permissions && !permissions.ok) return permissions
   const sent = {

@@ -2,7 +2,7 @@
 import { normalizeArabic } from '../../../../core/text.ts'
 import type { RoleWithKeys } from '../../../../src/company/roles.ts'
 import type { Permission } from '../../../../src/db/permissionCatalogue.ts'
-import { type ActEvent, act, type Html, html, icon, keepForm } from '../../../kit/index.ts'
+import { type ActEvent, act, type Html, html, icon } from '../../../kit/index.ts'
 import { toggleAllUserPerms, toggleModulePerms, updatePermCounter } from '../../../shell/permissionBoxes.ts'
 import { type GrantChanges, grantChanges, groupPermissions, type Resource } from '../rights.ts'
 import { ACTIONS, MODULES, RESOURCES } from './words.ts'
@@ -21,7 +21,7 @@ export function buildPermissionsSelectorHtml(
     <p class="field-hint">المربعات المقفلة يمنحها الدور المختار، وتتغير معه. حدد هنا ما يزيد عليها لهذا المستخدم وحده.</p>
     <div class="toolbar">
       <input type="search" class="input" aria-label="بحث في الصلاحيات" placeholder="بحث في الصلاحيات بالاسم أو الوحدة..."
-        ${act('input', searchTyped)} ${act('keydown', keepForm)}>
+        ${act('input', searchTyped)}>
       <button type="button" class="btn btn-sm" ${act('click', toggleAllUserPerms, true)}>تحديد الكل</button>
       <button type="button" class="btn btn-sm" ${act('click', toggleAllUserPerms, false)}>إلغاء الكل</button>
     </div>

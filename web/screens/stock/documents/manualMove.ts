@@ -11,7 +11,7 @@ import {
   inputField,
   openForm,
   pickerField,
-  refused,
+  refusedAt,
   selectField,
   selectOptions,
 } from '../../../kit/index.ts'
@@ -59,7 +59,7 @@ async function openStockMoveModal(): Promise<void> {
       onOpen: postOnlyOnPurpose,
       onSubmit: (fields) => {
         const quantity = numberOrZero(fields.quantity)
-        if (!Number.isInteger(quantity)) return refused('الكمية يجب أن تكون عدداً صحيحاً.')
+        if (!Number.isInteger(quantity)) return refusedAt('quantity', 'الكمية يجب أن تكون عدداً صحيحاً.')
         return callApi('POST', 'tenant/stock-moves', { ...fields, quantity })
       },
       done: 'تم تسجيل الحركة المخزنية وتحديث الرصيد بنجاح.',

@@ -17,6 +17,7 @@ import {
   type Picker,
   readFields,
   refused,
+  refusedAt,
   removeLine,
   render,
   selectField,
@@ -203,9 +204,16 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
       watchPlaces(form, lines)
     },
     onSubmit: ({ fromWarehouseId, toWarehouseId, notes }) => {
-      if (!fromWarehouseId || !toWarehouseId) return refused('يجب تحديد مستودع المصدر ومستودع الوجهة.')
+      if (!fromWarehouseId || !toWarehouseId)
+        return refusedAt(
+          fromWarehouseId ? 'toWarehouseId' : 'fromWarehouseId',
+          'يجب تحديد مستودع المصدر ومستودع الوجهة.',
+        )
       if (fromWarehouseId === toWarehouseId)
-        return refused('لا يمكن التحويل إلى نفس المستودع. يرجى اختيار مستودع مختلف للوجهة.')
+        return refusedAt(
+          'toWarehouseId',
+          'لا يمكن التحويل إلى نفس المستودع. يرجى اختيار مستودع مختلف للوجهة.',
+        )
       const { items, fault } = lines.read()
       if (fault) return refused(fault)
       const body = { fromWarehouseId, toWarehouseId, items, notes: notes.trim() }

@@ -9,12 +9,13 @@ import {
   accepted,
   callApi,
   createPicker,
+  type Failure,
   html,
   inputField,
   latest,
   notice,
   openForm,
-  refused,
+  refusedAt,
   render,
   selectField,
   selectOptions,
@@ -215,8 +216,8 @@ class Voucher {
 
   async save(fields: Fields): Promise<Answer<string>> {
     const { name } = this.#texts
-    const fault = this.#stored ? '' : this.#faultIn(fields)
-    if (fault) return refused(fault)
+    const refusal = this.#stored ? undefined : this.#refusalOf(fields)
+    if (refusal) return refusal
     if (!this.#stored) {
       const made = await this.#create(fields)
       if (!made.ok) return made
@@ -233,18 +234,22 @@ class Voucher {
     return { ...posted, message: `تم إنشاء السند (${number}) ولكن فشل الترحيل: ${posted.message}` }
   }
 
-  #faultIn({ warehouseId, quantity, unitCost, notes, asDraft }: Fields): string {
+  #refusalOf({ warehouseId, quantity, unitCost, notes, asDraft }: Fields): Failure | undefined {
     const { missing, docType } = this.#texts
-    if (!warehouseId) return missing.warehouse
-    if (!this.#product) return missing.product
-    if (numberOrZero(quantity) <= 0) return missing.quantity
+    if (!warehouseId) return refusedAt('warehouseId', missing.warehouse)
+    if (!this.#product) return refusedAt('productId', missing.product)
+    if (numberOrZero(quantity) <= 0) return refusedAt('quantity', missing.quantity)
     if (docType === 'RECEIPT')
-      return numberOrZero(unitCost) < 0 ? 'سعر التكلفة يجب أن يكون صفراً أو أكثر.' : ''
-    if (!notes.trim()) return 'يرجى توضيح سبب أو غرض الصرف.'
+      return numberOrZero(unitCost) < 0
+        ? refusedAt('unitCost', 'سعر التكلفة يجب أن يكون صفراً أو أكثر.')
+        : undefined
+    if (!notes.trim()) return refusedAt('notes', 'يرجى توضيح سبب أو غرض الصرف.')
     const { available_stock: held } = this.#product
-    return !asDraft && numberOrZero(quantity) > held
-      ? `الرصيد المتاح بالمستودع (${held}) غير كافٍ لصرف كمية (${quantity}). لا يسمح بالرصيد السالب.`
-      : ''
+    if (asDraft || numberOrZero(quantity) <= held) return undefined
+    return refusedAt(
+      'quantity',
+      `الرصيد المتاح بالمستودع (${held}) غير كافٍ لصرف كمية (${quantity}). لا يسمح بالرصيد السالب.`,
+    )
   }
 
   async #create(fields: Fields): Promise<Answer<WarehouseDocument>> {

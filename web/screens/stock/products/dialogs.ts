@@ -1,5 +1,4 @@
 /** Products: added, edited, deleted and put away. */
-import { numberOrZero } from '../../../../core/numbers.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getLocalToday } from '../../../engines/index.ts'
@@ -17,7 +16,6 @@ import {
   inputField,
   notice,
   openForm,
-  refused,
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -29,7 +27,6 @@ import {
   type Checklist,
   defaultBadge,
   type Fields,
-  faultIn,
   productFields,
   readProductForm,
   tickedWarehouses,
@@ -63,9 +60,9 @@ async function openAddProductModal(): Promise<void> {
     body: html`${productFields('prod')}
       ${placesOfNew(warehouses)}
       <div class="form-grid">
-        ${inputField({ id: 'prod-stock', label: 'رصيد المخزن الافتتاحي', type: 'amount', value: '0' })}
+        ${inputField({ id: 'prod-stock', label: 'رصيد المخزن الافتتاحي', type: 'amount', least: 0, step: 1, value: '0' })}
         ${inputField({ id: 'prod-opening-date', label: 'تاريخ الرصيد الافتتاحي', type: 'date', value: getLocalToday() })}
-        ${inputField({ id: 'prod-min', label: 'حد الطلب الأدنى', type: 'amount', value: '5' })}
+        ${inputField({ id: 'prod-min', label: 'حد الطلب الأدنى', type: 'amount', least: 0, step: 1, value: '5' })}
         ${approvalField({
           id: 'prod-txpassword',
           label: 'كلمة مرور المدير (لرصيد افتتاحي في فترة مغلقة)',
@@ -74,18 +71,15 @@ async function openAddProductModal(): Promise<void> {
         })}
       </div>`,
     submit: { label: 'حفظ المنتج', busy: 'جاري الحفظ...' },
-    onSubmit: (fields) => {
-      const fault = faultIn('prod', fields)
-      if (fault) return refused(fault)
-      return callApi<ProductAnswer>('POST', PATH, {
+    onSubmit: (fields) =>
+      callApi<ProductAnswer>('POST', PATH, {
         ...readProductForm('prod', fields),
         category: null,
         stock_quantity: fields['prod-stock'],
         opening_date: fields['prod-opening-date'] || getLocalToday(),
         txPassword: fields['prod-txpassword'],
         ...sentWarehouses(warehouses, 'prod-wh-item', fields),
-      })
-    },
+      }),
     done: 'تمت إضافة المنتج بنجاح.',
   })
   if (saved) await stockChanged('products')
@@ -140,7 +134,7 @@ async function openEditProductModal(id: string): Promise<void> {
       <div class="form-grid">
         <div class="field"><span class="field-label">إجمالي الرصيد المتاح (للعرض فقط)</span>
           <b>${numberText(stock_quantity ?? 0)} ${formatProductUnit(unit)}</b></div>
-        ${inputField({ id: 'edit-prod-min', label: 'حد الطلب الأدنى', type: 'amount', value: min_quantity ?? 5 })}
+        ${inputField({ id: 'edit-prod-min', label: 'حد الطلب الأدنى', type: 'amount', least: 0, step: 1, value: min_quantity ?? 5 })}
         ${approvalField({
           id: 'edit-prod-txpassword',
           label: 'كلمة مرور المدير لحماية التعديل (إذا تم تفعيل الحماية)',
@@ -150,17 +144,14 @@ async function openEditProductModal(id: string): Promise<void> {
         })}
       </div>`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
-    onSubmit: (fields, drawn) => {
-      const fault = faultIn('edit-prod', fields)
-      if (fault && numberOrZero(fields['edit-prod-min']) !== min_quantity) return refused(fault)
-      return callApi<ProductAnswer>('PUT', `${PATH}/${id}`, {
+    onSubmit: (fields, drawn) =>
+      callApi<ProductAnswer>('PUT', `${PATH}/${id}`, {
         ...changesTo(product, details(drawn), details(fields)),
         // Otherwise the server would take those that are not sent from the prices of a piece.
         keepsPackPrices: true,
         allowUnitCorrection: true,
         txPassword: fields['edit-prod-txpassword'],
-      })
-    },
+      }),
     done: 'تم تحديث بيانات المنتج بنجاح.',
   })
   if (saved) await stockChanged('products')

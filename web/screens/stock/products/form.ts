@@ -46,16 +46,16 @@ export function productFields(prefix: Prefix, product?: ProductAnswer): Html {
       ),
     })}
     ${inputField({ id: `${prefix}-mfg-notes`, label: 'ملاحظات ومواصفات التصنيع (اختياري)', value: product?.manufacturing_notes, more: hint('ملاحظات فنية، مواصفات خلط، درجة نقاء...') })}
-    ${inputField({ id: `${prefix}-cost`, label: 'سعر التكلفة', type: 'amount', value: price(product?.cost_price), more: following('cost') })}
-    ${inputField({ id: `${prefix}-sale`, label: 'سعر البيع', type: 'amount', value: price(product?.sale_price), more: following('sale') })}
+    ${inputField({ id: `${prefix}-cost`, label: 'سعر التكلفة', type: 'amount', least: 0, value: price(product?.cost_price), more: following('cost') })}
+    ${inputField({ id: `${prefix}-sale`, label: 'سعر البيع', type: 'amount', least: 0, value: price(product?.sale_price), more: following('sale') })}
     ${selectField({ id: `${prefix}-unit`, label: 'وحدة القياس', required: true, options: unitOptions(product?.unit) })}
     <fieldset class="field-wide form-grid pack-fields">
       <legend>وحدات التعبئة والتجزئة (الكرتونة / العبوة) — اختياري</legend>
       <p class="field-wide text-soft">يدعم البيع والشراء بالكرتونة والتحويل التلقائي للوحدات الأساسية</p>
       ${inputField({ id: `${prefix}-pack-unit`, label: 'اسم وحدة التعبئة (الكرتونة)', value: pack?.pack_unit, more: following('unit', 'مثال: كرتونة، علبة، دستة') })}
-      ${inputField({ id: `${prefix}-pack-pieces`, label: 'عدد القطع بالكرتونة', type: 'amount', value: pack?.pieces_per_pack, more: following('pieces', 'مثال: 12 أو 24') })}
-      ${inputField({ id: `${prefix}-pack-sale`, label: `سعر بيع الكرتونة (${currency})`, type: 'amount', value: pack?.pack_sale_price, more: html`${hint('تلقائي أو مخصص')} ${act('input', noteTyped)}` })}
-      ${inputField({ id: `${prefix}-pack-cost`, label: `تكلفة الكرتونة (${currency})`, type: 'amount', value: pack?.pack_cost_price, more: html`${hint('تلقائي أو مخصص')} ${act('input', noteTyped)}` })}
+      ${inputField({ id: `${prefix}-pack-pieces`, label: 'عدد القطع بالكرتونة', type: 'amount', least: 1, value: pack?.pieces_per_pack, more: following('pieces', 'مثال: 12 أو 24') })}
+      ${inputField({ id: `${prefix}-pack-sale`, label: `سعر بيع الكرتونة (${currency})`, type: 'amount', least: 0, value: pack?.pack_sale_price, more: html`${hint('تلقائي أو مخصص')} ${act('input', noteTyped)}` })}
+      ${inputField({ id: `${prefix}-pack-cost`, label: `تكلفة الكرتونة (${currency})`, type: 'amount', least: 0, value: pack?.pack_cost_price, more: html`${hint('تلقائي أو مخصص')} ${act('input', noteTyped)}` })}
     </fieldset>
   </div>`
 }
@@ -114,18 +114,6 @@ export function readProductForm(prefix: Prefix, fields: Fields) {
     item_type: read('item-type') || 'FINISHED_GOODS',
     manufacturing_notes: read('mfg-notes').trim() || null,
   }
-}
-
-/** What the form does not take, before the server is asked. */
-export function faultIn(prefix: Prefix, fields: Fields): string {
-  const number = (name: string) => numberOrZero(fields[`${prefix}-${name}`])
-  if (['cost', 'sale', 'pack-sale', 'pack-cost'].some((name) => number(name) < 0))
-    return 'الأسعار لا يمكن أن تكون أقل من صفر.'
-  if (fields[`${prefix}-pack-pieces`] && number('pack-pieces') < 1)
-    return 'عدد القطع بالكرتونة لا يمكن أن يكون أقل من واحد.'
-  const wrong = (name: string) => number(name) < 0 || !Number.isInteger(number(name))
-  if (wrong('stock')) return 'رصيد المخزن الافتتاحي يجب أن يكون عدداً صحيحاً غير سالب.'
-  return wrong('min') ? 'حد الطلب الأدنى يجب أن يكون عدداً صحيحاً غير سالب.' : ''
 }
 
 export interface Checklist {

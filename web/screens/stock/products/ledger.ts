@@ -53,9 +53,13 @@ interface Shown extends Ledger {
 /** The ledger that was loaded last, which is what is printed. */
 let shown: Shown | undefined
 
+/** The year in which the company works, or at which it looks. */
+const yearAtHand = (): Year | undefined =>
+  session.currentEffectiveFiscalYear ?? session.currentActiveFiscalYear ?? undefined
+
 /** Only who may see fiscal years is given a choice of them: an attempt without the right counts as an offence. */
 async function loadYears(): Promise<{ years: Year[]; current: Year | undefined }> {
-  const own = (session.currentActiveFiscalYear ?? undefined) as Year | undefined
+  const own = yearAtHand()
   if (!hasPermission('accounting.account.view', 'accounting.journal.view')) return { years: [], current: own }
   const [years, status] = await Promise.all([
     loadRows<Year>('fiscal-years'),
@@ -128,7 +132,7 @@ function filterBar({ productId, asked, years, warehouses }: Shown): Html {
       <select class="input" id="ledger-year" ${act('change', chooseYear, productId)}>${
         choices.length > 0
           ? selectOptions(choices, { stored: fiscalYearId })
-          : html`<option value="${fiscalYearId}">${fiscalYearId ? (session.currentActiveFiscalYear?.name ?? calendarYear) : calendarYear}</option>`
+          : html`<option value="${fiscalYearId}">${fiscalYearId ? (yearAtHand()?.name ?? calendarYear) : calendarYear}</option>`
       }</select></label>
     <label class="inline-field" for="ledger-from">من تاريخ: <input ${DATE_INPUT} id="ledger-from" value="${startDate}"></label>
     <label class="inline-field" for="ledger-to">إلى تاريخ: <input ${DATE_INPUT} id="ledger-to" value="${endDate}"></label>

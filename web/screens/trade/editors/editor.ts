@@ -33,6 +33,7 @@ import {
   pickerField,
   readFields,
   refused,
+  refusedAt,
   render,
   selectField,
   selectOptions,
@@ -211,6 +212,7 @@ class InvoiceEditor {
       name: 'party',
       label: party,
       placeholder: partyHint,
+      required: this.#hasParty,
       rows: lists.parties,
       show: partyOption,
       chosen: lists.parties.find((one) => one.id === id) ?? null,
@@ -220,6 +222,11 @@ class InvoiceEditor {
       const product = lists.products.find((one) => one.id === productId)
       if (product) this.#lines.add(product, line)
     }
+  }
+
+  /** Whoever corrects an invoice does not take its debt from the one who owes it. */
+  get #hasParty(): boolean {
+    return Boolean(this.#stored?.[this.#texts.partyId])
   }
 
   async open(warehouseId?: string): Promise<void> {
@@ -254,7 +261,7 @@ class InvoiceEditor {
     const chosen = warehouseId ?? invoice?.warehouse_id ?? warehouses.find(({ is_default }) => is_default)?.id
     const places = warehouses.map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
     return html`<div class="invoice-head">
-        ${pickerField({ id: prefix === 'sinv' ? 'sinv-cust' : 'pinv-sup', label: party })}
+        ${pickerField({ id: prefix === 'sinv' ? 'sinv-cust' : 'pinv-sup', label: party, required: this.#hasParty })}
         ${selectField({
           id: 'warehouse_id',
           label: warehouse,
@@ -267,7 +274,11 @@ class InvoiceEditor {
         ${inputField({ id: 'invoice_date', label: 'تاريخ الفاتورة', type: 'date', required: true, value: invoice?.invoice_date ?? getLocalToday() })}
         ${inputField({ id: 'due_date', label: 'تاريخ الاستحقاق', type: 'date', value: invoice?.due_date })}
       </div>
-      ${pickerField({ id: `${prefix}-product-search`, label: 'إضافة سريعة للأصناف (بحث باسم الصنف عربي / English، كود SKU، أو قارئ الباركود)' })}
+      ${pickerField({
+        id: `${prefix}-product-search`,
+        label: 'إضافة سريعة للأصناف (بحث باسم الصنف عربي / English، كود SKU، أو قارئ الباركود)',
+        hint: 'يدعم قارئ الباركود المباشر أو الكتابة والضغط على Enter',
+      })}
       <div data-picker="lines"></div>`
   }
 
@@ -284,6 +295,7 @@ class InvoiceEditor {
               <span>الأسعار شاملة ضريبة القيمة المضافة (Tax Inclusive Mode)</span></label>`
             : html`${charge('freight_amount', 'مصاريف الشحن')}${charge('customs_amount', 'الجمارك')}`
         }
+        ${badge('خصم قبل الضريبة (VAT-Exclusive)')}
         ${selectField({
           id: 'discount_type',
           label: 'خصم إضافي على الفاتورة',
@@ -297,7 +309,8 @@ class InvoiceEditor {
         })}
         ${inputField({ id: 'discount', label: 'قيمة الخصم', type: 'amount', value: discount.toFixed(getDecimalPlaces()) })}
       </div>
-      <div class="invoice-sums" role="status"></div>`
+      <div class="invoice-sums" role="status"></div>
+      <p class="field-hint invoice-formula"></p>`
   }
 
   #payment(accounts: Html): Html {
@@ -410,6 +423,8 @@ class InvoiceEditor {
         ${sum('7. المبلغ المدفوع', moneyText(paid))}
         ${sum(`8. ${this.#stored ? 'المتبقي المطلوب' : this.#texts.remaining}`, moneyText(left))}`,
     )
+    const formula = this.#form.querySelector('.invoice-formula') as Element
+    formula.textContent = formulaOf(this.#side, containsTax)
     const state = this.#form.querySelector('.pay-state')
     if (state) render(state, this.#payState(paid, totalAmount))
   }
@@ -421,12 +436,13 @@ class InvoiceEditor {
   }
 
   #send(fields: Fields) {
-    const { noWarehouse, noAccount, partyId, line: unnamed } = this.#texts
+    const { prefix, noWarehouse, noAccount, partyId, line: unnamed } = this.#texts
     const isNew = !this.#stored
     const posts = isNew && !fields.asDraft
     const paid = posts ? numberOrZero(fields.paid_amount) : 0
-    if (posts && !fields.warehouse_id && this.#lists.warehouses.length > 0) return refused(noWarehouse)
-    if (paid > 0 && !fields.account_id) return refused(noAccount)
+    if (posts && !fields.warehouse_id && this.#lists.warehouses.length > 0)
+      return refusedAt('warehouse_id', noWarehouse)
+    if (paid > 0 && !fields.account_id) return refusedAt(`${prefix}-payment-account-id`, noAccount)
     if (this.#lines.count === 0) return refused('يجب إضافة بند واحد على الأقل بالفاتورة')
     const empty = this.#lines.findWithoutQuantity()
     if (empty) return refused(`أدخل كمية البند رقم ${empty}، أو احذف السطر.`)
@@ -488,6 +504,13 @@ class InvoiceEditor {
     erpModules._monthlyAnalyticsCache = null
     await tradeChanged(this.#side, 'invoices', null)
   }
+}
+
+/** How the sums of an invoice lead to each other. Prices that contain the tax have it in them already. */
+function formulaOf(side: Side, containsTax: boolean): string {
+  const tax = containsTax ? '' : ' + الضريبة بعد الخصم'
+  const charges = side === 'purchases' ? ' + الشحن والجمارك' : ''
+  return `(المعادلة: الإجمالي قبل الخصم - الخصم${tax}${charges} = صافي الفاتورة)`
 }
 
 /** What a correction writes anew. The invoice may be paid meanwhile. */

@@ -21,6 +21,7 @@ import {
   openForm,
   pickerField,
   refused,
+  refusedAt,
   render,
   selectField,
   selectOptions,
@@ -150,13 +151,17 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
     onSubmit: async (fields) => {
       sent = fields
       const inCash = fields.refund_method === 'CASH'
+      if (!invoice) return refusedAt(picker.id, texts.noInvoice)
       const excess = lines.findExcess()
-      if (!invoice) return refused(texts.noInvoice)
       if (excess) return refused(excess)
       const differs = fields.warehouse_id && fields.warehouse_id !== invoice.warehouse_id
       const items = lines.read(differs ? fields.warehouse_id : null)
-      if (items.length === 0) return refused('يرجى تحديد كمية للإرجاع لصنف واحد على الأقل.')
-      if (inCash && !fields.refund_account_id) return refused(texts.noRefundAccount)
+      if (items.length === 0) {
+        lines.begin()
+        return refused('يرجى تحديد كمية للإرجاع لصنف واحد على الأقل.')
+      }
+      if (inCash && !fields.refund_account_id)
+        return refusedAt(`${texts.prefix}-refund-account-id`, texts.noRefundAccount)
       if (!fields.asDraft && !(await ask(inCash ? texts.askCash : texts.askAccount))) return refused('')
       return callApi<ReturnAnswer>('POST', `tenant/${paths.returns}`, {
         original_invoice_id: invoice.id,

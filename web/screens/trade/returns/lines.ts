@@ -61,6 +61,12 @@ const offeredTerms = (side: Side, line: ReturnableLine): ReturnTerms => ({
 
 const exceeds = (entered: Entered): boolean => quantityOf(entered) > remainingOf(entered.line) + SAME
 
+function excessText(entered: Entered): string {
+  const { line } = entered
+  const unit = baseUnit(line)
+  return `الكمية المرتجعة للصنف (${line.product_name || line.description}) [${quantityOf(entered)} ${unit}] تتجاوز الكمية المتبقية القابلة للإرجاع [${remainingOf(line)} ${unit}].`
+}
+
 /** The table with its fields. The `element` goes into a dialog as its pickers do. */
 export class ReturnLines {
   readonly id = 'lines'
@@ -110,13 +116,16 @@ export class ReturnLines {
     this.#draw()
   }
 
-  /** The first line of which more comes back than there is, in the words for its user. */
-  findExcess(): string | undefined {
-    const entered = this.#entered.find(exceeds)
-    if (!entered) return undefined
-    const { line } = entered
-    const unit = baseUnit(line)
-    return `الكمية المرتجعة للصنف (${line.product_name || line.description}) [${quantityOf(entered)} ${unit}] تتجاوز الكمية المتبقية القابلة للإرجاع [${remainingOf(line)} ${unit}].`
+  /** Leads to the first quantity. */
+  begin(): void {
+    this.element.querySelector<HTMLElement>('input:enabled')?.focus()
+  }
+
+  /** Names each line of which more comes back than there is. The first of them gets the focus. */
+  findExcess(): string {
+    const first = this.#entered.findIndex(exceeds)
+    this.element.querySelector<HTMLElement>(`tr[data-line="${first}"] input`)?.focus()
+    return this.#entered.filter(exceeds).map(excessText).join('\n')
   }
 
   /** What is sent. Goods go where the clerk says, not where the invoice had them. */
@@ -222,6 +231,7 @@ function row(entered: Entered, position: number): Html {
   const isGone = remainingOf(line) <= 0
   const off = isGone && html`disabled`
   const [unit, pack, pieces] = [baseUnit(line), packUnit(line), piecesOf(line)]
+  const isInPacks = line.has_pack_unit && line.unit === pack
   const input = (name: string, label: string, value: unknown) =>
     lineInput({ name, label, type: 'amount', value: String(value), more: html`${off}` })
   const modes: [Mode, string][] = line.has_pack_unit
@@ -234,7 +244,7 @@ function row(entered: Entered, position: number): Html {
   return html`<tr data-line="${position}" class="${isGone && 'text-soft'}">
     <td><span class="strong">${line.product_name || line.description || 'صنف'}</span>
       ${line.product_code && html`<small class="cell-note code">${line.product_code}</small>`}</td>
-    <td>${line.original_quantity} ${unitName(line.unit || unit)}</td>
+    <td>${line.original_quantity} ${unitName(line.unit || unit)}${isInPacks && html` <span class="nowrap">(${line.original_base_quantity} ${unit})</span>`}</td>
     <td class="text-success">${remainingOf(line)} ${unit}${line.has_pack_unit && !isGone && html`<small class="cell-note">${line.remaining_breakdown}</small>`}</td>
     <td><select class="input" name="mode" aria-label="وحدة الإرجاع" ${off}>${modes.map(
       ([value, label]) =>

@@ -15,7 +15,7 @@ import {
   notice,
   openForm,
   pickerField,
-  refused,
+  refusedAt,
   render,
   selectField,
   selectOptions,
@@ -148,9 +148,9 @@ async function openVoucher(
     },
     onSubmit: ({ managerPassword: password, counterAccountId, invoiceId: paid, ...fields }) => {
       if (!counterAccountId && !party && !isOfNobody)
-        return refused('يرجى تحديد أو كتابة الحساب المالي أو الطرف المستفيد من قائمة البحث')
+        return refusedAt(account.id, 'يرجى تحديد أو كتابة الحساب المالي أو الطرف المستفيد من قائمة البحث')
       const amount = numberOrZero(fields.amount)
-      if (amount <= 0) return refused('مبلغ السند يجب أن يكون أكبر من الصفر')
+      if (amount <= 0) return refusedAt('amount', 'مبلغ السند يجب أن يكون أكبر من الصفر')
       return callApi<Voucher>('POST', 'tenant/payments', {
         type,
         ...fields,
