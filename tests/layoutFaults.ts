@@ -188,7 +188,20 @@ export function layoutFaults(): string[] {
     }
   }
 
+  /** A colour that says something is seen, whatever the text stands in. */
+  function* paintedOver(): Generator<string> {
+    const sample = root.appendChild(document.createElement('i'))
+    for (const tone of ['success', 'warning', 'danger', 'info', 'soft']) {
+      sample.className = `text-${tone}`
+      const { color } = getComputedStyle(sample)
+      for (const text of root.querySelectorAll(`.text-${tone}`))
+        if (getComputedStyle(text).color !== color) yield `painted over: ${named(text)}`
+    }
+    sample.remove()
+  }
+
   const finders = [
+    paintedOver,
     cutChoices,
     unreadable,
     namelessRow,

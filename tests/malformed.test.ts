@@ -7,9 +7,11 @@ import { before, describe, it } from 'node:test'
 import { api } from '../src/api.ts'
 import { ADMIN_KEYS } from '../src/backoffice/keys.ts'
 import { platformInquiriesDb } from '../src/db/central.ts'
+import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { ADMIN, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN, signIn, startServer } from './harness.ts'
 import {
+  companyTables,
   crossings,
   fillTables,
   ownPath,
@@ -31,7 +33,10 @@ const NO_DAY = JSON.stringify(
 )
 
 /** Half a number would be stored as another one. */
-const NO_NUMBER = JSON.stringify({ amount: '12,5', lines: [{ quantity: '12,5' }] })
+const NO_NUMBER = JSON.stringify({ amount: '7193,5', lines: [{ quantity: '7193,5' }] })
+
+/** What is left of the two where a service has read them all the same. */
+const WRONGLY_READ = /"\w*date":"2026-02-30"|:(7193|7193\.5|71935)[,}]/
 
 const NONSENSE = [
   // First, since a request may end the session, and strangers may not send as much.
@@ -91,8 +96,20 @@ before(() => {
 
 type SignedIn = Pick<Caller, 'seesAll'> & { token: string }
 
+/** All that companies have, but for what is noted of requests. It is read again when anybody has written. */
+const kept = { version: '', rows: '' }
+function storedRows(): string {
+  const version = JSON.stringify([db.get('PRAGMA data_version'), db.get('SELECT total_changes()')])
+  if (version === kept.version) return kept.rows
+  const tables = companyTables.filter((table) => !/audit|session/.test(table))
+  const rows = JSON.stringify(tables.map((table) => db.all(`SELECT * FROM "${table}"`)))
+  return Object.assign(kept, { version, rows }).rows
+}
+
 async function send(caller: SignedIn, method: string, path: string, body?: string): Promise<void> {
   const what = `${method} ${path.slice(0, 80)} ${body?.slice(0, 80) ?? ''}`
+  const isWrong = body === NO_DAY || body === NO_NUMBER
+  const before = isWrong && storedRows()
   const response = await fetch(server.url + path, {
     method,
     body,
@@ -111,10 +128,10 @@ async function send(caller: SignedIn, method: string, path: string, body?: strin
   const { success, error, message = error, code } = JSON.parse(text)
   assert.equal(typeof success, 'boolean', what)
   assert.notEqual(code, 'INTERNAL_ERROR', what)
-  if (success) {
-    assert.notEqual(body, NO_DAY, `${what} takes a day that the calendar lacks`)
-    return assert.notEqual(body, NO_NUMBER, `${what} takes a number that it cannot read`)
-  }
+  // It may leave out what it does not know, but refuses what it reads, and then before it writes.
+  if (isWrong && success) assert.doesNotMatch(storedRows(), WRONGLY_READ, what)
+  if (isWrong && !success) assert.ok(storedRows() === before, `${what} has written something and is refused`)
+  if (success) return
   assert.equal(typeof message, 'string', what)
   assert.doesNotMatch(message, DATABASE_WORDING, what)
 }

@@ -52,15 +52,18 @@ const callsIn = (code: string): Call[] =>
     }),
   )
 
-/** The rules that pages and server share, each with its name and what it takes. */
-const shared = sources('core/**/*.ts').flatMap((file) => {
+/** What a source offers to others, each with its name and what it takes. */
+const offeredBy = (file: string) => {
   const code = codeOf(file)
   return [...code.matchAll(/^export (?:function|const) (\w+)(?: = )?(?:<[^()]*>)?\(/gm)].map((found) => {
     const end = code.indexOf('\nexport ', found.index + 1)
     const takes = partsFrom(code, found.index + found[0].length)
     return { name: found[1] as string, takes, body: code.slice(found.index, end < 0 ? undefined : end) }
   })
-})
+}
+
+/** The rules that pages and server share. */
+const shared = sources('core/**/*.ts').flatMap(offeredBy)
 
 /** Where those that round to two decimals unless they are told otherwise are told it. */
 const TOLD_AT = new Map(
@@ -82,6 +85,17 @@ const DEAF = new Set(
     .map(({ name }) => name),
 )
 
+/** Where those that write an amount for readers can be told how many decimals it has. */
+const WRITTEN_AT = new Map(
+  [...shared, ...sources('web/{engines,frame}/**/*.ts').flatMap(offeredBy)]
+    .map(({ name, takes }) => [name, takes.findIndex((part) => /^(decimals|places)\b/.test(part))] as const)
+    .filter(([name, place]) => place >= 0 && !TOLD_AT.has(name)),
+)
+
+/** Whether a call shows so many decimals, whatever the company has. */
+const isFixed = ({ name, parts }: Call): boolean => /^\d+$/.test(parts[WRITTEN_AT.get(name) ?? -1] ?? '')
+const FIXED = /\.toFixed\(\d*\)|FractionDigits: \d/g
+
 /** The same in other words: choices that may be left out, statements, and hundredths made by hand. */
 const IN_OTHER_WORDS = /\b(?:decimals|places)(?:\?: number| = 2)\b|\bROUND\([^`]*?, 2\)|\* 100\) \/ 100\b/g
 
@@ -92,20 +106,23 @@ function faultsOf(file: string): string[] {
       names.split(',').map((name) => name.trim()),
     ),
   )
+  const isPage = file.startsWith('web/')
   const calls = callsIn(code).filter(
-    (call) => imported.has(call.name) && (DEAF.has(call.name) || isUntold(call)),
+    (call) =>
+      (imported.has(call.name) && (DEAF.has(call.name) || isUntold(call))) || (isPage && isFixed(call)),
   )
-  const others = [...code.matchAll(IN_OTHER_WORDS)].map(
+  const others = [...code.matchAll(IN_OTHER_WORDS), ...(isPage ? code.matchAll(FIXED) : [])].map(
     ({ 0: text, index }) => `${file}:${code.slice(0, index).split('\n').length} ${text}`,
   )
   return [...calls.map(({ name, parts, line }) => `${file}:${line} ${name}(${parts.join(', ')})`), ...others]
 }
 
-it('nobody leaves to chance to how many decimals money is rounded', () => {
+it('nobody leaves to chance to how many decimals money is rounded or shown', () => {
   assert.ok(
     TOLD_AT.get('round') === 1 && TOLD_AT.get('sum') === 2 && DEAF.has('sumProduct'),
     'The rules are not found.',
   )
-  const reckoning = sources('src/**/*.ts').filter((file) => !NO_MONEY.test(file))
+  assert.ok(WRITTEN_AT.get('groupDigits') === 1 && WRITTEN_AT.get('moneyText') === 2)
+  const reckoning = sources('{src,web}/**/*.ts').filter((file) => !NO_MONEY.test(file))
   assert.deepEqual(reckoning.flatMap(faultsOf), [])
 })

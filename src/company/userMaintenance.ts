@@ -107,9 +107,8 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
   if (changes.status) endStreams()
   healTenantToCentral(companyId)
   const { name = stored.name, status = stored.status } = changes
-  const { password: _, ...others } = data
   if (changes.password_hash) record(ctx, 'RESET_USER_PASSWORD', id, { newValues: { name } })
-  if (!changes.password_hash || Object.values(others).some((value) => value !== undefined))
+  if (!changes.password_hash || Object.keys(data).some((field) => field !== 'password'))
     record(ctx, 'UPDATE_USER', id, {
       oldValues: { name: stored.name, status: stored.status },
       newValues: { name, status, roleId: data.roleId, permissionsCount: permissions?.length },

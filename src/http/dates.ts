@@ -1,9 +1,7 @@
 /** Days as requests name them. */
 import { isRealDate } from '../../core/dates.ts'
 import { textOf } from '../../core/text.ts'
-import type { Ctx } from './context.ts'
 import { Refusal } from './refusal.ts'
-import { recordsIn } from './sent.ts'
 
 /** Who types "26" for a year sends 0026, which is a slip. */
 const FIRST_YEAR = '1000'
@@ -25,9 +23,7 @@ const NAMES_DAY = /^(as_of|asOf)$|(^|_)date(_from|_to|From|To)?$|Date(From|To)?$
 /** What a client says of its own clock; a wrong day there only means that the server's counts. */
 const CLOCK = 'clientLocalDate'
 
-/** Refuses a request that names a day which the calendar does not have, itself or in one of its lines. */
-export function assertDatesExist(ctx: Pick<Ctx, 'query' | 'body' | 'bodyList'>): void {
-  for (const record of [ctx.query, ...recordsIn(ctx)])
-    for (const [name, value] of Object.entries(record))
-      if (NAMES_DAY.test(name) && name !== CLOCK) businessDate(value)
+/** Refuses a field that names a day which the calendar does not have. */
+export function assertDateExists(field: string, value: unknown): void {
+  if (NAMES_DAY.test(field) && field !== CLOCK) businessDate(value)
 }

@@ -1,15 +1,16 @@
 import { textOf } from '../../core/text.ts'
 import { LongList } from '../db/longList.ts'
 import type { Ctx } from './context.ts'
-import { assertDatesExist } from './dates.ts'
+import { assertDateExists } from './dates.ts'
 import { sendError, sendNotFound } from './envelope.ts'
 import { answerOnce, type Success } from './formAnswers.ts'
 import { changesSince } from './listChanges.ts'
 import { partAskedFor } from './listParts.ts'
 import { sendAnswer } from './longAnswer.ts'
-import { assertNumbersRead } from './numbers.ts'
+import { assertNumberRead } from './numbers.ts'
 import { Refusal, type RefusalOptions } from './refusal.ts'
 import type { Run } from './routes.ts'
+import { type FieldTest, testedWhenRead } from './sent.ts'
 import { assertUnchanged } from './unchanged.ts'
 import { currentReading } from './underWay.ts'
 
@@ -64,9 +65,12 @@ export function endpoint<T>(
       const success = await answerOnce(ctx, {
         call: () => {
           assertNamesEnd(ctx.body)
-          if (!hasDateWords) assertDatesExist(ctx)
+          if (!hasDateWords) for (const filter of Object.entries(ctx.query)) assertDateExists(...filter)
           assertUnchanged(ctx)
-          assertNumbersRead(ctx, numberWords)
+          testWhenRead(ctx, (field, value) => {
+            if (!hasDateWords) assertDateExists(field, value)
+            if (!numberWords?.includes(field)) assertNumberRead(field, value)
+          })
           return call(ctx)
         },
         tell: (result) => (hasAnswered() ? null : tell(result)),
@@ -81,6 +85,11 @@ export function endpoint<T>(
     }
   }
   return Object.assign(run, { read: call })
+}
+
+function testWhenRead(ctx: Ctx, test: FieldTest): void {
+  const [body, bodyList] = [testedWhenRead(ctx.body, test), testedWhenRead(ctx.bodyList, test)]
+  Object.assign(ctx, { body, bodyList })
 }
 
 const LONGEST_NAME = 500

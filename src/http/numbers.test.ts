@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import '../../tests/company.ts'
-import { assertNumbersRead } from './numbers.ts'
+import { assertNumberRead } from './numbers.ts'
 
 it('a number that is sent as text is read whole, or refused by the name of its field', () => {
   const refusal = (body: Record<string, unknown>) => {
     try {
-      assertNumbersRead({ body, bodyList: undefined })
+      for (const [field, value] of Object.entries(body)) assertNumberRead(field, value)
     } catch (error) {
       return (error as Error).message
     }
@@ -25,10 +25,8 @@ it('a number that is sent as text is read whole, or refused by the name of its f
     ['costPrice', '12,5'],
     ['break_minutes', '30 دقيقة'],
     ['openingQuantity', 'عشرة'],
-  ] as const) {
+  ] as const)
     assert.match(refusal({ [field]: value }) ?? '', / غير صحيحة: /, field)
-    assert.match(refusal({ items: [{ [field]: value }] }) ?? '', / غير صحيحة: /, field)
-  }
   // These end like numbers and are none.
   const texts = {
     support_hours: '9-5',
@@ -38,6 +36,4 @@ it('a number that is sent as text is read whole, or refused by the name of its f
     code: '12,5',
   }
   assert.equal(refusal(texts), undefined)
-  // Its service refuses it in better words.
-  assertNumbersRead({ body: { cost_price: 'x' }, bodyList: undefined }, ['cost_price'])
 })

@@ -3,14 +3,13 @@ import { translateField } from '../../core/audit/vocabulary.ts'
 import { readNumber } from '../../core/numbers.ts'
 import type { Connection } from '../db/connection.ts'
 import { getDatabase } from '../db/connections.ts'
-import type { Ctx } from './context.ts'
 import { Refusal } from './refusal.ts'
-import { recordsIn, snakeCase } from './sent.ts'
+import { snakeCase } from './sent.ts'
 
 /** The columns of a file that hold numbers, and those that hold texts, by their names. */
 interface Columns {
-  numbers: readonly string[]
-  texts: readonly string[]
+  numbers: ReadonlySet<string>
+  texts: ReadonlySet<string>
 }
 
 const columnsOfFiles = new WeakMap<Connection, Columns>()
@@ -28,8 +27,8 @@ function columnsOf(file: Connection): Columns {
   const isNumber = ({ name, type }: { name: string; type: string }) =>
     type === 'REAL' || (type === 'INTEGER' && MEASURED.test(name))
   const read = {
-    numbers: columns.filter(isNumber).map(({ name }) => name),
-    texts: columns.filter(({ type }) => type === 'TEXT').map(({ name }) => name),
+    numbers: new Set(columns.filter(isNumber).map(({ name }) => name)),
+    texts: new Set(columns.filter(({ type }) => type === 'TEXT').map(({ name }) => name)),
   }
   columnsOfFiles.set(file, read)
   return read
@@ -39,24 +38,11 @@ function columnsOf(file: Connection): Columns {
 function isNumber(field: string): boolean {
   const { numbers, texts } = columnsOf(getDatabase())
   const name = snakeCase(field)
-  return !texts.includes(name) && numbers.some((number) => `_${name}`.endsWith(`_${number}`))
+  return !texts.has(name) && name.split('_').some((_, i, words) => numbers.has(words.slice(i).join('_')))
 }
 
-/**
- * Refuses a request that sends a text in place of a number, itself or in one of its lines: what cannot be read whole, such
- * as "12,5", must become neither 12 nor nothing.
- */
-export function assertNumbersRead(
-  ctx: Pick<Ctx, 'body' | 'bodyList'>,
-  refusedLater: readonly string[] = [],
-): void {
-  for (const record of recordsIn(ctx))
-    for (const [field, value] of Object.entries(record))
-      if (
-        typeof value === 'string' &&
-        Number.isNaN(readNumber(value)) &&
-        !refusedLater.includes(field) &&
-        isNumber(field)
-      )
-        throw new Refusal(`قيمة الحقل (${translateField(field)}) غير صحيحة: ${value.trim().slice(0, 50)}`)
+/** Refuses a text in place of a number: what cannot be read whole, as "12,5", must become neither 12 nor nothing. */
+export function assertNumberRead(field: string, value: unknown): void {
+  if (typeof value === 'string' && Number.isNaN(readNumber(value)) && isNumber(field))
+    throw new Refusal(`قيمة الحقل (${translateField(field)}) غير صحيحة: ${value.trim().slice(0, 50)}`)
 }

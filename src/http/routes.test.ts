@@ -95,14 +95,14 @@ describe('an endpoint', () => {
     delete process.env.NODE_ENV
   })
 
-  it('refuses a day that the calendar lacks, wherever a request names it', async () => {
-    const ask = async (request: Partial<Ctx>, options = {}) =>
-      (
-        await answerOf(
-          Object.assign(ctxOf(), request),
-          endpoint(() => 'done', options),
-        )
-      ).status
+  it('refuses a day that the calendar lacks and half a number, wherever its service reads one', async () => {
+    const readAll = (sent: unknown): unknown =>
+      typeof sent === 'object' && sent ? Object.values(sent).map(readAll) : sent
+    const ask = async (
+      request: Partial<Ctx>,
+      options = {},
+      service = ({ body, bodyList }: Ctx) => readAll([body, bodyList]),
+    ) => (await answerOf(Object.assign(ctxOf(), request), endpoint(service, options))).status
     const wrong: Partial<Ctx>[] = [
       { body: { hire_date: '20260-01-01' } },
       { body: { date: 5 } },
@@ -110,9 +110,16 @@ describe('an endpoint', () => {
       { body: { lines: [{ expDate: '2026-02-30' }] } },
       { query: { dateFrom: '2026-13-01' } },
       { bodyList: [{ due_date: '1/2/2026' }] },
+      { body: { items: [{ unit_price: '12,5' }] } },
     ]
-    for (const request of wrong) assert.equal(await ask(request), 400, JSON.stringify(request))
+    for (const request of wrong) {
+      assert.equal(await ask(request), 400, JSON.stringify(request))
+      // What it keeps as it is, or does not know, is no business of the others.
+      const keep = ({ body, bodyList }: Ctx) => [body.name, JSON.stringify([body, bodyList])]
+      assert.equal(await ask(request, {}, keep), request.query ? 400 : 200, JSON.stringify(request))
+    }
     assert.equal(await ask({ body: { start_date: 'x' } }, { hasDateWords: true }), 200)
+    assert.equal(await ask({ body: { cost_price: 'x' } }, { numberWords: ['cost_price'] }), 200)
     const dates = { date: '2026-02-28T22:00:00Z', due_date: '', endDate: null, date_format: 'DD/MM/YYYY' }
     assert.equal(await ask({ body: { ...dates, update: 'x' }, query: { as_of: '2026-03-01' } }), 200)
   })

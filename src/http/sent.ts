@@ -1,5 +1,4 @@
 import { textOf } from '../../core/text.ts'
-import type { Ctx } from './context.ts'
 
 /** What a page or another program sends, or the filters in an address. */
 export type Sent = Readonly<Record<string, unknown>>
@@ -19,8 +18,23 @@ export const snakeCase = (name: string): string =>
 export const named = (data: Sent, ...names: string[]): string =>
   names.flatMap((name) => [textOf(data[name]), textOf(data[snakeCase(name)])]).find(Boolean) ?? ''
 
-/** What a request sends, and the records in its lists, such as the lines of a document. */
-export const recordsIn = ({ body, bodyList }: Pick<Ctx, 'body' | 'bodyList'>): Sent[] =>
-  [body, ...Object.values(body ?? {}).flat(), ...(bodyList ?? [])].filter(
-    (one): one is Sent => typeof one === 'object' && one !== null,
-  )
+/** Refuses a value that a field of this name must not have. */
+export type FieldTest = (field: string, value: unknown) => void
+
+/**
+ * What a request sends, such that a field is tested when a service reads it: also those of the records in it, such as the
+ * lines of a document. What nobody reads may say anything, and so may whatever is kept as it is, as JSON.
+ */
+export function testedWhenRead<Value>(value: Value, test: FieldTest): Value {
+  if (Array.isArray(value)) return value.map((one) => testedWhenRead(one, test)) as Value
+  if (typeof value !== 'object' || value === null) return value
+  return new Proxy(value, {
+    get(record, field) {
+      if (field === 'toJSON') return () => record
+      const found = Reflect.get(record, field)
+      if (typeof field !== 'string' || !Object.hasOwn(record, field)) return found
+      test(field, found)
+      return testedWhenRead(found, test)
+    },
+  })
+}

@@ -23,7 +23,10 @@ export type ManufacturingAuditEvent =
   | 'PROD_SCRAP_RECORD'
   | 'PROD_FG_RECEIPT'
 
-/** Notes an act of manufacturing in the record of the stock and in the company's own. It never raises. */
+/**
+ * Notes an act of manufacturing in the record of the stock and in the company's own, in the transaction of the act. It never
+ * raises.
+ */
 export function recordEvent(
   ctx: Ctx,
   event: ManufacturingAuditEvent,

@@ -40,7 +40,13 @@ const load: OrderMovement<ProductionOrder, number, number> = {
     return wip
   },
   event: 'PROD_COST_ALLOCATION',
-  details: (wip) => ({ wip }),
+  details(wip) {
+    assert.ok(
+      db.getDatabase().inTransaction,
+      'A server that is killed now leaves a movement without a record.',
+    )
+    return { wip }
+  },
   changesCosts: true,
 }
 

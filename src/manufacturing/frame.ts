@@ -72,12 +72,12 @@ export function movementsOf<Order extends ProductionOrder>(orders: Orders<Order>
     const input = movement.read(ctx, order, data)
     const date = movementDate(order, data, movement)
     assertOpenFor(ctx, 'PRODUCTION_ORDER', date)
-    const result = db.transaction(() => {
+    db.transaction(() => {
       if (key) saveIdempotency(key)
-      return movement.write(ctx, order, input, date)
+      const result = movement.write(ctx, order, input, date)
+      if (event) recordEvent(ctx, event, 'production_order', orderId, movement.details?.(result, order) ?? {})
     })
 
-    if (event) recordEvent(ctx, event, 'production_order', orderId, movement.details?.(result, order) ?? {})
     if (movement.changesCosts) orders.syncProductionOrderCosts(ctx, orderId, date)
     const answer = view() ?? order
     if (key) saveAnswer(key, answer)

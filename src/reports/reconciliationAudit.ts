@@ -1,16 +1,18 @@
 import { round } from '../../core/numbers.ts'
 import type { Side } from '../../core/statements.ts'
 import { db } from '../db/connections.ts'
+import { findOneByOne } from '../http/turns.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
-import type { Movement } from '../ledger/journal/scope.ts'
-import { compareControl, netDebit, onSide } from './amounts.ts'
+import { compareControl, onSide } from './amounts.ts'
 import { sumByCode, sumLines } from './journal.ts'
 import type { ReconciliationAudit, UnbalancedEntry } from './types.ts'
 
 const MOST_ENTRIES = 50
 
 /** Sets the ledger against the books beside it, over the whole history of the company. */
-export function reconciliationAudit(companyId: string, decimals: number): ReconciliationAudit {
+export async function reconciliationAudit(companyId: string, decimals: number): Promise<ReconciliationAudit> {
+  const unbalancedEntries = await unbalancedEntriesOf(companyId)
+  // What is compared is read at one moment.
   const accounts = readAccounts(companyId)
   const movements = sumLines(companyId, {})
   const control = (prefix: string, side: Side) =>
@@ -32,7 +34,6 @@ export function reconciliationAudit(companyId: string, decimals: number): Reconc
   const { total: owedByCustomers, ...ofCustomers } = compare(control('122', 'DEBIT'), customers)
   const { total: owedToSuppliers, ...ofSuppliers } = compare(control('231', 'CREDIT'), suppliers)
   const { total: operationalValuation, ...ofStock } = compare(control('123', 'DEBIT'), products)
-  const unbalancedEntries = isEven(companyId, movements) ? [] : unbalancedEntriesOf(companyId)
   return {
     isReconciled:
       unbalancedEntries.length === 0 &&
@@ -74,26 +75,44 @@ const booksOf = (
     companyId,
   ) as Books
 
-/** Whether neither the ledger as a whole nor what any entry says of itself is off: then no lines need be added up. */
-function isEven(companyId: string, movements: ReadonlyMap<string, Movement>): boolean {
-  const difference = [...movements.values()].reduce((sum, movement) => sum + netDebit(movement), 0)
-  const uneven = db.get(
-    `SELECT 1 FROM journal_entries
-     WHERE company_id = ? AND status = 'POSTED' AND ABS(total_debit - total_credit) > 0.004`,
-    companyId,
+/** So many lines are added up at once. */
+const LINES = 5000
+
+/**
+ * Each entry by itself: two that are off by the same may make up for each other. The lines are added up in the order of their
+ * index, before any entry is looked at, since hardly one is left; CROSS keeps it so.
+ */
+async function unbalancedEntriesOf(companyId: string): Promise<UnbalancedEntry[]> {
+  const found = await findOneByOne(entriesInPortions(), ([after, last]) =>
+    db.all<UnbalancedEntry>(
+      `SELECT je.id, entry_number, date, description, reference_type, sum_debit, sum_credit, diff
+       FROM (
+         SELECT entry_id, SUM(debit) AS sum_debit, SUM(credit) AS sum_credit,
+           ROUND(ABS(SUM(debit) - SUM(credit)), 4) AS diff
+         FROM journal_lines WHERE entry_id > ? AND entry_id <= ? GROUP BY entry_id HAVING diff > 0.005
+       ) CROSS JOIN journal_entries je ON je.id = entry_id
+       WHERE je.company_id = ? AND je.status = 'POSTED'`,
+      after,
+      last,
+      companyId,
+    ),
   )
-  return Math.abs(difference) < 0.004 && !uneven
+  return found.sort((a, b) => b.date.localeCompare(a.date)).slice(0, MOST_ENTRIES)
 }
 
-/** The lines are added up in the order of their index, before any entry is looked at: hardly one is left. */
-const unbalancedEntriesOf = (companyId: string): UnbalancedEntry[] =>
-  db.all<UnbalancedEntry>(
-    `SELECT je.id, entry_number, date, description, reference_type, sum_debit, sum_credit, diff
-     FROM (
-       SELECT entry_id, SUM(debit) AS sum_debit, SUM(credit) AS sum_credit,
-         ROUND(ABS(SUM(debit) - SUM(credit)), 4) AS diff
-       FROM journal_lines GROUP BY entry_id HAVING diff > 0.005
-     ) JOIN journal_entries je ON je.id = entry_id
-     WHERE je.company_id = ? AND je.status = 'POSTED' ORDER BY date DESC, entry_number LIMIT ${MOST_ENTRIES}`,
-    companyId,
-  )
+/** The ids after which portions begin, and with which they end. */
+function* entriesInPortions(): Generator<[after: string, last: string]> {
+  let after = ''
+  while (true) {
+    const { last } = db.get<{ last: string | null }>(
+      `SELECT COALESCE(
+         (SELECT entry_id FROM journal_lines WHERE entry_id > ? ORDER BY entry_id LIMIT 1 OFFSET ${LINES}),
+         (SELECT MAX(entry_id) FROM journal_lines WHERE entry_id > ?)) AS last`,
+      after,
+      after,
+    ) as { last: string | null }
+    if (last === null) return
+    yield [after, last]
+    after = last
+  }
+}

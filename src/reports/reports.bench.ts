@@ -1,13 +1,21 @@
 /** The statements of the large company. */
-import { compare } from '../../tests/bench.ts'
+import { compare, report } from '../../tests/bench.ts'
 import { fillYear, readAccountDays } from '../../tests/busyYear.ts'
 import { COMPANY } from '../../tests/company.ts'
 import { getBalanceSheet } from './balanceSheet.ts'
 import { getIncomeStatement } from './incomeStatement.ts'
-import { getTrialBalanceReport } from './trialBalance.ts'
+import { getTrialBalanceReport, trialBalanceRows } from './trialBalance.ts'
 
 fillYear()
 
 compare('The income statement', () => getIncomeStatement(COMPANY), readAccountDays, 10)
 compare('The balance sheet', () => getBalanceSheet(COMPANY), readAccountDays, 10)
-compare('The trial balance with its audit', () => getTrialBalanceReport(COMPANY), readAccountDays, 20)
+compare('The trial balance', () => trialBalanceRows(COMPANY, {}), readAccountDays, 10)
+
+const times: number[] = []
+for (let round = 0; round < 10; round++) {
+  const start = performance.now()
+  await getTrialBalanceReport(COMPANY)
+  times.push(performance.now() - start)
+}
+report('The trial balance with its audit of each entry', times, 500)

@@ -248,7 +248,7 @@ describe('whatever is booked', () => {
     { fiscalYearId: 'ALL', dateFrom: '2025-06-01', dateTo: '2025-12-31' },
   ]
 
-  it('the sheet balances, and every line is the sum of the accounts behind it', () => {
+  it('the sheet balances, and every line is the sum of the accounts behind it', async () => {
     // What somebody has put on the other side lowers the line there.
     updateAccountMapping(ctx, 'acc_122001', { section: 'OTHER_CURRENT_LIABILITIES' })
     updateAccountMapping(ctx, 'acc_231001', { section: 'OTHER_CURRENT_ASSETS' })
@@ -275,7 +275,7 @@ describe('whatever is booked', () => {
       const { dateFrom, dateTo, fiscalYearId } = filters
       for (const reportType of ['unadjusted', 'adjusted', 'post_closing', 'adjusting_only']) {
         const request = { dateFrom, dateTo, fiscalYearId, reportType, accountType: 'ASSET' }
-        const { balanceCheck } = getTrialBalanceReport(COMPANY, request)
+        const { balanceCheck } = await getTrialBalanceReport(COMPANY, request)
         assert.equal(balanceCheck.isBalanced, true, `${reportType} ${what}`)
       }
     }

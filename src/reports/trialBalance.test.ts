@@ -61,8 +61,9 @@ const report = (request: TrialBalanceRequest = {}) =>
   getTrialBalanceReport(COMPANY, { accountCodeFrom: '9', ...request })
 
 /** Opening, period and closing of a row, each debit and credit; nothing where it is not listed. */
-function amounts(code: string, request?: TrialBalanceRequest): number[] | undefined {
-  const row = report(request).rows.find((one) => one.code === code)
+async function amounts(code: string, request?: TrialBalanceRequest): Promise<number[] | undefined> {
+  const { rows } = await report(request)
+  const row = rows.find((one) => one.code === code)
   return (
     row && [
       ...[row.opening_debit, row.opening_credit, row.period_debit, row.period_credit],
@@ -72,16 +73,16 @@ function amounts(code: string, request?: TrialBalanceRequest): number[] | undefi
 }
 
 describe('the trial balance statement', () => {
-  it('shows a group with all below it, debits and credits side by side, and adds nothing up twice', () => {
-    const whole = report()
-    assert.deepEqual(amounts('900'), [0, 0, 152, 70, 112, 30])
-    assert.deepEqual(amounts('901'), [0, 0, 152, 70, 112, 30])
-    assert.deepEqual(amounts('900', { level: '1' }), [0, 0, 152, 70, 112, 30])
+  it('shows a group with all below it, debits and credits side by side, and adds nothing up twice', async () => {
+    const whole = await report()
+    assert.deepEqual(await amounts('900'), [0, 0, 152, 70, 112, 30])
+    assert.deepEqual(await amounts('901'), [0, 0, 152, 70, 112, 30])
+    assert.deepEqual(await amounts('900', { level: '1' }), [0, 0, 152, 70, 112, 30])
     assert.deepEqual(
-      report({ level: '1' }).rows.map(({ code }) => code),
+      (await report({ level: '1' })).rows.map(({ code }) => code),
       ['900', '940'],
     )
-    assert.deepEqual(report({ level: '1' }).totals, whole.totals)
+    assert.deepEqual((await report({ level: '1' })).totals, whole.totals)
     assert.equal(whole.totals.closingDebit, whole.totals.closingCredit)
     assert.deepEqual(
       whole.rows.map(({ code, depth, is_leaf }) => [code, depth, is_leaf]),
@@ -95,8 +96,8 @@ describe('the trial balance statement', () => {
     )
   })
 
-  it('makes the tree of the accounts that are asked for, and ends where parents go round', () => {
-    const { rows } = report({ accountCodeFrom: '901', accountCodeTo: '9011' })
+  it('makes the tree of the accounts that are asked for, and ends where parents go round', async () => {
+    const { rows } = await report({ accountCodeFrom: '901', accountCodeTo: '9011' })
     assert.deepEqual(
       rows.map(({ code, depth }) => [code, depth]),
       [
@@ -105,28 +106,28 @@ describe('the trial balance statement', () => {
       ],
     )
     db.run('UPDATE accounts SET parent_id = ? WHERE id = ?', cash, assets)
-    assert.deepEqual(amounts('900'), [0, 0, 152, 70, 112, 30])
+    assert.deepEqual(await amounts('900'), [0, 0, 152, 70, 112, 30])
     db.run('UPDATE accounts SET parent_id = NULL WHERE id = ?', assets)
   })
 
-  it('counts entries by type, and a reversal by what it reverses', () => {
-    assert.deepEqual(amounts('940', { reportType: 'unadjusted' }), [0, 0, 30, 105, 0, 75])
-    assert.deepEqual(amounts('940', { reportType: 'ADJUSTED' }), [0, 0, 70, 152, 0, 82])
-    assert.deepEqual(amounts('940', { reportType: 'post_closing' }), [0, 0, 152, 152, 0, 0])
-    assert.deepEqual(amounts('940', { reportType: 'adjusting_only' }), [0, 0, 40, 47, 0, 7])
-    assert.equal(report({ reportType: 'xyz' }).filters.reportType, 'xyz')
+  it('counts entries by type, and a reversal by what it reverses', async () => {
+    assert.deepEqual(await amounts('940', { reportType: 'unadjusted' }), [0, 0, 30, 105, 0, 75])
+    assert.deepEqual(await amounts('940', { reportType: 'ADJUSTED' }), [0, 0, 70, 152, 0, 82])
+    assert.deepEqual(await amounts('940', { reportType: 'post_closing' }), [0, 0, 152, 152, 0, 0])
+    assert.deepEqual(await amounts('940', { reportType: 'adjusting_only' }), [0, 0, 40, 47, 0, 7])
+    assert.equal((await report({ reportType: 'xyz' })).filters.reportType, 'xyz')
   })
 
-  it('brings forward what the year has moved, and over all years what was ever owned', () => {
+  it('brings forward what the year has moved, and over all years what was ever owned', async () => {
     const dateFrom = '2026-02-01'
-    assert.deepEqual(amounts('9011', { dateFrom }), [100, 0, 47, 40, 107, 0])
+    assert.deepEqual(await amounts('9011', { dateFrom }), [100, 0, 47, 40, 107, 0])
     const years = { fiscalYearId: 'ALL', dateFrom, dateTo: '2026-12-31' }
-    assert.deepEqual(amounts('9011', years)?.slice(0, 2), [1100, 0])
-    const unknown = report({ fiscalYearId: 'all', dateFrom, dateTo: '2026-12-31' })
+    assert.deepEqual((await amounts('9011', years))?.slice(0, 2), [1100, 0])
+    const unknown = await report({ fiscalYearId: 'all', dateFrom, dateTo: '2026-12-31' })
     assert.equal(unknown.filters.fiscalYearId, null)
   })
 
-  it('balances whatever part of the ledger is shown', () => {
+  it('balances whatever part of the ledger is shown', async () => {
     const dateFrom = '2026-02-01'
     for (const request of [
       { accountType: 'asset' },
@@ -134,24 +135,25 @@ describe('the trial balance statement', () => {
       { fiscalYearId: 'ALL', dateFrom, dateTo: '2026-12-31' },
       { accountCodeTo: '9011' },
     ])
-      assert.equal(report(request).balanceCheck.isBalanced, true, JSON.stringify(request))
-    assert.deepEqual(amounts('9011', { costCenterId: 'cc_1' }), [0, 0, 100, 0, 100, 0])
+      assert.equal((await report(request)).balanceCheck.isBalanced, true, JSON.stringify(request))
+    assert.deepEqual(await amounts('9011', { costCenterId: 'cc_1' }), [0, 0, 100, 0, 100, 0])
   })
 
-  it('lists accounts without activity when asked to, unless they are no longer used', () => {
-    assert.equal(amounts('960'), undefined)
-    assert.deepEqual(amounts('960', { showZeroAccounts: true }), [0, 0, 0, 0, 0, 0])
+  it('lists accounts without activity when asked to, unless they are no longer used', async () => {
+    assert.equal(await amounts('960'), undefined)
+    assert.deepEqual(await amounts('960', { showZeroAccounts: true }), [0, 0, 0, 0, 0, 0])
     db.run('UPDATE accounts SET is_active = 0 WHERE id IN (?, ?)', idle, bank)
-    assert.equal(amounts('960', { showZeroAccounts: true }), undefined)
-    assert.ok(amounts('9012'))
+    assert.equal(await amounts('960', { showZeroAccounts: true }), undefined)
+    assert.ok(await amounts('9012'))
   })
 })
 
 describe('its audit', () => {
-  it('sets control accounts against the books beside them, whatever is asked for', () => {
+  it('sets control accounts against the books beside them, whatever is asked for', async () => {
     insertRow('customers', { id: 'c1', company_id, code: 'C1', name: 'النيل', balance: 60 })
     post('2025-07-01', account('122900', 'ASSET'), sales, 50)
-    const { customerReconciliation, isReconciled } = report({ costCenterId: 'none' }).reconciliationAudit
+    const { customerReconciliation, isReconciled } = (await report({ costCenterId: 'none' }))
+      .reconciliationAudit
     assert.deepEqual(customerReconciliation, {
       ...{ status: 'DISCREPANCY', difference: 10, glControlBalance: 50, subsidiaryTotal: 60 },
       customerCount: 1,
@@ -159,7 +161,7 @@ describe('its audit', () => {
     assert.equal(isReconciled, false)
   })
 
-  it('names posted entries whose sides differ, and says by how much the ledger is off', () => {
+  it('names posted entries whose sides differ, and says by how much the ledger is off', async () => {
     settings.write(COMPANY, 'number_decimal_places', '3', 'general')
     const entryId = post('2026-05-01', cash, sales, 10)
     const raise = (by: number) => {
@@ -167,11 +169,11 @@ describe('its audit', () => {
       reckonAccountDays(db)
     }
     raise(0.004)
-    const slightly = report()
+    const slightly = await report()
     assert.equal(slightly.reconciliationAudit.unbalancedEntriesCount, 0)
     assert.equal(slightly.balanceCheck.periodDifference, 0.004)
     raise(12.496)
-    const { reconciliationAudit, balanceCheck } = report()
+    const { reconciliationAudit, balanceCheck } = await report()
     assert.deepEqual(
       reconciliationAudit.unbalancedEntries.map(({ id, diff }) => [id, diff]),
       [[entryId, 12.5]],
@@ -180,5 +182,16 @@ describe('its audit', () => {
       balanceCheck.banner.message,
       'ميزان المراجعة غير متزن بفارق إجمالي: حركات الفترة (12.5 EGP)، الأرصدة الختامية (12.5 EGP)',
     )
+  })
+
+  it('finds entries that make up for each other, wherever they stand among thousands', async () => {
+    const found = async () => (await report()).reconciliationAudit.unbalancedEntries
+    const off = new Set((await found()).map(({ id }) => id))
+    const entries = Array.from({ length: 6000 }, () => post('2026-06-01', cash, sales, 1))
+    const [first, last] = entries.toSorted().filter((_, i) => i === 0 || i === 5999) as [string, string]
+    db.run('UPDATE journal_lines SET debit = debit + 5 WHERE entry_id = ? AND debit > 0', first)
+    db.run('UPDATE journal_lines SET credit = credit + 5 WHERE entry_id = ? AND credit > 0', last)
+    reckonAccountDays(db)
+    assert.deepEqual(new Set((await found()).map(({ id }) => id)), off.union(new Set([first, last])))
   })
 })

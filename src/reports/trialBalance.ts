@@ -45,15 +45,15 @@ const COLUMNS = ['opening', 'period', 'closing'] as const
 type Amounts = Record<(typeof COLUMNS)[number], Movement>
 
 /** What the accounts were worth, have moved and are worth now, groups with all that is below them. */
-export function getTrialBalanceReport(
+export async function getTrialBalanceReport(
   companyId: string,
   request: TrialBalanceRequest = {},
-): TrialBalanceStatement {
+): Promise<TrialBalanceStatement> {
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const { filters, rows, totals, differences } = trialBalanceRows(companyId, request)
   const company = { ...companyOf(companyId), decimals }
   const balanceCheck = checkOf(differences, company)
-  const audit = reconciliationAudit(companyId, decimals)
+  const audit = await reconciliationAudit(companyId, decimals)
   const shown = (column: keyof Amounts, side: keyof Movement) => round(totals[column][side], decimals)
   return {
     company,

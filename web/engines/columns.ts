@@ -16,7 +16,7 @@ export interface ColumnDescriptor<Row extends object = Record<string, unknown>> 
   getValue?(row: Row): unknown
   /** What is summed and what a workbook holds. Needed where `key` leads to a formatted text. */
   getRawValue?(row: Row): unknown
-  /** How the printed total is written. Give it for money and stock: without it there are always two decimals. */
+  /** How the printed total is written. Without it there are as many decimals as amounts have. */
   formatTotal?(sum: number): string
 }
 

@@ -109,7 +109,7 @@ test('a printed list numbers its rows and sums what is stored, not what is shown
     ['#', 'العميل', 'الكمية', 'الإجمالي'],
     ['1', 'بقالة &lt;أبو فهد&gt;', '0', 'EGP'],
     ['2', '-', '2', 'EGP'],
-    ['الإجمالي', '', '2 قطعة', '1,234.50'],
+    ['الإجمالي', '', '2 قطعة', '1,234.500'],
   ])
   assert.deepEqual(rowsOf([]).slice(1), [['لا توجد بيانات مسجلة في هذا التقرير']])
 })

@@ -4,6 +4,7 @@ import { type Html, html } from '../kit/html.ts'
 import { a4Document, companyBlock, isWhole, summaryCards } from '../kit/print.ts'
 import { type ColumnDescriptor, columnTotal, hasTotals, shownValue } from './columns.ts'
 import { signedInCompany, userName } from './company.ts'
+import { getDecimalPlaces } from './currency.ts'
 import { formatDateTime } from './time.ts'
 
 export interface SummaryCard {
@@ -80,7 +81,7 @@ function totalsRow<Row extends object>(
   const total = (column: ColumnDescriptor<Row>) => {
     if (!column.total) return html`<td></td>`
     const sum = columnTotal(column, rows)
-    return cell(column.formatTotal?.(sum) ?? groupDigits(sum, 2), column.align)
+    return cell(column.formatTotal?.(sum) ?? groupDigits(sum, getDecimalPlaces()), column.align)
   }
   return html`<tr><td class="print-ordinal">الإجمالي</td>${columns.map(total)}</tr>`
 }

@@ -5,7 +5,6 @@ import writeWorkbook, {
   type Feature,
   type SheetData,
 } from 'write-excel-file/universal'
-import { sum } from '../../core/aggregates.ts'
 import { isRealDate } from '../../core/dates.ts'
 import { escapeHtml } from '../../core/text.ts'
 import { companySettings, userName } from './company.ts'
@@ -90,7 +89,7 @@ const PAGE_WIDTH = 300
  * side, each with the first column. The writer itself only lays sheets on their side.
  */
 function pages({ name, widths, headings: [first, last] }: Omit<Sheet, 'rows'>): Feature<Blob> {
-  const across = Math.ceil(sum(widths) / PAGE_WIDTH)
+  const across = Math.ceil(widths.reduce((sum, width) => sum + width, 0) / PAGE_WIDTH)
   const quoted = `'${name.replaceAll("'", "''")}'`
   const repeated = [...(across > 1 ? ['$A:$A'] : []), `$${first}:$${last}`].map((part) => `${quoted}!${part}`)
   const titles = `<definedNames><definedName name="_xlnm.Print_Titles" localSheetId="0">${escapeHtml(repeated.join())}</definedName></definedNames>`

@@ -13,7 +13,6 @@ it('numbers and spans of time are read as far as they make sense', () => {
     [numberText(1234.5), '1,234.5'],
     [numberText('7 قطع'), '7'],
     [numberText(null), '0'],
-    [numberText(2.5, 0), '3'],
     [formatMinutesToHHMM(75), '1:15'],
     [formatMinutesToHHMM(-5), '0:00'],
     [formatMinutesToHHMM('1500'), '25:00'],

@@ -1,5 +1,5 @@
 /** How screens round and write numbers and spans of time. */
-import { groupDigits, leadingNumber, numberOrZero, roundFromZero, wholeNumber } from '../../core/numbers.ts'
+import { leadingNumber, numberOrZero, roundFromZero, wholeNumber } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import { getDecimalPlaces } from '../engines/index.ts'
 
@@ -10,11 +10,8 @@ export function roundDec(value: unknown, places = getDecimalPlaces()): number {
 
 const plain = new Intl.NumberFormat('en-US')
 
-/** A quantity for readers: with as many decimals as it has, up to three, or with exactly so many. */
-export function numberText(value: unknown, places?: number): string {
-  const number = leadingNumber(value) ?? 0
-  return places === undefined ? plain.format(number) : groupDigits(number, places)
-}
+/** A quantity for readers, with as many decimals as it has, up to three. */
+export const numberText = (value: unknown): string => plain.format(leadingNumber(value) ?? 0)
 
 /** 75 minutes as 1:15. */
 export function formatMinutesToHHMM(value: unknown): string {

@@ -74,7 +74,10 @@ export const printedAt = (locale: 'ar-SA' | 'ar-EG' = 'ar-SA'): string =>
   })
 
 /** A few facts in a frame, such as those of the customer or of the payment. Facts without a value are left out. */
-export function factCard(title: string, facts: Record<string, string | number | null | undefined>): Html {
+export function factCard(
+  title: string,
+  facts: Record<string, Html | string | number | null | undefined>,
+): Html {
   const known = Object.entries(facts).filter(
     ([, value]) => value !== null && value !== undefined && value !== '',
   )
@@ -122,6 +125,13 @@ body {
   -webkit-print-color-adjust: exact;
 }
 @media print { .no-print, button { display: none !important; } }
+
+.text-success { color: #065f46; }
+.text-danger { color: #991b1b; }
+.text-warning { color: #92400e; }
+.text-info { color: #1d4a94; }
+.text-soft { color: #48556a; }
+.print-state { display: inline-block; margin-top: 4px; padding: 2px 10px; border: 1px solid; border-radius: 10px; }
 
 .whole { white-space: nowrap; }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it, mock } from 'node:test'
-import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { COMPANY, ctxOf, startServer } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { Ctx } from '../../http/context.ts'
@@ -201,6 +201,18 @@ describe('many records', () => {
     await assert.rejects(importAttendanceExternalBatch(ctx), {
       message: 'لا توجد سجلات حضور في دفعة الاستيراد.',
     })
+  })
+
+  it('may say more than is asked of them, in the way of their own system', async () => {
+    const server = await startServer()
+    const mona = { employee_code: 'mona', check_in: '09:00', attendance_date: SUNDAY, worked_hours: '08:00' }
+    const nobody = { ...mona, employee_code: 'nobody', overtime_minutes: 'لا شيء', shift_date: 'أمس' }
+    const { data } = await server.api('POST', 'tenant/attendance/import', { records: [mona, nobody] })
+    assert.partialDeepStrictEqual(data, { importedCount: 1, skipped: [{ item: nobody }] })
+    const documents = { passport: { expiry_date: 'غير محدد' } }
+    const hired = await server.api('POST', 'tenant/employees', { name: 'هدى', documents })
+    assert.partialDeepStrictEqual(hired.data, { documents: JSON.stringify(documents) })
+    await server.stop()
   })
 
   it('are filtered, sorted and summed up', async () => {

@@ -169,7 +169,7 @@ const ACCOUNTS: readonly (readonly [code: string, english: string, arabic: strin
   ['234', 'Notes Payable', 'أوراق الدفع'],
   ['234000', 'Promissory Notes', 'كمبيالات وسندات إذنية'],
   ['234001', 'Post-Dated Cheques', 'شيكات آجلة الدفع'],
-  ['235', 'Employees Payable', 'مستحقات الموظفين'],
+  ['235', 'Employees Payable', 'الموظفين'],
   ['236', 'Subcontractors & Guarantees', 'مقاولو الباطن وتأمينات الغير'],
   ['236000', 'Subcontractors Payable', 'مستحقات مقاولي الباطن'],
   ['236001', 'Retentions Payable', 'ضمان أعمال محتجز للغير'],

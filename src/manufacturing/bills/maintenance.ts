@@ -34,10 +34,11 @@ export function createBom(ctx: Ctx, data: Data): WrittenBom {
   const costSync = db.transaction(() => {
     insertRow('boms', { id, company_id: companyId, code, status: 'APPROVED', ...header })
     insertLines(id, lines)
-    return header.is_active ? syncBomCostToProduct(ctx, id) : null
+    const costSync = header.is_active ? syncBomCostToProduct(ctx, id) : null
+    const details = { code, name, version, finishedProductId, itemsCount: lines.length, costSync }
+    recordEvent(ctx, 'BOM_CREATE', 'bom', id, details)
+    return costSync
   })
-  const itemsCount = lines.length
-  recordEvent(ctx, 'BOM_CREATE', 'bom', id, { code, name, version, finishedProductId, itemsCount, costSync })
   return written(companyId, id, costSync)
 }
 
@@ -56,9 +57,10 @@ export function updateBom(ctx: Ctx, id: string, data: Data): WrittenBom {
     updateRow('boms', id, { code, ...header })
     db.run('DELETE FROM bom_items WHERE bom_id = ?', id)
     insertLines(id, lines)
-    return header.is_active ? syncBomCostToProduct(ctx, id) : syncNewestBill(ctx, productId)
+    const costSync = header.is_active ? syncBomCostToProduct(ctx, id) : syncNewestBill(ctx, productId)
+    recordEvent(ctx, 'BOM_UPDATE', 'bom', id, { code, name, version, itemsCount: lines.length, costSync })
+    return costSync
   })
-  recordEvent(ctx, 'BOM_UPDATE', 'bom', id, { code, name, version, itemsCount: lines.length, costSync })
   return written(companyId, id, costSync)
 }
 
@@ -68,9 +70,10 @@ export function toggleBomActive(ctx: Ctx, id: string) {
   const is_active = wasActive ? 0 : 1
   const costSync = db.transaction(() => {
     updateRow('boms', id, { is_active })
-    return is_active ? syncBomCostToProduct(ctx, id) : syncNewestBill(ctx, finished_product_id)
+    const costSync = is_active ? syncBomCostToProduct(ctx, id) : syncNewestBill(ctx, finished_product_id)
+    recordEvent(ctx, 'BOM_STATUS_CHANGE', 'bom', id, { code, is_active, costSync })
+    return costSync
   })
-  recordEvent(ctx, 'BOM_STATUS_CHANGE', 'bom', id, { code, is_active, costSync })
   const message = is_active
     ? 'تم تفعيل قائمة المواد ومزامنة تكلفة المنتج بنجاح.'
     : 'تم تعطيل قائمة المواد بنجاح.'

@@ -45,9 +45,9 @@ export function releaseProductionOrder(
       planned_labor_hours: order.planned_labor_hours,
       planned_machine_hours: order.planned_machine_hours,
     })
+    const details = { orderNumber: order.order_number, targetQuantity }
+    recordEvent(ctx, 'PROD_ORDER_RELEASE', 'production_order', id, details)
   })
-  const details = { orderNumber: order.order_number, targetQuantity }
-  recordEvent(ctx, 'PROD_ORDER_RELEASE', 'production_order', id, details)
   return requireProductionOrder(companyId, id)
 }
 
@@ -74,8 +74,10 @@ export function startProductionOrder(ctx: Ctx, id: string): ProductionOrderDetai
     throw new Refusal(`لا يمكن بدء تشغيل أمر إنتاج بحالة (${status}).`)
 
   const started_at = order.started_at ?? storedNow()
-  updateRow('production_orders', id, { status: 'IN_PROGRESS', started_at })
-  recordEvent(ctx, 'PROD_ORDER_START', 'production_order', id, { orderNumber })
+  db.transaction(() => {
+    updateRow('production_orders', id, { status: 'IN_PROGRESS', started_at })
+    recordEvent(ctx, 'PROD_ORDER_START', 'production_order', id, { orderNumber })
+  })
   return requireProductionOrder(companyId, id)
 }
 
@@ -92,8 +94,10 @@ export function completeProductionOrder(ctx: Ctx, id: string): ProductionOrderDe
   if (!(producedQuantity > 0))
     throw new Refusal('لا يمكن إتمام أمر الإنتاج قبل استلام أي كمية من المنتج التام المصنع.')
 
-  updateRow('production_orders', id, { status: 'COMPLETED', completed_at: storedNow() })
-  recordEvent(ctx, 'PROD_ORDER_COMPLETE', 'production_order', id, { orderNumber, producedQuantity })
+  db.transaction(() => {
+    updateRow('production_orders', id, { status: 'COMPLETED', completed_at: storedNow() })
+    recordEvent(ctx, 'PROD_ORDER_COMPLETE', 'production_order', id, { orderNumber, producedQuantity })
+  })
   syncProductionOrderCosts(ctx, id, day)
   return requireProductionOrder(companyId, id)
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { getLocalDateString } from '../../../core/dates.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
-import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { COMPANY, ctxOf, OTHER_COMPANY, startServer } from '../../../tests/harness.ts'
 import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
@@ -148,14 +148,20 @@ describe('planning an order', () => {
 })
 
 describe('the states of an order', () => {
-  it('is released when its own warehouse has all of its materials', () => {
+  it('is released when its own warehouse has all of its materials', async () => {
     const { id } = order(bread, 5000)
     refuses(
       () => releaseProductionOrder(ctx, id),
       /\(prd_bag\|?.*المتاح: \d+، المطلوب: 2500|prd_flour.*المطلوب: 2500/,
     )
-    assert.equal(updateProductionOrderStatus(ctx, id, 'RELEASED', { allowShortage: true }).status, 'RELEASED')
-    assert.equal(updateProductionOrderStatus(ctx, id, 'DRAFT').released_at, null)
+    const server = await startServer()
+    const change = (body: Data) => server.api('PUT', `tenant/production-orders/${id}/status`, body)
+    assert.equal((await change({ status: 'RELEASED', allowShortage: false })).status, 400)
+    for (const name of ['allowShortage', 'ignore_shortage']) {
+      assert.equal((await change({ status: 'RELEASED', [name]: true })).status, 200)
+      assert.equal(updateProductionOrderStatus(ctx, id, 'DRAFT').released_at, null)
+    }
+    await server.stop()
   })
 
   it('does not take what fractions leave over for a shortage', () => {
@@ -448,22 +454,27 @@ describe('costs beside the materials', () => {
     refuses(() => recordScrapAndLoss(ctx, id, { ...scrap, scrapCost: 'abc' }), 'لا تقل عن الصفر')
     const { scrapLogs } = recordScrapAndLoss(ctx, id, { ...scrap, isRecoverable: false, quantity: 1 })
     assert.deepEqual(scrapLogs.map(({ recoverable_value }) => recoverable_value).toSorted(), [0, 15])
+    const noted = recordScrapAndLoss(ctx, id, { productId: FLOUR, quantity: 1, scrapCost: 2, notes: 'مسترد' })
+    assert.equal(noted.costing.recoverableScrapCost, 17)
   })
 
-  const reasons: [string, boolean][] = [
+  const reasons: [string, boolean, notes?: string][] = [
     ['هالك مسترد', true],
     ['هالك غير مسترد', false],
     ['هالك غير قابل مسترد', false],
     ['Recoverable', true],
     ['unrecoverable', false],
     ['non-recoverable', false],
+    ['Salvage value', true],
+    ['no salvage value', false],
     ['تلف', false],
+    ['تلف', true, 'بيع كمسترد'],
+    ['تلف', false, 'غير مسترد'],
   ]
-  it('reads from a reason whether scrap is lost', () =>
-    assert.deepEqual(
-      reasons.map(([reason]) => [reason, speaksOfRecovery(reason)]),
-      reasons,
-    ))
+  it('reads from reason and notes whether scrap is lost', () => {
+    for (const [reason, isRecoverable, notes] of reasons)
+      assert.equal(speaksOfRecovery(reason, notes), isRecoverable, `${reason}: ${notes}`)
+  })
 
   it('notes what quality control finds', () => {
     const { id } = released()

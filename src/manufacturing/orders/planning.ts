@@ -49,15 +49,20 @@ export function createProductionOrder(ctx: Ctx, params: Data): ProductionOrderDe
     notes: textOf(params.notes),
   }
   const id = newRecordId('production_orders')
-  const orderNumber = db.transaction(() => {
-    const order_number = nextOrderNumber(companyId)
-    insertRow('production_orders', { id, company_id: companyId, order_number, ...plan, status: 'DRAFT' })
+  db.transaction(() => {
+    const orderNumber = nextOrderNumber(companyId)
+    insertRow('production_orders', {
+      id,
+      company_id: companyId,
+      order_number: orderNumber,
+      ...plan,
+      status: 'DRAFT',
+    })
     planMaterials(companyId, id)
-    return order_number
+    const { bom_version: bomVersion, target_quantity: targetQuantity } = plan
+    const details = { orderNumber, bomVersion, targetQuantity }
+    recordEvent(ctx, 'PROD_ORDER_CREATE', 'production_order', id, details)
   })
-  const { bom_version: bomVersion, target_quantity: targetQuantity } = plan
-  const details = { orderNumber, bomVersion, targetQuantity }
-  recordEvent(ctx, 'PROD_ORDER_CREATE', 'production_order', id, details)
   return requireProductionOrder(companyId, id)
 }
 
@@ -89,9 +94,9 @@ export function updateProductionOrder(ctx: Ctx, id: string, data: Data): Product
   db.transaction(() => {
     updateRow('production_orders', id, plan)
     planMaterials(companyId, id)
+    const details = { orderNumber: order.order_number, targetQuantity: quantity }
+    recordEvent(ctx, 'PROD_ORDER_UPDATE', 'production_order', id, details)
   })
-  const details = { orderNumber: order.order_number, targetQuantity: quantity }
-  recordEvent(ctx, 'PROD_ORDER_UPDATE', 'production_order', id, details)
   return requireProductionOrder(companyId, id)
 }
 

@@ -6,7 +6,7 @@ import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
 import { allocationsOf } from '../costing/inputs.ts'
 import { MISSING_ORDER } from '../frame.ts'
-import { type Data, named, sent } from '../requests.ts'
+import { type Data, named } from '../requests.ts'
 import { recordDirectLaborAndOverhead, recordProductionCostAllocation } from './costs.ts'
 import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
 import { recordQcInspection } from './inspection.ts'
@@ -100,9 +100,7 @@ export const orderRows: Row[] = [
     endpoint(
       (ctx) => {
         approve(ctx, 'UPDATE_PRODUCTION_ORDER_STATUS')
-        const { status, reason } = ctx.body
-        const details = { reason, date: sent(ctx.body, 'date', 'cancellationDate') }
-        return updateProductionOrderStatus(ctx, ctx.params.id, status, details)
+        return updateProductionOrderStatus(ctx, ctx.params.id, ctx.body.status, ctx.body)
       },
       { message: 'تم تحديث حالة أمر الإنتاج بنجاح.' },
     ),

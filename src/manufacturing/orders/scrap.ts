@@ -36,9 +36,8 @@ const SCRAP: Movement<Scrap, object> = {
     const line = scrappedLine(order, productId, quantity)
     const unitCost = amountSent(data, 'unitCost') ?? line.unit_cost
     const cost = amountSent(data, 'scrapCost') ?? quantity * unitCost
-    const reason = named(data, 'reason') || 'هالك وتالف إنتاجي'
-    const recoverable = recoverableValue(data, reason, cost)
-    return { line, quantity, cost, recoverable, reason, notes: named(data, 'notes') }
+    const [reason, notes] = [named(data, 'reason') || 'هالك وتالف إنتاجي', named(data, 'notes')]
+    return { line, quantity, cost, recoverable: recoverableValue(data, cost), reason, notes }
   },
   write(ctx, order, { line, quantity, cost, recoverable = 0, ...scrap }, date) {
     const { id, product_id: productId, warehouse_id } = line
@@ -93,20 +92,20 @@ function scrappedLine(
   )
 }
 
-/** A flag decides; without one a value does, or what the reason says. */
-function recoverableValue(data: Data, reason: string, cost: number): number | undefined {
+/** A flag decides; without one a value does, or what reason and notes say. */
+function recoverableValue(data: Data, cost: number): number | undefined {
   const flag = sent(data, 'isRecoverable')
   const value = amountSent(data, 'recoverableValue') ?? 0
   const isRecoverable =
     flag === undefined || flag === null || flag === ''
-      ? value > 0 || speaksOfRecovery(reason)
+      ? value > 0 || speaksOfRecovery(named(data, 'reason'), named(data, 'notes'))
       : [true, 1, '1', 'true'].includes(flag as string)
   return isRecoverable ? Math.min(value || cost, cost) : undefined
 }
 
-const RECOVERED = /مسترد|recoverable/i
 const NOT_RECOVERED =
-  /(?<!\p{L})(?:غير|ليست?|لا|بدون|دون)\s+(?:\p{L}+\s+)?\p{L}*مسترد|(?:un|non|not|ir)[\s-]*recoverable/iu
+  /(?<!\p{L})(?:غير|ليست?|لا|بدون|دون)\s+(?:\p{L}+\s+)?\p{L}*مسترد|(?:un|non|not|ir|no|without)[\s-]*(?:recoverable|salvage)/iu
 
-export const speaksOfRecovery = (reason: string): boolean =>
-  RECOVERED.test(reason) && !NOT_RECOVERED.test(reason)
+export const speaksOfRecovery = (reason: string, notes = ''): boolean =>
+  (/مسترد|recoverable|salvage/i.test(reason) && !NOT_RECOVERED.test(reason)) ||
+  (notes.includes('مسترد') && !NOT_RECOVERED.test(notes))

@@ -48,7 +48,7 @@ export function updateProductionOrderStatus(
 }
 
 function release(ctx: Ctx, id: string, details: Data): ProductionOrderDetails {
-  const allowShortage = sent(details, 'allowShortage', 'ignoreShortage') === true
+  const allowShortage = ['allowShortage', 'ignoreShortage'].some((name) => sent(details, name) === true)
   return releaseProductionOrder(ctx, id, { allowShortage })
 }
 

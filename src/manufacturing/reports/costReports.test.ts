@@ -71,7 +71,10 @@ describe('what orders have cost', () => {
           efficiencyStatus: 'UNFAVORABLE',
         },
       ],
-      [released, { efficiencyStatus: 'PENDING', evaluationNotes: 'إنتاج جزئي قيد التشغيل' }],
+      [
+        released,
+        { actualCost: 6, varianceCost: 0, laborVariance: 0, evaluationNotes: 'لم يبدأ التشغيل بعد' },
+      ],
       [
         draft,
         { plannedCost: 21, varianceCost: 0, materialVariance: 0, evaluationNotes: 'لم يبدأ التشغيل بعد' },

@@ -46,10 +46,12 @@ export const ALL_BUT_CANCELLED: Omit<OrderSelection, 'warehouse'> = {
 
 export const isCancelled = ({ status }: ProductionOrderFigures): boolean => status === 'CANCELLED'
 
-/** Nothing has been done for the order yet. Its costs are no saving. */
-export const isUnstarted = (costing: ProductionOrderFigures): boolean =>
-  costing.status === 'DRAFT' ||
-  (costing.status === 'RELEASED' && costing.totalActualProductionCost === 0 && costing.producedQuantity === 0)
+/**
+ * Nothing has been done for the order yet. Its costs are no saving: those of a released one are the wages and the overhead
+ * of its bill, until something is booked on it.
+ */
+export const isUnstarted = ({ status, wipValue, producedQuantity }: ProductionOrderFigures): boolean =>
+  status === 'DRAFT' || (status === 'RELEASED' && wipValue === 0 && producedQuantity === 0)
 
 /** A figure of the costing. A cancelled order has neither planned nor cost anything. */
 export const unlessCancelled =

@@ -29,6 +29,9 @@ export function badge(text: string, tone?: Tone, tooltip?: string): Html {
   return html`<span class="badge ${tone && `badge-${tone}`}" ${tooltip && html`title="${tooltip}"`}>${text}</span>`
 }
 
+/** The look of a text in the colour of a tone, on screen and on paper. */
+export const toneLook = (tone: Tone): string => `text-${tone === 'quiet' ? 'soft' : tone}`
+
 /** A text with a smaller one below it, where there is one. */
 export function withNote(text: string | null | undefined, note: string | null | undefined): Html {
   return html`<span class="strong">${text}</span>${note && html`<small class="cell-note">${note}</small>`}`

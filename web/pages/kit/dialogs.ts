@@ -1,5 +1,5 @@
 import { MONTH_NAMES } from '../../../core/months.ts'
-import { groupDigits } from '../../../core/numbers.ts'
+import { numberText } from '../../frame/index.ts'
 import {
   accepted,
   approvalField,
@@ -115,7 +115,7 @@ export function showBudget(): void {
             <tbody>${BUDGET.map(
               ([name, amount]) => html`<tr>
                 <td style="white-space: nowrap">${name}</td>
-                ${SEASON.map((factor) => html`<td class="num">${groupDigits(amount * factor, 0)}</td>`)}
+                ${SEASON.map((factor) => html`<td class="num">${numberText(Math.round(amount * factor))}</td>`)}
               </tr>`,
             )}</tbody>
           </table>

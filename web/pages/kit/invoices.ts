@@ -1,7 +1,8 @@
 import { groupDigits } from '../../../core/numbers.ts'
+import { getDecimalPlaces } from '../../engines/index.ts'
 import { act, type Html, html, icon } from '../../kit/index.ts'
 
-const money = (amount: number) => groupDigits(amount, 2)
+const money = (amount: number) => groupDigits(amount, getDecimalPlaces())
 
 type State = 'paid' | 'partial' | 'late' | 'open' | 'draft' | 'void'
 

@@ -1,4 +1,5 @@
 import { groupDigits } from '../../../core/numbers.ts'
+import { getDecimalPlaces } from '../../engines/index.ts'
 import {
   a4Document,
   companyBlock,
@@ -17,7 +18,7 @@ const LINES: [name: string, unit: string, quantity: number, price: number][] = [
   ['حليب مجفف كامل الدسم 2.25 كجم', 'علبة', 120, 84.9],
 ]
 
-const money = (amount: number) => groupDigits(amount, 2)
+const money = (amount: number) => groupDigits(amount, getDecimalPlaces())
 
 /** An invoice on paper. */
 export function invoiceSheet(): string {

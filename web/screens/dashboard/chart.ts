@@ -1,4 +1,5 @@
 /** The bars of the months. All lengths are in units of the drawing, which grows with its card. */
+import { groupDigits } from '../../../core/numbers.ts'
 import type { MonthBucket } from '../../../src/dashboard/monthlyAnalytics.ts'
 import { moneyText } from '../../engines/index.ts'
 import { act, type Html, html } from '../../kit/index.ts'
@@ -53,8 +54,10 @@ function gridLine(fraction: number, top: number): Html {
     /><text x="${PLOT.left - 6}" y="${y + 3}" text-anchor="end" font-size="9">${formatShortNum(top * fraction)}</text>`
 }
 
+const MILLIONS_DECIMALS = 1
+
 function formatShortNum(amount: number): string {
-  if (amount >= 1_000_000) return `${(Math.round(amount / 100_000) / 10).toFixed(1)}M`
+  if (amount >= 1_000_000) return `${groupDigits(Math.round(amount / 100_000) / 10, MILLIONS_DECIMALS)}M`
   return amount >= 1000 ? `${Math.round(amount / 1000)}k` : `${Math.round(amount)}`
 }
 

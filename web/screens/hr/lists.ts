@@ -160,6 +160,12 @@ function employeeBadge(employee: Employee) {
   return badge(...(STATES[employee.status] ?? [employee.status || 'ACTIVE', 'success']))
 }
 
+/** What the company owes somebody waits to be paid. What he owes looks different, and nothing like the rest. */
+export function owedLook(balance: unknown): string {
+  const amount = numberOrZero(balance)
+  return amount > 0 ? 'text-warning' : amount < 0 ? 'text-info' : ''
+}
+
 const statement = ({ id, account_id, fullName }: ListedEmployee) => [
   'EMPLOYEE',
   id,
@@ -244,7 +250,7 @@ defineList<ListedEmployee>({
       type: 'money',
       total: true,
       value: ({ account_balance }) => numberOrZero(account_balance),
-      look: ({ account_balance }) => numberOrZero(account_balance) > 0 && 'text-warning',
+      look: ({ account_balance }) => `strong ${owedLook(account_balance) || 'text-soft'}`,
     },
     { key: 'phone', label: 'الهاتف', empty: '-', look: 'code' },
     {

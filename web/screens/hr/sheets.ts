@@ -3,12 +3,13 @@ import type { AttendanceSheet, ListedAttendance } from '../../../src/hr/attendan
 import type { LeaveBalance } from '../../../src/hr/leave/balances.ts'
 import type { LeaveRequest } from '../../../src/hr/leave/requests.ts'
 import { getAttendanceWorkedMinutes, getLocalToday, openReportPreview } from '../../engines/index.ts'
-import { formatMinutesToHHMM } from '../../frame/index.ts'
+import { formatMinutesToHHMM, type Tone, toneLook } from '../../frame/index.ts'
 import {
   a4Document,
   callApi,
   type Html,
   html,
+  isHtml,
   showToast,
   signatureRow,
   summaryCards,
@@ -51,12 +52,15 @@ interface Sheet {
 
 function tableOf<Row>({ heading, columns, rows, nothing }: Table<Row>): Html {
   const cells = Object.values(columns)
-  // Codes and dates would break at their hyphens.
-  const draw = (text: string) =>
-    html`<td><bdi class="${!text.includes(' ') && 'whole'}">${withWholeCodes(text)}</bdi></td>`
+  const draw = (value: unknown) => {
+    if (isHtml(value)) return html`<td>${value}</td>`
+    const text = String(value ?? '')
+    // Codes and dates would break at their hyphens.
+    return html`<td><bdi class="${!text.includes(' ') && 'whole'}">${withWholeCodes(text)}</bdi></td>`
+  }
   return html`${heading && html`<h2>${heading}</h2>`}<table class="print-table">
     <thead><tr>${Object.keys(columns).map((label) => html`<th>${label}</th>`)}</tr></thead>
-    <tbody>${rows.map((row) => html`<tr>${cells.map((cell) => draw(String(cell(row) ?? '')))}</tr>`)}
+    <tbody>${rows.map((row) => html`<tr>${cells.map((cell) => draw(cell(row)))}</tr>`)}
       ${rows.length === 0 && nothing && html`<tr><td class="print-empty" colspan="${cells.length}">${nothing}</td></tr>`}</tbody></table>`
 }
 
@@ -157,13 +161,14 @@ async function printLeaveRequestsReport(): Promise<void> {
           'رقم الطلب': ({ code }) => code,
           الموظف: ({ employee_name, employee_code }) => `${employee_name} (${employee_code})`,
           القسم: ({ department_name }) => department_name || '-',
-          'نوع الإجازة': (request) => `${request.leave_type_name} — ${paidText(request)}`,
+          'نوع الإجازة': (request) =>
+            html`${request.leave_type_name} — ${toned(paidText(request), request.is_paid ? 'success' : 'warning')}`,
           'من تاريخ': ({ start_date }) => start_date,
           'إلى تاريخ': ({ end_date }) => end_date,
           الأيام: ({ days_count }) => days_count,
           'السبب / البيان': ({ reason }) => reason || '-',
           'الحالة والاعتماد': ({ status, approved_by_name }) =>
-            `${LEAVE_STATES[status]?.[0] ?? status}${approved_by_name ? ` — ${approved_by_name}` : ''}`,
+            html`<b>${toned(...(LEAVE_STATES[status] ?? [status, 'quiet']))}</b>${approved_by_name && ` — ${approved_by_name}`}`,
         },
       }),
     ],
@@ -171,15 +176,22 @@ async function printLeaveRequestsReport(): Promise<void> {
   })
 }
 
-const balanceColumns = (sign: (mark: string, days: number) => string): Table<LeaveBalance>['columns'] => ({
+const toned = (text: string, tone: Tone): Html => html`<span class="whole ${toneLook(tone)}">${text}</span>`
+
+const daysLeft = ({ remaining_balance }: LeaveBalance): string => `${remaining_balance || 0} يوم`
+
+const balanceColumns = (
+  tell: (days: number, mark: string, tone: Tone) => unknown,
+): Table<LeaveBalance>['columns'] => ({
   'الموظف والكود': ({ employee_name, employee_code }) => `${employee_name} (${employee_code})`,
   القسم: ({ department_name }) => department_name || '-',
   'نوع الإجازة': ({ leave_type_name }) => leave_type_name,
   افتتاحي: ({ opening_balance }) => opening_balance || 0,
-  المستحق: ({ accrued_days }) => sign('+', accrued_days || 0),
-  المستخدم: ({ used_days }) => sign('-', used_days || 0),
-  معلق: ({ pending_days }) => pending_days || 0,
-  'الرصيد المتبقي': ({ remaining_balance }) => `${remaining_balance || 0} يوم`,
+  المستحق: ({ accrued_days }) => tell(accrued_days || 0, '+', 'success'),
+  المستخدم: ({ used_days }) => tell(used_days || 0, '-', 'danger'),
+  معلق: ({ pending_days }) => tell(pending_days || 0, '', 'warning'),
+  'الرصيد المتبقي': (balance) =>
+    balance.remaining_balance < 0 ? toned(daysLeft(balance), 'danger') : daysLeft(balance),
 })
 
 async function printLeaveBalancesReport(): Promise<void> {
@@ -204,7 +216,9 @@ async function printLeaveBalancesReport(): Promise<void> {
       tableOf<LeaveBalance>({
         rows: balances,
         nothing: 'لا توجد أرصدة إجازات مطابقة لخيارات البحث المحددة.',
-        columns: balanceColumns((mark, days) => `${mark}${days}`),
+        columns: balanceColumns(
+          (days, mark, tone) => html`<bdi>${toned(`${mark}${days}`, days ? tone : 'quiet')}</bdi>`,
+        ),
       }),
     ],
     signatures: ['إعداد مسؤول الإجازات', 'مراجعة الشؤون الإدارية', 'اعتماد الإدارة المالية'],
@@ -228,7 +242,7 @@ async function printLeaveStatementReport(): Promise<void> {
       tableOf<LeaveBalance>({
         heading: '1. ملخص أرصدة إجازات الموظفين',
         rows: balances,
-        columns: balanceColumns((_, days) => String(days)),
+        columns: { ...balanceColumns((days) => days), 'الرصيد المتبقي': daysLeft },
       }),
       tableOf<LeaveRequest>({
         heading: '2. بيان حركات وطلبات الإجازات التفصيلي',

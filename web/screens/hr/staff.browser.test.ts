@@ -130,6 +130,10 @@ it('he comes late, is corrected, and the record tells of both', async () => {
   await dialog().getByText('تعديل يدوي للحضور').waitFor()
   await dialog().getByText('إجمالي الحركات المسجلة: 2').waitFor()
   await press('إغلاق النافذة')
+  await page.getByTitle('تبديل اتجاه الترتيب').click()
+  await page.getByRole('button', { name: '↑ تصاعدي' }).waitFor()
+  await page.getByRole('button', { name: 'التاريخ ▲' }).click()
+  await page.getByRole('button', { name: '↓ تنازلي' }).waitFor()
 })
 
 it('leave is asked for, granted and taken back, and the balance follows', async () => {
@@ -151,6 +155,11 @@ it('leave is asked for, granted and taken back, and the balance follows', async 
   await request.getByText('معتمدة').waitFor()
   await page.getByRole('button', { name: 'توسيع الكل' }).click()
   await page.locator('#leave-balances').getByText('-2').first().waitFor()
+  await page
+    .getByText(/تفاصيل استحقاقات وأرصدة إجازات: كريم سعد .* قسم: الإنتاج/)
+    .locator('..')
+    .getByText(`سنة الرصيد: ${YEAR}`)
+    .waitFor()
   await request.getByRole('button', { name: 'عكس/إلغاء' }).click()
   await request.getByText('معكوسة').waitFor()
   await page.getByRole('button', { name: 'أنواع وسياسات الإجازات' }).click()

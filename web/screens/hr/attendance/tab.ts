@@ -1,5 +1,5 @@
 /** Who has come and gone when. */
-import { numberOrZero } from '../../../../core/numbers.ts'
+import { groupDigits } from '../../../../core/numbers.ts'
 import type { AttendanceFigures, ListedAttendance } from '../../../../src/hr/attendance/records.ts'
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
@@ -99,6 +99,8 @@ export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
         ${searchBox('attSearch', 'بحث بالاسم أو الكود أو رقم السجل...', reload)}
         ${filterSelect('attSortField', 'عمود الترتيب', sorts, undefined, reload)}
         ${filterSelect('attSortOrder', 'اتجاه الترتيب', directions, undefined, reload)}
+        <button type="button" class="btn" id="att-sort-toggle" title="تبديل اتجاه الترتيب (تصاعدي / تنازلي)"
+          ${act('click', toggleSortOrder)}></button>
       </div>
       <div class="toolbar">
         ${filterSelect(
@@ -128,6 +130,7 @@ export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
 async function updateHrAttendanceContent(): Promise<void> {
   const place = document.getElementById('hr-attendance')
   if (!place) return
+  showOrder()
   const isLatest = latest(place)
   const path = `attendance${hrQuery(ATTENDANCE_QUERY)}`
   const isUsualOrder = filters.attSortField === 'attendance_date' && filters.attSortOrder !== 'ASC'
@@ -153,6 +156,9 @@ async function updateHrAttendanceContent(): Promise<void> {
   if (isLatest() && figures && totals.ok) render(figures, cards(totals.data))
 }
 
+const HOUR_DECIMALS = 2
+const hoursText = (hours: number): string => `${groupDigits(hours, HOUR_DECIMALS)} س`
+
 /** The sums over all days, which may come later than the latest of them. */
 function cards(figures?: AttendanceFigures): Html {
   const card = (label: string, value: (figures: AttendanceFigures) => string) =>
@@ -163,23 +169,33 @@ function cards(figures?: AttendanceFigures): Html {
     ${card('حالات التأخير', ({ late, late_minutes }) => `${late} (${late_minutes} دقيقة${inHours(late_minutes)})`)}
     ${card('حالات الغياب', ({ absent }) => String(absent))}
     ${card('ساعات العمل الفعلية', ({ worked_minutes }) => `${formatMinutesToHHMM(worked_minutes)} (${formatMinutesToHoursAr(worked_minutes)})`)}
-    ${card('ساعات العمل الإضافي', ({ overtime_hours }) => `${overtime_hours.toFixed(2)} س`)}`
+    ${card('ساعات العمل الإضافي', ({ overtime_hours }) => hoursText(overtime_hours))}`
 }
 
 /** Another press on the same heading turns the order round. */
-function setAttendanceSort(field: string): void {
-  const isSame = filters.attSortField === field
-  const first = ['employee_name', 'code'].includes(field) ? 'ASC' : 'DESC'
-  filters.attSortOrder = isSame ? (filters.attSortOrder === 'ASC' ? 'DESC' : 'ASC') : first
+function setAttendanceSort(field: string): unknown {
+  if (filters.attSortField === field) return toggleSortOrder()
   filters.attSortField = field
+  filters.attSortOrder = ['employee_name', 'code'].includes(field) ? 'ASC' : 'DESC'
+  return updateHrAttendanceContent()
+}
+
+function toggleSortOrder(): unknown {
+  filters.attSortOrder = filters.attSortOrder === 'ASC' ? 'DESC' : 'ASC'
+  return updateHrAttendanceContent()
+}
+
+/** By what the days are sorted, in whatever says it or changes it. */
+function showOrder(): void {
   for (const [label, value] of [
-    ['عمود الترتيب', field],
+    ['عمود الترتيب', filters.attSortField],
     ['اتجاه الترتيب', filters.attSortOrder],
   ] as const) {
     const select = document.querySelector<HTMLSelectElement>(`select[aria-label="${label}"]`)
-    if (select) select.value = value
+    if (select && value) select.value = value
   }
-  void updateHrAttendanceContent()
+  const toggle = document.getElementById('att-sort-toggle')
+  if (toggle) toggle.textContent = filters.attSortOrder === 'ASC' ? '↑ تصاعدي' : '↓ تنازلي'
 }
 
 function sortable(field: keyof typeof SORTS, text: string): Html {
@@ -207,7 +223,7 @@ function recordRow(record: ListedAttendance): Html {
     <td class="code">${record.check_in || '-'}</td><td class="code">${record.check_out || '-'}</td>
     <td>${formatMinutesToHHMM(worked)}<small class="cell-note">(${formatMinutesToHoursAr(worked)})</small></td>
     ${minutesCell(record.late_minutes, 'text-danger strong')}${minutesCell(record.early_leave_minutes, 'text-warning')}
-    <td>${numberOrZero(record.overtime_hours).toFixed(2)} س${overtime > 0 && html`<small class="cell-note">(${formatMinutesToHoursAr(overtime)})</small>`}</td>
+    <td>${hoursText(record.overtime_hours)}${overtime > 0 && html`<small class="cell-note">(${formatMinutesToHoursAr(overtime)})</small>`}</td>
     <td>${SOURCES[record.source] ?? record.source}${record.is_manual_adjustment ? html`<small class="cell-note">(معدل يدوياً)</small>` : ''}</td>
     <td>${badge(state, tone)}</td>
     <td class="table-actions">

@@ -20,7 +20,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { departmentOf, fullNameOf, isActive, jobOf } from '../lists.ts'
+import { departmentOf, fullNameOf, isActive, jobOf, owedLook } from '../lists.ts'
 import { employmentText } from './choices.ts'
 
 const managerOf = ({ manager_name, manager_code }: Employee) =>
@@ -32,8 +32,8 @@ async function openViewEmployeeModal(id: string): Promise<void> {
     return showToast((!answer.ok && answer.message) || 'تعذر تحميل بيانات الموظف', 'error')
   const employee = answer.data
   const name = fullNameOf(employee)
-  const tile = (label: string, value: string) =>
-    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value"><bdi>${value}</bdi></div></div>`
+  const tile = (label: string, value: string, look = '') =>
+    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value ${look}"><bdi>${value}</bdi></div></div>`
   void openModal(
     html`${modalHeader({ title: name, sign: 'user', note: employee.name_en ?? undefined })}
       <div class="modal-body">
@@ -41,7 +41,7 @@ async function openViewEmployeeModal(id: string): Promise<void> {
           ${tile('كود الموظف', employee.code || '-')}
           ${tile('الحساب المالي (تحت 235)', employee.account_code || 'غير مربوط')}
           ${tile('الراتب الأساسي', moneyText(employee.basic_salary))}
-          ${tile('رصيد الحساب المالي', moneyText(numberOrZero(employee.account_balance)))}
+          ${tile('رصيد الحساب المالي', moneyText(numberOrZero(employee.account_balance)), owedLook(employee.account_balance))}
         </div>
         <section class="card"><h3 class="card-title">التفاصيل الشخصية والإدارية</h3>${details(employee)}</section>
         ${
@@ -136,7 +136,11 @@ function dossierPaper({ employee, company, generatedAt }: Dossier): string {
         'نوع العقد:': employee.contract_type || 'محدد المدة',
         'تاريخ التعيين:': employee.hire_date || '-',
         'مدة العقد:': contractText(employee),
-        'الحالة الوظيفية:': `${employee.status || 'ACTIVE'} ${isActive(employee) ? '(نشط)' : '(حساب معطل)'}`,
+        'الحالة الوظيفية:': html`${employee.status || 'ACTIVE'} ${
+          isActive(employee)
+            ? html`<span class="text-success">(نشط)</span>`
+            : html`<span class="text-danger">(حساب معطل)</span>`
+        }`,
         'إنهاء الخدمة:': employee.termination_date
           ? `${employee.termination_date} (${employee.termination_reason || '-'})`
           : '-',
@@ -145,7 +149,7 @@ function dossierPaper({ employee, company, generatedAt }: Dossier): string {
         'الحساب الفرعي (235):': employee.account_code || '-',
         'اسم الحساب بالأستاذ:': employee.account_name || name,
         'الراتب الأساسي المعتمد:': moneyText(employee.basic_salary),
-        'رصيد الحساب المالي الحالي:': moneyText(employee.account_balance || 0),
+        'رصيد الحساب المالي الحالي:': html`<b class="${owedLook(employee.account_balance)}">${moneyText(employee.account_balance || 0)}</b>`,
       })}
       ${employee.notes && html`<p class="keep-lines"><b>ملاحظات إدارية:</b> ${employee.notes}</p>`}
       ${signatureRow(['توقيع الموظف بالعلم', 'إدارة الموارد البشرية', 'اعتماد الإدارة المالية / المدير العام'])}`,
@@ -153,14 +157,14 @@ function dossierPaper({ employee, company, generatedAt }: Dossier): string {
 }
 
 /** A section of the sheet: two facts in each row. */
-function sheet(title: string, facts: Record<string, string>): Html {
+function sheet(title: string, facts: Record<string, string | Html>): Html {
   const pairs = Object.entries(facts)
   const rows = pairs
     .filter((_, index) => index % 2 === 0)
     .map((_, index) => pairs.slice(2 * index, 2 * index + 2))
   return html`<h2>${title}</h2><table class="print-table dossier"><tbody>${rows.map(
     (row) =>
-      html`<tr>${row.map(([label, value]) => html`<th>${label}</th><td><bdi>${bidi(value)}</bdi></td>`)}</tr>`,
+      html`<tr>${row.map(([label, value]) => html`<th>${label}</th><td><bdi>${typeof value === 'string' ? bidi(value) : value}</bdi></td>`)}</tr>`,
   )}</tbody></table>`
 }
 

@@ -252,7 +252,8 @@ function employeeRows([id, rows]: (typeof shown)[number]): Html {
         aria-label="تفاصيل ${employee_name}">${isOpen ? 'طي التفاصيل' : 'عرض التفاصيل'}</button></td></tr>
     ${
       isOpen &&
-      html`<tr><td colspan="5"><table class="table"><thead><tr><th>نوع الإجازة</th><th>الرصيد الافتتاحي</th><th>المستحق السنوي/الشهري</th><th>المرحّل</th
+      html`<tr><td colspan="5"><div class="leave-details"><b>تفاصيل استحقاقات وأرصدة إجازات: ${employee_name} <bdi>(${employee_code})</bdi> — قسم: ${department_name}</b
+          ><span>سنة الرصيد: ${leaveYear()}</span></div><table class="table"><thead><tr><th>نوع الإجازة</th><th>الرصيد الافتتاحي</th><th>المستحق السنوي/الشهري</th><th>المرحّل</th
         ><th>التسويات</th><th>المستخدم (المعتمد)</th><th>قيد الاعتماد</th><th>الرصيد المتبقي الفعلي</th></tr></thead><tbody>${rows.map(
           (
             row,

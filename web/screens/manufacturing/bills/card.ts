@@ -3,7 +3,7 @@ import { sum } from '../../../../core/aggregates.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { BomLine, BomView } from '../../../../src/manufacturing/bills/bills.ts'
 import { userName } from '../../../engines/company.ts'
-import { moneyText, openReportPreview } from '../../../engines/index.ts'
+import { getDecimalPlaces, moneyText, openReportPreview } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 import {
   a4Document,
@@ -35,9 +35,10 @@ async function printBomDetails(id: string): Promise<void> {
 export function bomPaper(bom: BomView): string {
   const { code, notes, packaging_notes: packing } = bom
   const [materials, packaging] = [linesOf(bom, 'MATERIAL'), linesOf(bom, 'PACKAGING')]
-  const baseCost = (lines: readonly BomLine[]) => sum(lines, (line) => lineFigures(line).baseCost)
+  const decimals = getDecimalPlaces()
+  const baseCost = (lines: readonly BomLine[]) => sum(lines, (line) => lineFigures(line).baseCost, decimals)
   const [materialCost, packagingCost] = [baseCost(materials), baseCost(packaging)]
-  const scrapCost = sum(bom.items, (line) => lineFigures(line).scrapCost)
+  const scrapCost = sum(bom.items, (line) => lineFigures(line).scrapCost, decimals)
   const total =
     bom.totalEstimatedCost || materialCost + packagingCost + scrapCost + bom.laborCost + bom.overheadCost
   const unitCost = moneyText(bom.unitCost || total / (bom.yield_quantity || 1))
@@ -48,7 +49,7 @@ export function bomPaper(bom: BomView): string {
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
         <div><h1>بطاقة شجرة المنتج والتكاليف (BOM Card)</h1><div>كود الوصفة: <b><bdi>${code} (${versionOf(bom)})</bdi></b></div>
-          <div class="${bom.is_active ? 'active' : 'inactive'}">${stateText(bom)}</div></div>
+          <b class="print-state ${bom.is_active ? 'text-success' : 'text-danger'}">${stateText(bom)}</b></div>
       </header>
       ${summaryCards([
         {
@@ -132,7 +133,7 @@ function section({ title, one, cost, category, lines, totals }: Section): Html {
           <td><b>${line.raw_material_name || '-'}</b></td><td>${category}</td><td class="num">${numberText(line.quantity)}</td>
           <td>${formatProductUnit(line.unit)}</td><td class="num">${line.scrap_percentage || 0}%</td><td class="num">${numberText(needed)}</td>
           <td class="num">${moneyText(line.standard_cost)}</td><td class="num">${moneyText(baseCost)}</td>
-          <td class="num ${scrapCost > 0 && 'inactive'}">${moneyText(scrapCost)}</td></tr>`
+          <td class="num ${scrapCost > 0 && 'text-danger'}">${moneyText(scrapCost)}</td></tr>`
       })}${
         lines.length === 0 &&
         html`<tr><td class="print-empty" colspan="11">لا توجد مكونات مسجلة في هذا القسم</td></tr>`
@@ -147,8 +148,6 @@ function section({ title, one, cost, category, lines, totals }: Section): Html {
 const CSS = `
 @page { margin: 12mm 10mm 15mm; }
 h2 { margin: 14px 0 6px; font-size: 12px; }
-.active { color: #065f46; font-weight: 700; }
-.inactive { color: #991b1b; font-weight: 700; }
 .sums { margin-top: 14px; }
 .sums b { font-size: 10px; }
 .notes p { margin: 2px 0; white-space: pre-line; }

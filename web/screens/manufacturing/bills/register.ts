@@ -1,6 +1,6 @@
 /** The register of all bills of materials, with what their batches cost today. */
 import { sum } from '../../../../core/aggregates.ts'
-import { type ListReport, moneyText, printTable } from '../../../engines/index.ts'
+import { getDecimalPlaces, type ListReport, moneyText, printTable } from '../../../engines/index.ts'
 import {
   actionButton,
   callButton,
@@ -153,7 +153,10 @@ function printBOMList(): unknown {
     summaryCards: [
       { label: 'إجمالي الوصفات المعروضة', value: `${boms.length} وصفة` },
       { label: 'الوصفات النشطة للتصنيع', value: `${boms.filter(({ is_active }) => is_active).length} وصفة` },
-      { label: 'إجمالي تكلفة الدفعات القياسية', value: moneyText(sum(boms, 'totalEstimatedCost')) },
+      {
+        label: 'إجمالي تكلفة الدفعات القياسية',
+        value: moneyText(sum(boms, 'totalEstimatedCost', getDecimalPlaces())),
+      },
       { label: 'متوسط تكلفة الوحدة المصنعة', value: moneyText(meanUnitCost(boms)) },
     ],
     columns: PRINTED,

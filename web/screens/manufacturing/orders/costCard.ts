@@ -1,8 +1,8 @@
 /** What an order was planned to cost beside what it has cost, line by line. */
-import { numberOrZero } from '../../../../core/numbers.ts'
+import { groupDigits, numberOrZero, PERCENT_DECIMALS, ratio } from '../../../../core/numbers.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { badge, numberText, type Tone } from '../../../frame/index.ts'
+import { badge, type Tone } from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
 
 type Order = ProductionOrderDetails
@@ -92,7 +92,7 @@ function figuresOf(order: Order, { planned, actual, stored }: CostRow) {
 export function costCard(order: Order): Html {
   const total = figuresOf(order, TOTAL)
   const unit = figuresOf(order, UNIT)
-  const share = (cost: number) => `${numberText(total.cost > 0 ? (cost / total.cost) * 100 : 0, 2)}%`
+  const share = (cost: number) => `${groupDigits(ratio(cost, total.cost), PERCENT_DECIMALS)}%`
   const recovered = numberOrZero(order.costing?.recoverableScrapCost)
   return html`<div class="card-header order-section">
       <h3 class="card-title">ملخص وتوزيع تكاليف التصنيع الآلية (Automatic Manufacturing Cost Allocation)</h3>

@@ -1,7 +1,7 @@
 /** All that is known of a production order, and what can be done with it next. */
 import { sum } from '../../../../core/aggregates.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
-import { getLocalDateString, moneyText } from '../../../engines/index.ts'
+import { getDecimalPlaces, getLocalDateString, moneyText } from '../../../engines/index.ts'
 import { badge, figureCard, numberText, withNote } from '../../../frame/index.ts'
 import {
   act,
@@ -164,7 +164,7 @@ function allocations({ costAllocations: lines }: Order): Html {
       ${
         lines.length > 0 &&
         html`<tfoot><tr class="total"><td colspan="5">إجمالي التكاليف الإضافية المحملة:</td>
-          <td class="num">${moneyText(sum(lines, 'amount'))}</td><td colspan="2"></td></tr></tfoot>`
+          <td class="num">${moneyText(sum(lines, 'amount', getDecimalPlaces()))}</td><td colspan="2"></td></tr></tfoot>`
       }
     </table></div>`
 }

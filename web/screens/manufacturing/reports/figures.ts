@@ -64,13 +64,13 @@ export const percent = (label: string, field: string, more?: More): Figure =>
 export const quantity = (label: string, field: string, more?: More): Figure =>
   withMore({ label, field, look: 'num', show: (values) => quantityOf(values[field]) }, more)
 
-/** A quantity with its unit, which stands in a member of its own. */
+/** A quantity with its unit, which stands in a member of its own, and as many decimals as amounts have unless told otherwise. */
 export const measured = (
   label: string,
   field: string,
   unit: string,
   more?: More,
-  decimals?: number,
+  decimals = getDecimalPlaces,
 ): Figure =>
   withMore(
     {
@@ -78,7 +78,7 @@ export const measured = (
       field,
       look: 'num',
       isBold: true,
-      show: (values) => `${quantityOf(values[field], decimals)} ${formatProductUnit(values[unit])}`,
+      show: (values) => `${quantityOf(values[field], decimals())} ${formatProductUnit(values[unit])}`,
     },
     more,
   )

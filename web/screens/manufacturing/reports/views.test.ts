@@ -49,6 +49,25 @@ describe('a description asks for nothing that its report does not have', () => {
     })
 })
 
+it('workbooks hold all amounts of the reports that no table shows in full', async () => {
+  const keys = [
+    'material_requirements_report',
+    'raw_material_availability_and_shortages',
+    'finished_production_quantities',
+    'cost_per_finished_unit',
+    'wip_report',
+    'manufacturing_warehouse_movements',
+  ] as const
+  for (const key of keys) {
+    const { rows } = await getReport(key, openRun(COMPANY, sentFilters({})))
+    const held = new Set(VIEWS[key].sheet.map(({ field }) => field))
+    const amounts = Object.entries(rows[0] ?? {}).filter(([, value]) => typeof value === 'number')
+    // Material has two names.
+    const missing = amounts.filter(([field]) => !held.has(field.replace('DirectMaterial', 'Material')))
+    assert.deepEqual([key, missing], [key, []])
+  }
+})
+
 it('writes figures as the company does, and colours them by what they mean', () => {
   const values = { cost: 0.5, loss: -1234.5, rate: 12.5 }
   const written = [

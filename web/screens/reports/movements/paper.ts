@@ -114,9 +114,6 @@ const CSS = `
 .print-table { font-size: 8.5px; }
 .print-table :is(th, td) { padding: 4px; }
 .print-table .left { background: #f3f4f6; }
-.text-success { color: #15803d; }
-.text-danger { color: #b91c1c; }
-.text-soft { color: #6b7280; }
 .reconciliation {
   display: flex; justify-content: space-between; gap: 16px; margin-bottom: 12px; padding: 8px 10px; border: 1px solid #86efac;
   border-radius: 6px; background: #f0fdf4; break-inside: avoid;

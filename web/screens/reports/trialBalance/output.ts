@@ -85,9 +85,6 @@ const CSS = `
 @page { margin: 10mm 12mm 12mm; @bottom-right { content: "نظام VUVIDAZUR AZE — ميزان المراجعة المالي والتشغيلي المعتمد"; } }
 .print-table thead th { text-align: center; }
 .print-table tbody .group { background: #f1f5f9; font-weight: 700; }
-.text-success { color: #15803d; }
-.text-danger { color: #b91c1c; }
-.text-soft { color: #6b7280; }
 .drafts { margin: 0 0 10px; padding: 6px 10px; border: 1px solid #fca5a5; border-radius: 6px; background: #fef2f2; color: #b91c1c; }
 .scope { display: flex; gap: 16px; margin-bottom: 10px; padding: 8px 10px; border: 1px solid #e5e7eb; border-radius: 6px; break-inside: avoid; }
 .scope > div { flex: 1; color: #6b7280; font-size: 9px; }

@@ -44,11 +44,6 @@ const ACCOUNT_TYPES: readonly Choice[] = [
 ]
 
 const RESET_TOOL = { text: 'إعادة الضبط', tooltip: 'إعادة ضبط الفلاتر', icon: 'undo' } as const
-const AUDIT_TOOL = {
-  text: 'لوحة الفحص والمطابقة',
-  tooltip: 'عرض أو إخفاء لوحة الفحص والمطابقة',
-  icon: 'shield',
-} as const
 
 let years: readonly FiscalYear[] = []
 let isAuditShown = true
@@ -88,11 +83,7 @@ function draw(view: HTMLElement, filters: Shown, report: TrialBalanceStatement |
     html`<div class="screen">
       <section class="card workspace-head trial-head">
         <h2 class="card-title">ميزان المراجعة المالي والتشغيلي (Trial Balance)</h2>
-        <div class="toolbar-box">
-          ${toolButton(AUDIT_TOOL, act('click', toggleAudit))}
-          ${toolButton(EXPORT_TOOL, act('click', exportTrialBalanceReport))}
-          ${toolButton(PRINT_TOOL, act('click', printTrialBalanceReport))}
-        </div>
+        <div class="workspace-actions" id="trial-tools">${tools()}</div>
         <p class="workspace-place">كشف شامل ومباشر لجميع الأرصدة الافتتاحية، حركات الفترة، والأرصدة الختامية مستخرجة لحظياً من القيود اليومية المرحلة.</p>
       </section>
       <div class="tab-area"><div>
@@ -107,6 +98,14 @@ function draw(view: HTMLElement, filters: Shown, report: TrialBalanceStatement |
     </div>`,
   )
 }
+
+const tools = (): Html => html`
+  <button type="button" class="btn btn-quiet" ${act('click', toggleAudit)}>${icon('shield')}${
+    isAuditShown ? 'إخفاء' : 'عرض'
+  } لوحة الفحص والمطابقة</button>
+  ${toolButton(EXPORT_TOOL, act('click', exportTrialBalanceReport))}
+  ${toolButton(PRINT_TOOL, act('click', printTrialBalanceReport))}
+  <button type="button" class="btn btn-primary" ${act('click', askAgain)}>${icon('refresh')}تحديث الميزان</button>`
 
 function filterBar(filters: Shown): Html {
   const select = (name: keyof Shown, label: string, choices: readonly Choice[]) =>
@@ -185,6 +184,7 @@ function toggleAudit(): void {
   isAuditShown = !isAuditShown
   const panel = document.getElementById('trial-audit')
   if (panel) panel.hidden = !isAuditShown
+  render(document.getElementById('trial-tools') as Element, tools())
 }
 
 function drawTable(place: Element, report: TrialBalanceStatement): void {

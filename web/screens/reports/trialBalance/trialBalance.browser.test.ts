@@ -25,8 +25,9 @@ it('shows the accounts of the year, whether they balance, and what the books bes
   assert.equal(totals[2], totals[3])
   assert.equal(await page.getByLabel('من تاريخ:').inputValue(), '2026-01-01')
   await page.getByText('2. مراقبة العملاء (122)').waitFor()
-  await page.getByRole('button', { name: 'لوحة الفحص والمطابقة' }).click()
+  await page.getByRole('button', { name: 'إخفاء لوحة الفحص والمطابقة' }).click()
   await page.getByText('2. مراقبة العملاء (122)').waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: 'عرض لوحة الفحص والمطابقة' }).waitFor()
 })
 
 it('is asked for other days, levels and drafts, and says what it cannot answer', async () => {
@@ -34,7 +35,7 @@ it('is asked for other days, levels and drafts, and says what it cannot answer',
   await page.getByLabel('مستوى العرض الشجري').selectOption('1')
   await page.getByLabel('تضمين القيود غير المرحلة').check()
   await page.getByText('تنبيه المعاينة التجريبية:').waitFor()
-  await apply()
+  await page.getByRole('button', { name: 'تحديث الميزان' }).click()
   await page.waitForFunction(() => document.querySelectorAll('tbody tr').length <= 5)
   // The figures still hold drafts.
   await page.getByLabel('تضمين القيود غير المرحلة').uncheck()

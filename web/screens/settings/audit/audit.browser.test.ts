@@ -10,6 +10,8 @@ import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '.
 const FORMULA = '=HYPERLINK("http://x.test","افتح")'
 const MARKUP = '"><img src=x onerror="document.title=1">, <b>شركة</b>'
 
+declare const currentCompany: { timezone: string }
+
 let server: TestServer
 let page: Page
 
@@ -101,6 +103,18 @@ it('an act is shown with all that it has changed', async () => {
     /عنوان الشبكة \(IP\)\s+-\s+الرمز الإجرائي\s+MANAGER_AUTH_FAILED/,
   )
   await press('إغلاق النافذة')
+})
+
+const moveCompany = (zone: string) =>
+  page.evaluate((timezone) => {
+    currentCompany.timezone = timezone
+  }, zone)
+
+it('its file bears the day that it is at the company', async () => {
+  // In the morning of the 15th in London.
+  await moveCompany('Pacific/Honolulu')
+  assert.match((await exported()).name, /_2026-03-14\.csv$/)
+  await moveCompany('Africa/Cairo')
 })
 
 it('what somebody is looking for stays on screen until he is done, whatever changes meanwhile', async () => {

@@ -1,9 +1,8 @@
 /** The audit trail as a file and on paper: the acts that the filters leave, as the table shows them. */
 import { toCsv } from '../../../../core/csv.ts'
-import { nowUtc } from '../../../../core/dates.ts'
 import type { AuditNotice } from '../../../../src/company/auditLog.ts'
 import { issuerName } from '../../../engines/company.ts'
-import { downloadFile, printRawHtml } from '../../../engines/index.ts'
+import { downloadFile, getLocalToday, printRawHtml } from '../../../engines/index.ts'
 import { a4Document, type Html, html, showToast, withWholeCodes } from '../../../kit/index.ts'
 import { ALL_COLUMNS, type AuditColumn, COLUMNS, columnWidths, recordName } from './columns.ts'
 import { showCount, tellProgress } from './count.ts'
@@ -26,7 +25,7 @@ export async function exportAuditLogsToCsv(): Promise<void> {
     ALL_COLUMNS.map(({ header }) => header),
     filteredLogs.map((row) => ALL_COLUMNS.map((column) => column.text(row))),
   )
-  const fileName = `سجل_التدقيق_والرقابة_${nowUtc().slice(0, 10)}.csv`
+  const fileName = `سجل_التدقيق_والرقابة_${getLocalToday()}.csv`
   downloadFile(new Blob([table], { type: 'text/csv;charset=utf-8;' }), fileName)
 }
 

@@ -16,7 +16,8 @@ import { storageClient } from './storageClient.ts'
 /** A path reads from left to right, also where its folders have Arabic names. */
 export const pathText = (path: string): Html => html`<bdi class="path" dir="ltr">${path}</bdi>`
 
-export const megabytes = (bytes: number): string => (bytes / 1024 ** 2).toFixed(2)
+const MEGABYTE_DECIMALS = 2
+export const megabytes = (bytes: number): string => (bytes / 1024 ** 2).toFixed(MEGABYTE_DECIMALS)
 
 export const copyButton = (path: string): Html =>
   html`<button type="button" class="btn btn-sm" ${act('click', copyDbPathToClipboard, path)}>${icon('copy')}نسخ المسار</button>`

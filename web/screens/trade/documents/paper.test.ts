@@ -11,7 +11,7 @@ import { getReturn } from '../../../../src/trading/returns/reading.ts'
 import { getInvoiceReturnableItems } from '../../../../src/trading/returns/returnable.ts'
 import { SIDES } from '../../../../src/trading/sides.ts'
 import { createPayment } from '../../../../src/trading/vouchers/creation.ts'
-import { getPayment } from '../../../../src/trading/vouchers/reading.ts'
+import { getPayment, type VoucherAnswer } from '../../../../src/trading/vouchers/reading.ts'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { COMPANY, ctxOf } from '../../../../tests/harness.ts'
 import { pick, random } from '../../../../tests/random.ts'
@@ -91,6 +91,26 @@ it('each of several invoices says what one receipt has paid on it, and the recei
     [first?.invoice_number, '300.00'],
     [second?.invoice_number, '200.00'],
   ])
+})
+
+it('a paper says in its colours how it stands and which way the money went', () => {
+  const lookOf = (paper: string) => /class="print-state text-(\w+)"/.exec(paper)?.[1]
+  const id = sell([line(1, 100)])
+  const look = () => lookOf(buildPrintableInvoiceHtml(getInvoice(COMPANY, sales, id) ?? {}))
+  const looks = [look()]
+  const receipt = createPayment(ctx, { type: 'CUSTOMER_RECEIPT', invoice_id: id, amount: 114 })
+  looks.push(look())
+  const gone = sell([line(1, 100)])
+  voidInvoice(ctx, sales, gone, 'خطأ')
+  looks.push(lookOf(buildPrintableInvoiceHtml(getInvoice(COMPANY, sales, gone) ?? {})))
+  assert.deepEqual(looks, ['info', 'success', 'danger'])
+
+  const voucher = getPayment(COMPANY, receipt.id) as VoucherAnswer
+  for (const [type, sign] of [
+    ['CUSTOMER_RECEIPT', 'text-success"><bdi>+'],
+    ['SUPPLIER_PAYMENT', 'text-danger"><bdi>-'],
+  ] as const)
+    assert.ok(buildPrintablePaymentVoucherHtml({ ...voucher, type }).includes(sign), type)
 })
 
 it('a credit note names its invoice and its customer, and a void invoice asks for no money', () => {

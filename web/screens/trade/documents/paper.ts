@@ -1,7 +1,7 @@
 /** The trading documents on paper: invoices, credit notes and debit notes. */
 import { sum } from '../../../../core/aggregates.ts'
 import { discountShare } from '../../../../core/invoice.ts'
-import { numberOrZero, PERCENT_DECIMALS, round } from '../../../../core/numbers.ts'
+import { groupDigits, numberOrZero, PERCENT_DECIMALS, round } from '../../../../core/numbers.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
@@ -11,7 +11,7 @@ import {
   getDefaultTaxRate,
   openReportPreview,
 } from '../../../engines/index.ts'
-import { numberText } from '../../../frame/index.ts'
+import { type Tone, toneLook } from '../../../frame/index.ts'
 import { a4Document, companyBlock, factCard, type Html, html, signatureRow } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { ensurePermission, session } from '../../../shell/session.ts'
@@ -52,12 +52,12 @@ const HEADINGS: Record<PaperKind, Heading> = {
   },
 }
 
-const STATES: Record<InvoiceState, string> = {
-  VOID: 'ملغاة (CANCELLED)',
-  PAID: 'مسددة بالكامل (PAID)',
-  PARTIAL: 'مسددة جزئياً (PARTIALLY PAID)',
-  DUE: 'مرحلة مستحقة (POSTED)',
-  DRAFT: 'مسودة (DRAFT)',
+const STATES: Record<InvoiceState, [text: string, tone: Tone]> = {
+  VOID: ['ملغاة (CANCELLED)', 'danger'],
+  PAID: ['مسددة بالكامل (PAID)', 'success'],
+  PARTIAL: ['مسددة جزئياً (PARTIALLY PAID)', 'info'],
+  DUE: ['مرحلة مستحقة (POSTED)', 'info'],
+  DRAFT: ['مسودة (DRAFT)', 'warning'],
 }
 
 const PARTY_TITLES: Record<Side, string> = {
@@ -82,7 +82,7 @@ type Complete = Printed & Amounts & { status: string }
 
 const NOTHING = { subtotal: 0, discount_amount: 0, tax_amount: 0, total_amount: 0, paid_amount: 0 }
 
-const plain = (value: unknown): string => numberText(numberOrZero(value), getDecimalPlaces())
+const plain = (value: unknown): string => groupDigits(value, getDecimalPlaces())
 const currency = (): string => session.currentCompany?.currency || getCurrency()
 const money = (value: unknown): string => `${plain(value)} ${currency()}`
 
@@ -94,12 +94,13 @@ export function buildPrintableInvoiceHtml(printed: Printed, kind: PaperKind = 'S
   const vouchers = Array.isArray(printed.payments) ? printed.payments : []
   // A voucher that has been taken back is no money paid.
   const paid = vouchers.filter(({ status }) => status === 'POSTED')
+  const [state, tone] = STATES[invoiceState(invoice, leastOpen())]
   return a4Document({
     title: `${title} - ${invoice.invoice_number ?? ''}`,
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
-        <div><h1>${title}</h1><div>${subtitle}</div><b class="paper-state">${STATES[invoiceState(invoice, leastOpen())]}</b></div>
+        <div><h1>${title}</h1><div>${subtitle}</div><b class="print-state ${toneLook(tone)}">${state}</b></div>
       </header>
       <div class="print-row">${partyCard(side, invoice)}${documentCard(invoice)}</div>
       ${linesTable(side, invoice)}
@@ -184,7 +185,7 @@ function totals(side: Side, invoice: Complete): Html {
   if (landed > 0) rows.push(['مصاريف شحن وجمارك:', `+${money(landed)}`])
   rows.push(['الإجمالي النهائي:', money(total), 'paper-total'])
   if (containsTax) rows.push(['منها ضريبة القيمة المضافة:', money(tax)])
-  rows.push(['المسدد:', money(paid)], ['المتبقي المستحق:', money(remaining)])
+  rows.push(['المسدد:', money(paid), 'text-success'], ['المتبقي المستحق:', money(remaining), 'text-danger'])
   return html`<table class="paper-totals">${rows.map(
     ([label, value, look]) =>
       html`<tr class="${look}"><th>${label}</th><td class="num"><bdi>${value}</bdi></td></tr>`,
@@ -223,7 +224,6 @@ const CSS = `
   margin: 12mm 10mm 15mm;
   @bottom-right { content: "VUVIDAZUR AZE — نظام إدارة الموارد المتكامل"; }
 }
-.paper-state { display: inline-block; margin-top: 4px; padding: 2px 10px; border: 1px solid #111827; border-radius: 10px; }
 .paper-sums { margin-top: 12px; break-inside: avoid; }
 .paper-totals { flex: 1; }
 .paper-totals th { text-align: right; font-weight: 600; padding: 3px 6px; }

@@ -1,7 +1,8 @@
 /** The units in which a line can count: the product's own, its pack, and what an old line was sold in. */
-import { numberOrZero, round } from '../../../../core/numbers.ts'
+import { numberOrZero } from '../../../../core/numbers.ts'
 import { getUnitArabicLabel, unitName } from '../../../../core/units.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
+import { roundDec } from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
 import type { Side } from '../sides.ts'
 
@@ -62,7 +63,7 @@ function optionsOf(side: Side, product: Product): UnitOption[] {
       label: packLabel(name, factor),
       name: pack_unit,
       factor,
-      rate: own || round(base * factor),
+      rate: own || roundDec(base * factor),
     })
   }
   return options

@@ -120,7 +120,7 @@ for (const side of ['sales', 'purchases'] as const) {
         label: 'الحالة',
         words: RETURN_STATES,
         cell: (returned) =>
-          html`${wordBadge(RETURN_STATES, returned.status)}<small class="cell-note">${refundOf(register, returned)}</small>`,
+          html`${wordBadge(RETURN_STATES, returned.status)}<small class="cell-note ${returned.refund_method === 'CASH' ? 'text-success' : 'text-soft'}">${refundOf(register, returned)}</small>`,
       },
     ],
     actions: ({ id, status, return_number }) => [

@@ -1,5 +1,5 @@
 /** The lines of an invoice that can come back: how much of each, in which unit, and what that is worth. */
-import { numberOrZero, round } from '../../../../core/numbers.ts'
+import { numberOrZero, PERCENT_DECIMALS, round } from '../../../../core/numbers.ts'
 import { baseRateOf, creditOf, type ReturnAmounts, type ReturnTerms } from '../../../../core/returns.ts'
 import { unitName } from '../../../../core/units.ts'
 import type { ReturnableLine } from '../../../../src/trading/returns/returnable.ts'
@@ -255,7 +255,7 @@ function row(entered: Entered, position: number): Html {
     <td class="return-state">-</td>
     <td>${input('rate', 'السعر', (mode === 'pack' ? baseRate * pieces : baseRate).toFixed(getDecimalPlaces()))}
       <small class="cell-note">لكل ${mode === 'pack' ? pack : unit}</small></td>
-    <td>${input('discount_rate', 'خصم %', round(discountRate, 2))}${input('tax_rate', 'ضريبة %', round(taxRate, 2))}</td>
+    <td>${input('discount_rate', 'خصم %', round(discountRate, PERCENT_DECIMALS))}${input('tax_rate', 'ضريبة %', round(taxRate, PERCENT_DECIMALS))}</td>
     <td class="num strong line-total">${moneyText(0)}</td>
   </tr>`
 }

@@ -1,4 +1,5 @@
 /** A receipt or a payment as a voucher on paper, to be signed and handed over. */
+import { isVoid } from '../../../../core/invoiceStates.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { Voucher, VoucherAnswer } from '../../../../src/trading/vouchers/reading.ts'
 import {
@@ -17,9 +18,11 @@ import { describe, entryOf, loadVoucher, notesOf, numberOf, orDash } from './vie
 
 const RECEIPT = {
   title: 'إيصال استلام نقدية (سند قبض)',
+  titleLook: 'text-info',
   subtitle: 'OFFICIAL CASH RECEIPT VOUCHER',
   amount: 'إجمالي المبلغ المقبوض المحصل:',
   sign: '+',
+  amountLook: 'text-success',
   account: 'حساب الإيداع / الخزينة:',
   signature: 'توقيع المحصل / المستلم — Receiver Signature',
   file: 'Receipt',
@@ -27,9 +30,11 @@ const RECEIPT = {
 
 const PAYMENT: typeof RECEIPT = {
   title: 'إيصال صرف نقدية (سند صرف)',
+  titleLook: 'text-danger',
   subtitle: 'OFFICIAL PAYMENT VOUCHER',
   amount: 'إجمالي المبلغ المصروف المسدد:',
   sign: '-',
+  amountLook: 'text-danger',
   account: 'حساب الصرف / الخزينة:',
   signature: 'توقيع المستفيد / المستلم — Beneficiary Signature',
   file: 'Payment',
@@ -38,7 +43,7 @@ const PAYMENT: typeof RECEIPT = {
 const textsOf = (voucher: Voucher): typeof RECEIPT => (isReceipt(voucher) ? RECEIPT : PAYMENT)
 
 export function buildPrintablePaymentVoucherHtml(voucher: VoucherAnswer): string {
-  const { title, subtitle, amount, sign, account, signature } = textsOf(voucher)
+  const { title, titleLook, subtitle, amount, sign, amountLook, account, signature } = textsOf(voucher)
   const number = numberOf(voucher)
   const { majorSg, minorSg } = getCurrencyTafqeetUnits()
   const invoice = voucher.invoice_number || voucher.resolved_invoice_number
@@ -47,10 +52,11 @@ export function buildPrintablePaymentVoucherHtml(voucher: VoucherAnswer): string
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
-        <div><h1>${title}</h1><div>${subtitle}</div><b>${wordFor(STATUS, voucher.status, 'print')}</b></div>
+        <div><h1 class="${titleLook}">${title}</h1><div>${subtitle}</div>
+          <b class="print-state ${isVoid(voucher) ? 'text-danger' : 'text-success'}">${wordFor(STATUS, voucher.status, 'print')}</b></div>
       </header>
       <section class="voucher-amount">
-        <div>${amount}<b><bdi>${sign}${moneyText(voucher.amount)}</bdi></b></div>
+        <div>${amount}<b class="${amountLook}"><bdi>${sign}${moneyText(voucher.amount)}</bdi></b></div>
         <div>المبلغ بالحروف والتفقيط المعتمد:<b>${tafqeetArabic(voucher.amount, majorSg, minorSg)}</b></div>
       </section>
       <div class="print-row">
@@ -84,8 +90,8 @@ export function buildPrintablePaymentVoucherHtml(voucher: VoucherAnswer): string
             html`<div class="print-row">${factCard(`الفاتورة المرتبطة بالسند: ${invoice}`, {
               'تاريخ الفاتورة:': voucher.invoice_date,
               'إجمالي الفاتورة:': orDash(voucher.invoice_total_amount),
-              'المدفوع الكلي:': orDash(voucher.invoice_paid_amount),
-              'المتبقي المطلوب:': orDash(voucher.invoice_remaining_amount),
+              'المدفوع الكلي:': html`<span class="text-success">${orDash(voucher.invoice_paid_amount)}</span>`,
+              'المتبقي المطلوب:': html`<span class="text-danger">${orDash(voucher.invoice_remaining_amount)}</span>`,
               'حالة الفاتورة:': wordFor(INVOICE_STATUS, voucher.invoice_status, 'print') || '-',
             })}</div>`
       }

@@ -134,6 +134,8 @@ export const PLANNING = {
       'المنصرف فعلياً': 'alreadyIssuedQty',
       'المتبقي للصرف': 'remainingRequiredQty',
       'متوسط التكلفة WAC': 'unitCost',
+      'تكلفة الكمية السليمة': 'baseRequiredCost',
+      'تكلفة الهالك المخططة': 'plannedScrapCost',
       'إجمالي التكلفة': 'totalGrossCost',
       'التكلفة المتبقية': 'totalRemainingCost',
     }),

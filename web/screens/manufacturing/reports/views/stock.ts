@@ -22,7 +22,7 @@ import {
 import { DIRECTIONS, direction } from '../wording.ts'
 import type { View } from './view.ts'
 
-const movedQuantity = measured('الكمية', 'quantity', 'unit', undefined, 3)
+const movedQuantity = measured('الكمية', 'quantity', 'unit', undefined, () => 3)
 
 const openMove: Figure = {
   label: 'الإجراءات',
