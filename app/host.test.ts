@@ -59,7 +59,8 @@ describe('the window', () => {
   it('waits in the tray where the program starts by itself', async () => {
     const { host, made, asked } = await open({ isHidden: true })
     assert.deepEqual([host.mainWindow?.isVisible, asked('load')], [false, []])
-    made.tray?.doubleClicked()
+    const [first] = made.tray?.items ?? []
+    if (first !== 'separator') first?.run?.()
     await settled()
     assert.deepEqual([host.mainWindow?.isVisible, asked('load')], [true, [`${url}/desktop-login`]])
 

@@ -309,7 +309,6 @@ export class DesktopHost {
         icon,
         tooltip: `${APP_NAME} — تطبيق سطح المكتب وقاعدة البيانات المحلية`,
         items: trayItems(this),
-        doubleClicked: () => void this.openWindow(),
         gone: () => this.#trayGone(),
       })
       this.#hasTray = true

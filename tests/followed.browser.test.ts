@@ -1,7 +1,8 @@
 /** What is on screen follows the work of others: whatever an act changes, each screen that shows it hears of the act. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { concernOf, SCREENS } from '../web/shell/screens.ts'
+import { isDeepStrictEqual } from 'node:util'
+import { concernOf, concernsEveryPage, SCREENS } from '../web/shell/screens.ts'
 import { fillGrandCompany } from './grandCompany.ts'
 import { COMPANY, PASSWORD, startServer, tokenOf } from './harness.ts'
 import { until } from './until.ts'
@@ -50,9 +51,14 @@ async function addressesOfScreens(): Promise<Map<string, Set<string>>> {
   return addresses
 }
 
-/** Gives the audit modules of which the server has told open pages since it was asked last. */
-async function listen(): Promise<() => Promise<string[]>> {
-  const heard: { module: string; action: string }[] = []
+interface News {
+  module: string
+  action: string
+}
+
+/** Gives what the server has told open pages since it was asked last. */
+async function listen(): Promise<() => Promise<News[]>> {
+  const heard: News[] = []
   const stream = await fetch(`${server.url}/api/events/subscribe?token=${tokenOf()}`)
   const read = async () => {
     let text = ''
@@ -70,7 +76,7 @@ async function listen(): Promise<() => Promise<string[]>> {
     const credentials = { username: `admin@${COMPANY}.example.com`, password: PASSWORD }
     await server.api('POST', 'auth/login', credentials, null)
     await until(() => heard.at(-1)?.action === 'LOGIN')
-    return [...new Set(heard.splice(0).map(({ module }) => module))]
+    return heard.splice(0)
   }
 }
 
@@ -178,6 +184,13 @@ function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
       ask('POST', 'users', { name: 'منى', username: 'mona', email: 'mona@example.com', password: PASSWORD }),
     'a new branch': () => ask('POST', 'branches', { name: 'طنطا', code: 'B9' }),
     'another name of the company': () => ask('PUT', 'profile', { name: 'النيل الجديدة' }),
+    'other decimals': () => ask('PUT', 'settings', { number_decimal_places: 3 }),
+    'another active year': async () =>
+      ask(
+        'POST',
+        `fiscal-years/${(await first('fiscal-years', ({ name }) => name === '2031')).id}/set-active`,
+        {},
+      ),
   }
 }
 
@@ -191,18 +204,26 @@ it('whatever an act changes, the screens that show it hear of the act', async ()
     ])
     return Object.fromEntries(await Promise.all(texts)) as Record<string, string>
   }
+  const readAtStart = () => ask<Values>('GET', 'settings')
   const told = await listen()
   let before = await read()
+  let settings = await readAtStart()
   const deaf: string[] = []
   for (const [act, carryOut] of Object.entries(actsOfAllRooms())) {
     await carryOut()
-    const modules = await told()
+    const news = await told()
+    const modules = [...new Set(news.map(({ module }) => module))]
+    const isForAll = news.some(({ action }) => concernsEveryPage(action))
     const after = await read()
+    const nowSettings = await readAtStart()
+    if (!isForAll && !isDeepStrictEqual(nowSettings, settings))
+      deaf.push(`Open pages go on with old settings after ${act}.`)
+    settings = nowSettings
     const changed = [...addresses].filter((one) => before[one] !== after[one])
     assert.notDeepEqual(changed, [], `No screen shows ${act}.`)
     for (const screen of SCREENS) {
       const shown = changed.filter((address) => screens.get(screen.route)?.has(address))
-      if (shown.length > 0 && !modules.some((module) => concernOf(screen, module)))
+      if (shown.length > 0 && !isForAll && !modules.some((module) => concernOf(screen, module)))
         deaf.push(
           `${screen.route} does not hear of ${act} (${modules.join(', ')}), which changes ${shown.join(', ')}`,
         )

@@ -133,6 +133,34 @@ it('takes its keys before the page does, also where they write Arabic', async ()
   assert.deepEqual(await next(2), [['reload'], ['relaunch']])
 })
 
+it('has a menu of its own for texts, and none that leads to the source of the page', async () => {
+  await window.run(async () => {
+    const { call } = (globalThis as unknown as { bridge: { call(name: string, args: unknown[]): unknown } })
+      .bridge
+    const rightClick = (target: Element) =>
+      !target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+    const menu = () => [...document.querySelectorAll<HTMLButtonElement>('#edit-menu button')]
+    const field = document.body.appendChild(document.createElement('input'))
+    const isCaught = rightClick(document.body)
+    const onPage = menu().length
+    field.value = 'نص'
+    field.focus()
+    field.select()
+    rightClick(field)
+    const offered = menu().map(({ textContent, disabled }) => `${textContent}${disabled ? ' -' : ''}`)
+    // It is copied when all have heard of it.
+    const copied = new Promise((resolve) => field.addEventListener('copy', () => setTimeout(resolve)))
+    menu()[1]?.click()
+    await copied
+    field.value = ''
+    rightClick(field)
+    menu()[2]?.click()
+    while (!field.value) await new Promise((resolve) => setTimeout(resolve, 10))
+    await call('menu', [isCaught, onPage, offered, field.value, menu().length])
+  }, undefined)
+  assert.deepEqual(await next(), [['menu', [true, 0, ['قص', 'نسخ', 'لصق', 'تحديد الكل'], 'نص', 0]]])
+})
+
 it('tells of pages that cannot be had, and opens again with the last one', async () => {
   await assert.rejects(window.load('http://127.0.0.1:9/gone'))
   while (failures.every(({ isAborted }) => isAborted)) await pause(10)

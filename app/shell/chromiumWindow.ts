@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path'
 import type { BrowserContext, CDPSession, Download, LaunchOptions, Page } from 'playwright-core'
-import { catchKeys, catchWindows, hideOwnBar, readKeys } from './pageScripts.ts'
+import { catchKeys, catchMenu, catchWindows, hideOwnBar, readKeys } from './pageScripts.ts'
 import type { DesktopShell, DesktopWindow, KeyBinding, WindowOptions, WindowState } from './shell.ts'
 
 /** What the window's scripts find the way to the program by, before they take it away from the page. */
@@ -165,12 +165,14 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   /** Frames inside the page get none of it. */
-  async #installScripts({ context, page }: Open): Promise<void> {
-    const { events, pageScript } = this.#options
+  async #installScripts({ context, page, session }: Open): Promise<void> {
+    const { events, hasDeveloperTools, pageScript } = this.#options
     const ways: Record<string, (...args: never[]) => unknown> = {
       called: (member: string, args: unknown[]) => events.called(member, args),
       pressed: (index: number) => this.#keys[index]?.run?.(),
       wanted: (address: string) => events.newWindow(address),
+      edited: (command: string) =>
+        session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }),
     }
     await context.exposeBinding(ENTRANCE, ({ frame }, way: string, ...args: unknown[]) => {
       if (frame !== page.mainFrame()) throw new Error('Only the page itself can reach the program.')
@@ -185,8 +187,9 @@ export class ChromiumWindow implements DesktopWindow {
     (${hideOwnBar})();
     (${catchKeys})(way('pressed'), ${JSON.stringify(keys)});
     (${catchWindows})(way('wanted'));
-    (${pageScript.run})(way('called'), ${JSON.stringify(pageScript.members)})
-  }
+    (${pageScript.run})(way('called'), ${JSON.stringify(pageScript.members)});
+    ${hasDeveloperTools ? '' : `(${catchMenu})(way('edited'))`}
+  } else if (${!hasDeveloperTools}) addEventListener('contextmenu', (event) => event.preventDefault())
 }`)
   }
 

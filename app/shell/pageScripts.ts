@@ -58,6 +58,60 @@ export function catchWindows(wanted: (address: string) => void): void {
   })
 }
 
+/**
+ * Runs in each page: the page engine's own menu would lead to the tools of developers and to the source of the page. What
+ * users want of it, they get where there is text to work on.
+ */
+export function catchMenu(edit: (command: string) => void): void {
+  const COMMANDS = { cut: 'قص', copy: 'نسخ', paste: 'لصق', selectAll: 'تحديد الكل' }
+  const style = new CSSStyleSheet()
+  style.replaceSync(`#edit-menu {
+    position: fixed; inset: auto; margin: 0; padding: 4px; min-width: 9rem;
+    border: 1px solid var(--line-strong, #a9b4c4); border-radius: 6px; background: var(--surface, #fff);
+    & button { display: block; width: 100%; padding: 6px 12px; border: 0; border-radius: 4px; background: none;
+      color: var(--text, #16202f); font: inherit; text-align: start; }
+    & button:hover { background: var(--surface-hover, #eef2f8); }
+    & button:disabled { opacity: 0.45; }
+  }`)
+  document.adoptedStyleSheets.push(style)
+
+  const menu = document.createElement('div')
+  Object.assign(menu, { id: 'edit-menu', popover: 'manual', dir: 'rtl' })
+  // The text keeps the focus, and with it what is marked in it.
+  menu.addEventListener('mousedown', (event) => event.preventDefault())
+  const close = () => menu.remove()
+  const closeFrom = (event: Event) => event.composedPath().includes(menu) || close()
+  for (const event of ['pointerdown', 'wheel', 'keydown', 'blur']) addEventListener(event, closeFrom, true)
+
+  const open = (place: Element, { clientX, clientY }: MouseEvent, canDo: (command: string) => boolean) => {
+    const buttons = Object.entries(COMMANDS).map(([command, text]) => {
+      const button = document.createElement('button')
+      Object.assign(button, { type: 'button', textContent: text, disabled: !canDo(command) })
+      button.addEventListener('click', () => {
+        close()
+        edit(command)
+      })
+      return button
+    })
+    menu.replaceChildren(...buttons)
+    place.append(menu)
+    menu.showPopover()
+    menu.style.left = `${Math.max(0, clientX - menu.offsetWidth)}px`
+    menu.style.top = `${Math.max(0, Math.min(clientY, innerHeight - menu.offsetHeight))}px`
+  }
+
+  addEventListener('contextmenu', (event) => {
+    event.preventDefault()
+    const target = event.target as HTMLElement
+    const isField = target.matches('input:not([type=checkbox], [type=radio], [type=file]), textarea')
+    const isWritable = (isField || target.isContentEditable) && !target.matches(':disabled, :read-only')
+    const isMarked = String(getSelection()) !== ''
+    if (!isField && !isWritable && !isMarked) return
+    const needs: Record<string, boolean> = { cut: isWritable && isMarked, copy: isMarked, paste: isWritable }
+    open(target.closest('dialog') ?? document.body, event, (command) => needs[command] ?? true)
+  })
+}
+
 /** Runs in each page: those that draw a bar for moving the window about need none where the system draws one. */
 export function hideOwnBar(): void {
   const style = new CSSStyleSheet()

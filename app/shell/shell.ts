@@ -138,7 +138,6 @@ export interface TrayOptions {
   icon: string
   tooltip: string
   items: readonly (MenuItem | 'separator')[]
-  doubleClicked(): void
   /** The icon is gone, and nobody reaches the program by it any more. */
   gone(): void
 }

@@ -1,3 +1,4 @@
+import { PRIMARY_ADMIN_ID } from '../../core/administrators.ts'
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { type Db, db } from '../db/connections.ts'
@@ -87,6 +88,12 @@ export function noteSignIn({ file, row }: Account<{ id: string }>): void {
   )
 }
 
+/** Names that mean the built-in primary administrator, whatever he is called by now. */
+export const primaryAdminNames = (): string[] =>
+  ['superadmin', ...(process.env.QORVELIUM_SUPERADMIN_ALIASES ?? '').split(',')]
+    .map(normalizeLogin)
+    .filter(Boolean)
+
 /**
  * The accounts that a sign-in name may mean. A mail address means its owner; user names are unique within a
  * company only, so several people may be called "admin". Where they are many, the address is the way in.
@@ -95,11 +102,14 @@ function accountsNamed(name: string): Account<UserRow>[] {
   const named = (file: Db) => {
     return file.all<{ id: string; is_super_admin: number; by_email: number }>(
       `SELECT id, is_super_admin, email = ? COLLATE NOCASE AS by_email FROM users
-       WHERE email = ? COLLATE NOCASE OR username = ? COLLATE NOCASE OR (id = 'user_superadmin' AND ?)`,
+       WHERE email = ? COLLATE NOCASE OR username = ? COLLATE NOCASE OR (id = ? AND ?)
+       ORDER BY id = ?`,
       name,
       name,
       name,
-      name.toLowerCase() === 'superadmin',
+      PRIMARY_ADMIN_ID,
+      primaryAdminNames().includes(normalizeLogin(name)),
+      PRIMARY_ADMIN_ID,
     )
   }
   // The company's people are looked up in its own file; an administrator of the platform may have their name too.

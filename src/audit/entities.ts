@@ -1,5 +1,6 @@
 import { ENTITIES, type EntityKind } from '../../core/audit/entities.ts'
 import type { Values } from '../../core/audit/values.ts'
+import { inEitherFile } from '../access/accounts.ts'
 import type { Db } from '../db/connections.ts'
 
 /** Rows of a company, and those of nobody in particular. Where no company is known, any row counts. */
@@ -27,6 +28,10 @@ export function readEntity(
 ): Values | undefined {
   return attempt(() => file.get<Values>(READ.get(kind) as string, id, companyId))
 }
+
+/** The record that a row speaks of, in whichever file it is: accounts that belong to no company may be in the platform's alone. */
+export const findEntity = (kind: EntityKind, id: string, companyId?: string | null): Values | undefined =>
+  inEitherFile((file) => readEntity(file, kind, id, companyId))
 
 /** What a look-up finds; nothing, if it fails. */
 export function attempt<T>(look: () => T): T | undefined {

@@ -2,8 +2,8 @@ import { type AuditWords, wordsFor } from '../../core/audit/entries.ts'
 import { firstOf, type Values } from '../../core/audit/values.ts'
 import { translateRole } from '../../core/audit/vocabulary.ts'
 import { withoutSecrets } from '../../core/audit/wording.ts'
-import { db } from '../db/connections.ts'
-import { attempt, readEntity } from './entities.ts'
+import { inEitherFile } from '../access/accounts.ts'
+import { attempt, findEntity } from './entities.ts'
 import { type AuditEntityInfo, resolveAuditEntityInfo } from './resolution.ts'
 
 /** A row of the audit trail with all that its readers see of it. */
@@ -38,7 +38,7 @@ export function localizeAuditEntry<Row extends object>(
     ...info,
     company_name: companyName(row, company),
     user_role_label: roleLabel(row),
-    ...wordsFor({ ...row, ...info }, { find: (kind, id) => readEntity(db, kind, id, company), timeZone }),
+    ...wordsFor({ ...row, ...info }, { find: (kind, id) => findEntity(kind, id, company), timeZone }),
     old_values: withoutSecrets(row.old_values),
     new_values: withoutSecrets(row.new_values),
   }
@@ -48,7 +48,9 @@ function companyName(row: Values, companyId: string | undefined): string {
   const named = firstOf('company_name', row)
   if (named) return named
   if (!companyId) return 'منصة QORVELIUM'
-  const company = attempt(() => db.get<Values>('SELECT name FROM companies WHERE id = ?', companyId))
+  const company = attempt(() =>
+    inEitherFile((file) => file.get<Values>('SELECT name FROM companies WHERE id = ?', companyId)),
+  )
   return firstOf('name', company ?? {}) ?? 'الشركة الحالية'
 }
 
@@ -64,11 +66,13 @@ function roleLabel(row: Values): string {
 
 /** A user without a role administers the company, or the platform. */
 function storedRole(userId: string): string {
-  const found = db.get<{ is_super_admin: number; role: string | null }>(
-    `SELECT users.is_super_admin, COALESCE(NULLIF(roles.name, ''), roles.code) AS role
-     FROM users LEFT JOIN user_roles ON user_roles.user_id = users.id LEFT JOIN roles ON roles.id = role_id
-     WHERE users.id = ? LIMIT 1`,
-    userId,
+  const found = inEitherFile((file) =>
+    file.get<{ is_super_admin: number; role: string | null }>(
+      `SELECT users.is_super_admin, COALESCE(NULLIF(roles.name, ''), roles.code) AS role
+       FROM users LEFT JOIN user_roles ON user_roles.user_id = users.id LEFT JOIN roles ON roles.id = role_id
+       WHERE users.id = ? LIMIT 1`,
+      userId,
+    ),
   )
   if (found?.role) return translateRole(found.role)
   return found?.is_super_admin ? 'المشرف العام' : 'مدير النظام'

@@ -3,7 +3,7 @@ import { type EntityKind, entityCode, entityName, kindShown } from '../../core/a
 import { type EntityState, type EntityStatus, endBy, stateOf } from '../../core/audit/statuses.ts'
 import { fieldsOf, firstOf, type Values } from '../../core/audit/values.ts'
 import { db } from '../db/connections.ts'
-import { attempt, ofCompany, readEntity } from './entities.ts'
+import { attempt, findEntity, ofCompany } from './entities.ts'
 
 /** What the record of a row is called, and what has become of it. */
 export interface AuditEntityInfo extends EntityState {
@@ -76,7 +76,7 @@ export function resolveAuditEntityInfo(
   }
   // What was deleted need not be looked for.
   const kind = endBy(subject.action) ? undefined : kindShown(subject.type)
-  const record = kind && readEntity(db, kind, subject.id, subject.companyId)
+  const record = kind && findEntity(kind, subject.id, subject.companyId)
   const inRecord = () => (record ? { name: entityName(kind, record), code: entityCode(kind, record) } : {})
   const named = firstNamed(own, inRecord, recorded, () => oldestNaming(subject))
   return infoOf(statusOf(subject, kind, record), named)

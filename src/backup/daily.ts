@@ -1,8 +1,8 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { logAudit } from '../audit/recorder.ts'
+import { type BackupFile, backupFileAt, latestBooksFirst } from '../db/backupFiles.ts'
 import { centralDb } from '../db/connections.ts'
-import { statOf } from '../db/files.ts'
 import { broadcast } from '../http/events.ts'
 import { reportBackupStatus } from '../http/networkRoutes.ts'
 import { onStartup } from '../startup.ts'
@@ -54,15 +54,14 @@ export function getBackupStatus(now = Date.now()): BackupStatus {
   }
   try {
     // Whatever is dated in the future, by a clock that was wrong, would put off the next backup until then.
-    const files = backupsIn(getDefaultBackupDir()).filter(({ mtimeMs }) => mtimeMs < now + DAY_MS)
-    const [first, ...others] = files
-    if (!first)
+    const files = backupsIn(getDefaultBackupDir()).filter(({ packedMs }) => packedMs < now + DAY_MS)
+    const [newest] = files
+    if (!newest)
       return { ...none, warning: 'تنبيه أمني: لا توجد أي نسخ احتياطية مسجلة في مجلد النسخ الاحتياطي.' }
-    const newest = others.reduce((best, file) => (file.mtimeMs > best.mtimeMs ? file : best), first)
-    const age = now - newest.mtimeMs
+    const age = now - newest.packedMs
     const days = Math.floor(age / DAY_MS)
     const hasRecentBackup = age <= RECENT_MS
-    const date = new Date(newest.mtimeMs)
+    const date = new Date(newest.packedMs)
     return {
       hasRecentBackup,
       lastBackupDate: date.toISOString(),
@@ -86,13 +85,12 @@ export function getBackupStatus(now = Date.now()): BackupStatus {
   }
 }
 
-function backupsIn(folder: string): { name: string; mtimeMs: number }[] {
+/** The one with the latest books first. */
+function backupsIn(folder: string): BackupFile[] {
   return readdirSync(folder)
     .filter((name) => /\.(qvlt|db)$/.test(name))
-    .flatMap((name) => {
-      const file = statOf(join(folder, name))
-      return file?.isFile() ? { name, mtimeMs: file.mtimeMs } : []
-    })
+    .flatMap((name) => backupFileAt(join(folder, name)) ?? [])
+    .sort(latestBooksFirst)
 }
 
 /** Makes a backup if the newest one is too old. It never raises: the next check tries again. */
@@ -140,11 +138,9 @@ export function pruneOldBackups(now = Date.now()): void {
   const { retentionDays } = dailySettings()
   try {
     const folder = getDefaultBackupDir()
-    const daily = backupsIn(folder)
-      .filter(({ name }) => name.startsWith(NAME) && name.endsWith(PACKAGE))
-      .sort((a, b) => b.mtimeMs - a.mtimeMs)
-    for (const { name, mtimeMs } of daily.slice(Math.min(ALWAYS_KEPT, retentionDays))) {
-      if (mtimeMs >= now - retentionDays * DAY_MS) continue
+    const daily = backupsIn(folder).filter(({ name }) => name.startsWith(NAME) && name.endsWith(PACKAGE))
+    for (const { name, packedMs } of daily.slice(Math.min(ALWAYS_KEPT, retentionDays))) {
+      if (packedMs >= now - retentionDays * DAY_MS) continue
       if (removeIfPossible(join(folder, name)))
         console.log(`[AutoBackup] Pruned expired backup older than ${retentionDays} days: ${name}`)
     }

@@ -129,10 +129,12 @@ describe('a move of the data', () => {
 
   it('keeps the database of another company that it meets, with what was only in its log', () => {
     leaveDatabase(dbFileOf(target))
+    for (const part of ['', '-wal']) utimesSync(dbFileOf(target) + part, 1_700_000_000, 1_700_000_000)
     migrateDataDirectory(target)
     assert.equal(db.get('SELECT text FROM notes')?.text, 'ours')
     const backups = join(target, 'backups')
     const kept = readdirSync(backups).find((name) => /^replaced_database_\d+\.bak$/.test(name)) ?? ''
+    assert.equal(statSync(join(backups, kept)).mtimeMs, 1_700_000_000_000)
     const copy = new Connection(join(backups, kept), [])
     assert.equal(copy.get('SELECT text FROM theirs')?.text, 'books')
     copy.close()

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -7,7 +7,15 @@ import { db } from './connections.ts'
 import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
 import { dataConfigService, MOVED_NOTICE, NEW_PLACE, type Relocation } from './dataLocation.ts'
 import { exchangeDatabase } from './exchange.ts'
-import { computeFileHash, copyDirectorySync, identityOf, meantPath, patiently, reasonOf } from './files.ts'
+import {
+  computeFileHash,
+  copyDirectorySync,
+  identityOf,
+  meantPath,
+  patiently,
+  reasonOf,
+  statOf,
+} from './files.ts'
 
 export interface RelocationResult {
   success: true
@@ -102,13 +110,18 @@ function refuseOpenFile(): never {
   )
 }
 
-/** Puts a database that the copy will replace among the backups. What is left of its log must not meet the new one. */
+/**
+ * Puts a database that the copy will replace among the backups, with its time, by which it is told from newer books there.
+ * What is left of its log must not meet the new one.
+ */
 function keepReplaced(file: string, backups: string): void {
+  const lastWrite = (statOf(`${file}-wal`) ?? statOf(file))?.mtime
   if (mergeLog(file) !== undefined) refuseOpenFile()
   const kept = join(backups, `replaced_database_${Date.now()}.bak`)
   if (existsSync(file))
     for (const part of ['', '-wal'])
       if (existsSync(file + part)) patiently(() => copyFileSync(file + part, kept + part))
+  if (lastWrite) patiently(() => utimesSync(kept, lastWrite, lastWrite))
   for (const part of ['-wal', '-shm']) patiently(() => rmSync(file + part, { force: true }))
 }
 

@@ -44,7 +44,7 @@ describe('the storage report', () => {
     for (const other of ['x.db', 'x.zip', 'empty/x.txt']) write(join(dataDir, 'backups', other))
 
     const elsewhere = join(home, 'elsewhere')
-    write(join(elsewhere, 'database', 'backups', 'beside.qvlt'), '', 40_000)
+    write(join(elsewhere, 'database', 'backups', 'beside.qvlt'), '', 20_001)
     db.switchPath(join(elsewhere, 'database', 'qorvelium.db'))
     dataConfigService.config.dataPath = elsewhere
     const { totalBackups, lastBackup, backupsList } = getStorageDetails({
@@ -57,6 +57,28 @@ describe('the storage report', () => {
       ['beside.qvlt 0.00 MB', 'whole 1.50 MB', '60.bak 0.00 MB'],
     )
     db.switchPath(db.DEFAULT_DB_PATH)
+  })
+
+  it('goes by the day on which the books were packed, whatever has become of the files since', () => {
+    const folder = join(home, 'moved', 'database', 'backups')
+    const packed = (day: string) =>
+      JSON.stringify(
+        { format: 'x', timestamp: `${day}T10:00:00.000Z`, name: '"timestamp": "2026-01-01"' },
+        null,
+        2,
+      )
+    write(join(folder, 'z-old.qvlt'), packed('2025-03-01'), 20_300)
+    write(join(folder, 'a-new.qvlt'), packed('2025-03-11'), 20_100)
+    // Neither of these says anything that could be believed.
+    write(join(folder, 'clock.qvlt'), packed('2999-01-01'), 20_155)
+    write(join(folder, 'raw.bak'), 'SQLite format 3', 20_154)
+    const { backupsList } = getStorageDetails({ ...open, path: join(folder, '..', 'x.db') }).backup
+    assert.deepEqual(
+      backupsList
+        .filter(({ filePath }) => filePath.startsWith(folder))
+        .map(({ fileName, createdAt }) => `${fileName} ${createdAt.slice(0, 10)}`),
+      ['a-new.qvlt 2025-03-11', 'clock.qvlt 2025-03-08', 'raw.bak 2025-03-07', 'z-old.qvlt 2025-03-01'],
+    )
   })
 
   it('does without a folder and without a database', () => {

@@ -1,5 +1,6 @@
-import { existsSync, readdirSync, type Stats, statfsSync } from 'node:fs'
+import { existsSync, readdirSync, statfsSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
+import { type BackupFile, backupFileAt, latestBooksFirst } from './backupFiles.ts'
 import { formatMegabytes } from './databaseMetrics.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
 import { companyDbFile, companyDbPath, dataConfigService, type Relocation } from './dataLocation.ts'
@@ -44,12 +45,12 @@ export interface BackupEntry {
   filePath: string
   sizeBytes: number
   sizeFormatted: string
+  /** When the books in it were packed. */
   createdAt: string
   mtimeMs: number
 }
 
 const LISTED_BACKUPS = 50
-const MINUTE_MS = 60_000
 
 /** The database that the server works with, and what its check has found. */
 interface OpenDatabase {
@@ -150,42 +151,27 @@ export function backupFolders(database: string): string[] {
   return [...new Set(places.map((folder) => resolve(folder, 'backups')))]
 }
 
-type Times = Pick<Stats, 'mtimeMs' | 'ctimeMs'>
-
-/**
- * When a file came to its folder. One that is copied there may keep its date, and whoever puts a backup there means that
- * one. A time that has not come yet was noted by a clock that was wrong.
- */
-const cameAt = ({ mtimeMs, ctimeMs }: Times): number =>
-  Math.max(0, ...[mtimeMs, ctimeMs].filter((time) => time < Date.now() + MINUTE_MS))
-
-export const lastComeFirst = (a: Times, b: Times): number => cameAt(b) - cameAt(a) || b.mtimeMs - a.mtimeMs
-
-/** The backups of some folders, the one that came last first. */
+/** The backups of some folders, the one with the latest books first. */
 function findBackups(folders: readonly string[]): BackupEntry[] {
   return folders
     .flatMap((folder) => namesIn(folder).map((name) => join(folder, name)))
     .flatMap((path) => backupAt(path) ?? [])
-    .sort(lastComeFirst)
-    .map(({ ctimeMs: _, ...backup }) => backup)
+    .sort(latestBooksFirst)
+    .map(({ path, name, sizeBytes, mtimeMs, packedMs }) => ({
+      fileName: name,
+      filePath: path,
+      sizeBytes,
+      sizeFormatted: formatMegabytes(sizeBytes),
+      createdAt: new Date(packedMs).toISOString(),
+      mtimeMs,
+    }))
 }
 
-/** A backup is a single file, or a folder around one whose name and time count. */
-function backupAt(path: string): (BackupEntry & Times) | undefined {
-  const entry = statOf(path)
-  const files = entry?.isDirectory() ? namesIn(path).map((name) => join(path, name)) : [path]
-  const backup = files
+/** A backup is a single file, or a folder around one, whose name counts. */
+function backupAt(path: string): BackupFile | undefined {
+  const files = statOf(path)?.isDirectory() ? namesIn(path).map((name) => join(path, name)) : [path]
+  const [backup] = files
     .filter((file) => /\.(bak|qvlt)$/.test(file))
-    .map(statOf)
-    .find((file) => file?.isFile())
-  if (!entry || !backup) return undefined
-  return {
-    fileName: basename(path),
-    filePath: path,
-    sizeBytes: backup.size,
-    sizeFormatted: formatMegabytes(backup.size),
-    createdAt: entry.mtime.toISOString(),
-    mtimeMs: entry.mtimeMs,
-    ctimeMs: entry.ctimeMs,
-  }
+    .flatMap((file) => backupFileAt(file) ?? [])
+  return backup && { ...backup, path, name: basename(path) }
 }

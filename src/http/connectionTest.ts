@@ -1,10 +1,19 @@
 import { readPairingCode, readServerAddress } from '../../core/pairing.ts'
 import { textOf } from '../../core/text.ts'
-import type { Installation } from '../access/installation.ts'
 import type { Ctx } from './context.ts'
 import { Refusal } from './refusal.ts'
 
 const TIMEOUT_MS = 4000
+
+/** What a host says of the company that it works for. */
+export interface HostCompany {
+  id: string
+  name: string
+  legalName: string | null
+  email: string | null
+  currency: string | null
+  country: string | null
+}
 
 /** What a host says of itself. Whatever else an answer holds is no business of the page that asks. */
 interface HostData {
@@ -12,7 +21,7 @@ interface HostData {
   hostname: string
   port: number
   isConfigured: boolean
-  company: Installation['company']
+  company: HostCompany | null
 }
 
 /**
@@ -55,17 +64,14 @@ function readHostData(data: Partial<HostData> | undefined): HostData | undefined
   }
 }
 
-function identityOf({
+const identityOf = ({ id, name, legalName, email, currency, country }: HostCompany): HostCompany => ({
   id,
   name,
-  legal_name,
+  legalName,
   email,
   currency,
   country,
-  status,
-}: NonNullable<HostData['company']>) {
-  return { id, name, legal_name, email, currency, country, status }
-}
+})
 
 function targetOf({ targetUrl, hostUrl, serverUrl, pairingToken }: Ctx['body']): string {
   const target =

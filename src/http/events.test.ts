@@ -36,8 +36,8 @@ async function openStream(company: string) {
   return { response, next, close: () => leaving.abort() }
 }
 
-/** What pages hear every 25 seconds: that the server is there, and which build of them it has. */
-const ALIVE = /^event: alive\ndata: [0-9a-f]{16}$/
+/** What pages hear every 25 seconds: that the server is there, and which build of them and which database it has. */
+const ALIVE = /^event: alive\ndata: [0-9a-f]{16} \d+$/
 
 async function until(isSo: () => boolean): Promise<void> {
   while (!isSo()) await new Promise(setImmediate)

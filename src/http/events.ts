@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import { nowUtc } from '../../core/dates.ts'
+import { databaseNumber } from '../db/databaseNumber.ts'
 import { pageVersion } from './pageVersion.ts'
 
 /**
@@ -79,11 +80,15 @@ export function broadcast(companyId: string | null | undefined, event: LiveEvent
 
 export function sendHeartbeat(): void {
   endStreams()
-  for (const res of streams.keys()) send(res, aliveFrame())
+  const frame = aliveFrame()
+  for (const res of streams.keys()) send(res, frame)
 }
 
-/** Says that the server is there, and which build of the pages it has. */
-const aliveFrame = (): string => `event: alive\ndata: ${pageVersion()}\n\n`
+/**
+ * Says that the server is there, which build of the pages it has, and which database: whoever was away during a restore
+ * learns of it as soon as he is back.
+ */
+const aliveFrame = (): string => `event: alive\ndata: ${pageVersion()} ${databaseNumber()}\n\n`
 
 /** Ends the streams whose session, account or company has been ended. */
 export function endStreams(): void {

@@ -87,8 +87,11 @@ describe('the test of a connection', () => {
       [{ targetUrl: '127.0.0.1:1' }, 503, /\(http:\/\/127\.0\.0\.1:1\)/],
       [{ targetUrl: 'no address' }, 503, /تعذر الوصول/],
     ]
+    db.run("UPDATE companies SET legal_name = 'Nile Trading' WHERE id = ?", COMPANY)
+    const { company } = await get<{ company: { legalName: string } }>('lan/status')
+    assert.equal(company.legalName, 'Nile Trading')
     for (const [body, status, message] of cases) {
-      const answer = await server.api<{ serverUrl: string; hostData: { isHost: boolean } }>(
+      const answer = await server.api<{ serverUrl: string; hostData: { isHost: boolean; company: object } }>(
         'POST',
         'lan/test-connection',
         body,
@@ -97,7 +100,10 @@ describe('the test of a connection', () => {
       assert.equal(answer.status, status, JSON.stringify(body))
       assert.match(answer.message, message)
       if (status === 200)
-        assert.deepEqual([answer.data.serverUrl, answer.data.hostData.isHost], [server.url, true])
+        assert.deepEqual(
+          [answer.data.serverUrl, answer.data.hostData.isHost, answer.data.hostData.company],
+          [server.url, true, company],
+        )
     }
   })
 

@@ -2,7 +2,7 @@ import { hostname } from 'node:os'
 import { pairingCodeOf } from '../../core/pairing.ts'
 import { getInstallation, type Installation } from '../access/installation.ts'
 import { isSessionOpen } from '../access/sessions.ts'
-import { testConnection } from './connectionTest.ts'
+import { type HostCompany, testConnection } from './connectionTest.ts'
 import type { Ctx } from './context.ts'
 import { endpoint } from './endpoint.ts'
 import { getCompanyClientsCount, getTotalClientsCount, subscribe } from './events.ts'
@@ -65,7 +65,7 @@ function getStatus() {
 
 type Host = Installation['company']
 
-function identityOf({ id, name, legal_name, email, currency, country }: NonNullable<Host>) {
+function identityOf({ id, name, legal_name, email, currency, country }: NonNullable<Host>): HostCompany {
   return { id, name, legalName: legal_name, email, currency, country }
 }
 

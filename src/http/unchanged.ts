@@ -6,13 +6,25 @@
 import { FIELD_MAP } from '../../core/audit/vocabulary.ts'
 import { positiveOrZero } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
+import { databaseNumber } from '../db/databaseNumber.ts'
 import type { Ctx } from './context.ts'
 import { Refusal } from './refusal.ts'
 
 type Values = Readonly<Record<string, unknown>>
 
+/** Refuses what comes from a page that shows the records of a database which has been replaced. */
+function assertShown({ req }: Ctx): void {
+  const shown = req.headers['x-shown-database']
+  if (!shown || shown === String(databaseNumber())) return
+  throw new Refusal(
+    'لم يُحفظ شيء، لأن قاعدة البيانات استُعيدت من نسخة احتياطية بعد أن فُتحت هذه الصفحة. انسخ ما تحتاج إليه ثم أعد تحميلها.',
+    { status: 409, code: 'DATABASE_REPLACED' },
+  )
+}
+
 /** Refuses a change of what somebody has changed since the page has read it. A record that is gone is not its matter. */
 export function assertUnchanged(ctx: Ctx): void {
+  assertShown(ctx)
   const { asRead, readRecord } = ctx
   if (!asRead || Object.keys(asRead).length === 0) return
   if (!readRecord) throw new Refusal('لا يوجد في هذا العنوان سجل تُقارن به البيانات المقروءة.')

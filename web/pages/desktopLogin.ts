@@ -39,9 +39,9 @@ let isAtWork = false
 async function initRememberedIdentity(): Promise<void> {
   warnOfExpiry()
   const status = await readStatus()
-  const isConfigured = status.isConfigured === true
-  describeSetup(status)
-  const identity = isConfigured ? await rememberedIdentity() : null
+  if (status) describeSetup(status)
+  byId('setupCard').ariaBusy = null
+  const identity = status?.isConfigured === false ? null : await rememberedIdentity()
   if (!identity || (await isStale(identity))) return clearSavedIdentity()
   // Whoever has begun to type may be somebody else.
   if (companyEmail.value || username.value) return
@@ -54,7 +54,7 @@ async function initRememberedIdentity(): Promise<void> {
 /** Only an answer can tell: while there is none, nobody is forgotten. */
 async function isStale(identity: Identity): Promise<boolean> {
   const answer = await callApi<{ valid: boolean }>('POST', 'auth/validate-saved-identity', identity)
-  return answer.ok ? !answer.data.valid : !['NO_ANSWER', 'NO_JSON'].includes(answer.code)
+  return answer.ok && !answer.data.valid
 }
 
 /** The application sends people here whose session has ended. */
@@ -65,23 +65,23 @@ function warnOfExpiry(): void {
   showAlert('انتهت صلاحية الجلسة لمرور فترة عدم نشاط. يرجى تسجيل الدخول مرة أخرى للمتابعة.', 'warning')
 }
 
-async function readStatus(): Promise<Partial<SetupOffer>> {
+/** Nothing where it could not be read: that says neither that there is a company nor that there is none. */
+async function readStatus(): Promise<SetupOffer | undefined> {
   const answer = await callApi<SetupOffer>('GET', 'setup/status')
-  return answer.ok ? answer.data : {}
+  return answer.ok ? answer.data : undefined
 }
 
 /**
  * On a new installation the setup is what comes next; on one at work it is for the rare second company. Browsers on
  * other machines can neither set the server up nor change how workstations find it.
  */
-function describeSetup({ isConfigured, company, companyCount, maySetUp = true }: Partial<SetupOffer>): void {
+function describeSetup({ isConfigured, company, companyCount, maySetUp = true }: SetupOffer): void {
   // The server may have turned to another company since the last time.
   if (isConfigured && company && companyCount === 1)
     byId('authSubtitle').textContent =
       `يعمل هذا الخادم لمنشأة "${company.name}". أدخل بيانات حسابك فيها لتسجيل الدخول.`
   byId('setupCard').hidden = !maySetUp
   byId('btnLanConfig').hidden = !maySetUp && !bridge()?.isDesktop
-  byId('setupCard').ariaBusy = null
   byId('setupCard').classList.toggle('is-next', !isConfigured)
   if (isConfigured) {
     byId('setupTitle').textContent = 'تأسيس منشأة جديدة أو بيئة عمل إضافية؟'
@@ -96,7 +96,7 @@ function describeSetup({ isConfigured, company, companyCount, maySetUp = true }:
 }
 
 async function handleDesktopLogin(credentials: Credentials): Promise<void> {
-  if ((await readStatus()).isConfigured === false)
+  if ((await readStatus())?.isConfigured === false)
     return showAlert(
       'لم يتم تسجيل أي شركة في النظام حتى الآن. يرجى الضغط على "ابدأ معالج إعداد الشركة" أدناه للبدء.',
       'warning',

@@ -45,6 +45,14 @@ test('the sign-in page says what is wrong, and remembers who was here as long as
       .evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value))
   assert.deepEqual(await values(), [COMPANY_EMAIL, 'admin', ''])
 
+  // A server that cannot answer says nothing against anybody.
+  const failure = { status: 503, json: { success: false, message: 'الخادم مشغول.' } }
+  for (const question of ['setup/status', 'auth/validate-saved-identity']) {
+    await page.route(`**/api/${question}`, (route) => route.fulfill(failure), { times: 1 })
+    await page.reload({ waitUntil: 'networkidle' })
+    assert.deepEqual(await values(), [COMPANY_EMAIL, 'admin', ''], question)
+  }
+
   await page.locator('#rememberMe').uncheck()
   await page.reload({ waitUntil: 'networkidle' })
   assert.deepEqual(await values(), ['', '', ''])

@@ -1,12 +1,13 @@
 /** The stream on which the server tells of every change, and how the pages of a browser share it. */
 
-/** The build of the pages that the server has; whoever hears of another than his own is out of date. */
-export interface PageVersion {
+/** The build of the pages and the database that the server has; whoever hears of others than his own is out of date. */
+export interface ServerState {
   version: string
+  database: string
 }
 
 /** What has come on the stream, or whether it is connected; null when the server has refused it for good. */
-export type News = string | boolean | null | PageVersion
+export type News = string | boolean | null | ServerState
 
 /**
  * The server says every 25 seconds that it is there. Where a cable is pulled or a computer sleeps, nobody tells the
@@ -45,7 +46,10 @@ export class EventStream {
     const source = new EventSource(this.address)
     source.onopen = () => this.#heard(true)
     source.onmessage = ({ data }) => this.#heard(data)
-    source.addEventListener('alive', ({ data }) => this.#heard({ version: data }))
+    source.addEventListener('alive', ({ data }) => {
+      const [version = '', database = ''] = data.split(' ')
+      this.#heard({ version, database })
+    })
     source.onerror = () => this.#hear(source.readyState === EventSource.CLOSED ? null : false)
     this.#watch()
     return source
@@ -76,7 +80,7 @@ export class EventStream {
 export function serveAllPages(): void {
   const pages: MessagePort[] = []
   let stream: EventStream | undefined
-  let alive: PageVersion | undefined
+  let alive: ServerState | undefined
 
   const tellAll = (news: News) => {
     if (!news) alive = undefined

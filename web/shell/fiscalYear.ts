@@ -2,7 +2,7 @@ import { addDays, contains, type DateRange } from '../../core/dates.ts'
 import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
 import type { CompanySettings } from '../engines/company.ts'
 import { getLocalToday } from '../engines/formatting.ts'
-import { type Answer, callApi, type Failure, latest } from '../kit/index.ts'
+import { type Answer, callApi, type Failure } from '../kit/index.ts'
 import { erpModules } from './modules.ts'
 import { type EffectiveFiscalYear, session } from './session.ts'
 
@@ -20,18 +20,40 @@ export const ANSWER_LIMIT_MS = 8000
 const askForSettings = (): Promise<Answer<Settings>> =>
   callApi('GET', `tenant/settings?_t=${Date.now()}`, undefined, AbortSignal.timeout(ANSWER_LIMIT_MS))
 
+/** How often the settings have been asked for, and which of the questions the page goes by. */
+let asked = 0
+let answered = 0
+
+/** The year that the screens of the page have been drawn in, as `workingYear` tells it. */
+let drawnYear: string | undefined
+
+/** Tells the year that the page works in from others, and from itself when it can only be looked at. */
+function workingYear(): string {
+  const { id, is_closed, is_viewing } = session.currentEffectiveFiscalYear ?? {}
+  return `${id} ${Boolean(is_closed || is_viewing)}`
+}
+
 /**
- * Reads the company's settings and the fiscal year that the page works in. Whoever changes them calls this. Where they
- * cannot be had it gives the reason, and what was known of them stays.
+ * Reads the company's settings and the fiscal year that the page works in. Whoever changes them calls this, and then shows
+ * the year himself. Where they cannot be had it gives the reason, and what was known of them stays.
  */
 export async function loadActiveFiscalYearConfig(): Promise<Failure | undefined> {
-  const isLatest = latest(loadActiveFiscalYearConfig)
+  const failure = await followSettings()
+  if (!failure) drawnYear = workingYear()
+  return failure
+}
+
+/** The same after a change by somebody else: the screens may then be those of another year. */
+export async function followSettings(): Promise<Failure | undefined> {
+  const question = ++asked
   const answer = await askForSettings()
-  if (!isLatest()) return undefined
   if (!answer.ok) {
     console.warn('Could not load company settings / active fiscal year:', answer.message)
     return answer
   }
+  // Whoever has asked goes on with the answer, so that only one to a later question is worth more.
+  if (question < answered) return undefined
+  answered = question
   const { current_fiscal_year, effective_fiscal_year, viewing_fiscal_year } = answer.data
   const effective: EffectiveFiscalYear | null =
     effective_fiscal_year ?? viewing_fiscal_year ?? current_fiscal_year ?? null
@@ -48,11 +70,16 @@ export async function loadActiveFiscalYearConfig(): Promise<Failure | undefined>
   return undefined
 }
 
-/** Takes over what a colleague has changed in the company's settings. The year that the page works in stays. */
-export async function followSettings(): Promise<void> {
-  const isLatest = latest(followSettings)
-  const answer = await askForSettings()
-  if (isLatest() && answer.ok) session.companySettings = answer.data
+/** Whether somebody else has turned the company to another year since the screens were drawn. */
+export const isOtherYear = (): boolean => drawnYear !== workingYear()
+
+/** Nothing on the page goes on with the books of the year before. */
+export function leaveYearBehind(): void {
+  drawnYear = workingYear()
+  const year = session.currentEffectiveFiscalYear
+  erpModules.resetFiscalRuntimeCaches?.()
+  if (year) erpModules.setSelectedFiscalAndPeriod?.(year.id)
+  erpModules._selectedFiscalYear = year
 }
 
 /** January's work begins before anybody has set up the new year, and that of a new company before its first. */

@@ -1,21 +1,19 @@
 /** Hears of every change in the company, from whichever workstation, and loads anew what it concerns. */
 import { callApi } from '../kit/api.ts'
-import { act, html, icon } from '../kit/index.ts'
+import { act, callMember, html, icon } from '../kit/index.ts'
 import { readToken } from '../kit/session.ts'
 import { EventStream, type News } from './eventStream.ts'
-import { followSettings } from './fiscalYear.ts'
+import { followSettings, isOtherYear, leaveYearBehind } from './fiscalYear.ts'
 import { erpModules } from './modules.ts'
 import { fetchNotifications } from './notifications.ts'
-import { sessionEnded } from './passwordInPlace.ts'
+import { onReturn, passwordAwaited, sessionEnded } from './passwordInPlace.ts'
 import { fillPlaces } from './places.ts'
-import { currentView, handleHashChange, viewContainer } from './router.ts'
+import { showsDatabase } from './requests.ts'
+import { currentView, handleHashChange, shownTab, viewContainer } from './router.ts'
 import { currentScreen } from './routes.ts'
-import { concernOf } from './screens.ts'
+import { concernOf, concernsEveryPage, rendererOf } from './screens.ts'
 import { isSaid, RESTORED, say } from './standingWords.ts'
 import { holdsUnsavedInput, leaveAtOnce } from './typedInput.ts'
-
-/** The acts that change what every page has read at its start, such as taxes and decimals. */
-const OF_SETTINGS = ['UPDATE_SETTINGS', 'UPDATE_PROFILE']
 
 /** One act of a user writes several audit rows, and an import thousands; what they concern is loaded once, afterwards. */
 const REFRESH_DELAY_MS = 350
@@ -36,7 +34,7 @@ let pendingBell: ReturnType<typeof setTimeout> | undefined
 /** Whether the stream has broken off: what has happened since then, nobody has told. */
 let isCut = false
 
-/** When the page asked for the stream, and for what it shows first, and by which session. */
+/** Since when nobody has told the page of changes, and by which session it has asked to be told. */
 let subscribedAt = 0
 let subscribedWith: string | null = null
 
@@ -74,20 +72,35 @@ function hear(news: News): void {
   }
   if (news && typeof news === 'object') {
     compareVersions(news.version)
+    if (!showsDatabase(news.database)) tellOfRestore()
     return
   }
   updateLanConnectionIndicator(Boolean(news))
   // A restore ends all sessions, and its page is left when its user says so.
   if (news === null && !isOutlived()) void checkSession()
-  if (news && isCut) {
-    scheduleBell()
-    void followSettings()
-  }
-  if (news && (isCut || showsFailure())) scheduleRefresh()
+  if (news && isCut) catchUp()
+  else if (news && showsFailure()) scheduleRefresh()
   // An answer that was on its way over a lost connection may never come.
   if (!news) loading = null
   isCut = !news
 }
+
+/** Asks for whatever may have changed while nobody has told the page. */
+function catchUp(): void {
+  subscribedAt = performance.now()
+  scheduleBell()
+  void followCompany()
+  scheduleRefresh()
+}
+
+/**
+ * While the page waited for its user's password, a colleague may have worked in this browser, in another company too: the
+ * stream was his, and the page has asked for nothing.
+ */
+onReturn(() => {
+  isCut = true
+  initLanEventSubscription()
+})
 
 /** The program has been updated under the page, which goes on with its old one until its user has finished. */
 function compareVersions(version: string): void {
@@ -137,24 +150,28 @@ export function updateLanConnectionIndicator(isConnected: boolean): void {
 export function handleLanLiveEvent(
   event: { type?: string; module?: string; action?: string; quietMs?: number } | null,
 ): void {
-  if (event?.type === 'CONNECTED') catchUp(event.quietMs)
-  if (event?.type !== 'RECORD_MUTATED' || isOutlived()) return
+  if (isOutlived()) return
+  // While the stream was on its way to the page, something may have changed that the page had already loaded.
+  if (event?.type === 'CONNECTED' && (event.quietMs ?? Infinity) <= performance.now() - subscribedAt)
+    catchUp()
+  if (event?.type !== 'RECORD_MUTATED') return
   if (event.action === 'DATABASE_RESTORED') {
     tellOfRestore()
     return
   }
   scheduleBell()
-  // They are there before a screen is drawn anew, which waits a little.
-  if (OF_SETTINGS.includes(event.action ?? '')) void followSettings()
-  const concern = concernOf(currentScreen(), event.module)
+  const isForAll = concernsEveryPage(event.action)
+  // What it reads is there before the screen is drawn anew, which waits a little.
+  if (isForAll) void followCompany()
+  const concern = isForAll ? 'NOW' : concernOf(currentScreen(), event.module)
   if (concern) scheduleRefresh(concern === 'NOW')
 }
 
-/** While the stream was on its way to the page, something may have changed that the page had already loaded. */
-function catchUp(quietMs = Infinity): void {
-  if (quietMs > performance.now() - subscribedAt || isOutlived()) return
-  scheduleBell()
-  scheduleRefresh()
+/** Reads anew what every page has read at its start. Another year concerns every screen, with its buttons and notices. */
+async function followCompany(): Promise<void> {
+  if (passwordAwaited()) return
+  await followSettings()
+  if (isOtherYear()) scheduleRefresh()
 }
 
 /** Whether the page shows records of a database that has been replaced. */
@@ -172,7 +189,7 @@ function tellOfRestore(): void {
 
 function scheduleBell(): void {
   clearTimeout(pendingBell)
-  pendingBell = setTimeout(fetchNotifications, REFRESH_DELAY_MS)
+  pendingBell = setTimeout(() => passwordAwaited() || fetchNotifications(), REFRESH_DELAY_MS)
 }
 
 /** A screen that the user opens in the meantime has loaded what is new by itself. */
@@ -183,15 +200,20 @@ function scheduleRefresh(mustNotWait = currentScreen()?.quietEvents !== 'all'): 
   const screen = currentScreen()
   pendingRefresh = setTimeout(() => {
     if (isOutlived()) return
-    if (holdsUnsavedInput() || isCopying() || (loading && loading === currentView())) {
+    if (passwordAwaited() || holdsUnsavedInput() || isCopying() || isBusy()) {
       scheduleRefresh(isUrgent)
       return
     }
     outdatedSince = undefined
     isUrgent = false
-    if (currentScreen() === screen) void refreshScreen()
+    if (isOtherYear() || currentScreen() === screen) void refreshScreen()
   }, refreshDelay(outdatedSince))
 }
+
+/** Whether the view is being loaded, or a dialog goes on with what the page has of the year before. */
+const isBusy = (): boolean =>
+  (loading !== null && loading === currentView()) ||
+  (isOtherYear() && document.querySelector('.modal-content') !== null)
 
 /** Whoever has just marked something on the screen is about to copy it, and would lose the mark. */
 function isCopying(): boolean {
@@ -210,11 +232,23 @@ async function refreshScreen(): Promise<void> {
   const view = currentView()
   loading = view
   try {
-    if (erpModules.refreshActiveModule) await erpModules.refreshActiveModule()
+    if (isOtherYear()) await showOtherYear()
+    else if (erpModules.refreshActiveModule) await erpModules.refreshActiveModule()
     else handleHashChange()
   } catch (error) {
     console.warn('The open screen could not be refreshed:', error)
   } finally {
     if (loading === view) loading = null
   }
+}
+
+/** Draws the whole screen, and not only the rows in it. The tab that is open stays open. */
+async function showOtherYear(): Promise<void> {
+  leaveYearBehind()
+  const [screen, view, tab] = [currentScreen(), currentView(), shownTab()]
+  if (view?.querySelector('[data-stays]')) return
+  // Where the address names the tab, it leads there.
+  if (!view || !tab || !screen?.switchTab || screen.tabs) return handleHashChange()
+  await rendererOf(screen)?.(view)
+  await callMember(screen.switchTab, tab)
 }

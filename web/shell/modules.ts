@@ -10,6 +10,10 @@ declare module '../kit/act.ts' {
     refreshActiveModule?(): Promise<void>
     /** What the refresh button of the top bar does. */
     triggerGlobalRefresh?(): Promise<void>
+    /** Forgets what the screens remember of the books of one year. */
+    resetFiscalRuntimeCaches?(): void
+    /** Notes in which year, and which period of it, this workstation works. */
+    setSelectedFiscalAndPeriod?(yearId?: string | null, periodId?: string | null): void
     /** The accounting tab that an address has asked for, until the workspace can open it. */
     _pendingAccountingSubRoute?: string | null
     /** The fiscal year that the screens work in. */

@@ -32,6 +32,13 @@ interface Question {
 
 let question: Question | undefined
 
+const returns: (() => void)[] = []
+
+/** Tells whenever the user is back who had to give his password. */
+export function onReturn(listener: () => void): void {
+  returns.push(listener)
+}
+
 /** Kept once the user is signed in again; nothing where nobody is being asked. */
 export const passwordAwaited = (): Promise<void> | undefined => question?.answered.promise
 
@@ -101,14 +108,27 @@ async function answer({ currentTarget }: ActEvent<'submit'>): Promise<void> {
     signIn({ companyEmail, username, password, rememberMe: false }),
   )
   if (!answer) return
-  if (!answer.ok) {
+  const refuse = (message: string) => {
     const place = form.querySelector('.session-refusal') as HTMLElement
-    render(place, html`<p class="form-error">${bidi(answer.message)}</p>`)
-    return
+    render(place, html`<p class="form-error">${bidi(message)}</p>`)
+  }
+  if (!answer.ok) return refuse(answer.message)
+  if (!isOwnUser(answer.data.user)) {
+    // Nobody works by the session that he has got.
+    const headers = { Authorization: `Bearer ${answer.data.token}` }
+    void callApi('POST', 'auth/logout', undefined, undefined, headers)
+    return refuse(OTHER_USER)
   }
   saveSession({ ...answer.data, company })
   goOn()
 }
+
+/** A user name may have gone to somebody else since the page was opened, and he gets nothing of what is on it. */
+const isOwnUser = (user: object | null): boolean =>
+  (user as SessionDetails['user'] | null)?.id === session.currentUser?.id
+
+const OTHER_USER =
+  'اسم المستخدم هذا صار لمستخدم آخر، وكلمة المرور كلمته. سجّل الدخول باسمك الحالي في صفحة أخرى من هذا المتصفح لتتابع هنا من حيث توقفت.'
 
 function goOn(): void {
   removeEventListener('keydown', keepKey, true)
@@ -116,6 +136,7 @@ function goOn(): void {
   if (question?.place instanceof HTMLElement) question.place.focus()
   question?.answered.resolve()
   question = undefined
+  for (const listener of returns) listener()
 }
 
 /** The start of the page finds out who is signed in by now, if anybody is. */
@@ -126,6 +147,6 @@ export function watchSignIns(): void {
   onNewToken(async () => {
     if (!question) return
     const answer = await callApi<SessionDetails>('GET', 'auth/me')
-    if (answer.ok && answer.data.user.id === session.currentUser?.id) goOn()
+    if (answer.ok && isOwnUser(answer.data.user)) goOn()
   })
 }

@@ -321,6 +321,13 @@ export function concernOf(screen: Screen | undefined, module = ''): 'NOW' | 'WHE
   return quietEvents === 'all' || quietEvents.includes(name) ? 'WHEN_QUIET' : undefined
 }
 
+/**
+ * Whether an act changes what every page has read of its company at its start: taxes, decimals, and the year that it works
+ * in or only looks at.
+ */
+export const concernsEveryPage = (action = ''): boolean =>
+  /^UPDATE_(SETTINGS|PROFILE)$|FISCAL_YEAR|ACCOUNTING_PERIOD/.test(action)
+
 /** What draws a screen, once its script has joined `erpModules`. */
 export function rendererOf({ renderer }: Screen): Renderer | undefined {
   return erpModules[renderer] as Renderer | undefined

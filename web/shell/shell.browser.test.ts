@@ -1,8 +1,18 @@
 import assert from 'node:assert/strict'
 import { afterEach, describe, it } from 'node:test'
 import type { Page, Route } from 'playwright-core'
-import { ADMIN, CLERK, openPage, PASSWORD, PLATFORM_ADMIN, signIn, startServer } from '../../tests/harness.ts'
-import { until } from '../../tests/until.ts'
+import { db } from '../../src/db/connections.ts'
+import {
+  ADMIN,
+  CLERK,
+  ctxOf,
+  openPage,
+  PASSWORD,
+  PLATFORM_ADMIN,
+  signIn,
+  startServer,
+} from '../../tests/harness.ts'
+import { becomes, until } from '../../tests/until.ts'
 import { SCREENS } from './screens.ts'
 import type { PageSession } from './session.ts'
 
@@ -363,6 +373,66 @@ describe('a session that ends under typed input', () => {
     await until(() => asked.includes('/api/tenant/customers'))
     assert.equal(await page.inputValue('#typed'), 'لم يحفظ بعد')
     assert.ok(asked.indexOf('/api/tenant/customers') > asked.lastIndexOf('/api/auth/me'))
+  })
+
+  it('takes no password of somebody else, also where he has got the name of its user', async () => {
+    const page = await openApp()
+    await page.fill('#typed', 'لم يحفظ بعد')
+    const [{ username }, sessions] = [ctxOf(ADMIN).user, () => db.all('SELECT 1 FROM sessions').length]
+    const rename = (id: string, name: string | null) =>
+      db.run('UPDATE users SET username = ? WHERE id = ?', name, id)
+    rename(ADMIN, 'salma')
+    rename(CLERK, username)
+    await endSession(page)
+    await page.evaluate(() => void fetch('/api/tenant/customers'))
+    await question(page).waitFor()
+    const before = sessions()
+    await answer(page, PASSWORD)
+    await question(page).getByText('اسم المستخدم هذا صار لمستخدم آخر').waitFor()
+    await becomes(sessions, before)
+    assert.equal(await page.evaluate(() => localStorage.qorvelium_user), undefined)
+    rename(CLERK, 'clerk')
+    rename(ADMIN, username)
+    await answer(page, PASSWORD)
+    await question(page).waitFor({ state: 'detached' })
+  })
+
+  it('asks for nothing while it waits, and then once for all that has changed', async () => {
+    const page = await openApp()
+    await page.fill('#typed', 'لم يحفظ بعد')
+    const colleague = await page.context().newPage()
+    await colleague.goto(`${server.url}/locales/ar.json`)
+    await colleague.evaluate(
+      ([id, token]) =>
+        Object.assign(localStorage, {
+          reduveroz_oveva: token,
+          ziredarar_uziraze_duvor: token,
+          qorvelium_user: JSON.stringify({ id }),
+        }),
+      [CLERK, signIn(CLERK)],
+    )
+    await question(page).waitFor()
+    await colleague.goto(`${server.url}/app#/sales`)
+    await until(async () => (await streams()) === 1)
+    const asked: string[] = []
+    page.on('request', (request) => asked.push(new URL(request.url()).pathname))
+    for (let places = 0; places <= 3; places++) {
+      const heard = colleague.waitForRequest('**/api/tenant/notifications')
+      await server.api('PUT', 'tenant/settings', { number_decimal_places: places })
+      await heard
+    }
+    await answer(page, PASSWORD)
+    await question(page).waitFor({ state: 'detached' })
+    const decimals = () =>
+      page.evaluate(() =>
+        Number((globalThis as unknown as PageSession).companySettings?.number_decimal_places),
+      )
+    await becomes(decimals, 3)
+    await until(() => asked.includes('/api/tenant/notifications'))
+    const settings = asked.filter((path) => path === '/api/tenant/settings')
+    assert.ok(settings.length <= 2, `${settings.length} requests`)
+    await server.api('PUT', 'tenant/settings', { number_decimal_places: 2 })
+    await becomes(decimals, 2)
   })
 })
 
@@ -805,6 +875,15 @@ describe('changes by others', () => {
     const loaded = page.waitForEvent('load')
     await notice.getByRole('button').click()
     await loaded
+  })
+
+  it('may be a restore that nobody has told the page of', async () => {
+    const { page, beat } = await openWithStream('#/sales')
+    const notice = page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' })
+    for (let i = 0; i < 2; i++) await beat('one 7')
+    assert.equal(await notice.count(), 0)
+    await beat('one 8')
+    assert.equal(await notice.count(), 1)
   })
 
   it('arrive on one connection for all pages of a browser, which has no more than six', async () => {

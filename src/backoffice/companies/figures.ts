@@ -4,6 +4,7 @@ import { type DatabaseFileInfo, getPlatformDatabaseMetrics } from '../../db/data
 import { and } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { inScope, LIVE_COMPANY } from '../frame.ts'
+import { askAboutPeople, PEOPLE, STATUS } from '../people/standing.ts'
 import { reconcileStaleTombstones } from './deletion/records.ts'
 
 /** How many companies and people there are, as far as an administrator reaches, and how much room they all take. */
@@ -54,14 +55,15 @@ function countPeople(scope: Scope): PeopleFigures {
   const isAdmin = 'u.is_super_admin IS 1'
   const counted = scope ? `NOT ${isAdmin} AND ${LIVE_COMPANY}` : `${isAdmin} OR (${LIVE_COMPANY})`
   const where = and({ sql: counted, params: [] }, inScope('c.id', scope))
-  return centralDb.get<PeopleFigures>(
-    `SELECT COUNT(*) AS totalUsers, COUNT(*) FILTER (WHERE u.status = 'ACTIVE') AS activeUsers,
-       COUNT(*) FILTER (WHERE u.status IS NOT 'ACTIVE') AS suspendedUsers,
+  const [figures] = askAboutPeople<PeopleFigures>(
+    `SELECT COUNT(*) AS totalUsers, COUNT(*) FILTER (WHERE ${STATUS} = 'ACTIVE') AS activeUsers,
+       COUNT(*) FILTER (WHERE ${STATUS} IS NOT 'ACTIVE') AS suspendedUsers,
        COUNT(*) FILTER (WHERE ${isAdmin}) AS adminUsers, COUNT(*) FILTER (WHERE NOT ${isAdmin}) AS tenantUsers
-     FROM users u LEFT JOIN companies c ON c.id = u.company_id
-     WHERE u.status IS NOT 'DELETED' AND ${where.sql}`,
+     FROM ${PEOPLE} LEFT JOIN companies c ON c.id = u.company_id
+     WHERE ${STATUS} IS NOT 'DELETED' AND ${where.sql}`,
     ...where.params,
-  ) as PeopleFigures
+  )
+  return figures as PeopleFigures
 }
 
 const sizeOf = ({ name, totalMb, baseMb, walMb, formattedTotal }: DatabaseFileInfo) => ({

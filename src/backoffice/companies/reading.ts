@@ -3,11 +3,12 @@ import { textOf } from '../../../core/text.ts'
 import { statusThatCounts } from '../../access/accounts.ts'
 import type { Company } from '../../access/types.ts'
 import type { AnyRow } from '../../db/connection.ts'
-import { centralDb, db } from '../../db/connections.ts'
+import { centralDb } from '../../db/connections.ts'
 import { and, containing, equal } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { inScope, onPage, pageOf, pagination } from '../frame.ts'
+import { fileOf } from '../people/standing.ts'
 import { reconcileStaleTombstones } from './deletion/records.ts'
 
 /** A company as the platform's own file has it. */
@@ -68,7 +69,7 @@ interface CompanyUser {
 export function getCompanyDetails(id: string) {
   const company = findCompany(id)
   if (!company) throw new Refusal('Company not found.')
-  const file = db.get('SELECT 1 FROM companies WHERE id = ?', id) ? db : centralDb
+  const file = fileOf(id)
   const users = file.all<CompanyUser>(
     `SELECT u.id, u.name, u.email, u.phone, u.status, u.last_login_at, u.created_at, role.name AS role_name
      FROM users u LEFT JOIN user_roles held ON held.user_id = u.id LEFT JOIN roles role ON role.id = held.role_id

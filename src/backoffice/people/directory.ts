@@ -1,11 +1,11 @@
 import { companyScope } from '../../../core/administrators.ts'
 import { textOf } from '../../../core/text.ts'
-import { statusThatCounts } from '../../access/accounts.ts'
-import { centralDb, db } from '../../db/connections.ts'
+import { db } from '../../db/connections.ts'
 import { and, containing, equal, inList, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { inScope, LIVE_COMPANY, onPage, pageOf, pagination } from '../frame.ts'
+import { askAboutPeople, PEOPLE, STATUS } from './standing.ts'
 
 interface Account {
   id: string
@@ -42,22 +42,24 @@ export interface PlatformUserDetails extends Account {
 }
 
 /** What only the company itself keeps up to date, where it has a file of its own. */
-const STANDING = `u.status, u.last_login_at, r.id AS role_id, r.name AS role_name, r.code AS role_code,
+const WORK = `u.last_login_at, r.id AS role_id, r.name AS role_name, r.code AS role_code,
   (SELECT COUNT(*) FROM role_permissions WHERE role_id = r.id) AS permissions_count`
 
-const ACCOUNT = `u.id, u.name, u.username, u.email, u.phone, u.is_super_admin, u.company_id, u.created_at,
-  c.name AS company_name, c.status AS company_status, ${STANDING}`
+/** Of several roles the first counts. */
+const WITH_ROLE =
+  'LEFT JOIN roles r ON r.id = (SELECT role_id FROM user_roles WHERE user_id = u.id ORDER BY rowid LIMIT 1)'
 
-/** Everybody once: of several roles the first counts. */
-const ACCOUNTS = `users u LEFT JOIN companies c ON c.id = u.company_id
-  LEFT JOIN roles r ON r.id = (SELECT role_id FROM user_roles WHERE user_id = u.id ORDER BY rowid LIMIT 1)`
+const ACCOUNT = `u.id, u.name, u.username, u.email, u.phone, ${STATUS} AS status, u.is_super_admin, u.company_id,
+  u.created_at, c.name AS company_name, c.status AS company_status, ${WORK}`
+
+const ACCOUNTS = `${PEOPLE} LEFT JOIN companies c ON c.id = u.company_id`
 
 /** The users of all companies whom an administrator reaches, the newest first. */
 export function listAllUsers({ user, query }: Ctx) {
   const page = pageOf(query, 500)
   const { sql, params } = and(
     when(`u.company_id IS NULL OR ${LIVE_COMPANY}`),
-    equal('u.status', query.status) ?? when("u.status IS NOT 'DELETED'"),
+    equal(STATUS, query.status) ?? when(`${STATUS} IS NOT 'DELETED'`),
     inScope('u.company_id', companyScope(user)),
     query.includeSuperAdmin === 'false' ? when('u.is_super_admin IS NOT 1') : undefined,
     containing(['u.name', 'u.email', 'u.username', 'c.name'], textOf(query.search)),
@@ -65,16 +67,16 @@ export function listAllUsers({ user, query }: Ctx) {
       ? when("COALESCE(u.company_id, '') = ''")
       : equal('u.company_id', query.companyId),
   )
-  const counted = centralDb.get<{ total: number }>(
+  const [counted] = askAboutPeople<{ total: number }>(
     `SELECT COUNT(*) AS total FROM ${ACCOUNTS} WHERE ${sql}`,
     ...params,
   )
   const range = onPage(page)
   const newestFirst = 'ORDER BY datetime(u.created_at) DESC, u.rowid DESC'
   // Only what is shown is looked up in full: the platform may know tens of thousands.
-  const users = centralDb.all<PlatformUserRow>(
+  const users = askAboutPeople<PlatformUserRow>(
     `SELECT ${ACCOUNT}, u.is_primary_super_admin, u.company_access_scope, c.slug AS company_slug
-     FROM ${ACCOUNTS}
+     FROM ${ACCOUNTS} ${WITH_ROLE}
      WHERE u.id IN (SELECT u.id FROM ${ACCOUNTS} WHERE ${sql} ${newestFirst} ${range.sql}) ${newestFirst}`,
     ...params,
     ...range.params,
@@ -82,33 +84,32 @@ export function listAllUsers({ user, query }: Ctx) {
   return { users: asTheirCompanyHasThem(users), pagination: pagination(counted?.total ?? 0, page) }
 }
 
-type Standing = Pick<
+type Work = Pick<
   Account,
-  'id' | 'status' | 'last_login_at' | 'role_id' | 'role_name' | 'role_code' | 'permissions_count'
+  'id' | 'last_login_at' | 'role_id' | 'role_name' | 'role_code' | 'permissions_count'
 >
 
-/** The platform has no more than copies of the people who work for a company with a file of its own. */
 function asTheirCompanyHasThem<User extends Account>(users: readonly User[]): User[] {
   const among = inList(
     'u.id',
     users.map(({ id }) => id),
   )
-  const own = db.all<Standing>(
-    `SELECT u.id, ${STANDING} FROM ${ACCOUNTS} WHERE u.is_super_admin IS NOT 1 AND ${among.sql}`,
+  const own = db.all<Work>(
+    `SELECT u.id, ${WORK} FROM users u ${WITH_ROLE} WHERE u.is_super_admin IS NOT 1 AND ${among.sql}`,
     ...among.params,
   )
-  const standings = new Map(own.map((user) => [user.id, { ...user, status: statusThatCounts(user) }]))
-  return users.map((user) => ({ ...user, ...standings.get(user.id) }))
+  const works = new Map(own.map((work) => [work.id, work]))
+  return users.map((user) => ({ ...user, ...works.get(user.id) }))
 }
 
 const when = (sql: string): SqlClause => ({ sql, params: [] })
 
 export function getUserDetails(id: string): PlatformUserDetails {
-  const user = centralDb.get<PlatformUserDetails>(
+  const [user] = askAboutPeople<PlatformUserDetails>(
     `SELECT ${ACCOUNT}, u.updated_at, u.password_changed_at,
        COALESCE(u.must_change_password, 0) AS must_change_password,
        COALESCE(u.password_hash, '') <> '' AS has_password
-     FROM ${ACCOUNTS} WHERE u.id = ?`,
+     FROM ${ACCOUNTS} ${WITH_ROLE} WHERE u.id = ?`,
     id,
   )
   if (!user) throw new Refusal('المستخدم غير موجود.')

@@ -13,9 +13,11 @@ import {
 } from '../../../tests/harness.ts'
 import { getSession } from '../../access/sessions.ts'
 import { login } from '../../access/signIn.ts'
+import { logSuperAdminAudit } from '../../audit/backOffice.ts'
 import { centralDb, type Db, db } from '../../db/connections.ts'
 import { exchangeDatabase } from '../../db/exchange.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
+import { getAuditLogDetails } from '../audit/log.ts'
 import { createAdmin, deleteAdmin, setAdminStatus } from './administratorChanges.ts'
 import { getUserDetails } from './directory.ts'
 import { createUser, resetUserPassword, updateUser, updateUserStatus } from './userChanges.ts'
@@ -66,6 +68,22 @@ it('a user of a company with books elsewhere is known to the platform alone', ()
   const { id } = createUser(ctx(user))
   const isIn = (file: Db) => file.get('SELECT 1 FROM users WHERE id = ?', id) !== undefined
   assert.deepEqual([isIn(centralDb), isIn(db)], [true, false])
+})
+
+it('the log names an account that the platform alone knows', () => {
+  const id = 'usr_platform'
+  insertRow('users', { id, name: 'رضا', username: 'reda' }, centralDb)
+  const entityId = logSuperAdminAudit({
+    action: 'USER_UPDATED',
+    entityType: 'User',
+    entityId: id,
+    newValues: { target_user_id: id },
+  })
+  const act = getAuditLogDetails(ctx({}, String(entityId)))
+  assert.deepEqual(
+    [act.target_entity_name, act.entity_status, act.breakdown[0]?.newValue],
+    ['رضا', 'ACTIVE', 'رضا'],
+  )
 })
 
 it('an administrator reaches the companies that he was given, wherever their books are, until he is suspended', () => {

@@ -1,6 +1,7 @@
 import { centralDb } from '../../db/connections.ts'
 import type { Permission } from '../../db/permissionCatalogue.ts'
 import type { PlatformUserDetails } from './directory.ts'
+import { fileOf } from './standing.ts'
 
 export interface ModulePermissionGroup {
   module: string
@@ -32,7 +33,7 @@ export function getUserPermissions(user: PlatformUserDetails) {
   const catalogue = centralDb.all<Permission>(
     'SELECT id, module, resource, action, name FROM permissions ORDER BY module, resource, action',
   )
-  const granted = user.is_super_admin ? new Set(catalogue.map(({ id }) => id)) : keysOfRole(user.role_id)
+  const granted = user.is_super_admin ? new Set(catalogue.map(({ id }) => id)) : keysOfRole(user)
   return {
     user: describe(user),
     totalPermissions: catalogue.length,
@@ -45,10 +46,10 @@ export function getUserPermissions(user: PlatformUserDetails) {
 
 export type UserPermissionBreakdown = ReturnType<typeof getUserPermissions>
 
-function keysOfRole(roleId: string | null): Set<string> {
-  const rows = centralDb.all<{ id: string }>(
+function keysOfRole({ company_id, role_id }: PlatformUserDetails): Set<string> {
+  const rows = fileOf(company_id).all<{ id: string }>(
     'SELECT permission_id AS id FROM role_permissions WHERE role_id = ?',
-    roleId,
+    role_id,
   )
   return new Set(rows.map(({ id }) => id))
 }
@@ -79,7 +80,7 @@ function describe(user: PlatformUserDetails) {
   const [withoutRole, codeWithoutRole] = user.is_super_admin
     ? ['مسؤول النظام العام (Super Admin)', 'SUPER_ADMIN']
     : ['بدون دور محدد', 'NO_ROLE']
-  const role = centralDb.get<{ description: string | null }>(
+  const role = fileOf(company_id).get<{ description: string | null }>(
     'SELECT description FROM roles WHERE id = ?',
     role_id,
   )

@@ -1,13 +1,6 @@
 import { PRIMARY_ADMIN_ID } from '../../../core/administrators.ts'
-import { normalizeLogin } from '../../../core/text.ts'
 import { type Account, findAccount } from '../../access/accounts.ts'
-import { USER_COLUMNS, type UserRow } from '../../access/signIn.ts'
-
-/** Names that mean the built-in primary administrator, whatever he is called by now. */
-export const primaryAdminNames = (): string[] =>
-  ['superadmin', ...(process.env.QORVELIUM_SUPERADMIN_ALIASES ?? '').split(',')]
-    .map(normalizeLogin)
-    .filter(Boolean)
+import { primaryAdminNames, USER_COLUMNS, type UserRow } from '../../access/signIn.ts'
 
 /** The administrator with a user name or mail address. Whoever is called so himself comes first. */
 export function findAdministrator(name: string): Account<UserRow> | undefined {

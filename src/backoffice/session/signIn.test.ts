@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { before, beforeEach, describe, it } from 'node:test'
 import { COMPANY, ctxOf, PASSWORD, PLATFORM_ADMIN, startServer } from '../../../tests/harness.ts'
 import { hashPassword } from '../../access/passwords.ts'
+import { login } from '../../access/signIn.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -72,6 +73,11 @@ describe('an administrator signs in', () => {
       (name) => loginAdmin(from('10.0.0.1', name)).user.id,
     )
     assert.deepEqual(signedIn, [PLATFORM_ADMIN, PLATFORM_ADMIN, DELEGATE])
+    // The door of the companies knows him too.
+    const atTheirs = ['SuperAdmin', 'Owner@maker.example ', 'nada'].map(
+      (username) => login({ username, password: PASSWORD }).user.id,
+    )
+    assert.deepEqual(atTheirs, signedIn)
   })
 
   const lifetimes: [string | undefined, number][] = [

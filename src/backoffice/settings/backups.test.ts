@@ -1,13 +1,5 @@
 import assert from 'node:assert/strict'
-import {
-  copyFileSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs'
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, it } from 'node:test'
@@ -87,14 +79,13 @@ describe('a backup that the administrator asks for', () => {
       assert.equal((await download(name)).status, 404, name)
   })
 
-  it('gives way to one that is copied there later, whatever date that has', async () => {
-    const copied = join(folder, 'copied.qvlt')
-    const made = join(folder, file.name)
-    // The disk alone says when something is copied, so it has to say when the other was made.
-    utimesSync(made, statSync(made).ctime, statSync(made).ctime)
-    copyFileSync(made, copied)
-    utimesSync(copied, 86_400, 86_400)
-    assert.equal((await latest())?.filename, 'copied.qvlt')
+  it('gives way to none with older books that is copied there later', async () => {
+    const time = /(?<="timestamp": ")[^"]+/
+    const older = file.content.toString('latin1').replace(time, '2026-01-01T00:00:00.000Z')
+    writeFileSync(join(folder, 'zz-copied.qvlt'), older, 'latin1')
+    const { filename, timestamp } = (await latest()) ?? {}
+    assert.notEqual(filename, 'zz-copied.qvlt')
+    assert.equal(timestamp, time.exec(file.content.toString('latin1'))?.[0])
   })
 
   it('is told from a damaged one', async () => {

@@ -1,18 +1,18 @@
 import { createHash } from 'node:crypto'
 import { createReadStream, readdirSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { validateBackupAside } from '../../backup/aside.ts'
 import { getDefaultBackupDir } from '../../backup/places.ts'
+import { type BackupFile, backupFileAt, latestBooksFirst } from '../../db/backupFiles.ts'
 import { formatMegabytes } from '../../db/databaseMetrics.ts'
-import { statOf } from '../../db/files.ts'
-import { lastComeFirst } from '../../db/storageReport.ts'
 
 export interface LatestBackupInfo {
   filename: string
   filePath: string
   sizeFormatted: string
   sizeBytes: number
+  /** When the books in it were packed. */
   timestamp: string
   /** The SHA-256 of the file; null as long as it is not known. */
   checksum: string | null
@@ -29,11 +29,11 @@ const UNKNOWN: Findings = { checksum: null, status: 'لم يكتمل التحق�
 /** Nobody looks at an empty page for longer. What is found later is shown the next time. */
 const PATIENCE_MS = 3000
 
-/** The newest file that can be restored, whoever has made it. */
+/** The backup with the latest books, whoever has made it. */
 export async function getLatestBackup(): Promise<LatestBackupInfo | null> {
   const newest = newestBackup()
   if (!newest) return null
-  const { file, size, mtime } = newest
+  const { name, path, sizeBytes, packedMs } = newest
   const patience = new AbortController()
   const findings = await Promise.race([
     findingsOn(newest),
@@ -41,29 +41,21 @@ export async function getLatestBackup(): Promise<LatestBackupInfo | null> {
   ])
   patience.abort()
   return {
-    filename: basename(file),
-    filePath: file,
-    sizeFormatted: formatMegabytes(size),
-    sizeBytes: size,
-    timestamp: mtime.toISOString(),
+    filename: name,
+    filePath: path,
+    sizeFormatted: formatMegabytes(sizeBytes),
+    sizeBytes,
+    timestamp: new Date(packedMs).toISOString(),
     ...findings,
   }
-}
-
-interface BackupFile {
-  file: string
-  size: number
-  mtime: Date
-  mtimeMs: number
-  ctimeMs: number
 }
 
 function newestBackup(): BackupFile | undefined {
   const folder = getDefaultBackupDir()
   return namesIn(folder)
     .filter((name) => /\.(qvlt|bak)$/.test(name))
-    .flatMap((name) => describe(join(folder, name)) ?? [])
-    .sort(lastComeFirst)
+    .flatMap((name) => backupFileAt(join(folder, name)) ?? [])
+    .sort(latestBooksFirst)
     .at(0)
 }
 
@@ -75,27 +67,20 @@ function namesIn(folder: string): string[] {
   }
 }
 
-function describe(file: string): BackupFile | undefined {
-  const stat = statOf(file)
-  if (!stat?.isFile()) return undefined
-  const { size, mtime, mtimeMs, ctimeMs } = stat
-  return { file, size, mtime, mtimeMs, ctimeMs }
-}
-
 /** What is known of the newest backup. Reading one of a large company takes a while, so it is done once. */
 let examined: { mark: string; findings: Promise<Findings> } | undefined
 
-const markOf = ({ file, size, mtime }: BackupFile): string => [file, size, mtime.getTime()].join()
+const markOf = ({ path, sizeBytes, mtimeMs }: BackupFile): string => [path, sizeBytes, mtimeMs].join()
 
 function findingsOn(backup: BackupFile): Promise<Findings> {
   const mark = markOf(backup)
-  if (examined?.mark !== mark) examined = { mark, findings: examine(backup.file) }
+  if (examined?.mark !== mark) examined = { mark, findings: examine(backup.path) }
   return examined.findings
 }
 
 /** A backup that has been read through when it was made need not be read again. */
 export function noteSoundBackup(file: string): void {
-  const backup = describe(file)
+  const backup = backupFileAt(file)
   if (backup) examined = { mark: markOf(backup), findings: examine(file, true) }
 }
 

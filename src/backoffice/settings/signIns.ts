@@ -1,9 +1,9 @@
 import { PRIMARY_ADMIN_ID } from '../../../core/administrators.ts'
 import { normalizeLogin } from '../../../core/text.ts'
+import { primaryAdminNames } from '../../access/signIn.ts'
 import type { SessionUser } from '../../access/types.ts'
 import { centralDb } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
-import { primaryAdminNames } from '../session/administrators.ts'
 
 export interface FailedSignIn {
   id: string

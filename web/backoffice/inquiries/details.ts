@@ -1,8 +1,9 @@
 import type { CustomerInquiry } from '../../../src/platform/inquiries/inbox.ts'
 import { badge } from '../../frame/lists/wording.ts'
 import {
+  type ActEvent,
   act,
-  closeModal,
+  ask,
   confirmDialog,
   fact,
   type Html,
@@ -14,6 +15,7 @@ import {
   selectField,
   selectOptions,
   showToast,
+  submitDialog,
 } from '../../kit/index.ts'
 import { copyToClipboard, formatDate, refreshScreen, saApi } from '../frame/index.ts'
 import { mail, mailLink, phone } from './contact.ts'
@@ -135,20 +137,30 @@ function handling({ status, admin_notes, ip_address, updated_at, updated_by }: C
 const answerButton = ({ email, subject }: CustomerInquiry): Html =>
   html`${email && html`<a class="btn" href="${mailLink(email, `Re: ${subject || 'Inquiry'}`)}">${icon('mail')}فتح في برنامج البريد</a>`}`
 
-/** Notes that have not been saved are asked about before their dialog makes room for the question. */
-async function deleteOpened(id: string): Promise<void> {
-  if (closeModal()) await confirmDeleteInquiry(id)
+const QUESTION = 'هل أنت متأكد من حذف هذا الاستفسار؟ لا يمكن التراجع عن هذه العملية.'
+const BUSY = 'جاري حذف الاستفسار...'
+
+const erase = (id: string) => saApi('DELETE', pathOf(id), undefined, { fallback: 'فشل حذف الاستفسار.' })
+
+/** The inquiry stays open, with notes that have not been saved, until it is gone. */
+async function deleteOpened(id: string, { currentTarget }: ActEvent<'click'>): Promise<void> {
+  if (!(await ask(QUESTION))) return
+  const deleted = await submitDialog(currentTarget as HTMLButtonElement, BUSY, () => erase(id))
+  if (deleted) await showDeleted(deleted.message)
 }
 
 export async function confirmDeleteInquiry(id: string): Promise<void> {
   const deleted = await confirmDialog<object, unknown>({
     title: 'حذف الاستفسار',
     sign: 'delete',
-    text: 'هل أنت متأكد من حذف هذا الاستفسار؟ لا يمكن التراجع عن هذه العملية.',
-    submit: { label: 'حذف الاستفسار', busy: 'جاري حذف الاستفسار...', danger: true },
-    onSubmit: () => saApi('DELETE', pathOf(id), undefined, { fallback: 'فشل حذف الاستفسار.' }),
+    text: QUESTION,
+    submit: { label: 'حذف الاستفسار', busy: BUSY, danger: true },
+    onSubmit: () => erase(id),
   })
-  if (!deleted) return
-  showToast(deleted.message || 'تم حذف الاستفسار بنجاح.', 'success')
+  if (deleted) await showDeleted(deleted.message)
+}
+
+async function showDeleted(message: string): Promise<void> {
+  showToast(message || 'تم حذف الاستفسار بنجاح.', 'success')
   await refreshScreen()
 }

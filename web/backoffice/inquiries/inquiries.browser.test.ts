@@ -115,3 +115,24 @@ test('when the last inquiry of the last page is deleted, the page before it is s
   await page.getByText(`من أصل ${COUNT - 1} استفسار (الصفحة 1 من 1)`).waitFor()
   assert.equal(await rows(page).count(), 15)
 })
+
+test('an opened inquiry stays open, with what is typed in it, until it is deleted', async () => {
+  const page = await openInbox()
+  await rows(page).first().getByRole('button', { name: 'عرض' }).click()
+  const notes = page.locator('#admin_notes')
+  await notes.fill('لم يُحفظ بعد')
+  const answer = (isMeant: boolean) => {
+    page.once('dialog', (question) => (isMeant ? question.accept() : question.dismiss()))
+    return dialog(page).getByRole('button', { name: 'حذف الاستفسار' }).click()
+  }
+  await answer(false)
+  assert.equal(await notes.inputValue(), 'لم يُحفظ بعد')
+  const refusal = { status: 404, json: { success: false, message: 'طلب الاستفسار غير موجود.' } }
+  await page.route('**/superadmin/inquiries/*', (route) => route.fulfill(refusal), { times: 1 })
+  await answer(true)
+  await dialog(page).getByText('طلب الاستفسار غير موجود.').waitFor()
+  assert.equal(await notes.inputValue(), 'لم يُحفظ بعد')
+  await answer(true)
+  await toast(page, 'تم حذف طلب الاستفسار بنجاح.')
+  await notes.waitFor({ state: 'detached' })
+})

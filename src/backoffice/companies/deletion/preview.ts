@@ -1,5 +1,6 @@
 import { centralDb } from '../../../db/connections.ts'
 import { Refusal } from '../../../http/refusal.ts'
+import { askAboutPeople, PEOPLE, STATUS } from '../../people/standing.ts'
 import { findCompany } from '../reading.ts'
 import { type Tombstone, tombstoneOf } from './records.ts'
 
@@ -44,18 +45,19 @@ interface CompanyUser {
 export function getCompanyDeletionPreview(companyId: string) {
   const company = findCompany(companyId)
   if (!company) return previewOfDeleted(companyId)
-  const users = centralDb.all<CompanyUser>(
-    `SELECT id, name, username, email, status, is_super_admin FROM users
-     WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0`,
+  const users = askAboutPeople<CompanyUser>(
+    `SELECT u.id, u.name, u.username, u.email, ${STATUS} AS status, u.is_super_admin FROM ${PEOPLE}
+     WHERE u.company_id = ? AND COALESCE(u.is_super_admin, 0) = 0`,
     companyId,
   )
   const figures = countContents(companyId)
   const { companyUsersCount: usersCount, ...others } = figures
+  const stats = { usersCount, ...others }
   const { id, name, legal_name: legalName, slug, email, status, created_at: createdAt } = company
   return {
     company: { id, name, legalName, slug, email, status, createdAt },
-    stats: { usersCount, ...others },
-    summary: { companyName: name, companyId, companySlug: slug, ...figures },
+    stats,
+    summary: { companyName: name, companyId, companySlug: slug, ...stats },
     ...figures,
     users,
   }

@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { fillBelievableYear } from '../../tests/demoYear.ts'
+import { addYear } from '../../tests/fiscal.ts'
+import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
+import { becomes } from '../../tests/until.ts'
+import type { PageSession } from './session.ts'
+
+fillBelievableYear()
+addYear(2025, { is_closed: 1 })
+addYear(2027)
+const server = await startServer()
+
+const turn = (path: string) => server.api('POST', `tenant/fiscal-years/${path}`)
+const open = async (route: string): Promise<Page> => {
+  const page = await openPage(`${server.url}/app#/${route}`, ADMIN)
+  await page.locator('.workspace-head').waitFor()
+  return page
+}
+const notice = (page: Page) => page.getByText('وضع استعراض سنة مالية مغلقة')
+const newInvoice = (page: Page) => page.getByRole('button', { name: 'فاتورة مبيعات', exact: false })
+
+it('open pages follow the company to a closed year, back, and to another active one', async () => {
+  const sales = await open('sales')
+  const returns = sales.getByRole('tab', { name: 'مردودات المبيعات' })
+  await returns.click()
+  const isOnReturns = () => returns.getAttribute('aria-selected')
+  const offered = await newInvoice(sales).count()
+  assert.ok(offered > 0)
+  const isHeard = async () =>
+    (await server.api<{ connectedWorkstations: number }>('GET', 'system/network-info')).data
+      .connectedWorkstations
+  await becomes(isHeard, 1)
+
+  await turn('fy_2025/view')
+  await notice(sales).waitFor()
+  await becomes(isOnReturns, 'true')
+  assert.equal(await newInvoice(sales).count(), 0)
+  const stock = await open('inventory/documents')
+  await notice(stock).waitFor()
+  await becomes(isHeard, 2)
+
+  await turn('clear-viewing')
+  for (const page of [sales, stock]) await notice(page).waitFor({ state: 'detached' })
+  await becomes(() => newInvoice(sales).count(), offered)
+  await becomes(isOnReturns, 'true')
+  assert.match(stock.url(), /inventory\/documents$/)
+
+  await turn('fy_2027/set-active')
+  const activeYear = (page: Page) =>
+    page.evaluate(() => (globalThis as unknown as PageSession).currentActiveFiscalYear?.id)
+  for (const page of [sales, stock]) await becomes(() => activeYear(page), 'fy_2027')
+})
