@@ -3,10 +3,12 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { round } from '../core/numbers.ts'
 import { settings } from '../src/company/settings.ts'
+import { reckonAccountDays } from '../src/db/accountDays.ts'
 import { db } from '../src/db/connections.ts'
+import { migrationEngine } from '../src/db/migrations/engine.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { Refusal } from '../src/http/refusal.ts'
-import { type FiscalYear, fiscalYears, makeActive } from '../src/ledger/fiscal/context.ts'
+import { fiscalYears, makeActive } from '../src/ledger/fiscal/context.ts'
 import { generateFiscalYearPeriods } from '../src/ledger/fiscal/generation.ts'
 import { accountMovements } from '../src/ledger/journal/days.ts'
 import { cancelProductionOrder } from '../src/manufacturing/orders/ending.ts'
@@ -18,10 +20,12 @@ import { recordScrapAndLoss } from '../src/manufacturing/orders/scrap.ts'
 import { createDocument } from '../src/stock/documents/drafts.ts'
 import { postDocument } from '../src/stock/documents/posting.ts'
 import { reverseDocument } from '../src/stock/documents/reversal.ts'
+import { getWarehouseMovementReport } from '../src/stock/moves/movementReport.ts'
 import { updateProduct } from '../src/stock/products/maintenance.ts'
 import { getProducts } from '../src/stock/products/products.ts'
-import { stockOfYear } from '../src/stock/reading.ts'
+import { shelfInYear, stockOfYear } from '../src/stock/reading.ts'
 import { transferStock } from '../src/stock/warehouses/transfers.ts'
+import { atCostOf } from '../src/stock/yearCosts.ts'
 import { createInvoice } from '../src/trading/invoices/creation.ts'
 import { updateInvoice } from '../src/trading/invoices/editing.ts'
 import { voidInvoice } from '../src/trading/invoices/voiding.ts'
@@ -35,19 +39,23 @@ import { COMPANY, ctxOf } from './harness.ts'
 import { pick, random } from './random.ts'
 import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE } from './workshop.ts'
 
-const STEPS = 400
+const TURN_EVERY = 8
 const ctx = ctxOf()
 const GOODS = [FLOUR, BAG, SALT, BREAD]
 const PLACES = [STORE, SHOP]
 
-for (const id of ['fy_2026', addYear(2027)]) generateFiscalYearPeriods(ctx, id)
+const YEARS = ['fy_2026', addYear(2027)]
+for (const id of YEARS) generateFiscalYearPeriods(ctx, id)
+// A closed month has been reported with what its goods were worth.
+db.run("UPDATE accounting_periods SET status = 'CLOSED' WHERE period_number = 2")
 for (const { parties } of Object.values(SIDES))
   insertRow(parties, { id: parties, company_id: COMPANY, code: parties, name: parties })
 const recipe = bill()
 
 /** The year that the company works in. Documents of the one before still come late, and those of the next one early. */
 let year = 2026
-const anyDay = (): string => `${random(8) === 0 ? 4053 - year : year}-0${1 + random(9)}-${10 + random(19)}`
+const dayIn = (of: number): string => `${of}-0${1 + random(9)}-${10 + random(19)}`
+const anyDay = (): string => dayIn(random(6) === 0 ? 4053 - year : year)
 const inAnyOrder = () => (random(2) ? PLACES : PLACES.toReversed()) as [string, string]
 const price = (): number => (1 + random(4000)) / 160
 
@@ -62,7 +70,8 @@ function trade(side: TradeSide): Record<string, unknown> {
     side.name === 'purchases' ? { freight_amount: pick([0, 7.77]), discount_amount: pick([0, 3.33]) } : {}
   return {
     [side.partyId]: side.parties,
-    invoice_date: anyDay(),
+    // Whatever is sold belongs to the year that the company works in.
+    invoice_date: side.name === 'sales' ? dayIn(year) : anyDay(),
     warehouse_id: pick(PLACES),
     items,
     auto_post: true,
@@ -104,6 +113,7 @@ function any(table: string, condition: string): string {
 
 const { sales, purchases } = SIDES
 const posted = "status IN ('POSTED', 'PAID')"
+let voidable = posted
 const atWork = "status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED')"
 const ordered = () => any('production_orders', atWork)
 
@@ -113,7 +123,7 @@ const ACTS: Readonly<Record<string, () => unknown>> = {
   sale: () => createInvoice(ctx, sales, trade(sales)),
   'another sale': () => createInvoice(ctx, sales, trade(sales)),
   'corrected sale': () => updateInvoice(ctx, sales, any('sales_invoices', posted), trade(sales)),
-  'voided purchase': () => voidInvoice(ctx, purchases, any('purchase_invoices', posted), ''),
+  'voided purchase': () => voidInvoice(ctx, purchases, any('purchase_invoices', voidable), ''),
   'voided sale': () => voidInvoice(ctx, sales, any('sales_invoices', posted), ''),
   'return from a customer': () => sendBack(sales),
   'return to a supplier': () => sendBack(purchases),
@@ -134,7 +144,7 @@ const ACTS: Readonly<Record<string, () => unknown>> = {
       date: anyDay(),
     })
   },
-  order: () => releaseProductionOrder(ctx, order(recipe, 5 + random(20), { startDate: `${year}-02-01` }).id),
+  order: () => releaseProductionOrder(ctx, order(recipe, 5 + random(20), { startDate: `${year}-03-01` }).id),
   'issue of materials': () => issueMaterialsToProduction(ctx, ordered(), { date: anyDay() }),
   'return of materials': () =>
     returnMaterialsFromProduction(ctx, ordered(), {
@@ -157,13 +167,10 @@ const ACTS: Readonly<Record<string, () => unknown>> = {
 }
 
 /** What the goods of each warehouse are worth in a year, and what its account says. */
-function worth({ id }: FiscalYear): { place: string; shelf: number; account: number }[] {
-  const costs = new Map(
-    db
-      .all<{ id: string; cost_price: number }>('SELECT id, cost_price FROM products')
-      .map((row) => [row.id, row.cost_price]),
-  )
+function worth(id: string): { year: string; place: string; shelf: number; account: number }[] {
   const ofYear = fiscalYears(COMPANY).find((one) => one.id === id)
+  const products = db.all<{ id: string; cost_price: number }>('SELECT id, cost_price FROM products')
+  const costs = new Map(atCostOf(ofYear, products).map((row) => [row.id, row.cost_price]))
   const moved = accountMovements(COMPANY, { year: ofYear })
   return db
     .all<{ id: string; account_id: string }>('SELECT id, account_id FROM warehouses')
@@ -173,15 +180,39 @@ function worth({ id }: FiscalYear): { place: string; shelf: number; account: num
         (total, { product_id, quantity }) => total + quantity * (costs.get(product_id) ?? 0),
         0,
       )
-      return { place: warehouse.id, shelf: round(shelf), account: round(debit - credit) }
+      return { year: id, place: warehouse.id, shelf: round(shelf), account: round(debit - credit) }
     })
 }
 
-it('after each act of two years shelves and accounts say the same', () => {
+/** All that turning to another year must leave alone. */
+async function figures(): Promise<unknown> {
+  const ofYears = YEARS.map(async (fiscalYearId) => {
+    const year = fiscalYears(COMPANY).find(({ id }) => id === fiscalYearId)
+    const { movements, ...report } = await getWarehouseMovementReport(COMPANY, { fiscalYearId })
+    const shelves = GOODS.map((id) => shelfInYear(COMPANY, fiscalYearId, id))
+    const goods = shelves.map(({ cost, held }) => ({ cost, held }))
+    return { goods, report, moves: movements.length, books: [...accountMovements(COMPANY, { year })] }
+  })
+  return {
+    ofYears: await Promise.all(ofYears),
+    entries: db.get('SELECT COUNT(*), MAX(rowid) FROM journal_entries'),
+  }
+}
+
+async function turnThereAndBack(after: string): Promise<void> {
+  const before = await figures()
+  for (const turned of [4053 - year, year]) {
+    makeActive(COMPANY, `fy_${turned}`)
+    assert.deepEqual(await figures(), before, `Turned to ${turned} after ${after}`)
+  }
+}
+
+/** Does many of these acts. After each, shelves and accounts differ by no more than they did before, in both years. */
+async function work(steps: number): Promise<ReadonlyMap<string, number>> {
   const done = new Map<string, number>()
-  // Goods may leave before they have come.
-  settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
-  for (let step = 1; step <= STEPS; step++) {
+  const gaps = () => YEARS.flatMap(worth).map(({ shelf, account }) => shelf - account)
+  const before = gaps()
+  for (let step = 1; step <= steps; step++) {
     const name = pick(Object.keys(ACTS))
     try {
       ACTS[name]?.()
@@ -191,11 +222,45 @@ it('after each act of two years shelves and accounts say the same', () => {
       continue
     }
     const after = `${name} in step ${step}`
-    const places = worth({ id: `fy_${year}` } as FiscalYear)
-    const gaps = places.map(({ shelf, account }) => Math.abs(shelf - account))
-    assert.ok(Math.max(...gaps) <= 0.1, `After ${after}: ${JSON.stringify(places)}`)
+    const apart = gaps().map((gap, place) => Math.abs(gap - (before[place] as number)))
+    assert.ok(Math.max(...apart) <= 0.1, `After ${after}: ${JSON.stringify(YEARS.flatMap(worth))}`)
     assertBooksAgree(after)
     assertStockAgrees(after)
+    if (step % TURN_EVERY === 0) await turnThereAndBack(after)
   }
+  return done
+}
+
+it('after each act of two years shelves and accounts say the same, and turning between them changes nothing', async () => {
+  // Goods may leave before they have come.
+  settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+  const done = await work(400)
   for (const name of Object.keys(ACTS)) assert.ok((done.get(name) ?? 0) > 1, `Hardly ever ${name}`)
+})
+
+/** Makes the file what the first versions would have left: they booked no differences, and knew one cost for all years. */
+function forgetDifferences(): void {
+  db.exec(`
+    UPDATE accounts AS account SET balance = balance - (SELECT TOTAL(debit - credit) FROM journal_lines line
+      JOIN journal_entries je ON je.id = entry_id WHERE account_id = account.id AND reference_type = 'COST_CHANGE')
+      * IIF(type IN ('ASSET', 'EXPENSE'), 1, -1);
+    DELETE FROM journal_entries WHERE reference_type = 'COST_CHANGE';
+    UPDATE journal_entries SET created_at = DATETIME(created_at, '-1 day');
+    DROP TABLE product_costs;
+    DROP TABLE stock_fractions;
+    DELETE FROM schema_migrations WHERE version >= 76`)
+  reckonAccountDays(db)
+}
+
+it('so it goes on where a file of the first versions is updated while its company works in the earlier year', async () => {
+  if (year !== 2026) ACTS['another year']?.()
+  forgetDifferences()
+  const books = () => db.get('SELECT COUNT(*), MAX(rowid) FROM journal_entries')
+  const before = books()
+  migrationEngine.runMigrations(db.getDatabase())
+  assert.deepEqual(books(), before)
+  // What discounts have left in the accounts goes with their purchases.
+  const { last } = db.get<{ last: number }>('SELECT MAX(rowid) AS last FROM purchase_invoices') ?? {}
+  voidable = `${posted} AND (discount_amount = 0 OR rowid > ${last})`
+  await work(200)
 })

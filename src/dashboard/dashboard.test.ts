@@ -122,7 +122,7 @@ describe('the dashboard', () => {
     assert.deepEqual([widgets.length, kpis.operatingExpenses, log.mock.callCount()], [13, 0, 1])
   })
 
-  it('reads no lines of the journal, and brings the accounts in line with them', async (t) => {
+  it('reads no lines of the journal, and leaves the accounts as they are', async (t) => {
     insertRow('accounts', {
       id: 'acc_x',
       company_id: COMPANY,
@@ -138,7 +138,7 @@ describe('the dashboard', () => {
     const { kpis } = await getDashboardMetrics(COMPANY, admin)
     const ofLines = all.mock.calls.filter(({ arguments: [sql] }) => sql.includes('journal_lines'))
     assert.deepEqual([kpis.cashOnHand, ofLines.length], [40, 0])
-    assert.equal(db.get("SELECT balance FROM accounts WHERE id = 'acc_x'")?.balance, 40)
+    assert.equal(db.get("SELECT balance FROM accounts WHERE id = 'acc_x'")?.balance, 7)
   })
 
   it('is a summary of the company where no user asks', () => {

@@ -1,7 +1,6 @@
 import type { Rights } from '../../core/permissions.ts'
 import type { SessionUser } from '../access/types.ts'
 import { oneByOne } from '../http/turns.ts'
-import { reconcileAccountBalances, tryToRepair } from '../ledger/chart/balances.ts'
 import { getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
 import type { NamedRange } from '../ledger/fiscal/ranges.ts'
 import { type DashboardAlert, getAuthorizedAlerts } from './alerts.ts'
@@ -66,7 +65,6 @@ export function getDashboardMetrics(
   viewer?: Viewer,
 ): CompanySummary | Promise<DashboardPayload> {
   const figures = fiscalFigures(companyId)
-  tryToRepair('Reconciliation', () => reconcileAccountBalances(companyId, figures.books()))
   return viewer ? getPersonalizedDashboard(viewer, figures) : getCompanySummary(figures)
 }
 

@@ -2,11 +2,13 @@ import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY } from '../../tests/harness.ts'
+import { settings } from '../company/settings.ts'
 import { reckonAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
 import { reckonStockDays } from '../db/stockDays.ts'
+import { VIEWED_YEAR } from '../ledger/fiscal/context.ts'
 import { type FiscalFigures, fiscalFigures } from './figures.ts'
 
 /** In the order in which rows can go. */
@@ -112,7 +114,13 @@ describe('the figures of a year', () => {
       ['without minimum', 700, '2026-02-01'],
     ] as const)
       add('stock_moves', `${product_id} ${move_date}`, { product_id, type: 'IN', quantity, move_date })
+    const fiscal_year_id = addYear(2025)
     reckonStockDays(db)
+    const own = { company_id: COMPANY, fiscal_year_id, product_id: 'rice', cost_price: 4 }
+    insertRow('product_costs', own)
+    settings.write(COMPANY, VIEWED_YEAR, fiscal_year_id, 'general')
+    assert.equal(fiscalFigures(COMPANY).stockValue(), 100 * 4, 'a year that is only looked at')
+    settings.remove(COMPANY, VIEWED_YEAR)
     assertFigures({ stockValue: [6 * 2 + 10 * 3, 500 * (2 + 3 + 9)], lowProducts: [2, 1] })
   })
 })

@@ -7,6 +7,7 @@ import { WRITTEN_BY_USERS } from '../ledger/journal/families.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
 import { ofYear } from '../manufacturing/orders/atWork.ts'
 import { isLow, KEEPS_STOCK, LEAST_QUANTITY } from '../stock/products/lowStock.ts'
+import { atCostOf } from '../stock/yearCosts.ts'
 import { computeProductStockMapForFy } from '../stock/yearMaps.ts'
 import { total } from './amounts.ts'
 import { inState, once, where, type YearReader, yearReader } from './reader.ts'
@@ -72,7 +73,10 @@ function stockFigures({ companyId, year, all, count, dated, inDecimals }: YearRe
     const fiscalYear = year()
     if (!fiscalYear) return measured
     const left = computeProductStockMapForFy(companyId, fiscalYear)
-    return measured.map((product) => ({ ...product, quantity: left.get(product.id) ?? 0 }))
+    return atCostOf(fiscalYear, measured).map((product) => ({
+      ...product,
+      quantity: left.get(product.id) ?? 0,
+    }))
   })
   return {
     stockValue: () =>

@@ -1,5 +1,5 @@
 import { COMPANY, codeIndexes, NOW, type Table } from './schema.ts'
-import { LEFT_GOODS, STOCK_DAYS, STOCK_FRACTIONS } from './stockDays.ts'
+import { PRODUCT_COSTS, STOCK_DAYS, STOCK_FRACTIONS } from './stockDays.ts'
 
 const CREATED = "created_at TEXT DEFAULT (datetime('now'))"
 const TIMES = `${CREATED}, updated_at TEXT DEFAULT (datetime('now'))`
@@ -469,5 +469,5 @@ export const BASE_TABLES: readonly Table[] = [
   FORM_ANSWERS,
   STOCK_DAYS,
   STOCK_FRACTIONS,
-  LEFT_GOODS,
+  PRODUCT_COSTS,
 ]

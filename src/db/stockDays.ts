@@ -56,29 +56,31 @@ export const STOCK_DAYS: Table = {
   ],
 }
 
-/** What goods in stock are worth more than their inventory account says, as long as it is too little for an entry. */
-export const STOCK_FRACTIONS: Table = {
-  name: 'stock_fractions',
-  columns: `${COMPANY},
-    account_id TEXT PRIMARY KEY REFERENCES accounts(id) ON DELETE CASCADE,
-    amount REAL NOT NULL`,
-}
-
 /**
- * What each product has cost when its company turned to another year, and what there was of it in each place. The ids are
- * those of the latest rows that had been written by then.
+ * What each product costs in each year: the average of what the year has of it. `products.cost_price` repeats that of the
+ * active one, and stands for a year that has had nothing to do with a product yet.
  */
-export const LEFT_GOODS: Table = {
-  name: 'left_goods',
+export const PRODUCT_COSTS: Table = {
+  name: 'product_costs',
   columns: `${COMPANY},
     fiscal_year_id TEXT NOT NULL REFERENCES fiscal_years(id) ON DELETE CASCADE,
     product_id TEXT NOT NULL REFERENCES products(id) ON DELETE CASCADE,
-    warehouse_id TEXT,
-    quantity REAL NOT NULL,
     cost_price REAL NOT NULL,
-    last_entry_id TEXT,
-    last_move_id TEXT`,
-  indexes: ['idx_left_goods_year (fiscal_year_id)', 'idx_left_goods_product (product_id)'],
+    PRIMARY KEY (product_id, fiscal_year_id)`,
+  indexes: ['idx_product_costs_year (fiscal_year_id)'],
+}
+
+/**
+ * What the goods of a year are worth more than their inventory account says, as long as it is too little for an entry. A
+ * company without years has none here either.
+ */
+export const STOCK_FRACTIONS: Table = {
+  name: 'stock_fractions',
+  columns: `${COMPANY},
+    account_id TEXT NOT NULL REFERENCES accounts(id) ON DELETE CASCADE,
+    fiscal_year_id TEXT NOT NULL,
+    amount REAL NOT NULL,
+    PRIMARY KEY (account_id, fiscal_year_id)`,
 }
 
 const MOVED = `CASE sm.type ${Object.entries(DIRECTIONS)

@@ -3,6 +3,7 @@ import type { Side } from '../../core/statements.ts'
 import { db } from '../db/connections.ts'
 import { findOneByOne } from '../http/turns.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
+import { COST_IN_YEAR } from '../stock/yearCosts.ts'
 import { compareControl, onSide } from './amounts.ts'
 import { sumByCode, sumLines } from './journal.ts'
 import type { ReconciliationAudit, UnbalancedEntry } from './types.ts'
@@ -28,9 +29,9 @@ export async function reconciliationAudit(companyId: string, decimals: number): 
     return { ...compareControl(glControlBalance, total, decimals), glControlBalance, total }
   }
 
-  const customers = booksOf('customers', 'balance', companyId)
-  const suppliers = booksOf('suppliers', 'balance', companyId)
-  const products = booksOf('products', 'stock_quantity * cost_price', companyId, 'AND is_active = 1')
+  const customers = booksOf('customers', companyId)
+  const suppliers = booksOf('suppliers', companyId)
+  const products = goodsOf(companyId)
   const { total: owedByCustomers, ...ofCustomers } = compare(control('122', 'DEBIT'), customers)
   const { total: owedToSuppliers, ...ofSuppliers } = compare(control('231', 'CREDIT'), suppliers)
   const { total: operationalValuation, ...ofStock } = compare(control('123', 'DEBIT'), products)
@@ -64,16 +65,22 @@ interface Books {
   count: number
 }
 
-const booksOf = (
-  table: 'customers' | 'suppliers' | 'products',
-  worth: string,
-  companyId: string,
-  more = '',
-) =>
+const booksOf = (table: 'customers' | 'suppliers', companyId: string) =>
   db.get<Books>(
-    `SELECT TOTAL(${worth}) AS total, COUNT(*) AS count FROM ${table} WHERE company_id = ? ${more}`,
+    `SELECT TOTAL(balance) AS total, COUNT(*) AS count FROM ${table} WHERE company_id = ?`,
     companyId,
   ) as Books
+
+/** What all years have left of the products in use, at what these cost in each of them. */
+const goodsOf = (companyId: string): Books =>
+  db.get<Books>(
+    `SELECT (SELECT TOTAL(held_in_year * ${COST_IN_YEAR('product', 'stock.fiscal_year_id')})
+         FROM stock_days stock JOIN products product ON product.id = product_id AND product.is_active = 1
+         WHERE stock.company_id = own.id AND is_latest) AS total,
+       (SELECT COUNT(*) FROM products WHERE company_id = own.id AND is_active = 1) AS count
+     FROM companies own WHERE id = ?`,
+    companyId,
+  ) ?? { total: 0, count: 0 }
 
 /** So many lines are added up at once. */
 const LINES = 5000

@@ -5,8 +5,9 @@ import { fileURLToPath } from 'node:url'
 
 const src = fileURLToPath(new URL('..', import.meta.url))
 
-/** Updates of products, by a row or by a statement. */
-const UPDATES = /(?:updateRow|putRow)\(\s*'products',[^)]*\)|UPDATE products\b[^`'"]*/g
+/** Updates of products, by a row or by a statement, and whatever is written to the costs of a year. */
+const UPDATES =
+  /(?:updateRow|putRow)\(\s*'products',[^)]*\)|UPDATE products\b[^`'"]*|(?:INTO|UPDATE) product_costs\b[^`'"]*/g
 
 /** Whether an update names its columns, and the cost is not among them. */
 const sparesCost = (update: string): boolean =>

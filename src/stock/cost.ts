@@ -5,18 +5,35 @@ import { db } from '../db/connections.ts'
 import { findOwned } from '../db/owned.ts'
 import { updateRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
-import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
+import {
+  type FiscalYear,
+  getActiveFiscalYearRecord,
+  onYearTurn,
+  resolveFiscalYearIdForDate,
+} from '../ledger/fiscal/context.ts'
 import { passCostOn } from './products/billCosting.ts'
 import { NOTHING } from './products/places.ts'
 import type { Product } from './products/products.ts'
-import { availableStock } from './reading.ts'
+import { quantityOn, type Shelf, shelfInYear } from './reading.ts'
 import { type CostAuthor, causeOf, watchGoods } from './settlement.ts'
 
 /*
- * The only way to another cost of a product; its creation sets the first one. A product has one cost, that of the year
- * that the company works in: goods of other years leave it alone. All of it belongs into the transaction of what changes
- * the cost, at whose end `settlement.ts` brings the ledger to what the goods are worth then.
+ * The only way to another cost of a product; its creation sets the first one. Each year has costs of its own, and goods
+ * change that of the year of their day. All of it belongs into the transaction of what changes the cost, at whose end
+ * `settlement.ts` brings the ledger to what the goods are worth then.
  */
+
+/** Whoever turns to another year finds its products at what they cost in it, and leaves those of the old one as they are. */
+onYearTurn(({ from, to }) => {
+  for (const year of [from, to]) if (year) keepCosts(year)
+  if (!to) return
+  db.run(
+    `UPDATE products SET cost_price = of_year.cost_price FROM product_costs AS of_year
+     WHERE of_year.fiscal_year_id = ? AND of_year.product_id = products.id
+       AND of_year.cost_price IS NOT products.cost_price`,
+    to.id,
+  )
+})
 
 /** A cost is as exact as it has to be for a thousand cheap pieces in a pack. */
 export const COST_DECIMALS = 8
@@ -44,11 +61,10 @@ export interface GoodsOut extends DocumentGoods {
 
 /** Averages what the goods cost that come in with what there is. */
 export function bringInAtCost(ctx: Ctx, goods: GoodsIn): void {
-  const { productId, quantity, unitCost, cause } = goods
-  const product = productOf(ctx, productId)
-  if (!decidesCost(ctx, product, goods)) return
-  const average = averageCost(heldBeside(ctx, goods), product.cost_price, quantity, unitCost)
-  takeAverage(ctx, product, round(average, COST_DECIMALS), cause)
+  const { quantity, unitCost } = goods
+  const shelf = shelfOn(ctx, goods)
+  const average = averageCost(quantityOn(shelf), shelf.cost, quantity, unitCost)
+  takeAverage(ctx, goods, shelf, round(average, COST_DECIMALS))
 }
 
 /**
@@ -56,89 +72,129 @@ export function bringInAtCost(ctx: Ctx, goods: GoodsIn): void {
  * on at that of the goods that had come before.
  */
 export function takeOutOfCost(ctx: Ctx, goods: GoodsOut): void {
-  const { productId, quantity, value, cause } = goods
-  const product = productOf(ctx, productId)
-  if (!decidesCost(ctx, product, goods)) return
-  const held = heldBeside(ctx, goods)
+  const { quantity, value } = goods
+  const shelf = shelfOn(ctx, goods)
+  const held = quantityOn(shelf)
   if (round(held - quantity, 4) <= 0) return
-  const average = costWithout(held, product.cost_price, { quantity, value })
-  takeAverage(ctx, product, average || costBefore(ctx, goods, product), cause)
+  const average = costWithout(held, shelf.cost, { quantity, value })
+  takeAverage(ctx, goods, shelf, average || costBefore(ctx, goods, shelf))
 }
 
-/** Gives a product the cost that a user says. */
+/** Gives a product the cost that a user says, in the year that the company works in. */
 export function setProductCost(ctx: Ctx, productId: string, unitCost: number): void {
-  const product = productOf(ctx, productId)
-  if (product.cost_price === unitCost) return
-  changeCost(ctx, productId, { cost_price: unitCost })
-  if (isOther(unitCost, product)) passCostOn(ctx, productId)
+  const { cost_price } = findOwned<Product>('products', ctx.companyId, productId) as Product
+  if (cost_price === unitCost) return
+  changeCost(ctx, { productId, yearId: activeYearId(ctx) }, unitCost)
+  if (isOther(unitCost, cost_price)) passCostOn(ctx, productId)
 }
 
 /** Gives a product the cost that its bill of materials says, and its pack too. What is made of it keeps its own. */
 export function setMadeCost(author: CostAuthor, product: Product, unitCost: number): Partial<Product> {
-  const { id, pieces_per_pack } = product
-  const pack =
-    pieces_per_pack > 1
-      ? { pack_cost_price: round(unitCost * pieces_per_pack, bookDecimals(author.companyId)) }
-      : {}
-  const costs = { cost_price: unitCost, ...pack }
-  changeCost(author, id, costs)
-  return costs
+  const { id: productId, pieces_per_pack } = product
+  changeCost(author, { productId, yearId: activeYearId(author) }, unitCost)
+  if (!(pieces_per_pack > 1)) return { cost_price: unitCost }
+  const pack_cost_price = round(unitCost * pieces_per_pack, bookDecimals(author.companyId))
+  updateRow('products', productId, { pack_cost_price })
+  return { cost_price: unitCost, pack_cost_price }
 }
 
-/** Gives a product the cost that it has in the year that its company turns to, or that its old year is left with. */
-export const setCostOfYear = (productId: string, cost_price: number): void =>
-  updateRow('products', productId, { cost_price })
-
-/** Gives all products the costs that they had when their company left a year. */
-export const findCostsAgain = (yearId: string) =>
+/** What products cost now, they go on to cost in a year that has had nothing to do with them yet. */
+const keepCosts = ({ id, company_id }: FiscalYear) =>
   db.run(
-    `UPDATE products SET cost_price = left.cost_price FROM left_goods AS left
-     WHERE left.fiscal_year_id = ? AND left.product_id = products.id AND left.cost_price > 0
-       AND left.cost_price <> products.cost_price`,
-    yearId,
+    `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price)
+     SELECT company_id, ?, id, cost_price FROM products WHERE company_id = ? AND cost_price > 0 ON CONFLICT DO NOTHING`,
+    id,
+    company_id,
   )
 
+/** The same for a product whose first goods come to a year or leave it. */
+export const keepCost = (yearId: string, productId: string) =>
+  db.run(
+    `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price)
+     SELECT company_id, ?, id, COALESCE(cost_price, 0) FROM products WHERE id = ? ON CONFLICT DO NOTHING`,
+    yearId,
+    productId,
+  )
+
+/** Averages goods that come to a year from another one, or takes them out of it if there are less than none of them. */
+export function carryCost(
+  author: CostAuthor,
+  yearId: string,
+  { productId, quantity, value }: { productId: string; quantity: number; value: number },
+): void {
+  const shelf = shelfInYear(author.companyId, yearId, productId)
+  const cost = costWithout(quantityOn(shelf), shelf.cost, { quantity: -quantity, value: -value })
+  changeCost(author, { productId, yearId }, cost || shelf.cost)
+}
+
 /** What a piece costs after some have gone that were worth so much; nothing where the others cannot carry it. */
-export function costWithout(held: number, cost: number, gone: { quantity: number; value: number }): number {
+function costWithout(held: number, cost: number, gone: { quantity: number; value: number }): number {
   const left = round(held - gone.quantity, 4)
   return left > 0 ? Math.max(0, round((held * cost - gone.value) / left, COST_DECIMALS)) : 0
 }
 
-const productOf = ({ companyId }: Ctx, id: string): Product =>
-  findOwned<Product>('products', companyId, id) as Product
+const activeYearId = ({ companyId }: CostAuthor) => getActiveFiscalYearRecord(companyId)?.id
 
-/** Goods of another year say what a product costs only as long as nobody else has. */
-const decidesCost = ({ companyId }: Ctx, { cost_price }: Product, { date }: DocumentGoods): boolean =>
-  !(cost_price > 0) ||
-  resolveFiscalYearIdForDate(companyId, date) === getActiveFiscalYearRecord(companyId)?.id
+interface YearShelf extends Shelf {
+  yearId: string | undefined
+}
 
-const heldBeside = ({ companyId }: Ctx, { productId, date }: DocumentGoods): number =>
-  availableStock(companyId, { productId, date })
+/** What the year of the goods has of their product. */
+function shelfOn({ companyId }: Ctx, { productId, date }: DocumentGoods): YearShelf {
+  const yearId = resolveFiscalYearIdForDate(companyId, date)
+  return { yearId, ...shelfInYear(companyId, yearId, productId) }
+}
 
 /** What the goods cost that came last by another document and have not gone back, or else what the product costs now. */
-function costBefore({ companyId }: Ctx, { productId, broughtBy }: GoodsOut, product: Product): number {
+function costBefore({ companyId }: Ctx, { productId, broughtBy }: GoodsOut, shelf: YearShelf): number {
   const latest = db.get<{ unit_cost: number }>(
     `SELECT unit_cost FROM stock_moves sm
-     WHERE product_id = ? AND company_id = ? AND type = 'IN' AND unit_cost > 0 AND reference_id IS NOT ?
-       AND NOT EXISTS (SELECT 1 FROM stock_moves back
+     WHERE product_id = ? AND company_id = ? AND fiscal_year_id IS ? AND type = 'IN' AND unit_cost > 0
+       AND reference_id IS NOT ? AND NOT EXISTS (SELECT 1 FROM stock_moves back
          WHERE back.product_id = sm.product_id AND back.reference_id = sm.reference_id AND back.type = 'OUT')
      ORDER BY move_date DESC, rowid DESC LIMIT 1`,
-    productId,
-    companyId,
-    broughtBy,
+    ...[productId, companyId, shelf.yearId ?? null, broughtBy],
   )
-  return latest?.unit_cost ?? product.cost_price
+  return latest?.unit_cost ?? shelf.cost
 }
 
-const isOther = (unitCost: number, { cost_price }: Product): boolean =>
-  Math.abs(unitCost - cost_price) > NOTHING
+const isOther = (unitCost: number, before: number): boolean => Math.abs(unitCost - before) > NOTHING
 
-function takeAverage(ctx: Ctx, product: Product, unitCost: number, cause: string): void {
-  changeCost(ctx, product.id, { cost_price: unitCost })
-  if (isOther(unitCost, product)) passCostOn(ctx, product.id, cause)
+function takeAverage(
+  ctx: Ctx,
+  { productId, cause }: DocumentGoods,
+  { yearId, cost }: YearShelf,
+  average: number,
+) {
+  const isShown = changeCost(ctx, { productId, yearId }, average)
+  // Bills go by what their materials cost in the active year.
+  if (isShown && isOther(average, cost)) passCostOn(ctx, productId, cause)
 }
 
-function changeCost(author: CostAuthor, productId: string, costs: Partial<Product>): void {
-  watchGoods(causeOf(author), productId)
-  updateRow('products', productId, costs)
+interface CostPlace {
+  productId: string
+  yearId: string | undefined
 }
+
+/** Tells whether the product is shown at that cost from now on. */
+function changeCost(author: CostAuthor, { productId, yearId }: CostPlace, cost_price: number): boolean {
+  watchGoods({ ...causeOf(author), yearId }, productId)
+  if (yearId)
+    db.run(
+      `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price) VALUES (?, ?, ?, ?)
+       ON CONFLICT (product_id, fiscal_year_id) DO UPDATE SET cost_price = excluded.cost_price`,
+      ...[author.companyId, yearId, productId, cost_price],
+    )
+  const isShown = showsCost(activeYearId(author), { productId, yearId })
+  if (isShown) updateRow('products', productId, { cost_price })
+  return isShown
+}
+
+/** A product of which nobody knows yet what it costs in the active year is shown at the first cost that there is. */
+const showsCost = (activeId: string | undefined, { productId, yearId }: CostPlace): boolean =>
+  yearId === activeId ||
+  db.get(
+    `SELECT 1 FROM products WHERE id = ? AND cost_price > 0
+     UNION ALL SELECT 1 FROM product_costs WHERE product_id = ? AND fiscal_year_id = ?`,
+    ...[productId, productId, activeId],
+  ) === undefined

@@ -3,12 +3,14 @@ import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
 import { ensureAccount } from '../ledger/chart/guaranteed.ts'
 import type { GuaranteedCode } from '../ledger/chart/guaranteedChart.ts'
-import type { FiscalYear } from '../ledger/fiscal/context.ts'
+import { getFiscalYear } from '../ledger/fiscal/context.ts'
+import { periodsOfYear } from '../ledger/fiscal/periods.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry, type JournalEntry, type NewLine } from '../ledger/journal/writer.ts'
 import './documentKinds.ts'
 import { isMadeHere } from './products/madeCosts.ts'
+import type { KnownDifference } from './settlement.ts'
 import { knownUser } from './writer.ts'
 
 export type EntryPlace = Pick<JournalEntry, 'date' | 'fiscal_year_id' | 'period_id'>
@@ -18,9 +20,11 @@ export interface CostChange {
   userId?: string | null
   /** The day of whatever has changed the cost, and the year whose goods are meant, if the company has any. */
   day: string
-  year: FiscalYear | undefined
+  yearId: string | undefined
   /** What the goods in stock are worth more than their accounts say. */
   accounts: readonly { accountId: string; amount: number }[]
+  /** What else they are worth, against accounts that their document has named. */
+  differences: readonly KnownDifference[]
   /** The products behind that, and how much each of them has gained without having moved. */
   goods: readonly { productId: string; gain: number }[]
   /** Where the entry of the document stands, if there is one. */
@@ -35,7 +39,7 @@ const AGAINST = { bought: '311006', made: '5030' } as const satisfies Record<str
 
 /** Brings inventory accounts to what their goods are worth. */
 export function bookCostChange(change: CostChange): void {
-  const { companyId, userId, accounts, goods, decimals } = change
+  const { companyId, userId, accounts, differences, goods, decimals } = change
   const gaining = goods.filter(({ gain }) => round(gain, decimals))
   const meant = gaining.length > 0 ? gaining : goods
   const [main] = meant.toSorted((one, other) => Math.abs(other.gain) - Math.abs(one.gain))
@@ -48,13 +52,16 @@ export function bookCostChange(change: CostChange): void {
   for (const [kind, amount] of Object.entries(against))
     if (amount)
       lines.push(lineOf(ensureAccount(companyId, AGAINST[kind as keyof typeof AGAINST]).id, -amount, memo))
+  for (const { inStock, against, worth } of differences)
+    if (against)
+      lines.push(lineOf(inStock, worth, against.memo), lineOf(against.accountId, -worth, against.memo))
   const writtenBy = knownUser(userId) ?? null
   insertEntry(
     {
       ...(change.place ?? placeToday(change)),
       company_id: companyId,
       entry_number: generateCountedEntryNumber(companyId, 'JE-COST-'),
-      description: memo,
+      description: lines[0]?.memo || memo,
       reference_type: 'COST_CHANGE',
       reference_id: main?.productId,
       created_by: writtenBy,
@@ -79,10 +86,22 @@ const lineOf = (account_id: string, amount: number, memo: string): NewLine =>
   amount > 0 ? { account_id, debit: amount, memo } : { account_id, credit: -amount, memo }
 
 /** The day of the change, or the nearest one of the year whose goods they are: January may still work on the old one. */
-function placeToday({ companyId, day, year, isMoved }: CostChange): EntryPlace {
+function placeToday({ companyId, day, yearId, isMoved }: CostChange): EntryPlace {
+  const year = yearId ? getFiscalYear(companyId, yearId) : undefined
   const date =
     year && day < year.start_date ? year.start_date : year && day > year.end_date ? year.end_date : day
   if (isMoved) return { date, fiscal_year_id: year?.id ?? null, period_id: null }
   const { fiscalYear, period } = assertOpenFor({ companyId, clientLocalDate: day }, 'COST_CHANGE', date)
   return { date, fiscal_year_id: fiscalYear?.id ?? null, period_id: period?.id ?? null }
+}
+
+/** The latest day of a year that is still open, not after another one if there is any; a closed month has been reported. */
+export function openPlaceIn(companyId: string, yearId: string, day: string): EntryPlace | undefined {
+  const year = getFiscalYear(companyId, yearId)
+  const open = periodsOfYear(yearId).filter(({ status }) => status === 'OPEN')
+  const period = open.findLast(({ start_date }) => start_date <= day) ?? open[0]
+  if (!year || year.is_closed || !period) return undefined
+  const { id, start_date, end_date } = period
+  const date = day < start_date ? start_date : day > end_date ? end_date : day
+  return { date, fiscal_year_id: yearId, period_id: id }
 }

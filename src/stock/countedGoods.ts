@@ -2,11 +2,13 @@ import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { ensureChart } from '../ledger/chart/template.ts'
+import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
 import type { StockChange } from './days.ts'
 import { FOUND, getPostingAcc, LOST, resolveWarehouseAccount } from './documents/accounts.ts'
 import type { NewStockMove } from './writer.ts'
+import { COST_IN_YEAR } from './yearCosts.ts'
 
 /**
  * A document that is dated before a count changes what the books expected of it, and not what was found. The ledger
@@ -14,12 +16,13 @@ import type { NewStockMove } from './writer.ts'
  */
 export function bookCountedGoods(move: NewStockMove, { place, change, countedOn }: StockChange): void {
   const { companyId, productId, createdBy } = move
-  const product = db.get<{ name: string; cost_price: number | null }>(
-    'SELECT name, cost_price FROM products WHERE id = ?',
+  const product = db.get<{ name: string; cost: number }>(
+    `SELECT name, ${COST_IN_YEAR('products')} AS cost FROM products WHERE id = ?`,
+    resolveFiscalYearIdForDate(companyId, countedOn),
     productId,
   )
   ensureChart(companyId)
-  const worth = round(-change * (product?.cost_price ?? 0), bookDecimals(companyId))
+  const worth = round(-change * (product?.cost ?? 0), bookDecimals(companyId))
   const other = worth && getPostingAcc(companyId, worth > 0 ? FOUND : LOST)
   const stock = other && resolveWarehouseAccount(companyId, place)
   if (!other || !stock || other.id === stock.id) return

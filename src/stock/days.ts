@@ -154,10 +154,20 @@ export function heldOn(companyId: string, productId: string, place: string | nul
   return latestDay(inYear, day)?.held_in_year ?? 0
 }
 
+/** Whether goods of a place were counted later in the year of a day: what moves on it changes nothing of what was found. */
+export const isCountedAfter = (
+  companyId: string,
+  { productId, warehouseId }: { productId: string; warehouseId: string | null },
+  day: string,
+): boolean =>
+  db.get(
+    `SELECT 1 FROM stock_days WHERE product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ? AND day > ? AND is_counted`,
+    ...[productId, warehouseId, resolveFiscalYearIdForDate(companyId, day), day],
+  ) !== undefined
+
 /**
  * The day of a document's goods, if they had been counted before it was written: it has changed nothing of what is there
- * today, and whatever undoes it on that day does not either. In a later year, whose counts know nothing of it, goods and
- * entry are undone on one day like those of any document.
+ * today, and whatever undoes it on that day does not either.
  */
 export function dayBeforeCount(companyId: string, documentId: string, productId: string): string | undefined {
   const move = db.get<{ is_swallowed: number; move_date: string }>(
@@ -167,7 +177,11 @@ export function dayBeforeCount(companyId: string, documentId: string, productId:
     documentId,
     productId,
   )
-  if (!move?.is_swallowed) return undefined
+  return move?.is_swallowed && isUndoneOn(companyId, move.move_date) ? move.move_date : undefined
+}
+
+/** In a later year, whose counts know nothing of them, goods and entry are undone on one day like those of any document. */
+export function isUndoneOn(companyId: string, day: string): boolean {
   const year = getEffectiveFiscalYear(companyId)
-  return year && move.move_date < year.start_date ? undefined : move.move_date
+  return !year || day >= year.start_date
 }

@@ -1,20 +1,28 @@
 /** Each year stands alone: what is written into one leaves the shelf and the accounts of the other as they are. */
 import assert from 'node:assert/strict'
 import { beforeEach, it } from 'node:test'
+import { sum } from '../../core/aggregates.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { v76 } from '../db/migrations/076_counts_of_their_year.ts'
+import { v88 } from '../db/migrations/088_costs_of_each_year.ts'
 import { insertRow } from '../db/rows.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
-import { getFiscalYear } from '../ledger/fiscal/context.ts'
+import { type FiscalYear, getFiscalYear, VIEWED_YEAR } from '../ledger/fiscal/context.ts'
 import { computeAccountMovementsMapForFy } from '../ledger/fiscal/maps.ts'
 import { createDocument } from './documents/drafts.ts'
 import { postDocument } from './documents/posting.ts'
 import { reverseDocument } from './documents/reversal.ts'
-import { availableStock } from './reading.ts'
+import { getWarehouseMovementReport } from './moves/movementReport.ts'
+import { updateProduct } from './products/maintenance.ts'
+import { getProduct } from './products/products.ts'
+import { availableStock, shelfInYear } from './reading.ts'
+import { getInventoryValuationReport } from './replenishment/valuation.ts'
 import { createWarehouse } from './warehouses/maintenance.ts'
 import { transferStock } from './warehouses/transfers.ts'
+import { computeWarehouseStatsMapForFy } from './yearMaps.ts'
 
 const ctx = ctxOf()
 ctx.clientLocalDate = '2027-01-20'
@@ -113,4 +121,51 @@ it('an opening is what the company never had, or what the year before has left a
   const goods = { fromWarehouseId: main, toWarehouseId: shop, productId, quantity: 1, date: '2027-01-04' }
   transferStock(ctx, goods)
   assert.equal(receive('2027-01-05', shop), 'owed', 'brought from another warehouse')
+})
+
+it('a year that is only looked at is worth what its own accounts say', async (t) => {
+  const worth = () => years.map((id) => shelfInYear(COMPANY, id, productId).cost)
+  write('RECEIPT', '2027-01-05', 10)
+  const items = [{ productId, quantity: 10, unitCost: 30 }]
+  const late = createDocument(ctx, {
+    docType: 'RECEIPT',
+    documentDate: '2026-12-30',
+    destinationWarehouseId: main,
+    items,
+  })
+  postDocument(ctx, late.id)
+  assert.deepEqual(worth(), [30, 10])
+  t.after(() => settings.remove(COMPANY, VIEWED_YEAR))
+  for (const [place, fiscalYearId] of years.entries()) {
+    settings.write(COMPANY, VIEWED_YEAR, fiscalYearId, 'general')
+    const { summary, reconciliation, product } = await getWarehouseMovementReport(COMPANY, { productId })
+    const cost = worth()[place] as number
+    assert.deepEqual(
+      [summary.current_total_valuation, product?.cost_price, getProduct(COMPANY, productId)?.cost_price],
+      [10 * cost, cost, cost],
+    )
+    assert.deepEqual(
+      [reconciliation.discrepancy, getInventoryValuationReport(COMPANY).reconciliationDiscrepancy],
+      [0, 0],
+    )
+    const inWarehouses = [
+      ...computeWarehouseStatsMapForFy(COMPANY, getFiscalYear(COMPANY, fiscalYearId) as FiscalYear).values(),
+    ]
+    assert.equal(sum(inWarehouses, 'stock_valuation'), reconciliation.gl_account_balance)
+    updateProduct(ctx, productId, { name: `${place}`, cost_price: cost })
+    assert.deepEqual(worth(), [30, 10], 'The form is sent back as it was.')
+  }
+  settings.write(COMPANY, VIEWED_YEAR, years[0] as string, 'general')
+  assert.throws(() => updateProduct(ctx, productId, { cost_price: 7 }), /وضع العرض/)
+})
+
+it('a file of an earlier version gives each year the costs that it was left with, or else those of today', () => {
+  const worth = () => years.map((id) => shelfInYear(COMPANY, id, productId).cost)
+  const entries = () => db.get('SELECT COUNT(*) FROM journal_entries')
+  const before = entries()
+  db.exec(`DROP TABLE product_costs;
+    CREATE TABLE left_goods (fiscal_year_id TEXT, product_id TEXT, cost_price REAL);
+    INSERT INTO left_goods SELECT id, '${productId}', 7 FROM fiscal_years`)
+  for (const _ of [1, 2]) v88.up(db.getDatabase())
+  assert.deepEqual([worth(), entries()], [[7, 10], before])
 })

@@ -1,4 +1,4 @@
-import { sumIf } from '../../core/aggregates.ts'
+import { sum, sumIf } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, type SqlClause } from '../db/sql.ts'
@@ -131,26 +131,34 @@ export function stockOfYear(
 /** What a year has of a product in each warehouse, and what a unit of it costs. */
 export interface Shelf {
   cost: number
+  /** Whether the year has a cost of its own, or goes by that of today. */
+  isKept: boolean
   held: ReadonlyMap<string | null, number>
 }
 
-export function shelfInYear(
-  companyId: string,
-  year: Pick<FiscalYear, 'id'> | undefined,
-  productId: string,
-): Shelf {
-  const rows = db.all<{ cost: number | null; warehouse_id: string | null; quantity: number | null }>(
-    `SELECT product.cost_price AS cost, day.warehouse_id, day.held_in_year AS quantity
-     FROM products product LEFT JOIN stock_days day ON day.company_id = product.company_id AND day.is_latest
+interface OnShelf {
+  own: number | null
+  today: number | null
+  warehouse_id: string | null
+  quantity: number | null
+}
+
+export function shelfInYear(companyId: string, yearId: string | undefined, productId: string): Shelf {
+  const rows = db.all<OnShelf>(
+    `SELECT own.cost_price AS own, product.cost_price AS today, day.warehouse_id, day.held_in_year AS quantity
+     FROM products product
+     LEFT JOIN product_costs own ON own.product_id = product.id AND own.fiscal_year_id = ?
+     LEFT JOIN stock_days day ON day.company_id = product.company_id AND day.is_latest
        AND day.fiscal_year_id IS ? AND day.product_id = product.id
      WHERE product.id = ? AND product.company_id = ?`,
-    year?.id ?? null,
-    productId,
-    companyId,
+    ...[yearId, yearId, productId, companyId],
   )
+  const { own = null, today = 0 } = rows[0] ?? {}
   const held = rows.map(({ warehouse_id, quantity }) => [warehouse_id, round(quantity, 4)] as const)
-  return { cost: rows[0]?.cost ?? 0, held: new Map(held) }
+  return { cost: own ?? today ?? 0, isKept: own !== null, held: new Map(held) }
 }
+
+export const quantityOn = ({ held }: Pick<Shelf, 'held'>): number => sum([...held.values()], undefined, 4)
 
 /** What a year has had of each product in each place before a day, and what it was worth. */
 export function goodsBefore(

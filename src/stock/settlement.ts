@@ -6,9 +6,9 @@ import { and, type SqlClause } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { kindOfMove } from '../ledger/documentKinds.ts'
-import { type FiscalYear, getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
+import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
-import { bookCostChange, type EntryPlace } from './costChange.ts'
+import { bookCostChange, type EntryPlace, openPlaceIn } from './costChange.ts'
 import { INVENTORY, resolveWarehouseAccount } from './documents/accounts.ts'
 import { dueOf, isWorthAnEntry, letWait } from './fractions.ts'
 import { isMadeHere } from './products/madeCosts.ts'
@@ -16,10 +16,10 @@ import { type Shelf, shelfInYear } from './reading.ts'
 import { valueAt } from './worth.ts'
 
 /*
- * What lies on the shelves is what the inventory accounts say. A document books its own amounts, while goods are worth
- * the average cost of their product: whatever takes or brings them at another one would part the two. So what a
- * transaction has changed on the shelves of the active year is held against what it has booked, and the difference is
- * booked as well.
+ * What lies on the shelves of a year is what its inventory accounts say. A document books its own amounts, while goods are
+ * worth the average cost of their product: whatever takes or brings them at another one would part the two. So what a
+ * transaction has changed on the shelves of each year is held against what it has booked in it, and the difference is
+ * booked there as well.
  */
 
 /** Nobody does where a product is only looked at. */
@@ -29,6 +29,8 @@ export type CostAuthor = Pick<Ctx, 'companyId' | 'clientLocalDate'> & { user?: {
 export interface Cause {
   companyId: string
   day: string
+  /** The year whose goods are meant, unless it is that of the day. */
+  yearId?: string | null
   userId?: string | null
 }
 
@@ -38,18 +40,40 @@ export const causeOf = ({ companyId, clientLocalDate, user }: CostAuthor, day = 
   userId: user?.id,
 })
 
-/** All that a transaction does to the goods of one company. */
-export interface Act {
+/** All that a transaction does to the goods of one year of a company. */
+interface Act {
   cause: Cause
-  year: FiscalYear | undefined
-  /** The latest rows of those that were there before. */
-  lastEntry: number
-  lastMove: number
+  /** Missing as long as the company has no year. */
+  yearId: string | undefined
   /** The products that it touches, as it has found them. */
   shelves: Map<string, Shelf>
   /** Those that nobody has touched since they were last read. */
   latest: Map<string, Shelf>
+  known: KnownDifference[]
+  carried: CarriedGoods[]
   decimals: number
+}
+
+/** Goods that come from another year or go to one, and what their documents have taken from each inventory account. */
+export interface CarriedGoods {
+  moves: readonly Moved[]
+  taken: ReadonlyMap<string, number>
+}
+
+/** A document says something else of its goods than they are worth, and knows what becomes of that. */
+export interface KnownDifference {
+  /** How much more than the document has booked to this inventory account. */
+  worth: number
+  inStock: string
+  /** What stands against it, and what the entry says of that. Without it, the difference stays as it is. */
+  against?: { accountId: string; memo: string }
+}
+
+interface Transaction {
+  /** The latest rows of those that were there before. */
+  lastEntry: number
+  lastMove: number
+  acts: Act[]
 }
 
 /** What has become of the goods of a product. */
@@ -67,24 +91,59 @@ const ACTS = {}
 /** Older charts keep what is being made below the inventory. */
 const IN_PROGRESS = '1250'
 
-/** Belongs before whatever moves goods of a product or changes its cost, into the transaction of that. */
-export function watchGoods(cause: Cause, productId: string): void {
+/** Belongs before whatever moves goods of a product or changes its cost, into the transaction of that. Gives what was there. */
+export function watchGoods(cause: Cause, productId: string): Shelf {
   const act = actOf(cause)
-  if (!act.shelves.has(productId)) act.shelves.set(productId, shelfOf(act, productId))
+  const shelf = act.shelves.get(productId) ?? shelfOf(act, productId)
+  act.shelves.set(productId, shelf)
   act.latest.delete(productId)
+  return shelf
+}
+
+/** Says beforehand what becomes of a difference that a document makes between its goods and their account. */
+export function expectDifference(cause: Cause, difference: KnownDifference): void {
+  actOf(cause).known.push(difference)
+}
+
+/** Goods that stand in another year from now on have left or reached this one with the entries of their documents. */
+export function carryGoods(cause: Cause, carried: CarriedGoods): void {
+  actOf(cause).carried.push(carried)
 }
 
 function actOf(cause: Cause): Act {
-  const { companyId } = cause
-  const acts = db.throughout(
-    ACTS,
-    () => new Map<string, Act>(),
-    (begun) => begun.forEach(settle),
+  const { companyId, day } = cause
+  const { acts } = transaction()
+  const yearId = cause.yearId ?? resolveFiscalYearIdForDate(companyId, day)
+  const known = acts.find(
+    (act) => act.cause.companyId === companyId && [yearId, undefined].includes(act.yearId),
   )
-  const act = acts.get(companyId) ?? beginAct(cause)
-  acts.set(companyId, act)
-  return act
+  if (!known) {
+    const decimals = bookDecimals(companyId)
+    const act = { cause, yearId, shelves: new Map(), latest: new Map(), known: [], carried: [], decimals }
+    acts.push(act)
+    return act
+  }
+  if (known.yearId !== yearId) enterYear(known, yearId)
+  return known
 }
+
+/** A company's first document may set up its first year, which takes in what was there before. */
+function enterYear(act: Act, yearId: string | undefined): void {
+  act.yearId = yearId
+  act.latest.clear()
+}
+
+const transaction = (): Transaction =>
+  db.throughout(
+    ACTS,
+    () => {
+      const latest = db.get<{ entry: number | null; move: number | null }>(
+        'SELECT (SELECT MAX(rowid) FROM journal_entries) AS entry, (SELECT MAX(rowid) FROM stock_moves) AS move',
+      )
+      return { lastEntry: latest?.entry ?? 0, lastMove: latest?.move ?? 0, acts: [] }
+    },
+    ({ acts }) => acts.forEach(settle),
+  )
 
 interface MovedGoods {
   productId: string
@@ -116,39 +175,23 @@ export function worthMoved(cause: Cause, goods: MovedGoods, move: () => unknown)
 const heldAt = (held: Shelf['held'], warehouseId: string | null | undefined): number =>
   warehouseId ? (held.get(warehouseId) ?? 0) : sum([...held.values()], undefined, 4)
 
-function beginAct(cause: Cause): Act {
-  const latest = db.get<{ entry: number | null; move: number | null }>(
-    'SELECT (SELECT MAX(rowid) FROM journal_entries) AS entry, (SELECT MAX(rowid) FROM stock_moves) AS move',
-  )
-  const year = getActiveFiscalYearRecord(cause.companyId)
-  return {
-    ...{ cause, year, decimals: bookDecimals(cause.companyId) },
-    ...{ lastEntry: latest?.entry ?? 0, lastMove: latest?.move ?? 0 },
-    ...{ shelves: new Map(), latest: new Map() },
-  }
-}
-
-function shelfOf({ cause: { companyId }, year, latest }: Act, productId: string): Shelf {
-  const shelf = latest.get(productId) ?? shelfInYear(companyId, year, productId)
+function shelfOf({ cause: { companyId }, yearId, latest }: Act, productId: string): Shelf {
+  const shelf = latest.get(productId) ?? shelfInYear(companyId, yearId, productId)
   latest.set(productId, shelf)
   return shelf
 }
 
-export function settle(act: Act): void {
+function settle(act: Act): void {
   const { companyId } = act.cause
-  // A company's first document may set up its first year, which takes in what was there before.
-  if (!act.year) {
-    act.year = getActiveFiscalYearRecord(companyId)
-    act.latest.clear()
-  }
-  const { decimals } = act
+  if (!act.yearId) enterYear(act, getActiveFiscalYearRecord(companyId)?.id)
+  const { yearId, known, decimals } = act
   const changes = changesOf(act)
-  // A year that the company comes back to may have got scrap, which lies on no shelf, and no goods.
-  if (changes.length === 0 && act.shelves.size > 0) return
+  if (changes.length === 0) return
 
   const { gaps, emptied } = compare(act, changes)
   const accounts = [...gaps].flatMap(([accountId, gap]) => {
-    const amount = dueOf(companyId, accountId, { gap, isEmptied: emptied.has(accountId), decimals })
+    const isEmptied = emptied.has(accountId)
+    const amount = dueOf({ companyId, accountId, yearId }, { gap, isEmptied, decimals })
     return amount ? [{ accountId, amount }] : []
   })
   // Goods that have only changed their warehouse take along what they are worth, and no fraction of it is a gain.
@@ -156,15 +199,22 @@ export function settle(act: Act): void {
   const other = accounts.length > 1 && accounts.find(({ accountId }) => !emptied.has(accountId))
   if (other && fraction && !isWorthAnEntry(fraction, decimals)) {
     other.amount = round(other.amount - fraction, decimals)
-    letWait(companyId, other.accountId, fraction)
+    letWait({ companyId, accountId: other.accountId, yearId }, fraction)
   }
-  if (accounts.length > 0)
+  const differences = known.filter(({ against, worth }) => against && worth)
+  if (accounts.length + differences.length === 0) return
+  const isCarried = act.carried.length > 0
+  const place = isCarried && yearId ? openPlaceIn(companyId, yearId, act.cause.day) : placeOf(act)
+  if (isCarried && !place)
+    for (const { accountId, amount } of accounts) letWait({ companyId, accountId, yearId }, amount)
+  else
     bookCostChange({
       ...act.cause,
-      year: act.year,
+      yearId,
       accounts,
+      differences,
       goods: changes.map(gainOf),
-      place: placeOf(act),
+      place,
       isMoved: changes.some(({ isMoved }) => isMoved),
       decimals,
     })
@@ -174,14 +224,17 @@ export function settle(act: Act): void {
 function compare(act: Act, changes: readonly Change[]) {
   const { cause, decimals } = act
   const { companyId } = cause
-  const gaps = bookedBy(act)
+  const gaps = bookedBy(ofAct(act))
+  const add = (id: string, amount: number) => gaps.set(id, (gaps.get(id) ?? 0) + amount)
+  for (const { taken } of act.carried) for (const [id, amount] of taken) add(id, amount)
+  for (const { inStock, worth } of act.known) add(inStock, -worth)
   const emptied = new Set<string>()
   const places = changes
     .flatMap((change) => change.places)
     .filter(({ worth, isEmptied }) => worth || isEmptied)
   for (const [warehouseId, ofWarehouse] of Map.groupBy(places, ({ warehouseId }) => warehouseId)) {
     const { id } = resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
-    gaps.set(id, (gaps.get(id) ?? 0) + sum(ofWarehouse, 'worth', decimals))
+    add(id, sum(ofWarehouse, 'worth', decimals))
     if (ofWarehouse.some(({ isEmptied }) => isEmptied)) emptied.add(id)
   }
   return { gaps, emptied }
@@ -196,7 +249,7 @@ const gainOf = ({ productId, places, moved }: Change) => ({
 /** What has become of the products whose goods stand in the ledger. */
 function changesOf(act: Act): Change[] {
   const { decimals } = act
-  const moves = movesOf(act)
+  const moves = [...movesOf(act), ...act.carried.flatMap((carried) => carried.moves)]
   return [...act.shelves].flatMap(([productId, before]) => {
     const ofProduct = moves.filter(({ product_id }) => product_id === productId)
     if (!isInLedger(act, productId, ofProduct)) return []
@@ -210,20 +263,19 @@ function changesOf(act: Act): Change[] {
   })
 }
 
-interface Moved {
+/** The moves of a product, by the kind of their documents. */
+export interface Moved {
   product_id: string
   reference_type: string
   worth: number
 }
 
-const movesOf = ({ cause: { companyId }, year, lastMove }: Act): Moved[] =>
+const movesOf = ({ cause: { companyId }, yearId }: Act): Moved[] =>
   db.all<Moved>(
     `SELECT product_id, reference_type, TOTAL(IIF(type = 'TRANSFER' OR is_swallowed, 0, stock_change * unit_cost)) AS worth
      FROM stock_moves NOT INDEXED WHERE rowid > ? AND company_id = ? AND fiscal_year_id IS ?
      GROUP BY product_id, reference_type`,
-    lastMove,
-    companyId,
-    year?.id ?? null,
+    ...[transaction().lastMove, companyId, yearId],
   )
 
 /**
@@ -231,7 +283,7 @@ const movesOf = ({ cause: { companyId }, year, lastMove }: Act): Moved[] =>
  * bought all the same stands in it like any other goods.
  */
 function isInLedger(
-  { cause: { companyId }, year }: Act,
+  { cause: { companyId }, yearId }: Act,
   productId: string,
   moves: readonly Moved[],
 ): boolean {
@@ -241,22 +293,27 @@ function isInLedger(
   return !db.get(
     `SELECT 1 FROM stock_moves WHERE product_id = ? AND fiscal_year_id IS ? AND reference_type = 'PRODUCTION_ORDER'`,
     productId,
-    year?.id ?? null,
+    yearId,
   )
 }
 
 /** The entries of an act, in the year in which its moves stand: that of their day, or the active one where it has none yet. */
-const ofAct = ({ cause: { companyId }, year, lastEntry }: Act): SqlClause =>
+const ofAct = ({ cause: { companyId }, yearId }: Act): SqlClause =>
   and(
-    { sql: `je.rowid > ? AND je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [lastEntry, companyId] },
-    year && {
-      sql: `COALESCE(NULLIF(je.fiscal_year_id, ''), (SELECT id FROM fiscal_years year
-        WHERE year.company_id = je.company_id AND je.date BETWEEN start_date AND end_date), ?) = ?`,
-      params: [year.id, year.id],
+    {
+      sql: `je.rowid > ? AND je.company_id = ? AND ${COUNTED_ENTRY('je')}`,
+      params: [transaction().lastEntry, companyId],
     },
+    yearId
+      ? {
+          sql: `COALESCE(NULLIF(je.fiscal_year_id, ''), (SELECT id FROM fiscal_years year
+            WHERE year.company_id = je.company_id AND je.date BETWEEN start_date AND end_date), ?) = ?`,
+          params: [getActiveFiscalYearRecord(companyId)?.id, yearId],
+        }
+      : undefined,
   )
 
-/** Where its latest entry stands, if it has any in the active year. */
+/** Where its latest entry stands, if it has any in its year. */
 function placeOf(act: Act): EntryPlace | undefined {
   const { sql, params } = ofAct(act)
   return db.get<EntryPlace>(
@@ -265,9 +322,8 @@ function placeOf(act: Act): EntryPlace | undefined {
   )
 }
 
-/** What the entries of a transaction have taken from each inventory account. */
-function bookedBy(act: Act): Map<string, number> {
-  const { sql, params } = ofAct(act)
+/** What entries `je` have taken from each inventory account. */
+export function bookedBy({ sql, params }: SqlClause): Map<string, number> {
   const rows = db.all<{ id: string; taken: number }>(
     `SELECT account.id, SUM(line.credit) - SUM(line.debit) AS taken
      FROM journal_entries je NOT INDEXED JOIN journal_lines line ON line.entry_id = je.id

@@ -5,10 +5,11 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
+import { keepCost } from './cost.ts'
 import { bookCountedGoods } from './countedGoods.ts'
 import { enterIntoDays } from './days.ts'
 import './documentKinds.ts'
-import './newYear.ts'
+import './takeover.ts'
 import { SETS_STOCK } from './reading.ts'
 import { watchGoods } from './settlement.ts'
 
@@ -57,7 +58,9 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
   const { companyId, date, type } = move
   assertExact(move.quantity, move.unitCost)
   return db.transaction(() => {
-    watchGoods({ companyId, day: date, userId: move.createdBy }, move.productId)
+    const yearId = move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date)
+    const shelf = watchGoods({ companyId, day: date, yearId, userId: move.createdBy }, move.productId)
+    if (yearId && !shelf.isKept) keepCost(yearId, move.productId)
     const row = {
       id: newRowId('sm_', 'stock_moves'),
       company_id: companyId,
@@ -75,7 +78,7 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
       created_by: knownUser(move.createdBy),
       created_at: move.createdAt,
       move_date: date,
-      fiscal_year_id: move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date) ?? null,
+      fiscal_year_id: yearId ?? null,
     }
     insertRow('stock_moves', row)
     const written = { ...row, sets_stock: setsStock(row.id) }

@@ -3,12 +3,13 @@ import { getCompanyLocalizationConfig } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import type { FiscalYear } from '../ledger/fiscal/context.ts'
 import { stockOfYear } from './reading.ts'
+import { atCostOf } from './yearCosts.ts'
 
 export interface WarehouseStats {
   /** How many products it has anything of. */
   products_count: number
   total_stock_quantity: number
-  /** At what the products cost now. */
+  /** At what the products cost in that year. */
   stock_valuation: number
 }
 
@@ -30,7 +31,7 @@ export function computeWarehouseStatsMapForFy(
   year: FiscalYear,
 ): Map<string, WarehouseStats> {
   const { decimals } = getCompanyLocalizationConfig(companyId)
-  const costs = productCosts(companyId)
+  const costs = productCosts(companyId, year)
   const stats = new Map<string, WarehouseStats>()
   for (const held of stockOfYear(companyId, year)) {
     const cost = costs.get(held.product_id)
@@ -46,10 +47,10 @@ export function computeWarehouseStatsMapForFy(
   return stats
 }
 
-function productCosts(companyId: string): Map<string, number> {
+function productCosts(companyId: string, year: FiscalYear): Map<string, number> {
   const rows = db.all<{ id: string; cost_price: unknown }>(
     'SELECT id, cost_price FROM products WHERE company_id = ?',
     companyId,
   )
-  return new Map(rows.map(({ id, cost_price }) => [id, numberOrZero(cost_price)]))
+  return new Map(atCostOf(year, rows).map(({ id, cost_price }) => [id, numberOrZero(cost_price)]))
 }

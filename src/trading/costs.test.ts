@@ -11,13 +11,15 @@ import { fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
+import { type JournalEntry, mirrorEntry } from '../ledger/journal/writer.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
-import { shelfInYear } from '../stock/reading.ts'
+import { quantityOn, shelfInYear } from '../stock/reading.ts'
 import { createWarehouse } from '../stock/warehouses/maintenance.ts'
 import { transferStock } from '../stock/warehouses/transfers.ts'
 import { createInvoice } from './invoices/creation.ts'
+import { updateInvoice } from './invoices/editing.ts'
 import { voidInvoice } from './invoices/voiding.ts'
 import { cancelReturn } from './returns/cancelling.ts'
 import { createReturn } from './returns/creation.ts'
@@ -59,7 +61,7 @@ function balances(): Record<string, number> {
 /** What a year has of the product at its cost of today, and what it has moved on the account of the warehouse. */
 function worthIn(name: string): number[] {
   const year = fiscalYears(COMPANY).find((one) => one.name === name)
-  const { cost, held } = shelfInYear(COMPANY, year, product)
+  const { cost, held } = shelfInYear(COMPANY, year?.id, product)
   const account = db.get<{ id: string }>("SELECT id FROM accounts WHERE code = '123000'")?.id as string
   const { debit = 0, credit = 0 } = accountMovements(COMPANY, { year }).get(account) ?? {}
   return [(held.get(store) ?? 0) * cost, round(debit - credit)]
@@ -157,14 +159,113 @@ it('goods that were sold from another warehouse have left nothing in the account
   assert.deepEqual(outcome(), [5, 0, 0, 50])
 })
 
+/** What the test has moved on accounts so far. */
+const moved = (...codes: string[]) => {
+  const now = balances()
+  return codes.map((code) => round((now[code] ?? 0) - (before[code] ?? 0)))
+}
+
+const [GOODS, DISCOUNTS, COST, LOST] = ['123000', '422001', '311006', '311005'] as const
+
+it('a discount makes goods cheaper, and costs or brings nothing by itself', () => {
+  const { id } = trade(purchases, 10, 10, { discount_amount: 10 })
+  assert.deepEqual([outcome()[0], ...moved(GOODS, DISCOUNTS, COST)], [9, 90, 0, 0])
+  voidInvoice(ctx, purchases, id, '')
+  assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [0, 0, 0])
+})
+
+it('what is no goods costs at once, whether it is bought alone or beside some', () => {
+  const repair = { description: 'صيانة', quantity: 1, unit_cost: 50, tax_rate: 0 }
+  const alone = trade(purchases, 0, 0, { items: [repair] })
+  assert.deepEqual(moved(GOODS, COST), [0, 50])
+  const goods = { product_id: product, quantity: 10, unit_cost: 10, tax_rate: 0 }
+  const both = trade(purchases, 0, 0, { items: [goods, repair], discount_amount: 15 })
+  // The repair has its share of the discount, which stays where it is.
+  assert.deepEqual(moved(GOODS, COST, DISCOUNTS), [90, 100, 5])
+  const back = createReturn(ctx, purchases, {
+    ...{ original_invoice_id: both.id, post_now: true, return_date: '2026-03-02', warehouse_id: store },
+    lines: both.lines.map(({ id }) => ({ original_line_id: id, quantity: 1 })),
+  })
+  assert.deepEqual(moved(GOODS, COST, DISCOUNTS), [81, 55, 5])
+  cancelReturn(ctx, purchases, back.id, '')
+  for (const { id } of [alone, both]) voidInvoice(ctx, purchases, id, '')
+  assert.deepEqual(moved(GOODS, COST, DISCOUNTS), [0, 0, 0])
+})
+
+it('the discount of an old purchase goes back to where its version has left it', () => {
+  const buy = () => trade(purchases, 10, 10, { discount_amount: 20 }).id
+  const updated = (version: number, at: string) =>
+    db.run('UPDATE schema_migrations SET applied_at = ? WHERE version = ?', at, version)
+  const first = buy()
+  const difference = db.get<JournalEntry>('SELECT * FROM journal_entries ORDER BY rowid DESC LIMIT 1')
+  mirrorEntry(difference as JournalEntry, { date: '2026-03-01', reason: '', authorizedBy: '' })
+  assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [100, 20, 0], 'in the account of the goods')
+  updated(76, '2999-01-01')
+  voidInvoice(ctx, purchases, first, '')
+  updated(76, '2000-01-01')
+  assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [0, 0, 0])
+
+  const second = buy()
+  updated(88, '2999-01-01')
+  voidInvoice(ctx, purchases, second, '')
+  updated(88, '2000-01-01')
+  assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [0, -20, -20], 'in the cost of sales')
+})
+
+it('goods that were sold for nothing come back for nothing', () => {
+  trade(purchases, 10, 0)
+  const sold = trade(sales, 5, 8)
+  trade(purchases, 5, 20)
+  assert.deepEqual(outcome(), [10, 100, 0, 0])
+  voidInvoice(ctx, sales, sold.id, '')
+  assert.deepEqual(outcome(), [6.66666667, 100, 0, 0])
+})
+
+it('a corrected sale moves its goods on its own day, so that a count stays as it was found', () => {
+  const years = fiscalYears(COMPANY)
+  const held = () => quantityOn(shelfInYear(COMPANY, years.find(({ is_active }) => is_active)?.id, product))
+  const count = () => {
+    const items = [{ productId: product, quantity: 80 }]
+    const place = { sourceWarehouseId: store, destinationWarehouseId: store, documentDate: '2026-03-05' }
+    postDocument(ctx, createDocument(ctx, { docType: 'COUNT', ...place, items }).id)
+  }
+  const sell = (quantity: number) => [{ product_id: product, quantity, unit_price: 30, tax_rate: 0 }]
+  trade(purchases, 100, 10)
+  const { id } = trade(sales, 20, 30)
+  count()
+  updateInvoice(ctx, sales, id, { items: sell(10) })
+  // Ten more are missing than anybody has sold.
+  assert.deepEqual([held(), ...moved(GOODS, COST, LOST)], [80, 800, 100, 100])
+  updateInvoice(ctx, sales, id, { items: sell(30), invoice_date: '2026-03-01' })
+  assert.deepEqual([held(), ...moved(GOODS, COST, LOST)], [80, 800, 300, 100])
+  const days = db.all('SELECT DISTINCT move_date FROM stock_moves WHERE reference_id = ?', id)
+  assert.deepEqual(days, [{ move_date: '2026-03-01' }])
+  // What had left before the count comes back today, and what was only written later has never changed it.
+  voidInvoice(ctx, sales, id, '')
+  assert.deepEqual([held(), ...moved(GOODS, COST)], [90, 900, 0])
+})
+
 it('each year has costs of its own, also when the company goes back to the old one', () => {
   const december = { invoice_date: '2026-12-30' }
   const years = () => Object.fromEntries(fiscalYears(COMPANY).map(({ name, id }) => [name, id]))
   const old = fiscalYears(COMPANY).find(({ is_active }) => is_active)?.name as string
+  // All that January has bought of something else has left again at the average of both years.
+  const other = `${product}_other`
+  insertRow('products', { id: other, company_id: COMPANY, name: other, unit: 'piece' })
+  const items = (unit_cost: number) => [{ product_id: other, quantity: 5, unit_cost, tax_rate: 0 }]
+  trade(purchases, 0, 0, { ...december, items: items(10) })
+  trade(purchases, 0, 0, { invoice_date: '2027-01-05', items: items(20) })
+  const place = { sourceWarehouseId: store, documentDate: '2027-01-06' }
+  const issue = createDocument(ctx, {
+    docType: 'ISSUE',
+    ...place,
+    items: [{ productId: other, quantity: 5 }],
+  })
+  postDocument(ctx, issue.id)
   const before = worthIn(old)[1] as number
   trade(purchases, 8, 10)
   trade(purchases, 8, 20, { invoice_date: '2027-01-05' })
-  assert.deepEqual(outcome(), [15, 240, 0, 0], 'before the new year is set up')
+  assert.deepEqual(outcome(), [15, 315, 0, 75], 'before the new year is set up')
   createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31', is_active: true })
   assert.deepEqual(worthIn('2027'), [160, 160])
 

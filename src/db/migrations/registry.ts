@@ -65,6 +65,8 @@ import { v75 } from './075_list_of_entries_by_index.ts'
 import { v76 } from './076_counts_of_their_year.ts'
 import { v77 } from './077_fractions_of_stock.ts'
 import { v87 } from './087_goods_of_years_left.ts'
+import { v88 } from './088_costs_of_each_year.ts'
+import { v89 } from './089_balances_over_years.ts'
 
 export interface Migration {
   version: number
@@ -144,4 +146,6 @@ export const MIGRATIONS: readonly Migration[] = [
   v76,
   v77,
   v87,
+  v88,
+  v89,
 ]

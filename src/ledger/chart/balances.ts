@@ -32,18 +32,28 @@ function partyBalances(companyId: string): Map<string, number> {
   return new Map(rows.map(({ account_id, balance }) => [account_id, numberOrZero(balance)]))
 }
 
-/** Brings the kept balances of all accounts in line with the books of the year that the company works in. */
-export function reconcileAccountBalances(companyId: string, books = readBooks(companyId)) {
+/** What an account stands at in these books, on the normal side of its type. */
+export function balanceIn(
+  { movements, parties }: Books,
+  { id, type }: Pick<Account, 'id' | 'type'>,
+  decimals: number,
+): number {
+  const { debit = 0, credit = 0 } = movements.get(id) ?? {}
+  return round(parties.get(id) ?? normalSide(type, debit, credit), decimals)
+}
+
+/** Brings the kept balances of all accounts in line with the journal, whichever year the company looks at. */
+export function reconcileAccountBalances(companyId: string) {
+  const books = readBooks(companyId, 'ALL')
   const accounts = db.all<Pick<Account, 'id' | 'type' | 'balance'>>(
     'SELECT id, type, balance FROM accounts WHERE company_id = ?',
     companyId,
   )
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const wrong = accounts
-    .map(({ id, type, balance }) => {
-      const { debit = 0, credit = 0 } = books.movements.get(id) ?? {}
-      const due = round(books.parties.get(id) ?? normalSide(type, debit, credit), decimals)
-      return { id, due, difference: Math.abs(due - balance) }
+    .map((account) => {
+      const due = balanceIn(books, account, decimals)
+      return { id: account.id, due, difference: Math.abs(due - account.balance) }
     })
     .filter(({ difference }) => difference > 10 ** -(decimals + 1))
   db.transaction(() => {

@@ -1,7 +1,8 @@
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Account, getAccount } from './accounts.ts'
-import { reconcileAccountBalances, tryToRepair } from './balances.ts'
+import { balanceIn, readBooks, tryToRepair } from './balances.ts'
 import { ensureChart } from './template.ts'
 
 /** A cash box or bank account that money may come into and go out of. */
@@ -36,10 +37,13 @@ export function paymentAccounts(companyId: string): Account[] {
 
 /** What a form offers for payments, with current balances. The account of an old document stands first. */
 export function getEligiblePaymentAccounts(companyId: string, selectedId?: string): PaymentAccount[] {
-  tryToRepair('Reconciliation', () => reconcileAccountBalances(companyId))
   tryToRepair('Completion of the chart', () => ensureChart(companyId))
-  const eligible = paymentAccounts(companyId)
-  const selected = getAccount(companyId, selectedId)
+  const books = readBooks(companyId)
+  const { decimals } = getCompanyLocalizationConfig(companyId)
+  const current = (account: Account) => ({ ...account, balance: balanceIn(books, account, decimals) })
+  const eligible = paymentAccounts(companyId).map(current)
+  const stored = getAccount(companyId, selectedId)
+  const selected = stored && current(stored)
   const isOffered = eligible.some(({ id }) => id === selected?.id)
   if (!selected || isOffered || !getRoot121Account(companyId)) return eligible
   const name_ar = `${selected.name_ar} (حساب تاريخي / غير متاح للدفع الجديد)`

@@ -79,17 +79,17 @@ it('groups show their whole branch, accounts their own lines, each for one year 
   assert.equal(shown('121000'), '1250.5 1250.5 رصيد مدين: EGP 1,250.50')
 })
 
-it('kept balances are those of the year that the company looks at', () => {
+it('kept balances are those of all years, also while the company looks at one', () => {
   sell('2025-06-30', 500)
   sell('2026-01-10', 1000)
   updateRow('accounts', account('125001').id, { balance: 12 })
-  assert.equal(reconcileAccountBalances(COMPANY).reconciledCount, 3)
-  assert.equal(reconcileAccountBalances(COMPANY).reconciledCount, 0)
-  const kept = () => ['121000', '411000', '125001'].map((code) => account(code).balance)
-  assert.deepEqual(kept(), [1000, 1000, 0])
   settings.write(COMPANY, 'viewing_fiscal_year_id', '2025', 'general')
-  getAccounts(COMPANY)
-  assert.deepEqual(kept(), [500, 500, 0])
+  const kept = () => ['121000', '411000', '125001'].map((code) => account(code).balance)
+  const cash = getEligiblePaymentAccounts(COMPANY).find(({ code }) => code === '121000')
+  assert.deepEqual([shown('121000'), cash?.balance], ['500 500 رصيد مدين: EGP 500.00', 500])
+  assert.deepEqual(kept(), [1500, 1500, 12])
+  assert.equal(reconcileAccountBalances(COMPANY).reconciledCount, 1)
+  assert.deepEqual(kept(), [1500, 1500, 0])
 })
 
 it('without any year, accounts that nothing has moved go by their parties', () => {

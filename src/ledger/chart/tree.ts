@@ -4,7 +4,7 @@ import { db } from '../../db/connections.ts'
 import { normalSide } from '../journal/writer.ts'
 import type { Account } from './accounts.ts'
 import { AccountTree } from './accountTree.ts'
-import { type Books, readBooks, reconcileAccountBalances, tryToRepair } from './balances.ts'
+import { type Books, readBooks, tryToRepair } from './balances.ts'
 import { completeChart } from './template.ts'
 
 /** How a balance is named and coloured. */
@@ -51,7 +51,7 @@ export function getAccountHierarchy(companyId: string): AccountNode[] {
   return tree.tops.map(node)
 }
 
-/** The chart with the balances of a day, or of now; then the kept balances and the tree are put right first. */
+/** The chart with the balances of a day, or of now. What it lacks is added first. */
 export function getAccounts(
   companyId: string,
   asOfDate?: string | null,
@@ -60,9 +60,6 @@ export function getAccounts(
   const yearId = allYears ? 'ALL' : (fiscalYearId ?? undefined)
   const day = asOfDate?.split('T', 1)[0]?.trim()
   const books = readBooks(companyId, yearId, day)
-  if (!day) {
-    tryToRepair('Reconciliation', () => reconcileAccountBalances(companyId, yearId ? undefined : books))
-  }
   tryToRepair('Completion of the chart', () => completeChart(companyId))
 
   const accounts = readAccounts(companyId)

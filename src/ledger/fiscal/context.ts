@@ -103,8 +103,6 @@ export function makeActive(companyId: string, yearId: string): void {
 export interface YearTurn {
   from?: FiscalYear
   to?: FiscalYear
-  /** Whether there is no later one. */
-  isLatest?: boolean
 }
 
 type TurnWork = (turn: YearTurn) => void
@@ -123,7 +121,7 @@ export function flagActive(companyId: string, yearId: string): void {
   const years = fiscalYears(companyId)
   db.run('UPDATE fiscal_years SET is_active = (id = ?) WHERE company_id = ?', yearId, companyId)
   const [from, to] = [years.find(isActive), years.find(({ id }) => id === yearId)]
-  if (from !== to) turnYear({ from, to, isLatest: to === years[0] })
+  if (from !== to) turnYear({ from, to })
 }
 
 /** The year that is named, or the one that the company works in. `ALL` stands for no year at all. */

@@ -7,7 +7,7 @@ import { assertBooksAgree } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, stockUp } from '../../../tests/workshop.ts'
 import { db } from '../../db/connections.ts'
-import { updateRow } from '../../db/rows.ts'
+import { setProductCost } from '../../stock/cost.ts'
 import { getProduct } from '../../stock/products/products.ts'
 import { issueMaterialsToProduction } from '../orders/issue.ts'
 import { releaseProductionOrder } from '../orders/lifecycle.ts'
@@ -38,7 +38,7 @@ type Row = Record<string, number> & { rawMaterialId?: string }
 it('is the same in the order, its list, the reports and the ledger', async () => {
   const { id } = releaseProductionOrder(ctx, order(bill(), 100).id)
   const issue = (productId: string, quantity: number, cost_price: number) => {
-    updateRow('products', productId, { cost_price })
+    db.transaction(() => setProductCost(ctx, productId, cost_price))
     issueMaterialsToProduction(ctx, id, { items: [{ productId, quantity }] })
   }
   // Planned at 2 and at 0.5, and salt was not planned at all.
@@ -50,7 +50,7 @@ it('is the same in the order, its list, the reports and the ledger', async () =>
   returnMaterialsFromProduction(ctx, id, { items: [{ productId: FLOUR, quantity: 6 }] })
   recordScrapAndLoss(ctx, id, { productId: BAG, quantity: 8 })
   recordScrapAndLoss(ctx, id, { productId: FLOUR, quantity: 1, recoverableValue: 1 })
-  updateRow('products', FLOUR, { cost_price: 99 })
+  db.transaction(() => setProductCost(ctx, FLOUR, 99))
   const received = receiveFinishedGoods(ctx, id, { quantity: 25 })
 
   const rowsOf = async (report: string) => {

@@ -9,6 +9,7 @@ import { and, equal, inList } from '../../db/sql.ts'
 import { allOf, oneByOne } from '../../http/turns.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import type { Product } from '../../stock/products/products.ts'
+import { atCostOf } from '../../stock/yearCosts.ts'
 
 /** Sales and what came back of them are read alike. */
 const DOCUMENTS = {
@@ -73,7 +74,11 @@ export async function calculateProductProfitability(
     equal('id', filters.productId),
     equal('category', filters.category),
   )
-  const products = db.all<Product>(`SELECT * FROM products WHERE ${sql} ORDER BY name`, ...params)
+  const year = getEffectiveFiscalYear(companyId, filters.fiscalYearId)
+  const products = atCostOf(
+    year,
+    db.all<Product>(`SELECT * FROM products WHERE ${sql} ORDER BY name`, ...params),
+  )
   if (products.length === 0) return []
   const known = new Map(products.map((product) => [product.id, product]))
   const isAsked = ({ line }: Earned) =>

@@ -11,6 +11,7 @@ import type { Product } from '../../stock/products/products.ts'
 import { causeOf, watchGoods } from '../../stock/settlement.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import { writeStockMove } from '../../stock/writer.ts'
+import { atCostOn } from '../../stock/yearCosts.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionOrder } from '../records.ts'
 import { amountSent, type Data, linesOf, named, quantityText, TOLERANCE } from '../requests.ts'
@@ -31,7 +32,7 @@ interface Item {
 
 interface Issue {
   warehouse: Warehouse
-  items: Item[]
+  items: (Omit<Item, 'unitCost'> & { unitCost?: number })[]
   mayRunShort: boolean
 }
 
@@ -56,8 +57,12 @@ const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = 
     }
   },
   write(ctx, order, issue, date) {
-    const { items, warehouse, mayRunShort } = issue
+    const { warehouse, mayRunShort } = issue
     if (!mayRunShort) assertAvailable(issue, date)
+    const items = issue.items.map(({ unitCost, ...item }) => ({
+      ...item,
+      unitCost: unitCost ?? atCostOn(ctx.companyId, date, item.product).cost_price,
+    }))
     for (const item of items) issueItem(ctx, order, item, issue, date)
     const total = items.reduce((sum, { quantity, unitCost }) => sum + quantity * unitCost, 0)
     addToOrder(order.id, { material_cost: total })
@@ -77,7 +82,7 @@ const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = 
 export const issueMaterialsToProduction = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, ISSUE, data)
 
-function readItems(order: ProductionOrderDetails, data: Data): Item[] {
+function readItems(order: ProductionOrderDetails, data: Data): Issue['items'] {
   const lines = linesOf(data.items)
   const wanted = lines.length > 0 ? lines.map(wantedItem) : missingItems(order)
   const products = productsNamed(
@@ -86,10 +91,10 @@ function readItems(order: ProductionOrderDetails, data: Data): Item[] {
   )
   const items = wanted
     .filter(({ quantity }) => quantity > 0)
-    .map(({ productId, unitCost, ...item }) => {
+    .map(({ productId, ...item }) => {
       const product = products.get(productId)
       if (!product) throw new Refusal(`المادة الخام (${productId}) غير مسجلة في قائمة المنتجات.`)
-      return { ...item, product, unitCost: unitCost ?? product.cost_price }
+      return { ...item, product }
     })
   if (items.length === 0) throw new Refusal('لا توجد مواد أو كميات مطلوب صرفها لأمر الإنتاج.')
   return items

@@ -8,6 +8,7 @@ import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { setProductCost } from '../../stock/cost.ts'
 import { createLot, getLot } from '../../stock/lots/lots.ts'
 import { getSerials } from '../../stock/lots/serials.ts'
 import { getProduct } from '../../stock/products/products.ts'
@@ -324,7 +325,7 @@ describe('receiving finished goods', () => {
   it('averages the cost of the product over what there is', () => {
     const { id } = released(10)
     issue(id)
-    updateRow('products', BREAD, { cost_price: 5 })
+    db.transaction(() => setProductCost(ctx, BREAD, 5))
     const held = getProduct(COMPANY, BREAD)?.raw_stock_quantity ?? 0
     receiveFinishedGoods(ctx, id, {
       quantity: 10,

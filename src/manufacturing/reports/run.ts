@@ -3,6 +3,7 @@ import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import type { Product } from '../../stock/products/products.ts'
+import { atCostOf } from '../../stock/yearCosts.ts'
 import { loadOrderCostingInputs } from '../costing/inputs.ts'
 import {
   type CostedMaterial,
@@ -13,7 +14,14 @@ import {
 } from '../costing/orderCosting.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
 import type { BomItem, ProductionMaterialLine, ProductionOrder } from '../records.ts'
-import { chosen, type DateRange, type ReportFilters, resolveDateRange } from './filters.ts'
+import {
+  chosen,
+  type DateRange,
+  type NamedYear,
+  type ReportFilters,
+  resolveDateRange,
+  resolveYear,
+} from './filters.ts'
 
 export type ReportProduct = Pick<
   Product,
@@ -120,9 +128,9 @@ export class ReportRun {
     }
   }
 
-  /** The company's products by name, also those that are not in use. */
+  /** The company's products by name, at what they cost in the year of the filters; also those that are not in use. */
   get products(): ReadonlyMap<string, ReportProduct> {
-    this.#products ??= productsOf(this.companyId)
+    this.#products ??= productsOf(this.companyId, resolveYear(this.companyId, this.filters.fiscalYearId))
     return this.#products
   }
 
@@ -206,14 +214,14 @@ function movedDaysOf(companyId: string, orderIds: readonly string[]): Map<string
   return new Map(days.map((moved) => [moved.id, moved]))
 }
 
-function productsOf(companyId: string): Map<string, ReportProduct> {
+function productsOf(companyId: string, year: NamedYear | null): Map<string, ReportProduct> {
   const products = db.all<ReportProduct>(
     `SELECT id, name, sku, unit, item_type, category, COALESCE(cost_price, 0) AS cost_price,
        COALESCE(sale_price, 0) AS sale_price, COALESCE(is_active, 1) AS is_active
      FROM products WHERE company_id = ? ORDER BY name`,
     companyId,
   )
-  return new Map(products.map((product) => [product.id, product]))
+  return new Map(atCostOf(year, products).map((product) => [product.id, product]))
 }
 
 function billLinesOf(

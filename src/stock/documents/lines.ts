@@ -7,6 +7,7 @@ import { missingLot } from '../lots/tracking.ts'
 import { assertMovable } from '../products/goods.ts'
 import { type Product, requireProduct } from '../products/products.ts'
 import { assertExact } from '../writer.ts'
+import { atCostOn } from '../yearCosts.ts'
 import { assertLineAvailable } from './availability.ts'
 import { quantityBefore } from './changes.ts'
 import type { DocumentHead, DocumentItem } from './documents.ts'
@@ -38,8 +39,7 @@ export function given(sent: Sent, name: string): unknown {
 
 /** Reads a line, or refuses it: goods that are to leave a warehouse must be there. */
 export function readLine(head: DocumentHead, sent: Sent): NewItem {
-  const { company_id } = head
-  const { product, quantity } = readGoods(company_id, sent)
+  const { product, quantity } = readGoods(head, sent)
   const { id: product_id, name: product_name } = product
   const measured = {
     quantity,
@@ -70,14 +70,15 @@ export function readLine(head: DocumentHead, sent: Sent): NewItem {
   }
 }
 
-function readGoods(companyId: string, sent: Sent): { product: Product; quantity: number } {
+function readGoods(head: DocumentHead, sent: Sent): { product: Product; quantity: number } {
+  const { company_id: companyId, document_date } = head
   const id = given(sent, 'productId')
   const product = requireProduct(companyId, id, `المنتج المحدد (${textOf(id)}) غير موجود.`)
   if (!product.is_active)
     throw new Refusal(`المنتج (${product.name}) غير نشط ولا يمكن إجراء حركات مخزنية عليه.`)
   assertMovable(product)
   const quantity = numberOrZero(sent.quantity)
-  if (quantity > 0) return { product, quantity }
+  if (quantity > 0) return { product: atCostOn(companyId, document_date, product), quantity }
   throw new Refusal(`الكمية المحددة للمنتج (${product.name}) يجب أن تكون أكبر من الصفر.`)
 }
 

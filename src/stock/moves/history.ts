@@ -6,6 +6,7 @@ import { and, inList, type SqlClause } from '../../db/sql.ts'
 import { businessDate } from '../../http/dates.ts'
 import { buildStockMoveFyClause, getEffectiveFiscalYear, MOVE_DATE } from '../../ledger/fiscal/context.ts'
 import { MOVE_POSITION, SETS_STOCK, type StockMove } from '../reading.ts'
+import { COST_IN_YEAR } from '../yearCosts.ts'
 
 /** A move as it is stored. */
 export interface StoredMove extends StockMove {
@@ -29,7 +30,8 @@ export interface HistoricMove extends StoredMove {
   product_name: string
   product_sku: string | null
   unit: string | null
-  cost_price: number | null
+  /** What the product costs in the year of the move. */
+  cost_price: number
   warehouse_name: string | null
   destination_warehouse_name: string | null
   /** Of a warehouse document. */
@@ -58,7 +60,8 @@ export function moveHistory(companyId: string, ...conditions: (SqlClause | undef
   const { sql, params } = and({ sql: 'sm.company_id = ?', params: [companyId] }, ...conditions)
   return db.all<HistoricMove>(
     `SELECT sm.*, ${MOVE_DATE('sm')} AS day, ${SETS_STOCK('sm')} AS sets_stock,
-       product.name AS product_name, product.sku AS product_sku, product.unit, product.cost_price,
+       product.name AS product_name, product.sku AS product_sku, product.unit,
+       ${COST_IN_YEAR('product', 'sm.fiscal_year_id')} AS cost_price,
        source.name AS warehouse_name, destination.name AS destination_warehouse_name,
        document.doc_type AS document_type,
        COALESCE(sale.invoice_number, purchase.invoice_number, document.document_number,

@@ -14,6 +14,7 @@ import {
 import { requireProduct } from '../products/products.ts'
 import { availableStock, followStock, heldIn, type StockStep, stockBefore } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
+import { atCostOf } from '../yearCosts.ts'
 import { followedMoves, from, type HistoricMove, placeOf, referenceText, upTo } from './history.ts'
 
 /** What the ledger is asked for. Days are `YYYY-MM-DD`, and both ends of the range belong to it. */
@@ -52,8 +53,9 @@ const TYPES: Readonly<Record<string, string>> = {
 
 /** All that has come and gone of one product, with what was left of it after each move. */
 export async function getProductLedger(companyId: string, productId: string, options: LedgerOptions = {}) {
-  const product = requireProduct(companyId, productId, 'الصنف أو المنتج المحدد غير موجود.')
+  const stored = requireProduct(companyId, productId, 'الصنف أو المنتج المحدد غير موجود.')
   const { year, startDate, endDate } = scopeOf(companyId, options)
+  const product = atCostOf(year, [stored])[0] ?? stored
   if (startDate && endDate && endDate < startDate)
     throw new Refusal('تاريخ نهاية الفترة لا يمكن أن يكون قبل تاريخ البداية.')
   const warehouse = options.warehouseId

@@ -17,6 +17,7 @@ import { requireProduct } from '../products/products.ts'
 import { followStock, goodsBefore, type StockQuantity } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { valueAt } from '../worth.ts'
+import { atCostOf } from '../yearCosts.ts'
 import { followedMoves, from, type HistoricMove, placeOf, referenceText, upTo } from './history.ts'
 import { reconcile, type Scope, valuationOf } from './reconciliation.ts'
 
@@ -92,9 +93,9 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
     filters.warehouseId && filters.warehouseId !== 'ALL'
       ? requireOwned<Warehouse>('warehouses', companyId, filters.warehouseId, 'المستودع المحدد غير موجود.')
       : undefined
-  const product = filters.productId
-    ? requireProduct(companyId, filters.productId, 'المنتج المحدد غير موجود.')
-    : undefined
+  const [product] = filters.productId
+    ? atCostOf(year, [requireProduct(companyId, filters.productId, 'المنتج المحدد غير موجود.')])
+    : []
   const decimals = bookDecimals(companyId)
   const scope: Scope = { companyId, year, warehouse, productId: product?.id, decimals }
 
@@ -153,7 +154,10 @@ interface Opening extends Balance {
 function openingOf(scope: Scope, year: FiscalYear, day: string): Opening {
   const { companyId, warehouse, productId, decimals } = scope
   const goods = goodsBefore(companyId, day, year, { productId, warehouseId: warehouse?.id })
-  const costs = costsOf(goods.filter(({ uncosted }) => uncosted !== 0))
+  const costs = costsOf(
+    year,
+    goods.filter(({ uncosted }) => uncosted !== 0),
+  )
   return {
     goods,
     running_quantity: sum(goods, 'quantity', 4),
@@ -165,8 +169,8 @@ function openingOf(scope: Scope, year: FiscalYear, day: string): Opening {
   }
 }
 
-/** What products cost now: goods that came without a cost are worth that. */
-function costsOf(goods: readonly StockQuantity[]): Map<string, number> {
+/** What products cost in a year: goods that came without a cost are worth that. */
+function costsOf(year: FiscalYear, goods: readonly StockQuantity[]): Map<string, number> {
   const { sql, params } = inList(
     'id',
     goods.map(({ product_id }) => product_id),
@@ -175,7 +179,7 @@ function costsOf(goods: readonly StockQuantity[]): Map<string, number> {
     `SELECT id, cost_price FROM products WHERE ${sql}`,
     ...params,
   )
-  return new Map(products.map(({ id, cost_price }) => [id, numberOrZero(cost_price)]))
+  return new Map(atCostOf(year, products).map(({ id, cost_price }) => [id, numberOrZero(cost_price)]))
 }
 
 function entriesOf(

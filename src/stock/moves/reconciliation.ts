@@ -7,6 +7,7 @@ import { computeAccountMovementsMapForFy } from '../../ledger/fiscal/maps.ts'
 import { INVENTORY } from '../documents/accounts.ts'
 import { heldIn, stockOfYear } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
+import { atCostOf } from '../yearCosts.ts'
 
 /** What a report looks at: without a year all of them, without a warehouse or a product every one. */
 export interface Scope {
@@ -21,16 +22,16 @@ export interface Scope {
 /** From this on, stock and ledger say something else. */
 const DIFFERENT = 0.05
 
-/** What there is now, and what it is worth at what the products cost now. */
+/** What there is, and what it is worth at what the products cost in the year. */
 export function valuationOf(scope: Scope): { quantity: number; valuation: number } {
-  const { companyId, productId, decimals } = scope
+  const { companyId, year, productId, decimals } = scope
   const products = db.all<{ id: string; cost_price: number | null }>(
     'SELECT id, cost_price FROM products WHERE company_id = ? AND id = COALESCE(?, id)',
     companyId,
     productId,
   )
   const quantities = currentQuantities(scope)
-  const held = products.map(({ id, cost_price }) => {
+  const held = atCostOf(year, products).map(({ id, cost_price }) => {
     const quantity = quantities.get(id) ?? 0
     return { quantity, value: quantity * numberOrZero(cost_price) }
   })

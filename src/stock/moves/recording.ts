@@ -16,6 +16,7 @@ import { MISSING_PRODUCT, type Product, requireProduct } from '../products/produ
 import { availableStock, heldIn, stockHoldings, stockOfYear } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { type MoveType, type NewStockMove, type WrittenStockMove, writeStockMove } from '../writer.ts'
+import { atCostOn } from '../yearCosts.ts'
 
 /** A move as a page or a trading document describes it; quantity and cost are those of the product's base unit. */
 export interface StockMoveData {
@@ -74,7 +75,8 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     type,
     quantity,
     unitCost: numberOrZero(
-      data.unitCost ?? requireProduct(companyId, product.id, MISSING_PRODUCT).cost_price,
+      data.unitCost ??
+        atCostOn(companyId, day, requireProduct(companyId, product.id, MISSING_PRODUCT)).cost_price,
     ),
     warehouseId: warehouse?.id ?? null,
     destinationWarehouseId: type === 'TRANSFER' ? destinationOf(data, warehouse).id : null,

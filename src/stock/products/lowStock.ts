@@ -2,6 +2,7 @@ import { numberOrZero } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { atCostOf } from '../yearCosts.ts'
 import { computeProductStockMapForFy } from '../yearMaps.ts'
 import type { Product } from './products.ts'
 
@@ -63,7 +64,7 @@ function measuredProducts(companyId: string): Measured[] {
   )
   const year = getEffectiveFiscalYear(companyId)
   const ofYear = year && computeProductStockMapForFy(companyId, year)
-  return products.map((product) => ({
+  return atCostOf(year, products).map((product) => ({
     ...product,
     current_quantity: ofYear ? (ofYear.get(product.id) ?? 0) : numberOrZero(product.current_quantity),
   }))

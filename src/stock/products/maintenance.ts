@@ -5,6 +5,7 @@ import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { setProductCost } from '../cost.ts'
 import { assertConvertible, changesOf } from './changes.ts'
 import { historyOf } from './history.ts'
@@ -16,13 +17,16 @@ import type { ProductData } from './values.ts'
 export function updateProduct(ctx: Ctx, id: string, data: ProductData): ProductAnswer {
   const stored = approvedProduct(ctx, 'UPDATE_PRODUCT', id)
   const { cost_price, ...changes } = changesOf(stored, data)
+  const isOtherCost = cost_price !== stored.cost_price
+  // The form shows the cost of the year that is looked at, and whoever only looks at it changes none.
+  if (isOtherCost) assertOpenFor(ctx, 'STOCK')
   db.transaction(() => {
     if (Array.isArray(data.warehouse_ids)) reassign(ctx.companyId, id, data.warehouse_ids)
     updateRow('products', id, changes)
     const { name, sku, sale_price, category, unit = stored.unit } = changes
     const newValues = { name, sku, cost_price, sale_price, category, unit, warehouses: data.warehouse_ids }
     record(ctx, 'UPDATE_PRODUCT', id, newValues)
-    setProductCost(ctx, id, cost_price)
+    if (isOtherCost) setProductCost(ctx, id, cost_price)
   })
   return answer(ctx, id)
 }

@@ -6,6 +6,7 @@ import { findOwned, requireOwned } from '../../db/owned.ts'
 import { and, containing, equal, inList } from '../../db/sql.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { stockOfYear } from '../reading.ts'
+import { atCostOf } from '../yearCosts.ts'
 import { refreshMadeCosts } from './madeCosts.ts'
 import { placesOf } from './places.ts'
 
@@ -46,7 +47,7 @@ export interface Product {
   updated_at: string
 }
 
-/** A product as pages show it: with what there is of it in the year that the company works in. */
+/** A product as pages show it: with what there is of it, and what it costs, in the year that the company works in or looks at. */
 export interface ProductAnswer extends Product {
   /** The quantity over all years, which `stock_quantity` is of a stored product. */
   raw_stock_quantity: number
@@ -106,7 +107,7 @@ function withStock(companyId: string, products: Product[], productId?: string): 
   const year = getEffectiveFiscalYear(companyId)
   const ofYear = year && Map.groupBy(stockOfYear(companyId, year, { productId }), (held) => held.product_id)
   const places = Map.groupBy(placesOf(companyId, productId), (place) => place.product_id)
-  return products.map((product) => {
+  return atCostOf(year, products).map((product) => {
     const held = ofYear?.get(product.id) ?? []
     const assigned_warehouses = (places.get(product.id) ?? []).map(({ id, code, name, is_default, kept }) => {
       const quantity = ofYear ? held.find(({ warehouse_id }) => warehouse_id === id)?.quantity : kept

@@ -5,7 +5,9 @@ import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
 import { readBooks } from '../../ledger/chart/balances.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
+import { COST_IN_YEAR } from '../yearCosts.ts'
 
 /** A product in a warehouse, also one that there is none of. */
 interface Holding {
@@ -56,6 +58,9 @@ export function getInventoryValuationReport(
 }
 
 function holdingsOf(companyId: string, filter: { warehouseId?: string; productId?: string }): Holding[] {
+  const year = getEffectiveFiscalYear(companyId)
+  // Each year stands alone, in the ledger as well.
+  const held = year ? and({ sql: 'stock.is_latest AND stock.fiscal_year_id = ?', params: [year.id] }) : and()
   const { sql, params } = and(
     { sql: 'product.company_id = ?', params: [companyId] },
     equal('warehouse.id', filter.warehouseId),
@@ -65,13 +70,14 @@ function holdingsOf(companyId: string, filter: { warehouseId?: string; productId
   return db.all<Holding>(
     `SELECT product.id AS productId, product.name AS productName, product.sku, product.unit,
        warehouse.id AS warehouseId, warehouse.name AS warehouseName,
-       COALESCE(stock.quantity, 0) AS quantityOnHand, COALESCE(product.cost_price, 0) AS wacUnitCost
+       ROUND(COALESCE(stock.${year ? 'held_in_year' : 'quantity'}, 0), 4) AS quantityOnHand,
+       ${COST_IN_YEAR('product')} AS wacUnitCost
      FROM products product
      JOIN warehouses warehouse ON warehouse.company_id = product.company_id
-     LEFT JOIN warehouse_stock stock ON stock.company_id = product.company_id
-       AND stock.warehouse_id = warehouse.id AND stock.product_id = product.id
+     LEFT JOIN ${year ? 'stock_days' : 'warehouse_stock'} stock ON stock.company_id = product.company_id
+       AND stock.warehouse_id = warehouse.id AND stock.product_id = product.id AND ${held.sql}
      WHERE ${sql} ORDER BY warehouse.name, product.name`,
-    ...params,
+    ...[year?.id, ...held.params, ...params],
   )
 }
 

@@ -9,6 +9,7 @@ import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
 import { NOTHING } from '../products/places.ts'
 import { availableStock, stockOfYear } from '../reading.ts'
+import { atCostOf } from '../yearCosts.ts'
 import { namedWarehouses } from './warehouses.ts'
 
 interface Product {
@@ -143,8 +144,8 @@ export const getProductWarehouseStock = (
   date?: string,
 ): number => (warehouseId && productId ? availableStock(companyId, { productId, warehouseId, date }) : 0)
 
-function productsOf(companyId: string, warehouseId: string, condition = and()): Product[] {
-  return db.all<Product>(
+function productsOf(companyId: string, warehouseId: string, condition = and()): readonly Product[] {
+  const products = db.all<Product>(
     `SELECT product.id, product.name, product.sku, product.barcode, product.category, product.unit,
        COALESCE(product.cost_price, 0) AS cost_price, COALESCE(product.sale_price, 0) AS sale_price,
        COALESCE(product.min_quantity, 0) AS min_quantity, assigned.id IS NOT NULL AS is_assigned, stock.quantity AS kept,
@@ -159,6 +160,7 @@ function productsOf(companyId: string, warehouseId: string, condition = and()): 
     companyId,
     ...condition.params,
   )
+  return atCostOf(getEffectiveFiscalYear(companyId), products)
 }
 
 /** Tells of any product what a warehouse has in the year that the company works in, and what moved it last. */

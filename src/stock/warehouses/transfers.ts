@@ -14,6 +14,7 @@ import { bringLots } from '../lots/tracking.ts'
 import { assertMovable } from '../products/goods.ts'
 import type { Product } from '../products/products.ts'
 import { type NewStockMove, nextMoveCount, writeStockMove } from '../writer.ts'
+import { atCostOn } from '../yearCosts.ts'
 import { getProductWarehouseStock } from './stock.ts'
 import type { Warehouse } from './warehouses.ts'
 
@@ -115,7 +116,8 @@ function linesOf(companyId: string, data: Sent, sourceId: string, date: string):
   if (sent.length === 0) throw new Refusal('يجب تحديد صنف واحد على الأقل للتحويل.')
   const lines: Line[] = []
   for (const [index, line] of sent.entries()) {
-    const { product, quantity } = readLine(companyId, Object(line), index + 1)
+    const { product: stored, quantity } = readLine(companyId, Object(line), index + 1)
+    const product = atCostOn(companyId, date, stored)
     if (lines.some((other) => other.product.id === product.id))
       throw new Refusal(`الصنف (${product.name}) مكرر في أكثر من سطر. يرجى تعديل الكمية في سطر واحد.`)
     const available = getProductWarehouseStock(companyId, sourceId, product.id, date)

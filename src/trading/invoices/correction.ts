@@ -5,8 +5,7 @@ import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
-import { dayBeforeCount } from '../../stock/days.ts'
+import { isCountedAfter } from '../../stock/days.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import type { TradeSide } from '../sides.ts'
 import { bookInvoice, unbookInvoice } from './effects.ts'
@@ -44,8 +43,9 @@ function isBookedAlike({ partyId }: TradeSide, { stored, edited }: Correction): 
 }
 
 /**
- * Moves what has changed, and gives what all goods of the sale have cost. What had left before leaves again at the cost
- * that it had then; only what is added costs what it does today.
+ * Moves what has changed, and gives what all goods of the sale have cost. Goods come back on the day on which they had left,
+ * and leave on that which the sale says now, like its entries: what has been counted since stays as it was found. What had
+ * left before leaves again at the cost that it had then; only what is added costs what it does today.
  */
 function moveChangedGoods(
   ctx: Ctx,
@@ -62,14 +62,15 @@ function moveChangedGoods(
 
   const staysIn = comesBack.map((portion) => ({ ...portion }))
   for (const { line, quantity } of leaves) takeFrom(staysIn, { productId: line.product_id }, quantity)
-  const kept = staysIn.filter(({ quantity }) => quantity > 0)
+  const kept = staysIn.filter(
+    (goods) => goods.quantity > 0 && !isCountedAfter(companyId, goods, invoice_date),
+  )
   bringBackAtCost(ctx, kept, { date: invoice_date, cause: 'updateSalesInvoice' })
   for (const portion of comesBack) {
-    const day = dayBeforeCount(companyId, id, portion.productId)
     const move = {
       ...({ type: 'IN', referenceType: `${invoices.type}_EDIT`, referenceId: id } as const),
       notes: `تسوية مخزنية لإعادة الكميات السابقة لتعديل فاتورة ${word} رقم ${number}`,
-      date: day ?? undoingDay(ctx, invoice_date, invoices.type),
+      date: invoice_date,
     }
     moveWithLots(ctx, { ...portion, ...move }, [id])
   }
@@ -87,8 +88,7 @@ function moveChangedGoods(
       const move = {
         ...({ type: 'OUT', referenceType: invoices.type, referenceId: id } as const),
         notes: `صرف مخزني لتعديل فاتورة ${word} رقم ${number}${isWhole ? packsIn(line) : ''}`,
-        // On the day on which earlier ones have come back.
-        date: dayBeforeCount(companyId, id, productId) ?? undoingDay(ctx, edited.invoice_date),
+        date: edited.invoice_date,
       }
       moveWithLots(ctx, { ...portion, ...move })
     }

@@ -1,12 +1,10 @@
 import type { Ctx } from '../../http/context.ts'
 import type { PostingPlace } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
-import { dayBeforeCount } from '../../stock/days.ts'
-import { movedBy } from '../../stock/products/goods.ts'
+import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
-import { goodsOf, moveLine, productOf, quantityOf } from './goods.ts'
 import { type Invoice, linesOf } from './invoices.ts'
 import { INVOICES } from './sides.ts'
 
@@ -63,22 +61,12 @@ export interface Undoing {
 
 /** Takes a posted invoice out of the books again. It must still count as posted, since its goods are still moved. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
-  const { companyId } = ctx
-  const { beforeGoodsBack, unitCostBack } = INVOICES[side.name]
   const day = undoingDay(ctx, invoice.invoice_date, side.invoices.type)
-  const { reference, notes, reason } = undoing
-  beforeGoodsBack?.(ctx, invoice, day)
-  const moved = movedBy(companyId, invoice.id)
-  for (const line of goodsOf(linesOf(side, invoice.id))) {
-    if (!moved.has(line.product_id) || quantityOf(line) <= 0) continue
-    moveLine(ctx, invoice, line, {
-      type: side.name === 'sales' ? 'IN' : 'OUT',
-      reference,
-      unitCost: unitCostBack(line, productOf(ctx, line)),
-      notes,
-      date: dayBeforeCount(companyId, invoice.id, line.product_id) ?? day,
-      isUndoing: true,
-    })
-  }
+  const { reference: referenceType, notes, reason } = undoing
+  const type = side.name === 'sales' ? 'IN' : 'OUT'
+  // Nobody says which lots a purchase has brought: taken back, it leaves like any other goods.
+  const undone = type === 'IN' ? [invoice.id] : []
+  for (const goods of INVOICES[side.name].goodsBack(ctx, invoice, day))
+    moveWithLots(ctx, { ...goods, type, referenceType, referenceId: invoice.id, notes }, undone)
   unbookInvoice(ctx, side, invoice, { reason, date: day })
 }

@@ -26,8 +26,8 @@ export interface GoodsMove {
   unitCost: number
   notes: string
   date: string
-  /** Whether it takes back what the invoice has moved. */
-  isUndoing?: boolean
+  /** The year of that day. */
+  yearId: string | undefined
 }
 
 /** How much a line is in the base unit of its product. */
@@ -35,7 +35,7 @@ export const quantityOf = (line: InvoiceLine): number => baseQuantityOf(line, nu
 
 /** Gives what the goods are worth. */
 export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: GoodsMove): number {
-  const { reference, isUndoing, ...data } = move
+  const { reference, yearId, ...data } = move
   const goods = {
     ...data,
     productId: line.product_id,
@@ -44,9 +44,7 @@ export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: Good
     referenceType: reference,
     referenceId: invoice.id,
   }
-  // Nobody says which lots a purchase has brought: taken back, it leaves like any other goods.
-  const undone = isUndoing && move.type === 'IN' ? [invoice.id] : []
-  return worthMoved(causeOf(ctx, move.date), goods, () => moveWithLots(ctx, goods, undone))
+  return worthMoved({ ...causeOf(ctx, move.date), yearId }, goods, () => moveWithLots(ctx, goods))
 }
 
 /** Tells, where a line counts in packs, how much that is: " (2 كرتونة = 24 قطعة)". */

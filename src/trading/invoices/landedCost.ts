@@ -1,34 +1,57 @@
 import { sum } from '../../../core/aggregates.ts'
-import { round } from '../../../core/numbers.ts'
+import { round, safeAdd } from '../../../core/numbers.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { COST_DECIMALS } from '../../stock/cost.ts'
-import { quantityOf } from './goods.ts'
+import { goodsOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
-/**
- * What the base unit of each line costs once it has arrived: its price less all discounts, with its share of freight
- * and customs. The tax is no cost. Every share is rounded by itself.
- */
-export function landedUnitCosts(
-  invoice: Invoice,
-  lines: readonly InvoiceLine[],
-  decimals: number,
-): ReadonlyMap<InvoiceLine, number> {
+interface LandedLine {
+  line: InvoiceLine
+  /** Its price before all discounts, with its share of freight and customs. */
+  gross: number
+  /** The same after them. */
+  net: number
+}
+
+/** What each line costs once it has arrived. The tax is no cost. Every share is rounded by itself. */
+function landedLines(invoice: Invoice, lines: readonly InvoiceLine[]): LandedLine[] {
+  const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
   const charges = (invoice.freight_amount ?? 0) + (invoice.customs_amount ?? 0)
-  const nets = lines.map((line) => Math.max(0, line.quantity * (line.unit_cost ?? 0) - line.discount_amount))
+  const prices = lines.map((line) => line.quantity * (line.unit_cost ?? 0))
+  const nets = lines.map((line, position) => Math.max(0, (prices[position] as number) - line.discount_amount))
   const worth = nets.reduce((total, net) => total + net, 0)
   const invoiceDiscount = Math.max(
     0,
     round(invoice.discount_amount - sum(lines, 'discount_amount', decimals), decimals),
   )
-  return new Map(
-    lines.map((line, position) => {
-      const net = nets[position] as number
-      const discount = worth > 0 ? round((invoiceDiscount * net) / worth, decimals) : 0
-      // Where nothing costs anything, all lines bear the same.
-      const weight = worth > 0 ? net / worth : 1 / lines.length
-      const taxable = Math.max(0, round(net - discount, decimals))
-      const absorbed = round(taxable + round(charges * weight, decimals), decimals)
-      return [line, round(absorbed / quantityOf(line), COST_DECIMALS)]
-    }),
-  )
+  return lines.map((line, position) => {
+    const net = nets[position] as number
+    const discount = worth > 0 ? round((invoiceDiscount * net) / worth, decimals) : 0
+    // Where nothing costs anything, all lines bear the same.
+    const share = round(charges * (worth > 0 ? net / worth : 1 / lines.length), decimals)
+    const taxable = Math.max(0, round(net - discount, decimals))
+    const gross = round((prices[position] as number) + share, decimals)
+    return { line, gross, net: round(taxable + share, decimals) }
+  })
+}
+
+/** What the base unit of each line costs once it has arrived. */
+export function landedUnitCosts(
+  invoice: Invoice,
+  lines: readonly InvoiceLine[],
+): ReadonlyMap<InvoiceLine, number> {
+  const landed = landedLines(invoice, lines)
+  return new Map(landed.map(({ line, net }) => [line, round(net / quantityOf(line), COST_DECIMALS)]))
+}
+
+/**
+ * What the entry of a purchase says before all discounts, which have an account of their own: how much its goods have cost,
+ * and how much all else, which is no stock.
+ */
+export function purchasedFor(invoice: Invoice, lines: readonly InvoiceLine[]) {
+  const whole = safeAdd(invoice.total_amount, invoice.discount_amount, -invoice.tax_amount)
+  const goods = new Set<InvoiceLine>(goodsOf(lines))
+  const others = landedLines(invoice, lines).filter(({ line }) => !goods.has(line))
+  const beside = goods.size > 0 ? Math.min(whole, sum(others, 'gross', 4)) : whole
+  return { goods: safeAdd(whole, -beside), beside }
 }

@@ -12,6 +12,8 @@ export interface Portion {
   warehouseId: string | null
   quantity: number
   unitCost: number
+  /** Its day, if it had been counted before it was written: that is where it is undone, too. */
+  countedDay?: string | null
 }
 
 type Place = Pick<Portion, 'productId' | 'warehouseId'>
@@ -67,7 +69,7 @@ export function bringBackAtCost(
   for (const [productId, ofProduct] of Map.groupBy(portions, (portion) => portion.productId)) {
     const quantity = sum(ofProduct, 'quantity', 4)
     const value = sum(ofProduct, (portion) => portion.quantity * portion.unitCost, 6)
-    if (value > 0) bringInAtCost(ctx, { productId, quantity, unitCost: value / quantity, ...why })
+    bringInAtCost(ctx, { productId, quantity, unitCost: value / quantity, ...why })
   }
 }
 
@@ -75,7 +77,8 @@ export function bringBackAtCost(
 export function portionsOut({ id, company_id }: Invoice): Portion[] {
   const out: Portion[] = []
   const moves = db.all<Portion & { type: string }>(
-    `SELECT type, product_id AS productId, warehouse_id AS warehouseId, quantity, unit_cost AS unitCost
+    `SELECT type, product_id AS productId, warehouse_id AS warehouseId, quantity, COALESCE(unit_cost, 0) AS unitCost,
+       IIF(is_swallowed, move_date, NULL) AS countedDay
      FROM stock_moves WHERE company_id = ? AND reference_id = ? ORDER BY rowid`,
     company_id,
     id,

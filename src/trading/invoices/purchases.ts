@@ -1,17 +1,22 @@
-import { safeAdd } from '../../../core/numbers.ts'
-import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { sum } from '../../../core/aggregates.ts'
+import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
-import { ensureReceivedDiscountAccount } from '../../ledger/chart/guaranteed.ts'
+import { ensureCogsPostingAccount, ensureReceivedDiscountAccount } from '../../ledger/chart/guaranteed.ts'
+import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { bringInAtCost, takeOutOfCost } from '../../stock/cost.ts'
+import { dayBeforeCount } from '../../stock/days.ts'
+import { movedBy } from '../../stock/products/goods.ts'
+import { causeOf, expectDifference, type KnownDifference } from '../../stock/settlement.ts'
 import type { DocumentLine } from '../entries.ts'
 import { partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
 import { goodsOf, moveLine, packsIn, productOf, quantityOf } from './goods.ts'
-import type { Invoice, InvoiceLine } from './invoices.ts'
-import { landedUnitCosts } from './landedCost.ts'
-import type { InvoiceRules } from './rules.ts'
+import { type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
+import { landedUnitCosts, purchasedFor } from './landedCost.ts'
+import type { GoodsBack, InvoiceRules } from './rules.ts'
 
 export const PURCHASE_INVOICES: InvoiceRules = {
   rates: ['unit_cost', 'unit_price', 'unitCost'],
@@ -27,16 +32,14 @@ export const PURCHASE_INVOICES: InvoiceRules = {
     entryVoided: (number) => `عكس القيد لإلغاء فاتورة المشتريات ${number}`,
   },
   moveGoods: receiveGoods,
-  beforeGoodsBack: averageOut,
-  unitCostBack: ({ unit_cost, conversion_factor }, { cost_price }) =>
-    unit_cost ? unit_cost / (conversion_factor || 1) : cost_price,
+  goodsBack: sendBackGoods,
   entryLines,
 }
 
 function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): number {
-  const { decimals } = getCompanyLocalizationConfig(ctx.companyId)
   const { invoice_number: number, invoice_date: date } = invoice
-  const unitCosts = landedUnitCosts(invoice, lines, decimals)
+  const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
+  const unitCosts = landedUnitCosts(invoice, lines)
   for (const line of goodsOf(lines)) {
     const unitCost = unitCosts.get(line) as number
     // Asked of what was there before, so that the second line of a product starts from the first.
@@ -48,15 +51,79 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
       unitCost,
       notes: `إضافة مخزنية بموجب فاتورة مشتريات رقم ${number}${packsIn(line)}`,
       date,
+      yearId,
     })
+  }
+  if (invoice.discount_amount > 0) {
+    const { goods } = purchasedFor(invoice, lines)
+    expectDifference(causeOf(ctx, date), againstDiscounts(invoice, -lessThan(goods, invoice)))
   }
   return 0
 }
 
+function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
+  averageOut(ctx, invoice, day)
+  const moved = movedBy(ctx.companyId, invoice.id)
+  return goodsOf(linesOf(SIDES.purchases, invoice.id))
+    .filter((line) => moved.has(line.product_id) && quantityOf(line) > 0)
+    .map((line) => {
+      const { product_id: productId, unit_cost, conversion_factor } = line
+      return {
+        productId,
+        warehouseId: line.warehouse_id || invoice.warehouse_id,
+        quantity: quantityOf(line),
+        unitCost: unit_cost ? unit_cost / (conversion_factor || 1) : productOf(ctx, line).cost_price,
+        date: dayBeforeCount(ctx.companyId, invoice.id, productId) ?? day,
+      }
+    })
+}
+
 /** Takes what an invoice has brought in out of the average cost again. */
 function averageOut(ctx: Ctx, invoice: Invoice, date: string): void {
+  const brought = broughtBy(ctx.companyId, invoice.id)
+  const difference = brought.length > 0 && discountBack(invoice)
+  if (difference) expectDifference(causeOf(ctx, date), difference)
   const goods = { date, cause: 'voidPurchaseInvoice', broughtBy: invoice.id }
-  for (const receipt of broughtBy(ctx.companyId, invoice.id)) takeOutOfCost(ctx, { ...receipt, ...goods })
+  for (const receipt of brought) takeOutOfCost(ctx, { ...receipt, ...goods })
+}
+
+/** How much less the goods of an invoice have cost than was booked for them: discounts have an account of their own. */
+const lessThan = (booked: number, { company_id, id }: Invoice): number =>
+  round(booked - sum(broughtBy(company_id, id), 'value', 4), bookDecimals(company_id))
+
+function againstDiscounts(invoice: Invoice, worth: number): KnownDifference {
+  const { company_id, warehouse_id, invoice_number } = invoice
+  return {
+    worth,
+    inStock: inventoryAccount(company_id, warehouse_id).id,
+    against: {
+      accountId: ensureReceivedDiscountAccount(company_id).id,
+      memo: `خصم من تكلفة البضاعة لفاتورة المشتريات رقم ${invoice_number}`,
+    },
+  }
+}
+
+/**
+ * What a discount has made between goods and their account goes back to where it stands. The first versions have left it in
+ * the account, and later ones have taken it for cost of sales, like any other difference.
+ */
+function discountBack(invoice: Invoice): KnownDifference | undefined {
+  const { id, company_id, warehouse_id, discount_amount } = invoice
+  const { goods, beside } = purchasedFor(invoice, linesOf(SIDES.purchases, id))
+  const entry = db.get<{ isLeft: number; isCost: number }>(
+    `SELECT created_at < (SELECT applied_at FROM schema_migrations WHERE version = 76) AS isLeft,
+       created_at < (SELECT applied_at FROM schema_migrations WHERE version = 88) AS isCost
+     FROM journal_entries WHERE company_id = ? AND reference_id = ? AND reference_type = ? AND status = 'POSTED'`,
+    ...[company_id, id, SIDES.purchases.invoiceEntry],
+  )
+  if (entry?.isLeft)
+    return {
+      worth: lessThan(goods + beside, invoice),
+      inStock: inventoryAccount(company_id, warehouse_id).id,
+    }
+  return discount_amount > 0 && !entry?.isCost
+    ? againstDiscounts(invoice, lessThan(goods, invoice))
+    : undefined
 }
 
 /** How much of each product a purchase has brought, and what all of that had cost when it arrived. */
@@ -71,13 +138,19 @@ export const broughtBy = (companyId: string, invoiceId: string) =>
 
 function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {
   const { invoice_number: number, total_amount: total, discount_amount: discount, tax_amount: tax } = invoice
+  const { goods, beside } = purchasedFor(invoice, linesOf(SIDES.purchases, invoice.id))
   return [
     {
       account: () => inventoryAccount(companyId, invoice.warehouse_id),
       // With freight and customs, and before all discounts, which have an account of their own.
-      debit: safeAdd(total, discount, -tax),
+      debit: goods,
       memo: `إضافة مخزنية بموجب فاتورة مشتريات رقم ${number}`,
-      always: true,
+      always: !beside,
+    },
+    {
+      account: () => ensureCogsPostingAccount(companyId),
+      debit: beside,
+      memo: `خدمات ومصروفات بموجب فاتورة مشتريات رقم ${number}`,
     },
     {
       account: () => taxAccount(companyId, SIDES.purchases),

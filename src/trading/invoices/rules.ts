@@ -1,8 +1,16 @@
 import type { CompanyLocalization } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
-import type { Product } from '../../stock/products/products.ts'
 import type { DocumentLine } from '../entries.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
+
+/** Goods that go back to where they have come from. */
+export interface GoodsBack {
+  productId: string
+  warehouseId: string | null
+  quantity: number
+  unitCost: number
+  date: string
+}
 
 /** What sales and purchase invoices do differently: texts, and the few steps that are not the same. */
 export interface InvoiceRules {
@@ -23,9 +31,7 @@ export interface InvoiceRules {
   }
   /** Moves the goods of an invoice that goes into the books. Gives what those that leave have cost. */
   moveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): number
-  /** What is to be done before the goods of an invoice move back on a day. */
-  beforeGoodsBack?(ctx: Ctx, invoice: Invoice, day: string): void
-  /** What the unit of a product is worth when it moves back. */
-  unitCostBack(line: InvoiceLine, product: Product): number
+  /** The goods of an invoice that move back when it is undone on a day. Their average cost has followed already. */
+  goodsBack(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[]
   entryLines(companyId: string, invoice: Invoice, cost: number): DocumentLine[]
 }

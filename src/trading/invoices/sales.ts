@@ -4,6 +4,10 @@ import { bookDecimals } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
 import { type Account, getOrCreateAccount } from '../../ledger/chart/accounts.ts'
 import { ensureAllowedDiscountAccount, ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
+import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
+import { isUndoneOn } from '../../stock/days.ts'
+import { MISSING_PRODUCT, requireProduct } from '../../stock/products/products.ts'
+import { atCostOn } from '../../stock/yearCosts.ts'
 import type { DocumentLine } from '../entries.ts'
 import { firstAccount, partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
@@ -11,7 +15,7 @@ import { inventoryAccount } from '../warehouses.ts'
 import { goodsOf, moveLine, packsIn, productOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 import { bringBackAtCost, portionsOut } from './portions.ts'
-import type { InvoiceRules } from './rules.ts'
+import type { GoodsBack, InvoiceRules } from './rules.ts'
 
 export const SALES_INVOICES: InvoiceRules = {
   rates: ['unit_price'],
@@ -27,14 +31,13 @@ export const SALES_INVOICES: InvoiceRules = {
     entryVoided: (number) => `عكس القيد لإلغاء الفاتورة ${number}`,
   },
   moveGoods: issueGoods,
-  beforeGoodsBack: (ctx, invoice, date) =>
-    bringBackAtCost(ctx, portionsOut(invoice), { date, cause: 'voidSalesInvoice' }),
-  unitCostBack: (_line, { cost_price }) => cost_price,
+  goodsBack: bringBackGoods,
   entryLines,
 }
 
 function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): number {
   const { invoice_number: number, invoice_date: date } = invoice
+  const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
   const costs = goodsOf(lines).map((line) => {
     const { cost_price: unitCost } = productOf(ctx, line)
     return moveLine(ctx, invoice, line, {
@@ -43,9 +46,24 @@ function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): 
       unitCost,
       notes: `صرف مخزني مبيعات بموجب الفاتورة رقم ${number}${packsIn(line)}`,
       date,
+      yearId,
     })
   })
   return sum(costs, undefined, bookDecimals(ctx.companyId))
+}
+
+function bringBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
+  const { companyId } = ctx
+  const portions = portionsOut(invoice).map(({ countedDay, ...portion }) => ({
+    ...portion,
+    date: countedDay && isUndoneOn(companyId, countedDay) ? countedDay : day,
+  }))
+  const comesBack = portions.filter(({ date }) => date === day)
+  bringBackAtCost(ctx, comesBack, { date: day, cause: 'voidSalesInvoice' })
+  return portions.map((portion) => {
+    const product = requireProduct(companyId, portion.productId, MISSING_PRODUCT)
+    return { ...portion, unitCost: atCostOn(companyId, portion.date, product).cost_price }
+  })
 }
 
 function entryLines(companyId: string, invoice: Invoice, cost: number): DocumentLine[] {

@@ -1,7 +1,11 @@
 import { sum } from '../../../core/aggregates.ts'
-import { safeSubtract } from '../../../core/numbers.ts'
+import { safeAdd } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
-import { ensurePurchaseReturnsPostingAccount } from '../../ledger/chart/guaranteed.ts'
+import {
+  ensureCogsPostingAccount,
+  ensurePurchaseReturnsPostingAccount,
+} from '../../ledger/chart/guaranteed.ts'
 import { bringInAtCost, takeOutOfCost } from '../../stock/cost.ts'
 import type { DocumentLine } from '../entries.ts'
 import { broughtBy } from '../invoices/purchases.ts'
@@ -9,7 +13,7 @@ import { taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
 import { goodsOf, quantityOf } from './goods.ts'
-import type { ReturnAnswer } from './reading.ts'
+import type { ReturnAnswer, ReturnLineAnswer } from './reading.ts'
 import type { ReturnFacts, ReturnRules } from './rules.ts'
 
 export const PURCHASE_RETURNS: ReturnRules = {
@@ -49,7 +53,13 @@ function entryLines(
   returned: ReturnAnswer,
   { partyAccount, warehouseId }: ReturnFacts,
 ): DocumentLine[] {
-  const { return_number: number, subtotal, tax_amount, total_amount, discount_amount } = returned
+  const { return_number: number, subtotal, tax_amount, total_amount, discount_amount, lines } = returned
+  const goods = new Set<ReturnLineAnswer>(goodsOf(returned))
+  const beside = sum(
+    lines.filter((line) => !goods.has(line)),
+    (line) => line.total_amount - line.tax_amount,
+    bookDecimals(companyId),
+  )
   return [
     {
       account: partyAccount,
@@ -63,9 +73,15 @@ function entryLines(
           ? inventoryAccount(companyId, warehouseId)
           : ensurePurchaseReturnsPostingAccount(companyId),
       // What the supplier takes back the goods for, and not what they have cost on average.
-      credit: safeSubtract(subtotal, discount_amount),
+      credit: safeAdd(subtotal, -discount_amount, -beside),
       memo: `تخفيض مخزون لمردود مشتريات رقم ${number}`,
-      always: true,
+      always: !beside,
+      absorbs: true,
+    },
+    {
+      account: () => ensureCogsPostingAccount(companyId),
+      credit: beside,
+      memo: `خدمات ومصروفات مستردة بموجب مردود مشتريات رقم ${number}`,
       absorbs: true,
     },
     {

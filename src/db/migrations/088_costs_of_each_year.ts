@@ -1,0 +1,40 @@
+import type { Connection } from '../connection.ts'
+import { ensureTable, hasTable } from '../schema.ts'
+import { PRODUCT_COSTS, STOCK_FRACTIONS } from '../stockDays.ts'
+import type { Migration } from './registry.ts'
+
+/** The active year, or else the latest, as far as a company has any. */
+const YEAR_AT_WORK = `COALESCE((SELECT id FROM fiscal_years year WHERE year.company_id = kept.company_id
+  ORDER BY is_active DESC, start_date DESC LIMIT 1), '')`
+
+export const v88: Migration = {
+  version: 88,
+  name: '088_costs_of_each_year',
+  description: 'Each year has costs of its own, and turning to another one only shows them',
+  up(connection) {
+    ensureTable(connection, PRODUCT_COSTS)
+    giveYearsTheirCosts(connection)
+    connection.exec('DROP TABLE IF EXISTS left_goods')
+    const kept = hasTable(connection, 'stock_fractions')
+      ? connection.all<{ company_id: string; account_id: string; year: string; amount: number }>(
+          `SELECT company_id, account_id, ${YEAR_AT_WORK} AS year, amount FROM stock_fractions kept`,
+        )
+      : []
+    connection.exec('DROP TABLE IF EXISTS stock_fractions')
+    ensureTable(connection, STOCK_FRACTIONS)
+    for (const { company_id, account_id, year, amount } of kept)
+      connection.run('INSERT INTO stock_fractions VALUES (?, ?, ?, ?)', company_id, account_id, year, amount)
+  },
+}
+
+/** Those that it was left with, as far as a version has kept them, or else what products cost now. */
+function giveYearsTheirCosts(connection: Connection): void {
+  const left = hasTable(connection, 'left_goods')
+    ? `(SELECT cost_price FROM left_goods WHERE fiscal_year_id = year.id AND product_id = product.id
+        AND cost_price > 0 AND NOT year.is_active LIMIT 1)`
+    : 'NULL'
+  connection.exec(`
+    INSERT OR IGNORE INTO product_costs (company_id, fiscal_year_id, product_id, cost_price)
+    SELECT product.company_id, year.id, product.id, COALESCE(${left}, product.cost_price, 0)
+    FROM products product JOIN fiscal_years year ON year.company_id = product.company_id`)
+}
