@@ -7,7 +7,7 @@ import { appPaths } from '../src/db/paths.ts'
 import { getCommandStatus, queuePasswordResetCommand } from '../src/platform/orders/commands.ts'
 import { findChromium } from '../tests/chromium.ts'
 import { CLERK, COMPANY, ctxOf, PASSWORD, PLATFORM_ADMIN, startServer } from '../tests/harness.ts'
-import { until } from '../tests/until.ts'
+import { becomes, until } from '../tests/until.ts'
 import { DesktopHost } from './host.ts'
 import { isAnswering } from './services/hostFetch.ts'
 import { chromiumShell } from './shell/chromiumShell.ts'
@@ -54,7 +54,7 @@ describe('the desktop program', () => {
     const { host, opened, choose, hasEnded } = await openDesktop(serverUrl)
     const window = host.mainWindow
     assert.ok(window?.isVisible)
-    assert.equal(window.address, `${serverUrl}/desktop-login`)
+    await becomes(() => window.address, `${serverUrl}/desktop-login`)
 
     const signIn = (password: string) => {
       const fill = () => {
@@ -93,7 +93,7 @@ describe('the desktop program', () => {
     })
     await until(() => getCommandStatus(commandId)?.status === 'APPLIED')
     await choose('Open QORVELIUM')
-    assert.deepEqual([window.isVisible, window.address], [true, address])
+    await becomes(() => [window.isVisible, window.address], [true, address])
 
     await choose('Quit')
     await until(async () => !(await isAnswering(serverUrl)))
@@ -103,7 +103,7 @@ describe('the desktop program', () => {
   it('leaves a server alone that was there before', async () => {
     const { url } = await startServer()
     const { host, hasEnded } = await openDesktop(url)
-    assert.equal(host.mainWindow?.address, `${url}/desktop-login`)
+    await becomes(() => host.mainWindow?.address, `${url}/desktop-login`)
     await host.quit()
     assert.ok(hasEnded())
     assert.ok(await isAnswering(url))

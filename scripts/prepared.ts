@@ -11,6 +11,8 @@ const ALIKE_EVERYWHERE = {
   QORVELIUM_CENTRAL_DB_PATH: '',
   // In a locale without UTF-8 the browser gives every download the same name.
   LC_ALL: 'C.UTF-8',
+  // Hundreds of processes load the same modules. Node keeps what it has made of them, and makes it anew after a change.
+  NODE_COMPILE_CACHE: join(cwd, 'node_modules', '.cache', 'compiled'),
 }
 
 function run(args: string[], env: Record<string, string>): number {

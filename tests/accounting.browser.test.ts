@@ -4,6 +4,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { assertBooksAgree } from './books.ts'
 import { ADMIN, openPage, startServer, type TestServer } from './harness.ts'
+import { becomes } from './until.ts'
 
 let server: TestServer
 let page: Page
@@ -125,12 +126,12 @@ it('what a colleague posts appears in the open tab, and takes nothing from the u
   await post('2026-02-02', '121900', '411000', 3_000)
   await heard
   await page.clock.runFor(5_000)
-  assert.deepEqual(
-    [await until.inputValue(), asked.filter((url) => url.includes('trial'))],
+  await becomes(
+    async () => [await until.inputValue(), asked.filter((url) => url.includes('trial'))],
     ['2026-02-28', []],
   )
 
   await press('تطبيق الفلترة')
   await rowOf('121900').getByText('EGP 8,000.50').first().waitFor()
-  assert.equal(await page.locator('.tab[aria-selected=true]').innerText(), 'ميزان المراجعة')
+  await becomes(() => page.locator('.tab[aria-selected=true]').innerText(), 'ميزان المراجعة')
 })

@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { appPaths } from '../src/db/paths.ts'
+import { findChromium } from './chromium.ts'
 
 test('a run without its browser says so and fails, where page tests would wait', () => {
   const { status, stderr } = spawnSync(process.execPath, ['scripts/test.ts', 'any.browser.test.ts'], {
@@ -13,4 +16,16 @@ test('a run without its browser says so and fails, where page tests would wait',
     [status, stderr.trim()],
     [1, 'There is no browser at QORVELIUM_CHROMIUM: /nowhere/chromium'],
   )
+})
+
+test('an installed browser is taken where the tests bring none along, or where it is named', () => {
+  const { home } = appPaths()
+  const installed = join(home, 'chromium')
+  writeFileSync(installed, '')
+  process.env.PATH = home
+  delete process.env.QORVELIUM_CHROMIUM
+  const bringsOne = `${process.platform} ${process.arch}` === 'linux x64'
+  assert.equal(findChromium().executablePath === installed, !bringsOne)
+  process.env.QORVELIUM_CHROMIUM = installed
+  assert.equal(findChromium().executablePath, installed)
 })

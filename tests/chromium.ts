@@ -5,13 +5,16 @@ import { join } from 'node:path'
 import { brotliDecompressSync } from 'node:zlib'
 import { installedBrowser } from '../app/shell/installedBrowser.ts'
 
-/** The browser for the tests: the one that `QORVELIUM_CHROMIUM` names, an installed one, or the packaged one. */
-export function findChromium(): { executablePath: string } {
-  const executablePath = installedBrowser() || unpacked()
-  if (executablePath) return { executablePath }
-  throw new Error(
-    'Pages are tested in a browser, and none was found. Install Chromium, Chrome or Edge, or name one in QORVELIUM_CHROMIUM.',
-  )
+/** The browser for the tests: the one that `QORVELIUM_CHROMIUM` names, the packaged one, or an installed one. */
+export function findChromium(): { executablePath: string; args: string[] } {
+  const packaged = process.env.QORVELIUM_CHROMIUM ? undefined : unpacked()
+  const executablePath = packaged ?? installedBrowser()
+  if (!executablePath)
+    throw new Error(
+      'Pages are tested in a browser, and none was found. Install Chromium, Chrome or Edge, or name one in QORVELIUM_CHROMIUM.',
+    )
+  // An installed one would draw a page only once or twice a second after a few papers have been opened from it.
+  return { executablePath, args: executablePath.startsWith(MODULES) ? [] : ['--disable-frame-rate-limit'] }
 }
 
 const MODULES = join(import.meta.dirname, '../node_modules')

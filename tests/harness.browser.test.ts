@@ -1,4 +1,3 @@
-import assert from 'node:assert/strict'
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { it } from 'node:test'
@@ -6,6 +5,7 @@ import { appPaths } from '../src/db/paths.ts'
 import { findChromium } from './chromium.ts'
 import { openPage } from './harness.ts'
 import { notOnWindows } from './platform.ts'
+import { becomes } from './until.ts'
 
 it('a browser that crashes while it starts is started again', notOnWindows, async () => {
   const [start, crashed] = ['start', 'crashed'].map((name) => join(appPaths().home, name)) as [string, string]
@@ -16,5 +16,5 @@ exec "${findChromium().executablePath}" "$@"
   writeFileSync(start, script, { mode: 0o755 })
   process.env.QORVELIUM_CHROMIUM = start
   const page = await openPage('data:text/html,<p>ready</p>')
-  assert.deepEqual([await page.innerText('p'), existsSync(crashed)], ['ready', true])
+  await becomes(async () => [await page.innerText('p'), existsSync(crashed)], ['ready', true])
 })

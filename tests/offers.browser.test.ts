@@ -34,7 +34,8 @@ async function pressEach(walker: Walker, selector: string): Promise<void> {
   }
 }
 
-describe('the pages offer only what the server gives', { concurrency: true }, () => {
+// All at once would keep each other waiting on a machine that is busy.
+describe('the pages offer only what the server gives', { concurrency: 4 }, () => {
   for (const role of ROLES)
     it(`to ${role}`, async () => {
       const walker = await openWalker(url, holderOf(role))

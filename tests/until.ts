@@ -15,11 +15,22 @@ export async function until(isSo: () => boolean | Promise<boolean>): Promise<voi
 }
 
 /**
- * Reads what a page shows until it is as expected: much is drawn later than the act that brings it. What never comes fails
- * as `assert.deepEqual` does.
+ * Reads what a page shows until it is as expected, or a text matches: much is drawn later than the act that brings it. What
+ * never comes fails as `assert.deepEqual` does.
  */
-export async function becomes<T>(read: () => T | Promise<T>, expected: T): Promise<void> {
+export async function becomes<T>(
+  read: () => T | Promise<T>,
+  expected: T | RegExp,
+  message?: string,
+): Promise<void> {
   const end = Date.now() + LONGEST_MS
-  while (!isDeepStrictEqual(await read(), expected) && Date.now() < end) await pause(20)
-  assert.deepEqual(await read(), expected)
+  const isSo = (shown: T) =>
+    expected instanceof RegExp ? expected.test(String(shown)) : isDeepStrictEqual(shown, expected)
+  let shown = await read()
+  while (!isSo(shown) && Date.now() < end) {
+    await pause(20)
+    shown = await read()
+  }
+  if (expected instanceof RegExp) assert.match(String(shown), expected, message)
+  else assert.deepEqual(shown, expected, message)
 }

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { verifyPassword } from '../../src/access/passwords.ts'
 import { centralDb } from '../../src/db/connections.ts'
 import { CLERK, openPage, PASSWORD, startServer } from '../../tests/harness.ts'
+import { becomes } from '../../tests/until.ts'
 
 const { url } = await startServer()
 
@@ -74,31 +75,26 @@ test('the primary administrator makes a company and somebody for it, resets a pa
   const submit = page.getByRole('button', { name: 'حذف الشركة نهائياً' })
   await page.locator('#confirm_explicit_checkbox').check()
   await fill(page, { confirm_company_name_input: AWKWARD.toLowerCase() })
-  assert.ok(await submit.isDisabled())
+  await becomes(() => submit.isDisabled(), true)
   await fill(page, { confirm_company_name_input: ` ${AWKWARD} ` })
   await submit.click()
   await page.getByText('تم تنفيذ الحذف بنجاح تام:').waitFor()
   await press(page, 'إغلاق وتحديث قائمة الشركات')
   await row(page, AWKWARD).waitFor({ state: 'detached' })
-  assert.equal(await row(page, NILE).count(), 1)
+  await becomes(() => row(page, NILE).count(), 1)
 })
 
 test('an administrator for one company sees that one alone', async () => {
   await makeAdministrator(await openConsole('superadmin'), 'nada', NILE)
   const page = await openConsole('nada')
-  const links = await page.locator('#sidebar-nav a:visible').allInnerTexts()
-  assert.deepEqual(links, ['نظرة عامة', 'الشركات والعملاء', 'مستخدمو المنصة والصلاحيات'])
-  assert.deepEqual(
-    await page
-      .locator('.figure-value')
-      .allInnerTexts()
-      .then((all) => all.slice(0, 2)),
-    ['1', '2'],
-  )
+  const links = page.locator('#sidebar-nav a:visible')
+  await becomes(() => links.allInnerTexts(), ['نظرة عامة', 'الشركات والعملاء', 'مستخدمو المنصة والصلاحيات'])
+  const figures = page.locator('.figure-value')
+  await becomes(async () => (await figures.allInnerTexts()).slice(0, 2), ['1', '2'])
 
   await open(page, 'الشركات والعملاء')
   await row(page, NILE).waitFor()
-  assert.equal(await row(page, DELTA).count(), 0)
+  await becomes(() => row(page, DELTA).count(), 0)
   // The buttons are the same for everybody; the server decides.
   await row(page, NILE).getByRole('button', { name: 'حذف الشركة وجميع بياناتها' }).click()
   await page.getByText('صلاحيات غير كافية: ليس لديك صلاحية حذف الشركات في لوحة المشرف العام.').waitFor()

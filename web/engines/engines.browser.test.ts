@@ -8,6 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { openPage } from '../../tests/harness.ts'
+import { becomes } from '../../tests/until.ts'
 
 /** Inside the page. */
 declare const engines: typeof import('./index.ts')
@@ -72,18 +73,19 @@ it('is an Arabic page, whatever language is asked for', async () => {
     addEventListener('languageChanged', (event) => seen.push((event as CustomEvent).detail))
     await engines.i18n.setLanguage('en')
   })
-  assert.deepEqual(
-    await page.evaluate(() => ({
-      seen,
-      root: [
-        document.dir,
-        document.documentElement.lang,
-        document.body.className,
-        localStorage.qorvelium_lang,
-      ],
-      texts: [...document.querySelectorAll('nav > a')].map((link) => link.textContent),
-      placeholder: document.querySelector('input')?.placeholder,
-    })),
+  await becomes(
+    () =>
+      page.evaluate(() => ({
+        seen,
+        root: [
+          document.dir,
+          document.documentElement.lang,
+          document.body.className,
+          localStorage.qorvelium_lang,
+        ],
+        texts: [...document.querySelectorAll('nav > a')].map((link) => link.textContent),
+        placeholder: document.querySelector('input')?.placeholder,
+      })),
     {
       seen: [{ lang: 'ar' }],
       root: ['rtl', 'ar', 'rtl-layout', 'ar'],
@@ -122,34 +124,34 @@ describe('a list with its toolbar', () => {
     await drawList()
     const search = page.getByPlaceholder('ابحث بالاسم أو الكود...')
     const clear = page.getByRole('button', { name: 'مسح نص البحث' })
-    assert.equal(await clear.isVisible(), false)
+    await becomes(() => clear.isVisible(), false)
     await search.pressSequentially('احم')
-    assert.deepEqual([await names(), await clear.isVisible()], ['أحمد', true])
+    await becomes(async () => [await names(), await clear.isVisible()], ['أحمد', true])
     await page.locator('#search-mode-people').selectOption('الكود')
-    assert.equal(await names(), '')
+    await becomes(names, '')
 
     await page.reload()
     await drawList()
-    assert.deepEqual([await search.inputValue(), await names()], ['احم', ''])
+    await becomes(async () => [await search.inputValue(), await names()], ['احم', ''])
     await search.press('Escape')
-    assert.deepEqual([await search.inputValue(), await names()], ['', 'أحمد بسمة زينب'])
+    await becomes(async () => [await search.inputValue(), await names()], ['', 'أحمد بسمة زينب'])
     await search.pressSequentially('C-2')
     await clear.click()
-    assert.equal(await search.evaluate((field) => field === document.activeElement), true)
+    await becomes(() => search.evaluate((field) => field === document.activeElement), true)
   })
 
   it('sorts by what the user has chosen, also at the next start', async () => {
     await drawList()
     await page.getByRole('button', { name: 'تصاعدي ↑' }).click()
-    assert.equal(await names(), 'زينب بسمة أحمد')
+    await becomes(names, 'زينب بسمة أحمد')
     await page.getByLabel('ترتيب حسب').selectOption('الكود')
-    assert.equal(await names(), 'بسمة أحمد زينب')
+    await becomes(names, 'بسمة أحمد زينب')
 
     await page.reload()
     await drawList()
-    assert.equal(await names(), 'بسمة أحمد زينب')
+    await becomes(names, 'بسمة أحمد زينب')
     await page.getByTitle('الترتيب الحالي: تنازلي (انقر للتبديل إلى تصاعدي)').click()
-    assert.equal(await names(), 'زينب أحمد بسمة')
+    await becomes(names, 'زينب أحمد بسمة')
   })
 })
 
@@ -175,7 +177,7 @@ describe('printing in a browser', () => {
     assert.deepEqual(answer, { success: true })
     const popup = await opened
     await popup.waitForFunction(() => document.title === 'سند <1> printed')
-    assert.equal(await popup.evaluate(() => document.dir), 'rtl')
+    await becomes(() => popup.evaluate(() => document.dir), 'rtl')
     await popup.close()
   })
 
@@ -186,10 +188,7 @@ describe('printing in a browser', () => {
     await page.evaluate((rows) => engines.printRawHtml(rows, { title: 'كشف' }), LOGO + rows)
     const popup = await opened
     await popup.waitForFunction(() => document.title === 'كشف printed')
-    assert.deepEqual(await popup.evaluate(() => [opener, document.querySelectorAll('tr').length]), [
-      null,
-      2001,
-    ])
+    await becomes(() => popup.evaluate(() => [opener, document.querySelectorAll('tr').length]), [null, 2001])
     await popup.close()
   })
 
@@ -199,8 +198,8 @@ describe('printing in a browser', () => {
       window.open = () => null
       return engines.printRawHtml(logo)
     }, LOGO)
-    assert.deepEqual((await told()).seen, ['مستند للطباعة printed', 1])
-    assert.equal(await page.locator('iframe').count(), 0)
+    await becomes(async () => (await told()).seen, ['مستند للطباعة printed', 1])
+    await becomes(() => page.locator('iframe').count(), 0)
     assert.equal((await page.evaluate(() => engines.printRawHtml(''))).success, false)
   })
 })
@@ -224,7 +223,7 @@ describe('exporting', () => {
     assert.equal(download.suggestedFilename(), 'مبيعات_ 2026_09.xlsx')
     assert.equal((await readFile(await download.path())).subarray(0, 2).toString(), 'PK')
     assert.match(requested.join(), /tableWorkbook/)
-    assert.deepEqual((await told()).toasts, ['تم تصدير ملف الإكسل بنجاح: مبيعات_ 2026_09.xlsx'])
+    await becomes(async () => (await told()).toasts, ['تم تصدير ملف الإكسل بنجاح: مبيعات_ 2026_09.xlsx'])
   })
 })
 

@@ -3,6 +3,7 @@ import { before, beforeEach, describe, it } from 'node:test'
 import { buildSync } from 'esbuild'
 import type { Page, Route } from 'playwright-core'
 import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
+import { becomes } from '../../tests/until.ts'
 
 /** Inside the page. */
 declare const frame: typeof import('./index.ts')
@@ -78,17 +79,17 @@ const open = (tab: string) => page.evaluate((tab) => frame.openTab(workspace, ta
 
 describe('a list', () => {
   it('is searched and sorted while the toolbar stays as it is', async () => {
-    assert.equal(await count(), 'إجمالي: 3')
+    await becomes(count, 'إجمالي: 3')
     await search().pressSequentially('كهر')
-    assert.deepEqual([await numbers(), await count()], [['JE-00002'], 'نتائج البحث: 1 من أصل 3'])
+    await becomes(async () => [await numbers(), await count()], [['JE-00002'], 'نتائج البحث: 1 من أصل 3'])
     await page.keyboard.press('ArrowRight')
     await page.keyboard.type('ه')
-    assert.equal(await search().inputValue(), 'كههر')
-    assert.match(String(await rows().textContent()), /لا توجد قيود تطابق بحثك عن "كههر"\./)
+    await becomes(() => search().inputValue(), 'كههر')
+    await becomes(() => rows().textContent(), /لا توجد قيود تطابق بحثك عن "كههر"\./)
     await page.getByRole('button', { name: 'مسح البحث' }).last().click()
     await page.selectOption('#sort-select-journal_entries', 'total_debit')
-    assert.deepEqual(
-      [await numbers(), await search().inputValue()],
+    await becomes(
+      async () => [await numbers(), await search().inputValue()],
       [['JE-00003', 'JE-00002', 'JE-00001'], ''],
     )
   })
@@ -117,8 +118,8 @@ describe('a list', () => {
     })
     await page.getByRole('button', { name: 'حذف' }).click()
     await page.getByRole('button', { name: 'تعديل' }).last().click()
-    assert.deepEqual(await page.evaluate(() => seen), [['je-1', number]])
-    assert.match(String(await toasts()), /لا يمكن تعديل القيود المحاسبية بعد ترحيلها/)
+    await becomes(() => page.evaluate(() => seen), [['je-1', number]])
+    await becomes(toasts, /لا يمكن تعديل القيود المحاسبية بعد ترحيلها/)
   })
 
   it('of thousands of rows draws those that are seen, and stays where it is when it is loaded anew', async () => {
@@ -126,16 +127,19 @@ describe('a list', () => {
     await open('entries')
     const list = page.locator('.list .table-wrap')
     await page.waitForFunction(() => document.querySelectorAll('.list tbody').length === 50)
-    assert.ok((await rows().count()) < 400)
+    await becomes(async () => (await rows().count()) < 400, true)
     await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
     await page.getByText('JE-05000').waitFor()
     const place = await list.evaluate(({ scrollTop }) => scrollTop)
     await open('entries')
-    assert.equal(await page.getByText('JE-05000').isVisible(), true)
-    assert.ok(Math.abs((await list.evaluate(({ scrollTop }) => scrollTop)) - place) < 100)
+    await becomes(() => page.getByText('JE-05000').isVisible(), true)
+    await becomes(
+      async () => Math.abs((await list.evaluate(({ scrollTop }) => scrollTop)) - place) < 100,
+      true,
+    )
     await search().fill('إيجار 1')
-    assert.deepEqual(
-      [await list.evaluate(({ scrollTop }) => scrollTop), (await numbers())[0]],
+    await becomes(
+      async () => [await list.evaluate(({ scrollTop }) => scrollTop), (await numbers())[0]],
       [0, 'JE-00001'],
     )
   })
@@ -177,8 +181,8 @@ describe('a list', () => {
         frame.exportModuleToExcel('journal_entries'),
       ])
     })
-    assert.equal((await toasts()).filter((text) => text.includes('لا تمتلك الصلاحية')).length, 2)
-    assert.deepEqual(await page.evaluate(() => seen), [])
+    await becomes(async () => (await toasts()).filter((text) => text.includes('لا تمتلك الصلاحية')).length, 2)
+    await becomes(() => page.evaluate(() => seen), [])
   })
 
   it('whose rows were dropped is loaded again before it is drawn, exported or printed', async () => {
@@ -186,7 +190,7 @@ describe('a list', () => {
     answers['journal-entries'] = success(entries(4))
     await search().fill('كهرباء')
     await page.waitForFunction(() => document.querySelectorAll('.list tbody tr').length === 2)
-    assert.deepEqual([await count(), asked], ['نتائج البحث: 2 من أصل 4', ['journal-entries']])
+    await becomes(async () => [await count(), asked], ['نتائج البحث: 2 من أصل 4', ['journal-entries']])
   })
 })
 
@@ -200,7 +204,10 @@ describe('a tab', () => {
       return dialog.dismiss()
     })
     await page.evaluate(() => frame.triggerGlobalRefresh())
-    assert.deepEqual([questions.length, await page.inputValue('#typed'), await toasts()], [1, '12', []])
+    await becomes(
+      async () => [questions.length, await page.inputValue('#typed'), await toasts()],
+      [1, '12', []],
+    )
 
     answers.expenses = success([
       { expense_number: 'EXP-1', category: 'إيجار', amount: 5, payment_method: 'BANK' },
@@ -211,8 +218,8 @@ describe('a tab', () => {
     await page.locator('#global-topbar-refresh-btn').click()
     await page.getByText('EXP-2').waitFor()
     await page.getByText('تم تحديث البيانات بنجاح.').waitFor()
-    assert.equal(await search().inputValue(), 'إيجار')
-    assert.equal(await page.locator('.tab[aria-selected=true]').count(), 0)
+    await becomes(() => search().inputValue(), 'إيجار')
+    await becomes(() => page.locator('.tab[aria-selected=true]').count(), 0)
   })
 
   it('is left again by the way back', async () => {
@@ -236,7 +243,7 @@ describe('a tab', () => {
     await page.locator('#tab-btn-entries').click()
     await page.getByText('لا تملك الصلاحية.').waitFor()
     await page.evaluate(() => frame.triggerGlobalRefresh())
-    assert.deepEqual(await toasts(), [])
+    await becomes(toasts, [])
     answers['journal-entries'] = success(entries(1))
     await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
     await rows().first().waitFor()
@@ -250,7 +257,7 @@ describe('a tab', () => {
     await rows().first().waitFor()
     await held[0]?.fulfill({ json: success([entryOf(9)]) })
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
-    assert.equal(await page.getByText('JE-00009').count(), 0)
+    await becomes(() => page.getByText('JE-00009').count(), 0)
     await page.unroute('**/tenant/opening-entries')
   })
 
@@ -271,8 +278,8 @@ describe('a tab', () => {
 
 it('two presses on refresh are one, and a screen that asks for something is left alone', async () => {
   await page.evaluate(() => Promise.all([frame.triggerGlobalRefresh(), frame.triggerGlobalRefresh()]))
-  assert.deepEqual(
-    [asked.filter((path) => path === 'journal-entries').length, (await toasts()).length],
+  await becomes(
+    async () => [asked.filter((path) => path === 'journal-entries').length, (await toasts()).length],
     [1, 1],
   )
 

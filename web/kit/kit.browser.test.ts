@@ -7,6 +7,7 @@ import { after, before, beforeEach, describe, it } from 'node:test'
 import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { openPage } from '../../tests/harness.ts'
+import { becomes } from '../../tests/until.ts'
 
 /** Inside the page. */
 declare const kit: typeof import('./index.ts')
@@ -91,7 +92,7 @@ describe('act', () => {
     await page.focus('#field')
     await page.focus('#b0')
     const text = `"'><b>&quot;`
-    assert.deepEqual(await seenNow(), [[1, text, 'b0'], [2, text, 'b1'], 'row أ', 'focus', 'blur'])
+    await becomes(seenNow, [[1, text, 'b0'], [2, text, 'b1'], 'row أ', 'focus', 'blur'])
   })
 
   it('does once what was clicked twice, and by the Enter key what was made to be clicked', async () => {
@@ -111,7 +112,7 @@ describe('act', () => {
     await page.waitForFunction(() => seen.includes('done'))
     await page.focus('main p')
     await page.keyboard.press('Enter')
-    assert.deepEqual(await seenNow(), ['button', 'done', 'row'])
+    await becomes(seenNow, ['button', 'done', 'row'])
   })
 
   it('does nothing with the record that a double click or a held key finds in the place of the first', async () => {
@@ -133,17 +134,17 @@ describe('act', () => {
     })
     const first = page.locator('main button').first()
     await first.dblclick()
-    assert.deepEqual(await seenNow(), [1])
+    await becomes(seenNow, [1])
     await first.click({ clickCount: 3 })
-    assert.deepEqual(await seenNow(), [1, 2])
+    await becomes(seenNow, [1, 2])
     await first.focus()
     await page.keyboard.down('Enter')
     await first.focus()
     for (const _ of [1, 2, 3]) await page.keyboard.down('Enter')
     await page.keyboard.up('Enter')
-    assert.deepEqual(await seenNow(), [1, 2, 3])
+    await becomes(seenNow, [1, 2, 3])
     await first.click()
-    assert.deepEqual(await seenNow(), [1, 2, 3, 4])
+    await becomes(seenNow, [1, 2, 3, 4])
   })
 
   it('orders a list the other way round when the head of a column is clicked twice', async () => {
@@ -161,7 +162,7 @@ describe('act', () => {
       draw()
     })
     await page.locator('th button').dblclick()
-    assert.deepEqual(await seenNow(), ['ordered', 'ordered'])
+    await becomes(seenNow, ['ordered', 'ordered'])
   })
 
   it('hears a click although its element is drawn anew while the button is down', async () => {
@@ -183,7 +184,7 @@ describe('act', () => {
     await draw()
     await page.locator('main p').first().hover()
     await page.mouse.up()
-    assert.deepEqual(await seenNow(), [2])
+    await becomes(seenNow, [2])
   })
 
   it('leaves the focus at its place when what surrounds it is drawn anew', async () => {
@@ -254,7 +255,7 @@ describe('act', () => {
       seen.push(focused())
     })
     await page.keyboard.press('Enter')
-    assert.deepEqual(await seenNow(), ['JE-2', 'JE-3', 'JE-3'])
+    await becomes(seenNow, ['JE-2', 'JE-3', 'JE-3'])
   })
 
   it('never moves the focus to another record, and comes back to its own from a dialog', async () => {
@@ -287,7 +288,7 @@ describe('act', () => {
       )
       kit.closeModal(true)
     })
-    assert.match(await page.evaluate(() => document.activeElement?.outerHTML ?? ''), /\[2\]/)
+    await becomes(() => page.evaluate(() => document.activeElement?.outerHTML ?? ''), /\[2\]/)
   })
 
   it('never lets a failing handler pass in silence', async () => {
@@ -367,18 +368,18 @@ describe('a dialog', () => {
     await open()
     await page.fill('#first', ' أ ')
     await page.keyboard.press('Escape')
-    assert.equal(await isOpen(), false)
+    await becomes(isOpen, false)
     assert.equal(questions.length, 0)
-    assert.equal(await page.evaluate(() => document.activeElement?.id), 'opener')
+    await becomes(() => page.evaluate(() => document.activeElement?.id), 'opener')
 
     await open()
     await page.fill('#first', 'ب')
     await page.click('.modal-close')
-    assert.equal(await isOpen(), true)
-    assert.equal(await page.inputValue('#first'), 'ب')
+    await becomes(isOpen, true)
+    await becomes(() => page.inputValue('#first'), 'ب')
     answer = true
     await page.keyboard.press('Escape')
-    assert.equal(await isOpen(), false)
+    await becomes(isOpen, false)
     assert.equal(questions.length, 2)
 
     await open()
@@ -388,7 +389,7 @@ describe('a dialog', () => {
     await open('ب')
     await page.keyboard.press('Escape')
     assert.equal(questions.length, 3)
-    assert.deepEqual(await seenNow(), ['left', 'left', 'left', 'left'])
+    await becomes(seenNow, ['left', 'left', 'left', 'left'])
   })
 
   it('is closed by a click on the backdrop, not by a selection dragged out of it', async () => {
@@ -397,13 +398,13 @@ describe('a dialog', () => {
     await page.mouse.down()
     await page.mouse.move(5, 5)
     await page.mouse.up()
-    assert.equal(await isOpen(), true)
+    await becomes(isOpen, true)
     await page.evaluate(() => kit.setCustomModalCloseHandler(() => false))
     await page.mouse.click(5, 5)
-    assert.equal(await isOpen(), true)
+    await becomes(isOpen, true)
     await page.evaluate(() => kit.setCustomModalCloseHandler(() => undefined))
     await page.mouse.click(5, 5)
-    assert.equal(await isOpen(), false)
+    await becomes(isOpen, false)
   })
 
   it('is not answered by the press or the click that has opened it', async () => {
@@ -433,13 +434,13 @@ describe('a dialog', () => {
       await page.keyboard.down(key)
       await page.keyboard.up(key)
     }
-    assert.deepEqual([await isOpen(), await seenNow()], [true, []])
+    await becomes(async () => [await isOpen(), await seenNow()], [true, []])
     await page.keyboard.press('Enter')
-    assert.deepEqual(await seenNow(), ['deleted'])
+    await becomes(seenNow, ['deleted'])
 
     await page.dblclick('#opener')
-    assert.equal(await isOpen(), true)
-    assert.equal(await page.evaluate(() => document.activeElement?.getAttribute('name')), 'password')
+    await becomes(isOpen, true)
+    await becomes(() => page.evaluate(() => document.activeElement?.getAttribute('name')), 'password')
   })
 
   it('keeps the Tab key inside and reports being replaced', async () => {
@@ -451,7 +452,7 @@ describe('a dialog', () => {
     }
     assert.deepEqual(visited, ['first', '', 'modal-close', 'first', 'modal-close'])
     await page.evaluate(() => void kit.openModal(kit.html`<p>آخر</p>`))
-    assert.deepEqual(await seenNow(), ['left'])
+    await becomes(seenNow, ['left'])
   })
 })
 
@@ -495,30 +496,30 @@ describe('a form', () => {
     await page.fill('[name=name]', entered.name)
     await page.check('[name=active]')
     await page.keyboard.press('Enter')
-    assert.equal(await page.locator('.field-error').textContent(), 'هذا الحقل مطلوب.')
-    assert.deepEqual(await described('#password'), ['تحمي العمليات الحساسة.', 'هذا الحقل مطلوب.'])
-    assert.deepEqual(await seenNow(), [])
+    await becomes(() => page.locator('.field-error').textContent(), 'هذا الحقل مطلوب.')
+    await becomes(() => described('#password'), ['تحمي العمليات الحساسة.', 'هذا الحقل مطلوب.'])
+    await becomes(seenNow, [])
 
     await page.fill('#password', entered.password)
-    assert.deepEqual(await described('#password'), ['تحمي العمليات الحساسة.'])
+    await becomes(() => described('#password'), ['تحمي العمليات الحساسة.'])
     await page.click('.modal-body button')
-    assert.deepEqual(await seenNow(), [])
+    await becomes(seenNow, [])
     await page.focus('#password')
     await page.keyboard.press('Enter')
     await page.keyboard.press('Enter')
     await page.locator('.btn-primary').dispatchEvent('click')
-    assert.equal(await page.locator('.btn-primary[aria-busy]').textContent(), 'جاري الحفظ...')
+    await becomes(() => page.locator('.btn-primary[aria-busy]').textContent(), 'جاري الحفظ...')
     await page.keyboard.press('Escape')
     await answerWith('الاسم مستعمل.')
-    assert.equal(await page.locator('.form-error').textContent(), 'الاسم مستعمل.')
-    assert.equal(await page.inputValue('[name=name]'), entered.name)
+    await becomes(() => page.locator('.form-error').textContent(), 'الاسم مستعمل.')
+    await becomes(() => page.inputValue('[name=name]'), entered.name)
 
     await page.focus('[name=name]')
     await page.keyboard.press('Control+Enter')
     await page.keyboard.press('Control+Enter')
     await answerWith(null)
     await page.waitForSelector('.modal-content', { state: 'detached' })
-    assert.deepEqual(await seenNow(), [entered, entered, 'a1'])
+    await becomes(seenNow, [entered, entered, 'a1'])
   })
 
   it('asks before added lines are lost, reads amounts however they were typed, and tells the buttons apart', async () => {
@@ -553,14 +554,14 @@ describe('a form', () => {
     await page.getByLabel('مدين').first().focus()
     await page.locator('td .field-error', { hasText: 'أدخل رقمًا.' }).waitFor()
     await page.keyboard.press('Enter')
-    assert.equal(await page.locator('td .field-error').textContent(), 'أدخل رقمًا.')
+    await becomes(() => page.locator('td .field-error').textContent(), 'أدخل رقمًا.')
     await page.keyboard.type('00.50')
     await page.getByLabel('مدين').first().fill('١٢٥٠٫٥')
     await page.getByText('مسودة').click()
     await page.getByText('ترحيل').click()
     await page.waitForSelector('.modal-content', { state: 'detached' })
     const lines = [{ debit: '1250.5' }, { debit: '12500.50' }]
-    assert.deepEqual(await seenNow(), [false, ...lines, true, ...lines])
+    await becomes(seenNow, [false, ...lines, true, ...lines])
   })
 
   it('always gives its caller an answer', async () => {
@@ -571,8 +572,8 @@ describe('a form', () => {
     await page.click('.btn-primary')
     await page.evaluate(() => void kit.openModal(kit.html`<p>آخر</p>`))
     await answerWith(null)
-    assert.deepEqual(await seenNow(), [null, { name: '', active: false, password: 'x' }, 'a1'])
-    assert.equal(await page.locator('.modal-content').textContent(), 'آخر')
+    await becomes(seenNow, [null, { name: '', active: false, password: 'x' }, 'a1'])
+    await becomes(() => page.locator('.modal-content').textContent(), 'آخر')
   })
 })
 
@@ -587,12 +588,12 @@ describe('toasts', () => {
       kit.showToast('طويل', 'warning', 8000)
       kit.showToast('بلا مدة', 'error', -1)
     }, REFUSAL)
-    assert.deepEqual(await toasts(), ['<b>2</b>', '<b>3</b>', '<b>4</b>', REFUSAL, 'طويل', 'بلا مدة'])
-    assert.equal(await page.locator('.toast[role=alert]').count(), 3)
+    await becomes(toasts, ['<b>2</b>', '<b>3</b>', '<b>4</b>', REFUSAL, 'طويل', 'بلا مدة'])
+    await becomes(() => page.locator('.toast[role=alert]').count(), 3)
     await page.clock.runFor(3600)
-    assert.deepEqual(await toasts(), [REFUSAL, 'طويل'])
+    await becomes(toasts, [REFUSAL, 'طويل'])
     await page.clock.runFor(4500)
-    assert.equal(await page.locator('#toast-container').isVisible(), false)
+    await becomes(() => page.locator('#toast-container').isVisible(), false)
   })
 
   it('about the steps of a dialog take the place of each other, and go with it', async () => {
@@ -601,9 +602,9 @@ describe('toasts', () => {
       for (const step of ['أول', 'ثان']) kit.showStep(step, document.getElementById('lines') as Element)
       kit.showToast('تم الحفظ')
     })
-    assert.deepEqual(await toasts(), ['ثان', 'تم الحفظ'])
+    await becomes(toasts, ['ثان', 'تم الحفظ'])
     await page.evaluate(() => kit.closeModal(true))
-    assert.deepEqual(await toasts(), ['تم الحفظ'])
+    await becomes(toasts, ['تم الحفظ'])
     await page.evaluate(() => kit.QorveliumNotifications.clearAll())
   })
 
@@ -661,34 +662,34 @@ describe('a picker', () => {
         },
       })
     }, CUSTOMERS)
-    assert.equal(await page.inputValue('#customer'), 'عميل سابق')
+    await becomes(() => page.inputValue('#customer'), 'عميل سابق')
     await page.click('.btn-primary')
     await page.getByText('مرة أخرى').waitFor()
     await page.fill('#customer', '')
     const options = page.locator('.picker-option')
     await page.keyboard.type('الامل')
     await options.first().waitFor()
-    assert.deepEqual(await options.locator('.picker-name').allTextContents(), ['الأمل الجديد', 'شركة الأمل'])
-    assert.equal(await page.locator('mark').first().textContent(), 'الأمل')
+    await becomes(() => options.locator('.picker-name').allTextContents(), ['الأمل الجديد', 'شركة الأمل'])
+    await becomes(() => page.locator('mark').first().textContent(), 'الأمل')
 
     await page.keyboard.press('Escape')
     await page.click('.btn-primary')
-    assert.equal(await page.locator('.field-error').textContent(), 'اختر من القائمة.')
-    assert.deepEqual(await seenNow(), ['c9'])
+    await becomes(() => page.locator('.field-error').textContent(), 'اختر من القائمة.')
+    await becomes(seenNow, ['c9'])
 
     await page.keyboard.press('ArrowDown')
     await options.first().waitFor()
     await page.keyboard.press('End')
-    assert.equal(await page.locator('[aria-selected=true] .picker-code').textContent(), '102')
+    await becomes(() => page.locator('[aria-selected=true] .picker-code').textContent(), '102')
     await page.keyboard.press('Enter')
-    assert.equal(await page.inputValue('#customer'), 'شركة الأمل')
+    await becomes(() => page.inputValue('#customer'), 'شركة الأمل')
     await page.keyboard.press('Enter')
     await options.first().waitFor()
-    assert.deepEqual(await seenNow(), ['c9'])
+    await becomes(seenNow, ['c9'])
     await page.keyboard.press('Escape')
     await page.click('.btn-primary')
     await page.waitForSelector('.modal-content', { state: 'detached' })
-    assert.deepEqual(await seenNow(), ['c9', 'c2'])
+    await becomes(seenNow, ['c9', 'c2'])
   })
 
   it('shows only what the server says to the latest question', async () => {
@@ -719,13 +720,13 @@ describe('a picker', () => {
     await answer('102')
     await answer('10')
     await page.waitForFunction(() => seen.length > 0)
-    assert.equal(await page.inputValue('#customer'), 'شركة الأمل')
-    assert.equal(await page.locator('.picker-list').isVisible(), false)
+    await becomes(() => page.inputValue('#customer'), 'شركة الأمل')
+    await becomes(() => page.locator('.picker-list').isVisible(), false)
 
     await page.fill('#customer', '9')
     await answer('9')
     await page.getByText('لا صلاحية.').waitFor()
-    assert.deepEqual(await seenNow(), ['c2', null])
+    await becomes(seenNow, ['c2', null])
   })
 })
 
@@ -736,7 +737,7 @@ it('the browser’s own question waits for the key that has led to it', async ()
   await page.evaluate(() => void seen.splice(0))
   await page.keyboard.down('Enter')
   const answer = page.evaluate(() => kit.ask('هل أنت متأكد؟'))
-  assert.deepEqual(await seenNow(), [])
+  await becomes(seenNow, [])
   await page.keyboard.up('Enter')
   assert.equal(await answer, true)
 })
@@ -756,7 +757,7 @@ it('a button that has opened a dialog works again as soon as that is closed', as
   })
   for (const times of [1, 2]) {
     await page.evaluate(() => document.getElementById('again')?.click())
-    assert.equal((await seenNow()).length, times)
+    await becomes(async () => (await seenNow()).length, times)
     await page.evaluate(() => kit.closeModal(true))
   }
 })

@@ -3,6 +3,7 @@ import { before, beforeEach, it } from 'node:test'
 import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { ADMIN, openPage, startServer, type TestServer } from '../../tests/harness.ts'
+import { becomes } from '../../tests/until.ts'
 
 /** Inside the page. */
 declare const kit: typeof import('./index.ts')
@@ -88,7 +89,7 @@ it('what a row asks for is done once at a time, and says that no answer comes', 
   await page.clock.runFor(7000)
   await note.getByRole('button', { name: 'إيقاف الانتظار' }).click()
   assert.deepEqual(await answer, [false, undefined])
-  assert.equal(await note.count(), 0)
+  await becomes(() => note.count(), 0)
 })
 
 it('a form without an answer says so, and can be sent again or left', async () => {
@@ -100,7 +101,7 @@ it('a form without an answer says so, and can be sent again or left', async () =
   await page.clock.runFor(7000)
   await page.getByRole('button', { name: 'إيقاف الانتظار' }).click()
   await page.locator('.form-error').waitFor()
-  assert.equal(await page.inputValue('#name'), 'صيدلية')
+  await becomes(() => page.inputValue('#name'), 'صيدلية')
 
   await stuck()
   await save()

@@ -10,6 +10,7 @@ import { platformInquiriesDb } from '../../src/db/central.ts'
 import { appPaths } from '../../src/db/paths.ts'
 import { insertRow } from '../../src/db/rows.ts'
 import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
+import { becomes } from '../../tests/until.ts'
 
 const { url, api } = await startServer({
   NODE_ENV: 'development',
@@ -87,7 +88,7 @@ test('visitors send their question once, and read what became of it', async () =
   const stored = platformInquiriesDb.all('SELECT full_name, email, category, message FROM customer_inquiries')
   const question = { category: 'SALES', message: 'هل يعمل البرنامج على جهازين؟' }
   assert.deepEqual(stored, [{ full_name: '<b>منى</b>', email: 'mona@example.com', ...question }])
-  assert.equal(await page.locator('#contact-form-name').inputValue(), '')
+  await becomes(() => page.locator('#contact-form-name').inputValue(), '')
 })
 
 test('a visitor signs up with the proposed settings, and learns what his form lacks', async () => {
@@ -144,7 +145,7 @@ test('an installer arrives whole, whatever happens to its chunks on the way', as
     page.locator('#fileInput').setInputFiles({ name, mimeType: 'application/zip', buffer })
   await choose('empty.zip', Buffer.alloc(0))
   await alert(page, 'الملف المختار فارغ.')
-  assert.ok(await page.locator('#uploadBtn').isDisabled())
+  await becomes(() => page.locator('#uploadBtn').isDisabled(), true)
 
   // One chunk is lost, the answer to another, and once the server has forgotten everything.
   const file = randomBytes(3 * 1_048_576 + 1)
@@ -157,7 +158,7 @@ test('an installer arrives whole, whatever happens to its chunks on the way', as
     return count === 6 ? route.fulfill({ status: 502 }) : route.continue()
   })
   await choose('release.zip', file)
-  assert.equal(await page.locator('#targetFileName').inputValue(), 'QORVELIUM-ERP-Windows.zip')
+  await becomes(() => page.locator('#targetFileName').inputValue(), 'QORVELIUM-ERP-Windows.zip')
   await page.locator('#uploadSecret').fill('upload')
   await page.locator('#uploadBtn').click()
   const done = page.locator('.alert[data-kind=success]')

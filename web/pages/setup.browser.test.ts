@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { appPaths } from '../../src/db/paths.ts'
 import { PASSWORD as NILE_PASSWORD, openPage, startServer } from '../../tests/harness.ts'
+import { becomes } from '../../tests/until.ts'
 
 const COMPANY = 'شركة الأفق للصناعات؟'
 const EMAIL = 'info@ufuq.example.com'
@@ -49,7 +50,7 @@ for (const [where, folder] of [
     const page = await openPage(`${server.url}/desktop-login`)
     await page.getByRole('button', { name: 'ابدأ معالج إعداد الشركة' }).click()
     await fillWizard(page)
-    assert.match(await page.locator('#summary').innerText(), new RegExp(`${COMPANY}[^]*${EMAIL}[^]*laila`))
+    await becomes(() => page.locator('#summary').innerText(), new RegExp(`${COMPANY}[^]*${EMAIL}[^]*laila`))
     await next(page)
     await page.waitForURL('**/app/dashboard')
     await page.locator('#sidebar-company-name', { hasText: COMPANY }).waitFor()
@@ -89,8 +90,8 @@ test('the wizard keeps what was typed, and leads to whatever is wrong', async ()
   await next(page)
 
   const folder = page.locator('#dataPathInput')
+  await becomes(() => folder.inputValue(), /QorveliumERP_Data$/)
   const proposed = await folder.inputValue()
-  assert.match(proposed, /QorveliumERP_Data$/)
   await folder.fill('books')
   await next(page)
   await alert(page, 'المسار الكامل')
@@ -102,14 +103,14 @@ test('the wizard keeps what was typed, and leads to whatever is wrong', async ()
     await page.goBack()
     await field.waitFor()
   }
-  assert.equal(await email.inputValue(), EMAIL)
+  await becomes(() => email.inputValue(), EMAIL)
   // Whoever passes over a step is led back to it before anything is sent.
   await page.evaluate(() =>
     Object.assign((globalThis as unknown as { wizardState: object }).wizardState, { currentStep: 5 }),
   )
   await next(page)
   await alert(page, 'اسم المستخدم')
-  assert.equal(await page.evaluate(() => document.activeElement?.id), 'adminUsername')
+  await becomes(() => page.evaluate(() => document.activeElement?.id), 'adminUsername')
 })
 
 test('whoever has not heard that his company is there goes on with it at the second press', async () => {

@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url'
 import type { Page } from 'playwright-core'
 import { pairingCodeOf } from '../../core/pairing.ts'
 import { openPage, PASSWORD, startServer } from '../../tests/harness.ts'
+import { becomes } from '../../tests/until.ts'
 import type { NetworkConfig } from '../kit/index.ts'
 
 const { url } = await startServer()
@@ -43,7 +44,7 @@ test('the sign-in page says what is wrong, and remembers who was here as long as
     page
       .locator('#desktopLoginForm .input')
       .evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value))
-  assert.deepEqual(await values(), [COMPANY_EMAIL, 'admin', ''])
+  await becomes(values, [COMPANY_EMAIL, 'admin', ''])
 
   // A server that cannot answer says nothing against anybody.
   const failure = { status: 503, json: { success: false, message: 'الخادم مشغول.' } }
@@ -55,7 +56,7 @@ test('the sign-in page says what is wrong, and remembers who was here as long as
 
   await page.locator('#rememberMe').uncheck()
   await page.reload({ waitUntil: 'networkidle' })
-  assert.deepEqual(await values(), ['', '', ''])
+  await becomes(values, ['', '', ''])
 })
 
 test('who was here last is filled in late, without taking the place of somebody who types', async () => {
@@ -149,23 +150,29 @@ test('a workstation joins the host that was tested, and becomes one again', asyn
   await page.locator('#lanConnTestResult', { hasText: '✓ ok' }).waitFor()
   await page.locator('#btnSaveLanConfig').click()
   await page.waitForFunction(() => (globalThis as unknown as { asked: unknown[] }).asked.length === 3)
-  assert.deepEqual((await asked(page)).slice(0, 2), [
-    ['test', MEANT.serverUrl],
-    ['save', MEANT],
-  ])
+  await becomes(
+    async () => (await asked(page)).slice(0, 2),
+    [
+      ['test', MEANT.serverUrl],
+      ['save', MEANT],
+    ],
+  )
 
   await page.reload()
   await page.locator('#btnLanConfig').click()
   await page.locator('#radioRoleServer').check()
   await page.locator('#btnSaveLanConfig').click()
   await page.waitForFunction(() => (globalThis as unknown as { asked: unknown[] }).asked.length === 3)
-  assert.deepEqual((await asked(page)).slice(0, 2), [
-    ['autostart', true],
+  await becomes(
+    async () => (await asked(page)).slice(0, 2),
     [
-      'save',
-      { mode: 'server', serverHost: 'localhost', serverPort: 3000, serverUrl: 'http://localhost:3000' },
+      ['autostart', true],
+      [
+        'save',
+        { mode: 'server', serverHost: 'localhost', serverPort: 3000, serverUrl: 'http://localhost:3000' },
+      ],
     ],
-  ])
+  )
 })
 
 test('in a browser the server looks for the host, and nothing is said to be saved', async () => {
@@ -208,7 +215,7 @@ test('a workstation without its host is helped from the disk', async () => {
 test('a network record without an address keeps both pages working', async () => {
   const page = await openInWindow(`${url}/desktop-login`, { mode: 'client' })
   await page.getByRole('button', { name: 'محطة عمل LAN (متصل بـ: الخادم)' }).click()
-  assert.equal(await page.locator('#lanServerUrlInput').inputValue(), 'localhost:3000')
+  await becomes(() => page.locator('#lanServerUrlInput').inputValue(), 'localhost:3000')
 
   const file = pathToFileURL(join(import.meta.dirname, '../../public/lan-disconnected.html')).href
   const helped = await openInWindow(file, { mode: 'client' })

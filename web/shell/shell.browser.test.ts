@@ -147,7 +147,7 @@ describe('the start', () => {
     })
     await page.waitForURL('**/desktop-login?expired=1')
     await page.getByText('انتهت صلاحية الجلسة').waitFor()
-    assert.equal(await page.evaluate(() => localStorage.reduveroz_oveva), undefined)
+    await becomes(() => page.evaluate(() => localStorage.reduveroz_oveva), undefined)
   })
 
   it('says what is wrong with the server, and begins anew on request', async () => {
@@ -174,7 +174,7 @@ describe('the start', () => {
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
     // However often it was tried, a new address is followed once.
     await goTo(page, '#/purchasing')
-    assert.deepEqual(await page.evaluate(() => drawn), ['renderSales', 'renderPurchasing'])
+    await becomes(() => page.evaluate(() => drawn), ['renderSales', 'renderPurchasing'])
   })
 
   it('needs the settings of the company, without which documents would propose wrong taxes', async () => {
@@ -262,7 +262,7 @@ describe('the start', () => {
     await warning.waitFor()
     await page.clock.runFor(60_000)
     await warning.getByRole('button').click()
-    assert.equal(await warning.count(), 0)
+    await becomes(() => warning.count(), 0)
   })
 
   it('gives way to whoever signs in on another page, and only to another user', async () => {
@@ -282,7 +282,7 @@ describe('the start', () => {
     await page.fill('#typed', 'لم يحفظ بعد')
     await signInAs(ADMIN)
     await page.waitForTimeout(200)
-    assert.equal(await page.inputValue('#typed'), 'لم يحفظ بعد')
+    await becomes(() => page.inputValue('#typed'), 'لم يحفظ بعد')
     await page.fill('#typed', '')
     await signInAs(CLERK)
     await page.getByText('كريم منصور').first().waitFor()
@@ -329,17 +329,17 @@ describe('a session that ends under typed input', () => {
       return answer.status
     })
     await question(page).waitFor()
-    assert.equal(await page.locator('#typed').evaluate((field) => field.matches(':focus')), false)
+    await becomes(() => page.locator('#typed').evaluate((field) => field.matches(':focus')), false)
     // From its last button the focus leaves it, and the dialogs below would take the keys.
     await page.evaluate(() => document.addEventListener('keydown', ({ key }) => drawn.push(key)))
     for (const key of ['Tab', 'Tab', 'Tab', 'Escape', 'Escape', 'Escape']) await page.keyboard.press(key)
-    assert.deepEqual(await page.evaluate(() => drawn), ['renderSales'])
+    await becomes(() => page.evaluate(() => drawn), ['renderSales'])
     await answer(page, 'wrong')
     await question(page).getByText('كلمة المرور غير صحيحة').waitFor()
     await answer(page, PASSWORD)
     await question(page).waitFor({ state: 'detached' })
-    assert.equal(await page.locator('#typed').evaluate((field) => field.matches(':focus')), true)
-    assert.deepEqual([await saved, await page.inputValue('#typed')], [201, 'لم يحفظ بعد'])
+    await becomes(() => page.locator('#typed').evaluate((field) => field.matches(':focus')), true)
+    await becomes(async () => [await saved, await page.inputValue('#typed')], [201, 'لم يحفظ بعد'])
 
     // By the new session the page hears again what others do.
     await until(async () => (await streams()) === 1)
@@ -371,7 +371,7 @@ describe('a session that ends under typed input', () => {
     await signInAs(ADMIN)
     await question(page).waitFor({ state: 'detached' })
     await until(() => asked.includes('/api/tenant/customers'))
-    assert.equal(await page.inputValue('#typed'), 'لم يحفظ بعد')
+    await becomes(() => page.inputValue('#typed'), 'لم يحفظ بعد')
     assert.ok(asked.indexOf('/api/tenant/customers') > asked.lastIndexOf('/api/auth/me'))
   })
 
@@ -443,8 +443,8 @@ describe('the router', () => {
     for (const [address, heading, ...asked] of ADDRESSES) {
       await page.evaluate(() => drawn.splice(0))
       await goTo(page, address)
-      assert.deepEqual(
-        [await title(page), ...(await page.evaluate(() => drawn))],
+      await becomes(
+        async () => [await title(page), ...(await page.evaluate(() => drawn))],
         [heading, ...asked],
         address,
       )
@@ -476,8 +476,8 @@ describe('the router', () => {
     await goTo(page, '#/sales')
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
     await page.evaluate(() => (globalThis as unknown as { answer(): void }).answer())
-    assert.equal(await page.locator('#app-view-container h2').textContent(), 'renderSales')
-    assert.deepEqual(await page.evaluate(() => drawn), ['renderDashboard', 'renderSales'])
+    await becomes(() => page.locator('#app-view-container h2').textContent(), 'renderSales')
+    await becomes(() => page.evaluate(() => drawn), ['renderDashboard', 'renderSales'])
   })
 
   it('draws the open screen afresh when its link is clicked', async () => {
@@ -486,25 +486,24 @@ describe('the router', () => {
     await page.locator('#typed').focus()
     await page.evaluate(() => document.querySelector<HTMLAnchorElement>('[data-view=hr]')?.click())
     await page.getByRole('heading', { name: 'renderHr' }).waitFor()
-    assert.equal(await page.evaluate(() => document.activeElement?.id), 'app-view-container')
-    assert.deepEqual((await page.evaluate(() => drawn)).slice(0, 3), [
-      'renderSales',
-      'renderSales',
-      'renderHr',
-    ])
+    await becomes(() => page.evaluate(() => document.activeElement?.id), 'app-view-container')
+    await becomes(
+      async () => (await page.evaluate(() => drawn)).slice(0, 3),
+      ['renderSales', 'renderSales', 'renderHr'],
+    )
   })
 
   it('goes back from a dialog, then through the tabs, and never over typed input without asking', async () => {
     const page = await openApp('#/inventory/products')
     await page.getByRole('heading', { name: 'renderInventory' }).waitFor()
-    assert.match(await page.title(), /^المخازن وإدارة المخزون — /)
+    await becomes(() => page.title(), /^المخازن وإدارة المخزون — /)
     const back = () => page.evaluate(() => history.back())
     const route = () => page.evaluate(() => location.hash)
 
     await page.locator('#sidebar-customize').click()
     await back()
     await page.locator('.modal-content').waitFor({ state: 'detached' })
-    assert.equal(await route(), '#/inventory/products')
+    await becomes(route, '#/inventory/products')
 
     await page.fill('#typed', 'لم يحفظ بعد')
     const questions: string[] = []
@@ -515,8 +514,8 @@ describe('the router', () => {
     await page.getByRole('link', { name: 'المبيعات والعملاء' }).click()
     await page.evaluate(() => location.reload())
     await until(() => questions.length === 2)
-    assert.deepEqual(
-      [questions, await route(), await page.inputValue('#typed')],
+    await becomes(
+      async () => [questions, await route(), await page.inputValue('#typed')],
       [['confirm', 'beforeunload'], '#/inventory/products', 'لم يحفظ بعد'],
     )
   })
@@ -527,7 +526,7 @@ describe('the router', () => {
     await page.locator('#sidebar-toggle').click()
     await page.locator('#sidebar-customize').click()
     await page.locator('.modal-content').waitFor()
-    assert.equal(await page.locator('#app-sidebar:popover-open').count(), 0)
+    await becomes(() => page.locator('#app-sidebar:popover-open').count(), 0)
   })
 
   it('says why a screen cannot be shown, and tries again', async () => {
@@ -564,21 +563,24 @@ describe('rights', () => {
     await clerk.getByText('غير مصرح بالدخول لهذه الوحدة').waitFor()
     await goTo(clerk, '#/settings/users')
     await clerk.getByText('هذه الصفحة مخصصة لمدير الشركة فقط').waitFor()
-    assert.equal(await title(clerk), 'غير مصرح بالدخول')
+    await becomes(() => title(clerk), 'غير مصرح بالدخول')
     await goTo(clerk, '#/about')
     await clerk.getByRole('heading', { name: 'renderAboutAndUpdates' }).waitFor()
 
-    assert.equal((await links(admin)).length, SCREENS.filter(({ menu }) => menu).length)
-    assert.deepEqual(await links(clerk), [
-      'لوحة التحكم الرئيسية',
-      'دليل التطبيقات',
-      'المبيعات والعملاء',
-      'المخازن والمستودعات',
-      'التقارير والتحليلات',
-      'حول النظام والدعم الفني',
-    ])
-    assert.deepEqual(
+    await becomes(async () => (await links(admin)).length, SCREENS.filter(({ menu }) => menu).length)
+    await becomes(
+      () => links(clerk),
       [
+        'لوحة التحكم الرئيسية',
+        'دليل التطبيقات',
+        'المبيعات والعملاء',
+        'المخازن والمستودعات',
+        'التقارير والتحليلات',
+        'حول النظام والدعم الفني',
+      ],
+    )
+    await becomes(
+      async () => [
         await admin.locator('#user-menu-entries a').count(),
         await clerk.locator('#user-menu-entries a').count(),
       ],
@@ -621,14 +623,14 @@ describe('the choice of menu entries', () => {
     await atStart.fulfill(success({ hiddenItems: [] }))
 
     const first = 'المالية والمحاسبة'
-    assert.deepEqual(
-      [(await links(page))[0], await page.locator('.nav-title').first().textContent()],
+    await becomes(
+      async () => [(await links(page))[0], await page.locator('.nav-title').first().textContent()],
       [first, 'منظومة ERP المتكاملة'],
     )
     // The next visit starts with them, before the server has answered.
     await page.reload()
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
-    assert.equal((await links(page))[0], first)
+    await becomes(async () => (await links(page))[0], first)
   })
 
   it('keeps nothing of what the user may not open', async () => {
@@ -643,7 +645,7 @@ describe('the choice of menu entries', () => {
     })
     await until(async () => !(await links(page)).includes('المبيعات والعملاء'))
     await page.getByRole('button', { name: 'تخصيص القائمة' }).click()
-    assert.equal(await page.getByRole('checkbox', { name: 'الموارد البشرية' }).isEnabled(), false)
+    await becomes(() => page.getByRole('checkbox', { name: 'الموارد البشرية' }).isEnabled(), false)
     await page.getByRole('button', { name: 'إظهار الكل' }).click()
     await page.getByRole('button', { name: 'حفظ التخصيص' }).click()
     await page.getByText('تم حفظ تخصيص القائمة الجانبية بنجاح.').waitFor()
@@ -684,14 +686,14 @@ describe('the notifications', () => {
     await page.evaluate(() =>
       (globalThis as unknown as { fetchNotifications(): unknown }).fetchNotifications(),
     )
-    assert.deepEqual(await badges.allTextContents(), ['99+', '100 غير مقروء'])
+    await becomes(() => badges.allTextContents(), ['99+', '100 غير مقروء'])
 
     const cards = page.locator('#notif-list article')
     const [newest, old] = await cards.allTextContents()
     assert.match(newest ?? '', /المبيعات والعملاء.*new/s)
     assert.match(old ?? '', /الموارد البشرية.*عاجل.*old/s)
-    assert.match((await cards.last().textContent()) ?? '', /read.*تمت القراءة/s)
-    assert.match((await cards.filter({ hasText: 'undated' }).textContent()) ?? '', /أمس/)
+    await becomes(() => cards.last().textContent(), /read.*تمت القراءة/s)
+    await becomes(() => cards.filter({ hasText: 'undated' }).textContent(), /أمس/)
   })
 
   it('are marked as read before they lead somewhere, and stay so when an older answer arrives', async () => {
@@ -720,8 +722,8 @@ describe('the notifications', () => {
     await held[1]?.fulfill(success(unread))
 
     assert.deepEqual(marked, ['/api/tenant/notifications/a/read'])
-    assert.equal(await page.locator('#notif-dropdown').isVisible(), false)
-    assert.equal(await page.locator('#notif-badge').isVisible(), false)
+    await becomes(() => page.locator('#notif-dropdown').isVisible(), false)
+    await becomes(() => page.locator('#notif-badge').isVisible(), false)
   })
 })
 
@@ -741,10 +743,10 @@ describe('changes by others', () => {
     await addCustomer('د')
     await heard
     await sales.clock.runFor(5000)
-    assert.equal(await drawings(sales), 2)
+    await becomes(() => drawings(sales), 2)
     await sales.locator('#typed').fill('')
     await sales.clock.runFor(1000)
-    assert.deepEqual([await drawings(sales), await drawings(purchasing)], [3, 1])
+    await becomes(async () => [await drawings(sales), await drawings(purchasing)], [3, 1])
 
     await sales.locator('#typed').fill('حُفظ')
     await addCustomer('هـ')
@@ -813,11 +815,11 @@ describe('changes by others', () => {
         }
       }
       await work(20)
-      assert.equal(await drawings(page), start, address)
+      await becomes(() => drawings(page), start, address)
       await work(16)
-      assert.equal(await drawings(page), start + 1, address)
+      await becomes(() => drawings(page), start + 1, address)
       await page.clock.runFor(6000)
-      assert.equal(await drawings(page), start + 2, address)
+      await becomes(() => drawings(page), start + 2, address)
     }
   })
 
@@ -827,9 +829,9 @@ describe('changes by others', () => {
     await page.evaluate(() => getSelection()?.selectAllChildren(document.querySelector('.view') as Element))
     await tell('SALES')
     await page.clock.runFor(20_000)
-    assert.equal(await drawings(page), start)
+    await becomes(() => drawings(page), start)
     await page.clock.runFor(11_000)
-    assert.equal(await drawings(page), start + 1)
+    await becomes(() => drawings(page), start + 1)
   })
 
   it('are not asked for again before the last answer has come', async () => {
@@ -846,10 +848,10 @@ describe('changes by others', () => {
       await tell('SALES')
       await page.clock.runFor(1000)
     }
-    assert.deepEqual(await page.evaluate(() => drawn), ['renderSales', 'asked'])
+    await becomes(() => page.evaluate(() => drawn), ['renderSales', 'asked'])
     await page.evaluate(() => (globalThis as unknown as { answer(): void }).answer())
     await page.clock.runFor(5000)
-    assert.deepEqual(await page.evaluate(() => drawn), ['renderSales', 'asked', 'asked'])
+    await becomes(() => page.evaluate(() => drawn), ['renderSales', 'asked', 'asked'])
   })
 
   it('come on a new connection once the old one has been silent for a minute', async () => {
@@ -859,9 +861,9 @@ describe('changes by others', () => {
       await beat()
       await page.clock.runFor(25_000)
     }
-    assert.equal(await connections(), 1)
+    await becomes(connections, 1)
     await page.clock.runFor(36_000)
-    assert.equal(await connections(), 2)
+    await becomes(connections, 2)
     await page.locator('#lan-topbar-pill[data-connected=false]').waitFor()
   })
 
@@ -869,9 +871,9 @@ describe('changes by others', () => {
     const { page, beat } = await openWithStream('#/sales')
     const notice = page.getByRole('alert').filter({ hasText: 'تم تحديث البرنامج' })
     await beat()
-    assert.equal(await notice.count(), 0)
+    await becomes(() => notice.count(), 0)
     for (let i = 0; i < 2; i++) await beat('two')
-    assert.equal(await notice.count(), 1)
+    await becomes(() => notice.count(), 1)
     const loaded = page.waitForEvent('load')
     await notice.getByRole('button').click()
     await loaded
@@ -972,7 +974,7 @@ describe('changes by others', () => {
     await notice.getByRole('button').click()
     await until(() => starts === 2)
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
-    assert.equal(await notice.count(), 0)
+    await becomes(() => notice.count(), 0)
   })
 })
 

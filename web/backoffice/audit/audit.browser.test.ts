@@ -7,6 +7,7 @@ import { logSuperAdminAudit } from '../../../src/audit/backOffice.ts'
 import { centralDb } from '../../../src/db/connections.ts'
 import { appPaths } from '../../../src/db/paths.ts'
 import { COMPANY, openPage, PLATFORM_ADMIN, startServer, TODAY, tokenOf } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 const { url } = await startServer()
 
@@ -45,25 +46,25 @@ before(() => {
 
 test('the log is searched and leafed through, and what is being typed stays', async () => {
   const page = await openAudit()
-  assert.equal(await rows(page).count(), 25)
+  await becomes(() => rows(page).count(), 25)
   await page.getByRole('button', { name: 'التالي' }).click()
   await page.getByText('صفحة 2 من 2').waitFor()
-  assert.equal(await rows(page).count(), 3)
+  await becomes(() => rows(page).count(), 3)
 
   const search = page.getByPlaceholder('ابحث بالمستخدم')
   await search.fill("O'Neil")
   await page.getByLabel('الفترة').selectOption('today')
   await page.getByText('صفحة 1 من 2').waitFor()
-  assert.equal(await search.inputValue(), "O'Neil")
+  await becomes(() => search.inputValue(), "O'Neil")
   await search.press('Enter')
   await page.getByText('من إجمالي ١ عملية').waitFor()
-  assert.match(await rows(page).innerText(), /O'Neil "<b onclick='x'>/)
+  await becomes(() => rows(page).innerText(), /O'Neil "<b onclick='x'>/)
 
   await page.getByLabel('النتيجة').selectOption('FAILED')
   await page.getByText('لا توجد سجلات تدقيق مطابقة').waitFor()
   await page.getByRole('button', { name: 'إعادة ضبط خيارات البحث والتصفية' }).click()
   await page.getByText('من إجمالي ٢٨ عملية').waitFor()
-  assert.equal(await search.inputValue(), '')
+  await becomes(() => search.inputValue(), '')
 })
 
 test('the answer to an earlier choice does not take the place of a later one', async () => {
@@ -80,7 +81,7 @@ test('the answer to an earlier choice does not take the place of a later one', a
   release()
   await (await late).finished()
   await page.evaluate(() => new Promise(requestAnimationFrame))
-  assert.equal(await rows(page).count(), 1)
+  await becomes(() => rows(page).count(), 1)
 })
 
 test('the details compare what has changed and keep secrets', async () => {
@@ -88,7 +89,7 @@ test('the details compare what has changed and keep secrets', async () => {
   await rows(page).filter({ hasText: "O'Neil" }).getByRole('button', { name: 'تفاصيل' }).click()
   await dialog(page).getByText('مقارنة التغييرات والقيم المسجلة (2 حقول معدلة):').waitFor()
   const secret = dialog(page).locator('tr', { hasText: 'password_hash' })
-  assert.match(await secret.innerText(), /••••••••\s+••••••••/)
+  await becomes(() => secret.innerText(), /••••••••\s+••••••••/)
 
   await page.keyboard.press('Escape')
   centralDb.run(
@@ -136,7 +137,7 @@ test('emptying the log names all that will go, waits for the phrase, and leaves 
     ['RESET_CENTRAL_AUDIT_LO', false],
   ] as const) {
     await phrase.fill(text)
-    assert.equal(await submit.isEnabled(), isReady, text)
+    await becomes(() => submit.isEnabled(), isReady, text)
   }
   await phrase.fill('RESET_CENTRAL_AUDIT_LOG')
   await submit.click()

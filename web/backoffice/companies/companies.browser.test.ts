@@ -1,8 +1,8 @@
-import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import { insertRow, updateRow } from '../../../src/db/rows.ts'
 import { OTHER_COMPANY, openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 const { url } = await startServer()
 const LIST = '**/api/superadmin/companies?*'
@@ -29,7 +29,7 @@ test('only whoever may not see companies is shown none; a failure is called one'
     await page.locator('.status-card', { hasText: shown }).waitFor()
     await page.unroute(LIST, answer)
   }
-  assert.equal(await page.getByText('خطأ في تحميل بيانات الشركات').count(), 0)
+  await becomes(() => page.getByText('خطأ في تحميل بيانات الشركات').count(), 0)
 })
 
 test('what comes late about one company does not enter the dialog of another', async () => {
@@ -48,7 +48,7 @@ test('what comes late about one company does not enter the dialog of another', a
   await held[0]?.continue()
   await (await answered).finished()
   await page.evaluate(() => new Promise(requestAnimationFrame))
-  assert.equal(await dialog.locator('mark').innerText(), DELTA)
+  await becomes(() => dialog.locator('mark').innerText(), DELTA)
 
   // A refusal of the deletion leaves the form as it was filled in, and the list behind it shows what has become of the company.
   const refuse = (route: Route) => {
@@ -61,7 +61,7 @@ test('what comes late about one company does not enter the dialog of another', a
   await page.getByRole('button', { name: 'حذف الشركة نهائياً' }).click()
   await dialog.getByText('تعذر استكمال حذف الشركة: القرص ممتلئ').waitFor()
   await page.locator('tr', { hasText: DELTA }).getByText('حذف لم يكتمل').waitFor()
-  assert.equal(await page.locator('#confirm_company_name_input').inputValue(), DELTA)
+  await becomes(() => page.locator('#confirm_company_name_input').inputValue(), DELTA)
   await page.unroute('**/api/superadmin/companies/comp_delta', refuse)
   await page.getByRole('button', { name: 'حذف الشركة نهائياً' }).click()
   await page.getByText('تم حذف سجل الشركة و1 مستخدم').waitFor()
@@ -76,7 +76,7 @@ test('a deletion that has failed is shown, and can be taken back', async () => {
   await company.getByRole('button', { name: 'التراجع عن الحذف' }).click()
   await page.getByRole('button', { name: 'تفعيل واستئناف' }).click()
   await company.getByRole('button', { name: 'إيقاف' }).waitFor()
-  assert.equal(await page.getByText('حذف لم يكتمل').count(), 0)
+  await becomes(() => page.getByText('حذف لم يكتمل').count(), 0)
 })
 
 test('every company can be found, however many are newer', async () => {
@@ -91,7 +91,7 @@ test('every company can be found, however many are newer', async () => {
   const nile = page.locator('tr', { hasText: NILE })
   await page.getByText('جميع الشركات والعملاء (27)').waitFor()
   await page.locator('tr', { hasText: 'شركة جديدة 24' }).getByText('0 مستخدم').waitFor()
-  assert.equal(await nile.count(), 0)
+  await becomes(() => nile.count(), 0)
   await page.getByRole('button', { name: 'التالي' }).click()
   await nile.waitFor()
   await page.locator('#sa-company-search').fill('لا أحد')

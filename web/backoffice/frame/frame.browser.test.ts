@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import { endSessions } from '../../../src/access/sessions.ts'
 import { ADMIN, openPage, PASSWORD, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
-import { until } from '../../../tests/until.ts'
+import { becomes, until } from '../../../tests/until.ts'
 
 const { url } = await startServer()
 const CONSOLE = `${url}/super-admin`
@@ -33,7 +33,7 @@ test('a tab asks for the password once, and comes back to its screen', async () 
   asked.length = 0
   const other = await page.context().newPage()
   await other.goto(CONSOLE, { waitUntil: 'networkidle' })
-  assert.ok(await other.locator('#admin-login-form').isVisible())
+  await becomes(() => other.locator('#admin-login-form').isVisible(), true)
   assert.deepEqual(
     asked.filter((path) => path.startsWith('/api/')),
     [],
@@ -62,15 +62,15 @@ test('an answer that comes late is not drawn over the screen that was opened sin
   await release()
   await (await answered).finished()
   await page.evaluate(() => new Promise(requestAnimationFrame))
-  assert.equal(await page.locator('.figure-card').count(), 0)
-  assert.equal(await page.locator('tr', { hasText: 'شركة النيل' }).count(), 1)
+  await becomes(() => page.locator('.figure-card').count(), 0)
+  await becomes(() => page.locator('tr', { hasText: 'شركة النيل' }).count(), 1)
 
   await page.evaluate(() => {
     location.hash = '#/nowhere'
   })
   await title(page, 'نظرة عامة')
-  assert.equal(await page.locator('tr', { hasText: 'شركة النيل' }).count(), 1)
-  assert.equal(await page.locator('#sidebar-nav .active').count(), 0)
+  await becomes(() => page.locator('tr', { hasText: 'شركة النيل' }).count(), 1)
+  await becomes(() => page.locator('#sidebar-nav .active').count(), 0)
 })
 
 test('a session that has ended leads to the sign-in, and from there back', async () => {
@@ -82,7 +82,7 @@ test('a session that has ended leads to the sign-in, and from there back', async
   await page.locator('#email').fill('new@company.example')
   await page.getByRole('button', { name: 'إنشاء الشركة' }).click()
   await alert(page, 'انتهت الجلسة أو تم تسجيل الخروج. يرجى إعادة تسجيل الدخول.')
-  assert.equal(await page.locator('.modal-content').count(), 0)
+  await becomes(() => page.locator('.modal-content').count(), 0)
   await signIn(page)
   await page.locator('tr', { hasText: 'شركة النيل' }).waitFor()
 })
@@ -128,9 +128,9 @@ test('on a phone the menu makes way for what was chosen, and the screens are no 
     await page.locator('#sidebar-nav a', { hasText: screen }).click()
     await page.locator('#app-sidebar').waitFor({ state: 'hidden' })
     await page.locator('#sa-container .screen, .settings-tab').first().waitFor()
-    assert.ok(await isWhole(), screen)
+    await becomes(isWhole, true, screen)
   }
   await page.getByText('إعدادات النظام والنسخ الاحتياطي').click()
   await page.locator('#sa-system-form').waitFor()
-  assert.ok(await isWhole())
+  await becomes(isWhole, true)
 })

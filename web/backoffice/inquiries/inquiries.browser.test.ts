@@ -3,6 +3,7 @@ import { before, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { platformInquiriesDb } from '../../../src/db/central.ts'
 import { openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 const { url } = await startServer()
 
@@ -52,10 +53,10 @@ test('whoever searches loses no letter while answers arrive', async () => {
   await search.press('End')
   await type('l', 'oneil')
   await page.clock.resume()
-  assert.equal(await search.inputValue(), 'oneil')
+  await becomes(() => search.inputValue(), 'oneil')
   assert.deepEqual(searches, ['1,15,ALL,ALL,onei', '1,15,ALL,ALL,oneil'])
   await rows(page).nth(1).waitFor({ state: 'detached' })
-  assert.equal(await rows(page).locator('strong').first().innerText(), NAME)
+  await becomes(() => rows(page).locator('strong').first().innerText(), NAME)
 
   await page.getByRole('button', { name: /^مغلق/ }).click()
   await page.getByText('لا توجد استفسارات مطابقة').waitFor()
@@ -100,7 +101,7 @@ test('an inbox that cannot be read is not called empty, and the badge keeps its 
   await page.route('**/superadmin/inquiries**', (route) => route.fulfill(refusal), { times: 2 })
   await page.getByRole('button', { name: 'تحديث القائمة' }).click()
   await page.getByText('قاعدة البيانات مشغولة.').waitFor()
-  assert.equal(await badge(page).innerText(), '7')
+  await becomes(() => badge(page).innerText(), '7')
   await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
   await rows(page).first().waitFor()
 })
@@ -113,7 +114,7 @@ test('when the last inquiry of the last page is deleted, the page before it is s
   await dialog(page).getByRole('button', { name: 'حذف الاستفسار' }).click()
   await toast(page, 'تم حذف طلب الاستفسار بنجاح.')
   await page.getByText(`من أصل ${COUNT - 1} استفسار (الصفحة 1 من 1)`).waitFor()
-  assert.equal(await rows(page).count(), 15)
+  await becomes(() => rows(page).count(), 15)
 })
 
 test('an opened inquiry stays open, with what is typed in it, until it is deleted', async () => {

@@ -12,6 +12,7 @@ import {
   startServer,
   tokenOf,
 } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 const { url, api } = await startServer()
 
@@ -48,7 +49,7 @@ test('a temporary password is shown once, works, and is not said to be copied wh
   await closed(page)
   await row.getByRole('button', { name: 'بيانات الدخول' }).click()
   await dialog(page).getByText('تم التعيين (مشفرة').waitFor()
-  assert.ok(!(await page.content()).includes(password))
+  await becomes(async () => (await page.content()).includes(password), false)
   const login = { email: `admin@${COMPANY}.example.com`, password }
   assert.equal((await api('POST', 'auth/login', login, null)).status, 200)
 })
@@ -108,7 +109,7 @@ test('the primary administrator makes another one for a single company, changes 
   const row = page.locator('tr', { hasText: 'samir@example.com' })
   await row.getByText('4 / 17').waitFor()
   await row.getByText('1 منشأة محددة').waitFor()
-  assert.match(await row.innerText(), /O'Neil "<b onclick='x'>/)
+  await becomes(() => row.innerText(), /O'Neil "<b onclick='x'>/)
 
   // A form without the catalogue would take all rights away.
   await page.route(
@@ -120,7 +121,7 @@ test('the primary administrator makes another one for a single company, changes 
   )
   await row.getByRole('button', { name: 'الصلاحيات' }).click()
   await toast(page, 'تعذر تحميل بيانات الصلاحيات.')
-  assert.equal(await dialog(page).count(), 0)
+  await becomes(() => dialog(page).count(), 0)
   await row.getByRole('button', { name: 'الصلاحيات' }).click()
   await dialog(page).getByRole('button', { name: 'إلغاء تحديد الكل' }).click()
   await dialog(page).locator('[value="audit:view_logs"]').check()
@@ -163,7 +164,7 @@ test('everybody is listed and counted, however many there are', async () => {
   })
   const page = await openConsole('users')
   const total = page.locator('.figure-card', { hasText: 'إجمالي مستخدمي المنصة' }).locator('.figure-value')
-  assert.ok(Number(await total.innerText()) > 600)
+  await becomes(async () => Number(await total.innerText()) > 600, true)
   await page.getByPlaceholder('ابحث بالاسم').fill(`admin@${OTHER_COMPANY}`)
   await page.locator('tr', { hasText: `admin@${OTHER_COMPANY}` }).waitFor()
 })
@@ -200,5 +201,5 @@ test('only what may not be seen reads as empty, and what comes too late draws no
   const late = page.waitForResponse(`**/users/${ADMIN}/credentials`)
   release()
   await (await late).finished()
-  assert.match(await dialog(page).innerText(), new RegExp(`admin@${OTHER_COMPANY}`))
+  await becomes(() => dialog(page).innerText(), new RegExp(`admin@${OTHER_COMPANY}`))
 })

@@ -15,6 +15,7 @@ import {
   startServer,
   tokenOf,
 } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 const { url, api } = await startServer()
 
@@ -61,8 +62,8 @@ test('a form keeps what nobody has touched, also where it is none of its choices
   // Drawn anew from what has been saved, without asking the server.
   await page.getByRole('tab', { name: SECURITY }).click()
   await page.getByRole('tab', { name: SYSTEM }).click()
-  assert.equal(await page.locator('#sa-sys-time-fmt').inputValue(), '12h')
-  assert.equal(await page.locator('#sa-sys-auto-backup').isChecked(), false)
+  await becomes(() => page.locator('#sa-sys-time-fmt').inputValue(), '12h')
+  await becomes(() => page.locator('#sa-sys-auto-backup').isChecked(), false)
 })
 
 test('sessions left open elsewhere are ended', async () => {
@@ -71,6 +72,7 @@ test('sessions left open elsewhere are ended', async () => {
     centralDb.get('SELECT 1 FROM sessions WHERE token = ?', token ?? '') !== undefined
   const page = await openSettings(SECURITY)
   const ends = page.getByRole('button', { name: 'إنهاء الجلسة' })
+  await ends.first().waitFor()
   const count = await ends.count()
   await ends.first().click()
   await dialog(page).getByRole('button', { name: 'تأكيد إنهاء الجلسة' }).click()
@@ -99,10 +101,10 @@ test('whoever goes away is signed out, counted from his last sign of life', asyn
   })
   await page.getByRole('tab').first().waitFor()
   await page.clock.runFor('04:45')
-  assert.ok(await page.locator('#sa-app').isVisible())
+  await becomes(() => page.locator('#sa-app').isVisible(), true)
   await page.mouse.move(200, 300)
   await page.clock.runFor('04:45')
-  assert.ok(await page.locator('#sa-app').isVisible())
+  await becomes(() => page.locator('#sa-app').isVisible(), true)
   await page.clock.runFor('00:30')
   await page.locator('#sa-login-screen').waitFor()
 })
@@ -159,7 +161,7 @@ test('the administrator changes what he is called, then his password, and signs 
   await page.locator('#email').fill('Owner@Platform.example')
   await dialog(page).getByRole('button', { name: 'حفظ البيانات' }).click()
   await page.locator('.settings-facts').getByText('owner@platform.example').waitFor()
-  assert.equal(await page.locator('#sa-admin-email').innerText(), 'owner@platform.example')
+  await becomes(() => page.locator('#sa-admin-email').innerText(), 'owner@platform.example')
 
   const change = async (current: string, next: string, confirmation = next) => {
     await page.locator('#currentPassword').fill(current)
@@ -172,7 +174,7 @@ test('the administrator changes what he is called, then his password, and signs 
   await alert.getByText('غير متطابقين').waitFor()
   await change('wrong-password', 'Owner-2027')
   await alert.getByText('كلمة المرور الحالية غير صحيحة.').waitFor()
-  assert.equal(await page.locator('#newPassword').inputValue(), 'Owner-2027')
+  await becomes(() => page.locator('#newPassword').inputValue(), 'Owner-2027')
   await change(PASSWORD, 'Owner-2027')
   await page.locator('#sa-login-screen').getByText('يرجى تسجيل الدخول بكلمة المرور الجديدة').waitFor()
   const login = { identifier: 'superadmin', password: 'Owner-2027' }

@@ -5,6 +5,7 @@ import { db } from '../../../src/db/connections.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, openPage, startServer } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 declare const erpModules: { refreshActiveModule(): Promise<void> }
 declare const printed: string[]
@@ -44,7 +45,7 @@ const onOlderRows = (see: (route: Route) => unknown) =>
   })
 
 it('who scrolls to the end of the latest rows gets older ones', async () => {
-  assert.equal(await firstNumber(), 'INV-1499')
+  await becomes(firstNumber, 'INV-1499')
   const list = page.locator('.list .table-wrap')
   await page.waitForFunction(() => document.querySelectorAll('.list tbody').length > 3)
   await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
@@ -74,7 +75,7 @@ it('a search that is typed while the rest is on its way speaks of all rows, also
   // Another workstation changes what has been found.
   db.run("UPDATE sales_invoices SET invoice_number = 'INV-0003-B' WHERE id = 'sinv_3'")
   await page.evaluate(() => erpModules.refreshActiveModule())
-  assert.equal(await firstNumber(), 'INV-0003-B')
+  await becomes(firstNumber, 'INV-0003-B')
   await search('')
 })
 

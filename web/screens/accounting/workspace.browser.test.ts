@@ -5,6 +5,7 @@ import { unzipSync } from 'fflate'
 import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -34,16 +35,16 @@ it('opens the tab that the address asks for, and else goes on with the last ledg
   }
   for (const [route, label] of Object.entries(tabs)) {
     await goTo(route)
-    assert.equal(await openTab().innerText(), label, route)
+    await becomes(() => openTab().innerText(), label, route)
   }
   await goTo('accounting/expenses')
-  assert.equal(await openTab().count(), 0)
+  await becomes(() => openTab().count(), 0)
 
   await goTo('accounting/trial')
   await page.locator('tr', { hasText: '211000' }).getByText('كشف').click()
   await page.getByText('رصيد أول المدة - رأس المال').waitFor()
   await goTo('accounting')
-  assert.equal(await openTab().innerText(), 'دفتر الأستاذ العام')
+  await becomes(() => openTab().innerText(), 'دفتر الأستاذ العام')
   await page.getByText('رصيد أول المدة - رأس المال').waitFor()
 })
 
@@ -57,14 +58,14 @@ it('names the open tab in its heading and address, and the arrow keys lead along
   await page.reload()
   await heading.waitFor()
   await page.getByText('يرجى اختيار حساب مالي').waitFor()
-  assert.equal(await openTab().innerText(), 'دفتر الأستاذ العام')
+  await becomes(() => openTab().innerText(), 'دفتر الأستاذ العام')
 })
 
 it('leads where a link leads, whatever is loaded anew at that moment', async () => {
   await goTo('accounting/adjustments')
   await page.evaluate("location.hash = '#/accounting/trial'; void erpModules.refreshActiveModule()")
   await page.getByText('✓ ميزان المراجعة متوازن').waitFor()
-  assert.equal(await openTab().innerText(), 'ميزان المراجعة')
+  await becomes(() => openTab().innerText(), 'ميزان المراجعة')
 })
 
 it('shows a voucher in its list as soon as it is recorded', async () => {
@@ -88,11 +89,11 @@ it('works in the period that the user has chosen, for as long as it takes entrie
   const february = periods.data[1]
   await page.evaluate(`erpModules.setManualPeriodOverride('${yearId}', '${february?.id}')`)
   await goTo('accounting')
-  assert.match(await head().innerText(), /فترة 2 .*\s*مفتوحة ✓\s*يدوي/)
+  await becomes(() => head().innerText(), /فترة 2 .*\s*مفتوحة ✓\s*يدوي/)
 
   await server.api('POST', `tenant/accounting-periods/${february?.id}/close`, { reason: 'انتهى الشهر' })
   await head().getByText('يدوي').waitFor({ state: 'detached' })
-  assert.equal(await page.evaluate('erpModules.getManualPeriodOverride()'), null)
+  await becomes(() => page.evaluate('erpModules.getManualPeriodOverride()'), null)
 })
 
 it('follows the company to a closed year, where nothing can be written, and back', async () => {
@@ -108,14 +109,14 @@ it('follows the company to a closed year, where nothing can be written, and back
 
   await page.locator('#tab-btn-adjustments').click()
   await page.getByText('وضع استعراض بيانات سنة مالية مغلقة: سنة 2025').waitFor()
-  assert.equal(await openTab().innerText(), 'قيود التسوية')
-  assert.equal(await head().getByText('دمج الدليل الموحد').count(), 0)
+  await becomes(() => openTab().innerText(), 'قيود التسوية')
+  await becomes(() => head().getByText('دمج الدليل الموحد').count(), 0)
   await goTo('accounting/opening')
   await page.getByText('لا توجد قيود افتتاحية مسجلة بعد').waitFor()
 
   await page.getByText('العودة إلى السنة النشطة').click()
   await head().getByText('دمج الدليل الموحد').waitFor()
-  assert.equal(await openTab().innerText(), 'السنوات والفترات المالية')
+  await becomes(() => openTab().innerText(), 'السنوات والفترات المالية')
 })
 
 it('is open to those who may only read reports', async () => {
@@ -127,10 +128,10 @@ it('is open to those who may only read reports', async () => {
   const { data } = await server.api<{ id: string }>('POST', 'tenant/users', user)
   const view = await openPage(`${server.url}/app#/accounting`, data.id)
   await view.getByText('يرجى اختيار حساب مالي').waitFor()
-  assert.deepEqual(await view.locator('.tab').allInnerTexts(), ['دفتر الأستاذ العام', 'ميزان المراجعة'])
+  await becomes(() => view.locator('.tab').allInnerTexts(), ['دفتر الأستاذ العام', 'ميزان المراجعة'])
   await view.locator('#tab-btn-trial').click()
   await view.getByText('✓ ميزان المراجعة متوازن').waitFor()
-  assert.equal(await view.getByRole('button', { name: 'قيد يومية' }).count(), 0)
+  await becomes(() => view.getByRole('button', { name: 'قيد يومية' }).count(), 0)
 })
 
 it('exports a list of any length, and says so where it cannot', async () => {
@@ -166,7 +167,7 @@ it('tells why it cannot be opened, instead of asking for a first fiscal year', a
   // The page tries again by itself as well, and may be quicker.
   await Promise.any([page.getByText('إعادة المحاولة').click(), head().waitFor()])
   await head().waitFor()
-  assert.equal(await openTab().innerText(), 'دليل الحسابات')
+  await becomes(() => openTab().innerText(), 'دليل الحسابات')
 })
 
 it('goes on by itself when the server is back, and leads to the sign-in when the session has ended', async () => {

@@ -7,6 +7,7 @@ import { db } from '../../../src/db/connections.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer, TODAY } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 insertRow('sales_invoices', {
   ...{ id: 'inv', company_id: COMPANY, invoice_number: 'INV-1', invoice_date: TODAY },
@@ -53,11 +54,11 @@ it('shows what there is, and never a zero for a figure that is not known', async
     }),
   })
   await widget('إيرادات المبيعات').getByText('1,140.00').waitFor()
-  assert.match(
-    (await widget('النقدية بالصناديق').innerText()).replace(/\s+/g, ' '),
+  await becomes(
+    async () => (await widget('النقدية بالصناديق').innerText()).replace(/\s+/g, ' '),
     / - تعذر تحميل بيانات المؤشر$/,
   )
-  assert.equal(await widget('الأرصدة البنكية').locator('.text-danger').innerText(), 'EGP −588,478.20')
+  await becomes(() => widget('الأرصدة البنكية').locator('.text-danger').innerText(), 'EGP −588,478.20')
   await chart().getByText('1 فاتورة مبيعات').waitFor()
 })
 
@@ -69,7 +70,7 @@ it('names the year of its figures, and warns while the company looks at another 
   await open()
   await page.locator('.widgets-year', { hasText: `السنة المالية ${year}` }).waitFor()
   const warning = page.getByText(`وليست أرقام السنة التي تعمل بها المنشأة (السنة المالية ${year})`)
-  assert.equal(await warning.count(), 0)
+  await becomes(() => warning.count(), 0)
 
   await server.api('POST', `tenant/fiscal-years/fy_${last}/view`)
   await page.reload()
@@ -89,7 +90,7 @@ it('without an answer it says so, and tries again', async () => {
   await open({ [PAYLOAD]: (route) => route.abort() })
   const failure = page.locator('.dashboard-top .status-card[data-state=failed]')
   await failure.waitFor()
-  assert.equal(await page.locator('.widgets, .counts, .no-widgets').count(), 0)
+  await becomes(() => page.locator('.widgets, .counts, .no-widgets').count(), 0)
   await chart().getByText('1 فاتورة مبيعات').waitFor()
 
   // Answered only after the click: the page also tries again by itself, and then the button would be gone.
@@ -105,7 +106,7 @@ it('without an answer it says so, and tries again', async () => {
 it('whoever may not see the months is not even reported for asking', async () => {
   await open({}, CLERK)
   await page.locator('#dashboard-audit-container :is(table, [data-state=empty])').waitFor()
-  assert.equal(await chart().isVisible(), false)
+  await becomes(() => chart().isVisible(), false)
   assert.equal(
     db.get('SELECT 1 FROM audit_logs WHERE user_id = ? AND module = ?', CLERK, 'SECURITY'),
     undefined,
@@ -136,12 +137,12 @@ it('another metric is drawn from what is known; of two periods the one chosen la
   await Promise.all([late, ...held.map((release) => release())])
   await (await late).finished()
   await page.evaluate(() => new Promise(requestAnimationFrame))
-  assert.equal(await chart().getByText('الفترة 12m').count(), 0)
+  await becomes(() => chart().getByText('الفترة 12m').count(), 0)
 
   await chart().locator('.month').last().hover()
-  assert.equal(await page.locator('#dashboard-analytics-tooltip').isVisible(), true)
+  await becomes(() => page.locator('#dashboard-analytics-tooltip').isVisible(), true)
   await page.getByRole('heading', { name: /مرحباً/ }).hover()
-  assert.equal(await page.locator('#dashboard-analytics-tooltip').isVisible(), false)
+  await becomes(() => page.locator('#dashboard-analytics-tooltip').isVisible(), false)
 })
 
 it('the user arranges his indicators, and gets the usual ones back', async () => {
@@ -156,7 +157,7 @@ it('the user arranges his indicators, and gets the usual ones back', async () =>
   await page.getByText('حفظ التفضيلات').click()
   await page.getByText('تم حفظ تفضيلات لوحة التحكم بنجاح.').waitFor()
   await widget('إيرادات المبيعات').waitFor({ state: 'detached' })
-  assert.deepEqual(await titles(), [usual.at(-1), ...usual.slice(1, -1)])
+  await becomes(titles, [usual.at(-1), ...usual.slice(1, -1)])
   const saved = 'SELECT sort_order FROM user_dashboard_preferences WHERE widget_id = ?'
   assert.deepEqual(db.get(saved, 'manufacturing_wip_balance'), { sort_order: -5 })
 
@@ -164,9 +165,9 @@ it('the user arranges his indicators, and gets the usual ones back', async () =>
   const reset = page.getByText('استعادة الترتيب الافتراضي')
   page.once('dialog', (question) => question.dismiss())
   await reset.click()
-  assert.equal(await page.locator('#pref-vis-sales_revenue').isChecked(), false)
+  await becomes(() => page.locator('#pref-vis-sales_revenue').isChecked(), false)
   page.once('dialog', (question) => question.accept())
   await reset.click()
   await widget('إيرادات المبيعات').waitFor()
-  assert.deepEqual(await titles(), usual)
+  await becomes(titles, usual)
 })

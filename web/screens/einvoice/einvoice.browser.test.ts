@@ -5,6 +5,7 @@ import { CREDENTIALS, lost, refusing, startAuthority } from '../../../src/einvoi
 import { addInvoice } from '../../../src/einvoice/invoices.fixture.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 /** Inside the page. */
 declare const erpModules: Record<string, (...args: unknown[]) => unknown>
@@ -39,7 +40,7 @@ it('an administrator connects the company with the tax authority', async () => {
   await page.getByText('تم حفظ إعدادات منظومة الفاتورة الإلكترونية بنجاح.').waitFor()
 
   await page.evaluate(() => void erpModules.openEtaSettingsModal?.())
-  assert.equal(await page.getByLabel('الرمز السري (Client Secret)').inputValue(), '••••••••')
+  await becomes(() => page.getByLabel('الرمز السري (Client Secret)').inputValue(), '••••••••')
   await button('حفظ الإعدادات').click()
   await page.locator('.modal-content').waitFor({ state: 'detached' })
 })
@@ -58,7 +59,7 @@ it('files an invoice, follows it and has it cancelled', async () => {
   await page.locator('.form-error', { hasText: 'وربما وصلت' }).waitFor()
   const looked = page.getByLabel(/راجعت بوابة مصلحة الضرائب/)
   await button('تأكيد الإرسال للضرائب').click()
-  assert.equal(await looked.evaluate((box) => box.matches(':invalid')), true)
+  await becomes(() => looked.evaluate((box) => box.matches(':invalid')), true)
   assert.equal(authority.documents.size, 1)
   await looked.check()
   await button('تأكيد الإرسال للضرائب').click()
@@ -72,8 +73,8 @@ it('files an invoice, follows it and has it cancelled', async () => {
   Object.assign(document ?? assert.fail(), { status: 'Valid', steps: [] })
   await button('تحديث الحالة').click()
   await page.locator('.eta-latest', { hasText: 'VALID' }).locator('.badge-success').waitFor()
-  assert.match(
-    (await page.getByRole('link', { name: 'رابط الفاتورة بالضرائب' }).getAttribute('href')) ?? '',
+  await becomes(
+    () => page.getByRole('link', { name: 'رابط الفاتورة بالضرائب' }).getAttribute('href'),
     /\/share\/LONG$/,
   )
   await button('إلغاء بالضرائب').click()

@@ -5,6 +5,7 @@ import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { addEntry } from '../../../tests/fiscal.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 /** Inside the page. */
 declare const erpModules: { refreshActiveModule(): Promise<void> }
@@ -61,12 +62,12 @@ it('A year that was added without periods gets them on the setup screen', async 
   await page.getByLabel('توليد الفترات المحاسبية تلقائياً').uncheck()
   // Whoever prepares the next year does not move the company there.
   const isActive = page.getByLabel('تعيين هذه السنة كسنة نشطة افتراضية')
-  assert.equal(await isActive.isChecked(), false)
+  await becomes(() => isActive.isChecked(), false)
   await isActive.check()
   await press('حفظ السنة المالية')
 
   await rowOf('الربع الأول (يناير - مارس 2027)').waitFor()
-  assert.equal(await page.getByLabel('اسم / مسمى السنة المالية').inputValue(), 'السنة المالية 2027')
+  await becomes(() => page.getByLabel('اسم / مسمى السنة المالية').inputValue(), 'السنة المالية 2027')
 
   // The periods of other dates, which nobody sees any more, don't stand in the way.
   await page.route('**/preview-periods', (route) => route.abort())
@@ -160,13 +161,13 @@ it('A period with drafts is not closed; without them it is, and can be opened ag
   })
   await rowOf('فترة 7').getByText('إغلاق الفترة').click()
   await page.getByText('يوجد عدد (1) قيود يومية مسودة').waitFor()
-  assert.equal(await page.locator('#managerPassword').count(), 0)
+  await becomes(() => page.locator('#managerPassword').count(), 0)
   await page.keyboard.press('Escape')
 
   await rowOf('فترة 9').getByText('إغلاق الفترة').click()
   const confirm = page.getByRole('button', { name: 'تأكيد إغلاق الفترة' })
   await confirm.waitFor()
-  assert.equal(await confirm.isDisabled(), true)
+  await becomes(() => confirm.isDisabled(), true)
   await page.getByLabel(/أقر بأنني/).check()
   await page.fill('#managerPassword', 'سر')
   await confirm.click()

@@ -6,6 +6,7 @@ import { PERMISSIONS } from '../../../src/db/permissionCatalogue.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, COMPANY, openPage, startServer, type TestServer, TODAY } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 import type { Member } from '../../kit/act.ts'
 
 const YEAR = TODAY.slice(0, 4)
@@ -105,8 +106,9 @@ it('two people have his record open: both keep their work, and one is told of wh
   await save(page)
   await dialog().waitFor({ state: 'hidden' })
   await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
-  const shown = ['#address', '#contract_end_date', '#notes'].map((field) => page.inputValue(field))
-  assert.deepEqual(await Promise.all(shown), ['طنطا', LAST_DAY, 'لا يُجدد عقده'])
+  const shown = () =>
+    Promise.all(['#address', '#contract_end_date', '#notes'].map((field) => page.inputValue(field)))
+  await becomes(shown, ['طنطا', LAST_DAY, 'لا يُجدد عقده'])
   await press('إلغاء')
   await mona.context().close()
 })
@@ -187,11 +189,14 @@ it('a balance is shown as it is stored, and only what is changed is sent', async
   await pickEmployee()
   await isAsked.promise
   const save = dialog().getByRole('button', { name: 'حفظ وتحديث الرصيد' })
-  assert.deepEqual([await save.isDisabled(), await page.isDisabled('#manual_adjustment_days')], [true, true])
+  await becomes(
+    async () => [await save.isDisabled(), await page.isDisabled('#manual_adjustment_days')],
+    [true, true],
+  )
   mayAnswer.resolve()
   await page.locator('#opening_balance:enabled').waitFor()
   const shown = ['opening_balance', 'accrued_days', 'carried_forward_days', 'manual_adjustment_days']
-  assert.deepEqual(await Promise.all(shown.map((id) => page.inputValue(`#${id}`))), ['4', '0', '6', '0'])
+  await becomes(() => Promise.all(shown.map((id) => page.inputValue(`#${id}`))), ['4', '0', '6', '0'])
 
   // A colleague changes another figure, which stays, and then the same one, which he does not undo.
   await change({ opening_balance: 5 })
@@ -270,8 +275,12 @@ it('whoever may only look is offered nothing that would refuse him', async () =>
       pressed.push(String(name).trim())
       await buttons.nth(j).dispatchEvent('click')
       await settled()
-      const asks = await reader.locator('.modal-footer [type=submit]').count()
-      assert.deepEqual([asks, await forbidden()], [0, []], `${name} leads to what he may not do.`)
+      const asks = reader.locator('.modal-footer [type=submit]')
+      await becomes(
+        async () => [await asks.count(), await forbidden()],
+        [0, []],
+        `${name} leads to what he may not do.`,
+      )
       await reader.evaluate('closeModal(true)')
     }
   }
@@ -287,7 +296,7 @@ it('a quick check-in takes day and time from the clock of the company', async ()
   // In Cairo it is still half past six in the evening of the last day of the year.
   await abroad.clock.setFixedTime('2026-12-31T16:30:00Z')
   await abroad.getByRole('button', { name: 'بصمة سريعة' }).click()
-  const shown = ['#attendance_date', '#time'].map((field) => abroad.inputValue(field))
-  assert.deepEqual(await Promise.all(shown), ['2027-01-01', '01:30'])
+  const shown = () => Promise.all(['#attendance_date', '#time'].map((field) => abroad.inputValue(field)))
+  await becomes(shown, ['2027-01-01', '01:30'])
   await abroad.context().close()
 })

@@ -3,6 +3,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -49,7 +50,7 @@ it('a customer is added once, gets an account for advances without losing what i
   await page.locator('#cust-advance-row', { hasText: 'دفعات مقدمة - ' }).waitFor()
   // The statement would take the place of the form: whether it may is asked, and the browser of a test says no.
   await dialog().getByRole('button', { name: 'حركة الحساب' }).first().click()
-  assert.equal(await page.inputValue('#edit-cust-name'), 'شركة النور الجديدة')
+  await becomes(() => page.inputValue('#edit-cust-name'), 'شركة النور الجديدة')
   await dialog().getByRole('button', { name: 'حفظ التعديلات' }).click()
   await toast('تم تحديث بيانات العميل بنجاح.')
 
@@ -70,7 +71,7 @@ it('a statement shows what was asked for last, prints it and leads to the ledger
   await page.getByRole('tab', { name: 'سجل العملاء' }).click()
   await rowOf('الأمل').getByRole('button', { name: 'حركة الحساب' }).click()
   await dialog().getByText('مدين (مستحق على العميل)').waitFor()
-  assert.equal(await dialog().locator('tbody tr').count(), 2)
+  await becomes(() => dialog().locator('tbody tr').count(), 2)
 
   // The answer for April alone comes after that for the whole year.
   await page.route('**/general-ledger?*dateFrom*', async (route) => {
@@ -81,7 +82,7 @@ it('a statement shows what was asked for last, prints it and leads to the ledger
   await dialog().getByRole('button', { name: 'تصفية' }).click()
   await dialog().getByRole('button', { name: 'عرض كامل المدة' }).click()
   await page.waitForTimeout(900)
-  assert.equal(await dialog().locator('tbody tr').count(), 2)
+  await becomes(() => dialog().locator('tbody tr').count(), 2)
 
   await page.fill('#partner-act-from', '2026-04-01')
   await dialog().getByRole('button', { name: 'تصفية' }).click()

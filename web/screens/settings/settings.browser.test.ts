@@ -7,6 +7,7 @@ import type { CompanyUser } from '../../../src/company/users.ts'
 import { db } from '../../../src/db/connections.ts'
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { ADMIN, OTHER_ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -58,9 +59,9 @@ it('a clerk is hired, gets one right more, another telephone number and another 
   await mayDo(...selling)
 
   await edit()
-  assert.deepEqual([await box(KEPT).isChecked(), await box(KEPT).isDisabled()], [true, true])
+  await becomes(async () => [await box(KEPT).isChecked(), await box(KEPT).isDisabled()], [true, true])
   await dialog().getByPlaceholder('بحث في الصلاحيات').fill('قيود اليوميه')
-  assert.equal(await box('hr.employee.view').isVisible(), false)
+  await becomes(() => box('hr.employee.view').isVisible(), false)
   await dialog().getByRole('group', { name: 'قيود اليومية' }).getByRole('checkbox', { name: 'عرض' }).check()
   await save()
   await mayDo(...selling, MORE)
@@ -74,7 +75,7 @@ it('a clerk is hired, gets one right more, another telephone number and another 
 
   await edit()
   await page.selectOption('#roleId', BUYING)
-  assert.deepEqual([await box(KEPT).isChecked(), await box(MORE).isChecked()], [false, true])
+  await becomes(async () => [await box(KEPT).isChecked(), await box(MORE).isChecked()], [false, true])
   await save()
   const buying = await keysOf(BUYING)
   await mayDo(...buying, MORE)
@@ -130,8 +131,8 @@ it('a role is saved with the rights that have no place in the matrix, and shared
 
   const guest = await openPage(`${server.url}/app#/settings/roles`, OTHER_ADMIN)
   await guest.getByText('هذا الدور النظامي مشترك بين جميع المنشآت').waitFor()
-  assert.equal(await guest.locator('.matrix input:enabled').count(), 0)
-  assert.equal(await guest.getByRole('button', { name: 'حفظ الصلاحيات' }).count(), 0)
+  await becomes(() => guest.locator('.matrix input:enabled').count(), 0)
+  await becomes(() => guest.getByRole('button', { name: 'حفظ الصلاحيات' }).count(), 0)
 })
 
 it('the company is saved as it stands on screen, and closed years cannot be chosen', async () => {
@@ -164,11 +165,14 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
 
   await page.getByRole('tab', { name: 'الإعدادات الإقليمية والمالية' }).click()
   const option = (one: FiscalYear) => page.locator(`#set-active-fiscal-year option[value="${one.id}"]`)
-  assert.deepEqual([await option(closed).isDisabled(), await option(next).isDisabled()], [true, false])
+  await becomes(
+    async () => [await option(closed).isDisabled(), await option(next).isDisabled()],
+    [true, false],
+  )
   // A user goes to the field first, and from then on no refresh takes his choice away.
   await page.focus('#set-active-fiscal-year')
   await page.selectOption('#set-active-fiscal-year', next.id)
-  assert.equal(await page.inputValue('#set-fy-end-date'), '2027-12-31')
+  await becomes(() => page.inputValue('#set-fy-end-date'), '2027-12-31')
   const activeYear = () =>
     page.evaluate(
       () => (globalThis as unknown as { currentActiveFiscalYear: FiscalYear }).currentActiveFiscalYear?.id,
@@ -179,7 +183,7 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
   await page.fill('#set-tax-rate', '')
   await press('حفظ الإعدادات')
   await toast('تم حفظ إعدادات الشركة والعملة والمنطقة الزمنية بنجاح.')
-  assert.equal(await activeYear(), next.id)
+  await becomes(activeYear, next.id)
   const { data } = await server.api<Record<string, unknown>>('GET', 'tenant/settings')
   assert.deepEqual(
     [
@@ -231,7 +235,7 @@ it('a refused list is told as a refusal', async () => {
   for (const route of ['branches', 'users']) {
     await open(route)
     await page.getByText('انتهت الجلسة.').waitFor()
-    assert.equal(await page.locator('.view table').count(), 0)
+    await becomes(() => page.locator('.view table').count(), 0)
   }
   await page.unroute('**/api/tenant/{branches,users}')
   await open('branches')

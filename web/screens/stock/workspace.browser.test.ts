@@ -7,6 +7,7 @@ import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -57,7 +58,7 @@ it('a warehouse and a product are made, with pack prices that follow', async () 
   await page.fill('#prod-sale', '4')
   await page.fill('#prod-pack-unit', 'لفة')
   await page.fill('#prod-pack-pieces', '12')
-  assert.equal(await page.inputValue('#prod-pack-cost'), '30.00')
+  await becomes(() => page.inputValue('#prod-pack-cost'), '30.00')
   await press('حفظ المنتج')
   await rowOf('كابل نحاس').getByText('1 لفة = 12 قطعة').waitFor()
 })
@@ -74,7 +75,7 @@ it('goods come in, go out and move on; a draft whose posting fails is stored onc
   await dialog().getByText('ولكن فشل الترحيل').waitFor()
   await press('حفظ وترحيل فوراً')
   await rowOf('إذن استلام وارد').getByText('مرحل ومقيد بالدفاتر').waitFor()
-  assert.equal(await page.locator('tbody tr').count(), 1)
+  await becomes(() => page.locator('tbody tr').count(), 1)
   assert.deepEqual([(await product()).stock_quantity, (await product()).cost_price], [25, 3])
 
   await page.getByRole('button', { name: 'سند صرف مخزني' }).click()
@@ -120,7 +121,7 @@ it('a document is looked at and reversed, and the ledger of the product tells al
   await page.getByRole('tab', { name: 'المستودعات', exact: true }).click()
   await rowOf('مخزن الفرع').getByRole('button', { name: 'رصيد الأصناف' }).click()
   await dialog().getByText('إجمالي رصيد الوحدات').waitFor()
-  assert.ok((await dialog().locator('tbody tr').innerText()).includes('24.00'))
+  await becomes(async () => (await dialog().locator('tbody tr').innerText()).includes('24.00'), true)
   await press('إغلاق')
   assertBooksAgree()
   assertStockAgrees()
@@ -160,7 +161,7 @@ it('a product with a history is put away instead of deleted, and its price stays
 
 it('the list of products says why a new year begins at nothing', async () => {
   const line = page.getByText('تبدأ كل سنة مالية (المعروضة: سنة 2027) ببضاعة تُدخل')
-  assert.equal(await page.getByText('تبدأ كل سنة مالية').count(), 0)
+  await becomes(() => page.getByText('تبدأ كل سنة مالية').count(), 0)
   makeActive(COMPANY, addYear(2027))
   await page.reload()
   await line.waitFor()

@@ -5,6 +5,7 @@ import { db } from '../../../src/db/connections.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, CLERK, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -46,7 +47,7 @@ it('the register of sales shows how each invoice stands, and posts a draft', asy
   })
   await rowOf(draft).getByRole('button', { name: 'ترحيل الفاتورة' }).click()
   await rowOf(draft).getByText('مرحلة (مستحقة)').waitFor()
-  assert.equal(await rowOf(draft).getByRole('button', { name: 'ترحيل الفاتورة' }).count(), 0)
+  await becomes(() => rowOf(draft).getByRole('button', { name: 'ترحيل الفاتورة' }).count(), 0)
 })
 
 it('the other tabs list returns and customers, and purchasing has its own', async () => {
@@ -85,7 +86,7 @@ it('a clerk sells what he scans, takes the money, looks at the invoice and corre
   const scanned = async (quantity: string) => {
     await scan.pressSequentially('6221')
     await scan.press('Enter')
-    assert.equal(await row.locator('[name=quantity]').inputValue(), quantity)
+    await becomes(() => row.locator('[name=quantity]').inputValue(), quantity)
   }
   await scanned('1')
   await row.locator('[name=quantity]').fill('1,000')
@@ -112,7 +113,7 @@ it('a clerk sells what he scans, takes the money, looks at the invoice and corre
   await sold.getByRole('button', { name: 'عرض وتعديل' }).click()
   await page.getByText('سجل التحصيلات وسندات القبض المرتبطة (1)').waitFor()
   await page.getByRole('button', { name: 'تعديل الفاتورة' }).click()
-  assert.equal(await row.locator('[name=unit]').inputValue(), 'PACK')
+  await becomes(() => row.locator('[name=unit]').inputValue(), 'PACK')
   await page.locator('[name=notes]').fill('يسلم صباحاً')
   await page.getByRole('button', { name: 'حفظ تعديلات الفاتورة' }).click()
   await page.getByText('تم حفظ تعديلات فاتورة المبيعات بنجاح.').waitFor()

@@ -3,6 +3,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
+import { becomes } from '../../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -20,7 +21,7 @@ const submit = () => page.locator('.modal-footer [type=submit]').click()
 it('the tree opens as it was left, also after an account has been added to it', async () => {
   await row('1').click()
   await row('12').click()
-  assert.equal(await row('121').count(), 1)
+  await becomes(() => row('121').count(), 1)
 
   await page.getByText('إضافة حساب').click()
   await page.locator('#code').fill('121000')
@@ -38,13 +39,13 @@ it('the tree opens as it was left, also after an account has been added to it', 
   }
   await submit()
   await page.getByText('كود الحساب (121000) مسجل بالفعل.').waitFor()
-  assert.equal(await page.locator('#name_ar').inputValue(), 'خزينة المعرض')
+  await becomes(() => page.locator('#name_ar').inputValue(), 'خزينة المعرض')
 
   await page.locator('#code').fill(' 121900 ')
   await submit()
   await page.getByText('تمت إضافة الحساب بنجاح.').waitFor()
   await row('121').click()
-  assert.match(await row('121900').innerText(), /خزينة المعرض.*مدين.*فرعي/s)
+  await becomes(() => row('121900').innerText(), /خزينة المعرض.*مدين.*فرعي/s)
 })
 
 it('an edited account keeps what nobody has touched', async () => {
@@ -54,7 +55,7 @@ it('an edited account keeps what nobody has touched', async () => {
   await page.unroute('**/tenant/accounts')
 
   await row('121900').getByTitle('تعديل الحساب').click()
-  assert.equal(await page.locator('#parent_id').inputValue(), '121 - النقدية وما في حكمها')
+  await becomes(() => page.locator('#parent_id').inputValue(), '121 - النقدية وما في حكمها')
   await page.locator('#name_ar').fill('خزينة المعرض الجديد')
   await submit()
   await row('121900').getByText('خزينة المعرض الجديد').waitFor()
@@ -69,8 +70,8 @@ it('an edited account keeps what nobody has touched', async () => {
 it('only an account that nothing needs can be deleted', async () => {
   await row('121000').getByTitle('حذف الحساب نهائياً').click()
   await page.getByText('لا يمكن حذف هذا الحساب نهائياً').waitFor()
-  assert.equal(await page.locator('.modal-body li').count(), 2)
-  assert.equal(await page.locator('.modal-content [type=password]').count(), 0)
+  await becomes(() => page.locator('.modal-body li').count(), 2)
+  await becomes(() => page.locator('.modal-content [type=password]').count(), 0)
   await page.getByText('إغلاق', { exact: true }).click()
 
   const protection = { enabled: true, newPassword: 'Guard-1', confirmPassword: 'Guard-1' }

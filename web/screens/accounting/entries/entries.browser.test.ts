@@ -7,6 +7,7 @@ import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { assertBooksAgree } from '../../../../tests/books.ts'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
+import { becomes } from '../../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -53,7 +54,7 @@ const linesOf = ({ lines }: EntryWithLines) =>
 it('an entry is written by keyboard alone, and is a draft until somebody posts it', async () => {
   await openNew('قيد يومية')
   await submit().waitFor()
-  assert.equal(await submit().isDisabled(), true)
+  await becomes(() => submit().isDisabled(), true)
   await type('إيجار وكهرباء', 'Tab')
   await line('322000', 'debit', '1500.25')
   await type('Enter')
@@ -94,12 +95,12 @@ it('an edited draft keeps its cost centres, and accounts that take no more entri
   await server.api('POST', `tenant/accounts/${idOf('324001')}/toggle-active`, { is_active: 0 })
   await page.locator('#global-topbar-refresh-btn').click()
   await row('صيانة الفرع').getByLabel('تعديل').click()
-  assert.match(await page.locator('#line-1').inputValue(), /324001/)
+  await becomes(() => page.locator('#line-1').inputValue(), /324001/)
 
   await page.locator('#description').fill('صيانة فرع المعادي')
   await page.getByRole('button', { name: 'إضافة طرف قيد آخر' }).click()
   await page.locator('#line-3').locator('xpath=ancestor::tr').getByLabel('مدين').fill('5')
-  assert.equal(await submit().isDisabled(), true)
+  await becomes(() => submit().isDisabled(), true)
   await page.locator('#line-3').locator('xpath=ancestor::tr').getByLabel('دائن').fill('5')
   await submit().click()
   await page.getByText('يرجى تحديد الحساب المالي لكل طرف يحتوي على مبالغ.').waitFor()
@@ -135,7 +136,7 @@ it('a draft is posted and reversed from where it is looked at', async () => {
   await said('بنجاح (REV-')
   await row('إيجار وكهرباء').getByLabel('عرض').click()
   await page.locator('.text-danger', { hasText: 'سُجل مرتين' }).waitFor()
-  assert.deepEqual(await page.locator('.modal-footer button').allInnerTexts(), ['إغلاق', 'طباعة القيد (PDF)'])
+  await becomes(() => page.locator('.modal-footer button').allInnerTexts(), ['إغلاق', 'طباعة القيد (PDF)'])
   await type('Escape')
   assertBooksAgree()
 })
@@ -145,8 +146,8 @@ it('opening balances follow the day that is typed, and never leave its period', 
   const date = page.locator('#date')
   await date.focus()
   await type('01012026', 'Tab', 'Tab')
-  assert.equal(await date.inputValue(), '2026-01-01')
-  assert.match(await page.locator('#period_id option:checked').innerText(), /فترة 1 .*\[فترة بداية السنة/)
+  await becomes(() => date.inputValue(), '2026-01-01')
+  await becomes(() => page.locator('#period_id option:checked').innerText(), /فترة 1 .*\[فترة بداية السنة/)
   await page.locator('#line-1').focus()
   await line('121004', 'debit', '9000')
   await type('Enter')
@@ -161,7 +162,7 @@ it('opening balances follow the day that is typed, and never leave its period', 
   // A stray Enter posts nothing.
   await page.locator('#notes').fill('محضر جرد')
   await type('Enter')
-  assert.equal(await submit().isEnabled(), true)
+  await becomes(() => submit().isEnabled(), true)
   await date.focus()
   await type('01022026')
   await page.keyboard.press('Control+Enter')
@@ -206,7 +207,7 @@ it('an amount that is typed before the first accounts have come lands in its own
     /^322000 — /.test(document.querySelector<HTMLInputElement>('#line-1')?.value ?? ''),
   )
   await type('.5')
-  assert.equal(await page.locator('[name=debit]').first().inputValue(), '150.5')
+  await becomes(() => page.locator('[name=debit]').first().inputValue(), '150.5')
 
   const questions: string[] = []
   const note = (question: Dialog) => void questions.push(question.message())
@@ -230,9 +231,9 @@ it('an adjustment goes into a closed period only with the word of the manager', 
   await openNew('قيد تسوية')
   await page.locator('#description').fill('إهلاك الربع الأول')
   await page.locator('#category').selectOption({ label: 'إهلاك أصول ثابتة (Depreciation)' })
-  assert.equal(await page.locator('#txPassword').isVisible(), false)
+  await becomes(() => page.locator('#txPassword').isVisible(), false)
   await page.locator('#period_id').selectOption(march?.id ?? '')
-  assert.equal(await page.locator('#date').inputValue(), '2026-03-31')
+  await becomes(() => page.locator('#date').inputValue(), '2026-03-31')
   await page.locator('#line-1').focus()
   await line('324002', 'debit', '120')
   await type('Enter')

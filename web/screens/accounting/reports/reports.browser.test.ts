@@ -3,6 +3,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
+import { becomes } from '../../../../tests/until.ts'
 
 let page: Page
 
@@ -60,28 +61,28 @@ it('An account in it leads to its ledger, and there a search to another one', as
   await page.locator('tr', { hasText: '211000' }).getByText('كشف').click()
   await page.getByText('رصيد أول المدة - رأس المال').waitFor()
   assert.match((await cellsOf('OP-2026-0001')).join(' '), /EGP 750,000.00 EGP 750,000.00$/)
-  assert.equal(await page.locator('.figure-note').last().innerText(), 'دائن ✓')
+  await becomes(() => page.locator('.figure-note').last().innerText(), 'دائن ✓')
 
   await page.locator('#gl-account').fill('الخزينة الرئ')
   await page.keyboard.press('Enter')
   await page.getByText('مبيعات نقدية للفرع الرئيسي').first().waitFor()
-  assert.equal(await page.locator('tbody tr').count(), 27)
+  await becomes(() => page.locator('tbody tr').count(), 27)
 
   // A search that is given up takes nothing away, and the next one begins anew.
   const search = page.locator('#gl-account')
   const shown = await search.inputValue()
   for (const leave of ['Escape', 'Tab']) {
     await page.keyboard.type('خزينة')
-    assert.equal(await search.inputValue(), 'خزينة')
+    await becomes(() => search.inputValue(), 'خزينة')
     await page.keyboard.press(leave)
-    assert.equal(await search.inputValue(), shown)
+    await becomes(() => search.inputValue(), shown)
     await search.click()
   }
 
   await page.getByLabel('من تاريخ:').fill('2026-09-01')
   await page.getByText('بحث', { exact: true }).click()
   await page.getByText('(قبل تاريخ 2026-09-01)').waitFor()
-  assert.equal(await page.locator('tbody tr').count(), 3)
+  await becomes(() => page.locator('tbody tr').count(), 3)
 })
 
 it('Both can be printed and exported as they are shown', async () => {
@@ -89,7 +90,7 @@ it('Both can be printed and exported as they are shown', async () => {
   assert.match(workbook.suggestedFilename(), /^دفتر_الأستاذ_121000_.*\.xlsx$/)
   const [sheet] = await Promise.all([page.waitForEvent('popup'), page.getByLabel('طباعة').click()])
   await sheet.getByText('دفتر الأستاذ العام — 121000 / الخزينة الرئيسية').first().waitFor()
-  assert.equal(await sheet.locator('tbody tr').count(), 3)
+  await becomes(() => sheet.locator('tbody tr').count(), 3)
 })
 
 it('An account is left again, and the next one searched for at once', async () => {

@@ -7,6 +7,7 @@ import { insertRow } from '../../../../src/db/rows.ts'
 import { issueMaterialsToProduction } from '../../../../src/manufacturing/orders/issue.ts'
 import { releaseProductionOrder } from '../../../../src/manufacturing/orders/lifecycle.ts'
 import { ADMIN, COMPANY, ctxOf, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
+import { becomes } from '../../../../tests/until.ts'
 import { BAG, bill, FLOUR, order, stockUp } from '../../../../tests/workshop.ts'
 
 let server: TestServer
@@ -49,7 +50,7 @@ describe('the page of the manufacturing reports', () => {
     await card('إجمالي أوامر التشغيل').getByText('0', { exact: true }).waitFor()
     await page.getByRole('button', { name: 'مسح كلمة البحث وعرض كل السجلات' }).click()
     await rows().first().waitFor()
-    assert.equal(await page.inputValue('#mfg-filter-search'), '')
+    await becomes(() => page.inputValue('#mfg-filter-search'), '')
   })
 
   it('narrows the products to a classification, and offers all again without it', async () => {
@@ -64,18 +65,18 @@ describe('the page of the manufacturing reports', () => {
     const all = await products()
     await choose('filter-prod', 'CAT:PACKAGING')
     await rows().first().waitFor()
-    assert.deepEqual(await products(), [`PROD:${BAG}`])
+    await becomes(products, [`PROD:${BAG}`])
     await choose('filter-prod', `PROD:${BAG}`)
     await rows().first().waitFor()
-    assert.equal(await page.inputValue('#mfg-filter-prod'), `PROD:${BAG}`)
+    await becomes(() => page.inputValue('#mfg-filter-prod'), `PROD:${BAG}`)
     // A warehouse that has never seen the product takes it out of the filters.
     await choose('filter-wh', 'wh_new')
     await page.getByText('لا توجد بيانات مسجلة في هذا التقرير').waitFor()
-    assert.equal(await page.inputValue('#mfg-filter-prod'), 'CAT:PACKAGING')
+    await becomes(() => page.inputValue('#mfg-filter-prod'), 'CAT:PACKAGING')
     await page.getByRole('button', { name: 'إعادة ضبط الفلاتر' }).click()
     await rows().first().waitFor()
-    assert.deepEqual(await products(), all)
-    assert.equal(await page.inputValue('#mfg-filter-wh'), '')
+    await becomes(products, all)
+    await becomes(() => page.inputValue('#mfg-filter-wh'), '')
   })
 
   it('keeps the answer that belongs to the filters on screen', async () => {
@@ -94,7 +95,7 @@ describe('the page of the manufacturing reports', () => {
     answerLate()
     await (await late).finished()
     await page.evaluate(() => new Promise(requestAnimationFrame))
-    assert.equal(await rows().count(), 1)
+    await becomes(() => rows().count(), 1)
     await choose('filter-status', 'ALL')
     await shown('1. ')
   })
@@ -131,7 +132,7 @@ describe('the page of the manufacturing reports', () => {
     const { id } = (await server.api<{ id: string }>('POST', 'tenant/users', user)).data
     const auditor = await openPage(`${server.url}/app#/reports/manufacturing`, id)
     await auditor.getByRole('cell', { name: /^PRD-/ }).first().waitFor()
-    assert.equal(await auditor.locator('.table-container button').count(), 0)
+    await becomes(() => auditor.locator('.table-container button').count(), 0)
   })
 
   it('says so when there is nothing to export, and what the server refuses', async () => {

@@ -9,6 +9,7 @@ import { createStockMove, type StockMoveData } from '../../../../src/stock/moves
 import { createWarehouse } from '../../../../src/stock/warehouses/maintenance.ts'
 import { addYear } from '../../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, ctxOf, openPage, startServer } from '../../../../tests/harness.ts'
+import { becomes } from '../../../../tests/until.ts'
 
 let page: Page
 
@@ -41,9 +42,9 @@ it('shows every move with what was left, and by how much the ledger differs', as
   await rows().nth(3).waitFor()
   const quantities = await page.locator('tbody td:nth-child(5)').allInnerTexts()
   assert.deepEqual(quantities, ['+1,250', '-250', '400', '+10'])
-  assert.equal(await card('رصيد آخر المدة').innerText(), '1,010')
+  await becomes(() => card('رصيد آخر المدة').innerText(), '1,010')
   await page.getByText('يوجد فارق تسوية بين المخزون التشغيلي والحساب المالي').waitFor()
-  assert.match(await page.locator('.verdict-totals').innerText(), /فارق التسوية:\s*EGP\s3,030\.00/)
+  await becomes(() => page.locator('.verdict-totals').innerText(), /فارق التسوية:\s*EGP\s3,030\.00/)
   await rows().first().getByRole('button', { name: 'عرض' }).click()
   await page.getByRole('dialog').getByText('شاي <b>').first().waitFor()
   await page.keyboard.press('Escape')
@@ -53,15 +54,15 @@ it('keeps to a warehouse, a product and some days, also when it is refreshed, un
   await page.getByLabel('المستودع / الفرع').selectOption({ index: 2 })
   await apply()
   await page.getByText('تحويل وارد من المخزن').waitFor()
-  assert.equal(await rows().count(), 1)
+  await becomes(() => rows().count(), 1)
   await page.getByLabel('من تاريخ:').fill('2026-03-11')
   await apply()
   await page.getByText('لا توجد حركات مسجلة للفترة والمستودع المحدد').waitFor()
-  assert.equal(await card('رصيد أول المدة').innerText(), '400')
+  await becomes(() => card('رصيد أول المدة').innerText(), '400')
 
   await page.getByRole('button', { name: 'إعادة تعيين الفلاتر' }).click()
   await rows().nth(3).waitFor()
-  assert.equal(await page.getByLabel('من تاريخ:').inputValue(), '2026-01-01')
+  await becomes(() => page.getByLabel('من تاريخ:').inputValue(), '2026-01-01')
   const product = page.getByLabel('الصنف / المنتج')
   await product.fill('ملح')
   await page.getByRole('option', { name: 'ملح' }).click()
@@ -70,7 +71,7 @@ it('keeps to a warehouse, a product and some days, also when it is refreshed, un
   const answered = page.waitForResponse(/warehouse-movements/)
   await page.evaluate(() => globalThis.erpModules?.refreshActiveModule?.())
   assert.match((await answered).url(), /productId=prd_salt/)
-  assert.equal(await product.inputValue(), 'ملح')
+  await becomes(() => product.inputValue(), 'ملح')
 })
 
 it('prints what is shown, and claims agreement with the ledger only where there is one', async () => {

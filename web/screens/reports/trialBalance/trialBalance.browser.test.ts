@@ -3,6 +3,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
+import { becomes } from '../../../../tests/until.ts'
 
 declare const erpModules: { refreshActiveModule(): Promise<void> }
 
@@ -20,10 +21,10 @@ const amountsOf = (code: string) =>
 
 it('shows the accounts of the year, whether they balance, and what the books beside the ledger say', async () => {
   await page.getByText('✓ ميزان المراجعة متزن حسابياً').waitFor()
-  assert.deepEqual(await amountsOf('211000'), ['—', '—', '—', '750,000.00', '—', '750,000.00'])
+  await becomes(() => amountsOf('211000'), ['—', '—', '—', '750,000.00', '—', '750,000.00'])
   const totals = await page.locator('tfoot td.num').allInnerTexts()
   assert.equal(totals[2], totals[3])
-  assert.equal(await page.getByLabel('من تاريخ:').inputValue(), '2026-01-01')
+  await becomes(() => page.getByLabel('من تاريخ:').inputValue(), '2026-01-01')
   await page.getByText('2. مراقبة العملاء (122)').waitFor()
   await page.getByRole('button', { name: 'إخفاء لوحة الفحص والمطابقة' }).click()
   await page.getByText('2. مراقبة العملاء (122)').waitFor({ state: 'hidden' })
@@ -39,14 +40,14 @@ it('is asked for other days, levels and drafts, and says what it cannot answer',
   await page.waitForFunction(() => document.querySelectorAll('tbody tr').length <= 5)
   // The figures still hold drafts.
   await page.getByLabel('تضمين القيود غير المرحلة').uncheck()
-  assert.ok(await page.getByText('تنبيه المعاينة التجريبية:').isVisible())
+  await becomes(() => page.getByText('تنبيه المعاينة التجريبية:').isVisible(), true)
 
   await page.getByLabel('السنة المالية').selectOption('')
-  assert.equal(await page.getByLabel('من تاريخ:').inputValue(), '')
+  await becomes(() => page.getByLabel('من تاريخ:').inputValue(), '')
   await page.route('**/trial-balance-statement*', (route) => route.abort(), { times: 1 })
   await apply()
   await page.getByText('تعذر تحميل تقرير ميزان المراجعة').waitFor()
-  assert.equal(await page.getByLabel('مستوى العرض الشجري').inputValue(), '1')
+  await becomes(() => page.getByLabel('مستوى العرض الشجري').inputValue(), '1')
   await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
   await page.locator('tbody tr').first().waitFor()
   await page.getByRole('button', { name: 'إعادة الضبط' }).click()
@@ -83,12 +84,12 @@ it('stays at the columns that somebody reads, also when it is drawn anew', async
   const table = page.locator('.table-wrap', { hasText: '211000' })
   await table.evaluate((element) => element.scrollTo(-200, 0))
   await page.evaluate(() => erpModules.refreshActiveModule())
-  assert.equal(await table.evaluate(({ scrollLeft }) => scrollLeft), -200)
+  await becomes(() => table.evaluate(({ scrollLeft }) => scrollLeft), -200)
   await page.setViewportSize({ width: 1366, height: 860 })
 })
 
 it('leads from an account to its ledger, with the same days', async () => {
   await page.locator('tbody tr', { hasText: '211000' }).getByRole('button', { name: 'كشف' }).click()
   await page.getByText('رصيد أول المدة - رأس المال').waitFor()
-  assert.equal(await page.getByLabel('إلى تاريخ:').inputValue(), '2026-12-31')
+  await becomes(() => page.getByLabel('إلى تاريخ:').inputValue(), '2026-12-31')
 })

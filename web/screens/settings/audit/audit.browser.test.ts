@@ -6,6 +6,7 @@ import { logAudit } from '../../../../src/audit/recorder.ts'
 import { db } from '../../../../src/db/connections.ts'
 import { insertRow } from '../../../../src/db/rows.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
+import { becomes } from '../../../../tests/until.ts'
 
 const FORMULA = '=HYPERLINK("http://x.test","افتح")'
 const MARKUP = '"><img src=x onerror="document.title=1">, <b>شركة</b>'
@@ -77,10 +78,10 @@ it('the audit trail is exported as it is shown, and no name in it becomes a form
 
   const [paper] = await Promise.all([page.waitForEvent('popup'), press('طباعة')])
   await paper.locator('tbody tr').waitFor()
-  assert.equal(await paper.locator('tbody tr').count(), 1)
-  assert.match(await paper.locator('tbody').innerText(), /<b>شركة<\/b>/)
+  await becomes(() => paper.locator('tbody tr').count(), 1)
+  await becomes(() => paper.locator('tbody').innerText(), /<b>شركة<\/b>/)
   await paper.close()
-  assert.equal(await page.locator('img[src=x]').count(), 0)
+  await becomes(() => page.locator('img[src=x]').count(), 0)
 })
 
 it('an act is shown with all that it has changed', async () => {
@@ -98,8 +99,8 @@ it('an act is shown with all that it has changed', async () => {
   await dialog.getByText('لا توجد فروق تفصيلية').waitFor()
   await dialog.getByText('المعلومات الفنية والتشخيصية').click()
   // Nobody has noted from where it was done, so nothing is claimed.
-  assert.match(
-    await dialog.locator('details').innerText(),
+  await becomes(
+    () => dialog.locator('details').innerText(),
     /عنوان الشبكة \(IP\)\s+-\s+الرمز الإجرائي\s+MANAGER_AUTH_FAILED/,
   )
   await press('إغلاق النافذة')
@@ -176,5 +177,5 @@ it('a refusal is not told as an empty trail', async () => {
   await page.route('**/api/tenant/audit-logs*', (route) => route.fulfill(refusal))
   await page.reload()
   await page.getByText('انتهت الجلسة.').waitFor()
-  assert.equal(await page.locator('#audit-rows').count(), 0)
+  await becomes(() => page.locator('#audit-rows').count(), 0)
 })

@@ -7,7 +7,7 @@ import { appPaths } from '../../../../src/db/paths.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../../tests/books.ts'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, OTHER_ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
-import { until } from '../../../../tests/until.ts'
+import { becomes, until } from '../../../../tests/until.ts'
 
 let server: TestServer
 
@@ -33,17 +33,17 @@ it('the screen shows how far a backup is, and what has come of it', async () => 
   await button.click()
   const box = page.locator('#backupResultContainer')
   await box.getByText(progress.label).waitFor()
-  assert.equal(await box.locator('progress').getAttribute('value'), '40')
-  assert.ok(await button.isDisabled())
+  await becomes(() => box.locator('progress').getAttribute('value'), '40')
+  await becomes(() => button.isDisabled(), true)
 
   await held[0]?.fulfill(refusal('القرص <b>ممتلئ</b>.'))
   await box.getByText('القرص <b>ممتلئ</b>.').waitFor()
-  assert.equal(await button.innerText(), 'إنشاء وحفظ النسخة الاحتياطية الآن')
+  await becomes(() => button.innerText(), 'إنشاء وحفظ النسخة الاحتياطية الآن')
   // What one tab says is still there after a look at another.
   await tab(page, 'نقل موقع البيانات')
   assert.match(page.url(), /#\/settings\/database\/migration$/)
   await tab(page, 'إنشاء نسخة')
-  assert.ok(await box.isVisible())
+  await becomes(() => box.isVisible(), true)
 })
 
 it('only the file that is chosen last can be restored, and only once it has been found sound', async () => {
@@ -71,10 +71,10 @@ it('only the file that is chosen last can be restored, and only once it has been
   await answer('a"\\n.qvlt', 'شركة أخرى')
   // By the time that this is answered, the page has read what came before.
   await page.evaluate(() => fetch('/api/health').then((response) => response.text()))
-  assert.ok(await button.isDisabled())
+  await becomes(() => button.isDisabled(), true)
   await answer('b.qvlt', 'شركة <i>النيل</i>')
   await card.getByText('شركة <i>النيل</i>').waitFor()
-  assert.ok(await button.isEnabled())
+  await becomes(() => button.isEnabled(), true)
 
   const result = page.locator('#restoreResultContainer')
   const kept = result.getByText('تم الحفاظ على قاعدة البيانات السابقة دون أي تلف.')
@@ -87,7 +87,7 @@ it('only the file that is chosen last can be restored, and only once it has been
     await button.click()
     await page.getByRole('button', { name: 'متابعة وتطبيق الاستعادة' }).click()
     await result.getByText(outcome.json.message).waitFor()
-    assert.equal(await kept.count(), comforts)
+    await becomes(() => kept.count(), comforts)
   }
 
   await choose('old.qvlt')
@@ -107,10 +107,10 @@ it('only the file that is chosen last can be restored, and only once it has been
   assert.equal((await restoring).postDataJSON().password, ' سر ')
 
   await choose('c.qvlt')
-  assert.ok(await button.isDisabled())
+  await becomes(() => button.isDisabled(), true)
   await held['c.qvlt']?.fulfill({ ...refusal('ملف تالف.'), status: 400 })
   await card.getByText('النسخة الاحتياطية غير صالحة للاستعادة:').waitFor()
-  assert.ok(await button.isDisabled())
+  await becomes(() => button.isDisabled(), true)
 })
 
 it('the desktop window lets its user choose files, or call it off', async () => {
@@ -127,7 +127,7 @@ it('the desktop window lets its user choose files, or call it off', async () => 
   await page.goto(`${server.url}/app#/settings/database/backup`)
   const [button, box] = [page.locator('#btnCreateBackup'), page.locator('#backupResultContainer')]
   await button.click()
-  assert.ok(await box.isHidden())
+  await becomes(() => box.isHidden(), true)
   await button.click()
   await box.getByText('تعذر: D:\\new\\backup.qvlt').waitFor()
 })
@@ -135,7 +135,7 @@ it('the desktop window lets its user choose files, or call it off', async () => 
 it('another company of the server learns that the data is not its own to copy', async () => {
   const page = await open('database/backup', OTHER_ADMIN)
   await page.getByText('مقصور على مدير المنشأة المالكة لهذا الخادم').waitFor()
-  assert.equal(await page.locator('#btnCreateBackup').count(), 0)
+  await becomes(() => page.locator('#btnCreateBackup').count(), 0)
 })
 
 it('a page without that screen shows where the data lies, and moves it in a dialog', async () => {
@@ -153,7 +153,7 @@ it('a page without that screen shows where the data lies, and moves it in a dial
 
   await page.getByRole('button', { name: 'بدء معالج نقل' }).click()
   const target = page.locator('#target-migration-path')
-  assert.equal(await target.inputValue(), 'C:\\QORVELIUM Data')
+  await becomes(() => target.inputValue(), 'C:\\QORVELIUM Data')
   await target.fill(appPaths().dataDir)
   await page.locator('#btn-execute-migration').click()
   await page.getByText('المجلد المحدد هو نفس المجلد النشط حالياً.').first().waitFor()

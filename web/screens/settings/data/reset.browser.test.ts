@@ -4,6 +4,7 @@ import { db } from '../../../../src/db/connections.ts'
 import { assertBooksAgree } from '../../../../tests/books.ts'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
+import { becomes } from '../../../../tests/until.ts'
 
 it('a company starts anew only when that is meant, and with its manager', async () => {
   fillBelievableYear()
@@ -34,7 +35,7 @@ it('a company starts anew only when that is meant, and with its manager', async 
   await send.click()
   await agree.click()
   await toast('كلمة مرور حماية العمليات غير صحيحة')
-  assert.equal(await manager.inputValue(), 'خطأ')
+  await becomes(() => manager.inputValue(), 'خطأ')
   assert.notDeepEqual(db.all('SELECT 1 FROM journal_entries'), [])
 
   await manager.fill(password)
