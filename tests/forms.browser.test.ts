@@ -4,6 +4,7 @@ import { it } from 'node:test'
 import type { Locator, Page } from 'playwright-core'
 import { fillGrandCompany } from './grandCompany.ts'
 import { openPage, PASSWORD, startServer, TODAY } from './harness.ts'
+import { becomes } from './until.ts'
 import { CONTROLS, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
 const SUBMIT = `${DIALOG} .modal-footer [type=submit]`
@@ -126,5 +127,5 @@ it('the hints of those who have no company yet read as numbers do, too', async (
   await page.evaluate(() => {
     for (const step of document.querySelectorAll<HTMLElement>('[hidden]')) step.hidden = false
   })
-  assert.deepEqual(await turnedHints(page), [])
+  await becomes(() => turnedHints(page), [])
 })

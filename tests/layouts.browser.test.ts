@@ -17,9 +17,6 @@ const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.mi
 const LAPTOP = { width: 1366, height: 650 }
 const PHONE = { width: 390, height: 800 }
 
-/** Whoever has no access to the tax authority is told so instead. */
-const WITHOUT_DIALOG = 'openEtaSubmitModal'
-
 fillGrandCompany()
 const { url } = await startServer()
 
@@ -82,34 +79,37 @@ async function lostFilters(page: Page): Promise<string[]> {
   return held.join() === '2026-03-03,2026-11-30' ? [] : [`lost what was typed into its filters: ${held}`]
 }
 
+/** On a laptop nobody scrolls a list of records sideways. */
+const hiddenColumns = (page: Page): Promise<string[]> =>
+  page
+    .locator(`${SCREEN} [id^=table-container-]`)
+    .evaluateAll((places) =>
+      places
+        .filter(({ scrollWidth, clientWidth }) => innerWidth >= 1366 && scrollWidth > clientWidth + 1)
+        .map(
+          ({ id, scrollWidth, clientWidth }) => `${scrollWidth - clientWidth}px wider than a laptop: ${id}`,
+        ),
+    )
+
 const faults: string[] = []
 
 /** Looks at what is open. It is left in the other size, in which the next one is looked at first. */
 async function look({ page }: Walker, name: string): Promise<void> {
-  const found = [...(await barriers(page)), ...(await page.evaluate(layoutFaults))]
+  const seen = async () => [...(await page.evaluate(layoutFaults)), ...(await hiddenColumns(page))]
+  const found = [...(await barriers(page)), ...(await seen())]
   await page.setViewportSize(page.viewportSize()?.width === PHONE.width ? LAPTOP : PHONE)
   // What follows the scrolling of a table does so from the next picture on.
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
-  found.push(...(await page.evaluate(layoutFaults)), ...(await lostFilters(page)))
+  found.push(...(await seen()), ...(await lostFilters(page)))
   faults.push(...found.map((fault) => `${name}: ${fault}`))
 }
 
 const opened = new Set<string>()
 
-/** Looks at a tab, and at each kind of dialog that it offers, once without and once with a record that it is about. */
+/** Looks at a tab, and at each kind of dialog that it offers. */
 async function lookAround(walker: Walker, tab: string): Promise<void> {
   await look(walker, tab)
-  const dialogs = walker.each(
-    `${SCREEN} [data-act-click*=Modal]`,
-    ({ kind }) => /^open\w*Modal/.test(kind) && !kind.includes(WITHOUT_DIALOG) && !opened.has(kind),
-  )
-  for await (const { kind, press } of dialogs) {
-    opened.add(kind)
-    await press()
-    await walker.page.locator(DIALOG).waitFor()
-    await look(walker, `${tab}, ${kind}`)
-    await walker.leave()
-  }
+  await walker.openDialogs(opened, (kind) => look(walker, `${tab}, ${kind}`))
 }
 
 it('every tab and dialog can be read and used', async () => {

@@ -28,6 +28,9 @@ export const DIALOG = '.modal-content'
 /** What acts on a click, except for what opens a tab. */
 export const CONTROLS = '[data-act-click]:not(.tab)'
 
+/** Whoever has no access to the tax authority is told so instead. */
+const WITHOUT_DIALOG = 'openEtaSubmitModal'
+
 /** One page at work in the application. */
 export class Walker {
   readonly page: Page
@@ -100,6 +103,24 @@ export class Walker {
       if (tab) await this.press(tab)
       this.#address = await page.evaluate(() => location.hash)
       await visit(`${screen} ${(await tab?.textContent()) ?? ''}`.trim())
+    }
+  }
+
+  /**
+   * Opens each kind of dialog that the screen offers and that is not among those `opened` yet, once without and once with
+   * a record that it is about.
+   */
+  async openDialogs(opened: Set<string>, visit: (kind: string) => unknown): Promise<void> {
+    const openers = this.each(
+      `${SCREEN} [data-act-click*=Modal]`,
+      ({ kind }) => /^open\w*Modal/.test(kind) && !kind.includes(WITHOUT_DIALOG) && !opened.has(kind),
+    )
+    for await (const { kind, press } of openers) {
+      opened.add(kind)
+      await press()
+      await this.page.locator(DIALOG).waitFor()
+      await visit(kind)
+      await this.leave()
     }
   }
 

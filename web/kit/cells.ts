@@ -2,7 +2,7 @@
 
 /** Texts up to this many letters stand in one column of words without looking odd. */
 const SHORT = 14
-/** A text as long as this has two lines, and a longer one more, however much stands beside it. */
+/** A text as long as this has two lines, or `--lines` of them, and a longer one more, however much stands beside it. */
 const TWO_LINES = 60
 /** From here on a text is a note, which a list ends after some lines. */
 const NOTE = 90
@@ -21,8 +21,10 @@ export function fitCells(element: Element): void {
 function giveRoom(cell: HTMLElement): void {
   const { length } = cell.textContent.trim()
   if (length <= SHORT || cell.querySelector('input, select, textarea')) return
+  // Of several texts each has its own lines.
+  const longest = Math.max(...textsOf(cell).map(({ data }) => data.trim().length))
   // On a phone, half of the window is left for what stands beside the text.
-  cell.style.minInlineSize = `min(45vw, ${Math.min(length, TWO_LINES) / 4 + 2}em)`
+  cell.style.minInlineSize = `min(45vw, ${Math.min(longest, TWO_LINES)}em / 2 / var(--lines, 2) + 2em)`
   for (const badge of cell.querySelectorAll('.badge'))
     badge.classList.toggle('badge-long', badge.textContent.length > TWO_LINES / 2)
   if (length > NOTE) for (const text of textsOf(cell)) if (text.length > NOTE) shorten(text)

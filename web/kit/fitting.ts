@@ -1,12 +1,15 @@
 /**
- * One rule for all papers: what is wider than its sheet is set smaller or turned, and never cut. It runs inside the
- * document, which may have a process of its own, and so knows nothing but what stands in it.
+ * Two rules for all papers: what is wider than its sheet is set smaller or turned, and never cut; and what ends a paper
+ * never stands on a sheet by itself. This runs inside the document, which may have a process of its own, and so knows
+ * nothing but what stands in it.
  */
 export function fitToSheet(): void {
   /** Upright text that would get smaller than this is easier to read on a sheet that lies on its side. */
   const smallestUpright = 0.85
-  /** A printer may set text a little wider than a screen does. */
+  /** A printer may set text a little larger than a screen does. */
   const spare = 0.98
+  /** So many rows of a table go along with what ends the paper below it. */
+  const lastRows = 3
 
   const { body, head, styleSheets } = document
   const pages = [...styleSheets]
@@ -14,23 +17,51 @@ export function fitToSheet(): void {
     .filter((rule) => rule instanceof CSSPageRule)
   const ruled = (property: string) =>
     pages.map(({ style }) => style.getPropertyValue(property)).findLast((value) => value !== '')
-  /** The widths of an upright sheet and of one that lies on its side, without their margins. */
+  /** What is left of a sheet between its margins. */
   const probe = document.createElement('div')
-  const roomOn = (side: string) => {
-    probe.style.width = `calc((${side} - ${ruled('margin-left')} - ${ruled('margin-right')}) * ${spare})`
-    return probe.offsetWidth
+  const roomOn = (width: string, height: string) => {
+    probe.style.width = `calc((${width} - ${ruled('margin-left')} - ${ruled('margin-right')}) * ${spare})`
+    probe.style.height = `calc(${height} - ${ruled('margin-top')} - ${ruled('margin-bottom')})`
+    return { width: probe.offsetWidth, height: probe.offsetHeight }
   }
   body.append(probe)
-  const [upright, across] = [roomOn('210mm'), roomOn('297mm')]
+  const [upright, across] = [roomOn('210mm', '297mm'), roomOn('297mm', '210mm')]
   probe.remove()
 
-  // To lay out tens of thousands of rows takes a while, so it is done once.
+  // To lay out tens of thousands of rows takes a while, so it is done once where they fit.
   const isUpright = !ruled('size')?.includes('landscape')
-  body.style.width = `${isUpright ? upright : across}px`
+  body.style.width = `${(isUpright ? upright : across).width}px`
   const needed = body.scrollWidth
-  body.style.width = ''
-  const isTurned = isUpright && upright / needed < smallestUpright
-  const room = isUpright && !isTurned ? upright : across
+  const isTurned = isUpright && upright.width / needed < smallestUpright
+  const sheet = isUpright && !isTurned ? upright : across
   if (isTurned) head.insertAdjacentHTML('beforeend', '<style>@page { size: A4 landscape; }</style>')
-  if (needed > room) body.style.zoom = String(room / needed)
+  if (needed > sheet.width) body.style.zoom = String(sheet.width / needed)
+  if (isTurned || needed > sheet.width) body.style.width = `${Math.max(needed, sheet.width)}px`
+  keepLastRows()
+  body.style.width = ''
+
+  /** Browsers see to it themselves only on the sheet on which the table begins. Where that is not the first, nobody does. */
+  function keepLastRows(): void {
+    const end = body.querySelector('table + :is(.print-footer, .print-signatures)')
+    const table = end?.previousElementSibling as HTMLTableElement | undefined
+    if (!table) return
+    const [paper, { top, bottom }] = [body.getBoundingClientRect(), table.getBoundingClientRect()]
+    // Browsers differ in whether they measure what is set smaller as it looks.
+    const height = sheet.height * (paper.width / sheet.width)
+    if (top - paper.top > height) return
+    const heightOf = (part: Element | null) => part?.getBoundingClientRect().height ?? 0
+    const [headings, sums] = [heightOf(table.tHead), heightOf(table.tFoot)]
+    const rows = [...table.tBodies].flatMap((section) => [...section.rows])
+    // Headings and sums come again on each sheet, and a row is never parted.
+    let used = top - paper.top + headings
+    let onLastSheet = 0
+    for (const row of rows) {
+      const taken = heightOf(row)
+      const isFull = used + taken + sums > height
+      used = taken + (isFull ? headings : used)
+      onLastSheet = isFull ? 1 : onLastSheet + 1
+    }
+    const isParted = onLastSheet < lastRows || used + sums + paper.bottom - bottom > height * spare
+    if (isParted && rows.length > lastRows) rows.at(-lastRows)?.style.setProperty('break-before', 'page')
+  }
 }

@@ -218,20 +218,20 @@ describe('act', () => {
     await page.focus('#phone')
     await draw()
     await page.keyboard.type('0111')
-    assert.equal(await page.inputValue('#phone'), '0111')
+    await becomes(() => page.inputValue('#phone'), '0111')
     await draw()
     for (const [id, text] of Object.entries({ phone: '0222', mail: 'b@new.com' })) {
       await page.locator(`#${id}`).selectText()
       await draw()
       await page.keyboard.type(text)
-      assert.equal(await page.inputValue(`#${id}`), text)
+      await becomes(() => page.inputValue(`#${id}`), text)
     }
     await draw()
     await page.focus('#phone')
     for (const key of ['End', 'ArrowLeft', 'ArrowLeft']) await page.keyboard.press(key)
     await draw()
     await page.keyboard.type('9')
-    assert.equal(await page.inputValue('#phone'), '01001923')
+    await becomes(() => page.inputValue('#phone'), '01001923')
   })
 
   it('puts the focus on the row when its work is done, and on the next one when that is gone', async () => {
@@ -692,7 +692,66 @@ describe('a picker', () => {
     await becomes(seenNow, ['c9', 'c2'])
   })
 
-  it('shows only what the server says to the latest question', async () => {
+  it('takes by the Enter key only what can be meant, and leaves a line alone whose choice is confirmed', async () => {
+    await page.evaluate((rows) => {
+      const more = [{ id: 'c4', name: 'أمل', code: '1021', numbers: ['0500'], figures: '103.00' }, ...rows]
+      for (const takesBest of [false, true]) {
+        const id = takesBest ? 'best' : 'customer'
+        const settings = { id, rows: more, show: (row: (typeof more)[number]) => row, takesBest }
+        const { element } = kit.createPicker({ ...settings, onChoose: (row) => seen.push(row?.id) })
+        document.querySelector('main')?.append(element)
+      }
+    }, CUSTOMERS)
+    const enter = async (text: string, field = '#customer') => {
+      await page.fill(field, '')
+      await page.fill(field, text)
+      await page.press(field, 'Enter')
+      const value = await page.inputValue(field)
+      await page.press(field, 'Escape')
+      return value
+    }
+    const cases = {
+      '10': '10',
+      '102': 'شركة الأمل',
+      '0500': 'أمل',
+      '103': 'الأمل الجديد',
+      الامل: 'الامل',
+      هدى: 'مؤسسة الهدى',
+    }
+    for (const [text, value] of Object.entries(cases)) assert.equal(await enter(text), value, text)
+    assert.equal(await enter('الامل', '#best'), 'الأمل الجديد')
+
+    await page.evaluate(() => void seen.splice(0))
+    await page.click('#best')
+    await page.locator('#best-list [aria-selected=true]').waitFor()
+    await page.keyboard.press('Enter')
+    await becomes(() => page.locator('#best-list').isVisible(), false)
+    await becomes(seenNow, [])
+  })
+
+  it('draws of a long list what is seen, wherever somebody goes in it', async () => {
+    await page.evaluate(() => {
+      const rows = Array.from({ length: 5000 }, (_, i) => ({ id: `r${i}`, name: `صنف ${i}` }))
+      const { element } = kit.createPicker({ id: 'product', rows, show: (row) => row })
+      document.querySelector('main')?.append(element)
+    })
+    const options = page.locator('.picker-option')
+    const row = (i: number) => options.getByText(`صنف ${i}`, { exact: true })
+    const marked = page.locator('[aria-selected=true]')
+    await page.click('#product')
+    await row(0).waitFor()
+    await becomes(async () => (await options.count()) < 100, true)
+    await page.keyboard.press('ArrowUp')
+    await becomes(() => marked.textContent().then((text) => text?.trim()), 'صنف 4999')
+    await page.locator('.picker-list').evaluate((list) => list.scrollTo(0, list.scrollHeight / 2))
+    await row(2500).waitFor()
+    await row(2500).click()
+    await becomes(() => page.inputValue('#product'), 'صنف 2500')
+    await page.click('#product')
+    await becomes(() => marked.textContent().then((text) => text?.trim()), 'صنف 2500')
+  })
+
+  it('asks the server when the typing pauses, and shows only what it says to the latest question', async () => {
     await page.evaluate((customers) => {
       const answers: Record<string, () => void> = {}
       Object.assign(globalThis, { answers })
@@ -700,6 +759,7 @@ describe('a picker', () => {
         id: 'customer',
         rows: (query) =>
           new Promise<import('./index.ts').Answer<typeof customers>>((resolve) => {
+            seen.push(query)
             const found = customers.filter(({ code }) => code.startsWith(query))
             answers[query] = () => resolve(query === '9' ? kit.refused('لا صلاحية.') : kit.accepted(found))
           }),
@@ -714,19 +774,57 @@ describe('a picker', () => {
         query,
       )
 
-    await page.focus('#customer')
+    await page.click('#customer')
     await page.keyboard.type('102')
     await page.keyboard.press('Enter')
+    await becomes(seenNow, ['', '102'])
     await answer('102')
-    await answer('10')
-    await page.waitForFunction(() => seen.length > 0)
+    await answer('')
+    await page.waitForFunction(() => seen.length === 3)
     await becomes(() => page.inputValue('#customer'), 'شركة الأمل')
     await becomes(() => page.locator('.picker-list').isVisible(), false)
 
     await page.fill('#customer', '9')
+    await page.waitForFunction(() => seen.at(-1) === '9')
     await answer('9')
     await page.getByText('لا صلاحية.').waitFor()
-    await becomes(seenNow, ['c2', null])
+    await becomes(seenNow, ['', '102', 'c2', null, '9'])
+  })
+
+  it('gets the rest of a list from the server in parts, and goes on after one that has failed', async () => {
+    await page.evaluate(() => {
+      const { element } = kit.createPicker({
+        id: 'invoice',
+        part: 20,
+        rows: async (_, from) => {
+          seen.push(from)
+          if (from === 40 && seen.length < 4) return kit.refused('انقطع الاتصال.')
+          const rows = Array.from({ length: from === 60 ? 5 : 20 }, (_, i) => ({ id: `${from + i}` }))
+          return kit.accepted(rows)
+        },
+        show: ({ id }) => ({ id, name: `فاتورة ${id}` }),
+      })
+      document.querySelector('main')?.append(element)
+    })
+    const list = page.locator('.picker-list')
+    const scroll = (share: number) =>
+      list.evaluate((all, share) => all.scrollTo(0, all.scrollHeight * share), share)
+    await page.click('#invoice')
+    await page.getByText('فاتورة 19').waitFor()
+    await scroll(1)
+    await page.getByText('فاتورة 39').waitFor()
+    await scroll(1)
+    await page.getByText('انقطع الاتصال.').waitFor()
+    await scroll(0)
+    await page.evaluate(
+      () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+    )
+    await scroll(1)
+    await page.getByText('فاتورة 59').waitFor()
+    await scroll(1)
+    await page.getByText('فاتورة 64').waitFor()
+    await scroll(1)
+    await becomes(seenNow, [0, 20, 40, 40, 60])
   })
 })
 

@@ -4,13 +4,22 @@ import { type Html, html } from './html.ts'
 /** What a search looks at, in the form in which texts are compared. */
 export interface Comparable {
   name: string
-  code: string
+  /** Its code, and the other numbers that are its own. */
+  codes: readonly string[]
   all: string
 }
 
-export function comparable(row: { name: string; code?: string | null; note?: string | null }): Comparable {
-  const [name, code, note] = [row.name, row.code, row.note].map(normalizeArabic)
-  return { name: name ?? '', code: code ?? '', all: `${name} ${code} ${note}` }
+interface Named {
+  name: string
+  code?: string | null
+  numbers?: readonly (string | null | undefined)[]
+  note?: string | null
+}
+
+export function comparable({ name, code, numbers = [], note }: Named): Comparable {
+  const codes = [code, ...numbers].filter(Boolean).map(normalizeArabic)
+  const [called, noted] = [name, note].map(normalizeArabic)
+  return { name: called ?? '', codes, all: [called, ...codes, noted].join(' ') }
 }
 
 /** The words of a search, in the same form. */
@@ -18,16 +27,21 @@ export function searchWords(query: string): string[] {
   return normalizeArabic(query).split(/\s+/).filter(Boolean)
 }
 
+/** Whether somebody has typed or scanned one of its codes from beginning to end. */
+export const isCodeOf = ({ codes }: Comparable, words: readonly string[]): boolean =>
+  codes.includes(words.join(' '))
+
 /**
  * How well a row fits, the best being 0: its code, the start of its code or name, a piece of its name, and last
  * what has all the words somewhere. Null when a word is missing.
  */
-export function matchRank({ name, code, all }: Comparable, words: readonly string[]): number | null {
+export function matchRank(row: Comparable, words: readonly string[]): number | null {
   if (words.length === 0) return 0
+  const { name, codes, all } = row
   if (!words.every((word) => all.includes(word))) return null
+  if (isCodeOf(row, words)) return 0
   const query = words.join(' ')
-  if (code === query) return 0
-  if (code.startsWith(query) || name.startsWith(query)) return 1
+  if (name.startsWith(query) || codes.some((code) => code.startsWith(query))) return 1
   return name.includes(query) ? 2 : 3
 }
 

@@ -1,15 +1,24 @@
 import type { Answer } from './api.ts'
 import { type Html, html, render } from './html.ts'
 import { latest } from './latest.ts'
-import { type Comparable, comparable, highlight, matchRank, searchWords } from './matching.ts'
+import { highlight, searchWords } from './matching.ts'
+import { PickerList, type Remarks } from './pickerList.ts'
+import { type Found, PickerRows } from './pickerRows.ts'
 import { reportFailure } from './toast.ts'
+
+/** The server is asked once the typing has paused for so long. */
+const PAUSE_MS = 250
 
 /** How a row appears in the list. */
 export interface PickerOption {
   id: string
   name: string
   code?: string | null
+  /** Other numbers of its own, such as a barcode or a telephone. They lead to it like its code, also where none shows. */
+  numbers?: readonly (string | null | undefined)[]
   note?: string | null
+  /** What it costs, or how much there is of it. Nobody searches by that. */
+  figures?: string | null
   /** What stands in the field once it is chosen, where that is more than the name. */
   chosenText?: string
   /** What has to be known of it once it is chosen: stands below the field. */
@@ -28,14 +37,21 @@ export interface PickerSettings<T> {
   nothing?: string
   required?: boolean
   /** All rows, also while they are still on their way, or how the server is asked for those that fit what was typed. */
-  rows: readonly T[] | Promise<Answer<readonly T[]>> | ((query: string) => Promise<Answer<readonly T[]>>)
+  rows:
+    | readonly T[]
+    | Promise<Answer<readonly T[]>>
+    | ((query: string, from: number) => Promise<Answer<readonly T[]>>)
+  /** How many rows the server gives at once, if not all. It is asked for those `from` a position on as they are scrolled to. */
+  part?: number
   show(row: T): PickerOption
   /**
-   * Puts the rows in another order, the lowest first; null leaves a row out. Without it the best match comes first,
-   * and rows from the server stay in its order.
+   * Puts the rows that are searched for in another order, the lowest first; null leaves a row out. Without it the best
+   * match comes first, and rows from the server stay in its order. Whose code was typed is before them all.
    */
   rank?(row: T, words: readonly string[]): number | null
-  /** The most rows that are listed at once. */
+  /** Whether the Enter key takes the best of several matches. Else it waits until one is pointed at or only one can be meant. */
+  takesBest?: boolean
+  /** The most rows that can be reached without searching. */
   limit?: number
   /** Said below the rows when there are more of them than are listed. */
   more?(shown: number, all: number): string
@@ -51,34 +67,38 @@ export interface PickerSettings<T> {
 }
 
 /** A search field that offers rows to choose from. Its `element` goes into the page. */
-export function createPicker<T>(settings: PickerSettings<T>): Picker<T> {
+export function createPicker<T extends object>(settings: PickerSettings<T>): Picker<T> {
   return new Picker(settings)
 }
 
 export type { Picker }
 
-class Picker<T> {
+class Picker<T extends object> {
   readonly id: string
   readonly element = document.createElement('div')
   readonly #settings: PickerSettings<T>
   readonly #input: HTMLInputElement
   readonly #choiceId: HTMLInputElement
-  readonly #list: HTMLElement
   readonly #about: HTMLElement
+  readonly #list: PickerList
+  readonly #rows: PickerRows<T>
   #chosen: T | null = null
   #listed: T[] = []
-  #highlighted = -1
+  /** What the listed rows were searched by, and whether the server has more of them. */
+  #query = ''
+  #hasMore = false
   #search: Promise<void> = Promise.resolve()
+  #pause: ReturnType<typeof setTimeout> | undefined
   /** Whether the rows are still on their way. */
   #isSearching = false
   /** Whether the Enter key was pressed before the rows have arrived: the choice is made, but not known yet. */
   #isAwaited = false
-  #comparables: Comparable[] | undefined
 
   constructor(settings: PickerSettings<T>) {
     const { id, name = id, label, placeholder, required, chosen = null, stored } = settings
     this.id = id
     this.#settings = settings
+    this.#rows = new PickerRows(settings)
     this.element.className = 'picker'
     render(
       this.element,
@@ -92,7 +112,7 @@ class Picker<T> {
     const [input, choiceId, list, about] = this.element.children
     this.#input = input as HTMLInputElement
     this.#choiceId = choiceId as HTMLInputElement
-    this.#list = list as HTMLElement
+    this.#list = new PickerList(list as HTMLElement, () => this.#findMore().catch(reportFailure))
     this.#about = about as HTMLElement
     this.#keep(chosen, chosen ? settings.show(chosen) : stored)
     this.#listen()
@@ -109,7 +129,7 @@ class Picker<T> {
     this.#close()
     this.#input.dispatchEvent(new Event('change', { bubbles: true }))
     this.#settings.onChoose?.(row)
-    if (row && document.activeElement === this.#input) this.#settings.next?.().select()
+    if (row) this.#goOn()
   }
 
   #keep(row: T | null, option: PickerOption | null | undefined): void {
@@ -131,7 +151,7 @@ class Picker<T> {
     this.#input.addEventListener('input', () => {
       const hadChoice = this.#choiceId.value !== ''
       this.#mean(null, '')
-      this.#open()
+      this.#open(this.#rows.areAsked ? PAUSE_MS : 0)
       if (hadChoice) this.#settings.onChoose?.(null)
     })
     // The browser would undo, after the click, a selection that the click has hit.
@@ -145,23 +165,21 @@ class Picker<T> {
     this.#input.addEventListener('blur', () => {
       if (!this.#isAwaited) this.#leave()
     })
+    const { element } = this.#list
     // The field keeps the focus, else the list would be gone before the click arrives.
-    this.#list.addEventListener('mousedown', (event) => event.preventDefault())
-    this.#list.addEventListener('click', ({ target }) => {
-      const option = (target as Element).closest('.picker-option')
-      if (option) this.#chooseListed(this.#options.indexOf(option))
-    })
+    element.addEventListener('mousedown', (event) => event.preventDefault())
+    element.addEventListener('click', ({ target }) => this.#take(this.#list.positionOf(target as Element)))
   }
 
   #handleKey(event: KeyboardEvent): void {
     const { key } = event
-    const isOpen = !this.#list.hidden
+    const { isOpen, highlighted } = this.#list
     // Neither a choice made by the Enter key nor one more press of it sends a form that is still being filled in.
     if (!isOpen && ['ArrowDown', 'ArrowUp', 'Enter'].includes(key)) this.#open()
     else if (!isOpen) return
     else if (key === 'Escape') this.#close()
-    else if (key === 'ArrowDown') this.#highlight(this.#highlighted + 1)
-    else if (key === 'ArrowUp') this.#highlight(Math.max(this.#highlighted, 0) - 1)
+    else if (key === 'ArrowDown') this.#highlight(highlighted + 1)
+    else if (key === 'ArrowUp') this.#highlight(Math.max(highlighted, 0) - 1)
     else if (key === 'Home') this.#highlight(0)
     else if (key === 'End') this.#highlight(-1)
     // A scanner types a code and the Enter key faster than the rows arrive.
@@ -173,11 +191,12 @@ class Picker<T> {
   /** What is typed after the Enter key is meant for the next field, however late the rows are. */
   async #chooseFound(): Promise<void> {
     const { next } = this.#settings
+    if (this.#pause) this.#open()
     const search = this.#search
     this.#isAwaited = next !== undefined && this.#isSearching
     if (this.#isAwaited) next?.().select()
     await search
-    if (!this.#list.hidden) this.#chooseListed(this.#highlighted)
+    if (this.#list.isOpen) this.#take(this.#list.highlighted)
     if (this.#isAwaited && document.activeElement !== this.#input) this.#leave()
     this.#isAwaited = false
   }
@@ -187,109 +206,111 @@ class Picker<T> {
     if (!this.#input.validity.valid && this.#input.value) this.#input.ariaInvalid = 'true'
   }
 
-  #chooseListed(position: number): void {
+  #take(position: number): void {
     const row = this.#listed[position]
-    if (row !== undefined) this.choose(row)
+    const isHeld = row && this.#chosen && this.#settings.show(row).id === this.#choiceId.value
+    if (row && !isHeld) this.choose(row)
+    if (!isHeld) return
+    // What has been changed since the choice, such as a price, stays.
+    this.#close()
+    this.#goOn()
   }
 
-  #open(): void {
-    if (this.#list.hidden) this.#note('جاري البحث...')
-    this.#search = this.#find().catch(reportFailure)
+  #goOn(): void {
+    if (document.activeElement === this.#input) this.#settings.next?.().select()
   }
 
-  /** Also makes an answer that is still on its way come too late. */
+  /** Opens the list, and looks for its rows at once or in a while. */
+  #open(pauseMs = 0): void {
+    this.#forget()
+    if (!this.#list.isOpen) this.#say('جاري البحث...')
+    if (pauseMs > 0) this.#pause = setTimeout(() => this.#open(), pauseMs)
+    else this.#search = this.#find().catch(reportFailure)
+  }
+
   #close(): void {
-    latest(this)
-    this.#isSearching = false
-    this.#list.hidden = true
+    this.#forget()
+    this.#list.close()
     this.#input.ariaExpanded = 'false'
     this.#input.removeAttribute('aria-activedescendant')
   }
 
+  /** Makes an answer that is still on its way come too late. */
+  #forget(): void {
+    if (this.#isSearching) latest(this)
+    clearTimeout(this.#pause)
+    this.#pause = undefined
+    this.#isSearching = false
+  }
+
   async #find(): Promise<void> {
+    // Whoever opens the list on a choice wants to see the others too.
+    this.#query = this.#choiceId.value ? '' : this.#input.value.trim()
+    this.#hasMore = false
+    const answer = await this.#ask(0)
+    if (answer?.ok) this.#offer(answer.data)
+    else if (answer) this.#say(answer.message)
+  }
+
+  /** The rows behind those that are there. */
+  async #findMore(): Promise<void> {
+    if (!this.#hasMore || this.#isSearching || this.#pause) return
+    const answer = await this.#ask(this.#listed.length)
+    if (answer?.ok) {
+      this.#listed.push(...answer.data.rows)
+      this.#list.extend(this.#listed.length)
+      // Whoever scrolls there again asks again.
+    } else if (answer) this.#list.end(answer.message)
+  }
+
+  /** Nothing where the answer comes too late. */
+  async #ask(from: number): Promise<Answer<Found<T>> | undefined> {
     const isLatest = latest(this)
     this.#isSearching = true
-    // Whoever opens the list on a choice wants to see the others too.
-    const query = this.#choiceId.value ? '' : this.#input.value.trim()
-    const words = searchWords(query)
-    const { rows } = this.#settings
-    const isWhole = typeof rows !== 'function'
-    const answer = isWhole ? await rows : await rows(query)
-    if (!isLatest()) return
+    const answer = await this.#rows.find(this.#query, from)
+    if (!isLatest()) return undefined
     this.#isSearching = false
-    if ('ok' in answer && !answer.ok) this.#note(answer.message)
-    else this.#offer(this.#ranked('ok' in answer ? answer.data : answer, words, isWhole), words)
+    if (answer.ok) this.#hasMore = answer.data.hasMore
+    return answer
   }
 
-  #ranked(rows: readonly T[], words: readonly string[], isWhole: boolean): T[] {
-    const { rank } = this.#settings
-    const rankOf = (row: T, i: number) => {
-      if (rank) return rank(row, words)
-      return isWhole ? matchRank(this.#comparable(rows, i), words) : 0
-    }
-    return rows
-      .map((row, i) => ({ row, rank: rankOf(row, i) }))
-      .filter((match): match is { row: T; rank: number } => match.rank !== null)
-      .sort((a, b) => a.rank - b.rank)
-      .map(({ row }) => row)
-  }
-
-  #comparable(rows: readonly T[], i: number): Comparable {
-    const { show } = this.#settings
-    this.#comparables ??= rows.map((row) => comparable(show(row)))
-    return this.#comparables[i] as Comparable
-  }
-
-  #offer(matches: T[], words: readonly string[]): void {
-    const { nothing = 'لا توجد نتائج مطابقة.', limit = 50, hint, more, show } = this.#settings
-    if (matches.length === 0) {
-      this.#note(nothing)
+  #offer({ rows, named }: Found<T>): void {
+    const { nothing = 'لا توجد نتائج مطابقة.', limit = rows.length, more } = this.#settings
+    const { hint, show, takesBest } = this.#settings
+    if (rows.length === 0) {
+      this.#say(nothing)
       return
     }
-    const rows = matches.slice(0, limit)
-    const options = rows.map((row, i) => this.#option(show(row), i, words))
-    const rest = matches.length > limit && more?.(limit, matches.length)
-    this.#draw(html`${remark(hint?.())}${options}${remark(rest)}`, rows)
-    const chosenAt = rows.findIndex((row) => show(row).id === this.#choiceId.value)
-    if (chosenAt >= 0 || words.length > 0) this.#highlight(Math.max(chosenAt, 0))
+    const last = rows.length > limit ? more?.(limit, rows.length) : ''
+    this.#show(rows.slice(0, limit), { first: hint?.(), last })
+    const held = this.#choiceId.value
+    const heldAt = held ? this.#listed.findIndex((row) => show(row).id === held) : -1
+    const isPlain = rows.length === 1 || named === 1 || (takesBest && this.#query !== '')
+    if (heldAt >= 0 || isPlain) this.#highlight(Math.max(heldAt, 0))
   }
 
-  #option({ name, code, note }: PickerOption, i: number, words: readonly string[]): Html {
-    return html`<div class="picker-option" id="${this.#list.id}-${i}" role="option" aria-selected="false"
-      ><span class="picker-name">${highlight(name, words)}</span
-      >${code && html`<bdi class="picker-code">${highlight(code, words)}</bdi>`}
-      ${note && html`<span class="picker-note">${highlight(note, words)}</span>`}</div>`
+  #say(text: string): void {
+    this.#show([], { first: text })
   }
 
-  #note(text: string): void {
-    this.#draw(html`<div class="picker-empty">${text}</div>`, [])
-  }
-
-  #draw(content: Html, rows: T[]): void {
+  #show(rows: T[], remarks: Remarks): void {
+    const words = searchWords(this.#query)
     this.#listed = rows
-    this.#highlighted = -1
-    render(this.#list, content)
-    this.#list.hidden = false
+    this.#list.offer(rows.length, (position) => this.#option(position, words), remarks)
     this.#input.ariaExpanded = 'true'
     this.#input.removeAttribute('aria-activedescendant')
   }
 
-  get #options(): Element[] {
-    return [...this.#list.querySelectorAll('.picker-option')]
+  #option(position: number, words: readonly string[]): Html {
+    const { name, code, note, figures } = this.#settings.show(this.#listed[position] as T)
+    return html`<div class="picker-option" id="${this.#list.element.id}-${position}" role="option" aria-selected="false"
+      ><span class="picker-name">${highlight(name, words)}</span
+      >${code && html`<bdi class="picker-code">${highlight(code, words)}</bdi>`}
+      ${(note || figures) && html`<span class="picker-note"><span>${highlight(note ?? '', words)}</span> <span>${figures}</span></span>`}</div>`
   }
 
-  /** Goes round at both ends. */
   #highlight(position: number): void {
-    if (this.#listed.length === 0) return
-    const options = this.#options
-    options[this.#highlighted]?.setAttribute('aria-selected', 'false')
-    this.#highlighted = (position + this.#listed.length) % this.#listed.length
-    const option = options[this.#highlighted] as HTMLElement
-    option.ariaSelected = 'true'
-    option.scrollIntoView({ block: 'nearest' })
-    this.#input.setAttribute('aria-activedescendant', option.id)
+    const option = this.#list.highlight(position)
+    if (option) this.#input.setAttribute('aria-activedescendant', option.id)
   }
 }
-
-const remark = (text: string | false | undefined): Html | false =>
-  Boolean(text) && html`<div class="picker-empty">${text}</div>`

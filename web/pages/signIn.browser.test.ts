@@ -51,7 +51,7 @@ test('the sign-in page says what is wrong, and remembers who was here as long as
   for (const question of ['setup/status', 'auth/validate-saved-identity']) {
     await page.route(`**/api/${question}`, (route) => route.fulfill(failure), { times: 1 })
     await page.reload({ waitUntil: 'networkidle' })
-    assert.deepEqual(await values(), [COMPANY_EMAIL, 'admin', ''], question)
+    await becomes(values, [COMPANY_EMAIL, 'admin', ''], question)
   }
 
   await page.locator('#rememberMe').uncheck()

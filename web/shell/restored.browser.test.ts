@@ -4,6 +4,7 @@ import { createBackup } from '../../src/backup/create.ts'
 import { restoreBackup } from '../../src/backup/restore.ts'
 import { closeDatabase, db } from '../../src/db/connections.ts'
 import { ADMIN, openPage, PASSWORD, startServer } from '../../tests/harness.ts'
+import { becomes } from '../../tests/until.ts'
 
 it('whoever was away during a restore hears of it, and saves nothing into other books', async () => {
   const server = await startServer()
@@ -26,6 +27,6 @@ it('whoever was away during a restore hears of it, and saves nothing into other 
   await page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' }).waitFor()
   await page.locator('.modal-footer .btn-primary').click()
   await page.locator('.modal-content').getByText('استُعيدت من نسخة احتياطية بعد أن فُتحت هذه الصفحة').waitFor()
-  assert.equal(await page.locator('#prod-name').inputValue(), 'كُتب قبل الاستعادة')
+  await becomes(() => page.locator('#prod-name').inputValue(), 'كُتب قبل الاستعادة')
   assert.equal(db.get("SELECT 1 FROM products WHERE name = 'كُتب قبل الاستعادة'"), undefined)
 })

@@ -390,7 +390,7 @@ describe('a session that ends under typed input', () => {
     await answer(page, PASSWORD)
     await question(page).getByText('اسم المستخدم هذا صار لمستخدم آخر').waitFor()
     await becomes(sessions, before)
-    assert.equal(await page.evaluate(() => localStorage.qorvelium_user), undefined)
+    await becomes(() => page.evaluate(() => localStorage.qorvelium_user), undefined)
     rename(CLERK, 'clerk')
     rename(ADMIN, username)
     await answer(page, PASSWORD)
@@ -883,9 +883,9 @@ describe('changes by others', () => {
     const { page, beat } = await openWithStream('#/sales')
     const notice = page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' })
     for (let i = 0; i < 2; i++) await beat('one 7')
-    assert.equal(await notice.count(), 0)
+    await becomes(() => notice.count(), 0)
     await beat('one 8')
-    assert.equal(await notice.count(), 1)
+    await becomes(() => notice.count(), 1)
   })
 
   it('arrive on one connection for all pages of a browser, which has no more than six', async () => {

@@ -36,7 +36,7 @@ it('open pages follow the company to a closed year, back, and to another active 
   await turn('fy_2025/view')
   await notice(sales).waitFor()
   await becomes(isOnReturns, 'true')
-  assert.equal(await newInvoice(sales).count(), 0)
+  await becomes(() => newInvoice(sales).count(), 0)
   const stock = await open('inventory/documents')
   await notice(stock).waitFor()
   await becomes(isHeard, 2)

@@ -3,6 +3,7 @@ import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { and, containing, inList, limitTo } from '../../db/sql.ts'
+import { findInvoice } from '../invoices/invoices.ts'
 import type { ListedInvoice } from '../invoices/reading.ts'
 import { type Filters, paging } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
@@ -109,7 +110,10 @@ export function returnedByLine(side: TradeSide, invoiceId: string): Map<string, 
   return new Map(rows.map((row) => [row.line_id, row]))
 }
 
-/** The invoices against which something can be returned, the latest first, also those that came back whole. */
+/**
+ * The invoices against which something can be returned, also those that came back whole: the one whose number is looked
+ * for, then the latest.
+ */
 export function searchInvoicesForReturn(
   companyId: string,
   side: TradeSide,
@@ -140,14 +144,13 @@ export function searchInvoicesForReturn(
 
 function pageOfInvoices(companyId: string, side: TradeSide, filters: Filters) {
   const { parties, partyId, partyName, invoices } = side
+  const text = textOf(filters.search || filters.q || filters.query)
+  const named = text ? findInvoice(companyId, side, text) : undefined
   const columns = ['invoice.invoice_number', `invoice.${partyName}`, 'invoice.notes']
   const wanted = and(
     { sql: 'invoice.company_id = ?', params: [companyId] },
     inList('invoice.status', BOOKED_INVOICE),
-    containing(
-      [...columns, 'party.name', 'party.code', 'party.phone'],
-      textOf(filters.search || filters.q || filters.query),
-    ),
+    containing([...columns, 'party.name', 'party.code', 'party.phone'], text),
   )
   const rows = limitTo(paging(filters, 20, 50))
   return {
@@ -155,7 +158,8 @@ function pageOfInvoices(companyId: string, side: TradeSide, filters: Filters) {
       FROM ${invoices.table} invoice
       LEFT JOIN ${parties} party ON party.id = invoice.${partyId} AND party.company_id = invoice.company_id
       WHERE ${wanted.sql}
-      ORDER BY invoice.invoice_date DESC, invoice.created_at DESC, invoice.rowid DESC ${rows.sql}`,
-    params: [...wanted.params, ...rows.params],
+      ORDER BY ${named ? 'invoice.id = ? DESC,' : ''}
+        invoice.invoice_date DESC, invoice.created_at DESC, invoice.rowid DESC ${rows.sql}`,
+    params: [...wanted.params, ...(named ? [named.id] : []), ...rows.params],
   }
 }

@@ -127,12 +127,12 @@ test('an opened inquiry stays open, with what is typed in it, until it is delete
     return dialog(page).getByRole('button', { name: 'حذف الاستفسار' }).click()
   }
   await answer(false)
-  assert.equal(await notes.inputValue(), 'لم يُحفظ بعد')
+  await becomes(() => notes.inputValue(), 'لم يُحفظ بعد')
   const refusal = { status: 404, json: { success: false, message: 'طلب الاستفسار غير موجود.' } }
   await page.route('**/superadmin/inquiries/*', (route) => route.fulfill(refusal), { times: 1 })
   await answer(true)
   await dialog(page).getByText('طلب الاستفسار غير موجود.').waitFor()
-  assert.equal(await notes.inputValue(), 'لم يُحفظ بعد')
+  await becomes(() => notes.inputValue(), 'لم يُحفظ بعد')
   await answer(true)
   await toast(page, 'تم حذف طلب الاستفسار بنجاح.')
   await notes.waitFor({ state: 'detached' })

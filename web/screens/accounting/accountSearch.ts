@@ -14,7 +14,8 @@ export function accountOption({
     id,
     code,
     name: name_ar,
-    note: [english, balance_text].filter(Boolean).join(' · '),
+    note: english,
+    figures: balance_text,
     chosenText: `${code} — ${name_ar}${english && ` (${english})`} [${balance_text}]`,
   }
 }
@@ -34,6 +35,6 @@ export function accountRank(account: AccountWithBalance, words: readonly string[
   const names = comparableOf(account)
   if (matchRank(names, words) === null) return null
   const query = words.join(' ')
-  if (names.code.startsWith(query)) return 0
+  if (names.codes[0]?.startsWith(query)) return 0
   return names.name.startsWith(query) ? 1 : 2
 }

@@ -76,7 +76,7 @@ it('shows a voucher in its list as soon as it is recorded', async () => {
   await page.locator('[name=amount]').fill('250')
   await page.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()
   await page.locator('tbody tr', { hasText: 'REC-2026-0001' }).waitFor()
-  assert.equal(await openTab().innerText(), 'سندات القبض والصرف')
+  await becomes(() => openTab().innerText(), 'سندات القبض والصرف')
 })
 
 it('works in the period that the user has chosen, for as long as it takes entries', async () => {

@@ -125,7 +125,7 @@ it('Whoever looks whether another period suits him keeps his own, and sees what 
   await page.fill('#managerPassword', 'سر')
   await press('تأكيد إغلاق الفترة')
   await period.locator('option:disabled', { hasText: 'فترة 10' }).waitFor({ state: 'attached' })
-  assert.match(await period.locator('option:checked').innerText(), /فترة 8/)
+  await becomes(() => period.locator('option:checked').innerText(), /فترة 8/)
 
   addEntry('2026-11-10', { status: 'DRAFT' })
   await press('استعراض وتعديل الفترات')

@@ -31,9 +31,9 @@ export const employeePicker = (
     nothing: missingRight('tenant/employees') ?? 'لا يوجد موظفون مطابقون للبحث',
     rows,
     show: (employee) => {
-      const { id, name, code, name_en, department_name, position_title, phone } = employee
+      const { id, name, code, name_en, department_name, position_title, phone, national_id } = employee
       const notes = [lastDay(employee), name_en, department_name, position_title, phone]
-      return { id, name, code, note: notes.filter(Boolean).join(' | ') }
+      return { id, name, code, numbers: [phone, national_id], note: notes.filter(Boolean).join(' | ') }
     },
     onChoose,
   })

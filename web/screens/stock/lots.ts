@@ -28,6 +28,7 @@ import {
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { stockChanged } from './changes.ts'
+import { productOption } from './productOption.ts'
 
 const QUALITY: Words = {
   RELEASED: { text: 'مفرج عنه للتداول', tone: 'success' },
@@ -174,7 +175,7 @@ const productPicker = (products: readonly Product[]) =>
     nothing: 'لا توجد منتجات مطابقة للبحث',
     required: true,
     rows: products,
-    show: ({ id, sku, name }) => ({ id, name, code: sku }),
+    show: (product) => productOption(product),
   })
 
 const warehouseField = (warehouses: readonly Warehouse[]): Html =>

@@ -63,6 +63,29 @@ it('a warehouse and a product are made, with pack prices that follow', async () 
   await rowOf('كابل نحاس').getByText('1 لفة = 12 قطعة').waitFor()
 })
 
+it('a receipt keeps its product while its warehouse is changed, however fast', async () => {
+  await page.getByRole('button', { name: 'سند إضافة مخزنية' }).click()
+  const warehouse = dialog().getByLabel('المستودع المستلم')
+  await warehouse.selectOption({ label: 'المخزن الرئيسي (WH-A)' })
+  await choose('الصنف / المنتج', 'كابل')
+  const answers = Promise.withResolvers<void>()
+  await page.route('**/voucher-products*', async (route) => {
+    await answers.promise
+    await route.continue()
+  })
+  await warehouse.selectOption({ label: 'مخزن الفرع (WH-B)' })
+  await warehouse.selectOption({ label: 'المخزن الرئيسي (WH-A)' })
+  answers.resolve()
+  const product = dialog().getByRole('combobox', { name: 'الصنف / المنتج' })
+  await becomes(() => product.inputValue(), 'كابل نحاس')
+  await page.unroute('**/voucher-products*')
+  await warehouse.selectOption({ index: 0 })
+  await dialog().getByText('يرجى اختيار مستودع الاستلام أولاً').waitFor()
+  await warehouse.selectOption({ label: 'مخزن الفرع (WH-B)' })
+  await becomes(() => product.inputValue(), '')
+  await press('إلغاء')
+})
+
 it('goods come in, go out and move on; a draft whose posting fails is stored once', async () => {
   await page.getByRole('button', { name: 'سند إضافة مخزنية' }).click()
   await dialog().getByLabel('المستودع المستلم').selectOption({ label: 'المخزن الرئيسي (WH-A)' })
@@ -179,5 +202,5 @@ it('whoever sees no fiscal years gets the ledger of the year at which the compan
   await seller.getByText('إجمالي الحركات المسجلة في الفترة').waitFor()
   const shown = ['#ledger-from', '#ledger-to'].map((day) => seller.inputValue(day))
   assert.deepEqual(await Promise.all(shown), ['2026-01-01', '2026-12-31'])
-  assert.equal(await seller.locator('#ledger-year').innerText(), old?.name)
+  await becomes(() => seller.locator('#ledger-year').innerText(), old?.name)
 })

@@ -166,9 +166,9 @@ it('money is taken for an open invoice, looked at, and taken back', async () => 
   await open.getByRole('button', { name: 'سند قبض' }).click()
   await page.getByText('سداد مرتبط بفاتورة مبيعات رقم:').waitFor()
   const amount = page.locator('[name=amount]')
-  assert.equal(await amount.inputValue(), '114')
-  assert.equal(
-    await page.locator('#pmt-account-search-input').count(),
+  await becomes(() => amount.inputValue(), '114')
+  await becomes(
+    () => page.locator('#pmt-account-search-input').count(),
     0,
     'Nobody has an account to be chosen.',
   )
@@ -277,11 +277,11 @@ it('a seller without a right to the accounts takes money on account, also for an
   await seller.getByText('الرصيد الحالي: ').waitFor()
   const offered = seller.locator('[name=invoiceId] option', { hasText: old.data.invoice_number })
   await offered.waitFor({ state: 'attached' })
-  assert.match((await seller.locator('[name=notes]').getAttribute('placeholder')) ?? '', /مكتبة النور/)
+  await becomes(() => seller.locator('[name=notes]').getAttribute('placeholder'), /مكتبة النور/)
   const amount = seller.locator('[name=amount]')
   await amount.fill('1,000')
   await seller.locator('[name=invoiceId]').selectOption({ index: 1 })
-  assert.equal(await amount.inputValue(), '1,000')
+  await becomes(() => amount.inputValue(), '1,000')
   await seller.locator('[name=invoiceId]').selectOption('')
   await amount.fill('100')
   await seller.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()

@@ -109,15 +109,19 @@ export class LineGrid {
   #addRow(line?: JournalLine): HTMLTableRowElement {
     const row = document.createElement('tr')
     render(row, cells(this.#words, line))
+    const accounts = this.#accounts
     const picker = createPicker<AccountWithBalance>({
       id: `line-${++this.#rowsMade}`,
       name: 'account_id',
       label: this.#words.account,
       placeholder: 'ابحث برقم أو اسم الحساب...',
       nothing: 'لا توجد حسابات مطابقة للبحث أو أن الحساب رئيسي غير قابل للترحيل',
-      rows: () => this.#accounts.offered,
+      get rows() {
+        return accounts.offered
+      },
       show: chosenOption,
       rank: accountRank,
+      takesBest: true,
       stored: line && storedOption(line),
       next: () => inputOf(row, 'debit'),
       onChoose: () => this.#showBalance(row),

@@ -171,7 +171,7 @@ function accountPicker({ accounts, account }: GeneralLedgerResult) {
     rows: accounts,
     show: accountOption,
     rank: accountRank,
-    limit: Number.POSITIVE_INFINITY,
+    takesBest: true,
     chosen,
     // A group that is opened from a report cannot be chosen here, but it is what is shown.
     stored: account && { id: account.id, name: `${account.code} — ${account.name_ar}` },

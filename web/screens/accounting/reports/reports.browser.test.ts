@@ -97,5 +97,5 @@ it('An account is left again, and the next one searched for at once', async () =
   await page.getByRole('button', { name: 'إلغاء اختيار الحساب' }).click()
   await page.getByText('يرجى اختيار حساب مالي').waitFor()
   await page.locator('#gl-account:focus').waitFor()
-  assert.equal(await page.inputValue('#gl-account'), '')
+  await becomes(() => page.inputValue('#gl-account'), '')
 })

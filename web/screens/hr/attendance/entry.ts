@@ -82,8 +82,8 @@ export function previewOf(
     ${isOvernight && html`<div>وردية ليلية ممتدة بعد منتصف الليل.</div>`}`
 }
 
-const shiftText = ({ name, start_time, end_time }: WorkShift): string =>
-  `${name} (${start_time} - ${end_time})`
+const shiftText = ({ name, start_time, end_time, is_default, is_overnight }: WorkShift): string =>
+  `${name} (${start_time} - ${end_time})${is_default ? ' ⭐' : ''}${is_overnight ? ' 🌙' : ''}`
 
 async function openAttendanceModal(): Promise<void> {
   const [staff, all] = await Promise.all([loadAttendants(), loadRows<WorkShift>('work-shifts')])

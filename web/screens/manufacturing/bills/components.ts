@@ -17,6 +17,7 @@ import {
   selectOptions,
   showToast,
 } from '../../../kit/index.ts'
+import { productOption } from '../../stock/productOption.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { type Component, componentFigures } from './estimate.ts'
 
@@ -176,18 +177,11 @@ export class BomComponents {
       placeholder: '-- اختر مادة خام / مكون --',
       required: true,
       rows: offeredFor(category, this.#products),
-      show: ({ id, name, sku, barcode, item_type, cost_price }) => ({
-        id,
-        name,
-        code: sku,
-        note: [
-          barcode && `[${barcode}]`,
-          item_type === 'PACKAGING' ? 'تعبئة وتغليف' : MATERIALS[item_type],
-          moneyText(cost_price),
-        ]
-          .filter(Boolean)
-          .join(' | '),
-      }),
+      show: (product) => {
+        const { item_type, cost_price } = product
+        const kind = item_type === 'PACKAGING' ? 'تعبئة وتغليف' : MATERIALS[item_type]
+        return productOption(product, moneyText(cost_price), kind)
+      },
       chosen,
       onChoose: (product) => this.#take(row, product),
     })

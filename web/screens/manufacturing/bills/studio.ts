@@ -28,7 +28,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { formatProductUnit } from '../../stock/units.ts'
+import { productOption } from '../../stock/productOption.ts'
 import { ITEM_TYPES } from '../../stock/wording.ts'
 import { manufacturingChanged } from '../changes.ts'
 import { BomComponents, type SentComponent } from './components.ts'
@@ -149,15 +149,14 @@ function finishedProductPicker(
     placeholder: 'ابحث بالاسم، SKU، أو الباركود...',
     nothing: 'لم يتم العثور على أي منتج مطابق للبحث',
     rows: [...products.filter(isMade), ...products.filter((product) => !isMade(product))],
-    show: ({ id, name, sku, barcode, item_type, unit }) => ({
-      id,
-      name,
-      code: sku || 'بدون SKU',
-      note: [barcode && `[${barcode}]`, typeName(item_type), unit && `(${formatProductUnit(unit)})`]
-        .filter(Boolean)
-        .join(' '),
-      chosenText: `${name} [${typeName(item_type)}] (${sku || 'بدون كود'})`,
-    }),
+    show: (product) => {
+      const { name, sku, item_type } = product
+      return {
+        ...productOption(product, '', typeName(item_type)),
+        code: sku || 'بدون SKU',
+        chosenText: `${name} [${typeName(item_type)}] (${sku || 'بدون كود'})`,
+      }
+    },
     chosen: products.find(({ id }) => id === bom?.finished_product_id),
     stored: bom && { id: bom.finished_product_id, name: bom.finished_product_name },
     onChoose,

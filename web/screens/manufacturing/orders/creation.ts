@@ -108,6 +108,7 @@ function bomPicker(bills: readonly ListedBom[], onChoose: () => unknown): Picker
         id,
         name: product,
         code: sku || code || 'بدون SKU',
+        numbers: [code, finished_product_barcode],
         note: [
           finished_product_barcode && `[${finished_product_barcode}]`,
           `${name} (${code}) — ${versionOf(bom)}`,

@@ -4,6 +4,7 @@ import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouse
 import { moneyText } from '../../../engines/index.ts'
 import { badge, numberText, PRINT_TOOL, type Tone, toolButton } from '../../../frame/index.ts'
 import {
+  type Answer,
   act,
   bidi,
   callApi,
@@ -24,6 +25,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { periodFields, queryOf, readPeriod } from '../../accounting/reports/parts.ts'
+import { productOption } from '../../stock/productOption.ts'
 import { type Movement, type MovementReport, movementCells, TITLE } from './report.ts'
 
 /** Without dates the report covers the fiscal year that is looked at. */
@@ -136,18 +138,32 @@ function filterFields({ warehouse, filters }: MovementReport, warehouses: readon
     <button class="btn">${icon('search')}عرض التقرير</button>`
 }
 
-/** Products are many, so the server looks for them. */
+/** Products are many, so they are loaded when somebody first comes to look for one. */
 function productPicker({ product }: MovementReport): HTMLElement {
-  return createPicker<ProductAnswer>({
+  let products: Promise<Answer<ProductAnswer[]>> | undefined
+  const ask = async () => {
+    const answer = await callApi<ProductAnswer[]>('GET', 'tenant/products')
+    if (!answer.ok) products = undefined
+    return answer
+  }
+  const load = () => {
+    products ??= ask()
+    return products
+  }
+  const { element } = createPicker<ProductAnswer>({
     id: 'movement-product',
     name: 'productId',
     label: 'الصنف / المنتج (اختياري)',
     placeholder: '-- كافة الأصناف والمنتجات --',
     nothing: 'لا توجد منتجات مطابقة للبحث',
-    rows: (search) => callApi('GET', `tenant/products${queryOf({ search })}`),
-    show: ({ id, name, sku }) => ({ id, name, code: sku }),
+    get rows() {
+      return load()
+    },
+    show: (one) => productOption(one),
     stored: product,
-  }).element
+  })
+  element.addEventListener('focusin', load)
+  return element
 }
 
 /** The element that the workspace has given to this tab. */

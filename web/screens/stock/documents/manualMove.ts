@@ -18,6 +18,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { stockChanged } from '../changes.ts'
+import { productOption } from '../productOption.ts'
 
 const TYPES = [
   { id: 'IN', name: 'وارد للمخزن (+)' },
@@ -37,12 +38,7 @@ async function openStockMoveModal(): Promise<void> {
     nothing: 'لا توجد منتجات مطابقة للبحث',
     required: true,
     rows: loadGoods(),
-    show: ({ id, name, sku, stock_quantity }) => ({
-      id,
-      name,
-      code: sku,
-      note: `رصيد: ${numberText(stock_quantity)}`,
-    }),
+    show: (product) => productOption(product, `رصيد: ${numberText(product.stock_quantity)}`),
   })
   const saved = await openForm<{ productId: string; type: string; quantity: string; notes: string }, unknown>(
     {

@@ -28,6 +28,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
+import { productOption } from '../productOption.ts'
 import { formatProductUnit } from '../units.ts'
 
 interface Line {
@@ -86,12 +87,8 @@ class TransferLines {
       more: (shown, all) => `عرض أول ${shown} صنفاً من أصل ${all}. اكتب في البحث للمزيد.`,
       hint: () => (this.#hasSource ? '' : 'يرجى اختيار المستودع المصدر لعرض الرصيد المتاح بدقة.'),
       rows: this.#products,
-      show: ({ id, name, sku, barcode, category }) => ({
-        id,
-        name,
-        code: sku,
-        note: [barcode && `[${barcode}]`, category, this.#heldText(id)].filter(Boolean).join(' '),
-      }),
+      takesBest: true,
+      show: (product) => productOption(product, this.#heldText(product.id), product.category),
       onChoose: (product) => {
         if (product && this.#isTaken(product, row)) {
           showToast(`الصنف (${product.name}) محدد بالفعل في سطر آخر. يرجى تعديل الكمية هناك.`, 'warning')

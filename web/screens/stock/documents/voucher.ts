@@ -26,6 +26,8 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
+import { productOption } from '../productOption.ts'
+import { formatProductUnit } from '../units.ts'
 
 interface VoucherProduct {
   id: string
@@ -108,6 +110,8 @@ class Voucher {
   readonly #texts: Texts
   #form!: HTMLFormElement
   #product: VoucherProduct | null = null
+  /** What was chosen when the warehouse was changed, until the products of the new one are there. */
+  #before: VoucherProduct | null = null
   /** The draft that has been stored when only its posting has failed. It is not stored again. */
   #stored: WarehouseDocument | undefined
 
@@ -138,7 +142,7 @@ class Voucher {
     const place = this.#place()
     const isLatest = latest(place)
     const warehouseId = this.#input('warehouseId').value
-    const before = this.#product
+    this.#before = warehouseId ? (this.#product ?? this.#before) : null
     this.#product = null
     render(place, notice('warning', 'info', html`${warehouseId ? 'جارٍ تحميل المنتجات...' : first}`))
     this.#tell()
@@ -147,11 +151,13 @@ class Voucher {
     const answer = await callApi<VoucherProduct[]>('GET', path)
     if (!isLatest() || !place.isConnected) return
     if (!answer.ok) return render(place, notice('danger', 'warning', html`${answer.message}`))
-    this.#offer(answer.data, before)
+    this.#offer(answer.data)
   }
 
-  #offer(rows: readonly VoucherProduct[], before: VoucherProduct | null): void {
+  #offer(rows: readonly VoucherProduct[]): void {
     const { hint, available, nothing, docType } = this.#texts
+    const before = this.#before
+    this.#before = null
     const held = before && rows.find(({ id }) => id === before.id)
     const isGone = before && !held && docType === 'ISSUE'
     if (isGone) showToast('تم إلغاء اختيار الصنف لعدم وجود رصيد متاح في المستودع المحدد.', 'warning')
@@ -162,14 +168,9 @@ class Voucher {
       placeholder: hint,
       nothing,
       rows,
-      limit: Number.POSITIVE_INFINITY,
       chosen,
-      show: ({ id, name, sku, barcode, unit, available_stock }) => ({
-        id,
-        name,
-        code: sku,
-        note: `${barcode ? `[${barcode}] ` : ''}${available}: ${available_stock} ${unit ?? ''}`,
-      }),
+      show: (product) =>
+        productOption(product, `${available}: ${product.available_stock} ${formatProductUnit(product.unit)}`),
       onChoose: (product) => this.#choose(product),
     })
     this.#place().replaceChildren(picker.element)

@@ -126,14 +126,16 @@ interface Party {
   code: string
   name: string
   phone?: string | null
+  tax_number?: string | null
+  national_id?: string | null
   balance?: number
 }
 
-function partyOption({ id, name, code, phone, balance }: Party): PickerOption {
-  const facts = [phone && `هاتف: ${phone}`, balance !== undefined && `رصيد: ${moneyText(balance)}`].filter(
-    Boolean,
-  )
-  return { id, name, code, note: facts.join(' | '), about: [code, ...facts].join(' | ') }
+function partyOption({ id, name, code, phone, tax_number, national_id, balance }: Party): PickerOption {
+  const note = phone && `هاتف: ${phone}`
+  const figures = balance === undefined ? '' : `رصيد: ${moneyText(balance)}`
+  const numbers = [phone, tax_number, national_id]
+  return { id, name, code, numbers, note, figures, about: [code, note, figures].filter(Boolean).join(' | ') }
 }
 
 interface Warehouse {

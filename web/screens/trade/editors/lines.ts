@@ -16,6 +16,7 @@ import {
   render,
   typedNumber,
 } from '../../../kit/index.ts'
+import { productOption } from '../../stock/productOption.ts'
 import type { Side } from '../sides.ts'
 import { baseRate, chosenOf, type UnitOption, unitOptions, unitSelectOptions } from './units.ts'
 
@@ -179,12 +180,7 @@ export class InvoiceLines {
       label: 'المنتج',
       placeholder: 'اختر صنفاً أو اكتب بنداً',
       rows: this.#products,
-      show: (one) => ({
-        id: one.id,
-        name: one.name,
-        code: one.sku,
-        note: moneyText(baseRate(this.#side, one)),
-      }),
+      show: (one) => productOption(one, moneyText(baseRate(this.#side, one))),
       chosen: product,
       stored: line?.product_id ? { id: line.product_id, name: line.product_name ?? line.description } : null,
       onChoose: (one) => one && this.#take(row, one),

@@ -52,6 +52,9 @@ interface Fields {
   asDraft: boolean
 }
 
+/** So many invoices are asked for at a time. */
+const PART = 25
+
 const METHODS = [
   { id: 'CASH', name: 'نقداً بالخزينة (Cash)' },
   { id: 'BANK', name: 'تحويل بنكي (Bank Transfer)' },
@@ -117,15 +120,19 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
     id: `${texts.prefix}-invoice-search`,
     name: 'invoice',
     placeholder: texts.invoiceHint,
-    rows: (query) =>
-      callApi('GET', `tenant/${paths.invoices}/search?limit=25&q=${encodeURIComponent(query)}`),
+    rows: (query, from) =>
+      callApi(
+        'GET',
+        `tenant/${paths.invoices}/search?limit=${PART}&offset=${from}&q=${encodeURIComponent(query)}`,
+      ),
+    part: PART,
     show: (row) => ({
       id: row.id,
       name: `${row.invoice_number} — ${row[`${party}_name`] || nobody}`,
       code: row.invoice_date,
-      note: [row.warehouse_name, moneyText(row.total_amount), row.eligibility_label]
-        .filter(Boolean)
-        .join(' | '),
+      numbers: [row.invoice_number],
+      note: row.warehouse_name,
+      figures: `${moneyText(row.total_amount)} | ${row.eligibility_label}`,
     }),
     stored: invoiceId ? { id: invoiceId, name: '...' } : null,
     onChoose: (row) => void choose(row?.id ?? ''),

@@ -39,7 +39,8 @@ export function accountOption({ id, code, name_ar, type, category, balance }: Co
     id,
     code,
     name: name_ar,
-    note: inLine(kind && `${kind}${category ? ` (${category})` : ''}`, `الرصيد: ${moneyText(balance)}`),
+    note: kind && `${kind}${category ? ` (${category})` : ''}`,
+    figures: `الرصيد: ${moneyText(balance)}`,
     chosenText: `${code} - ${name_ar}`,
     about: inLine(kind, `الرصيد الحالي: ${moneyText(balance)}`),
   }

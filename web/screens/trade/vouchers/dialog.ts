@@ -116,11 +116,10 @@ async function openVoucher(
     name: 'counterAccountId',
     placeholder: kind.hint,
     nothing: 'لا يوجد حساب مطابق للبحث',
-    limit: 30,
     rows: searchable,
     show: accountOption,
+    takesBest: true,
     rank: (row, words) => {
-      if (words.length === 0) return 0
       const score = accountScore(row, words.join(' '))
       return score > 0 ? -score : null
     },

@@ -1,0 +1,149 @@
+/** Every field in which somebody searches for a record: all that fit can be reached, and a code means whose it is. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import type { Locator } from 'playwright-core'
+import { db } from '../src/db/connections.ts'
+import { createEmployee } from '../src/hr/employees/maintenance.ts'
+import { createAccount } from '../src/ledger/chart/maintenance.ts'
+import { createBom } from '../src/manufacturing/bills/maintenance.ts'
+import { CUSTOMERS, SUPPLIERS } from '../src/parties/kinds.ts'
+import { createParty } from '../src/parties/maintenance.ts'
+import { createProduct } from '../src/stock/products/creation.ts'
+import { createWarehouse } from '../src/stock/warehouses/maintenance.ts'
+import { createInvoice } from '../src/trading/invoices/creation.ts'
+import { SIDES } from '../src/trading/sides.ts'
+import { fillBelievableYear } from './demoYear.ts'
+import { startServer } from './harness.ts'
+import { ctxOf } from './users.ts'
+import { DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
+
+declare function settled(): Promise<void>
+
+const ctx = ctxOf()
+
+/** A code, and another number of the same record. Those of all other records of its kind only begin so. */
+const CODE = '7077'
+const NUMBER = '8088'
+const MEANT = 'المقصود'
+const RECORDS = 60
+
+/** The oldest of each kind has the code itself, so that it stands last in lists that begin with the latest. */
+function fillCompany(): void {
+  const warehouse = createWarehouse(ctx, { name: 'المخزن الرئيسي' }).id
+  const goods = { warehouse_ids: [warehouse], warehouse_id: warehouse, stock_quantity: 5 }
+  // Its price and its stock are no code of it.
+  const sugar = createProduct(ctx, {
+    ...goods,
+    name: 'سكر',
+    sale_price: 7077,
+    cost_price: 7077,
+    stock_quantity: 7077,
+  })
+  for (let i = 0; i < RECORDS; i++) {
+    const rest = i === 0 ? '' : String(10 + i)
+    const name = i === 0 ? MEANT : `غيره ${i}`
+    const [code, number] = [CODE + rest, NUMBER + rest]
+    createAccount(ctx, { code, name_ar: name, type: 'ASSET' })
+    createEmployee(ctx, { code, name, national_id: number, hire_date: '2020-01-01' })
+    const product = createProduct(ctx, {
+      ...goods,
+      sku: code,
+      name,
+      barcode: number,
+      item_type: 'FINISHED_GOODS',
+    })
+    createBom(ctx, {
+      ...{ code: `B${code}`, name, finishedProductId: product.id, yieldQuantity: 1, outputUnit: 'piece' },
+      items: [{ rawMaterialId: sugar.id, quantity: 1 }],
+    })
+    for (const [side, kind] of [
+      [SIDES.sales, CUSTOMERS],
+      [SIDES.purchases, SUPPLIERS],
+    ] as const) {
+      const party = createParty(ctx, kind, { code, name, tax_number: number })
+      createInvoice(ctx, side, {
+        ...{ invoice_number: code, [side.partyId]: party.id, invoice_date: '2026-03-01', auto_post: true },
+        items: [{ description: 'توصيل', quantity: 1, [side.rate]: 10 }],
+      })
+    }
+  }
+}
+
+fillBelievableYear()
+db.transaction(fillCompany)
+const { url } = await startServer()
+
+interface Found {
+  /** What is listed once somebody has scrolled to the end. */
+  names: string[]
+  /** What the Enter key would take. */
+  taken: string | null | undefined
+}
+
+async function search(field: Locator, text: string): Promise<Found> {
+  // A list that was open would still hold the rows of an earlier search.
+  await field.blur()
+  await field.fill(text)
+  const list = field.locator('xpath=..').locator('.picker-list')
+  await list.filter({ hasNotText: 'جاري البحث...' }).waitFor()
+  return list.evaluate(async (element) => {
+    const names = () => [...element.querySelectorAll('.picker-name')].map((name) => name.textContent)
+    const taken = element.querySelector('[aria-selected=true]')?.textContent
+    for (let seen = ''; seen !== `${element.scrollHeight} ${names()}`; ) {
+      seen = `${element.scrollHeight} ${names()}`
+      element.scrollTop = element.scrollHeight
+      await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))
+      await settled()
+    }
+    return { names: names(), taken }
+  })
+}
+
+const faults: string[] = []
+const searched = new Set<string>()
+
+/** Tries the pickers that are on screen. Those in the lines of a table are alike. */
+async function tryPickers({ page }: Walker, place: string): Promise<void> {
+  const inputs = page.locator(`${(await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN} .picker-input`)
+  for (const id of await inputs.evaluateAll((all) => all.map((input) => input.id))) {
+    const picker = `${place}: ${id.replace(/\d+$/, '')}`
+    if (searched.has(picker)) continue
+    searched.add(picker)
+    const field = page.locator(`#${id}`)
+    for (const text of [CODE, NUMBER]) {
+      const { names, taken } = await search(field, text)
+      // Accounts and invoices have no other number.
+      if (text === NUMBER && names.length === 0) continue
+      const count = new Set(names).size
+      if (count !== RECORDS || names.length !== RECORDS) faults.push(`${picker} lists ${count} for ${text}`)
+      if (!names[0]?.includes(MEANT) || !taken?.includes(MEANT))
+        faults.push(`${picker} lists ${names[0]} first for ${text}, and takes ${taken}`)
+    }
+  }
+}
+
+/** Some offer nothing before a warehouse is chosen. */
+async function chooseLists({ page }: Walker): Promise<void> {
+  await page.locator(`${DIALOG} select:visible`).evaluateAll((lists) => {
+    for (const list of lists as HTMLSelectElement[]) {
+      if (list.value || list.options.length < 2) continue
+      list.selectedIndex = 1
+      list.dispatchEvent(new Event('change', { bubbles: true }))
+    }
+    return settled()
+  })
+}
+
+const opened = new Set<string>()
+
+it('whoever has the code that is typed comes first, and all that fit can be reached', async () => {
+  await walkTabs(url, async (walker, tab) => {
+    await tryPickers(walker, tab)
+    await walker.openDialogs(opened, async (kind) => {
+      await chooseLists(walker)
+      await tryPickers(walker, `${tab}, ${kind}`)
+    })
+  })
+  assert.ok(searched.size >= 30, `Only these were found: ${[...searched]}`)
+  assert.deepEqual(faults, [])
+})
