@@ -60,17 +60,18 @@ export function getInventoryValuationReport(
 function holdingsOf(companyId: string, filter: { warehouseId?: string; productId?: string }): Holding[] {
   const year = getEffectiveFiscalYear(companyId)
   // Each year stands alone, in the ledger as well.
+  const quantity = `COALESCE(stock.${year ? 'held_in_year' : 'quantity'}, 0)`
   const held = year ? and({ sql: 'stock.is_latest AND stock.fiscal_year_id = ?', params: [year.id] }) : and()
   const { sql, params } = and(
     { sql: 'product.company_id = ?', params: [companyId] },
     equal('warehouse.id', filter.warehouseId),
     equal('product.id', filter.productId),
-    { sql: `${KEEPS_STOCK} OR stock.quantity <> 0`, params: [] },
+    { sql: `${KEEPS_STOCK} OR ${quantity} <> 0`, params: [] },
   )
   return db.all<Holding>(
     `SELECT product.id AS productId, product.name AS productName, product.sku, product.unit,
        warehouse.id AS warehouseId, warehouse.name AS warehouseName,
-       ROUND(COALESCE(stock.${year ? 'held_in_year' : 'quantity'}, 0), 4) AS quantityOnHand,
+       ROUND(${quantity}, 4) AS quantityOnHand,
        ${COST_IN_YEAR('product')} AS wacUnitCost
      FROM products product
      JOIN warehouses warehouse ON warehouse.company_id = product.company_id
