@@ -134,10 +134,10 @@ function printNothing(): void {
   globalThis.print = () => {}
 }
 
-/** Leaves a page undrawn, which saves a third of its time. All that it shows can be read and pressed as before. */
+/** Leaves a page undrawn on screen, which saves a third of its time. All that it shows can be read and pressed as before. */
 function leaveUndrawn(): void {
   const sheet = new CSSStyleSheet()
-  sheet.replaceSync('html { opacity: 0 }')
+  sheet.replaceSync('@media screen { html { opacity: 0 } }')
   document.adoptedStyleSheets.push(sheet)
 }
 
