@@ -8,6 +8,7 @@ const OPENED_BY_BROWSER = /^\/api\/events|\/(export|download|print)/
 
 /** Finds out who is calling. It answers nothing: a request without a valid session goes on without a user. */
 export function authenticate(ctx: Ctx): void {
+  Object.assign(ctx, { token: null, session: null, authError: null })
   try {
     const token = extractToken(ctx.req, ctx.path, ctx.query)
     const session = getSession(token)

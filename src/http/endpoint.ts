@@ -12,7 +12,7 @@ import { Refusal, type RefusalOptions } from './refusal.ts'
 import type { Run } from './routes.ts'
 import { type FieldTest, testedWhenRead } from './sent.ts'
 import { assertUnchanged } from './unchanged.ts'
-import { currentReading } from './underWay.ts'
+import { Postponed } from './underWay.ts'
 
 export interface EndpointOptions<T> {
   /** The status of a success; 200 unless something is created. */
@@ -49,7 +49,6 @@ export function endpoint<T>(
     { status = 200, data, message, missing, refusal, onWholeFile, hasDateWords, numberWords } = {},
   ]: Options<T>
 ): Run {
-  const call = (ctx: Ctx) => currentReading()?.carryOut(() => service(ctx)) ?? service(ctx)
   const tell = (result: T): Success | null => {
     if (missing !== undefined && (result === undefined || result === null)) return null
     const text = typeof message === 'function' ? message(result) : message
@@ -71,7 +70,7 @@ export function endpoint<T>(
             if (!hasDateWords) assertDateExists(field, value)
             if (!numberWords?.includes(field)) assertNumberRead(field, value)
           })
-          return call(ctx)
+          return service(ctx)
         },
         tell: (result) => (hasAnswered() ? null : tell(result)),
         onWholeFile,
@@ -80,11 +79,12 @@ export function endpoint<T>(
       if (success) await sendAnswer(ctx.res, { ...success, data: await asAskedFor(ctx, success.data) })
       else sendNotFound(ctx.res, typeof missing === 'function' ? missing(ctx) : missing)
     } catch (error) {
+      if (error instanceof Postponed) throw error
       const reworded = refusal && error instanceof Refusal
       sendFailure(ctx, reworded ? new Refusal(error.message, refusal) : error)
     }
   }
-  return Object.assign(run, { read: call })
+  return Object.assign(run, { read: service })
 }
 
 function testWhenRead(ctx: Ctx, test: FieldTest): void {

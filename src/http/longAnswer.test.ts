@@ -16,14 +16,19 @@ const server = createServer((req, res) => {
 await once(server, 'listening')
 after(() => server.close())
 
-const ask = (path: string) => fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`)
+const ask = (path: string, headers = {}) =>
+  fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`, { headers })
 
 it('an answer with thousands of rows says the same as if it were written at once', async () => {
   const rows = Array.from({ length: 20_000 }, (_, id) => ({ id, name: `صنف "${id}"`, none: undefined }))
   for (const data of [rows, { none: undefined, rows, few: [1, undefined] }, rows.slice(0, 400)]) {
     services['/rows'] = () => data
-    const answer = await (await ask('/rows')).text()
-    assert.equal(answer, JSON.stringify({ success: true, message: 'Success', data }))
+    const text = JSON.stringify({ success: true, message: 'Success', data })
+    for (const packing of ['gzip', 'identity']) {
+      const answer = await ask('/rows', { 'Accept-Encoding': packing })
+      assert.equal(answer.headers.get('content-encoding') ?? 'identity', packing)
+      assert.equal(await answer.text(), text)
+    }
   }
 })
 

@@ -1,5 +1,7 @@
-import { once } from 'node:events'
 import type { ServerResponse } from 'node:http'
+import { buffer } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
+import { constants, createGunzip, createGzip } from 'node:zlib'
 import { LongList } from '../db/longList.ts'
 import { sendSuccess } from './envelope.ts'
 import type { Success } from './formAnswers.ts'
@@ -10,26 +12,59 @@ type Long = LongList | readonly unknown[]
 
 /** So many rows become text at once. */
 const ROWS = 300
-/** An answer that is shorter is sent in one piece. */
+/** So much text is sent, or packed, at once. */
 const BLOCK_LENGTH = 500_000
 
-/** Sends a success. The long lists in it, or in its data, are written bit by bit, so that others are served meanwhile. */
+/** Sends a success. The long lists in it, or in its data, become text bit by bit, so that others are served meanwhile. */
 export async function sendAnswer(
   res: ServerResponse,
   { data, message = 'Success', status = 200 }: Success,
 ): Promise<void> {
   if (!isLong(data) && !isRecordWithLong(data)) return sendSuccess(res, data, message, status)
-  const blocks = blocksOf(textsOf(message, data))
+  const texts = blocksOf(textsOf(message, data))
+  const isBeingRead = [data, ...Object.values(data)].some((one) => one instanceof LongList)
+  await (isBeingRead ? sendAsRead(res, status, texts) : sendPacked(res, status, texts))
+}
+
+/** Sends rows as they are read. That waits for the caller, so that they are never all in memory. */
+async function sendAsRead(res: ServerResponse, status: number, texts: AsyncGenerator<string>): Promise<void> {
   // Whoever is refused learns it from the first block, before anything has been sent.
-  let block = await blocks.next()
-  if (!block.done) currentReading()?.takeLong()
-  const length = block.done ? { 'Content-Length': Buffer.byteLength(block.value) } : {}
-  res.writeHead(status, { 'Content-Type': 'application/json; charset=utf-8', ...length })
-  while (!block.done) {
-    if (!res.write(block.value) && !(await isReadOn(res))) return
-    block = await blocks.next()
+  const first = await texts.next()
+  currentReading()?.send()
+  const isPacked = takesPacked(res)
+  res.writeHead(status, isPacked ? PACKED : PLAIN)
+  try {
+    await pipeline([joined(first, texts), ...(isPacked ? [packer()] : []), res])
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ERR_STREAM_PREMATURE_CLOSE') throw error
   }
-  res.end(block.value)
+}
+
+/** Rows that are in memory leave it before the caller has read anything: packed, their text is a tenth as long. */
+async function sendPacked(res: ServerResponse, status: number, texts: AsyncGenerator<string>): Promise<void> {
+  const packed = await pipeline(texts, packer(), buffer)
+  currentReading()?.send()
+  if (takesPacked(res)) {
+    res.writeHead(status, { ...PACKED, 'Content-Length': packed.length }).end(packed)
+    return
+  }
+  res.writeHead(status, PLAIN)
+  // Only a caller who has gone can end this early.
+  pipeline([packed], createGunzip(), res).catch(() => {})
+}
+
+const PLAIN = { 'Content-Type': 'application/json; charset=utf-8' }
+const PACKED = { ...PLAIN, 'Content-Encoding': 'gzip' }
+
+const takesPacked = ({ req }: ServerResponse): boolean =>
+  /\bgzip\b(?!\s*;\s*q=0)/.test(String(req.headers['accept-encoding']))
+
+/** Works in other threads. A higher level would take longer than it spares. */
+const packer = () => createGzip({ level: constants.Z_BEST_SPEED })
+
+async function* joined(first: IteratorResult<string>, others: AsyncIterable<string>): AsyncGenerator<string> {
+  if (!first.done) yield first.value
+  yield* others
 }
 
 const isLong = (value: unknown): value is Long =>
@@ -38,22 +73,7 @@ const isLong = (value: unknown): value is Long =>
 const isRecordWithLong = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && Object.values(value).some(isLong)
 
-/** Waits until the caller has read what was written. False when he has gone. */
-async function isReadOn(res: ServerResponse): Promise<boolean> {
-  const gone = new AbortController()
-  const leave = () => gone.abort()
-  res.once('close', leave)
-  try {
-    if (!res.closed) await once(res, 'drain', gone)
-    return !res.closed
-  } catch {
-    return false
-  } finally {
-    res.off('close', leave)
-  }
-}
-
-async function* blocksOf(texts: AsyncIterable<string>): AsyncGenerator<string, string> {
+async function* blocksOf(texts: AsyncIterable<string>): AsyncGenerator<string> {
   let block = ''
   for await (const text of texts) {
     block += text
@@ -61,7 +81,7 @@ async function* blocksOf(texts: AsyncIterable<string>): AsyncGenerator<string, s
     yield block
     block = ''
   }
-  return block
+  yield block
 }
 
 async function* textsOf(

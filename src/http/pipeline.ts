@@ -24,11 +24,13 @@ export async function handleApiRequest(sections: readonly Section[], ctx: Ctx): 
     date: sentValue(ctx, 'X-Client-Local-Date', 'clientLocalDate'),
   }
   if (!/^\d{4}-\d{2}-\d{2}$/.test(sent.date)) sent.date = ''
-  useClientTime(ctx, sent)
-  authenticate(ctx)
-  useCompanyTime(ctx, sent)
-
-  if (await asReading(ctx, () => withApproval(ctx, () => dispatch(sections, ctx)))) return
+  const recognise = () => {
+    useClientTime(ctx, sent)
+    authenticate(ctx)
+    useCompanyTime(ctx, sent)
+  }
+  recognise()
+  if (await asReading(ctx, () => withApproval(ctx, () => dispatch(sections, ctx)), recognise)) return
   sendNotFound(ctx.res, `API route [${ctx.method} ${ctx.path}] not found.`)
 }
 

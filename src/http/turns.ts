@@ -11,10 +11,9 @@ import { currentReading } from './underWay.ts'
 export async function* inTurns<Step>(steps: Iterable<Step>): AsyncGenerator<Step> {
   const { signal } = db.getDatabase().closing
   const reading = currentReading()
-  await reading?.begin()
   for (const step of steps) {
     yield step
-    await othersServed()
+    await (reading ? reading.nextTurn() : othersServed())
     reading?.assertHeard()
     if (signal.aborted)
       throw new Refusal('استُبدلت قاعدة البيانات أثناء القراءة. أعد المحاولة.', {
@@ -25,11 +24,8 @@ export async function* inTurns<Step>(steps: Iterable<Step>): AsyncGenerator<Step
 }
 
 /** Gathers what takes its time to come, and serves others in between. */
-export async function gathered<Item>(items: Iterable<Item>): Promise<Item[]> {
-  const all: Item[] = []
-  for await (const some of portionsOf(items)) all.push(...some)
-  return all
-}
+export const gathered = <Item>(items: Iterable<Item>): Promise<Item[]> =>
+  findOneByOne(items, (item) => [item])
 
 /** Does the same with each item, and serves others in between. */
 export const oneByOne = <Item, Result>(
@@ -37,29 +33,27 @@ export const oneByOne = <Item, Result>(
   work: (item: Item) => Result,
 ): Promise<Result[]> => gathered(items.values().map(work))
 
-/** Finds what there is for each item, be it nothing or much, and serves others in between. */
+/**
+ * Finds what there is for each item, be it nothing or much, and serves others in between. Whoever finds much has to wait
+ * for a place.
+ */
 export async function findOneByOne<Item, Found>(
   items: Iterable<Item>,
   find: (item: Item) => readonly Found[],
 ): Promise<Found[]> {
+  const reading = currentReading()
   const all: Found[] = []
-  for await (const some of portionsOf(Iterator.from(items).map(find)))
+  for await (const some of inTurns(inPortions(Iterator.from(items).map(find)))) {
+    const before = all.length
     for (const found of some) for (const one of found) all.push(one)
+    reading?.gather(all.length - before)
+  }
   return all
 }
 
 /** All rows of a list, for whoever has to know them all before he can say anything. */
 export const allOf = <Row extends object>(list: LongList<Row>): Promise<Row[]> =>
   findOneByOne(list.parts(), ({ rows }) => rows)
-
-/** Items for whoever keeps them all. When there are many he has to wait for a place. */
-async function* portionsOf<Item>(items: Iterable<Item>): AsyncGenerator<Item[]> {
-  const reading = currentReading()
-  for await (const some of inTurns(inPortions(items))) {
-    yield some
-    await reading?.gather()
-  }
-}
 
 /** So long others wait, besides the item that is just coming. To ask for them after each would take longer than many items. */
 const PORTION_MS = 5

@@ -4,13 +4,14 @@ import { once } from 'node:events'
 import { type ClientRequest, createServer, get, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, it } from 'node:test'
-import { ADMIN, CLERK, tokenOf } from '../../tests/harness.ts'
+import { ADMIN, CLERK, signIn, tokenOf } from '../../tests/harness.ts'
 import { until } from '../../tests/until.ts'
+import { endSessions } from '../access/sessions.ts'
 import { endpoint } from './endpoint.ts'
 import { createFront } from './front.ts'
 import { requireAuth } from './guards.ts'
 import { row } from './routes.ts'
-import { gathered } from './turns.ts'
+import { findOneByOne, gathered } from './turns.ts'
 
 const services: Record<string, () => unknown> = {}
 const run = endpoint(({ params }) => services[params.id]?.())
@@ -29,9 +30,9 @@ async function serve(unreadMs?: number): Promise<Server> {
 const server = await serve()
 
 /** Each request has a connection of its own, as from as many pages. */
-function send(path: string, userId = ADMIN, to = server): ClientRequest {
+function send(path: string, userId = ADMIN, to = server, token = tokenOf(userId)): ClientRequest {
   const { port } = to.address() as AddressInfo
-  const headers = { Authorization: `Bearer ${tokenOf(userId)}` }
+  const headers = { Authorization: `Bearer ${token}` }
   return get({ port, path: `/api/tenant/${path}`, headers, agent: false })
 }
 
@@ -50,13 +51,33 @@ function search(): void {
   while (performance.now() < end);
 }
 
+/** More than a connection takes in while nobody reads. */
+const MUCH = Array<string>(15_000).fill('س'.repeat(500))
+
+/** Finds so much that it needs a place before it has come far. */
+const findMuch = (times: Iterable<unknown>): Promise<string[]> =>
+  findOneByOne(times, () => {
+    search()
+    return MUCH.slice(0, 4000)
+  })
+
+/** Finds more and more until it is let go. */
+class Search {
+  isOver = false
+  times = 0
+  readonly service = async () => (await findMuch(this.#on())).length;
+
+  *#on(): Generator<number> {
+    while (!this.isOver) yield this.times++
+  }
+}
+
 it('three gather much at a time, and who asks for little does not wait for them', async () => {
   let [atWork, most, stopped] = [0, 0, 0]
   const release = Promise.withResolvers<void>()
-  const much = Array.from({ length: 30 })
   services.report = async () => {
     // Whoever has to wait does so with empty hands.
-    const found = await gathered(much.values().map(search)).catch((error) => {
+    const found = await findMuch(Array(10)).catch((error) => {
       stopped++
       throw error
     })
@@ -72,6 +93,41 @@ it('three gather much at a time, and who asks for little does not wait for them'
   release.resolve()
   assert.deepEqual(new Set(await Promise.all(reports)), new Set([200]))
   assert.equal(most, 3)
+})
+
+it('while others wait one user has one place, and nobody waits for whoever reads slowly', async () => {
+  const search = new Search()
+  services.endless = search.service
+  services.report = () => findMuch(Array(4))
+  const endless = Array.from({ length: 4 }, async () => read(await ask('endless')))
+  await until(() => search.times > 20)
+  const unread = await Promise.all(Array.from({ length: 3 }, () => ask('report', CLERK)))
+  assert.equal(await read(await ask('report', CLERK)), 200)
+  search.isOver = true
+  assert.deepEqual(new Set(await Promise.all(endless)), new Set([200]))
+  for (const answer of unread) answer.destroy()
+})
+
+it('who has waited is asked again who he is', async () => {
+  const search = new Search()
+  let [begun, hasStopped] = [0, false]
+  services.endless = search.service
+  services.report = () => {
+    begun++
+    return findMuch(Array(4)).finally(() => {
+      hasStopped = true
+    })
+  }
+  const endless = Array.from({ length: 3 }, async () => read(await ask('endless')))
+  await until(() => search.times > 20)
+  const token = signIn(ADMIN)
+  const waiting = ask('report', ADMIN, server, token)
+  await until(() => hasStopped)
+  endSessions({ token })
+  search.isOver = true
+  assert.equal(await read(await waiting), 401)
+  assert.equal(begun, 1)
+  await Promise.all(endless)
 })
 
 it('a reading ends when its caller has gone', async () => {
@@ -95,14 +151,11 @@ it('a reading ends when its caller has gone', async () => {
   await ended.promise
 })
 
-/** More than a connection takes in while nobody reads. */
-const MUCH = Array<string>(30_000).fill('س'.repeat(500))
-
 it('one user has so many answers under way, and the next is refused while others are served', async () => {
   services.much = () => MUCH
-  const unread = await Promise.all(Array.from({ length: 20 }, () => ask('much')))
+  const unread = await Promise.all(Array.from({ length: 50 }, () => ask('much')))
   assert.deepEqual(new Set(unread.map(({ statusCode }) => statusCode)), new Set([200]))
-  assert.equal(await read(await ask('much')), 429)
+  await until(async () => (await read(await ask('much'))) === 429)
   assert.equal(await read(await ask('much', CLERK)), 200)
   assert.equal(await read(await ask('little')), 200)
   assert.equal(await read(unread.pop() as IncomingMessage), 200)

@@ -1,153 +1,109 @@
 /**
- * Keeps many who ask for much at once from filling the memory. Whatever is read in turns to answer a request goes on for
- * a moment first, so that what is short is soon done. What gathers more than that needs one of a few places, and keeps it
- * until its caller has read the answer, or has gone.
+ * Keeps those who ask for much from holding up the others, and from filling the memory. What is read in turns to answer
+ * requests goes on one turn at a time, and whoever has had few of them goes first. Who gathers much needs one of a few
+ * places, and keeps it until all of his answer has become text.
  */
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { ServerResponse } from 'node:http'
 import type { Ctx } from './context.ts'
 import { Refusal } from './refusal.ts'
 
-/** Lets so many answers in at a time. The others follow in the order in which they have come. */
-class Gate {
-  readonly #places: number
-  readonly #inside = new Set<ServerResponse>()
-  readonly #waiting = new Map<ServerResponse, () => void>()
+/** A report of a large company has some 100,000 rows, and takes some 100 MB. */
+const PLACES = 3
 
-  constructor(places: number) {
-    this.#places = places
-  }
+/** So many rows anybody gathers without a place: a month of such a report. */
+const FEW_ROWS = 10_000
+/** So many all of them together do. */
+const MOST_ROWS = 200_000
 
-  /** Whether an answer is in, or there is room for it. */
-  letsIn(res: ServerResponse): boolean {
-    if (this.#inside.size < this.#places) this.#inside.add(res)
-    return this.#inside.has(res)
-  }
+/** So many long answers one user leaves unread at most, from whichever workstations. Packed, each takes some 10 MB. */
+const MOST_UNREAD = 50
 
-  /** Ends when the answer is in, and also when it has left without that. */
-  async wait(res: ServerResponse): Promise<void> {
-    if (!this.letsIn(res)) await new Promise<void>((end) => this.#waiting.set(res, end))
-  }
-
-  leave(res: ServerResponse): void {
-    this.#waiting.get(res)?.()
-    this.#waiting.delete(res)
-    if (!this.#inside.delete(res)) return
-    const [next] = this.#waiting
-    if (!next) return
-    const [first, end] = next
-    this.#waiting.delete(first)
-    this.#inside.add(first)
-    end()
-  }
-}
-
-/** Those of whom nobody knows yet how much they will read. */
-const beginning = new Gate(5)
-
-/** A report of a large company takes some 100 MB. */
-const gathering = new Gate(3)
-
-/** What has gathered so many portions, each of which takes some milliseconds, is no short answer. */
-const SHORT_PORTIONS = 20
-
-/** So many long answers one user has under way at most. His browser asks for six things at a time. */
-const MOST_OF_USER = 20
-
-/** The long answers of each user. */
+/** The long answers that are on their way to each user. */
 const underWay = new Map<string, Set<ServerResponse>>()
 
 /** Stops a service that has to wait, so that what it has read so far does not stay in memory meanwhile. */
-class Postponed extends Error {
-  readonly gate: Gate
-
-  constructor(gate: Gate) {
-    super('The service begins anew when there is room.')
-    this.gate = gate
+export class Postponed extends Error {
+  constructor() {
+    super('The request is answered anew when there is room.')
   }
 }
 
 /** What is read to answer one request. */
 class Reading {
   readonly #res: ServerResponse
-  readonly #userId: string
-  #portions = 0
-  #isLong = false
-  /** Whether a service is at work, which only reads and so can begin anew. */
-  #canBeginAnew = false
+  readonly userId: string
+  turns = 0
+  /** The rows that it has gathered without a place. */
+  #rows = 0
 
   constructor(res: ServerResponse, userId: string) {
     this.#res = res
-    this.#userId = userId
+    this.userId = userId
   }
 
-  /** Runs the service. One that has to wait begins anew afterwards. */
-  async carryOut<T>(service: () => T | Promise<T>): Promise<T> {
-    while (true) {
-      this.#canBeginAnew = true
-      try {
-        return await service()
-      } catch (error) {
-        if (!(error instanceof Postponed)) throw error
-        await this.#wait(error.gate)
-      } finally {
-        this.#canBeginAnew = false
-      }
-    }
-  }
-
-  /** Before the first turn. */
-  async begin(): Promise<void> {
-    if (!this.#isLong) await this.#enter(beginning)
-  }
-
-  /** With each portion of what stays in memory until all of it is there. */
-  async gather(): Promise<void> {
-    if (++this.#portions < SHORT_PORTIONS) return
-    this.takeLong()
-    await this.#enter(gathering)
-  }
-
-  async #enter(gate: Gate): Promise<void> {
-    this.assertHeard()
-    if (gate.letsIn(this.#res)) return
-    this.#assertModest()
-    if (this.#canBeginAnew) throw new Postponed(gate)
-    await this.#wait(gate)
-  }
-
-  async #wait(gate: Gate): Promise<void> {
-    this.assertHeard()
-    await gate.wait(this.#res)
-    this.assertHeard()
-    this.#assertModest()
-  }
-
-  /** It is a long answer, for which no short one should wait. */
-  takeLong(): void {
-    this.assertHeard()
-    this.#assertModest()
-    this.#isLong = true
-    this.#joinOthers()
-    beginning.leave(this.#res)
-  }
-
-  get #hasTooMany(): boolean {
-    const ofUser = underWay.get(this.#userId)
-    return ofUser !== undefined && ofUser.size >= MOST_OF_USER && !ofUser.has(this.#res)
-  }
-
-  #assertModest(): void {
-    if (!this.#hasTooMany) return
-    throw new Refusal('ما زالت ردود كثيرة في طريقها إليك. انتظر حتى يصل بعضها ثم أعد المحاولة.', {
-      status: 429,
-      code: 'TOO_MANY_ANSWERS',
+  /** Lets others go on, and all who only want something short. */
+  async nextTurn(): Promise<void> {
+    this.turns++
+    await new Promise<void>((go) => {
+      if (line.push({ reading: this, go }) === 1) setImmediate(serveNext)
     })
   }
 
-  #joinOthers(): void {
-    const ofUser = underWay.get(this.#userId) ?? new Set()
-    underWay.set(this.#userId, ofUser.add(this.#res))
+  /** With every portion of rows that stay in memory until all of them are there. */
+  gather(count: number): void {
+    if (places.has(this)) {
+      if (places.isWantedOf(this)) this.#postpone()
+      return
+    }
+    this.#rows += count
+    rowsWithoutPlace += count
+    if (this.#rows <= FEW_ROWS && rowsWithoutPlace <= MOST_ROWS) return
+    if (places.letsIn(this)) this.#forgetRows()
+    else this.#postpone()
+  }
+
+  /** What has been sent in part cannot begin anew. */
+  #postpone(): void {
+    if (!this.#res.headersSent) throw new Postponed()
+  }
+
+  #forgetRows(): void {
+    rowsWithoutPlace -= this.#rows
+    this.#rows = 0
+  }
+
+  /** Nothing of it is in memory any more but the text of its answer. */
+  #letGo(): void {
+    this.#forgetRows()
+    places.leave(this)
+  }
+
+  /** Ends when there is a place for it. False where its caller has gone. */
+  async wait(): Promise<boolean> {
+    this.#letGo()
+    if (!this.#res.closed) await places.wait(this)
+    return !this.#res.closed
+  }
+
+  /** A long answer is on its way from now on. */
+  send(): void {
+    this.assertHeard()
+    if (this.#leavesTooMuch)
+      throw new Refusal('ما زالت ردود كثيرة في طريقها إليك. انتظر حتى يصل بعضها ثم أعد المحاولة.', {
+        status: 429,
+        code: 'TOO_MANY_ANSWERS',
+      })
+    this.#noteOnWay()
+  }
+
+  get #leavesTooMuch(): boolean {
+    const others = [...(underWay.get(this.userId) ?? [])].filter((res) => res !== this.#res)
+    return others.filter(({ writableLength }) => writableLength > 0).length >= MOST_UNREAD
+  }
+
+  #noteOnWay(): void {
+    underWay.set(this.userId, (underWay.get(this.userId) ?? new Set()).add(this.#res))
   }
 
   /** Nobody waits for the answer to a caller who has gone. */
@@ -157,21 +113,102 @@ class Reading {
 
   /** Everything is said. What the caller has not read of it stays in memory, as with a long answer. */
   close(): void {
-    beginning.leave(this.#res)
+    this.#letGo()
     const { writableEnded, writableFinished, closed } = this.#res
     if (!writableEnded || writableFinished || closed) return
-    if (this.#hasTooMany) this.#res.destroy()
-    else this.#joinOthers()
+    if (this.#leavesTooMuch) this.#res.destroy()
+    else this.#noteOnWay()
   }
 
   /** The caller has read everything, or has gone. */
   forget(): void {
-    beginning.leave(this.#res)
-    gathering.leave(this.#res)
-    const ofUser = underWay.get(this.#userId)
+    this.#letGo()
+    const ofUser = underWay.get(this.userId)
     ofUser?.delete(this.#res)
-    if (ofUser?.size === 0) underWay.delete(this.#userId)
+    if (ofUser?.size === 0) underWay.delete(this.userId)
   }
+}
+
+/** What all who have no place have gathered by now. */
+let rowsWithoutPlace = 0
+
+/** The places of those who gather much, and who waits for one. */
+class Places {
+  readonly #inside = new Set<Reading>()
+  readonly #waiting = new Map<Reading, () => void>()
+
+  has(reading: Reading): boolean {
+    return this.#inside.has(reading)
+  }
+
+  letsIn(reading: Reading): boolean {
+    if (this.#inside.size < PLACES) this.#inside.add(reading)
+    return this.has(reading)
+  }
+
+  /** While others wait, each user has one place: that of his first reading. */
+  isWantedOf(reading: Reading): boolean {
+    const first = this.#inside.values().find(({ userId }) => userId === reading.userId)
+    return first !== reading && this.#firstWithout() !== undefined
+  }
+
+  /** Who waits, and whose user has no place. */
+  #firstWithout(): Reading | undefined {
+    const users = new Set(this.#inside.values().map(({ userId }) => userId))
+    return this.#waiting.keys().find(({ userId }) => !users.has(userId))
+  }
+
+  /** Ends when the reading is in, and also when it has left without that. */
+  async wait(reading: Reading): Promise<void> {
+    await new Promise<void>((end) => {
+      this.#waiting.set(reading, end)
+      this.#fill()
+    })
+  }
+
+  leave(reading: Reading): void {
+    this.#endWait(reading)
+    this.#inside.delete(reading)
+    this.#fill()
+  }
+
+  #fill(): void {
+    while (this.#inside.size < PLACES) {
+      const next = this.#firstWithout() ?? this.#waiting.keys().next().value
+      if (!next) return
+      this.#inside.add(next)
+      this.#endWait(next)
+    }
+  }
+
+  #endWait(reading: Reading): void {
+    this.#waiting.get(reading)?.()
+    this.#waiting.delete(reading)
+  }
+}
+
+const places = new Places()
+
+/** Readings that wait for their next turn. */
+const line: { reading: Reading; go: () => void }[] = []
+
+/**
+ * Short readings never hold up a long one for good: a quarter of the time belongs to whoever has waited longest. Some turns
+ * take ten times as long as others, and no sensible one longer than this.
+ */
+const LONGEST_TURN_MS = 100
+let [turnBegun, nextFairTurn, isFair] = [0, 0, false]
+
+/** One turn between two looks at what else has come. */
+function serveNext(): void {
+  const now = performance.now()
+  if (isFair) nextFairTurn = now + 3 * Math.min(now - turnBegun, LONGEST_TURN_MS)
+  turnBegun = now
+  isFair = now >= nextFairTurn
+  const next = isFair ? line[0] : line.reduce((a, b) => (b.reading.turns < a.reading.turns ? b : a))
+  if (next) line.splice(line.indexOf(next), 1)
+  next?.go()
+  if (line.length > 0) setImmediate(serveNext)
 }
 
 const current = new AsyncLocalStorage<Reading>()
@@ -179,13 +216,30 @@ const current = new AsyncLocalStorage<Reading>()
 /** The reading for the request that is being answered. A request that writes has none: it is carried out to its end. */
 export const currentReading = (): Reading | undefined => current.getStore()
 
-/** Answers a request, as a reading where somebody who has signed in only asks for something. */
-export async function asReading<T>({ method, res, session }: Ctx, answer: () => Promise<T>): Promise<T> {
+/**
+ * Answers a request, as a reading where somebody who has signed in only asks for something. One that has to wait is
+ * answered from the beginning afterwards: `recognise` finds out again who is asking, and what he may.
+ */
+export async function asReading(
+  ctx: Ctx,
+  answer: () => Promise<boolean>,
+  recognise: () => void,
+): Promise<boolean> {
+  const { method, res, session } = ctx
   if (method !== 'GET' || !session) return answer()
   const reading = new Reading(res, session.user.id)
   res.once('close', () => reading.forget())
   try {
-    return await current.run(reading, answer)
+    while (true)
+      try {
+        // Many may come at once, and each begins with some work.
+        await reading.nextTurn()
+        return await current.run(reading, answer)
+      } catch (error) {
+        if (!(error instanceof Postponed)) throw error
+        if (!(await reading.wait())) return true
+        recognise()
+      }
   } finally {
     reading.close()
   }

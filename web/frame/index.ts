@@ -8,7 +8,7 @@ import { exportModuleToExcel, printModuleTable } from './lists/output.ts'
 import { moduleData } from './lists/rows.ts'
 import { renderModuleShell, updateModuleTable } from './lists/shell.ts'
 import * as prompts from './prompts.ts'
-import { refreshActiveModule, triggerGlobalRefresh } from './refresh.ts'
+import { refreshActiveModule, triggerGlobalRefresh, watchRefreshes } from './refresh.ts'
 
 export { formatReferenceType } from '../../core/referenceTypes.ts'
 export { isEgyptCompany } from '../engines/index.ts'
@@ -60,4 +60,5 @@ export function publishFrame(): void {
   Object.assign(globalThis, published)
   Object.assign(erpModules, members)
   watchAccounting()
+  watchRefreshes()
 }

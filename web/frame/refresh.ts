@@ -1,16 +1,34 @@
 /** Loads anew what is on screen, without leaving the tab that is shown. */
-import { callMember, showToast } from '../kit/index.ts'
+import {
+  act,
+  bidi,
+  callMember,
+  type Failure,
+  heedFailedRefreshes,
+  html,
+  icon,
+  showToast,
+} from '../kit/index.ts'
 import { fetchNotifications } from '../shell/notifications.ts'
 import { currentView, handleHashChange, shownTab } from '../shell/router.ts'
 import { currentScreen, isOpen } from '../shell/routes.ts'
 import { rendererOf } from '../shell/screens.ts'
-import { giveUpInput, wouldLoseInput } from '../shell/typedInput.ts'
+import { isSaid, NOT_REFRESHED, RESTORED, say, unsay } from '../shell/standingWords.ts'
+import { giveUpInput, holdsUnsavedInput, wouldLoseInput } from '../shell/typedInput.ts'
 
 /**
  * Draws the open screen again from the server: the tab that is shown, else the whole screen. One that asks the user
  * for something and has nothing to load bears `data-stays`, and is left alone.
  */
 export async function refreshActiveModule(): Promise<void> {
+  hasFailed = false
+  await loadAnew()
+  if (hasFailed) return
+  unsay(NOT_REFRESHED)
+  failures = 0
+}
+
+async function loadAnew(): Promise<void> {
   const screen = currentScreen()
   const view = currentView()
   const tab = shownTab()
@@ -22,6 +40,49 @@ export async function refreshActiveModule(): Promise<void> {
   returnToPlaces()
   // A long table gets its whole height only now.
   setTimeout(returnToPlaces)
+}
+
+/** Whether something could not be loaded since the latest refresh has begun. */
+let hasFailed = false
+/** How many refreshes have failed one after the other. */
+let failures = 0
+let nextTry: ReturnType<typeof setTimeout> | undefined
+
+const FIRST_TRY_MS = 4000
+const LONGEST_PAUSE_MS = 60_000
+
+/** What is on screen stays there when it could not be loaded anew. Its user is told, and it is tried again. */
+export function watchRefreshes(): void {
+  heedFailedRefreshes((place, failure) => {
+    if (!currentView()?.contains(place)) return false
+    if (!isSaid(NOT_REFRESHED)) failures = 0
+    if (!hasFailed) failures++
+    hasFailed = true
+    tellOfFailure(failure)
+    scheduleTry(Math.min(FIRST_TRY_MS * 2 ** (failures - 1), LONGEST_PAUSE_MS))
+    return true
+  })
+}
+
+function tellOfFailure({ message }: Failure): void {
+  say(
+    NOT_REFRESHED,
+    html`<strong>تعذر تحديث ما تعرضه هذه الشاشة.</strong>
+      ما تراه هو آخر ما وصل من الخادم، وتُعاد المحاولة تلقائياً. ${bidi(message)}`,
+    html`<button type="button" class="btn" ${act('click', triggerGlobalRefresh)}>${icon('refresh')}إعادة المحاولة الآن</button>`,
+  )
+}
+
+function scheduleTry(delayMs: number): void {
+  clearTimeout(nextTry)
+  nextTry = setTimeout(tryAgain, delayMs)
+}
+
+/** Nothing that somebody is typing is drawn over. */
+async function tryAgain(): Promise<void> {
+  if (!isSaid(NOT_REFRESHED) || isSaid(RESTORED)) return
+  if (holdsUnsavedInput()) scheduleTry(FIRST_TRY_MS)
+  else await refreshActiveModule()
 }
 
 /** Whoever reads far down, or in the last columns, goes on reading there, also where all around it was drawn anew. */
@@ -54,7 +115,8 @@ export async function triggerGlobalRefresh(): Promise<void> {
     giveUpInput()
     await refreshActiveModule()
     void fetchNotifications()
-    if (!showsFailure()) showToast('تم تحديث البيانات بنجاح.', 'success')
+    if (hasFailed) showToast('تعذر تحديث البيانات. ما زالت الشاشة تعرض آخر ما وصل.', 'error')
+    else if (!showsFailure()) showToast('تم تحديث البيانات بنجاح.', 'success')
   } catch (error) {
     console.error('Global refresh error:', error)
     showToast(`تعذر تحديث البيانات: ${error instanceof Error ? error.message : error}`, 'error')

@@ -5,13 +5,16 @@ import {
   act,
   callMember,
   callOnClick,
+  endLeftLoads,
   failureCard,
   type Html,
   html,
+  keepsContent,
   loadingCard,
   render,
   type StatusCard,
   statusCard,
+  whileShown,
 } from '../kit/index.ts'
 import { followTab } from '../shell/router.ts'
 import { hasPermission } from '../shell/session.ts'
@@ -125,6 +128,7 @@ function viewFor(area: HTMLElement, key: string): HTMLElement {
   render(view, loadingCard())
   area.dataset.tab = key
   area.replaceChildren(view)
+  endLeftLoads()
   return view
 }
 
@@ -137,8 +141,9 @@ async function openList(
   { list, path, empty, failure }: ListTab,
   retry: Html,
 ): Promise<void> {
+  whileShown(view)
   const answer = await loadList(path, rowsWanted(list), tellProgress(list))
-  if (!view.isConnected) return
+  if (!view.isConnected || (!answer.ok && keepsContent(view, answer))) return
   if (!answer.ok) return render(view, failureCard(answer, retry, failure))
   keepRows(list, path, answer.data)
   if (answer.data.rows.length === 0) render(view, statusCard({ state: 'empty', ...empty() }))

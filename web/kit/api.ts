@@ -1,4 +1,5 @@
 import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
+import { loadInHand } from './latest.ts'
 import { formOnItsWay } from './sending.ts'
 import { readCompany, readToken } from './session.ts'
 
@@ -34,7 +35,7 @@ export function heedRights(reason: typeof missingRight): void {
 
 /**
  * Asks the server for the path below /api/. Never throws: a broken connection is an answer like a refusal, and so is
- * a request that `signal` has ended.
+ * a request that `signal` has ended. One for which nobody waits any more, as `latest` knows, gets the code `ENDED`.
  */
 export async function callApi<T>(
   method: Method,
@@ -47,13 +48,18 @@ export async function callApi<T>(
   const lacking = method === 'GET' && missingRight(path)
   if (lacking) return refused(lacking, 'FORBIDDEN', 403)
   const form = formOnItsWay()
+  // What writes is never ended with what was to be drawn.
+  const load = method === 'GET' ? loadInHand() : undefined
+  load?.ask(path)
   const request = {
     method,
     headers: { ...headersOf(body), ...(method === 'GET' ? {} : form?.nextHeaders()), ...headers },
     body: body && JSON.stringify(body),
-    signal: AbortSignal.any([signal, form?.signal].filter((one) => one !== undefined)),
+    signal: AbortSignal.any([signal, form?.signal, load?.signal].filter((one) => one !== undefined)),
   }
   const answer = await ask<T>(path, request)
+  if (load?.signal.aborted) return refused('', 'ENDED')
+  load?.hear(answer)
   form?.hear(answer)
   if (answer.ok || answer.code !== 'NO_ANSWER' || !form || !readToken()) return answer
   return { ...answer, message: `${answer.message} إعادة الإرسال آمنة: لا يُحفظ النموذج مرتين.` }

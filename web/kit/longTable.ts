@@ -1,6 +1,6 @@
 import { keepFocus } from './focus.ts'
 import { type Html, html, render } from './html.ts'
-import { latest } from './latest.ts'
+import { latestDrawing } from './latest.ts'
 
 /** So many rows are drawn at once: more than any window shows. */
 const BLOCK = 100
@@ -25,7 +25,7 @@ export function renderTable<Row>(place: Element, table: LongTable<Row>): void {
 
 function drawTable<Row>(place: Element, table: LongTable<Row>): void {
   const { scrollTop } = place
-  const isLatest = latest(place)
+  const isLatest = latestDrawing(place)
   render(place, table.drawTable(table.rows.slice(0, BLOCK)))
   if (table.rows.length <= BLOCK) return
   // At its top, the table is on screen before the rows below cost any time.

@@ -2,7 +2,7 @@ import { addDays, contains, type DateRange } from '../../core/dates.ts'
 import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
 import type { CompanySettings } from '../engines/company.ts'
 import { getLocalToday } from '../engines/formatting.ts'
-import { type Answer, callApi, type Failure } from '../kit/index.ts'
+import { type Answer, callApi, type Failure, forgetShown } from '../kit/index.ts'
 import { erpModules } from './modules.ts'
 import { type EffectiveFiscalYear, session } from './session.ts'
 
@@ -57,6 +57,7 @@ export async function followSettings(): Promise<Failure | undefined> {
   const { current_fiscal_year, effective_fiscal_year, viewing_fiscal_year } = answer.data
   const effective: EffectiveFiscalYear | null =
     effective_fiscal_year ?? viewing_fiscal_year ?? current_fiscal_year ?? null
+  if (effective?.id !== session.currentEffectiveFiscalYear?.id) forgetShown()
   const { currentCompany } = session
   Object.assign(session, {
     companySettings: answer.data,

@@ -1,5 +1,5 @@
 /** Shows the screen that the address names. */
-import { act, type Html, html, icon, render, statusCard } from '../kit/index.ts'
+import { act, endLeftLoads, type Html, html, icon, render, statusCard } from '../kit/index.ts'
 import { markMenu } from './menu.ts'
 import { erpModules } from './modules.ts'
 import { fillPlaces } from './places.ts'
@@ -7,6 +7,7 @@ import { currentRoute, currentScreen, findScreen, isOpen } from './routes.ts'
 import type { Renderer, Screen } from './screens.ts'
 import { scriptErrors } from './scriptErrors.ts'
 import { NO_PERMISSION } from './session.ts'
+import { NOT_REFRESHED, unsay } from './standingWords.ts'
 
 const RETRIES = 20
 const RETRY_MS = 100
@@ -63,6 +64,8 @@ function freshView(): HTMLElement | null {
   view.className = 'view'
   const hadFocus = container.contains(document.activeElement)
   container.replaceChildren(view)
+  endLeftLoads()
+  unsay(NOT_REFRESHED)
   container.scrollTop = 0
   // Whoever works by keyboard goes on where the screen begins.
   if (hadFocus) container.focus()

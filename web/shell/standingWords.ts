@@ -4,6 +4,9 @@ import { type Html, html } from '../kit/index.ts'
 /** Said when the page shows records of a database that has been replaced. */
 export const RESTORED = 'database-restored'
 
+/** Said while the open screen shows what could not be loaded anew. */
+export const NOT_REFRESHED = 'not-refreshed'
+
 export const isSaid = (id: string): boolean => document.getElementById(id) !== null
 
 export function say(id: string, text: Html, button: Html): void {

@@ -69,17 +69,12 @@ test('the log is searched and leafed through, and what is being typed stays', as
 
 test('the answer to an earlier choice does not take the place of a later one', async () => {
   const page = await openAudit()
-  let release = () => {}
-  const held = new Promise<void>((resolve) => {
-    release = resolve
-  })
-  await page.route('**/audit-logs?*module=AUTH*', (route) => held.then(() => route.continue()))
+  await page.route('**/audit-logs?*module=AUTH*', () => {})
+  const ended = page.waitForEvent('requestfailed', (request) => request.url().includes('module=AUTH'))
   await page.getByLabel('وحدة النظام').selectOption('AUTH')
   await page.getByLabel('وحدة النظام').selectOption('SUPER_ADMIN')
   await page.getByText('من إجمالي ١ عملية').waitFor()
-  const late = page.waitForResponse('**/audit-logs?*module=AUTH*')
-  release()
-  await (await late).finished()
+  await ended
   await page.evaluate(() => new Promise(requestAnimationFrame))
   await becomes(() => rows(page).count(), 1)
 })

@@ -48,19 +48,15 @@ test('a tab asks for the password once, and comes back to its screen', async () 
   await page.locator('#admin-login-form').waitFor()
 })
 
-test('an answer that comes late is not drawn over the screen that was opened since', async () => {
+test('what a screen still waits for ends with it, and draws nothing over the next one', async () => {
   const page = await openPage(CONSOLE)
-  let release: () => unknown = () => {}
-  await page.route('**/api/superadmin/stats', (route) => {
-    release = () => route.continue()
-  })
+  await page.route('**/api/superadmin/stats', () => {})
+  const ended = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/stats'))
   await signIn(page)
   await title(page, 'نظرة عامة')
   await page.locator('#sidebar-nav a', { hasText: 'الشركات والعملاء' }).click()
   await page.locator('tr', { hasText: 'شركة النيل' }).waitFor()
-  const answered = page.waitForResponse('**/api/superadmin/stats')
-  await release()
-  await (await answered).finished()
+  await ended
   await page.evaluate(() => new Promise(requestAnimationFrame))
   await becomes(() => page.locator('.figure-card').count(), 0)
   await becomes(() => page.locator('tr', { hasText: 'شركة النيل' }).count(), 1)

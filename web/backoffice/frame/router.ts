@@ -2,6 +2,7 @@
 import {
   act,
   callMember,
+  endLeftLoads,
   failureCard,
   type Html,
   html,
@@ -45,6 +46,7 @@ function openAddress(): void {
   view.className = 'view'
   render(view, loadingCard(screen.loading))
   byId('sa-container').replaceChildren(view)
+  endLeftLoads()
   void refreshScreen()
 }
 

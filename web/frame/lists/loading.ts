@@ -1,7 +1,7 @@
 import type { Figures } from '../../../src/db/longList.ts'
 import type { ListChanges, Piece } from '../../../src/http/listChanges.ts'
 import type { PartChanges } from '../../../src/http/listParts.ts'
-import { type Answer, accepted, callApi, refused } from '../../kit/index.ts'
+import { type Answer, accepted, callApi, loadInHand, onBehalfOf, refused } from '../../kit/index.ts'
 
 type Rows = readonly object[]
 
@@ -31,6 +31,8 @@ class SentList {
   #current = 0
   #busy: Promise<unknown> = Promise.resolve()
   #refresh: Promise<Answer<LoadedRows>> | undefined
+  /** For whom the rows are loaded: whoever has asked last. */
+  #asker = loadInHand()
 
   constructor(path: string) {
     this.#path = path
@@ -38,6 +40,7 @@ class SentList {
 
   /** Whoever asks while another refresh is still waiting shares that one: it will see the same. */
   refresh(atLeast: number, tell?: Tell): Promise<Answer<LoadedRows>> {
+    this.#asker = loadInHand()
     this.#refresh ??= this.#inTurn(() => {
       this.#refresh = undefined
       this.#current = 0
@@ -47,6 +50,7 @@ class SentList {
   }
 
   extend(atLeast: number, tell?: Tell): Promise<Answer<LoadedRows>> {
+    this.#asker = loadInHand()
     return this.#inTurn(() => this.#load(atLeast, tell))
   }
 
@@ -91,9 +95,10 @@ class SentList {
   async #loadPart(): Promise<Answer<never> | undefined> {
     const known = this.#parts[this.#current]
     const after = this.#parts[this.#current - 1]?.next
-    const answer = await callApi<PartChanges | ListChanges | Rows>(
-      ...(['GET', `tenant/${this.#path}`, undefined, AbortSignal.timeout(LOST_AFTER_MS)] as const),
-      { 'X-List-Version': known?.version ?? 'none', ...(after && { 'X-List-Part': after }) },
+    const headers = { 'X-List-Version': known?.version ?? 'none', ...(after && { 'X-List-Part': after }) }
+    const inTime = AbortSignal.timeout(LOST_AFTER_MS)
+    const answer = await onBehalfOf(this.#asker, () =>
+      callApi<PartChanges | ListChanges | Rows>('GET', `tenant/${this.#path}`, undefined, inTime, headers),
     )
     if (!answer.ok) return answer
     const { data } = answer

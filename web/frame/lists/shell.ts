@@ -1,6 +1,15 @@
 /** A list on screen: search, sorting, count and tools above its table. */
 import { searchToolbar, sortToolbar } from '../../engines/index.ts'
-import { act, failureCard, type Html, html, latest, loadingCard, render } from '../../kit/index.ts'
+import {
+  act,
+  failureCard,
+  type Html,
+  html,
+  latest,
+  loadingCard,
+  render,
+  whileShown,
+} from '../../kit/index.ts'
 import { refreshActiveModule, triggerGlobalRefresh } from '../refresh.ts'
 import { EXPORT_TOOL, PRINT_TOOL, REFRESH_TOOL, type ToolButton, toolButton } from '../tools.ts'
 import { moduleConfigs } from './definition.ts'
@@ -49,6 +58,7 @@ async function fetchWanted(moduleKey: string, place: HTMLElement): Promise<boole
   const { search, rows, ...list } = readList(moduleKey) as ShownList
   if (search.text.trim() && rows.length > 0) drawTable({ ...list, search, rows })
   else if (search.text.trim()) render(place, loadingCard('جارٍ البحث في كل السجلات...'))
+  whileShown(place)
   const answer = await addRows(moduleKey, rowsWanted(moduleKey), tellProgress(moduleKey))
   if (!isLatest() || !place.isConnected || !isLoaded(moduleKey)) return false
   if (!answer.ok) render(place, failureCard(answer, act('click', updateModuleTable, moduleKey)))

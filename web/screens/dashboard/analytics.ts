@@ -84,9 +84,9 @@ export async function loadMonthlyAnalyticsChart(metric?: MetricKey, period?: Per
   if (metric) erpModules._monthlyAnalyticsMetric = metric
   if (period) erpModules._monthlyAnalyticsPeriod = period
   showChoices()
-  if (!erpModules._monthlyAnalyticsCache) draw('chart-container', LOADING)
+  if (place('chart-container')?.querySelector('[data-state=failed]')) draw('chart-container', LOADING)
 
-  const isLatest = latest(loadMonthlyAnalyticsChart)
+  const isLatest = latest(loadMonthlyAnalyticsChart, place('chart-container'))
   const answer = await callApi<MonthlyAnalytics>('GET', `tenant/dashboard/monthly-analytics?${query()}`)
   if (!isLatest()) return
   // These are the company's figures, which not everybody may see.

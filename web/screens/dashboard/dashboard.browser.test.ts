@@ -115,7 +115,6 @@ it('whoever may not see the months is not even reported for asking', async () =>
 
 it('another metric is drawn from what is known; of two periods the one chosen last stays', async () => {
   const asked: string[] = []
-  const held: (() => unknown)[] = []
   const answer = altered<MonthlyAnalytics>((data) => {
     data.periodLabel = `الفترة ${data.period}`
   })
@@ -123,7 +122,8 @@ it('another metric is drawn from what is known; of two periods the one chosen la
     [MONTHS]: (route) => {
       const period = new URL(route.request().url()).searchParams.get('period') ?? ''
       asked.push(period)
-      return period === '12m' ? held.push(() => answer(route)) : answer(route)
+      // Nobody hears what becomes of this one.
+      return period === '12m' ? undefined : answer(route)
     },
   })
   await chart().getByText('إجمالي المشتريات (الفترة 6m)').waitFor()
@@ -131,11 +131,10 @@ it('another metric is drawn from what is known; of two periods the one chosen la
   await chart().getByText('إجمالي المصروفات (الفترة 6m)').waitFor()
   assert.deepEqual(asked, ['6m'])
 
+  const ended = page.waitForEvent('requestfailed', (request) => request.url().includes('period=12m'))
   for (const period of ['12m', 'fy']) await page.locator('#dashboard-analytics-period').selectOption(period)
   await chart().getByText('إجمالي المصروفات (الفترة fy)').waitFor()
-  const late = page.waitForResponse(/period=12m/)
-  await Promise.all([late, ...held.map((release) => release())])
-  await (await late).finished()
+  await ended
   await page.evaluate(() => new Promise(requestAnimationFrame))
   await becomes(() => chart().getByText('الفترة 12m').count(), 0)
 

@@ -69,7 +69,7 @@ async function testFrom(host: EtaFormPlace['host']): Promise<void> {
 /** Draws the settings into a place of another screen. */
 async function renderEtaSettings(place: HTMLElement): Promise<void> {
   if (!isEgyptCompany()) return render(place, statusCard({ state: 'empty', title: ONLY_EGYPT }))
-  render(place, loadingCard())
+  if (!place.querySelector('form')) render(place, loadingCard())
   const isLatest = latest(place)
   const answer = await load()
   if (!isLatest()) return

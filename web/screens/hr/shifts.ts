@@ -41,6 +41,8 @@ const daysText = (codes: unknown): string =>
   (Array.isArray(codes) ? codes.map((code) => DAYS[code as DayCode] ?? code).join('، ') : '') || '-'
 
 export async function renderHrShiftsTab(view: HTMLElement): Promise<void> {
+  // Drawn once, only its rows are loaded anew.
+  if (view.querySelector('#hr-shifts')) return updateHrShiftsTable()
   const states = [
     { id: 'ALL', name: 'كل الحالات' },
     { id: 'ACTIVE', name: 'نشطة فقط' },

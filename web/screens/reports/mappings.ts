@@ -50,7 +50,8 @@ export const natureName = (nature: string): string => NATURES.find(({ id }) => i
 
 export async function renderAccountMappingsTab(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
-  render(view, loadingCard('جاري تحميل وتدقيق تصنيفات الحسابات في القوائم المالية...'))
+  if (!view.querySelector('#map-search'))
+    render(view, loadingCard('جاري تحميل وتدقيق تصنيفات الحسابات في القوائم المالية...'))
   const answer = await callApi<AccountMappingListEntry[]>('GET', 'tenant/reports/account-mappings')
   if (!isLatest() || !view.isConnected) return
   if (!answer.ok)
@@ -59,14 +60,26 @@ export async function renderAccountMappingsTab(view: HTMLElement): Promise<void>
       failureCard(answer, callOnClick('switchReportTab', 'mappings'), 'خطأ في تحميل خريطة الحسابات:'),
     )
   erpModules._accountMappings = answer.data
+  // Whoever has searched goes on with what he has found.
+  if (!view.querySelector('#map-search')) drawFrame(view)
   const open = answer.data.filter(({ needs_review }) => needs_review).length
+  render(
+    view.querySelector('#map-review') as Element,
+    open > 0
+      ? badge(`يوجد ${open} حسابات تحتاج مراجعة وتصنيف`, 'danger')
+      : badge(`كافة الحسابات (${answer.data.length}) مصنفة ومعتمدة محاسبياً`, 'success'),
+  )
+  filterAccountMappingsTable()
+}
+
+function drawFrame(view: HTMLElement): void {
   const choice = (id: string, label: string, rows: typeof STATEMENTS, all: string) =>
     html`<select class="input" id="${id}" aria-label="${label}" ${act('change', filterAccountMappingsTable)}>${selectOptions(rows, { stored: '', none: all })}</select>`
   render(
     view,
     html`<section class="card"><div class="toolbar">
         <h3 class="card-title">خريطة تصنيف الحسابات بالقوائم المالية المعتمدة (Financial Mapping Engine)</h3><span class="toolbar-gap"></span>
-        ${open > 0 ? badge(`يوجد ${open} حسابات تحتاج مراجعة وتصنيف`, 'danger') : badge(`كافة الحسابات (${answer.data.length}) مصنفة ومعتمدة محاسبياً`, 'success')}
+        <span id="map-review"></span>
         ${toolButton({ ...EXPORT_TOOL, tooltip: 'تصدير الخريطة' }, callOnClick('exportFinancialReportToExcel', 'mappings'))}</div>
         <p class="card-body text-soft">يتم احتساب قوائم الدخل والميزانية آلياً بناءً على هذه التعيينات دون أي افتراضات صلبة على الأكواد.</p></section>
       <section class="card list"><div class="toolbar">
@@ -78,7 +91,6 @@ export async function renderAccountMappingsTab(view: HTMLElement): Promise<void>
           <span class="toolbar-gap"></span><span id="map-count" role="status"></span></div>
         <div class="table-wrap" id="map-rows"></div></section>`,
   )
-  filterAccountMappingsTable()
 }
 
 const entered = (id: string): string => (document.getElementById(id) as HTMLInputElement | null)?.value ?? ''

@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core'
 import type { IncomeStatement } from '../../../src/reports/types.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -76,4 +77,30 @@ it('the other tabs agree with the ledger, and an account is moved to another lin
   await page.getByText('تم تحديث تصنيف الحساب في القوائم المالية بنجاح.').waitFor()
   await page.fill('#map-search', 'خصومات')
   await page.locator('#map-rows').getByText('خصومات', { exact: true }).first().waitFor()
+})
+
+it('whoever asks for other figures sees that the old ones are not those, and nobody waits for what he has left', async () => {
+  await page.goto(`${server.url}/app#/reports`)
+  await page.reload()
+  await page.getByRole('tab', { name: /قائمة الدخل/ }).click()
+  await page.locator('.statement, .table-wrap').first().waitFor()
+  const ended: string[] = []
+  const reportIn = (url: string) => /tenant\/reports\/([\w-]+)/.exec(url)?.[1]
+  page.on('requestfailed', (request) => ended.push(reportIn(request.url()) ?? ''))
+  // None of them is ever answered, and a browser has six connections to a server.
+  await page.route('**/api/tenant/reports/**', () => {})
+  const asks = (report: string, act: () => Promise<void>) =>
+    Promise.all([page.waitForRequest((request) => reportIn(request.url()) === report), act()])
+  await page.getByLabel('من:').fill('2026-03-01')
+  await asks('income-statement', () => page.getByRole('button', { name: 'تطبيق' }).click())
+  await page.locator('[data-waits]').waitFor()
+  await asks('balance-sheet', () => tab(/الميزانية العمومية/))
+  await asks('sales-customers', () => tab(/تقرير المبيعات/))
+  await asks('account-mappings', () => tab(/تصنيف وخرائط/))
+  await page.evaluate(() => {
+    location.hash = '#/settings/company'
+  })
+  const left = ['income-statement', 'balance-sheet', 'sales-customers', 'account-mappings']
+  await becomes(() => ended.filter(Boolean), left)
+  assert.equal(await page.locator('.toast').count(), 0)
 })

@@ -19,7 +19,11 @@ export class PostingAccounts {
   async follow(day: string): Promise<void> {
     const isLatest = latest(this)
     const known = this.offered
-    const asked = load(day).then(async (answer) => (answer.ok || !(await known).ok ? answer : known))
+    const asked = load(day).then(async (answer) => {
+      // Whoever waits for those of an earlier day gets these instead.
+      if (!isLatest()) return this.offered
+      return answer.ok || !(await known).ok ? answer : known
+    })
     if (this.#byId.size === 0) this.offered = asked
     const answer = await asked
     if (!answer.ok || !isLatest()) return

@@ -54,7 +54,7 @@ export async function loadReport(
   redraw: () => void,
   { withLists = false, isRefresh = false } = {},
 ): Promise<void> {
-  const isLatest = latest(state)
+  const isLatest = latest(state, state.container?.querySelector('#mfg-report-content'))
   if (!isRefresh) {
     Object.assign(state, { isLoading: true, failure: undefined })
     redraw()
@@ -80,6 +80,8 @@ export async function loadReport(
 async function refreshProducts(isLatest: () => boolean): Promise<void> {
   const { warehouseId, fiscalYearId } = state.filters
   const chosen = Object.entries({ warehouseId, fiscalYearId }).filter(([, value]) => value)
+  // What there is to choose from is no part of the report.
+  latest(refreshProducts)
   const answer = await callApi<Lists>('GET', `${PATH}/filter-options?${new URLSearchParams(chosen)}`)
   if (!answer.ok) return noteSilence('Could not refresh dependent options:', answer)
   if (!isLatest()) return

@@ -80,20 +80,12 @@ describe('the page of the manufacturing reports', () => {
   })
 
   it('keeps the answer that belongs to the filters on screen', async () => {
-    let answerLate = () => {}
-    const overtaken = new Promise<void>((resolve) => {
-      answerLate = resolve
-    })
-    await page.route(`${REPORTS}*status=DRAFT*`, async (route) => {
-      await overtaken
-      await route.continue()
-    })
+    await page.route(`${REPORTS}*status=DRAFT*`, () => {})
+    const ended = page.waitForEvent('requestfailed', (request) => request.url().includes('status=DRAFT'))
     await choose('filter-status', 'DRAFT')
     await choose('filter-status', 'IN_PROGRESS')
     await card('إجمالي أوامر التشغيل').getByText('1', { exact: true }).waitFor()
-    const late = page.waitForResponse(/status=DRAFT/)
-    answerLate()
-    await (await late).finished()
+    await ended
     await page.evaluate(() => new Promise(requestAnimationFrame))
     await becomes(() => rows().count(), 1)
     await choose('filter-status', 'ALL')

@@ -31,8 +31,15 @@ import { type Movement, type MovementReport, movementCells, TITLE } from './repo
 /** Without dates the report covers the fiscal year that is looked at. */
 type Filters = Partial<MovementReport['filters']>
 
+/** What was asked for last. */
+let asked: Filters = {}
+
 /** Loads the report and draws it into a tab. A refresh keeps the filters. */
-async function renderWarehouseMovementReport(view: HTMLElement, filters = filtersIn(view)): Promise<void> {
+async function renderWarehouseMovementReport(
+  view: HTMLElement,
+  filters = isDrawn(view) ? asked : {},
+): Promise<void> {
+  asked = filters
   const isLatest = latest(view)
   if (!isDrawn(view)) render(view, loadingCard('جاري تجهيز تقرير حركة وأرصدة المستودعات...'))
   const [answer, warehouses] = await Promise.all([
@@ -50,9 +57,6 @@ async function renderWarehouseMovementReport(view: HTMLElement, filters = filter
 }
 
 const isDrawn = (view: HTMLElement): boolean => view.querySelector('#movement-warehouse') !== null
-
-const filtersIn = (view: HTMLElement): Filters =>
-  (isDrawn(view) && erpModules._currentWarehouseMovementReport?.filters) || {}
 
 function draw(view: HTMLElement, report: MovementReport, warehouses: readonly WarehouseAnswer[]): void {
   render(
