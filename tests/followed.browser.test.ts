@@ -185,6 +185,8 @@ function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
     'a new branch': () => ask('POST', 'branches', { name: 'طنطا', code: 'B9' }),
     'another name of the company': () => ask('PUT', 'profile', { name: 'النيل الجديدة' }),
     'other decimals': () => ask('PUT', 'settings', { number_decimal_places: 3 }),
+    'a password for sensitive operations': () =>
+      ask('POST', 'transaction-security', { enabled: true, newPassword: '2468', confirmPassword: '2468' }),
     'another active year': async () =>
       ask(
         'POST',

@@ -23,7 +23,7 @@ export function findAccount<Row extends { is_super_admin: number; company_id: st
   return own && { file: db, row: own }
 }
 
-const hasBooksHere = (companyId: string | null): boolean =>
+export const hasBooksHere = (companyId: string | null): boolean =>
   !companyId || db.get('SELECT 1 FROM companies WHERE id = ?', companyId) !== undefined
 
 /**

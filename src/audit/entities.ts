@@ -1,7 +1,7 @@
 import { ENTITIES, type EntityKind } from '../../core/audit/entities.ts'
 import type { Values } from '../../core/audit/values.ts'
-import { inEitherFile } from '../access/accounts.ts'
-import type { Db } from '../db/connections.ts'
+import { hasBooksHere, inPlatformFile } from '../access/accounts.ts'
+import { type Db, db } from '../db/connections.ts'
 
 /** Rows of a company, and those of nobody in particular. Where no company is known, any row counts. */
 export const ofCompany = (owner = 'company_id'): string => `COALESCE(${owner} = ?, TRUE)`
@@ -29,9 +29,14 @@ export function readEntity(
   return attempt(() => file.get<Values>(READ.get(kind) as string, id, companyId))
 }
 
-/** The record that a row speaks of, in whichever file it is: accounts that belong to no company may be in the platform's alone. */
-export const findEntity = (kind: EntityKind, id: string, companyId?: string | null): Values | undefined =>
-  inEitherFile((file) => readEntity(file, kind, id, companyId))
+/**
+ * The record that a row speaks of. Accounts without a company, and companies with their books elsewhere, may be in the
+ * platform's file alone. Of others it may remember what has been deleted since.
+ */
+export function findEntity(kind: EntityKind, id: string, companyId?: string | null): Values | undefined {
+  const look = (file: Db) => readEntity(file, kind, id, companyId)
+  return look(db) ?? (companyId && hasBooksHere(companyId) ? undefined : inPlatformFile(look))
+}
 
 /** What a look-up finds; nothing, if it fails. */
 export function attempt<T>(look: () => T): T | undefined {

@@ -14,6 +14,7 @@ import { Connection } from '../db/connection.ts'
 import { centralDb, db, hasOwnPlatformFile } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
+import { sendHeartbeat } from '../http/events.ts'
 import { registerTenant } from '../setup/signUp.ts'
 import { createBackup } from './create.ts'
 import { getDefaultBackupDir } from './places.ts'
@@ -243,5 +244,7 @@ describe('a restore that fails', () => {
     assert.throws(() => restoreBackup(file), refusal)
     const [kept = ''] = backups().filter((name) => !before.includes(name))
     assert.equal(nameIn(join(getDefaultBackupDir(), kept)), 'b')
+    // What the server does all day long asks nothing of the database that is left.
+    sendHeartbeat()
   })
 })

@@ -11,6 +11,7 @@ import {
 import { join } from 'node:path'
 import { companiesWithBooks, forgetUnknownPeople } from '../access/companyCopies.ts'
 import { db } from '../db/connections.ts'
+import { renumberDatabase } from '../db/databaseNumber.ts'
 import { exchangeDatabase } from '../db/exchange.ts'
 import { flushFile, patiently, reasonOf } from '../db/files.ts'
 import { broadcast } from '../http/events.ts'
@@ -86,6 +87,7 @@ function replaceDatabase(live: string, restored: string, safetyCopy: string): vo
       swapDatabaseFile(restored, live)
       done.swap = true
     })
+    renumberDatabase()
   } catch (error) {
     const reason = reasonOf(error)
     // Until the swap it may be the live file itself.

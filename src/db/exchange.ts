@@ -1,6 +1,5 @@
 import { initDatabase } from './bootstrap.ts'
 import { closeDatabase, db } from './connections.ts'
-import { renumberDatabase } from './databaseNumber.ts'
 import { readDecisions, upholdDecisions } from './decisions.ts'
 
 /**
@@ -9,7 +8,7 @@ import { readDecisions, upholdDecisions } from './decisions.ts'
  * fails, the server goes on with the file that it leaves, and everybody stays signed in.
  *
  * An older copy knows sessions that have been ended since, so all of them are, and nothing of what the platform has
- * decided since. Only data that has merely moved keeps them. Pages of the database before are told from new ones by its number.
+ * decided since. Only data that has merely moved keeps them.
  */
 export function exchangeDatabase<T>(exchange: () => T, { keepsSessions = false } = {}): T {
   const decisions = keepsSessions ? undefined : readDecisions()
@@ -17,10 +16,7 @@ export function exchangeDatabase<T>(exchange: () => T, { keepsSessions = false }
   const result = exchange()
   if (result instanceof Promise) throw new TypeError('Nobody can be served while the database is exchanged.')
   initDatabase()
-  if (!keepsSessions) {
-    db.run('DELETE FROM sessions')
-    renumberDatabase()
-  }
+  if (!keepsSessions) db.run('DELETE FROM sessions')
   if (decisions) upholdDecisions(decisions)
   return result
 }

@@ -98,6 +98,7 @@ describe('a move of the data', () => {
     write(join(old, 'backups', 'a.bak'))
     utimesSync(join(old, 'backups', 'a.bak'), 1_700_000_000, 1_700_000_000)
     write(join(target, MOVED_NOTICE), 'from earlier times')
+    write(`${dbFileOf(target)}-wal`, 'of a database that is gone')
 
     const { oldPath, newPath, verifiedChecksum } = migrateDataDirectory(target)
     assert.deepEqual([oldPath, newPath], [old, target])

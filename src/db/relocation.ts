@@ -118,10 +118,11 @@ function keepReplaced(file: string, backups: string): void {
   const lastWrite = (statOf(`${file}-wal`) ?? statOf(file))?.mtime
   if (mergeLog(file) !== undefined) refuseOpenFile()
   const kept = join(backups, `replaced_database_${Date.now()}.bak`)
-  if (existsSync(file))
+  if (existsSync(file) && lastWrite) {
     for (const part of ['', '-wal'])
       if (existsSync(file + part)) patiently(() => copyFileSync(file + part, kept + part))
-  if (lastWrite) patiently(() => utimesSync(kept, lastWrite, lastWrite))
+    patiently(() => utimesSync(kept, lastWrite, lastWrite))
+  }
   for (const part of ['-wal', '-shm']) patiently(() => rmSync(file + part, { force: true }))
 }
 

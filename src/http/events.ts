@@ -80,6 +80,8 @@ export function broadcast(companyId: string | null | undefined, event: LiveEvent
 
 export function sendHeartbeat(): void {
   endStreams()
+  // A database that cannot be read is no matter of a server that nobody listens to.
+  if (streams.size === 0) return
   const frame = aliveFrame()
   for (const res of streams.keys()) send(res, frame)
 }

@@ -7,6 +7,7 @@ import { authenticateDesktopUser } from '../access/desktopSignIn.ts'
 import { getSession } from '../access/sessions.ts'
 import type { SessionDetails } from '../access/types.ts'
 import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
+import { databaseNumber, renumberDatabase } from '../db/databaseNumber.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
 import { appPaths } from '../db/paths.ts'
 import { completeFirstRun } from './firstRun.ts'
@@ -28,6 +29,8 @@ const signInAtOfoq = () => signIn('info@ofoq.example', MONA)
 it('the server goes back and forth between companies, each with its books and its people', () => {
   db.run("UPDATE companies SET created_at = '2020-01-01' WHERE id = ?", COMPANY)
   db.run("INSERT INTO accounts (id, company_id, code, name_ar) VALUES ('kept', ?, '1', 'الصندوق')", COMPANY)
+  renumberDatabase()
+  const number = databaseNumber()
   completeFirstRun(
     {
       storage: { dataPath: ofoq },
@@ -60,6 +63,7 @@ it('the server goes back and forth between companies, each with its books and it
   signInAtOfoq()
   assert.equal(reopen(dataDir, SALMA).dataPath, nile.dataPath, 'the old folder leads to the new one')
   assert.ok(db.get("SELECT 1 FROM accounts WHERE id = 'kept'"))
+  assert.equal(databaseNumber(), number, 'pages that were open before go on')
 })
 
 it('a folder without a company has nothing to open', () => {

@@ -92,12 +92,16 @@ export function serveAllPages(): void {
     const page = (event as MessageEvent).ports[0] as MessagePort
     pages.push(page)
     page.onmessage = ({ data: address }) => {
-      if (stream?.isOpen) page.postMessage(true)
-      if (alive) page.postMessage(alive)
       // With each sign-in comes another address. One that the server has refused is asked again for a new page.
-      if (address === stream?.address && !stream?.isRefused) return
-      stream?.close()
-      stream = new EventStream(address, tellAll)
+      if (!stream || stream.isRefused || address !== stream.address) {
+        stream?.close()
+        // The database that the stream before has told of may have been replaced since.
+        alive = undefined
+        stream = new EventStream(address, tellAll)
+        return
+      }
+      if (stream.isOpen) page.postMessage(true)
+      if (alive) page.postMessage(alive)
     }
   })
 }

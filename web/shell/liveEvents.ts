@@ -13,7 +13,7 @@ import { currentView, handleHashChange, shownTab, viewContainer } from './router
 import { currentScreen } from './routes.ts'
 import { concernOf, concernsEveryPage, rendererOf } from './screens.ts'
 import { isSaid, RESTORED, say } from './standingWords.ts'
-import { holdsUnsavedInput, leaveAtOnce } from './typedInput.ts'
+import { holdsUnsavedInput, leaveAtOnce, wouldLoseInput } from './typedInput.ts'
 
 /** One act of a user writes several audit rows, and an import thousands; what they concern is loaded once, afterwards. */
 const REFRESH_DELAY_MS = 350
@@ -90,7 +90,6 @@ function catchUp(): void {
   subscribedAt = performance.now()
   scheduleBell()
   void followCompany()
-  scheduleRefresh()
 }
 
 /**
@@ -160,18 +159,19 @@ export function handleLanLiveEvent(
     return
   }
   scheduleBell()
-  const isForAll = concernsEveryPage(event.action)
-  // What it reads is there before the screen is drawn anew, which waits a little.
-  if (isForAll) void followCompany()
-  const concern = isForAll ? 'NOW' : concernOf(currentScreen(), event.module)
+  if (concernsEveryPage(event.action)) {
+    void followCompany(true)
+    return
+  }
+  const concern = concernOf(currentScreen(), event.module)
   if (concern) scheduleRefresh(concern === 'NOW')
 }
 
-/** Reads anew what every page has read at its start. Another year concerns every screen, with its buttons and notices. */
-async function followCompany(): Promise<void> {
+/** Reads anew what every page has read at its start, by which the open screen is then drawn. */
+async function followCompany(mustNotWait?: boolean): Promise<void> {
   if (passwordAwaited()) return
   await followSettings()
-  if (isOtherYear()) scheduleRefresh()
+  scheduleRefresh(mustNotWait)
 }
 
 /** Whether the page shows records of a database that has been replaced. */
@@ -200,7 +200,7 @@ function scheduleRefresh(mustNotWait = currentScreen()?.quietEvents !== 'all'): 
   const screen = currentScreen()
   pendingRefresh = setTimeout(() => {
     if (isOutlived()) return
-    if (passwordAwaited() || holdsUnsavedInput() || isCopying() || isBusy()) {
+    if (passwordAwaited() || isTyping() || isCopying() || isBusy()) {
       scheduleRefresh(isUrgent)
       return
     }
@@ -209,6 +209,9 @@ function scheduleRefresh(mustNotWait = currentScreen()?.quietEvents !== 'all'): 
     if (isOtherYear() || currentScreen() === screen) void refreshScreen()
   }, refreshDelay(outdatedSince))
 }
+
+/** The filters of a report go with the year that they were set for: nobody should go on reading the books of another. */
+const isTyping = (): boolean => (isOtherYear() ? wouldLoseInput() : holdsUnsavedInput())
 
 /** Whether the view is being loaded, or a dialog goes on with what the page has of the year before. */
 const isBusy = (): boolean =>
@@ -246,7 +249,6 @@ async function refreshScreen(): Promise<void> {
 async function showOtherYear(): Promise<void> {
   leaveYearBehind()
   const [screen, view, tab] = [currentScreen(), currentView(), shownTab()]
-  if (view?.querySelector('[data-stays]')) return
   // Where the address names the tab, it leads there.
   if (!view || !tab || !screen?.switchTab || screen.tabs) return handleHashChange()
   await rendererOf(screen)?.(view)

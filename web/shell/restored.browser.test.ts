@@ -1,10 +1,39 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
+import type { Page } from 'playwright-core'
 import { createBackup } from '../../src/backup/create.ts'
 import { restoreBackup } from '../../src/backup/restore.ts'
 import { closeDatabase, db } from '../../src/db/connections.ts'
-import { ADMIN, openPage, PASSWORD, startServer } from '../../tests/harness.ts'
+import { ADMIN, openPage, PASSWORD, signIn, startServer } from '../../tests/harness.ts'
 import { becomes } from '../../tests/until.ts'
+
+it('whoever signs in after a restore works with the new data, also beside a page of the old', async () => {
+  const server = await startServer()
+  const enter = async (page: Page, token: string) => {
+    await page.addInitScript((token) => Object.assign(localStorage, { reduveroz_oveva: token }), token)
+    await page.goto(`${server.url}/app#/inventory`)
+    await page.locator('#lan-topbar-pill[data-connected=true]').waitFor()
+  }
+  const [old, token] = [await openPage(`${server.url}/locales/ar.json`), signIn(ADMIN)]
+  await enter(old, token)
+  const { filePath } = createBackup()
+  const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
+  closeDatabase()
+  const restore = { method: 'POST', headers, body: JSON.stringify({ filePath }) }
+  assert.equal((await fetch(`${server.url}/api/storage/backup/restore`, restore)).status, 200)
+  const notice = (page: Page) => page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' })
+  await notice(old).waitFor()
+
+  const page = await old.context().newPage()
+  await enter(page, signIn(ADMIN))
+  await page.getByRole('button', { name: 'إضافة منتج' }).first().click()
+  await page.locator('#prod-name').fill('كُتب بعد الاستعادة')
+  await page.locator('.modal-footer .btn-primary').click()
+  await becomes(() => db.get("SELECT 1 AS stands FROM products WHERE name = 'كُتب بعد الاستعادة'")?.stands, 1)
+  assert.equal(await notice(page).count(), 0)
+  await old.context().close()
+  await server.stop()
+})
 
 it('whoever was away during a restore hears of it, and saves nothing into other books', async () => {
   const server = await startServer()

@@ -322,11 +322,11 @@ export function concernOf(screen: Screen | undefined, module = ''): 'NOW' | 'WHE
 }
 
 /**
- * Whether an act changes what every page has read of its company at its start: taxes, decimals, and the year that it works
- * in or only looks at.
+ * Whether an act changes what every page has read of its company at its start: taxes, decimals, whether acts ask for a
+ * password, and the year that it works in or only looks at.
  */
 export const concernsEveryPage = (action = ''): boolean =>
-  /^UPDATE_(SETTINGS|PROFILE)$|FISCAL_YEAR|ACCOUNTING_PERIOD/.test(action)
+  /^UPDATE_(SETTINGS|PROFILE|TX_SECURITY_CONFIG)$|FISCAL_YEAR|ACCOUNTING_PERIOD/.test(action)
 
 /** What draws a screen, once its script has joined `erpModules`. */
 export function rendererOf({ renderer }: Screen): Renderer | undefined {

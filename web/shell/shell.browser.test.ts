@@ -791,10 +791,10 @@ describe('changes by others', () => {
     await page.waitForFunction(() => sources.length > 0)
     await page.clock.install()
     await page.clock.pauseAt(Date.now() + 600_000)
-    const tell = (module: string) =>
+    const tell = (module: string, action?: string) =>
       page.evaluate(
-        (module) => sources.at(-1)?.onmessage({ data: JSON.stringify({ type: 'RECORD_MUTATED', module }) }),
-        module,
+        (data) => sources.at(-1)?.onmessage({ data }),
+        JSON.stringify({ type: 'RECORD_MUTATED', module, action }),
       )
     const beat = (version = 'one') =>
       page.evaluate((data) => sources.at(-1)?.dispatchEvent(new MessageEvent('alive', { data })), version)
@@ -852,6 +852,22 @@ describe('changes by others', () => {
     await page.evaluate(() => (globalThis as unknown as { answer(): void }).answer())
     await page.clock.runFor(5000)
     await becomes(() => page.evaluate(() => drawn), ['renderSales', 'asked', 'asked'])
+  })
+
+  it('of the settings have been read before the screen is drawn by them, however late they come', async () => {
+    const { page, tell } = await openWithStream('#/sales')
+    const start = await drawings(page)
+    const asked = Promise.withResolvers<Route>()
+    await page.route('**/api/tenant/settings?*', asked.resolve, { times: 1 })
+    await tell('SETTINGS', 'UPDATE_SETTINGS')
+    const question = await asked.promise
+    await page.clock.runFor(2000)
+    assert.equal(await drawings(page), start)
+    await question.continue()
+    await until(async () => {
+      await page.clock.runFor(500)
+      return (await drawings(page)) === start + 1
+    })
   })
 
   it('come on a new connection once the old one has been silent for a minute', async () => {

@@ -18,6 +18,7 @@ const open = async (route: string): Promise<Page> => {
   await page.locator('.workspace-head').waitFor()
   return page
 }
+const filters = (page: Page) => page.locator('#trial-filters')
 const notice = (page: Page) => page.getByText('وضع استعراض سنة مالية مغلقة')
 const newInvoice = (page: Page) => page.getByRole('button', { name: 'فاتورة مبيعات', exact: false })
 
@@ -31,15 +32,18 @@ it('open pages follow the company to a closed year, back, and to another active 
   const isHeard = async () =>
     (await server.api<{ connectedWorkstations: number }>('GET', 'system/network-info')).data
       .connectedWorkstations
-  await becomes(isHeard, 1)
+  const report = await openPage(`${server.url}/app#/reports/trial-balance`, ADMIN)
+  await filters(report).locator('select').last().selectOption({ index: 1 })
+  await becomes(isHeard, 2)
 
   await turn('fy_2025/view')
   await notice(sales).waitFor()
   await becomes(isOnReturns, 'true')
   await becomes(() => newInvoice(sales).count(), 0)
+  await becomes(() => filters(report).locator('[type=date]').first().inputValue(), '2025-01-01')
   const stock = await open('inventory/documents')
   await notice(stock).waitFor()
-  await becomes(isHeard, 2)
+  await becomes(isHeard, 3)
 
   await turn('clear-viewing')
   for (const page of [sales, stock]) await notice(page).waitFor({ state: 'detached' })

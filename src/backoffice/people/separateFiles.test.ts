@@ -14,6 +14,8 @@ import {
 import { getSession } from '../../access/sessions.ts'
 import { login } from '../../access/signIn.ts'
 import { logSuperAdminAudit } from '../../audit/backOffice.ts'
+import { logAudit } from '../../audit/recorder.ts'
+import { resolveAuditEntityInfo } from '../../audit/resolution.ts'
 import { centralDb, type Db, db } from '../../db/connections.ts'
 import { exchangeDatabase } from '../../db/exchange.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
@@ -84,6 +86,14 @@ it('the log names an account that the platform alone knows', () => {
     [act.target_entity_name, act.entity_status, act.breakdown[0]?.newValue],
     ['رضا', 'ACTIVE', 'رضا'],
   )
+})
+
+it('what a company has deleted is gone, although the platform remembers it from before the move of its books', () => {
+  const entity = { entityType: 'Customer', entityId: 'cust_gone' }
+  insertRow('customers', { id: entity.entityId, company_id: COMPANY, name: 'النور' }, centralDb)
+  logAudit({ companyId: COMPANY, action: 'DELETE_CUSTOMER', module: 'SALES', ...entity })
+  const { entity_status } = resolveAuditEntityInfo({ action: 'UPDATE_CUSTOMER', ...entity }, COMPANY)
+  assert.equal(entity_status, 'DELETED')
 })
 
 it('an administrator reaches the companies that he was given, wherever their books are, until he is suspended', () => {

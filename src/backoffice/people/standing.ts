@@ -1,4 +1,4 @@
-import { SHUT_OUT } from '../../access/accounts.ts'
+import { hasBooksHere, SHUT_OUT } from '../../access/accounts.ts'
 import type { Value } from '../../db/connection.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../../db/connections.ts'
 
@@ -9,7 +9,7 @@ import { centralDb, type Db, db, hasOwnPlatformFile } from '../../db/connections
 
 /** The file in which a company keeps its people and their roles, as far as it is open here. */
 export const fileOf = (companyId: string | null): Db =>
-  companyId && db.get('SELECT 1 FROM companies WHERE id = ?', companyId) ? db : centralDb
+  companyId && hasBooksHere(companyId) ? db : centralDb
 
 /** Everybody whom the platform knows, for `askAboutPeople`. */
 export const PEOPLE = 'users u LEFT JOIN own ON own.id = u.id'

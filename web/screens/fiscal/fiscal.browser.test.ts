@@ -31,6 +31,8 @@ const periodsOf = async (year?: FiscalYear) =>
   (await server.api<AccountingPeriod[]>('GET', `tenant/accounting-periods?fiscal_year_id=${year?.id}`)).data
 
 it('The first year is set up with periods as they were edited, and a refresh takes none of that away', async () => {
+  const colleague = await openPage(`${server.url}/app#/accounting`, ADMIN)
+  await colleague.getByText('اختيار').first().waitFor()
   await rowOf('فترة 6 (يونيو 2026)').getByText('فترة اليوم الحالي').waitFor()
   await press('تعديل الفترات يدوياً')
   await page.getByLabel('اسم الفترة المحاسبية').nth(1).fill('شهر الافتتاح')
@@ -46,6 +48,9 @@ it('The first year is set up with periods as they were edited, and a refresh tak
 
   await workingIn('فترة 8 (أغسطس 2026)')
   await page.locator('.workspace-place').getByText('يدوي').waitFor()
+  // He need not set it up too.
+  await colleague.locator('.workspace-place', { hasText: 'فترة 6 (يونيو 2026)' }).waitFor()
+  await colleague.context().close()
   const periods = await periodsOf((await years())[0])
   assert.deepEqual(
     [periods[1]?.name, periods.filter(({ status }) => status === 'OPEN').length, periods.length],
