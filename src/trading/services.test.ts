@@ -114,8 +114,15 @@ it('that has been traded as goods comes back as such, and can be taken out of th
   voidInvoice(ctx, SIDES.sales, later.id, '')
   assert.equal(held(), 5)
   // Called goods since then, it has still never come.
-  const bought = trade(SIDES.purchases, 9)
+  const [bought, serviced] = [trade(SIDES.purchases, 9), trade(SIDES.sales, 3)]
   updateRow('products', product_id, { item_type: 'FINISHED_GOODS' })
+  const returned = createReturn(ctx, SIDES.purchases, {
+    ...{ original_invoice_id: bought.id, post_now: true, return_date: '2026-03-02' },
+    lines: [{ original_line_id: bought.lines[0]?.id, quantity: 1 }],
+  })
+  updateInvoice(ctx, SIDES.sales, serviced.id, { notes: 'عاجل', items: serviced.lines })
+  assert.equal(held(), 5)
+  cancelReturn(ctx, SIDES.purchases, returned.id, '')
   voidInvoice(ctx, SIDES.purchases, bought.id, '')
   assert.equal(held(), 5)
   updateRow('products', product_id, { item_type: 'SERVICE' })

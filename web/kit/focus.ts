@@ -23,9 +23,10 @@ let awaited: { gone: Element; within: Element } | undefined
 /** Draws an element anew under the keyboard's focus, which returns to its place once that is there again. */
 export function keepFocus(element: Element, draw: () => void): void {
   const focused = focusedIn(element)
-  if (isText(focused) && `${getSelection()}` === focused.value) selectedWhole.add(focused)
+  const isWhole = isText(focused) && `${getSelection()}` === focused.value
   draw()
   if (!focused || focused.isConnected) return
+  if (isWhole) selectedWhole.add(focused)
   if (returnFocus(element, focused)) awaited = undefined
   else if (awaited?.gone !== focused) awaited = { gone: focused, within: element }
 }

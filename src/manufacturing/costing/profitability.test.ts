@@ -68,7 +68,8 @@ describe('what products have earned', () => {
   })
 
   it('is their revenue less their cost', async () => {
-    sell([{ product_id: 'tea', quantity: 100 }])
+    for (const status of ['POSTED', 'PAID', 'PARTIAL', 'PARTIALLY_PAID'])
+      sell([{ product_id: 'tea', quantity: 25 }], { status })
     sell([{ product_id: 'salt', quantity: 9 }], { status: 'DRAFT' })
     const rows = await calculateProductProfitability(COMPANY)
     assert.deepEqual(

@@ -1,5 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
 import { allocate } from '../../../core/allocation.ts'
+import { BOOKED_INVOICE } from '../../../core/invoiceStates.ts'
 import { numberOrZero, positiveOrZero, ratio, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { bookDecimals } from '../../company/localization.ts'
@@ -17,13 +18,13 @@ const DOCUMENTS = {
     table: 'sales_invoices document',
     lines: 'sales_invoice_lines line ON line.invoice_id = document.id',
     date: 'document.invoice_date',
-    counts: "document.status IN ('POSTED', 'PAID')",
+    counts: inList('document.status', BOOKED_INVOICE),
   },
   returns: {
     table: 'sales_returns document',
     lines: 'sales_return_lines line ON line.return_id = document.id',
     date: 'document.return_date',
-    counts: "document.status = 'POSTED'",
+    counts: equal('document.status', 'POSTED'),
   },
 } as const
 
@@ -116,7 +117,7 @@ function earnings(
       first ? { sql: `${date} >= ?`, params: [first] } : undefined,
       last ? { sql: `${date} <= ?`, params: [last] } : undefined,
     ),
-    filters: [{ sql: counts, params: [] }],
+    filters: [counts],
     read: ({ sql, params }) => {
       const sold = db.all<SoldLine>(
         `SELECT document.id AS document_id, document.discount_amount AS document_discount, line.product_id,

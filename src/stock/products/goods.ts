@@ -7,7 +7,7 @@ import type { Product } from './products.ts'
 
 /**
  * Which of the products on the lines of a document are goods: those that are kept in stock, and what it has moved before
- * they were called services.
+ * they were called services. The plus sign keeps the database from going through all moves of a product.
  */
 export function goodsAmong(
   productIds: readonly (string | null)[],
@@ -17,7 +17,7 @@ export function goodsAmong(
   const goods = db.all<{ id: string }>(
     `SELECT id FROM products WHERE ${sql} AND (${KEEPS_STOCK} OR EXISTS (
        SELECT 1 FROM stock_moves
-       WHERE company_id = products.company_id AND reference_id = ? AND product_id = products.id))`,
+       WHERE company_id = products.company_id AND reference_id = ? AND +product_id = products.id))`,
     ...params,
     documentId,
   )
@@ -27,7 +27,7 @@ export function goodsAmong(
 /** The products that a document has moved. Whatever undoes it moves them back, and no others. */
 export function movedBy(companyId: string, documentId: string): ReadonlySet<unknown> {
   const moves = db.all<{ product_id: string }>(
-    'SELECT DISTINCT product_id FROM stock_moves WHERE company_id = ? AND reference_id = ?',
+    'SELECT product_id FROM stock_moves WHERE company_id = ? AND reference_id = ?',
     companyId,
     documentId,
   )

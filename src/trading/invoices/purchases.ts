@@ -126,11 +126,14 @@ function discountBack(invoice: Invoice): KnownDifference | undefined {
     : undefined
 }
 
-/** How much of each product a purchase has brought, and what all of that had cost when it arrived. */
+/**
+ * How much of each product a purchase has brought, and what all of that had cost when it arrived. Grouped by the index of
+ * products, all moves of the company would be read for it.
+ */
 export const broughtBy = (companyId: string, invoiceId: string) =>
   db.all<{ productId: string; quantity: number; value: number }>(
     `SELECT product_id AS productId, SUM(quantity) AS quantity, SUM(quantity * unit_cost) AS value FROM stock_moves
-     WHERE company_id = ? AND reference_type = ? AND reference_id = ? GROUP BY product_id`,
+     WHERE company_id = ? AND reference_type = ? AND reference_id = ? GROUP BY +product_id`,
     companyId,
     SIDES.purchases.invoices.type,
     invoiceId,

@@ -7,7 +7,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { dayBeforeCount } from '../../stock/days.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
-import { goodsAmong, movedBy } from '../../stock/products/goods.ts'
+import { movedBy } from '../../stock/products/goods.ts'
 import { availableStock } from '../../stock/reading.ts'
 import { causeOf, worthMoved } from '../../stock/settlement.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
@@ -17,10 +17,12 @@ type GoodsLine = ReturnLineAnswer & { product_id: string; product_name: string }
 
 export const quantityOf = (line: ReturnLineAnswer): number => baseQuantityOf(line, null, 4)
 
-/** The lines that move stock, or have moved it: services do not, and neither does a product that is gone. */
+/**
+ * The lines that move stock, or have moved it. What the invoice has not moved does not come back, and neither does a
+ * product that is gone.
+ */
 export function goodsOf({ id, company_id, status, original_invoice_id, lines }: ReturnAnswer): GoodsLine[] {
-  const products = lines.map(({ product_id }) => product_id)
-  const goods = status === 'POSTED' ? movedBy(company_id, id) : goodsAmong(products, original_invoice_id)
+  const goods = movedBy(company_id, status === 'POSTED' ? id : original_invoice_id)
   return lines.filter(
     (line): line is GoodsLine =>
       goods.has(line.product_id) && Boolean(line.product_name) && quantityOf(line) > 0,

@@ -23,18 +23,22 @@ export const postReturn = (ctx: Ctx, side: TradeSide, id: string): ReturnAnswer 
 export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): ReturnAnswer {
   const { companyId } = ctx
   const { module, returns } = side
-  const returned = requireReturn(companyId, side, id)
-  if (returned.status === 'POSTED') return returned
-  if (returned.status === 'CANCELLED') throw new Refusal('لا يمكن ترحيل مردود ملغي.')
+  const draft = requireReturn(companyId, side, id)
+  if (draft.status === 'POSTED') return draft
+  if (draft.status === 'CANCELLED') throw new Refusal('لا يمكن ترحيل مردود ملغي.')
   // It may have been voided since the return was written.
-  requireInvoice(side, findInvoice(companyId, side, returned.original_invoice_id))
+  const invoice = requireInvoice(side, findInvoice(companyId, side, draft.original_invoice_id))
+  // Some old drafts name it by its number.
+  const returned = { ...draft, original_invoice_id: invoice.id }
   assertOpenFor(ctx, returns.type, returned.return_date)
   const warehouseId = resolveWarehouse(companyId, returned.warehouse_id)?.id
   if (RETURNS[side.name].goods === 'OUT') assertInStock(companyId, returned, warehouseId)
 
   db.run(
-    `UPDATE ${returns.table} SET status = 'POSTED', posted_at = datetime('now'), updated_at = datetime('now')
+    `UPDATE ${returns.table} SET status = 'POSTED', original_invoice_id = ?, posted_at = datetime('now'),
+       updated_at = datetime('now')
      WHERE id = ?`,
+    invoice.id,
     id,
   )
   applyReturn(ctx, side, returned, warehouseId)

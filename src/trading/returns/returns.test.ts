@@ -299,6 +299,8 @@ describe('a return of a purchase', () => {
     const invoice = buy({ invoice_date: '2026-03-02' })
     const line = { original_line_id: invoice.lines[0]?.id, quantity: 2, unit: 'كرتونة' }
     const { id } = giveBack(purchases, invoice, { lines: [line], return_date: '2026-03-05' })
+    // As some drafts of earlier versions name it.
+    db.run('UPDATE purchase_returns SET original_invoice_id = original_invoice_number')
     const returned = postReturn(ctx, purchases, id)
     assert.deepEqual(entryOf(returned), [
       ['231000', 136.8, 0],

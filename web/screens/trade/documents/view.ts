@@ -2,7 +2,7 @@
 import { isPosted } from '../../../../core/invoiceStates.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { isEgyptCompany, moneyText } from '../../../engines/index.ts'
-import { badge, type Words, wordBadge } from '../../../frame/index.ts'
+import { badge, figureCard, type Words, wordBadge } from '../../../frame/index.ts'
 import {
   callOnClick,
   cancelButton,
@@ -185,18 +185,16 @@ function linesTable(side: Side, invoice: InvoiceAnswer): Html {
 }
 
 function summary({ figures: words }: Texts, figures: Figures, containsTax: boolean): Html {
-  const box = (label: string, value: string, look = '') =>
-    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value ${look}">${value}</div></div>`
   return html`<div class="figures invoice-figures">
-    ${box('1. الإجمالي قبل الخصم', moneyText(figures.gross))}
-    ${box(words.discount, moneyText(figures.discount))}
-    ${box('3. الوعاء بعد الخصم', moneyText(figures.taxable))}
-    ${box('4. نسبة الضريبة VAT', `${figures.taxRate}%`)}
-    ${box(taxHeading(containsTax), moneyText(figures.tax))}
-    ${figures.landed > 0 && box('شحن وجمارك', moneyText(figures.landed))}
-    ${box(words.total, moneyText(figures.total), 'text-primary')}
-    ${box(words.paid, moneyText(figures.paid), 'text-success')}
-    ${box(words.remaining, moneyText(figures.remaining), figures.remaining > 0 ? 'text-danger' : '')}
+    ${figureCard('1. الإجمالي قبل الخصم', moneyText(figures.gross))}
+    ${figureCard(words.discount, moneyText(figures.discount), containsTax ? '' : '(قبل الضريبة VAT-Exclusive)')}
+    ${figureCard('3. الوعاء بعد الخصم', moneyText(figures.taxable))}
+    ${figureCard('4. نسبة الضريبة VAT', `${figures.taxRate}%`)}
+    ${figureCard(taxHeading(containsTax), moneyText(figures.tax))}
+    ${figures.landed > 0 && figureCard('شحن وجمارك', moneyText(figures.landed))}
+    ${figureCard(words.total, moneyText(figures.total), '', 'text-primary')}
+    ${figureCard(words.paid, moneyText(figures.paid), '', 'text-success')}
+    ${figureCard(words.remaining, moneyText(figures.remaining), '', figures.remaining > 0 && 'text-danger')}
   </div>`
 }
 

@@ -422,7 +422,7 @@ class InvoiceEditor {
         ${sum(taxHeading(containsTax), moneyText(taxAmount))}
         ${this.#side === 'purchases' && sum('شحن وجمارك', moneyText(landedCharges))}
         ${sum('6. صافي الفاتورة', moneyText(totalAmount), 'invoice-total')}
-        ${sum('7. المبلغ المدفوع', moneyText(paid))}
+        ${sum(`7. المبلغ ${this.#stored ? 'المسدد' : 'المدفوع'}`, moneyText(paid))}
         ${sum(`8. ${this.#stored ? 'المتبقي المطلوب' : this.#texts.remaining}`, moneyText(left))}`,
     )
     const formula = this.#form.querySelector('.invoice-formula') as Element
