@@ -134,7 +134,11 @@ function filterAccountMappingsTable(): void {
     })
 }
 
-const resetAccountMappingsFilter = (): void => setFilters()
+function resetAccountMappingsFilter(): void {
+  for (const id of ['map-search', 'map-section', 'map-statement', 'map-nature'])
+    (document.getElementById(id) as HTMLInputElement).value = ''
+  filterAccountMappingsTable()
+}
 
 const mappingRow = (row: AccountMappingListEntry): Html => html`<tr class="${row.needs_review && 'today'}">
   <td class="code">${row.account_code}</td><td>${row.account_name_ar} ${row.needs_review && badge('يحتاج مراجعة', 'danger')}</td>
