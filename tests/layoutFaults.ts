@@ -51,7 +51,8 @@ export function layoutFaults(): string[] {
       yield `out of sight while its row is typed into: ${named(name)}`
   }
 
-  const BOXES = 'td, th, .btn, .badge, .tab, .figure-card, .facts > div, .note, .card, .modal-content'
+  const BOXES =
+    'td, th, .btn, .badge, .tab, .figure-card, .widget-value, .facts > div, .note, .card, .modal-content'
   const AMOUNTS = '.num, .figure-value'
   const SCROLLERS = '.table-wrap, .modal-body, #app-view-container'
   /** Below these a text disappears when it is scrolled. */

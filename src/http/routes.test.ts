@@ -124,6 +124,16 @@ describe('an endpoint', () => {
     assert.equal(await ask({ body: { ...dates, update: 'x' }, query: { as_of: '2026-03-01' } }), 200)
   })
 
+  it('hands its service the same lines whenever it reads them', async () => {
+    const sortsThem = ({ body }: Ctx) => {
+      const lines = body.lines as { quantity: number }[]
+      lines.sort((a, b) => b.quantity - a.quantity)
+      return lines.map((line) => (body.lines as unknown[]).indexOf(line))
+    }
+    const ctx = Object.assign(ctxOf(), { body: { lines: [{ quantity: 1 }, { quantity: 2 }] } })
+    assert.deepEqual((await answerOf(ctx, endpoint(sortsThem))).body.data, [0, 1])
+  })
+
   it('keeps the wording of a defect to itself', async () => {
     const { status, body } = await run(() => db.get('SELECT * FROM no_such_table'))
     assert.equal(status, 500)

@@ -23,18 +23,30 @@ export type FieldTest = (field: string, value: unknown) => void
 
 /**
  * What a request sends, such that a field is tested when a service reads it: also those of the records in it, such as the
- * lines of a document. What nobody reads may say anything, and so may whatever is kept as it is, as JSON.
+ * lines of a document. What nobody reads may say anything, and so may whatever is kept as it is, as JSON. Whoever reads a
+ * list or a record again gets the same one.
  */
-export function testedWhenRead<Value>(value: Value, test: FieldTest): Value {
-  if (Array.isArray(value)) return value.map((one) => testedWhenRead(one, test)) as Value
+export function testedWhenRead<Value>(value: Value, test: FieldTest, known: Known = new WeakMap()): Value {
   if (typeof value !== 'object' || value === null) return value
-  return new Proxy(value, {
+  const tested =
+    known.get(value) ??
+    (Array.isArray(value)
+      ? value.map((one) => testedWhenRead(one, test, known))
+      : testedRecord(value, test, known))
+  known.set(value, tested)
+  return tested as Value
+}
+
+/** What has been read already, by how it was sent. */
+type Known = WeakMap<object, object>
+
+const testedRecord = (sent: object, test: FieldTest, known: Known): object =>
+  new Proxy(sent, {
     get(record, field) {
       if (field === 'toJSON') return () => record
       const found = Reflect.get(record, field)
       if (typeof field !== 'string' || !Object.hasOwn(record, field)) return found
       test(field, found)
-      return testedWhenRead(found, test)
+      return testedWhenRead(found, test, known)
     },
   })
-}

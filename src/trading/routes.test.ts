@@ -58,6 +58,14 @@ it('an invoice answers to its number, whatever signs that has', async () => {
   )
 })
 
+it('an order may say more than is asked of it, in the way of the shop that sends it', async () => {
+  const more = { delivery_date: 'غداً', worked_hours: '08:00' }
+  const order = { ...more, items: items.map((line) => ({ ...line, ...more })) }
+  const { data, status } = await create(order)
+  const changed = await server.api('PUT', `tenant/sales-invoices/${data.id}`, order)
+  assert.deepEqual([status, changed.status], [201, 200])
+})
+
 it('a protected invoice is voided with the password only', async () => {
   const { data } = await create({ auto_post: true })
   settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')

@@ -73,7 +73,9 @@ function lineRow(
   line: InvoiceAmounts['lines'][number],
   product: Product | undefined,
 ): ComputedLine {
-  const { unit, factor, baseQuantity } = resolveLineUnit({ ...said, quantity: line.quantity }, product)
+  const { conversion_factor, base_quantity, is_pack } = said
+  const measured = { quantity: line.quantity, unit: said.unit, conversion_factor, base_quantity, is_pack }
+  const { unit, factor, baseQuantity } = resolveLineUnit(measured, product)
   return {
     product_id: product?.id ?? null,
     description: textOf(said.description) || INVOICES[side.name].unnamedLine,

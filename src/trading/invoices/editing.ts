@@ -83,9 +83,11 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
   const party = namedParty(companyId, side, partyId in data ? data[partyId] : stored[partyId])
   const storedLines = linesOf(side, stored.id)
   const decimals = bookDecimals(companyId)
-  const items = sentLines(data).map((line) =>
-    withStoredDiscount(side, storedLines, withStoredGoods(storedLines, line), decimals),
-  )
+  const byId = new Map<unknown, InvoiceLine>(storedLines.map((line) => [line.id, line]))
+  const items = sentLines(data).map((line) => {
+    const before = byId.get(line.id)
+    return before ? withStoredDiscount(side, before, withStoredGoods(before, line), decimals) : line
+  })
   const contents = { ...withStoredAmounts(data, stored, storedLines), items }
   const { amounts, lines } = readContents(companyId, side, contents)
   const warehouse_id = warehouseOf(stored, data)
@@ -117,8 +119,13 @@ function withStoredAmounts(data: Data, stored: Invoice, lines: readonly InvoiceL
   const { freight_amount, customs_amount } = stored
   // What is stored as its discount has those of the lines in it.
   const discount_amount = stored.discount_amount - sum(lines, 'discount_amount', 4)
-  const kept = { freight_amount, customs_amount, tax_inclusive: pricesContainTax(stored) }
-  return data.discount_type === 'PERCENT' ? { ...kept, ...data } : { ...kept, discount_amount, ...data }
+  const kept = {
+    ...{ freight_amount, customs_amount, tax_inclusive: pricesContainTax(stored) },
+    ...{ discount_type: undefined, discount_rate: undefined },
+    discount_amount: data.discount_type === 'PERCENT' ? undefined : discount_amount,
+  }
+  const amounts = Object.entries(kept).map(([name, before]) => [name, name in data ? data[name] : before])
+  return Object.fromEntries(amounts)
 }
 
 /** What is left to be paid of the new total. Money that has come in stays with this invoice and its party. */
@@ -146,23 +153,15 @@ function paymentOf(side: TradeSide, stored: Invoice, partyId: string | undefined
 const withoutWarehouse = (line: InvoiceLine): InvoiceLine => ({ ...line, warehouse_id: null })
 
 /** A line that is known by its id keeps its goods, unless the request says something of them. */
-function withStoredGoods(stored: readonly InvoiceLine[], line: Data): Data {
-  const known = stored.find(({ id }) => id === line.id)
-  if (!known || sent(line, 'productId') !== undefined) return line
-  const { product_id, unit, conversion_factor } = known
+function withStoredGoods({ product_id, unit, conversion_factor }: InvoiceLine, line: Data): Data {
+  if (sent(line, 'productId') !== undefined) return line
   return { product_id, unit, conversion_factor, ...line }
 }
 
 /** A line that is known by its id keeps the discount that it had, if it says the same of it. */
-function withStoredDiscount(
-  { rate }: TradeSide,
-  stored: readonly InvoiceLine[],
-  line: Data,
-  decimals: number,
-): Data {
-  const known = stored.find(({ id }) => id === line.id)
-  const { discount_type: type, discount_amount: amount = known?.discount_amount } = line
-  if (!known || type || amount !== known.discount_amount) return line
+function withStoredDiscount({ rate }: TradeSide, known: InvoiceLine, line: Data, decimals: number): Data {
+  const { discount_type: type, discount_amount: amount = known.discount_amount } = line
+  if (type || amount !== known.discount_amount) return line
   const { quantity, discount_rate: discountRate, discount_amount: discountAmount } = known
   const said = { quantity: line.quantity, unitRate: line[rate], discountRate: line.discount_rate }
   const before = { quantity, unitRate: known[rate], discountRate, discountAmount }
@@ -188,7 +187,7 @@ function asBefore(
   }
   const says = ['product_id', 'base_quantity', rate, 'total_amount'] as const
   const sameAs = (line: ComputedLine) =>
-    [...free.values()].find((one) => says.every((column) => one[column] === line[column]))
+    free.values().find((one) => says.every((column) => one[column] === line[column]))
   const named = sent.map(({ id }) => take(id))
   return lines.map((line, position) => {
     const known = named[position] ?? take(sameAs(line)?.id)

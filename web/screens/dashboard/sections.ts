@@ -91,7 +91,8 @@ function widgetValue({ type, unit, data: { value } }: DashboardWidget): Html {
   if (type === 'kpi_count') return html`<span class="num">${numberText(value)}</span> <small>${unit}</small>`
   const [currency, amount] = moneyText(Math.abs(value)).split('\u00a0')
   // The sign stands at the number: beside the small currency nobody would see it.
-  return html`<span class="num ${value < 0 && 'text-danger'}"><small>${currency}</small> ${value < 0 && '\u2212'}${amount}</span>`
+  const figure = `${value < 0 ? '\u2212' : ''}${amount}`
+  return html`<span class="num ${value < 0 && 'text-danger'}" style="--signs: ${figure.length}"><small>${currency}</small> ${figure}</span>`
 }
 
 const NO_WIDGETS = html`<section class="card no-widgets">

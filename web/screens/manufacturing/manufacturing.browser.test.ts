@@ -6,6 +6,7 @@ import { settings } from '../../../src/company/settings.ts'
 import { insertRow, updateRow } from '../../../src/db/rows.ts'
 import type { ProductionOrderDetails } from '../../../src/manufacturing/orders/orders.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
+import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { becomes } from '../../../tests/until.ts'
 import { BAG, BREAD, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
@@ -182,4 +183,25 @@ it('the password of the manager opens a bill, retires it, and lets an order be g
   await becomes(() => page.locator('#bom-rows tbody tr').count(), 0)
   await tab('تحليل تكاليف الإنتاج')
   await rowOf(BREAD).waitFor()
+})
+
+it('what products have earned is told of the year at which the company looks', async () => {
+  insertRow('sales_invoices', {
+    id: 'sale',
+    company_id: COMPANY,
+    invoice_number: 'INV-1',
+    invoice_date: '2025-06-01',
+    status: 'POSTED',
+  })
+  insertRow('sales_invoice_lines', {
+    id: 'loaves',
+    invoice_id: 'sale',
+    product_id: BREAD,
+    quantity: 3,
+    unit_price: 7,
+  })
+  await server.api('POST', `tenant/fiscal-years/${addYear(2025)}/view`)
+  await page.reload()
+  await tab('تحليل تكاليف الإنتاج')
+  await rowOf(BREAD).getByText('21.00').first().waitFor()
 })

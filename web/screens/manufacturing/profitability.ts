@@ -11,16 +11,11 @@ import {
   render,
   renderTable,
 } from '../../kit/index.ts'
-import { session } from '../../shell/session.ts'
-import { queryOf } from '../accounting/reports/parts.ts'
-import { getSelectedFiscalYearId } from '../fiscal/model.ts'
 import { formatProductUnit } from '../stock/units.ts'
 
 export async function renderProfitability(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
-  const year = getSelectedFiscalYearId() || session.currentActiveFiscalYear?.id
-  const path = `tenant/costing/product-profitability${queryOf({ fiscal_year_id: year })}`
-  const answer = await callApi<ProductProfitabilityRow[]>('GET', path)
+  const answer = await callApi<ProductProfitabilityRow[]>('GET', 'tenant/costing/product-profitability')
   if (!isLatest() || !view.isConnected) return
   if (!answer.ok) {
     const retry = callOnClick('switchMfgTab', 'costing')

@@ -113,7 +113,7 @@ for (const side of ['sales', 'purchases'] as const) {
         type: 'money',
         total: true,
         counts,
-        look: 'strong',
+        look: side === 'sales' ? 'strong text-danger' : 'strong',
       },
       {
         key: 'status',
