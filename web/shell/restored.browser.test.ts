@@ -30,7 +30,7 @@ it('whoever signs in after a restore works with the new data, also beside a page
   await page.locator('#prod-name').fill('كُتب بعد الاستعادة')
   await page.locator('.modal-footer .btn-primary').click()
   await becomes(() => db.get("SELECT 1 AS stands FROM products WHERE name = 'كُتب بعد الاستعادة'")?.stands, 1)
-  assert.equal(await notice(page).count(), 0)
+  await becomes(() => notice(page).count(), 0)
   await old.context().close()
   await server.stop()
 })

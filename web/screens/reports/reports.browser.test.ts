@@ -102,5 +102,5 @@ it('whoever asks for other figures sees that the old ones are not those, and nob
   })
   const left = ['income-statement', 'balance-sheet', 'sales-customers', 'account-mappings']
   await becomes(() => ended.filter(Boolean), left)
-  assert.equal(await page.locator('.toast').count(), 0)
+  await becomes(() => page.locator('.toast').count(), 0)
 })
