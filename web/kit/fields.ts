@@ -153,8 +153,14 @@ export function blameField(within: Element, id: string, fault: string): boolean 
   if (!control?.checkVisibility()) return false
   unmark(control)
   mark(control, fault)
-  control.focus()
+  leadTo(control)
   return true
+}
+
+/** Goes to a field. As after the Tab key, what is typed next takes the place of what it holds. */
+export function leadTo(control: Element | null | undefined): void {
+  if (control instanceof HTMLElement) control.focus()
+  if (control instanceof HTMLInputElement) control.select()
 }
 
 /** Says at once of a field that has been left if nobody can read it: the figures around it go on without it. */

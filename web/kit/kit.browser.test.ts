@@ -789,6 +789,25 @@ describe('a picker', () => {
     await answer('9')
     await page.getByText('لا صلاحية.').waitFor()
     await becomes(seenNow, ['', '102', 'c2', null, '9'])
+
+    // Who types on after the Enter key means neither what was listed before nor what comes for the shorter text.
+    const marked = page.locator('[aria-selected=true]')
+    await page.fill('#customer', '102')
+    await page.waitForFunction(() => seen.at(-1) === '102')
+    await answer('102')
+    await marked.waitFor()
+    await page.keyboard.press('Backspace')
+    await page.keyboard.press('Enter')
+    await page.keyboard.type('3')
+    await answer('10')
+    await page.waitForFunction(() => seen.at(-1) === '103')
+    await becomes(() => page.inputValue('#customer'), '103')
+    // Who has pressed it may go on at once, and has chosen all the same.
+    await page.keyboard.press('Enter')
+    await page.keyboard.press('Tab')
+    await answer('103')
+    await becomes(() => page.inputValue('#customer'), 'الأمل الجديد')
+    await becomes(seenNow, ['', '102', 'c2', null, '9', '102', '10', '103', 'c3'])
   })
 
   it('gets the rest of a list from the server in parts, and goes on after one that has failed', async () => {

@@ -87,7 +87,8 @@ class Picker<T extends object> {
   /** What the listed rows were searched by, and whether the server has more of them. */
   #query = ''
   #hasMore = false
-  #search: Promise<void> = Promise.resolve()
+  /** Whether the rows for what stands in the field are there, and not for what it has held before. */
+  #search: Promise<unknown> = Promise.resolve()
   #pause: ReturnType<typeof setTimeout> | undefined
   /** Whether the rows are still on their way. */
   #isSearching = false
@@ -193,10 +194,10 @@ class Picker<T extends object> {
     const { next } = this.#settings
     if (this.#pause) this.#open()
     const search = this.#search
-    this.#isAwaited = next !== undefined && this.#isSearching
+    this.#isAwaited = this.#isSearching
     if (this.#isAwaited) next?.().select()
-    await search
-    if (this.#list.isOpen) this.#take(this.#list.highlighted)
+    const isFound = await search
+    if (isFound && this.#list.isOpen) this.#take(this.#list.highlighted)
     if (this.#isAwaited && document.activeElement !== this.#input) this.#leave()
     this.#isAwaited = false
   }
@@ -243,13 +244,14 @@ class Picker<T extends object> {
     this.#isSearching = false
   }
 
-  async #find(): Promise<void> {
+  async #find(): Promise<boolean> {
     // Whoever opens the list on a choice wants to see the others too.
     this.#query = this.#choiceId.value ? '' : this.#input.value.trim()
     this.#hasMore = false
     const answer = await this.#ask(0)
     if (answer?.ok) this.#offer(answer.data)
     else if (answer) this.#say(answer.message)
+    return answer !== undefined
   }
 
   /** The rows behind those that are there. */

@@ -68,6 +68,8 @@ it('a receipt keeps its product while its warehouse is changed, however fast', a
   const warehouse = dialog().getByLabel('المستودع المستلم')
   await warehouse.selectOption({ label: 'المخزن الرئيسي (WH-A)' })
   await choose('الصنف / المنتج', 'كابل')
+  await page.keyboard.type('5')
+  await becomes(() => dialog().getByLabel('الكمية المستلمة').inputValue(), '5')
   const answers = Promise.withResolvers<void>()
   await page.route('**/voucher-products*', async (route) => {
     await answers.promise

@@ -94,6 +94,23 @@ it('a clerk sells what he scans, takes the money, looks at the invoice and corre
   await row.locator('[name=quantity]').fill('١')
   await scanned('2')
   await page.locator('.invoice-total', { hasText: '228.00' }).waitFor()
+  // A colleague has just added it, and the answer takes so long that the clerk presses the key again.
+  await ok('POST', 'products', { name: 'سمن', barcode: '6333', sale_price: 7, warehouse_ids: [warehouse] })
+  const pressed = Promise.withResolvers<void>()
+  await page.route('**/lookup?*', async (route) => {
+    await pressed.promise
+    await route.continue()
+  })
+  await scan.pressSequentially('6333')
+  await scan.press('Enter')
+  await scan.press('Enter')
+  pressed.resolve()
+  await becomes(
+    () =>
+      row.locator('[name=quantity]').evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value)),
+    ['2', '1'],
+  )
+  await row.last().getByRole('button', { name: 'حذف السطر' }).click()
   await page.locator('[name=discount]').fill('١٠٠')
   await page.locator('[name=paid_amount]').fill('٥٠')
   await page.locator('.invoice-total', { hasText: '114.00' }).waitFor()

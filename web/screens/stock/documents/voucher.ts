@@ -13,6 +13,7 @@ import {
   html,
   inputField,
   latest,
+  leadTo,
   notice,
   openForm,
   refusedAt,
@@ -188,7 +189,7 @@ class Voucher {
     const cost = this.#input('unitCost')
     if (product && cost) cost.value = String(numberOrZero(product.cost_price))
     this.#tell()
-    if (product) this.#input('quantity').focus()
+    if (product) leadTo(this.#input('quantity'))
   }
 
   #line(): HTMLElement {
@@ -208,7 +209,7 @@ class Voucher {
     const isShort = docType === 'ISSUE' && product !== null && quantity > held
     render(
       this.#line(),
-      html`${product && html`${available}: <b>${held} ${product.unit || 'وحدة'}</b>`}
+      html`${product && html`${available}: <b>${held} ${formatProductUnit(product.unit) || 'وحدة'}</b>`}
         ${isShort && html`<span class="text-danger">الكمية المطلوبة (${quantity}) تتجاوز الرصيد المتاح بالمستودع (${held}).</span>`}`,
     )
     const total = this.#form.querySelector('#voucher-total')

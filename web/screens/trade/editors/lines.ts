@@ -10,6 +10,7 @@ import {
   type Html,
   html,
   icon,
+  leadTo,
   lineInput,
   type Picker,
   readFields,
@@ -145,7 +146,7 @@ export class InvoiceLines {
   findWithoutQuantity(): number | undefined {
     const position = this.#rows().findIndex((row) => !(typedNumber(inputOf(row, 'quantity')) > 0))
     if (position < 0) return undefined
-    inputOf(this.#rows()[position] as HTMLTableRowElement, 'quantity').focus()
+    leadTo(inputOf(this.#rows()[position] as HTMLTableRowElement, 'quantity'))
     return position + 1
   }
 

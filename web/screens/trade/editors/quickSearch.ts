@@ -45,11 +45,19 @@ export function createQuickSearch(
     },
   })
   const input = picker.element.querySelector('.picker-input') as HTMLInputElement
-  input.addEventListener('keydown', ({ key }) => {
-    if (key !== 'Enter' || !typed() || picker.element.querySelector('.picker-option')) return
+  /** What the server is being asked about the last scan. Pressing the Enter key once more is no other scan. */
+  let asked: Promise<void> | undefined
+  input.addEventListener('input', () => {
+    asked = undefined
+  })
+  input.addEventListener('keydown', async ({ key }) => {
+    if (key !== 'Enter' || asked || !typed() || picker.element.querySelector('.picker-option')) return
     // The next scan takes the place of this one, and is not added to it.
     input.select()
-    void askServer(typed())
+    const question = askServer(typed())
+    asked = question
+    await question
+    if (asked === question) asked = undefined
   })
 
   /** A product that somebody has added since the dialog was opened. */

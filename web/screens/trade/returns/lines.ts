@@ -5,7 +5,7 @@ import { unitName } from '../../../../core/units.ts'
 import type { ReturnableLine } from '../../../../src/trading/returns/returnable.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import { badge, roundDec } from '../../../frame/index.ts'
-import { type Html, html, lineInput, render, typedNumber } from '../../../kit/index.ts'
+import { type Html, html, leadTo, lineInput, render, typedNumber } from '../../../kit/index.ts'
 import type { Side } from '../sides.ts'
 
 type Mode = 'dual' | 'pack' | 'base'
@@ -118,13 +118,14 @@ export class ReturnLines {
 
   /** Leads to the first quantity. */
   begin(): void {
-    this.element.querySelector<HTMLElement>('input:enabled')?.focus()
+    leadTo(this.element.querySelector('input:enabled'))
   }
 
   /** Names each line of which more comes back than there is. The first of them gets the focus. */
   findExcess(): string {
     const first = this.#entered.findIndex(exceeds)
-    this.element.querySelector<HTMLElement>(`tr[data-line="${first}"] input`)?.focus()
+    const fields = this.element.querySelectorAll<HTMLInputElement>(`tr[data-line="${first}"] input`)
+    leadTo([...fields].find((input) => typedNumber(input) > 0))
     return this.#entered.filter(exceeds).map(excessText).join('\n')
   }
 
