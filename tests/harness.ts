@@ -141,16 +141,10 @@ function leaveUndrawn(): void {
   document.adoptedStyleSheets.push(sheet)
 }
 
-const DRAWN = 'html { opacity: 1 !important }'
-
-/** Whoever takes a picture or a paper gets the page as users see it. */
+/** Whoever takes a picture gets the page as users see it. */
 function drawForPictures(page: Page): void {
-  const [take, print] = [page.screenshot.bind(page), page.pdf.bind(page)]
-  page.screenshot = (options) => take({ style: DRAWN, ...options })
-  page.pdf = async (options) => {
-    await page.addStyleTag({ content: DRAWN })
-    return print(options)
-  }
+  const take = page.screenshot.bind(page)
+  page.screenshot = (options) => take({ style: 'html { opacity: 1 !important }', ...options })
 }
 
 /** A page in a real browser, as large as the screens that pages are made for, and signed in if a user is named. */
