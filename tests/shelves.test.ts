@@ -43,6 +43,9 @@ const TURN_EVERY = 8
 const ctx = ctxOf()
 const GOODS = [FLOUR, BAG, SALT, BREAD]
 const PLACES = [STORE, SHOP]
+/** Bought and sold beside them; now and then somebody calls it goods, or salt a service. */
+const GRINDING = 'prd_grinding'
+insertRow('products', { id: GRINDING, company_id: COMPANY, name: GRINDING, item_type: 'SERVICE' })
 
 const YEARS = ['fy_2026', addYear(2027)]
 for (const id of YEARS) generateFiscalYearPeriods(ctx, id)
@@ -61,7 +64,7 @@ const price = (): number => (1 + random(4000)) / 160
 
 function trade(side: TradeSide): Record<string, unknown> {
   const items = Array.from({ length: 1 + random(3) }, () => ({
-    product_id: pick(GOODS),
+    product_id: pick([...GOODS, GRINDING]),
     quantity: side.name === 'sales' ? 1 + random(9) : 5 + random(60) / 4,
     [side.rate]: price(),
     discount_rate: pick([0, 0, 7.5]),
@@ -158,6 +161,8 @@ const ACTS: Readonly<Record<string, () => unknown>> = {
     recordScrapAndLoss(ctx, ordered(), { productId: FLOUR, quantity: 1, recoverableValue: 1.5 }),
   'cancelled order': () => cancelProductionOrder(ctx, ordered(), {}),
   'new cost': () => updateProduct(ctx, pick(GOODS), { cost_price: price() }),
+  'another type': () =>
+    updateProduct(ctx, pick([SALT, GRINDING]), { item_type: pick(['SERVICE', 'RAW_MATERIAL']) }),
   'look at the products': () => getProducts(COMPANY),
   // January goes back to December, and on again.
   'another year'() {

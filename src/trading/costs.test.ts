@@ -5,7 +5,7 @@ import { round } from '../../core/numbers.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
-import { insertRow } from '../db/rows.ts'
+import { insertRow, updateRow } from '../db/rows.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
@@ -189,6 +189,22 @@ it('what is no goods costs at once, whether it is bought alone or beside some', 
   assert.deepEqual(moved(GOODS, COST, DISCOUNTS), [81, 55, 5])
   cancelReturn(ctx, purchases, back.id, '')
   for (const { id } of [alone, both]) voidInvoice(ctx, purchases, id, '')
+  assert.deepEqual(moved(GOODS, COST, DISCOUNTS), [0, 0, 0])
+})
+
+it('what was bought as a service stays out of the goods and their discount, also when it is called goods later', () => {
+  const fitting = `${product}_fitting`
+  insertRow('products', { id: fitting, company_id: COMPANY, name: fitting, item_type: 'SERVICE' })
+  const items = [product, fitting].map((product_id) => ({
+    product_id,
+    quantity: 10,
+    unit_cost: 10,
+    tax_rate: 0,
+  }))
+  const { id } = trade(purchases, 0, 0, { items, discount_amount: 20 })
+  assert.deepEqual(moved(GOODS, COST, DISCOUNTS), [90, 100, 10])
+  updateRow('products', fitting, { item_type: 'FINISHED_GOODS' })
+  voidInvoice(ctx, purchases, id, '')
   assert.deepEqual(moved(GOODS, COST, DISCOUNTS), [0, 0, 0])
 })
 

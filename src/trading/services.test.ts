@@ -136,3 +136,29 @@ it('that has been traded as goods comes back as such, and can be taken out of th
   assertBooksAgree()
   assertStockAgrees()
 })
+
+for (const side of Object.values(SIDES))
+  it(`stays one where it was traded as such, though it is called goods since then, in ${side.name}`, () => {
+    const { id: product_id } = createProduct(ctx, {
+      name: `معايرة ${side.word}`,
+      item_type: 'SERVICE',
+      cost_price: 4,
+    })
+    const line = { quantity: 5, [side.rate]: 10, tax_rate: 0 }
+    const { id, lines } = createInvoice(ctx, side, {
+      ...{ auto_post: true, invoice_date: '2026-03-01' },
+      items: [{ product_id, ...line }],
+    })
+    const before = balances()
+    updateRow('products', product_id, { item_type: 'FINISHED_GOODS' })
+    if (side.name === 'sales')
+      updateInvoice(ctx, side, id, { notes: 'عاجل', items: [{ id: lines[0]?.id, ...line }] })
+    assert.deepEqual(balances(), before)
+    const returned = createReturn(ctx, side, {
+      ...{ original_invoice_id: id, post_now: true, return_date: '2026-03-02' },
+      lines: [{ original_line_id: lines[0]?.id, quantity: 2 }],
+    })
+    assert.equal(availableStock(COMPANY, { productId: product_id }), 0)
+    cancelReturn(ctx, side, returned.id, '')
+    assert.deepEqual(balances(), before)
+  })

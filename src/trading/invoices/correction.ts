@@ -7,7 +7,6 @@ import { ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { isCountedAfter } from '../../stock/days.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
-import { movedBy } from '../../stock/products/goods.ts'
 import type { TradeSide } from '../sides.ts'
 import { bookInvoice, unbookInvoice } from './effects.ts'
 import { packsIn, productOf, quantityOf } from './goods.ts'
@@ -17,8 +16,9 @@ import { bringBackAtCost, compareGoods, type GoodsChange, type Portion, takeFrom
 /** A posted sale before and after its correction. */
 interface Correction {
   stored: Invoice
-  storedLines: readonly InvoiceLine[]
   edited: Invoice
+  /** The lines before it. */
+  before: readonly InvoiceLine[]
 }
 
 /**
@@ -27,10 +27,8 @@ interface Correction {
  * again. The lines have been written already.
  */
 export function correctBooks(ctx: Ctx, side: TradeSide, correction: Correction): void {
-  const { stored, edited } = correction
-  const services = servicesOf(correction)
-  const lines = linesOf(side, edited.id).filter(({ product_id }) => !services.has(product_id))
-  const goods = compareGoods(stored, edited, lines)
+  const { stored, edited, before } = correction
+  const goods = compareGoods(stored, edited, { before, now: linesOf(side, edited.id) })
   if (goods.comesBack.length + goods.leaves.length === 0 && isBookedAlike(side, correction)) return
   // The earlier entry is taken back on its own day, so that no month shows the invoice twice. Both have to be open.
   assertOpenFor(ctx, side.invoices.type, stored.invoice_date)
@@ -39,13 +37,6 @@ export function correctBooks(ctx: Ctx, side: TradeSide, correction: Correction):
   const reason = `عكس القيد لتعديل فاتورة ${side.word} رقم ${stored.invoice_number}`
   unbookInvoice(ctx, side, stored, { reason, date: stored.invoice_date })
   bookInvoice(ctx, side, edited, { cost, place })
-}
-
-/** What the sale has sold without moving any of it. Called goods since then, it has still never left. */
-function servicesOf({ stored, storedLines }: Correction): ReadonlySet<string | null> {
-  const moved = movedBy(stored.company_id, stored.id)
-  const sold = storedLines.filter((line) => quantityOf(line) > 0 && !moved.has(line.product_id))
-  return new Set(sold.map(({ product_id }) => product_id))
 }
 
 function isBookedAlike({ partyId }: TradeSide, { stored, edited }: Correction): boolean {

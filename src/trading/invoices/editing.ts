@@ -35,14 +35,14 @@ export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Dat
   assertEditable(side, stored)
   if (sentLines(data).length === 0) throw new Refusal('يجب أن تحتوي الفاتورة على بند واحد على الأقل.')
 
-  const storedLines = linesOf(side, id)
   const { lines, ...changes } = readChanges(ctx, side, stored, data)
   const edited = { ...stored, ...changes }
+  const before = linesOf(side, id)
   db.transaction(() => {
     updateRow(invoices.table, id, changes)
     db.run(`DELETE FROM ${invoices.lines} WHERE invoice_id = ?`, id)
     insertInvoiceLines(side, id, lines)
-    if (isPosted(stored)) correctBooks(ctx, side, { stored, storedLines, edited })
+    if (isPosted(stored)) correctBooks(ctx, side, { stored, edited, before })
     auditBy(ctx, {
       action,
       module,

@@ -48,9 +48,13 @@ export function landedUnitCosts(
  * What the entry of a purchase says before all discounts, which have an account of their own: how much its goods have cost,
  * and how much all else, which is no stock.
  */
-export function purchasedFor(invoice: Invoice, lines: readonly InvoiceLine[]) {
+export function purchasedFor(
+  invoice: Invoice,
+  lines: readonly InvoiceLine[],
+  withGoods: readonly InvoiceLine[] = goodsOf(lines),
+) {
   const whole = safeAdd(invoice.total_amount, invoice.discount_amount, -invoice.tax_amount)
-  const goods = new Set<InvoiceLine>(goodsOf(lines))
+  const goods = new Set(withGoods)
   const others = landedLines(invoice, lines).filter(({ line }) => !goods.has(line))
   const beside = goods.size > 0 ? Math.min(whole, sum(others, 'gross', 4)) : whole
   return { goods: safeAdd(whole, -beside), beside }

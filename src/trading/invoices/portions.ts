@@ -3,6 +3,7 @@ import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { bringInAtCost } from '../../stock/cost.ts'
+import { movedBy } from '../../stock/products/goods.ts'
 import { type GoodsLine, goodsOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
@@ -25,10 +26,21 @@ export interface GoodsChange {
   leaves: readonly { line: GoodsLine; quantity: number }[]
 }
 
-/** Holds what has left for a sale against its lines as they are now. Of another day, nothing has left yet. */
-export function compareGoods(stored: Invoice, edited: Invoice, lines: readonly InvoiceLine[]): GoodsChange {
+/**
+ * Holds what has left for a sale against its lines as they are now. Of another day, nothing has left yet. What has been sold
+ * as a service stays one on it, also when it is called goods since then.
+ */
+export function compareGoods(
+  stored: Invoice,
+  edited: Invoice,
+  lines: { before: readonly InvoiceLine[]; now: readonly InvoiceLine[] },
+): GoodsChange {
   const isSameDay = stored.invoice_date === edited.invoice_date
-  const wanted = goodsOf(lines).map((line) => ({
+  const moved = movedBy(stored.company_id, stored.id)
+  const sold = lines.before.filter((line) => quantityOf(line) > 0 && !moved.has(line.product_id))
+  const services = new Set(sold.map(({ product_id }) => product_id))
+  const goods = goodsOf(lines.now).filter(({ product_id }) => !services.has(product_id))
+  const wanted = goods.map((line) => ({
     line,
     productId: line.product_id,
     warehouseId: line.warehouse_id || edited.warehouse_id,

@@ -13,7 +13,7 @@ import type { DocumentLine } from '../entries.ts'
 import { partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
-import { goodsOf, moveLine, packsIn, productOf, quantityOf } from './goods.ts'
+import { type GoodsLine, goodsOf, moveLine, packsIn, productOf, quantityOf } from './goods.ts'
 import { type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
 import { landedUnitCosts, purchasedFor } from './landedCost.ts'
 import type { GoodsBack, InvoiceRules } from './rules.ts'
@@ -63,9 +63,8 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
 
 function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
   averageOut(ctx, invoice, day)
-  const moved = movedBy(ctx.companyId, invoice.id)
-  return goodsOf(linesOf(SIDES.purchases, invoice.id))
-    .filter((line) => moved.has(line.product_id) && quantityOf(line) > 0)
+  return broughtLines(invoice, linesOf(SIDES.purchases, invoice.id))
+    .filter((line) => quantityOf(line) > 0)
     .map((line) => {
       const { product_id: productId, unit_cost, conversion_factor } = line
       return {
@@ -76,6 +75,12 @@ function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
         date: dayBeforeCount(ctx.companyId, invoice.id, productId) ?? day,
       }
     })
+}
+
+/** The lines whose goods an invoice has brought in, whatever has been called a service or goods since then. */
+function broughtLines({ company_id, id }: Invoice, lines: readonly InvoiceLine[]): GoodsLine[] {
+  const moved = movedBy(company_id, id)
+  return lines.filter((line): line is GoodsLine => moved.has(line.product_id))
 }
 
 /** Takes what an invoice has brought in out of the average cost again. */
@@ -109,7 +114,8 @@ function againstDiscounts(invoice: Invoice, worth: number): KnownDifference {
  */
 function discountBack(invoice: Invoice): KnownDifference | undefined {
   const { id, company_id, warehouse_id, discount_amount } = invoice
-  const { goods, beside } = purchasedFor(invoice, linesOf(SIDES.purchases, id))
+  const lines = linesOf(SIDES.purchases, id)
+  const { goods, beside } = purchasedFor(invoice, lines, broughtLines(invoice, lines))
   const entry = db.get<{ isLeft: number; isCost: number }>(
     `SELECT created_at < (SELECT applied_at FROM schema_migrations WHERE version = 76) AS isLeft,
        created_at < (SELECT applied_at FROM schema_migrations WHERE version = 88) AS isCost
