@@ -18,33 +18,43 @@ async function refresh({ page }: Walker): Promise<void> {
   })
 }
 
-it('a refresh that fails leaves what is there and says so, until one succeeds', async () => {
-  /** The pages whose server is away, and what they have asked it for meanwhile. */
-  const cut = new Map<Walker, number>()
+/** Some addresses carry the time. */
+const pathIn = (address: string): string => address.replace(/\b_t=\d+/, '')
+
+it('a refresh that fails, be it in one of its requests, leaves what is there until one succeeds', async () => {
+  /** What each page has asked for since its latest refresh began, and what of that gets no answer. */
+  const asked = new Map<Walker, Set<string>>()
+  const isCut = new Map<Walker, (path: string) => boolean>()
   const faults: string[] = []
   await walkTabs(
     url,
     async (walker, tab) => {
       const shown = walker.page.locator(SCREEN)
       const word = walker.page.locator('#not-refreshed')
-      const before = await shown.innerText()
-      cut.set(walker, 0)
-      await refresh(walker)
-      const hasAsked = cut.get(walker) !== 0
-      const isSaid = (await word.count()) > 0
-      const after = await shown.innerText()
-      cut.delete(walker)
-      if (after !== before) faults.push(`${tab} shows something else:\n${after.slice(0, 300)}`)
-      else if (isSaid !== hasAsked) faults.push(`${tab} ${isSaid ? 'complains' : 'says nothing'}.`)
-      await refresh(walker)
-      if (await word.count()) faults.push(`${tab} goes on complaining.`)
+      const refreshWithout = async (what: string, isMeant: (path: string) => boolean) => {
+        const before = await shown.innerText()
+        asked.set(walker, new Set())
+        isCut.set(walker, isMeant)
+        await refresh(walker)
+        const isSaid = (await word.count()) > 0
+        const after = await shown.innerText()
+        isCut.delete(walker)
+        if (after !== before)
+          faults.push(`${tab} without ${what} shows something else:\n${after.slice(0, 300)}`)
+        await refresh(walker)
+        if (await word.count()) faults.push(`${tab} without ${what} goes on complaining.`)
+        return isSaid
+      }
+      const isSaid = await refreshWithout('the server', () => true)
+      const paths = [...(asked.get(walker) ?? [])]
+      if (isSaid !== paths.length > 0) faults.push(`${tab} ${isSaid ? 'complains' : 'says nothing'}.`)
+      for (const path of paths) await refreshWithout(path, (one) => one === path)
     },
     async (walker) => {
       await walker.page.route('**/api/**', (route) => {
-        const asked = cut.get(walker)
-        if (asked === undefined) return route.fallback()
-        cut.set(walker, asked + 1)
-        return route.abort()
+        const path = pathIn(route.request().url())
+        asked.get(walker)?.add(path)
+        return isCut.get(walker)?.(path) ? route.abort() : route.fallback()
       })
     },
   )

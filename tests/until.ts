@@ -31,6 +31,8 @@ export async function becomes<T>(
     await pause(20)
     shown = await read()
   }
-  if (expected instanceof RegExp) assert.match(String(shown), expected, message)
-  else assert.deepEqual(shown, expected, message)
+  // Given no message at all, they say what differs.
+  const said = message ? [message] : []
+  if (expected instanceof RegExp) assert.match(String(shown), expected, ...said)
+  else assert.deepEqual(shown, expected, ...said)
 }

@@ -143,7 +143,8 @@ async function dispatch(event: Event): Promise<void> {
   const args = JSON.parse(call).slice(1)
 
   if (event.type === 'submit') event.preventDefault()
-  const isAct = event.type === 'click' || event.type === 'submit'
+  // Whoever searches anew means other filters, and what he asks for overtakes what is on its way.
+  const isAct = event.type === 'click' || (event.type === 'submit' && !element.matches('[role=search]'))
   const working = atWork
   if (isAct && working.has(element)) return
   if (isAct) working.add(element)

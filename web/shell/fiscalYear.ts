@@ -2,7 +2,7 @@ import { addDays, contains, type DateRange } from '../../core/dates.ts'
 import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
 import type { CompanySettings } from '../engines/company.ts'
 import { getLocalToday } from '../engines/formatting.ts'
-import { type Answer, callApi, type Failure, forgetShown } from '../kit/index.ts'
+import { type Answer, callApi, type Failure, forgetShown, onBehalfOf } from '../kit/index.ts'
 import { erpModules } from './modules.ts'
 import { type EffectiveFiscalYear, session } from './session.ts'
 
@@ -17,8 +17,11 @@ interface Settings extends CompanySettings {
 /** How long the start of the page waits for each answer. */
 export const ANSWER_LIMIT_MS = 8000
 
+/** The whole page goes by them, also when the screen that has asked was left. */
 const askForSettings = (): Promise<Answer<Settings>> =>
-  callApi('GET', `tenant/settings?_t=${Date.now()}`, undefined, AbortSignal.timeout(ANSWER_LIMIT_MS))
+  onBehalfOf(undefined, () =>
+    callApi('GET', `tenant/settings?_t=${Date.now()}`, undefined, AbortSignal.timeout(ANSWER_LIMIT_MS)),
+  )
 
 /** How often the settings have been asked for, and which of the questions the page goes by. */
 let asked = 0

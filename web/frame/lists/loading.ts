@@ -14,6 +14,8 @@ export interface LoadedRows {
 /** Hears how many rows there are so far. */
 export type Tell = (loaded: number) => void
 
+type Asker = ReturnType<typeof loadInHand>
+
 interface Part {
   version: string
   rows: Rows
@@ -31,8 +33,8 @@ class SentList {
   #current = 0
   #busy: Promise<unknown> = Promise.resolve()
   #refresh: Promise<Answer<LoadedRows>> | undefined
-  /** For whom the rows are loaded: whoever has asked last. */
-  #asker = loadInHand()
+  /** For whom it is: whoever has asked last. */
+  #refreshedFor = loadInHand()
 
   constructor(path: string) {
     this.#path = path
@@ -40,18 +42,18 @@ class SentList {
 
   /** Whoever asks while another refresh is still waiting shares that one: it will see the same. */
   refresh(atLeast: number, tell?: Tell): Promise<Answer<LoadedRows>> {
-    this.#asker = loadInHand()
+    this.#refreshedFor = loadInHand()
     this.#refresh ??= this.#inTurn(() => {
       this.#refresh = undefined
       this.#current = 0
-      return this.#load(atLeast, tell)
+      return this.#load(this.#refreshedFor, atLeast, tell)
     })
     return this.#refresh
   }
 
   extend(atLeast: number, tell?: Tell): Promise<Answer<LoadedRows>> {
-    this.#asker = loadInHand()
-    return this.#inTurn(() => this.#load(atLeast, tell))
+    const asker = loadInHand()
+    return this.#inTurn(() => this.#load(asker, atLeast, tell))
   }
 
   #inTurn<T>(load: () => Promise<T>): Promise<T> {
@@ -60,10 +62,11 @@ class SentList {
     return loading
   }
 
-  async #load(atLeast: number, tell?: Tell): Promise<Answer<LoadedRows>> {
+  /** What a screen has asked for ends with it, and takes along nothing that is to be printed or exported. */
+  async #load(asker: Asker, atLeast: number, tell?: Tell): Promise<Answer<LoadedRows>> {
     while (!this.#isWhole && this.#count < Math.max(1, atLeast)) {
       if (this.#current > 0) tell?.(this.#count)
-      const failure = await this.#loadPart()
+      const failure = await this.#loadPart(asker)
       if (failure) return failure
     }
     if (this.#isWhole) this.#parts.length = this.#current
@@ -92,12 +95,12 @@ class SentList {
     return [...rows.values()]
   }
 
-  async #loadPart(): Promise<Answer<never> | undefined> {
+  async #loadPart(asker: Asker): Promise<Answer<never> | undefined> {
     const known = this.#parts[this.#current]
     const after = this.#parts[this.#current - 1]?.next
     const headers = { 'X-List-Version': known?.version ?? 'none', ...(after && { 'X-List-Part': after }) }
     const inTime = AbortSignal.timeout(LOST_AFTER_MS)
-    const answer = await onBehalfOf(this.#asker, () =>
+    const answer = await onBehalfOf(asker, () =>
       callApi<PartChanges | ListChanges | Rows>('GET', `tenant/${this.#path}`, undefined, inTime, headers),
     )
     if (!answer.ok) return answer

@@ -4,6 +4,7 @@ import { db } from '../../../src/db/connections.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, startServer, tokenOf } from '../../../tests/harness.ts'
+import { latest } from '../../kit/index.ts'
 import { extendList, loadList, loadTotals } from './loading.ts'
 
 const server = await startServer()
@@ -120,4 +121,16 @@ it('rows without a date come last', async () => {
   const whole = await wholeList()
   assert.deepEqual([whole.length, (whole.at(-1) as { id: string }).id], [5001, 'undated'])
   assert.deepEqual((await rowsFrom(loadList('sales-invoices', Infinity))).rows, whole)
+})
+
+it('what is to be exported comes whole, also when the list was refreshed meanwhile and its screen was left', async () => {
+  const whole = await wholeList()
+  const screen = {}
+  await rowsFrom(loadList('sales-invoices'))
+  meanwhile = () => {
+    latest(screen)
+    void loadList('sales-invoices')
+    latest(screen)
+  }
+  assert.deepEqual(await rowsFrom(extendList('sales-invoices')), { rows: whole, isWhole: true })
 })

@@ -1,6 +1,6 @@
 /** What the tabs of the staff are narrowed to. It lasts until the page is left, and papers are printed by it. */
 import { getLocalToday } from '../../engines/index.ts'
-import { act, type Html, html, selectOptions } from '../../kit/index.ts'
+import { act, type Html, html, render, selectOptions } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 
 export const filters: Record<string, string> = {
@@ -63,4 +63,11 @@ export function filterSelect(
   const isListed = rows.some(({ id }) => id === filters[filter])
   return html`<select class="input" aria-label="${label}" ${act('change', chosen)}
     >${selectOptions(rows, { stored: isListed ? filters[filter] : rows[0] && all === undefined ? rows[0].id : '', none: all })}</select>`
+}
+
+/** Draws a tab anew around its lists. Those stay until their own rows have been loaded, or when they cannot be. */
+export function renderAround(view: Element, lists: string, content: Html): void {
+  const shown = [...view.querySelectorAll(lists)]
+  render(view, content)
+  for (const list of shown) view.querySelector(`#${list.id}`)?.replaceWith(list)
 }

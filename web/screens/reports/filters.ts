@@ -9,7 +9,9 @@ import {
   type Html,
   html,
   icon,
+  loadInHand,
   loadRows,
+  onBehalfOf,
   selectOptions,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
@@ -56,13 +58,14 @@ export interface FilterLists {
 
 /** Who may not see a list filters without it. */
 export async function loadFilterLists(tab: ReportTab): Promise<FilterLists> {
+  const load = loadInHand()
   const customers = tab === 'sales' ? loadRows<Party>('customers') : []
   const years = await loadRows<Year>('fiscal-years')
   const shown =
     years.find(({ is_viewing }) => is_viewing) ?? years.find(({ is_active }) => is_active) ?? years[0]
   const yearId = reportsState().fiscalYearId || shown?.id || ''
-  const periods =
-    yearId && yearId !== 'ALL' ? await loadRows<Period>(`accounting-periods?fiscalYearId=${yearId}`) : []
+  const ofYear = () => loadRows<Period>(`accounting-periods?fiscalYearId=${yearId}`)
+  const periods = yearId && yearId !== 'ALL' ? await onBehalfOf(load, ofYear) : []
   return { years, periods, customers: await customers, yearId }
 }
 

@@ -94,13 +94,21 @@ it('whoever asks for other figures sees that the old ones are not those, and nob
   await page.getByLabel('من:').fill('2026-03-01')
   await asks('income-statement', () => page.getByRole('button', { name: 'تطبيق' }).click())
   await page.locator('[data-waits]').waitFor()
+  await page.getByLabel('من:').fill('2026-04-01')
+  await asks('income-statement', () => page.getByRole('button', { name: 'تطبيق' }).click())
   await asks('balance-sheet', () => tab(/الميزانية العمومية/))
   await asks('sales-customers', () => tab(/تقرير المبيعات/))
   await asks('account-mappings', () => tab(/تصنيف وخرائط/))
   await page.evaluate(() => {
     location.hash = '#/settings/company'
   })
-  const left = ['income-statement', 'balance-sheet', 'sales-customers', 'account-mappings']
+  const left = [
+    'income-statement',
+    'income-statement',
+    'balance-sheet',
+    'sales-customers',
+    'account-mappings',
+  ]
   await becomes(() => ended.filter(Boolean), left)
   await becomes(() => page.locator('.toast').count(), 0)
 })

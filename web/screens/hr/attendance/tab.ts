@@ -26,7 +26,7 @@ import {
   render,
   renderTable,
 } from '../../../kit/index.ts'
-import { filterSelect, filters, hrQuery, searchBox } from '../filters.ts'
+import { filterSelect, filters, hrQuery, renderAround, searchBox } from '../filters.ts'
 import { sortAttendance } from './order.ts'
 
 const STATES: Record<string, [string, Tone]> = {
@@ -86,8 +86,9 @@ export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
     }
     return html`<input ${DATE_INPUT} title="${label}" aria-label="${label}" value="${filters[filter]}" ${act('change', chosen)}>`
   }
-  render(
+  renderAround(
     view,
+    '#hr-attendance',
     html`<section class="card list">
       <div class="toolbar">
         <h3 class="card-title">سجل الحضور والانصراف اليومي</h3><span class="toolbar-gap"></span>
@@ -134,10 +135,15 @@ async function updateHrAttendanceContent(): Promise<void> {
   const isLatest = latest(place)
   const path = `attendance${hrQuery(ATTENDANCE_QUERY)}`
   const isUsualOrder = filters.attSortField === 'attendance_date' && filters.attSortOrder !== 'ASC'
-  const tell = (loaded: number) =>
-    isLatest() && render(place, loadingCard(`جارٍ تحميل كل السجلات المطابقة: ${loaded}`))
+  const wanted = [path, filters.attSortField, filters.attSortOrder].join(' ')
+  const tell = (loaded: number) => {
+    // What is only loaded anew stays until then.
+    if (!isLatest() || place.dataset.shown === wanted) return
+    render(place, loadingCard(`جارٍ تحميل كل السجلات المطابقة: ${loaded}`))
+  }
   const answer = await loadList(path, isUsualOrder ? 1 : Infinity, tell)
   if (!isLatest() || !place.isConnected) return
+  place.dataset.shown = answer.ok ? wanted : ''
   if (!answer.ok) {
     const retry = act('click', updateHrAttendanceContent)
     return render(place, failureCard(answer, retry, 'خطأ في تحميل سجلات الحضور:'))

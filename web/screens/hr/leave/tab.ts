@@ -26,7 +26,7 @@ import {
   renderTable,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { filterSelect, filters, hrQuery, leaveYear, searchBox } from '../filters.ts'
+import { filterSelect, filters, hrQuery, leaveYear, renderAround, searchBox } from '../filters.ts'
 
 export const SCOPE = {
   employee_id: 'leaveEmployeeId',
@@ -71,8 +71,9 @@ export async function renderHrLeavesTab(view: HTMLElement): Promise<void> {
   const chosen = [leaveYear(), filters.leaveRequestYear || leaveYear()]
   const years = [...new Set([...chosen, ...recorded.map(String)])].sort().reverse()
   const yearsOf = (what: string) => years.map((id) => ({ id, name: `${what} ${id}` }))
-  render(
+  renderAround(
     view,
+    '#leave-requests, #leave-requests-count, #leave-balances, #leave-balances-count',
     html`<section class="card">
         <div class="toolbar"><h3 class="card-title">إدارة الإجازات، الاستحقاقات، والأرصدة (<span class="leave-year">${leaveYear()}</span>)</h3><span class="toolbar-gap"></span>
           ${callButton({ text: 'تقديم طلب إجازة', call: 'openLeaveRequestModal', isMain: true })}

@@ -23,7 +23,8 @@ export async function loadCatalog(): Promise<void> {
 export async function loadLists(): Promise<void> {
   const answer = await callApi<Lists>('GET', `${PATH}/filter-options`)
   if (answer.ok && answer.data) return adoptLists(answer.data)
-  if (!answer.ok && isSilence(answer)) return noteSilence('Could not load lookups:', answer)
+  if (!answer.ok && (isSilence(answer) || answer.code === 'ENDED'))
+    return noteSilence('Could not load lookups:', answer)
   const [warehouses, products, fiscalYears] = await Promise.all(
     ['warehouses', 'products', 'fiscal-years'].map((path) => callApi<never[]>('GET', `tenant/${path}`)),
   )

@@ -11,6 +11,7 @@ import {
   render,
   selectOptions,
   statusCard,
+  whileShown,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { renderReportTable, renderSummaryKpis } from './drawing.ts'
@@ -30,8 +31,9 @@ async function renderManufacturingReports(container: HTMLElement): Promise<void>
     return loadReport(drawContent, { withLists: true, isRefresh: true })
   state.container = container
   render(container, page())
+  whileShown(container)
   await Promise.all([loadCatalog().then(drawSelector), loadLists()])
-  await reload()
+  if (container.isConnected) await reload()
 }
 
 const LOADING = loadingCard('جاري استخراج وتحليل بيانات التقرير الصناعي...')

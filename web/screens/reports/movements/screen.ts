@@ -18,6 +18,7 @@ import {
   loadingCard,
   loadRows,
   notice,
+  onBehalfOf,
   render,
   renderTable,
   selectOptions,
@@ -146,7 +147,8 @@ function filterFields({ warehouse, filters }: MovementReport, warehouses: readon
 function productPicker({ product }: MovementReport): HTMLElement {
   let products: Promise<Answer<ProductAnswer[]>> | undefined
   const ask = async () => {
-    const answer = await callApi<ProductAnswer[]>('GET', 'tenant/products')
+    // All searches wait for them, also when the one that has asked was overtaken.
+    const answer = await onBehalfOf(undefined, () => callApi<ProductAnswer[]>('GET', 'tenant/products'))
     if (!answer.ok) products = undefined
     return answer
   }

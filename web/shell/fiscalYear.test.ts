@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { latest } from '../kit/index.ts'
+import { followSettings } from './fiscalYear.ts'
+import { session } from './session.ts'
+
+it('the page gets its settings also when the screen that has asked for them is drawn anew meanwhile', async () => {
+  Object.defineProperty(globalThis, 'localStorage', { value: { getItem: () => null } })
+  const data = { current_fiscal_year: { id: 'fy_2027' } }
+  globalThis.fetch = async (_, init) => {
+    await new Promise((answered) => setTimeout(answered))
+    init?.signal?.throwIfAborted()
+    return Response.json({ success: true, data })
+  }
+  const screen = {}
+  latest(screen)
+  const settings = followSettings()
+  latest(screen)
+  assert.equal(await settings, undefined)
+  assert.equal(session.currentActiveFiscalYear?.id, 'fy_2027')
+})
