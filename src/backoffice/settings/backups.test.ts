@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, it } from 'node:test'
@@ -89,7 +89,10 @@ describe('a backup that the administrator asks for', () => {
   })
 
   it('is told from a damaged one', async () => {
-    writeFileSync(join(folder, 'damaged.qvlt'), file.content.subarray(0, 5000))
+    const damaged = join(folder, 'damaged.qvlt')
+    writeFileSync(damaged, file.content.subarray(0, 5000))
+    // It says no day of its own, and the disk may have another clock than the program.
+    utimesSync(damaged, new Date(), new Date())
     const backup = await latest()
     assert.deepEqual([backup?.filename, backup?.status], ['damaged.qvlt', 'غير صالحة للاستعادة (Invalid)'])
   })
