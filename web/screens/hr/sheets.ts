@@ -191,7 +191,7 @@ const balanceColumns = (
   المستخدم: ({ used_days }) => tell(used_days || 0, '-', 'danger'),
   معلق: ({ pending_days }) => tell(pending_days || 0, '', 'warning'),
   'الرصيد المتبقي': (balance) =>
-    balance.remaining_balance < 0 ? toned(daysLeft(balance), 'danger') : daysLeft(balance),
+    html`<b>${balance.remaining_balance < 0 ? toned(daysLeft(balance), 'danger') : daysLeft(balance)}</b>`,
 })
 
 async function printLeaveBalancesReport(): Promise<void> {
