@@ -100,8 +100,9 @@ defineList<ProductAnswer>({
       label: { table: 'المستودعات المخصصة' },
       cell: ({ assigned_warehouses: places }) =>
         places.length > 0
-          ? places.map(({ name, code, quantity }) =>
-              badge(`${name || code} (${numberText(quantity)})`, 'quiet', `الرصيد: ${numberText(quantity)}`),
+          ? places.map(
+              ({ name, code, quantity }) =>
+                html`${badge(`${name || code} (${numberText(quantity)})`, 'quiet', `الرصيد: ${numberText(quantity)}`)} `,
             )
           : 'غير مخصص',
     },
