@@ -37,6 +37,7 @@ export async function promptBomAdminPassword(
     body: approvalField({
       label: 'كلمة مرور مدير النظام المعتمدة *',
       required: false,
+      isAsked: true,
       more: html`placeholder="أدخل كلمة مرور حماية العمليات..."`,
     }),
     submit: { label: confirmBtnText, busy: 'جاري التحقق...' },

@@ -95,16 +95,25 @@ export function pickerField(text: FieldText): Html {
   return field(text, html`<div data-picker="${text.id}"></div>`)
 }
 
+/** Whether the company has protected its sensitive acts by a manager's password, as the page has last heard. */
+export function isProtected(): boolean {
+  const { companySettings } = globalThis as { companySettings?: { tx_protection_enabled?: unknown } | null }
+  return ['true', '1'].includes(String(companySettings?.tx_protection_enabled))
+}
+
 /**
  * The field for a manager's password, under the name that the server reads. It is never filled in beforehand,
- * neither by us nor by the browser, and is read as typed.
+ * neither by us nor by the browser, and is read as typed. Where the company demands no password there is no field:
+ * it would take any text. Who has just heard from the server that one is demanded says `isAsked`.
  */
 export function approvalField({
   id = 'managerPassword',
   required = true,
+  isAsked = isProtected(),
   more,
   ...text
-}: Omit<FieldText, 'id'> & { id?: string; more?: Html }): Html {
+}: Omit<FieldText, 'id'> & { id?: string; isAsked?: boolean; more?: Html }): Html {
+  if (!isAsked) return html``
   const named = { ...text, id, required }
   return field(
     named,

@@ -456,13 +456,44 @@ describe('a dialog', () => {
   })
 })
 
+it('a dialog waits as it was filled in while something is added that it lacks', async () => {
+  await page.evaluate(() => {
+    const { html, openForm, keepDialog, accepted, inputField, act } = kit
+    const form = (title: string, more = html``) =>
+      openForm({
+        title,
+        body: html`${inputField({ id: 'name', label: 'الاسم' })}${more}`,
+        submit: { label: 'حفظ', busy: '...' },
+        onSubmit: (fields) => accepted(fields),
+      })
+    const add = async () => {
+      seen.push((await keepDialog(() => form('مستودع')))?.data)
+    }
+    void form('منتج', html`<button type="button" id="add" ${act('click', add)}>إضافة</button>`).then(
+      (saved) => seen.push(saved?.data),
+    )
+  })
+  await page.fill('#name', 'غراء')
+  for (const ending of ['حفظ', 'إغلاق']) {
+    await page.click('#add')
+    await page.getByRole('dialog', { name: 'مستودع' }).waitFor()
+    await page.getByRole('button', { name: ending }).click()
+    await page.getByRole('dialog', { name: 'منتج' }).waitFor()
+    await becomes(() => page.inputValue('#name'), 'غراء')
+    await page.locator('#add:focus').waitFor()
+  }
+  assert.equal(await page.evaluate(() => kit.hasModalUnsavedChanges()), true)
+  await page.getByRole('button', { name: 'حفظ' }).click()
+  await becomes(() => page.evaluate(() => seen), [{ name: '' }, undefined, { name: 'غراء' }])
+})
+
 describe('a form', () => {
   /** The server's part is played by the test, which answers when it likes. */
   async function open(): Promise<void> {
     await page.evaluate(() => {
       const { html, openForm } = kit
       const body = html`<button>إضافة سطر</button><input class="input" name="name"><label class="check"><input type="checkbox" name="active">نشط</label>
-        ${kit.approvalField({ id: 'password', label: 'كلمة مرور المدير', hint: 'تحمي العمليات الحساسة.' })}`
+        ${kit.approvalField({ isAsked: true, id: 'password', label: 'كلمة مرور المدير', hint: 'تحمي العمليات الحساسة.' })}`
       openForm({
         title: 'حساب جديد',
         body,

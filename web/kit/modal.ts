@@ -21,6 +21,9 @@ let modalMouseDownTarget: EventTarget | null = null
 /** The open dialog: whom to tell when it has left the page, and what had the focus before. */
 let open: { left: () => void; opener: Element | null } | null = null
 
+/** How many dialogs wait, with something typed in them, for those that have been opened over them. */
+let typedBehind = 0
+
 /**
  * Shows a dialog, in place of one that is open. The promise is kept once the dialog has left the page, in
  * whatever way, so that nobody waits for it for ever. The act that has closed it returns only after that, and a
@@ -74,6 +77,41 @@ export function closeModal(force = false): boolean {
   return true
 }
 
+/**
+ * Lets other dialogs be opened and done with while the open one waits, and then brings that back as it was left, with
+ * all that was typed there: for what a form lacks and leads to, such as the first warehouse of a product.
+ */
+export async function keepDialog<T>(work: () => Promise<T>): Promise<T> {
+  const kept = open
+  if (!kept) return work()
+  const [nodes, drawn, handler] = [
+    [...container().childNodes],
+    modalInitialFormData,
+    globalThis._customModalCloseHandler,
+  ]
+  const scrolled = [...container().querySelectorAll('*')]
+    .filter(({ scrollTop }) => scrollTop > 0)
+    .map((element) => [element, element.scrollTop] as const)
+  const focused = document.activeElement
+  const isTyped = hasModalUnsavedChanges()
+  if (isTyped) typedBehind++
+  open = null
+  container().replaceChildren()
+  try {
+    return await work()
+  } finally {
+    closeModal(true)
+    if (isTyped) typedBehind--
+    container().replaceChildren(...nodes)
+    open = kept
+    modalInitialFormData = drawn
+    globalThis._customModalCloseHandler = handler
+    document.addEventListener('keydown', handleKey)
+    for (const [element, top] of scrolled) element.scrollTop = top
+    if (focused instanceof HTMLElement) focused.focus()
+  }
+}
+
 /** What has opened the dialog may have been drawn anew behind it. */
 function returnTo(opener: Element): void {
   if (!opener.isConnected) returnFocus(document, opener)
@@ -100,6 +138,9 @@ export function hasModalUnsavedChanges(): boolean {
   }
   return false
 }
+
+/** The same of the open dialog and of those that wait behind it. */
+export const wouldLoseDialog = (): boolean => typedBehind > 0 || hasModalUnsavedChanges()
 
 export interface Heading {
   title: string

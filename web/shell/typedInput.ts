@@ -1,5 +1,5 @@
 /** Keeps in view what somebody has typed and not saved yet, so that neither a refresh nor a slip takes it away. */
-import { hasModalUnsavedChanges } from '../kit/modal.ts'
+import { wouldLoseDialog } from '../kit/modal.ts'
 import { viewContainer } from './router.ts'
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
@@ -34,7 +34,7 @@ function changedFields(): Field[] {
 /** What a report is to show, and what is typed to try something, is soon typed again; nobody wants to be asked about it. */
 export function wouldLoseInput(): boolean {
   return (
-    hasModalUnsavedChanges() ||
+    wouldLoseDialog() ||
     changedFields().some((field) => !field.closest('form:is([role=search], [data-trial])'))
   )
 }

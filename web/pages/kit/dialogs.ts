@@ -27,7 +27,7 @@ export async function voidInvoice(): Promise<void> {
     title: 'إلغاء الفاتورة INV-2026-00417',
     text: 'يُنشأ قيد عكسي بتاريخ اليوم، وتعود الأصناف إلى مخزن الرياض الرئيسي.',
     label: 'سبب الإلغاء',
-    more: approvalField({ label: 'كلمة مرور المدير' }),
+    more: approvalField({ label: 'كلمة مرور المدير', isAsked: true }),
     submit: { label: 'إلغاء الفاتورة', busy: 'جاري الإلغاء...', danger: true },
     async onSubmit() {
       await answerTime()

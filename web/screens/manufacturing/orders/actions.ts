@@ -81,6 +81,7 @@ function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean
         isProtected &&
         approvalField({
           label: 'كلمة مرور مدير النظام المعتمدة',
+          isAsked: true,
           // The reason is there already: who begins to type at once types the password.
           more: html`placeholder="أدخل كلمة مرور حماية العمليات..." autofocus`,
         })

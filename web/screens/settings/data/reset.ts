@@ -6,6 +6,7 @@ import {
   type Html,
   html,
   icon,
+  isProtected,
   notice,
   readFields,
   render,
@@ -13,7 +14,6 @@ import {
   withBusy,
 } from '../../../kit/index.ts'
 import { loadActiveFiscalYearConfig } from '../../../shell/fiscalYear.ts'
-import { session } from '../../../shell/session.ts'
 import { inputSaved } from '../../../shell/typedInput.ts'
 import { accountingChanged } from '../../accounting/state.ts'
 import { isMeant } from './question.ts'
@@ -63,12 +63,7 @@ const screen =
 
 interface ResetFields {
   confirmation: string
-  managerPassword: string
-}
-
-const isProtected = (): boolean => {
-  const { tx_protection_enabled: enabled } = (session.companySettings ?? {}) as Record<string, unknown>
-  return ['true', '1'].includes(String(enabled))
+  managerPassword?: string
 }
 
 export async function executeSafeReset(): Promise<void> {
@@ -77,7 +72,7 @@ export async function executeSafeReset(): Promise<void> {
   const { confirmation, managerPassword: password } = readFields<ResetFields>(form)
   const phrase = confirmation.trim()
   if (phrase !== PHRASE) return showToast(`يرجى كتابة عبارة التأكيد بدقة: ${PHRASE}`, 'warning')
-  if (isProtected() && !password.trim()) {
+  if (isProtected() && !password?.trim()) {
     showToast('يرجى إدخال كلمة مرور حماية العمليات (المدير) للمتابعة.', 'warning')
     form.querySelector<HTMLInputElement>('[type=password]')?.focus()
     return
