@@ -116,7 +116,9 @@ function approvalByPassword(attempt: Attempt): Authorization {
   const { ctx, companyId, act, approval } = attempt
   const password = approval.password?.trim()
   if (!password) {
-    throw new Refusal('هذا الإجراء محمي بكلمة مرور المدير. يرجى إدخال كلمة مرور حماية العمليات للمتابعة.')
+    throw new Refusal('هذا الإجراء محمي بكلمة مرور المدير. يرجى إدخال كلمة مرور حماية العمليات للمتابعة.', {
+      code: 'APPROVAL_REQUIRED',
+    })
   }
   if (isProtectionPassword(companyId, password)) return approved(attempt, null)
   const manager = managerWithPassword(companyId, password, approval.username || approval.email)

@@ -26,7 +26,13 @@ test('leaders pass everything, others by any one of the keys', () => {
   for (const [who, operation] of passing) checkHrPermission(who, operation)
 
   const refused: [Actor, HrOperation, string | RegExp][] = [
-    [actor('', []), 'getWorkShifts', MISSING('hr.shift.view أو hr.attendance.view أو hr.employee.view')],
+    [
+      actor('', []),
+      'getWorkShifts',
+      MISSING(
+        'hr.shift.view أو hr.attendance.view أو hr.attendance.create أو hr.attendance.edit أو hr.employee.view',
+      ),
+    ],
     [actor('HR', ['hr.leave.view']), 'approveLeaveRequest', MISSING('hr.leave.approve')],
     [actor('SALES'), 'createLeaveRequest', READS_ONLY],
     [actor('PROJECT_MANAGER'), 'approveLeaveRequest', /^غير مصرح: يتطلب هذا الإجراء صلاحية اعتماد/],

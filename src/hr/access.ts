@@ -13,7 +13,15 @@ const READ_STAFF: PermissionKey[] = ['hr.employee.view', 'hr.payroll.view', 'hr.
 
 /** Who may do what with staff, beyond what the route asks. */
 export const HR_KEYS = {
-  getWorkShifts: { keys: ['hr.shift.view', 'hr.attendance.view', 'hr.employee.view'] },
+  getWorkShifts: {
+    keys: [
+      'hr.shift.view',
+      'hr.attendance.view',
+      'hr.attendance.create',
+      'hr.attendance.edit',
+      'hr.employee.view',
+    ],
+  },
   createWorkShift: { keys: ['hr.shift.create', 'hr.attendance.create', 'hr.attendance.edit'] },
   updateWorkShift: { keys: ['hr.shift.edit', 'hr.attendance.edit'] },
   deleteWorkShift: { keys: ['hr.shift.delete', 'hr.attendance.delete'] },

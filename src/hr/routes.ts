@@ -13,7 +13,7 @@ import { createAttendanceRecord, importAttendanceExternalBatch } from './attenda
 import { getAttendanceAuditLogs } from './attendance/history.ts'
 import { attendanceList, getAttendancePrintData, getAttendanceRecord } from './attendance/records.ts'
 import { nextCode } from './codes.ts'
-import { getEmployee, getEmployeePrintData, getEmployees } from './employees/employees.ts'
+import { getEmployee, getEmployeeChoices, getEmployeePrintData, getEmployees } from './employees/employees.ts'
 import {
   createEmployee,
   deleteEmployee,
@@ -108,6 +108,12 @@ const employeeRows: Row[] = [
   ),
   row(
     'GET',
+    'employees/choices',
+    can('hr.attendance.create', 'hr.attendance.edit', 'hr.leave.create', 'hr.leave.edit', 'hr.employee.view'),
+    endpoint(({ companyId }) => getEmployeeChoices(companyId)),
+  ),
+  row(
+    'GET',
     'employees',
     can('hr.employee.view'),
     endpoint(({ companyId, query }) => getEmployees(companyId, query.search)),
@@ -171,7 +177,7 @@ const shiftRows: Row[] = [
   row(
     'GET',
     shifts(),
-    can('hr.shift.view'),
+    can('hr.shift.view', 'hr.attendance.create', 'hr.attendance.edit'),
     endpoint((ctx) => getWorkShifts(ctx, ctx.query)),
   ),
   row(

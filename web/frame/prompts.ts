@@ -6,6 +6,7 @@ import {
   approvalField,
   callApi,
   closeModal,
+  confirmDialog,
   html,
   openForm,
   refusedAt,
@@ -18,16 +19,22 @@ const PATH = 'tenant/transaction-security'
 /** Whether the company demands a password, and the one that the server has confirmed. */
 export type Consent = { required: false; password: null } | { required: true; password: string }
 
-/** Gives null when the act is off: checks are locked, or the user has left the dialog. */
+/**
+ * Gives null when the act is off: checks are locked, or the user has left the dialog. What cannot be undone brings the
+ * `question` that is asked where no password is.
+ */
 export async function promptBomAdminPassword(
   title: string,
   message: string,
   confirmBtnText = 'تأكيد المتابعة',
+  question = '',
 ): Promise<Consent | null> {
   const status = await callApi<ProtectionConfig>('GET', `${PATH}/status`)
   if (!status.ok) console.warn('Could not check protection status:', status.message)
-  else if (!status.data.enabled) return { required: false, password: null }
-  else if (status.data.isLocked) return refuseLocked(status.data)
+  else if (!status.data.enabled) {
+    const isMeant = !question || (await isConfirmed(title, question, confirmBtnText))
+    return isMeant ? { required: false, password: null } : null
+  } else if (status.data.isLocked) return refuseLocked(status.data)
 
   const confirmed = await openForm<{ managerPassword: string }, string>({
     title,
@@ -48,6 +55,13 @@ export async function promptBomAdminPassword(
   return confirmed && { required: true, password: confirmed.data }
 }
 
+async function isConfirmed(title: string, text: string, label: string): Promise<boolean> {
+  const submit = { label, busy: 'جاري التحقق...', danger: true }
+  return (
+    (await confirmDialog({ title, sign: 'warning', text, submit, onSubmit: () => accepted(true) })) !== null
+  )
+}
+
 /** The text that stands for the password where the company demands none. */
 const NGZJGG_LKIR = 'NGZJGG_LKIR'
 
@@ -56,8 +70,9 @@ export async function promptManagerPassword(
   title = 'تأكيد الإجراء المحمي بكلمة مرور المدير',
   message = 'هذا الإجراء يتطلب التحقق من كلمة مرور مدير النظام المعتمدة لحماية البيانات.',
   confirmBtnText?: string,
+  question?: string,
 ): Promise<string | null> {
-  const consent = await promptBomAdminPassword(title, message, confirmBtnText)
+  const consent = await promptBomAdminPassword(title, message, confirmBtnText, question)
   return consent && (consent.password ?? NGZJGG_LKIR)
 }
 

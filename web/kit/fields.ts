@@ -103,8 +103,9 @@ export function isProtected(): boolean {
 
 /**
  * The field for a manager's password, under the name that the server reads. It is never filled in beforehand,
- * neither by us nor by the browser, and is read as typed. Where the company demands no password there is no field:
- * it would take any text. Who has just heard from the server that one is demanded says `isAsked`.
+ * neither by us nor by the browser, and is read as typed. While the company demands no password it is neither seen nor
+ * sent: it would take any text. Who has just heard from the server that one is demanded says `isAsked`, and a form that
+ * is refused for want of it shows it (`demandApproval`).
  */
 export function approvalField({
   id = 'managerPassword',
@@ -113,13 +114,21 @@ export function approvalField({
   more,
   ...text
 }: Omit<FieldText, 'id'> & { id?: string; isAsked?: boolean; more?: Html }): Html {
-  if (!isAsked) return html``
-  const named = { ...text, id, required }
-  return field(
-    named,
-    html`<input class="input" type="password" id="${id}" name="${id}" autocomplete="new-password"
-      ${required && html`required`} ${more}>`,
-  )
+  const control = html`<input class="input" type="password" id="${id}" name="${id}" autocomplete="new-password"
+    ${required && html`required`} ${more}>`
+  return html`<fieldset class="approval ${text.wide && 'field-wide'}" ${!isAsked && html`disabled hidden`}
+    >${field({ ...text, id, required }, control)}</fieldset>`
+}
+
+/** What the server says to an act that lacks a manager's password. */
+export const APPROVAL_REQUIRED = 'APPROVAL_REQUIRED'
+
+/** Shows the field for it after all: the company has protected itself since the page last heard of it. */
+export function demandApproval(within: Element): void {
+  const hidden = within.querySelector<HTMLFieldSetElement>('.approval[disabled]')
+  if (!hidden) return
+  hidden.disabled = hidden.hidden = false
+  leadTo(hidden.querySelector('input'))
 }
 
 /**

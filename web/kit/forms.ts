@@ -3,7 +3,16 @@ import type { Answer, Success } from './api.ts'
 import { bidi } from './bidi.ts'
 import { daysAreMeant } from './days.ts'
 import { describeFields } from './described.ts'
-import { blameField, checkFields, checkTyped, type FieldValues, linesField, readFields } from './fields.ts'
+import {
+  APPROVAL_REQUIRED,
+  blameField,
+  checkFields,
+  checkTyped,
+  demandApproval,
+  type FieldValues,
+  linesField,
+  readFields,
+} from './fields.ts'
 import { focusFirst } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 import { cancelButton, closeModal, type Heading, type ModalSize, modalHeader, openModal } from './modal.ts'
@@ -162,6 +171,7 @@ export async function submitDialog<T>(
   const { field, message } = answer
   if (!box.isConnected) showToast(message, 'error')
   else if (!field || !blameField(box, field, message)) showRefusal(box, message)
+  if (answer.code === APPROVAL_REQUIRED) demandApproval(box)
   return null
 }
 

@@ -21,7 +21,8 @@ let modalMouseDownTarget: EventTarget | null = null
 /** The open dialog: whom to tell when it has left the page, and what had the focus before. */
 let open: { left: () => void; opener: Element | null } | null = null
 
-/** How many dialogs wait, with something typed in them, for those that have been opened over them. */
+/** How many dialogs wait for those that have been opened over them, and in how many of them something was typed. */
+let waiting = 0
 let typedBehind = 0
 
 /**
@@ -94,6 +95,7 @@ export async function keepDialog<T>(work: () => Promise<T>): Promise<T> {
     .map((element) => [element, element.scrollTop] as const)
   const focused = document.activeElement
   const isTyped = hasModalUnsavedChanges()
+  waiting++
   if (isTyped) typedBehind++
   open = null
   container().replaceChildren()
@@ -101,6 +103,7 @@ export async function keepDialog<T>(work: () => Promise<T>): Promise<T> {
     return await work()
   } finally {
     closeModal(true)
+    waiting--
     if (isTyped) typedBehind--
     container().replaceChildren(...nodes)
     open = kept
@@ -111,6 +114,9 @@ export async function keepDialog<T>(work: () => Promise<T>): Promise<T> {
     if (focused instanceof HTMLElement) focused.focus()
   }
 }
+
+/** Whether a dialog waits for what is being done: then the screen behind it stays as it is. */
+export const isAside = (): boolean => waiting > 0
 
 /** What has opened the dialog may have been drawn anew behind it. */
 function returnTo(opener: Element): void {

@@ -17,7 +17,14 @@ const KEYS: Readonly<Record<string, readonly PermissionKey[]>> = {
   employees: ['hr.employee.view'],
   departments: ['hr.department.view'],
   positions: ['hr.position.view'],
-  'work-shifts': ['hr.shift.view'],
+  'employees/choices': [
+    'hr.employee.view',
+    'hr.attendance.create',
+    'hr.attendance.edit',
+    'hr.leave.create',
+    'hr.leave.edit',
+  ],
+  'work-shifts': ['hr.shift.view', 'hr.attendance.create', 'hr.attendance.edit'],
   'leave-types': ['hr.leave.view'],
 }
 

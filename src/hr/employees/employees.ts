@@ -76,6 +76,18 @@ export function getEmployees(companyId: string, search?: string): Employee[] {
   return readEmployees(companyId, containing(SEARCHED, textOf(search)))
 }
 
+/** Whom attendance and leave can be entered for, by those who may see nothing else of him. */
+export type EmployeeChoice = Pick<Employee, 'id' | 'code' | 'name' | 'department_name' | 'shift_id'>
+
+export const getEmployeeChoices = (companyId: string): EmployeeChoice[] =>
+  db.all<EmployeeChoice>(
+    `SELECT employee.id, employee.code, employee.name, ${DEPARTMENT_NAME} AS department_name, employee.shift_id
+     FROM employees employee ${PLACE_JOINS}
+     WHERE employee.company_id = ? AND employee.is_active <> 0 AND employee.status <> 'TERMINATED'
+     ORDER BY employee.name`,
+    companyId,
+  )
+
 export function getEmployee(companyId: string, id: string): Employee | undefined {
   const condition = { sql: 'employee.id = ?', params: [id] }
   linkAccounts(companyId, condition)

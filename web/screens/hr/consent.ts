@@ -1,20 +1,21 @@
 /** What personnel records need a manager's consent for. */
 import { promptManagerPassword } from '../../frame/index.ts'
-import { type Answer, callApi, callMember, type Method, once, showToast } from '../../kit/index.ts'
+import { type Answer, callApi, callMember, isAside, type Method, once, showToast } from '../../kit/index.ts'
 import { currentScreen } from '../../shell/routes.ts'
 
 export type HrTab = 'employees' | 'departments' | 'positions' | 'shifts' | 'attendance' | 'leaves'
 
-/** Shows the list that holds the record, where the workspace is on screen. */
+/** Shows the list that holds the record, where the workspace is on screen and no form waits for the record. */
 export async function staffChanged(tab: HrTab): Promise<void> {
-  if (currentScreen()?.route === 'hr') await callMember('switchHrTab', tab)
+  if (!isAside() && currentScreen()?.route === 'hr') await callMember('switchHrTab', tab)
 }
 
 interface ProtectedAct<T> {
   /** Names the record, so that a second press while the first one runs does nothing. */
   key: string
   title: string
-  message?: string
+  /** Asked of an act that cannot be undone, also where no password is asked for. */
+  question?: string
   method: Method
   path: string
   body?: object
@@ -25,9 +26,9 @@ interface ProtectedAct<T> {
 
 /** Asks for the manager's password where the company protects such acts, and then does it. */
 export function doProtected<T>(act: ProtectedAct<T>): Promise<void> {
-  const { key, title, message, method, path, body, tab, done, failed } = act
+  const { key, title, question, method, path, body, tab, done, failed } = act
   return once(key, async () => {
-    const password = await promptManagerPassword(title, message)
+    const password = await promptManagerPassword(title, question, undefined, question)
     if (!password) return
     const answer: Answer<T> = await callApi<T>(method, path, {
       ...body,

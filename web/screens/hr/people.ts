@@ -1,34 +1,41 @@
 /** The employees that a dialog can be about. */
-import type { Employee } from '../../../src/hr/employees/employees.ts'
+import type { Employee, EmployeeChoice } from '../../../src/hr/employees/employees.ts'
 import { createPicker, loadRows, type Picker } from '../../kit/index.ts'
 import { missingRight } from '../../shell/lists.ts'
+import { hasPermission } from '../../shell/session.ts'
 import { isActive } from './lists.ts'
 
+/** Whoever may not see employees gets of them what it takes to choose one, and only those who work here. */
+type Person = EmployeeChoice & Partial<Employee>
+
+const loadPeople = (): Promise<Person[]> =>
+  loadRows<Person>(hasPermission('hr.employee.view') ? 'employees' : 'employees/choices')
+
 /** Those who work here. A list that cannot be loaded counts as empty. */
-export async function loadStaff(): Promise<Employee[]> {
-  const rows = await loadRows<Employee>('employees')
+export async function loadStaff(): Promise<Person[]> {
+  const rows = await loadPeople()
   return rows.filter((employee) => isActive(employee) && employee.status !== 'TERMINATED')
 }
 
 /** The same, and after them those of whom it is known until when they worked: attendance is recorded up to that day. */
-export async function loadAttendants(): Promise<Employee[]> {
-  const rows = await loadRows<Employee>('employees')
-  const hasLeft = ({ status }: Employee) => status === 'TERMINATED'
+export async function loadAttendants(): Promise<Person[]> {
+  const rows = await loadPeople()
+  const hasLeft = ({ status }: Person) => status === 'TERMINATED'
   const leavers = rows.filter((employee) => hasLeft(employee) && employee.termination_date)
   return [...rows.filter((employee) => isActive(employee) && !hasLeft(employee)), ...leavers]
 }
 
-const lastDay = ({ status, termination_date }: Employee): string | null =>
+const lastDay = ({ status, termination_date }: Person): string | null =>
   status === 'TERMINATED' && termination_date ? `آخر يوم عمل: ${termination_date}` : null
 
 export const employeePicker = (
-  rows: readonly Employee[],
-  onChoose?: (employee: Employee | null) => void,
-): Picker<Employee> =>
-  createPicker<Employee>({
+  rows: readonly Person[],
+  onChoose?: (employee: Person | null) => void,
+): Picker<Person> =>
+  createPicker<Person>({
     id: 'employee_id',
     placeholder: 'اضغط للبحث بكود الموظف (EMP-...) أو الاسم (عربي / English)...',
-    nothing: missingRight('tenant/employees') ?? 'لا يوجد موظفون مطابقون للبحث',
+    nothing: missingRight('tenant/employees/choices') ?? 'لا يوجد موظفون مطابقون للبحث',
     rows,
     show: (employee) => {
       const { id, name, code, name_en, department_name, position_title, phone, national_id } = employee

@@ -217,6 +217,7 @@ const handleDeleteShift = (id: string, name: string) =>
   doProtected({
     key: id,
     title: `تأكيد حذف الوردية (${name})`,
+    question: 'هل أنت متأكد من حذف الوردية؟ لا يمكن التراجع عن الحذف.',
     method: 'DELETE',
     path: `${PATH}/${id}`,
     tab: 'shifts',

@@ -58,6 +58,10 @@ it('somebody gets a department and a shift, is hired, and keeps both through an 
   await page.fill('#first_name', 'كريم')
   await page.fill('#last_name', 'سعد')
   await dialog().locator('#department_id').selectOption({ label: 'الإنتاج (DEP-001)' })
+  await press('+ إضافة وظيفة')
+  await page.fill('#name', 'نجار')
+  await press('حفظ الوظيفة')
+  await dialog().locator('#position_id option:checked', { hasText: 'نجار' }).waitFor({ state: 'attached' })
   await page.fill('#basic_salary', '4500.75')
   await press('حفظ الموظف وإنشاء الحساب المالي')
   await rowOf('كريم سعد').waitFor()
@@ -125,7 +129,6 @@ it('he comes late, is corrected, and the record tells of both', async () => {
   await page.fill('#check_in', '08:00')
   await page.selectOption('#status', 'PRESENT')
   await page.fill('#adjustment_reason', 'مأمورية')
-  await page.fill('#managerPassword', 'x')
   await press('حفظ التعديل وتوثيق المراجعة')
   await rowOf('كريم سعد').getByText('حضور منتظم').waitFor()
   await rowOf('كريم سعد').getByRole('button', { name: 'السجل' }).click()
@@ -163,6 +166,7 @@ it('leave is asked for, granted and taken back, and the balance follows', async 
     .getByText(`سنة الرصيد: ${YEAR}`)
     .waitFor()
   await request.getByRole('button', { name: 'عكس/إلغاء' }).click()
+  await press('تأكيد المتابعة')
   await request.getByText('معكوسة').waitFor()
   await page.getByRole('button', { name: 'أنواع وسياسات الإجازات' }).click()
   await dialog().getByText('LVT-001').waitFor()
@@ -200,7 +204,6 @@ it('a balance is shown as it is stored, and only what is changed is sent', async
 
   // A colleague changes another figure, which stays, and then the same one, which he does not undo.
   await change({ opening_balance: 5 })
-  await page.fill('#managerPassword', 'x')
   await page.fill('#manual_adjustment_days', '2.3')
   await save.click()
   await dialog().getByText('أدخل عددًا من مضاعفات 0.5.').waitFor()
@@ -287,6 +290,36 @@ it('whoever may only look is offered nothing that would refuse him', async () =>
   assert.ok(pressed.includes('السجل') && pressed.includes('أنواع وسياسات الإجازات'), pressed.join(', '))
   assert.deepEqual(refusals, [])
   await reader.context().close()
+})
+
+it('whoever only enters attendance chooses people without seeing what they earn', async () => {
+  insertRow('users', {
+    id: 'user_gate',
+    company_id: COMPANY,
+    name: 'بواب',
+    username: 'gate',
+    status: 'ACTIVE',
+  })
+  insertRow('roles', { id: 'role_gate', company_id: COMPANY, name: 'بوابة', code: 'GATE' })
+  insertRow('user_roles', { id: 'ur_gate', user_id: 'user_gate', role_id: 'role_gate' })
+  for (const key of ['hr.attendance.view', 'hr.attendance.create'])
+    insertRow('role_permissions', { id: `rg_${key}`, role_id: 'role_gate', permission_id: key })
+  insertRow('work_shifts', {
+    ...{ id: 'shift_night', company_id: COMPANY, code: 'SH-9', name: 'الليلية', is_active: 1 },
+    ...{ start_time: '22:00', end_time: '06:00', is_overnight: 1 },
+  })
+  const gate = await openPage(`${server.url}/app#/hr`, 'user_gate')
+  const choices = gate.waitForResponse(/employees\/choices/)
+  await gate.getByRole('button', { name: 'تسجيل حضور/انصراف' }).first().click()
+  const { data } = await (await choices).json()
+  assert.deepEqual(Object.keys(data[0]).toSorted(), ['code', 'department_name', 'id', 'name', 'shift_id'])
+  await gate.locator('#employee_id').fill('كريم')
+  await gate.locator('#employee_id').press('Enter')
+  await gate.locator('#shift_id').selectOption('shift_night')
+  await gate.fill('#attendance_date', '2026-12-20')
+  await gate.getByRole('button', { name: 'حفظ سجل الحضور' }).click()
+  await gate.locator('tbody tr', { hasText: '22:00' }).getByText('06:00').first().waitFor()
+  await gate.context().close()
 })
 
 it('a quick check-in takes day and time from the clock of the company', async () => {

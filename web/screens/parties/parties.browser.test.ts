@@ -55,7 +55,6 @@ it('a customer is added once, gets an account for advances without losing what i
   await toast('تم تحديث بيانات العميل بنجاح.')
 
   await rowOf('النور الجديدة').getByRole('button', { name: 'حذف' }).click()
-  await page.fill('#del-cust-manager-pwd', 'x')
   await dialog().getByRole('button', { name: 'تأكيد الحذف نهائياً' }).click()
   await toast('تم حذف العميل بنجاح.')
   assert.equal((await customers()).filter(({ name }) => name.includes('النور')).length, 0)

@@ -18,7 +18,7 @@ before(async () => {
 })
 
 const dialog = () => page.getByRole('dialog')
-const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
+const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click()
 const toast = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
 const open = (route: string) => page.goto(`${server.url}/app#/settings/${route}`)
 const rowOf = (text: string) => page.locator('tbody tr', { hasText: text }).first()
@@ -103,7 +103,7 @@ it('a role is saved with the rights that have no place in the matrix, and shared
   const before = await keysOf('role_production')
   assert.ok(before.includes('manufacturing.bom.print_list'))
   await page.locator('input[value="manufacturing.bom.delete"]').uncheck()
-  await press('حفظ الصلاحيات')
+  await press(/^حفظ الصلاحيات/)
   await toast('تم حفظ وتحديث صلاحيات الدور بنجاح.')
   const after = before.filter((key) => key !== 'manufacturing.bom.delete')
   assert.deepEqual((await keysOf('role_production')).toSorted(), after.toSorted())
@@ -115,7 +115,7 @@ it('a role is saved with the rights that have no place in the matrix, and shared
   await server.api('PUT', 'tenant/roles/role_production/permissions', {
     permissions: after.filter((key) => key !== TAKEN),
   })
-  await press('حفظ الصلاحيات')
+  await press(/^حفظ الصلاحيات/)
   await page.waitForFunction(
     (key) => document.querySelector<HTMLInputElement>(`input[value="${key}"]`)?.checked === false,
     TAKEN,

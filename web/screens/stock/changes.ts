@@ -1,6 +1,6 @@
 /** What follows when goods or what is kept of them have changed. */
 import { refreshActiveModule } from '../../frame/index.ts'
-import { callMember } from '../../kit/index.ts'
+import { callMember, isAside } from '../../kit/index.ts'
 import { currentScreen } from '../../shell/routes.ts'
 
 export type InventoryTab =
@@ -13,8 +13,12 @@ export type InventoryTab =
   | 'serials'
   | 'replenishment'
 
-/** Shows the list that holds the record, where the workspace is on screen. The dashboard is drawn anew. */
+/**
+ * Shows the list that holds the record, where the workspace is on screen and no form waits for the record. The dashboard
+ * is drawn anew.
+ */
 export async function stockChanged(tab: InventoryTab): Promise<void> {
+  if (isAside()) return
   const route = currentScreen()?.route
   if (route === 'inventory') await callMember('switchInvTab', tab)
   else if (route === 'dashboard') await refreshActiveModule()

@@ -50,7 +50,7 @@ const trimmed = ({ code, name, branch_name, location, is_default }: Fields): Fie
   is_default,
 })
 
-async function openAddWarehouseModal(): Promise<void> {
+async function openAddWarehouseModal(): Promise<WarehouseAnswer | undefined> {
   const saved = await openForm<Fields, WarehouseAnswer>({
     title: 'إضافة مستودع جديد (Multi-Warehouse)',
     sign: 'plus',
@@ -64,6 +64,7 @@ async function openAddWarehouseModal(): Promise<void> {
     done: 'تمت إضافة المستودع بنجاح.',
   })
   if (saved) await stockChanged('warehouses')
+  return saved?.data
 }
 
 async function openEditWarehouseModal(id: string): Promise<void> {

@@ -40,20 +40,19 @@ const product = async (): Promise<Held> =>
   (await server.api<Held[]>('GET', 'tenant/products')).data.find(({ name }) => name === 'كابل نحاس') as Held
 
 it('a warehouse and a product are made, with pack prices that follow', async () => {
-  await page.getByRole('tab', { name: 'المستودعات', exact: true }).click()
-  for (const [code, name] of [
-    ['WH-A', 'المخزن الرئيسي'],
-    ['WH-B', 'مخزن الفرع'],
-  ] as const) {
-    await page.getByRole('button', { name: 'مستودع جديد' }).first().click()
+  const addWarehouse = async (code: string, name: string) => {
     await page.fill('#code', code)
     await page.fill('#name', name)
     if (code === 'WH-A') await page.check('[name=is_default]')
     await press('حفظ المستودع')
-    await rowOf(name).waitFor()
   }
   await page.getByRole('button', { name: 'إضافة منتج جديد' }).click()
   await page.fill('#prod-name', 'كابل نحاس')
+  // Its first warehouse is made in between, and it goes on as it was filled in.
+  await press('إنشاء مستودع جديد الآن')
+  await addWarehouse('WH-A', 'المخزن الرئيسي')
+  await dialog().getByRole('checkbox', { name: 'المخزن الرئيسي', checked: true }).waitFor()
+  await becomes(() => page.inputValue('#prod-name'), 'كابل نحاس')
   await page.fill('#prod-cost', '2.5')
   await page.fill('#prod-sale', '4')
   await page.fill('#prod-pack-unit', 'لفة')
@@ -61,6 +60,11 @@ it('a warehouse and a product are made, with pack prices that follow', async () 
   await becomes(() => page.inputValue('#prod-pack-cost'), '30.00')
   await press('حفظ المنتج')
   await rowOf('كابل نحاس').getByText('1 لفة = 12 قطعة').waitFor()
+  await page.getByRole('tab', { name: 'المستودعات', exact: true }).click()
+  await page.getByRole('button', { name: 'مستودع جديد' }).first().click()
+  await addWarehouse('WH-B', 'مخزن الفرع')
+  await rowOf('مخزن الفرع').waitFor()
+  await page.getByRole('tab', { name: 'دليل الأصناف' }).click()
 })
 
 it('a receipt keeps its product while its warehouse is changed, however fast', async () => {

@@ -7,6 +7,7 @@ import {
   type Html,
   html,
   inputField,
+  isProtected,
   openForm,
   refused,
   selectField,
@@ -80,7 +81,7 @@ const body = ({ labels, within, description, moreFields, approval, advice }: Dat
     ${moreFields}
   </div>
   ${LINES_PLACE}
-  <div data-closed hidden>${approval}</div>
+  <div data-closed hidden>${isProtected() && approval?.()}</div>
   <p class="field-hint">${advice}</p>`
 
 async function send(

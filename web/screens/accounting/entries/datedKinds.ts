@@ -41,7 +41,8 @@ export interface DatedKind extends Heading {
 
   /** Fields that only this kind has: among those that describe the entry, and below its lines. */
   moreFields?: Html
-  approval?: Html
+  /** For a manager's consent to an entry in a closed period. */
+  approval?: () => Html
   notesOf?(category: string, notes: string): string
 }
 
@@ -205,13 +206,14 @@ export const ADJUSTMENT: DatedKind = {
     required: true,
     options: selectOptions(CATEGORIES, { stored: CATEGORIES[0]?.id }),
   }),
-  approval: notice(
-    'danger',
-    'lock',
-    passwordField(
-      'إذن المدير للترحيل في الفترات المغلقة (إذا كانت الفترة المحددة مغلقة)',
-      'أدخل كلمة مرور المدير في حال الترحيل لفترة مغلقة...',
+  approval: () =>
+    notice(
+      'danger',
+      'lock',
+      passwordField(
+        'إذن المدير للترحيل في الفترات المغلقة (إذا كانت الفترة المحددة مغلقة)',
+        'أدخل كلمة مرور المدير في حال الترحيل لفترة مغلقة...',
+      ),
     ),
-  ),
   notesOf: (category, notes) => `[تصنيف التسوية: ${category}] ${notes}`.trim(),
 }

@@ -227,6 +227,7 @@ it('an adjustment goes into a closed period only with the word of the manager', 
     managerPassword: 'Guard-1',
   })
   assert.equal(closed.success, true, closed.message)
+  await page.waitForFunction(() => Object(globalThis).companySettings.tx_protection_enabled === 'true')
 
   await openNew('قيد تسوية')
   await page.locator('#description').fill('إهلاك الربع الأول')

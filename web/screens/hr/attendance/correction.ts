@@ -140,6 +140,7 @@ const handleReverseAttendance = (id: string, code: string) =>
   doProtected({
     key: id,
     title: `تأكيد عكس / إلغاء سجل الحضور (${code})`,
+    question: 'هل أنت متأكد من عكس سجل الحضور؟ لا يمكن التراجع عن العكس.',
     method: 'POST',
     path: `${PATH}/${id}/reverse`,
     body: { reason: 'عكس سجل حضور بموافقة المدير' },

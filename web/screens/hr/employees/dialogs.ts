@@ -1,6 +1,7 @@
 /** Employees: hired, moved, dismissed and deleted. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
+import type { Master } from '../../../../src/hr/organisation/lists.ts'
 import { getCurrencyLabelAr, getDecimalPlaces, getLocalToday, moneyText } from '../../../engines/index.ts'
 import { promptManagerPassword } from '../../../frame/index.ts'
 import {
@@ -9,10 +10,11 @@ import {
   callApi,
   callMember,
   changesTo,
-  closeModal,
   type Html,
+  hasMember,
   html,
   inputField,
+  keepDialog,
   linesField,
   notice,
   openForm,
@@ -40,9 +42,12 @@ const PATH = 'tenant/employees'
 const section = (title: string, fields: Html): Html =>
   html`<fieldset class="form-section"><legend>${title}</legend><div class="form-grid">${fields}</div></fieldset>`
 
-/** Goes on to a department or a position that is missing, if what was typed may be lost. */
-async function addFirst(call: string): Promise<void> {
-  if (closeModal()) await callMember(call)
+/** Adds a department or a position that is missing. The employee waits as he was filled in, and then belongs to it. */
+async function addFirst(link: Link, call: string): Promise<void> {
+  const added = (await keepDialog(async () => callMember(call))) as Master | undefined
+  const choice = document.querySelector<HTMLSelectElement>(`.modal-content [name=${link}]`)
+  if (added && choice)
+    choice.add(new Option(`${added.name ?? added.title} (${added.code})`, added.id, true, true))
 }
 
 function identity(code: string, stored?: Employee): Html {
@@ -68,13 +73,14 @@ function identity(code: string, stored?: Employee): Html {
 
 function place(offered: Offered, stored?: Employee): Html {
   const choice = (id: Link, label: string) => selectField({ id, label, options: offered[id] })
-  const adding = (text: string, call: string) =>
+  const adding = (link: Link, text: string, call: string) =>
     !stored &&
-    html`<button type="button" class="btn btn-sm btn-quiet" ${act('click', addFirst, call)}>${text}</button>`
+    hasMember(call) &&
+    html`<button type="button" class="btn btn-sm btn-quiet" ${act('click', addFirst, link, call)}>${text}</button>`
   return section(
     '2. التوزيع الإداري والوظيفة',
-    html`<div>${choice('department_id', 'القسم الإداري')}${adding('+ إضافة قسم', 'openAddDepartmentModal')}</div>
-      <div>${choice('position_id', 'المسمى الوظيفي')}${adding('+ إضافة وظيفة', 'openAddPositionModal')}</div>
+    html`<div>${choice('department_id', 'القسم الإداري')}${adding('department_id', '+ إضافة قسم', 'openAddDepartmentModal')}</div>
+      <div>${choice('position_id', 'المسمى الوظيفي')}${adding('position_id', '+ إضافة وظيفة', 'openAddPositionModal')}</div>
       ${choice('manager_id', 'المدير المباشر')}
       ${choice('shift_id', 'الوردية / جدول الدوام')}
       ${inputField({ id: 'work_location', label: 'مقر / موقع العمل', value: stored?.work_location, more: html`placeholder="المقر الرئيسي / المصنع / الفرع"` })}`,

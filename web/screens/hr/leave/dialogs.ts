@@ -5,6 +5,7 @@ import type { LeaveType } from '../../../../src/hr/leave/types.ts'
 import { getLocalToday } from '../../../engines/index.ts'
 import {
   approvalField,
+  ask,
   callApi,
   changesTo,
   confirmDialog,
@@ -88,13 +89,16 @@ const decide = (id: string, act: 'approve' | 'reject', body: object, otherwise: 
 const handleApproveLeaveRequest = (id: string) =>
   decide(id, 'approve', { approval_notes: 'اعتماد الإدارة' }, 'تم اعتماد الإجازة بنجاح.')
 
-const handleRejectLeaveRequest = (id: string) =>
-  decide(id, 'reject', { rejection_reason: 'رفض الطلب لحاجة العمل' }, 'تم رفض طلب الإجازة.')
+async function handleRejectLeaveRequest(id: string): Promise<void> {
+  if (await ask('هل أنت متأكد من رفض طلب الإجازة؟ لا يمكن التراجع عن الرفض.'))
+    await decide(id, 'reject', { rejection_reason: 'رفض الطلب لحاجة العمل' }, 'تم رفض طلب الإجازة.')
+}
 
 const handleReverseLeaveRequest = (id: string, code: string) =>
   doProtected({
     key: id,
     title: `تأكيد إلغاء / عكس طلب الإجازة (${code})`,
+    question: 'هل أنت متأكد من عكس طلب الإجازة؟ تعود أيامه إلى رصيد الموظف، ولا يمكن التراجع عن العكس.',
     method: 'POST',
     path: `tenant/leave-requests/${id}/reverse`,
     body: { reason: 'عكس طلب الإجازة واستعادة الرصيد بموافقة المدير' },

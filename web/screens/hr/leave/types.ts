@@ -140,10 +140,12 @@ async function editType(id: string): Promise<void> {
 }
 
 async function removeType(id: string, name: string, code: string): Promise<void> {
+  const question = `هل أنت متأكد من رغبتك في حذف نوع الإجازة "${name}" (كود: ${code})؟`
   const password = await promptManagerPassword(
     'تأكيد حذف نوع وسياسة الإجازة',
-    `هل أنت متأكد من رغبتك في حذف نوع الإجازة "${name}" (كود: ${code})؟ هذا الإجراء محمي بكلمة مرور المدير ولا يمكن التراجع عنه.`,
+    `${question} هذا الإجراء محمي بكلمة مرور المدير ولا يمكن التراجع عنه.`,
     'تأكيد الحذف',
+    `${question} لا يمكن التراجع عن هذا الإجراء.`,
   )
   if (!password) return showToast('تم إلغاء عملية حذف نوع الإجازة.', 'info')
   const answer = await callApi('DELETE', `${PATH}/${id}`, { managerApproval: { password } })

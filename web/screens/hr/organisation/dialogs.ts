@@ -92,7 +92,7 @@ const detailsOf = ({ name, table }: MasterKind, fields: Fields) => ({
 const faultIn = ({ texts }: MasterKind, { code, name }: Fields): string =>
   (!code.trim() && texts.codeless) || (!name.trim() && texts.nameless) || ''
 
-async function add(kind: MasterKind): Promise<void> {
+async function add(kind: MasterKind): Promise<Master | undefined> {
   const { table, texts, name, firstCode } = kind
   const next = await callApi<string>('GET', `tenant/${table}/next-code`)
   const body = await fieldsOf(kind, (next.ok && next.data) || firstCode)
@@ -106,9 +106,10 @@ async function add(kind: MasterKind): Promise<void> {
       return fault ? refused(fault) : callApi<Master>('POST', `tenant/${table}`, detailsOf(kind, fields))
     },
   })
-  if (!saved) return
+  if (!saved) return undefined
   showToast(`${texts.saved} (${saved.data[name]}) بنجاح.`, 'success')
   await staffChanged(table)
+  return saved.data
 }
 
 async function edit(kind: MasterKind, id: string): Promise<void> {

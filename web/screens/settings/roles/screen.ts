@@ -83,7 +83,7 @@ function matrixCard(): Html {
     <header class="card-header">
       <div class="card-title"><h2>${role ? `صلاحيات ${roleLabel(role).ar}` : 'مصفوفة الصلاحيات'}</h2>
         <p class="cell-note">تطبيق الصلاحيات التفصيلية حسب الوحدة والمورد والإجراء</p></div>
-      ${!lock && html`<button type="submit" class="btn btn-primary">حفظ الصلاحيات</button>`}
+      ${role && !lock && html`<button type="submit" class="btn btn-primary">حفظ الصلاحيات (${roleLabel(role).ar})</button>`}
     </header>
     ${lock && notice('warning', 'lock', html`${lock}`, html`<button type="button" class="btn" ${act('click', openCreateRoleModal)}>${icon('plus')}دور مخصص</button>`)}
     ${role?.code === 'COMPANY_ADMIN' && notice('info', 'shield', html`مدير الشركة يملك جميع الصلاحيات دائماً، أياً كانت المربعات المحددة هنا.`)}
@@ -133,7 +133,7 @@ async function changeRole(role: RoleWithKeys, changes: GrantChanges): Promise<An
 }
 
 async function openCreateRoleModal(): Promise<void> {
-  const created = await openForm<{ name: string; description: string }, unknown>({
+  const created = await openForm<{ name: string; description: string }, { id: string }>({
     title: 'إنشاء دور مخصص',
     sign: 'shield',
     body: html`
@@ -145,8 +145,9 @@ async function openCreateRoleModal(): Promise<void> {
     done: 'تم إنشاء الدور بنجاح. يمكنك الآن تعيين الصلاحيات التفصيلية.',
   })
   if (!created) return
-  _activeMatrixRoleId = undefined
+  _activeMatrixRoleId = created.data.id
   await renderRolesPermissionsView(shown)
+  shown.querySelector('.role-entry[aria-current]')?.scrollIntoView({ block: 'nearest' })
 }
 
 Object.assign(erpModules, { renderRolesPermissionsView, openCreateRoleModal })

@@ -14,8 +14,11 @@ import {
   html,
   icon,
   inputField,
+  keepDialog,
   notice,
   openForm,
+  readFields,
+  render,
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -58,7 +61,7 @@ async function openAddProductModal(): Promise<void> {
     sign: 'plus',
     size: 'modal-lg',
     body: html`${productFields('prod')}
-      ${placesOfNew(warehouses)}
+      <div id="prod-places">${placesOfNew(warehouses)}</div>
       <div class="form-grid">
         ${inputField({ id: 'prod-stock', label: 'رصيد المخزن الافتتاحي', type: 'amount', least: 0, step: 1, value: '0' })}
         ${inputField({ id: 'prod-opening-date', label: 'تاريخ الرصيد الافتتاحي', type: 'date', value: getLocalToday() })}
@@ -106,10 +109,11 @@ function placesOfNew(warehouses: readonly WarehouseAnswer[] | undefined): Html {
   })
 }
 
+/** The product waits as it was filled in, and then can lie in the new warehouse. */
 async function makeWarehouseFirst(): Promise<void> {
-  closeModal(true)
-  await callMember('switchInvTab', 'warehouses')
-  await callMember('openAddWarehouseModal')
+  if (!(await keepDialog(async () => callMember('openAddWarehouseModal')))) return
+  const place = document.getElementById('prod-places')
+  if (place) render(place, placesOfNew(await loadWarehouses()))
 }
 
 async function openEditProductModal(id: string): Promise<void> {
@@ -212,17 +216,17 @@ async function deleteProduct(id: string, name: string): Promise<void> {
   await stockChanged('products')
 }
 
-/** From the open delete dialog it takes the password that was typed there; else it asks for one if need be. */
+/** From the open delete dialog it takes the password that was typed there, if any; else it asks for one if need be. */
 async function toggleProductActive(id: string, isActive: boolean): Promise<void> {
-  const typed = document.getElementById('del-prod-txpassword') as HTMLInputElement | null
-  const consent = typed
-    ? { password: typed.value }
+  const dialog = document.getElementById('del-prod-archive')?.closest('form')
+  const consent = dialog
+    ? { password: readFields<{ 'del-prod-txpassword'?: string }>(dialog)['del-prod-txpassword'] ?? null }
     : await promptBomAdminPassword('تنشيط المنتج', 'هذا الإجراء محمي بكلمة مرور المدير.')
   if (!consent) return
   const body = { isActive, ...(consent.password === null ? {} : { txPassword: consent.password }) }
   const answer = await callApi('PATCH', `${PATH}/${id}/active`, body)
   if (!answer.ok) return showToast(answer.message || 'فشل تحديث حالة المنتج.', 'error')
-  if (typed?.isConnected) closeModal(true)
+  if (dialog?.isConnected) closeModal(true)
   showToast(answer.message || (isActive ? 'تم تنشيط المنتج بنجاح.' : 'تم أرشفة المنتج بنجاح.'), 'success')
   await stockChanged('products')
 }
