@@ -1,17 +1,19 @@
 /** Many who ask for much at once, and some who never read what they have asked for. */
 import assert from 'node:assert/strict'
-import { once } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { type ClientRequest, createServer, get, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, it } from 'node:test'
 import { ADMIN, CLERK, signIn, tokenOf } from '../../tests/harness.ts'
 import { until } from '../../tests/until.ts'
 import { endSessions } from '../access/sessions.ts'
+import type { Ctx } from './context.ts'
 import { endpoint } from './endpoint.ts'
 import { createFront } from './front.ts'
 import { requireAuth } from './guards.ts'
 import { row } from './routes.ts'
 import { findOneByOne, gathered } from './turns.ts'
+import { asReading } from './underWay.ts'
 
 const services: Record<string, () => unknown> = {}
 const run = endpoint(({ params }) => services[params.id]?.())
@@ -149,6 +151,23 @@ it('a reading ends when its caller has gone', async () => {
   await begun.promise
   request.destroy()
   await ended.promise
+})
+
+it('nothing is begun for a caller who has gone by his first turn', async () => {
+  const res = Object.assign(new EventEmitter(), { closed: false })
+  const ctx = { method: 'GET', res, session: { user: { id: ADMIN } } } as unknown as Ctx
+  let isBegun = false
+  const answered = asReading(
+    ctx,
+    async () => {
+      isBegun = true
+      return true
+    },
+    () => {},
+  )
+  res.closed = true
+  await answered
+  assert.equal(isBegun, false)
 })
 
 it('one user has so many answers under way, and the next is refused while others are served', async () => {

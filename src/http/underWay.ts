@@ -106,9 +106,13 @@ class Reading {
     underWay.set(this.userId, (underWay.get(this.userId) ?? new Set()).add(this.#res))
   }
 
+  get isHeard(): boolean {
+    return !this.#res.closed
+  }
+
   /** Nobody waits for the answer to a caller who has gone. */
   assertHeard(): void {
-    if (this.#res.closed) throw new Refusal('انقطع الاتصال قبل أن يكتمل الرد.')
+    if (!this.isHeard) throw new Refusal('انقطع الاتصال قبل أن يكتمل الرد.')
   }
 
   /** Everything is said. What the caller has not read of it stays in memory, as with a long answer. */
@@ -232,8 +236,9 @@ export async function asReading(
   try {
     while (true)
       try {
-        // Many may come at once, and each begins with some work.
+        // Many may come at once, and each begins with some work: none for whoever has gone by then.
         await reading.nextTurn()
+        if (!reading.isHeard) return true
         return await current.run(reading, answer)
       } catch (error) {
         if (!(error instanceof Postponed)) throw error
