@@ -1,4 +1,5 @@
 /** Whoever goes on before a screen has its answers leaves no request behind: a browser has six connections to a server. */
+import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import type { Route } from 'playwright-core'
 import { fillGrandCompany } from './grandCompany.ts'
@@ -45,5 +46,19 @@ it('the requests of a screen or a tab end when it is left', async () => {
         return asked ? asked.push(route) : route.fallback()
       })
     },
+  )
+})
+
+it('each tab has an address of its own, to which a page comes back that is loaded anew', async () => {
+  const tabs = new Map<string, string[]>()
+  await walkTabs(url, async ({ page }, tab) => {
+    // They have a screen of their own.
+    if (tab.startsWith('#/reports تقارير التصنيع')) return
+    const address = await page.evaluate(() => location.hash)
+    tabs.set(address, [...(tabs.get(address) ?? []), tab])
+  })
+  assert.deepEqual(
+    [...tabs.values()].filter((same) => same.length > 1),
+    [],
   )
 })
