@@ -454,6 +454,8 @@ export const FIELD_MAP: Dictionary = dictionary({
   held_in_year: 'رصيد السنة',
   stock_change: 'التغير في المخزون',
   is_swallowed: 'استوعبها جرد لاحق',
+  in_place_of: 'تأخذ موضع الحركة',
+  out_since: 'خرجت بضاعتها أولاً بالحركة',
   is_counted: 'تم جرده',
   is_latest: 'الأحدث',
   last_move_id: 'آخر حركة',

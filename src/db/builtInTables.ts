@@ -177,6 +177,7 @@ export const LATER_INDEXES: readonly Indexes[] = [
       `idx_stock_moves_day (company_id, ${MOVE_DATE('stock_moves').replaceAll('stock_moves.', '')})`,
       "idx_stock_moves_undated (id) WHERE COALESCE(move_date, '') = ''",
       "idx_stock_moves_counts (product_id, move_date) WHERE type = 'ADJUSTMENT'",
+      "idx_stock_moves_manual (company_id, fiscal_year_id) WHERE reference_type = 'MANUAL'",
     ],
   },
   // Few of all invoices are open, and the bell looks for them all the time. The dashboard adds up all of a year.

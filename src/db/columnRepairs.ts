@@ -67,6 +67,8 @@ const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
     created_by: 'TEXT REFERENCES users(id) ON DELETE SET NULL',
     stock_change: 'REAL',
     is_swallowed: 'INTEGER NOT NULL DEFAULT 0',
+    in_place_of: 'TEXT',
+    out_since: 'TEXT',
   },
   accounts: {
     parent_id: 'TEXT REFERENCES accounts(id)',

@@ -22,6 +22,17 @@ export const DIRECTIONS: Readonly<Record<string, 1 | -1>> = {
 export const MOVE_DATE = (alias: string): string =>
   `COALESCE(NULLIF(${alias}.move_date, ''), SUBSTR(${alias}.created_at, 1, 10))`
 
+/**
+ * The place of a move in the book of stock: by its date, then by the order in which moves were written. One that a
+ * document has put right since stands where the document does. It can be compared as a row, and sorted by.
+ */
+export const MOVE_POSITION = (alias: string): string =>
+  `${MOVE_DATE(alias)}, ${ROW_OF_DAY(alias)}, ${alias}.rowid`
+
+const ROW_OF_DAY = (alias: string): string =>
+  `IIF(${alias}.in_place_of IS NULL, ${alias}.rowid,
+    (SELECT replaced.rowid FROM stock_moves replaced WHERE replaced.id = ${alias}.in_place_of))`
+
 /** Whether a move says what its warehouse holds: of documents only a count does, and any other changes it by so much. */
 export function SETS_STOCK(alias: string): string {
   const document = `SELECT 1 FROM warehouse_documents WHERE id = ${alias}.reference_id AND doc_type <> 'COUNT'`
@@ -113,7 +124,8 @@ export function reckonStockDays(connection: Pick<Connection, 'run' | 'all'>, com
        worth_in_year, uncosted_in_year, is_counted, is_latest, last_move_id)
      WITH move AS MATERIALIZED (
        SELECT sm.*, ${MOVE_DATE('sm')} AS day, COALESCE(NULLIF(sm.fiscal_year_id, ''), ${YEAR_OF_DAY}) AS year,
-         ${MOVED} AS change, ${SETS_STOCK('sm')} AS sets_stock, sm.rowid * 2 AS written,
+         ${MOVED} AS change, ${SETS_STOCK('sm')} AS sets_stock,
+         ROW_NUMBER() OVER (ORDER BY ${MOVE_POSITION('sm')}) * 2 AS written,
          COALESCE(sm.unit_cost, 0) AS cost, COALESCE(scale.value, 100) AS scale
        FROM stock_moves sm JOIN products product ON product.id = sm.product_id
        LEFT JOIN json_each(?) scale ON scale.key = sm.company_id

@@ -82,7 +82,7 @@ function nameOf(productId: string | undefined): string {
   return db.get<{ name: string }>('SELECT name FROM products WHERE id = ?', productId)?.name ?? ''
 }
 
-const lineOf = (account_id: string, amount: number, memo: string): NewLine =>
+export const lineOf = (account_id: string, amount: number, memo: string): NewLine =>
   amount > 0 ? { account_id, debit: amount, memo } : { account_id, credit: -amount, memo }
 
 /** The day of the change, or the nearest one of the year whose goods they are: January may still work on the old one. */

@@ -5,29 +5,38 @@ import { ensureChart } from '../ledger/chart/template.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
-import type { StockChange } from './days.ts'
+import { lineOf } from './costChange.ts'
+import type { StockChange, WrittenCount } from './days.ts'
 import { FOUND, getPostingAcc, LOST, resolveWarehouseAccount } from './documents/accounts.ts'
 import type { NewStockMove } from './writer.ts'
 import { COST_IN_YEAR } from './yearCosts.ts'
 
 /**
  * A document that is dated before a count changes what the books expected of it, and not what was found. The ledger
- * follows on the day of the count, as it does with any other difference.
+ * follows on the day of the count, as it does with any other difference: what the count has lost is taken back before
+ * anything is gained, and the other way round.
  */
-export function bookCountedGoods(move: NewStockMove, { place, change, countedOn }: StockChange): void {
+export function bookCountedGoods(move: NewStockMove, counted: StockChange): void {
   const { companyId, productId, createdBy } = move
+  const { place, change, countedOn, count } = counted
   const product = db.get<{ name: string; cost: number }>(
     `SELECT name, ${COST_IN_YEAR('products')} AS cost FROM products WHERE id = ?`,
     resolveFiscalYearIdForDate(companyId, countedOn),
     productId,
   )
+  const decimals = bookDecimals(companyId)
+  const cost = product?.cost ?? 0
+  const worth = round(-change * cost, decimals)
+  if (!worth) return
   ensureChart(companyId)
-  const worth = round(-change * (product?.cost ?? 0), bookDecimals(companyId))
-  const other = worth && getPostingAcc(companyId, worth > 0 ? FOUND : LOST)
-  const stock = other && resolveWarehouseAccount(companyId, place)
-  if (!other || !stock || other.id === stock.id) return
+  const gain = round(gainOf(counted) * cost, decimals)
+  const others = [
+    { account: getPostingAcc(companyId, FOUND), amount: gain },
+    { account: getPostingAcc(companyId, LOST), amount: round(worth - gain, decimals) },
+  ].filter(({ amount }) => amount)
+  const stock = resolveWarehouseAccount(companyId, place)
+  if (!stock || others.some(({ account }) => !account || account.id === stock.id)) return
   const memo = `فرق جرد ${product?.name} عن حركة مؤرخة قبل الجرد`
-  const [amount, taking, giving] = worth > 0 ? [worth, stock, other] : [-worth, other, stock]
   insertEntry(
     {
       company_id: companyId,
@@ -35,24 +44,29 @@ export function bookCountedGoods(move: NewStockMove, { place, change, countedOn 
       date: countedOn as string,
       description: memo,
       reference_type: 'WAREHOUSE_DOCUMENT',
-      reference_id: countOf(productId, place, countedOn),
+      reference_id: count?.reference_type === 'WAREHOUSE_DOCUMENT' ? count.reference_id : null,
       created_by: createdBy ?? null,
       posted_by: createdBy ?? null,
     },
     [
-      { account_id: taking.id, debit: amount, memo },
-      { account_id: giving.id, credit: amount, memo },
+      lineOf(stock.id, worth, memo),
+      ...others.map(({ account, amount }) => lineOf(account?.id as string, -amount, memo)),
     ],
     'je_wd_',
   )
 }
 
-/** The document of the count; one that was entered by hand has none. */
-const countOf = (productId: string, place: string | null, day: string | null): string | null =>
-  db.get<{ reference_id: string | null }>(
-    `SELECT reference_id FROM stock_moves WHERE product_id = ? AND warehouse_id IS ? AND move_date = ?
-       AND type = 'ADJUSTMENT' AND reference_type = 'WAREHOUSE_DOCUMENT' ORDER BY rowid LIMIT 1`,
-    productId,
-    place,
-    day,
-  )?.reference_id ?? null
+/** How much more a count has gained for a move before it, all else being lost less. */
+function gainOf({ change, count }: StockChange): number {
+  const before = count ? bookedDifference(count, round(count.difference + change, 4)) : 0
+  return Math.max(0, before - change) - Math.max(0, before)
+}
+
+/** How much of a difference stands in the ledger: nothing of what was found by hand, or by a document that is taken back. */
+function bookedDifference({ reference_id, stock_change }: WrittenCount, difference: number): number {
+  const isBooked = db.get(
+    "SELECT 1 FROM warehouse_documents WHERE id = ? AND COALESCE(reversal_document_id, '') = ''",
+    reference_id,
+  )
+  return isBooked ? difference : difference - (stock_change ?? difference)
+}

@@ -3,7 +3,7 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { and, type SqlClause } from '../db/sql.ts'
 import { getEffectiveFiscalYear, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
-import { readMoves, type StockMove, stockEffect } from './reading.ts'
+import { MOVE_POSITION, readMoves, SETS_STOCK, type StockMove, stockEffect } from './reading.ts'
 import { type Worth, worthOf } from './worth.ts'
 
 /** A move that has just been written. */
@@ -13,6 +13,18 @@ export interface WrittenMove extends StockMove {
   move_date: string
   fiscal_year_id: string | null
   unit_cost: number | null
+  /** The move in whose place of the day it stands, if a count of that day comes behind. */
+  in_place_of: string | null
+}
+
+/** A count that is written already. */
+export interface WrittenCount extends WrittenMove {
+  reference_type: string
+  reference_id: string | null
+  /** What it had found beyond what was expected when it was written, as far as that has been noted. */
+  stock_change: number | null
+  /** The same by all that is written now. */
+  difference: number
 }
 
 /** What a move has done in one place. Each year stands alone, and a count says what its own year holds. */
@@ -22,6 +34,8 @@ export interface StockChange {
   change: number
   /** The day of the next count: that has found the goods as they were, so nothing has changed from there on. */
   countedOn: string | null
+  /** That count, as the move has left it. */
+  count?: WrittenCount
   /** What it has changed of the quantity that is kept over all years. */
   lasting: number
 }
@@ -63,18 +77,21 @@ export function enterIntoDays(move: WrittenMove, place: string | null): StockCha
       uncosted_in_year: beforeInYear?.uncosted_in_year ?? 0,
     })
   }
-  const countedEver = carryOn(ever, 'held', change, day)
-  const countedOn = carryOn(inYear, 'held_in_year', changeInYear, day)
+  const countedEver = carryOn(ever, 'held', change, move)
+  const countedOn = carryOn(inYear, 'held_in_year', changeInYear, move)
   addWorth(inYear, day, worthOf(changeInYear, move.unit_cost, decimals))
-  if (countedOn) addWorth(inYear, countedOn, worthOfCount(inYear, countedOn, move, place, changeInYear))
+  const count = countedOn ? countBehind(inYear, countedOn, move, place) : undefined
+  if (count) addWorth(inYear, count.move_date, worthOfCount(count, changeInYear, decimals))
   db.run(
-    `UPDATE stock_days SET last_move_id = ?, is_counted = MAX(is_counted, ?) WHERE ${inYear.sql} AND day = ?`,
+    `UPDATE stock_days SET last_move_id = IIF(?, last_move_id, ?), is_counted = MAX(is_counted, ?)
+     WHERE ${inYear.sql} AND day = ?`,
+    move.in_place_of !== null,
     id,
     sets_stock,
     ...inYear.params,
     day,
   )
-  return { place, change: changeInYear, countedOn, lasting: countedEver ? 0 : change }
+  return { place, change: changeInYear, countedOn, count, lasting: countedEver ? 0 : change }
 }
 
 const latestDay = ({ sql, params }: SqlClause, day: string, until: '<=' | '<' = '<='): StockDay | undefined =>
@@ -84,15 +101,15 @@ const latestDay = ({ sql, params }: SqlClause, day: string, until: '<=' | '<' = 
     day,
   )
 
-/** Changes what was held from a day on until the next count, and gives the day of that. */
+/** Changes what was held from the day of a move on until the next count, and gives the day of that. */
 function carryOn(
   { sql, params }: SqlClause,
   column: 'held' | 'held_in_year',
   change: number,
-  day: string,
+  { move_date: day, in_place_of }: WrittenMove,
 ): string | null {
   const next = db.get<{ day: string | null }>(
-    `SELECT MIN(day) AS day FROM stock_days WHERE ${sql} AND day > ? AND is_counted`,
+    `SELECT MIN(day) AS day FROM stock_days WHERE ${sql} AND day ${in_place_of ? '>=' : '>'} ? AND is_counted`,
     ...params,
     day,
   )
@@ -119,30 +136,34 @@ function addWorth({ sql, params }: SqlClause, day: string, { worth, uncosted }: 
   )
 }
 
-/** What the first count of a day is worth more than before, now that it has found so much more of the goods in their place. */
-function worthOfCount(
+/** The first count of a place behind a move, on a day of which it is known that there is one. */
+function countBehind(
   inYear: SqlClause,
   day: string,
-  { company_id, product_id, fiscal_year_id }: WrittenMove,
+  move: WrittenMove,
   place: string | null,
-  found: number,
-): Worth {
+): WrittenCount | undefined {
+  const { id, company_id, product_id, fiscal_year_id, move_date } = move
   const ofDay = {
     sql: 'sm.product_id = ? AND sm.fiscal_year_id IS ? AND sm.move_date = ?',
     params: [product_id, fiscal_year_id, day],
   }
-  const decimals = bookDecimals(company_id)
   let running = latestDay(inYear, day, '<')?.held_in_year ?? 0
-  for (const move of readMoves<WrittenMove>(company_id, ofDay)) {
-    const change = stockEffect(move, running, place)
-    if (move.sets_stock && move.warehouse_id === place) {
-      const worth = (quantity: number) => worthOf(quantity, move.unit_cost, decimals)
-      const [now, before] = [worth(change), worth(change + found)]
-      return { worth: now.worth - before.worth, uncosted: now.uncosted - before.uncosted }
-    }
-    running += change
+  let isBehind = day !== move_date
+  for (const other of readMoves<WrittenCount>(company_id, ofDay)) {
+    const difference = stockEffect(other, running, place)
+    if (isBehind && other.sets_stock && other.warehouse_id === place) return { ...other, difference }
+    isBehind ||= other.id === id
+    running += difference
   }
-  return { worth: 0, uncosted: 0 }
+  return undefined
+}
+
+/** What a count is worth more than before, now that it has found so much more of the goods in their place. */
+function worthOfCount({ unit_cost, difference }: WrittenCount, found: number, decimals: number): Worth {
+  const now = worthOf(difference, unit_cost, decimals)
+  const before = worthOf(difference + found, unit_cost, decimals)
+  return { worth: now.worth - before.worth, uncosted: now.uncosted - before.uncosted }
 }
 
 /** What the year of a day had of a product in a place when the day had ended. */
@@ -154,16 +175,54 @@ export function heldOn(companyId: string, productId: string, place: string | nul
   return latestDay(inYear, day)?.held_in_year ?? 0
 }
 
-/** Whether goods of a place were counted later in the year of a day: what moves on it changes nothing of what was found. */
+interface GoodsPlace {
+  productId: string
+  warehouseId: string | null
+}
+
+/**
+ * Whether goods of a place were counted later in the year of a day: what moves on it changes nothing of what was found. A
+ * count of the same day is later than a move that stands in the place of one before it.
+ */
 export const isCountedAfter = (
   companyId: string,
-  { productId, warehouseId }: { productId: string; warehouseId: string | null },
+  goods: GoodsPlace,
   day: string,
+  inPlaceOf?: string | null,
 ): boolean =>
+  isCountedBehind(goods, day, inPlaceOf) ||
   db.get(
     `SELECT 1 FROM stock_days WHERE product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ? AND day > ? AND is_counted`,
-    ...[productId, warehouseId, resolveFiscalYearIdForDate(companyId, day), day],
+    ...[goods.productId, goods.warehouseId, resolveFiscalYearIdForDate(companyId, day), day],
   ) !== undefined
+
+/** Whether goods were counted on a day after a move that was written on it or on any other. */
+export const isCountedBehind = (
+  { productId, warehouseId }: GoodsPlace,
+  day: string,
+  inPlaceOf: string | null | undefined,
+): boolean =>
+  Boolean(inPlaceOf) &&
+  db.get(
+    `SELECT 1 FROM stock_moves sm WHERE product_id = ? AND warehouse_id IS ? AND move_date = ? AND ${SETS_STOCK('sm')}
+       AND type = 'ADJUSTMENT' AND rowid > (SELECT rowid FROM stock_moves WHERE id = ?)`,
+    ...[productId, warehouseId, day, inPlaceOf],
+  ) !== undefined
+
+/**
+ * Whether the count that has found the goods of a move as they were was written when they had left already. A correction
+ * lets goods leave anew that have been out since an earlier move.
+ */
+export const wasCountedWithout = (moveId: string): boolean =>
+  db.get<{ isLater: number }>(
+    `SELECT counted.rowid > since.rowid AS isLater
+     FROM stock_moves sm JOIN stock_moves since ON since.id = sm.out_since
+       JOIN stock_moves counted ON counted.product_id = sm.product_id AND counted.warehouse_id IS sm.warehouse_id
+         AND counted.fiscal_year_id IS sm.fiscal_year_id AND counted.type = 'ADJUSTMENT' AND ${SETS_STOCK('counted')}
+     WHERE sm.id = ? AND (${MOVE_POSITION('counted')}) > (${MOVE_POSITION('sm')})
+     ORDER BY ${MOVE_POSITION('counted')} LIMIT 1`,
+    moveId,
+  )?.isLater === 1
 
 /**
  * The day of a document's goods, if they had been counted before it was written: it has changed nothing of what is there

@@ -2,7 +2,7 @@ import { sum, sumIf } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, type SqlClause } from '../db/sql.ts'
-import { DIRECTIONS, MOVE_DATE, SETS_STOCK } from '../db/stockDays.ts'
+import { DIRECTIONS, MOVE_POSITION, SETS_STOCK } from '../db/stockDays.ts'
 import {
   type FiscalYear,
   getEffectiveFiscalYear,
@@ -10,7 +10,7 @@ import {
 } from '../ledger/fiscal/context.ts'
 import type { Worth } from './worth.ts'
 
-export { SETS_STOCK }
+export { MOVE_POSITION, SETS_STOCK }
 
 /*
  * What stock moves mean to the program; `db/stockDays.ts` says it to the database. Every move counts: a document that
@@ -36,13 +36,6 @@ export interface StockQuantity {
   /** The id of the move that came last. */
   last_move_id: string | null
 }
-
-/**
- * The place of a move in the book of stock: by its date, then by the order in which moves were written. Only the
- * database can compare it; for a number of the program it is too large.
- */
-export const MOVE_POSITION = (alias: string): string =>
-  `(CAST(REPLACE(${MOVE_DATE(alias)}, '-', '') AS INTEGER) * 10000000000 + ${alias}.rowid)`
 
 /** What a move changes in a warehouse that holds `running` of its product; by default in the one that it names. */
 export function stockEffect(move: StockMove, running: number, warehouseId = move.warehouse_id): number {

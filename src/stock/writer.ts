@@ -7,7 +7,7 @@ import { Refusal } from '../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { keepCost } from './cost.ts'
 import { bookCountedGoods } from './countedGoods.ts'
-import { enterIntoDays } from './days.ts'
+import { enterIntoDays, isCountedBehind } from './days.ts'
 import './documentKinds.ts'
 import './takeover.ts'
 import { SETS_STOCK } from './reading.ts'
@@ -35,6 +35,10 @@ export interface NewStockMove {
   notes?: string | null
   /** The lot that the goods belong to, as far as it is known. */
   lotId?: string | null
+  /** The move in whose place of the day it stands, where it puts right what that one's document has said. */
+  inPlaceOf?: string | null
+  /** The move by which its goods had left first, where a correction has let them leave anew. */
+  outSince?: string | null
   /** The id of the user who records it. */
   createdBy?: string | null
   /** The next "SM-" number, unless it is given. */
@@ -75,6 +79,8 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
       reference_id: move.referenceId,
       notes: move.notes ?? '',
       lot_id: move.lotId,
+      in_place_of: placeInDay(move),
+      out_since: move.outSince,
       created_by: knownUser(move.createdBy),
       created_at: move.createdAt,
       move_date: date,
@@ -105,6 +111,10 @@ export function assertExact(quantity: number, unitCost: number): void {
   if (isExact(quantity, 4) && isExact(quantity * unitCost)) return
   throw new Refusal('الكمية أو قيمتها أكبر من أن يحفظها المخزون بدقة. يرجى مراجعة الكمية والتكلفة.')
 }
+
+/** Where a move stands in its day makes a difference only to a count. */
+const placeInDay = ({ productId, warehouseId = null, date, inPlaceOf }: NewStockMove): string | null =>
+  isCountedBehind({ productId, warehouseId }, date, inPlaceOf) ? (inPlaceOf as string) : null
 
 /** What has been entered by hand never stood in the ledger. */
 const isBooked = (referenceType: string): boolean => referenceType !== 'MANUAL'

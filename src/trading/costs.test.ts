@@ -253,7 +253,8 @@ it('a corrected sale moves its goods on its own day, so that a count stays as it
   // Ten more are missing than anybody has sold.
   assert.deepEqual([held(), ...moved(GOODS, COST, LOST)], [80, 800, 100, 100])
   updateInvoice(ctx, sales, id, { items: sell(30), invoice_date: '2026-03-01' })
-  assert.deepEqual([held(), ...moved(GOODS, COST, LOST)], [80, 800, 300, 100])
+  // Now ten more are there than should be, and none is lost.
+  assert.deepEqual([held(), ...moved(GOODS, COST, LOST)], [80, 800, 300, 0])
   const days = db.all('SELECT DISTINCT move_date FROM stock_moves WHERE reference_id = ?', id)
   assert.deepEqual(days, [{ move_date: '2026-03-01' }])
   // What had left before the count comes back today, and what was only written later has never changed it.

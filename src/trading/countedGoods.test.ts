@@ -83,6 +83,17 @@ function writeDocument(
   postDocument(ctx, id)
 }
 
+/** Whatever is corrected there later stands before the count or behind it, as it did. */
+function countOnBusyDay(): void {
+  const productId = pick(PRODUCTS)
+  const days = db.all<{ day: string }>(
+    "SELECT DISTINCT move_date AS day FROM stock_moves WHERE product_id = ? AND type = 'OUT' AND move_date LIKE ?",
+    productId,
+    `${year}%`,
+  )
+  if (days.length > 0) writeDocument('COUNT', 20 + random(60), productId, pick(days).day)
+}
+
 function onAny(
   table: string,
   act: (id: string) => unknown,
@@ -110,6 +121,7 @@ const ACTS: readonly [name: string, act: () => unknown][] = [
   ['a return', () => onAny('sales_invoices', (id) => sendBack(sales, id))],
   ['the end of a return', () => onAny('sales_returns', (id) => cancelReturn(ctx, sales, id, ''))],
   ['a count', () => writeDocument('COUNT', 20 + random(60))],
+  ['a count between moves', countOnBusyDay],
   ['a correction', () => writeDocument('ADJUSTMENT', 1 + random(9))],
   ['a receipt', () => writeDocument('RECEIPT', 1 + random(9))],
   ['an issue', () => writeDocument('ISSUE', 1 + random(9))],
@@ -216,6 +228,10 @@ it('after any history the kept quantities are the sum of the moves, and the ledg
       assert.equal(goodsInLedger(year), round(goods * COST), `In ${year.name} after ${after}`)
     }
   }
+  assert.ok(
+    db.get('SELECT 1 FROM stock_moves WHERE in_place_of IS NOT NULL'),
+    'Nothing was put right before a count',
+  )
   for (const [name] of ACTS) assert.ok((done.get(name) ?? 0) > 2, `Hardly ever ${name}`)
   const kept = daysKept()
   reckonStockDays(db)

@@ -284,6 +284,8 @@ describe('posting', () => {
     ['ADJUSTMENT', { quantity: 5, systemQuantity: 20 }, [25, 0], '123000 20, 421000 -20'],
     ['COUNT', { quantity: 18 }, [18, 0], '311005 8, 123000 -8'],
     ['COUNT', { quantity: 2, unit: 'كرتونة' }, [24, 0], '123000 16, 421000 -16'],
+    ['COUNT', { quantity: 0, unit: 'كرتونة' }, [0, 0], '311005 80, 123000 -80'],
+    ['COUNT', { quantity: 12.3456 }, [12.3456, 0], '311005 30.62, 123000 -30.62'],
   ]
   for (const [type, item, stock, entry] of kinds) {
     it(`moves the goods and their value by ${type} (${entry}) and back by its reversal`, () => {

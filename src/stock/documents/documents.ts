@@ -1,3 +1,4 @@
+import { safeDivide } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
@@ -152,6 +153,10 @@ export function requireDocument(companyId: string, id: string): WarehouseDocumen
   if (!document) throw new Refusal('السند المخزني غير موجود.')
   return document
 }
+
+/** What a base unit of a line costs, also where a count has found none. */
+export const baseUnitCost = (item: DocumentItem): number =>
+  safeDivide(item.total_cost, item.base_quantity, item.unit_cost / (item.conversion_factor || 1))
 
 /** The warehouse whose stock a document changes; of a transfer the source. */
 export function placeOf(head: DocumentHead): string | null {

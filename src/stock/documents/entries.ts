@@ -9,7 +9,7 @@ import { insertEntry, type NewLine } from '../../ledger/journal/writer.ts'
 import { FOUND, getPostingAcc, LOST, requireOffsetAccount, resolveWarehouseAccount } from './accounts.ts'
 import { requireCapitalAccount } from './capitalAccount.ts'
 import { changesBy } from './changes.ts'
-import { placeOf, type WarehouseDocument } from './documents.ts'
+import { baseUnitCost, placeOf, type WarehouseDocument } from './documents.ts'
 import { evaluateVoucherItemsEligibility } from './firstReceipts.ts'
 
 /** What stands against the stock, by codes; the first account that a company has is taken. */
@@ -99,7 +99,7 @@ function linesOf(document: WarehouseDocument): NewLine[] {
     return pairOf(document, ENTRIES[doc_type], round(total_amount, decimals))
   // Since the draft was made, the stock may have moved. What counts is the difference that there was in the end.
   const changes = changesBy(document)
-  const worth = items.map((item, line) => (item.total_cost / item.base_quantity) * (changes[line] ?? 0))
+  const worth = items.map((item, line) => baseUnitCost(item) * (changes[line] ?? 0))
   const difference = sum(worth, undefined, decimals)
   return pairOf(document, difference > 0 ? ENTRIES.SURPLUS : ENTRIES.SHORTAGE, Math.abs(difference))
 }

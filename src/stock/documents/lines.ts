@@ -1,11 +1,12 @@
 import { numberOrZero, positiveOrZero, safeDivide } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
-import { resolveLineUnit } from '../../../core/units.ts'
+import { baseQuantityOf, type MeasuredLine, resolveLineUnit } from '../../../core/units.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { missingLot } from '../lots/tracking.ts'
 import { assertMovable } from '../products/goods.ts'
 import { type Product, requireProduct } from '../products/products.ts'
+import { readCounted } from '../quantities.ts'
 import { assertExact } from '../writer.ts'
 import { atCostOn } from '../yearCosts.ts'
 import { assertLineAvailable } from './availability.ts'
@@ -48,10 +49,11 @@ export function readLine(head: DocumentHead, sent: Sent): NewItem {
     conversion_factor: given(sent, 'conversionFactor'),
     base_quantity: given(sent, 'baseQuantity'),
   }
-  const { unit, factor, baseQuantity: base_quantity } = resolveLineUnit(measured, product)
+  const { unit, factor, baseQuantity } = resolveLineUnit(measured, product)
+  const base_quantity = head.doc_type === 'COUNT' ? baseOfCount(measured, product) : baseQuantity
   assertLineAvailable(head, { product_id, product_name, base_quantity })
 
-  const unitSize = base_quantity / quantity
+  const unitSize = safeDivide(base_quantity, quantity, factor)
   const unit_cost = positiveOrZero(given(sent, 'unitCost') ?? product.cost_price * unitSize)
   assertExact(Math.max(quantity, base_quantity), unit_cost)
   const system_quantity = readSystemQuantity(head, product_id, sent, unitSize)
@@ -77,10 +79,15 @@ function readGoods(head: DocumentHead, sent: Sent): { product: Product; quantity
   if (!product.is_active)
     throw new Refusal(`المنتج (${product.name}) غير نشط ولا يمكن إجراء حركات مخزنية عليه.`)
   assertMovable(product)
-  const quantity = numberOrZero(sent.quantity)
-  if (quantity > 0) return { product: atCostOn(companyId, document_date, product), quantity }
+  const quantity = head.doc_type === 'COUNT' ? readCounted(sent.quantity) : numberOrZero(sent.quantity)
+  if (quantity > 0 || head.doc_type === 'COUNT')
+    return { product: atCostOn(companyId, document_date, product), quantity }
   throw new Refusal(`الكمية المحددة للمنتج (${product.name}) يجب أن تكون أكبر من الصفر.`)
 }
+
+/** What has been counted is as exact as the stock that it sets. */
+const baseOfCount = (line: MeasuredLine, product: Product): number =>
+  line.quantity && baseQuantityOf(line, product, 4)
 
 /** What the books say of the goods, in the unit of the line. Where a count does not tell, its warehouse does. */
 function readSystemQuantity(head: DocumentHead, productId: string, sent: Sent, unitSize: number): number {

@@ -1,4 +1,3 @@
-import { safeDivide } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -11,7 +10,13 @@ import { writeAdjustment } from '../moves/recording.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { knownUser, writeStockMove } from '../writer.ts'
 import { assertDocumentAvailable } from './availability.ts'
-import { type DocumentItem, placeOf, requireDocument, type WarehouseDocument } from './documents.ts'
+import {
+  baseUnitCost,
+  type DocumentItem,
+  placeOf,
+  requireDocument,
+  type WarehouseDocument,
+} from './documents.ts'
 import { generateDocumentJournalEntry } from './entries.ts'
 import { kindOf, takesFromSource } from './kinds.ts'
 
@@ -50,7 +55,7 @@ export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false 
 function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, mayBeMissing: boolean): void {
   const { move: type, bringsCost } = kindOf(document.doc_type)
   const { product_id: productId, base_quantity: quantity } = line
-  const unitCost = safeDivide(line.total_cost, quantity, line.unit_cost)
+  const unitCost = baseUnitCost(line)
   if (bringsCost) {
     const goods = { productId, quantity, unitCost, date: document.document_date }
     bringInAtCost(ctx, { ...goods, cause: 'postDocument' })

@@ -15,6 +15,7 @@ import { allowsNegativeStock } from '../negativeStock.ts'
 import { assertLineAvailable } from './availability.ts'
 import { changesBy } from './changes.ts'
 import {
+  baseUnitCost,
   type DocumentHead,
   type DocumentItem,
   placeOf,
@@ -122,8 +123,7 @@ function reversedLines(document: WarehouseDocument): NewItem[] {
 /** A line that has put the stock right, as one that takes its change back. Any other stays as it is. */
 function corrected(item: DocumentItem, change?: number): DocumentItem {
   if (change === undefined) return item
-  const { total_cost, base_quantity, product_unit } = item
-  const inBaseUnits = { unit: product_unit, conversion_factor: 1, unit_cost: total_cost / base_quantity }
+  const inBaseUnits = { unit: item.product_unit, conversion_factor: 1, unit_cost: baseUnitCost(item) }
   return { ...item, ...inBaseUnits, quantity: -change, base_quantity: -change }
 }
 

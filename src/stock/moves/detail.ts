@@ -121,7 +121,7 @@ function stepOf(move: HistoricMove): StockStep<StockMove> {
     { sql: 'sm.product_id = ?', params: [product_id] },
     from(move.day),
     {
-      sql: `${MOVE_POSITION('sm')} < (SELECT ${MOVE_POSITION('this')} FROM stock_moves this WHERE this.id = ?)`,
+      sql: `(${MOVE_POSITION('sm')}) < (SELECT ${MOVE_POSITION('this')} FROM stock_moves this WHERE this.id = ?)`,
       params: [move.id],
     },
     buildStockMoveFyClause(year),

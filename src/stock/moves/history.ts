@@ -91,8 +91,8 @@ const FOUND_AT_ONCE = 3000
 const READ_AT_ONCE = 300
 
 /**
- * The same for whoever takes them one by one: however many there are, few are looked for and read at once. Day and row are
- * the order of an index, so that nothing has to be sorted.
+ * The same for whoever takes them one by one: however many there are, few are looked for and read at once. An index has
+ * them by their day, so that no more than the moves of one have to be sorted.
  */
 export function* followedMoves(
   companyId: string,
@@ -106,13 +106,14 @@ export function* followedMoves(
       { sql: 'sm.company_id = ?', params: [companyId] },
       ...conditions,
       last && {
-        sql: `${day} >= ? AND (${day} > ? OR sm.rowid > ?)`,
-        params: [last.day, last.day, last.row],
+        sql: `${day} >= ? AND (${MOVE_POSITION('sm')}) >
+          (SELECT ${MOVE_POSITION('last')} FROM stock_moves last WHERE last.rowid = ?)`,
+        params: [last.day, last.row],
       },
     )
     found = db.all<MovePlace>(
       `SELECT ${day} AS day, sm.rowid AS row FROM stock_moves sm
-       WHERE ${sql} ORDER BY ${day}, sm.rowid LIMIT ${FOUND_AT_ONCE}`,
+       WHERE ${sql} ORDER BY ${MOVE_POSITION('sm')} LIMIT ${FOUND_AT_ONCE}`,
       ...params,
     )
     for (let i = 0; i < found.length; i += READ_AT_ONCE) {
@@ -173,7 +174,7 @@ export function moveList(companyId: string, asked: MovePage = {}): LongList<Stor
          FROM stock_moves sm
          JOIN products product ON product.id = sm.product_id
          LEFT JOIN warehouses warehouse ON warehouse.id = sm.warehouse_id
-         WHERE ${where.sql} ORDER BY ${MOVE_POSITION('sm')} DESC ${page.sql}`,
+         WHERE ${where.sql} ORDER BY ${MOVE_DATE('sm')} DESC, sm.rowid DESC ${page.sql}`,
         ...where.params,
         ...page.params,
       ),

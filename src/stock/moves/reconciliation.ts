@@ -1,6 +1,7 @@
 import { sum } from '../../../core/aggregates.ts'
 import { numberOrZero, round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
+import { and, equal } from '../../db/sql.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import type { FiscalYear } from '../../ledger/fiscal/context.ts'
 import { computeAccountMovementsMapForFy } from '../../ledger/fiscal/maps.ts'
@@ -62,7 +63,11 @@ export function reconcile(scope: Scope) {
   const warehouse_valuation = valuationOf({ ...scope, productId: undefined }).valuation
   const { account, balance, groupBalance } = ledgerSide(scope)
   const discrepancy = round(warehouse_valuation - balance, scope.decimals)
+  const manual_moves_value = worthByHand(scope)
   const is_reconciled = Math.abs(discrepancy) < DIFFERENT
+  const isExplained = Math.abs(discrepancy - manual_moves_value) < DIFFERENT
+  const byHand = isExplained ? BY_HAND : `${BY_HAND} ${BESIDE}`
+  const reason = manual_moves_value ? byHand : scope.warehouse ? ONE_WAREHOUSE : DISAGREEMENT
   return {
     gl_account_id: account?.id ?? null,
     gl_account_code: account?.code ?? INVENTORY,
@@ -71,19 +76,41 @@ export function reconcile(scope: Scope) {
     gl_group_balance: groupBalance,
     warehouse_valuation,
     discrepancy,
+    manual_moves_value,
     is_reconciled,
     status_label: is_reconciled
       ? 'مطابق تماماً مع الأستاذ العام'
       : 'يوجد فارق تسوية بين المخزون التشغيلي والحساب المالي',
     status_color: is_reconciled ? 'green' : 'amber',
-    notes: is_reconciled ? AGREEMENT : scope.warehouse ? ONE_WAREHOUSE : DISAGREEMENT,
+    notes: is_reconciled ? AGREEMENT : reason,
   }
+}
+
+/** What moves without a document have added to the shelves, which no entry says. */
+function worthByHand({ companyId, year, warehouse, decimals }: Scope): number {
+  const { sql, params } = and(
+    { sql: "reference_type = 'MANUAL' AND company_id = ? AND NOT is_swallowed", params: [companyId] },
+    equal('fiscal_year_id', year?.id),
+  )
+  const into = db.get<{ worth: number }>(
+    `SELECT TOTAL(unit_cost * CASE
+       WHEN type = 'TRANSFER' THEN quantity * ((destination_warehouse_id = place) - (warehouse_id = place))
+       WHEN place IS NULL OR warehouse_id = place
+         THEN COALESCE(stock_change, CASE type WHEN 'IN' THEN quantity WHEN 'OUT' THEN -quantity END) END) AS worth
+     FROM stock_moves, (SELECT ? AS place) WHERE ${sql}`,
+    warehouse?.id,
+    ...params,
+  )
+  return round(into?.worth ?? 0, decimals)
 }
 
 const AGREEMENT = 'رصيد المخزون الفعلي بالمستودعات متطابق 100% مع حساب مراقبة المخزون بدليل الحسابات العام.'
 const ONE_WAREHOUSE =
   'تنبيه: حساب الأستاذ العام للمخزون يمثل إجمالي قيمة كافة المستودعات مجتمعة، بينما التقرير الحالي معروض لمستودع محدد.'
-const DISAGREEMENT = 'تنبيه: يوجد فارق تسوية، قد يعود لحركات جردية قيد الترحيل أو قيود افتتاحية يدوية.'
+const BY_HAND =
+  'تنبيه: غيّرت حركات يدوية كمية المخزون دون قيد محاسبي، فصار الرصيد الفعلي مختلفاً عن الحساب بقيمتها.'
+const BESIDE = 'ويبقى بعدها فارق قد يعود لقيود يدوية على حساب المخزون.'
+const DISAGREEMENT = 'تنبيه: يوجد فارق تسوية، قد يعود لقيود يدوية على حساب المخزون.'
 
 const inventoryAccounts = (companyId: string): Account[] =>
   db.all<Account>(

@@ -74,6 +74,18 @@ describe('a stock move', () => {
     assertStockAgrees()
   })
 
+  it('that counts may find nothing, and as little as stock can say, but has to say so', () => {
+    move({ type: 'IN', quantity: 20.5 })
+    assert.equal(move({ type: 'ADJUSTMENT', quantity: '12.34567' }).newStock, 12.3457)
+    for (const quantity of [undefined, null, '', ' ', 'x', -1])
+      assert.throws(() => move({ type: 'ADJUSTMENT', quantity }), {
+        message: /الكمية المجرودة يجب أن تكون صفراً/,
+      })
+    assert.equal(move({ type: 'ADJUSTMENT', quantity: 0 }).newStock, 0)
+    assert.deepEqual(kept(), [0, 0])
+    assertStockAgrees()
+  })
+
   it('by hand belongs to no document', () => {
     const enter = (referenceType?: string) =>
       createManualMove(ctx, { productId: TEA, type: 'IN', quantity: 1, referenceType })

@@ -1,5 +1,5 @@
 import { storedInstant } from '../../../core/dates.ts'
-import { numberOrZero, readNumber } from '../../../core/numbers.ts'
+import { numberOrZero, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { type ConversionRule, canConvertUnits, getUnitArabicLabel } from '../../../core/units.ts'
 import { db } from '../../db/connections.ts'
@@ -13,6 +13,7 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { assertMovable } from '../products/goods.ts'
 import { MISSING_PRODUCT, type Product, requireProduct } from '../products/products.ts'
+import { readCounted } from '../quantities.ts'
 import { availableStock, heldIn, stockHoldings, stockOfYear } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { type MoveType, type NewStockMove, type WrittenStockMove, writeStockMove } from '../writer.ts'
@@ -37,6 +38,9 @@ export interface StockMoveData {
   conversionRules?: unknown
   /** The lot that the goods belong to, for documents that know it. */
   lotId?: string | null
+  /** As the writer knows them: for documents that put right what they have moved. */
+  inPlaceOf?: string | null
+  outSince?: string | null
   date?: unknown
   createdAt?: unknown
 }
@@ -52,7 +56,7 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
     )
   const product = findOwned<Product>('products', ctx.companyId, data.productId)
   if (product) assertMovable(product)
-  return createStockMove(ctx, { ...data, lotId: null })
+  return createStockMove(ctx, { ...data, lotId: null, inPlaceOf: null, outSince: null })
 }
 
 /** Records one move after all checks that stock needs. Trading documents move their goods through it. */
@@ -63,10 +67,8 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
   // As it is stored: goods that come at a cost of their own have set it already, and no bill may put its own back.
   const product = requireOwned<Product>('products', companyId, data.productId, 'Product not found.')
   assertSameMeasure(product, data)
-  const quantity = readNumber(data.quantity)
-  if (!(quantity > 0)) throw new Refusal('كمية الحركة المخزنية يجب أن تكون أكبر من الصفر.')
-
   const type = readType(data.type)
+  const quantity = type === 'ADJUSTMENT' ? readCounted(data.quantity) : readMoved(data.quantity)
   const warehouse = warehouseOf(companyId, data.warehouseId)
   const day = date ?? ctx.clientLocalDate
   const move: NewStockMove = {
@@ -86,6 +88,8 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     referenceId: textOf(data.referenceId) || null,
     notes: textOf(data.notes),
     lotId: data.lotId,
+    inPlaceOf: data.inPlaceOf,
+    outSince: data.outSince,
     createdBy: ctx.user.id,
     createdAt: storedInstant(data.createdAt),
   }
@@ -100,6 +104,12 @@ function assertSameMeasure(product: Product, { unit, conversionRules }: StockMov
   throw new Refusal(
     `لا يمكن تسجيل حركة مخزنية بوحدة (${getUnitArabicLabel(unit)}) غير متوافقة مع وحدة المنتج (${getUnitArabicLabel(product.unit)}) لعدم وجود قاعدة تحويل.`,
   )
+}
+
+function readMoved(value: unknown): number {
+  const quantity = round(value, 4)
+  if (quantity > 0) return quantity
+  throw new Refusal('كمية الحركة المخزنية يجب أن تكون أكبر من الصفر.')
 }
 
 function readType(value: unknown): MoveType {

@@ -280,6 +280,13 @@ describe('the movement report', () => {
     const equity = { code: '211', name_ar: 'رأس المال', type: 'EQUITY', category: null } as const
     const capital = insertAccount(COMPANY, equity)
     db.run('UPDATE warehouses SET account_id = IIF(id = ?, ?, ?)', MAIN, main?.id, shop?.id)
+    // What was moved by hand is named with its worth, and nothing else is blamed for it.
+    const byHand = async (filters: MovementFilters) => {
+      const { manual_moves_value, notes } = (await report(filters)).reconciliation
+      return [manual_moves_value, notes.includes('حركات يدوية'), notes.includes('قيود يدوية')]
+    }
+    move('IN', 10)
+    assert.deepEqual(await byHand({}), [30, true, false])
     insertEntry(
       {
         company_id: COMPANY,
@@ -295,7 +302,6 @@ describe('the movement report', () => {
         { account_id: capital.id, credit: 50.04 },
       ],
     )
-    move('IN', 10)
     const facts = async (filters: MovementFilters) => {
       const { gl_account_code, gl_account_balance, discrepancy, is_reconciled } = (await report(filters))
         .reconciliation
@@ -304,6 +310,13 @@ describe('the movement report', () => {
     assert.deepEqual(await facts({}), ['123', 50.04, -20.04, false])
     assert.deepEqual(await facts({ warehouseId: MAIN }), ['123000', 30.04, -0.04, true])
     assert.deepEqual(await facts({ warehouseId: SHOP }), ['123001', 20, -20, false])
+    assert.deepEqual(await byHand({}), [30, true, true])
+    assert.deepEqual(await byHand({ warehouseId: SHOP }), [0, false, false])
+    move('TRANSFER', 4, { destinationWarehouseId: SHOP })
+    move('ADJUSTMENT', 1)
+    assert.deepEqual(await byHand({}), [15, true, true])
+    assert.deepEqual(await byHand({ warehouseId: SHOP }), [12, true, true])
+    move('ADJUSTMENT', 10)
     clearCalendar()
     assert.deepEqual(await facts({ warehouseId: MAIN }), ['123000', 30.04, -0.04, true])
   })

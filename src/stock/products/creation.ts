@@ -1,3 +1,4 @@
+import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { normalizeUnit } from '../../../core/units.ts'
 import { auditBy } from '../../audit/recorder.ts'
@@ -17,7 +18,7 @@ import { amountIn, commonValues, isTaken, type ProductData } from './values.ts'
 export function createProduct(ctx: Ctx, data: ProductData): ProductAnswer {
   const { companyId } = ctx
   const product = readProduct(companyId, data)
-  const stock = amountIn(data, 'stock_quantity')
+  const stock = round(amountIn(data, 'stock_quantity'), 4)
   if (stock > 0) assertMovable({ ...product, stock_quantity: 0 })
   const warehouses = warehousesOf(companyId, data)
 

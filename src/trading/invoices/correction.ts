@@ -11,7 +11,14 @@ import type { TradeSide } from '../sides.ts'
 import { bookInvoice, unbookInvoice } from './effects.ts'
 import { packsIn, productOf, quantityOf } from './goods.ts'
 import { type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
-import { bringBackAtCost, compareGoods, type GoodsChange, type Portion, takeFrom } from './portions.ts'
+import {
+  bringBackAtCost,
+  compareGoods,
+  firstMoveOf,
+  type GoodsChange,
+  type Portion,
+  takeFrom,
+} from './portions.ts'
 
 /** A posted sale before and after its correction. */
 interface Correction {
@@ -46,8 +53,9 @@ function isBookedAlike({ partyId }: TradeSide, { stored, edited }: Correction): 
 
 /**
  * Moves what has changed, and gives what all goods of the sale have cost. Goods come back on the day on which they had left,
- * and leave on that which the sale says now, like its entries: what has been counted since stays as it was found. What had
- * left before leaves again at the cost that it had then; only what is added costs what it does today.
+ * and leave on that which the sale says now, like its entries. On both days they move as early as the sale was written: what
+ * has been counted since stays as it was found. What had left before leaves again at the cost that it had then; only what is
+ * added costs what it does today.
  */
 function moveChangedGoods(
   ctx: Ctx,
@@ -58,21 +66,22 @@ function moveChangedGoods(
   const { companyId } = ctx
   const { id, invoice_number: number, invoice_date } = stored
   const decimals = bookDecimals(companyId)
-  const worthOf = (portions: readonly Portion[]) =>
+  const worthOf = (portions: readonly Pick<Portion, 'quantity' | 'unitCost'>[]) =>
     sum(portions, ({ quantity, unitCost }) => round(quantity * unitCost, decimals), decimals)
+  const inPlaceOf = firstMoveOf(stored)
   const booked = costOfSales(stored) || worthOf([...staysOut, ...comesBack])
 
   const staysIn = comesBack.map((portion) => ({ ...portion }))
   for (const { line, quantity } of leaves) takeFrom(staysIn, { productId: line.product_id }, quantity)
   const kept = staysIn.filter(
-    (goods) => goods.quantity > 0 && !isCountedAfter(companyId, goods, invoice_date),
+    (goods) => goods.quantity > 0 && !isCountedAfter(companyId, goods, invoice_date, inPlaceOf),
   )
   bringBackAtCost(ctx, kept, { date: invoice_date, cause: 'updateSalesInvoice' })
   for (const portion of comesBack) {
     const move = {
       ...({ type: 'IN', referenceType: `${invoices.type}_EDIT`, referenceId: id } as const),
       notes: `تسوية مخزنية لإعادة الكميات السابقة لتعديل فاتورة ${word} رقم ${number}`,
-      date: invoice_date,
+      ...{ date: invoice_date, inPlaceOf, outSince: null },
     }
     moveWithLots(ctx, { ...portion, ...move }, [id])
   }
@@ -90,7 +99,7 @@ function moveChangedGoods(
       const move = {
         ...({ type: 'OUT', referenceType: invoices.type, referenceId: id } as const),
         notes: `صرف مخزني لتعديل فاتورة ${word} رقم ${number}${isWhole ? packsIn(line) : ''}`,
-        date: edited.invoice_date,
+        ...{ date: edited.invoice_date, inPlaceOf },
       }
       moveWithLots(ctx, { ...portion, ...move })
     }

@@ -3,6 +3,7 @@ import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { bringInAtCost } from '../../stock/cost.ts'
+import { wasCountedWithout } from '../../stock/days.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import { type GoodsLine, goodsOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
@@ -13,8 +14,10 @@ export interface Portion {
   warehouseId: string | null
   quantity: number
   unitCost: number
-  /** Its day, if it had been counted before it was written: that is where it is undone, too. */
-  countedDay?: string | null
+  /** The move by which it had left first; later corrections may have let it leave anew. */
+  outSince: string
+  /** Its day, if it had been counted before that: that is where it is undone, too. */
+  countedDay: string | null
 }
 
 type Place = Pick<Portion, 'productId' | 'warehouseId'>
@@ -88,18 +91,27 @@ export function bringBackAtCost(
 /** What an invoice has out of stock. Earlier corrections have brought back what had left last. */
 export function portionsOut({ id, company_id }: Invoice): Portion[] {
   const out: Portion[] = []
-  const moves = db.all<Portion & { type: string }>(
-    `SELECT type, product_id AS productId, warehouse_id AS warehouseId, quantity, COALESCE(unit_cost, 0) AS unitCost,
-       IIF(is_swallowed, move_date, NULL) AS countedDay
+  const moves = db.all<Portion & { id: string; type: string }>(
+    `SELECT id, type, product_id AS productId, warehouse_id AS warehouseId, quantity, COALESCE(unit_cost, 0) AS unitCost,
+       COALESCE(out_since, id) AS outSince, IIF(is_swallowed, move_date, NULL) AS countedDay
      FROM stock_moves WHERE company_id = ? AND reference_id = ? ORDER BY rowid`,
     company_id,
     id,
   )
-  for (const { type, ...moved } of moves)
-    if (type === 'OUT') out.push(moved)
-    else takeFrom(out, moved, moved.quantity)
+  for (const { id, type, ...moved } of moves)
+    if (type !== 'OUT') takeFrom(out, moved, moved.quantity)
+    else if (moved.countedDay && wasCountedWithout(id)) out.push({ ...moved, countedDay: null })
+    else out.push(moved)
   return out.filter(({ quantity }) => quantity > 0)
 }
+
+/** The move that tells where in its day an invoice stands: whatever puts it right later stands there, too. */
+export const firstMoveOf = ({ id, company_id }: Invoice): string | undefined =>
+  db.get<{ id: string }>(
+    'SELECT id FROM stock_moves WHERE company_id = ? AND reference_id = ? ORDER BY rowid LIMIT 1',
+    company_id,
+    id,
+  )?.id
 
 /** Takes some of a product out of portions, the latest first, and gives what it has found; without a warehouse, of all. */
 export function takeFrom(

@@ -10,6 +10,8 @@ export interface GoodsBack {
   quantity: number
   unitCost: number
   date: string
+  /** The move in whose place of the day they go back. */
+  inPlaceOf?: string
 }
 
 /** What sales and purchase invoices do differently: texts, and the few steps that are not the same. */

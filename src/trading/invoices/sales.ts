@@ -14,7 +14,7 @@ import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
 import { goodsOf, moveLine, packsIn, productOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
-import { bringBackAtCost, portionsOut } from './portions.ts'
+import { bringBackAtCost, firstMoveOf, type Portion, portionsOut } from './portions.ts'
 import type { GoodsBack, InvoiceRules } from './rules.ts'
 
 export const SALES_INVOICES: InvoiceRules = {
@@ -54,15 +54,17 @@ function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): 
 
 function bringBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
   const { companyId } = ctx
-  const portions = portionsOut(invoice).map(({ countedDay, ...portion }) => ({
-    ...portion,
-    date: countedDay && isUndoneOn(companyId, countedDay) ? countedDay : day,
-  }))
-  const comesBack = portions.filter(({ date }) => date === day)
+  const inPlaceOf = firstMoveOf(invoice)
+  const portions = portionsOut(invoice)
+  const isCounted = ({ countedDay }: Portion) => countedDay !== null && isUndoneOn(companyId, countedDay)
+  const comesBack = portions.filter((portion) => !isCounted(portion))
   bringBackAtCost(ctx, comesBack, { date: day, cause: 'voidSalesInvoice' })
   return portions.map((portion) => {
-    const product = requireProduct(companyId, portion.productId, MISSING_PRODUCT)
-    return { ...portion, unitCost: atCostOn(companyId, portion.date, product).cost_price }
+    const { productId, warehouseId, quantity, countedDay } = portion
+    const place = isCounted(portion) ? { date: countedDay as string, inPlaceOf } : { date: day }
+    const product = requireProduct(companyId, productId, MISSING_PRODUCT)
+    const unitCost = atCostOn(companyId, place.date, product).cost_price
+    return { productId, warehouseId, quantity, unitCost, ...place }
   })
 }
 

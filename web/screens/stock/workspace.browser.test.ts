@@ -156,6 +156,37 @@ it('a document is looked at and reversed, and the ledger of the product tells al
   assertStockAgrees()
 })
 
+it('a count by hand says where it counts and what it changes, and sets that warehouse alone', async () => {
+  const before = (await product()).stock_quantity
+  await page.getByRole('tab', { name: 'سجل الحركات' }).click()
+  await page.getByRole('button', { name: 'حركة يدوية' }).click()
+  const warehouse = dialog().getByLabel('المستودع')
+  assert.match(await warehouse.locator('option:checked').innerText(), /WH-A/)
+  await warehouse.selectOption({ label: 'مخزن الفرع (WH-B)' })
+  await choose('المنتج', 'كابل')
+  const line = dialog().locator('#move-line')
+  await becomes(() => line.innerText(), 'الرصيد: 8 قطعة')
+  await page.fill('#quantity', '0')
+  await press('تنفيذ الحركة المخزنية')
+  await dialog().getByText('يجب أن تكون أكبر من الصفر').waitFor()
+  await dialog().getByLabel('نوع الحركة').selectOption('ADJUSTMENT')
+  await becomes(() => line.innerText(), 'الرصيد: 8 ← 0: −8 قطعة')
+  await page.fill('#quantity', '6.5')
+  await becomes(() => line.innerText(), 'الرصيد: 8 ← 6.5: −1.5 قطعة')
+  await press('تنفيذ الحركة المخزنية')
+  await toast('تم تسجيل الحركة المخزنية وتحديث الرصيد بنجاح.')
+  assert.equal((await product()).stock_quantity, before - 1.5)
+})
+
+it('what is there of a new product may end within a unit', async () => {
+  await page.getByRole('button', { name: 'إضافة منتج جديد' }).click()
+  await page.fill('#prod-name', 'غراء')
+  await page.selectOption('#prod-unit', 'kg')
+  await page.fill('#prod-stock', '20.5')
+  await press('حفظ المنتج')
+  await rowOf('غراء').getByText('20.5').first().waitFor()
+})
+
 it('whoever may only edit documents is offered to reverse them', async () => {
   const permissions = ['inventory.receipt.view', 'inventory.receipt.edit']
   const role = await server.api<{ id: string }>('POST', 'tenant/roles', { name: 'مراجع مخازن', permissions })

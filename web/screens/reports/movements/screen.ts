@@ -97,6 +97,7 @@ function verdict({ reconciliation }: MovementReport): Html {
       <div class="verdict-totals">
         ${figure('تقييم المخزون التشغيلي', reconciliation.warehouse_valuation)}
         ${figure(`رصيد الأستاذ العام (${gl_account_code})`, reconciliation.gl_account_balance)}
+        ${reconciliation.manual_moves_value !== 0 && figure('حركات يدوية بلا قيد', reconciliation.manual_moves_value)}
         ${figure('فارق التسوية', reconciliation.discrepancy, is_reconciled ? 'text-success' : 'text-danger')}
       </div>`,
   )

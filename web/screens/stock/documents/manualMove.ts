@@ -1,66 +1,169 @@
-/** A single move without a document, on the default warehouse. */
+/** A single move without a document: what a warehouse has got, has given, or has been found to hold. */
 import { isMovable } from '../../../../core/itemTypes.ts'
-import { numberOrZero } from '../../../../core/numbers.ts'
+import { numberOrZero, readNumber, round } from '../../../../core/numbers.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
-import { numberText, postOnlyOnPurpose } from '../../../frame/index.ts'
+import type { getWarehouseStock } from '../../../../src/stock/warehouses/stock.ts'
+import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
+import { postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
   type Answer,
   callApi,
   createPicker,
+  type Html,
   html,
   inputField,
+  latest,
+  notice,
   openForm,
+  type Picker,
   pickerField,
+  readFields,
   refusedAt,
+  render,
   selectField,
   selectOptions,
+  showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { stockChanged } from '../changes.ts'
 import { productOption } from '../productOption.ts'
+import { formatProductUnit } from '../units.ts'
+
+const COUNT = 'ADJUSTMENT'
 
 const TYPES = [
   { id: 'IN', name: 'وارد للمخزن (+)' },
   { id: 'OUT', name: 'صادر من المخزن (-)' },
-  { id: 'ADJUSTMENT', name: 'تسوية جردية (تعيين رصيد محدد)' },
+  { id: COUNT, name: 'تسوية جردية (تعيين رصيد محدد)' },
 ]
+
+interface Fields {
+  /** Missing where the company has no warehouse. */
+  warehouseId: string
+  productId: string
+  type: string
+  quantity: string
+  notes: string
+}
 
 async function loadGoods(): Promise<Answer<ProductAnswer[]>> {
   const answer = await callApi<ProductAnswer[]>('GET', 'tenant/products')
   return answer.ok ? { ...answer, data: answer.data.filter(isMovable) } : answer
 }
 
-async function openStockMoveModal(): Promise<void> {
-  const products = createPicker<ProductAnswer>({
-    id: 'productId',
-    placeholder: '-- اختر المنتج --',
-    nothing: 'لا توجد منتجات مطابقة للبحث',
-    required: true,
-    rows: loadGoods(),
-    show: (product) => productOption(product, `رصيد: ${numberText(product.stock_quantity)}`),
-  })
-  const saved = await openForm<{ productId: string; type: string; quantity: string; notes: string }, unknown>(
-    {
-      title: 'تسجيل حركة مخزنية يدوية',
-      sign: 'plus',
-      pickers: [products],
-      body: html`${pickerField({ id: 'productId', label: 'المنتج', required: true })}
-        <div class="form-grid">
-          ${selectField({ id: 'type', label: 'نوع الحركة', required: true, options: selectOptions(TYPES, { stored: 'IN' }) })}
-          ${inputField({ id: 'quantity', label: 'الكمية', type: 'amount', required: true, value: 1 })}
-        </div>
-        ${inputField({ id: 'notes', label: 'البيان والملاحظات', more: html`placeholder="سبب الحركة أو رقم الإذن الورقي..."` })}`,
-      submit: { label: 'تنفيذ الحركة المخزنية', busy: 'جارٍ التنفيذ...' },
-      onOpen: postOnlyOnPurpose,
-      onSubmit: (fields) => {
-        const quantity = numberOrZero(fields.quantity)
-        if (!Number.isInteger(quantity)) return refusedAt('quantity', 'الكمية يجب أن تكون عدداً صحيحاً.')
-        return callApi('POST', 'tenant/stock-moves', { ...fields, quantity })
+/** One open dialog. */
+class ManualMove {
+  readonly products: Picker<ProductAnswer>
+  #form!: HTMLFormElement
+  /** How much the warehouse has of each product, as long as that is known. */
+  #held: ReadonlyMap<string, number> | undefined
+
+  constructor() {
+    this.products = createPicker<ProductAnswer>({
+      id: 'productId',
+      placeholder: '-- اختر المنتج --',
+      nothing: 'لا توجد منتجات مطابقة للبحث',
+      required: true,
+      rows: loadGoods(),
+      show: (product) => {
+        const held = this.#heldOf(product)
+        return productOption(product, held === undefined ? '' : `رصيد: ${held}`)
       },
-      done: 'تم تسجيل الحركة المخزنية وتحديث الرصيد بنجاح.',
+      onChoose: () => this.#tell(),
+    })
+  }
+
+  begin(form: HTMLFormElement): void {
+    this.#form = form
+    postOnlyOnPurpose(form)
+    form.querySelector('#warehouseId')?.addEventListener('change', () => this.#loadHeld())
+    form.addEventListener('input', () => this.#tell())
+    void this.#loadHeld()
+  }
+
+  async #loadHeld(): Promise<void> {
+    const isLatest = latest(this)
+    const { warehouseId } = readFields<Fields>(this.#form)
+    this.#held = undefined
+    this.#tell()
+    if (!warehouseId) return
+    const path = `tenant/warehouses/${warehouseId}/stock?_t=${Date.now()}`
+    const answer = await callApi<ReturnType<typeof getWarehouseStock>>('GET', path)
+    if (!isLatest()) return
+    if (!answer.ok) return showToast(`تعذر تحميل رصيد المستودع: ${answer.message}`, 'error')
+    this.#held = new Map(answer.data.items.map(({ product_id, quantity }) => [product_id, quantity]))
+    this.#tell()
+  }
+
+  #heldOf({ id, stock_quantity }: ProductAnswer): number | undefined {
+    if (!this.#form?.querySelector('#warehouseId')) return stock_quantity
+    return this.#held && (this.#held.get(id) ?? 0)
+  }
+
+  /** What there is of the product, and what a count will change of it. */
+  #tell(): void {
+    const { chosen } = this.products
+    const held = chosen ? this.#heldOf(chosen) : undefined
+    const { type, quantity: typed } = readFields<Fields>(this.#form)
+    const quantity = typed.trim() ? readNumber(typed) : Number.NaN
+    const unit = formatProductUnit(chosen?.unit)
+    render(
+      this.#form.querySelector('#move-line') as Element,
+      held === undefined
+        ? html``
+        : type === COUNT && quantity >= 0
+          ? html`الرصيد: ${changeText(held, round(quantity, 4))} ${unit}`
+          : html`الرصيد: <b><bdi>${held}</bdi></b> ${unit}`,
+    )
+  }
+}
+
+/** "38 ← 36: −2" */
+function changeText(before: number, after: number): Html {
+  const change = round(after - before, 4)
+  const sign = change < 0 ? '−' : change > 0 ? '+' : ''
+  const tone = change < 0 ? 'text-danger' : 'text-success'
+  return html`<bdi>${before}</bdi> ← <bdi>${after}</bdi>: <b class="${change !== 0 && tone}"><bdi>${sign}${Math.abs(change)}</bdi></b>`
+}
+
+async function openStockMoveModal(): Promise<void> {
+  const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
+  if (!answer.ok) return showToast(answer.message, 'error')
+  const warehouses = answer.data
+    .filter(({ is_active }) => is_active)
+    .map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
+  const move = new ManualMove()
+  const saved = await openForm<Fields, unknown>({
+    title: 'تسجيل حركة مخزنية يدوية',
+    sign: 'plus',
+    pickers: [move.products],
+    body: html`${
+      warehouses.length > 0 &&
+      selectField({
+        ...{ id: 'warehouseId', label: 'المستودع', required: true },
+        // The default one comes first.
+        options: selectOptions(warehouses, { stored: warehouses[0]?.id }),
+      })
+    }
+      ${pickerField({ id: 'productId', label: 'المنتج', required: true })}
+      <div class="form-grid">
+        ${selectField({ id: 'type', label: 'نوع الحركة', required: true, options: selectOptions(TYPES, { stored: 'IN' }) })}
+        ${inputField({ id: 'quantity', label: 'الكمية', type: 'amount', least: 0, required: true, value: 1 })}
+      </div>
+      <p class="field-hint" id="move-line" role="status"></p>
+      ${inputField({ id: 'notes', label: 'البيان والملاحظات', more: html`placeholder="سبب الحركة أو رقم الإذن الورقي..."` })}
+      ${notice('info', 'info', html`لا تُنشئ الحركة اليدوية قيداً محاسبياً: تتغير كمية المخزون، ويبقى حساب المخزون كما هو.`)}`,
+    submit: { label: 'تنفيذ الحركة المخزنية', busy: 'جارٍ التنفيذ...' },
+    onOpen: (form) => move.begin(form),
+    onSubmit: (fields) => {
+      const quantity = numberOrZero(fields.quantity)
+      if (quantity === 0 && fields.type !== COUNT)
+        return refusedAt('quantity', 'كمية الحركة المخزنية يجب أن تكون أكبر من الصفر.')
+      return callApi('POST', 'tenant/stock-moves', { ...fields, quantity })
     },
-  )
+    done: 'تم تسجيل الحركة المخزنية وتحديث الرصيد بنجاح.',
+  })
   if (saved) await stockChanged('moves')
 }
 

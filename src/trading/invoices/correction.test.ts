@@ -1,0 +1,179 @@
+/** A corrected sale leaves behind what a twin does that was written in its last form at once, whatever has been counted. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { round } from '../../../core/numbers.ts'
+import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
+import { TODAY } from '../../../tests/company.ts'
+import { addYear } from '../../../tests/fiscal.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { pick, random } from '../../../tests/random.ts'
+import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
+import { generateFiscalYearPeriods } from '../../ledger/fiscal/generation.ts'
+import { heldOn } from '../../stock/days.ts'
+import { createDocument } from '../../stock/documents/drafts.ts'
+import { postDocument } from '../../stock/documents/posting.ts'
+import { createStockMove } from '../../stock/moves/recording.ts'
+import { createWarehouse } from '../../stock/warehouses/maintenance.ts'
+import { SIDES, type TradeSide } from '../sides.ts'
+import { createInvoice } from './creation.ts'
+import { updateInvoice } from './editing.ts'
+import { voidInvoice } from './voiding.ts'
+
+const HISTORIES = 30
+const { sales, purchases } = SIDES
+const ctx = ctxOf()
+generateFiscalYearPeriods(ctx, addYear(2026, { is_active: 1 }))
+seedDefaultAccounts(COMPANY)
+settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+const [STORE, SHOP] = ['المخزن', 'المعرض'].map((name) => createWarehouse(ctx, { name }).id) as [
+  string,
+  string,
+]
+
+/** What a document says, and on which day of February. */
+interface Form {
+  quantity: number
+  day: number
+  place: string
+}
+
+/** Sales and their corrections name each other by a number. */
+type Step = Form & ({ what: 'purchase' | 'count' } | { what: 'sale' | 'correction' | 'void'; sale: number })
+
+const dayOf = (day: number): string => `2026-02-${String(day).padStart(2, '0')}`
+
+/** Goods, cost of sales, losses and gains. */
+const ACCOUNTS = ['123%', '311006', '311005', '421000']
+
+const balances = () =>
+  ACCOUNTS.map(
+    (code) =>
+      db.get<{ total: number }>('SELECT TOTAL(balance) AS total FROM accounts WHERE code LIKE ?', code)
+        ?.total ?? 0,
+  )
+
+let products = 0
+
+/** Lets a history happen to a product of its own, and gives what it has left there and on the accounts. */
+function play(steps: readonly Step[], { byHand = false } = {}) {
+  const productId = `prd_${++products}`
+  insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
+  const before = balances()
+  const sold = new Map<number, string>()
+  const says = (side: TradeSide, { quantity, day, place }: Form) => ({
+    ...{ invoice_date: dayOf(day), warehouse_id: place, auto_post: true },
+    items: [{ product_id: productId, quantity, [side.rate]: side === sales ? 25 : 10, tax_rate: 0 }],
+  })
+  for (const step of steps) {
+    if (step.what === 'purchase') createInvoice(ctx, purchases, says(purchases, step))
+    else if (step.what === 'sale') sold.set(step.sale, createInvoice(ctx, sales, says(sales, step)).id)
+    else if (step.what === 'correction')
+      updateInvoice(ctx, sales, sold.get(step.sale) as string, says(sales, step))
+    else if (step.what === 'void') voidInvoice(ctx, sales, sold.get(step.sale) as string, '')
+    else if (byHand) {
+      const move = { productId, type: 'ADJUSTMENT', quantity: step.quantity, warehouseId: step.place }
+      createStockMove(ctx, { ...move, date: dayOf(step.day) })
+    } else {
+      const items = [{ productId, quantity: step.quantity }]
+      const head = { docType: 'COUNT', documentDate: dayOf(step.day), sourceWarehouseId: step.place }
+      postDocument(ctx, createDocument(ctx, { ...head, items }).id)
+    }
+  }
+  const days = [...Array.from({ length: 28 }, (_, i) => dayOf(i + 1)), TODAY]
+  const held = [STORE, SHOP].map((place) => days.map((day) => heldOn(COMPANY, productId, place, day)))
+  return { held, moved: balances().map((balance, i) => round(balance - (before[i] as number))) }
+}
+
+/** The same history without a correction: each sale says at once what it says in the end. */
+const withoutCorrections = (steps: readonly Step[]): Step[] =>
+  steps
+    .filter(({ what }) => what !== 'correction')
+    .map((step) => {
+      if (step.what !== 'sale') return step
+      const last = steps.findLast((one) => one.what === 'correction' && one.sale === step.sale) ?? step
+      return { ...last, what: 'sale', sale: step.sale }
+    })
+
+const bought = { what: 'purchase', quantity: 100, day: 1, place: STORE } as const
+const sale = (quantity: number, day: number, place = STORE) =>
+  ({ what: 'sale', sale: 1, quantity, day, place }) as const
+const corrected = (quantity: number, day: number, place = STORE) =>
+  ({ ...sale(quantity, day, place), what: 'correction' }) as const
+const counted = (quantity: number, day: number) => ({ what: 'count', quantity, day, place: STORE }) as const
+const voided = { ...sale(0, 0), what: 'void' } as const
+
+/** What lies in the store at the end, and what accounts have moved. */
+const CASES: readonly [name: string, steps: Step[], left: number, moved: number[]][] = [
+  ['to the day before a count', [sale(10, 20), counted(90, 20), corrected(10, 19)], 90, [900, 100, 0, 0]],
+  [
+    'to more pieces on the day of a count',
+    [sale(10, 20), counted(90, 20), corrected(12, 20)],
+    90,
+    [900, 120, 0, 20],
+  ],
+  ['to another warehouse', [sale(10, 20), counted(90, 20), corrected(10, 20, SHOP)], 90, [800, 100, 100, 0]],
+  ['to the day of a count', [sale(10, 19), counted(90, 20), corrected(10, 20)], 90, [900, 100, 0, 0]],
+  ['to a day after a count', [sale(10, 19), counted(90, 20), corrected(10, 21)], 80, [800, 100, 100, 0]],
+  [
+    'after a count of the same day',
+    [counted(90, 20), sale(10, 20), corrected(12, 20)],
+    78,
+    [780, 120, 100, 0],
+  ],
+  ['twice', [sale(20, 19), counted(80, 20), corrected(10, 19), corrected(30, 19)], 80, [800, 300, 0, 100]],
+  // What is voided comes back today, unless it had never left what was counted.
+  ['and voided', [sale(10, 10), counted(90, 20), corrected(10, 11), voided], 100, [1000, 0, 0, 0]],
+  [
+    'there and back, and voided',
+    [sale(10, 10), counted(90, 20), corrected(10, 25), corrected(10, 10), voided],
+    100,
+    [1000, 0, 0, 0],
+  ],
+  [
+    'to more pieces and voided',
+    [sale(10, 20), counted(90, 20), corrected(12, 20), voided],
+    100,
+    [1000, 0, 0, 0],
+  ],
+  [
+    'to before what was counted, and voided',
+    [counted(100, 20), sale(10, 25), corrected(10, 11), voided],
+    100,
+    [1000, 0, 0, 0],
+  ],
+]
+
+for (const [name, steps, left, moved] of CASES)
+  it(`a sale that is corrected ${name}`, () => {
+    const outcome = play([bought, ...steps])
+    assert.deepEqual([outcome.held[0]?.at(-1), ...outcome.moved], [left, ...moved])
+    assert.deepEqual(play([bought, ...steps], { byHand: true }).held, outcome.held)
+    if (!steps.includes(voided)) assert.deepEqual(outcome, play(withoutCorrections([bought, ...steps])))
+  })
+
+/** Few days, so that goods are counted before and after others have moved on them. */
+const anyForm = (): Form => ({ quantity: 1 + random(30), day: 2 + random(5), place: pick([STORE, SHOP]) })
+
+function anyHistory(): Step[] {
+  const steps: Step[] = [bought]
+  let sold = 0
+  for (let step = 0; step < 14; step++) {
+    const what = pick(['purchase', 'count', 'count', 'sale', 'correction', 'correction'] as const)
+    if (what === 'purchase' || what === 'count') steps.push({ ...anyForm(), what })
+    else if (what === 'sale') steps.push({ ...anyForm(), what, sale: ++sold })
+    else if (sold > 0) steps.push({ ...anyForm(), what, sale: 1 + random(sold) })
+  }
+  return steps
+}
+
+it('any sale that is corrected in any history', () => {
+  for (let history = 1; history <= HISTORIES; history++) {
+    const steps = anyHistory()
+    assert.deepEqual(play(steps), play(withoutCorrections(steps)), JSON.stringify(steps, null, 1))
+  }
+  assertStockAgrees()
+  assertBooksAgree()
+})
