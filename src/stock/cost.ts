@@ -12,9 +12,10 @@ import {
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
 import { passCostOn } from './products/billCosting.ts'
-import { NOTHING } from './products/places.ts'
+import { isMadeHere } from './products/madeCosts.ts'
+import { isNothing } from './products/places.ts'
 import type { Product } from './products/products.ts'
-import { quantityOn, type Shelf, shelfInYear } from './reading.ts'
+import { quantityOn, type Shelf, shelfInYear, stockOfYear } from './reading.ts'
 import { type CostAuthor, causeOf, watchGoods } from './settlement.ts'
 
 /*
@@ -44,8 +45,8 @@ interface DocumentGoods {
   quantity: number
   /** The day of the document. */
   date: string
-  /** What the log names if the new cost cannot be passed on. */
-  cause: string
+  /** Purchases pass a new cost on to what is made of their goods. The log names this if they cannot. */
+  cause?: string
 }
 
 export interface GoodsIn extends DocumentGoods {
@@ -59,9 +60,20 @@ export interface GoodsOut extends DocumentGoods {
   broughtBy: string
 }
 
+const COMING = {}
+
+/** The products that a transaction has averaged goods of, which may reach their shelf only later. */
+const coming = (): Set<string> =>
+  db.throughout(
+    COMING,
+    () => new Set(),
+    () => {},
+  )
+
 /** Averages what the goods cost that come in with what there is. */
 export function bringInAtCost(ctx: Ctx, goods: GoodsIn): void {
-  const { quantity, unitCost } = goods
+  const { productId, quantity, unitCost } = goods
+  coming().add(productId)
   const shelf = shelfOn(ctx, goods)
   const average = averageCost(quantityOn(shelf), shelf.cost, quantity, unitCost)
   takeAverage(ctx, goods, shelf, round(average, COST_DECIMALS))
@@ -88,14 +100,38 @@ export function setProductCost(ctx: Ctx, productId: string, unitCost: number): v
   if (isOther(unitCost, cost_price)) passCostOn(ctx, productId)
 }
 
-/** Gives a product the cost that its bill of materials says, and its pack too. What is made of it keeps its own. */
-export function setMadeCost(author: CostAuthor, product: Product, unitCost: number): Partial<Product> {
+/**
+ * Gives a product the cost that its bill of materials says, and its pack too, if there is nothing of it: what lies on a
+ * shelf keeps what it has cost. What is made of it keeps its own.
+ */
+export function setMadeCost(
+  author: CostAuthor,
+  product: Product,
+  unitCost: number,
+): Partial<Product> | undefined {
   const { id: productId, pieces_per_pack } = product
+  if (coming().has(productId) || isOnShelf(product)) return undefined
   changeCost(author, { productId, yearId: activeYearId(author) }, unitCost)
   if (!(pieces_per_pack > 1)) return { cost_price: unitCost }
   const pack_cost_price = round(unitCost * pieces_per_pack, bookDecimals(author.companyId))
   updateRow('products', productId, { pack_cost_price })
   return { cost_price: unitCost, pack_cost_price }
+}
+
+/** Years and warehouses that make up for each other leave nothing in all, and yet their shelves are not empty. */
+export const isOnShelf = ({ company_id, id, stock_quantity }: Product): boolean =>
+  !isNothing(stock_quantity) ||
+  stockOfYear(company_id, getActiveFiscalYearRecord(company_id), { productId: id }).some(
+    ({ quantity }) => !isNothing(quantity),
+  )
+
+/** What was made here costs what it has cost as soon as some of it lies on its empty shelf again, whatever its bill says. */
+export function refillAtCost(author: CostAuthor, place: CostPlace, unitCost: number): void {
+  const { companyId } = author
+  const { productId, yearId } = place
+  if (!(unitCost > 0) || !isMadeHere(companyId, productId)) return
+  const shelf = shelfInYear(companyId, yearId, productId)
+  if (isNothing(quantityOn(shelf)) && isOther(unitCost, shelf.cost)) changeCost(author, place, unitCost)
 }
 
 /** What products cost now, they go on to cost in a year that has had nothing to do with them yet. */
@@ -158,7 +194,7 @@ function costBefore({ companyId }: Ctx, { productId, broughtBy }: GoodsOut, shel
   return latest?.unit_cost ?? shelf.cost
 }
 
-const isOther = (unitCost: number, before: number): boolean => Math.abs(unitCost - before) > NOTHING
+const isOther = (unitCost: number, before: number): boolean => !isNothing(unitCost - before)
 
 function takeAverage(
   ctx: Ctx,
@@ -168,7 +204,7 @@ function takeAverage(
 ) {
   const isShown = changeCost(ctx, { productId, yearId }, average)
   // Bills go by what their materials cost in the active year.
-  if (isShown && isOther(average, cost)) passCostOn(ctx, productId, cause)
+  if (cause && isShown && isOther(average, cost)) passCostOn(ctx, productId, cause)
 }
 
 interface CostPlace {

@@ -5,7 +5,7 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
-import { keepCost } from './cost.ts'
+import { keepCost, refillAtCost } from './cost.ts'
 import { bookCountedGoods } from './countedGoods.ts'
 import { enterIntoDays, isCountedBehind } from './days.ts'
 import './documentKinds.ts'
@@ -65,6 +65,7 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
     const yearId = move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date)
     const shelf = watchGoods({ companyId, day: date, yearId, userId: move.createdBy }, move.productId)
     if (yearId && !shelf.isKept) keepCost(yearId, move.productId)
+    if (type === 'IN') refillAtCost({ companyId, clientLocalDate: date }, { ...move, yearId }, move.unitCost)
     const row = {
       id: newRowId('sm_', 'stock_moves'),
       company_id: companyId,

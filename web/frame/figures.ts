@@ -13,6 +13,10 @@ const plain = new Intl.NumberFormat('en-US')
 /** A quantity for readers, with as many decimals as it has, up to three. */
 export const numberText = (value: unknown): string => plain.format(leadingNumber(value) ?? 0)
 
+/** The same, or an amount, of what has come in or gone out. Nothing has no sign. */
+export const signedText = (sign: '+' | '-', figure: string | number): string =>
+  /[1-9]/.test(String(figure)) ? `${sign}${figure}` : String(figure)
+
 /** 75 minutes as 1:15. */
 export function formatMinutesToHHMM(value: unknown): string {
   const minutes = Math.max(0, Math.round(numberOrZero(value)))

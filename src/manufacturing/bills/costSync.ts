@@ -19,8 +19,8 @@ export const MISSING_BILL = 'شجرة المنتج (BOM) غير موجودة.'
 export type BomCostSyncResult = ReturnType<typeof syncBomCostToProduct>
 
 /**
- * Makes an active bill the only one of its product and gives the product its cost. Prices and quantities stay as they
- * are, and so do the products that are made of this one.
+ * Makes an active bill the only one of its product and gives the product its cost, as long as there is nothing of it.
+ * Prices and quantities stay as they are, and so do the products that are made of this one.
  */
 export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
   const { companyId } = ctx
@@ -42,7 +42,7 @@ export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
   }
 
   const breakdown = calculateBomAuthoritativeCosting(companyId, bomId)
-  const newCost = breakdown.unitCost
+  const { unitCost: newCost, warning } = breakdown
   const change = {
     productId,
     productName,
@@ -53,14 +53,27 @@ export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
     bomCode: bill.code,
     bomVersion: bill.version || '1.0',
   }
-  db.transaction(() => {
+  const isTaken = db.transaction(() => {
     retireOthers(bill)
-    setMadeCost(ctx, product, newCost)
     keepCosts(bill, breakdown)
+    if (!setMadeCost(ctx, product, newCost)) return false
     const details = { ...change, productSku: product.sku, ...auditedCost(breakdown) }
     for (const event of ['BOM_COST_SYNCHRONIZED', 'BOM_COST_SYNC'] as const)
       recordEvent(ctx, event, 'product', productId, details)
+    return true
   })
+  if (!isTaken) {
+    return {
+      success: true,
+      synchronized: false,
+      reason: 'IN_STOCK',
+      productId,
+      productName,
+      currentCostPrice: previousCost,
+      warning,
+      message: 'توجد كمية من المنتج بالمخازن، وتبقى بالتكلفة التي دخلت بها.',
+    } as const
+  }
   const { decimals, currency } = getCompanyLocalizationConfig(companyId)
   const shown = round(newCost, decimals).toFixed(decimals)
   return {
@@ -68,7 +81,7 @@ export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
     synchronized: true,
     ...change,
     breakdown,
-    warning: breakdown.warning,
+    warning,
     message: `تمت مزامنة سعر تكلفة المنتج بالمخازن بنجاح إلى ${shown} ${currency}.`,
   } as const
 }

@@ -59,9 +59,10 @@ function readProduct(companyId: string, data: Data, stored?: Bom): Product {
 }
 
 function readYield(value: unknown): number {
-  const quantity = numberOrZero(value) || 1
-  if (quantity < 0) throw new Refusal('كمية الدفعة القياسية (Yield Quantity) يجب أن تكون أكبر من الصفر.')
-  return quantity
+  const quantity = readNumber(value)
+  if (quantity <= 0) throw new Refusal('كمية الدفعة القياسية (Yield Quantity) يجب أن تكون أكبر من الصفر.')
+  // What is no number says nothing of the batch.
+  return quantity || 1
 }
 
 /** Bills count in kilograms or in pieces. A unit that is said must be that of the product, unless packs lead there. */

@@ -74,9 +74,10 @@ export function toggleBomActive(ctx: Ctx, id: string) {
     recordEvent(ctx, 'BOM_STATUS_CHANGE', 'bom', id, { code, is_active, costSync })
     return costSync
   })
-  const message = is_active
+  const done = costSync?.synchronized
     ? 'تم تفعيل قائمة المواد ومزامنة تكلفة المنتج بنجاح.'
-    : 'تم تعطيل قائمة المواد بنجاح.'
+    : 'تم تفعيل قائمة المواد بنجاح.'
+  const message = is_active ? done : 'تم تعطيل قائمة المواد بنجاح.'
   return { success: true, id, code, is_active, costSync, message }
 }
 

@@ -1,14 +1,28 @@
+import { sum } from '../../../core/aggregates.ts'
 import { nowUtc } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { DIFFERENT, inventoryBalance, ledgerBalance } from '../../stock/replenishment/valuation.ts'
+import {
+  DIFFERENT,
+  getInventoryValuationReport,
+  inventoryBalance,
+  ledgerBalance,
+} from '../../stock/replenishment/valuation.ts'
 
 /** Whether stock and work in progress are worth what the ledger says, and whether its sides agree. */
 export function getManufacturingReconciliationReport(companyId: string) {
   const decimals = bookDecimals(companyId)
-  const rawMaterials = stockWorth(companyId, decimals, "item_type = 'RAW_MATERIAL'")
-  const finishedGoods = stockWorth(companyId, decimals, "COALESCE(item_type, '') <> 'RAW_MATERIAL'")
+  const bought = db.all<{ id: string }>(
+    "SELECT id FROM products WHERE company_id = ? AND item_type = 'RAW_MATERIAL'",
+    companyId,
+  )
+  const materials = new Set(bought.map(({ id }) => id))
+  const goods = Map.groupBy(getInventoryValuationReport(companyId).items, ({ productId }) =>
+    materials.has(productId),
+  )
+  const rawMaterials = worthOf(goods.get(true) ?? [], decimals)
+  const finishedGoods = worthOf(goods.get(false) ?? [], decimals)
   const totalStockValuation = round(rawMaterials.totalValuation + finishedGoods.totalValuation, decimals)
   const glInventoryBalance = inventoryBalance(companyId)
   const inventory = compared(totalStockValuation, glInventoryBalance, decimals)
@@ -50,13 +64,9 @@ function compared(one: number, other: number, decimals: number) {
   return { discrepancy, isReconciled: Math.abs(discrepancy) < DIFFERENT }
 }
 
-function stockWorth(companyId: string, decimals: number, condition: string) {
-  const { quantity, value } = db.get<{ quantity: number; value: number }>(
-    `SELECT TOTAL(stock.quantity) AS quantity, TOTAL(stock.quantity * product.cost_price) AS value
-     FROM products product
-     JOIN warehouse_stock stock ON stock.product_id = product.id AND stock.company_id = product.company_id
-     WHERE product.company_id = ? AND ${condition}`,
-    companyId,
-  ) as { quantity: number; value: number }
-  return { totalQuantity: round(quantity, 4), totalValuation: round(value, decimals) }
-}
+type Holdings = ReturnType<typeof getInventoryValuationReport>['items']
+
+const worthOf = (goods: Holdings, decimals: number) => ({
+  totalQuantity: sum(goods, 'quantityOnHand', 4),
+  totalValuation: sum(goods, ({ quantityOnHand, wacUnitCost }) => quantityOnHand * wacUnitCost, decimals),
+})

@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { BAG, BREAD, bill, FLOUR, order, SHOP, STORE } from '../../../tests/workshop.ts'
+import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE } from '../../../tests/workshop.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { createDocument } from '../../stock/documents/drafts.ts'
@@ -11,6 +11,7 @@ import { postDocument } from '../../stock/documents/posting.ts'
 import { getWarehouseMovementReport } from '../../stock/moves/movementReport.ts'
 import { updateProduct } from '../../stock/products/maintenance.ts'
 import { getProduct } from '../../stock/products/products.ts'
+import { toggleBomActive, updateBom } from '../bills/maintenance.ts'
 import { issueMaterialsToProduction } from '../orders/issue.ts'
 import { releaseProductionOrder } from '../orders/lifecycle.ts'
 import { receiveFinishedGoods } from '../orders/receipt.ts'
@@ -53,27 +54,52 @@ async function assertWorth(after: string, store: number, shop: number): Promise<
   assertStockAgrees(after)
 }
 
-it('accounts and shelves say the same, whatever becomes of the cost of what is made', async () => {
+const IN_STOCK = 'توجد كمية من المنتج بالمخازن، وتبقى بالتكلفة التي دخلت بها.'
+
+const costOf = (productId: string) => getProduct(COMPANY, productId)?.cost_price
+
+it('what is made keeps what it has cost, until somebody says otherwise', async () => {
   receive(FLOUR, 105, 2)
   receive(BAG, 10, 0.5)
-  const { id } = order(bill(), 10)
+  const recipe = bill()
+  const { id } = order(recipe, 10)
   releaseProductionOrder(ctx, id)
   issueMaterialsToProduction(ctx, id, {})
   receiveFinishedGoods(ctx, id, { quantity: 10 })
   await assertWorth('ten loaves at 2.1', 200, 21)
 
   receive(FLOUR, 100, 4)
-  assert.equal(getProduct(COMPANY, BREAD)?.cost_price, 2.6)
-  await assertWorth('dearer flour', 600, 26)
+  updateProduct(ctx, BAG, { cost_price: 7 })
+  const { costSync, unitCost } = updateBom(ctx, recipe, { laborCost: 400 })
+  assert.deepEqual([unitCost, costSync?.synchronized, costSync?.message], [48.7, false, IN_STOCK])
+  assert.match(toggleBomActive(ctx, recipe).message + toggleBomActive(ctx, recipe).message, /بنجاح\.$/)
+  await assertWorth('dearer flour, dearer bags and dearer wages', 600, 21)
   updateProduct(ctx, BREAD, { cost_price: 5.555 })
   await assertWorth('a cost that somebody says', 600, 55.55)
   updateProduct(ctx, FLOUR, { cost_price: 1 })
-  await assertWorth('cheaper flour, and bread with it', 200, 16)
+  await assertWorth('cheaper flour', 200, 55.55)
   post('ISSUE', { sourceWarehouseId: SHOP }, { productId: BREAD, quantity: 10 })
   await assertWorth('the last loaf', 200, 0)
+  // The next one will cost what its bill says.
+  assert.equal(costOf(BREAD), 47.7)
 
   // Who keeps production out of his ledger has in it what he buys.
   settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'false', 'manufacturing')
   updateProduct(ctx, FLOUR, { cost_price: 2 })
   await assertWorth('dearer flour without production', 400, 0)
+})
+
+it('what is wasted on a part makes nothing dearer that has been made before', async () => {
+  settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'true', 'manufacturing')
+  const items = [{ rawMaterialId: BREAD, quantity: 1 }]
+  bill({ finishedProductId: SALT, outputUnit: 'kg', yieldQuantity: 1, items })
+  receive(SALT, 4, 400)
+  receive(BAG, 10, 7)
+  const { id } = order(bill({ laborCost: 0, overheadCost: 0 }), 10)
+  releaseProductionOrder(ctx, id)
+  issueMaterialsToProduction(ctx, id, {})
+  issueMaterialsToProduction(ctx, id, { items: [{ productId: FLOUR, quantity: 95 }] })
+  receiveFinishedGoods(ctx, id, { quantity: 10 })
+  assert.deepEqual([costOf(BREAD), costOf(SALT)], [27, 400])
+  await assertWorth('bread of ten times the flour', 1800, 270)
 })

@@ -2,6 +2,7 @@ import { storedNow } from '../../../core/dates.ts'
 import { keepsStock } from '../../../core/itemTypes.ts'
 import { readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { unitName } from '../../../core/units.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -132,7 +133,8 @@ function assertAvailable({ items, warehouse }: Issue, date: string): void {
   )
   const left = new Map(items.map(({ product: { id } }) => [id, stock(id, warehouse.id)]))
   for (const { product, quantity } of items.filter(({ product }) => keepsStock(product))) {
-    const { id, name, unit } = product
+    const { id, name } = product
+    const unit = unitName(product.unit)
     const available = left.get(id) ?? 0
     if (quantity > available + TOLERANCE) {
       throw new Refusal(

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { getLocalDateString } from '../../../core/dates.ts'
+import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY, startServer } from '../../../tests/harness.ts'
 import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
@@ -97,6 +98,11 @@ describe('planning an order', () => {
     ['an empty quantity, whatever comes after it', { targetQuantity: '', quantity: 5 }, 'رقماً أكبر من الصفر'],
     ['a barcode for a quantity', { quantity: '6223001234567' }, 'أكبر من أن يحفظها المخزون'],
     ['kilograms of a product in pieces', { unit: 'KG ' }, 'وحدة أمر الإنتاج (كيلوجرام) غير متوافقة'],
+    [
+      'an order that is due before it begins',
+      { startDate: '2026-03-10', endDate: '2026-03-09' },
+      'لا يمكن أن يسبق تاريخ بدء التشغيل',
+    ],
     ['a warehouse of somebody else', { sourceWarehouseId: 'wh_other' }, 'المستودع المحدد غير موجود'],
   ]
   insertRow('warehouses', { id: 'wh_other', company_id: OTHER_COMPANY, code: 'W', name: 'W' })
@@ -244,7 +250,7 @@ describe('issuing materials', () => {
       { productId: SALT, quantity: 600 },
       { productId: SALT, quantity: 600 },
     ]
-    refuses(() => issue(id, { items }), 'الرصيد الحالي: 400 kg، الكمية المطلوب صرفها: 600 kg')
+    refuses(() => issue(id, { items }), 'الرصيد الحالي: 400 كيلو جرام، الكمية المطلوب صرفها: 600 كيلو جرام')
     refuses(() => issue(id, { items: [{ productId: SALT, quantity: -1 }] }), 'أرقاماً موجبة')
     refuses(() => issueFlour(id, 1, { unitCost: 'abc' }), 'لا تقل عن الصفر')
     assert.equal(stockOf(SALT), 1000)
@@ -652,8 +658,10 @@ it('an order takes services from no shelf', () => {
   ]
   const { id } = releaseProductionOrder(ctx, order(bill({ items }), 100).id)
   const inventory = () =>
-    db.get<{ balance: number }>('SELECT balance FROM accounts WHERE code = ?', accountOf(STORE))?.balance
-  const before = inventory() as number
+    round(
+      db.get<{ balance: number }>('SELECT balance FROM accounts WHERE code = ?', accountOf(STORE))?.balance,
+    )
+  const before = inventory()
   assert.equal(issue(id).material_cost, 400)
   assert.equal(inventory(), before - 100)
   returnMaterialsFromProduction(ctx, id, { productId: baking, quantity: 4 })

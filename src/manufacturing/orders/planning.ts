@@ -133,12 +133,10 @@ function warehouseNamed(companyId: string, data: Data, ...names: string[]): stri
     : undefined
 }
 
-const datesOf = (start: string, end: string | null) => ({
-  start_date: start,
-  planned_start_date: start,
-  end_date: end,
-  planned_completion_date: end,
-})
+function datesOf(start: string, end: string | null) {
+  if (end && end < start) throw new Refusal('تاريخ الإتمام المستهدف لا يمكن أن يسبق تاريخ بدء التشغيل.')
+  return { start_date: start, planned_start_date: start, end_date: end, planned_completion_date: end }
+}
 
 const placesOf = (destination: string | null, source: string | null) => ({
   warehouse_id: destination,

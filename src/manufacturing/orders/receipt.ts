@@ -123,7 +123,7 @@ function enterStock(
 ): void {
   const { companyId } = ctx
   const goods = { productId: order.product_id, quantity, unitCost, date }
-  bringInAtCost(ctx, { ...goods, cause: 'receiveFinishedGoods' })
+  bringInAtCost(ctx, goods)
   writeStockMove({
     ...goods,
     companyId,

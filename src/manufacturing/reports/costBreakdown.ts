@@ -6,12 +6,12 @@ import {
   type CostedOrder,
   costedOrders,
   countedRows,
-  isCancelled,
-  isUnstarted,
   netVariance,
   PLANNED_COSTS,
   PLANNED_TOTALS,
+  sinceBegun,
   unlessCancelled,
+  varianceOf,
 } from './costedOrders.ts'
 import { buildRow, columnsOf, percent, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
@@ -19,11 +19,6 @@ import type { ReportRun } from './run.ts'
 /** A part of the costs in per cent of what the order has cost. What scrap has brought in is off that, not off the parts. */
 const shareOf = (read: (costing: ProductionOrderFigures) => number) =>
   unlessCancelled((costing) => percent(read(costing), costing.totalActualProductionCost))
-
-const variance = ({ costing }: CostedOrder): number =>
-  isCancelled(costing) || isUnstarted(costing)
-    ? 0
-    : costing.totalActualProductionCost - costing.plannedTotalCost
 
 const COLUMNS = columnsOf<CostedOrder>()(
   ['orderId', null, ({ order }) => order.id],
@@ -65,23 +60,11 @@ const COLUMNS = columnsOf<CostedOrder>()(
     'money',
     unlessCancelled((costing) => costing.totalActualProductionCost),
   ],
-  ['varianceCost', 'money', variance],
-  ['variancePercentage', 'percent', (costed) => percent(variance(costed), costed.costing.plannedTotalCost)],
-  [
-    'scrapVariance',
-    'money',
-    unlessCancelled((costing) => costing.actualScrapCost - costing.plannedScrapCost),
-  ],
-  [
-    'packagingVariance',
-    'money',
-    unlessCancelled((costing) => costing.actualPackagingCost - costing.plannedPackagingCost),
-  ],
-  [
-    'materialVariance',
-    'money',
-    unlessCancelled((costing) => costing.actualDirectMaterialCost - costing.plannedDirectMaterialCost),
-  ],
+  ['varianceCost', 'money', varianceOf],
+  ['variancePercentage', 'percent', (costed) => percent(varianceOf(costed), costed.costing.plannedTotalCost)],
+  ['scrapVariance', 'money', sinceBegun((costing) => costing.scrapVariance)],
+  ['packagingVariance', 'money', sinceBegun((costing) => costing.packagingVariance)],
+  ['materialVariance', 'money', sinceBegun((costing) => costing.materialVariance)],
   ['materialSharePercentage', 'percent', shareOf((costing) => costing.actualDirectMaterialCost)],
   ['laborSharePercentage', 'percent', shareOf((costing) => costing.actualLaborCost)],
   ['overheadSharePercentage', 'percent', shareOf((costing) => costing.actualTotalOverheadCost)],
@@ -109,14 +92,14 @@ export async function getOrderCostBreakdown(run: ReportRun) {
     [['totalPackagingCost', 'totalActualPackagingCost'], 'money', 'packagingCost'],
     [['totalOtherDirectCost', 'totalActualOtherDirectCost'], 'money', 'otherDirectCost'],
     ['totalScrapCost', 'money', 'scrapCost'],
+    ['totalScrapVariance', 'money', 'scrapVariance'],
   )
   const share = (part: number) => shownPercent(part, sums.totalActualCost)
   return {
     summary: {
       ordersCount: counted.length,
       ...sums,
-      totalScrapVariance: run.money(sums.totalScrapCost - sums.totalPlannedScrapCost),
-      ...netVariance(run, sums),
+      ...netVariance(run, counted),
       materialCostShare: share(sums.totalMaterialCost),
       laborCostShare: share(sums.totalLaborCost),
       overheadCostShare: share(sums.totalOverheadCost),

@@ -83,13 +83,10 @@ describe('what orders have cost', () => {
     for (const [id, expected] of judgements) assert.partialDeepStrictEqual(rowOf(found, id), expected)
     assert.deepEqual(rowOf(found, cancelled), {})
     // The released order has its wages and overhead from its bill, the draft nothing.
-    const actual = 210 + 181 + 6
     assert.partialDeepStrictEqual(found.summary, {
       ordersCount: 4,
       totalPlannedCost: 378,
-      totalActualCost: actual,
-      netVariance: actual - 378,
-      variancePercentage: 5.03,
+      totalActualCost: 210 + 181 + 6,
     })
   })
 
@@ -100,6 +97,27 @@ describe('what orders have cost', () => {
       assert.equal(alone.summary.ordersCount, 0)
       assert.equal((await report(key, { status: 'CANCELLED' })).summary.ordersCount, 1)
     }
+  })
+
+  it('more or less than planned, as soon as anything was issued or made, and in all as much as each of them', async () => {
+    const begun = make(10)
+    issueMaterialsToProduction(ctx, begun, {})
+    returnMaterialsFromProduction(ctx, begun, {
+      items: [
+        { productId: FLOUR, quantity: 5 },
+        { productId: BAG, quantity: 10 },
+      ],
+    })
+    for (const key of ['1', '9', '10']) {
+      const { summary, rows } = await report(key, { search: 'PRD' })
+      assert.partialDeepStrictEqual(summary, { netVariance: 55, variancePercentage: 13.78 }, key)
+      const others = rows.filter(({ orderId }) => orderId !== wasteful)
+      const variances = others.flatMap((row) =>
+        Object.entries(row).filter(([name, value]) => /variance/i.test(name) && value !== 0),
+      )
+      assert.deepEqual([others.length, variances], [key === '1' ? 5 : 4, []], key)
+    }
+    cancelProductionOrder(ctx, begun, {})
   })
 
   it('by its parts', async () => {
@@ -113,7 +131,7 @@ describe('what orders have cost', () => {
     })
     assert.partialDeepStrictEqual(rowOf(found, draft), {
       varianceCost: 0,
-      materialVariance: -10,
+      materialVariance: 0,
       laborSharePercentage: 0,
     })
     assert.partialDeepStrictEqual(found.summary, { grandTotalProductionCost: 397, materialCostShare: 55.42 })

@@ -1,5 +1,4 @@
 import { oneByOne } from '../../http/turns.ts'
-import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
 import { TOLERANCE } from '../requests.ts'
 import {
   ALL_BUT_CANCELLED,
@@ -8,11 +7,12 @@ import {
   costedOrders,
   countedRows,
   isCancelled,
-  isUnstarted,
   netVariance,
   PLANNED_COSTS,
   PLANNED_TOTALS,
+  sinceBegun,
   unlessCancelled,
+  varianceOf,
 } from './costedOrders.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
@@ -20,12 +20,6 @@ import type { ReportRun } from './run.ts'
 interface Judged extends CostedOrder {
   judgement: ReturnType<typeof judge>
 }
-
-/** How a part of the costs differs from its plan, once there is anything to compare. */
-const sinceStart =
-  (read: (costing: ProductionOrderFigures) => number) =>
-  ({ costing }: CostedOrder): number =>
-    isCancelled(costing) || isUnstarted(costing) ? 0 : read(costing)
 
 const COLUMNS = columnsOf<Judged>()(
   ['orderId', null, ({ costing }) => costing.orderId],
@@ -55,12 +49,12 @@ const COLUMNS = columnsOf<Judged>()(
   ],
   ['varianceCost', 'money', ({ judgement }) => judgement.variance],
   ['variancePercentage', 'percent', ({ judgement }) => judgement.percentage],
-  ['materialVariance', 'money', sinceStart((costing) => costing.materialVariance)],
-  ['packagingVariance', 'money', sinceStart((costing) => costing.packagingVariance)],
-  ['laborVariance', 'money', sinceStart((costing) => costing.laborVariance)],
-  ['overheadVariance', 'money', sinceStart((costing) => costing.overheadVariance)],
-  ['otherDirectVariance', 'money', sinceStart((costing) => costing.otherDirectVariance)],
-  ['scrapVariance', 'money', sinceStart((costing) => costing.scrapVariance)],
+  ['materialVariance', 'money', sinceBegun((costing) => costing.materialVariance)],
+  ['packagingVariance', 'money', sinceBegun((costing) => costing.packagingVariance)],
+  ['laborVariance', 'money', sinceBegun((costing) => costing.laborVariance)],
+  ['overheadVariance', 'money', sinceBegun((costing) => costing.overheadVariance)],
+  ['otherDirectVariance', 'money', sinceBegun((costing) => costing.otherDirectVariance)],
+  ['scrapVariance', 'money', sinceBegun((costing) => costing.scrapVariance)],
   [['costPerGoodUnit', 'unitCost'], 4, unlessCancelled((costing) => costing.costPerGoodFinishedUnit)],
   ...COST_STATES,
   ['efficiencyStatus', null, ({ judgement }) => judgement.efficiencyStatus],
@@ -72,23 +66,22 @@ type Verdict = readonly [
   evaluationNotes: string,
 ]
 
-function judge(costing: ProductionOrderFigures) {
-  const { totalActualProductionCost: actual, plannedTotalCost: planned } = costing
-  const hasBegun = !isCancelled(costing) && !isUnstarted(costing)
-  const variance = hasBegun ? actual - planned : 0
-  const [efficiencyStatus, evaluationNotes] = verdictOn(costing, variance)
-  return { variance, percentage: percent(variance, planned), efficiencyStatus, evaluationNotes }
+function judge(costed: CostedOrder) {
+  const variance = varianceOf(costed)
+  const [efficiencyStatus, evaluationNotes] = verdictOn(costed, variance)
+  const percentage = percent(variance, costed.costing.plannedTotalCost)
+  return { variance, percentage, efficiencyStatus, evaluationNotes }
 }
 
 /** Below its plan an order has saved something only if all its costs are there and all is made. */
-function verdictOn(costing: ProductionOrderFigures, variance: number): Verdict {
+function verdictOn({ costing, hasBegun }: CostedOrder, variance: number): Verdict {
   const { plannedLaborCost, actualLaborCost, plannedOverheadCost, actualTotalOverheadCost } = costing
   const lacksConversion =
     (plannedLaborCost > 0 && actualLaborCost <= 0) ||
     (plannedOverheadCost > 0 && actualTotalOverheadCost <= 0)
   const isPartial = costing.status !== 'COMPLETED' && costing.producedQuantity < costing.targetQuantity
   if (isCancelled(costing)) return ['CANCELLED', 'أمر ملغي']
-  if (isUnstarted(costing)) return ['PENDING', 'لم يبدأ التشغيل بعد']
+  if (!hasBegun) return ['PENDING', 'لم يبدأ التشغيل بعد']
   if (variance > TOLERANCE) return ['UNFAVORABLE', 'تجاوز في التكلفة']
   if (lacksConversion) return ['PENDING', 'أجور أو أعباء غير مسجلة']
   if (isPartial) return ['PENDING', 'إنتاج جزئي قيد التشغيل']
@@ -98,7 +91,7 @@ function verdictOn(costing: ProductionOrderFigures, variance: number): Verdict {
 /** What orders were planned to cost and what they have cost, part by part. */
 export async function getPlannedVsActualProductionCost(run: ReportRun) {
   const rows = await oneByOne(await costedOrders(run, ALL_BUT_CANCELLED), (costed) =>
-    buildRow(run, COLUMNS, { ...costed, judgement: judge(costed.costing) }),
+    buildRow(run, COLUMNS, { ...costed, judgement: judge(costed) }),
   )
   const counted = countedRows(run, rows)
   const sums = totals(
@@ -119,5 +112,5 @@ export async function getPlannedVsActualProductionCost(run: ReportRun) {
     ['otherDirectVariance', 'money', 'otherDirectVariance'],
     ['scrapVariance', 'money', 'scrapVariance'],
   )
-  return { summary: { ordersCount: counted.length, ...sums, ...netVariance(run, sums) }, rows }
+  return { summary: { ordersCount: counted.length, ...sums, ...netVariance(run, counted) }, rows }
 }

@@ -9,12 +9,13 @@ import {
   type SelectedOrder,
   selectOrders,
 } from './orders.ts'
-import { columnsOf, shownPercent } from './rows.ts'
+import { columnsOf, shownPercent, totals } from './rows.ts'
 import type { ReportRun, WorkDays } from './run.ts'
 
 export interface CostedOrder extends WorkDays {
   order: SelectedOrder
   costing: ProductionOrderFigures
+  hasBegun: boolean
 }
 
 /** The orders of a report on costs, each with what it has cost. One that cannot be costed would make the sums wrong. */
@@ -33,6 +34,7 @@ export async function costedOrders(
   return oneByOne(orders, (order) => ({
     order,
     costing: run.requireCosting(order.id),
+    hasBegun: run.hasBegun(order.id),
     ...run.workDays(order),
   }))
 }
@@ -46,18 +48,21 @@ export const ALL_BUT_CANCELLED: Omit<OrderSelection, 'warehouse'> = {
 
 export const isCancelled = ({ status }: ProductionOrderFigures): boolean => status === 'CANCELLED'
 
-/**
- * Nothing has been done for the order yet. Its costs are no saving: those of a released one are the wages and the overhead
- * of its bill, until something is booked on it.
- */
-export const isUnstarted = ({ status, wipValue, producedQuantity }: ProductionOrderFigures): boolean =>
-  status === 'DRAFT' || (status === 'RELEASED' && wipValue === 0 && producedQuantity === 0)
-
 /** A figure of the costing. A cancelled order has neither planned nor cost anything. */
 export const unlessCancelled =
   (read: (costing: ProductionOrderFigures) => number) =>
   ({ costing }: CostedOrder): number =>
     isCancelled(costing) ? 0 : read(costing)
+
+/** How far a cost or a quantity is from its plan. What nobody has begun, or goes on with, has saved nothing. */
+export const sinceBegun =
+  (read: (costing: ProductionOrderFigures) => number) =>
+  ({ costing, hasBegun }: CostedOrder): number =>
+    hasBegun && !isCancelled(costing) ? read(costing) : 0
+
+export const varianceOf = sinceBegun(
+  ({ totalActualProductionCost, plannedTotalCost }) => totalActualProductionCost - plannedTotalCost,
+)
 
 /** What was planned, and what has come of the quantity. */
 export const PLANNED_COSTS = columnsOf<CostedOrder>()(
@@ -104,15 +109,13 @@ export const COST_STATES = columnsOf<CostedOrder>()(
 export const countedRows = <Row extends { status: string }>({ filters }: ReportRun, rows: readonly Row[]) =>
   filters.status === 'CANCELLED' ? rows : rows.filter(({ status }) => status !== 'CANCELLED')
 
-/** How far all orders together are from their plan. Those that have not begun are planned as well. */
-export function netVariance(
-  run: ReportRun,
-  { totalActualCost, totalPlannedCost }: Record<'totalActualCost' | 'totalPlannedCost', number>,
-) {
-  const variance = run.money(totalActualCost - totalPlannedCost)
-  return {
-    netVariance: variance,
-    totalCostVariance: variance,
-    variancePercentage: shownPercent(variance, totalPlannedCost),
-  }
+/** How far all orders together are from their plan: as far as their rows say it. */
+export function netVariance(run: ReportRun, rows: readonly Record<'varianceCost' | 'plannedCost', number>[]) {
+  const { planned, ...sums } = totals(
+    run,
+    rows,
+    [['netVariance', 'totalCostVariance'], 'money', 'varianceCost'],
+    ['planned', 'money', 'plannedCost'],
+  )
+  return { ...sums, variancePercentage: shownPercent(sums.netVariance, planned) }
 }

@@ -1,18 +1,12 @@
 import { matchesSearch } from '../../../core/reportMatching.ts'
-import { db } from '../../db/connections.ts'
-import { and, equal } from '../../db/sql.ts'
+import { equal } from '../../db/sql.ts'
 import { TOLERANCE } from '../requests.ts'
 import { chosen } from './filters.ts'
 import { ORDER_DAY, ofCategory, productsMade } from './madeProducts.ts'
 import { within } from './orders.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
-import { stockInYear } from './yearStock.ts'
-
-interface Warehouse {
-  id: string
-  name: string
-}
+import { activeWarehouses, stockInYear, type Warehouse } from './yearStock.ts'
 
 interface Stocked {
   product: ReportProduct
@@ -70,14 +64,6 @@ export function getFinishedGoodsInventoryValuation(run: ReportRun) {
     rulesNotice:
       'مخزون المنتجات التامة غير المباعة يمثل أصلاً متداولاً في قائمة المركز المالي ولا يُعد إيراداً مبيعات لحين إصدار فاتورة بيع فعلية.',
   }
-}
-
-const activeWarehouses = ({ companyId, filters }: ReportRun): Warehouse[] => {
-  const { sql, params } = and(
-    { sql: 'company_id = ? AND is_active = 1', params: [companyId] },
-    equal('id', chosen(filters.warehouseId)),
-  )
-  return db.all<Warehouse>(`SELECT id, name FROM warehouses WHERE ${sql} ORDER BY name`, ...params)
 }
 
 const FINISHED = ['FINISHED_GOODS', 'FINISHED_GOOD', 'PRODUCT']

@@ -1,21 +1,19 @@
+import { sum } from '../../../core/aggregates.ts'
 import { keepsStock } from '../../../core/itemTypes.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
-import { db } from '../../db/connections.ts'
 import { TOLERANCE } from '../requests.ts'
-import { chosen } from './filters.ts'
+import { stockOf } from '../stock.ts'
 import { getMaterialRequirementsReport, type RequiredMaterial } from './materialRequirements.ts'
 import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
+import { activeWarehouses } from './yearStock.ts'
 
-interface Stock {
+interface Supply {
+  need: RequiredMaterial
+  required: number
   /** What lies in the warehouses in use or, where one is asked for, in that one. */
   available: number
   companyWide: number
-}
-
-interface Supply extends Stock {
-  need: RequiredMaterial
-  required: number
   shortage: number
 }
 
@@ -46,18 +44,26 @@ function statusOf(supply: Supply): 'AVAILABLE' | 'PARTIAL' | 'CRITICAL_SHORTAGE'
   return supply.available > 0 ? 'PARTIAL' : 'CRITICAL_SHORTAGE'
 }
 
-/** Whether there is enough of what open orders still need. */
+/**
+ * Whether there is enough of what open orders still need, of whatever year they are: it will come from the shelves of the
+ * year in which the company works.
+ */
 export async function getRawMaterialAvailabilityAndShortages(run: ReportRun) {
   const { search, shortageOnly } = run.filters
-  const stock = stockOf(run)
   const { materialSummary } = await getMaterialRequirementsReport(run)
+  const stock = stockOf(
+    run.companyId,
+    materialSummary.map(({ rawMaterialId }) => rawMaterialId),
+  )
+  const warehouses = activeWarehouses(run)
   const rows = materialSummary
     .filter(({ rawMaterialId }) => keepsStock(run.product(rawMaterialId) ?? {}))
     .map((need) => {
-      const found = stock.get(need.rawMaterialId) ?? { available: 0, companyWide: 0 }
-      const required = need.totalRemainingRequiredQty
-      const shortage = Math.max(0, required - found.available)
-      return buildRow(run, COLUMNS, { ...found, need, required, shortage })
+      const { rawMaterialId, totalRemainingRequiredQty: required } = need
+      const available = sum(warehouses, ({ id }) => stock(rawMaterialId, id), 4)
+      const shortage = Math.max(0, required - available)
+      const companyWide = stock(rawMaterialId)
+      return buildRow(run, COLUMNS, { need, required, available, companyWide, shortage })
     })
     .filter(
       (row) =>
@@ -73,19 +79,4 @@ export async function getRawMaterialAvailabilityAndShortages(run: ReportRun) {
     fullyAvailableCount: rows.length - shortageItemsCount,
   }
   return { filters: run.filters, summary, rows }
-}
-
-function stockOf({ companyId, filters }: ReportRun): Map<string, Stock> {
-  const warehouse = chosen(filters.warehouseId) ?? null
-  const found = db.all<Stock & { product_id: string }>(
-    `SELECT stock.product_id, SUM(stock.quantity) AS companyWide,
-       SUM(CASE WHEN warehouse.is_active = 1 AND warehouse.id = COALESCE(?, warehouse.id) THEN stock.quantity ELSE 0 END)
-         AS available
-     FROM warehouse_stock stock
-     JOIN warehouses warehouse ON warehouse.id = stock.warehouse_id AND warehouse.company_id = stock.company_id
-     WHERE stock.company_id = ? GROUP BY stock.product_id`,
-    warehouse,
-    companyId,
-  )
-  return new Map(found.map(({ product_id, ...stock }) => [product_id, stock]))
 }

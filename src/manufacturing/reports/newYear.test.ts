@@ -3,12 +3,15 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { addYear } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { BAG, bill, FLOUR, order, stockUp } from '../../../tests/workshop.ts'
+import { BAG, bill, FLOUR, order, STORE, stockUp } from '../../../tests/workshop.ts'
 import { db } from '../../db/connections.ts'
 import { v74 } from '../../db/migrations/074_days_of_receipts_and_scrap.ts'
-import { updateRow } from '../../db/rows.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
+import { makeActive } from '../../ledger/fiscal/context.ts'
 import { insertEntry } from '../../ledger/journal/writer.ts'
+import { createStockMove } from '../../stock/moves/recording.ts'
+import { updateProduct } from '../../stock/products/maintenance.ts'
 import { issueMaterialsToProduction } from '../orders/issue.ts'
 import { releaseProductionOrder } from '../orders/lifecycle.ts'
 import { getProductionOrders } from '../orders/orders.ts'
@@ -107,4 +110,27 @@ it('what is in progress is worth the same as its account in both, also when the 
       glAccount1250Balance: 21,
       isReconciled: true,
     })
+})
+
+it('each year has its own shelves and its own costs', async () => {
+  const sold = { company_id: COMPANY, id: 'inv', invoice_number: 'inv', status: 'POSTED' }
+  insertRow('sales_invoices', { ...sold, invoice_date: '2026-04-01' })
+  insertRow('sales_invoice_lines', {
+    id: 'line',
+    invoice_id: 'inv',
+    product_id: FLOUR,
+    quantity: 10,
+    unit_price: 6,
+  })
+  makeActive(COMPANY, 'fy_2027')
+  createStockMove(ctx, { type: 'IN', productId: FLOUR, warehouseId: STORE, quantity: 30, date: '2027-01-12' })
+  updateProduct(ctx, FLOUR, { cost_price: 4.4 })
+
+  const flour = async (key: string, year: string) =>
+    (await report(key, year)).rows.find((row) => Object.values(row).includes(FLOUR))
+  const { id } = order(bread, 260, { startDate: '2027-01-12' })
+  for (const year of ['', 'fy_2027', 'ALL'])
+    assert.partialDeepStrictEqual(await flour('4', year), { availableWarehouseStock: 30 }, year)
+  assert.throws(() => releaseProductionOrder(ctx, id), /المتاح: 30، المطلوب: 130/)
+  assert.partialDeepStrictEqual(await flour('15', 'fy_2026'), { currentWacCost: 2, grossProfit: 40 })
 })

@@ -1,7 +1,6 @@
-import { round } from '../../../core/numbers.ts'
 import { findOneByOne } from '../../http/turns.ts'
 import type { ProductionOrderStatus } from '../records.ts'
-import { type CostedOrder, costedOrders, isCancelled, unlessCancelled } from './costedOrders.ts'
+import { type CostedOrder, costedOrders, sinceBegun, unlessCancelled, varianceOf } from './costedOrders.ts'
 import { LATEST_FIRST } from './orders.ts'
 import { buildRow, columnsOf, percent, type RowOf, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
@@ -50,12 +49,12 @@ const COLUMNS = columnsOf<CostedOrder>()(
   ['plannedScrapCost', 'money', ({ costing }) => costing.plannedScrapCost],
   ['plannedScrapQty', 4, ({ costing }) => costing.plannedScrapQuantity],
   ['actualScrapQty', 4, ({ costing }) => costing.actualScrapQuantity],
-  ['scrapQtyVariance', 4, ({ costing }) => costing.scrapQuantityVariance],
-  ['materialVariance', 'money', ({ costing }) => costing.materialVariance],
-  ['packagingVariance', 'money', ({ costing }) => costing.packagingVariance],
-  ['scrapVariance', 'money', ({ costing }) => costing.scrapVariance],
+  ['scrapQtyVariance', 4, sinceBegun((costing) => costing.scrapQuantityVariance)],
+  ['materialVariance', 'money', sinceBegun((costing) => costing.materialVariance)],
+  ['packagingVariance', 'money', sinceBegun((costing) => costing.packagingVariance)],
+  ['scrapVariance', 'money', sinceBegun((costing) => costing.scrapVariance)],
   ['varianceCost', 'money', varianceOf],
-  ['variancePercentage', 'percent', ({ costing }) => costing.variancePercentage],
+  ['variancePercentage', 'percent', sinceBegun((costing) => costing.variancePercentage)],
   ['wipCost', 'money', unlessCancelled((costing) => costing.wipValue)],
   ['unitCost', 4, unlessCancelled((costing) => costing.costPerGoodFinishedUnit)],
   ['laborStatus', null, ({ costing }) => costing.laborStatus],
@@ -66,13 +65,6 @@ const COLUMNS = columnsOf<CostedOrder>()(
   ['packagingStatusLabel', null, ({ costing }) => costing.packagingStatusLabel],
   ['createdAt', null, ({ order }) => order.created_at],
 )
-
-/** Where the costs differ by less than a cent, their rounded figures may still differ by one. */
-function varianceOf({ costing }: CostedOrder): number {
-  const { totalVariance, totalActualProductionCost, plannedProductionCost } = costing
-  const shown = isCancelled(costing) ? 0 : totalActualProductionCost - plannedProductionCost
-  return totalVariance || shown
-}
 
 type ProductionOrderRow = RowOf<CostedOrder, typeof COLUMNS>
 
@@ -120,6 +112,9 @@ function summaryOf(run: ReportRun, rows: readonly ProductionOrderRow[]) {
     ['totalPlannedScrapCost', 'money', 'plannedScrapCost'],
     ['totalPlannedScrapQty', 4, 'plannedScrapQty'],
     ['totalActualScrapQty', 4, 'actualScrapQty'],
+    ['totalScrapVariance', 'money', 'scrapVariance'],
+    ['totalScrapQtyVariance', 4, 'scrapQtyVariance'],
+    ['netVariance', 'money', 'varianceCost'],
     ['totalWipValue', 'money', 'wipCost'],
   )
   const { target, produced } = totals(
@@ -128,7 +123,6 @@ function summaryOf(run: ReportRun, rows: readonly ProductionOrderRow[]) {
     ['target', null, 'targetQuantity'],
     ['produced', null, 'producedQuantity'],
   )
-  const netVariance = run.money(sums.totalActualCost - sums.totalPlannedCost)
   return {
     totalOrders: rows.length,
     activeOrdersCount: active.length,
@@ -139,9 +133,6 @@ function summaryOf(run: ReportRun, rows: readonly ProductionOrderRow[]) {
     >,
     ...sums,
     overallProgress: shownPercent(produced, target),
-    totalScrapVariance: run.money(sums.totalScrapCost - sums.totalPlannedScrapCost),
-    totalScrapQtyVariance: round(sums.totalActualScrapQty - sums.totalPlannedScrapQty, 4),
-    netVariance,
-    variancePercentage: shownPercent(netVariance, sums.totalPlannedCost),
+    variancePercentage: shownPercent(sums.netVariance, sums.totalPlannedCost),
   }
 }

@@ -107,14 +107,13 @@ function summaryOf(run: ReportRun, rows: readonly PlannedConsumptionRow[]) {
     [['totalActualCost', 'totalActualMaterialCost'], 'money', 'actualCost'],
     ['totalPlannedScrapCost', 'money', 'plannedScrapCost'],
     ['totalActualScrapCost', 'money', 'actualScrapCost'],
+    ['netVarianceCost', 'money', 'costVariance'],
   )
-  const variance = sums.totalActualCost - sums.totalPlannedCost
   return {
     itemsEvaluated: active.length,
     ...sums,
     netScrapCostVariance: run.money(sums.totalActualScrapCost - sums.totalPlannedScrapCost),
-    netVarianceCost: run.money(variance),
-    overallVariancePercentage: shownPercent(variance, sums.totalPlannedCost),
+    overallVariancePercentage: shownPercent(sums.netVarianceCost, sums.totalPlannedCost),
     favorableCount: countOf('FAVORABLE'),
     unfavorableCount: countOf('UNFAVORABLE'),
     pendingCount: countOf('PENDING'),

@@ -1,7 +1,7 @@
 import { equal } from '../../db/sql.ts'
 import { findOneByOne } from '../../http/turns.ts'
 import { calculateProductProfitability, type ProductProfitabilityRow } from '../costing/profitability.ts'
-import { chosen } from './filters.ts'
+import { chosen, resolveYear } from './filters.ts'
 import { ORDER_DAY, ofCategory, productsMade } from './madeProducts.ts'
 import { within } from './orders.ts'
 import { buildRow, columnsOf, rowIfFound, shownPercent, totals } from './rows.ts'
@@ -67,7 +67,7 @@ export async function getProductProfitabilityAndMargin(run: ReportRun) {
   }
 }
 
-/** The products that the filters leave. The days of the report are known by now, so no year is asked for beside them. */
+/** The products that the filters leave. The year only says what they cost: the days of the report are known by now. */
 async function earnings(run: ReportRun): Promise<ProductProfitabilityRow[]> {
   const { companyId, filters, range } = run
   const { dateFrom, dateTo } = range
@@ -79,7 +79,7 @@ async function earnings(run: ReportRun): Promise<ProductProfitabilityRow[]> {
   const earned = await calculateProductProfitability(companyId, {
     productId: filters.productId ?? undefined,
     warehouseId: warehouse,
-    fiscalYearId: 'ALL',
+    fiscalYearId: resolveYear(companyId, filters.fiscalYearId)?.id ?? 'ALL',
     fromDate: dateFrom ?? undefined,
     toDate: dateTo ?? undefined,
   })

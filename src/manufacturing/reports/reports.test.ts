@@ -77,8 +77,8 @@ describe('a small bakery', () => {
         overallProgress: 50,
         totalPlannedCost: 264,
         totalActualCost: 210,
-        netVariance: -54,
-        variancePercentage: -20.45,
+        netVariance: -10,
+        variancePercentage: -3.79,
       },
       // 47 kg became bread.
       row: {
@@ -138,7 +138,7 @@ describe('a small bakery', () => {
       rows: 4,
     },
     planned_vs_actual_material_consumption: {
-      summary: { itemsEvaluated: 4, totalPlannedCost: 180, netVarianceCost: -36, pendingCount: 2 },
+      summary: { itemsEvaluated: 4, totalPlannedCost: 180, netVarianceCost: -6, pendingCount: 2 },
       row: { quantityVariance: -3, variancePercentage: -6, costVariance: -6, efficiencyStatus: 'FAVORABLE' },
       rows: 4,
     },

@@ -1,4 +1,4 @@
-import { round } from '../../../core/numbers.ts'
+import { numberOrZero, round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
@@ -13,6 +13,7 @@ import {
   type ProductionOrderFigures,
 } from '../costing/orderCosting.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
+import { netIssued } from '../orders/materials.ts'
 import type { BomItem, ProductionMaterialLine, ProductionOrder } from '../records.ts'
 import {
   chosen,
@@ -100,6 +101,12 @@ export class ReportRun {
   /** The same for reports that are wrong without any one of their orders. What cannot be costed is refused. */
   requireCosting(orderId: string): ProductionOrderFigures {
     return this.costing(orderId) ?? calculateProductionOrderCosting(this.companyId, orderId)
+  }
+
+  /** Whether an order still has materials that were issued to it, or anything was made. */
+  hasBegun(orderId: string): boolean {
+    const { order, issues } = this.#costingInputs.of(orderId) ?? {}
+    return numberOrZero(order?.produced_quantity) > 0 || (issues ?? []).some((line) => netIssued(line) > 0)
   }
 
   /** What the materials of an order have cost, by line; empty where that cannot be told. Reckoned at each call too. */

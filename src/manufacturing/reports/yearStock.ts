@@ -1,8 +1,23 @@
 import { db } from '../../db/connections.ts'
+import { and, equal } from '../../db/sql.ts'
 import { MOVE_DATE } from '../../db/stockDays.ts'
 import { foldStock, heldIn, readMoves, type StockQuantity, stockOfYear } from '../../stock/reading.ts'
-import { type NamedYear, resolveYear } from './filters.ts'
+import { chosen, type NamedYear, resolveYear } from './filters.ts'
 import type { ReportRun } from './run.ts'
+
+export interface Warehouse {
+  id: string
+  name: string
+}
+
+/** The warehouses in use, or the one of the filters if it is. */
+export function activeWarehouses({ companyId, filters }: ReportRun): Warehouse[] {
+  const { sql, params } = and(
+    { sql: 'company_id = ? AND is_active = 1', params: [companyId] },
+    equal('id', chosen(filters.warehouseId)),
+  )
+  return db.all<Warehouse>(`SELECT id, name FROM warehouses WHERE ${sql} ORDER BY name`, ...params)
+}
 
 type Holding = Pick<StockQuantity, 'product_id' | 'warehouse_id' | 'quantity'>
 

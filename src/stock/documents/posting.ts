@@ -57,8 +57,7 @@ function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, ma
   const { product_id: productId, base_quantity: quantity } = line
   const unitCost = baseUnitCost(line)
   if (bringsCost) {
-    const goods = { productId, quantity, unitCost, date: document.document_date }
-    bringInAtCost(ctx, { ...goods, cause: 'postDocument' })
+    bringInAtCost(ctx, { productId, quantity, unitCost, date: document.document_date })
   }
   trackLine(ctx, trackedBy(document), line)
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove

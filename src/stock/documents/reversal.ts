@@ -60,7 +60,7 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
 function averageOut(ctx: Ctx, { id, items }: WarehouseDocument, date: string): void {
   for (const [productId, lines] of Map.groupBy(items, ({ product_id }) => product_id)) {
     const goods = { quantity: sum(lines, 'base_quantity', 4), value: sum(lines, 'total_cost', 6) }
-    takeOutOfCost(ctx, { productId, ...goods, date, cause: 'reverseDocument', broughtBy: id })
+    takeOutOfCost(ctx, { productId, ...goods, date, broughtBy: id })
   }
 }
 

@@ -1,11 +1,9 @@
 import { companyToday } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, inList } from '../../db/sql.ts'
-import { getActiveFiscalYearRecord } from '../../ledger/fiscal/context.ts'
 import { setMadeCost } from '../cost.ts'
-import { stockOfYear } from '../reading.ts'
 import { billCosting } from './billCosting.ts'
-import { NOTHING } from './places.ts'
+import { isNothing } from './places.ts'
 import type { Product } from './products.ts'
 
 /**
@@ -43,16 +41,8 @@ function activeBills(companyId: string, products: readonly Product[]): Map<strin
   return new Map(bills.map((bill) => [bill.finished_product_id, bill.id]))
 }
 
-const isNothing = (amount: number): boolean => Math.abs(amount) <= NOTHING
-
-/** Years and warehouses that make up for each other leave nothing in all, and yet their shelves are not empty. */
-function isHeld({ company_id, id }: Product): boolean {
-  const held = stockOfYear(company_id, getActiveFiscalYearRecord(company_id), { productId: id })
-  return held.some(({ quantity }) => !isNothing(quantity))
-}
-
 function takeCost(product: Product, unitCost: number): void {
-  if (!(unitCost > 0) || isNothing(unitCost - product.cost_price) || isHeld(product)) return
+  if (!(unitCost > 0) || isNothing(unitCost - product.cost_price)) return
   const { company_id: companyId } = product
   const author = { companyId, clientLocalDate: companyToday(companyId) }
   Object.assign(

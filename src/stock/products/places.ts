@@ -21,6 +21,8 @@ export interface Place {
 /** Less than this is what is left over when fractions are added up. */
 export const NOTHING = 0.0001
 
+export const isNothing = (amount: number): boolean => Math.abs(amount) <= NOTHING
+
 /** The places of one product, the default warehouse first, or those of all, the assigned ones first. */
 export function placesOf(companyId: string, productId?: string): Place[] {
   const [owner, id] = productId ? ['product_id', productId] : ['company_id', companyId]
@@ -51,7 +53,7 @@ export function assignTo(warehouseId: string, companyId: string, productId: stri
 export function reassign(companyId: string, productId: string, warehouseIds: readonly unknown[]): void {
   const selected = new Set(warehouseIds.filter(Boolean).map((id) => ownWarehouse(companyId, id)))
   const left = placesOf(companyId, productId).filter(({ id }) => !selected.has(id))
-  const filled = left.find(({ kept }) => Math.abs(kept) > NOTHING)
+  const filled = left.find(({ kept }) => !isNothing(kept))
   if (filled) {
     throw new Refusal(
       `لا يمكن إلغاء تخصيص المستودع "${filled.name}" لوجود رصيد حالي (${round(filled.kept, 4)}) للمنتج فيه. يرجى نقل أو تسوية الرصيد أولاً.`,

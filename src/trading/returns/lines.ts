@@ -1,10 +1,14 @@
-import { numberOrZero, positiveOrZero, round } from '../../../core/numbers.ts'
+import { sum } from '../../../core/aggregates.ts'
+import { numberOrZero, positiveOrZero, round, safeDivide } from '../../../core/numbers.ts'
 import { lessPart } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
 import { unitName } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { isOnShelf } from '../../stock/cost.ts'
+import { isMadeHere } from '../../stock/products/madeCosts.ts'
 import { type Product, requireProduct } from '../../stock/products/products.ts'
+import { portionsOut } from '../invoices/portions.ts'
 import type { InvoiceAnswer } from '../invoices/reading.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
@@ -52,7 +56,7 @@ export function readLines(
       conversion_factor: returned.factor,
       base_quantity: returned.baseQuantity,
       // What a sale had cost stands beside its price; what a purchase had cost is its price.
-      unit_cost: product?.cost_price ?? 0,
+      unit_cost: product ? costBack(invoice, product) : 0,
       [side.rate]: amounts.recordedUnitRate,
       discount_rate: amounts.discountRate,
       discount_amount: amounts.lineDisc,
@@ -63,6 +67,18 @@ export function readLines(
     }
     return [{ row, gross: amounts.lineGross }]
   })
+}
+
+/**
+ * What a piece costs that a customer sends back: as much as the others. Where there are none, the cost of what is made here
+ * is that of its next ones, and the piece costs what it had cost when it left.
+ */
+function costBack(invoice: InvoiceAnswer, product: Product): number {
+  const { id, company_id, cost_price } = product
+  if (isOnShelf(product) || !isMadeHere(company_id, id)) return cost_price
+  const left = portionsOut(invoice).filter(({ productId }) => productId === id)
+  const value = sum(left, ({ quantity, unitCost }) => quantity * unitCost, 6)
+  return safeDivide(value, sum(left, 'quantity', 4), cost_price)
 }
 
 /** The invoiced line that a line takes back, if it names one. */

@@ -14,7 +14,7 @@ type Fields = Record<
 >
 
 const batchOf = (fields: Fields): Batch => ({
-  yieldQuantity: numberOrZero(fields['bom-yield-qty']) || 1,
+  yieldQuantity: numberOrZero(fields['bom-yield-qty']),
   labor: numberOrZero(fields['bom-labor-cost']),
   overhead: numberOrZero(fields['bom-overhead-cost']),
 })

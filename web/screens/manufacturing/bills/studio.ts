@@ -209,7 +209,7 @@ function readBill(fields: Fields, items: SentComponent[]) {
     name: fields['bom-name'].trim(),
     finished_product_id: fields['bom-prod'],
     version: fields['bom-version'].trim() || '1.0',
-    yield_quantity: numberOrZero(fields['bom-yield-qty']) || 1,
+    yield_quantity: numberOrZero(fields['bom-yield-qty']),
     output_unit: fields['bom-yield-unit'],
     labor_cost: numberOrZero(fields['bom-labor-cost']),
     overhead_cost: numberOrZero(fields['bom-overhead-cost']),
@@ -237,14 +237,15 @@ function refusalOf(bill: ReturnType<typeof readBill>): Failure | undefined {
   return bill.items.length === 0 ? refused('يجب إضافة مكون واحد على الأقل في قائمة المواد (BOM).') : undefined
 }
 
-/** The product has got its cost together with the bill; what stood in the way is said once that has been read. */
+/** Tells what has become of the cost of the product; what stood in the way is said once that has been read. */
 function tellSaved({ costSync }: WrittenBom, wasStored: boolean): void {
   const done = wasStored ? 'تم تحديث شجرة المنتج (BOM)' : 'تم إنشاء شجرة المنتج (BOM)'
   const cost = costSync?.synchronized
     ? ` — تمت مزامنة تكلفة المنتج بالمخازن إلى (${moneyText(costSync.newCost)})`
     : ''
-  showToast(`${done}${cost} بنجاح.`, 'success')
-  const warning = costSync?.synchronized && costSync.warning
+  const kept = costSync && !costSync.synchronized ? ` ${costSync.message}` : ''
+  showToast(`${done}${cost} بنجاح.${kept}`, 'success')
+  const warning = costSync && 'warning' in costSync && costSync.warning
   if (warning) setTimeout(() => showToast(`تنبيه تكاليف: ${warning}`, 'warning'), 1500)
 }
 

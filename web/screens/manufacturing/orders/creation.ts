@@ -76,6 +76,8 @@ async function openCreateProductionOrderModal(): Promise<void> {
       if (!fields.bom_id) return refusedAt('bom_id', 'يرجى اختيار شجرة المواد (BOM) للمنتج التام.')
       if (target_quantity <= 0)
         return refusedAt('target_quantity', 'الكمية المخطط إنتاجها يجب أن تكون أكبر من الصفر.')
+      if (fields.end_date && fields.end_date < fields.start_date)
+        return refusedAt('end_date', 'تاريخ الإتمام المستهدف لا يمكن أن يسبق تاريخ بدء التشغيل.')
       return callApi<ProductionOrderDetails>('POST', 'tenant/production-orders', {
         ...fields,
         target_quantity,

@@ -1,4 +1,5 @@
 /** How the description of a report becomes cards and a table. */
+import { getCurrency } from '../../../engines/index.ts'
 import { type Html, html, renderTable } from '../../../kit/index.ts'
 import { type Figure, toneOf, type Values } from './figures.ts'
 import type { View } from './views/view.ts'
@@ -12,12 +13,12 @@ export const renderSummaryKpis = ({ cards }: View, summary: Values): Html =>
   html`<div class="figures figures-row mfg-figures">${cards.map((figure) => card(figure, summary))}</div>`
 
 function card(figure: Figure, summary: Values): Html {
-  const { label, show, pill } = figure
+  const { label, show, pill, isMoney } = figure
   const tone = toneClass(figure, summary)
   const isJudged = figure.accent === 'cost' || figure.accent === 'profit'
   return html`<div class="figure-card">
-    <div class="figure-label" title="${label}">${label}</div>
-    <div class="figure-value ${tone}"><bdi>${show(summary)}</bdi></div>
+    <div class="figure-label">${label}</div>
+    <div class="figure-value ${tone}"><bdi>${show(summary)}${isMoney && `\u00a0${getCurrency()}`}</bdi></div>
     ${pill && html`<span class="badge ${isJudged && tone}"><bdi>${pill(summary)}</bdi></span>`}
   </div>`
 }
@@ -33,7 +34,7 @@ export const wholeTable = (
   { columns }: View,
   rows: readonly Values[],
 ): Html => html`<table class="table print-table mfg-table">
-  <thead><tr>${columns.map(({ label, look }) => html`<th class="${look}">${label}</th>`)}</tr></thead>
+  <thead><tr>${columns.map(({ label, look }) => html`<th class="${look}">${label.replace(' %', '\u00a0%')}</th>`)}</tr></thead>
   <tbody>${rows.map((values) => row(columns, values))}</tbody></table>`
 
 export function renderReportTable(place: Element, view: View, rows: readonly Values[]): void {

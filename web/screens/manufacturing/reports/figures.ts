@@ -21,6 +21,8 @@ export interface Figure {
   /** What a workbook holds, where that is not the value itself. */
   inSheet?(values: Values): unknown
   isCentredInSheet?: boolean
+  /** An amount of money. Only cards name its currency: in a table it would stand in every cell. */
+  isMoney?: boolean
   /** A colour, or what gives it: a cost is bad above zero, a profit below. */
   accent?: Tone | 'cost' | 'profit'
   /** A text below the figure of a card. */
@@ -56,7 +58,7 @@ export const count = (label: string, field: string, more?: More): Figure =>
   withMore({ label, field, look: 'num', show: (values) => String(values[field] ?? 0) }, more)
 
 export const money = (label: string, field: string, more?: More): Figure =>
-  withMore({ label, field, look: 'num', show: (values) => moneyOf(values[field]) }, more)
+  withMore({ label, field, look: 'num', isMoney: true, show: (values) => quantityOf(values[field]) }, more)
 
 export const percent = (label: string, field: string, more?: More): Figure =>
   withMore({ label, field, look: 'num', show: (values) => percentOf(values[field]) }, more)
@@ -103,7 +105,7 @@ export const pair = (label: string, planned: string, actual: string, accent: Ton
 
 /** What was planned, below what came of it. */
 export const plannedNote = (planned: unknown, more?: Html): Html =>
-  html`<small class="cell-note figure-words"><span>مخطط: <bdi>${moneyOf(planned)}</bdi>${more}</span></small>`
+  html`<small class="cell-note figure-words"><span>مخطط: <bdi>${quantityOf(planned)}</bdi>${more}</span></small>`
 
 /** The same in a column. */
 export const compared = (label: string, planned: string, actual: string, accent?: Tone): Figure => ({
@@ -111,7 +113,7 @@ export const compared = (label: string, planned: string, actual: string, accent?
   field: actual,
   accent,
   look: 'num',
-  show: (values) => html`<b>${moneyOf(values[actual])}</b>${plannedNote(values[planned])}`,
+  show: (values) => html`<b>${quantityOf(values[actual])}</b>${plannedNote(values[planned])}`,
 })
 
 /** Numbers side by side in one card, each in its colour. */

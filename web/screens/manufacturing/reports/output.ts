@@ -1,7 +1,7 @@
 /** The report that was received last, as a workbook and on paper. Whatever is on its way belongs to another one. */
 import type { CellObject, SheetData } from 'write-excel-file/universal'
 import { issuerName } from '../../../engines/company.ts'
-import { downloadFile, getLocalToday, openReportPreview } from '../../../engines/index.ts'
+import { downloadFile, getCurrency, getLocalToday, openReportPreview } from '../../../engines/index.ts'
 import { a4Document, html } from '../../../kit/index.ts'
 import { wholeTable } from './drawing.ts'
 import type { Values } from './figures.ts'
@@ -88,7 +88,7 @@ export async function printReport(): Promise<void> {
     landscape: true,
     css: CSS,
     body: html`<header class="head"><div class="print-company-name">${issuerName()}</div><h1>${title}</h1>
-        <p>نظام VUVIDAZUR AZE — تقارير التصنيع وتكاليف الإنتاج والربحية | تاريخ الطباعة: ${now()}</p></header>
+        <p>نظام VUVIDAZUR AZE — تقارير التصنيع وتكاليف الإنتاج والربحية | العملة: ${getCurrency()} | تاريخ الطباعة: ${now()}</p></header>
       ${calculationRule && html`<p class="rule"><b>قاعدة الاحتساب:</b> ${calculationRule}</p>`}
       ${isShown && wholeTable(VIEWS[reportKey], rows)}`,
   })

@@ -8,6 +8,7 @@ import { getReport, REPORTS } from '../../../../src/manufacturing/reports/regist
 import { openRun } from '../../../../src/manufacturing/reports/run.ts'
 import { COMPANY, ctxOf } from '../../../../tests/harness.ts'
 import { BAG, bill, FLOUR, order, stockUp } from '../../../../tests/workshop.ts'
+import { renderSummaryKpis } from './drawing.ts'
 import { money, percent, quantity, toneOf, type Values, variance } from './figures.ts'
 import { type ReportKey, VIEWS } from './views/index.ts'
 
@@ -79,8 +80,11 @@ it('writes figures as the company does, and colours them by what they mean', () 
   ]
   assert.deepEqual(
     written.map(({ show }) => show(values)),
-    ['-1,234.50\u00a0EGP', '0.00\u00a0EGP', '-1,234.50', '12.5%', '0%'],
+    ['-1,234.50', '0.00', '-1,234.50', '12.5%', '0%'],
   )
+  // Whatever is in the table has the currency of the cards above it.
+  const card = renderSummaryKpis({ title: '', cards: [money('', 'loss')], columns: [], sheet: [] }, values)
+  assert.match(String(card), /-1,234\.50\u00a0EGP/)
   const coloured = [variance('', 'cost', 'rate'), variance('', 'loss', 'rate'), money('', 'loss', 'profit')]
   assert.deepEqual(
     coloured.map((figure) => toneOf(figure, values)),

@@ -1,6 +1,6 @@
 /** The movement report on paper, as it was drawn last, to be signed. */
 import { getLocalToday, moneyText, openReportPreview } from '../../../engines/index.ts'
-import { numberText } from '../../../frame/index.ts'
+import { numberText, signedText } from '../../../frame/index.ts'
 import {
   a4Document,
   bidi,
@@ -83,8 +83,8 @@ function cards({ summary }: MovementReport) {
   const { transfers_in_quantity, transfers_out_quantity, adjustments_quantity, returns_quantity } = summary
   return [
     card('رصيد أول المدة', numberText(summary.opening_quantity), summary.opening_value),
-    card('إجمالي الوارد', `+${numberText(summary.inbound_quantity)}`, summary.inbound_value),
-    card('إجمالي المنصرف', `-${numberText(summary.outbound_quantity)}`, summary.outbound_value),
+    card('إجمالي الوارد', signedText('+', numberText(summary.inbound_quantity)), summary.inbound_value),
+    card('إجمالي المنصرف', signedText('-', numberText(summary.outbound_quantity)), summary.outbound_value),
     card(
       'التحويلات',
       `${numberText(transfers_in_quantity)} / ${numberText(transfers_out_quantity)}`,

@@ -2,7 +2,7 @@
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { badge, numberText, PRINT_TOOL, type Tone, toolButton } from '../../../frame/index.ts'
+import { badge, numberText, PRINT_TOOL, signedText, type Tone, toolButton } from '../../../frame/index.ts'
 import {
   type Answer,
   act,
@@ -109,12 +109,17 @@ function figures({ summary }: MovementReport): Html {
       <div class="figure-value ${look}">${figure}</div><div class="figure-note">${note}</div></div>`
   const pair = (figures: Record<string, number>) =>
     html`<div class="figure-pair">${Object.entries(figures).map(([name, figure]) => html`<span>${name}: <bdi>${numberText(figure)}</bdi></span>`)}</div>`
-  const amount = (value: number, sign = '') => html`<bdi>${sign}${moneyText(value)}</bdi>`
+  const amount = (value: number) => html`<bdi>${moneyText(value)}</bdi>`
+  const moved = (label: string, sign: '+' | '-', quantity: number, value: number) => {
+    const look = sign === '+' ? 'text-success' : 'text-danger'
+    const worth = html`<bdi>${signedText(sign, moneyText(value))}</bdi>`
+    return card(label, signedText(sign, numberText(quantity)), worth, quantity ? look : '')
+  }
   const { transfers_in_value, transfers_out_value, adjustments_value, returns_value } = summary
   return html`<div class="figures figures-row">
     ${card('رصيد أول المدة', numberText(summary.opening_quantity), amount(summary.opening_value))}
-    ${card('إجمالي الوارد', `+${numberText(summary.inbound_quantity)}`, amount(summary.inbound_value, '+'), 'text-success')}
-    ${card('إجمالي المنصرف', `-${numberText(summary.outbound_quantity)}`, amount(summary.outbound_value, '-'), 'text-danger')}
+    ${moved('إجمالي الوارد', '+', summary.inbound_quantity, summary.inbound_value)}
+    ${moved('إجمالي المنصرف', '-', summary.outbound_quantity, summary.outbound_value)}
     ${card(
       'التحويلات المخزنية',
       pair({ وارد: summary.transfers_in_quantity, صادر: summary.transfers_out_quantity }),

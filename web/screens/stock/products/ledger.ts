@@ -4,7 +4,7 @@ import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { getProductLedger } from '../../../../src/stock/moves/ledger.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { costText, formatShortDate, moneyText, openReportPreview } from '../../../engines/index.ts'
-import { badge, figureCard, type Tone } from '../../../frame/index.ts'
+import { badge, figureCard, signedText, type Tone } from '../../../frame/index.ts'
 import {
   a4Document,
   act,
@@ -178,8 +178,8 @@ function cards(ledger: Shown): Html {
   const { startDate, endDate } = ledger.asked
   return html`<div class="figures figures-row invoice-figures">
     ${figureCard(`رصيد أول المدة (قبل ${startDate})`, `${openingBalance}`, unitOf(ledger, 'وحدة'))}
-    ${figureCard('إجمالي الوارد خلال الفترة (+)', `+${totalIncoming}`, 'توريدات وإنتاج وتحويلات واردة', 'text-success')}
-    ${figureCard('إجمالي المنصرف خلال الفترة (-)', `-${totalOutgoing}`, 'مبيعات واستهلاك وتحويلات صادرة', 'text-danger')}
+    ${figureCard('إجمالي الوارد خلال الفترة (+)', signedText('+', totalIncoming), 'توريدات وإنتاج وتحويلات واردة', totalIncoming ? 'text-success' : '')}
+    ${figureCard('إجمالي المنصرف خلال الفترة (-)', signedText('-', totalOutgoing), 'مبيعات واستهلاك وتحويلات صادرة', totalOutgoing ? 'text-danger' : '')}
     ${figureCard(`رصيد نهاية الفترة (في ${endDate})`, `${closingBalance}`, `صافي التغير: ${netChange >= 0 ? '+' : ''}${netChange}`)}
   </div>`
 }
@@ -271,8 +271,8 @@ function ledgerPaper(ledger: Shown): string {
       </header>
       ${summaryCards([
         { label: 'رصيد أول المدة', value: summary.openingBalance },
-        { label: 'إجمالي الوارد (+)', value: `+${summary.totalIncoming}` },
-        { label: 'إجمالي المنصرف (-)', value: `-${summary.totalOutgoing}` },
+        { label: 'إجمالي الوارد (+)', value: signedText('+', summary.totalIncoming) },
+        { label: 'إجمالي المنصرف (-)', value: signedText('-', summary.totalOutgoing) },
         { label: 'رصيد نهاية المدة', value: summary.closingBalance },
       ])}
       <table class="print-table">

@@ -46,7 +46,7 @@ const orderVariance = (label: string): Figure =>
   money(label, 'varianceCost', {
     accent: 'cost',
     show: ({ varianceCost, variancePercentage }) =>
-      html`<b>${moneyOf(varianceCost)}</b><small class="cell-note">${percentOf(variancePercentage)}</small>`,
+      html`<b>${quantityOf(varianceCost)}</b><small class="cell-note">${percentOf(variancePercentage)}</small>`,
   })
 
 /** A part of the costs, below it what was planned, and how much of the whole it is. */
@@ -61,7 +61,7 @@ const part = (
   field: actual,
   look: 'num',
   accent,
-  show: (values) => html`<b>${moneyOf(values[actual])}</b>
+  show: (values) => html`<b>${quantityOf(values[actual])}</b>
     ${plannedNote(values[planned], html` (<bdi>${percentOf(values[share])}</bdi>)`)}`,
 })
 

@@ -1,0 +1,67 @@
+/** What is made here costs what its bill says while there is none of it, and what it has cost as soon as it comes back. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { insertRow } from '../src/db/rows.ts'
+import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
+import { generateFiscalYearPeriods } from '../src/ledger/fiscal/generation.ts'
+import { updateBom } from '../src/manufacturing/bills/maintenance.ts'
+import { issueMaterialsToProduction } from '../src/manufacturing/orders/issue.ts'
+import { releaseProductionOrder } from '../src/manufacturing/orders/lifecycle.ts'
+import { receiveFinishedGoods } from '../src/manufacturing/orders/receipt.ts'
+import { returnMaterialsFromProduction } from '../src/manufacturing/orders/returns.ts'
+import { getProduct } from '../src/stock/products/products.ts'
+import { createInvoice } from '../src/trading/invoices/creation.ts'
+import { voidInvoice } from '../src/trading/invoices/voiding.ts'
+import { createReturn } from '../src/trading/returns/creation.ts'
+import { SIDES } from '../src/trading/sides.ts'
+import { assertBooksAgree, assertStockAgrees } from './books.ts'
+import { COMPANY, ctxOf } from './harness.ts'
+import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, stockUp } from './workshop.ts'
+
+const ctx = ctxOf()
+generateFiscalYearPeriods(ctx, 'fy_2026')
+insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'مقهى النيل' })
+for (const product of [FLOUR, BAG]) stockUp(product, 100)
+
+const sell = () =>
+  createInvoice(ctx, SIDES.sales, {
+    ...{ customer_id: 'cust', warehouse_id: SHOP, invoice_date: '2026-03-02', auto_post: true },
+    items: [{ product_id: BREAD, quantity: 10, unit_price: 5 }],
+  })
+
+it('whatever has gone comes back at what it had cost', () => {
+  const recipe = bill()
+  const made = releaseProductionOrder(ctx, order(recipe, 10).id).id
+  issueMaterialsToProduction(ctx, made, {})
+  receiveFinishedGoods(ctx, made, { quantity: 10 })
+  const costs = (laborCost: number, after: string, expected: [number, number]) => {
+    const { stock_quantity, cost_price } = getProduct(COMPANY, BREAD) ?? {}
+    assert.deepEqual([stock_quantity, cost_price], expected, after)
+    updateBom(ctx, recipe, { laborCost })
+  }
+
+  const voided = sell()
+  costs(94, 'all are sold', [0, 2.1])
+  voidInvoice(ctx, SIDES.sales, voided.id, 'خطأ')
+  costs(194, 'their invoice is void', [10, 2.1])
+  const { id, lines } = sell()
+  costs(194, 'all are sold again', [0, 21.1])
+  createReturn(ctx, SIDES.sales, {
+    ...{ original_invoice_id: id, return_date: '2026-03-03', auto_post: true },
+    lines: [{ original_line_id: lines[0]?.id, loose_quantity: 4 }],
+  })
+  costs(294, 'four are sent back', [4, 2.1])
+
+  const items = [{ rawMaterialId: BREAD, quantity: 1 }]
+  const crumbs = bill({ finishedProductId: SALT, outputUnit: 'kg', yieldQuantity: 1, items })
+  const using = releaseProductionOrder(ctx, order(crumbs, 4, { sourceWarehouseId: SHOP }).id).id
+  issueMaterialsToProduction(ctx, using, {})
+  costs(294, 'all are used', [0, 31.1])
+  returnMaterialsFromProduction(ctx, using, { productId: BREAD, quantity: 3 })
+  costs(294, 'three are left over', [3, 2.1])
+
+  assertStockAgrees()
+  assertBooksAgree()
+  // What is made has gained nothing by lying there.
+  assert.equal(getAccountByCode(COMPANY, '5030')?.balance ?? 0, 0)
+})
