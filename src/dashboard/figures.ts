@@ -9,6 +9,7 @@ import { ofYear } from '../manufacturing/orders/atWork.ts'
 import { isLow, KEEPS_STOCK, LEAST_QUANTITY } from '../stock/products/lowStock.ts'
 import { atCostOf } from '../stock/yearCosts.ts'
 import { computeProductStockMapForFy } from '../stock/yearMaps.ts'
+import { spentIn } from '../trading/expenses.ts'
 import { total } from './amounts.ts'
 import { inState, once, where, type YearReader, yearReader } from './reader.ts'
 import { treasuryAccounts } from './treasury.ts'
@@ -34,7 +35,7 @@ export function fiscalFigures(companyId: string) {
   }
 }
 
-function tradeFigures({ one, count, sum, dated }: YearReader) {
+function tradeFigures({ companyId, one, count, sum, dated }: YearReader) {
   const sales = once(() =>
     one<{ count: number; revenue: number; unpaid: number }>(
       `COUNT(*) AS count, TOTAL(total_amount) FILTER (WHERE ${inState(...BOOKED_INVOICE).sql}) AS revenue,
@@ -48,7 +49,7 @@ function tradeFigures({ one, count, sum, dated }: YearReader) {
     revenue: () => sales().revenue,
     unpaidInvoices: () => sales().unpaid,
     purchaseInvoices: () => count('purchase_invoices', dated('invoice_date')),
-    expenses: () => sum('amount', 'expenses', dated('date')),
+    expenses: () => sum('amount', 'expenses', spentIn(companyId), dated('date')),
   }
 }
 

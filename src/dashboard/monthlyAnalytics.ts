@@ -2,9 +2,10 @@ import { sum } from '../../core/aggregates.ts'
 import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
 import { addMonths, MONTH_NAMES } from '../../core/months.ts'
 import { contains } from '../ledger/fiscal/ranges.ts'
+import { spentIn } from '../trading/expenses.ts'
 import { toDecimals, total } from './amounts.ts'
 import { chartWindow } from './chartWindow.ts'
-import { inState, where, type YearReader, yearReader } from './reader.ts'
+import { inState, type YearReader, yearReader } from './reader.ts'
 
 /** The chart has its own spelling of April. */
 const MONTHS = MONTH_NAMES.with(3, 'أبريل')
@@ -93,18 +94,18 @@ export function getMonthlyBusinessAnalytics(
   }
 }
 
-const INVOICE = { date: 'invoice_date', amount: 'total_amount', counted: inState(...BOOKED_INVOICE) }
+const INVOICE = { date: 'invoice_date', amount: 'total_amount', counted: () => inState(...BOOKED_INVOICE) }
 const SOURCES = {
   sales_invoices: INVOICE,
   purchase_invoices: INVOICE,
-  expenses: { date: 'date', amount: 'amount', counted: where('TRUE') },
+  expenses: { date: 'date', amount: 'amount', counted: spentIn },
 }
 
-function byDay({ all }: YearReader, table: keyof typeof SOURCES, from: string, to: string): Day[] {
+function byDay({ companyId, all }: YearReader, table: keyof typeof SOURCES, from: string, to: string): Day[] {
   const { date, amount, counted } = SOURCES[table]
   const span = { sql: `${date} >= ? AND ${date} < ?`, params: [from, addMonths(to, 1)] }
   const columns = `${date} AS date, COUNT(*) AS count, TOTAL(${amount}) AS total`
-  return all<Day>(columns, table, [span, counted], `GROUP BY ${date}`)
+  return all<Day>(columns, table, [span, counted(companyId)], `GROUP BY ${date}`)
 }
 
 function inYear(reader: YearReader, days: readonly Day[]): Day[] {

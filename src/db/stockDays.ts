@@ -99,7 +99,7 @@ const MOVED = `CASE sm.type ${Object.entries(DIRECTIONS)
   .join(' ')} ELSE 0 END * sm.quantity`
 
 /** An amount as `round` gives it: halves up, and the nudge lifts what is kept a little below its half. */
-const ROUNDED = (amount: string, scale: string): string =>
+export const ROUNDED = (amount: string, scale: string): string =>
   `CAST((${amount} + 2.220446049250313e-16) * ${scale} + 0.5 AS INTEGER) / (${scale} * 1.0)`
 
 /** How many of its smallest units make one of the currency of a company, as far as it has said so. */

@@ -3,7 +3,9 @@ import type { Side } from '../../core/statements.ts'
 import { db } from '../db/connections.ts'
 import { findOneByOne } from '../http/turns.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
-import { COST_IN_YEAR } from '../stock/yearCosts.ts'
+import { agreementOf } from '../stock/agreement.ts'
+import { owedWithoutParty } from '../trading/parties.ts'
+import { SIDES, type TradeSide } from '../trading/sides.ts'
 import { compareControl, onSide } from './amounts.ts'
 import { sumByCode, sumLines } from './journal.ts'
 import type { ReconciliationAudit, UnbalancedEntry } from './types.ts'
@@ -17,24 +19,25 @@ export async function reconciliationAudit(companyId: string, decimals: number): 
   const accounts = readAccounts(companyId)
   const movements = sumLines(companyId, {})
   const control = (prefix: string, side: Side) =>
-    round(
-      onSide(
-        side,
-        sumByCode(accounts, movements, (code) => code.startsWith(prefix)),
-      ),
-      decimals,
+    onSide(
+      side,
+      sumByCode(accounts, movements, (code) => code.startsWith(prefix)),
     )
-  const compare = (glControlBalance: number, books: Books) => {
-    const total = round(books.total, decimals)
-    return { ...compareControl(glControlBalance, total, decimals), glControlBalance, total }
-  }
+  const compare = (booked: number, total: number) => ({
+    ...compareControl(booked, total, decimals),
+    glControlBalance: round(booked, decimals),
+  })
 
-  const customers = booksOf('customers', companyId)
-  const suppliers = booksOf('suppliers', companyId)
-  const products = goodsOf(companyId)
-  const { total: owedByCustomers, ...ofCustomers } = compare(control('122', 'DEBIT'), customers)
-  const { total: owedToSuppliers, ...ofSuppliers } = compare(control('231', 'CREDIT'), suppliers)
-  const { total: operationalValuation, ...ofStock } = compare(control('123', 'DEBIT'), products)
+  const customers = booksOf(companyId, SIDES.sales)
+  const suppliers = booksOf(companyId, SIDES.purchases)
+  const ofCustomers = compare(control('122', 'DEBIT'), customers.total)
+  const ofSuppliers = compare(control('231', 'CREDIT'), suppliers.total)
+  const inventory = control('123', 'DEBIT')
+  const { worth, agrees } = agreementOf({ companyId }, inventory)
+  const ofStock = {
+    ...compare(inventory, worth),
+    status: agrees ? ('RECONCILED' as const) : ('DISCREPANCY' as const),
+  }
   return {
     isReconciled:
       unbalancedEntries.length === 0 &&
@@ -43,44 +46,37 @@ export async function reconciliationAudit(companyId: string, decimals: number): 
     unbalancedEntries,
     customerReconciliation: {
       ...ofCustomers,
-      subsidiaryTotal: owedByCustomers,
+      subsidiaryTotal: round(customers.total, decimals),
       customerCount: customers.count,
     },
     supplierReconciliation: {
       ...ofSuppliers,
-      subsidiaryTotal: owedToSuppliers,
+      subsidiaryTotal: round(suppliers.total, decimals),
       supplierCount: suppliers.count,
     },
     inventoryReconciliation: {
       ...ofStock,
-      operationalValuation,
-      productCount: products.count,
+      operationalValuation: round(worth, decimals),
+      productCount: productsInUse(companyId),
       note: 'Operational movements must not affect financial Trial Balance unless posted via journal entries.',
     },
   }
 }
 
-interface Books {
-  total: number
-  count: number
-}
-
-const booksOf = (table: 'customers' | 'suppliers', companyId: string) =>
-  db.get<Books>(
-    `SELECT TOTAL(balance) AS total, COUNT(*) AS count FROM ${table} WHERE company_id = ?`,
-    companyId,
-  ) as Books
-
-/** What all years have left of the products in use, at what these cost in each of them. */
-const goodsOf = (companyId: string): Books =>
-  db.get<Books>(
-    `SELECT (SELECT TOTAL(held_in_year * ${COST_IN_YEAR('product', 'stock.fiscal_year_id')})
-         FROM stock_days stock JOIN products product ON product.id = product_id AND product.is_active = 1
-         WHERE stock.company_id = own.id AND is_latest) AS total,
-       (SELECT COUNT(*) FROM products WHERE company_id = own.id AND is_active = 1) AS count
-     FROM companies own WHERE id = ?`,
+/** What parties owe or are owed, and how many there are; without a party it stands on an account that is none's. */
+function booksOf(companyId: string, side: TradeSide): { total: number; count: number } {
+  const { total, count } = db.get<{ total: number; count: number }>(
+    `SELECT TOTAL(balance) AS total, COUNT(*) AS count FROM ${side.parties} WHERE company_id = ?`,
     companyId,
   ) ?? { total: 0, count: 0 }
+  return { total: total + owedWithoutParty(companyId, side), count }
+}
+
+const productsInUse = (companyId: string): number =>
+  db.get<{ count: number }>(
+    'SELECT COUNT(*) AS count FROM products WHERE company_id = ? AND is_active = 1',
+    companyId,
+  )?.count ?? 0
 
 /** So many lines are added up at once. */
 const LINES = 5000

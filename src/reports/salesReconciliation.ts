@@ -8,9 +8,11 @@ import { LongList } from '../db/longList.ts'
 import { inList, type SqlClause } from '../db/sql.ts'
 import { totalsOf } from '../http/turns.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
+import { owedWithoutParty } from '../trading/parties.ts'
+import { SIDES } from '../trading/sides.ts'
 import { compareControl, netDebit, onSide, plainAmount } from './amounts.ts'
 import { sumByCode, sumLines } from './journal.ts'
-import type { Comparison, SalesReport } from './types.ts'
+import type { ComparedPair, SalesReport } from './types.ts'
 
 /** Returns and allowed discounts have accounts of their own among those of the sales. */
 const REVENUE = /^411(?!00[12]$)/
@@ -37,7 +39,7 @@ export async function reconcileSales(
   const accounts = readAccounts(companyId)
   const ever = sumLines(companyId, {})
   const glControlBalance = rounded(netDebit(sumByCode(accounts, ever, (code) => code.startsWith('122'))))
-  const subsidiaryTotal = sum(customers, 'balance', decimals)
+  const subsidiaryTotal = rounded(sum(customers, 'balance', 4) + owedWithoutParty(companyId, SIDES.sales))
   const control = compareControl(glControlBalance, subsidiaryTotal, decimals)
 
   const invoiced = await totalsOf(bookedInvoices(companyId, from, to))
@@ -66,7 +68,7 @@ export async function reconcileSales(
     creditTakenBack(companyId, from, to)
   const invoicedTax = rounded(invoiced.tax)
   const tax = agreeing([
-    compareControl(
+    comparePair(
       rounded(vatOfSales + pastDocuments),
       rounded(invoicedTax - taxOfReturns(companyId, from, to)),
       decimals,
@@ -95,12 +97,18 @@ export async function reconcileSales(
 }
 
 /** Documents have been booked in several ways; the ledger agrees if it holds any of them. */
-const comparisons = (ledger: readonly number[], books: readonly number[], decimals: number): Comparison[] =>
-  ledger.flatMap((booked) => books.map((documented) => compareControl(booked, documented, decimals)))
+const comparisons = (ledger: readonly number[], books: readonly number[], decimals: number): ComparedPair[] =>
+  ledger.flatMap((booked) => books.map((documented) => comparePair(booked, documented, decimals)))
+
+const comparePair = (comparedLedger: number, comparedDocuments: number, decimals: number): ComparedPair => ({
+  ...compareControl(comparedLedger, comparedDocuments, decimals),
+  comparedLedger,
+  comparedDocuments,
+})
 
 /** The comparison that agrees. Where none does, the first says by how much. */
-const agreeing = (all: readonly Comparison[]): Comparison =>
-  all.find(({ status }) => status === 'RECONCILED') ?? (all[0] as Comparison)
+const agreeing = (all: readonly ComparedPair[]): ComparedPair =>
+  all.find(({ status }) => status === 'RECONCILED') ?? (all[0] as ComparedPair)
 
 interface BookedInvoice {
   net: number

@@ -91,6 +91,9 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
     [0, 0, 0],
   )
   assert.equal(reconciliation.isReconciled, true)
+  // What is shown as compared is what has been compared.
+  for (const pair of [reconciliation.revenueReconciliation, reconciliation.taxReconciliation])
+    assert.equal(pair.comparedLedger, pair.comparedDocuments)
   const { glVatMovement, invoicedTax } = reconciliation.taxReconciliation
   assert.ok(glVatMovement < invoicedTax, 'What came back has taken its tax along.')
   assert.deepEqual(

@@ -17,6 +17,7 @@ import {
 import { accountMovements } from '../ledger/journal/days.ts'
 import { dated, type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
+import { spentIn } from '../trading/expenses.ts'
 import { SIDES, type TradeSide } from '../trading/sides.ts'
 import { netDebit } from './amounts.ts'
 import { withReversals } from './journal.ts'
@@ -88,7 +89,7 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
   }
   const found = [
     ...flows('type', 'erp_payments', equal('status', 'POSTED')),
-    ...flows("'EXPENSE'", 'expenses'),
+    ...flows("'EXPENSE'", 'expenses', spentIn(companyId)),
   ]
   const flowOf = (kind: string) => found.find((flow) => flow.kind === kind) ?? { total: 0, count: 0 }
   const receipts = flowOf('CUSTOMER_RECEIPT')
@@ -174,6 +175,7 @@ export function getProjectProfitability(companyId: string, projectId: string) {
   const spent = and(
     ofCompany(companyId),
     { sql: 'project_id = ?', params: [project.id] },
+    spentIn(companyId),
     buildDateColumnFyClause(year, 'date'),
   )
   const expenses = db.all<{ amount: number }>(

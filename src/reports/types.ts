@@ -226,6 +226,12 @@ export interface Comparison {
   difference: number
 }
 
+/** A comparison for which several figures come into question, with the two that it is about. */
+export interface ComparedPair extends Comparison {
+  comparedLedger: number
+  comparedDocuments: number
+}
+
 export interface SalesReport {
   company: Company
   filters: Omit<SalesFilters, 'dateFrom' | 'dateTo'> & { dateFrom: string; dateTo: string }
@@ -246,8 +252,8 @@ export interface SalesReport {
   reconciliation: {
     isReconciled: boolean
     customerControl: Comparison & { glControlBalance: number; subsidiaryTotal: number; message: string }
-    revenueReconciliation: Comparison & { glRevenueMovement: number; invoicedNetRevenue: number }
-    taxReconciliation: Comparison & { glVatMovement: number; invoicedTax: number }
+    revenueReconciliation: ComparedPair & { glRevenueMovement: number; invoicedNetRevenue: number }
+    taxReconciliation: ComparedPair & { glVatMovement: number; invoicedTax: number }
   }
   customers: SalesCustomer[]
   invoices: SalesInvoice[]

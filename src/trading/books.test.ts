@@ -1,17 +1,28 @@
 /** Whatever is traded, in whatever order: party, account and ledger agree, and so does the stock with its moves. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
+import { sum } from '../../core/aggregates.ts'
 import { assertBooksAgree } from '../../tests/books.ts'
+import { TODAY } from '../../tests/company.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { pick, random } from '../../tests/random.ts'
 import { getCompanyLocalizationConfig } from '../company/localization.ts'
 import { settings } from '../company/settings.ts'
+import { fiscalFigures } from '../dashboard/figures.ts'
+import { getMonthlyBusinessAnalytics } from '../dashboard/monthlyAnalytics.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { reverseJournalEntry } from '../ledger/journal/posting.ts'
+import { calculateProductProfitability } from '../manufacturing/costing/profitability.ts'
+import { reconciliationAudit } from '../reports/reconciliationAudit.ts'
+import { getCashFlowStatement } from '../reports/summaries.ts'
+import { agreementOf } from '../stock/agreement.ts'
+import { getWarehouseMovementReport } from '../stock/moves/movementReport.ts'
 import { createStockMove } from '../stock/moves/recording.ts'
 import { foldStock, readMoves } from '../stock/reading.ts'
+import { createExpense, expenseList } from './expenses.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
 import { postInvoice } from './invoices/posting.ts'
@@ -152,15 +163,29 @@ const ACTS: readonly Act[] = [
   ],
   ['a voucher', (side) => createPayment(ctx, randomPayment(side))],
   ['the void of a voucher', () => onAny('erp_payments', ['POSTED'], (id) => voidPayment(ctx, id, ''))],
+  ['an expense', () => createExpense(ctx, { amount: (1 + random(90_000)) / 100, date: TODAY })],
+  ['an expense taken back, or that taken back again', () => takeBack(pick(expenseList(COMPANY).all())?.id)],
 ]
+
+/** The entry of an expense, or the reversal of its reversal. */
+function takeBack(expenseId: string): void {
+  const entry = db.get<{ id: string }>(
+    `WITH RECURSIVE own (id, status) AS (
+       SELECT id, status FROM journal_entries WHERE reference_id = ?
+       UNION ALL SELECT je.id, je.status FROM own JOIN journal_entries je ON je.reference_id = own.id)
+     SELECT id FROM own WHERE status = 'POSTED'`,
+    expenseId,
+  )
+  reverseJournalEntry(ctx, entry?.id ?? '')
+}
 
 /** How everything is undone, in an order in which nothing stands in the way. */
 const UNDOING: readonly [table: string, states: string[], undo: (id: string) => unknown][] = [
   ['erp_payments', ['POSTED'], (id) => voidPayment(ctx, id, '')],
   ['sales_returns', ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, SIDES.sales, id, '')],
   ['purchase_returns', ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, SIDES.purchases, id, '')],
-  ['sales_invoices', ['POSTED', 'PAID'], (id) => voidInvoice(ctx, SIDES.sales, id, '')],
-  ['purchase_invoices', ['POSTED', 'PAID'], (id) => voidInvoice(ctx, SIDES.purchases, id, '')],
+  ['sales_invoices', ['DRAFT', 'POSTED', 'PAID'], (id) => voidInvoice(ctx, SIDES.sales, id, '')],
+  ['purchase_invoices', ['DRAFT', 'POSTED', 'PAID'], (id) => voidInvoice(ctx, SIDES.purchases, id, '')],
 ]
 
 function assertStockAgrees(after: string): void {
@@ -190,6 +215,96 @@ function assertCostsAgree(after: string): void {
   assert.deepEqual(wrong, [], `After ${after}`)
 }
 
+/**
+ * What is left to be paid of all invoices of a party, less the money that waits on his account, is what the ledger says of
+ * him. What returns have credited beyond an invoice waits there as well.
+ */
+function assertDemandsAgree(after: string): void {
+  for (const { name, parties, partyId, invoices, returns } of Object.values(SIDES)) {
+    const onSide = name === 'sales' ? 1 : -1
+    const wrong = db.all(
+      `WITH invoice AS (
+         SELECT ${partyId} AS party, remaining_amount AS demanded, total_amount AS total,
+           (SELECT TOTAL(paid.amount) FROM voucher_allocations paid JOIN erp_payments payment ON payment.id = voucher_id
+            WHERE paid.invoice_id = invoice.id AND payment.status = 'POSTED') AS paid,
+           (SELECT TOTAL(total_amount - IIF(refund_method = 'CASH', refund_amount, 0)) FROM ${returns.table}
+            WHERE original_invoice_id = invoice.id AND status = 'POSTED') AS credited
+         FROM ${invoices.table} invoice WHERE status IN ('POSTED', 'PAID')),
+       party AS (
+         SELECT party.id, (SELECT TOTAL(debit - credit) * ${onSide} FROM journal_lines line
+             WHERE line.account_id = party.account_id) AS balance,
+           (SELECT TOTAL(credit - debit) * ${onSide} FROM erp_payments payment
+              JOIN journal_lines line ON line.entry_id = payment.journal_entry_id
+            WHERE line.account_id = party.account_id AND payment.status = 'POSTED' AND return_id IS NULL) AS received
+         FROM ${parties} party)
+       SELECT party.*, TOTAL(demanded) AS demanded, TOTAL(paid) AS paid
+       FROM party LEFT JOIN invoice ON invoice.party = party.id GROUP BY party.id
+       HAVING ABS(balance - (TOTAL(demanded) - TOTAL(MAX(0, paid + credited - total)) - (received - TOTAL(paid)))) > 0.00001`,
+    )
+    assert.deepEqual(wrong, [], `After ${after}`)
+  }
+}
+
+/** What has been spent is the same in the register, in the figures of the start screen and in the ledger. */
+function assertExpensesAgree(after: string): void {
+  const spent = expenseList(COMPANY)
+    .all()
+    .filter(({ status }) => status === 'POSTED')
+  const booked = db.get<{ amount: number }>(
+    `SELECT TOTAL(debit - credit) AS amount FROM journal_lines line JOIN accounts ON accounts.id = account_id
+     WHERE type = 'EXPENSE' AND code LIKE '32%'`,
+  )?.amount
+  const { months } = getMonthlyBusinessAnalytics(COMPANY, 'fy', TODAY)
+  const everywhere = [
+    sum(spent, 'amount'),
+    fiscalFigures(COMPANY).expenses(),
+    months.find(({ key }) => TODAY.startsWith(key))?.expenses,
+    getCashFlowStatement(COMPANY).operatingExpenses,
+  ]
+  for (const amount of everywhere)
+    assert.ok(
+      Math.abs((amount ?? 0) - (booked ?? 0)) < 0.001,
+      `After ${after}: ${everywhere}, and not ${booked}`,
+    )
+}
+
+function assertShelvesAgree(after: string): void {
+  const booked = db.get<{ worth: number }>(
+    `SELECT TOTAL(debit - credit) AS worth FROM journal_lines JOIN accounts ON accounts.id = account_id
+     WHERE code LIKE '123%'`,
+  )?.worth
+  const { worth, agrees } = agreementOf({ companyId: COMPANY }, booked ?? 0)
+  assert.ok(agrees, `After ${after} goods for ${worth} are booked as ${booked}`)
+}
+
+/** Whoever looks for differences finds none, also where fractions wait to be booked. */
+async function assertReportsAgree(): Promise<void> {
+  const { inventoryReconciliation, customerReconciliation, supplierReconciliation } =
+    await reconciliationAudit(COMPANY, getCompanyLocalizationConfig(COMPANY).decimals)
+  const found = [inventoryReconciliation, customerReconciliation, supplierReconciliation]
+  assert.deepEqual(
+    found.map(({ status }) => status),
+    ['RECONCILED', 'RECONCILED', 'RECONCILED'],
+  )
+  assert.equal((await getWarehouseMovementReport(COMPANY, {})).reconciliation.is_reconciled, true)
+}
+
+/** Sales of products and of all else are what the ledger has of them, without the tax and what came back. */
+async function assertEarningsAgree(): Promise<void> {
+  const net = 'TOTAL(line.total_amount - line.tax_amount)'
+  const { others = 0, booked = 0 } =
+    db.get<{ others: number; booked: number }>(
+      `SELECT (SELECT ${net} FROM sales_invoice_lines line JOIN sales_invoices invoice ON invoice.id = invoice_id
+           WHERE product_id IS NULL AND status IN ('POSTED', 'PAID'))
+         - (SELECT ${net} FROM sales_return_lines line JOIN sales_returns returned ON returned.id = return_id
+           WHERE product_id IS NULL AND status = 'POSTED') AS others,
+         (SELECT TOTAL(credit - debit) FROM journal_lines JOIN accounts ON accounts.id = account_id
+           WHERE code LIKE '411%') AS booked`,
+    ) ?? {}
+  const products = sum(await calculateProductProfitability(COMPANY), 'netRevenue', 4)
+  assert.ok(Math.abs(products + others - booked) < 0.001, `${products} + ${others} is not ${booked}`)
+}
+
 /** Does many of these acts, and looks at the books after each. */
 function trade(acts: readonly Act[]): void {
   const done = new Map<string, number>()
@@ -207,18 +322,25 @@ function trade(acts: readonly Act[]): void {
     assertBooksAgree(what)
     assertStockAgrees(what)
     assertCostsAgree(what)
+    assertDemandsAgree(what)
+    assertExpensesAgree(what)
+    // What is only counted is not booked.
+    if (acts === ACTS) assertShelvesAgree(what)
   }
   for (const [name] of acts) assert.ok((done.get(name) ?? 0) > STEPS / 40, `Hardly ever ${name}`)
 }
 
-for (const decimals of ['2', '3', '0']) {
-  it(`keeps books and stock in agreement with ${decimals} decimals, and ends at nothing`, () => {
+for (const decimals of ['2', '3', '1', '0']) {
+  it(`keeps books and stock in agreement with ${decimals} decimals, and ends at nothing`, async () => {
     settings.write(COMPANY, 'number_decimal_places', decimals, 'general')
     trade(ACTS)
+    await assertEarningsAgree()
+    await assertReportsAgree()
 
     // Goods that were returned may have been sold again, and come back only later.
     settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
     for (const [table, states, undo] of UNDOING) for (const id of documents(table, ...states)) undo(id)
+    for (const { status, id } of expenseList(COMPANY).all()) if (status === 'POSTED') takeBack(id)
     settings.write(COMPANY, 'allow_negative_stock', 'false', 'inventory')
     assertBooksAgree('undoing everything')
     const left = `SELECT id, balance AS left FROM accounts UNION ALL SELECT id, balance FROM customers

@@ -1,7 +1,7 @@
 import { tolerances } from '../../core/invoice.ts'
 import { round } from '../../core/numbers.ts'
 import { InternalApproval } from '../access/approval.ts'
-import { getCompanyLocalizationConfig } from '../company/localization.ts'
+import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -87,7 +87,8 @@ export function writeDocumentEntry(ctx: Ctx, entry: DocumentEntry): { entryId: s
 
 /** The lines that are written. What rounding has left between the sides is put on one of them; more is refused. */
 function balancedLines(companyId: string, entry: DocumentEntry): DocumentLine[] {
-  const { decimals } = getCompanyLocalizationConfig(companyId)
+  // Costs have more decimals than a company may count in.
+  const decimals = bookDecimals(companyId)
   const { rounding, balance } = tolerances(decimals)
   const written = entry.lines.filter(({ debit, credit, always }) => debit || credit || always)
   const total = (side: 'debit' | 'credit') =>

@@ -6,7 +6,7 @@ import { db } from '../db/connections.ts'
 import { LongList } from '../db/longList.ts'
 import { findOwned, requireOwned } from '../db/owned.ts'
 import { insertRow } from '../db/rows.ts'
-import { and } from '../db/sql.ts'
+import { and, type SqlClause } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { businessDate } from '../http/dates.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -28,6 +28,8 @@ export interface Expense {
   description: string
   project_id: string | null
   created_at: string
+  /** Cancelled once its entry has been reversed in the journal, which is the only way to take it back. */
+  status: 'POSTED' | 'CANCELLED'
 }
 
 /** Where expenses are booked: the first row of which a word is found in the category counts. */
@@ -41,6 +43,21 @@ const ACCOUNTS: readonly (readonly [words: readonly string[], code: string, name
   [[''], '320000', 'مصروفات عمومية وإدارية متنوعة'],
 ]
 
+/** Those that have been taken back. Whoever has reversed the reversal as well has left an expense as it was. */
+const TAKEN_BACK = `WITH RECURSIVE reversed (id, entry_id, times) AS (
+    SELECT reference_id, reversal_entry_id, 1 FROM journal_entries
+    WHERE reversal_entry_id > '' AND +company_id = ? AND reference_type = 'EXPENSE' AND reference_id > ''
+    UNION ALL
+    SELECT reversed.id, reversal_entry_id, times + 1
+    FROM reversed JOIN journal_entries je ON je.id = entry_id WHERE reversal_entry_id > '')
+  SELECT id FROM reversed GROUP BY id HAVING MAX(times) % 2`
+
+/** The condition on \`expenses\` for what has been spent. */
+export const spentIn = (companyId: string): SqlClause => ({
+  sql: `expenses.id NOT IN (${TAKEN_BACK})`,
+  params: [companyId],
+})
+
 /** The expenses of the year that the company works in, the latest first. */
 export const expenseList = (companyId: string): LongList<Expense> =>
   new LongList({
@@ -52,7 +69,9 @@ export const expenseList = (companyId: string): LongList<Expense> =>
     ),
     read: ({ sql, params }) =>
       db.all<Expense>(
-        `SELECT * FROM expenses WHERE ${sql} ORDER BY date DESC, created_at DESC, rowid DESC`,
+        `SELECT *, IIF(id IN (${TAKEN_BACK}), 'CANCELLED', 'POSTED') AS status FROM expenses WHERE ${sql}
+         ORDER BY date DESC, created_at DESC, rowid DESC`,
+        companyId,
         ...params,
       ),
   })
@@ -100,7 +119,7 @@ export function createExpense(ctx: Ctx, data: Data): Expense {
       ...{ action: 'CREATE_EXPENSE', module: 'ACCOUNTING', entityType: 'Expense', entityId: expense.id },
       newValues: { ...expense, expense_number: number },
     })
-    return findOwned('expenses', companyId, expense.id) as Expense
+    return { ...findOwned<Expense>('expenses', companyId, expense.id), status: 'POSTED' } as Expense
   })
 }
 

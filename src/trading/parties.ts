@@ -5,6 +5,7 @@ import { type Account, getAccount, getAccountByCode, getOrCreateAccount } from '
 import { ensureAccount } from '../ledger/chart/guaranteed.ts'
 import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
 import { paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
+import { accountMovements } from '../ledger/journal/days.ts'
 import type { TradeSide } from './sides.ts'
 
 /** The customer or supplier of a document, as it is stored. */
@@ -55,6 +56,21 @@ export function partyAccount(
   const own =
     holder && (getAccount(companyId, holder.account_id) ?? ensureLinkedAccount(companyId, party, holder.id))
   return own ?? firstAccount(companyId, partyAccounts, () => ensureAccount(companyId, partyAccounts[0]))
+}
+
+/** What stands on the account for everybody without his own: what nobody in particular owes, or is owed. */
+export function owedWithoutParty(
+  companyId: string,
+  { name, parties, partyAccounts }: Pick<TradeSide, 'name' | 'parties' | 'partyAccounts'>,
+): number {
+  const account = partyAccounts.map((code) => getAccountByCode(companyId, code)).find(Boolean)
+  // In old files it may be that of a party.
+  if (!account || db.get(`SELECT 1 FROM ${parties} WHERE account_id = ?`, account.id)) return 0
+  const { debit, credit } = accountMovements(companyId, { accountIds: [account.id] }).get(account.id) ?? {
+    debit: 0,
+    credit: 0,
+  }
+  return name === 'sales' ? debit - credit : credit - debit
 }
 
 /** The account with the first of these codes that the chart has, else the one that is made. */

@@ -231,3 +231,45 @@ describe('old rows of the audit log', () => {
     assert.equal(warn.mock.calls[0]?.arguments[0], '[Migration 064] Warning during audit_logs backfill:')
   })
 })
+
+it('what came back of an invoice on account is no longer asked for', () => {
+  const company_id = COMPANY
+  insertRow('accounts', { id: 'till', company_id, code: '121900', name_ar: 'الخزينة', type: 'ASSET' })
+  insertRow('erp_payments', {
+    ...{ id: 'refund', company_id, voucher_number: 'PAY-1', type: 'SUPPLIER_PAYMENT', party_name: '' },
+    ...{ account_id: 'till', amount: 30 },
+  })
+  const cases: [id: string, paid: number, returned: object, expected: [remaining: number, status: string]][] =
+    [
+      ['whole', 0, { total_amount: 100 }, [0, 'POSTED']],
+      ['part', 0, { total_amount: 30.1 }, [69.9, 'POSTED']],
+      ['rest', 60, { total_amount: 40 }, [0, 'PAID']],
+      ['refunded', 0, { total_amount: 30, payment_voucher_id: 'refund' }, [100, 'POSTED']],
+      ['cancelled', 0, { total_amount: 100, status: 'CANCELLED' }, [100, 'POSTED']],
+    ]
+  for (const side of ['sales', 'purchase']) {
+    for (const [id, paid_amount, returned] of cases) {
+      insertRow(`${side}_invoices`, {
+        ...{ id, company_id, invoice_number: `N-${id}`, status: 'POSTED', total_amount: 100 },
+        ...{ paid_amount, remaining_amount: 100 - paid_amount },
+      })
+      insertRow(`${side}_returns`, {
+        ...{ id, company_id, return_number: id, return_date: '2026-03-01', status: 'POSTED' },
+        // Some old ones name the invoice by its number.
+        ...{
+          original_invoice_id: id === 'part' ? 'N-part' : id,
+          original_invoice_number: `N-${id}`,
+          ...returned,
+        },
+      })
+    }
+  }
+  migrate(90)
+  for (const side of ['sales', 'purchase'])
+    assert.deepEqual(
+      db.all(
+        `SELECT id, remaining_amount AS remaining, status FROM ${side}_invoices WHERE id IN (SELECT id FROM ${side}_returns) ORDER BY rowid`,
+      ),
+      cases.map(([id, , , [remaining, status]]) => ({ id, remaining, status })),
+    )
+})

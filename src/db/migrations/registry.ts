@@ -67,6 +67,7 @@ import { v77 } from './077_fractions_of_stock.ts'
 import { v87 } from './087_goods_of_years_left.ts'
 import { v88 } from './088_costs_of_each_year.ts'
 import { v89 } from './089_balances_over_years.ts'
+import { v90 } from './090_returns_settle_invoices.ts'
 import { v91 } from './091_places_in_the_day.ts'
 
 export interface Migration {
@@ -149,5 +150,6 @@ export const MIGRATIONS: readonly Migration[] = [
   v87,
   v88,
   v89,
+  v90,
   v91,
 ]

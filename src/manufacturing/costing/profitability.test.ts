@@ -1,16 +1,20 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { addYear } from '../../../tests/fiscal.ts'
-import { COMPANY } from '../../../tests/harness.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
+import { generateFiscalYearPeriods } from '../../ledger/fiscal/generation.ts'
 import { writeStockMove } from '../../stock/writer.ts'
+import { createInvoice } from '../../trading/invoices/creation.ts'
+import { createReturn } from '../../trading/returns/creation.ts'
+import { SIDES } from '../../trading/sides.ts'
 import { calculateProductProfitability, resolveLineNormalizedQuantity } from './profitability.ts'
 
 const company_id = COMPANY
 addYear(2025)
-addYear(2026, { is_active: 1 })
+generateFiscalYearPeriods(ctxOf(), addYear(2026, { is_active: 1 }))
 for (const id of ['wh_1', 'wh_2']) insertRow('warehouses', { id, company_id, code: id, name: id })
 for (const id of ['tea', 'salt', 'rice'])
   insertRow('products', { id, company_id, name: id, cost_price: 6, category: id === 'rice' ? 'حبوب' : null })
@@ -134,6 +138,27 @@ describe('what products have earned', () => {
     giveBack([{ product_id: 'tea', quantity: 1 }], 1, { status: 'CANCELLED' })
     const { unitsSold, costOfGoodsSold, netRevenue } = (await earned()).get('tea') ?? {}
     assert.deepEqual([unitsSold, costOfGoodsSold, netRevenue], [4, 42, 40])
+  })
+
+  it('has no tax in it, and nothing is left of it once all has come back', async () => {
+    writeStockMove({
+      ...{ companyId: COMPANY, productId: 'tea', warehouseId: 'wh_1', type: 'IN', quantity: 30, unitCost: 6 },
+      ...{ date: '2026-03-01', referenceType: 'PURCHASE_INVOICE', referenceId: 'none' },
+    })
+    for (const tax_inclusive of [true, false]) {
+      const { id, lines } = createInvoice(ctxOf(), SIDES.sales, {
+        ...{ invoice_date: '2026-03-01', warehouse_id: 'wh_1', auto_post: true, tax_inclusive },
+        discount_amount: tax_inclusive ? 57 : 50,
+        items: [{ product_id: 'tea', quantity: 10, unit_price: tax_inclusive ? 114 : 100, tax_rate: 14 }],
+      })
+      assert.equal((await earned()).get('tea')?.netRevenue, 950, `tax_inclusive: ${tax_inclusive}`)
+      createReturn(ctxOf(), SIDES.sales, {
+        ...{ original_invoice_id: id, return_date: '2026-03-02', post_now: true },
+        lines: [{ original_line_id: lines[0]?.id, quantity: 10 }],
+      })
+      const { netRevenue, grossProfit } = (await earned()).get('tea') ?? {}
+      assert.deepEqual([netRevenue, grossProfit], [0, 0], `tax_inclusive: ${tax_inclusive}`)
+    }
   })
 
   it('is that of a year, of days, or of all time', async () => {

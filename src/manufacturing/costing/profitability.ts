@@ -1,9 +1,10 @@
 import { sum } from '../../../core/aggregates.ts'
 import { allocate } from '../../../core/allocation.ts'
+import { pricesContainTax } from '../../../core/invoice.ts'
 import { BOOKED_INVOICE } from '../../../core/invoiceStates.ts'
 import { numberOrZero, positiveOrZero, ratio, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
-import { bookDecimals } from '../../company/localization.ts'
+import { bookDecimals, companyDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, equal, inList } from '../../db/sql.ts'
@@ -12,18 +13,23 @@ import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { atCostOf } from '../../stock/yearCosts.ts'
 
-/** Sales and what came back of them are read alike. */
+/** Sales and what came back of them are read alike, but for the price of returned goods: it has no tax, and is rounded. */
 const DOCUMENTS = {
   sales: {
     table: 'sales_invoices document',
     lines: 'sales_invoice_lines line ON line.invoice_id = document.id',
     date: 'document.invoice_date',
+    gross: 'line.quantity * line.unit_price',
+    subtotal: 'document.subtotal',
     counts: inList('document.status', BOOKED_INVOICE),
   },
   returns: {
     table: 'sales_returns document',
     lines: 'sales_return_lines line ON line.return_id = document.id',
     date: 'document.return_date',
+    gross: `IIF(line.total_amount, line.total_amount - line.tax_amount + line.discount_amount,
+      line.quantity * line.unit_price)`,
+    subtotal: 'NULL',
     counts: equal('document.status', 'POSTED'),
   },
 } as const
@@ -42,6 +48,10 @@ interface SoldLine {
   document_id: string
   /** All discounts of the document, those of its lines included. */
   document_discount: number | null
+  /** Tell of an invoice whether its prices contain the tax. */
+  subtotal: number
+  document_tax: number
+  document_total: number
   product_id: string | null
   /** That of the line, else that of the document. */
   warehouse_id: string | null
@@ -49,8 +59,10 @@ interface SoldLine {
   unit: string | null
   conversion_factor: number | null
   base_quantity: number | null
-  unit_price: number | null
+  /** Before all discounts, with the tax if the prices contain it. */
+  gross: number | null
   discount_amount: number | null
+  tax_amount: number | null
 }
 
 /** What a line has earned, in money and in base units. */
@@ -106,7 +118,7 @@ function earnings(
   { fiscalYearId, fromDate, toDate }: ProfitabilityFilters,
   products: ReadonlyMap<string, Product>,
 ): LongList<Earned> {
-  const { table, lines, date, counts } = DOCUMENTS[kind]
+  const { table, lines, date, counts, gross, subtotal } = DOCUMENTS[kind]
   const year = getEffectiveFiscalYear(companyId, fiscalYearId)
   const [first, last] = [fromDate || year?.start_date, toDate || year?.end_date]
   return new LongList({
@@ -120,13 +132,15 @@ function earnings(
     filters: [counts],
     read: ({ sql, params }) => {
       const sold = db.all<SoldLine>(
-        `SELECT document.id AS document_id, document.discount_amount AS document_discount, line.product_id,
+        `SELECT document.id AS document_id, document.discount_amount AS document_discount, ${subtotal} AS subtotal,
+           document.tax_amount AS document_tax, document.total_amount AS document_total, line.product_id,
            COALESCE(NULLIF(line.warehouse_id, ''), document.warehouse_id) AS warehouse_id, line.quantity, line.unit,
-           line.conversion_factor, line.base_quantity, line.unit_price, line.discount_amount
-         FROM ${table} JOIN ${lines} WHERE ${sql} ORDER BY line.id`,
+           line.conversion_factor, line.base_quantity, ${gross} AS gross, line.discount_amount, line.tax_amount
+         FROM ${table} JOIN ${lines} WHERE ${sql} ORDER BY line.rowid`,
         ...params,
       )
-      return earnedBy(sold, products, bookDecimals(companyId))
+      // As their documents were rounded, and not as finely as the ledger.
+      return earnedBy(sold, products, companyDecimals(companyId))
     },
   })
 }
@@ -148,22 +162,24 @@ function earnedBy(
   )
 }
 
-/** Gives each line its own discount and its part of that on the whole document. */
+/** Gives each line its own discount and its part of that on the whole document. The tax is nobody's earning. */
 function spreadDiscount(lines: readonly SoldLine[], decimals: number) {
   const money = (amount: unknown) => round(amount, decimals)
-  const priced = lines.map((line) => {
-    const gross = money(numberOrZero(line.quantity) * numberOrZero(line.unit_price))
-    return { line, gross, own: money(line.discount_amount) }
-  })
+  const priced = lines.map((line) => ({ line, gross: money(line.gross), own: money(line.discount_amount) }))
   const common = Math.max(0, money(numberOrZero(lines[0]?.document_discount) - sum(priced, 'own', decimals)))
   const worths = priced.map(({ gross, own }) => Math.max(0, money(gross - own)))
   const shares = allocate(common, worths, decimals, 'withinWeights')
   return priced.map(({ line, gross, own }, position) => ({
     line,
-    gross,
+    gross: money(gross - containedTax(line)),
     discount: money(own + (shares[position] as number)),
   }))
 }
+
+const containedTax = ({ subtotal, document_tax, document_total, tax_amount }: SoldLine): number =>
+  pricesContainTax({ subtotal, tax_amount: document_tax, total_amount: document_total })
+    ? numberOrZero(tax_amount)
+    : 0
 
 const PACK_NAMES = ['كرتونة', 'كرتونه', 'carton', 'pack', 'علبة', 'علبه', 'box']
 

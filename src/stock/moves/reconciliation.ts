@@ -5,9 +5,11 @@ import { and, equal } from '../../db/sql.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import type { FiscalYear } from '../../ledger/fiscal/context.ts'
 import { computeAccountMovementsMapForFy } from '../../ledger/fiscal/maps.ts'
+import { agreementOf } from '../agreement.ts'
 import { INVENTORY } from '../documents/accounts.ts'
-import { heldIn, stockOfYear } from '../reading.ts'
+import { stockOfYear } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
+import { valueAt } from '../worth.ts'
 import { atCostOf } from '../yearCosts.ts'
 
 /** What a report looks at: without a year all of them, without a warehouse or a product every one. */
@@ -20,10 +22,7 @@ export interface Scope {
   decimals: number
 }
 
-/** From this on, stock and ledger say something else. */
-const DIFFERENT = 0.05
-
-/** What there is, and what it is worth at what the products cost in the year. */
+/** What there is, and what it is worth at what the products cost in the year. What lies in each place is rounded by itself. */
 export function valuationOf(scope: Scope): { quantity: number; valuation: number } {
   const { companyId, year, productId, decimals } = scope
   const products = db.all<{ id: string; cost_price: number | null }>(
@@ -33,26 +32,28 @@ export function valuationOf(scope: Scope): { quantity: number; valuation: number
   )
   const quantities = currentQuantities(scope)
   const held = atCostOf(year, products).map(({ id, cost_price }) => {
-    const quantity = quantities.get(id) ?? 0
-    return { quantity, value: quantity * numberOrZero(cost_price) }
+    const places = quantities.get(id) ?? []
+    const quantity = sum(places, undefined, 4)
+    // Of a year only what is there has a value; what is kept over all years counts as it stands.
+    if (year && quantity <= 0) return { quantity: 0, value: 0 }
+    const value = sum(places, (place) => valueAt(place, numberOrZero(cost_price), decimals), decimals)
+    return { quantity, value }
   })
   return { quantity: sum(held, 'quantity', 4), valuation: sum(held, 'value', decimals) }
 }
 
-/** Of a year only what is there has a value; what is kept over all years counts as it stands. */
-function currentQuantities({ companyId, year, warehouse, productId }: Scope): Map<string, number> {
-  if (year) {
-    const ofYear = stockOfYear(companyId, year, { productId, warehouseId: warehouse?.id })
-    const products = [...Map.groupBy(ofYear, ({ product_id }) => product_id)]
-    return new Map(products.map(([id, holdings]) => [id, Math.max(0, heldIn(holdings))]))
-  }
-  const kept = db.all<{ product_id: string; quantity: number }>(
-    `SELECT product_id, SUM(quantity) AS quantity FROM warehouse_stock
-     WHERE company_id = ? AND warehouse_id = COALESCE(?, warehouse_id) GROUP BY product_id`,
-    companyId,
-    warehouse?.id,
-  )
-  return new Map(kept.map(({ product_id, quantity }) => [product_id, quantity]))
+/** How much there is of each product in each of its places. */
+function currentQuantities({ companyId, year, warehouse, productId }: Scope): Map<string, number[]> {
+  const held = year
+    ? stockOfYear(companyId, year, { productId, warehouseId: warehouse?.id })
+    : db.all<{ product_id: string; quantity: number }>(
+        `SELECT product_id, quantity FROM warehouse_stock
+         WHERE company_id = ? AND warehouse_id = COALESCE(?, warehouse_id)`,
+        companyId,
+        warehouse?.id,
+      )
+  const products = [...Map.groupBy(held, ({ product_id }) => product_id)]
+  return new Map(products.map(([id, places]) => [id, places.map(({ quantity }) => quantity)]))
 }
 
 /**
@@ -60,22 +61,22 @@ function currentQuantities({ companyId, year, warehouse, productId }: Scope): Ma
  * else the report looks at: no account knows a single product.
  */
 export function reconcile(scope: Scope) {
-  const warehouse_valuation = valuationOf({ ...scope, productId: undefined }).valuation
+  const { companyId, year, warehouse, decimals } = scope
   const { account, balance, groupBalance } = ledgerSide(scope)
-  const discrepancy = round(warehouse_valuation - balance, scope.decimals)
+  const shelves = { companyId, yearId: year?.id, warehouse }
+  const { worth, agrees: is_reconciled } = agreementOf(shelves, balance)
   const manual_moves_value = worthByHand(scope)
-  const is_reconciled = Math.abs(discrepancy) < DIFFERENT
-  const isExplained = Math.abs(discrepancy - manual_moves_value) < DIFFERENT
+  const isExplained = agreementOf(shelves, balance + manual_moves_value).agrees
   const byHand = isExplained ? BY_HAND : `${BY_HAND} ${BESIDE}`
-  const reason = manual_moves_value ? byHand : scope.warehouse ? ONE_WAREHOUSE : DISAGREEMENT
+  const reason = manual_moves_value ? byHand : warehouse ? ONE_WAREHOUSE : DISAGREEMENT
   return {
     gl_account_id: account?.id ?? null,
     gl_account_code: account?.code ?? INVENTORY,
     gl_account_name: account?.name_ar ?? 'المخزون',
     gl_account_balance: balance,
     gl_group_balance: groupBalance,
-    warehouse_valuation,
-    discrepancy,
+    warehouse_valuation: worth,
+    discrepancy: round(worth - balance, decimals),
     manual_moves_value,
     is_reconciled,
     status_label: is_reconciled

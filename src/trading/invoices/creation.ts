@@ -17,6 +17,7 @@ import { goodsAmong } from '../../stock/products/goods.ts'
 import { namedParty } from '../parties.ts'
 import { type Data, postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
+import { remainderOf } from '../vouchers/settlement.ts'
 import { resolveWarehouse } from '../warehouses.ts'
 import { insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { findInvoice, type Invoice } from './invoices.ts'
@@ -65,7 +66,7 @@ function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
     [partyName]: party?.name || textOf(data[partyName]) || side.unknownParty,
     warehouse_id: resolveWarehouse(companyId, sent(data, 'warehouseId'))?.id ?? null,
     ...amounts,
-    remaining_amount: amounts.total_amount,
+    remaining_amount: remainderOf(amounts, getCompanyLocalizationConfig(companyId).decimals),
     notes: textOf(data.notes),
     created_by: authorOf(ctx),
   }

@@ -16,6 +16,7 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { namedParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
+import { standingOf } from '../vouchers/settlement.ts'
 import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import { type ComputedLine, insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { correctBooks } from './correction.ts'
@@ -130,7 +131,7 @@ function withStoredAmounts(data: Data, stored: Invoice, lines: readonly InvoiceL
 
 /** What is left to be paid of the new total. Money that has come in stays with this invoice and its party. */
 function paymentOf(side: TradeSide, stored: Invoice, partyId: string | undefined, total: number) {
-  const { paid_amount: paid, company_id, status } = stored
+  const { paid_amount: paid, company_id } = stored
   const { decimals, currency } = getCompanyLocalizationConfig(company_id)
   const { zero } = tolerances(decimals)
   if (paid > zero && (partyId ?? null) !== (stored[side.partyId] ?? null)) {
@@ -143,11 +144,7 @@ function paymentOf(side: TradeSide, stored: Invoice, partyId: string | undefined
       `لا يمكن تقليل إجمالي الفاتورة (${total} ${currency}) ليكون أقل من إجمالي المبالغ المسددة بالفعل (${paid} ${currency}). يرجى إلغاء أو تعديل سندات القبض أولاً.`,
     )
   }
-  const remaining = Math.max(0, round(total - paid, decimals))
-  return {
-    remaining_amount: remaining,
-    status: isPosted(stored) ? (remaining <= zero ? 'PAID' : 'POSTED') : status,
-  }
+  return standingOf(side, { ...stored, total_amount: total })
 }
 
 const withoutWarehouse = (line: InvoiceLine): InvoiceLine => ({ ...line, warehouse_id: null })

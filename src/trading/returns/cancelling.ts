@@ -8,6 +8,7 @@ import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
+import { settleReturned } from '../vouchers/settlement.ts'
 import { voidPayment } from '../vouchers/vouchers.ts'
 import { assertNothingMissing } from '../warehouses.ts'
 import { goodsOf, moveGoods } from './goods.ts'
@@ -34,6 +35,7 @@ export function cancelReturn(ctx: Ctx, side: TradeSide, id: string, given: unkno
       reason,
       id,
     )
+    if (wasPosted) settleReturned(companyId, side, returned.original_invoice_id)
     if (wasPosted && RETURNS[side.name].goods === 'IN') assertGoodsLeft(companyId, returned)
     auditBy(ctx, { ...act, module })
   })

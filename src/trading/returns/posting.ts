@@ -8,6 +8,7 @@ import { writeDocumentEntry } from '../entries.ts'
 import { findInvoice } from '../invoices/invoices.ts'
 import { movePartyBalance, partyAccount } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
+import { settleReturned } from '../vouchers/settlement.ts'
 import { resolveWarehouse } from '../warehouses.ts'
 import { assertInStock, moveGoods } from './goods.ts'
 import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
@@ -62,7 +63,7 @@ const soldAndReturned = (
     .map(({ id }) => id),
 ]
 
-/** Moves the goods, writes the entry, lowers what is open with the party and, if that is wanted, refunds it. */
+/** Moves the goods, writes the entry, and lowers what is open with the party and of the invoice, or refunds it. */
 function applyReturn(
   ctx: Ctx,
   side: TradeSide,
@@ -97,4 +98,5 @@ function applyReturn(
   updateRow(returns.table, id, { journal_entry_id: entryId })
   movePartyBalance(companyId, side, returned[partyId], -returned.total_amount)
   issueReturnCashVoucher(ctx, side, returned, account)
+  settleReturned(companyId, side, returned.original_invoice_id)
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { sum } from '../../../core/aggregates.ts'
+import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
@@ -11,11 +12,11 @@ import { insertRow } from '../../db/rows.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { insertPeriods } from '../../ledger/fiscal/generation.ts'
 import { createInvoice } from '../invoices/creation.ts'
-import type { InvoiceAnswer } from '../invoices/reading.ts'
+import { getInvoice, type InvoiceAnswer } from '../invoices/reading.ts'
 import { voidInvoice } from '../invoices/voiding.ts'
 import type { Data } from '../requests.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
-import { voidPayment } from '../vouchers/vouchers.ts'
+import { createPayment, voidPayment } from '../vouchers/vouchers.ts'
 import { cancelReturn } from './cancelling.ts'
 import { createReturn } from './creation.ts'
 import { computeReturnEligibilitySummary, searchInvoicesForReturn } from './eligibility.ts'
@@ -330,6 +331,65 @@ describe('a return of a purchase', () => {
     assert.equal(giveBack(purchases, invoice, { post_now: true }).status, 'POSTED')
     assert.equal(inStock(), -6)
   })
+})
+
+describe('what is left to be paid of an invoice', () => {
+  for (const side of [sales, purchases]) {
+    const make = () => (side === sales ? sell() : buy())
+    /** What is left of an invoice, what was paid of it, and whether it is called paid. */
+    const standing = ({ id }: InvoiceAnswer) => {
+      const { remaining_amount, paid_amount, status } = getInvoice(COMPANY, side, id) as InvoiceAnswer
+      return [remaining_amount, paid_amount, status]
+    }
+    const pay = (amount: number, data: Data = {}) =>
+      createPayment(ctx, {
+        ...{ type: side.voucher, party_id: side === sales ? 'cust' : 'sup', date: '2026-03-20', amount },
+        ...data,
+      })
+
+    it(`has lost what came back on account, and money pays what is open, in ${side.name}`, () => {
+      if (side === sales) buy({ items: [{ ...PACKS, quantity: 40, unit_cost: 60 }] })
+      const [first, second] = [make(), make()]
+      const total = first.total_amount
+      const whole = giveBack(side, first, { post_now: true, ...wholeOf(side, first) })
+      assert.deepEqual(standing(first), [0, 0, 'POSTED'])
+      pay(100)
+      assert.deepEqual(
+        [standing(first), standing(second)],
+        [
+          [0, 0, 'POSTED'],
+          [total - 100, 100, 'POSTED'],
+        ],
+      )
+      assert.throws(() => pay(1, { invoice_id: first.id }), /مسددة بالكامل/)
+
+      cancelReturn(ctx, side, whole.id, '')
+      assert.deepEqual(standing(first), [total, 0, 'POSTED'])
+      const rest = total - giveBack(side, first, { post_now: true }).total_amount
+      assert.deepEqual(standing(first), [rest, 0, 'POSTED'])
+      const paid = pay(rest, { invoice_id: first.id })
+      assert.deepEqual(standing(first), [0, rest, 'PAID'])
+      voidPayment(ctx, paid.id, '')
+      assert.deepEqual(standing(first), [rest, 0, 'POSTED'])
+    })
+
+    it(`stays while what came back is refunded in cash, in ${side.name}`, () => {
+      if (side === sales) buy()
+      const invoice = make()
+      const total = invoice.total_amount
+      const cash = { post_now: true, refund_method: 'CASH' }
+      const returned = giveBack(side, invoice, cash)
+      assert.deepEqual(standing(invoice), [total, 0, 'POSTED'])
+      giveBack(side, invoice, {
+        ...cash,
+        refund_amount: 10,
+        lines: returned.lines.map(({ original_line_id }) => ({ original_line_id, quantity: 1 })),
+      })
+      voidPayment(ctx, returned.payment_voucher_id as string, '')
+      const credited = getReturns(COMPANY, side).reduce((sum, one) => sum + one.total_amount, -10)
+      assert.deepEqual(standing(invoice), [round(total - credited), 0, 'POSTED'])
+    })
+  }
 })
 
 describe('a refund in cash', () => {

@@ -33,17 +33,19 @@ export function findCounterpart(companyId: string, kind: VoucherKind, data: Data
   const invoice = settles ? paidInvoice(companyId, side, data, named) : undefined
 
   const owing = partyOf(companyId, side, invoice)
-  const party = sentParty ?? holderOf(companyId, side, named) ?? owing
-  if (owing && owing.id !== party?.id) throw new Refusal('الفاتورة المحددة لا تخص الطرف المسجل بالسند.')
-  // Whoever pays an invoice pays what its party owes, and not into any other account.
-  const account = owing && !isOwn(owing, named) ? undefined : named
+  const payer = sentParty ?? holderOf(companyId, side, named) ?? owing
+  if (owing && owing.id !== payer?.id) throw new Refusal('الفاتورة المحددة لا تخص الطرف المسجل بالسند.')
+  // Whoever pays an invoice pays where it is owed: on the account of its party, or on that of everybody without his own.
+  const party = invoice ? owing : payer
+  const account = invoice && !isOwn(owing, named) ? undefined : named
   const name =
     firstOf('party_name partyName', data) ||
     account?.name_ar ||
-    party?.name ||
+    payer?.name ||
     (invoice && (invoice[side.partyName] || side.unknownParty))
   if (!name) throw new Refusal(missing)
-  return { name, party, account, partyId: party?.id ?? sentAccount?.id ?? null, invoice }
+  const partyId = party?.id ?? (invoice ? null : (sentAccount?.id ?? null))
+  return { name, party, account, partyId, invoice }
 }
 
 /**

@@ -1,6 +1,6 @@
 import { formatPaymentDescription } from '../../../core/paymentDescription.ts'
 import { db } from '../../db/connections.ts'
-import { LongList } from '../../db/longList.ts'
+import { type Figures, LongList } from '../../db/longList.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
@@ -98,8 +98,18 @@ export function paymentList(companyId: string, type?: string): LongList<Voucher>
     ),
     filters: [equal('payment.type', type)],
     read: (where) => readVouchers(companyId, where).map(withBalance),
+    sums: moneyMoved,
   })
 }
+
+/** How many vouchers there are, and what came in and went out by them. */
+const moneyMoved = ({ sql, params }: SqlClause): Figures =>
+  db.get<Figures>(
+    `SELECT COUNT(*) AS count, TOTAL(amount) FILTER (WHERE status = 'POSTED' AND type = 'CUSTOMER_RECEIPT') AS received,
+       TOTAL(amount) FILTER (WHERE status = 'POSTED' AND type = 'SUPPLIER_PAYMENT') AS paid
+     FROM erp_payments payment WHERE ${sql}`,
+    ...params,
+  ) as Figures
 
 export const getPayments = (...asked: Parameters<typeof paymentList>): Voucher[] =>
   paymentList(...asked).all()

@@ -1,11 +1,12 @@
 import { tolerances } from '../../../core/invoice.ts'
-import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
+import { BOOKED_INVOICE, isPosted, UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { Invoice } from '../invoices/invoices.ts'
+import { findInvoice, type Invoice } from '../invoices/invoices.ts'
 import type { TradingParty } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { type Allocation, allocationsOf } from './allocations.ts'
@@ -30,16 +31,13 @@ export function applyPaymentAllocationsToInvoices(
   { amount, invoice, party }: Money,
 ): Allocation[] {
   const { decimals } = getCompanyLocalizationConfig(companyId)
-  const { tiny, zero } = tolerances(decimals)
+  const { tiny } = tolerances(decimals)
   const allocations: Allocation[] = []
   let left = amount
   const pay = (invoice: Invoice) => {
     const paid = round(Math.min(left, invoice.remaining_amount), decimals)
     if (paid <= tiny) return
-    const paid_amount = round(invoice.paid_amount + paid, decimals)
-    const remaining_amount = remainderOf(invoice, paid_amount, decimals)
-    const status = remaining_amount <= zero ? 'PAID' : 'POSTED'
-    updateRow(side.invoices.table, invoice.id, { paid_amount, remaining_amount, status })
+    settle(side, { ...invoice, paid_amount: round(invoice.paid_amount + paid, decimals) })
     left = round(left - paid, decimals)
     const { id: invoiceId, invoice_number: invoiceNumber } = invoice
     allocations.push({ invoiceId, invoiceNumber, type: side.invoiceEntry, amount: paid })
@@ -47,6 +45,7 @@ export function applyPaymentAllocationsToInvoices(
 
   if (invoice) {
     assertPayable(invoice, decimals)
+    if (!invoice[side.partyId]) assertNothingLeft(invoice, amount, decimals)
     pay(invoice)
   }
   if (!party || left <= tiny) return allocations
@@ -64,6 +63,14 @@ function assertPayable(invoice: Invoice, decimals: number): void {
   if (round(remaining, decimals) <= 0) throw new Refusal('هذه الفاتورة مسددة بالكامل بالفعل.')
 }
 
+/** An invoice without a party has no account on which the rest could wait. */
+function assertNothingLeft(invoice: Invoice, amount: number, decimals: number): void {
+  const { remaining_amount: remaining, total_amount: total } = invoice
+  if (round(amount - remaining, decimals) <= tolerances(decimals).zero) return
+  const most = remaining === total ? 'إجمالي الفاتورة' : 'المتبقي من الفاتورة'
+  throw new Refusal(`مبلغ السداد المدخل (${amount}) أكبر من ${most} (${remaining}).`)
+}
+
 const isAmong = (states: readonly string[], status: string): boolean => states.includes(status)
 
 /** Gives invoices back what a voucher has paid of them. Those that have been voided since stay as they are. */
@@ -72,11 +79,47 @@ export function reversePaymentInvoiceAllocations(side: TradeSide, { id, company_
   for (const { invoice_id, amount } of allocationsOf(id)) {
     const invoice = findOwned<Invoice>(side.invoices.table, company_id, invoice_id)
     if (!invoice || !isAmong(BOOKED_INVOICE, invoice.status)) continue
-    const paid_amount = Math.max(0, round(invoice.paid_amount - amount, decimals))
-    const remaining_amount = remainderOf(invoice, paid_amount, decimals)
-    updateRow(side.invoices.table, invoice.id, { paid_amount, remaining_amount, status: 'POSTED' })
+    settle(side, { ...invoice, paid_amount: Math.max(0, round(invoice.paid_amount - amount, decimals)) })
   }
 }
 
-const remainderOf = ({ total_amount }: Invoice, paid: number, decimals: number): number =>
-  Math.max(0, round(round(total_amount, decimals) - paid, decimals))
+/** Says anew what is left to be paid of an invoice, after goods of it have come back or the money for them has been refunded. */
+export function settleReturned(companyId: string, side: TradeSide, invoiceId: string): void {
+  const invoice = findInvoice(companyId, side, invoiceId)
+  if (invoice && isAmong(BOOKED_INVOICE, invoice.status)) settle(side, invoice)
+}
+
+function settle(side: TradeSide, invoice: Invoice): void {
+  const { id, paid_amount } = invoice
+  updateRow(side.invoices.table, id, { paid_amount, ...standingOf(side, invoice) })
+}
+
+/** How an invoice stands with what has been paid and returned of it. One that returns have settled whole is not paid. */
+export function standingOf(side: TradeSide, invoice: Invoice): Pick<Invoice, 'remaining_amount' | 'status'> {
+  const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
+  const { paid_amount: paid, status } = invoice
+  const remaining_amount = remainderOf(invoice, decimals, creditedTo(side, invoice))
+  const isPaid = paid > 0 && remaining_amount <= tolerances(decimals).zero
+  return { remaining_amount, status: isPosted(invoice) ? (isPaid ? 'PAID' : 'POSTED') : status }
+}
+
+/** What is left to be paid of an invoice: what has neither been paid nor credited for goods that came back. */
+export const remainderOf = (
+  { total_amount: total, paid_amount: paid = 0 }: Pick<Invoice, 'total_amount'> & { paid_amount?: number },
+  decimals: number,
+  credited = 0,
+): number => Math.max(0, round(round(total, decimals) - paid - credited, decimals))
+
+/** What returns have left on the account of the party: not what was refunded in cash. Some old ones name the number. */
+function creditedTo({ returns }: TradeSide, { id, company_id, invoice_number }: Invoice): number {
+  const found = db.get<{ credited: number }>(
+    `SELECT TOTAL(returned.total_amount - COALESCE(refund.amount, 0)) AS credited
+     FROM ${returns.table} returned
+       LEFT JOIN erp_payments refund ON refund.id = returned.payment_voucher_id AND refund.status = 'POSTED'
+     WHERE original_invoice_id IN (?, ?) AND +returned.company_id = ? AND +returned.status = 'POSTED'`,
+    id,
+    invoice_number,
+    company_id,
+  )
+  return found?.credited ?? 0
+}

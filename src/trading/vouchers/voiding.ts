@@ -2,7 +2,7 @@ import { textOf } from '../../../core/text.ts'
 import { type InternalApproval, requireApproval } from '../../access/approval.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
-import { requireOwned } from '../../db/owned.ts'
+import { findOwned, requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
@@ -12,7 +12,7 @@ import { movePartyBalance } from '../parties.ts'
 import { movePartiesWithEntry } from './balances.ts'
 import { assertMayTouch, findKind, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
-import { reversePaymentInvoiceAllocations } from './settlement.ts'
+import { reversePaymentInvoiceAllocations, settleReturned } from './settlement.ts'
 
 /**
  * Undoes all that a voucher has done, and keeps it as a void one. With an internal approval it goes together with the
@@ -60,6 +60,8 @@ function undoBalances({ type, side, settles }: VoucherKind, voucher: StoredVouch
 
 /** A return whose refund is undone stays in the books; its party has the amount on his account. */
 function leaveOnAccount({ side }: VoucherKind, { id, company_id, return_id }: StoredVoucher): void {
+  const returned = findOwned<{ original_invoice_id: string }>(side.returns.table, company_id, return_id)
+  if (!returned) return
   db.run(
     `UPDATE ${side.returns.table} SET payment_voucher_id = NULL, refund_method = 'ON_ACCOUNT', refund_amount = 0,
        updated_at = datetime('now') WHERE id = ? AND company_id = ? AND payment_voucher_id = ?`,
@@ -67,4 +69,5 @@ function leaveOnAccount({ side }: VoucherKind, { id, company_id, return_id }: St
     company_id,
     id,
   )
+  settleReturned(company_id, side, returned.original_invoice_id)
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
+import { sum } from '../../../core/aggregates.ts'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { InternalApproval } from '../../access/approval.ts'
@@ -16,6 +17,7 @@ import {
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { reverseJournalEntry } from '../../ledger/journal/posting.ts'
+import { reconciliationAudit } from '../../reports/reconciliationAudit.ts'
 import { createExpense } from '../expenses.ts'
 import { createInvoice } from '../invoices/creation.ts'
 import { getInvoice, type InvoiceAnswer } from '../invoices/reading.ts'
@@ -23,6 +25,7 @@ import { voidInvoice } from '../invoices/voiding.ts'
 import type { Data } from '../requests.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 import { openInvoices } from './openInvoices.ts'
+import { paymentList } from './reading.ts'
 import { createPayment, getPayment, getPayments, voidPayment } from './vouchers.ts'
 
 const ctx = ctxOf()
@@ -283,6 +286,15 @@ it('Receipts and payments are counted apart, and listed with the latest first', 
     receipts.map((_, i) => `REC-2026-${String(receipts.length - i).padStart(4, '0')}`),
   )
   assert.deepEqual(getPayments(COMPANY, 'GIFT'), [])
+  const moved = (type: string) =>
+    sum(
+      all.filter((voucher) => voucher.type === type && voucher.status === 'POSTED'),
+      'amount',
+    )
+  assert.deepEqual(
+    [...paymentList(COMPANY).figures()],
+    [{ count: all.length, received: moved('CUSTOMER_RECEIPT'), paid: moved('SUPPLIER_PAYMENT') }],
+  )
   assert.equal(getPayment(OTHER_COMPANY, all[0]?.id as string), undefined)
 })
 
@@ -312,4 +324,32 @@ it('An expense is booked by what its category says', () => {
     assert.throws(() => createExpense(ctx, { amount }), {
       message: 'مبلغ المصروف يجب أن يكون أكبر من الصفر.',
     })
+})
+
+it('What nobody in particular owes stands on one account, takes no more money than is owed, and agrees everywhere', async () => {
+  for (const side of Object.values(SIDES)) {
+    const { id } = createInvoice(ctx, side, {
+      ...{ invoice_date: '2026-03-01', auto_post: true },
+      items: [{ [side.rate]: 80, tax_rate: 0 }],
+    })
+    const pay = (amount: number) =>
+      createPayment(ctx, {
+        type: side.voucher,
+        date: '2026-03-02',
+        amount,
+        invoice_id: id,
+        party_id: partyId,
+      })
+    const { customerReconciliation, supplierReconciliation } = await reconciliationAudit(COMPANY, 2)
+    assert.deepEqual([customerReconciliation.difference, supplierReconciliation.difference], [0, 0])
+    const message = 'مبلغ السداد المدخل (100) أكبر من إجمالي الفاتورة (80).'
+    assert.throws(() => pay(100), { message })
+    // Whoever has brought the money owes as much as before.
+    const voucher = pay(50)
+    assert.ok(codesOf(voucher.journal_entry_id).includes(side.partyAccounts[0]))
+    assert.deepEqual([voucher.party_name, voucher.party_id, balanceOf(side)], ['شركة الأمل', null, 0])
+    assert.throws(() => pay(31), /أكبر من المتبقي من الفاتورة \(30\)/)
+    pay(30)
+  }
+  assertBooksAgree('money from somebody for an invoice of nobody')
 })

@@ -29,6 +29,12 @@ export interface ListDefinition<Row extends object, Entry extends Row = Row>
   rowAttributes?(entry: Entry): Html | false
 }
 
+export interface ListSum<Row> {
+  label: string
+  /** What a row adds. */
+  of(row: Row): number
+}
+
 interface Report<Row extends object> {
   /** Its key among all lists and among the loaded rows. */
   name: string
@@ -42,6 +48,8 @@ interface Report<Row extends object> {
   filenamePrefix: string
   /** Figures above the printed table: of the rows in it, and of all. */
   getSummaryCards?(printed: readonly Row[], all: readonly Row[]): readonly SummaryCard[]
+  /** What the rows come to, said beside their count: by the names that the server gives sums over a long list. */
+  sums?: Readonly<Record<string, ListSum<Row>>>
   /** Buttons beside the search. */
   extraHeaderButtons?(): Html
   /** Adds to a row what is computed from it, for sorting, screen, paper and workbook alike. */

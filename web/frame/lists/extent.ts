@@ -1,4 +1,5 @@
 /** How much of a list has been loaded, and how much of it its user asks for. */
+import type { Figures } from '../../../src/db/longList.ts'
 import { getPreference, getQuery } from '../../engines/index.ts'
 import { type Answer, accepted } from '../../kit/index.ts'
 import { moduleConfigs } from './definition.ts'
@@ -9,8 +10,8 @@ interface Extent {
   path: string
   isWhole: boolean
   loaded: number
-  /** How many rows there are, where not all have been loaded. */
-  count?: number
+  /** How many rows there are and what they come to, where not all have been loaded. */
+  figures?: Figures
 }
 
 const extents = new Map<string, Extent>()
@@ -18,24 +19,27 @@ const extents = new Map<string, Extent>()
 /** Notes the rows that a list shows from now on. */
 export function keepRows(list: string, path: string, { rows, isWhole }: LoadedRows): void {
   // After a change the rows are dropped, and what there was of them may be as wrong.
-  const count = moduleData[list] && extents.get(list)?.count
+  const figures = moduleData[list] && extents.get(list)?.figures
   moduleData[list] = rows
-  extents.set(list, { path, isWhole, loaded: rows.length, count })
+  extents.set(list, { path, isWhole, loaded: rows.length, figures })
 }
 
 export const isWhole = (list: string): boolean => extents.get(list)?.isWhole ?? true
 
 /** How many rows a list has, as far as that is known. */
 export const countOf = (list: string): number | undefined =>
-  isWhole(list) ? moduleData[list]?.length : extents.get(list)?.count
+  isWhole(list) ? moduleData[list]?.length : figuresOf(list).count
 
-/** Asks how many rows there are in all. False where nothing has come of it. */
+/** What the server has told of all rows. */
+export const figuresOf = (list: string): Figures => extents.get(list)?.figures ?? {}
+
+/** Asks how many rows there are in all, and what they come to. False where nothing has come of it. */
 export async function countRows(list: string): Promise<boolean> {
   const { path = '' } = extents.get(list) ?? {}
   const answer = await loadTotals(path)
   const extent = extents.get(list)
   if (!answer.ok || extent?.path !== path) return false
-  extent.count = answer.data.count
+  extent.figures = answer.data
   return true
 }
 

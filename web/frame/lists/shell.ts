@@ -1,5 +1,7 @@
 /** A list on screen: search, sorting, count and tools above its table. */
-import { searchToolbar, sortToolbar } from '../../engines/index.ts'
+import { sum } from '../../../core/aggregates.ts'
+import { groupDigits } from '../../../core/numbers.ts'
+import { getDecimalPlaces, searchToolbar, sortToolbar } from '../../engines/index.ts'
 import {
   act,
   failureCard,
@@ -13,7 +15,7 @@ import {
 import { refreshActiveModule, triggerGlobalRefresh } from '../refresh.ts'
 import { EXPORT_TOOL, PRINT_TOOL, REFRESH_TOOL, type ToolButton, toolButton } from '../tools.ts'
 import { moduleConfigs } from './definition.ts'
-import { addRows, countOf, countRows, isWhole, lacksRows, rowsWanted } from './extent.ts'
+import { addRows, countOf, countRows, figuresOf, isWhole, lacksRows, rowsWanted } from './extent.ts'
 import { offerOlder } from './older.ts'
 import { exportModuleToExcel, mayHave, type Output, printModuleTable } from './output.ts'
 import { badgeOf, tellProgress } from './progress.ts'
@@ -99,11 +101,21 @@ function drawTable({ config, rows, search, sort }: ShownList): void {
   config.drawTable(place, rows, search)
 }
 
-function countText({ config, search, loaded, rows }: ShownList): Html {
-  return search.text
-    ? html`نتائج البحث: <b>${rows.length}</b> من أصل <b>${loaded.length}</b>`
-    : html`إجمالي: <b>${countOf(config.name) ?? '...'}</b>`
+function countText(list: ShownList): Html {
+  const { config, search, loaded, rows } = list
+  return html`${
+    search.text
+      ? html`نتائج البحث: <b>${rows.length}</b> من أصل <b>${loaded.length}</b>`
+      : html`إجمالي: <b>${countOf(config.name) ?? '...'}</b>`
+  }${sumsOf(list).map(([label, amount]) => html` | ${label}: <b>${amount === undefined ? '...' : groupDigits(amount, getDecimalPlaces())}</b>`)}`
 }
+
+/** Of the rows that are shown, or of all where only the latest have been loaded. */
+const sumsOf = ({ config, search, rows }: ShownList): [label: string, amount: number | undefined][] =>
+  Object.entries(config.sums ?? {}).map(([name, { label, of }]) => [
+    label,
+    search.text || isWhole(config.name) ? sum(rows, of, getDecimalPlaces()) : figuresOf(config.name)[name],
+  ])
 
 interface Tool extends ToolButton {
   run(moduleKey: string): unknown

@@ -47,8 +47,8 @@ function draw({ company, reconciliation, summary, customers, invoices }: SalesRe
       <h3 class="card-title">${isReconciled ? 'مطابقة دفاتر المبيعات والعملاء مع دفتر الأستاذ العام (Reconciled)' : 'ملخص تدقيق ومطابقة أرصدة المبيعات والعملاء'}</h3>
       <div class="figures figures-row invoice-figures">
         ${compared('حساب مراقبة العملاء (دفتر الأستاذ 122xxx):', control.glControlBalance, 'إجمالي كشوف حسابات العملاء:', control.subsidiaryTotal, control.difference)}
-        ${compared('حركة إيرادات المبيعات (دفتر الأستاذ 411xxx):', revenue.glRevenueMovement, 'إجمالي الفواتير المرحلة (صافي):', revenue.invoicedNetRevenue, revenue.difference)}
-        ${compared('ضريبة القيمة المضافة للمخرجات (حساب 233002):', tax.glVatMovement, 'ضريبة الفواتير المرحلة:', tax.invoicedTax, tax.difference)}
+        ${compared('حركة إيرادات المبيعات (دفتر الأستاذ 411xxx):', revenue.comparedLedger, 'إجمالي الفواتير المرحلة:', revenue.comparedDocuments, revenue.difference)}
+        ${compared('ضريبة القيمة المضافة للمخرجات (حساب 233002):', tax.comparedLedger, 'ضريبة الفواتير المرحلة:', tax.comparedDocuments, tax.difference)}
       </div></section>
     <div class="figures figures-row invoice-figures">
       ${figureCard('عدد الفواتير الكلي', numberText(summary.totalInvoices), `مرحلة: ${summary.postedInvoices} | مسودة: ${summary.draftInvoices}`)}

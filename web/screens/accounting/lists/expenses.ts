@@ -1,3 +1,4 @@
+import { isVoid } from '../../../../core/invoiceStates.ts'
 import { badge, defineList, headerButton } from '../../../frame/index.ts'
 
 interface Expense {
@@ -7,6 +8,7 @@ interface Expense {
   amount: number
   payment_method: string
   description: string | null
+  status: string
 }
 
 defineList<Expense>({
@@ -31,9 +33,21 @@ defineList<Expense>({
     { key: 'expense_number', label: 'رقم السند', type: 'code', look: 'strong' },
     { key: 'date', label: 'التاريخ', type: 'date' },
     { key: 'category', label: 'التصنيف', cell: ({ category }) => badge(category) },
-    { key: 'amount', label: 'المبلغ', type: 'money', total: true, look: 'strong text-danger' },
+    {
+      key: 'amount',
+      label: 'المبلغ',
+      type: 'money',
+      total: true,
+      counts: (expense) => !isVoid(expense),
+      look: (expense) => (isVoid(expense) ? 'text-soft' : 'strong text-danger'),
+    },
     { key: 'payment_method', label: 'طريقة السداد' },
     { key: 'description', label: 'البيان', empty: '-' },
+    {
+      key: 'status',
+      label: 'الحالة',
+      words: { CANCELLED: { text: 'ملغى', tone: 'quiet' }, other: { text: 'مرحل', tone: 'success' } },
+    },
   ],
   nothingFound: 'لا توجد مصروفات تطابق بحثك عن',
 })

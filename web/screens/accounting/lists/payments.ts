@@ -28,6 +28,12 @@ interface Payment {
 
 const isReceipt = ({ type }: Payment): boolean => type === 'CUSTOMER_RECEIPT'
 
+/** Money that has come in, or gone out; a void voucher has moved none. */
+const moved =
+  (direction: 'in' | 'out') =>
+  (payment: Payment): number =>
+    isVoid(payment) || isReceipt(payment) !== (direction === 'in') ? 0 : payment.amount
+
 const describe = ({ display_description, notes }: Payment): string => display_description || notes || '-'
 
 defineList<Payment>({
@@ -50,6 +56,7 @@ defineList<Payment>({
   printSubtitle: 'تقرير التحصيلات والمدفوعات النقدية والبنكية',
   outputRights: null,
   filenamePrefix: 'سندات_القبض_والصرف',
+  sums: { received: { label: 'المقبوض', of: moved('in') }, paid: { label: 'المدفوع', of: moved('out') } },
   extraHeaderButtons: () => html`
     <button type="button" class="btn" ${callOnClick('switchAccTab', 'expenses')}>سجل المصروفات</button>
     ${headerButton('سند قبض', 'openAddCustomerReceiptModal')}
@@ -76,11 +83,23 @@ defineList<Payment>({
     },
     { key: 'payment_method', label: 'طريقة السداد' },
     {
-      key: 'amount',
-      label: 'المبلغ',
+      key: 'received',
+      label: { print: 'المقبوض', workbook: 'المقبوض' },
       type: 'money',
       total: true,
-      counts: (payment) => !isVoid(payment),
+      value: moved('in'),
+    },
+    {
+      key: 'paid',
+      label: { print: 'المدفوع', workbook: 'المدفوع' },
+      type: 'money',
+      total: true,
+      value: moved('out'),
+    },
+    {
+      key: 'amount',
+      label: { table: 'المبلغ' },
+      type: 'money',
       cell: (payment) => (isReceipt(payment) ? '+' : '-') + moneyText(payment.amount),
       look: (payment) => `strong ${isReceipt(payment) ? 'text-success' : 'text-danger'}`,
     },

@@ -1,10 +1,11 @@
 /** An invoice as its views and papers read it, and the figures that sum it up. */
-import { isVoid } from '../../../../core/invoiceStates.ts'
+import { isPosted, isVoid } from '../../../../core/invoiceStates.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { unitName } from '../../../../core/units.ts'
 import type { InvoiceAnswer, InvoiceLineAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { roundDec } from '../../../frame/index.ts'
 import { callApi, showToast } from '../../../kit/index.ts'
+import { returnedOf } from '../lists/state.ts'
 import { SIDES, type Side } from '../sides.ts'
 
 export type Payment = InvoiceAnswer['payments'][number]
@@ -61,6 +62,8 @@ export interface Figures {
   landed: number
   total: number
   paid: number
+  /** What came back on account, as far as it was still to be paid. */
+  returned: number
   remaining: number
 }
 
@@ -113,6 +116,7 @@ export function figuresOf(side: Side, invoice: Amounts): Figures {
     landed,
     total,
     paid,
+    returned: isPosted(invoice) ? returnedOf(invoice) : 0,
     remaining: isVoid(invoice) ? 0 : roundDec(remaining_amount ?? Math.max(0, total - paid)),
   }
 }

@@ -55,6 +55,7 @@ const HEADINGS: Record<PaperKind, Heading> = {
 const STATES: Record<InvoiceState, [text: string, tone: Tone]> = {
   VOID: ['ملغاة (CANCELLED)', 'danger'],
   PAID: ['مسددة بالكامل (PAID)', 'success'],
+  RETURNED: ['مردودة بالكامل (RETURNED)', 'info'],
   PARTIAL: ['مسددة جزئياً (PARTIALLY PAID)', 'info'],
   DUE: ['مرحلة مستحقة (POSTED)', 'info'],
   DRAFT: ['مسودة (DRAFT)', 'warning'],
@@ -163,7 +164,7 @@ function linesTable(side: Side, { lines }: Complete): Html {
 }
 
 function totals(side: Side, invoice: Complete): Html {
-  const { gross, discount, tax, landed, total, paid, remaining } = figuresOf(side, invoice)
+  const { gross, discount, tax, landed, total, paid, returned, remaining } = figuresOf(side, invoice)
   const { lines, subtotal, tax_inclusive: containsTax } = invoice
   const decimals = getDecimalPlaces()
   const lineDiscounts = sum(lines, 'discount_amount', decimals)
@@ -185,7 +186,9 @@ function totals(side: Side, invoice: Complete): Html {
   if (landed > 0) rows.push(['مصاريف شحن وجمارك:', `+${money(landed)}`])
   rows.push(['الإجمالي النهائي:', money(total), 'paper-total'])
   if (containsTax) rows.push(['منها ضريبة القيمة المضافة:', money(tax)])
-  rows.push(['المسدد:', money(paid), 'text-success'], ['المتبقي المستحق:', money(remaining), 'text-danger'])
+  rows.push(['المسدد:', money(paid), 'text-success'])
+  if (returned > 0) rows.push(['المردود على الحساب:', money(returned)])
+  rows.push(['المتبقي المستحق:', money(remaining), 'text-danger'])
   return html`<table class="paper-totals">${rows.map(
     ([label, value, look]) =>
       html`<tr class="${look}"><th>${label}</th><td class="num"><bdi>${value}</bdi></td></tr>`,

@@ -194,6 +194,7 @@ function summary({ figures: words }: Texts, figures: Figures, containsTax: boole
     ${figures.landed > 0 && figureCard('شحن وجمارك', moneyText(figures.landed))}
     ${figureCard(words.total, moneyText(figures.total), '', 'text-primary')}
     ${figureCard(words.paid, moneyText(figures.paid), '', 'text-success')}
+    ${figures.returned > 0 && figureCard('مردود على الحساب', moneyText(figures.returned))}
     ${figureCard(words.remaining, moneyText(figures.remaining), '', figures.remaining > 0 && 'text-danger')}
   </div>`
 }

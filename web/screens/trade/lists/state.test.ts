@@ -16,3 +16,12 @@ it('an invoice that is paid in part is shown as such, whatever its version calls
     ['DRAFT', 'VOID', 'VOID'],
   )
 })
+
+it('an invoice that came back whole is not called paid', () => {
+  const shown = (paid_amount: number, remaining_amount: number, status = 'POSTED') =>
+    invoiceState({ status, paid_amount, total_amount: 100, remaining_amount })
+  assert.deepEqual(
+    [shown(0, 0), shown(60, 0, 'PAID'), shown(0, 60), shown(60, 0), shown(100, 0)],
+    ['RETURNED', 'PAID', 'DUE', 'PAID', 'PAID'],
+  )
+})

@@ -84,7 +84,7 @@ async function openVoucher(
   const list = () => form?.elements.namedItem('invoiceId') as HTMLSelectElement | undefined
   const showAllocation = () => {
     if (!form) return
-    tellAllocation(form, offered)
+    if (!isOfNobody) tellAllocation(form, offered)
     const invoice = offered.find(({ id }) => id === list()?.value)
     const notes = form.elements.namedItem('notes') as HTMLInputElement
     notes.placeholder = statementFor(
@@ -150,6 +150,9 @@ async function openVoucher(
         return refusedAt(account.id, 'يرجى تحديد أو كتابة الحساب المالي أو الطرف المستفيد من قائمة البحث')
       const amount = numberOrZero(fields.amount)
       if (amount <= 0) return refusedAt('amount', 'مبلغ السند يجب أن يكون أكبر من الصفر')
+      // What is too much would wait on the account of a party, and there is none.
+      if (isOfNobody && given && isExcess(given, amount))
+        return refusedAt('amount', `مبلغ السند أكبر من المتبقي على الفاتورة (${moneyText(given.remaining)})`)
       return callApi<Voucher>('POST', 'tenant/payments', {
         type,
         ...fields,
@@ -259,9 +262,11 @@ function tellAllocation(form: HTMLFormElement, offered: readonly OpenInvoice[]):
   render(place, html`${text}`)
 }
 
+const isExcess = ({ remaining }: OpenInvoice, amount: number): boolean =>
+  remaining > 0 && amount > remaining + tolerances(getDecimalPlaces()).excess
+
 function excessText(invoice: OpenInvoice | undefined, amount: number): Html | false {
-  const { excess } = tolerances(getDecimalPlaces())
-  if (!invoice || invoice.remaining <= 0 || amount <= invoice.remaining + excess) return false
+  if (!invoice || !isExcess(invoice, amount)) return false
   return html`المبلغ المدخل (<b>${moneyText(amount)}</b>) أكبر من المتبقي على الفاتورة <b>${invoice.number}</b> (<b>${moneyText(invoice.remaining)}</b>) — سيتم تسديد الفاتورة بالكامل وترحيل الفائض (<b>${moneyText(amount - invoice.remaining)}</b>) تلقائياً لأقدم فواتير مفتوحة إن وجدت ثم لحساب الطرف.`
 }
 

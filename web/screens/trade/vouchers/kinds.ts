@@ -2,7 +2,7 @@
 import { UNPAID_INVOICE } from '../../../../core/invoiceStates.ts'
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
-import type { Words } from '../../../frame/index.ts'
+import { type Words, wordFor } from '../../../frame/index.ts'
 import type { Side } from '../sides.ts'
 
 export type VoucherType = Voucher['type']
@@ -104,9 +104,17 @@ export const STATUS: Words = {
   other: { text: 'مرحل للأستاذ العام ✓', tone: 'success' },
 }
 
-export const INVOICE_STATUS: Words = {
+const INVOICE_STATUS: Words = {
   PAID: { text: 'مسددة بالكامل ✓' },
+  RETURNED: { text: 'مردودة بالكامل' },
   ...Object.fromEntries(UNPAID_INVOICE.map((state) => [state, { text: 'مرحلة (مستحقة)' }])),
+}
+
+/** How the invoice of a voucher stands. One that has come back on account is not due any more. */
+export function invoiceStatusOf(voucher: Voucher, place: 'table' | 'print'): string {
+  const { invoice_status: status, invoice_remaining_amount: remaining } = voucher
+  const isReturned = remaining === 0 && UNPAID_INVOICE.some((state) => state === status)
+  return wordFor(INVOICE_STATUS, isReturned ? 'RETURNED' : status, place)
 }
 
 /** Money that comes from a supplier, or goes to a customer, gives something back. */

@@ -12,7 +12,7 @@ import { wordFor } from '../../../frame/index.ts'
 import { a4Document, companyBlock, factCard, html, printedAt, signatureRow } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
-import { INVOICE_STATUS, isCustomers, isReceipt, methodLabel, partyLabel, STATUS } from './kinds.ts'
+import { invoiceStatusOf, isCustomers, isReceipt, methodLabel, partyLabel, STATUS } from './kinds.ts'
 import { isSplit, paidInvoices } from './paidInvoices.ts'
 import { describe, entryOf, loadVoucher, notesOf, numberOf, orDash } from './view.ts'
 
@@ -92,7 +92,7 @@ export function buildPrintablePaymentVoucherHtml(voucher: VoucherAnswer): string
               'إجمالي الفاتورة:': orDash(voucher.invoice_total_amount),
               'المدفوع الكلي:': html`<span class="text-success">${orDash(voucher.invoice_paid_amount)}</span>`,
               'المتبقي المطلوب:': html`<span class="text-danger">${orDash(voucher.invoice_remaining_amount)}</span>`,
-              'حالة الفاتورة:': wordFor(INVOICE_STATUS, voucher.invoice_status, 'print') || '-',
+              'حالة الفاتورة:': invoiceStatusOf(voucher, 'print') || '-',
             })}</div>`
       }
       ${signatureRow([

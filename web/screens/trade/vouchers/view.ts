@@ -3,7 +3,7 @@ import { isVoid } from '../../../../core/invoiceStates.ts'
 import { formatPaymentDescription } from '../../../../core/paymentDescription.ts'
 import type { Voucher, VoucherAnswer } from '../../../../src/trading/vouchers/reading.ts'
 import { formatMovementDateTime, moneyText } from '../../../engines/index.ts'
-import { badge, wordBadge, wordFor } from '../../../frame/index.ts'
+import { badge, wordBadge } from '../../../frame/index.ts'
 import {
   callApi,
   callOnClick,
@@ -21,7 +21,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { vouchersChanged } from '../changes.ts'
 import { askToVoid } from '../voiding.ts'
-import { INVOICE_STATUS, isCustomers, isReceipt, methodLabel, partyLabel, STATUS } from './kinds.ts'
+import { invoiceStatusOf, isCustomers, isReceipt, methodLabel, partyLabel, STATUS } from './kinds.ts'
 import { describeSplit, isSplit, paidInvoices } from './paidInvoices.ts'
 
 /** The voucher of the server, or nothing after its refusal has been shown. */
@@ -147,7 +147,7 @@ function linkBox(voucher: VoucherAnswer): Html {
       ${fact('إجمالي الفاتورة:', orDash(voucher.invoice_total_amount))}
       ${fact('المدفوع الكلي:', orDash(voucher.invoice_paid_amount))}
       ${fact('المتبقي الحالي:', orDash(voucher.invoice_remaining_amount))}
-      ${fact('حالة الفاتورة:', wordFor(INVOICE_STATUS, voucher.invoice_status, 'table'))}
+      ${fact('حالة الفاتورة:', invoiceStatusOf(voucher, 'table'))}
     </dl></section>`
 }
 

@@ -1,0 +1,62 @@
+import { round } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
+import { db } from '../db/connections.ts'
+import { and, equal } from '../db/sql.ts'
+import { ROUNDED } from '../db/stockDays.ts'
+import { isWorthAnEntry } from './fractions.ts'
+import type { Warehouse } from './warehouses/warehouses.ts'
+import { COST_IN_YEAR } from './yearCosts.ts'
+
+/** Whose goods are meant: without a year those of all, without a warehouse those in every one. */
+export interface Shelves {
+  companyId: string
+  yearId?: string
+  warehouse?: Pick<Warehouse, 'id' | 'account_id'>
+}
+
+export interface Agreement {
+  worth: number
+  agrees: boolean
+}
+
+/**
+ * Whether the goods on some shelves are worth what their inventory accounts say. Each shelf is rounded by itself, as it has
+ * been booked, and what still waits to be worth an entry is no difference.
+ */
+export function agreementOf(shelves: Shelves, booked: number): Agreement {
+  const decimals = bookDecimals(shelves.companyId)
+  const worth = round(worthOf(shelves, decimals), decimals)
+  return { worth, agrees: !isWorthAnEntry(worth - booked - waitingOf(shelves), decimals) }
+}
+
+function worthOf({ companyId, yearId, warehouse }: Shelves, decimals: number): number {
+  const { sql, params } = and(
+    { sql: 'stock.company_id = ? AND is_latest AND held_in_year <> 0', params: [companyId] },
+    equal('stock.fiscal_year_id', yearId),
+    equal('stock.warehouse_id', warehouse?.id),
+  )
+  const worth = ROUNDED(
+    `ABS(held_in_year) * ${COST_IN_YEAR('product', 'stock.fiscal_year_id')}`,
+    String(10 ** decimals),
+  )
+  return (
+    db.get<{ worth: number }>(
+      `SELECT TOTAL(SIGN(held_in_year) * ${worth}) AS worth
+       FROM stock_days stock JOIN products product ON product.id = product_id WHERE ${sql}`,
+      ...params,
+    )?.worth ?? 0
+  )
+}
+
+function waitingOf({ companyId, yearId, warehouse }: Shelves): number {
+  const { sql, params } = and(
+    { sql: 'company_id = ?', params: [companyId] },
+    equal('fiscal_year_id', yearId),
+    equal('account_id', warehouse?.account_id),
+  )
+  const waiting = db.get<{ amount: number }>(
+    `SELECT TOTAL(amount) AS amount FROM stock_fractions WHERE ${sql}`,
+    ...params,
+  )
+  return waiting?.amount ?? 0
+}
