@@ -5,6 +5,8 @@ import { CLERK, COMPANY, ctxOf } from '../../tests/harness.ts'
 import { reckonAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import type { Row } from '../db/sql.ts'
+import { reckonStockDays } from '../db/stockDays.ts'
 import { getDashboardMetrics } from './dashboard.ts'
 import { saveUserDashboardPreferences } from './preferences.ts'
 import { WIDGET_CATALOG } from './widgets.ts'
@@ -74,6 +76,41 @@ describe('the dashboard', () => {
     const { widgets, quickActions, userRoleSummary } = await getDashboardMetrics(COMPANY, admin)
     assert.deepEqual([widgets.length, quickActions.length], [13, 10])
     assert.deepEqual(userRoleSummary.roles, ['COMPANY_ADMIN'])
+  })
+
+  it('calls nothing paid or empty that last year has left and nobody has brought into this one', async () => {
+    addYear(2025)
+    const add = (table: string, row: Row) => insertRow(table, { id: 'left', company_id: COMPANY, ...row })
+    add('accounts', { code: '122001', name_ar: 'مكتبة الأمل', type: 'ASSET' })
+    add('customers', { code: 'C1', name: 'مكتبة الأمل', account_id: 'left' })
+    add('products', { name: 'دفتر' })
+    add('stock_moves', { product_id: 'left', type: 'IN', quantity: 3, move_date: '2025-06-01' })
+    const invoice = { invoice_number: 'left', invoice_date: '2025-06-01', status: 'POSTED' }
+    add('sales_invoices', { ...invoice, total_amount: 500, remaining_amount: 500 })
+    add('journal_entries', { entry_number: 'left', date: '2025-06-01', status: 'POSTED' })
+    insertRow('journal_lines', { id: 'left', entry_id: 'left', account_id: 'left', debit: 500 })
+    reckonAccountDays(db)
+    reckonStockDays(db)
+    const said = async () => {
+      const { year, widgets } = await getDashboardMetrics(COMPANY, admin)
+      const asked = [
+        'sales_receivables',
+        'sales_pending_invoices',
+        'warehouse_valuation',
+        'accounting_payables',
+      ]
+      const notes = asked.map((id) => widgets.find((widget) => widget.id === id)?.data)
+      return [year?.lacksOpening, ...notes.map((note) => note && 'subtitleAr' in note && note.subtitleAr)]
+    }
+    const unpaid = 'بقيت فواتير غير مسددة من سنوات سابقة'
+    const goods = 'بضاعة السنة السابقة لم تُدخل إلى هذه السنة بعد'
+    const nothingOwed = 'لا توجد مستحقات معلقة للموردين'
+    const owed = 'أرصدة السنة السابقة لم تُدخل إلى هذه السنة بعد'
+    assert.deepEqual(await said(), [true, owed, unpaid, goods, nothingOwed])
+    addEntry('2026-01-01', { reference_type: 'OPENING' })
+    assert.deepEqual(await said(), [false, 'أرصدة العملاء مسددة بالكامل', unpaid, goods, nothingOwed])
+    for (const table of ['stock_moves', 'sales_invoices', 'journal_lines', 'customers'])
+      db.run(`DELETE FROM ${table}`)
   })
 
   it('alerts to what waits, in words with the number, and tells the bell of products', async () => {

@@ -33,6 +33,8 @@ export interface DashboardWidget extends PlacedWidget, Pick<Widget, 'type' | 'un
 export interface ShownYear extends NamedRange {
   /** What the year is called that the company works in, while it looks at another one. */
   workingYear: string | null
+  /** Whether it follows another one, whose balances nobody has brought into it yet. */
+  lacksOpening: boolean
 }
 
 export interface DashboardPayload {
@@ -97,13 +99,13 @@ async function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures):
   }
 }
 
-function shownYear({ companyId, year }: FiscalFigures): ShownYear | null {
+function shownYear({ companyId, year, lacksOpening }: FiscalFigures): ShownYear | null {
   const shown = year()
   if (!shown) return null
   const working = getActiveFiscalYearRecord(companyId)
   const { name, start_date, end_date } = shown
   const workingYear = working && working.id !== shown.id ? working.name : null
-  return { name, start_date, end_date, workingYear }
+  return { name, start_date, end_date, workingYear, lacksOpening: lacksOpening() }
 }
 
 /** The widgets that the user may see, in his order. Where he has not said anything, it is that of the catalogue. */

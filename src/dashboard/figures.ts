@@ -2,10 +2,13 @@ import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
 import { numberOrZero } from '../../core/numbers.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { readBooks } from '../ledger/chart/balances.ts'
-import { partnerBalances } from '../ledger/fiscal/maps.ts'
+import { yearBefore } from '../ledger/fiscal/context.ts'
+import { computePartnerBalancesForFy, partnerBalances } from '../ledger/fiscal/maps.ts'
 import { WRITTEN_BY_USERS } from '../ledger/journal/families.ts'
+import { hasOpeningEntry } from '../ledger/journal/queries.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
 import { ofYear } from '../manufacturing/orders/atWork.ts'
+import { goodsLeftBehind } from '../stock/leftBehind.ts'
 import { isLow, KEEPS_STOCK, LEAST_QUANTITY } from '../stock/products/lowStock.ts'
 import { atCostOf } from '../stock/yearCosts.ts'
 import { computeProductStockMapForFy } from '../stock/yearMaps.ts'
@@ -32,14 +35,44 @@ export function fiscalFigures(companyId: string) {
     ...productionFigures(reader),
     ...journalFigures(reader),
     ...accountFigures(reader),
+    ...figuresLeft(reader),
   }
 }
+
+/** What the year before has left, as long as nobody has brought it into this one. */
+function figuresLeft({ companyId, year, count }: YearReader) {
+  const before = once(() => {
+    const shown = year()
+    return shown && yearBefore(shown)
+  })
+  const lacksOpening = once(() => {
+    const shown = year()
+    return shown !== undefined && before() !== undefined && !hasOpeningEntry(companyId, shown)
+  })
+  const owed = once(() => {
+    const last = lacksOpening() ? before() : undefined
+    return last && computePartnerBalancesForFy(companyId, last)
+  })
+  const open = (balances: ReadonlyMap<string, number> | undefined) =>
+    [...(balances?.values() ?? [])].filter((balance) => balance > 0).length
+  return {
+    lacksOpening,
+    customersLeft: () => open(owed()?.customerBalanceMap),
+    suppliersLeft: () => open(owed()?.supplierBalanceMap),
+    goodsLeft: () => goodsLeftBehind(companyId, year()?.id).length,
+    /** Invoices stay with their year, and are paid in any. */
+    unpaidBefore: () =>
+      count('sales_invoices', UNPAID, { sql: 'invoice_date < ?', params: [year()?.start_date ?? ''] }),
+  }
+}
+
+const UNPAID = where(`${inState(...UNPAID_INVOICE).sql} AND remaining_amount > 0`)
 
 function tradeFigures({ companyId, one, count, sum, dated }: YearReader) {
   const sales = once(() =>
     one<{ count: number; revenue: number; unpaid: number }>(
       `COUNT(*) AS count, TOTAL(total_amount) FILTER (WHERE ${inState(...BOOKED_INVOICE).sql}) AS revenue,
-       COUNT(*) FILTER (WHERE ${inState(...UNPAID_INVOICE).sql} AND remaining_amount > 0) AS unpaid`,
+       COUNT(*) FILTER (WHERE ${UNPAID.sql}) AS unpaid`,
       'sales_invoices',
       dated('invoice_date'),
     ),

@@ -21,6 +21,8 @@ export interface Widget {
   compute: (figures: FiscalFigures) => number
   /** What is said of a value above zero, and of any other where that differs. */
   subtitles: readonly [some: Bilingual, none?: Bilingual]
+  /** What there is of it in earlier years, and what is said in place of "none" if there is any. */
+  left?: readonly [count: (figures: FiscalFigures) => number, words: Bilingual]
   /** Whether a value is good news. */
   isPositive: (value: number) => boolean
   /** Whether any value above zero is a warning. */
@@ -34,6 +36,11 @@ export interface WidgetData {
   isPositive: boolean
   alertLevel?: 'warning' | 'safe'
 }
+
+const NOT_BROUGHT: Bilingual = [
+  'أرصدة السنة السابقة لم تُدخل إلى هذه السنة بعد',
+  'Last year has not been brought forward yet',
+]
 
 const any = (value: number) => value > 0
 const none = (value: number) => value === 0
@@ -72,6 +79,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['أرصدة فواتير مستحقة التحصيل', 'Outstanding customer balances'],
       ['أرصدة العملاء مسددة بالكامل', 'All customer accounts settled'],
     ],
+    left: [({ customersLeft }) => customersLeft(), NOT_BROUGHT],
     isPositive: never,
   },
   {
@@ -90,6 +98,10 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['فواتير مرحلة بانتظار استكمال السداد', 'Invoices awaiting full payment'],
       ['كافة الفواتير مسددة بالكامل', 'All invoices fully settled'],
     ],
+    left: [
+      ({ unpaidBefore }) => unpaidBefore(),
+      ['بقيت فواتير غير مسددة من سنوات سابقة', 'Invoices of earlier years await payment'],
+    ],
     isPositive: none,
   },
   {
@@ -105,6 +117,10 @@ export const WIDGET_CATALOG: readonly Widget[] = [
     subtitles: [
       ['إجمالي كميات الأصناف × سعر التكلفة', 'Total stock quantity x cost price'],
       ['المخزون خالي حالياً', 'Inventory currently empty'],
+    ],
+    left: [
+      ({ goodsLeft }) => goodsLeft(),
+      ['بضاعة السنة السابقة لم تُدخل إلى هذه السنة بعد', 'Goods of last year have not been brought in yet'],
     ],
     isPositive: any,
   },
@@ -185,6 +201,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['التزامات شراء مستحقة السداد', 'Outstanding supplier balances'],
       ['لا توجد مستحقات معلقة للموردين', 'All supplier accounts settled'],
     ],
+    left: [({ suppliersLeft }) => suppliersLeft(), NOT_BROUGHT],
     isPositive: never,
   },
   {
@@ -266,9 +283,11 @@ export const CHARTED = WIDGET_CATALOG.filter(({ id }) =>
 )
 
 export function computeWidget(widget: Widget, figures: FiscalFigures): WidgetData {
-  const { subtitles, isPositive, warns } = widget
+  const { subtitles, left, isPositive, warns } = widget
   const value = widget.compute(figures)
-  const [subtitleAr, subtitleEn] = (any(value) ? undefined : subtitles[1]) ?? subtitles[0]
-  const data = { value, subtitleAr, subtitleEn, isPositive: isPositive(value) }
+  const isLeft = !any(value) && left && any(left[0](figures))
+  const words = any(value) ? subtitles[0] : isLeft ? left[1] : subtitles[1]
+  const [subtitleAr, subtitleEn] = words ?? subtitles[0]
+  const data = { value, subtitleAr, subtitleEn, isPositive: !isLeft && isPositive(value) }
   return warns ? { ...data, alertLevel: any(value) ? 'warning' : 'safe' } : data
 }

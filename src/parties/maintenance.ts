@@ -94,7 +94,7 @@ export function deleteParty(ctx: Ctx, kind: PartyKind, id: string): { success: t
 function assertSettled({ table, holder, invoices, settled, losing, texts }: PartyKind, party: Party): void {
   if (db.get(`SELECT 1 FROM ${invoices} WHERE ${holder}_id = ?`, party.id)) throw new Refusal(texts.invoiced)
   const open = settled.map((balance) => party[balance]).find((balance) => Math.abs(balance) > 0.001)
-  if (open) throw new Refusal(texts.unsettled(round(open, 4)))
+  if (open) throw new Refusal(texts.unsettled(round(party.balance || open, 4)))
   if (isReferenced(db, table, party.id, losing)) throw new Refusal(texts.recorded)
 }
 

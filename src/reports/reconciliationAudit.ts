@@ -1,13 +1,11 @@
 import { round } from '../../core/numbers.ts'
-import type { Side } from '../../core/statements.ts'
 import { db } from '../db/connections.ts'
 import { findOneByOne } from '../http/turns.ts'
-import { readAccounts } from '../ledger/chart/tree.ts'
+import { getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 import { agreementOf } from '../stock/agreement.ts'
 import { owedWithoutParty } from '../trading/parties.ts'
 import { SIDES, type TradeSide } from '../trading/sides.ts'
-import { compareControl, onSide } from './amounts.ts'
-import { sumByCode, sumLines } from './journal.ts'
+import { controlAccounts } from './controls.ts'
 import type { ReconciliationAudit, UnbalancedEntry } from './types.ts'
 
 const MOST_ENTRIES = 50
@@ -16,28 +14,12 @@ const MOST_ENTRIES = 50
 export async function reconciliationAudit(companyId: string, decimals: number): Promise<ReconciliationAudit> {
   const unbalancedEntries = await unbalancedEntriesOf(companyId)
   // What is compared is read at one moment.
-  const accounts = readAccounts(companyId)
-  const movements = sumLines(companyId, {})
-  const control = (prefix: string, side: Side) =>
-    onSide(
-      side,
-      sumByCode(accounts, movements, (code) => code.startsWith(prefix)),
-    )
-  const compare = (booked: number, total: number) => ({
-    ...compareControl(booked, total, decimals),
-    glControlBalance: round(booked, decimals),
-  })
-
+  const { balance, compare } = controlAccounts(companyId, decimals)
   const customers = booksOf(companyId, SIDES.sales)
   const suppliers = booksOf(companyId, SIDES.purchases)
-  const ofCustomers = compare(control('122', 'DEBIT'), customers.total)
-  const ofSuppliers = compare(control('231', 'CREDIT'), suppliers.total)
-  const inventory = control('123', 'DEBIT')
-  const { worth, agrees } = agreementOf({ companyId }, inventory)
-  const ofStock = {
-    ...compare(inventory, worth),
-    status: agrees ? ('RECONCILED' as const) : ('DISCREPANCY' as const),
-  }
+  const { total: owedByCustomers, ...ofCustomers } = compare('122', 'DEBIT', customers.total)
+  const { total: owedToSuppliers, ...ofSuppliers } = compare('231', 'CREDIT', suppliers.total)
+  const ofStock = stockOf(companyId, balance('123', 'DEBIT'), decimals)
   return {
     isReconciled:
       unbalancedEntries.length === 0 &&
@@ -46,17 +28,16 @@ export async function reconciliationAudit(companyId: string, decimals: number): 
     unbalancedEntries,
     customerReconciliation: {
       ...ofCustomers,
-      subsidiaryTotal: round(customers.total, decimals),
+      subsidiaryTotal: owedByCustomers,
       customerCount: customers.count,
     },
     supplierReconciliation: {
       ...ofSuppliers,
-      subsidiaryTotal: round(suppliers.total, decimals),
+      subsidiaryTotal: owedToSuppliers,
       supplierCount: suppliers.count,
     },
     inventoryReconciliation: {
       ...ofStock,
-      operationalValuation: round(worth, decimals),
       productCount: productsInUse(companyId),
       note: 'Operational movements must not affect financial Trial Balance unless posted via journal entries.',
     },
@@ -70,6 +51,17 @@ function booksOf(companyId: string, side: TradeSide): { total: number; count: nu
     companyId,
   ) ?? { total: 0, count: 0 }
   return { total: total + owedWithoutParty(companyId, side), count }
+}
+
+/** Each year stands alone: what lies on the shelves now is set against what the ledger says of the same year. */
+function stockOf(companyId: string, booked: number, decimals: number) {
+  const { worth, agrees } = agreementOf({ companyId, yearId: getEffectiveFiscalYear(companyId)?.id }, booked)
+  return {
+    status: agrees ? ('RECONCILED' as const) : ('DISCREPANCY' as const),
+    difference: round(Math.abs(worth - booked), decimals),
+    glControlBalance: round(booked, decimals),
+    operationalValuation: worth,
+  }
 }
 
 const productsInUse = (companyId: string): number =>

@@ -10,7 +10,8 @@ import { totalsOf } from '../http/turns.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
 import { owedWithoutParty } from '../trading/parties.ts'
 import { SIDES } from '../trading/sides.ts'
-import { compareControl, netDebit, onSide, plainAmount } from './amounts.ts'
+import { compareControl, onSide, plainAmount } from './amounts.ts'
+import { controlAccounts } from './controls.ts'
 import { sumByCode, sumLines } from './journal.ts'
 import type { ComparedPair, SalesReport } from './types.ts'
 
@@ -37,10 +38,11 @@ export async function reconcileSales(
 ): Promise<SalesReport['reconciliation']> {
   const rounded = (amount: number | undefined) => round(amount, decimals)
   const accounts = readAccounts(companyId)
-  const ever = sumLines(companyId, {})
-  const glControlBalance = rounded(netDebit(sumByCode(accounts, ever, (code) => code.startsWith('122'))))
-  const subsidiaryTotal = rounded(sum(customers, 'balance', 4) + owedWithoutParty(companyId, SIDES.sales))
-  const control = compareControl(glControlBalance, subsidiaryTotal, decimals)
+  const { total: subsidiaryTotal, ...control } = controlAccounts(companyId, decimals).compare(
+    '122',
+    'DEBIT',
+    sum(customers, 'balance', 4) + owedWithoutParty(companyId, SIDES.sales),
+  )
 
   const invoiced = await totalsOf(bookedInvoices(companyId, from, to))
   // The closing of a year empties the accounts of the sales, which have taken place all the same.
@@ -84,7 +86,6 @@ export async function reconcileSales(
     isReconciled: [control, revenue, tax].every(({ status }) => status === 'RECONCILED'),
     customerControl: {
       ...control,
-      glControlBalance,
       subsidiaryTotal,
       message:
         control.status === 'RECONCILED'

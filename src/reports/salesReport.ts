@@ -6,6 +6,8 @@ import { db } from '../db/connections.ts'
 import { LongList } from '../db/longList.ts'
 import { equal, inList } from '../db/sql.ts'
 import { allOf, gathered } from '../http/turns.ts'
+import { getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
+import { computePartnerBalancesForFy } from '../ledger/fiscal/maps.ts'
 import { companyOf } from './company.ts'
 import { reconcileSales } from './salesReconciliation.ts'
 import type { SalesCustomer, SalesFilters, SalesInvoice, SalesReport } from './types.ts'
@@ -23,6 +25,7 @@ interface CustomerRecord {
   code: string | null
   name: string | null
   phone: string | null
+  /** As it is stored, over all years. */
   balance: number
 }
 
@@ -52,7 +55,7 @@ export async function getSalesAndCustomersReport(
   const valid = invoices.filter((invoice) => !isVoid(invoice))
   const inState = (...states: readonly string[]) =>
     invoices.filter(({ status }) => states.includes(status)).length
-  const buyers = await customerRows(valid, customers, filters.customerId, decimals)
+  const buyers = await customerRows(valid, owingInYear(companyId, customers), filters.customerId, decimals)
   const total = (column: keyof SalesCustomer) => sum(buyers, column, decimals)
   return {
     company,
@@ -78,6 +81,14 @@ export async function getSalesAndCustomersReport(
     customers: buyers,
     invoices,
   }
+}
+
+/** Customers with what they owe in the year that the company works in, as their list says it. */
+function owingInYear(companyId: string, customers: readonly CustomerRecord[]): readonly CustomerRecord[] {
+  const year = getEffectiveFiscalYear(companyId)
+  if (!year) return customers
+  const { customerBalanceMap } = computePartnerBalancesForFy(companyId, year)
+  return customers.map((customer) => ({ ...customer, balance: customerBalanceMap.get(customer.id) ?? 0 }))
 }
 
 /** Whoever looks for cancelled invoices means the voided ones, and for posted ones also what is paid in part. */

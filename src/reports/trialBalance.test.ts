@@ -149,9 +149,11 @@ describe('the trial balance statement', () => {
 })
 
 describe('its audit', () => {
-  it('sets control accounts against the books beside them, whatever is asked for', async () => {
-    insertRow('customers', { id: 'c1', company_id, code: 'C1', name: 'النيل', balance: 60 })
-    post('2025-07-01', account('122900', 'ASSET'), sales, 50)
+  it('sets control accounts of the year against the books beside them, whatever is asked for', async () => {
+    insertRow('customers', { id: 'c1', company_id, code: 'C1', name: 'النيل', balance: 110 })
+    const owed = account('122900', 'ASSET')
+    // What the old year has left is brought into the new one, and nobody owes it twice.
+    for (const day of ['2025-07-01', '2026-01-01']) post(day, owed, sales, 50)
     const { customerReconciliation, isReconciled } = (await report({ costCenterId: 'none' }))
       .reconciliationAudit
     assert.deepEqual(customerReconciliation, {

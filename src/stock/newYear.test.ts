@@ -21,6 +21,7 @@ import { getProduct } from './products/products.ts'
 import { availableStock, shelfInYear } from './reading.ts'
 import { getInventoryValuationReport } from './replenishment/valuation.ts'
 import { createWarehouse } from './warehouses/maintenance.ts'
+import { getWarehouseVoucherProducts } from './warehouses/stock.ts'
 import { transferStock } from './warehouses/transfers.ts'
 import { computeWarehouseStatsMapForFy } from './yearMaps.ts'
 
@@ -90,37 +91,70 @@ it('a count speaks for its own year, whatever is dated into the one before', () 
   )
 })
 
-it('an opening is what the company never had, or what the year before has left and this one has not had yet', () => {
-  const receive = (date: string, warehouse = main) => {
-    const [capital, owed] = [changesOf('211000'), changesOf('2310000')]
-    write('RECEIPT', date, 5, warehouse)
-    const total = (amounts: number[]) => amounts.reduce((a, b) => a - b, 0)
-    return total(capital()) ? 'capital' : total(owed()) ? 'owed' : 'nothing'
+it('an opening is what the company never had, or what the year before has left until receipts have brought it', () => {
+  /** What a receipt of so many pieces books to capital, and what to a debt. */
+  const receive = (date: string, quantity = 5, warehouse = main) => {
+    const accounts = ['211000', '2310000'].map(changesOf)
+    const { id } = write('RECEIPT', date, quantity, warehouse)
+    return { id, booked: accounts.map((changes) => 0 - sum(changes()) / 10) }
   }
   const another = () => {
     productId = `prd_${++products}`
     insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
   }
-  assert.equal(receive('2026-12-01'), 'capital')
+  const [opening, owed] = [
+    [5, 0],
+    [0, 5],
+  ]
+  assert.deepEqual(receive('2026-12-01').booked, opening)
   write('ISSUE', '2026-12-02', 5)
-  assert.equal(receive('2027-03-01'), 'owed', 'sold out in December')
+  assert.deepEqual(receive('2027-03-01').booked, owed, 'sold out in December')
 
   another()
   write('COUNT', '2027-01-10', 3)
-  assert.equal(receive('2027-03-01'), 'owed', 'counted in January')
+  assert.deepEqual(receive('2027-03-01').booked, owed, 'counted in January')
 
   another()
-  for (const warehouse of [main, shop]) receive('2026-12-01', warehouse)
+  for (const warehouse of [main, shop]) receive('2026-12-01', 5, warehouse)
   write('COUNT', '2027-01-02', 5)
-  assert.equal(receive('2027-01-03'), 'owed', 'left behind, and counted since')
-  assert.equal(receive('2027-01-03', shop), 'capital', 'left behind in another warehouse')
+  assert.deepEqual(receive('2027-01-03').booked, owed, 'left behind, and counted since')
+  assert.deepEqual(receive('2027-01-03', 5, shop).booked, opening, 'left behind in another warehouse')
 
   another()
-  for (const warehouse of [main, shop]) receive('2026-12-01', warehouse)
-  assert.equal(receive('2027-01-03'), 'capital', 'left behind')
-  const goods = { fromWarehouseId: main, toWarehouseId: shop, productId, quantity: 1, date: '2027-01-04' }
+  for (const warehouse of [main, shop]) receive('2026-12-01', 5, warehouse)
+  write('FG_RECEIPT', '2027-01-02', 9)
+  for (const { id } of [
+    write('COUNT', '2027-01-03', 5),
+    write('ISSUE', '2027-01-03', 3),
+    receive('2027-01-03'),
+  ])
+    reverseDocument(ctx, id, '')
+  const goods = { fromWarehouseId: main, toWarehouseId: shop, productId, quantity: 5, date: '2027-01-04' }
   transferStock(ctx, goods)
-  assert.equal(receive('2027-01-05', shop), 'owed', 'brought from another warehouse')
+  assert.deepEqual(receive('2027-01-05', 5, shop).booked, opening, 'brought from another warehouse before')
+  assert.deepEqual(receive('2027-01-05', 2).booked, [2, 0])
+  assert.deepEqual(receive('2027-01-06', 4).booked, [3, 1], 'more than was left behind')
+  assert.deepEqual(receive('2027-01-07').booked, owed, 'all of it has been brought')
+})
+
+it('goods that lie in last year say so where they are missing, and come at what they had cost', () => {
+  write('RECEIPT', '2026-12-01', 7)
+  const issue = () => write('ISSUE', '2027-01-05', 9)
+  assert.throws(
+    issue,
+    /المتاح: 0، المطلوب صرفه: 9\. بقي منه 7 من السنة المالية السابقة .* بسند إضافة مخزنية\.$/,
+  )
+  const items = [{ productId, quantity: 2, unitCost: 40 }]
+  const bought = { docType: 'FG_RECEIPT', destinationWarehouseId: main, documentDate: '2027-01-05', items }
+  postDocument(ctx, createDocument(ctx, bought).id)
+  const offered = () => getWarehouseVoucherProducts(COMPANY, main).find(({ id }) => id === productId)
+  assert.partialDeepStrictEqual(offered(), { cost_price: 10, left_stock: 7, available_stock: 2 })
+  write('RECEIPT', '2027-01-06', 6)
+  assert.throws(issue, /المتاح: 8.* بقي منه 1 /)
+  write('RECEIPT', '2027-01-06', 1)
+  assert.doesNotThrow(issue)
+  assert.throws(issue, /المطلوب صرفه: 9\.$/)
+  assert.partialDeepStrictEqual(offered(), { cost_price: 16.66666667, left_stock: 0 })
 })
 
 it('a year that is only looked at is worth what its own accounts say', async (t) => {

@@ -5,11 +5,12 @@ import { db } from '../db/connections.ts'
 import { and, type SqlClause } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
+import { KEEPS_GOODS } from '../ledger/chart/warehouses.ts'
 import { kindOfMove } from '../ledger/documentKinds.ts'
 import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { bookCostChange, type EntryPlace, openPlaceIn } from './costChange.ts'
-import { INVENTORY, resolveWarehouseAccount } from './documents/accounts.ts'
+import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { dueOf, isWorthAnEntry, letWait } from './fractions.ts'
 import { isMadeHere } from './products/madeCosts.ts'
 import { type Shelf, shelfInYear } from './reading.ts'
@@ -87,9 +88,6 @@ interface Change {
 }
 
 const ACTS = {}
-
-/** Older charts keep what is being made below the inventory. */
-const IN_PROGRESS = '1250'
 
 /** Belongs before whatever moves goods of a product or changes its cost, into the transaction of that. Gives what was there. */
 export function watchGoods(cause: Cause, productId: string): Shelf {
@@ -329,12 +327,8 @@ export function bookedBy({ sql, params }: SqlClause): Map<string, number> {
      FROM journal_entries je NOT INDEXED JOIN journal_lines line ON line.entry_id = je.id
        JOIN accounts account ON account.id = line.account_id
        LEFT JOIN accounts parent ON parent.id = account.parent_id
-     WHERE ${sql} AND account.code IS NOT ? AND (? IN (account.code, parent.code)
-       OR EXISTS (SELECT 1 FROM warehouses WHERE company_id = je.company_id AND account_id = account.id))
-     GROUP BY account.id`,
+     WHERE ${sql} AND ${KEEPS_GOODS} GROUP BY account.id`,
     ...params,
-    IN_PROGRESS,
-    INVENTORY,
   )
   return new Map(rows.map(({ id, taken }) => [id, taken]))
 }

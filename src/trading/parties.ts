@@ -6,6 +6,8 @@ import { ensureAccount } from '../ledger/chart/guaranteed.ts'
 import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
 import { paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
+import { CUSTOMERS, SUPPLIERS } from '../parties/kinds.ts'
+import { getParty } from '../parties/parties.ts'
 import type { TradeSide } from './sides.ts'
 
 /** The customer or supplier of a document, as it is stored. */
@@ -13,7 +15,7 @@ export interface TradingParty {
   id: string
   name: string
   account_id: string | null
-  /** What a customer owes, or what a supplier is owed. */
+  /** What a customer owes, or what a supplier is owed, over all years. */
   balance: number
 }
 
@@ -24,6 +26,16 @@ export function namedParty(
   id: unknown,
 ): TradingParty | undefined {
   return textOf(id) ? requireOwned<TradingParty>(parties, companyId, id, missingParty) : undefined
+}
+
+/** What a customer owes, or a supplier is owed, in the year that the company works in: the same as in their lists. */
+export function openBalance(
+  companyId: string,
+  { party }: TradeSide,
+  partyId: string | null | undefined,
+): number | null {
+  const kind = party === 'customer' ? CUSTOMERS : SUPPLIERS
+  return (partyId ? getParty(companyId, kind, partyId)?.balance : undefined) ?? null
 }
 
 /** Adds to what is open with a party: invoices and refunds do, payments and returns take from it. */

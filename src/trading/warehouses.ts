@@ -1,10 +1,10 @@
 import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { requireOwned } from '../db/owned.ts'
-import { Refusal } from '../http/refusal.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { ensureWarehouseSubaccount } from '../ledger/chart/linked.ts'
+import { shortage } from '../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../stock/negativeStock.ts'
 import { MISSING_PRODUCT, requireProduct } from '../stock/products/products.ts'
 import { availableStock } from '../stock/reading.ts'
@@ -41,7 +41,11 @@ export function assertNothingMissing(
   const left = availableStock(companyId, { productId, warehouseId })
   if (left >= 0 || allowsNegativeStock(companyId, 'stockMove')) return
   const { name } = requireProduct(companyId, productId, MISSING_PRODUCT)
-  throw new Refusal(`الرصيد المتاح من الصنف (${name}) غير كافٍ لإتمام العملية (ينقص: ${-left}).`)
+  throw shortage(
+    companyId,
+    { productId, warehouseId },
+    `الرصيد المتاح من الصنف (${name}) غير كافٍ لإتمام العملية (ينقص: ${-left}).`,
+  )
 }
 
 /** Where the ledger keeps the goods of a warehouse, or those of which nobody says where they are. */

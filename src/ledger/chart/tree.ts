@@ -6,6 +6,7 @@ import type { Account } from './accounts.ts'
 import { AccountTree } from './accountTree.ts'
 import { type Books, readBooks, tryToRepair } from './balances.ts'
 import { completeChart } from './template.ts'
+import { KEEPS_GOODS } from './warehouses.ts'
 
 /** How a balance is named and coloured. */
 const NATURES = {
@@ -28,6 +29,8 @@ export interface AccountWithBalance extends Account {
   balance_color: string
   balance_bg: string
   balance_border: string
+  /** Whether warehouse documents book to it. */
+  keeps_goods: boolean
 }
 
 export interface AccountFilters {
@@ -65,6 +68,7 @@ export function getAccounts(
   const accounts = readAccounts(companyId)
   const tree = new AccountTree(accounts)
   const localization = getCompanyLocalizationConfig(companyId)
+  const ofGoods = goodsAccounts(companyId)
   const direct = new Map(accounts.map((account) => [account, ownNetDebit(account, books)]))
   return accounts.map((account) => {
     const own = direct.get(account) ?? 0
@@ -74,8 +78,18 @@ export function getAccounts(
       ...shownBalance(account, account.is_posting ? own : whole, localization),
       direct_net_debit: round(own, localization.decimals),
       consolidated_net_debit: round(whole, localization.decimals),
+      keeps_goods: ofGoods.has(account.id),
     }
   })
+}
+
+function goodsAccounts(companyId: string): ReadonlySet<string> {
+  const accounts = db.all<Account>(
+    `SELECT account.id FROM accounts account LEFT JOIN accounts parent ON parent.id = account.parent_id
+     WHERE account.company_id = ? AND ${KEEPS_GOODS}`,
+    companyId,
+  )
+  return new Set(accounts.map(({ id }) => id))
 }
 
 function shownBalance({ type }: Account, netDebit: number, { currency, decimals }: CompanyLocalization) {

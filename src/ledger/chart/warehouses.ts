@@ -8,6 +8,13 @@ import { POSTING } from './guaranteedChart.ts'
 export const OLD_INVENTORY = '1200'
 export const FIRST_WAREHOUSE = '123000'
 
+/**
+ * Whether an `account` below its `parent` keeps the goods of warehouses, so that their documents book to it. Older charts keep
+ * what is being made there too.
+ */
+export const KEEPS_GOODS = `(account.code IS NOT '1250' AND ('123' IN (account.code, parent.code)
+  OR EXISTS (SELECT 1 FROM warehouses WHERE account_id = account.id)))`
+
 const MAIN_WAREHOUSE = 'المستودع الرئيسي'
 /** What the old account was called, and with it the warehouse that was made from it. */
 const OLD_NAMES = /^مخزون البضائع والمواد الخام$|Merchandise/

@@ -8,13 +8,13 @@ import {
   getFiscalYear,
   makeActive,
   VIEWED_YEAR,
+  yearBefore,
 } from './context.ts'
 
 /** The year that a page shows, and whether the company has kept its books here before. */
 function effectiveYear(companyId: string) {
   const year = getEffectiveFiscalYear(companyId)
-  const follows_another = fiscalYears(companyId).some(({ end_date }) => year && end_date < year.start_date)
-  return year && { ...year, follows_another }
+  return year && { ...year, follows_another: yearBefore(year) !== undefined }
 }
 
 /** Pages learn the year that their company works in together with its settings, and can choose another one there. */

@@ -50,6 +50,10 @@ export function requireFiscalYear(companyId: string, yearId: string): FiscalYear
   return year
 }
 
+/** The year whose balances and goods a year begins with, once somebody has brought them in. */
+export const yearBefore = ({ company_id, start_date }: FiscalYear): FiscalYear | undefined =>
+  fiscalYears(company_id).find(({ end_date }) => end_date < start_date)
+
 /** All that decides which year a company works in. There are too few years to look for one of them at a time. */
 export const calendarOf = (companyId: string) => ({
   years: fiscalYears(companyId),

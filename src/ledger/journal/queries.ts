@@ -2,6 +2,7 @@ import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { buildJournalFyClause, getEffectiveFiscalYear, getFiscalYear } from '../fiscal/context.ts'
+import type { DateRange } from '../fiscal/ranges.ts'
 import {
   DAILY_JOURNAL,
   type IncludeFlag,
@@ -106,6 +107,16 @@ export function entryList(companyId: string, filters: EntryFilters = {}): LongLi
 
 export const getJournalEntries = (...asked: Parameters<typeof entryList>): ListedEntry[] =>
   entryList(...asked).all()
+
+/** Whether somebody has brought balances into a year: those of new products are entered with each of them. */
+export const hasOpeningEntry = (companyId: string, { start_date, end_date }: DateRange): boolean =>
+  db.get(
+    `SELECT 1 FROM journal_entries WHERE company_id = ? AND date BETWEEN ? AND ? AND reference_type = 'OPENING'
+       AND status = 'POSTED' AND COALESCE(reference_id, '') = ''`,
+    companyId,
+    start_date,
+    end_date,
+  ) !== undefined
 
 const notOfTypes = (types: readonly string[]): SqlClause => ({
   sql: "COALESCE(je.reference_type, '') NOT IN (SELECT value FROM json_each(?))",

@@ -7,6 +7,7 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { shortage } from '../../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { causeOf, watchGoods } from '../../stock/settlement.ts'
@@ -137,7 +138,9 @@ function assertAvailable({ items, warehouse }: Issue, date: string): void {
     const unit = unitName(product.unit)
     const available = left.get(id) ?? 0
     if (quantity > available + TOLERANCE) {
-      throw new Refusal(
+      throw shortage(
+        warehouse.company_id,
+        { productId: id, warehouseId: warehouse.id, date },
         `الرصيد المتاح من (${name}) في مستودع (${warehouse.name}) غير كافٍ لإتمام عملية الصرف. الرصيد الحالي: ${quantityText(available)} ${unit}، الكمية المطلوب صرفها: ${quantityText(quantity)} ${unit}.`,
       )
     }

@@ -5,6 +5,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
+import { shortage } from '../../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import { knownUser } from '../../stock/writer.ts'
 import { recordEvent } from '../audit.ts'
@@ -58,7 +59,9 @@ function assertMaterialsAvailable({ company_id, id, source_warehouse_name }: Pro
   const [available, required] = [short.warehouse_available_quantity, short.required_quantity].map(
     quantityText,
   )
-  throw new Refusal(
+  throw shortage(
+    company_id,
+    { productId: short.product_id, warehouseId: short.warehouse_id },
     `لا يمكن إطلاق أمر الإنتاج لعدم توفر رصيد كافٍ من المادة الخام (${short.name}) في المستودع المحدد (${source_warehouse_name ?? 'مستودع الصرف'}). المتاح: ${available}، المطلوب: ${required}.`,
   )
 }

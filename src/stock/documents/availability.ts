@@ -1,6 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
 import { findOwned } from '../../db/owned.ts'
-import { Refusal } from '../../http/refusal.ts'
+import { shortage } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { availableStock } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
@@ -46,7 +46,9 @@ function assertAvailable(
   const available = availableStock(head.company_id, { productId, warehouseId, date: head.document_date })
   if (available >= base_quantity) return
   const warehouse = findOwned<Warehouse>('warehouses', head.company_id, warehouseId)
-  throw new Refusal(
+  throw shortage(
+    head.company_id,
+    { productId, warehouseId, date: head.document_date },
     `الرصيد المتاح من المنتج (${product_name}) ${from} مستودع (${warehouse?.name}) غير كافٍ. المتاح: ${available}، المطلوب ${act}: ${base_quantity}.`,
   )
 }

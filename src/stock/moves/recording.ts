@@ -10,6 +10,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
+import { shortage } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { assertMovable } from '../products/goods.ts'
 import { MISSING_PRODUCT, type Product, requireProduct } from '../products/products.ts'
@@ -159,12 +160,15 @@ function assertInStock(move: NewStockMove, { name }: Product, warehouse: Warehou
   const holdings = fiscalYearId
     ? stockOfYear(companyId, { id: fiscalYearId }, { productId })
     : stockHoldings(companyId, { productId })
-  const assertEnough = (available: number, where: string) => {
+  const assertEnough = (available: number, where: string, warehouseId?: string) => {
     if (available >= quantity) return
-    throw new Refusal(
+    throw shortage(
+      companyId,
+      { productId, fiscalYearId, warehouseId },
       `الرصيد المتاح من الصنف (${name})${where} غير كافٍ لإتمام العملية (الرصيد الحالي: ${available}، المطلوب: ${quantity}).`,
     )
   }
-  if (warehouse) assertEnough(heldIn(holdings, warehouse.id), ` في (${warehouse.name || 'المستودع'})`)
+  if (warehouse)
+    assertEnough(heldIn(holdings, warehouse.id), ` في (${warehouse.name || 'المستودع'})`, warehouse.id)
   if (type === 'OUT') assertEnough(heldIn(holdings), '')
 }

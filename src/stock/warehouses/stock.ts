@@ -6,6 +6,7 @@ import { findOwned } from '../../db/owned.ts'
 import { and, containing, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { goodsLeftBehind } from '../leftBehind.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
 import { NOTHING } from '../products/places.ts'
 import { availableStock, stockOfYear } from '../reading.ts'
@@ -118,6 +119,9 @@ export function getWarehouseVoucherProducts(
     containing(['product.name', 'product.sku', 'product.barcode'], search.trim()),
   )
   const heldOf = stockOf(companyId, warehouseId)
+  const isIssue = ['ISSUE', 'PROD_ISSUE'].includes(type.toUpperCase())
+  const toBring = goodsLeftBehind(companyId, getEffectiveFiscalYear(companyId)?.id, { warehouseId })
+  const left = new Map(toBring.map((goods) => [goods.product_id, goods]))
   const goods = productsOf(companyId, warehouseId, offered).filter(
     (product) => product.keeps_stock || heldOf(product).quantity !== 0,
   )
@@ -128,11 +132,13 @@ export function getWarehouseVoucherProducts(
     barcode: product.barcode,
     category: product.category,
     unit: product.unit,
-    cost_price: product.cost_price,
+    // A receipt brings these in first, at what they have cost.
+    cost_price: (isIssue ? undefined : left.get(product.id)?.cost) ?? product.cost_price,
     sale_price: product.sale_price,
     available_stock: heldOf(product).quantity,
+    /** What the year before has left here, and no receipt has brought in yet. */
+    left_stock: left.get(product.id)?.quantity ?? 0,
   }))
-  const isIssue = ['ISSUE', 'PROD_ISSUE'].includes(type.toUpperCase())
   return isIssue ? products.filter(({ available_stock }) => available_stock > NOTHING) : products
 }
 

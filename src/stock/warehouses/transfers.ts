@@ -10,6 +10,7 @@ import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { named } from '../../http/sent.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
+import { shortage } from '../leftBehind.ts'
 import { bringLots } from '../lots/tracking.ts'
 import { assertMovable } from '../products/goods.ts'
 import type { Product } from '../products/products.ts'
@@ -122,7 +123,9 @@ function linesOf(companyId: string, data: Sent, sourceId: string, date: string):
       throw new Refusal(`الصنف (${product.name}) مكرر في أكثر من سطر. يرجى تعديل الكمية في سطر واحد.`)
     const available = getProductWarehouseStock(companyId, sourceId, product.id, date)
     if (available < quantity) {
-      throw new Refusal(
+      throw shortage(
+        companyId,
+        { productId: product.id, warehouseId: sourceId, date },
         `الرصيد المتاح من الصنف (${product.name}) في مستودع المصدر (${available}) غير كافٍ لإتمام التحويل (المطلوب: ${quantity}).`,
       )
     }

@@ -4,6 +4,7 @@ import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, containing, equal } from '../../db/sql.ts'
+import { openBalance } from '../parties.ts'
 import { type Filters, fiscalScope, paging, statusIn } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { type InvoicePayment, paymentsOf } from '../vouchers/allocations.ts'
@@ -98,11 +99,11 @@ export const getInvoices = (...asked: Parameters<typeof invoiceList>): ListedInv
 
 /** One invoice by its id or its number. */
 export function getInvoice(companyId: string, side: TradeSide, name: string): InvoiceAnswer | undefined {
-  const { party, partyName, unknownParty } = side
+  const { party, partyId, partyName, unknownParty } = side
   const invoice = db.get<ListedInvoice>(
     `SELECT invoice.*, COALESCE(party.name, NULLIF(invoice.${partyName}, ''), ?) AS ${partyName},
        party.code AS ${party}_code, party.phone AS ${party}_phone, party.tax_number AS ${party}_tax,
-       party.address AS ${party}_address, party.balance AS ${party}_balance,
+       party.address AS ${party}_address,
        warehouse.name AS warehouse_name, warehouse.code AS warehouse_code
      FROM ${joined(side)} WHERE invoice.id = ?`,
     unknownParty,
@@ -114,6 +115,7 @@ export function getInvoice(companyId: string, side: TradeSide, name: string): In
   const [submission] = submissionsOf(companyId, invoice.id)
   return {
     ...invoice,
+    [`${party}_balance`]: openBalance(companyId, side, invoice[partyId]),
     lines,
     items: lines,
     payments: paymentsOf(invoice.id),

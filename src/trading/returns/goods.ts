@@ -3,8 +3,8 @@ import { baseQuantityOf } from '../../../core/units.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
-import { Refusal } from '../../http/refusal.ts'
 import { dayBeforeCount } from '../../stock/days.ts'
+import { shortage } from '../../stock/leftBehind.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import { movedBy } from '../../stock/products/goods.ts'
@@ -44,7 +44,9 @@ export function assertInStock(
     if (available >= wanted) continue
     const warehouse = findOwned<Warehouse>('warehouses', companyId, warehouseId)
     const where = warehouseId ? ` في (${warehouse?.name || 'المستودع'})` : ''
-    throw new Refusal(
+    throw shortage(
+      companyId,
+      { productId, warehouseId },
       `الرصيد المتاح من الصنف (${name})${where} غير كافٍ لإتمام مردود المشتريات (الرصيد الحالي: ${available}، المطلوب إرجاعه: ${wanted}).`,
     )
   }

@@ -5,6 +5,7 @@ import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { computePartnerBalancesForFy } from '../../ledger/fiscal/maps.ts'
+import { openBalance } from '../parties.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 import { invoicesPaidBy, type PaidInvoice } from './allocations.ts'
 import { partyTypeOf } from './kinds.ts'
@@ -116,7 +117,10 @@ export const getPayments = (...asked: Parameters<typeof paymentList>): Voucher[]
 
 export function getPayment(companyId: string, id: string): VoucherAnswer | undefined {
   const [found] = readVouchers(companyId, { sql: 'payment.id = ?', params: [id] })
-  return found && { ...answerOf(found), paid_invoices: invoicesPaidBy(found) }
+  if (!found) return undefined
+  const side = found.effective_party_type === partyTypeOf(SIDES.sales) ? SIDES.sales : SIDES.purchases
+  const party_balance = openBalance(companyId, side, found.party_id)
+  return { ...answerOf({ ...found, party_balance }), paid_invoices: invoicesPaidBy(found) }
 }
 
 function answerOf({ effective_party_type, ...read }: ReadVoucher): Voucher {

@@ -68,7 +68,8 @@ it('names the year of its figures, and warns while the company looks at another 
   add(year, { is_active: 1 })
   add(last, { is_closed: 1 })
   await open()
-  await page.locator('.widgets-year', { hasText: `السنة المالية ${year}` }).waitFor()
+  const line = page.locator('.widgets-year', { hasText: `السنة المالية ${year}` })
+  await line.getByText('لم يُسجَّل القيد الافتتاحي لهذه السنة بعد').waitFor()
   const warning = page.getByText(`وليست أرقام السنة التي تعمل بها المنشأة (السنة المالية ${year})`)
   await becomes(() => warning.count(), 0)
 

@@ -67,7 +67,20 @@ export const widgetGrid = (widgets: readonly DashboardWidget[], year: ShownYear 
     : NO_WIDGETS
 
 const yearLine = (year: ShownYear): Html =>
-  html`<p class="widgets-year">المؤشرات عن: <strong>${year.name}</strong> (${rangeOf(year)})</p>`
+  html`<div class="widgets-year"><span>المؤشرات عن: <strong>${year.name}</strong> (${rangeOf(year)})</span>
+    ${wordsOnYear(year).map(({ text, way }) => html`<span class="text-warning">${icon('warning')}${text}</span>${way}`)}</div>`
+
+/** What is amiss with the year, each with the way to where it is mended. */
+const wordsOnYear = ({ lacksOpening }: ShownYear): { text: string; way: Html | false }[] => [
+  ...(lacksOpening
+    ? [
+        {
+          text: 'لم يُسجَّل القيد الافتتاحي لهذه السنة بعد. أرصدة الحسابات تُدخل به، والبضاعة بسندات إضافة مخزنية.',
+          way: screenLink('#/accounting/opening', 'القيود الافتتاحية ←'),
+        },
+      ]
+    : []),
+]
 
 function widgetCard(widget: DashboardWidget): Html {
   const { titleAr, icon: sign, category, data } = widget

@@ -65,6 +65,11 @@ it('A year that was added without periods gets them on the setup screen', async 
   await page.getByLabel('نظام تقسيم الفترات المحاسبية').selectOption('QUARTERLY')
   await page.getByText('سيتم إنشاء 4 فترة').waitFor()
   await page.getByLabel('توليد الفترات المحاسبية تلقائياً').uncheck()
+  // Nobody takes 24 months for a way to write into next year. The browser's question is answered with no.
+  await page.getByLabel('تاريخ النهاية').fill('2028-12-31')
+  await press('حفظ السنة المالية')
+  await page.getByText('يرجى مراجعة تاريخ نهاية السنة المالية.').waitFor()
+  await page.getByLabel('تاريخ النهاية').fill('2027-12-31')
   // Whoever prepares the next year does not move the company there.
   const isActive = page.getByLabel('تعيين هذه السنة كسنة نشطة افتراضية')
   await becomes(() => isActive.isChecked(), false)

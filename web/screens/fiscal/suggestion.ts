@@ -10,7 +10,7 @@ const yearOf = (range: DateRange): YearFields => ({
   period_frequency: 'MONTHLY',
 })
 
-function twelveMonths(start_date: string): DateRange {
+export function twelveMonths(start_date: string): DateRange {
   const year = String(Number(start_date.slice(0, 4)) + 1).padStart(4, '0')
   return { start_date, end_date: addDays(year + start_date.slice(4), -1) }
 }

@@ -1,10 +1,12 @@
 /** The dialogs that add a fiscal year, correct one, or divide one into other periods. */
+import type { DateRange } from '../../../core/dates.ts'
 import type { GenerationResult } from '../../../src/ledger/fiscal/generation.ts'
 import type { PeriodDraft } from '../../../src/ledger/fiscal/split.ts'
 import type { YearWithPeriods } from '../../../src/ledger/fiscal/years.ts'
 import { moduleData } from '../../frame/index.ts'
 import {
   type Answer,
+  ask,
   bidi,
   callApi,
   changesTo,
@@ -26,7 +28,7 @@ import { openFiscalTab, yearsChanged } from './changes.ts'
 import { rangeOf } from './display.ts'
 import { setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
 import { contains, formatFrequencyLabel, getLocalTodayDate } from './rules.ts'
-import { suggestYear } from './suggestion.ts'
+import { suggestYear, twelveMonths } from './suggestion.ts'
 import { loadYears } from './validation.ts'
 
 export interface YearFields {
@@ -78,6 +80,16 @@ export const previewPeriods = ({
 }: YearFields): Promise<Answer<PeriodDraft[]>> =>
   callApi('POST', 'tenant/fiscal-years/preview-periods', { start_date, end_date, frequency })
 
+/** Asks before a year gets longer than twelve months. Once it has an entry, it cannot be shortened, nor the next one be added. */
+export async function lengthIsMeant({ start_date, end_date }: DateRange): Promise<boolean> {
+  return end_date <= twelveMonths(start_date).end_date || ask(LONG_YEAR)
+}
+
+const LONG_YEAR =
+  'هذه السنة المالية أطول من اثني عشر شهراً، وبعد أول قيد فيها لا يمكن تقصيرها ولا إضافة السنة التالية قبل نهايتها. لتسجيل مستندات السنة التالية أضف سنة مالية جديدة. هل تريد حفظها بهذا الطول؟'
+
+const tooLong = () => refusedAt('end_date', 'يرجى مراجعة تاريخ نهاية السنة المالية.')
+
 const isReversed = ({ start_date, end_date }: YearFields): boolean => start_date > end_date
 
 interface NewYear extends YearFields {
@@ -108,10 +120,11 @@ export async function openAddFiscalYearModal(): Promise<void> {
       })
       void showPreview(form)
     },
-    onSubmit: (fields) =>
-      isReversed(fields)
-        ? refusedAt('end_date', 'تاريخ بداية السنة المالية يجب أن يسبق تاريخ النهاية.')
-        : callApi('POST', 'tenant/fiscal-years', fields),
+    onSubmit: async (fields) => {
+      if (isReversed(fields))
+        return refusedAt('end_date', 'تاريخ بداية السنة المالية يجب أن يسبق تاريخ النهاية.')
+      return (await lengthIsMeant(fields)) ? callApi('POST', 'tenant/fiscal-years', fields) : tooLong()
+    },
     done: 'تم إنشاء السنة المالية بنجاح.',
   })
   if (!added) return
@@ -174,10 +187,13 @@ export async function openEditFiscalYearModal(yearId: string): Promise<void> {
         hint: 'يتم الحفاظ تلقائياً على أي فترة تحتوي على قيود يومية مسجلة دون التأثير عليها.',
       })}`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
-    onSubmit: (fields, drawn) =>
-      isReversed(fields)
-        ? refusedAt('end_date', 'تاريخ البداية يجب أن يسبق تاريخ النهاية.')
-        : callApi('PUT', `tenant/fiscal-years/${yearId}`, changesTo({}, drawn, fields)),
+    onSubmit: async (fields, drawn) => {
+      if (isReversed(fields)) return refusedAt('end_date', 'تاريخ البداية يجب أن يسبق تاريخ النهاية.')
+      const { start_date, end_date } = fields
+      const isMoved = start_date !== year.start_date || end_date !== year.end_date
+      if (isMoved && !(await lengthIsMeant(fields))) return tooLong()
+      return callApi('PUT', `tenant/fiscal-years/${yearId}`, changesTo({}, drawn, fields))
+    },
     done: 'تم تحديث بيانات السنة المالية بنجاح.',
   })
   if (saved) await yearsChanged()

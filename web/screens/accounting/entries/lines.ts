@@ -30,6 +30,8 @@ export interface LineWords {
   noAmounts: string
   balanced: string
   off: string
+  /** Is said as soon as a line names an account to which warehouse documents book. */
+  ofGoods?: string
 }
 
 export const ENTRY_WORDS: LineWords = {
@@ -100,6 +102,7 @@ export class LineGrid {
   async showBalancesOf(day: string): Promise<void> {
     await this.#accounts.follow(day)
     for (const row of this.#rows()) this.#showBalance(row)
+    this.#showTotals()
   }
 
   #rows(): HTMLTableRowElement[] {
@@ -124,7 +127,10 @@ export class LineGrid {
       takesBest: true,
       stored: line && storedOption(line),
       next: () => inputOf(row, 'debit'),
-      onChoose: () => this.#showBalance(row),
+      onChoose: () => {
+        this.#showBalance(row)
+        this.#showTotals()
+      },
     })
     row.cells[0]?.prepend(picker.element)
     accountInput(row).dataset.missing = 'يرجى تحديد الحساب المالي لكل طرف يحتوي على مبالغ.'
@@ -173,7 +179,12 @@ export class LineGrid {
       return line
     })
     const totals = entryTotals(lines, getDecimalPlaces())
-    render(this.element.querySelector('.entry-totals') as Element, totalsText(totals, this.#words))
+    const { ofGoods } = this.#words
+    const namesGoods = lines.some(({ account_id }) => this.#accounts.find(account_id)?.keeps_goods)
+    render(
+      this.element.querySelector('.entry-totals') as Element,
+      html`${ofGoods && namesGoods && html`<span class="entry-warning text-warning">${icon('warning')}${ofGoods}</span>`}${totalsText(totals, this.#words)}`,
+    )
     this.#onTotals(totals)
   }
 }

@@ -148,7 +148,7 @@ class TransferLines {
     field.title = isShort ? `الكمية المدخلة (${quantity}) تتجاوز الرصيد المتاح (${left})` : ''
   }
 
-  /** What is to be moved, or what has to be mended first. */
+  /** What is to be moved, or what has to be mended first. Of goods that are not there, the server knows where they are. */
   read(): { items: { productId: string; quantity: number }[]; fault: string } {
     const items: { productId: string; quantity: number }[] = []
     const failed = (fault: string) => ({ items, fault })
@@ -156,15 +156,10 @@ class TransferLines {
       const { productId, quantity: typed } = readFields<Line & Record<string, string>>(row) as Line
       const quantity = numberOrZero(typed)
       const name = this.#products.find(({ id }) => id === productId)?.name ?? productId
-      const left = this.#held?.get(productId) ?? 0
       if (!productId) return failed(`السطر رقم ${index + 1}: يرجى اختيار الصنف المراد تحويله.`)
       if (quantity <= 0) return failed(`السطر رقم ${index + 1}: كمية التحويل يجب أن تكون أكبر من الصفر.`)
       if (items.some((item) => item.productId === productId))
         return failed(`الصنف (${name}) مكرر في أكثر من سطر. يرجى تعديل الكمية في سطر واحد.`)
-      if (this.#held && quantity > left)
-        return failed(
-          `الرصيد المتاح من الصنف (${name}) في مستودع المصدر (${left}) غير كافٍ لإتمام التحويل (المطلوب: ${quantity}).`,
-        )
       items.push({ productId, quantity })
     }
     return { items, fault: '' }

@@ -27,6 +27,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
+import { aboutNewYear } from '../newYear.ts'
 import { productOption } from '../productOption.ts'
 import { formatProductUnit } from '../units.ts'
 
@@ -38,6 +39,8 @@ interface VoucherProduct {
   unit: string | null
   cost_price: number
   available_stock: number
+  /** What last year has left, and no receipt has brought in yet. Receipts propose its cost. */
+  left_stock: number
 }
 
 interface Fields {
@@ -106,6 +109,15 @@ const ISSUE: Texts = {
   failure: 'فشل حفظ سند الصرف المخزني.',
 }
 
+/** Goods of last year, which are there and yet can't be issued, or which a receipt is likely to be about. */
+function aboutLeft(product: VoucherProduct | null, docType: Texts['docType']): string {
+  if (!product?.left_stock) return ''
+  const left = `بقي منه ${product.left_stock} من السنة المالية السابقة ولم يُدخل إلى هذه السنة بعد`
+  return docType === 'ISSUE'
+    ? `${left}: أدخله أولاً بسند إضافة مخزنية.`
+    : `${left}، والتكلفة المقترحة تكلفته فيها.`
+}
+
 /** One open dialog. */
 class Voucher {
   readonly #texts: Texts
@@ -167,7 +179,7 @@ class Voucher {
       id: 'productId',
       label: 'الصنف / المنتج',
       placeholder: hint,
-      nothing,
+      nothing: [nothing, docType === 'ISSUE' && aboutNewYear()].filter(Boolean).join('. '),
       rows,
       chosen,
       show: (product) =>
@@ -180,7 +192,7 @@ class Voucher {
     if (docType === 'ISSUE' && rows.length === 0)
       render(
         this.#line(),
-        html`<span class="text-danger">لا توجد منتجات بها رصيد متاح في هذا المستودع للصرف.</span>`,
+        html`<span class="text-danger">لا توجد منتجات بها رصيد متاح في هذا المستودع للصرف.</span> ${aboutNewYear()}`,
       )
   }
 
@@ -210,6 +222,7 @@ class Voucher {
     render(
       this.#line(),
       html`${product && html`${available}: <b>${held} ${formatProductUnit(product.unit) || 'وحدة'}</b>`}
+        ${product && product.left_stock > 0 && html`— ${aboutLeft(product, docType)}`}
         ${isShort && html`<span class="text-danger">الكمية المطلوبة (${quantity}) تتجاوز الرصيد المتاح بالمستودع (${held}).</span>`}`,
     )
     const total = this.#form.querySelector('#voucher-total')
@@ -250,7 +263,7 @@ class Voucher {
     if (asDraft || numberOrZero(quantity) <= held) return undefined
     return refusedAt(
       'quantity',
-      `الرصيد المتاح بالمستودع (${held}) غير كافٍ لصرف كمية (${quantity}). لا يسمح بالرصيد السالب.`,
+      `الرصيد المتاح بالمستودع (${held}) غير كافٍ لصرف كمية (${quantity}). لا يسمح بالرصيد السالب. ${aboutLeft(this.#product, docType)}`.trim(),
     )
   }
 

@@ -1,0 +1,80 @@
+import { sum } from '../../core/aggregates.ts'
+import { round } from '../../core/numbers.ts'
+import { db } from '../db/connections.ts'
+import { and, equal, inList } from '../db/sql.ts'
+import { Refusal } from '../http/refusal.ts'
+import { getFiscalYear, resolveFiscalYearIdForDate, yearBefore } from '../ledger/fiscal/context.ts'
+import { SETS_STOCK, type StockQuestion } from './reading.ts'
+import { COST_IN_YEAR } from './yearCosts.ts'
+
+/*
+ * Each year begins without goods, and receipts bring in what the one before has left. Until then these are missing in the
+ * new year, and lie in their warehouse all the same.
+ */
+
+/** What the year before has left of a product in a warehouse, and no receipt has brought into the new one yet. */
+export interface LeftGoods {
+  product_id: string
+  warehouse_id: string | null
+  quantity: number
+  /** What a piece has cost in the end. */
+  cost: number
+}
+
+/** Receipts of a year, by the moves `sm` of their goods. One that only takes back an issue has brought nothing. */
+const BROUGHT = `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quantity
+  FROM warehouse_documents document
+  CROSS JOIN stock_moves sm ON sm.company_id = document.company_id AND sm.reference_id = document.id
+  WHERE document.company_id = ? AND document.document_date BETWEEN ? AND ?
+    AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL
+    AND NOT EXISTS (SELECT 1 FROM warehouse_documents undone WHERE undone.reversal_document_id = document.id)
+  GROUP BY sm.product_id, sm.warehouse_id`
+
+/** A count has said what there is in the new year, whatever was left in the old one. */
+const COUNTED = `SELECT 1 FROM stock_moves sm LEFT JOIN warehouse_documents document ON document.id = sm.reference_id
+  WHERE sm.product_id = old.product_id AND sm.type = 'ADJUSTMENT' AND sm.warehouse_id IS old.warehouse_id
+    AND sm.fiscal_year_id = ? AND ${SETS_STOCK('sm')} AND document.reversal_document_id IS NULL`
+
+/** What is still to be brought into a year, of some products or of all. */
+export function goodsLeftBehind(
+  companyId: string,
+  yearId: string | undefined,
+  { productIds, warehouseId }: { productIds?: readonly string[]; warehouseId?: string | null } = {},
+): LeftGoods[] {
+  const year = yearId ? getFiscalYear(companyId, yearId) : undefined
+  const before = year && yearBefore(year)
+  if (!before) return []
+  const { sql, params } = and(
+    productIds && inList('old.product_id', productIds),
+    equal('old.warehouse_id', warehouseId),
+  )
+  return db
+    .all<LeftGoods>(
+      `WITH brought AS MATERIALIZED (${BROUGHT})
+       SELECT old.product_id, old.warehouse_id, old.held_in_year - COALESCE(brought.quantity, 0) AS quantity,
+         ${COST_IN_YEAR('product')} AS cost
+       FROM stock_days old JOIN products product ON product.id = old.product_id
+       LEFT JOIN brought ON brought.product_id = old.product_id AND brought.warehouse_id IS old.warehouse_id
+       WHERE old.company_id = ? AND old.fiscal_year_id = ? AND old.is_latest AND old.held_in_year > 0 AND ${sql}
+         AND NOT EXISTS (${COUNTED})`,
+      ...[companyId, year.start_date, year.end_date, before.id, companyId, before.id, ...params, year.id],
+    )
+    .map((goods) => ({ ...goods, quantity: round(goods.quantity, 4) }))
+    .filter(({ quantity }) => quantity > 0)
+}
+
+/** Refuses for want of goods. Some are only missing because nobody has brought them into the year yet, and then it says so. */
+export function shortage(
+  companyId: string,
+  { productId, date, fiscalYearId, warehouseId }: StockQuestion & { warehouseId?: string | null },
+  message: string,
+): Refusal {
+  const yearId = resolveFiscalYearIdForDate(companyId, date, fiscalYearId)
+  const left = sum(
+    goodsLeftBehind(companyId, yearId, { productIds: [productId], warehouseId }),
+    'quantity',
+    4,
+  )
+  const way = `بقي منه ${left} من السنة المالية السابقة ولم يُدخل إلى هذه السنة بعد: أدخله أولاً بسند إضافة مخزنية.`
+  return new Refusal(left > 0 ? `${message} ${way}` : message)
+}
