@@ -97,6 +97,50 @@ export function assertStockAgrees(after = 'this step', companyId = COMPANY): voi
   }
 }
 
+/** Advances that have been paid out and not taken back. */
+const LENT = "('DISBURSED', 'PARTIALLY_REPAID', 'SETTLED')"
+
+/** What must be empty for pay to agree, as long as nobody else writes on its accounts. */
+const PAY_DISAGREEMENTS = {
+  'advances that say something else than their instalments, or than the last row of their book': `
+    SELECT advance.code, status, disbursed_amount, remaining_balance, paid, owed, last_balance
+    FROM employee_advances advance
+    JOIN (SELECT advance_id, SUM(paid_amount) AS paid, SUM(remaining_amount) AS owed
+      FROM employee_advance_installments GROUP BY advance_id) plan ON plan.advance_id = advance.id
+    JOIN (SELECT advance_id, balance_after AS last_balance, MAX(rowid)
+      FROM employee_advance_transactions GROUP BY advance_id) book ON book.advance_id = advance.id
+    WHERE company_id = ? AND (ABS(remaining_balance - owed) ${DIFFERENT}
+      OR (status <> 'REJECTED' AND ABS(remaining_balance - last_balance) ${DIFFERENT})
+      OR (status IN ${LENT} AND ABS(disbursed_amount - paid - remaining_balance) ${DIFFERENT}))`,
+  'accounts of advances that are worth something else than what was lent and not kept back': `
+    SELECT account.code, balance, lent, kept_back FROM accounts account
+    JOIN (SELECT company_id AS lender, SUM(IIF(status IN ${LENT}, disbursed_amount, 0)) AS lent
+      FROM employee_advances GROUP BY company_id) ON lender = account.company_id
+    LEFT JOIN (SELECT company_id AS payer, SUM(advance_deductions) AS kept_back
+      FROM payroll_records WHERE status = 'POSTED' GROUP BY company_id) ON payer = account.company_id
+    WHERE account.company_id = ? AND account.code = '125001'
+      AND ABS(balance - lent + IFNULL(kept_back, 0)) ${DIFFERENT}`,
+  'employees whose account is worth something else than what they have earned and not been paid': `
+    SELECT employee.name, account.balance, earned, paid FROM employees employee
+    JOIN accounts account ON account.id = employee.account_id
+    LEFT JOIN (SELECT employee_id, SUM(net_salary) AS earned, SUM(settled_amount) AS paid
+      FROM payroll_records WHERE status = 'POSTED' GROUP BY employee_id) ON employee_id = employee.id
+    WHERE employee.company_id = ? AND ABS(account.balance - IFNULL(earned - paid, 0)) ${DIFFERENT}`,
+  'records of pay that have kept back something else than the book of advances says': `
+    SELECT record.id, advance_deductions, deducted FROM payroll_records record
+    LEFT JOIN (SELECT payroll_record_id, SUM(amount) AS deducted FROM employee_advance_transactions
+      WHERE transaction_type = 'PAYROLL_DEDUCTION' GROUP BY payroll_record_id) ON payroll_record_id = record.id
+    WHERE company_id = ? AND status = 'POSTED' AND ABS(advance_deductions - IFNULL(deducted, 0)) ${DIFFERENT}`,
+}
+
+/** What people have earned, been paid and owe is the same on their pay slips, in the book of advances and in the ledger. */
+export function assertPayAgrees(after = 'this step', companyId = COMPANY): void {
+  for (const [what, query] of Object.entries(PAY_DISAGREEMENTS)) {
+    const found = db.all(query, companyId)
+    assert.deepEqual(found, [], `After ${after} there are ${what}.`)
+  }
+}
+
 /** What nobody has registered would be undone in the journal, and shown to readers as a code. */
 function assertKindsAreKnown(companyId: string): void {
   for (const [table, kindOf] of [

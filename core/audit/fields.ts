@@ -524,6 +524,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   is_statutory: 'استقطاع قانوني',
   is_variable: 'قيمة متغيرة',
   is_overridden: 'مخصص يدوياً',
+  is_amount_fixed: 'مبلغ محدد لا يتبع الراتب',
   override_reason: 'سبب التخصيص',
   statutory_policy_notes: 'ملاحظات السياسة القانونية',
   advance_id: 'السلفة',

@@ -59,6 +59,8 @@ export interface AssignedComponent extends Component {
   units_count: number
   calculated_amount: number
   is_overridden: number
+  /** Whether somebody has named the amount, so that it no longer follows from the salary. */
+  is_amount_fixed: number
   override_reason: string | null
 }
 
@@ -83,6 +85,8 @@ export interface PayInputs<Instalment extends DueInstalment = DueInstalment> {
   instalments: readonly Instalment[]
   /** Null where absence costs nothing. */
   absentDays: number | null
+  /** What he has earned of this month already, by pay that was entered by hand. */
+  paidByHand?: number
   /** How many decimals the company pays in. */
   decimals: number
 }
@@ -123,6 +127,7 @@ export interface Pay<Instalment extends DueInstalment = DueInstalment> {
   /** What each instalment takes from the pay. */
   instalments: readonly { instalment: Instalment; amount: number }[]
   absentDays: number | null
+  paidByHand: number
   amounts: PayAmounts
 }
 
@@ -132,28 +137,36 @@ export function computePay<Instalment extends DueInstalment>({
   companyWide,
   instalments,
   absentDays,
+  paidByHand = 0,
   decimals,
 }: PayInputs<Instalment>): Pay<Instalment> {
   const basicSalary = round(basic, decimals)
   const lines = payLines(basicSalary, { assigned, companyWide, decimals })
-  const taken = takenInstalments(instalments, decimals)
-  const total = (amounts: readonly { amount: number }[]) =>
-    amounts.reduce((sum, { amount }) => round(sum + amount, decimals), 0)
-  const totalOf = (kind: PayKind) => total(lines.filter((line) => line.kind === kind))
-  const parts = {
+  const totalOf = (kind: PayKind) =>
+    totalAmount(
+      lines.filter((line) => line.kind === kind),
+      decimals,
+    )
+  const before = {
     basic_salary: basicSalary,
     allowances: totalOf('ALLOWANCE'),
     bonuses: totalOf('BONUS'),
     overtime_pay: totalOf('OVERTIME'),
-    advance_deductions: total(taken),
-    other_deductions: totalOf('DEDUCTION'),
+    advance_deductions: 0,
+    other_deductions: round(totalOf('DEDUCTION') + paidByHand, decimals),
     absence_deductions: absenceDeduction(basicSalary, absentDays ?? 0, decimals),
     // Attendance knows of lateness, but pay is never cut for it.
     lateness_deductions: 0,
     employer_contributions: totalOf('EMPLOYER_COST'),
   }
-  return { lines, instalments: taken, absentDays, amounts: { ...parts, ...paySums(parts, decimals) } }
+  const taken = takenInstalments(instalments, paySums(before, decimals).net_salary, decimals)
+  const parts = { ...before, advance_deductions: totalAmount(taken, decimals) }
+  const amounts = { ...parts, ...paySums(parts, decimals) }
+  return { lines, instalments: taken, absentDays, paidByHand, amounts }
 }
+
+export const totalAmount = (lines: readonly { amount: number }[], decimals: number): number =>
+  lines.reduce((sum, { amount }) => round(sum + amount, decimals), 0)
 
 export function paySums(parts: PayParts, decimals: number): PaySums {
   const sum = (...amounts: number[]) =>
@@ -191,7 +204,7 @@ function payLines(
     .filter(({ amount }) => amount > 0)
   const given = assigned.map((component) => ({
     component,
-    amount: component.is_overridden
+    amount: component.is_amount_fixed
       ? round(component.calculated_amount, decimals)
       : amountOf(component, component.units_count),
   }))
@@ -220,16 +233,22 @@ function absenceDeduction(basicSalary: number, absentDays: number, decimals: num
   })
 }
 
-/** Nothing is taken beyond what an advance still owes: some of it may have been repaid in cash. */
-function takenInstalments<Instalment extends DueInstalment>(
+/**
+ * Nothing is taken beyond what an advance still owes: some of it may have been repaid in cash. What the pay is too small
+ * for stays due.
+ */
+export function takenInstalments<Instalment extends DueInstalment>(
   instalments: readonly Instalment[],
+  most: number,
   decimals: number,
 ) {
   const owed = new Map<string, number>()
+  let rest = most
   return instalments.flatMap((instalment) => {
     const left = owed.get(instalment.advance_id) ?? instalment.advance_remaining_balance
-    const amount = round(Math.min(instalment.remaining_amount, left), decimals)
+    const amount = round(Math.min(instalment.remaining_amount, left, rest), decimals)
     if (amount <= 0) return []
+    rest = round(rest - amount, decimals)
     owed.set(instalment.advance_id, round(left - amount, decimals))
     return [{ instalment, amount }]
   })

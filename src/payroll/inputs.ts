@@ -101,23 +101,38 @@ const employed = (day: string): SqlClause => ({
 })
 
 /** Holds components and assignments to those whose dates touch the period. An open end has no date. */
-const inEffect = (alias: string, { start, end }: PayPeriod): SqlClause => ({
+export const inEffect = (alias: string, { start, end }: Pick<PayPeriod, 'start' | 'end'>): SqlClause => ({
   sql: `COALESCE(${alias}.effective_from, '') <= ?
     AND COALESCE(NULLIF(${alias}.effective_to, ''), '9999') >= ?`,
   params: [end, start],
 })
 
+/** In a month in which one has taken the place of another, the later one is paid, since no month is paid in parts. */
+const isLatest = ({ end }: PayPeriod): SqlClause => ({
+  sql: `NOT EXISTS (SELECT 1 FROM employee_salary_components later
+    WHERE later.company_id = assignment.company_id AND later.employee_id = assignment.employee_id
+      AND later.component_id = assignment.component_id AND later.frequency = 'MONTHLY_RECURRING'
+      AND later.is_active = 1 AND later.status = 'ACTIVE'
+      AND later.effective_from > COALESCE(assignment.effective_from, '') AND later.effective_from <= ?)`,
+  params: [end],
+})
+
 function assignments(companyId: string, period: PayPeriod, one?: SqlClause) {
+  const everyMonth = and(
+    { sql: "assignment.frequency = 'MONTHLY_RECURRING'", params: [] },
+    inEffect('assignment', period),
+    isLatest(period),
+  )
   const { sql, params } = and(
     {
       sql: "assignment.company_id = ? AND assignment.is_active = 1 AND assignment.status = 'ACTIVE'",
       params: [companyId],
     },
-    inEffect('assignment', period),
     {
-      sql: `assignment.frequency = 'MONTHLY_RECURRING'
-        OR assignment.frequency = 'ONE_TIME' AND payroll_month = ? AND payroll_year = ?`,
-      params: [period.month, period.year],
+      // What belongs to one month is paid in it, whenever it was written down.
+      sql: `(${everyMonth.sql}) OR assignment.frequency IN ('ONE_TIME', 'ATTENDANCE_LINKED')
+        AND payroll_month = ? AND payroll_year = ?`,
+      params: [...everyMonth.params, period.month, period.year],
     },
     one,
   )
@@ -125,7 +140,7 @@ function assignments(companyId: string, period: PayPeriod, one?: SqlClause) {
   return db.all<AssignedComponent & OfEmployee>(
     `SELECT assignment.employee_id, assignment.id AS assignment_id, component_id, component.code, component.name,
        component_type, nature, assignment.calculation_method, assignment.value, units_count, calculated_amount,
-       is_overridden, override_reason
+       is_overridden, is_amount_fixed, override_reason
      FROM employee_salary_components assignment
      JOIN salary_components component ON component.id = component_id AND component.is_active = 1
      WHERE ${sql} ORDER BY assignment.created_at, assignment.rowid`,
@@ -149,21 +164,32 @@ function companyWideComponents(companyId: string, period: PayPeriod) {
   )
 }
 
-/** What falls due of advances that have been paid out. Instalments that were put off have a status of their own. */
-function dueInstalments(companyId: string, { month, year }: PayPeriod, employee?: string | null) {
+/**
+ * What is due of advances by the end of a month, also where its own month has passed without it. Instalments that were
+ * put off have a status of their own. Whoever has left by then owes all of them at once.
+ */
+const dueInstalments = (companyId: string, { month, year, end }: PayPeriod, employee?: string | null) =>
+  openInstalments(companyId, employee, {
+    sql: `auto_deduct_from_payroll = 1 AND (
+      (payroll_year, payroll_month) <= (?, ?)
+        AND instalment.status IN ('SCHEDULED', 'PENDING_PAYROLL_REVIEW', 'PARTIALLY_PAID')
+      OR instalment.employee_id IN (SELECT id FROM employees
+        WHERE company_id = ? AND status = 'TERMINATED' AND COALESCE(termination_date, '') <= ?))`,
+    params: [year, month, companyId, end],
+  })
+
+/** What people still owe of advances that have been paid out. */
+export function openInstalments(companyId: string, employee?: string | null, condition?: SqlClause) {
   const { sql, params } = and(
-    {
-      sql: 'instalment.company_id = ? AND payroll_month = ? AND payroll_year = ?',
-      params: [companyId, month, year],
-    },
+    equal('instalment.company_id', companyId),
     equal('instalment.employee_id', employee),
+    condition,
   )
   return db.all<PayrollInstalment & OfEmployee>(
     `SELECT instalment.*, advance.code AS advance_code, advance_type, principal_amount,
        remaining_balance AS advance_remaining_balance, auto_deduct_from_payroll
      FROM employee_advance_installments instalment JOIN employee_advances advance ON advance.id = advance_id
-     WHERE ${sql} AND instalment.status IN ('SCHEDULED', 'PENDING_PAYROLL_REVIEW', 'PARTIALLY_PAID')
-       AND remaining_amount > 0 AND advance.is_active = 1 AND auto_deduct_from_payroll = 1
+     WHERE ${sql} AND remaining_amount > 0 AND advance.is_active = 1
        AND advance.status IN ('DISBURSED', 'PARTIALLY_REPAID')
      ORDER BY advance.code, installment_number`,
     ...params,

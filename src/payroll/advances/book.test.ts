@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { assertBooksAgree } from '../../../tests/books.ts'
+import { assertBooksAgree, assertPayAgrees } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { pick, random } from '../../../tests/random.ts'
 import { db } from '../../db/connections.ts'
-import { insertRow } from '../../db/rows.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
@@ -13,6 +13,8 @@ import { createPayrollRun } from '../runs/creation.ts'
 import { approvePayrollRun, postPayrollRun } from '../runs/posting.ts'
 import { reversePayrollRun } from '../runs/reversal.ts'
 import { getPayrollRuns } from '../runs/runs.ts'
+import { settlePayrollRun } from '../runs/settlement.ts'
+import { createPayrollRecord } from '../runs/single.ts'
 import { getEmployeeAdvance, getEmployeeAdvances } from './advances.ts'
 import type { AdvanceInstallment } from './book.ts'
 import { approveEmployeeAdvance, rejectEmployeeAdvance } from './decisions.ts'
@@ -24,6 +26,7 @@ import { reverseEmployeeAdvance } from './reversal.ts'
 
 const ctx = ctxOf()
 const EMPLOYEES = ['mona', 'omar', 'hala']
+const SALARY = 90000
 
 seedDefaultAccounts(COMPANY)
 createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
@@ -34,7 +37,7 @@ for (const id of EMPLOYEES)
     code: id,
     name: id,
     status: 'ACTIVE',
-    basic_salary: 90000,
+    basic_salary: SALARY,
   })
 
 const anAdvance = (...states: string[]) =>
@@ -61,7 +64,26 @@ function changeAmount(): void {
   })
 }
 
-/** All that people do with advances, in any order; much of it is refused. */
+/** Pays some or all of a month that no run has brought yet, and perhaps keeps back something for advances. */
+function payByHand(): void {
+  const month = 4 + random(9)
+  const runs = getPayrollRuns(ctx, { month: String(month) })
+  if (runs.some(({ status }) => ['POSTED', 'PAID'].includes(status))) return
+  createPayrollRecord(ctx, {
+    ...{ employee_id: pick(EMPLOYEES), month, year: 2026, auto_post: true },
+    ...{ basic_salary: pick([SALARY, SALARY / 3]), advances: pick([undefined, 1 + random(2000)]) },
+  })
+}
+
+/** Somebody leaves at the end of a month, or comes back. */
+function leaveOrReturn(): void {
+  const id = pick(EMPLOYEES)
+  const hasLeft = db.get("SELECT 1 FROM employees WHERE id = ? AND status = 'TERMINATED'", id)
+  const left = { status: 'TERMINATED', is_active: 0, termination_date: pick(['2026-06-30', '2026-10-31']) }
+  updateRow('employees', id, hasLeft ? { status: 'ACTIVE', is_active: 1 } : left)
+}
+
+/** All that people do with advances and pay, in any order; much of it is refused. */
 const STEPS = {
   request: () =>
     createEmployeeAdvance(ctx, {
@@ -91,30 +113,29 @@ const STEPS = {
   recalculateMonth: () => recalculatePayrollRun(ctx, aRun('CALCULATED', 'APPROVED'), {}),
   approveMonth: () => approvePayrollRun(ctx, aRun('CALCULATED'), {}),
   payMonth: () => postPayrollRun(ctx, aRun('APPROVED'), {}),
-  takeBackMonth: () => reversePayrollRun(ctx, aRun('POSTED'), { reason: 'خطأ' }),
+  settleMonth: () => settlePayrollRun(ctx, aRun('POSTED'), { payment_account_id: '121000' }),
+  payByHand,
+  leaveOrReturn,
+  takeBackMonth: () => reversePayrollRun(ctx, aRun('POSTED', 'PAID'), { reason: 'خطأ' }),
   takeBack: () => reverseEmployeeAdvance(ctx, anAdvance('DISBURSED', 'PARTIALLY_REPAID', 'SETTLED'), {}),
 }
 
 /** Taken as often as the others, these would leave little to look at. */
 const RARE = ['reject', 'takeBackMonth', 'takeBack']
 
-/** Advances that say something else than their instalments, or than the last row of their book. */
-const disagreeing = () =>
-  db.all(`
-    SELECT advance.code, status, disbursed_amount, remaining_balance, paid, owed, last_balance
-    FROM employee_advances advance
-    JOIN (SELECT advance_id, SUM(paid_amount) AS paid, SUM(remaining_amount) AS owed
-      FROM employee_advance_installments GROUP BY advance_id) plan ON plan.advance_id = advance.id
-    JOIN (SELECT advance_id, balance_after AS last_balance, MAX(rowid)
-      FROM employee_advance_transactions GROUP BY advance_id) book ON book.advance_id = advance.id
-    WHERE ABS(remaining_balance - owed) > 0.001
-      OR (status <> 'REJECTED' AND ABS(remaining_balance - last_balance) > 0.001)
-      OR (status IN ('DISBURSED', 'PARTIALLY_REPAID', 'SETTLED')
-        AND ABS(disbursed_amount - paid - remaining_balance) > 0.001)`)
+/** Whoever is in a run has earned his salary for its month, by hand and in the run together. */
+const earnedOtherwise = () =>
+  db.all(
+    `SELECT employee_id, month,
+       SUM(IIF(payroll_run_id IS NULL, basic_salary, gross_salary - other_deductions)) AS earned
+     FROM payroll_records WHERE status = 'POSTED' GROUP BY employee_id, month
+     HAVING COUNT(payroll_run_id) > 0 AND ABS(earned - ?) > 0.001`,
+    SALARY,
+  )
 
 it('whatever happens, people owe what the instalments of their advances and the book of advances say', () => {
   const done = new Map<string, number>()
-  STEPS.request()
+  for (const _ of EMPLOYEES) STEPS.request()
   for (let i = 0; i < 1500; i++) {
     const step = pick(Object.keys(STEPS) as (keyof typeof STEPS)[])
     if (RARE.includes(step) && random(4)) continue
@@ -124,7 +145,8 @@ it('whatever happens, people owe what the instalments of their advances and the 
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
     }
-    assert.deepEqual(disagreeing(), [], `After step ${i}, ${step}`)
+    assertPayAgrees(`step ${i}, ${step},`)
+    assert.deepEqual(earnedOtherwise(), [], `After step ${i}, ${step}`)
   }
   assertBooksAgree()
   const hardlyDone = Object.keys(STEPS).filter((step) => (done.get(step) ?? 0) < 5)

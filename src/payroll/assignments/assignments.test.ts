@@ -32,6 +32,8 @@ beforeEach(() => {
 
 const componentId = (code: string) => getSalaryComponents(ctx, {}).find((one) => one.code === code)?.id ?? ''
 
+const march = { payroll_month: 3, payroll_year: '2026' }
+
 const assign = (code: string, data: Data = {}) =>
   assignEmployeeSalaryComponent(ctx, { employee_id: 'mona', component_id: componentId(code), ...data })
 
@@ -39,8 +41,8 @@ describe('a component that somebody is given', () => {
   it('is worth what its method makes of the salary, and keeps the units that count', () => {
     const cases: [code: string, data: Data, amount: number, units: number][] = [
       ['CMP-003', {}, 0, 1],
-      ['CMP-005', { units_count: 10 }, 375, 10],
-      ['CMP-004', { value: '300.126' }, 300.13, 1],
+      ['CMP-005', { units_count: 10, ...march }, 375, 10],
+      ['CMP-004', { value: '300.126', ...march }, 300.13, 1],
       ['CMP-002', { calculation_method: 'DAILY_RATE_MULTIPLIER', value: 1, units_count: 2 }, 400, 2],
     ]
     for (const [code, data, amount, units] of cases) {
@@ -58,12 +60,19 @@ describe('a component that somebody is given', () => {
     deactivateEmployeeSalaryComponent(ctx, id, {})
     assign('CMP-002')
 
-    const march = { payroll_month: 3, payroll_year: '2026' }
-    assign('CMP-004', march)
-    refused(() => assign('CMP-004', { ...march, notes: ' ' }), /في شهر \(3\/2026\) مسبقاً/)
-    assign('CMP-004', { ...march, notes: 'مبيعات' })
-    assign('CMP-004')
-    assign('CMP-004')
+    for (const code of ['CMP-004', 'CMP-005']) {
+      assign(code, march)
+      refused(() => assign(code, { ...march, notes: ' ' }), /في شهر \(3\/2026\) مسبقاً/)
+      assign(code, { ...march, notes: 'مبيعات' })
+    }
+  })
+
+  it('is refused where no payroll would ever pay it', () => {
+    for (const code of ['CMP-004', 'CMP-005', 'CMP-006'])
+      for (const month of [{}, { payroll_month: 3 }, { payroll_year: 2026 }])
+        refused(() => assign(code, month), /^يرجى تحديد شهر الراتب وسنته للبند/)
+    refused(() => assign('CMP-007', march), /^أقساط السلف تُستقطع تلقائياً من جدول السلفة/)
+    assert.equal(getEmployeeSalaryComponents(ctx, {}).length, 0)
   })
 
   it('goes to those whom it is meant for, or to others for a reason', () => {
@@ -92,7 +101,7 @@ describe('a component that somebody is given', () => {
   })
 
   it('is changed for a reason, and follows the salary unless an amount is named', () => {
-    const { id } = assign('CMP-005', { units_count: 10 })
+    const { id } = assign('CMP-005', { units_count: 10, ...march })
     const override = (data: Data) => overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
     refused(() => override({ reason: '' }), /^يرجى إدخال سبب الاستثناء \/ التعديل/)
     assert.equal(override({ calculated_amount: 500 }).calculated_amount, 500)

@@ -25,6 +25,7 @@ export interface AssignmentRow {
   effective_to: string | null
   status: AssignmentStatus
   is_overridden: number
+  is_amount_fixed: number
   override_reason: string | null
   overridden_by: string | null
   overridden_at: string | null

@@ -1,10 +1,12 @@
-import { nowUtc, storedNow } from '../../../core/dates.ts'
+import { addDays, nowUtc, storedNow } from '../../../core/dates.ts'
 import { textOf } from '../../../core/text.ts'
 import type { ProtectedAct } from '../../access/approval.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
+import type { SqlClause } from '../../db/sql.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -15,11 +17,12 @@ import {
   type SalaryComponent,
 } from '../components/components.ts'
 import { text } from '../fields.ts'
+import { inEffect } from '../inputs.ts'
 import { hrOperation } from '../operation.ts'
 import { activePayee } from '../payee.ts'
 import { type Assignment, type AssignmentRow, getEmployeeSalaryComponent } from './assignments.ts'
 import { assertEligible } from './eligibility.ts'
-import { amountOf, changedTerms, termsOf } from './terms.ts'
+import { amountOf, changedTerms, changesPay, termsOf } from './terms.ts'
 
 /** Gives somebody a component. What the form leaves open is as the component has it. */
 export function assignEmployeeSalaryComponent(ctx: Ctx, data: Data): Assignment {
@@ -36,7 +39,9 @@ export function assignEmployeeSalaryComponent(ctx: Ctx, data: Data): Assignment 
     if (!data.is_overridden) assertEligible(employee, component)
     const terms = termsOf(data, component, ctx.clientLocalDate)
     const row = { employee_id: employeeId, component_id: componentId, ...terms }
-    assertNew(companyId, row, { employee: employee.name, component: component.name })
+    const named = { employee: employee.name, component: component.name }
+    assertNew(companyId, row, named)
+    assertStillPaid(companyId, row, named)
     const exception = exceptionOf(ctx, data)
 
     const id = newRowId('esc_', 'employee_salary_components', 8)
@@ -71,9 +76,15 @@ export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data
     if (!override_reason) throw new Refusal('يرجى إدخال سبب الاستثناء / التعديل لتوثيقه في سجل المراجعة.')
 
     const terms = changedTerms(stored, data)
-    // Another one may have taken its place while it was suspended.
-    if (terms.status === 'ACTIVE' && stored.status !== 'ACTIVE')
-      assertNew(companyId, stored, { employee: stored.employee_name, component: stored.component_name })
+    const { effective_from, effective_to } = terms
+    // Another one may have taken its place while it was suspended, or after it had ended.
+    if ((terms.status ?? stored.status) === 'ACTIVE')
+      assertNew(
+        companyId,
+        { ...stored, effective_from, effective_to },
+        { employee: stored.employee_name, component: stored.component_name },
+      )
+    keepPast(stored, effective_from ?? '', data)
 
     updateRow('employee_salary_components', id, {
       ...terms,
@@ -107,6 +118,22 @@ export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: Da
   })
 }
 
+/**
+ * What is paid otherwise from a later day on, or begins again after it had ended, was as it was before. Months that are
+ * calculated again must find it so.
+ */
+function keepPast(stored: Assignment, from: string, data: Data): void {
+  const { id, company_id, frequency, status, effective_from, effective_to } = stored
+  if (frequency !== 'MONTHLY_RECURRING' || status !== 'ACTIVE' || from <= (effective_from ?? '')) return
+  const hadEnded = Boolean(effective_to && effective_to < from)
+  if (!hadEnded && !changesPay(data)) return
+  insertRow('employee_salary_components', {
+    ...findOwned<AssignmentRow>('employee_salary_components', company_id, id),
+    id: newRowId('esc_', 'employee_salary_components', 8),
+    effective_to: hadEnded ? effective_to : addDays(from, -1),
+  })
+}
+
 const toApprove = (action: string, entityId: string): ProtectedAct => ({
   action,
   entityType: 'EmployeeSalaryComponent',
@@ -128,31 +155,58 @@ function usableComponent(companyId: string, id: string): SalaryComponent {
 
 type AssignmentKey = Pick<
   AssignmentRow,
-  'employee_id' | 'component_id' | 'frequency' | 'payroll_month' | 'payroll_year' | 'notes'
->
+  | 'employee_id'
+  | 'component_id'
+  | 'frequency'
+  | 'payroll_month'
+  | 'payroll_year'
+  | 'effective_from'
+  | 'effective_to'
+  | 'notes'
+> & { id?: string }
 
-/** Nobody gets the same thing every month twice, nor the same single payment in one month. */
-function assertNew(
-  companyId: string,
-  row: AssignmentKey,
-  named: { employee: string; component: string },
-): void {
-  const { frequency, payroll_month: month, payroll_year: year } = row
-  const isRecurring = frequency === 'MONTHLY_RECURRING'
-  if (!isRecurring && !(frequency === 'ONE_TIME' && month && year)) return
+interface Names {
+  employee: string
+  component: string
+}
+
+/** Nobody gets the same thing twice at a time, nor the same single payment in one month. */
+function assertNew(companyId: string, row: AssignmentKey, { employee, component }: Names): void {
+  const { payroll_month: month, payroll_year: year } = row
+  const isRecurring = row.frequency === 'MONTHLY_RECURRING'
+  const sameTime: SqlClause = isRecurring
+    ? inEffect('other', { start: row.effective_from || '', end: row.effective_to || '9999' })
+    : {
+        sql: "payroll_month = ? AND payroll_year = ? AND COALESCE(notes, '') = ?",
+        params: [month, year, row.notes ?? ''],
+      }
   const other = db.get(
-    `SELECT 1 FROM employee_salary_components
-     WHERE company_id = ? AND employee_id = ? AND component_id = ? AND frequency = ? AND is_active = 1
-       AND status = 'ACTIVE' AND (? OR (payroll_month = ? AND payroll_year = ? AND COALESCE(notes, '') = ?))`,
-    ...[companyId, row.employee_id, row.component_id, frequency, isRecurring, month, year, row.notes ?? ''],
+    `SELECT 1 FROM employee_salary_components other
+     WHERE company_id = ? AND employee_id = ? AND component_id = ? AND (frequency = 'MONTHLY_RECURRING') = ?
+       AND is_active = 1 AND status = 'ACTIVE' AND id IS NOT ? AND ${sameTime.sql}`,
+    ...[companyId, row.employee_id, row.component_id, isRecurring, row.id, ...sameTime.params],
   )
   if (!other) return
-  const { employee, component } = named
   throw new Refusal(
     isRecurring
       ? `هذا المكون المتكرر (${component}) مخصص بالفعل للموظف (${employee}). يمكنك تعديل أو عمل استثناء على التخصيص القائم بدلاً من تكراره.`
       : `تم تسجيل هذا البند (${component}) لنفس الموظف في شهر (${month}/${year}) مسبقاً.`,
   )
+}
+
+/** A month that is in the books pays nothing more. */
+function assertStillPaid(companyId: string, row: AssignmentKey, { employee, component }: Names): void {
+  const { frequency, employee_id, payroll_month: month, payroll_year: year } = row
+  if (frequency === 'MONTHLY_RECURRING') return
+  const paid = db.get(
+    `SELECT 1 FROM payroll_records WHERE company_id = ? AND employee_id = ? AND year = ? AND month = ?
+       AND payroll_run_id IS NOT NULL AND status = 'POSTED'`,
+    ...[companyId, employee_id, year, month],
+  )
+  if (paid)
+    throw new Refusal(
+      `تم ترحيل راتب الموظف (${employee}) عن شهر (${month}/${year})، فلن يدخل فيه البند (${component}). يرجى اختيار شهر لاحق أو عكس المسير أولاً.`,
+    )
 }
 
 /** Whether the assignment breaks a rule of its component, and why it may. */

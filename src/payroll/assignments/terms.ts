@@ -46,7 +46,23 @@ export function termsOf(data: Data, component: SalaryComponent, today: string): 
     notes: textOf(data.notes) || null,
   }
   assertInOrder(terms)
+  assertEverPaid(terms, component)
   return terms
+}
+
+/** Refuses what no payroll would ever pay. */
+function assertEverPaid(
+  { frequency, payroll_month, payroll_year }: Terms,
+  { name }: Pick<SalaryComponent, 'name'>,
+): void {
+  if (frequency === 'INSTALLMENT_SCHEDULE')
+    throw new Refusal(
+      `أقساط السلف تُستقطع تلقائياً من جدول السلفة دون تخصيص. لاستقطاع مبلغ آخر بالبند (${name}) يرجى تحديد دورية أخرى.`,
+    )
+  if (frequency !== 'MONTHLY_RECURRING' && !(payroll_month && payroll_year))
+    throw new Refusal(
+      `يرجى تحديد شهر الراتب وسنته للبند (${name})، لأنه لا يتكرر كل شهر ولا يُحتسب إلا في مسير الشهر المحدد له.`,
+    )
 }
 
 /**
@@ -66,14 +82,21 @@ export function changedTerms(stored: Assignment, data: Data) {
     notes: optionalText(data.notes),
   }
   assertInOrder(terms)
-  const named = { calculated_amount: sent(data, 'calculated_amount', 'override_amount') }
-  const holds = stored.is_overridden && !text(data, 'calculation_method', 'value', 'units_count')
-  const usual = holds
-    ? stored.calculated_amount
-    : amountOf(stored.company_id, stored.employee_basic_salary, terms)
-  const sentAmount = positiveAmount(named, 'calculated_amount', bookDecimals(stored.company_id))
-  return { ...terms, calculated_amount: sentAmount ?? usual }
+  const sentAmount = { calculated_amount: sent(data, 'calculated_amount', 'override_amount') }
+  const holds = stored.is_amount_fixed && !text(data, 'calculation_method', 'value', 'units_count')
+  const named =
+    positiveAmount(sentAmount, 'calculated_amount', bookDecimals(stored.company_id)) ??
+    (holds ? stored.calculated_amount : undefined)
+  return {
+    ...terms,
+    is_amount_fixed: named === undefined ? 0 : 1,
+    calculated_amount: named ?? amountOf(stored.company_id, stored.employee_basic_salary, terms),
+  }
 }
+
+/** Whether a form changes what is paid, and not only when. */
+export const changesPay = (data: Data): boolean =>
+  text(data, 'calculation_method', 'value', 'units_count', 'calculated_amount', 'override_amount') !== ''
 
 function assertInOrder({
   effective_from,

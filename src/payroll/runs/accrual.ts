@@ -6,6 +6,9 @@ import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
 import type { NewLine } from '../../ledger/journal/writer.ts'
 import { _resolveDefaultSalaryAccounts, type SalaryAccounts } from '../ledger.ts'
+import { assertStillOwed } from './deductions.ts'
+import { paidByHand } from './paidByHand.ts'
+import { readBreakdown } from './records.ts'
 import { type NamedRecord, type PayrollRun, recordsOf } from './runs.ts'
 
 /** How the lines begin that may share an account with others: what was kept back may stand with the expenses. */
@@ -22,10 +25,26 @@ export interface Accrual {
 export function accrualOf(run: PayrollRun): Accrual {
   const records = recordsOf(run.id)
   if (records.length === 0) throw new Refusal('مسير الرواتب لا يحتوي على أي بنود موظفين للترحيل المحاسبي.')
+  assertUpToDate(run, records)
   const accounts = _resolveDefaultSalaryAccounts(run.company_id)
   const lines = accrualLines(run, records, accounts)
   assertBalanced(lines, bookDecimals(run.company_id))
   return { records, lines }
+}
+
+const CALCULATE_AGAIN = 'يلزم إعادة احتساب المسير.'
+
+/** Between its calculation and its posting, people may have been paid, or have paid, what the run counts once more. */
+function assertUpToDate(run: PayrollRun, records: readonly NamedRecord[]): void {
+  assertStillOwed(records, CALCULATE_AGAIN)
+  const byHand = paidByHand(run)
+  const paid = records.find(
+    (record) => (readBreakdown(record)?.paid_by_hand ?? 0) !== (byHand.get(record.employee_id) ?? 0),
+  )
+  if (paid)
+    throw new Refusal(
+      `${paid.employee_name}: تم ترحيل راتب له عن الشهر نفسه منذ احتساب المسير، لذلك ${CALCULATE_AGAIN}`,
+    )
 }
 
 function accrualLines(run: PayrollRun, records: readonly NamedRecord[], accounts: SalaryAccounts): NewLine[] {
@@ -65,7 +84,7 @@ const expense = (account_id: string, amount: number, memo: string): NewLine[] =>
   amount > 0 ? [{ account_id, debit: amount, memo }] : credit(account_id, -amount, memo)
 
 /** Nobody is owed less than nothing: a run in which somebody would be never balances. */
-const credit = (account_id: string, amount: number, memo: string): NewLine[] =>
+export const credit = (account_id: string, amount: number, memo: string): NewLine[] =>
   amount > 0 ? [{ account_id, credit: amount, memo }] : []
 
 /** The account of what the company owes an employee. */

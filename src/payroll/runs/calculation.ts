@@ -12,6 +12,7 @@ import { ensureDefaultSalaryComponents } from '../components/components.ts'
 import { computePay } from '../engine.ts'
 import { loadPayInputs, overtimeMultiplier, type Payee } from '../inputs.ts'
 import { hrOperation } from '../operation.ts'
+import { paidByHand } from './paidByHand.ts'
 import { adjusted, breakdownOf, joined, type PayrollAdjustment, readBreakdown } from './records.ts'
 import {
   isOpen,
@@ -110,7 +111,10 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }:
   return readRun(run.id)
 }
 
-/** Everybody whom the run pays. Who is in another run of the month already, that of his department say, is paid there. */
+/**
+ * Everybody whom the run pays. Who is in another run of the month already, that of his department say, is paid there, and
+ * who has been paid by hand gets what is left, if anything is.
+ */
 function payeesOf(run: PayrollRun, withAbsence: boolean): Payee[] {
   const { company_id, payroll_month: month, payroll_year: year, pay_period_end: end } = run
   const elsewhere = db.all<{ employee_id: string }>(
@@ -122,7 +126,19 @@ function payeesOf(run: PayrollRun, withAbsence: boolean): Payee[] {
   const paid = new Set(elsewhere.map(({ employee_id }) => employee_id))
   const period = { month, year, start: run.pay_period_start, end }
   const scope = { department: run.department_id, employedOn: end, withAbsence }
-  return loadPayInputs(company_id, period, scope).filter(({ employee }) => !paid.has(employee.id))
+  const byHand = paidByHand(run)
+  return loadPayInputs(company_id, period, scope)
+    .filter(({ employee }) => !paid.has(employee.id))
+    .map(({ employee, inputs }) => ({
+      employee,
+      inputs: { ...inputs, paidByHand: byHand.get(employee.id) },
+    }))
+    .filter(({ inputs }) => !inputs.paidByHand || earnsMore(inputs))
+}
+
+function earnsMore(inputs: Payee['inputs']): boolean {
+  const { net_salary, advance_deductions } = computePay(inputs).amounts
+  return net_salary + advance_deductions > 0
 }
 
 function writeRecord(

@@ -15,6 +15,7 @@ import { ensureDefaultSalaryComponents } from '../components/components.ts'
 import { calendarDate, text } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
 import { calculatePayrollRun } from './calculation.ts'
+import { postingDay } from './postingDay.ts'
 import { type PayrollRun, type PayrollRunDetail, readRun } from './runs.ts'
 
 /** Opens the payroll of a month and, unless it is told not to, calculates it. */
@@ -30,19 +31,20 @@ function openRun(ctx: Ctx, data: Data): string {
   const month = monthOf(ctx, data)
   const period = periodOf(data, month)
   const payment_date = calendarDate(data, 'payment_date') ?? period.pay_period_end
-  assertOpenFor(ctx, 'PAYROLL_RUN', payment_date)
   const department_id = text(data, 'department_id') || null
+  const scope = { company_id: companyId, ...month, department_id }
+  assertOpenFor(ctx, 'PAYROLL_RUN', postingDay(scope, payment_date))
   if (department_id) requireOwned('departments', companyId, department_id, DEPARTMENTS.said.missing)
   assertFirst(companyId, month, department_id)
 
   const id = newRowId('prun_', 'payroll_runs', 8)
   const { payroll_month, payroll_year } = month
-  const scope = department_id ? ' (قسم محدد)' : ''
+  const ofDepartment = department_id ? ' (قسم محدد)' : ''
   const code = generateNextPayrollRunCode(companyId, payroll_year, payroll_month)
-  const title = text(data, 'title') || `مسير رواتب شهر ${payroll_month}/${payroll_year}${scope}`
+  const title = text(data, 'title') || `مسير رواتب شهر ${payroll_month}/${payroll_year}${ofDepartment}`
   const notes = text(data, 'notes') || null
   insertRow('payroll_runs', {
-    ...{ id, company_id: companyId, code, title, ...period, ...month, department_id, payment_date, notes },
+    ...{ id, ...scope, code, title, ...period, payment_date, notes },
     pay_frequency: text(data, 'pay_frequency') || undefined,
     created_by: ctx.user.id,
   })

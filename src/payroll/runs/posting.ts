@@ -6,13 +6,13 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
-import { repayAdvance } from '../advances/repayment.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { calendarDate, text } from '../fields.ts'
 import { actorName, hrOperation } from '../operation.ts'
 import { accrualOf } from './accrual.ts'
-import { readBreakdown } from './records.ts'
-import { type NamedRecord, type PayrollRun, type PayrollRunDetail, readRun, requireRun } from './runs.ts'
+import { repayFromPay } from './deductions.ts'
+import { postingDay } from './postingDay.ts'
+import { type PayrollRun, type PayrollRunDetail, readRun, requireRun } from './runs.ts'
 
 /** Closes a calculated run to changes. One that could not be posted stays open: nobody could mend it afterwards. */
 export function approvePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
@@ -60,7 +60,7 @@ export function postApprovedRun(ctx: Ctx, id: string, date?: string): void {
   const { companyId } = ctx
   const run = requireRun(companyId, id)
   assertApproved(run)
-  const day = date ?? run.payment_date ?? ctx.clientLocalDate
+  const day = postingDay(run, date ?? run.payment_date ?? ctx.clientLocalDate)
   assertOpenFor(ctx, 'PAYROLL_POSTING', day)
   const { records, lines } = accrualOf(run)
   const { id: journal_entry_id, entry_number } = createJournalEntry(ctx, {
@@ -68,7 +68,9 @@ export function postApprovedRun(ctx: Ctx, id: string, date?: string): void {
     description: `استحقاق مسير رواتب شهر ${run.payroll_month}/${run.payroll_year} — كود المسير: ${run.code}`,
     ...{ reference_type: 'PAYROLL_RUN', reference_id: id, status: 'POSTED', lines },
   })
-  for (const record of records) repayAdvances(ctx, run, record, day)
+  const notes = `استقطاع مسير رواتب ${run.code} لشهر ${run.payroll_month}/${run.payroll_year}`
+  for (const record of records)
+    repayFromPay(ctx, record, { repayment_date: day, reference_code: run.code, notes })
   moveRun(run, 'POSTED', {
     journal_entry_id,
     posted_by: ctx.user.id,
@@ -90,25 +92,6 @@ function assertApproved({ status, code }: PayrollRun): void {
       ? `تم ترحيل مسير الرواتب (${code}) مسبقاً للأستاذ العام. يمنع النظام الترحيل المزدوج.`
       : `لا يمكن ترحيل مسير الرواتب بحالته الحالية (${status}). يجب اعتماد المسير (APPROVED) أولاً.`,
   )
-}
-
-/** What the pay was cut by is repaid, or nothing is posted: the employee would go on owing what he has paid. */
-function repayAdvances(ctx: Ctx, run: PayrollRun, record: NamedRecord, repayment_date: string): void {
-  if (record.advance_deductions <= 0) return
-  const breakdown = readBreakdown(record)
-  if (!breakdown) throw new Error(`Payroll record ${record.id} does not say what it has deducted.`)
-  try {
-    for (const { advance_id, installment_id, amount } of breakdown.advances)
-      repayAdvance(ctx, advance_id, {
-        ...{ installment_id, amount, repayment_date, transaction_type: 'PAYROLL_DEDUCTION' },
-        ...{ payroll_record_id: record.id, reference_code: run.code },
-        notes: `استقطاع مسير رواتب ${run.code} لشهر ${run.payroll_month}/${run.payroll_year}`,
-      })
-  } catch (error) {
-    // Among hundreds of employees, nobody would find the one whom it is about.
-    if (error instanceof Refusal) throw new Refusal(`${record.employee_name}: ${error.message}`)
-    throw error
-  }
 }
 
 /** Takes a run and all of its records on to their next state. */

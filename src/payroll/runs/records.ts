@@ -64,6 +64,8 @@ export interface PayrollBreakdown {
   calculations: { gross: number; total_deductions: number; net: number; employer_cost: number }
   /** Said where absence counts, also of those who were always there. */
   absent_days?: number
+  /** What had been paid for the month by hand. */
+  paid_by_hand?: number
   adjustments?: { id: string; type: AdjustmentType; amount: number; reason: string }[]
 }
 
@@ -73,7 +75,12 @@ export function breakdownOf(pay: Pay<PayrollInstalment>, multiplier: number): Pa
   return {
     basic_salary: amounts.basic_salary,
     earnings: of('BONUS', 'OVERTIME', 'ALLOWANCE'),
-    deductions: [...of('DEDUCTION'), ...absenceLines(pay), ...instalments.map(instalmentLine)],
+    deductions: [
+      ...of('DEDUCTION'),
+      ...absenceLines(pay),
+      ...paidLines(pay),
+      ...instalments.map(instalmentLine),
+    ],
     advances: instalments.map(advanceLine),
     employer_costs: of('EMPLOYER_COST'),
     overtime: { hours: 0, pay: amounts.overtime_pay, multiplier },
@@ -84,6 +91,7 @@ export function breakdownOf(pay: Pay<PayrollInstalment>, multiplier: number): Pa
       employer_cost: amounts.total_employer_cost,
     },
     ...(pay.absentDays !== null && { absent_days: pay.absentDays }),
+    ...(pay.paidByHand > 0 && { paid_by_hand: pay.paidByHand }),
   }
 }
 
@@ -100,6 +108,9 @@ const absenceLines = ({ absentDays, amounts }: Pay): BreakdownLine[] =>
     ? [{ code: 'ATT-ABS', name: `خصم غياب (${absentDays} يوم)`, amount: amounts.absence_deductions }]
     : []
 
+const paidLines = ({ paidByHand: amount }: Pay): BreakdownLine[] =>
+  amount > 0 ? [{ code: 'PAID-HAND', name: 'مصروف عن الشهر نفسه خارج المسير', amount }] : []
+
 type Taken = Pay<PayrollInstalment>['instalments'][number]
 
 const instalmentLine = ({ instalment, amount }: Taken): BreakdownLine => ({
@@ -110,7 +121,7 @@ const instalmentLine = ({ instalment, amount }: Taken): BreakdownLine => ({
   installment_id: instalment.id,
 })
 
-const advanceLine = ({ instalment, amount }: Taken): AdvanceLine => ({
+export const advanceLine = ({ instalment, amount }: Taken): AdvanceLine => ({
   advance_id: instalment.advance_id,
   installment_id: instalment.id,
   advance_code: instalment.advance_code,

@@ -15,11 +15,15 @@ import { Refusal } from '../../http/refusal.ts'
 import { type Account, getAccountByCode, insertAccount } from '../../ledger/chart/accounts.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
+import { takenInstalments, totalAmount } from '../engine.ts'
 import { amount, calendarDate, positiveAmount, text } from '../fields.ts'
+import { openInstalments } from '../inputs.ts'
+import { _resolveDefaultSalaryAccounts } from '../ledger.ts'
 import { hrOperation } from '../operation.ts'
-import { payableAccount } from './accrual.ts'
-import { monthOf } from './creation.ts'
-import type { PayrollRecord } from './records.ts'
+import { credit, payableAccount, RECOVERED } from './accrual.ts'
+import { daysOf, monthOf } from './creation.ts'
+import { assertStillOwed, repayFromPay } from './deductions.ts'
+import { advanceLine, type PayrollRecord } from './records.ts'
 import { monthsBetween, numbered } from './runs.ts'
 
 export interface ListedRecord extends PayrollRecord {
@@ -63,12 +67,14 @@ export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
   // What has been entered stays, also where it cannot be posted yet.
   const record = hrOperation(ctx, { operation: 'createPayrollRecord' }, () => {
     const employee_id = text(data, 'employee_id')
-    requireOwned('employees', ctx.companyId, employee_id, 'الموظف غير موجود.')
-    const { payroll_month: month, payroll_year: year } = monthOf(ctx, data)
+    const missing = 'الموظف غير موجود.'
+    const employee = requireOwned<EmployeeRow>('employees', ctx.companyId, employee_id, missing)
+    const paidMonth = monthOf(ctx, data)
+    const { payroll_month: month, payroll_year: year } = paidMonth
     const id = newRowId('pay_', 'payroll_records', 8)
     insertRow('payroll_records', {
       ...{ id, company_id: ctx.companyId, employee_id, month, year, status: 'DRAFT' },
-      ...enteredPay(data, bookDecimals(ctx.companyId)),
+      ...enteredPay(data, employee, daysOf(paidMonth).end),
     })
     return requireRecord(ctx.companyId, id)
   })
@@ -77,32 +83,48 @@ export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
 }
 
 /** Overtime is paid, and kept, as part of the basic salary. Nobody earns less than nothing. */
-function enteredPay(data: Data, decimals: number) {
-  const pay = calculatePayroll(
-    {
-      basicSalary: positiveAmount(data, 'basic_salary', decimals),
-      allowances: positiveAmount(data, 'allowances', decimals),
-      overtimeHours: positiveAmount(data, 'overtime_hours', 4),
-      overtimeHourlyRate: positiveAmount(data, 'overtime_hourly_rate', 4),
-      deductions: amount(data, 'deductions', decimals),
-      taxRate: amount(data, 'tax_rate', 4),
-      insuranceAmount: amount(data, 'insurance_amount', decimals),
-      advances: amount(data, 'advances', decimals),
-    },
-    decimals,
-  )
+function enteredPay(data: Data, employee: EmployeeRow, endOfMonth: string) {
+  const decimals = bookDecimals(employee.company_id)
+  const month = {
+    basicSalary: positiveAmount(data, 'basic_salary', decimals),
+    allowances: positiveAmount(data, 'allowances', decimals),
+    overtimeHours: positiveAmount(data, 'overtime_hours', 4),
+    overtimeHourlyRate: positiveAmount(data, 'overtime_hourly_rate', 4),
+    deductions: amount(data, 'deductions', decimals),
+    taxRate: amount(data, 'tax_rate', 4),
+    insuranceAmount: amount(data, 'insurance_amount', decimals),
+  }
+  const named = amount(data, 'advances', decimals)
+  const { netSalary } = calculatePayroll(month, decimals)
+  const most = Math.min(named ?? netSalary, netSalary)
+  const taken = takenInstalments(owedBy(employee, endOfMonth, named), most, decimals)
+  const advance_deductions = totalAmount(taken, decimals)
+  const pay = calculatePayroll({ ...month, advances: named ?? advance_deductions }, decimals)
   return {
     basic_salary: round(pay.basicSalary + pay.overtimePay, decimals),
     allowances: pay.allowances,
     deductions: pay.totalDeductions,
     net_salary: pay.netSalary,
+    advance_deductions,
+    breakdown_json: taken.length > 0 ? JSON.stringify({ advances: taken.map(advanceLine) }) : null,
   }
+}
+
+/** The instalments that an amount for advances pays off. Unless one is named, only a last pay takes any, and then all. */
+function owedBy({ id, company_id, status, termination_date }: EmployeeRow, end: string, named?: number) {
+  const isLast = status === 'TERMINATED' && (termination_date ?? '') <= end
+  if (named === undefined && !isLast) return []
+  const open = openInstalments(company_id, id)
+  return named === undefined ? open.filter((one) => one.auto_deduct_from_payroll) : open
 }
 
 const requireRecord = (companyId: string, id: string): PayrollRecord =>
   requireOwned('payroll_records', companyId, id, 'سجل الراتب غير موجود.')
 
-/** Books what an employee is owed. The records of a payroll run are booked with it, and not a second time. */
+/**
+ * Books what an employee is owed, and what he has paid back of his advances. The records of a payroll run are booked with
+ * it, and not a second time.
+ */
 export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
   return hrOperation(ctx, { operation: 'postPayrollRecord' }, () => {
     const { companyId } = ctx
@@ -112,27 +134,33 @@ export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
     const employee = findOwned<EmployeeRow>('employees', companyId, record.employee_id)
     if (!employee) throw new Refusal('بيانات الموظف المرتبط بمسير الراتب غير موجودة.')
     const account = payableAccount(companyId, employee.id)
-    const net = round(record.net_salary, bookDecimals(companyId))
-    if (net <= 0) throw new Refusal('صافي الراتب المستحق يجب أن يكون أكبر من الصفر للترحيل المحاسبي.')
+    const decimals = bookDecimals(companyId)
+    const [net, recovered] = [round(record.net_salary, decimals), record.advance_deductions]
+    if (net + recovered <= 0)
+      throw new Refusal('صافي الراتب المستحق يجب أن يكون أكبر من الصفر للترحيل المحاسبي.')
+    assertStillOwed([{ ...record, employee_name: employee.name }], 'يلزم إدخال الراتب من جديد.')
 
     const month = `شهر ${record.month}/${record.year}`
+    const date = calendarDate(data, 'date') ?? ctx.clientLocalDate
     const entry = createJournalEntry(ctx, {
-      date: calendarDate(data, 'date') ?? ctx.clientLocalDate,
+      date,
       description: `استحقاق راتب ${month} — الموظف: ${employee.name} (${employee.code})`,
       ...{ reference_type: 'PAYROLL', reference_id: id, status: 'POSTED' },
       lines: [
         {
           account_id: salariesAccount(companyId).id,
-          debit: net,
+          debit: round(net + recovered, decimals),
           memo: `مصروف رواتب وأجور ${month} - ${employee.name}`,
         },
-        {
-          account_id: account.id,
-          credit: net,
-          memo: `صافي راتب مستحق ${month} - ${employee.name} (${account.code})`,
-        },
+        ...credit(
+          (recovered > 0 && _resolveDefaultSalaryAccounts(companyId).advancesAccId) || account.id,
+          recovered,
+          `${RECOVERED} - ${employee.name} (${employee.code})`,
+        ),
+        ...credit(account.id, net, `صافي راتب مستحق ${month} - ${employee.name} (${account.code})`),
       ],
     })
+    repayFromPay(ctx, record, { repayment_date: date })
     updateRow('payroll_records', id, { status: 'POSTED' })
     return {
       ...requireRecord(companyId, id),

@@ -1,0 +1,297 @@
+/** Pay of many months, with all that comes too late, is forgotten, or has to be done again. */
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { assertBooksAgree, assertPayAgrees } from '../../../tests/books.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Data } from '../../hr/requests.ts'
+import { getAccountByCode } from '../../ledger/chart/accounts.ts'
+import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
+import { setActiveFiscalYear } from '../../ledger/fiscal/activeYear.ts'
+import { createFiscalYear } from '../../ledger/fiscal/years.ts'
+import { getEmployeeAdvance } from '../advances/advances.ts'
+import { disburseEmployeeAdvance } from '../advances/disbursement.ts'
+import { recordAdvanceRepayment } from '../advances/repayment.ts'
+import { createEmployeeAdvance } from '../advances/requests.ts'
+import { assignEmployeeSalaryComponent, overrideEmployeeSalaryComponent } from '../assignments/maintenance.ts'
+import { getSalaryComponents } from '../components/components.ts'
+import { calculatePayrollRun, recalculatePayrollRun } from './calculation.ts'
+import { createPayrollRun } from './creation.ts'
+import { approvePayrollRun, postPayrollRun } from './posting.ts'
+import { reversePayrollRun } from './reversal.ts'
+import type { PayrollRunDetail } from './runs.ts'
+import { settlePayrollRun } from './settlement.ts'
+import { createPayrollRecord, postPayrollRecord } from './single.ts'
+
+const ctx = ctxOf()
+const refused = (work: () => unknown, message: string | RegExp) => assert.throws(work, { message })
+
+seedDefaultAccounts(COMPANY)
+const [lastYear, thisYear] = ['2025', '2026'].map(
+  (name) => createFiscalYear(ctx, { name, start_date: `${name}-01-01`, end_date: `${name}-12-31` }).id,
+)
+
+const hire = (id: string, basic_salary: number) =>
+  insertRow('employees', {
+    ...{ id, company_id: COMPANY, code: id, name: id, basic_salary, status: 'ACTIVE', is_active: 1 },
+  })
+
+beforeEach(() => {
+  const tables = `payroll_runs payroll_records employee_advances employee_salary_components
+    account_days journal_lines journal_entries employees`
+  for (const table of tables.split(/\s+/)) db.run(`DELETE FROM ${table}`)
+  db.run("DELETE FROM accounts WHERE code LIKE '235_%'")
+  db.run('UPDATE accounts SET balance = 0')
+  db.run('UPDATE fiscal_years SET is_closed = 0')
+  setActiveFiscalYear(ctx, thisYear ?? '')
+  hire('mona', 6000)
+})
+
+const calculate = (month: number, data: Data = {}) =>
+  createPayrollRun(ctx, { payroll_month: month, payroll_year: 2026, ...data })
+
+function post(month: number, data: Data = {}): PayrollRunDetail {
+  const { id } = calculate(month, data)
+  approvePayrollRun(ctx, id, {})
+  return postPayrollRun(ctx, id, {})
+}
+
+const reverse = ({ id }: PayrollRunDetail) => reversePayrollRun(ctx, id, { reason: 'خطأ' })
+
+/** What everybody gets of a run, and what is kept back of it for his advances. */
+const paidIn = ({ items }: PayrollRunDetail) =>
+  Object.fromEntries(
+    items.map(({ employee_id, net_salary, advance_deductions }) => [
+      employee_id,
+      advance_deductions ? [net_salary, advance_deductions] : net_salary,
+    ]),
+  )
+
+function lend(employee_id: string, principal_amount: number, installments_count: number, start: string) {
+  const terms = { principal_amount, installments_count, repayment_start_date: start, request_date: start }
+  const { id } = createEmployeeAdvance(ctx, { employee_id, ...terms })
+  disburseEmployeeAdvance(ctx, id, { disbursement_date: start, treasury_account_id: '121000' })
+  return id
+}
+
+const owed = (advanceId: string) => getEmployeeAdvance(ctx, advanceId)?.remaining_balance
+const balance = (code: string) => getAccountByCode(COMPANY, code)?.balance
+
+const component = (code: string) => getSalaryComponents(ctx, {}).find((one) => one.code === code)?.id ?? ''
+const assign = (code: string, data: Data) =>
+  assignEmployeeSalaryComponent(ctx, { employee_id: 'mona', component_id: component(code), ...data })
+
+const agree = (after: string) => {
+  assertBooksAgree(after)
+  assertPayAgrees(after)
+}
+
+describe('wages of December', () => {
+  const december = { payroll_month: 12, payroll_year: 2025 }
+
+  /** What each year has borne of the wages. */
+  const borne = () =>
+    db.all<{ year: string; amount: number }>(
+      `SELECT SUBSTR(date, 1, 4) AS year, SUM(debit - credit) AS amount FROM journal_lines
+       JOIN journal_entries entry ON entry.id = entry_id JOIN accounts account ON account.id = account_id
+       WHERE account.code = '321000' GROUP BY year ORDER BY year`,
+    )
+
+  it('stay in the old year when they are taken back in the new one and done again, however often', () => {
+    setActiveFiscalYear(ctx, lastYear ?? '')
+    let run = post(12, december)
+    setActiveFiscalYear(ctx, thisYear ?? '')
+    const pay = () =>
+      settlePayrollRun(ctx, run.id, { payment_account_id: '121000', payment_date: '2026-03-16' })
+    pay()
+    for (const time of ['first', 'second']) {
+      reverse(run)
+      // By then nobody may write into the old year any more.
+      db.run('UPDATE fiscal_years SET is_closed = 1 WHERE id = ?', lastYear)
+      run = post(12, december)
+      pay()
+      assert.deepEqual(
+        borne(),
+        [
+          { year: '2025', amount: 6000 },
+          { year: '2026', amount: 0 },
+        ],
+        `the ${time} time`,
+      )
+      agree(`doing December again for the ${time} time`)
+    }
+  })
+
+  it('go to the old year when they were taken back there, too', () => {
+    setActiveFiscalYear(ctx, lastYear ?? '')
+    reverse(post(12, december))
+    post(12, december)
+    assert.deepEqual(borne(), [{ year: '2025', amount: 6000 }])
+  })
+})
+
+describe('an instalment', () => {
+  it('whose month has passed is taken in the next run', () => {
+    post(1)
+    const advance = lend('mona', 1000, 4, '2026-01-20')
+    assert.deepEqual(paidIn(post(2)), { mona: [5500, 500] })
+    agree('the next run')
+    assert.deepEqual([owed(advance), balance('125001')], [500, 500])
+    assert.deepEqual(paidIn(post(3)), { mona: [5750, 250] })
+  })
+
+  it('is not taken twice by runs that were made before one of them was posted', () => {
+    lend('mona', 1000, 4, '2026-01-20')
+    const [january, february, march] = [calculate(1), calculate(2), calculate(3)]
+    approvePayrollRun(ctx, february.id, {})
+    approvePayrollRun(ctx, january.id, {})
+    postPayrollRun(ctx, january.id, {})
+    const again = /^mona: .*يلزم إعادة احتساب المسير/
+    refused(() => postPayrollRun(ctx, february.id, {}), again)
+    refused(() => approvePayrollRun(ctx, march.id, {}), again)
+    assert.deepEqual(paidIn(recalculatePayrollRun(ctx, february.id)), { mona: [5750, 250] })
+    approvePayrollRun(ctx, february.id, {})
+    postPayrollRun(ctx, february.id, {})
+    agree('posting what was calculated again')
+  })
+
+  it('takes no more than there is to be paid, and the rest later', () => {
+    post(1)
+    const advance = lend('mona', 15000, 2, '2026-01-20')
+    assert.deepEqual(paidIn(post(2)), { mona: [0, 6000] })
+    assert.deepEqual(paidIn(post(3)), { mona: [0, 6000] })
+    agree('two months for an advance')
+    assert.equal(owed(advance), 3000)
+  })
+})
+
+describe('somebody who was forgotten', () => {
+  const payByHand = (data: Data = {}) =>
+    createPayrollRecord(ctx, {
+      ...{ employee_id: 'hala', month: 1, year: 2026, basic_salary: 3000, auto_post: true, ...data },
+    })
+
+  it('and paid by hand is not paid again when the run is done anew', () => {
+    const run = post(1)
+    hire('hala', 3000)
+    payByHand({ insurance_amount: 100 })
+    reverse(run)
+    assert.deepEqual(paidIn(post(1)), { mona: 6000 })
+    agree('doing the run again')
+    assert.equal(balance('321000'), 8900)
+  })
+
+  it('gets the rest where that was only a part, and nothing for what was never booked', () => {
+    hire('hala', 3000)
+    const draft = payByHand({ auto_post: false, basic_salary: 500 })
+    const run = calculate(1)
+    assert.deepEqual(paidIn(run), { hala: 3000, mona: 6000 })
+    postPayrollRecord(ctx, draft.id, {})
+    refused(() => approvePayrollRun(ctx, run.id, {}), /^hala: .*يلزم إعادة احتساب المسير/)
+    const again = calculatePayrollRun(ctx, run.id)
+    assert.deepEqual(paidIn(again), { hala: 2500, mona: 6000 })
+    assert.equal(again.items[0]?.breakdown?.deductions[0]?.amount, 500)
+    approvePayrollRun(ctx, run.id, {})
+    postPayrollRun(ctx, run.id, {})
+    agree('paying the rest')
+  })
+})
+
+describe('the last pay of somebody who leaves', () => {
+  const leave = (day: string) =>
+    updateRow('employees', 'mona', { status: 'TERMINATED', is_active: 0, termination_date: day })
+  const payByHand = (data: Data = {}) =>
+    createPayrollRecord(ctx, {
+      ...{ employee_id: 'mona', month: 2, year: 2026, basic_salary: 3000, auto_post: true, ...data },
+    })
+
+  it('takes what is left of his advance, in a run and by hand', () => {
+    hire('omar', 4000)
+    const advance = lend('mona', 1000, 5, '2026-01-01')
+    leave('2026-02-28')
+    assert.deepEqual(paidIn(post(1)), { mona: [5800, 200], omar: 4000 })
+    const february = post(2)
+    assert.deepEqual(paidIn(february), { mona: [5200, 800], omar: 4000 })
+    agree('his last run')
+    reverse(february)
+    assert.equal(owed(advance), 800)
+
+    // He left before the month was over, so that its run leaves him out.
+    leave('2026-02-15')
+    const { net_salary, deductions } = payByHand()
+    assert.deepEqual([net_salary, deductions], [2200, 800])
+    agree('his last pay by hand')
+    assert.deepEqual([owed(advance), balance('125001')], [0, 0])
+    assert.deepEqual(paidIn(post(2)), { omar: 4000 })
+  })
+
+  it('may bring nothing else', () => {
+    const advance = lend('mona', 5000, 2, '2026-01-01')
+    leave('2026-02-15')
+    const { id, net_salary } = payByHand({ tax_rate: 10 })
+    assert.deepEqual([net_salary, owed(advance), balance('321000')], [0, 2300, 2700])
+    agree('keeping all of it back')
+    refused(() => postPayrollRecord(ctx, id, {}), /^تم ترحيل مسير الراتب هذا مسبقاً/)
+  })
+
+  it('takes what is named, from others too, and only once', () => {
+    const advance = lend('mona', 1000, 5, '2026-01-01')
+    assert.equal(payByHand({ month: 1 }).net_salary, 3000)
+    assert.equal(payByHand({ advances: 300 }).net_salary, 2700)
+    agree('keeping back a part of it')
+    const draft = payByHand({ advances: 500, auto_post: false })
+    recordAdvanceRepayment(ctx, advance, { amount: 600 })
+    refused(() => postPayrollRecord(ctx, draft.id, {}), /^mona: .*يلزم إدخال الراتب من جديد/)
+    assert.equal(owed(advance), 100)
+  })
+})
+
+describe('what somebody has been given', () => {
+  it('for one month is paid in it, whenever it is written down', () => {
+    const january = { payroll_month: 1, payroll_year: 2026 }
+    // As their components have them: by hours, and once.
+    assign('CMP-005', { units_count: 10, ...january })
+    assign('CMP-004', { value: 500, ...january })
+    assign('CMP-006', { value: 75, ...january })
+    assert.deepEqual(paidIn(post(1)), { mona: 6000 + 375 + 500 - 75 })
+    assert.deepEqual(paidIn(post(2)), { mona: 6000 })
+    const late = () => assign('CMP-004', { value: 40, notes: 'مبيعات', ...january })
+    refused(late, /^تم ترحيل راتب الموظف \(mona\) عن شهر \(1\/2026\)/)
+  })
+
+  it('follows the salary after a change, unless that has named an amount', () => {
+    const { id } = assign('CMP-003', { value: 10, effective_from: '2026-01-01' })
+    const override = (data: Data) => overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
+    assert.equal(override({ value: 20 }).calculated_amount, 1200)
+    updateRow('employees', 'mona', { basic_salary: 10000 })
+    assert.deepEqual(paidIn(calculate(1)), { mona: 12000 })
+    override({ override_amount: 1500 })
+    assert.deepEqual(paidIn(calculate(2)), { mona: 11500 })
+    override({ value: 25 })
+    assert.deepEqual(paidIn(calculate(3)), { mona: 12500 })
+  })
+
+  it('can end and begin again, and what has passed stays as it was', () => {
+    const given = (value: number, effective_from: string, effective_to?: string) =>
+      assign('CMP-002', { value, effective_from, effective_to })
+    const first = given(100, '2026-01-01', '2026-01-31')
+    const later = given(300, '2026-03-10')
+    const months = () =>
+      [1, 2, 3, 4].map((month) => {
+        db.run('DELETE FROM payroll_runs')
+        return calculate(month).total_allowances
+      })
+    assert.deepEqual(months(), [100, 0, 300, 300])
+    refused(() => given(1, '2026-01-31', '2026-02-10'), /^هذا المكون المتكرر/)
+    const override = (id: string, data: Data) =>
+      overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
+    refused(() => override(first.id, { effective_to: '' }), /^هذا المكون المتكرر/)
+
+    // From a day on, in the middle of a month: that is paid as it ends.
+    override(later.id, { value: 400, effective_from: '2026-04-16' })
+    assert.deepEqual(months(), [100, 0, 300, 400])
+    override(first.id, { effective_from: '2026-02-01', effective_to: '2026-02-28' })
+    assert.deepEqual(months(), [100, 100, 300, 400])
+  })
+})
