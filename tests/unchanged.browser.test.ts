@@ -50,7 +50,7 @@ function allRows(): readonly Rows[] {
 }
 
 /** What says of a record that somebody has changed it. */
-const SIGNS = ['id', 'updated_at', 'is_manual_adjustment']
+const SIGNS = ['id', 'updated_at', 'is_manual_adjustment', 'is_chosen']
 
 /**
  * What has become of the rows of a table, except for a remark and the word that somebody has added it. Lines that are

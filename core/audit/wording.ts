@@ -1,8 +1,17 @@
 import { formatDateOnly, formatDateTime, isCalendarDateOnly } from '../dates.ts'
 import { round } from '../numbers.ts'
+import { ROLE_MATRIX_RESOURCES } from '../roles.ts'
 import { type EntityKind, kindOfId, mentionOf } from './entities.ts'
 import { fieldsOf, type Values } from './values.ts'
-import { isSensitiveKey, isUuid, translateAction, translateField, VALUE_MAP } from './vocabulary.ts'
+import {
+  ACTION_TOKEN_DICT,
+  isSensitiveKey,
+  isUuid,
+  translateAction,
+  translateField,
+  translateModule,
+  VALUE_MAP,
+} from './vocabulary.ts'
 
 /** One field that a change has touched, for readers. */
 export interface AuditFieldChange {
@@ -39,6 +48,7 @@ const STATE_ANSWERS: Readonly<Record<string, Answers>> = {
 /** Fields that hold a yes or a no also where it is stored as a number or a text. */
 const SWITCHES: ReadonlySet<string> = new Set(
   `enabled active is_active isactive is_default isdefault is_closed isclosed is_locked islocked is_deleted isdeleted
+   is_parent is_posting is_contra is_chosen is_paid is_overnight requires_approval requires_attachment allow_negative_balance
    is_super_admin is_primary_super_admin sessions_invalidated inactivity_logout_enabled auto_backup_enabled
    notify_inquiries notify_failed_logins`.split(/\s+/),
 )
@@ -98,7 +108,22 @@ function numberText(value: number, keyName: string): string {
   return arabicNumber(Number.isInteger(value) ? value : round(value))
 }
 
+const DAYS: Readonly<Record<string, string>> = {
+  ...{ SAT: 'السبت', SUN: 'الأحد', MON: 'الاثنين', TUE: 'الثلاثاء' },
+  ...{ WED: 'الأربعاء', THU: 'الخميس', FRI: 'الجمعة' },
+}
+
+/** A right by its key: `sales.invoice.view` is to see invoices in sales. */
+function rightText(key: string): string {
+  const [module = '', resource = '', act = ''] = key.split('.')
+  const verb = act.split('_').map((word) => ACTION_TOKEN_DICT.get(word) ?? '')
+  const name = ROLE_MATRIX_RESOURCES[resource]?.ar ?? ''
+  return `${verb.join(' ').trim()} ${name} (${translateModule(module.toUpperCase())})`.trim()
+}
+
 function textText(text: string, field: string, reader: Reader): string {
+  if (field.endsWith('_days')) return text.replace(/[A-Z]{3}/g, (day) => DAYS[day] ?? day)
+  if (field === 'permissions') return text.replace(/[a-z]+(\.\w+)+/g, rightText)
   const known = VALUE_MAP.get(text)
   if (known) return known
   if (text === 'true' || text === 'false') return USUAL_ANSWERS[text === 'true' ? 0 : 1]

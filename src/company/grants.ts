@@ -8,6 +8,7 @@ import { Refusal } from '../http/refusal.ts'
 
 /** Whoever holds rights: a role, or a user besides those of his roles. */
 export type Holder = { role_id: string } | { user_id: string; company_id: string }
+type HolderId = { role_id: string } | { user_id: string }
 
 /** The rights that administrators see and hand out. One of them opens nothing: what it names is theirs alone. */
 export function visiblePermissions(): Permission[] {
@@ -25,12 +26,25 @@ export function readKeys(sent: unknown): string[] {
   return [...new Set<string>(sent)]
 }
 
+/** The rights that a role or a user holds for itself. */
+export function grantedKeys(holder: HolderId): string[] {
+  const { table, column, id } = grantsOf(holder)
+  return db
+    .all<{ key: string }>(
+      `SELECT permission_id AS key FROM ${table} WHERE ${column} = ? ORDER BY permission_id`,
+      id,
+    )
+    .map(({ key }) => key)
+}
+
+const grantsOf = (holder: HolderId) =>
+  'role_id' in holder
+    ? ({ table: 'role_permissions', column: 'role_id', id: holder.role_id } as const)
+    : ({ table: 'user_permissions', column: 'user_id', id: holder.user_id } as const)
+
 /** Gives a role or a user exactly these rights. */
 export function replaceGrants(holder: Holder, keys: readonly string[]): void {
-  const [table, column, id] =
-    'role_id' in holder
-      ? ['role_permissions', 'role_id', holder.role_id]
-      : ['user_permissions', 'user_id', holder.user_id]
+  const { table, column, id } = grantsOf(holder)
   db.run(`DELETE FROM ${table} WHERE ${column} = ?`, id)
   for (const permission_id of keys) insertRow(table, { id: randomUUID(), ...holder, permission_id })
 }

@@ -3,6 +3,7 @@ import { isInstallationAdmin } from '../access/installation.ts'
 import { VISIBLE_KEYS } from '../access/rights.ts'
 import { REGISTERED_COMPANY } from '../access/signIn.ts'
 import type { Role } from '../access/types.ts'
+import { auditChange } from '../audit/changes.ts'
 import { auditBy } from '../audit/recorder.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
@@ -10,7 +11,7 @@ import type { Permission } from '../db/permissionCatalogue.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
-import { dropOutlivedCopies, readKeys, replaceGrants, visiblePermissions } from './grants.ts'
+import { dropOutlivedCopies, grantedKeys, readKeys, replaceGrants, visiblePermissions } from './grants.ts'
 
 /** A role that a company can give to its users: one of its own, or a system role, which belongs to no company. */
 export interface CompanyRole extends Role {
@@ -80,11 +81,14 @@ export function updateRolePermissions(ctx: Ctx, roleId: string, permissions: unk
   const lock = role.company_id ? null : systemRolesLock(ctx)
   if (lock) throw new Refusal(lock)
   const keys = readKeys(permissions)
-  db.transaction(() => {
+  const change = {
+    ...{ action: 'UPDATE_ROLE_PERMISSIONS', module: 'ROLES', entityType: 'Role', entityId: role.id },
+    beside: () => ({ permissions: grantedKeys({ role_id: role.id }) }),
+  }
+  auditChange(ctx, change, () => {
     replaceGrants({ role_id: role.id }, keys)
     dropOutlivedCopies({ sql: 'SELECT user_id FROM user_roles WHERE role_id = ?', params: [role.id] })
   })
-  record(ctx, 'UPDATE_ROLE_PERMISSIONS', role.id, { permissionsCount: keys.length })
   return { success: true }
 }
 

@@ -45,6 +45,7 @@ export function updateTransactionSecurityConfig(
     module: 'SECURITY',
     entityType: 'CompanySettings',
     entityId: companyId,
+    oldValues: { enabled, passwordUpdated: false },
     newValues: { enabled: wanted ?? enabled, passwordUpdated: Boolean(password) },
   })
   return getProtectionConfig(companyId)

@@ -4,6 +4,7 @@ import { statusThatCounts } from '../access/accounts.ts'
 import { healTenantToCentral } from '../access/companyCopies.ts'
 import { generateId, hashPassword, sha256 } from '../access/passwords.ts'
 import { ACCOUNT_DISABLED, endSessions } from '../access/sessions.ts'
+import { auditChange } from '../audit/changes.ts'
 import { auditBy } from '../audit/recorder.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
@@ -12,7 +13,7 @@ import { insertRow, updateRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { endStreams } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
-import { dropOutlivedCopies, readKeys, replaceGrants, roleKeys } from './grants.ts'
+import { dropOutlivedCopies, grantedKeys, readKeys, replaceGrants, roleKeys } from './grants.ts'
 import { type CompanyRole, findRole } from './roles.ts'
 
 /** A user as a form sends him. What is missing was not on the form. */
@@ -96,24 +97,23 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
   const losesRole = data.roleId !== undefined && role?.code !== 'COMPANY_ADMIN'
   if (losesRole || (changes.status && changes.status !== 'ACTIVE')) assertOthersLead(companyId, id)
 
-  db.transaction(() => {
+  const change = () => {
     updateRow('users', id, changes)
     if (data.roleId !== undefined) assignRole(id, role)
     if (permissions) grantOwn(companyId, id, permissions)
     else dropOutlivedCopies({ sql: '?', params: [id] })
     // Whoever knew the old password may still be signed in with it.
     if (changes.password_hash) endSessions({ userId: id, except: ctx.token })
+  }
+  db.transaction(() => {
+    if (changes.password_hash)
+      record(ctx, 'RESET_USER_PASSWORD', id, { newValues: { name: changes.name ?? stored.name } })
+    if (changes.password_hash && Object.keys(data).every((field) => field === 'password')) change()
+    else auditChange(ctx, { ...actOn('UPDATE_USER', id), beside: () => rightsOf(id) }, change)
   })
   if (changes.status) endStreams()
   healTenantToCentral(companyId)
-  const { name = stored.name, status = stored.status } = changes
-  if (changes.password_hash) record(ctx, 'RESET_USER_PASSWORD', id, { newValues: { name } })
-  if (!changes.password_hash || Object.keys(data).some((field) => field !== 'password'))
-    record(ctx, 'UPDATE_USER', id, {
-      oldValues: { name: stored.name, status: stored.status },
-      newValues: { name, status, roleId: data.roleId, permissionsCount: permissions?.length },
-    })
-  return { success: true, id, permissions: ownKeys(id) }
+  return { success: true, id, permissions: grantedKeys({ user_id: id }) }
 }
 
 /** A company without an active administrator could never appoint one again. */
@@ -184,16 +184,24 @@ function grantOwn(company_id: string, user_id: string, keys: readonly string[]):
   replaceGrants({ user_id, company_id }, own)
 }
 
-const ownKeys = (userId: string): string[] =>
-  db
-    .all<{ key: string }>('SELECT permission_id AS key FROM user_permissions WHERE user_id = ?', userId)
-    .map(({ key }) => key)
+const actOn = (action: string, entityId: string) => ({
+  action,
+  module: 'USERS',
+  entityType: 'User',
+  entityId,
+})
 
-function record(
-  ctx: Ctx,
-  action: string,
-  entityId: string,
-  values: { oldValues?: object; newValues: object },
-): void {
-  auditBy(ctx, { action, module: 'USERS', entityType: 'User', entityId, ...values })
+/** What somebody may do, as the audit trail tells it: his roles, and what is granted to himself. */
+const rightsOf = (userId: string) => ({
+  role: db
+    .all<{ name: string }>(
+      'SELECT name FROM roles WHERE id IN (SELECT role_id FROM user_roles WHERE user_id = ?)',
+      userId,
+    )
+    .map(({ name }) => name),
+  permissions: grantedKeys({ user_id: userId }),
+})
+
+function record(ctx: Ctx, action: string, entityId: string, values: { newValues: object }): void {
+  auditBy(ctx, { ...actOn(action, entityId), ...values })
 }

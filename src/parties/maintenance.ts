@@ -1,6 +1,7 @@
 import { round } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import { requireApproval } from '../access/approval.ts'
+import { auditChange } from '../audit/changes.ts'
 import { auditBy } from '../audit/recorder.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
@@ -56,14 +57,12 @@ export function updateParty(ctx: Ctx, kind: PartyKind, id: string, data: PartyDa
   if (data.name !== undefined && !textOf(data.name) && !kind.keepsNameWhenEmpty)
     throw new Refusal(kind.texts.nameless)
 
-  return db.transaction(() => {
+  return auditChange(ctx, actOn(kind, 'UPDATE', id), () => {
     updateRow(kind.table, id, { name, ...valuesOf(kind, data, stored) })
     // The accounts take over the name, and their place in the chart follows the group.
     ensureLinkedAccount(companyId, kind.holder, id)
     if (stored.advance_account_id) ensureCustomerAdvanceAccount(companyId, id)
-    const party = getParty(companyId, kind, id) as Party
-    record(ctx, kind, 'UPDATE', id, { name, [kind.group]: party[kind.group] })
-    return party
+    return getParty(companyId, kind, id) as Party
   })
 }
 
@@ -100,16 +99,17 @@ function assertSettled({ table, holder, invoices, settled, losing, texts }: Part
 
 type Act = 'CREATE' | 'UPDATE' | 'DELETE'
 
-const actionOn = ({ entityType }: PartyKind, act: Act): string => `${act}_${entityType.toUpperCase()}`
+const actOn = ({ module, entityType }: PartyKind, act: Act, entityId: string) => ({
+  ...{ action: `${act}_${entityType.toUpperCase()}`, module, entityType, entityId },
+})
 
 function approvedParty(ctx: Ctx, kind: PartyKind, act: Act, id: string): Party {
-  requireApproval(ctx, { action: actionOn(kind, act), entityType: kind.entityType, entityId: id })
+  requireApproval(ctx, actOn(kind, act, id))
   const party = getParty(ctx.companyId, kind, id)
   if (!party) throw new Refusal(kind.texts.unknown)
   return party
 }
 
 function record(ctx: Ctx, kind: PartyKind, act: Act, entityId: string, newValues?: object): void {
-  const { module, entityType } = kind
-  auditBy(ctx, { action: actionOn(kind, act), module, entityType, entityId, newValues })
+  auditBy(ctx, { ...actOn(kind, act, entityId), newValues })
 }

@@ -1,5 +1,6 @@
 import { SECTIONS, type Section, type Side, type Statement, UNCLASSIFIED } from '../../core/statements.ts'
 import { textOf } from '../../core/text.ts'
+import type { AccountTree, Placed } from '../ledger/chart/accountTree.ts'
 
 export interface AccountClassification {
   statement: Statement
@@ -13,10 +14,13 @@ export interface AccountClassification {
 
 type Described = Record<'type' | 'category' | 'code' | 'name_ar', string | null>
 
+/** "ضريبة الدخل" and "ضريبة دخل" mean the same. */
+const withoutArticles = (name: string): string => name.replace(/(?<!\p{L})(و?)ال(?=\p{L})/gu, '$1')
+
 interface Test {
   code?: RegExp
   category?: RegExp
-  /** Found inside longer words as well: "بيع" stands in "مبيعات". */
+  /** Found inside longer words as well: "بيع" stands in "مبيعات". Names are read without their articles. */
   name?: RegExp
 }
 
@@ -43,18 +47,19 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
       section: 'SALES_RETURNS',
       is_contra: 1,
       code: /^411001$/,
-      name: /مردود(ات)? مبيعات|مرتجع مبيعات/,
+      name: /(مردود|مرتجع)(ات)? (و\S+ )?مبيعات/,
     },
     { order: 30, section: 'SALES_DISCOUNTS', is_contra: 1, code: /^411002$/, name: /خصم مسموح|خصم مبيعات/ },
     { order: 10, section: 'OPERATING_REVENUE', code: /^41|^4$/, category: /^OPERATING_REVENUE$/ },
     { order: 90, section: 'NON_OPERATING_INCOME' },
   ],
   EXPENSE: [
+    { order: 110, section: 'TAX_EXPENSE', code: /^35/ },
     {
       order: 42,
       section: 'COGS',
       ...COST_OF_SALES,
-      and: { code: /^311004$/, name: /مردود (ال)?مشتريات|خصم مكتسب/ },
+      and: { code: /^311004$/, name: /مردود مشتريات|خصم مكتسب/ },
       line_item: 'مردودات وخصومات المشتريات',
       normal_balance: 'CREDIT',
       is_contra: 1,
@@ -81,7 +86,7 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
       category: /^NON_OPERATING_EXPENSE$/,
       name: /أخرى متنوعة|فوائد بانكية|تمويل/,
     },
-    { order: 110, section: 'TAX_EXPENSE', name: /ضريبة (دخل|أرباح)/ },
+    { order: 110, section: 'TAX_EXPENSE', name: /(ضريبة|ضرائب) (دخل|أرباح)/ },
     { order: 60, section: 'OPERATING_EXPENSES_ADMIN' },
   ],
   ASSET: [
@@ -129,7 +134,7 @@ export function classifyAccount(account: Described): AccountClassification {
   const marks = {
     code: textOf(account.code),
     category: textOf(account.category).toUpperCase(),
-    name: textOf(account.name_ar),
+    name: withoutArticles(textOf(account.name_ar)),
   }
   const passes = ({ code, category, name }: Test) =>
     (!code && !category && !name) ||
@@ -156,4 +161,24 @@ export function classifyAccount(account: Described): AccountClassification {
     is_contra: rule.is_contra ?? 0,
     display_order: rule.order,
   }
+}
+
+type Grouped = Placed & Described
+
+/**
+ * An account as its place in the chart describes it. Where it has been moved below another group, or its group has, the
+ * code that it would have there counts, and the category of that group; but money stays money.
+ */
+export function inItsPlace<Account extends Grouped>(account: Account, tree: AccountTree<Account>): Account {
+  const [top = account, ...below] = [...tree.path(account)].reverse()
+  let group = top
+  let place = top
+  for (const one of below) {
+    const [own, above] = [textOf(one.code), textOf(group.code)]
+    const code = textOf(place.code) + (own.startsWith(above) ? own.slice(above.length) : '')
+    const keepsCategory = code === own || /^(CASH|BANK)$/i.test(textOf(one.category))
+    place = { ...one, code, category: keepsCategory ? one.category : place.category }
+    group = one
+  }
+  return place
 }

@@ -11,7 +11,14 @@ import {
   scopeOf,
   sumByLine,
 } from './balances.ts'
-import type { IncomeAccount, IncomeFigures, IncomeLine, IncomeStatement, StatementFilters } from './types.ts'
+import type {
+  IncomeAccount,
+  IncomeFigures,
+  IncomeLine,
+  IncomeStatement,
+  MisplacedAccount,
+  StatementFilters,
+} from './types.ts'
 
 /** What is worked out on the way down the statement, by the section after which it stands. */
 const SUBTOTALS: Readonly<
@@ -187,5 +194,21 @@ function reconcile(
     message: isReconciled
       ? 'قائمة الدخل متطابقة بنسبة 100% مع ميزان المراجعة ودفتر الأستاذ العام.'
       : `يوجد فارق في مطابقة قائمة الدخل مع ميزان المراجعة بقيمة (${plainAmount(difference, company.currency)}).`,
+    accounts: isReconciled ? [] : misplacedAccounts(calculatedMap, decimals),
   }
+}
+
+const INCOME_LINES: ReadonlySet<string> = new Set(sectionsOf('INCOME_STATEMENT').map(({ key }) => key))
+
+/** Accounts that have earned or cost something and are on no line here, and others that are on one. */
+function misplacedAccounts(
+  accounts: AccountBalanceSet['calculatedMap'],
+  decimals: number,
+): MisplacedAccount[] {
+  return [...accounts.values()].flatMap(({ account: { id, code, name_ar, ...account }, direct }) => {
+    const isIncome = account.type === 'REVENUE' || account.type === 'EXPENSE'
+    const isListed = account.statement === 'INCOME_STATEMENT' && INCOME_LINES.has(account.section)
+    const amount = round(Math.abs(direct.pDebit - direct.pCredit), decimals)
+    return isIncome === isListed || amount === 0 ? [] : [{ id, code, name_ar, amount }]
+  })
 }

@@ -2,11 +2,14 @@ import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { COMPANY, ctxOf, OTHER_ADMIN } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
-import { type AccountType, insertAccount } from '../ledger/chart/accounts.ts'
+import { type AccountType, getAccountByCode, insertAccount } from '../ledger/chart/accounts.ts'
+import { updateAccount } from '../ledger/chart/maintenance.ts'
+import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { classifyAccount } from './classification.ts'
 import { getAccountMappings, updateAccountMapping } from './mappings.ts'
 
 const ctx = ctxOf()
+seedDefaultAccounts(COMPANY)
 
 it('places accounts by their code, category and name, in this order', () => {
   const cases: [
@@ -20,6 +23,13 @@ it('places accounts by their code, category and name, in this order', () => {
     ['REVENUE', '411001', 'أي اسم', 'SALES_RETURNS', 20, 1],
     ['revenue', ' 411000 ', 'مرتجع مبيعات الفرع', 'SALES_RETURNS', 20, 1],
     ['REVENUE', '42', 'إيراد', 'NON_OPERATING_INCOME', 90, 0],
+    ['REVENUE', '411005', 'مردودات المبيعات', 'SALES_RETURNS', 20, 1],
+    ['REVENUE', '411006', 'مردودات ومسموحات المبيعات', 'SALES_RETURNS', 20, 1],
+    ['REVENUE', '411007', 'الخصم المسموح به', 'SALES_DISCOUNTS', 30, 1],
+    ['EXPENSE', '329005', 'ضريبة الدخل', 'TAX_EXPENSE', 110, 0],
+    ['EXPENSE', '329006', 'مصروف ضرائب الأرباح', 'TAX_EXPENSE', 110, 0],
+    ['EXPENSE', '352000', 'فروق سنوات سابقة على الأجور', 'TAX_EXPENSE', 110, 0],
+    ['EXPENSE', '311008', 'مردود المشتريات', 'COGS', 42, 1],
     ['EXPENSE', '311009', 'خصم مكتسب', 'COGS', 42, 1],
     ['EXPENSE', '325', 'خصم مكتسب', 'OPERATING_EXPENSES_ADMIN', 60, 0],
     ['EXPENSE', '329', 'عمولة مبيعات', 'OPERATING_EXPENSES_SELLING', 70, 0],
@@ -27,6 +37,7 @@ it('places accounts by their code, category and name, in this order', () => {
     ['EXPENSE', '320', 'مجمع إهلاك السيارات', 'OPERATING_EXPENSES_ADMIN', 60, 0],
     ['EXPENSE', '323000', 'مرافق ومياه وكهرباء وإنترنت', 'OPERATING_EXPENSES_ADMIN', 60, 0],
     ['ASSET', '112000', 'مجمع إهلاك المباني', 'ACCUMULATED_DEPRECIATION', 220, 1],
+    ['ASSET', '119000', 'مجمع الإهلاك', 'ACCUMULATED_DEPRECIATION', 220, 1],
     ['ASSET', '122000001', 'بنك الدلتا', 'TRADE_RECEIVABLES', 120, 0],
     ['ASSET', '123001', 'مخزن خزينة الفرع', 'INVENTORY', 130, 0],
     ['ASSET', '125', 'بنك الدلتا', 'CASH_AND_EQUIVALENTS', 110, 0],
@@ -87,6 +98,50 @@ describe('the mappings of a company', () => {
     assert.equal(listed(id)?.needs_review, false)
     updateAccountMapping(ctx, id, { section: 'COGS' })
     assert.equal(listed(id)?.needs_review, true)
+  })
+
+  it('follow an account that becomes something else or moves, and so does what hangs below it', () => {
+    const group = (code: string) => getAccountByCode(COMPANY, code)?.id ?? ''
+    const under = (code: string, parent: string, type: AccountType = 'ASSET', category?: string) => {
+      const parent_id = group(parent)
+      return insertAccount(COMPANY, { code, name_ar: 'وديعة', type, parent_id, category: category ?? null })
+        .id
+    }
+    const insurance = under('328900', '328', 'EXPENSE')
+    const deposits = under('1169', '116', 'ASSET', 'NON_CURRENT_ASSET')
+    const deposit = under('116900', '1169', 'ASSET', 'NON_CURRENT_ASSET')
+    const box = under('121900', '121', 'ASSET', 'CASH')
+    const sectionsOf = () => [insurance, deposits, deposit, box].map((id) => listed(id)?.section)
+    assert.deepEqual(sectionsOf(), [
+      'OPERATING_EXPENSES_ADMIN',
+      'FIXED_ASSETS',
+      'FIXED_ASSETS',
+      'CASH_AND_EQUIVALENTS',
+    ])
+
+    updateAccount(ctx, insurance, { type: 'ASSET', parent_id: group('124') })
+    updateAccount(ctx, deposits, { parent_id: group('121'), is_posting: false })
+    updateAccount(ctx, box, { parent_id: group('12') })
+    assert.deepEqual(sectionsOf(), [
+      'PREPAID_EXPENSES',
+      'CASH_AND_EQUIVALENTS',
+      'CASH_AND_EQUIVALENTS',
+      'CASH_AND_EQUIVALENTS',
+    ])
+  })
+
+  it('stay where somebody has chosen them, and are offered to him when the account moves', () => {
+    const under = (parent_id: string | undefined, code: string) =>
+      insertAccount(COMPANY, { code, name_ar: 'تأمين', type: 'ASSET', category: null, parent_id }).id
+    const id = under(getAccountByCode(COMPANY, '124')?.id, '1249')
+    const below = under(id, '124900')
+    const choose = () => updateAccountMapping(ctx, id, { section: 'OTHER_CURRENT_ASSETS' })
+    choose()
+    updateAccount(ctx, id, { parent_id: getAccountByCode(COMPANY, '121')?.id, is_posting: false })
+    assert.partialDeepStrictEqual(listed(id), { section: 'OTHER_CURRENT_ASSETS', needs_review: true })
+    assert.equal(listed(below)?.section, 'CASH_AND_EQUIVALENTS')
+    choose()
+    assert.equal(listed(id)?.needs_review, false)
   })
 
   it('are out of reach of another company', () => {

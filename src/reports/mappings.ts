@@ -2,40 +2,66 @@ import { randomBytes } from 'node:crypto'
 import { readNumber } from '../../core/numbers.ts'
 import { FINANCIAL_SECTIONS, SECTIONS } from '../../core/statements.ts'
 import { textOf } from '../../core/text.ts'
-import { auditBy } from '../audit/recorder.ts'
+import { auditChange } from '../audit/changes.ts'
 import { db } from '../db/connections.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
+import type { Row } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
-import { classifyAccount } from './classification.ts'
+import { AccountTree } from '../ledger/chart/accountTree.ts'
+import { readAccounts } from '../ledger/chart/tree.ts'
+import { classifyAccount, inItsPlace } from './classification.ts'
 import { trialBalanceRows } from './trialBalance.ts'
 import type { AccountMapping, AccountMappingListEntry } from './types.ts'
 
-/** Places the accounts that are on no statement yet. What somebody has decided stays. */
+/** What an account is where it hangs. When that changes, its line has to be found anew. */
+const PLACE = "COALESCE(account.type, '') || ' ' || COALESCE(account.parent_id, '')"
+const placeOf = ({ type, parent_id }: Account): string => `${type ?? ''} ${parent_id ?? ''}`
+
+/**
+ * Puts accounts on their lines that are on no statement yet, and those anew that have become another type or hang
+ * elsewhere, with all below them. What somebody has chosen stays, and is offered to him for review.
+ */
 export function ensureAccountMappings(companyId: string): void {
-  const accounts = db.all<Account>(
-    `SELECT * FROM accounts WHERE company_id = ? AND id NOT IN (
-       SELECT account_id FROM account_financial_mappings WHERE company_id = ?)`,
-    companyId,
+  const changed = db.all<{ id: string }>(
+    `SELECT account.id FROM accounts account LEFT JOIN account_financial_mappings mapping
+       ON mapping.account_id = account.id AND mapping.company_id = account.company_id
+     WHERE account.company_id = ? AND placed_as IS NOT ${PLACE}`,
     companyId,
   )
-  if (accounts.length === 0) return
+  if (changed.length === 0) return
+  const tree = new AccountTree(readAccounts(companyId))
+  const moved = new Set(changed.flatMap(({ id }) => [...tree.branch(tree.get(id) as Account)]))
   db.transaction(() => {
-    for (const account of accounts) {
-      const { needs_review, ...classification } = classifyAccount(account)
-      insertRow('account_financial_mappings', {
-        id: `map_${randomBytes(8).toString('hex')}`,
-        company_id: companyId,
-        account_id: account.id,
-        ...classification,
-      })
-    }
+    for (const account of moved) classify(companyId, account, tree)
   })
 }
 
+function classify(companyId: string, account: Account, tree: AccountTree<Account>): void {
+  const { needs_review, ...classification } = classifyAccount(inItsPlace(account, tree))
+  const placed_as = placeOf(account)
+  const line = { ...classification, placed_as }
+  const stored = findMapping(companyId, account.id)
+  if (stored?.is_chosen) {
+    if (stored.placed_as !== placed_as)
+      updateRow('account_financial_mappings', stored.id, { placed_as, awaits_review: 1 })
+  } else if (stored) updateRow('account_financial_mappings', stored.id, line)
+  else {
+    const id = `map_${randomBytes(8).toString('hex')}`
+    insertRow('account_financial_mappings', { id, company_id: companyId, account_id: account.id, ...line })
+  }
+}
+
+const findMapping = (companyId: string, accountId: string) =>
+  db.get<AccountMapping>(
+    'SELECT * FROM account_financial_mappings WHERE company_id = ? AND account_id = ?',
+    companyId,
+    accountId,
+  )
+
 type StoredEntry = Omit<AccountMappingListEntry, 'is_contra' | 'is_active' | 'needs_review'> &
-  Pick<AccountMapping, 'is_contra' | 'is_active'>
+  Pick<AccountMapping, 'is_contra' | 'is_active' | 'awaits_review'>
 
 /** Where every account stands, in the order of the trial balance; then those that it leaves out. */
 export function getAccountMappings(companyId: string): AccountMappingListEntry[] {
@@ -43,7 +69,8 @@ export function getAccountMappings(companyId: string): AccountMappingListEntry[]
   const mappings = db.all<StoredEntry>(
     `SELECT mapping.id, mapping.company_id, account_id, statement, section, line_item, normal_balance, is_contra,
        mapping.is_active, display_order, code AS account_code, name_ar AS account_name_ar,
-       name_en AS account_name_en, type AS account_type, category AS account_category, is_posting, parent_id
+       name_en AS account_name_en, type AS account_type, category AS account_category, is_posting, parent_id,
+       awaits_review
      FROM account_financial_mappings mapping JOIN accounts account ON account.id = account_id
      WHERE mapping.company_id = ? ORDER BY code`,
     companyId,
@@ -55,11 +82,11 @@ export function getAccountMappings(companyId: string): AccountMappingListEntry[]
   const byCode = new Intl.Collator('en', { numeric: true })
   return mappings
     .sort((a, b) => placeOf(a) - placeOf(b) || byCode.compare(a.account_code, b.account_code))
-    .map(({ is_contra, is_active, ...mapping }) => ({
+    .map(({ is_contra, is_active, awaits_review, ...mapping }) => ({
       ...mapping,
       is_contra: Boolean(is_contra),
       is_active: Boolean(is_active),
-      needs_review: !isPlaced(mapping),
+      needs_review: Boolean(awaits_review) || !isPlaced(mapping),
     }))
 }
 
@@ -80,36 +107,34 @@ export function updateAccountMapping(
   changes: Readonly<Record<string, unknown>>,
 ): AccountMapping | undefined {
   const { companyId } = ctx
-  const stored = () =>
-    db.get<AccountMapping>(
-      'SELECT * FROM account_financial_mappings WHERE company_id = ? AND account_id = ?',
-      companyId,
-      accountId,
-    )
   const chosen = Object.entries(CHOICES).map(([column, known]) => {
     const value = changes[column] || undefined
     if (value !== undefined && !known.includes(value as string))
       throw new Refusal(`قيمة غير معروفة في تصنيف الحساب: ${column}.`)
     return [column, value]
   })
-  if (!stored()) ensureAccountMappings(companyId)
-  const mapping = stored()
+  ensureAccountMappings(companyId)
+  const mapping = findMapping(companyId, accountId)
   if (!mapping) return undefined
 
   const order = readNumber(changes.display_order)
-  updateRow('account_financial_mappings', mapping.id, {
+  const choice: Row = {
     ...Object.fromEntries(chosen),
     line_item: textOf(changes.line_item) || undefined,
     is_contra: 'is_contra' in changes ? Number(Boolean(changes.is_contra)) : undefined,
     display_order: Number.isNaN(order) ? undefined : order,
+  }
+  if (Object.values(choice).every((value) => value === undefined)) return mapping
+  const change = {
+    ...{ action: 'UPDATE_ACCOUNT_MAPPING', module: 'ACCOUNTING', entityType: 'Account', entityId: accountId },
+    beside: () => ({ ...findMapping(companyId, accountId), placed_as: undefined }),
+  }
+  return auditChange(ctx, change, () => {
+    updateRow('account_financial_mappings', mapping.id, {
+      ...choice,
+      is_chosen: 1,
+      awaits_review: 0,
+    })
+    return findMapping(companyId, accountId)
   })
-  auditBy(ctx, {
-    action: 'UPDATE_ACCOUNT_MAPPING',
-    module: 'ACCOUNTING',
-    entityType: 'Account',
-    entityId: accountId,
-    oldValues: mapping,
-    newValues: stored(),
-  })
-  return stored()
 }

@@ -288,6 +288,7 @@ describe('whatever is booked', () => {
       isReconciled: false,
       difference: 90,
       message: 'يوجد فارق في مطابقة قائمة الدخل مع ميزان المراجعة بقيمة (90 EGP).',
+      accounts: [{ id: 'acc_411000', code: '411000', name_ar: 'مبيعات', amount: 90 }],
     })
     assert.deepEqual(getBalanceSheet(COMPANY).equation.banner, {
       status: 'OUT_OF_BALANCE',

@@ -1,7 +1,7 @@
 import { sum } from '../../core/aggregates.ts'
 import { calculateAgingBuckets, calculateProjectProfitability } from '../../core/costing.ts'
 import { parseToUtcDate } from '../../core/dates.ts'
-import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
+import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
@@ -21,20 +21,11 @@ import { spentIn } from '../trading/expenses.ts'
 import { SIDES, type TradeSide } from '../trading/sides.ts'
 import { netDebit } from './amounts.ts'
 import { withReversals } from './journal.ts'
+import { openInvoices } from './openInvoices.ts'
 import type { Project } from './projects.ts'
 import { assertInOrder, dayOf } from './window.ts'
 
 const ofCompany = (companyId: string): SqlClause => ({ sql: 'company_id = ?', params: [companyId] })
-
-interface OpenInvoice {
-  id: string
-  invoice_number: string
-  invoice_date: string
-  due_date: string | null
-  total_amount: number
-  paid_amount: number
-  remaining_amount: number
-}
 
 /** What customers owe, by how long it has been due. */
 export const getAccountsReceivableAging = (companyId: string, asOfDate?: string) =>
@@ -44,20 +35,10 @@ export const getAccountsReceivableAging = (companyId: string, asOfDate?: string)
 export const getAccountsPayableAging = (companyId: string, asOfDate?: string) =>
   agingOf(companyId, SIDES.purchases, asOfDate)
 
-function agingOf(companyId: string, { invoices, parties, party, partyId }: TradeSide, asOfDate?: string) {
-  if (asOfDate && !parseToUtcDate(asOfDate)) throw new Refusal('تاريخ أعمار الديون غير صحيح.')
-  const { sql, params } = and(
-    { sql: 'invoice.company_id = ? AND remaining_amount > 0', params: [companyId] },
-    inList('status', UNPAID_INVOICE),
-    buildDateColumnFyClause(getEffectiveFiscalYear(companyId), 'invoice_date'),
-  )
-  const open = db.all<OpenInvoice>(
-    `SELECT invoice.id, invoice_number, invoice_date, due_date, total_amount, paid_amount, remaining_amount,
-       ${partyId}, party.name AS ${party}_name, party.code AS ${party}_code
-     FROM ${invoices.table} invoice LEFT JOIN ${parties} party ON party.id = ${partyId}
-     WHERE ${sql} ORDER BY invoice_date`,
-    ...params,
-  )
+function agingOf(companyId: string, side: TradeSide, asOfDate?: string) {
+  const moment = asOfDate ? parseToUtcDate(asOfDate) : undefined
+  if (moment === null) throw new Refusal('تاريخ أعمار الديون غير صحيح.')
+  const open = openInvoices(companyId, side, moment?.toISOString().slice(0, 10))
   return calculateAgingBuckets(open, asOfDate, bookDecimals(companyId))
 }
 

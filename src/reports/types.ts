@@ -99,7 +99,17 @@ export interface IncomeStatement {
     tbNetProfit: number
     difference: number
     message: string
+    /** The accounts behind a difference: what their type and their line of the statements do not say alike. */
+    accounts: MisplacedAccount[]
   }
+}
+
+export interface MisplacedAccount {
+  id: string
+  code: string
+  name_ar: string
+  /** What the account has moved in the window, without a sign. */
+  amount: number
 }
 
 export interface BalanceLine {
@@ -154,12 +164,21 @@ export interface AccountMapping {
   is_contra: number
   is_active: number
   display_order: number
+  /** Whether somebody has chosen the line. Otherwise it follows from what the account is. */
+  is_chosen: number
+  /** Type and parent that the account had when its line was found or chosen. */
+  placed_as: string | null
+  /** Whether the account has changed since somebody chose its line. */
+  awaits_review: number
   created_at: string
   updated_at: string
 }
 
 export interface AccountMappingListEntry
-  extends Omit<AccountMapping, 'is_contra' | 'is_active' | 'created_at' | 'updated_at'> {
+  extends Omit<
+    AccountMapping,
+    'is_contra' | 'is_active' | 'is_chosen' | 'placed_as' | 'awaits_review' | 'created_at' | 'updated_at'
+  > {
   is_contra: boolean
   is_active: boolean
   account_code: string

@@ -91,6 +91,7 @@ export function updateAdmin(ctx: Ctx): AdministratorDetails {
   changeAccount((file) => updateRow('users', admin.id, changes, file))
   if (status === 'SUSPENDED') endSessions({ userId: admin.id })
   record(ctx, admin.id, 'SUPER_ADMIN_UPDATE_ADMIN', {
+    oldValues: { name: admin.name, email: admin.email, phone: admin.phone, status: admin.status },
     newValues: { name: changes.name, email, status, passwordChanged: Boolean(password) },
   })
   return getAdminDetails(admin.id)

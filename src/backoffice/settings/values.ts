@@ -130,6 +130,7 @@ export function saveSettings<Group extends SettingGroup>(ctx: Ctx, group: Group)
     accept ? [[key, accept(ctx.body[key]) ?? read(usual)] as const] : [],
   )
   const { id } = ctx.user
+  const before: Readonly<Record<string, unknown>> = readSettings(group, storedSettings(id))
   changeAccount((file) => {
     for (const [key, value] of values)
       file.run(
@@ -141,6 +142,7 @@ export function saveSettings<Group extends SettingGroup>(ctx: Ctx, group: Group)
       )
   })
   const saved = Object.fromEntries(values) as Partial<Settings<Group>>
-  auditOfOffice(ctx, { ...ACTS[group], module: 'SETTINGS', entityId: id, newValues: saved })
+  const oldValues = Object.fromEntries(values.map(([key]) => [key, before[key]]))
+  auditOfOffice(ctx, { ...ACTS[group], module: 'SETTINGS', entityId: id, oldValues, newValues: saved })
   return saved
 }

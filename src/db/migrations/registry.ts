@@ -69,6 +69,7 @@ import { v88 } from './088_costs_of_each_year.ts'
 import { v89 } from './089_balances_over_years.ts'
 import { v90 } from './090_returns_settle_invoices.ts'
 import { v91 } from './091_places_in_the_day.ts'
+import { v92 } from './092_chosen_lines_of_statements.ts'
 import { v96 } from './096_amounts_fixed_by_overrides.ts'
 
 export interface Migration {
@@ -153,5 +154,6 @@ export const MIGRATIONS: readonly Migration[] = [
   v89,
   v90,
   v91,
+  v92,
   v96,
 ]

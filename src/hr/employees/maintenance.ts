@@ -1,5 +1,6 @@
 import { flag, optionalText, textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
+import { auditChange } from '../../audit/changes.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
@@ -56,12 +57,12 @@ export function updateEmployee(ctx: Ctx, id: string, data: Data): Employee {
   const { companyId } = ctx
   requireApproval(ctx, { action: 'UPDATE_EMPLOYEE', entityType: 'Employee', entityId: id })
   const stored = requireOwned<EmployeeRow>('employees', companyId, id, MISSING)
-  const before = getEmployee(companyId, id) as Employee
   const name = nameOf(data, stored)
   if (!name) throw new Refusal('اسم الموظف مطلوب ولا يمكن تركه فارغاً.')
   const code = editedCode(stored, data)
   const values = valuesOf(companyId, data, stored)
-  return db.transaction(() => {
+  const change = { action: 'UPDATE_EMPLOYEE', module: 'HR', entityType: 'Employee', entityId: id }
+  return auditChange(ctx, change, () => {
     updateRow('employees', id, {
       ...{ code, name, ...namesAfter(name, data, stored), ...values },
       hire_date: textOf(data.hire_date) || undefined,
@@ -69,12 +70,7 @@ export function updateEmployee(ctx: Ctx, id: string, data: Data): Employee {
       termination_reason: optionalText(data.termination_reason),
     })
     ensureEmployeeAccount(companyId, id)
-    const employee = getEmployee(companyId, id) as Employee
-    record(ctx, 'UPDATE_EMPLOYEE', id, {
-      oldValues: audited(before),
-      newValues: { ...audited(employee), is_active: employee.is_active },
-    })
-    return employee
+    return getEmployee(companyId, id) as Employee
   })
 }
 
@@ -103,10 +99,9 @@ export function toggleEmployeeActive(ctx: Ctx, id: string): Employee {
   const isWorking = stored.is_active === 1 && stored.status !== 'TERMINATED'
   const is_active = flag(body.is_active ?? approval.is_active ?? !isWorking)
   const inactive = stored.status === 'TERMINATED' ? 'TERMINATED' : 'SUSPENDED'
-  const change = { status: is_active ? 'ACTIVE' : inactive, is_active }
-  return db.transaction(() => {
-    updateRow('employees', id, change)
-    record(ctx, is_active ? 'ACTIVATE_EMPLOYEE' : 'DEACTIVATE_EMPLOYEE', id, { newValues: change })
+  const action = is_active ? 'ACTIVATE_EMPLOYEE' : 'DEACTIVATE_EMPLOYEE'
+  return auditChange(ctx, { action, module: 'HR', entityType: 'Employee', entityId: id }, () => {
+    updateRow('employees', id, { status: is_active ? 'ACTIVE' : inactive, is_active })
     return getEmployee(companyId, id) as Employee
   })
 }
@@ -187,10 +182,6 @@ export function deleteEmployee(ctx: Ctx, id: string) {
 
 const countRows = (rows: string, ...params: string[]): number =>
   db.get<{ count: number }>(`SELECT COUNT(*) AS count FROM ${rows}`, ...params)?.count ?? 0
-
-const audited = ({ code, name, department, position, basic_salary, status }: Employee) => ({
-  ...{ code, name, department, position, basic_salary, status },
-})
 
 function record(ctx: Ctx, action: string, entityId: string, values: object): void {
   auditBy(ctx, { action, module: 'HR', entityType: 'Employee', entityId, ...values })

@@ -1,6 +1,7 @@
 import { positiveOrZero, round } from '../../../core/numbers.ts'
 import { flag, optionalText, textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
+import { auditChange } from '../../audit/changes.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
@@ -64,11 +65,11 @@ export function updateLeaveType(ctx: Ctx, id: string, data: Data): LeaveType {
   if (code !== stored.code && isCodeTaken(companyId, 'leave_types', code))
     throw new Refusal(`كود نوع الإجازة (${code}) مسجل لنوع إجازة آخر.`)
 
-  return db.transaction(() => {
+  const change = { action: 'UPDATE_LEAVE_TYPE', module: 'HR', entityType: 'LeaveType', entityId: id }
+  return auditChange(ctx, change, () => {
     updateRow('leave_types', id, { code, name, ...policyOf(data, stored) })
     const type = getLeaveType(companyId, id) as LeaveType
     changeEntitlement(stored, type, companyYear(ctx))
-    record(ctx, 'UPDATE_LEAVE_TYPE', id, { oldValues: audited(stored), newValues: audited(type) })
     return type
   })
 }
@@ -146,15 +147,6 @@ function policyOf(data: Data, stored?: LeaveType): Row {
     is_active: flag(data.is_active),
   }
 }
-
-const audited = (type: LeaveType) => ({
-  code: type.code,
-  name: type.name,
-  is_paid: type.is_paid,
-  annual_entitlement_days: type.annual_entitlement_days,
-  accrual_method: type.accrual_method,
-  allow_negative_balance: type.allow_negative_balance,
-})
 
 function record(ctx: Ctx, action: string, entityId: string, values: object): void {
   auditBy(ctx, { action, module: 'HR', entityType: 'LeaveType', entityId, ...values })

@@ -1,5 +1,6 @@
 import { flag, optionalText, textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
+import { auditChange } from '../../audit/changes.ts'
 import { announceBy, auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
@@ -79,7 +80,7 @@ export function updateMaster(ctx: Ctx, list: MasterList, id: string, data: Data)
   if (code !== stored.code && isCodeTaken(companyId, list.table, code))
     throw new Refusal(list.said.changed.codeTaken(code))
 
-  return db.transaction(() => {
+  return auditChange(ctx, { ...entityOf(list, id), action: actionOn(list, 'UPDATE') }, () => {
     updateRow(list.table, id, {
       code,
       [list.name]: name,
@@ -88,17 +89,7 @@ export function updateMaster(ctx: Ctx, list: MasterList, id: string, data: Data)
       ...list.ownValues(companyId, data, stored),
     })
     if (name !== stored[list.name]) renameMembers(list, stored, name)
-    const updated = getMaster(companyId, list, id) as Master
-    const { is_active } = updated
-    record(ctx, list, 'UPDATE', id, {
-      oldValues: { code: stored.code, [list.name]: stored[list.name], is_active: stored.is_active },
-      newValues: {
-        ...{ code, [list.name]: name, ...list.audited(updated), is_active },
-        dependentPositionsCount: stored.positions_count,
-        dependentEmployeesCount: stored.employees_count,
-      },
-    })
-    return updated
+    return getMaster(companyId, list, id) as Master
   })
 }
 

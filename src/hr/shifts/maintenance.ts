@@ -9,6 +9,7 @@ import {
   wholeMinutes,
 } from '../../../core/workingDay.ts'
 import { requireApproval } from '../../access/approval.ts'
+import { auditChange } from '../../audit/changes.ts'
 import { announceBy, auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
@@ -68,12 +69,11 @@ export function updateWorkShift(ctx: Ctx, id: string, data: Data): WorkShift {
   const name = nameOf(companyId, data, stored)
   const code = codeOf(companyId, data, stored) || stored.code
   const values = valuesOf(data, stored)
-  return db.transaction(() => {
+  const change = { action: 'UPDATE_WORK_SHIFT', module: 'HR', entityType: 'WorkShift', entityId: id }
+  return auditChange(ctx, change, () => {
     if (values.is_default) clearDefault(companyId)
     updateRow('work_shifts', id, { code, name, ...values })
-    const shift = getWorkShift(companyId, id) as WorkShift
-    record(ctx, 'UPDATE_WORK_SHIFT', id, { oldValues: audited(stored), newValues: audited(shift) })
-    return shift
+    return getWorkShift(companyId, id) as WorkShift
   })
 }
 
@@ -207,13 +207,6 @@ function parsedList(text: string): unknown {
 function clearDefault(companyId: string): void {
   db.run('UPDATE work_shifts SET is_default = 0 WHERE company_id = ? AND is_default = 1', companyId)
 }
-
-const audited = ({ name, start_time, end_time, grace_in_minutes }: WorkShift) => ({
-  name,
-  start_time,
-  end_time,
-  grace_in_minutes,
-})
 
 function record(ctx: Ctx, action: string, entityId: string, values: object): void {
   auditBy(ctx, { action, module: 'HR', entityType: 'WorkShift', entityId, ...values })

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { beforeEach, it } from 'node:test'
+import { beforeEach, describe, it } from 'node:test'
 import { ADMIN, COMPANY, OTHER_COMPANY } from '../../../tests/company.ts'
 import { ctxOf } from '../../../tests/users.ts'
 import { hashPassword } from '../../access/passwords.ts'
@@ -138,12 +138,62 @@ it('an edited account is a group or takes entries as the form and its children s
   }
 })
 
-it('an account whose type changes keeps what it is worth', () => {
-  const id = idOf('329000')
-  updateRow('accounts', id, { balance: 70 })
-  const balanceAs = (type: string) => updateAccount(ctx, id, { type }).balance
-  assert.deepEqual(['ASSET', 'LIABILITY', 'REVENUE', 'EXPENSE'].map(balanceAs), [70, -70, -70, 70])
-  updateRow('accounts', id, { balance: 0 })
+describe('the type of an account', () => {
+  const OTHER_TYPE = /نوع الحساب لا يتفق مع نوع حسابه الرئيسي/
+  const change = (code: string, data: AccountData) => updateAccount(ctx, idOf(code), data)
+
+  it('is that of its parent, in new accounts and in old ones', () => {
+    assert.match(
+      refusal(() => createAccount(ctx, { ...CONTRACTS, parent_id: idOf('124') })),
+      OTHER_TYPE,
+    )
+    assert.match(
+      refusal(() => change('329000', { type: 'ASSET' })),
+      OTHER_TYPE,
+    )
+    assert.match(
+      refusal(() => change('329000', { parent_id: idOf('124') })),
+      OTHER_TYPE,
+    )
+    // Liabilities and equity share their root.
+    const capital = { code: '29', name_ar: 'احتياطيات', type: 'EQUITY', parent_id: idOf('2') }
+    assert.equal(createAccount(ctx, capital).type, 'EQUITY')
+    // What earlier versions have let pass can still be renamed.
+    updateRow('accounts', idOf('329000'), { type: 'ASSET' })
+    assert.equal(change('329000', { name_ar: 'تأمينات' }).type, 'ASSET')
+  })
+
+  it('changes together with its place, for all below it, and nothing loses what it is worth', () => {
+    updateRow('accounts', idOf('329000'), { balance: 70 })
+    const places = { ASSET: '124', LIABILITY: '233', REVENUE: '42', EXPENSE: '32' }
+    const balances = Object.entries(places).map(([type, group]) => {
+      assert.equal(change('329', { type, parent_id: idOf(group) }).type, type)
+      const { balance, type: below } = getAccountByCode(COMPANY, '329000') as Account
+      return [below, balance]
+    })
+    assert.deepEqual(balances, [
+      ['ASSET', 70],
+      ['LIABILITY', -70],
+      ['REVENUE', -70],
+      ['EXPENSE', 70],
+    ])
+  })
+
+  it('stays where there are entries, unless the account moves', () => {
+    const [insurance, cash] = [idOf('329000'), idOf('121000')]
+    const entry = { company_id: COMPANY, entry_number: 'JE-1', date: '2026-01-05', description: '' }
+    insertEntry({ ...entry, created_by: null, reference_type: 'MANUAL' }, [
+      { account_id: insurance, debit: 25000 },
+      { account_id: cash, credit: 25000 },
+    ])
+    updateRow('accounts', insurance, { parent_id: null })
+    for (const data of [{ type: 'ASSET' }, { type: 'ASSET', parent_id: null }])
+      assert.match(
+        refusal(() => change('329000', data)),
+        /إلا بنقله في الخطوة نفسها/,
+      )
+    assert.equal(change('329000', { type: 'ASSET', parent_id: idOf('124') }).balance, 25000)
+  })
 })
 
 it('a protected chart changes only with the password of its company', () => {

@@ -1,5 +1,6 @@
 import { flag, optionalText, textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
+import { auditChange } from '../../audit/changes.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
@@ -48,6 +49,7 @@ export function createAccount(ctx: Ctx, data: AccountData): Account {
   const type = readType(data.type)
   if (getAccountByCode(companyId, code)) throw new Refusal(`كود الحساب (${data.code}) مسجل بالفعل.`)
   const parent = findParent(companyId, data.parent_id)
+  if (parent) assertOfTypeOf(parent, type)
 
   const is_parent = flag(data.is_parent) ?? 0
   const account = db.transaction(() => {
@@ -82,26 +84,34 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
   const is_active = flag(data.is_active)
   if (is_active === 0 && isRoot(account)) throw new Refusal(ROOT_STAYS_ACTIVE)
   const type = textOf(data.type) ? readType(data.type) : account.type
+  const isMoved = parent !== undefined && parent.id !== account.parent_id
+  if (parent && (isMoved || type !== account.type)) assertOfTypeOf(parent, type)
+  if (type !== account.type && !isMoved) assertUnused(id)
 
-  db.transaction(() => {
+  return auditChange(ctx, actOn('UPDATE_ACCOUNT', account), () => {
+    if (type !== account.type) changeType(account, type)
     updateRow('accounts', id, {
       ...flags,
       code,
       name_ar: textOf(data.name_ar) || account.name_ar,
       name_en: optionalText(data.name_en),
-      type,
-      // Balances are kept on the normal side of the type.
-      balance: normalBalance(type) === normalBalance(account.type) ? undefined : -account.balance,
       category: optionalText(data.category),
       parent_id: parent?.id ?? null,
       is_active,
     })
     if (parent) updateRow('accounts', parent.id, GROUP)
+    return getAccount(companyId, id) as Account
   })
-  const updated = getAccount(companyId, id) as Account
-  const { name_ar, parent_id: parentId } = updated
-  record(ctx, 'UPDATE_ACCOUNT', updated, { code, name_ar, parentId })
-  return updated
+}
+
+/** What hangs below an account goes along with it. */
+function changeType(account: Account, type: AccountType): void {
+  const tree = new AccountTree(readAccounts(account.company_id))
+  for (const { id, type: before, balance } of tree.branch(account)) {
+    // Balances are kept on the normal side of the type.
+    const keepsSide = normalBalance(type) === normalBalance(before)
+    updateRow('accounts', id, { type, balance: keepsSide ? undefined : -balance })
+  }
 }
 
 /** An account that is switched off keeps its history, but nothing new offers it. */
@@ -109,8 +119,8 @@ export function toggleAccountActive(ctx: Ctx, id: string, isActive: boolean) {
   approve(ctx, isActive ? 'ACTIVATE_ACCOUNT' : 'DEACTIVATE_ACCOUNT', id)
   const account = requireOwned<Account>('accounts', ctx.companyId, id, 'الحساب غير موجود.')
   if (!isActive && isRoot(account)) throw new Refusal(ROOT_STAYS_ACTIVE)
-  updateRow('accounts', id, { is_active: isActive })
-  record(ctx, isActive ? 'ACTIVATE_ACCOUNT' : 'DEACTIVATE_ACCOUNT', account)
+  const change = actOn(isActive ? 'ACTIVATE_ACCOUNT' : 'DEACTIVATE_ACCOUNT', account)
+  auditChange(ctx, change, () => updateRow('accounts', id, { is_active: isActive }))
   const named = `(${account.code} - ${account.name_ar})`
   const message = isActive
     ? `تم تفعيل الحساب ${named} بنجاح وإتاحته للعمليات المحاسبية.`
@@ -137,10 +147,14 @@ export function deleteAccount(ctx: Ctx, id: string) {
 const approve = (ctx: Ctx, action: string, id: string) =>
   requireApproval(ctx, { action, entityType: 'Account', entityId: id })
 
+const actOn = (action: string, { id }: Account) => ({
+  ...{ action, module: 'ACCOUNTING', entityType: 'Account', entityId: id },
+})
+
 /** The name goes along: an account that has just been deleted could no longer be asked for it. */
-function record(ctx: Ctx, action: string, { id, name_ar, code }: Account, newValues?: object): void {
-  const account = { entityType: 'Account', entityId: id, entityName: name_ar, businessCode: code }
-  auditBy(ctx, { action, module: 'ACCOUNTING', ...account, newValues })
+function record(ctx: Ctx, action: string, account: Account, newValues?: object): void {
+  const { name_ar: entityName, code: businessCode } = account
+  auditBy(ctx, { ...actOn(action, account), entityName, businessCode, newValues })
 }
 
 function readType(value: unknown): AccountType {
@@ -154,6 +168,28 @@ function findParent(companyId: string, id: unknown): Account | undefined {
   return parentId
     ? requireOwned<Account>('accounts', companyId, parentId, 'الحساب الرئيسي المحدد غير موجود.')
     : undefined
+}
+
+/** Statements go by the types of accounts, and the chart by where they hang: both have to say the same. */
+function assertOfTypeOf(parent: Account, type: AccountType): void {
+  const holdsBoth = isRoot(parent) && parent.type === 'LIABILITY' && type === 'EQUITY'
+  if (type === parent.type || holdsBoth) return
+  throw new Refusal(
+    `نوع الحساب لا يتفق مع نوع حسابه الرئيسي (${parent.code} - ${parent.name_ar}). اختر لهما النوع نفسه، أو غيّر النوع والحساب الرئيسي معاً.`,
+  )
+}
+
+/** With another type, its entries and the accounts below it would stand where nobody has put them. */
+function assertUnused(id: string): void {
+  const used = db.get(
+    'SELECT 1 FROM journal_lines WHERE account_id = ? UNION ALL SELECT 1 FROM accounts WHERE parent_id = ? LIMIT 1',
+    id,
+    id,
+  )
+  if (!used) return
+  throw new Refusal(
+    'لا يمكن تغيير نوع حساب عليه قيود أو تتبعه حسابات أخرى إلا بنقله في الخطوة نفسها إلى حساب رئيسي من النوع الجديد.',
+  )
 }
 
 function assertCanHangBelow(account: Account, parent: Account): void {

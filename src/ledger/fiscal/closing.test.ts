@@ -50,6 +50,9 @@ describe('a year', () => {
     assert.throws(() => setActiveFiscalYear(ctx, 'fy_2026'), /لا يمكن تعيين سنة مالية مغلقة/)
     assert.equal(getActiveFiscalYear(COMPANY)?.id, 'fy_2025')
 
+    // That would open each of its closed months.
+    const clerk = ctxOf(CLERK, { managerPassword: PASSWORD })
+    assert.throws(() => reopenFiscalYear(clerk, 'fy_2026'), /تتطلب صلاحيات إدارية عليا/)
     const reopened = reopenFiscalYear(ctx, 'fy_2026')
     assert.deepEqual([reopened.is_closed, reopened.is_active, reopened.open_periods_count], [0, 0, 11])
     assert.equal(statusOf('01'), 'LOCKED')
@@ -143,6 +146,13 @@ describe('a period', () => {
     toggleAccountingPeriodStatus(ctx, idOf('03'), 'LOCKED')
     for (const status of ['OPEN', undefined])
       assert.throws(() => toggleAccountingPeriodStatus(ctx, idOf('03'), status), /مقفلة نهائياً \(LOCKED\)/)
+  })
+
+  it('asks for no password where the company protects nothing, but for the same right', () => {
+    settings.write(COMPANY, 'tx_protection_enabled', 'false', 'security')
+    assert.equal(closeAccountingPeriod(ctxOf(CLERK), idOf('03')).period.status, 'CLOSED')
+    assert.throws(() => reopenAccountingPeriod(ctxOf(CLERK), idOf('03'), 'تصحيح قيد'), /صلاحيات إدارية عليا/)
+    assert.equal(reopenAccountingPeriod(ctxOf(), idOf('03'), 'تصحيح قيد').period.status, 'OPEN')
   })
 
   it('changes its status by one request, with the same conditions', () => {

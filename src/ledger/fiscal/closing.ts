@@ -11,6 +11,7 @@ import {
   turnYear,
   VIEWED_YEAR,
 } from './context.ts'
+import { assertMayReopen } from './periodStatus.ts'
 import { auditYear } from './years.ts'
 
 /** Closes a year with all its periods. Nothing is carried over: each year stands alone. */
@@ -37,6 +38,7 @@ export function closeFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
 /** Opens a year again with its closed periods. It becomes the active one if the company has no other. */
 export function reopenFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
   const { companyId } = ctx
+  assertMayReopen(ctx)
   requireApproval(ctx, { action: 'REOPEN_FISCAL_YEAR', entityType: 'FiscalYear', entityId: yearId })
   const year = requireFiscalYear(companyId, yearId)
   if (!year.is_closed) throw new Refusal(`السنة المالية (${year.name}) مفتوحة بالفعل.`)

@@ -1,5 +1,6 @@
 import { getLocalDateString } from '../../../core/dates.ts'
 import { type InternalApproval, requireApproval } from '../../access/approval.ts'
+import { getProtectionConfig } from '../../access/protection.ts'
 import { requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -123,19 +124,19 @@ function assertPeriodTakes(ctx: Ctx, { id, name, status }: AccountingPeriod, opt
       `الفترة المحاسبية (${name}) مقفلة نهائياً (LOCKED). يحظر تماماً ترحيل أو تعديل أو إضافة أي قيود في فترة مقفلة.`,
     )
   }
-  if (status === 'CLOSED' && !isApproved(ctx, id, options)) {
-    throw new Refusal(
-      `الفترة المحاسبية (${name}) مغلقة. لا يمكن ترحيل قيود في فترة مالية مغلقة إلا بعد إعادة فتح الفترة أو اعتماد إداري مصرح به.`,
-    )
-  }
+  if (status !== 'CLOSED' || isApproved(ctx, id, options)) return
+  const canBeApproved = options.withApproval && getProtectionConfig(ctx.companyId).enabled
+  throw new Refusal(
+    `الفترة المحاسبية (${name}) مغلقة. لا يمكن ترحيل قيود في فترة مالية مغلقة إلا بعد إعادة فتح الفترة${canBeApproved ? ' أو اعتماد إداري مصرح به' : ''}. يعيد فتحها مدير الشركة أو المدير العام من «المالية ← السنوات والفترات المالية».`,
+  )
 }
 
+/** Whether somebody has really agreed: as long as a company protects nothing, nobody is asked, and nobody has. */
 function isApproved(ctx: Ctx, periodId: string, { withApproval, internal }: PlaceOptions): boolean {
   if (!withApproval && !internal) return false
   try {
     const act = { action: 'POST_TO_CLOSED_PERIOD', entityType: 'AccountingPeriod', entityId: periodId }
-    requireApproval(ctx, act, internal)
-    return true
+    return requireApproval(ctx, act, internal).protectionEnabled
   } catch (error) {
     if (error instanceof Refusal) return false
     throw error

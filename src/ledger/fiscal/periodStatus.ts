@@ -31,8 +31,7 @@ export function closeAccountingPeriod(ctx: Ctx, periodId: string): PeriodChange 
   return {
     success: true,
     message: `تم إغلاق الفترة المحاسبية (${period.name}) بنجاح واعتمادها.`,
-    period: setStatus(ctx, period, 'CLOSED', {
-      ...factsOf(period, fiscalYear),
+    period: setStatus(ctx, period, 'CLOSED', factsOf(period, fiscalYear), {
       note: 'Closed period. Zero blocking errors verified.',
     }),
   }
@@ -45,8 +44,7 @@ export function reopenAccountingPeriod(ctx: Ctx, periodId: string, givenReason: 
       'يرجى كتابة سبب معتبر وتفصيلي لإعادة فتح الفترة المحاسبية (5 أحرف على الأقل) لتوثيقه في سجل التدقيق المالي.',
     )
   }
-  if (!isPeriodAdministrator(ctx))
-    throw new Refusal('غير مصرح: إعادة فتح الفترات المحاسبية المغلقة تتطلب صلاحيات إدارية عليا.')
+  assertMayReopen(ctx)
   approve(ctx, periodId, 'OPEN')
 
   const period = requirePeriod(ctx.companyId, periodId)
@@ -61,8 +59,14 @@ export function reopenAccountingPeriod(ctx: Ctx, periodId: string, givenReason: 
   return {
     success: true,
     message: `تم إعادة فتح الفترة المحاسبية (${period.name}) بنجاح.`,
-    period: setStatus(ctx, period, 'OPEN', { ...factsOf(period, year), reason }),
+    period: setStatus(ctx, period, 'OPEN', factsOf(period, year), { reason }),
   }
+}
+
+/** Whoever opens a whole year again opens its closed periods as well. */
+export function assertMayReopen(ctx: Ctx): void {
+  if (!isPeriodAdministrator(ctx))
+    throw new Refusal('غير مصرح: إعادة فتح الفترات المحاسبية المغلقة تتطلب صلاحيات إدارية عليا.')
 }
 
 /** Brings a period into a status or, where none is asked for, closes an open one and opens any other. */
@@ -94,10 +98,19 @@ const factsOf = ({ name, start_date, end_date }: AccountingPeriod, year: FiscalY
   fiscalYear: year.name,
 })
 
-function setStatus(ctx: Ctx, period: AccountingPeriod, status: Status, newValues?: object): AccountingPeriod {
+function setStatus(
+  ctx: Ctx,
+  period: AccountingPeriod,
+  status: Status,
+  facts?: object,
+  why?: object,
+): AccountingPeriod {
   db.transaction(() => {
     updateRow('accounting_periods', period.id, { status })
-    auditPeriod(ctx, ACTIONS[status], period.id, { newValues })
+    auditPeriod(ctx, ACTIONS[status], period.id, {
+      oldValues: { ...facts, status: period.status },
+      newValues: { ...facts, status, ...why },
+    })
   })
   return requirePeriod(ctx.companyId, period.id)
 }

@@ -110,8 +110,16 @@ describe('a period that is not open', () => {
     assert.match(gate('2026-03-10', { withApproval: true }, withPassword('x')), CLOSED)
     assert.equal(gate('2026-03-10', { withApproval: true }, right), 'فترة 3 (مارس 2026)')
     assert.equal(gate('2026-03-10', { internal: new InternalApproval() }), 'فترة 3 (مارس 2026)')
+    assert.match(gate('2026-03-10', { withApproval: true }), /أو اعتماد إداري مصرح به\. يعيد فتحها/)
+    // Whoever is asked for no password has given no consent, whatever he sends.
     protect('false')
-    assert.equal(gate('2026-03-10', { withApproval: true }), 'فترة 3 (مارس 2026)')
+    for (const options of [{ withApproval: true }, { internal: new InternalApproval() }]) {
+      assert.match(gate('2026-03-10', options, right), CLOSED)
+      assert.match(
+        gate('2026-03-10', options),
+        /إلا بعد إعادة فتح الفترة\. يعيد فتحها مدير الشركة أو المدير العام/,
+      )
+    }
   })
 
   it('takes none at all once it is locked', () => {

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { assertBooksAgree } from '../../../tests/books.ts'
-import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { ADMIN, COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { InternalApproval } from '../../access/approval.ts'
+import { setProtectionPassword, switchProtection } from '../../access/protection.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
@@ -103,11 +104,22 @@ describe('writing an entry', () => {
     })
   }
 
-  it('enters a closed period only for whoever lets a manager decide', () => {
+  it('enters a closed period only with the consent of a manager, be it a draft or posted', () => {
     setPeriod('2026-05-01', 'CLOSED')
     const data = { date: '2026-05-05', lines }
-    assert.throws(() => createJournalEntry(ctx, data), /مغلقة/)
-    assert.equal(createJournalEntry(ctx, data, { withApproval: true }).date, data.date)
+    const approved = ctxOf(ADMIN, { managerApproval: { password: 'Guard-1' } })
+    for (const status of ['DRAFT', 'POSTED'] as const) {
+      const enter = (by = approved, consent = { withApproval: true }) =>
+        createJournalEntry(by, { ...data, status }, consent)
+      switchProtection(COMPANY, false)
+      assert.throws(enter, /مغلقة/)
+      setProtectionPassword(COMPANY, 'Guard-1')
+      switchProtection(COMPANY, true)
+      assert.throws(() => enter(ctx), /مغلقة/)
+      assert.throws(() => createJournalEntry(approved, data), /مغلقة/)
+      assert.equal(enter().date, data.date)
+    }
+    switchProtection(COMPANY, false)
   })
 
   it('keeps amounts in the smallest unit, so that what is too small to see cannot add up', () => {

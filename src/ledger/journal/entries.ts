@@ -1,5 +1,6 @@
 import { numberOrZero } from '../../../core/numbers.ts'
 import { requireApproval } from '../../access/approval.ts'
+import { auditChange } from '../../audit/changes.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
@@ -11,7 +12,7 @@ import { assertOpenFor, type PlaceOptions } from '../fiscal/postingGate.ts'
 import { actOn, auditEntry, authorOf } from './audit.ts'
 import { assertBalanced, checkedDate, checkedLines, postedAs } from './checks.ts'
 import { generateNextJournalEntryNumber } from './numbers.ts'
-import { type EntryWithLines, getJournalEntry } from './queries.ts'
+import { type EntryWithLines, getJournalEntry, type JournalLine } from './queries.ts'
 import {
   type EntryStatus,
   insertEntry,
@@ -123,13 +124,19 @@ export function updateJournalEntry(ctx: Ctx, id: string, changes: EntryChanges):
   const replaced = keepsLines ? undefined : checkedLines(companyId, changes.lines)
   if (replaced) assertBalanced(replaced.totals)
 
-  return db.transaction(() => {
+  const change = {
+    ...{ action: 'UPDATE_JOURNAL_ENTRY', module: 'ACCOUNTING', entityType: 'JournalEntry', entityId: id },
+    beside: () => ({ lines: getJournalEntry(companyId, id)?.lines.map(lineText) }),
+  }
+  return auditChange(ctx, change, () => {
     updateRow('journal_entries', id, { ...place, date, description })
     if (replaced) replaceLines(id, replaced)
-    auditEntry(ctx, 'UPDATE_JOURNAL_ENTRY', id)
     return getJournalEntry(companyId, id) as EntryWithLines
   })
 }
+
+const lineText = ({ account_code, account_name, debit, credit }: JournalLine): string =>
+  `${account_code} - ${account_name}: ${debit ? `مدين ${debit}` : `دائن ${credit}`}`
 
 /** What lines say. An account in them that takes no more entries by now is no reason to refuse another description. */
 const saying = (lines: readonly NewLine[]): string =>

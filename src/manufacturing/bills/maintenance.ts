@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
+import { auditChange } from '../../audit/changes.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
@@ -8,10 +9,11 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { logInventoryAudit } from '../../stock/inventoryAudit.ts'
 import { recordEvent } from '../audit.ts'
 import { type Bom, newRecordId } from '../records.ts'
 import type { Data } from '../requests.ts'
-import { type BomView, getBom } from './bills.ts'
+import { type BomLine, type BomView, getBom } from './bills.ts'
 import { detectCircularBOM } from './circularity.ts'
 import { type BomCostSyncResult, MISSING_BILL, syncBomCostToProduct, syncNewestBill } from './costSync.ts'
 import { readBill } from './form.ts'
@@ -53,16 +55,25 @@ export function updateBom(ctx: Ctx, id: string, data: Data): WrittenBom {
     throw new Refusal(`كود شجرة المنتج "${code}" مستخدم بالفعل.`)
   detectCircularBOM(companyId, productId, [...lines], id)
 
-  const costSync = db.transaction(() => {
+  const change = {
+    ...{ action: 'BOM_UPDATE', module: 'MANUFACTURING', entityType: 'bom', entityId: id },
+    beside: () => ({ items: getBom(companyId, id)?.items.map(lineText) }),
+  }
+  const costSync = auditChange(ctx, change, () => {
     updateRow('boms', id, { code, ...header })
     db.run('DELETE FROM bom_items WHERE bom_id = ?', id)
     insertLines(id, lines)
     const costSync = header.is_active ? syncBomCostToProduct(ctx, id) : syncNewestBill(ctx, productId)
-    recordEvent(ctx, 'BOM_UPDATE', 'bom', id, { code, name, version, itemsCount: lines.length, costSync })
+    logInventoryAudit(ctx, 'BOM_UPDATE', 'bom', id, {
+      ...{ code, name, version, itemsCount: lines.length, costSync },
+    })
     return costSync
   })
   return written(companyId, id, costSync)
 }
+
+const lineText = ({ raw_material_name, quantity, unit, scrap_percentage }: BomLine): string =>
+  `${raw_material_name}: ${quantity} ${unit ?? ''} (هالك ${scrap_percentage}%)`
 
 /** Lets a product be made by a bill, instead of any other, or no longer. */
 export function toggleBomActive(ctx: Ctx, id: string) {

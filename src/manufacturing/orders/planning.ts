@@ -1,6 +1,7 @@
 import { nowUtc } from '../../../core/dates.ts'
 import { numberOrZero, readNumber } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { auditChange } from '../../audit/changes.ts'
 import { companyToday, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { generateNextDocNumber } from '../../company/numbering.ts'
 import { db } from '../../db/connections.ts'
@@ -11,6 +12,7 @@ import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
+import { logInventoryAudit } from '../../stock/inventoryAudit.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { assertExact } from '../../stock/writer.ts'
 import { recordEvent } from '../audit.ts'
@@ -91,11 +93,12 @@ export function updateProductionOrder(ctx: Ctx, id: string, data: Data): Product
     ),
     notes: data.notes === undefined ? order.notes : textOf(data.notes),
   }
-  db.transaction(() => {
+  const change = { action: 'PROD_ORDER_UPDATE', module: 'MANUFACTURING', entityType: 'production_order' }
+  auditChange(ctx, { ...change, entityId: id }, () => {
     updateRow('production_orders', id, plan)
     planMaterials(companyId, id)
     const details = { orderNumber: order.order_number, targetQuantity: quantity }
-    recordEvent(ctx, 'PROD_ORDER_UPDATE', 'production_order', id, details)
+    logInventoryAudit(ctx, 'PROD_ORDER_UPDATE', 'production_order', id, details)
   })
   return requireProductionOrder(companyId, id)
 }

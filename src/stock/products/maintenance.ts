@@ -1,5 +1,6 @@
 import { type ConversionRule, normalizeUnit } from '../../../core/units.ts'
 import { requireApproval } from '../../access/approval.ts'
+import { auditChange } from '../../audit/changes.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
@@ -20,12 +21,17 @@ export function updateProduct(ctx: Ctx, id: string, data: ProductData): ProductA
   const isOtherCost = cost_price !== stored.cost_price
   // The form shows the cost of the year that is looked at, and whoever only looks at it changes none.
   if (isOtherCost) assertOpenFor(ctx, 'STOCK')
-  db.transaction(() => {
+  const change = {
+    ...{ action: 'UPDATE_PRODUCT', module: 'INVENTORY', entityType: 'Product', entityId: id },
+    // Each year has its own cost.
+    beside: () => {
+      const { cost_price, assigned_warehouses } = answer(ctx, id)
+      return { cost_price, warehouses: assigned_warehouses.map(({ name }) => name) }
+    },
+  }
+  auditChange(ctx, change, () => {
     if (Array.isArray(data.warehouse_ids)) reassign(ctx.companyId, id, data.warehouse_ids)
     updateRow('products', id, changes)
-    const { name, sku, sale_price, category, unit = stored.unit } = changes
-    const newValues = { name, sku, cost_price, sale_price, category, unit, warehouses: data.warehouse_ids }
-    record(ctx, 'UPDATE_PRODUCT', id, newValues)
     if (isOtherCost) setProductCost(ctx, id, cost_price)
   })
   return answer(ctx, id)
@@ -52,10 +58,8 @@ export function convertProductUnit(
 export function toggleProductActive(ctx: Ctx, id: string, isActive: boolean): ProductAnswer {
   const action = isActive ? 'ACTIVATE_PRODUCT' : 'ARCHIVE_PRODUCT'
   approvedProduct(ctx, action, id)
-  db.transaction(() => {
-    updateRow('products', id, { is_active: isActive })
-    record(ctx, action, id)
-  })
+  const change = { action, module: 'INVENTORY', entityType: 'Product', entityId: id }
+  auditChange(ctx, change, () => updateRow('products', id, { is_active: isActive }))
   return answer(ctx, id)
 }
 
@@ -84,6 +88,6 @@ function approvedProduct(ctx: Ctx, action: string, id: string): ProductAnswer {
 
 const answer = ({ companyId }: Ctx, id: string) => getProduct(companyId, id) as ProductAnswer
 
-function record(ctx: Ctx, action: string, entityId: string, newValues?: object): void {
-  auditBy(ctx, { action, module: 'INVENTORY', entityType: 'Product', entityId, newValues })
+function record(ctx: Ctx, action: string, entityId: string): void {
+  auditBy(ctx, { action, module: 'INVENTORY', entityType: 'Product', entityId })
 }

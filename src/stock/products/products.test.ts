@@ -160,9 +160,10 @@ describe('opening stock', () => {
     )
   })
 
-  it('goes into a closed month if a manager agrees', () => {
+  it('goes into a closed month only if a manager agrees', () => {
     const stock = { stock_quantity: 1, cost_price: 5, opening_date: '2026-01-05' }
     db.run("UPDATE accounting_periods SET status = 'CLOSED' WHERE start_date = '2026-01-01'")
+    assert.throws(() => create(stock), /إلا بعد إعادة فتح الفترة\./)
     setProtectionPassword(COMPANY, 'Guard-1')
     switchProtection(COMPANY, true)
     assert.throws(() => create(stock), /اعتماد إداري/)

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { flag, textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
+import { auditChange } from '../../audit/changes.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
@@ -78,7 +79,8 @@ export function updateWarehouse(ctx: Ctx, id: string, data: WarehouseData): Ware
   if (flags.is_active === 0 && (flags.is_default ?? stored.is_default))
     throw new Refusal(DEFAULT_STAYS_ACTIVE)
 
-  return db.transaction(() => {
+  const change = { action: 'UPDATE_WAREHOUSE', module: 'INVENTORY', entityType: 'Warehouse', entityId: id }
+  return auditChange(ctx, change, () => {
     const branch_id = branchOf(companyId, data)
     if (flags.is_default) clearDefault(companyId)
     const location = data.location === undefined ? undefined : textOf(data.location)
@@ -87,10 +89,6 @@ export function updateWarehouse(ctx: Ctx, id: string, data: WarehouseData): Ware
     const name_en = textOf(data.name_en)
     const account = ensureWarehouseSubaccount(companyId, { id, name_en })
     if (account && name_en) correctAccount(account, { name_en })
-    record(ctx, 'UPDATE_WAREHOUSE', id, {
-      oldValues: { name: stored.name, location: stored.location, is_default: stored.is_default },
-      newValues: { name, location: data.location, is_default: data.is_default },
-    })
     return answer(companyId, id)
   })
 }
@@ -99,11 +97,8 @@ export function toggleWarehouseActive(ctx: Ctx, id: string, isActive: boolean): 
   const action = isActive ? 'ACTIVATE_WAREHOUSE' : 'DEACTIVATE_WAREHOUSE'
   const stored = approvedWarehouse(ctx, action, id)
   if (!isActive && stored.is_default) throw new Refusal(DEFAULT_STAYS_ACTIVE)
-  const flags = { is_active: Number(isActive) }
-  db.transaction(() => {
-    updateRow('warehouses', id, flags)
-    record(ctx, action, id, { newValues: flags })
-  })
+  const change = { action, module: 'INVENTORY', entityType: 'Warehouse', entityId: id }
+  auditChange(ctx, change, () => updateRow('warehouses', id, { is_active: isActive }))
   return answer(ctx.companyId, id)
 }
 

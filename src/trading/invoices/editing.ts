@@ -4,7 +4,7 @@ import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
-import { auditBy } from '../../audit/recorder.ts'
+import { auditChange } from '../../audit/changes.ts'
 import { bookDecimals, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
@@ -39,27 +39,21 @@ export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Dat
   const { lines, ...changes } = readChanges(ctx, side, stored, data)
   const edited = { ...stored, ...changes }
   const before = linesOf(side, id)
-  db.transaction(() => {
+  const change = {
+    ...{ action, module, entityType: invoices.entity, entityId: id },
+    beside: () => ({ items: linesOf(side, id).map(lineText) }),
+  }
+  auditChange(ctx, change, () => {
     updateRow(invoices.table, id, changes)
     db.run(`DELETE FROM ${invoices.lines} WHERE invoice_id = ?`, id)
     insertInvoiceLines(side, id, lines)
     if (isPosted(stored)) correctBooks(ctx, side, { stored, edited, before })
-    auditBy(ctx, {
-      action,
-      module,
-      entityType: invoices.entity,
-      entityId: id,
-      oldValues: summaryOf(side, stored),
-      newValues: summaryOf(side, edited),
-    })
   })
   return getInvoice(companyId, side, id) as InvoiceAnswer
 }
 
-const summaryOf = ({ party, partyName }: TradeSide, invoice: Invoice) => ({
-  total: invoice.total_amount,
-  [party]: invoice[partyName],
-})
+const lineText = ({ description, quantity, unit_price, unit_cost, total_amount }: InvoiceLine): string =>
+  `${description}: ${quantity} × ${unit_price ?? unit_cost} = ${total_amount}`
 
 function assertEditable(side: TradeSide, invoice: Invoice): void {
   if (isVoid(invoice)) throw new Refusal('لا يمكن تعديل فاتورة ملغاة.')

@@ -3,7 +3,7 @@ import { actionButton, badge, type RowAction } from '../../frame/index.ts'
 import { act, callOnClick, type Html, html } from '../../kit/index.ts'
 import type { EffectiveFiscalYear } from '../../shell/session.ts'
 import { yearStatus } from './display.ts'
-import { formatFrequencyLabel } from './rules.ts'
+import { formatFrequencyLabel, mayReopenPeriods } from './rules.ts'
 
 export function yearTable(years: readonly EffectiveFiscalYear[], shownYearId: string): Html {
   const isAnyViewed = years.some((year) => year.is_viewing)
@@ -53,7 +53,10 @@ function yearActions({ id, name, is_closed, periods_count }: EffectiveFiscalYear
   }
   if (is_closed) {
     const reopen = { text: 'إعادة فتح', tooltip: 'إعادة فتح السنة المالية' }
-    return [details, { ...reopen, call: 'reopenFiscalYearModal', args: [id, name] }]
+    return [
+      details,
+      ...(mayReopenPeriods() ? [{ ...reopen, call: 'reopenFiscalYearModal', args: [id, name] }] : []),
+    ]
   }
   const edit: RowAction = {
     text: 'تعديل',

@@ -170,11 +170,12 @@ async function openEditAccountMappingModal(accountId: string): Promise<void> {
       ${select('normal_balance', 'طبيعة الحساب (طبيعة الرصيد):', NATURES, row.normal_balance)}
       <label class="check"><input type="checkbox" name="is_contra" ${row.is_contra && html`checked`}>حساب عكسي</label>`,
     submit: { label: 'حفظ وتحديث الخريطة', busy: 'جاري الحفظ...' },
+    // A line that is up for review is confirmed by saving it as it is.
     onSubmit: (fields, drawn) =>
       callApi<AccountMapping>(
         'PUT',
         `tenant/reports/account-mappings/${accountId}`,
-        changesTo({}, drawn, fields),
+        row.needs_review ? fields : changesTo({}, drawn, fields),
       ),
     done: 'تم تحديث تصنيف الحساب في القوائم المالية بنجاح.',
   })

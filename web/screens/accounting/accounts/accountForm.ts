@@ -70,7 +70,7 @@ export async function openEditAccountModal(id: string): Promise<void> {
         required: false,
         more: html`placeholder="أدخل كلمة مرور مدير النظام..."`,
       })}`,
-    pickers: [parentPicker(others, account.parent_id)],
+    pickers: [parentPicker(others, account.parent_id, takeTypeOf)],
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: ({ managerPassword: password, ...values }, { managerPassword, ...drawn }) =>
       callApi('PUT', `tenant/accounts/${id}`, {

@@ -1,5 +1,5 @@
 /** The income statement: what a window of time has earned. */
-import type { IncomeLine, IncomeStatement } from '../../../../src/reports/types.ts'
+import type { IncomeLine, IncomeStatement, MisplacedAccount } from '../../../../src/reports/types.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { act, type Html, html, icon, notice } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -25,11 +25,11 @@ export const companyName = (company: { name?: string | null } | undefined): stri
   company?.name || session.currentCompany?.name || 'الشركة'
 
 function draw({ company, filters, summary, reconciliation, sections }: IncomeStatement): Html {
-  const { isReconciled, message, difference } = reconciliation
+  const { isReconciled, message, difference, accounts } = reconciliation
   const figure = isReconciled
     ? noticed('صافي ربح الفترة:', summary.netProfit)
     : noticed('الفارق:', difference)
-  return html`${notice(isReconciled ? 'success' : 'danger', isReconciled ? 'check' : 'warning', html`${message} ${figure}`)}
+  return html`${notice(isReconciled ? 'success' : 'danger', isReconciled ? 'check' : 'warning', html`${message} ${figure}${accounts.length > 0 && misplaced(accounts)}`)}
     <section class="card statement">
       <header class="statement-head"><h2>${companyName(company)}</h2><h3>قائمة الدخل والأرباح والخسائر (Income Statement)</h3>
         <p>عن الفترة من <b><bdi>${filters.dateFrom}</bdi></b> إلى <b><bdi>${filters.dateTo}</bdi></b>
@@ -38,6 +38,13 @@ function draw({ company, filters, summary, reconciliation, sections }: IncomeSta
         <tbody>${sections.map(lineRow)}</tbody></table>
     </section>`
 }
+
+const misplaced = (accounts: readonly MisplacedAccount[]): Html =>
+  html`<p>حسابات لا يتفق نوعها مع موضعها في القوائم، ويُصحح ذلك من «تصنيف وخرائط الحسابات»:</p>
+    <ul>${accounts.map(
+      ({ code, name_ar, amount }) =>
+        html`<li><bdi>${code}</bdi> - ${name_ar}: <bdi class="nowrap">${moneyText(amount)}</bdi></li>`,
+    )}</ul>`
 
 /** An amount within a sentence, whose minus stays with it. */
 export const noticed = (label: string, amount: number): Html =>

@@ -2,15 +2,17 @@
 import type { Comparison, TrialBalanceStatement } from '../../../../src/reports/types.ts'
 import { badge } from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
-import { amountText } from './report.ts'
+import { amountText, partOf } from './report.ts'
 
 export function balanceBanner(report: TrialBalanceStatement): Html {
   const { balanceCheck: check, company } = report
   const difference = (label: string, amount: number) =>
     html`<span>${label}: <b><bdi>${amountText(amount, report)} ${company.currency}</bdi></b></span>`
+  // What is said here holds for the whole ledger, and a part of it has other totals.
+  const whole = partOf(report) && html` يشمل ذلك كافة الحسابات، لا الجزء المعروض وحده.`
   if (check.isBalanced)
     return html`<section class="card verdict verdict-right" role="status">
-      <div><strong>✓ ميزان المراجعة متزن حسابياً:</strong> إجمالي المدين يطابق إجمالي الدائن عبر الأرصدة الافتتاحية، حركات الفترة، والأرصدة الختامية بدقة.</div>
+      <div><strong>✓ ميزان المراجعة متزن حسابياً:</strong> إجمالي المدين يطابق إجمالي الدائن عبر الأرصدة الافتتاحية، حركات الفترة، والأرصدة الختامية بدقة.${whole}</div>
       <div class="verdict-totals">${difference('فارق التوازن', 0)}</div></section>`
   const differences = [
     ['فارق الافتتاحي', check.openingDifference],
@@ -18,7 +20,7 @@ export function balanceBanner(report: TrialBalanceStatement): Html {
     ['فارق الختامي', check.closingDifference],
   ] as const
   return html`<section class="card verdict verdict-wrong" role="alert">
-    <div><strong>تنبيه محاسبي حرج — ميزان المراجعة غير متزن!</strong> ${check.banner.message}</div>
+    <div><strong>تنبيه محاسبي حرج — ميزان المراجعة غير متزن!</strong> ${check.banner.message}${whole}</div>
     <div class="verdict-totals">${differences.map(([label, amount]) => amount > 0 && difference(label, amount))}</div></section>`
 }
 

@@ -14,9 +14,11 @@ import {
   GROUPS,
   LEVELS,
   nameIn,
+  partOf,
   REPORT_TYPES,
   TITLE,
   totalCells,
+  totalLabel,
 } from './report.ts'
 
 /** The last answer, or the word that there is nothing in it. */
@@ -38,6 +40,7 @@ export async function printTrialBalanceReport(): Promise<void> {
 function trialBalancePaper(report: TrialBalanceStatement): string {
   const { company, filters } = report
   const issuer = session.currentCompany ?? company
+  const part = partOf(report)
   const now = new Date().toLocaleString('ar-EG', { dateStyle: 'long', timeStyle: 'short' })
   const fact = (label: string, value: Html | string) => html`<div>${label}<b>${value}</b></div>`
   return a4Document({
@@ -46,12 +49,13 @@ function trialBalancePaper(report: TrialBalanceStatement): string {
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(issuer)}
-        <div><h1>${TITLE}</h1><div><b>${nameIn(REPORT_TYPES, filters.reportType)}</b></div>${balanceMark(report)}</div>
+        <div><h1>${TITLE}</h1><div><b>${nameIn(REPORT_TYPES, filters.reportType)}</b></div>${!part && balanceMark(report)}</div>
       </header>
       ${filters.includeDrafts && html`<p class="drafts">${DRAFTS}</p>`}
       <div class="scope">
         ${fact('السنة المالية:', filters.fiscalYearName ?? 'السنة المالية النشطة')}
         ${fact('الفترة المحاسبية:', html`من <bdi>${filters.dateFrom}</bdi> إلى <bdi>${filters.dateTo}</bdi>`)}
+        ${part && fact('جزء من الميزان يشمل:', part)}
         ${fact('مستوى العرض الشجري:', nameIn(LEVELS, filters.level))}
         ${fact('العملة وتاريخ الإصدار:', `${company.currency} | ${now}`)}
       </div>
@@ -61,7 +65,7 @@ function trialBalancePaper(report: TrialBalanceStatement): string {
           <tr>${GROUPS.map(() => html`<th>مدين</th><th>دائن</th>`)}</tr>
         </thead>
         <tbody>${report.rows.map((row) => paperRow(row, report))}</tbody>
-        <tfoot><tr><td colspan="2">الإجمالي العام لميزان المراجعة (Grand Totals)</td>${totalCells(report)}</tr></tfoot>
+        <tfoot><tr><td colspan="2">${totalLabel(report)}</td>${totalCells(report)}</tr></tfoot>
       </table>
       ${signatureRow(['المحاسب المالي (إعداد)', 'المراجع الداخلي / رئيس الحسابات (مراجعة)', 'المدير المالي / الاعتماد الإداري (اعتماد)'])}
       <footer class="print-footer"><span>نظام VUVIDAZUR AZE — ميزان المراجعة المالي والتشغيلي المعتمد${
@@ -125,8 +129,9 @@ function sheetRows(report: TrialBalanceStatement): SheetData {
   const places = getExcelNumFmt(company.decimals)
   const amount = (value: number) =>
     ({ value, format: `${places};[Red]-${places};"-"`, align: 'right' }) as const
+  const part = partOf(report)
   const about = [
-    `نوع الميزان: ${nameIn(REPORT_TYPES, filters.reportType)}`,
+    `نوع الميزان: ${nameIn(REPORT_TYPES, filters.reportType)}${part && ` | جزء منه يشمل: ${part}`}`,
     `الفترة: من ${filters.dateFrom} إلى ${filters.dateTo}`,
     `العملة: ${company.currency}`,
     `تاريخ الإصدار: ${new Date().toLocaleDateString('ar-EG')}`,
@@ -155,7 +160,7 @@ function sheetRows(report: TrialBalanceStatement): SheetData {
     }),
     [
       { ...TOTAL, value: 'الإجمالي' },
-      { ...TOTAL, value: 'الإجمالي العام لميزان المراجعة' },
+      { ...TOTAL, value: part ? totalLabel(report) : 'الإجمالي العام لميزان المراجعة' },
       ...COLUMNS.map(({ total }) => ({ ...TOTAL, ...amount(totals[total]) })),
     ],
   ]

@@ -27,8 +27,33 @@ export const LEVELS: readonly Choice[] = [
   { id: '3', name: 'المستوى 3 (الحسابات العامة والفرعية)' },
 ]
 
+export const ACCOUNT_TYPES: readonly Choice[] = [
+  { id: '', name: 'جميع أنواع الحسابات' },
+  { id: 'ASSET', name: 'الأصول (Assets)' },
+  { id: 'LIABILITY', name: 'الخصوم (Liabilities)' },
+  { id: 'EQUITY', name: 'حقوق الملكية (Equity)' },
+  { id: 'REVENUE', name: 'الإيرادات (Revenue)' },
+  { id: 'EXPENSE', name: 'المصروفات والتكاليف (Expenses)' },
+]
+
 export const nameIn = (choices: readonly Choice[], id: string): string =>
   (choices.find((choice) => choice.id === id) ?? choices[0])?.name ?? ''
+
+/** Which accounts a report is about, unless it is about all of them. Of a part, debits and credits need not be equal. */
+export function partOf({ filters }: TrialBalanceStatement): string {
+  const { accountType, accountCodeFrom: from, accountCodeTo: to, costCenterId } = filters
+  return [
+    accountType && nameIn(ACCOUNT_TYPES, accountType),
+    from && `الأكواد من ${from}`,
+    to && `الأكواد حتى ${to}`,
+    costCenterId && 'حركات مركز تكلفة واحد',
+  ]
+    .filter(Boolean)
+    .join('، ')
+}
+
+export const totalLabel = (report: TrialBalanceStatement): string =>
+  partOf(report) ? 'إجمالي الحسابات المعروضة' : 'الإجمالي العام لميزان المراجعة (Grand Totals)'
 
 /** The pairs of columns, each with a debit and a credit side. */
 export const GROUPS = ['الأرصدة الافتتاحية', 'حركات الفترة الحالية', 'الأرصدة الختامية'] as const

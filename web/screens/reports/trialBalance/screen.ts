@@ -29,19 +29,20 @@ import { periodFields, queryOf, readPeriod } from '../../accounting/reports/part
 import { rangeText } from '../../fiscal/display.ts'
 import { auditPanel, balanceBanner } from './audit.ts'
 import { exportTrialBalanceReport, printTrialBalanceReport } from './output.ts'
-import { amountCells, DRAFTS, englishName, GROUPS, LEVELS, REPORT_TYPES, totalCells } from './report.ts'
+import {
+  ACCOUNT_TYPES,
+  amountCells,
+  DRAFTS,
+  englishName,
+  GROUPS,
+  LEVELS,
+  REPORT_TYPES,
+  totalCells,
+  totalLabel,
+} from './report.ts'
 
 /** What the form holds: what was asked for, or what the server has made of it. */
 type Shown = Partial<Record<keyof TrialBalanceFilters, string | boolean | null>>
-
-const ACCOUNT_TYPES: readonly Choice[] = [
-  { id: '', name: 'جميع أنواع الحسابات' },
-  { id: 'ASSET', name: 'الأصول (Assets)' },
-  { id: 'LIABILITY', name: 'الخصوم (Liabilities)' },
-  { id: 'EQUITY', name: 'حقوق الملكية (Equity)' },
-  { id: 'REVENUE', name: 'الإيرادات (Revenue)' },
-  { id: 'EXPENSE', name: 'المصروفات والتكاليف (Expenses)' },
-]
 
 const RESET_TOOL = { text: 'إعادة الضبط', tooltip: 'إعادة ضبط الفلاتر', icon: 'undo' } as const
 
@@ -199,7 +200,7 @@ function drawTable(place: Element, report: TrialBalanceStatement): void {
         <tr>${GROUPS.map(() => html`<th class="num">مدين</th><th class="num">دائن</th>`)}</tr>
       </thead>
       <tbody>${first.map(drawRow)}</tbody>
-      <tfoot><tr class="total"><td colspan="2" title="محسوب من الحركات الفعلية بدون تكرار للمجموعات">الإجمالي العام لميزان المراجعة (Grand Totals)</td>${totalCells(report)}<td></td></tr></tfoot>
+      <tfoot><tr class="total"><td colspan="2" title="محسوب من الحركات الفعلية بدون تكرار للمجموعات">${totalLabel(report)}</td>${totalCells(report)}<td></td></tr></tfoot>
     </table>`,
   })
 }

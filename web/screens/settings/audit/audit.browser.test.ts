@@ -20,10 +20,11 @@ before(async () => {
   server = await startServer()
   db.run('DELETE FROM audit_logs')
   const { data } = await server.api<{ id: string }>('POST', 'tenant/customers', { name: MARKUP })
-  await server.api('PUT', `tenant/customers/${data.id}`, { name: MARKUP, phone: '+20 100' })
+  await server.api('PUT', `tenant/customers/${data.id}`, { address: MARKUP, phone: '+20 100' })
   const voucher = { entityType: 'PaymentVoucher', entityId: 'pmt_1', businessCode: '+REC-1' }
   const byClerk = { companyId: COMPANY, userId: CLERK, userName: FORMULA }
-  logAudit({ ...byClerk, action: 'VOID_PAYMENT_VOUCHER', module: 'SALES', ...voucher })
+  const newValues = { status: 'VOID' }
+  logAudit({ ...byClerk, action: 'VOID_PAYMENT_VOUCHER', module: 'SALES', ...voucher, newValues })
   logAudit({ ...byClerk, action: 'MANAGER_AUTH_FAILED', module: 'SECURITY' })
   page = await openPage(`${server.url}/app#/settings/audit`, ADMIN)
 })
@@ -90,9 +91,13 @@ it('an act is shown with all that it has changed', async () => {
   const dialog = page.getByRole('dialog')
   await open('تعديل عميل')
   await dialog.getByText('القيمة السابقة').waitFor()
+  await dialog.getByRole('row', { name: 'الهاتف لا توجد قيمة سابقة +20 100' }).waitFor()
   await dialog.getByRole('cell', { name: MARKUP }).waitFor()
-  // A name that was there but was not noted is not told as one that was missing.
-  await dialog.getByRole('cell', { name: 'غير مسجلة' }).first().waitFor()
+  await page.keyboard.press('Escape')
+
+  // What was there but was not noted is not told as if there had been nothing.
+  await open('إلغاء سند مالي')
+  await dialog.getByRole('cell', { name: 'غير مسجلة' }).waitFor()
   await page.keyboard.press('Escape')
 
   await open('فشل التحقق')

@@ -1,0 +1,22 @@
+import { ensureColumns } from '../schema.ts'
+import type { Migration } from './registry.ts'
+
+export const v92: Migration = {
+  version: 92,
+  name: '092_chosen_lines_of_statements',
+  description: 'Which accounts somebody has put on their line of the statements, and what they were then',
+  up(connection) {
+    ensureColumns(connection, 'account_financial_mappings', {
+      is_chosen: 'INTEGER NOT NULL DEFAULT 0',
+      placed_as: 'TEXT',
+      awaits_review: 'INTEGER NOT NULL DEFAULT 0',
+    })
+    // Nothing but a choice has ever changed a line. All others are found anew when a statement is asked for.
+    connection.exec(`
+      UPDATE account_financial_mappings AS mapping SET is_chosen = 1,
+        placed_as = (SELECT COALESCE(type, '') || ' ' || COALESCE(parent_id, '') FROM accounts WHERE id = account_id)
+      WHERE placed_as IS NULL AND (updated_at <> created_at OR EXISTS (
+        SELECT 1 FROM audit_logs log WHERE log.company_id = mapping.company_id
+          AND log.action = 'UPDATE_ACCOUNT_MAPPING' AND log.entity_id = mapping.account_id))`)
+  },
+}

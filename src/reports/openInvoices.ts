@@ -1,0 +1,81 @@
+import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
+import { db } from '../db/connections.ts'
+import { and, inList, type SqlClause } from '../db/sql.ts'
+import { buildDateColumnFyClause, fiscalYears, getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
+import { contains } from '../ledger/fiscal/ranges.ts'
+import type { TradeSide } from '../trading/sides.ts'
+
+interface OpenInvoice {
+  id: string
+  invoice_number: string
+  invoice_date: string
+  due_date: string | null
+  total_amount: number
+  paid_amount: number
+  remaining_amount: number
+}
+
+/** The invoices of a year of which something is open: now or, where a day is named, at the end of that day. */
+export function openInvoices(companyId: string, side: TradeSide, day?: string): OpenInvoice[] {
+  const { invoices, parties, party, partyId } = side
+  const yearOfDay = day && fiscalYears(companyId).find((year) => contains(year, day))
+  const { sql, params } = and(
+    { sql: 'invoice.company_id = ? AND remaining_amount > 0', params: [companyId] },
+    day ? undefined : inList('status', UNPAID_INVOICE),
+    buildDateColumnFyClause(yearOfDay || getEffectiveFiscalYear(companyId), 'invoice_date'),
+  )
+  const source = day ? asOn(companyId, side, day) : { sql: invoices.table, params: [] }
+  return db.all<OpenInvoice>(
+    `SELECT invoice.id, invoice_number, invoice_date, due_date, total_amount, paid_amount, remaining_amount,
+       ${partyId}, party.name AS ${party}_name, party.code AS ${party}_code
+     FROM ${source.sql} invoice LEFT JOIN ${parties} party ON party.id = ${partyId}
+     WHERE ${sql} ORDER BY invoice_date`,
+    ...source.params,
+    ...params,
+  )
+}
+
+/**
+ * The invoices that stood in the books on a day. Open then was what is open now, and what has been paid or has come back on
+ * account since. What has been undone meanwhile counted until it was.
+ */
+function asOn(companyId: string, { invoices, returns, partyId }: TradeSide, day: string): SqlClause {
+  const booked = inList('status', BOOKED_INVOICE)
+  return {
+    sql: `(
+      WITH asked AS (SELECT ? AS company, ? AS day),
+      undone AS MATERIALIZED (
+        SELECT entry.id, entry.reference_id AS document
+        FROM asked JOIN journal_entries undoing ON undoing.company_id = company AND undoing.date > day
+          JOIN journal_entries entry ON entry.reversal_entry_id = undoing.id
+      ),
+      paid AS MATERIALIZED (
+        SELECT share.invoice_id, SUM(IIF(voucher.date > day, share.amount, -share.amount)) AS since
+        FROM asked JOIN erp_payments voucher ON voucher.company_id = company
+          JOIN voucher_allocations share ON share.voucher_id = voucher.id
+        WHERE IIF(voucher.date > day, status = 'POSTED',
+          status <> 'POSTED' AND journal_entry_id IN (SELECT id FROM undone))
+        GROUP BY share.invoice_id
+      ),
+      back AS (
+        SELECT original_invoice_id, total_amount - IIF(refund_method = 'CASH', refund_amount, 0) AS amount,
+          status = 'POSTED' AS counts_now,
+          return_date <= day AND (status = 'POSTED' OR journal_entry_id IN (SELECT id FROM undone)) AS counted_then
+        FROM asked JOIN ${returns.table} ON company_id = company
+      ),
+      returned AS MATERIALIZED (
+        SELECT original_invoice_id AS invoice_id, SUM(amount * counts_now) AS now,
+          SUM(amount * (counts_now - counted_then)) AS since
+        FROM back GROUP BY original_invoice_id
+      )
+      SELECT own.id, company_id, invoice_number, invoice_date, due_date, ${partyId}, total_amount,
+        paid_amount - COALESCE(paid.since, 0) AS paid_amount,
+        MIN(remaining_amount, total_amount - paid_amount - COALESCE(returned.now, 0))
+          + COALESCE(paid.since, 0) + COALESCE(returned.since, 0) AS remaining_amount
+      FROM asked JOIN ${invoices.table} own ON company_id = company AND invoice_date <= day
+        LEFT JOIN paid ON paid.invoice_id = own.id LEFT JOIN returned ON returned.invoice_id = own.id
+      WHERE ${booked.sql} OR (status <> 'DRAFT' AND own.id IN (SELECT document FROM undone))
+    )`,
+    params: [companyId, day, ...booked.params],
+  }
+}

@@ -1,0 +1,79 @@
+/** Whatever is changed, the audit trail says what it was before and what it is now. */
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { LocalizedAuditEntry } from '../src/audit/readers.ts'
+import { startServer, type TestServer } from './harness.ts'
+
+type Values = Readonly<Record<string, unknown>>
+
+let server: TestServer
+before(async () => {
+  server = await startServer()
+  await send('POST', 'warehouses', { name: 'المخزن', is_default: 1 })
+})
+
+async function send(method: string, path: string, body?: Values): Promise<{ id: string }> {
+  const answer = await server.api<{ id: string }>(method, `tenant/${path}`, body)
+  assert.ok(answer.success, `${method} ${path}: ${answer.message}`)
+  return answer.data
+}
+
+/** The latest act, as its details are shown: every field with its old and its new value. */
+async function latestChange(): Promise<string[]> {
+  const { data: rows } = await server.api<{ id: string }[]>('GET', 'tenant/audit-logs?limit=1')
+  const { data } = await server.api<LocalizedAuditEntry>('GET', `tenant/audit-logs/${rows[0]?.id}`)
+  return data.breakdown.map(({ key, oldValue, newValue }) => `${key}: ${oldValue} ← ${newValue}`)
+}
+
+const line = (quantity: number) => ({
+  items: [{ description: 'صيانة', quantity, unit_price: 100, tax_rate: 0 }],
+})
+
+/** What there is at first, how it is changed, and what is then told. */
+const RECORDS: Readonly<Record<string, [made: Values, change: Values, told: readonly string[]]>> = {
+  customers: [{ name: 'الأمل', phone: '0100' }, { phone: '0101' }, ['phone: 0100 ← 0101']],
+  suppliers: [{ name: 'المطاحن', address: 'طنطا' }, { address: 'دمنهور' }, ['address: طنطا ← دمنهور']],
+  products: [{ name: 'سكر', sale_price: 30 }, { sale_price: 33 }, ['sale_price: ٣٠ ← ٣٣']],
+  warehouses: [{ name: 'الفرع', location: 'طنطا' }, { location: 'بنها' }, ['location: طنطا ← بنها']],
+  accounts: [
+    { code: '9901', name_ar: 'نثرية', type: 'EXPENSE' },
+    { type: 'REVENUE' },
+    ['type: مصروفات ← إيرادات'],
+  ],
+  employees: [{ first_name: 'كريم', last_name: 'سعد', phone: '1' }, { phone: '2' }, ['phone: 1 ← 2']],
+  departments: [{ name: 'المخازن', description: 'جرد' }, { description: 'صرف' }, ['description: جرد ← صرف']],
+  positions: [{ title: 'أمين' }, { basic_salary_max: 5 }, ['basic_salary_max: ٠ ← ٥']],
+  'work-shifts': [
+    { name: 'الصباحية', start_time: '08:00', end_time: '16:00', working_days: ['SUN', 'MON'] },
+    { working_days: ['SUN'], weekend_days: ['FRI'] },
+    [
+      'working_days: الأحد، الاثنين ← الأحد',
+      'weekend_days: الثلاثاء، الأربعاء، الخميس، الجمعة، السبت ← الجمعة',
+    ],
+  ],
+  'leave-types': [{ name: 'حج' }, { is_paid: 0 }, ['is_paid: مفعّل ← غير مفعّل']],
+  users: [
+    { name: 'منى', username: 'mona', password: 'secret-1', permissions: ['sales.invoice.view'] },
+    { phone: '0122', password: 'secret-2', permissions: ['sales.customer.view'] },
+    [
+      'phone: لا توجد قيمة سابقة ← 0122',
+      'permissions: عرض الفواتير والقيود (المبيعات والعملاء) ← عرض العملاء (المبيعات والعملاء)',
+    ],
+  ],
+  'sales-invoices': [
+    { customer_name: 'نقدي', ...line(2) },
+    { ...line(3), invoice_date: '2026-03-14' },
+    [
+      'invoice_date: 15 مارس 2026 ← 14 مارس 2026',
+      ...['subtotal', 'total_amount', 'remaining_amount'].map((sum) => `${sum}: ٢٠٠ ← ٣٠٠`),
+      'items: صيانة: 2 × 100 = 200 ← صيانة: 3 × 100 = 300',
+    ],
+  ],
+}
+
+for (const [path, [made, change, told]] of Object.entries(RECORDS))
+  it(`a change of ${path} is told with what was there before`, async () => {
+    const { id } = await send('POST', path, made)
+    await send('PUT', `${path}/${id}`, change)
+    assert.deepEqual(await latestChange(), told)
+  })
