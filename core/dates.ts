@@ -92,6 +92,12 @@ export interface DateRange {
 export const contains = ({ start_date, end_date }: DateRange, day: string): boolean =>
   start_date <= day && day <= end_date
 
+/** "2026", or "2026/2027" for a year that begins in the middle of one. */
+export function numberOfYear({ start_date, end_date }: DateRange): string {
+  const [first, last] = [start_date.slice(0, 4), end_date.slice(0, 4)]
+  return first === last ? first : `${first}/${last}`
+}
+
 /** The days from one date to another; negative where `to` is the earlier one. */
 export function daysBetween(from: string, to: string): number {
   return (midnightUtc(to).getTime() - midnightUtc(from).getTime()) / DAY_MS

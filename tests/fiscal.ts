@@ -19,6 +19,21 @@ export function addYear(year: number, more: Row = {}): string {
   return id
 }
 
+/**
+ * Has something written on days of the next year as earlier versions did it while that was missing: it counts in the year
+ * before, until its own is set up.
+ */
+export function beforeItsYear<T>(year: number, work: () => T): T {
+  const endOn = (day: string) =>
+    db.run('UPDATE fiscal_years SET end_date = ? WHERE id = ?', day, `fy_${year}`)
+  endOn(`${year + 1}-12-31`)
+  try {
+    return work()
+  } finally {
+    endOn(`${year}-12-31`)
+  }
+}
+
 /** An entry of the journal without lines; posted, unless something else is said. */
 export function addEntry(date: string, more: Row = {}): void {
   const id = `je_${++written}`

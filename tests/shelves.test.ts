@@ -10,6 +10,7 @@ import { insertRow } from '../src/db/rows.ts'
 import { Refusal } from '../src/http/refusal.ts'
 import { fiscalYears, makeActive } from '../src/ledger/fiscal/context.ts'
 import { generateFiscalYearPeriods } from '../src/ledger/fiscal/generation.ts'
+import { createFiscalYear } from '../src/ledger/fiscal/years.ts'
 import { accountMovements } from '../src/ledger/journal/days.ts'
 import { cancelProductionOrder } from '../src/manufacturing/orders/ending.ts'
 import { issueMaterialsToProduction } from '../src/manufacturing/orders/issue.ts'
@@ -34,7 +35,7 @@ import { createReturn } from '../src/trading/returns/creation.ts'
 import { getInvoiceReturnableItems } from '../src/trading/returns/returnable.ts'
 import { SIDES, type TradeSide } from '../src/trading/sides.ts'
 import { assertBooksAgree, assertStockAgrees } from './books.ts'
-import { addYear } from './fiscal.ts'
+import { beforeItsYear } from './fiscal.ts'
 import { COMPANY, ctxOf } from './harness.ts'
 import { pick, random } from './random.ts'
 import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE } from './workshop.ts'
@@ -47,10 +48,15 @@ const PLACES = [STORE, SHOP]
 const GRINDING = 'prd_grinding'
 insertRow('products', { id: GRINDING, company_id: COMPANY, name: GRINDING, item_type: 'SERVICE' })
 
-const YEARS = ['fy_2026', addYear(2027)]
-for (const id of YEARS) generateFiscalYearPeriods(ctx, id)
-// A closed month has been reported with what its goods were worth.
-db.run("UPDATE accounting_periods SET status = 'CLOSED' WHERE period_number = 2")
+/** The second one is set up late. */
+const YEARS = ['fy_2026']
+const splitYear = (id: string) => {
+  generateFiscalYearPeriods(ctx, id)
+  // A closed month has been reported with what its goods were worth.
+  db.run("UPDATE accounting_periods SET status = 'CLOSED' WHERE period_number = 2")
+}
+splitYear('fy_2026')
+const idOf = (of: number) => YEARS[of - 2026] as string
 for (const { parties } of Object.values(SIDES))
   insertRow(parties, { id: parties, company_id: COMPANY, code: parties, name: parties })
 const recipe = bill()
@@ -166,8 +172,9 @@ const ACTS: Readonly<Record<string, () => unknown>> = {
   'look at the products': () => getProducts(COMPANY),
   // January goes back to December, and on again.
   'another year'() {
+    if (YEARS.length < 2) throw new Refusal('There is no other.')
     year = 4053 - year
-    makeActive(COMPANY, `fy_${year}`)
+    makeActive(COMPANY, idOf(year))
   },
 }
 
@@ -207,7 +214,7 @@ async function figures(): Promise<unknown> {
 async function turnThereAndBack(after: string): Promise<void> {
   const before = await figures()
   for (const turned of [4053 - year, year]) {
-    makeActive(COMPANY, `fy_${turned}`)
+    makeActive(COMPANY, idOf(turned))
     assert.deepEqual(await figures(), before, `Turned to ${turned} after ${after}`)
   }
 }
@@ -231,14 +238,39 @@ async function work(steps: number): Promise<ReadonlyMap<string, number>> {
     assert.ok(Math.max(...apart) <= 0.1, `After ${after}: ${JSON.stringify(YEARS.flatMap(worth))}`)
     assertBooksAgree(after)
     assertStockAgrees(after)
-    if (step % TURN_EVERY === 0) await turnThereAndBack(after)
+    if (step % TURN_EVERY === 0 && YEARS.length > 1) await turnThereAndBack(after)
   }
   return done
 }
 
-it('after each act of two years shelves and accounts say the same, and turning between them changes nothing', async () => {
+it('January is refused while its year is missing, and last year is put right', async () => {
   // Goods may leave before they have come.
   settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+  ctx.clientLocalDate = '2027-01-20'
+  const done = await work(250)
+  for (const name of ['voided sale', 'cancelled order', 'new cost']) assert.ok(done.has(name), name)
+  for (const [table, day] of Object.entries({ journal_entries: 'date', stock_moves: 'move_date' }))
+    assert.equal(db.get(`SELECT 1 FROM ${table} WHERE ${day} > '2026-12-31'`), undefined, table)
+})
+
+it('what earlier versions have written in January goes over to its year when that is set up', () => {
+  year = 2027
+  for (let step = 0; step < 100; step++)
+    try {
+      beforeItsYear(2026, () => ACTS[pick(Object.keys(ACTS))]?.())
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+    }
+  year = 2026
+  const range = { start_date: '2027-01-01', end_date: '2027-12-31' }
+  YEARS.push(createFiscalYear(ctx, { name: '2027', ...range }).id)
+  const goods = YEARS.flatMap(worth)
+  for (const { shelf, account } of goods) assert.ok(Math.abs(shelf - account) <= 0.1, JSON.stringify(goods))
+  assertBooksAgree()
+  assertStockAgrees()
+})
+
+it('after each act of two years shelves and accounts say the same, and turning between them changes nothing', async () => {
   const done = await work(400)
   for (const name of Object.keys(ACTS)) assert.ok((done.get(name) ?? 0) > 1, `Hardly ever ${name}`)
 })
@@ -264,8 +296,10 @@ it('so it goes on where a file of the first versions is updated while its compan
   const before = books()
   migrationEngine.runMigrations(db.getDatabase())
   assert.deepEqual(books(), before)
-  // What discounts have left in the accounts goes with their purchases.
+  // What discounts and services have left in the accounts goes with their purchases.
   const { last } = db.get<{ last: number }>('SELECT MAX(rowid) AS last FROM purchase_invoices') ?? {}
-  voidable = `${posted} AND (discount_amount = 0 OR rowid > ${last})`
+  const isOfGoods = `NOT EXISTS (SELECT 1 FROM purchase_invoice_lines WHERE invoice_id = purchase_invoices.id
+    AND product_id NOT IN (SELECT product_id FROM stock_moves WHERE reference_id = invoice_id))`
+  voidable = `${posted} AND (discount_amount = 0 AND ${isOfGoods} OR rowid > ${last})`
   await work(200)
 })

@@ -12,7 +12,7 @@ const SPECIAL = {
   /** Kept in the company's own row. */
   companyColumn: /^(currency|timezone|country)$/,
   /** Worked out at each reading. */
-  derived: /^(is_egypt|(current|effective|viewing)_fiscal_year|effective_fiscal_year_id|fiscal_years)$/,
+  derived: /^(is_egypt|(current|effective|viewing)_fiscal_year|effective_fiscal_year_id)$/,
   /** Changed only by their owners, who ask for a password. */
   owned: /^(tx_protection|eta)_/,
   /** Written by the setup, for it says whom this server belongs to. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { addEntry, addYear, clearCalendar } from '../../tests/fiscal.ts'
-import { CLERK, COMPANY, ctxOf } from '../../tests/harness.ts'
+import { CLERK, COMPANY, ctxOf, TODAY } from '../../tests/harness.ts'
 import { reckonAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -22,6 +22,7 @@ function dashboardOf({ roles = [], keys = [] }: { roles?: string[]; keys?: strin
     user: { ...user, is_super_admin: 0 },
     roles: held,
     permissions: keys,
+    clientLocalDate: TODAY,
   })
 }
 

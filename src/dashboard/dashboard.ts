@@ -2,7 +2,8 @@ import type { Rights } from '../../core/permissions.ts'
 import type { SessionUser } from '../access/types.ts'
 import { oneByOne } from '../http/turns.ts'
 import { getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
-import type { NamedRange } from '../ledger/fiscal/ranges.ts'
+import { missingYear } from '../ledger/fiscal/missingYear.ts'
+import type { DateRange, NamedRange } from '../ledger/fiscal/ranges.ts'
 import { type DashboardAlert, getAuthorizedAlerts } from './alerts.ts'
 import { type Counts, getAuthorizedCounts } from './counts.ts'
 import { type FiscalFigures, fiscalFigures } from './figures.ts'
@@ -35,6 +36,8 @@ export interface ShownYear extends NamedRange {
   workingYear: string | null
   /** Whether it follows another one, whose balances nobody has brought into it yet. */
   lacksOpening: boolean
+  /** The days of the year that nobody has added yet although today lies in it. */
+  missing: DateRange | null
 }
 
 export interface DashboardPayload {
@@ -57,7 +60,7 @@ export interface DashboardPayload {
 }
 
 /** The user who asks. */
-type Viewer = Rights & { user: SessionUser }
+type Viewer = Rights & { user: SessionUser; clientLocalDate: string }
 
 /** What the start screen shows a user or, if nobody asks, how the whole company stands. */
 export function getDashboardMetrics(companyId: string): CompanySummary
@@ -71,7 +74,7 @@ export function getDashboardMetrics(
 }
 
 async function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures): Promise<DashboardPayload> {
-  const { user, roles } = viewer
+  const { user, roles, clientLocalDate: today } = viewer
   const placed = placedWidgets(viewer, figures.companyId)
   const widgets = await oneByOne(
     placed.filter(({ place }) => place.isVisible),
@@ -81,7 +84,7 @@ async function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures):
   const alerts = getAuthorizedAlerts(viewer, figures)
   const counts = getAuthorizedCounts(viewer, figures)
   return {
-    year: shownYear(figures),
+    year: shownYear(figures, today),
     widgets,
     allAuthorizedWidgets: placed.map(({ place }) => place),
     kpis: keyFigures(widgets.map(({ id, data }) => [id, data.value])),
@@ -99,13 +102,14 @@ async function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures):
   }
 }
 
-function shownYear({ companyId, year, lacksOpening }: FiscalFigures): ShownYear | null {
+function shownYear({ companyId, year, lacksOpening }: FiscalFigures, today: string): ShownYear | null {
   const shown = year()
   if (!shown) return null
   const working = getActiveFiscalYearRecord(companyId)
   const { name, start_date, end_date } = shown
   const workingYear = working && working.id !== shown.id ? working.name : null
-  return { name, start_date, end_date, workingYear, lacksOpening: lacksOpening() }
+  const missing = missingYear(companyId, today) ?? null
+  return { name, start_date, end_date, workingYear, lacksOpening: lacksOpening(), missing }
 }
 
 /** The widgets that the user may see, in his order. Where he has not said anything, it is that of the catalogue. */

@@ -120,8 +120,9 @@ export function sendFailure(ctx: Ctx, error: unknown): void {
     return
   }
   if (error instanceof Refusal) {
-    const { message, status, code, details } = error
-    sendError(ctx.res, message, status, code || details ? { ...details, ...(code ? { code } : {}) } : null)
+    const { message, status, code, details, remedy } = error
+    const facts = code || details ? { ...details, ...(code ? { code } : {}) } : null
+    sendError(ctx.res, message, status, facts, remedy)
     return
   }
   console.error(`[Server] ${ctx.method} ${ctx.path} failed:`, error)

@@ -32,6 +32,7 @@ export function sendError(
   message: string | null = 'Something went wrong. Please try again.',
   status = 500,
   details: ErrorDetails = null,
+  remedy?: object,
 ): void {
   const code = typeof details === 'string' ? details : details?.code
   sendJson(res, status, {
@@ -39,6 +40,7 @@ export function sendError(
     message,
     error: message,
     ...(code ? { code } : {}),
+    ...(remedy ? { remedy } : {}),
     ...(details && process.env.NODE_ENV === 'development' ? { details } : {}),
   })
 }

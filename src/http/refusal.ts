@@ -4,6 +4,8 @@ export interface RefusalOptions {
   code?: string
   /** Further facts; clients see them in development mode only. */
   details?: Record<string, unknown>
+  /** What a page needs to offer a way out, which it knows by the code. */
+  remedy?: object
 }
 
 /**
@@ -14,12 +16,14 @@ export class Refusal extends Error {
   readonly status: number
   readonly code: string | undefined
   readonly details: Record<string, unknown> | undefined
+  readonly remedy: object | undefined
 
-  constructor(message: string, { status = 400, code, details }: RefusalOptions = {}) {
+  constructor(message: string, { status = 400, code, details, remedy }: RefusalOptions = {}) {
     super(message)
     this.name = 'Refusal'
     this.status = status
     this.code = code
     this.details = details
+    this.remedy = remedy
   }
 }

@@ -113,6 +113,6 @@ describe('a movement of an order', () => {
     assert.throws(() => send('one', { amount: 1, date: '2026-04-01' }), /مقفلة نهائياً \(LOCKED\)/)
     assert.throws(() => send('one', { amount: 1, date: '2025-04-01' }), /مغلقة بالكامل/)
     assert.throws(() => send('one', { amount: 1, date: '2026-02-30' }), /غير صحيح/)
-    assert.equal(send('one', { amount: 1, date: '2030-01-01' }).wip_cost, 1)
+    assert.throws(() => send('one', { amount: 1, date: '2030-01-01' }), { code: 'NO_FISCAL_YEAR' })
   })
 })

@@ -2,7 +2,7 @@ import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { and, type SqlClause } from '../db/sql.ts'
-import { getEffectiveFiscalYear, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
+import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { MOVE_POSITION, readMoves, SETS_STOCK, type StockMove, stockEffect } from './reading.ts'
 import { type Worth, worthOf } from './worth.ts'
 
@@ -226,9 +226,13 @@ export const wasCountedWithout = (moveId: string): boolean =>
 
 /**
  * The day of a document's goods, if they had been counted before it was written: it has changed nothing of what is there
- * today, and whatever undoes it on that day does not either.
+ * today, and whatever undoes it on that day does not either. `undoneOn` is that of the counter-entry.
  */
-export function dayBeforeCount(companyId: string, documentId: string, productId: string): string | undefined {
+export function dayBeforeCount(
+  companyId: string,
+  documentId: string,
+  { productId, undoneOn }: { productId: string; undoneOn: string },
+): string | undefined {
   const move = db.get<{ is_swallowed: number; move_date: string }>(
     `SELECT is_swallowed, move_date FROM stock_moves
      WHERE company_id = ? AND reference_id = ? AND product_id = ? ORDER BY rowid DESC LIMIT 1`,
@@ -236,11 +240,9 @@ export function dayBeforeCount(companyId: string, documentId: string, productId:
     documentId,
     productId,
   )
-  return move?.is_swallowed && isUndoneOn(companyId, move.move_date) ? move.move_date : undefined
+  return move?.is_swallowed && isSameYear(companyId, move.move_date, undoneOn) ? move.move_date : undefined
 }
 
-/** In a later year, whose counts know nothing of them, goods and entry are undone on one day like those of any document. */
-export function isUndoneOn(companyId: string, day: string): boolean {
-  const year = getEffectiveFiscalYear(companyId)
-  return !year || day >= year.start_date
-}
+/** In another year, whose counts know nothing of them, goods and entry are undone on one day like those of any document. */
+export const isSameYear = (companyId: string, one: string, other: string): boolean =>
+  resolveFiscalYearIdForDate(companyId, one) === resolveFiscalYearIdForDate(companyId, other)

@@ -5,6 +5,7 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
+import { assertInYear } from '../ledger/fiscal/missingYear.ts'
 import { keepCost, refillAtCost } from './cost.ts'
 import { bookCountedGoods } from './countedGoods.ts'
 import { enterIntoDays, isCountedBehind } from './days.ts'
@@ -61,6 +62,7 @@ export interface WrittenStockMove {
 export function writeStockMove(move: NewStockMove): WrittenStockMove {
   const { companyId, date, type } = move
   assertExact(move.quantity, move.unitCost)
+  assertInYear(companyId, date)
   return db.transaction(() => {
     const yearId = move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date)
     const shelf = watchGoods({ companyId, day: date, yearId, userId: move.createdBy }, move.productId)

@@ -2,10 +2,11 @@
 import assert from 'node:assert/strict'
 import { beforeEach, it } from 'node:test'
 import { round } from '../../core/numbers.ts'
-import { addYear } from '../../tests/fiscal.ts'
+import { addYear, beforeItsYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
+import { reckonStockDays } from '../db/stockDays.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
@@ -271,17 +272,19 @@ it('each year has costs of its own, also when the company goes back to the old o
   insertRow('products', { id: other, company_id: COMPANY, name: other, unit: 'piece' })
   const items = (unit_cost: number) => [{ product_id: other, quantity: 5, unit_cost, tax_rate: 0 }]
   trade(purchases, 0, 0, { ...december, items: items(10) })
-  trade(purchases, 0, 0, { invoice_date: '2027-01-05', items: items(20) })
-  const place = { sourceWarehouseId: store, documentDate: '2027-01-06' }
-  const issue = createDocument(ctx, {
-    docType: 'ISSUE',
-    ...place,
-    items: [{ productId: other, quantity: 5 }],
+  beforeItsYear(2026, () => {
+    trade(purchases, 0, 0, { invoice_date: '2027-01-05', items: items(20) })
+    const place = { sourceWarehouseId: store, documentDate: '2027-01-06' }
+    const issue = createDocument(ctx, {
+      docType: 'ISSUE',
+      ...place,
+      items: [{ productId: other, quantity: 5 }],
+    })
+    postDocument(ctx, issue.id)
   })
-  postDocument(ctx, issue.id)
   const before = worthIn(old)[1] as number
   trade(purchases, 8, 10)
-  trade(purchases, 8, 20, { invoice_date: '2027-01-05' })
+  beforeItsYear(2026, () => trade(purchases, 8, 20, { invoice_date: '2027-01-05' }))
   assert.deepEqual(outcome(), [15, 315, 0, 75], 'before the new year is set up')
   createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31', is_active: true })
   assert.deepEqual(worthIn('2027'), [160, 160])
@@ -298,4 +301,34 @@ it('each year has costs of its own, also when the company goes back to the old o
     product,
   )
   assert.deepEqual(changed, [], 'Nothing has gained or lost.')
+})
+
+it('a sale that was counted in its year, and is undone in another one, comes back where its counter-entry stands', () => {
+  const gaps = () =>
+    fiscalYears(COMPANY).map(({ name }) => {
+      const [shelf = 0, account = 0] = worthIn(name)
+      return round(shelf - account)
+    })
+  const activate = (of: string) => makeActive(COMPANY, `fy_${of}`)
+  activate('2026')
+  trade(purchases, 100, 10)
+  const items = [{ productId: product, quantity: 100 }]
+  const count = { docType: 'COUNT', documentDate: '2026-03-05', sourceWarehouseId: store, items }
+  postDocument(ctx, createDocument(ctx, count).id)
+  const { id } = trade(sales, 20, 30)
+  const before = gaps()
+  activate('2025')
+  voidInvoice(Object.assign(ctxOf(), { clientLocalDate: '2027-01-20' }), sales, id, '')
+  assert.deepEqual(gaps(), before)
+})
+
+it('goods that an earlier version has moved in no year at all come to theirs at their own cost', () => {
+  trade(purchases, 8, 10, { invoice_date: '2027-12-30' })
+  db.run("UPDATE fiscal_years SET end_date = '2028-12-31' WHERE start_date = '2027-01-01'")
+  trade(purchases, 8, 20, { invoice_date: '2028-01-05' })
+  db.run("UPDATE fiscal_years SET end_date = '2027-12-31' WHERE start_date = '2027-01-01'")
+  db.run("UPDATE stock_moves SET fiscal_year_id = NULL WHERE move_date > '2027-12-31'")
+  reckonStockDays(db)
+  createFiscalYear(ctx, { name: '2028', start_date: '2028-01-01', end_date: '2028-12-31' })
+  assert.deepEqual(worthIn('2028'), [160, 160])
 })

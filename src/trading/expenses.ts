@@ -12,6 +12,7 @@ import { businessDate } from '../http/dates.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Account, getAccount, getOrCreateAccount } from '../ledger/chart/accounts.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { writeDocumentEntry } from './entries.ts'
 import { chooseCashAccount, firstAccount } from './parties.ts'
 import type { Data } from './requests.ts'
@@ -76,12 +77,14 @@ export const expenseList = (companyId: string): LongList<Expense> =>
       ),
   })
 
-/** Records an expense and books it at once, whatever year it falls in. */
+/** Records an expense and books it at once, whatever year it falls in, if there is one. */
 export function createExpense(ctx: Ctx, data: Data): Expense {
   const { companyId } = ctx
   // Entries keep four decimals, whatever the company shows.
   const amount = round(numberOrZero(data.amount), 4)
   if (amount <= 0) throw new Refusal('مبلغ المصروف يجب أن يكون أكبر من الصفر.')
+  const date = businessDate(data.date) ?? ctx.clientLocalDate
+  assertOpenFor(ctx, 'EXPENSE', date)
   const category = textOf(data.category)
   const description = textOf(data.description)
   const project = textOf(data.project_id) || null
@@ -92,7 +95,7 @@ export function createExpense(ctx: Ctx, data: Data): Expense {
     category: category || 'مصروفات عامة',
     amount,
     payment_method: textOf(data.payment_method) || 'CASH',
-    date: businessDate(data.date) ?? ctx.clientLocalDate,
+    date,
     description,
     project_id: project,
   }

@@ -4,6 +4,7 @@ import { assertBooksAgree } from '../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import { fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { CUSTOMERS, SUPPLIERS } from '../parties/kinds.ts'
 import { getParties } from '../parties/parties.ts'
@@ -62,4 +63,20 @@ it('a company that still works on its old year undoes the documents of that year
     ['stock_moves', 'move_date'],
   ])
     assert.equal(db.get(`SELECT 1 FROM ${table} WHERE ${date} > '2025-12-31'`), undefined)
+})
+
+it('while the new year is missing, documents of every year are undone in the last one that there is', () => {
+  const ctx = ctxOf()
+  const [year] = fiscalYears(COMPANY)
+  makeActive(COMPANY, year?.id as string)
+  ctx.clientLocalDate = '2027-01-05'
+  const receive = (date: string) =>
+    createPayment(ctx, { type: 'CUSTOMER_RECEIPT', party_id: 'cust', amount: 5, date })
+  assert.throws(() => receive('2027-01-05'), { code: 'NO_FISCAL_YEAR' })
+  for (const date of ['2025-12-22', '2026-12-30']) voidPayment(ctx, receive(date).id, '')
+  assert.deepEqual(
+    db.all("SELECT date FROM journal_entries WHERE reference_type = 'REVERSAL' AND date > '2026-01-01'"),
+    [{ date: '2026-12-31' }, { date: '2026-12-31' }],
+  )
+  assertBooksAgree()
 })

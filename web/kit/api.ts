@@ -19,6 +19,8 @@ export interface Failure {
   code: string
   /** The id of the field that has to be mended, where that is known. */
   field?: string
+  /** What it takes to offer a way out of a refusal with this code. */
+  remedy?: unknown
 }
 
 /** What came of a request. There are data only after `ok` has been tested. */
@@ -119,6 +121,7 @@ interface Envelope<T> {
   /** The same text; some refusals have only this one. */
   error?: string | null
   code?: string
+  remedy?: unknown
   data: T
 }
 
@@ -127,10 +130,10 @@ function readEnvelope<T>(status: number, text: string): Answer<T> {
   if (typeof envelope?.success !== 'boolean')
     return refused(`وصل من الخادم رد غير مفهوم (${status}). أعد المحاولة بعد قليل.`, 'NO_JSON', status)
 
-  const { success, data, error, message = error, code } = envelope
+  const { success, data, error, message = error, code, remedy } = envelope
   if (success && status < 400) return { ok: true, status, data, message: message ?? '' }
   if (!message) return refused('رفض الخادم الطلب دون ذكر السبب.', code ?? 'NO_REASON', status)
-  return refused(message, code, status)
+  return { ...refused(message, code, status), ...(remedy === undefined ? {} : { remedy }) }
 }
 
 function parsed<T>(text: string): Envelope<T> | null {

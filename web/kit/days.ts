@@ -1,10 +1,10 @@
 import { ask } from './ask.ts'
 
-type Doubt = (day: string) => boolean | Promise<boolean>
+type Doubt = (day: string) => boolean
 
 let isDoubtful: Doubt = () => false
 
-/** Takes what says whether a document is hardly meant to be of some day. The shell knows the company's years. */
+/** Takes what says whether a document is hardly meant to be of some day. The shell knows whether the company has a year. */
 export function heedDays(doubt: Doubt): void {
   isDoubtful = doubt
 }
@@ -20,7 +20,7 @@ export async function daysAreMeant(form: Element): Promise<boolean> {
   for (const field of form.querySelectorAll<HTMLInputElement>(PROPOSED)) {
     const { name, value: day, defaultValue: drawn } = field
     if (!day || day === drawn || OF_NO_DOCUMENT.test(name)) continue
-    if (!(await isDoubtful(day)) || (await ask(question(day)))) continue
+    if (!isDoubtful(day) || (await ask(question(day)))) continue
     field.focus()
     return false
   }
@@ -28,4 +28,4 @@ export async function daysAreMeant(form: Element): Promise<boolean> {
 }
 
 const question = (day: string): string =>
-  `لا توجد سنة مالية تضم تاريخ \u2068${day}\u2069، ولن يظهر المستند في قوائم السنة الحالية. هل تقصد سنة ${day.slice(0, 4)} فعلًا؟`
+  `لم تُضف أي سنة مالية بعد، وتاريخ \u2068${day}\u2069 بعيد عن اليوم. هل تبدأ الدفاتر فعلًا من سنة ${day.slice(0, 4)}؟`

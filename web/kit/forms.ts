@@ -1,5 +1,5 @@
 import { once } from './act.ts'
-import type { Answer, Success } from './api.ts'
+import type { Answer, Failure, Success } from './api.ts'
 import { bidi } from './bidi.ts'
 import { daysAreMeant } from './days.ts'
 import { describeFields } from './described.ts'
@@ -15,10 +15,38 @@ import {
 } from './fields.ts'
 import { focusFirst } from './focus.ts'
 import { type Html, html, render } from './html.ts'
-import { cancelButton, closeModal, type Heading, type ModalSize, modalHeader, openModal } from './modal.ts'
+import { icon } from './icons.ts'
+import {
+  cancelButton,
+  closeModal,
+  type Heading,
+  keepDialog,
+  type ModalSize,
+  modalHeader,
+  openModal,
+} from './modal.ts'
 import type { Picker } from './picker.ts'
 import { noteOpening, sendForm } from './sending.ts'
 import { hideToast, reportFailure, showNote, showToast } from './toast.ts'
+
+/** What a form lacks, and the user can add without leaving it. */
+export interface WayOut {
+  label: string
+  /** Opens whatever it takes, while the form waits, and tells whether it is there now. */
+  add(): Promise<boolean>
+}
+
+type FindWayOut = (refusal: Failure) => WayOut | string
+
+const waysOut = new Map<string, FindWayOut>()
+
+/**
+ * Takes what forms offer beside a refusal with some code: a button, or words for whoever may not do it himself. The rooms
+ * above know what can be done about it.
+ */
+export function heedRefusals(code: string, find: FindWayOut): void {
+  waysOut.set(code, find)
+}
 
 export interface SubmitButton {
   label: string
@@ -161,7 +189,7 @@ export async function submitDialog<T>(
   send: () => Answer<T> | Promise<Answer<T>>,
 ): Promise<Success<T> | null> {
   const box = button.closest('.modal-content') as HTMLElement
-  showRefusal(box, '')
+  hideRefusal(box)
   const answer = await withBusy(button, busyLabel, send)
   if (!answer) return null
   if (answer.ok) {
@@ -170,7 +198,7 @@ export async function submitDialog<T>(
   }
   const { field, message } = answer
   if (!box.isConnected) showToast(message, 'error')
-  else if (!field || !blameField(box, field, message)) showRefusal(box, message)
+  else if (!field || !blameField(box, field, message)) showRefusal(box, answer, button)
   if (answer.code === APPROVAL_REQUIRED) demandApproval(box)
   return null
 }
@@ -259,13 +287,24 @@ export function reasonDialog<Fields extends FieldValues<Fields> & { reason: stri
   return confirmDialog({ ...question, more: html`${reason}${more}` })
 }
 
-function showRefusal(box: HTMLElement, message: string): void {
-  box.querySelector('.form-error')?.remove()
-  if (!message) return
-  const refusal = document.createElement('p')
+const hideRefusal = (box: HTMLElement): unknown => box.querySelector('.form-error')?.remove()
+
+function showRefusal(box: HTMLElement, answer: Failure, button: HTMLButtonElement): void {
+  const way = waysOut.get(answer.code)?.(answer)
+  const refusal = document.createElement('div')
   refusal.className = 'form-error'
   refusal.role = 'alert'
-  render(refusal, bidi(message))
+  if (typeof way === 'object') {
+    render(
+      refusal,
+      html`${bidi(answer.message)}<button type="button" class="btn btn-sm way-out">${icon('plus')}${way.label}</button>`,
+    )
+    refusal.querySelector('button')?.addEventListener('click', async () => {
+      if (!(await keepDialog(way.add))) return
+      hideRefusal(box)
+      button.focus()
+    })
+  } else render(refusal, bidi([answer.message, way].filter(Boolean).join(' ')))
   const body = box.querySelector('.modal-body') ?? box
   body.prepend(refusal)
   refusal.scrollIntoView({ block: 'nearest' })

@@ -1,4 +1,4 @@
-import { addDays, contains, type DateRange } from '../../core/dates.ts'
+import { addDays, contains } from '../../core/dates.ts'
 import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
 import type { CompanySettings } from '../engines/company.ts'
 import { getLocalToday } from '../engines/formatting.ts'
@@ -7,8 +7,6 @@ import { erpModules } from './modules.ts'
 import { type EffectiveFiscalYear, session } from './session.ts'
 
 interface Settings extends CompanySettings {
-  /** All that the company has set up, by their days. */
-  fiscal_years?: readonly DateRange[]
   current_fiscal_year?: FiscalYear | null
   effective_fiscal_year?: EffectiveFiscalYear | null
   viewing_fiscal_year?: EffectiveFiscalYear | null
@@ -86,19 +84,17 @@ export function leaveYearBehind(): void {
   erpModules._selectedFiscalYear = year
 }
 
-/** January's work begins before anybody has set up the new year, and that of a new company before its first. */
-const DAYS_AROUND_TODAY = { withYears: 42, withoutYears: 366 }
+const DAYS_AROUND_TODAY = 366
 
-/** Whether a day lies far from today and in no fiscal year, also none that others have set up since the page was opened. */
-export async function liesInNoYear(day: string): Promise<boolean> {
+/**
+ * Whether a document would begin the books of a company far from today: its first year is that of its first document, and a
+ * slip would leave it in a year in which nobody works.
+ */
+export function beginsFarAway(day: string): boolean {
   const today = getLocalToday()
-  const isIn = (settings: Settings | null) => {
-    const years = settings?.fiscal_years ?? []
-    const days = years.length > 0 ? DAYS_AROUND_TODAY.withYears : DAYS_AROUND_TODAY.withoutYears
-    const around = { start_date: addDays(today, -days), end_date: addDays(today, days) }
-    return [around, ...years].some((range) => contains(range, day))
+  const around = {
+    start_date: addDays(today, -DAYS_AROUND_TODAY),
+    end_date: addDays(today, DAYS_AROUND_TODAY),
   }
-  if (isIn(session.companySettings)) return false
-  const answer = await askForSettings()
-  return answer.ok && !isIn(answer.data)
+  return !session.currentEffectiveFiscalYear && !contains(around, day)
 }

@@ -5,7 +5,7 @@ import { heedDays } from '../kit/days.ts'
 import { keepIcons } from '../kit/icons.ts'
 import { readToken } from '../kit/session.ts'
 import { bindControls } from './controls.ts'
-import { liesInNoYear, loadActiveFiscalYearConfig } from './fiscalYear.ts'
+import { beginsFarAway, loadActiveFiscalYearConfig } from './fiscalYear.ts'
 import { renderHeaderAndSidebar } from './header.ts'
 import { missingRight } from './lists.ts'
 import { applyMenuPreferencesToUI } from './menu.ts'
@@ -46,7 +46,7 @@ export function openShell(): void {
   Object.assign(globalThis, published)
   wrapRequests()
   heedRights(missingRight)
-  heedDays(liesInNoYear)
+  heedDays(beginsFarAway)
   bindControls()
   watchInput()
   // The browser may bring the page back as it was before somebody signed out.

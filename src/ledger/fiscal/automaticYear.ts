@@ -9,7 +9,7 @@ import { planPeriods, splitYear } from './generation.ts'
 import { type AccountingPeriod, periodOn } from './periods.ts'
 import { contains, type DateRange, freeParts } from './ranges.ts'
 import { readFrequency } from './split.ts'
-import { takeInStockMoves } from './stockMoves.ts'
+import { takeInRecords } from './stockMoves.ts'
 
 /** The year and period that a date belongs to. Where the company has none for it, they are made. */
 export function ensureFiscalYearAndPeriods(
@@ -29,7 +29,7 @@ export function ensureFiscalYearAndPeriods(
 
 function addYear(companyId: string, day: string, years: readonly FiscalYear[]): FiscalYear {
   const id = newRowId('fy_', 'fiscal_years')
-  const range = freeYearAround(day, yearStart(companyId, day, years), years)
+  const range = yearAround(companyId, day, years)
   insertRow('fiscal_years', {
     id,
     company_id: companyId,
@@ -39,9 +39,13 @@ function addYear(companyId: string, day: string, years: readonly FiscalYear[]): 
     is_active: years.length === 0,
     period_frequency: 'MONTHLY',
   })
-  takeInStockMoves({ id, company_id: companyId, ...range })
+  takeInRecords({ id, company_id: companyId, ...range })
   return requireFiscalYear(companyId, id)
 }
+
+/** The year that a day would belong to which lies in none. */
+export const yearAround = (companyId: string, day: string, years: readonly DateRange[]): DateRange =>
+  freeYearAround(day, yearStart(companyId, day, years), years)
 
 /** Twelve months from the last start on or before a day, as far as other years leave them free. */
 function freeYearAround(day: string, monthAndDay: string, years: readonly DateRange[]): DateRange {

@@ -2,7 +2,6 @@ import { textOf } from '../../../core/text.ts'
 import { extendSettings } from '../../company/companySettings.ts'
 import { settings } from '../../company/settings.ts'
 import {
-  fiscalYears,
   getActiveFiscalYearRecord,
   getEffectiveFiscalYear,
   getFiscalYear,
@@ -22,9 +21,7 @@ extendSettings({
   read(companyId) {
     const active = getActiveFiscalYearRecord(companyId)
     const effective = effectiveYear(companyId)
-    const fiscal_years = fiscalYears(companyId).map(({ start_date, end_date }) => ({ start_date, end_date }))
     return {
-      ...(fiscal_years.length > 0 && { fiscal_years }),
       ...(active && { current_fiscal_year: active, current_fiscal_year_id: active.id }),
       ...(effective && { effective_fiscal_year: effective, effective_fiscal_year_id: effective.id }),
       ...(effective?.is_viewing && { viewing_fiscal_year: effective, viewing_fiscal_year_id: effective.id }),

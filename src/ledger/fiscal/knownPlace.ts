@@ -14,8 +14,7 @@ export function knownPlace(
   refusal?: string,
 ): { fiscalYear?: FiscalYear; period?: AccountingPeriod } {
   const refused = (words: string) => new Refusal(refusal ?? words)
-  const years = fiscalYears(companyId)
-  const fiscalYear = years.find((year) => contains(year, day)) ?? years.find(({ is_active }) => is_active)
+  const fiscalYear = fiscalYears(companyId).find((year) => contains(year, day))
   if (fiscalYear?.is_closed) {
     throw refused(
       `السنة المالية (${fiscalYear.name}) مغلقة بالكامل. لا يمكن إطلاق أمر إنتاج أو تسجيل حركات تصنيع في سنة مغلقة.`,

@@ -44,7 +44,6 @@ describe('a posting', () => {
       gate('2025-03-31'),
       /\(سنة 2025\)، ويلزم تعيينها كسنة نشطة من «المالية ← السنوات والفترات المالية»/,
     )
-    assert.match(gate('2027-01-01'), /2026-12-31\)\.$/, 'no year has that day')
     assert.equal(gate('2025-03-31', { fiscalYearId: 'fy_2025' }), 'فترة 3 (مارس 2025)')
     assert.match(gate('2025-03-31', { fiscalYearId: 'fy_none' }), /^السنة المالية المحددة غير موجودة/)
   })

@@ -1,6 +1,7 @@
 import type { Ctx } from '../../http/context.ts'
 import type { FiscalYear } from './context.ts'
 import { knownPlace } from './knownPlace.ts'
+import { assertInYear } from './missingYear.ts'
 import { openPlace, type PlaceOptions } from './openPlace.ts'
 import { assertYearOpen } from './openYear.ts'
 import type { AccountingPeriod } from './periods.ts'
@@ -9,10 +10,13 @@ export type { PlaceOptions } from './openPlace.ts'
 
 interface Gate {
   /**
-   * YEAR: the year that the company works in, and that of the day. PERIOD: also the period of the day, which is made if
-   * need be and which the entry is stamped with. KNOWN_PERIOD: year and period as far as the company has them.
+   * NOTHING: its year must only be there. YEAR: the year that the company works in, and that of the day. PERIOD: also the
+   * period of the day, which is made if need be and which the entry is stamped with. KNOWN_PERIOD: year and period as far as
+   * the company has them.
    */
-  asks: 'YEAR' | 'PERIOD' | 'KNOWN_PERIOD'
+  asks: 'NOTHING' | 'YEAR' | 'PERIOD' | 'KNOWN_PERIOD'
+  /** Nothing is written into the books, and no list of a year shows it: so its year may be added later. */
+  isPlan?: true
   /** Said of a closed year, and of a closed known period, in place of the usual words. */
   refusal?: string
 }
@@ -21,7 +25,8 @@ interface Gate {
 const GATES = {
   // What is written down moves nothing yet. Its posting is asked again.
   TRADE_DRAFT: { asks: 'YEAR' },
-  PRODUCTION_PLAN: { asks: 'YEAR' },
+  PRODUCTION_PLAN: { asks: 'YEAR', isPlan: true },
+  PRODUCTION_RELEASE: { asks: 'KNOWN_PERIOD', isPlan: true },
 
   // The company chooses their day itself, and a closed month has been reported with what was sold and given back in it.
   SALES_INVOICE: { asks: 'PERIOD' },
@@ -33,8 +38,13 @@ const GATES = {
   VOUCHER: { asks: 'YEAR' },
   STOCK: { asks: 'YEAR' },
 
+  // It has been paid already, whatever has been closed since.
+  EXPENSE: { asks: 'NOTHING' },
+
   // A workshop may run before anybody has set up a year, and no movement of it sets up one.
   PRODUCTION_ORDER: { asks: 'KNOWN_PERIOD' },
+  // With its end an order is booked what nobody has entered of its labour and overhead.
+  PRODUCTION_END: { asks: 'YEAR' },
 
   // A closed month has been reported with what its goods were worth.
   COST_CHANGE: {
@@ -56,11 +66,19 @@ const GATES = {
   ENTRY_REVERSAL: { asks: 'YEAR', refusal: 'لا يمكن عكس أو تعديل قيود يومية في سنة مالية مغلقة.' },
 
   // Their entries pass the gate of all entries as well, which asks for the period.
-  PAYROLL_RUN: { asks: 'YEAR', refusal: 'لا يمكن إنشاء مسير رواتب في سنة مالية مغلقة.' },
+  PAYROLL_RUN: {
+    asks: 'YEAR',
+    isPlan: true,
+    refusal: 'لا يمكن إنشاء مسير رواتب في سنة مالية مغلقة.',
+  },
   PAYROLL_POSTING: { asks: 'YEAR', refusal: 'لا يمكن ترحيل مسير رواتب في سنة مالية مغلقة.' },
   PAYROLL_SETTLEMENT: { asks: 'YEAR', refusal: 'لا يمكن صرف مسير رواتب في سنة مالية مغلقة.' },
   PAYROLL_REVERSAL: { asks: 'YEAR', refusal: 'لا يمكن عكس أو إلغاء مسير رواتب في سنة مالية مغلقة.' },
-  ADVANCE_REQUEST: { asks: 'YEAR', refusal: 'لا يمكن تسجيل طلب سلفة موظف في سنة مالية مغلقة.' },
+  ADVANCE_REQUEST: {
+    asks: 'YEAR',
+    isPlan: true,
+    refusal: 'لا يمكن تسجيل طلب سلفة موظف في سنة مالية مغلقة.',
+  },
   ADVANCE_DISBURSEMENT: { asks: 'YEAR', refusal: 'لا يمكن صرف سلفة موظف في سنة مالية مغلقة.' },
 } satisfies Record<string, Gate>
 
@@ -75,16 +93,17 @@ export interface PostingPlace {
 /** Whoever asks for a known period takes nobody's consent to a closed one, and needs no request that could bring one. */
 type Author = Pick<Ctx, 'companyId' | 'clientLocalDate'>
 
-/** Refuses a day on which nothing of this kind may happen any more. */
+/** Refuses a day on which nothing of this kind may happen any more, or not yet: its year is still missing. */
 export function assertOpenFor<Kind extends GateKind>(
   ctx: Kind extends 'PRODUCTION_ORDER' | 'COST_CHANGE' ? Author : Ctx,
   kind: Kind,
   date?: string | null,
   options: PlaceOptions = {},
 ): PostingPlace {
-  const { asks, refusal }: Gate = GATES[kind]
+  const { asks, isPlan, refusal }: Gate = GATES[kind]
+  if (date && !isPlan) assertInYear(ctx.companyId, date)
   if (asks === 'PERIOD') return openPlace(ctx as Ctx, date, options)
   if (asks === 'KNOWN_PERIOD') return knownPlace(ctx.companyId, date ?? ctx.clientLocalDate, refusal)
-  assertYearOpen(ctx.companyId, date, refusal)
+  if (asks === 'YEAR') assertYearOpen(ctx.companyId, date, refusal)
   return {}
 }

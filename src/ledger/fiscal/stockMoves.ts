@@ -1,32 +1,38 @@
+import { reckonAccountDays } from '../../db/accountDays.ts'
 import { db } from '../../db/connections.ts'
 import { reckonStockDays } from '../../db/stockDays.ts'
 import type { FiscalYear } from './context.ts'
 
-type YearOfMoves = Pick<FiscalYear, 'id' | 'company_id' | 'start_date' | 'end_date'>
+type YearOfRecords = Pick<FiscalYear, 'id' | 'company_id' | 'start_date' | 'end_date'>
 
-type TakeoverWork = (year: YearOfMoves) => void
+type TakeoverWork = (year: YearOfRecords) => void
 const beforeTakeover: TakeoverWork[] = []
 
-/** Has something done before a year takes in moves that have counted in another one so far. */
+/** Has something done before a year takes in moves and entries that have counted in another one so far. */
 export function onTakeover(work: TakeoverWork): void {
   beforeTakeover.push(work)
 }
 
 /**
- * Goods move also before anybody has set up their year, and count in the active one until then. A year that comes
- * later takes them in, or its stock would not be what its entries say.
+ * Earlier versions have let goods move, and workshops work, before anybody had set up their year. All that counted in the
+ * active one until then. A year that comes later takes it in: what is dated into it belongs to it.
  */
-export function takeInStockMoves(year: YearOfMoves): void {
+export function takeInRecords(year: YearOfRecords): void {
   const { id, company_id, start_date, end_date } = year
   for (const work of beforeTakeover) work(year)
-  const { changes } = db.run(
+  const dated = [company_id, start_date, end_date, id] as const
+  const moves = db.run(
     `UPDATE stock_moves SET fiscal_year_id = ?
      WHERE company_id = ? AND move_date BETWEEN ? AND ? AND fiscal_year_id IS NOT ?`,
     id,
-    company_id,
-    start_date,
-    end_date,
-    id,
+    ...dated,
   )
-  if (changes > 0) reckonStockDays(db, company_id)
+  if (moves.changes > 0) reckonStockDays(db, company_id)
+  // Without a stamp they are placed by their day.
+  const entries = db.run(
+    `UPDATE journal_entries SET fiscal_year_id = NULL, period_id = NULL
+     WHERE company_id = ? AND date BETWEEN ? AND ? AND fiscal_year_id <> ?`,
+    ...dated,
+  )
+  if (entries.changes > 0) reckonAccountDays(db, company_id)
 }

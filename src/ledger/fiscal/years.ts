@@ -18,7 +18,7 @@ import { insertPeriods, planPeriods, splitYear } from './generation.ts'
 import { auditedRange, entriesOutside, getAccountingPeriods, type ListedPeriod } from './periods.ts'
 import { assertRange, type NamedRange, overlap, type RangeTexts, rangeText, sameRange } from './ranges.ts'
 import { calculateFiscalPeriods, type Frequency, type PeriodDraft, readFrequency } from './split.ts'
-import { takeInStockMoves } from './stockMoves.ts'
+import { takeInRecords } from './stockMoves.ts'
 
 export interface YearWithPeriods extends FiscalYear {
   periods: ListedPeriod[]
@@ -79,7 +79,7 @@ export function createFiscalYear(ctx: Ctx, data: Record<string, unknown>): YearW
   db.transaction(() => {
     if (unused) updateRow('fiscal_years', id, { ...draft })
     else insertRow('fiscal_years', year)
-    takeInStockMoves(year)
+    takeInRecords(year)
     if (markActive) flagActive(companyId, id)
 
     if (customPeriods.length > 0) insertPeriods(year, customPeriods)
@@ -109,7 +109,7 @@ export function updateFiscalYear(ctx: Ctx, yearId: string, data: Record<string, 
   const layout = regeneratePeriods && planPeriods({ ...year, ...changed }, changed.period_frequency)
   db.transaction(() => {
     updateRow('fiscal_years', yearId, { ...changed })
-    takeInStockMoves({ ...year, ...changed })
+    takeInRecords({ ...year, ...changed })
     if (layout) splitYear(year, layout, ctx)
     else insertPeriods(year, customPeriods)
     auditYear(ctx, 'UPDATE_FISCAL_YEAR', yearId, {

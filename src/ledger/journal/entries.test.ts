@@ -289,7 +289,7 @@ describe('reversing', () => {
     const on = (date: string) => reverseJournalEntry(ctx, id, '', { date }).reversalEntry.date
     assert.throws(() => on('2025-12-31'), /سنة مالية مغلقة/)
     assert.throws(() => on('2026-02-30'), /تاريخ القيد غير صحيح/)
-    assert.throws(() => on('2019-01-01'), /خارج نطاق السنوات المالية/)
+    assert.throws(() => on('2019-01-01'), { code: 'NO_FISCAL_YEAR' })
     assert.equal(on('2026-03-31'), '2026-03-31')
   })
 

@@ -5,9 +5,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { fiscalYears } from '../fiscal/context.ts'
 import { assertOpenFor } from '../fiscal/postingGate.ts'
-import { contains } from '../fiscal/ranges.ts'
 import { undoingDay } from '../fiscal/undoingDay.ts'
 import { actOn, auditEntry, authorOf } from './audit.ts'
 import { checkedDate, postedAs } from './checks.ts'
@@ -62,13 +60,6 @@ function assertCanPost(ctx: Ctx, entry: JournalEntry): void {
   })
 }
 
-/** In no year, the reversal would stand in no report, and what it reverses would go on counting alone. */
-function assertWithinYears(companyId: string, day: string): void {
-  const years = fiscalYears(companyId)
-  if (years.length === 0 || years.some((year) => contains(year, day))) return
-  throw new Refusal(`تاريخ القيد (${day}) خارج نطاق السنوات المالية المسجلة.`)
-}
-
 /**
  * The only way to undo a posted entry: another one with its sides exchanged. Documents that undo their own entry
  * have been approved already and hand on an `internal` approval.
@@ -81,9 +72,8 @@ export function reverseJournalEntry(
 ): ReversedEntry {
   const { companyId } = ctx
   const entry = findOwned<JournalEntry>('journal_entries', companyId, id)
-  const day = checkedDate(date) ?? (entry ? undoingDay(ctx, entry.date) : ctx.clientLocalDate)
+  const day = checkedDate(date) ?? undoingDay(ctx, entry?.date ?? '')
   assertOpenFor(ctx, 'ENTRY_REVERSAL', day)
-  if (date) assertWithinYears(companyId, day)
   const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
   const { managerUser } = requireApproval(ctx, act, internal)
   if (!entry) throw new Refusal(MISSING_ENTRY)

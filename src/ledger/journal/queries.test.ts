@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
+import { addYear } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
 import '../../../tests/documentKinds.ts'
 import { db } from '../../db/connections.ts'
@@ -58,6 +59,7 @@ write('PAYROLL', 'PAYROLL_RUN')
 write('EXPENSE', 'EXPENSE')
 reverse(write('VOIDED', 'SALES'))
 reverse(document)
+addYear(2025)
 write('LAST-YEAR', 'MANUAL', { date: '2025-12-31' })
 insertEntry(
   {
@@ -125,7 +127,7 @@ it('reads one entry of the company with its largest debits first', () => {
   const entry = {
     ...company,
     entry_number: 'X',
-    date: '2024-01-01',
+    date: '2025-01-01',
     description: '',
     reference_type: 'MANUAL',
     created_by: null,

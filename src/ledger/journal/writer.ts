@@ -8,6 +8,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { PARTIES } from '../chart/holders.ts'
 import { kindOfEntry } from '../documentKinds.ts'
+import { assertInYear } from '../fiscal/missingYear.ts'
 import './documentKinds.ts'
 import { type DatedEntry, enterIntoDays, typeReversed } from './days.ts'
 import { generateNextJournalEntryNumber } from './numbers.ts'
@@ -125,6 +126,7 @@ const totalsOf = (lines: readonly NewLine[]) => ({
 })
 
 function writeEntry(entry: NewEntry, lines: readonly NewLine[], idPrefix = 'je_'): string {
+  assertInYear(entry.company_id, entry.date)
   const id = newRowId(idPrefix, 'journal_entries')
   const { status = 'POSTED', posted_by } = entry
   insertRow('journal_entries', {

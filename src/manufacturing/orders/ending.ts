@@ -3,6 +3,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { dayInYears } from '../../ledger/fiscal/missingYear.ts'
 import { knownUser } from '../../stock/writer.ts'
 import { recordEvent } from '../audit.ts'
 import { calculateProductionOrderCosting, type ProductionOrderCosting } from '../costing/orderCosting.ts'
@@ -34,7 +35,8 @@ const CANCELLATION: Movement<string, string> = {
   statuses: ['DRAFT', 'RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
   wrongStatus: () => 'لا يمكن إلغاء أمر إنتاج مكتمل ومغلق نهائياً.',
   dateFields: ['date', 'cancellationDate'],
-  defaultDate: () => null,
+  // It is given up today, also while the new year is missing.
+  defaultDate: (_order, { companyId, clientLocalDate }) => dayInYears(companyId, clientLocalDate),
   read(_ctx, { produced_quantity }, data) {
     if (produced_quantity > 0)
       throw new Refusal('لا يمكن إلغاء أمر الإنتاج بعد استلام كميات مصنعة تامة الصنع.')

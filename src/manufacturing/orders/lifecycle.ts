@@ -30,7 +30,7 @@ export function releaseProductionOrder(
   if (!(targetQuantity > 0)) throw new Refusal('الكمية المستهدفة لأمر الإنتاج يجب أن تكون أكبر من الصفر.')
   if (!findOwned<Bom>('boms', companyId, bom_id)?.is_active)
     throw new Refusal('شجرة المواد (BOM) المرتبطة بأمر الإنتاج معطلة أو غير نشطة.')
-  assertOpenFor(ctx, 'PRODUCTION_ORDER', start_date || nowUtc().slice(0, 10))
+  assertOpenFor(ctx, 'PRODUCTION_RELEASE', start_date || nowUtc().slice(0, 10))
   if (!allowShortage && !allowsNegativeStock(companyId, 'stockMove')) assertMaterialsAvailable(order)
 
   const released_by = knownUser(ctx.user.id) ?? null
@@ -90,7 +90,7 @@ export function completeProductionOrder(ctx: Ctx, id: string): ProductionOrderDe
   const order = requireProductionOrder(companyId, id)
   const { status, order_number: orderNumber, produced_quantity: producedQuantity } = order
   const day = order.end_date || order.start_date
-  assertOpenFor(ctx, 'PRODUCTION_PLAN', day)
+  assertOpenFor(ctx, 'PRODUCTION_END', day)
   if (status === 'COMPLETED') return order
   if (status !== 'IN_PROGRESS' && status !== 'PARTIALLY_COMPLETED')
     throw new Refusal(`لا يمكن إتمام أمر إنتاج بحالة (${status}).`)

@@ -313,11 +313,11 @@ describe('what products have earned', () => {
       quantity: 7,
       unitCost: 2,
       warehouseId: SHOP,
-      date: '2025-05-01',
+      date: '2026-05-01',
       referenceType: 'MANUAL',
     })
     // As it is once the record of its year is gone.
-    updateRow('stock_moves', id, { fiscal_year_id: null })
+    updateRow('stock_moves', id, { move_date: '2025-05-01', fiscal_year_id: null })
     reckonStockDays(db)
     const years: [string, [sold: number, unsold: number]][] = [
       ['', [50, 120]],

@@ -41,6 +41,7 @@ export function settlePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDe
   checkHrPermission(ctx, 'settlePayrollRun')
   const { status } = payableRun(ctx.companyId, id)
   const day = calendarDate(data, 'payment_date') ?? ctx.clientLocalDate
+  assertOpenFor(ctx, 'PAYROLL_SETTLEMENT', day)
   if (status === 'APPROVED') hrOperation(ctx, { operation: 'postPayrollRun' }, () => postApprovedRun(ctx, id))
   return hrOperation(ctx, { operation: 'settlePayrollRun' }, () => {
     pay(ctx, payableRun(ctx.companyId, id), data, day)
@@ -67,7 +68,6 @@ function pay(ctx: Ctx, run: PayrollRun, data: Data, payment_date: string): void 
     text(data, 'payment_account_id', 'disbursement_account_code'),
     PAYING_ACCOUNT,
   )
-  assertOpenFor(ctx, 'PAYROLL_SETTLEMENT', payment_date)
   const unpaid = recordsOf(run.id).filter(({ is_settled, net_salary }) => !is_settled && net_salary > 0)
   const paid = chosenOf(unpaid, data)
   if (paid.length === 0) throw new Refusal('لا توجد بنود رواتب غير مسددة في هذا المسير.')

@@ -14,6 +14,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Account, getAccountByCode, insertAccount } from '../../ledger/chart/accounts.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { assertInYear } from '../../ledger/fiscal/missingYear.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { takenInstalments, totalAmount } from '../engine.ts'
 import { amount, calendarDate, positiveAmount, text } from '../fields.ts'
@@ -64,8 +65,11 @@ function withinFiscalYear(companyId: string): SqlClause | undefined {
 
 /** Enters the pay of an employee for a month and, if that is asked for, posts it at once. */
 export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
+  const isPosted = data.auto_post === true || text(data, 'status').toUpperCase() === 'POSTED'
   // What has been entered stays, also where it cannot be posted yet.
   const record = hrOperation(ctx, { operation: 'createPayrollRecord' }, () => {
+    // Whoever adds the missing year sends it again.
+    if (isPosted) assertInYear(ctx.companyId, calendarDate(data, 'date') ?? ctx.clientLocalDate)
     const employee_id = text(data, 'employee_id')
     const missing = 'الموظف غير موجود.'
     const employee = requireOwned<EmployeeRow>('employees', ctx.companyId, employee_id, missing)
@@ -78,7 +82,6 @@ export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
     })
     return requireRecord(ctx.companyId, id)
   })
-  const isPosted = data.auto_post === true || text(data, 'status').toUpperCase() === 'POSTED'
   return isPosted ? postPayrollRecord(ctx, record.id, data) : record
 }
 

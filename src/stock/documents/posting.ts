@@ -92,12 +92,15 @@ function trackedBy(document: WarehouseDocument): TrackedMovement {
 }
 
 /** Of a document that takes another one back, the day on which the goods of that lie, if they had been counted since. */
-function undoneOn({ company_id, id }: WarehouseDocument, productId: string): string | undefined {
+function undoneOn(
+  { company_id, id, document_date }: WarehouseDocument,
+  productId: string,
+): string | undefined {
   const undone = db.get<{ id: string }>(
     'SELECT id FROM warehouse_documents WHERE reversal_document_id = ?',
     id,
   )
-  return undone && dayBeforeCount(company_id, undone.id, productId)
+  return undone && dayBeforeCount(company_id, undone.id, { productId, undoneOn: document_date })
 }
 
 function moveNotes({ document_number }: WarehouseDocument, line: DocumentItem): string {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { assertStockAgrees } from '../../../tests/books.ts'
-import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
+import { addYear, beforeItsYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
@@ -175,8 +175,8 @@ describe('a stock move', () => {
     })
   })
 
-  it('before its year has been set up counts in the active one, and in its own from then on', () => {
-    move({ type: 'IN', quantity: 5, date: '2027-01-02' })
+  it('of an earlier version that is older than its year counts in the active one, and in its own from then on', () => {
+    beforeItsYear(2026, () => move({ type: 'IN', quantity: 5, date: '2027-01-02' }))
     const heldIn = (fiscalYearId: string) => availableStock(COMPANY, { productId: TEA, fiscalYearId })
     assert.equal(heldIn('fy_2026'), 5)
     const { id } = createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31' })

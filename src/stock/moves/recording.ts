@@ -63,15 +63,14 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
 /** Records one move after all checks that stock needs. Trading documents move their goods through it. */
 export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove {
   const { companyId } = ctx
-  const date = businessDate(data.date) ?? businessDate(data.createdAt)
-  assertOpenFor(ctx, 'STOCK', date)
+  const day = businessDate(data.date) ?? businessDate(data.createdAt) ?? ctx.clientLocalDate
+  assertOpenFor(ctx, 'STOCK', day)
   // As it is stored: goods that come at a cost of their own have set it already, and no bill may put its own back.
   const product = requireOwned<Product>('products', companyId, data.productId, 'Product not found.')
   assertSameMeasure(product, data)
   const type = readType(data.type)
   const quantity = type === 'ADJUSTMENT' ? readCounted(data.quantity) : readMoved(data.quantity)
   const warehouse = warehouseOf(companyId, data.warehouseId)
-  const day = date ?? ctx.clientLocalDate
   const move: NewStockMove = {
     companyId,
     productId: product.id,

@@ -72,7 +72,7 @@ function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
         warehouseId: line.warehouse_id || invoice.warehouse_id,
         quantity: quantityOf(line),
         unitCost: unit_cost ? unit_cost / (conversion_factor || 1) : productOf(ctx, line).cost_price,
-        date: dayBeforeCount(ctx.companyId, invoice.id, productId) ?? day,
+        date: dayBeforeCount(ctx.companyId, invoice.id, { productId, undoneOn: day }) ?? day,
       }
     })
 }

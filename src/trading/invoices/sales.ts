@@ -5,7 +5,7 @@ import type { Ctx } from '../../http/context.ts'
 import { type Account, getOrCreateAccount } from '../../ledger/chart/accounts.ts'
 import { ensureAllowedDiscountAccount, ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
-import { isUndoneOn } from '../../stock/days.ts'
+import { isSameYear } from '../../stock/days.ts'
 import { MISSING_PRODUCT, requireProduct } from '../../stock/products/products.ts'
 import { atCostOn } from '../../stock/yearCosts.ts'
 import type { DocumentLine } from '../entries.ts'
@@ -56,7 +56,7 @@ function bringBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
   const { companyId } = ctx
   const inPlaceOf = firstMoveOf(invoice)
   const portions = portionsOut(invoice)
-  const isCounted = ({ countedDay }: Portion) => countedDay !== null && isUndoneOn(companyId, countedDay)
+  const isCounted = ({ countedDay }: Portion) => countedDay !== null && isSameYear(companyId, countedDay, day)
   const comesBack = portions.filter((portion) => !isCounted(portion))
   bringBackAtCost(ctx, comesBack, { date: day, cause: 'voidSalesInvoice' })
   return portions.map((portion) => {

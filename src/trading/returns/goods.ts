@@ -72,7 +72,9 @@ export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): nu
   const worth = goodsOf(returned).map((line) => {
     const goods = {
       ...data,
-      date: dayBeforeCount(ctx.companyId, returned.id, line.product_id) ?? data.date,
+      date:
+        dayBeforeCount(ctx.companyId, returned.id, { productId: line.product_id, undoneOn: data.date }) ??
+        data.date,
       productId: line.product_id,
       quantity: quantityOf(line),
       unitCost: unitCost(line),

@@ -491,6 +491,7 @@ it('returns count on over the years, and lists keep to one', () => {
   const invoice = sell()
   const service = { lines: [{ description: 'خدمة', quantity: 1, unit_price: 10 }] }
   db.run('UPDATE fiscal_years SET start_date = ?', '2026-03-01')
+  addYear(2025)
   const numbers = ['2026-03-05', '2025-12-31', '2026-03-07'].map(
     (return_date) => giveBack(sales, invoice, { ...service, return_date }).return_number,
   )

@@ -9,6 +9,7 @@ import { act, bidi, callOnClick, type Html, hasMember, html, icon } from '../../
 import { screenLink } from '../../shell/routes.ts'
 import { session } from '../../shell/session.ts'
 import { rangeOf } from '../fiscal/display.ts'
+import { missingToday } from '../fiscal/missingYear.ts'
 import { openCustomizeDashboardModal } from './customisation.ts'
 import { signOf } from './signs.ts'
 
@@ -71,7 +72,8 @@ const yearLine = (year: ShownYear): Html =>
     ${wordsOnYear(year).map(({ text, way }) => html`<span class="text-warning">${icon('warning')}${text}</span>${way}`)}</div>`
 
 /** What is amiss with the year, each with the way to where it is mended. */
-const wordsOnYear = ({ lacksOpening }: ShownYear): { text: string; way: Html | false }[] => [
+const wordsOnYear = ({ lacksOpening, missing }: ShownYear): { text: string; way: Html | false }[] => [
+  ...(missing ? [missingToday(missing)] : []),
   ...(lacksOpening
     ? [
         {

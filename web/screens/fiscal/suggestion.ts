@@ -1,11 +1,12 @@
-import { addDays, contains, type DateRange } from '../../../core/dates.ts'
+import { addDays, contains, type DateRange, numberOfYear } from '../../../core/dates.ts'
 import type { YearFields } from './yearForm.ts'
 
 /** The calendar year, as a fiscal year. */
 export const calendarYear = (year: number | string): YearFields => yearOf(twelveMonths(`${year}-01-01`))
 
-const yearOf = (range: DateRange): YearFields => ({
-  name: `السنة المالية ${numberOf(range)}`,
+/** A range of days, as a fiscal year. */
+export const yearOf = (range: DateRange): YearFields => ({
+  name: `السنة المالية ${numberOfYear(range)}`,
   ...range,
   period_frequency: 'MONTHLY',
 })
@@ -13,12 +14,6 @@ const yearOf = (range: DateRange): YearFields => ({
 export function twelveMonths(start_date: string): DateRange {
   const year = String(Number(start_date.slice(0, 4)) + 1).padStart(4, '0')
   return { start_date, end_date: addDays(year + start_date.slice(4), -1) }
-}
-
-/** "2026", or "2026/2027" for a year that begins in the middle of one. */
-function numberOf({ start_date, end_date }: DateRange): string {
-  const [first, last] = [start_date.slice(0, 4), end_date.slice(0, 4)]
-  return first === last ? first : `${first}/${last}`
 }
 
 /**
@@ -39,7 +34,7 @@ export function suggestYear(years: readonly DateRange[], today: string): YearFie
   if (contains(next, today)) return { ...next, note: byClock }
   const current = years.find((year) => contains(year, today))
   const reason = current
-    ? `السنة الحالية (${numberOf(current)}) مسجلة بالفعل — تم اقتراح السنة التالية (${numberOf(next)}) تلقائياً`
+    ? `السنة الحالية (${numberOfYear(current)}) مسجلة بالفعل — تم اقتراح السنة التالية (${numberOfYear(next)}) تلقائياً`
     : `تبدأ في اليوم التالي لآخر سنة مالية مسجلة`
   return { ...next, note: `${reason} (يمكنك التعديل بحرية)` }
 }

@@ -28,7 +28,7 @@ import { openFiscalTab, yearsChanged } from './changes.ts'
 import { rangeOf } from './display.ts'
 import { setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
 import { contains, formatFrequencyLabel, getLocalTodayDate } from './rules.ts'
-import { suggestYear, twelveMonths } from './suggestion.ts'
+import { suggestYear, twelveMonths, yearOf } from './suggestion.ts'
 import { loadYears } from './validation.ts'
 
 export interface YearFields {
@@ -97,8 +97,11 @@ interface NewYear extends YearFields {
   is_active: boolean
 }
 
-export async function openAddFiscalYearModal(): Promise<void> {
-  const { note, ...year } = suggestYear(await knownYears(), getLocalTodayDate())
+/** Asks for a new year, that of the given days or else the next one. What the page shows afterwards is up to the caller. */
+export async function addFiscalYear(missing?: DateRange): Promise<YearWithPeriods | undefined> {
+  const { note, ...year }: YearFields & { note?: string } = missing
+    ? yearOf(missing)
+    : suggestYear(await knownYears(), getLocalTodayDate())
   const added = await openForm<NewYear, YearWithPeriods>({
     title: 'إضافة سنة مالية جديدة (New Fiscal Year)',
     sign: 'calendar',
@@ -127,8 +130,13 @@ export async function openAddFiscalYearModal(): Promise<void> {
     },
     done: 'تم إنشاء السنة المالية بنجاح.',
   })
+  return added?.data
+}
+
+export async function openAddFiscalYearModal(): Promise<void> {
+  const added = await addFiscalYear()
   if (!added) return
-  const { id, is_active } = added.data
+  const { id, is_active } = added
   if (!is_active) return yearsChanged()
   setManualPeriodOverride()
   setSelectedFiscalAndPeriod(id)

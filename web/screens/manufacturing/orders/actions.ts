@@ -1,7 +1,6 @@
 /** Production orders are released to the line, and given up. */
 import type { ProtectionConfig } from '../../../../src/access/protection.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
-import { getLocalToday } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 import {
   approvalField,
@@ -90,7 +89,7 @@ function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean
     onSubmit: (fields) => {
       const [reason, password] = [fields.reason.trim(), fields.managerPassword?.trim()]
       const approval = password ? { adminApproval: { password, reason } } : {}
-      return callApi('POST', `${pathOf(id)}/cancel`, { reason, date: getLocalToday(), ...approval })
+      return callApi('POST', `${pathOf(id)}/cancel`, { reason, ...approval })
     },
     done: 'تم إلغاء أمر الإنتاج بنجاح.',
   })

@@ -1,0 +1,31 @@
+/** What leads on where a day lies in no fiscal year: in the form that was refused for it, and on the first day of a new year. */
+import { type DateRange, numberOfYear } from '../../../core/dates.ts'
+import { act, type Html, hasMember, heedRefusals, html, icon, type WayOut } from '../../kit/index.ts'
+import { followSettings } from '../../shell/fiscalYear.ts'
+import { addFiscalYear } from './yearForm.ts'
+
+const WHOM_TO_ASK = 'اطلب إضافتها من مدير النظام أو ممن يدير الحسابات.'
+
+/** The screen behind the form is drawn in the new year once that is done with. */
+async function add(missing: DateRange): Promise<boolean> {
+  const added = await addFiscalYear(missing)
+  if (added) await followSettings()
+  return added !== undefined
+}
+
+const labelOf = (missing: DateRange): string => `إضافة السنة المالية ${numberOfYear(missing)}`
+
+const mayAdd = (): boolean => hasMember('openAddFiscalYearModal')
+
+heedRefusals('NO_FISCAL_YEAR', ({ remedy }): WayOut | string => {
+  const missing = remedy as DateRange
+  return mayAdd() ? { label: labelOf(missing), add: () => add(missing) } : WHOM_TO_ASK
+})
+
+/** The same for whoever has not been refused anything yet: what is missing, and the way to it. */
+export const missingToday = (missing: DateRange): { text: string; way: Html } => ({
+  text: `لم تُضف السنة المالية ${numberOfYear(missing)} بعد، ولا يُقبل أي مستند بتاريخ اليوم قبل إضافتها.`,
+  way: mayAdd()
+    ? html`<button type="button" class="btn btn-sm" ${act('click', add, { ...missing })}>${icon('plus')}${labelOf(missing)}</button>`
+    : html`${WHOM_TO_ASK}`,
+})
