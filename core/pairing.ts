@@ -37,7 +37,7 @@ export interface ServerAddress {
 export function readServerAddress(text: string, usualPort = 3000): ServerAddress | undefined {
   const code = readPairingCode(text)
   const address = code?.host && code.port ? `${code.host}:${code.port}` : text.trim()
-  const authority = address.replace(/^https?:\/\//i, '').replace(/[/?#].*$/, '')
+  const authority = address.replace(/^https?:\/\//i, '').replace(/[/?#].*$/s, '')
   const port = Number(/:(\d+)$/.exec(authority)?.[1]) || usualPort
   try {
     const { hostname: host } = new URL(`http://${authority}`)

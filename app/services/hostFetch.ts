@@ -1,18 +1,23 @@
 import { getSystemTimezone, nowUtc } from '../../core/dates.ts'
+import { askServer } from '../../src/http/otherServers.ts'
 
 export interface HostRequest {
   method?: 'GET' | 'POST'
   headers?: Record<string, string>
   body?: unknown
   timeoutMs?: number
+  mostBytes?: number
 }
+
+/** The longest answer is a company's record with all its people, for whom this is room by the ten thousand. */
+const MOST_BYTES = 10 * 1024 * 1024
 
 /** Asks a server for something, as JSON. Raises an error if no answer comes. */
 export function hostFetch(
   url: string,
-  { method, headers, body, timeoutMs }: HostRequest = {},
+  { method, headers, body, timeoutMs, mostBytes = MOST_BYTES }: HostRequest = {},
 ): Promise<Response> {
-  return fetch(url, {
+  return askServer(url, mostBytes, {
     method,
     headers: {
       Accept: 'application/json',

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import { readPairingCode } from '../../core/pairing.ts'
-import { lanAddresses } from '../../src/http/lan.ts'
+import { lanAddresses, MOST_STATUS_BYTES } from '../../src/http/lan.ts'
 import { userDataFolder } from '../userFolder.ts'
 import { hostFetch } from './hostFetch.ts'
 import { JsonFile } from './jsonFile.ts'
@@ -149,7 +149,10 @@ function addressOf(text: string): string {
 /** Nothing if the host does not say; older ones do not know the question. */
 async function askStatus(url: string): Promise<ConnectionTest | undefined> {
   try {
-    const response = await hostFetch(`${url}/api/lan/status`, { timeoutMs: STATUS_TIMEOUT_MS })
+    const response = await hostFetch(`${url}/api/lan/status`, {
+      timeoutMs: STATUS_TIMEOUT_MS,
+      mostBytes: MOST_STATUS_BYTES,
+    })
     if (!response.ok) return undefined
     const { data } = (await response.json()) as { data?: Omit<ConnectionTest, 'success' | 'message'> }
     const { company = null, isConfigured, backupStatus } = data ?? {}

@@ -105,13 +105,14 @@ function passwordHashesAt(company: string, name: string): (string | null)[] {
     .map(({ password_hash }) => password_hash)
 }
 
-/** Somebody who has left may have had the name before. */
+/** Somebody who has left may have had the name before, and to somebody else it may be an address. */
 function userNamed(companyId: string, name: string): UserRow {
   const user = db.get<UserRow>(
     `SELECT id, company_id, status, password_hash, failed_login_attempts, locked_until FROM users
      WHERE company_id = ? AND (username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE)
-     ORDER BY status = 'ACTIVE' DESC LIMIT 1`,
+     ORDER BY status = 'ACTIVE' DESC, username = ? COLLATE NOCASE DESC LIMIT 1`,
     companyId,
+    name,
     name,
     name,
   )

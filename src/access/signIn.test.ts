@@ -101,6 +101,12 @@ describe('sign-in', () => {
     assert.equal(attempt(PASSWORD, CLERK_EMAIL).user.id, CLERK)
   })
 
+  it('takes no name for an address', () => {
+    db.run("UPDATE users SET email = 'admin' WHERE id = ?", CLERK)
+    assert.equal(attempt('Delta-2026', 'ADMIN').user.id, ADMIN)
+    db.run('UPDATE users SET email = ? WHERE id = ?', CLERK_EMAIL, CLERK)
+  })
+
   it('turns away people whose account or company is closed', () => {
     db.run('UPDATE users SET failed_login_attempts = 3 WHERE id = ?', CLERK)
     const companies: [string, RegExp][] = [

@@ -101,7 +101,7 @@ export const primaryAdminNames = (): string[] =>
 function accountsNamed(name: string): Account<UserRow>[] {
   const named = (file: Db) => {
     return file.all<{ id: string; is_super_admin: number; by_email: number }>(
-      `SELECT id, is_super_admin, email = ? COLLATE NOCASE AS by_email FROM users
+      `SELECT id, is_super_admin, email = ? COLLATE NOCASE AND email LIKE '%@%' AS by_email FROM users
        WHERE email = ? COLLATE NOCASE OR username = ? COLLATE NOCASE OR (id = ? AND ?)
        ORDER BY id = ?`,
       name,

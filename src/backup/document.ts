@@ -83,6 +83,12 @@ export function encodedText(value: unknown): Encoded | undefined {
   return Number.isSafeInteger(from) && Number.isSafeInteger(to) ? (value as LongText) : undefined
 }
 
+/** How long a text is that a document may have. */
+export function lengthOf(text: Encoded | undefined): number {
+  if (typeof text === 'string' || !text) return text?.length ?? 0
+  return Math.max(0, text.to - text.from)
+}
+
 /** The bytes that a text in Base64 stands for, in parts. */
 export function* decoded(file: string, text: Encoded): Generator<Buffer> {
   if (typeof text === 'string') yield Buffer.from(text, 'base64')

@@ -1,7 +1,9 @@
 import { existsSync, statSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { computeFileHash, partsOf, statOf, writeInParts } from '../db/files.ts'
+import { diskSpaceOf } from '../db/storageReport.ts'
 import { Refusal } from '../http/refusal.ts'
-import { decoded, type Encoded, encodedText, readDocument } from './document.ts'
+import { decoded, type Encoded, encodedText, lengthOf, readDocument } from './document.ts'
 import { decryptOldPackage } from './oldPackages.ts'
 import { PACKAGE_FORMAT, PACKAGE_VERSION } from './package.ts'
 import { isInUse } from './places.ts'
@@ -23,6 +25,7 @@ export function openBackup(file: string, password: string, live: string, target:
   if (!statOf(file)?.isFile()) throw new Refusal('ملف النسخة الاحتياطية المحدد غير موجود على القرص.')
   if (isInUse(file, live))
     throw new Refusal('الملف المحدد هو قاعدة البيانات المستخدمة حالياً، وليس نسخة احتياطية.')
+  assertRoom(target, statSync(file).size)
   if (isDatabase(file)) {
     copyDatabase(file, target)
     return { metadata: {}, attachments: {} }
@@ -37,6 +40,13 @@ export function openBackup(file: string, password: string, live: string, target:
     if (metadata) return { metadata: { ...metadata, isLegacyEncrypted: true }, attachments: {} }
   }
   throw new Refusal('إصدار النسخة الاحتياطية غير مدعوم أو تالف.')
+}
+
+/** No backup holds more than its own size. A disk that it filled up would keep everybody from working. */
+function assertRoom(target: string, bytes: number): void {
+  const disk = diskSpaceOf(dirname(target))
+  if (disk?.totalBytes && bytes > disk.freeBytes)
+    throw Object.assign(new Error(`No room for ${bytes} bytes`), { code: 'ENOSPC' })
 }
 
 function isDatabase(file: string): boolean {
@@ -70,7 +80,11 @@ function membersOf(file: string): Members {
 function unpack(file: string, { dbBase64, checksum, metadata, attachments }: Members, target: string) {
   const database = encodedText(dbBase64)
   if (!database) throw new Refusal('ملف النسخة الاحتياطية لا يحتوي على بيانات قاعدة البيانات.')
-  enter('unpack', target, (statSync(file).size * 3) / 4)
+  const { size } = statSync(file)
+  const texts = [database, ...Object.values(Object(attachments)).map(encodedText)]
+  // Each text has a place of its own. A package that names the same one again and again would fill any disk.
+  if (texts.reduce((sum, text) => sum + lengthOf(text), 0) > size) throw new Refusal(DAMAGED)
+  enter('unpack', target, (size * 3) / 4)
   writeInParts(target, decoded(file, database))
   if (checksum && checksum !== computeFileHash(target))
     throw new Refusal(

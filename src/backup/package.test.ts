@@ -191,6 +191,10 @@ describe('a file', () => {
       packageWith({ checksum: undefined, dbBase64: Buffer.alloc(9000, 'x').toString('base64') }, 'else.qvlt'),
       /^خطأ أثناء فحص محتوى النسخة الاحتياطية: /,
     ],
+    'that names one place again and again': [
+      packageWith({ attachments: { a: { from: 0, to: 2e6 }, b: { from: 0, to: 2e7 } } }, 'again.qvlt'),
+      DAMAGED,
+    ],
     'without users': [
       databaseWith('PRAGMA foreign_keys = OFF; DROP TABLE users', 'users.db'),
       /جدول users الأساسي/,
@@ -218,6 +222,12 @@ describe('a file', () => {
       assert.deepEqual([computeFileHash(live), readdirSync(dataDir)], before)
     })
   }
+
+  it('is left as it is where the disk has no room for it', (test) => {
+    replaceFs(test, { statfsSync: () => ({ blocks: 1e9, bavail: 1, bsize: 4096 }) })
+    for (const path of [sound.filePath, databaseWith('SELECT 1', 'room.db')])
+      assert.throws(() => restoreBackup(path), /لا توجد مساحة كافية/)
+  })
 
   it('is valid as a database, as a package without a checksum, and with other spacing', () => {
     const files = [

@@ -65,7 +65,8 @@ export function createCompanyUser(ctx: Ctx, data: UserData) {
   const password_hash = hashPassword(password)
   db.transaction(() => {
     const phone = textOf(data.phone)
-    insertRow('users', { id, company_id: companyId, name, username, email, phone, password_hash })
+    const account = { id, company_id: companyId, name, username, email, phone, password_hash }
+    insertRow('users', { ...account, is_super_admin: 0 })
     assignRole(id, role)
     grantOwn(companyId, id, permissions)
   })
@@ -141,6 +142,8 @@ function assertFree(companyId: string, column: SignInName, value: string, change
     throw new Refusal(
       'اسم المستخدم يجب أن يتكون من 3 إلى 50 حرفاً (عربية أو إنجليزية)، أرقام، أو رموز (_ . -) بدون مسافات.',
     )
+  // Whoever signs in by an address is meant before all who are called the same.
+  if (column === 'email' && !value.includes('@')) throw new Refusal('صيغة البريد الإلكتروني غير صحيحة.')
   if (isTaken(companyId, column, value, changedId))
     throw new Refusal(TAKEN[column][changedId ? 'changing' : 'creating'])
 }

@@ -53,6 +53,7 @@ describe('a new user', () => {
       [{ username: 'a'.repeat(51) }, /بدون مسافات/],
       [{ username: ' TAKEN ' }, /اسم المستخدم مسجل مسبقاً في هذه الشركة/],
       [{ email: 'Taken@Nile.eg' }, /البريد الإلكتروني مسجل مسبقاً/],
+      [{ email: 'admin' }, /صيغة البريد الإلكتروني/],
       [{ permissions: ['no.such.key'] }, /غير معروفة/],
       [{ permissions: 'all' }, /غير صالحة/],
     ]

@@ -15,6 +15,8 @@ const DELETIONS = ['company_deletion_tombstones', 'device_wipe_tombstones', 'pen
 const GRANTS = ['admin_permissions', 'admin_company_assignments']
 
 export interface Decisions {
+  /** Whether nobody has worked here yet. */
+  isNew: boolean
   companies: Standing[]
   /** People of companies whom the platform has shut out. */
   shutOut: Standing[]
@@ -30,9 +32,11 @@ export function readDecisions(): Decisions | undefined {
   try {
     const rowsOf = (tables: readonly string[]) =>
       Object.fromEntries(tables.map((table) => [table, rowsIn(table)]))
+    const companies = centralDb.all<Standing>("SELECT * FROM companies WHERE id <> 'system'")
     return {
-      administrators: centralDb.all('SELECT * FROM users WHERE is_super_admin = 1 AND company_id IS NULL'),
-      companies: centralDb.all("SELECT * FROM companies WHERE id <> 'system'"),
+      isNew: companies.length === 0 && !hasBooks(),
+      administrators: centralDb.all('SELECT * FROM users WHERE is_super_admin = 1'),
+      companies,
       shutOut: centralDb.all(
         "SELECT id, status FROM users WHERE status IN ('SUSPENDED', 'DISABLED') AND is_super_admin IS NOT 1",
       ),
@@ -46,16 +50,32 @@ export function readDecisions(): Decisions | undefined {
   }
 }
 
+/** Whether the company's own file has a company. One that cannot be read had one. */
+function hasBooks(): boolean {
+  try {
+    return db.get("SELECT 1 FROM companies WHERE id <> 'system'") !== undefined
+  } catch {
+    return true
+  }
+}
+
 const rowsIn = (table: string): Row[] =>
   hasTable(centralDb, table) ? centralDb.all<Row>(`SELECT * FROM ${table}`) : []
 
-/** Has them hold in the company's file that is open by now. One that fails does not keep the others from holding. */
+/**
+ * Has them hold in the company's file that is open by now. One that fails does not keep the others from holding, but for
+ * who administers the platform: a copy that could make somebody its administrator is not taken.
+ */
 export function upholdDecisions(decisions: Decisions): void {
   const isShared = !hasOwnPlatformFile()
+  db.transaction(() => {
+    forgetOtherAdministrators(decisions)
+    if (isShared) keepAdministrators(decisions)
+  })
   // Without administrators in its file a company decides alone.
   if (isShared && decisions.administrators.length === 0) return
-  const ofSharedFile = [keepDeleted, purgeDeleted, keepAdministrators]
-  for (const uphold of [keepClosed, forgetDismissed, ...(isShared ? ofSharedFile : [])]) {
+  const ofSharedFile = [keepDeleted, purgeDeleted, keepGrants]
+  for (const uphold of [keepClosed, ...(isShared ? ofSharedFile : [])]) {
     try {
       db.transaction(() => uphold(decisions))
     } catch (error) {
@@ -78,16 +98,32 @@ function keepClosed({ companies, shutOut }: Decisions): void {
       if (company.status !== 'ACTIVE') insertIfMissing(db, 'companies', company)
 }
 
-/** Administrators whom the platform has dismissed would be let in again. A platform that begins with this copy has dismissed nobody. */
-function forgetDismissed({ companies, administrators }: Decisions): void {
-  if (!hasOwnPlatformFile() && companies.length === 0) return
-  const employed = new Set(administrators.map(({ id }) => id))
-  const dismissed = db
-    .all<{ id: string }>(
-      'SELECT id FROM users WHERE is_super_admin = 1 AND is_primary_super_admin IS NOT 1 AND company_id IS NULL',
+/**
+ * Nobody becomes one of the platform's administrators by a copy: whoever was none goes on in his company without the mark.
+ * One who has no company has been dismissed, or never was one. A platform that begins with this copy takes over all of them.
+ */
+function forgetOtherAdministrators({ isNew, administrators }: Decisions): void {
+  if (isNew && (!hasOwnPlatformFile() || administrators.length === 0)) return
+  const known = inList(
+    'id',
+    administrators.map(({ id }) => id),
+  )
+  db.run(
+    `UPDATE users SET is_super_admin = 0, is_primary_super_admin = 0
+     WHERE (is_super_admin IS NOT 0 OR is_primary_super_admin IS NOT 0) AND company_id IS NOT NULL AND NOT ${known.sql}`,
+    ...known.params,
+  )
+  // Marked or not: the next start could take one of them for the primary administrator.
+  const others = db.all<{ id: string }>(
+    `SELECT id FROM users WHERE company_id IS NULL AND NOT ${known.sql}`,
+    ...known.params,
+  )
+  if (others.length > 0)
+    deleteCompanies(
+      db,
+      [],
+      others.map(({ id }) => id),
     )
-    .flatMap(({ id }) => (employed.has(id) ? [] : id))
-  if (dismissed.length > 0) deleteCompanies(db, [], dismissed)
 }
 
 /** A company that was deleted for good is deleted in the copy as well. */
@@ -121,13 +157,21 @@ function purgeDeleted(decisions: Decisions): void {
     )
 }
 
-/** Administrators keep the names, passwords and rights that they have today, as where their platform has a file of its own. */
-function keepAdministrators({ administrators, grants, signIns }: Decisions): void {
+/** Administrators keep the names and passwords that they have today, as where their platform has a file of its own. */
+function keepAdministrators({ administrators }: Decisions): void {
+  for (const administrator of administrators) {
+    // One who has a company outlives it.
+    const company = db.get<{ id: string }>('SELECT id FROM companies WHERE id = ?', administrator.company_id)
+    putRow('users', { ...administrator, company_id: company?.id ?? null })
+  }
+}
+
+/** So they do their rights. */
+function keepGrants({ administrators, grants, signIns }: Decisions): void {
   const { sql, params } = inList(
     'admin_id',
     administrators.map(({ id }) => id),
   )
-  for (const administrator of administrators) putRow('users', administrator)
   for (const signIn of signIns) insertIfMissing(db, 'admin_login_attempts', signIn)
   for (const [table, rows] of Object.entries(grants)) {
     db.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)

@@ -32,9 +32,15 @@ export function containing(columns: readonly string[], text: string): SqlClause 
   if (!text) return undefined
   return {
     sql: columns.map((column) => `${column} LIKE ?`).join(' OR '),
-    params: columns.map(() => `%${text}%`),
+    params: columns.map(() => patternOf(text)),
   }
 }
+
+/** The engine compares all of a pattern at each letter of a text. Nobody needs more than this to find something. */
+const LONGEST_SEARCH = 100
+
+/** What a text is like that has another one in it, or at least the beginning of an endless one. */
+export const patternOf = (text: string): string => `%${text.slice(0, LONGEST_SEARCH)}%`
 
 /** So many rows of a list, behind so many others. */
 export interface Page {

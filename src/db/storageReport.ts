@@ -114,7 +114,7 @@ function databaseFacts({ path, integrityStatus }: OpenDatabase): StorageDetails[
   }
 }
 
-function diskSpaceOf(folder: string): DiskSpace | null {
+export function diskSpaceOf(folder: string): DiskSpace | null {
   try {
     const { blocks, bavail, bsize } = statfsSync(folder)
     const [totalBytes, freeBytes] = [blocks * bsize, bavail * bsize]

@@ -1,5 +1,6 @@
 import { type Environment, MAY_HAVE_ARRIVED } from '../../core/einvoicing.ts'
 import { textOf } from '../../core/text.ts'
+import { askServer } from '../http/otherServers.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { EtaDocument } from './document.ts'
 
@@ -39,6 +40,9 @@ interface Asked {
   details: { token: string; uuid: string }
   cancellation: { token: string; uuid: string; reason: string }
 }
+
+/** The authority gives back documents as it has them, with all their lines. */
+const MOST_BYTES = 10 * 1024 * 1024
 
 interface EtaRequest {
   method: 'GET' | 'POST' | 'PUT'
@@ -111,7 +115,7 @@ export async function etaExchange<Kind extends keyof Asked>(
   const { url, seconds, ifLost = '', ...request } = EXCHANGES[kind](endpointsOf(environment), asked)
   assertPrivate(url)
   try {
-    const response = await fetch(url, {
+    const response = await askServer(url, MOST_BYTES, {
       ...request,
       redirect: 'manual',
       signal: AbortSignal.timeout(seconds * 1000),

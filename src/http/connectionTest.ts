@@ -1,6 +1,8 @@
 import { readPairingCode, readServerAddress } from '../../core/pairing.ts'
 import { textOf } from '../../core/text.ts'
 import type { Ctx } from './context.ts'
+import { MOST_STATUS_BYTES } from './lan.ts'
+import { askServer } from './otherServers.ts'
 import { Refusal } from './refusal.ts'
 
 const TIMEOUT_MS = 4000
@@ -42,7 +44,7 @@ export async function testConnection({ body }: Ctx) {
 }
 
 async function askStatus(serverUrl: string): Promise<{ status: number; hostData?: HostData }> {
-  const response = await fetch(`${serverUrl}/api/lan/status`, {
+  const response = await askServer(`${serverUrl}/api/lan/status`, MOST_STATUS_BYTES, {
     headers: { Accept: 'application/json' },
     redirect: 'manual',
     signal: AbortSignal.timeout(TIMEOUT_MS),
@@ -78,7 +80,7 @@ function targetOf({ targetUrl, hostUrl, serverUrl, pairingToken }: Ctx['body']):
     [targetUrl, hostUrl, serverUrl].map(textOf).find(Boolean) ?? targetOfCode(textOf(pairingToken))
   if (!target) throw new Refusal('يرجى إدخال عنوان خادم الشبكة المحلية أو رمز الاقتران.')
   return (
-    readServerAddress(target)?.url ?? `http://${target.replace(/^https?:\/\//i, '').replace(/[/?#].*$/, '')}`
+    readServerAddress(target)?.url ?? `http://${target.replace(/^https?:\/\//i, '').replace(/[/?#].*$/s, '')}`
   )
 }
 

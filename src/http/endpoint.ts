@@ -94,12 +94,17 @@ function testWhenRead(ctx: Ctx, test: FieldTest): void {
 
 const LONGEST_NAME = 500
 
-/** The name of a record stands in every row that belongs to it: an endless one makes lists that nobody can load. */
+/**
+ * The name of a record stands in every row that belongs to it: an endless one makes lists that nobody can load. Settings are
+ * kept by the names of their fields.
+ */
 function assertNamesEnd(body: Ctx['body']): void {
   for (const [field, value] of Object.entries(body ?? {}))
-    if (typeof value === 'string' && value.length > LONGEST_NAME && /name|code|title|number/i.test(field))
+    if (isEndless(field) || (isEndless(value) && /name|code|title|number/i.test(field)))
       throw new Refusal(`أحد الأسماء أو الأكواد أطول من ${LONGEST_NAME} حرف.`)
 }
+
+const isEndless = (value: unknown): boolean => typeof value === 'string' && value.length > LONGEST_NAME
 
 /** A page that keeps a list says which version it holds, and then gets what has changed since. */
 function asAskedFor(ctx: Ctx, result: unknown): unknown {

@@ -124,6 +124,16 @@ describe('request bodies', () => {
     assert.deepEqual(await read(nested(100)), JSON.parse(nested(100)))
     const marks = JSON.stringify({ text: `${'["\\{'.repeat(200)}\\` })
     assert.deepEqual(await read(marks), JSON.parse(marks))
+
+    const fields = (count: number) =>
+      JSON.stringify(Object.fromEntries(Array.from({ length: count }, (_, i) => [`f${i}`, ',:{'])))
+    const lines = (count: number) => JSON.stringify(Array(count).fill({ a: [1], b: 2 }))
+    for (const body of [fields(1000), lines(24_000)]) assert.deepEqual(await read(body), JSON.parse(body))
+    for (const body of [fields(1001), lines(26_000)]) {
+      await assert.rejects(read(body), { code: 'TOO_MUCH_AT_ONCE' })
+      const { status, message } = await server.api('POST', 'tenant/customers', JSON.parse(body))
+      assert.deepEqual([status, /قسّمه/.test(message)], [413, true])
+    }
   })
 
   it('come from our own pages or from no page, also before anybody has signed in', async () => {

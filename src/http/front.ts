@@ -3,11 +3,12 @@ import { extractToken } from '../access/authenticate.ts'
 import { isSessionOpen } from '../access/sessions.ts'
 import { parseRequestBody } from './body.ts'
 import { Ctx } from './context.ts'
-import { sendForbidden, sendJson } from './envelope.ts'
+import { sendError, sendForbidden, sendJson } from './envelope.ts'
 import { servePage } from './files.ts'
 import { serveInstaller } from './installer.ts'
 import { isOwnOrigin, isSecure } from './origin.ts'
 import { handleApiRequest } from './pipeline.ts'
+import { Refusal } from './refusal.ts'
 import type { Section } from './routes.ts'
 
 const CROSS_ORIGIN = {
@@ -61,6 +62,10 @@ export function createFront(sections: readonly Section[], unreadMs = UNREAD_MS):
     try {
       await answer(sections, req, res)
     } catch (error) {
+      if (error instanceof Refusal && !res.headersSent) {
+        sendError(res, error.message, error.status, error.code)
+        return
+      }
       console.error('Server error handling request:', error)
       if (res.headersSent) res.destroy()
       else

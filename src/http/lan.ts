@@ -6,6 +6,9 @@ export interface LanAddress {
   address: string
 }
 
+/** What a host says of itself has a few hundred. Whoever is asked may be no host. */
+export const MOST_STATUS_BYTES = 64 * 1024
+
 const OWN = '127.0.0.1'
 
 /** One spelling for an address that has several, as those of the newer kind do. */

@@ -107,6 +107,15 @@ describe('the test of a connection', () => {
     }
   })
 
+  it('hears no answer that has no end', async (t) => {
+    const data = { isHost: true, hostname: 'x', port: 3000 }
+    const endless = createServer((_, res) => res.end(JSON.stringify({ data }) + ' '.repeat(100_000)))
+    t.after(() => endless.close())
+    await once(endless.listen(0, '127.0.0.1'), 'listening')
+    const targetUrl = `127.0.0.1:${(endless.address() as AddressInfo).port}`
+    assert.equal((await server.api('POST', 'lan/test-connection', { targetUrl }, null)).status, 503)
+  })
+
   it('is no way to read what other services say', async (t) => {
     const asked: string[] = []
     const service = createServer((req, res) => {

@@ -34,6 +34,8 @@ it('a number that is sent as text is read whole, or refused by the name of its f
     working_days: '["SUN"]',
     notes: '12,5',
     code: '12,5',
+    // Each word of it would be looked up with all that follow.
+    ['_'.repeat(1_000_000)]: '12,5',
   }
   assert.equal(refusal(texts), undefined)
 })

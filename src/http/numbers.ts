@@ -34,8 +34,12 @@ function columnsOf(file: Connection): Columns {
   return read
 }
 
+/** No column is called at such length, and each word of a name is another end of it that has to be looked up. */
+const LONGEST_FIELD = 100
+
 /** Whether a field is called as a column for numbers, such as `basic_salary`, or ends like one: `openingQuantity`. */
 function isNumber(field: string): boolean {
+  if (field.length > LONGEST_FIELD) return false
   const { numbers, texts } = columnsOf(getDatabase())
   const name = snakeCase(field)
   return !texts.has(name) && name.split('_').some((_, i, words) => numbers.has(words.slice(i).join('_')))

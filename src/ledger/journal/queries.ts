@@ -1,6 +1,6 @@
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
-import { and, equal, type SqlClause } from '../../db/sql.ts'
+import { and, equal, patternOf, type SqlClause } from '../../db/sql.ts'
 import { buildJournalFyClause, getEffectiveFiscalYear, getFiscalYear } from '../fiscal/context.ts'
 import type { DateRange } from '../fiscal/ranges.ts'
 import {
@@ -144,11 +144,10 @@ function withinYear(companyId: string, filters: EntryFilters): SqlClause | undef
 }
 
 function containing(text: string): SqlClause {
-  const pattern = `%${text}%`
   return {
     sql: `je.entry_number LIKE ? OR je.description LIKE ? OR je.notes LIKE ? OR EXISTS (
       SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id
       WHERE line.entry_id = je.id AND (account.code LIKE ? OR account.name_ar LIKE ?))`,
-    params: Array<string>(5).fill(pattern),
+    params: Array<string>(5).fill(patternOf(text)),
   }
 }

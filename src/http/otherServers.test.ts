@@ -1,0 +1,26 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { after, it } from 'node:test'
+import { gzipSync } from 'node:zlib'
+import { askServer } from './otherServers.ts'
+
+const LONG = 'ض'.repeat(500_000)
+
+const other = createServer(({ url }, res) => {
+  if (url === '/nothing') res.writeHead(304).end()
+  else if (url === '/packed') res.writeHead(200, { 'Content-Encoding': 'gzip' }).end(gzipSync(LONG))
+  else res.writeHead(400, { 'X-Said': 'so' }).end(LONG)
+}).listen(0, '127.0.0.1')
+await once(other, 'listening')
+after(() => other.close())
+const url = `http://127.0.0.1:${(other.address() as AddressInfo).port}`
+
+it('gives the whole answer of another server, or none where it is too long', async () => {
+  const answer = await askServer(url, 1_000_000, {})
+  assert.deepEqual([answer.status, answer.headers.get('x-said'), await answer.text()], [400, 'so', LONG])
+  assert.equal(await (await askServer(`${url}/packed`, 1_000_000, {})).text(), LONG)
+  assert.equal((await askServer(`${url}/nothing`, 0, {})).status, 304)
+  for (const path of ['', '/packed']) await assert.rejects(askServer(url + path, 999_999, {}), /longer than/)
+})
