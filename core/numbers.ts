@@ -1,4 +1,4 @@
-import { latinDigits, textOf } from './text.ts'
+import { latinDigits, textOf, withoutMarks } from './text.ts'
 
 const amountFormats = new Map<number, Intl.NumberFormat>()
 
@@ -24,7 +24,7 @@ export function readNumber(value: unknown): number {
  * only where thousands end: "12,5" stays as it is, and is no number.
  */
 export function typedAmount(text: string): string {
-  const latin = latinDigits(text.trim()).replace('٫', '.').replaceAll('٬', ',')
+  const latin = latinDigits(withoutMarks(text).trim()).replace('٫', '.').replaceAll('٬', ',')
   return /^[+-]?\d{1,3}(,\d{3})+(\.\d*)?$/.test(latin) ? latin.replaceAll(',', '') : latin
 }
 

@@ -17,6 +17,7 @@ test('spellings of an Arabic word are compared in one form', () => {
     ['مُحَمَّدٌ', 'محمد'],
     ['فاتورة ٠٠٠٦', 'فاتوره 0006'],
     ['مؤسسة Nile ئـ ٱ', 'مؤسسه nile ئـ ٱ'],
+    ['\u200F\u2067 شركة\u2069 ', 'شركه'],
     [null, ''],
     [0, '0'],
   ])
@@ -24,12 +25,10 @@ test('spellings of an Arabic word are compared in one form', () => {
 })
 
 test('request fields become texts', () => {
-  assert.deepEqual([' a b ', 12.5, 0, null, undefined, true, ['a'], { a: 1 }, Number.NaN].map(textOf), [
-    'a b',
-    '12.5',
-    '0',
-    ...Array(6).fill(''),
-  ])
+  assert.deepEqual(
+    [' a b ', '\u202A+20 10\u202C ', 12.5, 0, null, undefined, true, ['a'], { a: 1 }, Number.NaN].map(textOf),
+    ['a b', '+20 10', '12.5', '0', ...Array(6).fill('')],
+  )
   assert.equal(normalizeLogin('  Admin@Example.COM '), 'admin@example.com')
 })
 

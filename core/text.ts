@@ -15,9 +15,17 @@ export function escapeHtml(value: unknown): string {
 export const latinDigits = (text: string): string =>
   text.replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) - 0x660))
 
+/**
+ * Marks by which programs note in which direction a text runs. Nobody types or sees them, but they come along with what is
+ * copied from a chat.
+ */
+const DIRECTION_MARKS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g
+
+export const withoutMarks = (text: string): string => text.replace(DIRECTION_MARKS, '')
+
 /** The form in which Arabic texts are compared, so that a search finds a word or number however it is typed. */
 export function normalizeArabic(value: unknown): string {
-  return latinDigits(String(value ?? ''))
+  return latinDigits(withoutMarks(String(value ?? '')))
     .toLowerCase()
     .replace(/[إأآ]/g, 'ا')
     .replace(/ى/g, 'ي')
@@ -41,7 +49,7 @@ export function safeFileName(text: string): string {
 
 /** A field of a request as text. Whatever is neither text nor a number was not meant as one and is empty. */
 export function textOf(value: unknown): string {
-  if (typeof value === 'string') return value.trim()
+  if (typeof value === 'string') return withoutMarks(value).trim()
   return Number.isFinite(value) ? String(value) : ''
 }
 

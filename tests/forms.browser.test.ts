@@ -1,13 +1,11 @@
 /** Every form that the screens offer, in the hands of somebody who begins with nothing and goes where he is led. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import type { Locator, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { fillGrandCompany } from './grandCompany.ts'
-import { openPage, PASSWORD, startServer, TODAY } from './harness.ts'
+import { openPage, startServer } from './harness.ts'
 import { becomes } from './until.ts'
-import { CONTROLS, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
-
-const SUBMIT = `${DIALOG} .modal-footer [type=submit]`
+import { answer, CONTROLS, DIALOG, SCREEN, SUBMIT, type Walker, walkTabs } from './walk.ts'
 
 /** More fields than any form asks for. */
 const MOST_FIELDS = 15
@@ -40,29 +38,6 @@ const turnedHints = (page: Page): Promise<string[]> =>
       .filter((field) => getComputedStyle(field, '::placeholder').unicodeBidi !== 'plaintext')
       .map(({ placeholder }) => placeholder),
   )
-
-/** Answers as somebody would who reads what the field is called. */
-async function answer(walker: Walker, field: Locator): Promise<void> {
-  const { tag, type, role } = await field.evaluate((one: HTMLInputElement) => ({
-    tag: one.tagName,
-    type: one.inputMode || one.type,
-    role: one.role,
-  }))
-  if (role === 'combobox') {
-    await field.press('ArrowDown')
-    await walker.loaded()
-    await field.press('ArrowDown')
-    await field.press('Enter')
-  } else if (tag === 'SELECT') {
-    const values = await field.evaluate((list: HTMLSelectElement) =>
-      [...list.options].map((one) => one.value),
-    )
-    await field.selectOption(values.findLast(Boolean) ?? null)
-  } else
-    await field.fill(
-      { date: TODAY, time: '08:00', password: PASSWORD, decimal: '1', email: 'a@example.com' }[type] ?? 'نص',
-    )
-}
 
 /** Presses the button of a form until it is sent, and each time gives what it has led to. */
 async function fillIn(walker: Walker, form: string): Promise<void> {

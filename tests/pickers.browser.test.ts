@@ -15,7 +15,7 @@ import { SIDES } from '../src/trading/sides.ts'
 import { fillBelievableYear } from './demoYear.ts'
 import { startServer } from './harness.ts'
 import { ctxOf } from './users.ts'
-import { DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
+import { chooseLists, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
 declare function settled(): Promise<void>
 
@@ -120,18 +120,6 @@ async function tryPickers({ page }: Walker, place: string): Promise<void> {
         faults.push(`${picker} lists ${names[0]} first for ${text}, and takes ${taken}`)
     }
   }
-}
-
-/** Some offer nothing before a warehouse is chosen. */
-async function chooseLists({ page }: Walker): Promise<void> {
-  await page.locator(`${DIALOG} select:visible`).evaluateAll((lists) => {
-    for (const list of lists as HTMLSelectElement[]) {
-      if (list.value || list.options.length < 2) continue
-      list.selectedIndex = 1
-      list.dispatchEvent(new Event('change', { bubbles: true }))
-    }
-    return settled()
-  })
 }
 
 const opened = new Set<string>()

@@ -1,10 +1,13 @@
 /** The same numbers in every run, so that a failure can be repeated. */
-let state = 20260315
-
-/** A whole number from 0, below the one that is named. */
-export function random(below: number): number {
-  state = (state * 48271) % 2147483647
-  return state % below
+export function numbersFrom(seed: number): (below: number) => number {
+  let state = seed
+  return (below) => {
+    state = (state * 48271) % 2147483647
+    return state % below
+  }
 }
 
-export const pick = <T>(list: readonly T[]): T => list[random(list.length)] as T
+/** A whole number from 0, below the one that is named. */
+export const random = numbersFrom(20260315)
+
+export const pick = <T>(list: readonly T[], draw = random): T => list[draw(list.length)] as T

@@ -60,3 +60,38 @@ it('a refresh that fails, be it in one of its requests, leaves what is there unt
   )
   assert.deepEqual(faults, [])
 })
+
+/** What somebody can type or choose above a list or a report. */
+const FILTERS = `${SCREEN} :is(.toolbar, [role=search]) :is(input, select):visible:enabled:not([type=checkbox])`
+
+/** What is being typed, and where. Half a date has no value yet. A refresh waits for whoever searches in a form. */
+const typedInto = ({ page }: Walker): Promise<string> =>
+  page.evaluate(() => {
+    const field = document.activeElement as HTMLInputElement
+    const name = field.ariaLabel || field.labels?.[0]?.textContent.trim() || field.id
+    const typed = field.role === 'combobox' ? [] : [field.value, field.validity?.badInput]
+    return [field.tagName, name, ...typed].join(' ')
+  })
+
+it('whoever is typing into a filter goes on there after a refresh', async () => {
+  const faults: string[] = []
+  let count = 0
+  await walkTabs(url, async (walker, tab) => {
+    const filters = walker.page.locator(FILTERS)
+    for (let i = 0; i < (await filters.count()); i++) {
+      const filter = filters.nth(i)
+      await filter.focus()
+      if (!(await filter.evaluate((field) => field.matches('select')))) {
+        await filter.fill('')
+        await walker.page.keyboard.type('1')
+      }
+      const before = await typedInto(walker)
+      await refresh(walker)
+      const after = await typedInto(walker)
+      if (after !== before) faults.push(`${tab}: ${before} becomes ${after}`)
+      count++
+    }
+  })
+  assert.ok(count > 50, `Only ${count} were found`)
+  assert.deepEqual(faults, [])
+})

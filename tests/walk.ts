@@ -1,6 +1,6 @@
 /** Goes through the running pages and finds by itself what they show: screens, their tabs, and what can be pressed there. */
 import type { Locator, Page, Route } from 'playwright-core'
-import { ADMIN, openPage } from './harness.ts'
+import { ADMIN, openPage, PASSWORD, TODAY } from './harness.ts'
 import { LONGEST_MS } from './until.ts'
 
 declare const erpModules: Record<string, unknown>
@@ -24,6 +24,7 @@ export interface Control {
 
 export const SCREEN = '#app-view-container'
 export const DIALOG = '.modal-content'
+export const SUBMIT = `${DIALOG} .modal-footer [type=submit]`
 
 /** What acts on a click, except for what opens a tab. */
 export const CONTROLS = '[data-act-click]:not(.tab)'
@@ -187,6 +188,41 @@ function standAlone(longestMs: number): void {
     port = { postMessage() {} }
   }
   Object.assign(globalThis, { fetch: counted, settled: isSettled, SharedWorker: DeafWorker })
+}
+
+/** Chooses in the lists of a form in which nothing is chosen yet. Some offer nothing before a warehouse is. */
+export async function chooseLists({ page }: Walker): Promise<void> {
+  await page.locator(`${DIALOG} select:visible`).evaluateAll((lists) => {
+    for (const list of lists as HTMLSelectElement[]) {
+      if (list.value || list.options.length < 2) continue
+      list.selectedIndex = 1
+      list.dispatchEvent(new Event('change', { bubbles: true }))
+    }
+    return settled()
+  })
+}
+
+/** Answers as somebody would who reads what the field is called. */
+export async function answer(walker: Walker, field: Locator): Promise<void> {
+  const { tag, type, role } = await field.evaluate((one: HTMLInputElement) => ({
+    tag: one.tagName,
+    type: one.inputMode || one.type,
+    role: one.role,
+  }))
+  if (role === 'combobox') {
+    await field.press('ArrowDown')
+    await walker.loaded()
+    await field.press('ArrowDown')
+    await field.press('Enter')
+  } else if (tag === 'SELECT') {
+    const values = await field.evaluate((list: HTMLSelectElement) =>
+      [...list.options].map((one) => one.value),
+    )
+    await field.selectOption(values.findLast(Boolean) ?? null)
+  } else
+    await field.fill(
+      { date: TODAY, time: '08:00', password: PASSWORD, decimal: '1', email: 'a@example.com' }[type] ?? 'نص',
+    )
 }
 
 /** A page for somebody, which `begin` leads into the application. */

@@ -1,4 +1,5 @@
 import { type Html, html } from './html.ts'
+import './pasted.ts'
 import './presses.ts'
 import './searches.ts'
 import { reportFailure } from './toast.ts'

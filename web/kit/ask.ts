@@ -1,17 +1,18 @@
-/** The keys that press a button, as long as they are down. */
-const pressed = new Set<string>()
+/** Keyboards repeat a key that is held down, the first time after a second at the latest. */
+const LONGEST_SILENCE_MS = 1100
+
+/** When the Enter key was last heard to be down. Its release may never be heard: another window can have got it. */
+let heardAt = Number.NEGATIVE_INFINITY
 
 if (typeof document !== 'undefined') {
-  addEventListener('keydown', ({ code, key }) => ['Enter', ' '].includes(key) && pressed.add(code), true)
-  addEventListener('keyup', ({ code }) => pressed.delete(code), true)
-  addEventListener('blur', () => pressed.clear())
+  const hear = ({ type, key }: KeyboardEvent) => {
+    if (key === 'Enter') heardAt = type === 'keydown' ? performance.now() : Number.NEGATIVE_INFINITY
+  }
+  for (const event of ['keydown', 'keyup'] as const) addEventListener(event, hear, true)
 }
 
-/** Asks by the browser's own question, once the key is up that has led to it: held down, it would answer too. */
+/** Asks by the browser's own question, once the Enter key is up that may have led to it: held down, it would answer too. */
 export async function ask(question: string): Promise<boolean> {
-  while (pressed.size > 0)
-    await new Promise((changed) => {
-      for (const event of ['keyup', 'blur']) addEventListener(event, changed, { once: true })
-    })
+  while (performance.now() - heardAt < LONGEST_SILENCE_MS) await new Promise((next) => setTimeout(next, 20))
   return confirm(question)
 }

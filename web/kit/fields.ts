@@ -32,6 +32,8 @@ const INPUTS = {
   text: html`type="text" class="input"`,
   amount: html`type="text" class="input num" inputmode="decimal"`,
   code: html`type="text" class="input code"`,
+  /** A code that a scanner may type, which presses the Enter key after it. */
+  scanned: html`type="text" class="input code" data-scanned`,
   phone: html`type="tel" class="input code"`,
   email: html`type="email" class="input code"`,
   date: DATE_INPUT,
@@ -40,23 +42,25 @@ const INPUTS = {
 export interface InputField extends FieldText {
   type?: keyof typeof INPUTS
   value?: string | number | null
-  /** The least that an amount can be, and the steps in which it goes. */
+  /** The least and the most that an amount can be, and the steps in which it goes. */
   least?: number
+  most?: number
   step?: number
   /** Further attributes: `html`maxlength="15"``. */
   more?: Html
 }
 
-const boundsOf = ({ least, step }: Pick<InputField, 'least' | 'step'>): Html =>
-  html`${least !== undefined && html`data-least="${least}"`} ${step !== undefined && html`data-step="${step}"`}`
+const boundsOf = ({ least, most, step }: Pick<InputField, 'least' | 'most' | 'step'>): Html =>
+  html`${least !== undefined && html`data-least="${least}"`} ${most !== undefined && html`data-most="${most}"`}
+    ${step !== undefined && html`data-step="${step}"`}`
 
 /** A field of one line. */
-export function inputField({ type = 'text', value, least, step, more, ...text }: InputField): Html {
+export function inputField({ type = 'text', value, least, most, step, more, ...text }: InputField): Html {
   const { id, required } = text
   return field(
     text,
     html`<input ${INPUTS[type]} id="${id}" name="${id}" value="${value}" ${required && html`required`}
-      ${boundsOf({ least, step })} ${more}>`,
+      ${boundsOf({ least, most, step })} ${more}>`,
   )
 }
 
@@ -73,7 +77,11 @@ export function lineInput({
 }
 
 /** A field of several lines. */
-export function linesField({ value, more, ...text }: Omit<InputField, 'type' | 'least' | 'step'>): Html {
+export function linesField({
+  value,
+  more,
+  ...text
+}: Omit<InputField, 'type' | 'least' | 'most' | 'step'>): Html {
   const { id, required } = text
   return field(
     text,
@@ -213,11 +221,12 @@ function faultOf(control: Control): string {
 
 /** An empty field breaks no bound. */
 function faultInAmount(control: Control): string {
-  const { least, step } = control.dataset
+  const { least, most, step } = control.dataset
   const amount = typedNumber(control)
   if (!control.value.trim()) return ''
   if (least && amount < Number(least))
     return `لا يمكن أن تكون القيمة أقل من ${least === '0' ? 'الصفر' : least}.`
+  if (most && amount > Number(most)) return `لا يمكن أن تكون القيمة أكبر من ${most}.`
   if (!step || Number.isInteger(amount / Number(step))) return ''
   return step === '1' ? 'أدخل عددًا صحيحًا.' : `أدخل عددًا من مضاعفات ${step}.`
 }

@@ -1,9 +1,9 @@
-/** What somebody types into the filters of a report while that is on its way stays there, although both are drawn anew. */
+/** What somebody types into the filters of a report or list while that is on its way stays there, although both are drawn anew. */
 
 type Field = HTMLInputElement | HTMLSelectElement
 
 /** A picker goes as a whole. */
-const CONTROLS = 'form[role=search] :is(.picker, :is(input, select):not(.picker *))'
+const CONTROLS = '[role=search] :is(.picker, :is(input, select):not(.picker *))'
 
 /** What the filters held when the answer was asked for that will be drawn into an element. */
 const asked = new WeakMap<Element, Map<string, string>>()

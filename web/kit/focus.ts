@@ -123,6 +123,12 @@ export function focusFirst(box: HTMLElement): void {
   first.focus()
 }
 
+/** Where the Tab key leads from a field of a form. */
+export function fieldAfter(field: HTMLInputElement): HTMLElement | undefined {
+  const candidates = stops(field.form ?? document.body)
+  return candidates[candidates.indexOf(field) + 1]
+}
+
 /** Lets the Tab key go round inside the element instead of leaving it. */
 export function keepTabInside(box: HTMLElement, event: KeyboardEvent): void {
   const candidates = stops(box)

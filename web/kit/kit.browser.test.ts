@@ -819,7 +819,7 @@ describe('a picker', () => {
     await page.waitForFunction(() => seen.at(-1) === '9')
     await answer('9')
     await page.getByText('لا صلاحية.').waitFor()
-    await becomes(seenNow, ['', '102', 'c2', null, '9'])
+    await becomes(seenNow, ['', '102', 'c2', '9'])
 
     // Who types on after the Enter key means neither what was listed before nor what comes for the shorter text.
     const marked = page.locator('[aria-selected=true]')
@@ -838,7 +838,47 @@ describe('a picker', () => {
     await page.keyboard.press('Tab')
     await answer('103')
     await becomes(() => page.inputValue('#customer'), 'الأمل الجديد')
-    await becomes(seenNow, ['', '102', 'c2', null, '9', '102', '10', '103', 'c3'])
+    await becomes(seenNow, ['', '102', 'c2', '9', '102', '10', '103', 'c3'])
+
+    // Who points at something in the list that is there gets that, and not what comes for his last letter.
+    await page.click('#customer')
+    await answer('')
+    await page.locator('.picker-option').nth(2).waitFor()
+    await page.keyboard.type('102')
+    await page.keyboard.press('ArrowDown')
+    await page.keyboard.press('Enter')
+    await answer('102')
+    await becomes(() => page.inputValue('#customer'), 'مؤسسة الهدى')
+  })
+
+  it('gives a choice back to whoever leaves blanks, and only an emptied field gives it up', async () => {
+    await page.evaluate((rows) => {
+      for (const id of ['customer', 'goods']) {
+        const settings = { id, rows, chosen: rows[0], keepsChoice: id === 'goods' }
+        const onChoose = (row: (typeof rows)[number] | null) => seen.push([id, row?.id ?? null])
+        const { element } = kit.createPicker({ ...settings, show: (row) => row, onChoose })
+        document.querySelector('main')?.append(element)
+      }
+      document.querySelector('main')?.append(document.createElement('input'))
+    }, CUSTOMERS)
+    const held = (field: string) => page.inputValue(`[name=${field}]`)
+    const leave = async (field: string, ...keys: string[]) => {
+      await page.locator(`#${field}`).selectText()
+      for (const key of keys) await page.keyboard.press(key)
+      await page.keyboard.press('Tab')
+      // The list is open by then, and no place for the keyboard.
+      await becomes(() => page.evaluate(() => document.activeElement?.tagName), 'INPUT')
+      return [await page.inputValue(`#${field}`), await held(field)]
+    }
+    const KEPT = ['مؤسسة الهدى', 'c1']
+    for (const keys of [['Space'], ['Delete'], ['a', 'Backspace']])
+      assert.deepEqual(await leave('goods', ...keys), KEPT, `${keys}`)
+    assert.deepEqual(await leave('customer', 'Space'), KEPT)
+    assert.deepEqual(await leave('customer', 'a'), ['a', ''])
+    assert.deepEqual(await leave('customer', 'Space'), KEPT)
+    await becomes(seenNow, [])
+    assert.deepEqual(await leave('customer', 'Delete'), ['', ''])
+    await becomes(seenNow, [['customer', null]])
   })
 
   it('gets the rest of a list from the server in parts, and goes on after one that has failed', async () => {
@@ -879,15 +919,35 @@ describe('a picker', () => {
 })
 
 it('the browser’s own question waits for the key that has led to it', async () => {
-  await page.evaluate(() => {
+  const asked = await page.evaluate(async () => {
+    seen.splice(0)
     window.confirm = (question) => seen.push(question) > 0
+    const press = (type: string) => dispatchEvent(new KeyboardEvent(type, { key: 'Enter' }))
+    press('keydown')
+    const answer = kit.ask('هل أنت متأكد؟')
+    await new Promise((next) => setTimeout(next))
+    const early = seen.length
+    press('keyup')
+    return [early, await answer, seen.length]
   })
-  await page.evaluate(() => void seen.splice(0))
-  await page.keyboard.down('Enter')
-  const answer = page.evaluate(() => kit.ask('هل أنت متأكد؟'))
-  await becomes(seenNow, [])
-  await page.keyboard.up('Enter')
-  assert.equal(await answer, true)
+  assert.deepEqual(asked, [0, true, 1])
+
+  // A list that has been opened swallows the release of its key, and so may another window.
+  for (const key of ['Space', 'Enter']) {
+    await page.keyboard.down(key)
+    assert.equal(await page.evaluate(() => kit.ask('هل أنت متأكد؟')), true)
+  }
+})
+
+it('what is pasted with marks of direction reads as if it had been typed', async () => {
+  await page.evaluate(() => {
+    document.body.innerHTML = '<input id="pasted" value="رقم ">'
+  })
+  await page.focus('#pasted')
+  await page.keyboard.press('End')
+  await page.keyboard.insertText('\u2067\u200E+20 10\u2069')
+  await page.keyboard.type('5')
+  await becomes(() => page.inputValue('#pasted'), 'رقم +20 105')
 })
 
 it('a button that has opened a dialog works again as soon as that is closed', async () => {

@@ -2,6 +2,7 @@ import type { Answer } from './api.ts'
 import { type Html, html, render } from './html.ts'
 import { latest } from './latest.ts'
 import { highlight, searchWords } from './matching.ts'
+import './scans.ts'
 import { PickerList, type Remarks } from './pickerList.ts'
 import { type Found, PickerRows } from './pickerRows.ts'
 import { reportFailure } from './toast.ts'
@@ -51,6 +52,15 @@ export interface PickerSettings<T> {
   rank?(row: T, words: readonly string[]): number | null
   /** Whether the Enter key takes the best of several matches. Else it waits until one is pointed at or only one can be meant. */
   takesBest?: boolean
+  /**
+   * For what bears a barcode: whose code it is that no row has, as a colleague may have just added it. Who finds nobody says
+   * so. With it the Enter key takes nothing of which somebody has typed or scanned only a part of the number.
+   */
+  findCode?(code: string): Promise<T | undefined>
+  /** For lines: takes what is scanned next while the choice stays. Else that takes the place of the choice. */
+  onNextScan?(row: T): void
+  /** Whether only another choice takes the place of one, and emptying the field does not. */
+  keepsChoice?: boolean
   /** The most rows that can be reached without searching. */
   limit?: number
   /** Said below the rows when there are more of them than are listed. */
@@ -62,7 +72,7 @@ export interface PickerSettings<T> {
   stored?: PickerOption | null
   /** Where the user goes on once he has chosen. The Enter key leads there at once, also while the rows are on their way. */
   next?(): HTMLInputElement
-  /** Called with each new choice, and with null as soon as the user types something else. */
+  /** Called with each new choice, and with null once the user has left the field empty. Typing alone gives up nothing. */
   onChoose?(row: T | null): void
 }
 
@@ -73,6 +83,13 @@ export function createPicker<T extends object>(settings: PickerSettings<T>): Pic
 
 export type { Picker }
 
+interface Kept<T> {
+  row: T | null
+  id: string
+  text: string
+  about: string | null | undefined
+}
+
 class Picker<T extends object> {
   readonly id: string
   readonly element = document.createElement('div')
@@ -82,7 +99,10 @@ class Picker<T extends object> {
   readonly #about: HTMLElement
   readonly #list: PickerList
   readonly #rows: PickerRows<T>
-  #chosen: T | null = null
+  /** The last choice, and what stood in the field. It is still there for whoever searches and then chooses nothing. */
+  #kept: Kept<T> | null = null
+  /** Whether a choice was made since the user has come to the field. */
+  #hasAnswered = false
   #listed: T[] = []
   /** What the listed rows were searched by, and whether the server has more of them. */
   #query = ''
@@ -92,8 +112,12 @@ class Picker<T extends object> {
   #pause: ReturnType<typeof setTimeout> | undefined
   /** Whether the rows are still on their way. */
   #isSearching = false
-  /** Whether the Enter key was pressed before the rows have arrived: the choice is made, but not known yet. */
-  #isAwaited = false
+  /** Whether the listed rows are those for an earlier text. */
+  #isOutdated = false
+  /** The search before whose end the Enter key was pressed: the choice is made, but not known yet. */
+  #awaited: Promise<unknown> | undefined
+  /** What the server is being asked about a code. */
+  #asked: Promise<unknown> | undefined
 
   constructor(settings: PickerSettings<T>) {
     const { id, name = id, label, placeholder, required, chosen = null, stored } = settings
@@ -107,7 +131,7 @@ class Picker<T extends object> {
           aria-autocomplete="list" aria-expanded="false" aria-controls="${id}-list"
           aria-describedby="${id}-about" placeholder="${placeholder}" ${label && html`aria-label="${label}"`} ${required && html`required`}>
         <input type="hidden" name="${name}">
-        <div class="picker-list" id="${id}-list" role="listbox" hidden></div>
+        <div class="picker-list" id="${id}-list" role="listbox" tabindex="-1" hidden></div>
         <p class="field-hint" id="${id}-about" hidden></p>`,
     )
     const [input, choiceId, list, about] = this.element.children
@@ -119,9 +143,9 @@ class Picker<T extends object> {
     this.#listen()
   }
 
-  /** The chosen row. A text that was typed without choosing is none. */
+  /** The chosen row, also while another one is being searched for. */
   get chosen(): T | null {
-    return this.#chosen
+    return this.#kept?.row ?? null
   }
 
   /** Chooses a row, or nothing, as if the user had done it. */
@@ -130,17 +154,25 @@ class Picker<T extends object> {
     this.#close()
     this.#input.dispatchEvent(new Event('change', { bubbles: true }))
     this.#settings.onChoose?.(row)
-    if (row) this.#goOn()
+    // Whoever was told may have refused it.
+    if (row && this.chosen === row) this.#goOn()
   }
 
   #keep(row: T | null, option: PickerOption | null | undefined): void {
-    this.#input.value = option?.chosenText ?? option?.name ?? ''
-    this.#mean(row, option?.id ?? '', option?.about)
+    this.#kept = option
+      ? { row, id: option.id, text: option.chosenText ?? option.name, about: option.about }
+      : null
+    this.#giveBack()
+  }
+
+  #giveBack(): void {
+    const { id = '', text = '', about } = this.#kept ?? {}
+    this.#input.value = text
+    this.#mean(id, about)
   }
 
   /** A form refuses a text that stands for no row. */
-  #mean(row: T | null, id: string, about?: string | null): void {
-    this.#chosen = row
+  #mean(id: string, about?: string | null): void {
     this.#about.textContent = about ?? ''
     this.#about.hidden = !about
     this.#choiceId.value = id
@@ -149,27 +181,42 @@ class Picker<T extends object> {
   }
 
   #listen(): void {
-    this.#input.addEventListener('input', () => {
-      const hadChoice = this.#choiceId.value !== ''
-      this.#mean(null, '')
-      this.#open(this.#rows.areAsked ? PAUSE_MS : 0)
-      if (hadChoice) this.#settings.onChoose?.(null)
+    this.#input.addEventListener('beforeinput', () => {
+      // More may be known of the choice by now than when it was made.
+      if (this.#kept && this.#choiceId.value) this.#kept.text = this.#input.value
     })
+    this.#input.addEventListener('input', () => this.#look(this.#rows.areAsked ? PAUSE_MS : 0))
     // The browser would undo, after the click, a selection that the click has hit.
     this.#input.addEventListener('mousedown', () => this.#input.setSelectionRange(0, 0))
     this.#input.addEventListener('click', () => {
       // What is typed next takes the place of the choice.
+      this.#hasAnswered = false
       if (this.#choiceId.value) this.#input.select()
       this.#open()
     })
     this.#input.addEventListener('keydown', (event) => this.#handleKey(event))
+    this.#input.addEventListener('scan', (event) => {
+      event.preventDefault()
+      this.scan(event.detail.code, this.#hasAnswered)
+    })
+    this.#input.addEventListener('focus', () => {
+      this.#hasAnswered = false
+    })
     this.#input.addEventListener('blur', () => {
-      if (!this.#isAwaited) this.#leave()
+      if (!this.#awaited) this.#leave()
     })
     const { element } = this.#list
     // The field keeps the focus, else the list would be gone before the click arrives.
     element.addEventListener('mousedown', (event) => event.preventDefault())
     element.addEventListener('click', ({ target }) => this.#take(this.#list.positionOf(target as Element)))
+  }
+
+  /** Looks for what now stands in the field. */
+  #look(pauseMs = 0): void {
+    this.#mean('')
+    this.#awaited = undefined
+    this.#asked = undefined
+    this.#open(pauseMs)
   }
 
   #handleKey(event: KeyboardEvent): void {
@@ -179,14 +226,23 @@ class Picker<T extends object> {
     if (!isOpen && ['ArrowDown', 'ArrowUp', 'Enter'].includes(key)) this.#open()
     else if (!isOpen) return
     else if (key === 'Escape') this.#close()
-    else if (key === 'ArrowDown') this.#highlight(highlighted + 1)
-    else if (key === 'ArrowUp') this.#highlight(Math.max(highlighted, 0) - 1)
-    else if (key === 'Home') this.#highlight(0)
-    else if (key === 'End') this.#highlight(-1)
+    else if (key === 'ArrowDown') this.#point(highlighted + 1)
+    else if (key === 'ArrowUp') this.#point(Math.max(highlighted, 0) - 1)
+    else if (key === 'Home') this.#point(0)
+    else if (key === 'End') this.#point(-1)
     // A scanner types a code and the Enter key faster than the rows arrive.
     else if (key === 'Enter') void this.#chooseFound()
     else return
     event.preventDefault()
+  }
+
+  /** What somebody points at is what he gets: rows that are still on their way come too late to take its place. */
+  #point(position: number): void {
+    if (this.#isOutdated && this.#listed.length > 0) {
+      this.#forget()
+      this.#search = Promise.resolve(true)
+    }
+    this.#highlight(position)
   }
 
   /** What is typed after the Enter key is meant for the next field, however late the rows are. */
@@ -194,36 +250,94 @@ class Picker<T extends object> {
     const { next } = this.#settings
     if (this.#pause) this.#open()
     const search = this.#search
-    this.#isAwaited = this.#isSearching
-    if (this.#isAwaited) next?.().select()
+    this.#awaited = this.#isSearching && !this.#rows.areHere ? search : undefined
+    if (this.#awaited) next?.().select()
     const isFound = await search
-    if (isFound && this.#list.isOpen) this.#take(this.#list.highlighted)
-    if (this.#isAwaited && document.activeElement !== this.#input) this.#leave()
-    this.#isAwaited = false
+    if (isFound && this.#list.isOpen) {
+      if (this.#list.highlighted >= 0) this.#take(this.#list.highlighted)
+      else void this.#askWhose()
+    }
+    if (this.#awaited !== search) return
+    this.#awaited = undefined
+    if (document.activeElement !== this.#input) this.#leave()
   }
 
+  /** Nobody in the list has the code. Pressing the Enter key once more asks for no other. */
+  async #askWhose(): Promise<void> {
+    const { findCode, onNextScan } = this.#settings
+    const code = this.#input.value.trim()
+    if (!findCode || !code || this.#asked) return
+    // The next scan takes the place of this one, and is not added to it.
+    if (document.activeElement === this.#input) this.#input.select()
+    const question = findCode(code)
+    this.#asked = question
+    const row = await question
+    const isOvertaken = this.#asked !== question
+    if (!isOvertaken) this.#asked = undefined
+    if (row && isOvertaken) onNextScan?.(row)
+    else if (row) this.choose(row)
+  }
+
+  /**
+   * Takes a code that was scanned, be it here or where no code belongs. `isNext` says that the choice was made for good: then
+   * the code is that of another one.
+   */
+  scan(code: string, isNext = true): void {
+    if (isNext && this.#kept && this.#settings.onNextScan) {
+      this.#giveBack()
+      this.#close()
+      void this.#passOn(code)
+      return
+    }
+    this.#input.focus()
+    this.#input.value = code
+    this.#look()
+    void this.#chooseFound()
+  }
+
+  async #passOn(code: string): Promise<void> {
+    const { findCode, onNextScan } = this.#settings
+    const answer = await this.#rows.find(code)
+    const row = answer.ok && answer.data.named > 0 ? answer.data.rows[0] : await findCode?.(code)
+    if (row) onNextScan?.(row)
+  }
+
+  /** Blanks are no answer: the last choice is back then, unless the field was emptied. */
   #leave(): void {
     this.#close()
-    if (!this.#input.validity.valid && this.#input.value) this.#input.ariaInvalid = 'true'
+    const { value } = this.#input
+    if (this.#choiceId.value || (!value && !this.#kept)) return
+    if (!value && !this.#settings.keepsChoice) {
+      this.#kept = null
+      this.#settings.onChoose?.(null)
+    } else if (!value.trim() || value === this.#kept?.text) this.#giveBack()
+    else this.#input.ariaInvalid = 'true'
   }
 
   #take(position: number): void {
     const row = this.#listed[position]
-    const isHeld = row && this.#chosen && this.#settings.show(row).id === this.#choiceId.value
-    if (row && !isHeld) this.choose(row)
-    if (!isHeld) return
-    // What has been changed since the choice, such as a price, stays.
-    this.#close()
-    this.#goOn()
+    if (!row) return
+    if (this.#kept?.row && this.#settings.show(row).id === this.#kept.id) {
+      // What has been changed since the choice, such as a price, stays.
+      this.#giveBack()
+      this.#close()
+      this.#goOn()
+    } else this.choose(row)
   }
 
+  /** What is typed next takes the place of what stands where the user goes on. */
   #goOn(): void {
-    if (document.activeElement === this.#input) this.#settings.next?.().select()
+    if (document.activeElement !== this.#input) return
+    this.#hasAnswered = true
+    const { next } = this.#settings
+    const field = next?.() ?? this.#input
+    field.select()
   }
 
   /** Opens the list, and looks for its rows at once or in a while. */
   #open(pauseMs = 0): void {
     this.#forget()
+    this.#isOutdated = true
     if (!this.#list.isOpen) this.#say('جاري البحث...')
     if (pauseMs > 0) this.#pause = setTimeout(() => this.#open(), pauseMs)
     else this.#search = this.#find().catch(reportFailure)
@@ -242,22 +356,28 @@ class Picker<T extends object> {
     clearTimeout(this.#pause)
     this.#pause = undefined
     this.#isSearching = false
+    this.#isOutdated = false
   }
 
   async #find(): Promise<boolean> {
     // Whoever opens the list on a choice wants to see the others too.
-    this.#query = this.#choiceId.value ? '' : this.#input.value.trim()
-    this.#hasMore = false
-    const answer = await this.#ask(0)
-    if (answer?.ok) this.#offer(answer.data)
-    else if (answer) this.#say(answer.message)
-    return answer !== undefined
+    const query = this.#choiceId.value ? '' : this.#input.value.trim()
+    const answer = await this.#ask(query, 0)
+    if (!answer) return false
+    this.#query = query
+    this.#isOutdated = false
+    if (answer.ok) this.#offer(answer.data)
+    else {
+      this.#hasMore = false
+      this.#say(answer.message)
+    }
+    return true
   }
 
   /** The rows behind those that are there. */
   async #findMore(): Promise<void> {
     if (!this.#hasMore || this.#isSearching || this.#pause) return
-    const answer = await this.#ask(this.#listed.length)
+    const answer = await this.#ask(this.#query, this.#listed.length)
     if (answer?.ok) {
       this.#listed.push(...answer.data.rows)
       this.#list.extend(this.#listed.length)
@@ -266,10 +386,10 @@ class Picker<T extends object> {
   }
 
   /** Nothing where the answer comes too late. */
-  async #ask(from: number): Promise<Answer<Found<T>> | undefined> {
+  async #ask(query: string, from: number): Promise<Answer<Found<T>> | undefined> {
     const isLatest = latest(this)
     this.#isSearching = true
-    const answer = await this.#rows.find(this.#query, from)
+    const answer = await this.#rows.find(query, from)
     if (!isLatest()) return undefined
     this.#isSearching = false
     if (answer.ok) this.#hasMore = answer.data.hasMore
@@ -278,17 +398,17 @@ class Picker<T extends object> {
 
   #offer({ rows, named }: Found<T>): void {
     const { nothing = 'لا توجد نتائج مطابقة.', limit = rows.length, more } = this.#settings
-    const { hint, show, takesBest } = this.#settings
+    const { hint, show, takesBest, findCode } = this.#settings
     if (rows.length === 0) {
       this.#say(nothing)
       return
     }
     const last = rows.length > limit ? more?.(limit, rows.length) : ''
     this.#show(rows.slice(0, limit), { first: hint?.(), last })
-    const held = this.#choiceId.value
-    const heldAt = held ? this.#listed.findIndex((row) => show(row).id === held) : -1
-    const isPlain = rows.length === 1 || named === 1 || (takesBest && this.#query !== '')
-    if (heldAt >= 0 || isPlain) this.#highlight(Math.max(heldAt, 0))
+    const keptAt = this.#query ? -1 : this.#listed.findIndex((row) => show(row).id === this.#kept?.id)
+    const isPartOfCode = findCode && named === 0 && isNumber(this.#query)
+    const isPlain = named === 1 || (!isPartOfCode && (rows.length === 1 || (takesBest && this.#query !== '')))
+    if (keptAt >= 0 || isPlain) this.#highlight(Math.max(keptAt, 0))
   }
 
   #say(text: string): void {
@@ -312,7 +432,10 @@ class Picker<T extends object> {
   }
 
   #highlight(position: number): void {
-    const option = this.#list.highlight(position)
-    if (option) this.#input.setAttribute('aria-activedescendant', option.id)
+    this.#list.highlight(position)
+    const { element, highlighted } = this.#list
+    if (highlighted >= 0) this.#input.setAttribute('aria-activedescendant', `${element.id}-${highlighted}`)
   }
 }
+
+const isNumber = (query: string): boolean => /^\d+$/.test(searchWords(query).join(''))

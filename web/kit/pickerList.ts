@@ -20,12 +20,21 @@ export interface Remarks {
 
 type DrawRow = (position: number) => Html
 
-/** The rows that a search field offers, of any number. They stand in blocks, which are drawn when they are nearly seen. */
+/**
+ * The rows that a search field offers, of any number. They stand in blocks, which are drawn when they are nearly seen. A
+ * scanner types faster than the screen changes, so whatever is offered in between is never drawn.
+ */
 export class PickerList {
   readonly element: HTMLElement
   /** The position of the row that the Enter key takes; -1 for none. */
   highlighted = -1
+  /** Whether it is offered. Its rows are seen with the next frame. */
+  isOpen = false
+  /** So many rows there are. */
+  count = 0
   #drawRow: DrawRow = () => html``
+  #remarks: Remarks = {}
+  #frame = 0
   #blocks: Block[] = []
   #rowHeight = 0
   readonly #watch: IntersectionObserver
@@ -43,26 +52,30 @@ export class PickerList {
     this.#watch = new IntersectionObserver(follow, { root: element, rootMargin: AHEAD })
   }
 
-  get isOpen(): boolean {
-    return !this.element.hidden
-  }
-
-  get count(): number {
-    return this.#blocks.at(-1)?.to ?? 0
-  }
-
   /** Opens with so many rows. */
-  offer(count: number, drawRow: DrawRow, { first = '', last = '' }: Remarks): void {
-    this.#watch.disconnect()
-    this.#drawRow = drawRow
-    this.#blocks = []
-    this.#rowHeight = 0
+  offer(count: number, drawRow: DrawRow, remarks: Remarks): void {
+    this.isOpen = true
+    this.count = count
     this.highlighted = -1
-    this.element.hidden = false
-    render(this.element, html`${remark(first)}<div></div>`)
-    this.extend(count)
-    this.end(last)
+    this.#drawRow = drawRow
+    this.#remarks = remarks
+    this.#frame ||= requestAnimationFrame(() => this.#drawAll())
+  }
+
+  #drawAll(): void {
+    const { first = '', last = '' } = this.#remarks
+    this.#frame = 0
+    this.#watch.disconnect()
+    this.#blocks = []
+    this.element.hidden = !this.isOpen
+    if (!this.isOpen) return
+    // Afterwards the browser would have to lay out the page for it, as for whatever asks where something stands.
     this.element.scrollTop = 0
+    render(this.element, html`${remark(first)}<div></div>`)
+    this.#addBlocks()
+    this.end(last)
+    const option = this.#mark()
+    if (this.highlighted > 0) option?.scrollIntoView({ block: 'nearest' })
   }
 
   /** Says something below the last row. */
@@ -72,10 +85,15 @@ export class PickerList {
 
   /** Adds rows below the others, until there are so many. */
   extend(count: number): void {
+    this.count = count
+    if (!this.#frame) this.#addBlocks()
+  }
+
+  #addBlocks(): void {
     this.end('')
     const end = this.element.lastElementChild as Element
-    for (let from = this.count; from < count; from += BLOCK) {
-      const block = { element: document.createElement('div'), from, to: Math.min(from + BLOCK, count) }
+    for (let from = this.#blocks.at(-1)?.to ?? 0; from < this.count; from += BLOCK) {
+      const block = { element: document.createElement('div'), from, to: Math.min(from + BLOCK, this.count) }
       this.#blocks.push(block)
       end.before(block.element)
       if (from === 0) this.#draw(block)
@@ -87,23 +105,27 @@ export class PickerList {
   }
 
   close(): void {
+    this.isOpen = false
     this.element.hidden = true
   }
 
   /** Marks the row at a position, and goes round at both ends. */
-  highlight(position: number): Element | undefined {
-    if (this.count === 0) return undefined
-    this.#optionAt(this.highlighted)?.setAttribute('aria-selected', 'false')
+  highlight(position: number): void {
+    if (this.count === 0) return
+    if (!this.#frame) this.#optionAt(this.highlighted)?.setAttribute('aria-selected', 'false')
     this.highlighted = (position + this.count) % this.count
+    if (!this.#frame) this.#mark()?.scrollIntoView({ block: 'nearest' })
+  }
+
+  #mark(): Element | undefined {
     const option = this.#optionAt(this.highlighted)
     option?.setAttribute('aria-selected', 'true')
-    option?.scrollIntoView({ block: 'nearest' })
     return option
   }
 
-  /** The position of the row that something belongs to; -1 for none. */
+  /** The position of the row that something belongs to; -1 for none, and where others are about to be drawn. */
   positionOf(target: Element): number {
-    const option = target.closest('.picker-option')
+    const option = this.#frame ? null : target.closest('.picker-option')
     const block = this.#blocks.find(({ element }) => element === option?.parentElement)
     return option && block ? block.from + [...block.element.children].indexOf(option) : -1
   }

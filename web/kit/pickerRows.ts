@@ -25,6 +25,11 @@ export class PickerRows<T extends object> {
     return typeof this.#settings.rows === 'function'
   }
 
+  /** Whether nobody has to wait for them. */
+  get areHere(): boolean {
+    return Array.isArray(this.#settings.rows)
+  }
+
   /** The rows that fit a text, `from` a position on where the server gives them in parts. */
   async find(query: string, from = 0): Promise<Answer<Found<T>>> {
     const { rows, part = Number.POSITIVE_INFINITY } = this.#settings

@@ -20,12 +20,20 @@ export function bindControls(): void {
   for (const [id, run] of Object.entries(BUTTONS))
     document.getElementById(id)?.addEventListener('click', () => Promise.try(run).catch(reportFailure))
   document.addEventListener('click', followLink)
+  document.getElementById('app-sidebar')?.addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape') viewContainer()?.focus()
+  })
 }
 
-/** A link closes the menu that it stands in, and the one to the open screen draws that anew. */
+/**
+ * A link closes the menu that it stands in, and its user goes on in the screen: the sidebar stays unfolded over that as long
+ * as it has the focus. The link to the open screen draws that anew.
+ */
 function followLink(event: MouseEvent): void {
   const link = event.target instanceof Element && event.target.closest<HTMLAnchorElement>('a[href^="#/"]')
   if (!link || event.defaultPrevented) return
-  link.closest<HTMLElement>('[popover]')?.hidePopover()
+  const menu = link.closest<HTMLElement>('[popover]')
+  menu?.hidePopover()
+  if (menu && !event.ctrlKey && !event.metaKey && !event.shiftKey) viewContainer()?.focus()
   if (link.hash === location.hash) handleHashChange()
 }

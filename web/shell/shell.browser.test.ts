@@ -493,6 +493,25 @@ describe('the router', () => {
     )
   })
 
+  it('uncovers the screen that somebody has chosen from the menu by keyboard, or for which he leaves it', async () => {
+    const page = await openApp()
+    const widthOf = () => page.locator('#app-sidebar').evaluate((menu) => (menu as HTMLElement).offsetWidth)
+    const folded = await widthOf()
+    for (const [key, heading] of [
+      ['Enter', 'renderSales'],
+      ['Escape', 'renderSales'],
+    ] as const) {
+      await page.locator('#sidebar-customize').focus()
+      await page.keyboard.press('Tab')
+      await until(async () => (await widthOf()) > folded)
+      await page.getByRole('link', { name: 'المبيعات والعملاء' }).focus()
+      await page.keyboard.press(key)
+      await page.getByRole('heading', { name: heading }).waitFor()
+      await becomes(widthOf, folded)
+      await becomes(() => page.evaluate(() => document.activeElement?.id), 'app-view-container')
+    }
+  })
+
   it('goes back from a dialog, then through the tabs, and never over typed input without asking', async () => {
     const page = await openApp('#/inventory/products')
     await page.getByRole('heading', { name: 'renderInventory' }).waitFor()

@@ -39,6 +39,7 @@ export function readContents(companyId: string, side: TradeSide, data: Data): Co
   const sent = sentLines(data)
   const products = productsOf(companyId, sent)
   const isSale = side.name === 'sales'
+  for (const [position, line] of sent.entries()) assertMeant(amountsSent(side, line), position + 1)
   const computed = computeInvoice({
     lines: sent.map((line) => amountsSent(side, line)),
     invoiceDiscountType: data.discount_type || undefined,
@@ -104,14 +105,25 @@ function amountsSent({ name }: TradeSide, line: Data): LineInput {
   }
 }
 
+/** Nobody gives money to whoever takes his goods: such a line would be booked at nothing. */
+function assertMeant({ unitRate, discountType, discountRate }: LineInput, position: number): void {
+  if (numberOrZero(unitRate) < 0)
+    throw new Refusal(`لا يمكن أن يكون السعر في البند رقم ${position} أقل من الصفر.`)
+  const rate = discountType === 'FIXED' ? 0 : numberOrZero(discountRate)
+  if (rate < 0 || rate > 100) throw new Refusal(`نسبة الخصم في البند رقم ${position} يجب أن تكون بين 0 و100.`)
+}
+
 const productNamed = (line: Data): string => textOf(line.product_id || line.productId)
 
 function productsOf(companyId: string, lines: readonly Data[]): Map<string, Product> {
   const ids = [...new Set(lines.map(productNamed).filter(Boolean))]
   const { sql, params } = and(inList('id', ids), { sql: '+company_id = ?', params: [companyId] })
   const products = db.all<Product>(`SELECT * FROM products WHERE ${sql}`, ...params)
-  if (products.length < ids.length) throw new Refusal('أحد الأصناف المحددة في الفاتورة غير موجود.')
-  return new Map(products.map((product) => [product.id, product]))
+  const known = new Map(products.map((product) => [product.id, product]))
+  const position = lines.findIndex((line) => productNamed(line) && !known.has(productNamed(line)))
+  if (position < 0) return known
+  const name = textOf(lines[position]?.description)
+  throw new Refusal(`الصنف ${name && `(${name}) `}في البند رقم ${position + 1} غير موجود.`)
 }
 
 export function insertInvoiceLines(

@@ -501,6 +501,18 @@ describe('an invoice of either side', () => {
       assert.equal(getInvoice(OTHER_COMPANY, side, id), undefined)
     })
 
+    it(`of ${side.name} is refused where a line means something else than it would be booked with`, () => {
+      const line = { description: 'سلك محذوف', quantity: 1, [side.rate]: 9 }
+      const refused: [Data, RegExp][] = [
+        [{ ...line, [side.rate]: -9 }, /السعر في البند رقم 2/],
+        [{ ...line, discount_rate: 150 }, /نسبة الخصم في البند رقم 2/],
+        [{ ...line, product_id: 'prd_gone' }, /\(سلك محذوف\) في البند رقم 2 غير موجود/],
+      ]
+      for (const [wrong, message] of refused) assert.throws(() => create({ items: [line, wrong] }), message)
+      const { lines } = create({ items: [{ ...line, discount_rate: 100 }] })
+      assert.equal(lines[0]?.total_amount, 0)
+    })
+
     it(`of ${side.name} needs lines, and a warehouse for its goods`, () => {
       assert.throws(() => create({ items: [] }), {
         message: `يجب إضافة بند واحد على الأقل في فاتورة ال${side.word}.`,

@@ -93,7 +93,8 @@ function originalOf(invoiced: ReadonlyMap<string, ReturnableLine>, line: Data): 
 function productOf(companyId: string, line: Data, original?: ReturnableLine): Product | undefined {
   // A product that has been deleted since it was invoiced has no name any more.
   const named = original ? original.product_name && original.product_id : textOf(line.product_id)
-  return named ? requireProduct(companyId, named, 'أحد الأصناف المحددة في المردود غير موجود.') : undefined
+  const name = original?.description || textOf(line.description) || textOf(named)
+  return named ? requireProduct(companyId, named, `الصنف (${name}) في المردود غير موجود.`) : undefined
 }
 
 /** Packs and single pieces, a quantity in base units, or one in the unit that is named. */

@@ -61,6 +61,14 @@ it('names the open tab in its heading and address, and the arrow keys lead along
   await becomes(() => openTab().innerText(), 'دفتر الأستاذ العام')
 })
 
+it('shows the ledger of an account from the day on that was typed before it was chosen', async () => {
+  await page.fill('#gl-dateFrom', '2026-03-01')
+  await page.fill('#gl-account', '211000')
+  await page.keyboard.press('Enter')
+  await page.locator('.carried', { hasText: '2026-03-01' }).waitFor()
+  await becomes(() => page.inputValue('#gl-dateFrom'), '2026-03-01')
+})
+
 it('leads where a link leads, whatever is loaded anew at that moment', async () => {
   await goTo('accounting/adjustments')
   await page.evaluate("location.hash = '#/accounting/trial'; void erpModules.refreshActiveModule()")

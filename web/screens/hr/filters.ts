@@ -44,7 +44,7 @@ export function searchBox(filter: string, hint: string, reload: () => unknown): 
     clearTimeout(timer)
     reload()
   }
-  return html`<input type="search" class="input" placeholder="${hint}" aria-label="${hint}" value="${filters[filter]}"
+  return html`<input type="search" class="input" id="hr-${filter}" placeholder="${hint}" aria-label="${hint}" value="${filters[filter]}"
     ${act('input', typed)} ${act('keydown', entered)}>`
 }
 
@@ -61,7 +61,7 @@ export function filterSelect(
     reload()
   }
   const isListed = rows.some(({ id }) => id === filters[filter])
-  return html`<select class="input" aria-label="${label}" ${act('change', chosen)}
+  return html`<select class="input" id="hr-${filter}" aria-label="${label}" ${act('change', chosen)}
     >${selectOptions(rows, { stored: isListed ? filters[filter] : rows[0] && all === undefined ? rows[0].id : '', none: all })}</select>`
 }
 

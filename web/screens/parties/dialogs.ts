@@ -192,11 +192,7 @@ function advanceRow(party: Party): Html {
 /** What has been typed into the open dialog stays; only the row of the account is drawn anew. */
 async function createCustomerAdvanceAccount(id: string): Promise<void> {
   const row = document.getElementById('cust-advance-row')
-  const button = row?.querySelector('button')
-  if (button?.disabled) return
-  if (button) button.disabled = true
   const made = await callApi('POST', `${pathOf(CUSTOMER, id)}/advance-account`)
-  if (button) button.disabled = false
   if (!made.ok) return showToast(made.message || 'فشل إنشاء حساب الدفعات المقدمة', 'error')
   showToast('تم إنشاء وربط حساب الدفعات المقدمة بنجاح.', 'success')
   const answer = await callApi<Party>('GET', pathOf(CUSTOMER, id))

@@ -29,6 +29,7 @@ import {
 import { erpModules } from '../../shell/modules.ts'
 import { stockChanged } from './changes.ts'
 import { productOption } from './productOption.ts'
+import { findNewProduct } from './scans.ts'
 
 const QUALITY: Words = {
   RELEASED: { text: 'مفرج عنه للتداول', tone: 'success' },
@@ -168,7 +169,8 @@ async function loadLists(): Promise<Lists> {
   return { products: products.filter(({ is_active }) => is_active), warehouses }
 }
 
-const productPicker = (products: readonly Product[]) =>
+/** The label of the piece or lot is scanned after that of its product. */
+const productPicker = (products: Product[], number: 'lotNumber' | 'serialNumber') =>
   createPicker<Product>({
     id: 'productId',
     placeholder: 'ابحث باسم المنتج أو الكود...',
@@ -176,6 +178,8 @@ const productPicker = (products: readonly Product[]) =>
     required: true,
     rows: products,
     show: (product) => productOption(product),
+    findCode: (code) => findNewProduct(code, products, ({ is_active }) => Boolean(is_active)),
+    next: () => document.getElementById(number) as HTMLInputElement,
   })
 
 const warehouseField = (warehouses: readonly Warehouse[]): Html =>
@@ -192,10 +196,10 @@ async function openCreateLotModal(): Promise<void> {
   const saved = await openForm<Texts, LotAnswer>({
     title: 'تسجيل تشغيلة جديدة',
     sign: 'plus',
-    pickers: [productPicker(products)],
+    pickers: [productPicker(products, 'lotNumber')],
     body: html`<div class="form-grid">
       ${pickerField({ id: 'productId', label: 'المنتج', required: true, wide: true })}
-      ${inputField({ id: 'lotNumber', label: 'رقم التشغيلة', type: 'code', required: true })}
+      ${inputField({ id: 'lotNumber', label: 'رقم التشغيلة', type: 'scanned', required: true })}
       ${warehouseField(warehouses)}
       ${inputField({ id: 'mfgDate', label: 'تاريخ الإنتاج', type: 'date' })}
       ${inputField({ id: 'expDate', label: 'تاريخ الانتهاء', type: 'date' })}
@@ -222,10 +226,10 @@ async function openRegisterSerialModal(): Promise<void> {
   const saved = await openForm<Texts, SerialAnswer>({
     title: 'تسجيل رقم تسلسلي جديد',
     sign: 'plus',
-    pickers: [productPicker(products)],
+    pickers: [productPicker(products, 'serialNumber')],
     body: html`<div class="form-grid">
       ${pickerField({ id: 'productId', label: 'المنتج', required: true, wide: true })}
-      ${inputField({ id: 'serialNumber', label: 'الرقم التسلسلي', type: 'code', required: true })}
+      ${inputField({ id: 'serialNumber', label: 'الرقم التسلسلي', type: 'scanned', required: true })}
       ${warehouseField(warehouses)}
       ${inputField({ id: 'notes', label: 'ملاحظات', wide: true })}
     </div>`,

@@ -179,17 +179,22 @@ function accountPicker({ accounts, account }: GeneralLedgerResult) {
   })
 }
 
-/** A choice shows its ledger at once. While another one is being searched for, the old one stays. */
-function onGlAccountChange(accountId: string): unknown {
-  erpModules._glState = { ...stateNow(), accountId }
-  return callMember('switchAccTab', 'ledger')
+/**
+ * A choice shows its ledger at once, of the days that have been typed by then. While another one is being searched for, the
+ * old one stays.
+ */
+function onGlAccountChange(accountId: string | null): unknown {
+  const form = document.getElementById('gl-account')?.closest('form')
+  const period = form ? readPeriod(form, 'gl') : {}
+  erpModules._glState = { ...stateNow(), ...period, accountId }
+  // Whoever has to mend the days first asks for the ledger himself.
+  return period && callMember('switchAccTab', 'ledger')
 }
 
 /** Whoever leaves an account goes on by choosing another one. */
 function clearGlAccount(): unknown {
   document.getElementById('gl-account')?.focus()
-  erpModules._glState = { ...stateNow(), accountId: null }
-  return callMember('switchAccTab', 'ledger')
+  return onGlAccountChange(null)
 }
 
 const DEBIT_SIDE = 'مدين'

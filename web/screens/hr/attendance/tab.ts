@@ -84,7 +84,7 @@ export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
       filters[filter] = (currentTarget as HTMLInputElement).value
       reload()
     }
-    return html`<input ${DATE_INPUT} title="${label}" aria-label="${label}" value="${filters[filter]}" ${act('change', chosen)}>`
+    return html`<input ${DATE_INPUT} id="hr-${filter}" title="${label}" aria-label="${label}" value="${filters[filter]}" ${act('change', chosen)}>`
   }
   renderAround(
     view,
@@ -96,14 +96,14 @@ export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
         ${callButton({ text: 'تسجيل حضور / غياب', call: 'openAttendanceModal', isMain: true })}
         ${callButton({ text: 'طباعة كشف الحضور / PDF', call: 'printAttendanceSheetReport', icon: 'print' })}
       </div>
-      <div class="toolbar">
+      <div class="toolbar" role="search" aria-label="البحث والترتيب">
         ${searchBox('attSearch', 'بحث بالاسم أو الكود أو رقم السجل...', reload)}
         ${filterSelect('attSortField', 'عمود الترتيب', sorts, undefined, reload)}
         ${filterSelect('attSortOrder', 'اتجاه الترتيب', directions, undefined, reload)}
         <button type="button" class="btn" id="att-sort-toggle" title="تبديل اتجاه الترتيب (تصاعدي / تنازلي)"
           ${act('click', toggleSortOrder)}></button>
       </div>
-      <div class="toolbar">
+      <div class="toolbar" role="search" aria-label="التصفية">
         ${filterSelect(
           'attEmployeeId',
           'الموظف',

@@ -81,7 +81,7 @@ export async function renderHrLeavesTab(view: HTMLElement): Promise<void> {
           ${callButton({ text: 'احتساب الاستحقاق الدوري', call: 'handleRunLeaveAccrual', icon: 'refresh' })}
           ${callButton({ text: 'أنواع وسياسات الإجازات', call: 'openLeaveTypesModal', icon: 'settings' })}
         </div>
-        <div class="toolbar">
+        <div class="toolbar" role="search">
           ${filterSelect('leaveDepartmentId', 'القسم', named(departments), 'كل الأقسام', updateHrLeavesTables)}
           ${filterSelect('leaveTypeId', 'نوع الإجازة', named(types), 'كل أنواع الإجازات', updateHrLeavesTables)}
           ${filterSelect('leaveStatus', 'حالة الطلب', states, 'كل الحالات', updateHrLeavesTables)}

@@ -12,12 +12,14 @@ import {
   icon,
   lineInput,
   type Picker,
+  passScans,
   readFields,
   render,
   selectOptions,
   showToast,
 } from '../../../kit/index.ts'
 import { productOption } from '../../stock/productOption.ts'
+import { countPiece, findNewProduct } from '../../stock/scans.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { type Component, componentFigures } from './estimate.ts'
 
@@ -73,7 +75,7 @@ export function offeredFor(category: string, products: readonly ProductAnswer[])
 export class BomComponents {
   readonly id = 'components'
   readonly element = document.createElement('div')
-  readonly #products: readonly ProductAnswer[]
+  readonly #products: ProductAnswer[]
   readonly #body: HTMLTableSectionElement
   readonly #pickers = new WeakMap<Element, Picker<ProductAnswer>>()
   #made = 0
@@ -82,7 +84,7 @@ export class BomComponents {
   /** Told of components that are chosen, added or removed. What is typed is an event of the form around them. */
   onChange: () => void = () => {}
 
-  constructor(products: readonly ProductAnswer[], lines: readonly BomLine[] = []) {
+  constructor(products: ProductAnswer[], lines: readonly BomLine[] = []) {
     this.#products = products
     this.element.className = 'bom-components'
     render(this.element, FRAME)
@@ -107,6 +109,11 @@ export class BomComponents {
       )
       this.#pickers.get(row)?.choose(null)
     }
+  }
+
+  /** Where the next component is looked for. */
+  get search(): Picker<ProductAnswer> | undefined {
+    return this.#pickers.get(this.#rows().at(-1) ?? this.#add())
   }
 
   read(): SentComponent[] {
@@ -147,7 +154,7 @@ export class BomComponents {
     return this.#pickers.get(row)?.chosen ?? undefined
   }
 
-  #add(line?: BomLine): HTMLTableRowElement {
+  #add(line?: Partial<BomLine>): HTMLTableRowElement {
     const row = document.createElement('tr')
     const product = this.#products.find(({ id }) => id === line?.raw_material_id)
     const stored = line?.item_category || (product?.item_type === 'PACKAGING' ? 'PACKAGING' : 'MATERIAL')
@@ -183,10 +190,18 @@ export class BomComponents {
         return productOption(product, moneyText(cost_price), kind)
       },
       chosen,
+      findCode: (code) => findNewProduct(code, this.#products, ({ is_active }) => Boolean(is_active)),
       onChoose: (product) => this.#take(row, product),
+      onNextScan: (product) => this.#takeNext(product),
     })
     this.#pickers.set(row, picker)
     row.cells[1]?.replaceChildren(picker.element)
+  }
+
+  #takeNext(product: ProductAnswer): void {
+    const row = this.#rows().find((one) => this.#productOf(one)?.id === product.id)
+    if (row) countPiece(row.querySelector('[name=quantity]') as HTMLInputElement)
+    else this.#take(this.#add({ raw_material_id: product.id }), product)
   }
 
   #take(row: Element, product: ProductAnswer | null): void {
@@ -214,6 +229,7 @@ export class BomComponents {
       )
       this.onChange()
     })
+    passScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
     changeLines(
       this.element,
       () => this.#add(),

@@ -19,6 +19,7 @@ import {
   linesField,
   openForm,
   type Picker,
+  passScans,
   pickerField,
   refused,
   refusedAt,
@@ -29,6 +30,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { productOption } from '../../stock/productOption.ts'
+import { findNewProduct } from '../../stock/scans.ts'
 import { ITEM_TYPES } from '../../stock/wording.ts'
 import { manufacturingChanged } from '../changes.ts'
 import { BomComponents, type SentComponent } from './components.ts'
@@ -108,6 +110,7 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
       components.onChange = () => showEstimate(opened, components.reckon())
       opened.addEventListener('input', components.onChange)
       components.onChange()
+      passScans(opened, () => components.search)
     },
     onSubmit: (fields, drawn) => {
       const bill = readBill(fields, components.read())
@@ -138,7 +141,7 @@ function offeredTo(bom: BomView | undefined, products: readonly ProductAnswer[])
 
 /** Goods that are made come before those that are bought. */
 function finishedProductPicker(
-  products: readonly ProductAnswer[],
+  products: ProductAnswer[],
   bom: BomView | undefined,
   onChoose: (product: ProductAnswer | null) => void,
 ): Picker<ProductAnswer> {
@@ -157,6 +160,7 @@ function finishedProductPicker(
         chosenText: `${name} [${typeName(item_type)}] (${sku || 'بدون كود'})`,
       }
     },
+    findCode: (code) => findNewProduct(code, products, ({ is_active }) => Boolean(is_active)),
     chosen: products.find(({ id }) => id === bom?.finished_product_id),
     stored: bom && { id: bom.finished_product_id, name: bom.finished_product_name },
     onChoose,

@@ -41,6 +41,7 @@ interface Fields {
 }
 
 const USUAL_QUANTITY = '10'
+const NO_BILL = 'لم يتم العثور على أي منتج أو شجرة مواد (BOM) مطابقة للبحث'
 
 /** Only these can be produced by. */
 const isFit = ({ is_active, status, finished_product_type }: ListedBom): boolean =>
@@ -93,7 +94,7 @@ function bomPicker(bills: readonly ListedBom[], onChoose: () => unknown): Picker
   return createPicker<ListedBom>({
     id: 'bom_id',
     placeholder: 'ابحث باسم المنتج التام، كود الوصفة (BOM)، كود الصنف (SKU)، أو الباركود...',
-    nothing: 'لم يتم العثور على أي منتج أو شجرة مواد (BOM) مطابقة للبحث',
+    nothing: NO_BILL,
     rows: bills,
     show: (bom) => {
       const {
@@ -121,8 +122,18 @@ function bomPicker(bills: readonly ListedBom[], onChoose: () => unknown): Picker
         chosenText: `${product} [${sku || code}] — ${code} (${batch})`,
       }
     },
+    findCode: findNewBill,
     onChoose,
   })
+}
+
+/** The bill of a scanned product that has only just been written. */
+async function findNewBill(code: string): Promise<ListedBom | undefined> {
+  const answer = await callApi<ListedBom[]>('GET', 'tenant/boms')
+  const codesOf = (bom: ListedBom) => [bom.code, bom.finished_product_sku, bom.finished_product_barcode]
+  const found = answer.ok ? answer.data.find((bom) => isFit(bom) && codesOf(bom).includes(code)) : undefined
+  if (!found) showToast(answer.ok ? NO_BILL : answer.message, 'warning')
+  return found
 }
 
 function orderFields(warehouses: readonly WarehouseAnswer[]) {

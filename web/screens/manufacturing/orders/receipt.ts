@@ -82,7 +82,7 @@ async function receive(order: ProductionOrderDetails, most: number): Promise<voi
         value: Math.min(remaining, most) || most,
         hint: limit,
       })}
-      ${inputField({ id: 'lotNumber', label: 'رقم التشغيلة / الدفعة (Lot Number - اختياري)', more: html`placeholder="مثال: LOT-202610-01"` })}
+      ${inputField({ id: 'lotNumber', label: 'رقم التشغيلة / الدفعة (Lot Number - اختياري)', type: 'scanned', more: html`placeholder="مثال: LOT-202610-01"` })}
       <div class="field">
         <label class="check"><input type="checkbox" name="markAsCompleted">إتمام وإغلاق أمر الإنتاج نهائياً بهذه الدفعة (Final Completion)</label>
         <p class="field-hint">إذا تم تحديد هذا الخيار، سيتم تحويل حالة أمر الإنتاج إلى مكتمل (COMPLETED) بعد هذا الاستلام تلقائياً.</p>

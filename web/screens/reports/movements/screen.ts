@@ -27,6 +27,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { periodFields, queryOf, readPeriod } from '../../accounting/reports/parts.ts'
 import { productOption } from '../../stock/productOption.ts'
+import { findNewProduct } from '../../stock/scans.ts'
 import { type Movement, type MovementReport, movementCells, TITLE } from './report.ts'
 
 /** Without dates the report covers the fiscal year that is looked at. */
@@ -77,7 +78,11 @@ function draw(view: HTMLElement, report: MovementReport, warehouses: readonly Wa
       </section>`,
   )
   // One in which somebody has searched meanwhile is still there.
-  view.querySelector('#movement-product:not(.picker-input)')?.replaceWith(productPicker(report))
+  const field = view.querySelector('#movement-product:not(.picker-input)')
+  const hadFocus = field !== null && field === document.activeElement
+  const picker = productPicker(report)
+  field?.replaceWith(picker)
+  if (hadFocus) picker.querySelector('input')?.select()
   drawTable(view.querySelector('.table-wrap') as Element, report)
 }
 
@@ -172,6 +177,7 @@ function productPicker({ product }: MovementReport): HTMLElement {
       return load()
     },
     show: (one) => productOption(one),
+    findCode: (code) => findNewProduct(code, []),
     stored: product,
   })
   element.addEventListener('focusin', load)

@@ -16,6 +16,7 @@ import {
   notice,
   openForm,
   type Picker,
+  passScans,
   pickerField,
   readFields,
   refusedAt,
@@ -28,6 +29,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { stockChanged } from '../changes.ts'
 import { productOption } from '../productOption.ts'
+import { findNewProduct, takeNextScan } from '../scans.ts'
 import { formatProductUnit } from '../units.ts'
 
 const COUNT = 'ADJUSTMENT'
@@ -71,15 +73,23 @@ class ManualMove {
         return productOption(product, held === undefined ? '' : `رصيد: ${held}`)
       },
       onChoose: () => this.#tell(),
+      findCode: (code) => findNewProduct(code, [], isMovable),
+      next: () => this.#quantity,
+      onNextScan: (product) => takeNextScan(this.products, product, this.#quantity),
     })
   }
 
   begin(form: HTMLFormElement): void {
     this.#form = form
     postOnlyOnPurpose(form)
+    passScans(form, () => this.products)
     form.querySelector('#warehouseId')?.addEventListener('change', () => this.#loadHeld())
     form.addEventListener('input', () => this.#tell())
     void this.#loadHeld()
+  }
+
+  get #quantity(): HTMLInputElement {
+    return this.#form.elements.namedItem('quantity') as HTMLInputElement
   }
 
   async #loadHeld(): Promise<void> {

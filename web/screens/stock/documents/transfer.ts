@@ -15,6 +15,7 @@ import {
   lineInput,
   openForm,
   type Picker,
+  passScans,
   readFields,
   refused,
   refusedAt,
@@ -29,6 +30,7 @@ import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
 import { productOption } from '../productOption.ts'
+import { countPiece, findNewProduct } from '../scans.ts'
 import { formatProductUnit } from '../units.ts'
 
 interface Line {
@@ -49,14 +51,14 @@ type Held = ReadonlyMap<string, number> | undefined
 class TransferLines {
   readonly id = 'transfer-lines'
   readonly element = document.createElement('div')
-  readonly #products: readonly ProductAnswer[]
+  readonly #products: ProductAnswer[]
   readonly #body: HTMLTableSectionElement
   readonly #pickers = new WeakMap<Element, Picker<ProductAnswer>>()
   #held: Held
   #hasSource = false
   #count = 0
 
-  constructor(products: readonly ProductAnswer[]) {
+  constructor(products: ProductAnswer[]) {
     this.#products = products
     render(
       this.element,
@@ -65,11 +67,12 @@ class TransferLines {
         <button type="button" class="btn">${icon('plus')}إضافة منتج</button>`,
     )
     this.#body = this.element.querySelector('tbody') as HTMLTableSectionElement
+    passScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
     this.element.querySelector(':scope > button')?.addEventListener('click', () => this.add())
     this.add()
   }
 
-  add(): void {
+  add(): HTMLTableRowElement {
     const row = document.createElement('tr')
     render(
       row,
@@ -88,6 +91,7 @@ class TransferLines {
       hint: () => (this.#hasSource ? '' : 'يرجى اختيار المستودع المصدر لعرض الرصيد المتاح بدقة.'),
       rows: this.#products,
       takesBest: true,
+      findCode: (code) => findNewProduct(code, this.#products, isOffered),
       show: (product) => productOption(product, this.#heldText(product.id), product.category),
       onChoose: (product) => {
         if (product && this.#isTaken(product, row)) {
@@ -96,16 +100,25 @@ class TransferLines {
           return
         }
         this.#tell(row)
-        if (product) row.querySelector<HTMLInputElement>('[name=quantity]')?.select()
       },
+      next: () => quantityOf(row),
+      onNextScan: (product) => this.#countPiece(product),
     })
     this.#pickers.set(row, picker)
     row.cells[1]?.append(picker.element)
-    row.querySelector('[name=quantity]')?.addEventListener('input', () => this.#tell(row))
+    quantityOf(row).addEventListener('input', () => this.#tell(row))
     row.querySelector('button')?.addEventListener('click', () => this.#remove(row))
     this.#body.append(row)
     this.#renumber()
     picker.element.querySelector('input')?.focus()
+    return row
+  }
+
+  /** Each scan is a piece. */
+  #countPiece(product: ProductAnswer): void {
+    const row = [...this.#body.rows].find((one) => this.#pickers.get(one)?.chosen?.id === product.id)
+    if (row) countPiece(quantityOf(row))
+    else this.#pickers.get(this.add())?.choose(product)
   }
 
   #remove(row: HTMLTableRowElement): void {
@@ -135,15 +148,15 @@ class TransferLines {
   }
 
   #tell(row: HTMLTableRowElement): void {
-    const { productId, quantity } = readFields<Line & Record<string, string>>(row) as Line
-    const product = this.#products.find(({ id }) => id === productId)
-    const left = this.#held?.get(productId ?? '') ?? 0
+    const { quantity } = readFields<Line & Record<string, string>>(row) as Line
+    const product = this.#pickers.get(row)?.chosen
+    const left = this.#held?.get(product?.id ?? '') ?? 0
     const isShort = Boolean(product && this.#held) && numberOrZero(quantity) > left
     render(
       row.cells[2] as Element,
       html`${!this.#hasSource ? 'اختر المستودع' : product && this.#held ? html`<b class="${left > 0 ? 'text-success' : 'text-danger'}">${left}</b> ${formatProductUnit(product.unit)}` : '-'}`,
     )
-    const field = row.querySelector<HTMLInputElement>('[name=quantity]') as HTMLInputElement
+    const field = quantityOf(row)
     field.ariaInvalid = isShort ? 'true' : null
     field.title = isShort ? `الكمية المدخلة (${quantity}) تتجاوز الرصيد المتاح (${left})` : ''
   }
@@ -166,6 +179,11 @@ class TransferLines {
   }
 }
 
+const quantityOf = (row: Element): HTMLInputElement =>
+  row.querySelector('[name=quantity]') as HTMLInputElement
+
+const isOffered = (product: ProductAnswer): boolean => Boolean(product.is_active) && isMovable(product)
+
 async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const [places, goods] = await Promise.all([
@@ -175,7 +193,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
   if (!places.ok || !goods.ok)
     return showToast((!places.ok && places.message) || (!goods.ok && goods.message) || '', 'error')
   const warehouses = places.data.map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
-  const lines = new TransferLines(goods.data.filter((one) => one.is_active && isMovable(one)))
+  const lines = new TransferLines(goods.data.filter(isOffered))
   const choice = (id: 'fromWarehouseId' | 'toWarehouseId', label: string, none: string, stored: string) =>
     selectField({ id, label, required: true, options: selectOptions(warehouses, { stored, none }) })
   const saved = await openForm<Fields, unknown>({

@@ -13,9 +13,10 @@ import {
   html,
   inputField,
   latest,
-  leadTo,
   notice,
   openForm,
+  type Picker,
+  passScans,
   refusedAt,
   render,
   selectField,
@@ -29,6 +30,7 @@ import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
 import { aboutNewYear } from '../newYear.ts'
 import { productOption } from '../productOption.ts'
+import { takeNextScan } from '../scans.ts'
 import { formatProductUnit } from '../units.ts'
 
 interface VoucherProduct {
@@ -123,6 +125,7 @@ class Voucher {
   readonly #texts: Texts
   #form!: HTMLFormElement
   #product: VoucherProduct | null = null
+  #picker: Picker<VoucherProduct> | undefined
   /** What was chosen when the warehouse was changed, until the products of the new one are there. */
   #before: VoucherProduct | null = null
   /** The draft that has been stored when only its posting has failed. It is not stored again. */
@@ -135,6 +138,7 @@ class Voucher {
   begin(form: HTMLFormElement): void {
     this.#form = form
     postOnlyOnPurpose(form)
+    passScans(form, () => this.#picker)
     this.#input('warehouseId').addEventListener('change', () => this.#loadProducts())
     for (const name of ['quantity', 'unitCost'])
       this.#input(name)?.addEventListener('input', () => this.#tell())
@@ -151,7 +155,7 @@ class Voucher {
 
   /** The products belong to the warehouse that was chosen last, whatever answer comes late. */
   async #loadProducts(): Promise<void> {
-    const { docType, first } = this.#texts
+    const { first } = this.#texts
     const place = this.#place()
     const isLatest = latest(place)
     const warehouseId = this.#input('warehouseId').value
@@ -160,11 +164,26 @@ class Voucher {
     render(place, notice('warning', 'info', html`${warehouseId ? 'جارٍ تحميل المنتجات...' : first}`))
     this.#tell()
     if (!warehouseId) return
-    const path = `tenant/warehouses/${warehouseId}/voucher-products?type=${docType}&_t=${Date.now()}`
-    const answer = await callApi<VoucherProduct[]>('GET', path)
+    const answer = await this.#askForProducts()
     if (!isLatest() || !place.isConnected) return
     if (!answer.ok) return render(place, notice('danger', 'warning', html`${answer.message}`))
     this.#offer(answer.data)
+  }
+
+  #askForProducts(search = ''): Promise<Answer<VoucherProduct[]>> {
+    const { docType: type } = this.#texts
+    const query = new URLSearchParams({ type, search, _t: String(Date.now()) })
+    return callApi('GET', `tenant/warehouses/${this.#input('warehouseId').value}/voucher-products?${query}`)
+  }
+
+  /** A product that has come to the warehouse since its list was loaded. */
+  async #findCode(code: string): Promise<VoucherProduct | undefined> {
+    const answer = await this.#askForProducts(code)
+    const found = answer.ok
+      ? answer.data.find(({ sku, barcode }) => [sku, barcode].includes(code))
+      : undefined
+    if (!found) showToast(answer.ok ? this.#texts.nothing : answer.message, 'warning')
+    return found
   }
 
   #offer(rows: readonly VoucherProduct[]): void {
@@ -175,7 +194,7 @@ class Voucher {
     const isGone = before && !held && docType === 'ISSUE'
     if (isGone) showToast('تم إلغاء اختيار الصنف لعدم وجود رصيد متاح في المستودع المحدد.', 'warning')
     const chosen = held ?? (isGone ? null : before)
-    const picker = createPicker<VoucherProduct>({
+    const picker: Picker<VoucherProduct> = createPicker<VoucherProduct>({
       id: 'productId',
       label: 'الصنف / المنتج',
       placeholder: hint,
@@ -184,8 +203,12 @@ class Voucher {
       chosen,
       show: (product) =>
         productOption(product, `${available}: ${product.available_stock} ${formatProductUnit(product.unit)}`),
+      findCode: (code) => this.#findCode(code),
+      next: () => this.#input('quantity'),
       onChoose: (product) => this.#choose(product),
+      onNextScan: (product) => takeNextScan(picker, product, this.#input('quantity')),
     })
+    this.#picker = picker
     this.#place().replaceChildren(picker.element)
     this.#product = chosen
     this.#tell()
@@ -201,7 +224,6 @@ class Voucher {
     const cost = this.#input('unitCost')
     if (product && cost) cost.value = String(numberOrZero(product.cost_price))
     this.#tell()
-    if (product) leadTo(this.#input('quantity'))
   }
 
   #line(): HTMLElement {

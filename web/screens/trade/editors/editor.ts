@@ -30,6 +30,7 @@ import {
   openModal,
   type Picker,
   type PickerOption,
+  passScans,
   pickerField,
   readFields,
   refused,
@@ -247,7 +248,10 @@ class InvoiceEditor {
         ? { label: 'حفظ تعديلات الفاتورة', busy: 'جاري الحفظ...' }
         : { label: 'حفظ وترحيل الفاتورة', busy: 'جارٍ الحفظ والترحيل...' },
       others: id ? [] : [{ label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' }],
-      onOpen: (form) => this.#begin(form),
+      onOpen: (form) => {
+        passScans(form, () => search)
+        this.#begin(form)
+      },
       onSubmit: (fields) => {
         sent = fields
         return this.#send(fields)

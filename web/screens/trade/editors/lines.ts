@@ -13,11 +13,13 @@ import {
   leadTo,
   lineInput,
   type Picker,
+  passScans,
   readFields,
   render,
   typedNumber,
 } from '../../../kit/index.ts'
 import { productOption } from '../../stock/productOption.ts'
+import { findNewProduct } from '../../stock/scans.ts'
 import type { Side } from '../sides.ts'
 import { baseRate, chosenOf, type UnitOption, unitOptions, unitSelectOptions } from './units.ts'
 
@@ -102,6 +104,7 @@ export class InvoiceLines {
     if (same) {
       const count = inputOf(same, 'quantity')
       count.value = String(typedNumber(count) + (quantity ?? 1))
+      if (document.activeElement === count) count.select()
     } else {
       this.#pickers.get(row)?.choose(product)
       if (quantity) inputOf(row, 'quantity').value = String(quantity)
@@ -184,7 +187,11 @@ export class InvoiceLines {
       show: (one) => productOption(one, moneyText(baseRate(this.#side, one))),
       chosen: product,
       stored: line?.product_id ? { id: line.product_id, name: line.product_name ?? line.description } : null,
+      findCode: (code) => findNewProduct(code, this.#products),
       onChoose: (one) => one && this.#take(row, one),
+      onNextScan: (one) => this.add(one),
+      // A line without goods is one that was begun without them.
+      keepsChoice: true,
     })
     row.cells[0]?.prepend(picker.element)
     this.#pickers.set(row, picker)
@@ -218,6 +225,7 @@ export class InvoiceLines {
       if (rate !== undefined) inputOf(row, 'rate').value = rate.toFixed(getDecimalPlaces())
       this.onChange()
     })
+    passScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
     changeLines(
       this.element,
       () => this.#addRow(),
@@ -251,8 +259,8 @@ const FRAME = html`
 
 function cells(side: Side, line?: InvoiceLineAnswer): Html {
   const rate = line ? (side === 'sales' ? line.unit_price : line.unit_cost) : (0).toFixed(getDecimalPlaces())
-  const amount = (name: keyof LineFields, label: string, value: unknown) =>
-    html`<td>${lineInput({ name, label, type: 'amount', value: String(value ?? '') })}</td>`
+  const amount = (name: keyof LineFields, label: string, value: unknown, bounds = {}) =>
+    html`<td>${lineInput({ name, label, type: 'amount', value: String(value ?? ''), ...bounds })}</td>`
   return html`<td class="line-product">${lineInput({
     name: 'description',
     label: 'بيان الصنف',
@@ -261,9 +269,9 @@ function cells(side: Side, line?: InvoiceLineAnswer): Html {
   })}</td>
     <td><select class="input" name="unit" aria-label="الوحدة"></select></td>
     ${amount('quantity', 'الكمية', line?.quantity ?? 1)}
-    ${amount('rate', 'السعر', rate)}
-    ${amount('discount_rate', 'خصم %', line?.discount_rate ?? 0)}
-    ${amount('tax_rate', 'ضريبة %', line?.tax_rate ?? getDefaultTaxRate())}
+    ${amount('rate', 'السعر', rate, { least: 0 })}
+    ${amount('discount_rate', 'خصم %', line?.discount_rate ?? 0, { least: 0, most: 100 })}
+    ${amount('tax_rate', 'ضريبة %', line?.tax_rate ?? getDefaultTaxRate(), { least: 0 })}
     <td class="num strong line-total">${moneyText(line?.total_amount ?? 0)}</td>
     <td class="table-actions"><button type="button" class="btn btn-sm btn-quiet text-danger line-remove"
       title="حذف السطر" aria-label="حذف السطر">${icon('close')}</button></td>`

@@ -1,0 +1,61 @@
+/** A keyboard on which time goes by as it does under hands or a scanner, however fast the machine is. */
+import type { CDPSession, Page } from 'playwright-core'
+
+export const HAND_MS = 130
+const SCANNER_MS = 8
+
+/** What the browser calls the keys that write nothing, or something else than their name. */
+const KEYS: Record<string, [code: number, text?: string]> = {
+  Tab: [9],
+  Enter: [13, '\r'],
+  Escape: [27],
+  ' ': [32, ' '],
+  ArrowUp: [38],
+  ArrowDown: [40],
+  Backspace: [8],
+  Delete: [46],
+}
+
+export const SHIFT = 8
+
+export class Keyboard {
+  readonly #session: CDPSession
+  #seconds = Date.now() / 1000
+  /** Told of each key before it is pressed. */
+  onPress: () => void = () => {}
+
+  private constructor(session: CDPSession) {
+    this.#session = session
+  }
+
+  static async of(page: Page): Promise<Keyboard> {
+    return new Keyboard(await page.context().newCDPSession(page))
+  }
+
+  async press(key: string, afterMs = HAND_MS, modifiers = 0): Promise<void> {
+    this.onPress()
+    this.#seconds += afterMs / 1000
+    const [windowsVirtualKeyCode = 0, text = key.length === 1 ? key : undefined] = KEYS[key] ?? []
+    const event = { key, code: key === ' ' ? 'Space' : key, windowsVirtualKeyCode, modifiers }
+    const timestamp = this.#seconds
+    const type = text ? 'keyDown' : 'rawKeyDown'
+    await Promise.all([
+      this.#session.send('Input.dispatchKeyEvent', { ...event, type, text, timestamp }),
+      this.#session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp', timestamp }),
+    ])
+  }
+
+  type(text: string): Promise<void> {
+    return this.#pressAll([...text], HAND_MS)
+  }
+
+  /** A scanner presses the Enter key behind each code. */
+  scan(code: string): Promise<void> {
+    return this.#pressAll([...code, 'Enter'], SCANNER_MS)
+  }
+
+  /** They wait in line like those of any keyboard, whether the page is ready for them or not. */
+  async #pressAll(keys: readonly string[], eachMs: number): Promise<void> {
+    await Promise.all(keys.map((key, i) => this.press(key, i === 0 ? 2 * HAND_MS : eachMs)))
+  }
+}

@@ -1,0 +1,123 @@
+/** Goods and labels under a scanner, wherever the keyboard is by then. */
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { Keyboard } from '../../../tests/keyboard.ts'
+import { becomes } from '../../../tests/until.ts'
+
+let server: TestServer
+let page: Page
+let keyboard: Keyboard
+
+async function make(path: string, body: object): Promise<string> {
+  const answer = await server.api<{ id: string }>('POST', `tenant/${path}`, body)
+  assert.ok(answer.success, answer.message)
+  return answer.data.id
+}
+
+const addProduct = (sku: string, warehouse_id: string) =>
+  make('products', { sku, name: `صنف ${sku}`, sale_price: 5, stock_quantity: 50, warehouse_id })
+
+let main: string
+
+before(async () => {
+  server = await startServer()
+  main = await make('warehouses', { code: 'WH-A', name: 'الرئيسي', is_default: true })
+  await make('warehouses', { code: 'WH-B', name: 'الفرع' })
+  for (const sku of ['1001', '1003', '10021']) await addProduct(sku, main)
+  page = await openPage(`${server.url}/app#/inventory`, ADMIN)
+  page.on('dialog', (dialog) => dialog.accept())
+  keyboard = await Keyboard.of(page)
+})
+
+const dialog = () => page.getByRole('dialog')
+
+async function open(member: string): Promise<void> {
+  await page.waitForFunction((name) => name in erpModules, member)
+  await page.evaluate((name) => {
+    closeModal(true)
+    void (erpModules[name] as () => unknown)()
+  }, member)
+  await dialog().locator('.modal-footer').waitFor()
+}
+
+declare const erpModules: Record<string, unknown>
+declare function closeModal(force: boolean): boolean
+
+const valuesOf = (selector: string) =>
+  dialog()
+    .locator(selector)
+    .evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value))
+
+for (const member of ['openStockReceiptModal', 'openStockMoveModal'])
+  it(`${member} counts what is scanned, and takes no code for an amount`, async () => {
+    await open(member)
+    const warehouse = dialog().locator('#warehouseId')
+    if (member === 'openStockReceiptModal') await warehouse.selectOption(main)
+    await dialog().locator('#productId').focus()
+    const state = () => valuesOf('#productId, #quantity')
+    const scans = [
+      ['1001', 'صنف 1001', '1'],
+      ['1003', 'صنف 1003', '1'],
+      ['1003', 'صنف 1003', '2'],
+    ]
+    for (const [code = '', ...expected] of scans) {
+      await keyboard.scan(code)
+      await becomes(state, expected)
+    }
+    // Hands go on with the amount.
+    await keyboard.type('1001')
+    await becomes(state, ['صنف 1003', '1001'])
+  })
+
+it('lines take one scan after the other, also of what a colleague has just added, and nothing else', async () => {
+  for (const [member, name] of [
+    ['openStockTransferModal', '.picker-input'],
+    ['openCreateSalesInvoiceModal', '[name=description]'],
+  ] as const) {
+    await open(member)
+    await dialog().locator('[data-lines] .picker-input').focus()
+    const added = member === 'openStockTransferModal' ? '1005' : '1006'
+    await addProduct(added, main)
+    const lines = async () => [
+      await valuesOf(`[data-lines] ${name}`),
+      await valuesOf('[data-lines] [name=quantity]'),
+    ]
+    await keyboard.scan('1001')
+    await becomes(lines, [['صنف 1001'], ['1']])
+    await keyboard.scan(added)
+    await becomes(lines, [
+      ['صنف 1001', `صنف ${added}`],
+      ['1', '1'],
+    ])
+    await keyboard.scan('1001')
+    await becomes(lines, [
+      ['صنف 1001', `صنف ${added}`],
+      ['2', '1'],
+    ])
+    // Only another code begins so.
+    await keyboard.scan('1002')
+    await page.getByText('كود الصنف / الباركود غير مسجل بالنظام').last().waitFor()
+    await becomes(lines, [
+      ['صنف 1001', `صنف ${added}`],
+      ['2', '1'],
+    ])
+  }
+})
+
+it('a label that is scanned into a form leads to its next field, and saves nothing', async () => {
+  const writes: string[] = []
+  page.on('request', (request) => request.method() === 'POST' && writes.push(request.url()))
+  for (const [member, field, next] of [
+    ['openAddProductModal', 'prod-barcode', 'prod-name'],
+    ['openRegisterSerialModal', 'serialNumber', 'warehouseId'],
+    ['openCreateLotModal', 'lotNumber', 'warehouseId'],
+  ] as const) {
+    await open(member)
+    await dialog().locator(`#${field}`).focus()
+    await keyboard.scan('6221234567890')
+    await becomes(() => page.evaluate(() => document.activeElement?.id), next)
+  }
+  assert.deepEqual(writes, [])
+})
