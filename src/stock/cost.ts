@@ -45,6 +45,8 @@ interface DocumentGoods {
   quantity: number
   /** The day of the document. */
   date: string
+  /** How much of it a count behind that day has known already: the shelf is what it is with them come or gone. */
+  counted?: number
   /** Purchases pass a new cost on to what is made of their goods. The log names this if they cannot. */
   cause?: string
 }
@@ -58,6 +60,8 @@ export interface GoodsOut extends DocumentGoods {
   value: number
   /** The document that had brought them. */
   broughtBy: string
+  /** Whether a count has found what there is all the same, which then goes on at another cost. */
+  isFound?: boolean
 }
 
 const COMING = {}
@@ -72,10 +76,10 @@ const coming = (): Set<string> =>
 
 /** Averages what the goods cost that come in with what there is. */
 export function bringInAtCost(ctx: Ctx, goods: GoodsIn): void {
-  const { productId, quantity, unitCost } = goods
+  const { productId, quantity, unitCost, counted = 0 } = goods
   coming().add(productId)
   const shelf = shelfOn(ctx, goods)
-  const average = averageCost(quantityOn(shelf), shelf.cost, quantity, unitCost)
+  const average = averageCost(quantityOn(shelf) - counted, shelf.cost, quantity, unitCost)
   takeAverage(ctx, goods, shelf, round(average, COST_DECIMALS))
 }
 
@@ -84,10 +88,10 @@ export function bringInAtCost(ctx: Ctx, goods: GoodsIn): void {
  * on at that of the goods that had come before.
  */
 export function takeOutOfCost(ctx: Ctx, goods: GoodsOut): void {
-  const { quantity, value } = goods
+  const { quantity, value, isFound, counted = 0 } = goods
   const shelf = shelfOn(ctx, goods)
-  const held = quantityOn(shelf)
-  if (round(held - quantity, 4) <= 0) return
+  const held = quantityOn(shelf) + counted
+  if (!isFound && round(held - quantity, 4) <= 0) return
   const average = costWithout(held, shelf.cost, { quantity, value })
   takeAverage(ctx, goods, shelf, average || costBefore(ctx, goods, shelf))
 }
@@ -181,15 +185,22 @@ function shelfOn({ companyId }: Ctx, { productId, date }: DocumentGoods): YearSh
   return { yearId, ...shelfInYear(companyId, yearId, productId) }
 }
 
-/** What the goods cost that came last by another document and have not gone back, or else what the product costs now. */
-function costBefore({ companyId }: Ctx, { productId, broughtBy }: GoodsOut, shelf: YearShelf): number {
+/**
+ * What the goods cost that came last by another document, or were found, and have not gone back, or else what the product
+ * costs now.
+ */
+function costBefore(
+  { companyId }: Ctx,
+  { productId, broughtBy, isFound }: GoodsOut,
+  shelf: YearShelf,
+): number {
   const latest = db.get<{ unit_cost: number }>(
     `SELECT unit_cost FROM stock_moves sm
-     WHERE product_id = ? AND company_id = ? AND fiscal_year_id IS ? AND type = 'IN' AND unit_cost > 0
+     WHERE product_id = ? AND company_id = ? AND fiscal_year_id IS ? AND type IN ('IN', ?) AND unit_cost > 0
        AND reference_id IS NOT ? AND NOT EXISTS (SELECT 1 FROM stock_moves back
          WHERE back.product_id = sm.product_id AND back.reference_id = sm.reference_id AND back.type = 'OUT')
      ORDER BY move_date DESC, rowid DESC LIMIT 1`,
-    ...[productId, companyId, shelf.yearId ?? null, broughtBy],
+    ...[productId, companyId, shelf.yearId ?? null, isFound ? 'ADJUSTMENT' : 'IN', broughtBy],
   )
   return latest?.unit_cost ?? shelf.cost
 }

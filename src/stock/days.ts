@@ -1,3 +1,5 @@
+import { sum } from '../../core/aggregates.ts'
+import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -196,6 +198,18 @@ export const isCountedAfter = (
     ...[goods.productId, goods.warehouseId, resolveFiscalYearIdForDate(companyId, day), day],
   ) !== undefined
 
+/** How much of the goods that are about to move on a day a count behind it has known already. */
+export const countedOf = (
+  companyId: string,
+  goods: readonly (GoodsPlace & { quantity: number })[],
+  day: string,
+): number =>
+  sum(
+    goods.filter((one) => isCountedAfter(companyId, one, day)),
+    'quantity',
+    4,
+  )
+
 /** Whether goods were counted on a day after a move that was written on it or on any other. */
 export const isCountedBehind = (
   { productId, warehouseId }: GoodsPlace,
@@ -208,6 +222,41 @@ export const isCountedBehind = (
        AND type = 'ADJUSTMENT' AND rowid > (SELECT rowid FROM stock_moves WHERE id = ?)`,
     ...[productId, warehouseId, day, inPlaceOf],
   ) !== undefined
+
+/**
+ * What the first count behind a day has expected of some goods, by all that is written now. They can leave on that day even
+ * if nothing of them is there any more: the count goes on saying what it has found.
+ */
+export function expectedByCount(
+  companyId: string,
+  { productId, warehouseId }: GoodsPlace,
+  day: string,
+  inPlaceOf: string | null = null,
+): number | undefined {
+  const yearId = resolveFiscalYearIdForDate(companyId, day) ?? null
+  const count = db.get<{ id: string; move_date: string }>(
+    `SELECT id, move_date FROM stock_moves sm
+     WHERE product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ? AND type = 'ADJUSTMENT' AND ${SETS_STOCK('sm')}
+       AND (move_date > ? OR move_date = ? AND rowid > (SELECT rowid FROM stock_moves WHERE id = ?))
+     ORDER BY ${MOVE_POSITION('sm')} LIMIT 1`,
+    ...[productId, warehouseId, yearId, day, day, inPlaceOf],
+  )
+  if (!count) return undefined
+  const inYear = {
+    sql: 'product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ?',
+    params: [productId, warehouseId, yearId],
+  }
+  let expected = latestDay(inYear, count.move_date, '<')?.held_in_year ?? 0
+  const ofDay = {
+    sql: 'sm.product_id = ? AND sm.fiscal_year_id IS ? AND sm.move_date = ?',
+    params: [productId, yearId, count.move_date],
+  }
+  for (const move of readMoves<WrittenMove>(companyId, ofDay)) {
+    if (move.id === count.id) break
+    expected += stockEffect(move, expected, warehouseId)
+  }
+  return round(expected, 4)
+}
 
 /**
  * Whether the count that has found the goods of a move as they were was written when they had left already. A correction
@@ -225,20 +274,19 @@ export const wasCountedWithout = (moveId: string): boolean =>
   )?.isLater === 1
 
 /**
- * The day of a document's goods, if they had been counted before it was written: it has changed nothing of what is there
- * today, and whatever undoes it on that day does not either. `undoneOn` is that of the counter-entry.
+ * The day of a document's goods in a warehouse, if they had been counted there before it was written: it has changed nothing
+ * of what is there today, and whatever undoes it on that day does not either. `undoneOn` is that of the counter-entry.
  */
 export function dayBeforeCount(
   companyId: string,
   documentId: string,
-  { productId, undoneOn }: { productId: string; undoneOn: string },
+  { productId, warehouseId, undoneOn }: GoodsPlace & { undoneOn: string },
 ): string | undefined {
   const move = db.get<{ is_swallowed: number; move_date: string }>(
     `SELECT is_swallowed, move_date FROM stock_moves
-     WHERE company_id = ? AND reference_id = ? AND product_id = ? ORDER BY rowid DESC LIMIT 1`,
-    companyId,
-    documentId,
-    productId,
+     WHERE company_id = ? AND reference_id = ? AND product_id = ? AND warehouse_id IS COALESCE(?, warehouse_id)
+     ORDER BY rowid DESC LIMIT 1`,
+    ...[companyId, documentId, productId, warehouseId],
   )
   return move?.is_swallowed && isSameYear(companyId, move.move_date, undoneOn) ? move.move_date : undefined
 }

@@ -30,16 +30,20 @@ const BROUGHT = `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quan
     AND NOT EXISTS (SELECT 1 FROM warehouse_documents undone WHERE undone.reversal_document_id = document.id)
   GROUP BY sm.product_id, sm.warehouse_id`
 
-/** A count has said what there is in the new year, whatever was left in the old one. */
+/** A count has said what there is from its day on in the new year, whatever was left in the old one. */
 const COUNTED = `SELECT 1 FROM stock_moves sm LEFT JOIN warehouse_documents document ON document.id = sm.reference_id
   WHERE sm.product_id = old.product_id AND sm.type = 'ADJUSTMENT' AND sm.warehouse_id IS old.warehouse_id
-    AND sm.fiscal_year_id = ? AND ${SETS_STOCK('sm')} AND document.reversal_document_id IS NULL`
+    AND sm.fiscal_year_id = ? AND sm.move_date <= ? AND ${SETS_STOCK('sm')} AND document.reversal_document_id IS NULL`
 
-/** What is still to be brought into a year, of some products or of all. */
+/** What is still to be brought into a year, on its last day or an earlier one, of some products or of all. */
 export function goodsLeftBehind(
   companyId: string,
   yearId: string | undefined,
-  { productIds, warehouseId }: { productIds?: readonly string[]; warehouseId?: string | null } = {},
+  {
+    productIds,
+    warehouseId,
+    date,
+  }: { productIds?: readonly string[]; warehouseId?: string | null; date?: string } = {},
 ): LeftGoods[] {
   const year = yearId ? getFiscalYear(companyId, yearId) : undefined
   const before = year && yearBefore(year)
@@ -57,7 +61,8 @@ export function goodsLeftBehind(
        LEFT JOIN brought ON brought.product_id = old.product_id AND brought.warehouse_id IS old.warehouse_id
        WHERE old.company_id = ? AND old.fiscal_year_id = ? AND old.is_latest AND old.held_in_year > 0 AND ${sql}
          AND NOT EXISTS (${COUNTED})`,
-      ...[companyId, year.start_date, year.end_date, before.id, companyId, before.id, ...params, year.id],
+      ...[companyId, year.start_date, year.end_date, before.id, companyId, before.id, ...params],
+      ...[year.id, date ?? year.end_date],
     )
     .map((goods) => ({ ...goods, quantity: round(goods.quantity, 4) }))
     .filter(({ quantity }) => quantity > 0)

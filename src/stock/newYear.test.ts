@@ -115,6 +115,11 @@ it('an opening is what the company never had, or what the year before has left u
   assert.deepEqual(receive('2027-03-01').booked, owed, 'counted in January')
 
   another()
+  receive('2026-12-01')
+  write('COUNT', '2027-01-10', 5)
+  assert.deepEqual(receive('2027-01-01').booked, opening, 'brought in on a day before the count')
+
+  another()
   for (const warehouse of [main, shop]) receive('2026-12-01', 5, warehouse)
   write('COUNT', '2027-01-02', 5)
   assert.deepEqual(receive('2027-01-03').booked, owed, 'left behind, and counted since')

@@ -166,7 +166,7 @@ const moved = (...codes: string[]) => {
   return codes.map((code) => round((now[code] ?? 0) - (before[code] ?? 0)))
 }
 
-const [GOODS, DISCOUNTS, COST, LOST] = ['123000', '422001', '311006', '311005'] as const
+const [GOODS, DISCOUNTS, COST, LOST, FOUND] = ['123000', '422001', '311006', '311005', '421000'] as const
 
 it('a discount makes goods cheaper, and costs or brings nothing by itself', () => {
   const { id } = trade(purchases, 10, 10, { discount_amount: 10 })
@@ -261,6 +261,37 @@ it('a corrected sale moves its goods on its own day, so that a count stays as it
   // What had left before the count comes back today, and what was only written later has never changed it.
   voidInvoice(ctx, sales, id, '')
   assert.deepEqual([held(), ...moved(GOODS, COST)], [90, 900, 0])
+})
+
+it('goods that are dated before a count cost what they would have before it, and leave nothing behind when they are undone', () => {
+  const count = (quantity: number, warehouseId = store) => {
+    const head = { docType: 'COUNT', documentDate: '2026-03-05', sourceWarehouseId: warehouseId }
+    postDocument(ctx, createDocument(ctx, { ...head, items: [{ productId: product, quantity }] }).id)
+  }
+  trade(purchases, 50, 10)
+  count(100)
+  assert.deepEqual([...outcome(), ...moved(FOUND)], [10, 1000, 0, 0, 500])
+  const late = trade(purchases, 50, 20)
+  assert.deepEqual([...outcome(), ...moved(FOUND)], [15, 1500, 0, 0, 0])
+  voidInvoice(ctx, purchases, late.id, '')
+  assert.deepEqual([...outcome(), ...moved(FOUND)], [10, 1000, 0, 0, 500])
+
+  // More than anybody has counted, and yet it can be undone.
+  const mistake = trade(purchases, 5000, 2)
+  assert.deepEqual([...outcome(), ...moved(FOUND, LOST)], [2, 200, 0, 400, 0, 9900])
+  voidInvoice(ctx, purchases, mistake.id, '')
+  assert.deepEqual([...outcome(), ...moved(FOUND, LOST)], [10, 1000, 0, 0, 500, 0])
+
+  const { id, lines } = trade(purchases, 100, 20, { invoice_date: '2026-03-06' })
+  count(10, shop)
+  const sentBack = createReturn(ctx, purchases, {
+    ...{ original_invoice_id: id, post_now: true, return_date: '2026-03-02', warehouse_id: store },
+    lines: [shop, store].map((warehouse_id) => ({
+      ...{ original_line_id: lines[0]?.id, loose_quantity: 10, warehouse_id },
+    })),
+  })
+  cancelReturn(ctx, purchases, sentBack.id, '')
+  assert.deepEqual([...outcome(), ...moved(FOUND)], [15, 3000, 150, 0, 650])
 })
 
 it('each year has costs of its own, also when the company goes back to the old one', () => {

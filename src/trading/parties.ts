@@ -1,8 +1,10 @@
+import { sum } from '../../core/aggregates.ts'
 import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { findOwned, requireOwned } from '../db/owned.ts'
 import { type Account, getAccount, getAccountByCode, getOrCreateAccount } from '../ledger/chart/accounts.ts'
 import { ensureAccount } from '../ledger/chart/guaranteed.ts'
+import { KINDS } from '../ledger/chart/holders.ts'
 import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
 import { paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
@@ -70,19 +72,24 @@ export function partyAccount(
   return own ?? firstAccount(companyId, partyAccounts, () => ensureAccount(companyId, partyAccounts[0]))
 }
 
-/** What stands on the account for everybody without his own: what nobody in particular owes, or is owed. */
+/**
+ * What stands on the accounts for everybody without his own: what nobody in particular owes, or is owed. Goods that are
+ * received without an invoice are owed to sundry suppliers.
+ */
 export function owedWithoutParty(
   companyId: string,
-  { name, parties, partyAccounts }: Pick<TradeSide, 'name' | 'parties' | 'partyAccounts'>,
+  { name, party, parties, partyAccounts }: Pick<TradeSide, 'name' | 'party' | 'parties' | 'partyAccounts'>,
 ): number {
-  const account = partyAccounts.map((code) => getAccountByCode(companyId, code)).find(Boolean)
-  // In old files it may be that of a party.
-  if (!account || db.get(`SELECT 1 FROM ${parties} WHERE account_id = ?`, account.id)) return 0
-  const { debit, credit } = accountMovements(companyId, { accountIds: [account.id] }).get(account.id) ?? {
-    debit: 0,
-    credit: 0,
-  }
-  return name === 'sales' ? debit - credit : credit - debit
+  const shared = partyAccounts.map((code) => getAccountByCode(companyId, code)).find(Boolean)
+  const sundry = KINDS[party].excluded.map((code) => getAccountByCode(companyId, code))
+  const accountIds = [shared, ...sundry]
+    .flatMap((account) => account?.id ?? [])
+    // In old files it may be that of a party.
+    .filter((id) => !db.get(`SELECT 1 FROM ${parties} WHERE account_id = ?`, id))
+  if (accountIds.length === 0) return 0
+  const moved = [...accountMovements(companyId, { accountIds }).values()]
+  const owed = sum(moved, ({ debit, credit }) => debit - credit, 4)
+  return name === 'sales' ? owed : 0 - owed
 }
 
 /** The account with the first of these codes that the chart has, else the one that is made. */

@@ -7,6 +7,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { bringInAtCost } from '../../stock/cost.ts'
+import { countedOf } from '../../stock/days.ts'
 import { createLot } from '../../stock/lots/lots.ts'
 import { registerSerial } from '../../stock/lots/serials.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
@@ -122,13 +123,12 @@ function enterStock(
   date: string,
 ): void {
   const { companyId } = ctx
-  const goods = { productId: order.product_id, quantity, unitCost, date }
-  bringInAtCost(ctx, goods)
+  const goods = { productId: order.product_id, quantity, unitCost, date, warehouseId }
+  bringInAtCost(ctx, { ...goods, counted: countedOf(companyId, [goods], date) })
   writeStockMove({
     ...goods,
     companyId,
     type: 'IN',
-    warehouseId,
     referenceType: 'PRODUCTION_ORDER',
     referenceId: order.id,
     notes: `استلام منتج تام من أمر الإنتاج ${order.order_number}`,

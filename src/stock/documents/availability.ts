@@ -20,11 +20,14 @@ export function assertLineAvailable(head: DocumentHead, line: Demand): void {
   assertAvailable(head, line, head.doc_type === 'TRANSFER' ? TRANSFERRED : ISSUED)
 }
 
-/** Refuses a document whose lines ask together for more of a product than there is. */
-export function assertDocumentAvailable(document: WarehouseDocument): void {
+/** Refuses a document whose lines ask together for more of a product than there is, as far as they take any of it. */
+export function assertDocumentAvailable(
+  document: WarehouseDocument,
+  takes: (line: DocumentItem) => boolean = () => true,
+): void {
   // An adjustment takes goods away where its quantity is negative.
   const sign = takesFromSource(document.doc_type) ? 1 : -1
-  for (const line of addedUp(document.items, ({ product_id }) => product_id)) {
+  for (const line of addedUp(document.items.filter(takes), ({ product_id }) => product_id)) {
     const base_quantity = sign * line.base_quantity
     if (base_quantity > 0) assertAvailable(document, { ...line, base_quantity }, ISSUED)
   }

@@ -77,7 +77,7 @@ export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], 
   const productIds = [...new Set(items.map(({ product_id }) => product_id))]
   const yearId = resolveFiscalYearIdForDate(companyId, date)
   const left = new Map(
-    goodsLeftBehind(companyId, yearId, { productIds, warehouseId: place }).map((goods) => [
+    goodsLeftBehind(companyId, yearId, { productIds, warehouseId: place, date }).map((goods) => [
       goods.product_id,
       goods.quantity,
     ]),

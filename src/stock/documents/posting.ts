@@ -3,7 +3,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { bringInAtCost } from '../cost.ts'
-import { dayBeforeCount } from '../days.ts'
+import { countedOf, dayBeforeCount } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { assertTrackable, type TrackedMovement, trackLine } from '../lots/tracking.ts'
 import { writeAdjustment } from '../moves/recording.ts'
@@ -31,7 +31,8 @@ export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false 
       return { success: true, alreadyPosted: true, message, document }
     }
     if (document.status === 'CANCELLED') throw new Refusal(`لا يمكن ترحيل سند ملغي (${documentNumber}).`)
-    if (!allowNegativeStock) assertDocumentAvailable(document)
+    if (!allowNegativeStock)
+      assertDocumentAvailable(document, ({ product_id }) => !undoneOn(document, product_id))
     assertTrackable(trackedBy(document), document.items)
 
     const poster = knownUser(ctx.user.id) ?? null
@@ -57,7 +58,9 @@ function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, ma
   const { product_id: productId, base_quantity: quantity } = line
   const unitCost = baseUnitCost(line)
   if (bringsCost) {
-    bringInAtCost(ctx, { productId, quantity, unitCost, date: document.document_date })
+    const { company_id, document_date: date } = document
+    const counted = countedOf(company_id, [{ productId, quantity, warehouseId: placeOf(document) }], date)
+    bringInAtCost(ctx, { productId, quantity, unitCost, date, counted })
   }
   trackLine(ctx, trackedBy(document), line)
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
@@ -100,7 +103,8 @@ function undoneOn(
     'SELECT id FROM warehouse_documents WHERE reversal_document_id = ?',
     id,
   )
-  return undone && dayBeforeCount(company_id, undone.id, { productId, undoneOn: document_date })
+  const place = { productId, warehouseId: null, undoneOn: document_date }
+  return undone && dayBeforeCount(company_id, undone.id, place)
 }
 
 function moveNotes({ document_number }: WarehouseDocument, line: DocumentItem): string {

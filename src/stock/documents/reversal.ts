@@ -10,6 +10,7 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
 import { takeOutOfCost } from '../cost.ts'
+import { dayBeforeCount } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { assertLineAvailable } from './availability.ts'
@@ -38,7 +39,11 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
   const reason = textOf(statedReason)
   const head = reversalOf(document, undoingDay(ctx, document.document_date), reason)
   assertOpenFor(ctx, 'STOCK', head.document_date)
-  for (const item of document.items) assertLineAvailable(head, item)
+  // What has been counted since then takes nothing of what is there today.
+  const place = { warehouseId: null, undoneOn: head.document_date }
+  const takes = ({ product_id: productId }: DocumentItem) =>
+    !dayBeforeCount(companyId, id, { productId, ...place })
+  for (const item of document.items.filter(takes)) assertLineAvailable(head, item)
 
   return db.transaction(() => {
     const reversalDocument = insertDocument(ctx, head, reversedLines(document))
@@ -60,7 +65,9 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
 function averageOut(ctx: Ctx, { id, items }: WarehouseDocument, date: string): void {
   for (const [productId, lines] of Map.groupBy(items, ({ product_id }) => product_id)) {
     const goods = { quantity: sum(lines, 'base_quantity', 4), value: sum(lines, 'total_cost', 6) }
-    takeOutOfCost(ctx, { productId, ...goods, date, broughtBy: id })
+    const place = { productId, warehouseId: null, undoneOn: date }
+    const isFound = dayBeforeCount(ctx.companyId, id, place) !== undefined
+    takeOutOfCost(ctx, { productId, ...goods, date, broughtBy: id, isFound })
   }
 }
 

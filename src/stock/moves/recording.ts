@@ -10,6 +10,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
+import { expectedByCount } from '../days.ts'
 import { shortage } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { assertMovable } from '../products/goods.ts'
@@ -42,6 +43,8 @@ export interface StockMoveData {
   /** As the writer knows them: for documents that put right what they have moved. */
   inPlaceOf?: string | null
   outSince?: string | null
+  /** Undoes on its own day what a count behind it has known already: what is there today stays as it is. */
+  isCounted?: boolean
   date?: unknown
   createdAt?: unknown
 }
@@ -57,7 +60,7 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
     )
   const product = findOwned<Product>('products', ctx.companyId, data.productId)
   if (product) assertMovable(product)
-  return createStockMove(ctx, { ...data, lotId: null, inPlaceOf: null, outSince: null })
+  return createStockMove(ctx, { ...data, lotId: null, inPlaceOf: null, outSince: null, isCounted: false })
 }
 
 /** Records one move after all checks that stock needs. Trading documents move their goods through it. */
@@ -93,7 +96,7 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     createdBy: ctx.user.id,
     createdAt: storedInstant(data.createdAt),
   }
-  if (allowsNegativeStock(companyId, 'stockMove')) return writeStockMove(move)
+  if (data.isCounted || allowsNegativeStock(companyId, 'stockMove')) return writeStockMove(move)
   assertInStock(move, product, warehouse)
   return type === 'ADJUSTMENT' ? writeAdjustment(move) : writeStockMove(move)
 }
@@ -152,15 +155,19 @@ export function writeAdjustment(move: NewStockMove): WrittenStockMove {
   })
 }
 
-/** Goods can only leave as long as they are there: in their warehouse and, if they leave the company, in all together. */
+/**
+ * Goods can only leave as long as they are there: in their warehouse and, if they leave the company, in all together. What
+ * leaves on a day before a count needs to have been there by then.
+ */
 function assertInStock(move: NewStockMove, { name }: Product, warehouse: Warehouse | undefined): void {
-  const { companyId, productId, type, quantity, fiscalYearId } = move
+  const { companyId, productId, type, quantity, fiscalYearId, date, inPlaceOf } = move
   if (type === 'IN' || type === 'ADJUSTMENT') return
+  const place = { productId, warehouseId: warehouse?.id ?? null }
   const holdings = fiscalYearId
     ? stockOfYear(companyId, { id: fiscalYearId }, { productId })
     : stockHoldings(companyId, { productId })
   const assertEnough = (available: number, where: string, warehouseId?: string) => {
-    if (available >= quantity) return
+    if (available >= quantity || (expectedByCount(companyId, place, date, inPlaceOf) ?? 0) >= quantity) return
     throw shortage(
       companyId,
       { productId, fiscalYearId, warehouseId },

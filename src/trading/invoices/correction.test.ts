@@ -154,6 +154,19 @@ for (const [name, steps, left, moved] of CASES)
     if (!steps.includes(voided)) assert.deepEqual(outcome, play(withoutCorrections([bought, ...steps])))
   })
 
+it('what was there on its day can be sold on it, whatever a count has left of it', () => {
+  settings.write(COMPANY, 'allow_negative_stock', 'false', 'inventory')
+  for (const last of [corrected(90, 19), corrected(95, 20), corrected(100, 18)]) {
+    const steps = [bought, sale(90, 20), counted(0, 20), last]
+    assert.deepEqual(play(steps), play(withoutCorrections(steps)))
+  }
+  const forgotten = { ...sale(10, 19), sale: 2 }
+  assert.deepEqual(play([bought, sale(90, 20), counted(0, 20), forgotten]).moved, [0, 1000, 0, 0])
+  assert.throws(() => play([bought, sale(90, 20), counted(0, 20), corrected(101, 20)]), /غير كافٍ/)
+  assert.throws(() => play([bought, sale(90, 20), counted(0, 20), corrected(90, 21)]), /غير كافٍ/)
+  settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+})
+
 /** Few days, so that goods are counted before and after others have moved on them. */
 const anyForm = (): Form => ({ quantity: 1 + random(30), day: 2 + random(5), place: pick([STORE, SHOP]) })
 

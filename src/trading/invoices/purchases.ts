@@ -6,7 +6,7 @@ import type { Ctx } from '../../http/context.ts'
 import { ensureCogsPostingAccount, ensureReceivedDiscountAccount } from '../../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { bringInAtCost, takeOutOfCost } from '../../stock/cost.ts'
-import { dayBeforeCount } from '../../stock/days.ts'
+import { countedOf, dayBeforeCount } from '../../stock/days.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import { causeOf, expectDifference, type KnownDifference } from '../../stock/settlement.ts'
 import type { DocumentLine } from '../entries.ts'
@@ -43,8 +43,10 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
   for (const line of goodsOf(lines)) {
     const unitCost = unitCosts.get(line) as number
     // Asked of what was there before, so that the second line of a product starts from the first.
-    const goods = { productId: productOf(ctx, line).id, quantity: quantityOf(line), unitCost, date }
-    bringInAtCost(ctx, { ...goods, cause: 'postPurchaseInvoice' })
+    const warehouseId = line.warehouse_id || invoice.warehouse_id
+    const goods = { productId: productOf(ctx, line).id, quantity: quantityOf(line), warehouseId }
+    const counted = countedOf(ctx.companyId, [goods], date)
+    bringInAtCost(ctx, { ...goods, unitCost, date, counted, cause: 'postPurchaseInvoice' })
     moveLine(ctx, invoice, line, {
       type: 'IN',
       reference: SIDES.purchases.invoices.type,
@@ -67,12 +69,14 @@ function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
     .filter((line) => quantityOf(line) > 0)
     .map((line) => {
       const { product_id: productId, unit_cost, conversion_factor } = line
+      const place = { productId, warehouseId: line.warehouse_id || invoice.warehouse_id }
+      const countedDay = dayBeforeCount(ctx.companyId, invoice.id, { ...place, undoneOn: day })
       return {
-        productId,
-        warehouseId: line.warehouse_id || invoice.warehouse_id,
+        ...place,
         quantity: quantityOf(line),
         unitCost: unit_cost ? unit_cost / (conversion_factor || 1) : productOf(ctx, line).cost_price,
-        date: dayBeforeCount(ctx.companyId, invoice.id, { productId, undoneOn: day }) ?? day,
+        date: countedDay ?? day,
+        isCounted: countedDay !== undefined,
       }
     })
 }
@@ -89,7 +93,11 @@ function averageOut(ctx: Ctx, invoice: Invoice, date: string): void {
   const difference = brought.length > 0 && discountBack(invoice)
   if (difference) expectDifference(causeOf(ctx, date), difference)
   const goods = { date, cause: 'voidPurchaseInvoice', broughtBy: invoice.id }
-  for (const receipt of brought) takeOutOfCost(ctx, { ...receipt, ...goods })
+  for (const receipt of brought) {
+    const place = { productId: receipt.productId, warehouseId: null, undoneOn: date }
+    const isFound = dayBeforeCount(ctx.companyId, invoice.id, place) !== undefined
+    takeOutOfCost(ctx, { ...receipt, ...goods, isFound })
+  }
 }
 
 /** How much less the goods of an invoice have cost than was booked for them: discounts have an account of their own. */

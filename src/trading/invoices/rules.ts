@@ -12,6 +12,8 @@ export interface GoodsBack {
   date: string
   /** The move in whose place of the day they go back. */
   inPlaceOf?: string
+  /** Whether a count has known of them before, so that nothing of today's stock has to go. */
+  isCounted?: boolean
 }
 
 /** What sales and purchase invoices do differently: texts, and the few steps that are not the same. */

@@ -70,15 +70,15 @@ interface GoodsMove {
 export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): number {
   const { reference, warehouseId, unitCost, undone, ...data } = move
   const worth = goodsOf(returned).map((line) => {
+    const place = { productId: line.product_id, warehouseId: line.warehouse_id || (warehouseId ?? null) }
+    const countedDay = dayBeforeCount(ctx.companyId, returned.id, { ...place, undoneOn: data.date })
     const goods = {
       ...data,
-      date:
-        dayBeforeCount(ctx.companyId, returned.id, { productId: line.product_id, undoneOn: data.date }) ??
-        data.date,
-      productId: line.product_id,
+      ...place,
+      date: countedDay ?? data.date,
+      isCounted: countedDay !== undefined,
       quantity: quantityOf(line),
       unitCost: unitCost(line),
-      warehouseId: line.warehouse_id || warehouseId,
       referenceType: reference,
       referenceId: returned.id,
     }

@@ -7,6 +7,7 @@ import {
   ensurePurchaseReturnsPostingAccount,
 } from '../../ledger/chart/guaranteed.ts'
 import { bringInAtCost, takeOutOfCost } from '../../stock/cost.ts'
+import { countedOf } from '../../stock/days.ts'
 import type { DocumentLine } from '../entries.ts'
 import { broughtBy } from '../invoices/purchases.ts'
 import { taxAccount } from '../parties.ts'
@@ -43,8 +44,16 @@ function average(ctx: Ctx, returned: ReturnAnswer, date: string, isBack = false)
     const goods = { productId, quantity: sum(ofProduct, quantityOf, 4), date, cause: 'purchaseReturn' }
     const unitCost = value / brought
     if (goods.quantity === 0) continue
-    if (isBack) bringInAtCost(ctx, { ...goods, unitCost })
-    else takeOutOfCost(ctx, { ...goods, value: goods.quantity * unitCost, broughtBy: invoiceId })
+    if (isBack) {
+      bringInAtCost(ctx, { ...goods, unitCost })
+      continue
+    }
+    const places = ofProduct.map((line) => {
+      const warehouseId = line.warehouse_id || returned.warehouse_id
+      return { productId, quantity: quantityOf(line), warehouseId }
+    })
+    const counted = countedOf(ctx.companyId, places, date)
+    takeOutOfCost(ctx, { ...goods, counted, value: goods.quantity * unitCost, broughtBy: invoiceId })
   }
 }
 

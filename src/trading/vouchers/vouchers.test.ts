@@ -16,6 +16,7 @@ import {
 } from '../../ledger/chart/linked.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
+import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { reverseJournalEntry } from '../../ledger/journal/posting.ts'
 import { reconciliationAudit } from '../../reports/reconciliationAudit.ts'
 import { createExpense } from '../expenses.ts'
@@ -352,4 +353,13 @@ it('What nobody in particular owes stands on one account, takes no more money th
     pay(30)
   }
   assertBooksAgree('money from somebody for an invoice of nobody')
+  // Goods that have come without an invoice.
+  createJournalEntry(ctx, {
+    ...{ date: '2026-03-03', status: 'POSTED' },
+    lines: [
+      { account_id: getAccountByCode(COMPANY, '123000')?.id as string, debit: 30 },
+      { account_id: getAccountByCode(COMPANY, '2310000')?.id as string, credit: 30 },
+    ],
+  })
+  assert.equal((await reconciliationAudit(COMPANY, 2)).supplierReconciliation.difference, 0)
 })
