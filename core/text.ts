@@ -11,6 +11,9 @@ export function escapeHtml(value: unknown): string {
   return String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character] as string)
 }
 
+/** A text that reads from left to right by itself, such as a path, wherever an Arabic one takes no markup. */
+export const isolated = (text: string): string => `\u2066${text}\u2069`
+
 /** Arabic digits as programs write them. */
 export const latinDigits = (text: string): string =>
   text.replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) - 0x660))

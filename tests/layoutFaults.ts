@@ -123,17 +123,32 @@ export function layoutFaults(): string[] {
     }
   }
 
-  /** Within an Arabic sentence the year of a day would come last, and a new line would begin within the day. */
-  function* turnedDays(): Generator<string> {
+  /** Days, amounts with a sign, digits with letters behind them, and folders. */
+  const ORDERED = /(?<![\w/.-])(?:\d{4}-\d\d-\d\d|[+-](?:[A-Z]{3}\s)?\d[\d,.]*|\d+[a-z]+|[a-z]+\/(?!\w))/gi
+
+  /** What stands in a choice can only be measured beside it. */
+  function choicesWritten(): HTMLElement {
+    const place = root.appendChild(document.createElement('div'))
+    const labels = [...root.querySelectorAll('option')]
+      .map(({ text }) => text)
+      .filter((text) => text.match(ORDERED))
+    for (const label of new Set(labels)) place.appendChild(document.createElement('p')).textContent = label
+    return place
+  }
+
+  /** Within an Arabic sentence the year of a day would come last, or the sign of an amount behind it. */
+  function* turned(): Generator<string> {
+    const choices = choicesWritten()
     const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
     while (texts.nextNode()) {
       const text = texts.currentNode as Text
-      for (const { index } of text.data.matchAll(/\d{4}-\d\d-\d\d/g)) {
-        const [year, day] = [glyph(text, index), glyph(text, index + 9)]
-        if (year.width > 0 && year.left > day.left)
-          yield `a day that reads backwards: ${named(text.parentElement as Element)}`
+      for (const { index, 0: found } of text.data.matchAll(ORDERED)) {
+        const [first, last] = [glyph(text, index), glyph(text, index + found.trimEnd().length - 1)]
+        if (first.width > 0 && first.left > last.left && Math.abs(first.top - last.top) < 4)
+          yield `${found} reads backwards: ${named(text.parentElement as Element, text.data)}`
       }
     }
+    choices.remove()
   }
 
   /** Half an amount looks like a smaller one, so the edge at which a table goes on has to fade. */
@@ -207,7 +222,7 @@ export function layoutFaults(): string[] {
     unreadable,
     namelessRow,
     backwards,
-    turnedDays,
+    turned,
     cutAmounts,
     unlikeAmounts,
     slipped,

@@ -1,6 +1,7 @@
 import { existsSync, renameSync, statSync, utimesSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
+import { isolated } from '../../core/text.ts'
 import { Connection } from '../db/connection.ts'
 import { db } from '../db/connections.ts'
 import { isServed } from '../db/dataFolder.ts'
@@ -78,7 +79,7 @@ export function createBackup(destination = '', live = db.getActivePath()): Backu
 const warningOf = (leftOut: readonly string[]): string =>
   leftOut.length > 0
     ? `لم تدخل هذه المرفقات في النسخة، لكبر حجمها أو لأنها مفتوحة في برنامج آخر، فانسخها بنفسك: ${leftOut
-        .map((name) => `\u2066${name}\u2069`)
+        .map(isolated)
         .join('، ')}`
     : ''
 

@@ -1,12 +1,13 @@
 import { existsSync, statSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
+import { isolated } from '../../core/text.ts'
 import { computeFileHash, partsOf, statOf, writeInParts } from '../db/files.ts'
 import { diskSpaceOf } from '../db/storageReport.ts'
 import { Refusal } from '../http/refusal.ts'
 import { decoded, type Encoded, encodedText, lengthOf, readDocument } from './document.ts'
 import { decryptOldPackage } from './oldPackages.ts'
 import { PACKAGE_FORMAT, PACKAGE_VERSION } from './package.ts'
-import { isInUse } from './places.ts'
+import { getDefaultBackupDir, isInUse } from './places.ts'
 import { enter } from './stages.ts'
 
 /** What is in a backup beside the database. */
@@ -22,7 +23,7 @@ const DAMAGED = 'صيغة ملف النسخة الاحتياطية تالفة أ
 
 /** Writes the database of a backup, whichever of the three forms that has, into the file `target`. */
 export function openBackup(file: string, password: string, live: string, target: string): OpenedBackup {
-  if (!statOf(file)?.isFile()) throw new Refusal('ملف النسخة الاحتياطية المحدد غير موجود على القرص.')
+  if (!statOf(file)?.isFile()) throw new Refusal(missing(file, live))
   if (isInUse(file, live))
     throw new Refusal('الملف المحدد هو قاعدة البيانات المستخدمة حالياً، وليس نسخة احتياطية.')
   assertRoom(target, statSync(file).size)
@@ -47,6 +48,14 @@ function assertRoom(target: string, bytes: number): void {
   const disk = diskSpaceOf(dirname(target))
   if (disk?.totalBytes && bytes > disk.freeBytes)
     throw Object.assign(new Error(`No room for ${bytes} bytes`), { code: 'ENOSPC' })
+}
+
+/** Whoever knows no more than the name of a file is told where to put it. */
+function missing(file: string, live: string): string {
+  const said = 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'
+  if (!file || basename(file) !== file) return said
+  const folder = isolated(getDefaultBackupDir(live))
+  return `${said} انسخه إلى المجلد ${folder} على جهاز الخادم ثم اختره من جديد، أو اكتب مساره الكامل هناك.`
 }
 
 function isDatabase(file: string): boolean {

@@ -2,14 +2,15 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
+import { backupsOf } from '../db/backupFiles.ts'
 import { CENTRAL_DB_PATH } from '../db/central.ts'
 import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { isSameFile, meantPath, patiently, statOf } from '../db/files.ts'
 import { backupFolders } from '../db/storageReport.ts'
 
-/** Packages and safety copies lie beside the database that they are of. */
+/** Where packages and safety copies go. */
 export function getDefaultBackupDir(live = db.getActivePath()): string {
-  const folder = join(dirname(live), 'backups')
+  const folder = backupsOf(live)
   try {
     mkdirSync(folder, { recursive: true })
   } catch {

@@ -89,6 +89,8 @@ it('what cannot be done is told', async () => {
   const MISSING = 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'
   assert.equal(await ask('backup/validate', {}), `400 ${MISSING}`)
   assert.equal(await ask('backup/restore', {}), `500 تعذر استعادة النسخة الاحتياطية: ${MISSING}`)
+  const unknown = await ask('backup/validate', { filePath: 'من القرص.qvlt' })
+  assert.ok(unknown.startsWith(`400 ${MISSING}`) && unknown.includes(getDefaultBackupDir()), unknown)
   const served = join(appPaths().publicDir, 'x.qvlt')
   assert.match(await ask('backup/create', { destinationPath: served }), /^500 .*متاح للتنزيل/)
   assert.match(await ask('backup/create', { destinationPath: 'x.qvlt' }), /^400 .*المسار الكامل/)

@@ -1,5 +1,5 @@
 import { closeSync, openSync, readSync } from 'node:fs'
-import { basename } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { statOf } from './files.ts'
 
 /** A backup as it lies on the disk: a package, or a database as it stands. */
@@ -11,6 +11,9 @@ export interface BackupFile {
   /** When the books in it were packed. */
   packedMs: number
 }
+
+/** Where the backups of a database are written. */
+export const backupsOf = (database: string): string => join(dirname(database), 'backups')
 
 const MINUTE_MS = 60_000
 

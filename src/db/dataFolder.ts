@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join, resolve, sep } from 'node:path'
-import { companyDbFile, dataConfigService } from './dataLocation.ts'
+import { backupsOf } from './backupFiles.ts'
+import { companyDbFile, companyDbPath, dataConfigService } from './dataLocation.ts'
 import { identityOf, isOnNetwork, meantPath, tryWriting } from './files.ts'
 import { appPaths } from './paths.ts'
 
@@ -100,20 +101,24 @@ export function noticeText(title: string, lines: readonly string[]): string {
   return [rule, title, rule, ...lines, rule].join('\r\n')
 }
 
-const WARNING = noticeText('VUVIDAZUR AZE — مجلد تخزين بيانات الأعمال والملفات', [
-  'تنبيه هام:',
-  'هذا المجلد يحتوي على قاعدة البيانات والمعاملات المالية والنسخ الاحتياطية',
-  'الخاصة بنظام VUVIDAZUR AZE التابع لشركتك.',
-  '',
-  'يرجى عدم حذف أو نقل أي ملفات من هذا المجلد يدوياً.',
-  'لتغيير موقع هذا المجلد بأمان، استخدم أداة النقل المدمجة في إعدادات النظام داخل البرنامج.',
-])
+const warningFor = (folder: string): string =>
+  noticeText('VUVIDAZUR AZE — مجلد تخزين بيانات الأعمال والملفات', [
+    'تنبيه هام:',
+    'هذا المجلد يحتوي على قاعدة البيانات والمعاملات المالية والنسخ الاحتياطية',
+    'الخاصة بنظام VUVIDAZUR AZE التابع لشركتك.',
+    '',
+    'النسخ الاحتياطية محفوظة في المجلد التالي، فانسخه إلى قرص آخر بانتظام:',
+    backupsOf(companyDbPath(folder)),
+    '',
+    'يرجى عدم حذف أو نقل أي ملفات من هذا المجلد يدوياً.',
+    'لتغيير موقع هذا المجلد بأمان، استخدم أداة النقل المدمجة في إعدادات النظام داخل البرنامج.',
+  ])
 
 /** Makes what is missing of a data folder. */
 export function ensureDirectoryStructure(folder = dataConfigService.getDataPath()): string {
   for (const name of DATA_FOLDERS) mkdirSync(join(folder, name), { recursive: true })
   try {
-    writeFileSync(join(folder, 'README_DO_NOT_DELETE.txt'), WARNING, { flag: 'wx' })
+    writeFileSync(join(folder, 'README_DO_NOT_DELETE.txt'), warningFor(folder), { flag: 'wx' })
   } catch {
     // It stands there already, or the folder works without it.
   }

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, statfsSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
-import { type BackupFile, backupFileAt, latestBooksFirst } from './backupFiles.ts'
+import { type BackupFile, backupFileAt, backupsOf, latestBooksFirst } from './backupFiles.ts'
 import { formatMegabytes } from './databaseMetrics.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
 import { companyDbFile, companyDbPath, dataConfigService, type Relocation } from './dataLocation.ts'
@@ -24,7 +24,13 @@ export interface StorageDetails {
     lastModified: string | null
   }
   server: { status: string; host: string; port: string | number; uptimeSeconds: number; mode: string }
-  backup: { lastBackup: BackupEntry | null; totalBackups: number; backupsList: BackupEntry[] }
+  backup: {
+    /** Where they are written. */
+    folder: string
+    lastBackup: BackupEntry | null
+    totalBackups: number
+    backupsList: BackupEntry[]
+  }
   subdirectories: Record<(typeof DATA_FOLDERS)[number], { path: string; exists: boolean; filesCount: number }>
   lastMigration: Relocation | null
 }
@@ -82,6 +88,7 @@ export function getStorageDetails(open?: OpenDatabase): StorageDetails {
       mode: 'Local HTTP / IPC Engine',
     },
     backup: {
+      folder: backupsOf(database.path),
       lastBackup: backups[0] ?? null,
       totalBackups: backups.length,
       backupsList: backups.slice(0, LISTED_BACKUPS),

@@ -2,7 +2,8 @@ import { hasAnyKey, isCompanyAdmin } from '../../core/permissions.ts'
 import { logAudit } from '../audit/recorder.ts'
 import type { PermissionKey } from '../db/permissionCatalogue.ts'
 import type { Ctx } from './context.ts'
-import { sendForbidden, sendJson, sendUnauthorized } from './envelope.ts'
+import { sendError, sendForbidden, sendJson, sendUnauthorized } from './envelope.ts'
+import { outlived } from './unchanged.ts'
 
 /** Lets a request pass, or answers it with the refusal and gives false. */
 export type Guard = (ctx: Ctx) => boolean
@@ -11,14 +12,22 @@ export function runGuards(ctx: Ctx, guards: readonly Guard[]): boolean {
   return guards.every((guard) => guard(ctx) && !ctx.res.writableEnded)
 }
 
-export const requireAuth: Guard = ({ session, authError, res }) => {
+/** A restore ends all sessions. A page of the data before it has no place to sign in, and is told what to do instead. */
+function refuseStranger(ctx: Ctx, message: string, code?: string): void {
+  const refusal = outlived(ctx)
+  if (refusal) sendError(ctx.res, refusal.message, refusal.status, refusal.code)
+  else sendUnauthorized(ctx.res, message, code)
+}
+
+export const requireAuth: Guard = (ctx) => {
+  const { session, authError, res } = ctx
   if (session) return true
   if (authError) {
     const { statusCode, code, message } = authError
     sendJson(res, statusCode, { success: false, code, message }, { 'Content-Type': 'application/json' })
   } else {
-    sendUnauthorized(
-      res,
+    refuseStranger(
+      ctx,
       'جلسة غير مصرح بها. يرجى تسجيل الدخول للوصول إلى النظام. (Authentication required)',
       'UNAUTHORIZED_SESSION',
     )
@@ -36,8 +45,9 @@ export const requireSuperAdmin: Guard = ({ session, res }) => {
   return false
 }
 
-export const requireCompanyAdmin: Guard = ({ session, res }) => {
-  if (!session) sendUnauthorized(res, 'يرجى تسجيل الدخول أولاً.')
+export const requireCompanyAdmin: Guard = (ctx) => {
+  const { session, res } = ctx
+  if (!session) refuseStranger(ctx, 'يرجى تسجيل الدخول أولاً.')
   else if (isCompanyAdmin(session.user, session.roles)) return true
   else sendForbidden(res, 'غير مصرح: هذا الإجراء مقصور على مدير الشركة حصراً.')
   return false
@@ -47,9 +57,9 @@ export const requireCompanyAdmin: Guard = ({ session, res }) => {
 export function requirePermission(...keys: (PermissionKey | readonly PermissionKey[])[]): Guard {
   const required = keys.flat()
   return (ctx) => {
-    const { session, res } = ctx
+    const { session } = ctx
     if (!session) {
-      sendUnauthorized(res, 'يرجى تسجيل الدخول أولاً.', 'UNAUTHORIZED')
+      refuseStranger(ctx, 'يرجى تسجيل الدخول أولاً.', 'UNAUTHORIZED')
       return false
     }
     return hasAnyKey(session, required) || refuse(ctx, required)

@@ -12,19 +12,20 @@ import { Refusal } from './refusal.ts'
 
 type Values = Readonly<Record<string, unknown>>
 
-/** Refuses what comes from a page that shows the records of a database which has been replaced. */
-function assertShown({ req }: Ctx): void {
+/** What a page is told that shows the records of a database which has been replaced; nothing to any other. */
+export function outlived({ req }: Ctx): Refusal | undefined {
   const shown = req.headers['x-shown-database']
-  if (!shown || shown === String(databaseNumber())) return
-  throw new Refusal(
-    'لم يُحفظ شيء، لأن قاعدة البيانات استُعيدت من نسخة احتياطية بعد أن فُتحت هذه الصفحة. انسخ ما تحتاج إليه ثم أعد تحميلها.',
+  if (!shown || shown === String(databaseNumber())) return undefined
+  return new Refusal(
+    'لم يُحفظ شيء، لأن قاعدة البيانات استُعيدت من نسخة احتياطية بعد أن فُتحت هذه الصفحة. ما كتبته ما زال أمامك: انسخ منه ما تحتاج إليه، ثم أعد تحميل الصفحة وأدخله من جديد.',
     { status: 409, code: 'DATABASE_REPLACED' },
   )
 }
 
 /** Refuses a change of what somebody has changed since the page has read it. A record that is gone is not its matter. */
 export function assertUnchanged(ctx: Ctx): void {
-  assertShown(ctx)
+  const refusal = outlived(ctx)
+  if (refusal) throw refusal
   const { asRead, readRecord } = ctx
   if (!asRead || Object.keys(asRead).length === 0) return
   if (!readRecord) throw new Refusal('لا يوجد في هذا العنوان سجل تُقارن به البيانات المقروءة.')

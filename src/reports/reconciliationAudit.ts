@@ -45,7 +45,7 @@ export async function reconciliationAudit(companyId: string, decimals: number): 
 }
 
 /** What parties owe or are owed, and how many there are; without a party it stands on an account that is none's. */
-function booksOf(companyId: string, side: TradeSide): { total: number; count: number } {
+export function booksOf(companyId: string, side: TradeSide): { total: number; count: number } {
   const { total, count } = db.get<{ total: number; count: number }>(
     `SELECT TOTAL(balance) AS total, COUNT(*) AS count FROM ${side.parties} WHERE company_id = ?`,
     companyId,

@@ -1,18 +1,21 @@
+import { isDeepStrictEqual } from 'node:util'
 import { sum } from '../../core/aggregates.ts'
+import { addDays, daysBetween } from '../../core/dates.ts'
 import { discountShare } from '../../core/invoice.ts'
 import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
-import { LongList } from '../db/longList.ts'
+import { type Figures, LongList } from '../db/longList.ts'
 import { inList, type SqlClause } from '../db/sql.ts'
 import { totalsOf } from '../http/turns.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
-import { owedWithoutParty } from '../trading/parties.ts'
+import type { EntryTypes } from '../ledger/journal/days.ts'
 import { SIDES } from '../trading/sides.ts'
 import { compareControl, onSide, plainAmount } from './amounts.ts'
 import { controlAccounts } from './controls.ts'
 import { sumByCode, sumLines } from './journal.ts'
+import { booksOf } from './reconciliationAudit.ts'
 import type { ComparedPair, SalesReport } from './types.ts'
 
 /** Returns and allowed discounts have accounts of their own among those of the sales. */
@@ -28,56 +31,37 @@ interface Sold {
   to: string
   currency: string
   decimals: number
-  customers: readonly { balance: number }[]
 }
 
 /** Sets the ledger against what customers owe and what has been invoiced, of the whole company whatever is listed. */
 export async function reconcileSales(
   companyId: string,
-  { from, to, currency, decimals, customers }: Sold,
+  { from, to, currency, decimals }: Sold,
 ): Promise<SalesReport['reconciliation']> {
   const rounded = (amount: number | undefined) => round(amount, decimals)
-  const accounts = readAccounts(companyId)
+  // What is compared is read at one moment.
   const { total: subsidiaryTotal, ...control } = controlAccounts(companyId, decimals).compare(
     '122',
     'DEBIT',
-    sum(customers, 'balance', 4) + owedWithoutParty(companyId, SIDES.sales),
+    booksOf(companyId, SIDES.sales).total,
   )
 
-  const invoiced = await totalsOf(bookedInvoices(companyId, from, to))
-  // The closing of a year empties the accounts of the sales, which have taken place all the same.
-  const moved = sumLines(companyId, { from, to, types: { except: ['CLOSING'] } })
-  const glRevenueMovement = rounded(
-    onSide(
-      'CREDIT',
-      sumByCode(accounts, moved, (code) => REVENUE.test(code)),
-    ),
-  )
-  const invoicedNetRevenue = rounded(invoiced.net)
+  const sold = await salesOf(companyId, from, to)
+  const glRevenueMovement = rounded(sold.revenue)
+  const invoicedNetRevenue = rounded(sold.net)
   const revenue = comparisons(
     [glRevenueMovement],
-    [rounded(invoiced.gross), invoicedNetRevenue],
+    [rounded(sold.gross), invoicedNetRevenue],
     decimals,
   ).reduce((a, b) => (b.difference < a.difference ? b : a))
 
-  const vatOf = (movements: typeof moved) => sumByCode(accounts, movements, (code) => code === OUTPUT_VAT)
-  const vat = vatOf(moved)
-  const glVatMovement = rounded(onSide('CREDIT', vat))
-  const vatOfSales = onSide('CREDIT', vatOf(sumLines(companyId, { from, to, types: { only: SALES } })))
-  // What is paid to the tax office stands on the other side of the account.
-  const pastDocuments =
-    vatOf(sumLines(companyId, { from, to, types: { except: DOCUMENTS } })).credit -
-    creditTakenBack(companyId, from, to)
-  const invoicedTax = rounded(invoiced.tax)
+  const glVatMovement = rounded(sold.vat)
+  const invoicedTax = rounded(sold.tax)
   const tax = agreeing([
-    comparePair(
-      rounded(vatOfSales + pastDocuments),
-      rounded(invoicedTax - taxOfReturns(companyId, from, to)),
-      decimals,
-    ),
+    comparePair(rounded(sold.documentedVat), rounded(invoicedTax - sold.taxOfReturns), decimals),
     ...comparisons(
-      [glVatMovement, rounded(vat.credit)],
-      [invoicedTax, rounded(invoiced.taxAfterDiscount)],
+      [glVatMovement, rounded(sold.creditedVat)],
+      [invoicedTax, rounded(sold.taxAfterDiscount)],
       decimals,
     ),
   ])
@@ -94,6 +78,45 @@ export async function reconcileSales(
     },
     revenueReconciliation: { ...revenue, glRevenueMovement, invoicedNetRevenue },
     taxReconciliation: { ...tax, glVatMovement, invoicedTax },
+  }
+}
+
+type Sales = Figures & ReturnType<typeof bookedSales>
+
+/**
+ * What the ledger and the invoices say of the same sales. To add up the invoices takes several turns: where something has been
+ * booked meanwhile, each half of the days is read by itself, down to a single day, which is one turn.
+ */
+async function salesOf(companyId: string, from: string, to: string): Promise<Sales> {
+  const booked = bookedSales(companyId, from, to)
+  const sales = { ...(await totalsOf(bookedInvoices(companyId, from, to))), ...booked }
+  if (from === to || isDeepStrictEqual(booked, bookedSales(companyId, from, to))) return sales
+  const middle = addDays(from, Math.floor(daysBetween(from, to) / 2))
+  const halves = [await salesOf(companyId, from, middle), await salesOf(companyId, addDays(middle, 1), to)]
+  const names = Object.keys(sales) as (keyof Sales)[]
+  return Object.fromEntries(names.map((name) => [name, sum(halves, name, 4)])) as Sales
+}
+
+/** What the ledger says of the sales of some days, and of their tax. */
+function bookedSales(companyId: string, from: string, to: string) {
+  const accounts = readAccounts(companyId)
+  const moved = (types: EntryTypes) => sumLines(companyId, { from, to, types })
+  const vatOf = (movements: ReturnType<typeof moved>) =>
+    sumByCode(accounts, movements, (code) => code === OUTPUT_VAT)
+  // The closing of a year empties the accounts of the sales, which have taken place all the same.
+  const open = moved({ except: ['CLOSING'] })
+  const vat = vatOf(open)
+  // What is paid to the tax office stands on the other side of the account.
+  const pastDocuments = vatOf(moved({ except: DOCUMENTS })).credit - creditTakenBack(companyId, from, to)
+  return {
+    revenue: onSide(
+      'CREDIT',
+      sumByCode(accounts, open, (code) => REVENUE.test(code)),
+    ),
+    vat: onSide('CREDIT', vat),
+    creditedVat: vat.credit,
+    documentedVat: onSide('CREDIT', vatOf(moved({ only: SALES }))) + pastDocuments,
+    taxOfReturns: taxOfReturns(companyId, from, to),
   }
 }
 

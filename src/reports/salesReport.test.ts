@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { sum } from '../../core/aggregates.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
@@ -141,6 +142,32 @@ it('tells of tax that was booked past the invoices, but not of what is paid to t
   assert.equal(await difference(), 500)
   reverseJournalEntry(ctx, id)
   assert.equal(await difference(), 0)
+})
+
+it('agrees with the ledger while others go on selling', async () => {
+  // Some invoices that are worth nothing, so that to add them up takes more than one turn.
+  db.run(
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 9000)
+     INSERT INTO sales_invoices (id, company_id, invoice_number, invoice_date, customer_name, status)
+     SELECT 'empty_' || i, ?, 'E-' || i, DATE('2026-02-01', (i / 40) || ' days'), 'بلا قيمة', 'POSTED' FROM n`,
+    COMPANY,
+  )
+  let isRead = false
+  const reading = report().finally(() => {
+    isRead = true
+  })
+  let sales = 0
+  for (; !isRead; await setImmediate()) {
+    // Some are added up before the others.
+    sell({ customer_id: 'nour', invoice_date: sales++ % 2 ? '2026-09-01' : '2026-01-20' })
+  }
+  assert.ok(sales > 5, 'Nothing was sold while the report was being read.')
+  const { customerControl, revenueReconciliation, taxReconciliation } = (await reading).reconciliation
+  assert.deepEqual(
+    [customerControl, revenueReconciliation, taxReconciliation].map(({ difference }) => difference),
+    [0, 0, 0],
+  )
+  db.run("DELETE FROM sales_invoices WHERE id LIKE 'empty_%'")
 })
 
 it('lists one customer or one state, and compares the whole company all the same', async () => {

@@ -74,10 +74,7 @@ export async function getSalesAndCustomersReport(
       totalPaid: total('paid_amount'),
       totalOutstanding: total('remaining_amount'),
     },
-    reconciliation: await reconcileSales(companyId, {
-      ...{ from, to, customers, decimals },
-      currency: company.currency,
-    }),
+    reconciliation: await reconcileSales(companyId, { from, to, decimals, currency: company.currency }),
     customers: buyers,
     invoices,
   }

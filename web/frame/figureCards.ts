@@ -1,5 +1,7 @@
 import { bidi, type Html, html, type Insert } from '../kit/index.ts'
 
+const marked = (text: string | Html): Html => (typeof text === 'string' ? bidi(text) : text)
+
 /** One of the figures above a table: what it is called, and below it what it means. */
 export const figureCard = (
   label: string | Html,
@@ -8,7 +10,7 @@ export const figureCard = (
   look?: string | false,
 ): Html =>
   html`<div class="figure-card">
-    <div class="figure-label">${typeof label === 'string' ? bidi(label) : label}</div>
+    <div class="figure-label">${marked(label)}</div>
     <div class="figure-value ${look}"><bdi>${value}</bdi></div>
-    ${note && html`<div class="figure-note">${note}</div>`}
+    ${note && html`<div class="figure-note">${marked(note)}</div>`}
   </div>`

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { accepted, refused } from './api.ts'
-import { bidi } from './bidi.ts'
+import { bidi, plainBidi } from './bidi.ts'
 import { html } from './html.ts'
 import { comparable, highlight, matchRank, searchWords } from './matching.ts'
 import { a4Document, companyBlock, withBase } from './print.ts'
@@ -24,10 +24,18 @@ it('keeps numbers in order inside an Arabic sentence', () => {
   const cases = [
     ['الفترة مغلقة حتى 2026-09-30.', 'الفترة مغلقة حتى <bdi class="nowrap">2026-09-30</bdi>.'],
     ['الرصيد (-1,250.50) <ر.س>', 'الرصيد (<bdi class="nowrap">-1,250.50</bdi>) &lt;ر.س&gt;'],
+    ['حساب (411xxx):', 'حساب (<bdi class="nowrap">411xxx</bdi>):'],
     ['الفاتورة INV-2026-00418', 'الفاتورة INV-2026-00418'],
     ['Closed on 2026-09-30', 'Closed on 2026-09-30'],
   ] as const
   for (const [sentence, expected] of cases) assert.equal(`${bidi(sentence)}`, expected)
+  // Where no markup is taken, characters do it, and only for what would be turned round.
+  const plain = [
+    ['121000 - الخزينة (الرصيد: -EGP\u00a05.20)', '121000 - الخزينة (الرصيد: \u2066-EGP\u00a05.20\u2069)'],
+    ['سنة-شهر-يوم — 2026-12-31', 'سنة-شهر-يوم — \u20662026-12-31\u2069'],
+    ['كرتونة 12 × 1,000.50', 'كرتونة 12 × 1,000.50'],
+  ] as const
+  for (const [text, expected] of plain) assert.equal(plainBidi(plainBidi(text)), expected)
 })
 
 it('puts the best match first and leaves out what lacks a word', () => {

@@ -1,3 +1,4 @@
+import { plainBidi } from './bidi.ts'
 import { type Html, html } from './html.ts'
 
 /** A row of a list, or one of a few fixed values. */
@@ -29,6 +30,7 @@ export function selectOptions(
   if (value !== '' && !isListed) choices.unshift({ id: value, name: storedName ?? value })
   if (none !== undefined || (value === '' && !isListed)) choices.unshift({ id: '', name: none ?? 'اختر...' })
   return html`${choices.map(
-    ({ id, name }) => html`<option value="${id}"${id === value && html` selected`}>${name}</option>`,
+    ({ id, name }) =>
+      html`<option value="${id}"${id === value && html` selected`}>${plainBidi(name)}</option>`,
   )}`
 }

@@ -16,6 +16,8 @@ it('whoever signs in after a restore works with the new data, also beside a page
   }
   const [old, token] = [await openPage(`${server.url}/locales/ar.json`), signIn(ADMIN)]
   await enter(old, token)
+  await old.getByRole('button', { name: 'إضافة منتج' }).first().click()
+  await old.locator('#prod-name').fill('كُتب قبل الاستعادة')
   const { filePath } = createBackup()
   const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
   closeDatabase()
@@ -23,6 +25,9 @@ it('whoever signs in after a restore works with the new data, also beside a page
   assert.equal((await fetch(`${server.url}/api/storage/backup/restore`, restore)).status, 200)
   const notice = (page: Page) => page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' })
   await notice(old).waitFor()
+  await old.locator('.modal-footer .btn-primary').click()
+  await old.locator('.modal-content').getByText('ما كتبته ما زال أمامك').waitFor()
+  await becomes(() => old.locator('#prod-name').inputValue(), 'كُتب قبل الاستعادة')
 
   const page = await old.context().newPage()
   await enter(page, signIn(ADMIN))

@@ -93,10 +93,12 @@ function lineRow(
   }
 }
 
+/** Nobody bills nothing: a quantity that is 0, or was left out, means one. */
+export const quantityOf = ({ quantity }: Data): number => numberOrZero(quantity) || 1
+
 function amountsSent({ name }: TradeSide, line: Data): LineInput {
   return {
-    // Nobody bills nothing: a quantity that is 0, or was left out, means one.
-    quantity: numberOrZero(line.quantity) || 1,
+    quantity: quantityOf(line),
     unitRate: INVOICES[name].rates.map((rate) => line[rate]).find((rate) => rate != null),
     discountType: line.discount_type,
     discountRate: line.discount_rate,

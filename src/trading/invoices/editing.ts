@@ -1,24 +1,25 @@
 import { sum } from '../../../core/aggregates.ts'
 import { discountKept, pricesContainTax, tolerances } from '../../../core/invoice.ts'
 import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
-import { round } from '../../../core/numbers.ts'
+import { readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { auditChange } from '../../audit/changes.ts'
 import { bookDecimals, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { sent } from '../../http/sent.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { namedParty } from '../parties.ts'
+import { namedParty, type TradingParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { standingOf } from '../vouchers/settlement.ts'
 import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
-import { type ComputedLine, insertInvoiceLines, readContents, sentLines } from './contents.ts'
+import { type ComputedLine, insertInvoiceLines, quantityOf, readContents, sentLines } from './contents.ts'
 import { correctBooks } from './correction.ts'
 import { isWithAuthority } from './einvoicing.ts'
 import { findInvoice, hasReturns, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
@@ -92,13 +93,21 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
     invoice_date: date,
     due_date: textOf(data.due_date) || null,
     [partyId]: party?.id ?? null,
-    [partyName]: party?.name || textOf(data[partyName]) || stored[partyName],
+    [partyName]: party?.name || nameWithoutParty(side, stored, textOf(data[partyName])),
     warehouse_id,
     ...amounts,
     ...paymentOf(side, stored, party?.id, amounts.total_amount),
     notes: data.notes === undefined ? stored.notes : textOf(data.notes),
     lines: asBefore(side, known, items, lines),
   }
+}
+
+/** How the invoice calls nobody in particular. A party that has left it takes its name along, also where that is sent back. */
+function nameWithoutParty(side: TradeSide, stored: Invoice, said: string): string | null | undefined {
+  const { parties, partyId, partyName, unknownParty } = side
+  if (!stored[partyId]) return said || stored[partyName]
+  const left = findOwned<TradingParty>(parties, stored.company_id, stored[partyId])
+  return [stored[partyName], left?.name].includes(said) ? unknownParty : said || unknownParty
 }
 
 /** A draft may leave open where its goods come from. Those of a posted invoice have to find their way back. */
@@ -112,15 +121,16 @@ function warehouseOf(stored: Invoice, data: Data): string | null {
 /** Freight, customs, the invoice's own discount and the meaning of its prices stay if none are sent. */
 function withStoredAmounts(data: Data, stored: Invoice, lines: readonly InvoiceLine[]): Data {
   const { freight_amount, customs_amount } = stored
-  // What is stored as its discount has those of the lines in it.
+  // What is stored as its discount has those of the lines in it. Whoever sends that figure back changes nothing.
   const discount_amount = stored.discount_amount - sum(lines, 'discount_amount', 4)
+  const isSentBack = !data.discount_type && readNumber(data.discount_amount) === stored.discount_amount
   const kept = {
     ...{ freight_amount, customs_amount, tax_inclusive: pricesContainTax(stored) },
     ...{ discount_type: undefined, discount_rate: undefined },
     discount_amount: data.discount_type === 'PERCENT' ? undefined : discount_amount,
   }
   const amounts = Object.entries(kept).map(([name, before]) => [name, name in data ? data[name] : before])
-  return Object.fromEntries(amounts)
+  return { ...Object.fromEntries(amounts), ...(isSentBack ? { discount_amount } : {}) }
 }
 
 /** What is left to be paid of the new total. Money that has come in stays with this invoice and its party. */
@@ -144,9 +154,19 @@ function paymentOf(side: TradeSide, stored: Invoice, partyId: string | undefined
 const withoutWarehouse = (line: InvoiceLine): InvoiceLine => ({ ...line, warehouse_id: null })
 
 /** A line that is known by its id keeps its goods, unless the request says something of them. */
-function withStoredGoods({ product_id, unit, conversion_factor }: InvoiceLine, line: Data): Data {
-  if (sent(line, 'productId') !== undefined) return line
-  return { product_id, unit, conversion_factor, ...line }
+function withStoredGoods(known: InvoiceLine, line: Data): Data {
+  const { product_id, unit, conversion_factor } = known
+  const said = measuredAnew(known, line)
+  return sent(line, 'productId') === undefined ? { product_id, unit, conversion_factor, ...said } : said
+}
+
+/** What a line has moved says nothing of another quantity, or another unit, though it is sent back with it. */
+function measuredAnew({ quantity, conversion_factor, base_quantity }: InvoiceLine, line: Data): Data {
+  const { conversion_factor: factor = conversion_factor } = line
+  const isSame = quantityOf(line) === quantity && readNumber(factor) === conversion_factor
+  return isSame || readNumber(line.base_quantity) !== base_quantity
+    ? line
+    : { ...line, base_quantity: undefined }
 }
 
 /** A line that is known by its id keeps the discount that it had, if it says the same of it. */

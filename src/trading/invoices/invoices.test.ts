@@ -383,6 +383,32 @@ describe('an edit', () => {
     assert.equal(edit(8).lines[0]?.discount_amount, 380.8)
   })
 
+  it('changes nothing of an invoice that is sent back as it was read, and else only what is said', () => {
+    stock(100)
+    const discounted = { ...NOTEBOOK, quantity: 10, discount_amount: 10 }
+    const sold = sell({
+      auto_post: true,
+      discount_amount: 15,
+      items: [discounted, { ...SERVICE, discount_rate: 20 }],
+    })
+    const bought = buy({ freight_amount: 4, discount_amount: 2, items: [{ ...discounted, unit_cost: 6 }] })
+    for (const [side, invoice] of [
+      [sales, sold],
+      [purchases, bought],
+    ] as const) {
+      const edit = (data: object) => updateInvoice(ctx, side, invoice.id, { ...invoice, ...data })
+      const sentBack = edit({})
+      for (const column of ['subtotal', 'discount_amount', 'tax_amount', 'total_amount'] as const)
+        assert.equal(sentBack[column], invoice[column], `${side.name}: ${column}`)
+      // What was moved for ten pieces is sent back with twenty.
+      const [first, ...others] = invoice.lines
+      const doubled = edit({ items: [{ ...first, quantity: 20 }, ...others] })
+      assert.deepEqual([doubled.lines[0]?.quantity, doubled.lines[0]?.base_quantity], [20, 20])
+    }
+    assert.equal(valueIn("SELECT stock_quantity FROM products WHERE id = 'prd'"), 80)
+    assertBooksAgree()
+  })
+
   it('shows the invoice once in the month of its date, and is refused when that is closed', () => {
     const { id } = sell({ auto_post: true, invoice_date: '2026-01-10', items: [SERVICE] })
     updateInvoice(ctx, sales, id, { items: [{ ...SERVICE, unit_price: 4 }] })
@@ -409,6 +435,12 @@ describe('an edit', () => {
     )
     const emptied = updateInvoice(ctx, sales, id, { items: [SERVICE], customer_id: '', warehouse_id: '' })
     assert.deepEqual([emptied.customer_id, emptied.warehouse_id], [null, null])
+    assert.equal(emptied.customer_name, 'عميل نقدي')
+    const named = updateInvoice(ctx, sales, id, { items: [SERVICE], customer_name: 'الحاج سالم' })
+    assert.equal(named.customer_name, 'الحاج سالم')
+    // As it was read, but for its customer.
+    const read = updateInvoice(ctx, sales, id, { items: [SERVICE], customer_id: 'cust' })
+    assert.equal(updateInvoice(ctx, sales, id, { ...read, customer_id: null }).customer_name, 'عميل نقدي')
   })
 
   it('is refused where others rely on the invoice as it is', () => {

@@ -1,5 +1,6 @@
 /** How fiscal years and periods look wherever they are listed. */
 import type { DateRange } from '../../../core/dates.ts'
+import { isolated } from '../../../core/text.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { actionButton, badge, type RowAction, type Words, wordBadge } from '../../frame/index.ts'
 import { type Html, html } from '../../kit/index.ts'
@@ -20,7 +21,7 @@ export const rangeOf = ({ start_date, end_date }: DateRange): Html =>
 
 /** The same for places that take no markup, where dates after Arabic words would read backwards. */
 export const rangeText = ({ start_date, end_date }: DateRange): string =>
-  `\u2066${start_date}\u2069 إلى \u2066${end_date}\u2069`
+  `${isolated(start_date)} إلى ${isolated(end_date)}`
 
 export interface PeriodTable {
   year: EffectiveFiscalYear

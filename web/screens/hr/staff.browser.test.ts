@@ -127,6 +127,7 @@ it('he comes late, is corrected, and the record tells of both', async () => {
   await rowOf('كريم سعد').getByText('حضور متأخر').waitFor()
   await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
   await page.fill('#check_in', '08:00')
+  await page.fill('#check_out', '18:43')
   await page.selectOption('#status', 'PRESENT')
   await page.fill('#adjustment_reason', 'مأمورية')
   await press('حفظ التعديل وتوثيق المراجعة')
@@ -139,6 +140,10 @@ it('he comes late, is corrected, and the record tells of both', async () => {
   await page.getByRole('button', { name: '↑ تصاعدي' }).waitFor()
   await page.getByRole('button', { name: 'التاريخ ▲' }).click()
   await page.getByRole('button', { name: '↓ تنازلي' }).waitFor()
+  // All columns stand side by side, and what can be done with a day is in sight.
+  const place = page.locator('#hr-attendance > .table-wrap:has(tbody)')
+  await becomes(() => place.evaluate((shown) => shown.clientWidth > 0), true)
+  assert.equal(await place.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth), 0)
 })
 
 it('leave is asked for, granted and taken back, and the balance follows', async () => {

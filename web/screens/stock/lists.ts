@@ -5,14 +5,15 @@ import type { ListedDocument } from '../../../src/stock/documents/documents.ts'
 import type { ProductAnswer } from '../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.ts'
 import { formatShortDate, moneyText } from '../../engines/index.ts'
-import { badge, defineList, headerButton, numberText, wordBadge } from '../../frame/index.ts'
+import { badge, defineList, headerButton, numberText, roundDec, wordBadge } from '../../frame/index.ts'
 import { html } from '../../kit/index.ts'
 import { goodsElsewhere } from './newYear.ts'
 import { formatProductUnit } from './units.ts'
 import { DOCUMENT_KINDS, DOCUMENT_STATES, ITEM_TYPE_WORDS, MOVE_TYPES } from './wording.ts'
 
+/** As it is shown, so that the sums above and below the list are those of its rows. */
 const stockValue = ({ stock_quantity, cost_price }: ProductAnswer): number =>
-  numberOrZero(stock_quantity) * numberOrZero(cost_price)
+  roundDec(numberOrZero(stock_quantity) * numberOrZero(cost_price))
 
 const total = (rows: readonly ProductAnswer[], of: (row: ProductAnswer) => number): number =>
   rows.reduce((sum, row) => sum + of(row), 0)

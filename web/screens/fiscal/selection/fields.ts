@@ -1,7 +1,7 @@
 /** The fields in which a fiscal year and one of its periods are chosen. */
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import { badge, type Words, wordBadge, wordFor } from '../../../frame/index.ts'
-import { type ActEvent, type Answer, act, field, type Html, html } from '../../../kit/index.ts'
+import { type ActEvent, type Answer, act, field, type Html, html, plainBidi } from '../../../kit/index.ts'
 import type { EffectiveFiscalYear } from '../../../shell/session.ts'
 import { rangeOf, rangeText } from '../display.ts'
 import { contains, formatFrequencyLabel, getLocalTodayDate, isUsable } from '../rules.ts'
@@ -26,7 +26,7 @@ interface Option {
 }
 
 const optionOf = ({ id, text, isSelected, isOpen }: Option): Html =>
-  html`<option value="${id}" ${isSelected && html`selected`} ${!isOpen && html`disabled`}>${text}</option>`
+  html`<option value="${id}" ${isSelected && html`selected`} ${!isOpen && html`disabled`}>${plainBidi(text)}</option>`
 
 export function yearField({ years, year }: Selection, chosen: Chosen): Html {
   const options = years.map((one) => {

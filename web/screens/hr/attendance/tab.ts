@@ -206,7 +206,7 @@ function showOrder(): void {
 
 function sortable(field: keyof typeof SORTS, text: string): Html {
   const mark = filters.attSortField !== field ? '⇅' : filters.attSortOrder === 'ASC' ? '▲' : '▼'
-  return html`<th><button type="button" class="btn btn-sm btn-quiet" title="ترتيب ب${SORTS[field]}" ${act('click', setAttendanceSort, field)}>${text} ${mark}</button></th>`
+  return html`<th><button type="button" class="btn btn-sm btn-quiet" title="ترتيب ب${SORTS[field]}" ${act('click', setAttendanceSort, field)}>${text}\u00a0${mark}</button></th>`
 }
 
 const tableOf = (rows: readonly ListedAttendance[]): Html => html`<table class="table">

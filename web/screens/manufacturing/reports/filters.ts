@@ -7,6 +7,7 @@ import {
   type Html,
   html,
   icon,
+  plainBidi,
   render,
   selectOptions,
 } from '../../../kit/index.ts'
@@ -61,7 +62,7 @@ export function readProductChoice(value: string): Partial<Filters> {
 }
 
 const option = (value: string, text: string, isChosen = false): Html =>
-  html`<option value="${value}" ${isChosen && html`selected`}>${text}</option>`
+  html`<option value="${value}" ${isChosen && html`selected`}>${plainBidi(text)}</option>`
 
 const group = (label: string, options: readonly Html[]): Html =>
   html`${options.length > 0 && html`<optgroup label="── ${label} ──">${options}</optgroup>`}`

@@ -1,4 +1,5 @@
 /** The movement report on paper, as it was drawn last, to be signed. */
+import { isolated } from '../../../../core/text.ts'
 import { getLocalToday, moneyText, openReportPreview } from '../../../engines/index.ts'
 import { numberText, signedText } from '../../../frame/index.ts'
 import {
@@ -77,7 +78,7 @@ function verdict({ reconciliation }: MovementReport): Html {
 
 function cards({ summary }: MovementReport) {
   const card = (label: string, value: string, amount: number, note = '') => ({
-    label: `${label} (${note}\u2068${moneyText(amount)}\u2069)`,
+    label: `${label} (${note}${isolated(moneyText(amount))})`,
     value,
   })
   const { transfers_in_quantity, transfers_out_quantity, adjustments_quantity, returns_quantity } = summary

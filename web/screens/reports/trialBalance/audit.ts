@@ -1,4 +1,5 @@
 /** Whether the trial balance balances, and whether the ledger agrees with the books beside it. */
+import { isolated } from '../../../../core/text.ts'
 import type { Comparison, TrialBalanceStatement } from '../../../../src/reports/types.ts'
 import { badge } from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
@@ -39,7 +40,7 @@ export function auditPanel(report: TrialBalanceStatement): Html {
     status === 'RECONCILED'
       ? badge('مطابق تماماً', 'success')
       : badge(
-          `${word}: \u2068${amountText(difference, report)} ${report.company.currency}\u2069`,
+          `${word}: ${isolated(`${amountText(difference, report)} ${report.company.currency}`)}`,
           word === 'فارق' ? 'warning' : 'quiet',
         )
   return html`<div class="toolbar"><h3 class="card-title" title="${ABOUT}">فحص ومطابقة الحسابات العامة وحسابات المراقبة المساعدة (Audit & Reconciliation)</h3>

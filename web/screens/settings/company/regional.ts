@@ -13,6 +13,7 @@ import {
   html,
   inputField,
   orUnchanged,
+  plainBidi,
   readFields,
   selectField,
   selectOptions,
@@ -112,7 +113,7 @@ function yearOptions(active: FiscalYear | null | undefined): Html {
   const option = ({ id, name, is_closed }: FiscalYear): Html => {
     const isActive = id === active?.id
     return html`<option value="${id}" ${isActive && html`selected`} ${Boolean(is_closed) && !isActive && html`disabled`}
-      >${name}${is_closed ? ' (مغلقة)' : ''}</option>`
+      >${plainBidi(name)}${is_closed ? ' (مغلقة)' : ''}</option>`
   }
   return html`${!active && html`<option value="">${years.length > 0 ? 'اختر...' : 'لا توجد سنوات مالية بعد'}</option>`}${years.map(option)}`
 }

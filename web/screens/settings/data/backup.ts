@@ -3,14 +3,15 @@ import type { BackupCreationResult } from '../../../../src/backup/create.ts'
 import { act, bridge, type Html, html, icon } from '../../../kit/index.ts'
 import { runBusy } from './longWork.ts'
 import { megabytes, pathText } from './paths.ts'
-import { loadStatus } from './status.ts'
+import { backupFolder, loadStatus } from './status.ts'
 import { storageClient } from './storageClient.ts'
 
 export const backupPane = (): Html => html`<section class="card">
   <header class="card-header"><h2 class="card-title">نسخة كاملة في ملف واحد</h2></header>
   <div class="card-body long-work">
     <p>يجمع الملف قاعدة البيانات ومرفقاتها كما هي في هذه اللحظة، ويستمر الجميع في العمل أثناء إنشائه.
-      ${bridge()?.chooseBackupSavePath ? 'اختر مكاناً على قرص خارجي أو جهاز آخر، حتى تبقى النسخة إن تعطل هذا الجهاز.' : 'يُحفظ في مجلد النسخ الاحتياطية على جهاز الخادم. انسخه بعد ذلك إلى قرص خارجي أو جهاز آخر.'}</p>
+      ${bridge()?.chooseBackupSavePath ? 'اختر مكاناً على قرص خارجي أو جهاز آخر، حتى تبقى النسخة إن تعطل هذا الجهاز.' : 'انسخه بعد إنشائه إلى قرص خارجي أو جهاز آخر. يُحفظ على جهاز الخادم في المجلد:'}</p>
+    ${!bridge()?.chooseBackupSavePath && backupFolder()}
     <button type="button" class="btn btn-primary" id="btnCreateBackup" ${act('click', handleCreateLocalBackup)}
       >${icon('export')}إنشاء وحفظ النسخة الاحتياطية الآن</button>
     <div id="backupResultContainer" role="status" hidden></div>

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { before, it } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import { db } from '../../../../src/db/connections.ts'
@@ -111,6 +111,23 @@ it('only the file that is chosen last can be restored, and only once it has been
   await held['c.qvlt']?.fulfill({ ...refusal('ملف تالف.'), status: 400 })
   await card.getByText('النسخة الاحتياطية غير صالحة للاستعادة:').waitFor()
   await becomes(() => button.isDisabled(), true)
+})
+
+it('a file that no backup folder holds is found by its full path, and its user learns where else to put it', async () => {
+  const page = await open('database/restore')
+  const folder = join(dirname(db.getActivePath()), 'backups')
+  await page.locator('#db-pane-restore').getByText(folder, { exact: true }).waitFor()
+  await page
+    .locator('#restoreFileWebInput')
+    .setInputFiles({ name: 'usb.qvlt', mimeType: '', buffer: Buffer.from('') })
+  const card = page.locator('#restoreValidationCard')
+  await card.getByText(folder).waitFor()
+
+  const stick = join(appPaths().home, 'قرص خارجي', 'usb.qvlt')
+  assert.ok((await server.api('POST', 'storage/backup/create', { destinationPath: stick })).success)
+  await page.getByLabel('المسار الكامل لملف النسخة').fill(stick)
+  await page.getByRole('button', { name: 'فحص هذا الملف' }).click()
+  await card.getByText('النسخة الاحتياطية صالحة وجاهزة للاستعادة').waitFor()
 })
 
 it('the desktop window lets its user choose files, or call it off', async () => {

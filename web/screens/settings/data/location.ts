@@ -60,7 +60,7 @@ const locationView = (details: StorageDetails): Html => html`<div class="screen"
   <div class="figures">${figures(details)}</div>
   <section class="card">
     <header class="card-header"><h3 class="card-title">هيكل المجلدات الفرعية المحمية:</h3></header>
-    <ul class="folders">${Object.entries(FOLDERS).map(([name, caption]) => html`<li>${icon('folder')}<b>${name}</b> ${caption}</li>`)}</ul>
+    <ul class="folders">${Object.entries(FOLDERS).map(([name, caption]) => html`<li>${icon('folder')}<b>${name === 'backups' ? pathText(details.backup.folder) : name}</b> ${caption}</li>`)}</ul>
   </section>
   <section class="card">
     <header class="card-header"><h3 class="card-title">أداة نقل موقع التخزين الآمن (Safe Storage Migration Tool)</h3></header>

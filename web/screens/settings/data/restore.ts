@@ -20,7 +20,7 @@ import { leaveAtOnce } from '../../../shell/typedInput.ts'
 import { runBusy, show, withProgress } from './longWork.ts'
 import { pathText } from './paths.ts'
 import { isMeant } from './question.ts'
-import { knownPath } from './status.ts'
+import { backupFolder, knownPath } from './status.ts'
 import { storageClient } from './storageClient.ts'
 import { switchUnifiedDatabaseTab } from './tabs.ts'
 
@@ -39,19 +39,31 @@ export function restorePane(): Html {
   return html`<section class="card">
     <header class="card-header"><h2 class="card-title">استعادة البيانات من نسخة احتياطية</h2></header>
     <div class="card-body long-work">
-      <p>تعود بيانات جميع الشركات على هذا الخادم إلى ما كانت عليه وقت النسخة، ويسجّل كل مستخدم الدخول من جديد.
-        ${!bridge()?.chooseBackupOpenPath && 'يقرأ الخادم الملف من مجلد النسخ الاحتياطية على جهازه.'}</p>
+      <p>تعود بيانات جميع الشركات على هذا الخادم إلى ما كانت عليه وقت النسخة، ويسجّل كل مستخدم الدخول من جديد.</p>
+      ${!bridge()?.chooseBackupOpenPath && html`<p>يقرأ الخادم الملف من جهازه، فانسخه إليه أولاً ثم اختره. مجلد النسخ الاحتياطية هناك:</p>${backupFolder()}`}
       <div class="chosen-file">
         <button type="button" class="btn" ${act('click', handleSelectRestoreFile)}>${icon('folder')}اختيار ملف النسخة</button>
         <div id="restoreFilePathDisplay" data-empty>لم يتم اختيار ملف بعد</div>
         <input type="file" id="restoreFileWebInput" accept=".qvlt,.db,.bak" hidden ${act('change', handleWebFileSelected)}>
       </div>
+      ${!bridge()?.chooseBackupOpenPath && PATH_FORM}
       <div id="restoreValidationCard" role="status" hidden></div>
       <button type="button" class="btn btn-danger" id="btnRestoreBackup" disabled ${act('click', confirmAndExecuteRestore)}
         >${icon('import')}استعادة البيانات الآن</button>
       <div id="restoreResultContainer" role="status" hidden></div>
     </div>
   </section>`
+}
+
+/** A browser tells no more than the name of a file, but its user may know where it lies. */
+const PATH_FORM = html`<form class="chosen-file" data-trial ${act('submit', checkTypedPath)}>
+  <input type="text" class="input code" name="path" dir="ltr" required
+    aria-label="المسار الكامل لملف النسخة على جهاز الخادم" placeholder="أو المسار الكامل للملف هناك، مثل: E:\\QORVELIUM_Backup.qvlt">
+  <button type="submit" class="btn">فحص هذا الملف</button>
+</form>`
+
+async function checkTypedPath({ currentTarget }: ActEvent<'submit'>): Promise<void> {
+  await choosePath(readFields<{ path: string }>(currentTarget).path)
 }
 
 export async function handleSelectRestoreFile(): Promise<void> {

@@ -24,6 +24,11 @@ let listed: readonly BackupEntry[] = []
 export const knownPath = (fileName: string): string =>
   listed.find((backup) => backup.fileName === fileName)?.filePath ?? fileName
 
+const BACKUP_FOLDER = 'backup-folder'
+
+/** A place for the folder with the backups, which stands there as soon as the server has told. */
+export const backupFolder = (): Html => html`<p class="${BACKUP_FOLDER}">...</p>`
+
 export const LOADING = statusCard({
   state: 'loading',
   title: 'جاري فحص حالة قاعدة البيانات وقراءة القياسات التشغيلية...',
@@ -38,6 +43,8 @@ export async function loadStatus(): Promise<void> {
   if (answer.ok) {
     listed = answer.data.backup.backupsList
     render(pane, statusView(answer.data))
+    for (const place of document.querySelectorAll(`.${BACKUP_FOLDER}`))
+      render(place, pathText(answer.data.backup.folder))
     return
   }
   // Whoever may not see it may not do anything else here either.
@@ -64,6 +71,7 @@ const statusView = ({
       <dl class="places">
         ${place('مجلد البيانات', dataPath, openButton(dataPath))}
         ${place('ملف قاعدة البيانات', database.path)}
+        ${place('مجلد النسخ الاحتياطية', backup.folder, openButton(backup.folder))}
         ${lastMigration && html`<div><dt>آخر عملية نقل</dt><dd>${pathText(lastMigration.fromPath)}</dd><dd><bdi>${formatMovementDateTime(lastMigration.migratedAt)}</bdi></dd></div>`}
       </dl>
       <ul class="folders">${Object.entries(subdirectories).map(([name, { exists, filesCount }]) => {

@@ -16,6 +16,7 @@ import {
   EXPORT_TOOL,
   numberText,
   PRINT_TOOL,
+  roundDec,
   toolButton,
   type Words,
   wordBadge,
@@ -62,7 +63,7 @@ let found: readonly Item[] = []
 
 /** Below nothing, goods are worth what they cost, with a minus. */
 const valueIn = ({ total_value, quantity, cost_price }: Item): number =>
-  numberOrZero(total_value) || numberOrZero(quantity) * numberOrZero(cost_price)
+  roundDec(numberOrZero(total_value) || numberOrZero(quantity) * numberOrZero(cost_price))
 
 const headOf = ({ warehouse: { code, branch_name } }: Report): string =>
   `كود المستودع: ${code || '-'} | الفرع: ${branch_name || 'المركز الرئيسي'}`

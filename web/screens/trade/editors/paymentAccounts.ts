@@ -1,7 +1,7 @@
 /** The cash boxes and bank accounts that money goes into or comes from. */
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { type Html, html, loadRows } from '../../../kit/index.ts'
+import { type Html, html, loadRows, plainBidi } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 
 type Row = Pick<Account, 'id' | 'code' | 'name_ar' | 'balance'> & Partial<Account>
@@ -62,7 +62,7 @@ const kindOf = ({ category, code, name_ar }: Row): 'BANK' | 'CASH' =>
 export const paymentAccountOptions = (accounts: readonly Row[]): Html =>
   html`${accounts.map(
     (account) =>
-      html`<option value="${account.id}" data-kind="${kindOf(account)}">${account.code} - ${account.name_ar} (الرصيد: ${moneyText(account.balance)})</option>`,
+      html`<option value="${account.id}" data-kind="${kindOf(account)}">${plainBidi(`${account.code} - ${account.name_ar} (الرصيد: ${moneyText(account.balance)})`)}</option>`,
   )}`
 
 const SUITABLE = {

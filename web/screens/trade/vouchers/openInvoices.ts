@@ -1,7 +1,7 @@
 /** The invoices that a party still owes, to be paid by a voucher. */
 import type { Invoice } from '../../../../src/trading/invoices/invoices.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { callApi, html, latest, render } from '../../../kit/index.ts'
+import { callApi, html, latest, plainBidi, render } from '../../../kit/index.ts'
 import { SIDES } from '../sides.ts'
 import { KINDS, type VoucherType } from './kinds.ts'
 
@@ -29,7 +29,7 @@ export async function offerOpenInvoices(
       list,
       html`<option value="">${first}</option>${invoices.map(
         ({ id, number, remaining, date }) =>
-          html`<option value="${id}" ${id === chosen && html`selected`}>${number} - ${left}: ${moneyText(remaining)}${date && ` (بتاريخ ${date})`}</option>`,
+          html`<option value="${id}" ${id === chosen && html`selected`}>${number} - ${left}: ${moneyText(remaining)}${date && plainBidi(` (بتاريخ ${date})`)}</option>`,
       )}`,
     )
   const own = given ? [given] : []

@@ -1,0 +1,17 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import type { ProductAnswer } from '../../../src/stock/products/products.ts'
+import { columnTotal } from '../../engines/columns.ts'
+import { moneyText } from '../../engines/index.ts'
+import { moduleConfigs } from '../../frame/lists/definition.ts'
+import './lists.ts'
+
+it('the list of products comes to the same above its rows as below them', () => {
+  // Each is worth 0.125, and is shown as 0.13.
+  const rows = Array.from({ length: 3 }, () => ({ stock_quantity: 0.5, cost_price: 0.25 }) as ProductAnswer)
+  const { getSummaryCards, printColumns = [] } = moduleConfigs.products ?? {}
+  const worth = printColumns.find(({ key }) => key === 'valuation')
+  assert.ok(worth)
+  assert.equal(getSummaryCards?.(rows, rows).at(-1)?.value, moneyText(columnTotal(worth, rows)))
+  assert.equal(columnTotal(worth, rows), 0.39)
+})
