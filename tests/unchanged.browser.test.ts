@@ -126,7 +126,7 @@ const LISTS = /\/api\/tenant\/[\w-]+(\?.*)?$/
 async function giveReasons(page: Page): Promise<string | undefined> {
   let reason: string | undefined
   for (const field of await page
-    .locator(`${TEXTS}:required, .modal-body input[type=password]:required`)
+    .locator(`${TEXTS}:required, .modal-body input[type=password]:required:visible`)
     .all()) {
     if ((await field.inputValue()) !== '') continue
     const isPassword = (await field.getAttribute('type')) === 'password'

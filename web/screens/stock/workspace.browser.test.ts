@@ -161,7 +161,7 @@ it('a count by hand says where it counts and what it changes, and sets that ware
   await page.getByRole('tab', { name: 'سجل الحركات' }).click()
   await page.getByRole('button', { name: 'حركة يدوية' }).click()
   const warehouse = dialog().getByLabel('المستودع')
-  assert.match(await warehouse.locator('option:checked').innerText(), /WH-A/)
+  await becomes(() => warehouse.locator('option:checked').innerText(), /WH-A/)
   await warehouse.selectOption({ label: 'مخزن الفرع (WH-B)' })
   await choose('المنتج', 'كابل')
   const line = dialog().locator('#move-line')
