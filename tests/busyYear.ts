@@ -187,6 +187,18 @@ export function fillYear(): void {
         { account: account('121000'), credit: 'i % 90 + 1' },
       ],
     )
+    // As much as is sold of each, and what it has left in the end.
+    insertMany(PRODUCTS, 'stock_moves', {
+      id: "'sm_opening_' || i",
+      company_id,
+      move_number: "'SM-0-' || i",
+      product_id: "'prd_' || i",
+      type: "'IN'",
+      quantity: `${INVOICES / PRODUCTS} * ((i - 1) % 40 + 1) + i % 200`,
+      reference_type: "'OPENING'",
+      move_date: "'2026-01-01'",
+      fiscal_year_id: "'fy_2026'",
+    })
     insertMany(INVOICES, 'stock_moves', {
       id: "'sm_' || i",
       company_id,

@@ -62,7 +62,8 @@ export const STOCK_DAYS: Table = {
     last_move_id TEXT`,
   indexes: [
     'idx_stock_days_place (product_id, warehouse_id, day)',
-    'idx_stock_days_latest (company_id, fiscal_year_id, product_id) WHERE is_latest',
+    `idx_stock_days_shelves (company_id, fiscal_year_id, product_id, warehouse_id, held_in_year, last_move_id)
+      WHERE is_latest`,
     'idx_stock_days_year (fiscal_year_id)',
   ],
 }

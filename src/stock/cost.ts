@@ -122,7 +122,10 @@ export function setMadeCost(
   return { cost_price: unitCost, pack_cost_price }
 }
 
-/** Years and warehouses that make up for each other leave nothing in all, and yet their shelves are not empty. */
+/**
+ * Whether any year has left some of a product: the next one opens with it, at what it has cost. Years and warehouses that
+ * make up for each other leave nothing in all, and yet their shelves are not empty.
+ */
 export const isOnShelf = ({ company_id, id, stock_quantity }: Product): boolean =>
   !isNothing(stock_quantity) ||
   stockOfYear(company_id, getActiveFiscalYearRecord(company_id), { productId: id }).some(

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, it } from 'node:test'
 import { sum } from '../../core/aggregates.ts'
+import { assertStockAgrees } from '../../tests/books.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { settings } from '../company/settings.ts'
@@ -16,11 +17,11 @@ import { createDocument } from './documents/drafts.ts'
 import { postDocument } from './documents/posting.ts'
 import { reverseDocument } from './documents/reversal.ts'
 import { getWarehouseMovementReport } from './moves/movementReport.ts'
-import { updateProduct } from './products/maintenance.ts'
+import { deleteProduct, updateProduct } from './products/maintenance.ts'
 import { getProduct } from './products/products.ts'
 import { availableStock, shelfInYear } from './reading.ts'
 import { getInventoryValuationReport } from './replenishment/valuation.ts'
-import { createWarehouse } from './warehouses/maintenance.ts'
+import { createWarehouse, deleteWarehouse } from './warehouses/maintenance.ts'
 import { getWarehouseVoucherProducts } from './warehouses/stock.ts'
 import { transferStock } from './warehouses/transfers.ts'
 import { computeWarehouseStatsMapForFy } from './yearMaps.ts'
@@ -160,6 +161,23 @@ it('goods that lie in last year say so where they are missing, and come at what 
   assert.doesNotThrow(issue)
   assert.throws(issue, /المطلوب صرفه: 9\.$/)
   assert.partialDeepStrictEqual(offered(), { cost_price: 16.66666667, left_stock: 0 })
+})
+
+it('what the year before has left in a warehouse holds up nobody', () => {
+  write('RECEIPT', '2026-12-01', 100)
+  updateProduct(ctx, productId, { warehouse_ids: [main, shop] })
+  write('RECEIPT', '2027-01-05', 30, shop)
+  const places = () =>
+    getProduct(COMPANY, productId)?.assigned_warehouses.map(({ id, quantity }) => [id, quantity])
+  assert.throws(() => updateProduct(ctx, productId, { warehouse_ids: [main] }), /لوجود رصيد حالي \(30\)/)
+  updateProduct(ctx, productId, { warehouse_ids: [shop] })
+  assert.deepEqual(places(), [[shop, 30]])
+  assert.deepEqual(held(), [100, 30])
+  assertStockAgrees()
+  assert.throws(() => deleteProduct(ctx, productId), /رصيد مخزني قائم \(30\)/)
+  const old = createWarehouse(ctx, { name: 'القديم' }).id
+  write('RECEIPT', '2026-12-01', 100, old)
+  assert.throws(() => deleteWarehouse(ctx, old), /لوجود حركات وسجلات تاريخية/)
 })
 
 it('a year that is only looked at is worth what its own accounts say', async (t) => {

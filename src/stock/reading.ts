@@ -121,6 +121,26 @@ export function stockOfYear(
   )
 }
 
+/** How a query calls the product that it asks about and, if it means one alone, the warehouse. */
+interface Asked {
+  product: string
+  warehouse?: string
+  /** What is kept over the years, by which a company without fiscal years goes. */
+  kept: string
+}
+
+/** For queries of many products: what there is of each in the year that the company works in or looks at. */
+export function heldNow(companyId: string, { product, warehouse, kept }: Asked): SqlClause {
+  const year = getEffectiveFiscalYear(companyId)
+  if (!year) return { sql: `COALESCE(${kept}, 0)`, params: [] }
+  const place = warehouse ? `AND warehouse_id = ${warehouse}` : ''
+  return {
+    sql: `(SELECT ROUND(TOTAL(held_in_year), 4) FROM stock_days
+      WHERE company_id = ? AND fiscal_year_id = ? AND product_id = ${product} AND is_latest ${place})`,
+    params: [companyId, year.id],
+  }
+}
+
 /** What a year has of a product in each warehouse, and what a unit of it costs. */
 export interface Shelf {
   cost: number

@@ -12,9 +12,12 @@ interface Priced {
   cost_price: unknown
 }
 
+/** The year whose costs are meant; without one, or without its id, the active one. */
+export type CostYear = Partial<Pick<FiscalYear, 'id' | 'is_active'>> | null | undefined
+
 /** Products at what they cost in a year. As they are stored, they have the cost of the active one. */
 export function atCostOf<Product extends Priced>(
-  year: Partial<Pick<FiscalYear, 'id' | 'is_active'>> | null | undefined,
+  year: CostYear,
   products: readonly Product[],
 ): readonly Product[] {
   if (!year?.id || year.is_active) return products

@@ -71,6 +71,7 @@ import { v90 } from './090_returns_settle_invoices.ts'
 import { v91 } from './091_places_in_the_day.ts'
 import { v92 } from './092_chosen_lines_of_statements.ts'
 import { v96 } from './096_amounts_fixed_by_overrides.ts'
+import { v97 } from './097_shelves_by_index.ts'
 
 export interface Migration {
   version: number
@@ -156,4 +157,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v91,
   v92,
   v96,
+  v97,
 ]

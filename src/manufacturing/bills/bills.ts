@@ -1,6 +1,8 @@
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { COST_IN_YEAR } from '../../stock/yearCosts.ts'
 import type { Bom, BomItem } from '../records.ts'
 import { stockOf } from '../stock.ts'
 import { type BomStandardCost, calculateBomAuthoritativeCosting, standardCostsOf } from './standardCost.ts'
@@ -54,20 +56,22 @@ const PRODUCT = `product.name AS finished_product_name, product.sku AS finished_
 const FROM_BILLS = `FROM boms bom
   JOIN products product ON product.id = bom.finished_product_id AND product.company_id = bom.company_id`
 
-/** A bill with its components and what it costs today. */
+/** A bill with its components and what it costs in the year that the company works in or looks at. */
 export function getBom(companyId: string, id: string) {
+  const yearId = getEffectiveFiscalYear(companyId)?.id
   const bill = db.get<NamedBill>(
-    `SELECT bom.*, ${PRODUCT}, product.cost_price AS finished_product_cost,
+    `SELECT bom.*, ${PRODUCT}, ${COST_IN_YEAR('product')} AS finished_product_cost,
        product.sale_price AS finished_product_sale_price, product.item_type AS finished_product_item_type,
        center.name AS cost_center_name, center.code AS cost_center_code
      ${FROM_BILLS}
      LEFT JOIN cost_centers center ON center.id = bom.cost_center_id AND center.company_id = bom.company_id
      WHERE bom.company_id = ? AND bom.id = ?`,
+    yearId,
     companyId,
     id,
   )
   if (!bill) return undefined
-  const items = linesOfBill(companyId, id)
+  const items = linesOfBill(companyId, id, yearId)
   const costing = calculateBomAuthoritativeCosting(companyId, {
     ...bill,
     items: items.map((item) => ({ ...item })),
@@ -76,13 +80,14 @@ export function getBom(companyId: string, id: string) {
 }
 
 /** Materials come before packaging, each in the order in which they were entered. */
-function linesOfBill(companyId: string, bomId: string): BomLine[] {
+function linesOfBill(companyId: string, bomId: string, yearId: string | undefined): BomLine[] {
   const lines = db.all<BomLine>(
     `SELECT item.*, product.name AS raw_material_name, product.sku AS raw_material_sku,
        product.unit AS raw_material_unit, product.item_type AS raw_material_item_type,
-       COALESCE(product.cost_price, 0) AS standard_cost
+       ${COST_IN_YEAR('product')} AS standard_cost
      FROM bom_items item JOIN products product ON product.id = item.raw_material_id AND product.company_id = ?
      WHERE item.bom_id = ? ORDER BY item.item_category IS 'PACKAGING', item.rowid`,
+    yearId,
     companyId,
     bomId,
   )
@@ -115,6 +120,7 @@ export function getBoms(companyId: string, filters: BomFilters = {}) {
   const costs = standardCostsOf(
     companyId,
     bills.map(({ id }) => id),
+    getEffectiveFiscalYear(companyId),
   )
   return bills.map((bill) => withCost(bill, costs.get(bill.id) as BomStandardCost))
 }
@@ -127,7 +133,7 @@ function withStatus(status: string): SqlClause | undefined {
     : { sql: 'bom.is_active = ?', params: [isActive] }
 }
 
-/** Costs are those of today, except for `raw_material_cost`, `total_cost` and `unit_cost`, which the bill keeps. */
+/** Costs are those of the year, except for `raw_material_cost`, `total_cost` and `unit_cost`, which the bill keeps. */
 function withCost<Bill extends Bom>(bill: Bill, cost: BomStandardCost) {
   const output_unit = bill.output_unit || 'kg'
   return {

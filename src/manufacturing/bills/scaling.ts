@@ -1,6 +1,8 @@
 import { numberOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { atCostOf } from '../../stock/yearCosts.ts'
 import { productsNamed } from '../products.ts'
 import { type Data, linesOf, sent } from '../requests.ts'
 import { stockOf } from '../stock.ts'
@@ -102,7 +104,8 @@ const ofBill = (line: BomView['items'][number]): BatchComponent => ({
 /** Components that are no products of the company are taken as they are described. */
 function ofRequest(companyId: string, lines: readonly Data[]): BatchComponent[] {
   const named = lines.map((line) => textOf(sent(line, 'rawMaterialId', 'productId')))
-  const products = productsNamed(companyId, named)
+  const found = atCostOf(getEffectiveFiscalYear(companyId), [...productsNamed(companyId, named).values()])
+  const products = new Map(found.map((product) => [product.id, product]))
   const stock = stockOf(companyId, [...products.keys()])
   return lines.map((line, position) => {
     const product = products.get(named[position] ?? '')

@@ -5,6 +5,7 @@ import { findOwned } from '../../db/owned.ts'
 import { inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Product } from '../../stock/products/products.ts'
+import { COST_IN_YEAR, type CostYear } from '../../stock/yearCosts.ts'
 import type { Bom, CostCenter } from '../records.ts'
 import { type Data, sent } from '../requests.ts'
 
@@ -149,8 +150,15 @@ const RATES = [
   'allocation_basis',
 ] as const
 
-/** The cost of stored bills, by their ids. Bills whose product is gone are left out. */
-export function standardCostsOf(companyId: string, billIds: readonly string[]): Map<string, BomStandardCost> {
+/**
+ * The cost of stored bills, by their ids, at what their components cost in a year; by default in the one that the company
+ * works in. Bills whose product is gone are left out.
+ */
+export function standardCostsOf(
+  companyId: string,
+  billIds: readonly string[],
+  year?: CostYear,
+): Map<string, BomStandardCost> {
   const bills = db.all<Bom & CostedBill>(
     `SELECT bom.*, ${RATES.map((rate) => `center.${rate}`)} FROM boms bom
      JOIN products product ON product.id = bom.finished_product_id AND product.company_id = bom.company_id
@@ -159,18 +167,19 @@ export function standardCostsOf(companyId: string, billIds: readonly string[]): 
     companyId,
     JSON.stringify(billIds),
   )
-  const components = Map.groupBy(storedComponents(billIds), ({ bom_id }) => bom_id)
+  const components = Map.groupBy(storedComponents(billIds, year), ({ bom_id }) => bom_id)
   return new Map(bills.map((bill) => [bill.id, standardCostOf(bill, components.get(bill.id) ?? [])]))
 }
 
-function storedComponents(billIds: readonly string[]) {
+function storedComponents(billIds: readonly string[], year?: CostYear) {
   const { sql, params } = inList('item.bom_id', billIds)
   return db.all<CostedComponent & { bom_id: string }>(
     `SELECT item.bom_id, COALESCE(item.quantity, 0) AS quantity, item.scrap_percentage,
        COALESCE(item.item_category, 'MATERIAL') AS item_category, product.item_type,
-       COALESCE(product.cost_price, 0) AS unit_cost
+       ${COST_IN_YEAR('product')} AS unit_cost
      FROM bom_items item JOIN products product ON product.id = item.raw_material_id
      WHERE ${sql} ORDER BY item.rowid`,
+    year?.id,
     ...params,
   )
 }

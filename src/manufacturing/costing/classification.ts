@@ -16,7 +16,7 @@ export interface Material {
   name: string
   sku: string | null
   unit: string | null
-  /** What one of it costs now. */
+  /** What one of it costs in the year that is meant. */
   cost_price: number
   item_type: string | null
   isPackaging: boolean

@@ -3,6 +3,8 @@ import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { atCostOf, type CostYear } from '../../stock/yearCosts.ts'
 import type {
   Bom,
   CostCenter,
@@ -74,12 +76,13 @@ const planned = (column: keyof ProductionOrder, ofBill: keyof Bom): string =>
   `COALESCE(own.${column}, bom.${ofBill} * ${BATCHES}, 0) AS ${column}`
 
 /**
- * Reads what many orders have cost with the same few queries as for one. Orders that the company does not have, or whose
- * bill or product is gone, are left out.
+ * Reads what many orders have cost with the same few queries as for one. What is only planned costs as much as it does in
+ * the year that is meant. Orders that the company does not have, or whose bill or product is gone, are left out.
  */
 export function loadOrderCostingInputs(
   companyId: string,
   orderIds: readonly string[],
+  year: CostYear = getEffectiveFiscalYear(companyId),
 ): Map<string, OrderCostingInput> {
   const orders = db.all<CostedOrder>(
     `SELECT own.*, product.name AS product_name, product.sku AS product_sku, product.unit AS product_unit,
@@ -108,7 +111,7 @@ export function loadOrderCostingInputs(
   const following = orders.filter(({ keeps_plan }) => !keeps_plan)
   const componentRows = componentsOf([...new Set(following.map(({ bom_id }) => bom_id))])
   const issueRows = issuesOf(ids)
-  const materials = materialsOf([...componentRows, ...issueRows])
+  const materials = materialsOf([...componentRows, ...issueRows], year)
   const components = Map.groupBy(withMaterial(componentRows, materials), ({ bom_id }) => bom_id)
   const issues = byOrder(withMaterial(issueRows, materials))
   const scrapLogs = byOrder(
@@ -157,7 +160,7 @@ export function requireCostingInput(companyId: string, orderId: string): OrderCo
   return input
 }
 
-/** What an order has planned and issued. As long as it follows its bill, its lines plan what that says today. */
+/** What an order has planned and issued. As long as it follows its bill, its lines plan what that says, and at its costs. */
 function materialsOfOrder(
   { keeps_plan, batches }: CostedOrder,
   lines: readonly MaterialIssue[],
@@ -165,10 +168,10 @@ function materialsOfOrder(
 ): Pick<OrderCostingInput, 'plan' | 'issues'> {
   if (keeps_plan) return { plan: lines.filter(({ planned_quantity }) => planned_quantity > 0), issues: lines }
   const plan = planByBill(components, batches)
-  const issues = lines.map((line) => ({
-    ...line,
-    ...(plan.find(({ material }) => material === line.material) ?? UNPLANNED),
-  }))
+  const issues = lines.map((line) => {
+    const need = plan.find(({ material }) => material === line.material)
+    return { ...line, ...(need ? { ...need, unit_cost: need.planned_unit_cost } : UNPLANNED) }
+  })
   return { plan, issues }
 }
 
@@ -181,9 +184,9 @@ const UNPLANNED = {
 }
 
 /** The components of a bill for one batch, as they were entered. */
-export function billComponents(bomId: string): BillComponent[] {
-  const rows = componentsOf([bomId])
-  return withMaterial(rows, materialsOf(rows))
+export function billComponents({ id, company_id }: Pick<Bom, 'id' | 'company_id'>): BillComponent[] {
+  const rows = componentsOf([id])
+  return withMaterial(rows, materialsOf(rows, getEffectiveFiscalYear(company_id)))
 }
 
 interface NamesProduct {
@@ -206,7 +209,7 @@ const issuesOf = (orderIds: readonly string[]) =>
   )
 
 /** Each product is read once, however many orders take it. */
-function materialsOf(rows: readonly NamesProduct[]): Map<string, Material> {
+function materialsOf(rows: readonly NamesProduct[], year: CostYear): Map<string, Material> {
   const { sql, params } = inList('id', [...new Set(rows.map(({ product_id }) => product_id))])
   const products = db.all<Omit<Material, 'isPackaging'> & { category: string | null }>(
     `SELECT id, name, sku, unit, COALESCE(cost_price, 0) AS cost_price, item_type, category FROM products
@@ -214,7 +217,10 @@ function materialsOf(rows: readonly NamesProduct[]): Map<string, Material> {
     ...params,
   )
   return new Map(
-    products.map((product) => [product.id, { ...product, isPackaging: isPackagingCheck(product) }]),
+    atCostOf(year, products).map((product) => [
+      product.id,
+      { ...product, isPackaging: isPackagingCheck(product) },
+    ]),
   )
 }
 

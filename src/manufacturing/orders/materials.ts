@@ -1,6 +1,8 @@
 import { keepsStock } from '../../../core/itemTypes.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { COST_IN_YEAR } from '../../stock/yearCosts.ts'
 import type { Material } from '../costing/classification.ts'
 import type { CostedOrder, OrderCostingInput } from '../costing/inputs.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
@@ -10,6 +12,7 @@ import { stockOf } from '../stock.ts'
 
 /** What a material is to cost. */
 export const plannedCost = ({ planned_quantity, planned_unit_cost }: PlannedMaterial, decimals: number) => ({
+  planned_unit_cost,
   unit_cost: planned_unit_cost,
   total_cost: round(planned_quantity * planned_unit_cost, decimals),
 })
@@ -81,7 +84,7 @@ const linesOf = ({ company_id, id, source_warehouse_id }: CostedOrder): NamedLin
   db.all<NamedLine>(
     `SELECT line.*, COALESCE(line.warehouse_id, ?) AS warehouse_id, product.name AS raw_material_name,
        product.sku AS raw_material_sku, product.unit AS raw_material_unit, product.item_type,
-       COALESCE(product.cost_price, 0) AS standard_cost, warehouse.name AS warehouse_name,
+       ${COST_IN_YEAR('product')} AS standard_cost, warehouse.name AS warehouse_name,
        warehouse.code AS warehouse_code, lot.lot_number
      FROM production_material_issues line
      JOIN products product ON product.id = line.product_id AND product.company_id = ?
@@ -90,6 +93,7 @@ const linesOf = ({ company_id, id, source_warehouse_id }: CostedOrder): NamedLin
      LEFT JOIN product_lots lot ON lot.id = line.lot_id
      WHERE line.production_order_id = ? ORDER BY line.created_at, line.rowid`,
     source_warehouse_id,
+    getEffectiveFiscalYear(company_id)?.id,
     company_id,
     source_warehouse_id,
     id,

@@ -31,7 +31,7 @@ export function calculateMaterialRequirements(companyId: string, params: Data) {
   const planned_quantity = asked > 0 ? asked : yield_quantity
   const scale_ratio = planned_quantity / yield_quantity
 
-  const needs = (plan ?? planByBill(billComponents(bill.id), scale_ratio)).toSorted(packagingLast)
+  const needs = (plan ?? planByBill(billComponents(bill), scale_ratio)).toSorted(packagingLast)
   const stock = stockOf(
     companyId,
     needs.map(({ material }) => material.id),

@@ -68,7 +68,9 @@ export class ReportRun {
   #warehouseProducts?: ReadonlySet<string>
   readonly #materialLines = inBulk(materialLinesOf)
   readonly #movedDays = inBulk((orderIds) => movedDaysOf(this.companyId, orderIds))
-  readonly #costingInputs = inBulk((orderIds) => loadOrderCostingInputs(this.companyId, orderIds))
+  readonly #costingInputs = inBulk((orderIds) =>
+    loadOrderCostingInputs(this.companyId, orderIds, resolveYear(this.companyId, this.filters.fiscalYearId)),
+  )
 
   constructor(companyId: string, filters: ReportFilters) {
     this.companyId = companyId

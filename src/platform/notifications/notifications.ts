@@ -6,6 +6,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { PermissionKey } from '../../db/permissionCatalogue.ts'
 import { insertRow } from '../../db/rows.ts'
+import { inList } from '../../db/sql.ts'
 
 export interface Notification {
   id: string
@@ -57,8 +58,9 @@ export function createNotification(notification: NewNotification): string {
   return id
 }
 
-export function resolveByDedupKey(companyId: string, dedupKey: string): void {
-  db.run('DELETE FROM notifications WHERE company_id = ? AND dedup_key = ?', companyId, dedupKey)
+export function resolveByDedupKey(companyId: string, ...dedupKeys: readonly string[]): void {
+  const { sql, params } = inList('dedup_key', dedupKeys)
+  db.run(`DELETE FROM notifications WHERE company_id = ? AND ${sql}`, companyId, ...params)
 }
 
 interface Subject {

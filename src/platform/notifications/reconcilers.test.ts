@@ -138,6 +138,11 @@ describe('a run', () => {
     assert.deepEqual(alerts(), ['LOW_STOCK_rice'])
   })
 
+  it('leaves to the next ones what is too much for it', () => {
+    for (let i = 0; i < 501; i++) add('products', `p_${i}`, { name: 'أرز', stock_quantity: 0 })
+    assert.deepEqual([alerts().length, alerts().length], [500, 501])
+  })
+
   it('comes by itself to every company that works', async (t) => {
     t.after(() => db.run("UPDATE companies SET status = 'ACTIVE'"))
     const runAll = () => runStartupStep('notifications', (error) => assert.fail(error))

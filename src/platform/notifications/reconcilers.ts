@@ -6,6 +6,7 @@ import { db } from '../../db/connections.ts'
 import { hasTable } from '../../db/schema.ts'
 import { inList } from '../../db/sql.ts'
 import { KEEPS_STOCK } from '../../stock/products/lowStock.ts'
+import { heldNow } from '../../stock/reading.ts'
 import { createNotification, resolveByDedupKey } from './notifications.ts'
 
 /*
@@ -33,16 +34,22 @@ interface Notice {
   message: string
 }
 
+/**
+ * So many arise in one run, and the others in the next ones: a new year begins without any goods at all, and nobody should
+ * have to wait while each of them is told of.
+ */
+const MOST_AT_ONCE = 500
+
 /** Makes the company's notifications of these kinds those that are due. */
 function reconcile(companyId: string, kinds: readonly Kind[], due: readonly Notice[]): void {
   const wanted = new Map(due.map((notice) => [`${notice.kind}_${notice.recordId}`, notice]))
   const standing = new Set(kinds.flatMap((kind) => keysOf(companyId, kind)))
   const cleared = standing.difference(wanted)
-  const arisen = [...wanted].filter(([key]) => !standing.has(key))
+  const arisen = [...wanted].filter(([key]) => !standing.has(key)).slice(0, MOST_AT_ONCE)
   if (cleared.size + arisen.length === 0) return
 
   db.transaction(() => {
-    for (const key of cleared) resolveByDedupKey(companyId, key)
+    resolveByDedupKey(companyId, ...cleared)
     for (const [dedupKey, { kind, ...notice }] of arisen)
       createNotification({ companyId, dedupKey, ...KINDS[kind], ...notice })
   })
@@ -57,12 +64,14 @@ function keysOf(companyId: string, kind: Kind): string[] {
 }
 
 export function reconcileLowStock(companyId: string): void {
+  const held = heldNow(companyId, { product: 'products.id', kept: 'stock_quantity' })
   const products = db.all<{ id: string; name: string; sku: string | null; quantity: number; least: number }>(
-    `SELECT * FROM (
-       SELECT id, name, sku, COALESCE(stock_quantity, 0) AS quantity,
+    `WITH measured AS MATERIALIZED (
+       SELECT id, name, sku, ${held.sql} AS quantity,
          MAX(0, COALESCE(min_quantity, 0), COALESCE(reorder_point, 0)) AS least
        FROM products WHERE company_id = ? AND is_active = 1 AND ${KEEPS_STOCK})
-     WHERE quantity <= least`,
+     SELECT * FROM measured WHERE quantity <= least`,
+    ...held.params,
     companyId,
   )
   const notices = products.map(({ id, name, sku, quantity, least }): Notice => {

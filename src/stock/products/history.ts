@@ -2,7 +2,7 @@ import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { isReferenced } from '../../db/schema.ts'
 import { identifier } from '../../db/sql.ts'
-import type { Product } from './products.ts'
+import type { ProductAnswer } from './products.ts'
 
 /** What belongs to a product and goes with it. Anything else that names it is history. */
 const ITS_OWN = [
@@ -16,16 +16,11 @@ const ITS_OWN = [
 export const hasMoved = (productId: string): boolean => rowsOf(productId, 'stock_moves') > 0
 
 /** All that speaks of a product, as the reader calls it, and how much of it there is. */
-export function historyOf({ id, stock_quantity }: Product): string[] {
-  const kept = db.get<{ quantity: number }>(
-    'SELECT TOTAL(quantity) AS quantity FROM warehouse_stock WHERE product_id = ?',
-    id,
-  )
-  const stock = round(Math.max(kept?.quantity ?? 0, stock_quantity), 4)
+export function historyOf({ id, stock_quantity }: ProductAnswer): string[] {
   const bills = rowsOf(id, 'boms', 'finished_product_id') + rowsOf(id, 'bom_items', 'raw_material_id')
   const facts: [amount: number, text: string][] = [
     [rowsOf(id, 'stock_moves'), 'حركات مخزنية سابقة ({n} حركة)'],
-    [stock, 'رصيد مخزني قائم ({n})'],
+    [round(stock_quantity, 4), 'رصيد مخزني قائم ({n})'],
     [rowsOf(id, 'sales_invoice_lines'), 'فواتير مبيعات مسجلة ({n} بند)'],
     [rowsOf(id, 'purchase_invoice_lines'), 'فواتير مشتريات مسجلة ({n} بند)'],
     [bills, 'لوائح تصنيع وتركيب BOM ({n} سجل)'],

@@ -1,9 +1,8 @@
-import { numberOrZero } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { heldNow } from '../reading.ts'
 import { atCostOf } from '../yearCosts.ts'
-import { computeProductStockMapForFy } from '../yearMaps.ts'
 import type { Product } from './products.ts'
 
 type Shown =
@@ -23,7 +22,7 @@ interface Measured extends Pick<Product, Shown> {
 }
 
 export interface LowStockProduct extends Measured {
-  /** The warehouses that keep it, each with what it has of it over the years. */
+  /** The warehouses that keep it, each with what it has of it. */
   warehouse_names: string
   status: keyof typeof STATES
   status_label: string
@@ -47,7 +46,10 @@ export function getLowStockProducts(companyId: string): LowStockProduct[] {
   const scarce = measuredProducts(companyId)
     .filter(({ current_quantity, min_quantity }) => isLow(current_quantity, min_quantity))
     .sort((a, b) => a.current_quantity - b.current_quantity || byName.compare(a.name, b.name))
-  const places = placeNames(scarce.map(({ id }) => id))
+  const places = placeNames(
+    companyId,
+    scarce.map(({ id }) => id),
+  )
   return scarce.map((product) => {
     const status = product.current_quantity <= 0 ? 'OUT_OF_STOCK' : 'LOW_STOCK'
     const warehouse_names = places.get(product.id) ?? 'المستودع الرئيسي'
@@ -55,27 +57,30 @@ export function getLowStockProducts(companyId: string): LowStockProduct[] {
   })
 }
 
-function measuredProducts(companyId: string): Measured[] {
+function measuredProducts(companyId: string): readonly Measured[] {
+  const held = heldNow(companyId, { product: 'products.id', kept: 'stock_quantity' })
   const products = db.all<Measured>(
     `SELECT id, sku, barcode, name, category, unit, cost_price, sale_price, is_active,
-       ${LEAST_QUANTITY} AS min_quantity, stock_quantity AS current_quantity
+       ${LEAST_QUANTITY} AS min_quantity, ${held.sql} AS current_quantity
      FROM products WHERE company_id = ? AND is_active = 1 AND ${KEEPS_STOCK}`,
+    ...held.params,
     companyId,
   )
-  const year = getEffectiveFiscalYear(companyId)
-  const ofYear = year && computeProductStockMapForFy(companyId, year)
-  return atCostOf(year, products).map((product) => ({
-    ...product,
-    current_quantity: ofYear ? (ofYear.get(product.id) ?? 0) : numberOrZero(product.current_quantity),
-  }))
+  return atCostOf(getEffectiveFiscalYear(companyId), products)
 }
 
-function placeNames(productIds: readonly string[]): Map<string, string> {
+function placeNames(companyId: string, productIds: readonly string[]): Map<string, string> {
+  const held = heldNow(companyId, {
+    product: 'stock.product_id',
+    warehouse: 'stock.warehouse_id',
+    kept: 'stock.quantity',
+  })
   const { sql, params } = inList('stock.product_id', productIds)
   const places = db.all<{ product_id: string; names: string }>(
-    `SELECT stock.product_id, GROUP_CONCAT(FORMAT('%s (%.15g)', warehouse.name, stock.quantity), '، ') AS names
+    `SELECT stock.product_id, GROUP_CONCAT(FORMAT('%s (%.15g)', warehouse.name, ${held.sql}), '، ') AS names
      FROM warehouse_stock stock JOIN warehouses warehouse ON warehouse.id = stock.warehouse_id
      WHERE ${sql} GROUP BY stock.product_id`,
+    ...held.params,
     ...params,
   )
   return new Map(places.map(({ product_id, names }) => [product_id, names]))

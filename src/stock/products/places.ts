@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { insertIfMissing } from '../../db/schema.ts'
+import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 
 /** A warehouse that a product is assigned to or lies in. */
 export interface Place {
@@ -14,8 +15,8 @@ export interface Place {
   name: string
   is_default: number
   is_assigned: number
-  /** What the warehouse keeps of it over the years. */
-  kept: number
+  /** What the warehouse has of it in the year that the company works in or looks at. */
+  quantity: number
 }
 
 /** Less than this is what is left over when fractions are added up. */
@@ -26,20 +27,35 @@ export const isNothing = (amount: number): boolean => Math.abs(amount) <= NOTHIN
 /** The places of one product, the default warehouse first, or those of all, the assigned ones first. */
 export function placesOf(companyId: string, productId?: string): Place[] {
   const [owner, id] = productId ? ['product_id', productId] : ['company_id', companyId]
+  const held = heldInPlaces(companyId, productId)
   return db.all<Place>(
     `SELECT place.product_id, warehouse.id, warehouse.code, warehouse.name, warehouse.is_default,
-       MAX(place.is_assigned) AS is_assigned, SUM(place.quantity) AS kept
+       MAX(place.is_assigned) AS is_assigned, ROUND(SUM(place.quantity), 4) AS quantity
      FROM (
        SELECT product_id, warehouse_id, 1 AS is_assigned, 0.0 AS quantity FROM product_warehouses WHERE ${owner} = ?
        UNION ALL
-       SELECT product_id, warehouse_id, 0, quantity FROM warehouse_stock WHERE ${owner} = ?
+       SELECT product_id, warehouse_id, 0, ${held.sql}
      ) place JOIN warehouses warehouse ON warehouse.id = place.warehouse_id
      GROUP BY place.product_id, warehouse.id
      HAVING MAX(place.is_assigned) OR ABS(SUM(place.quantity)) > ${NOTHING}
      ORDER BY ${productId ? '' : 'is_assigned DESC, '}warehouse.is_default DESC, warehouse.name`,
     id,
-    id,
+    ...held.params,
   )
+}
+
+/** A company without fiscal years goes by the quantities that it keeps. */
+function heldInPlaces(companyId: string, productId?: string): SqlClause {
+  const year = getEffectiveFiscalYear(companyId)
+  const { sql, params } = and(
+    { sql: 'company_id = ?', params: [companyId] },
+    equal('product_id', productId),
+    year && { sql: 'fiscal_year_id = ? AND is_latest', params: [year.id] },
+  )
+  return {
+    sql: `${year ? 'held_in_year FROM stock_days' : 'quantity FROM warehouse_stock'} WHERE ${sql}`,
+    params,
+  }
 }
 
 /** Lets a warehouse keep a product. It then stands in the stock report of that warehouse, also while there is none. */
@@ -53,16 +69,19 @@ export function assignTo(warehouseId: string, companyId: string, productId: stri
 export function reassign(companyId: string, productId: string, warehouseIds: readonly unknown[]): void {
   const selected = new Set(warehouseIds.filter(Boolean).map((id) => ownWarehouse(companyId, id)))
   const left = placesOf(companyId, productId).filter(({ id }) => !selected.has(id))
-  const filled = left.find(({ kept }) => !isNothing(kept))
+  const filled = left.find(({ quantity }) => !isNothing(quantity))
   if (filled) {
     throw new Refusal(
-      `لا يمكن إلغاء تخصيص المستودع "${filled.name}" لوجود رصيد حالي (${round(filled.kept, 4)}) للمنتج فيه. يرجى نقل أو تسوية الرصيد أولاً.`,
+      `لا يمكن إلغاء تخصيص المستودع "${filled.name}" لوجود رصيد حالي (${filled.quantity}) للمنتج فيه. يرجى نقل أو تسوية الرصيد أولاً.`,
     )
   }
   for (const id of selected) assignTo(id, companyId, productId)
-  for (const { id } of left)
-    for (const table of ['product_warehouses', 'warehouse_stock'])
-      db.run(`DELETE FROM ${table} WHERE product_id = ? AND warehouse_id = ?`, productId, id)
+  for (const { id } of left) {
+    const place = 'product_id = ? AND warehouse_id = ?'
+    db.run(`DELETE FROM product_warehouses WHERE ${place}`, productId, id)
+    // What other years have left there is kept as well.
+    db.run(`DELETE FROM warehouse_stock WHERE ${place} AND ABS(quantity) <= ${NOTHING}`, productId, id)
+  }
 }
 
 function ownWarehouse(companyId: string, id: unknown): string {

@@ -214,14 +214,7 @@ describe('lists', () => {
     ])
     assert.deepEqual(getProduct(COMPANY, id)?.warehouse_ids, [MAIN, SHOP])
     settings.write(COMPANY, 'viewing_fiscal_year_id', 'fy_2025', 'general')
-    assert.deepEqual(shown(), [
-      0,
-      7,
-      [
-        ['المعرض', 0],
-        ['الرئيسي', 0],
-      ],
-    ])
+    assert.deepEqual(shown(), [0, 7, [['المعرض', 0]]])
     clearCalendar()
     assert.deepEqual(shown(), [
       7,

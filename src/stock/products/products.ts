@@ -1,5 +1,5 @@
 import { sum } from '../../../core/aggregates.ts'
-import { numberOrZero, round } from '../../../core/numbers.ts'
+import { numberOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
@@ -109,10 +109,9 @@ function withStock(companyId: string, products: Product[], productId?: string): 
   const places = Map.groupBy(placesOf(companyId, productId), (place) => place.product_id)
   return atCostOf(year, products).map((product) => {
     const held = ofYear?.get(product.id) ?? []
-    const assigned_warehouses = (places.get(product.id) ?? []).map(({ id, code, name, is_default, kept }) => {
-      const quantity = ofYear ? held.find(({ warehouse_id }) => warehouse_id === id)?.quantity : kept
-      return { id, code, name, is_default, quantity: round(quantity ?? 0, 4) }
-    })
+    const assigned_warehouses = (places.get(product.id) ?? []).map(
+      ({ id, code, name, is_default, quantity }) => ({ id, code, name, is_default, quantity }),
+    )
     return {
       ...product,
       raw_stock_quantity: numberOrZero(product.stock_quantity),

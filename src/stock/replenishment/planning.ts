@@ -7,13 +7,14 @@ import { inList } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
 import type { Product } from '../products/products.ts'
+import { heldNow } from '../reading.ts'
 import { type PlanAnswer, type ReplenishmentPlan, readPlans } from './plans.ts'
 
 const PLANS = 'purchasing_replenishment_plans'
 
 interface StockedProduct extends Product {
-  /** What its warehouses keep of it. */
-  kept: number
+  /** What there is of it. */
+  held: number
   /** What open production orders still need of it. */
   demand: number
   /** Its plan that nobody has taken up yet. */
@@ -43,9 +44,11 @@ export function generateReplenishmentPlan({ companyId }: Ctx): Replenishment {
   })
 }
 
-const activeProducts = (companyId: string): StockedProduct[] =>
-  db.all<StockedProduct>(
-    `SELECT product.*, COALESCE(stock.kept, 0) AS kept, COALESCE(needed.demand, 0) AS demand, plan.id AS draft_id
+function activeProducts(companyId: string): StockedProduct[] {
+  const kept = 'IIF(stock.kept > 0, stock.kept, product.stock_quantity)'
+  const held = heldNow(companyId, { product: 'product.id', kept })
+  return db.all<StockedProduct>(
+    `SELECT product.*, ${held.sql} AS held, COALESCE(needed.demand, 0) AS demand, plan.id AS draft_id
      FROM products product
      LEFT JOIN (SELECT product_id, SUM(quantity) AS kept FROM warehouse_stock
        WHERE company_id = ? GROUP BY product_id) stock ON stock.product_id = product.id
@@ -56,16 +59,17 @@ const activeProducts = (companyId: string): StockedProduct[] =>
        GROUP BY material.product_id) needed ON needed.product_id = product.id
      LEFT JOIN ${PLANS} plan ON plan.product_id = product.id AND plan.status = 'DRAFT'
      WHERE product.company_id = ? AND product.is_active = 1 AND ${KEEPS_STOCK}`,
+    ...held.params,
     companyId,
     companyId,
     companyId,
   )
+}
 
 /** What to buy of a product and why; nothing as long as there is enough. */
 function proposalFor(product: StockedProduct): Figures | undefined {
-  const { kept } = product
   const unit = unitName(product.unit)
-  const current_stock = Math.max(0, round(kept > 0 ? kept : product.stock_quantity, 4))
+  const current_stock = Math.max(0, round(product.held, 4))
   const demand = Math.max(0, round(product.demand, 4))
   const available_stock = Math.max(0, round(current_stock - demand, 4))
   const reorder_point = firstSet(product.reorder_point, product.min_quantity, 10)

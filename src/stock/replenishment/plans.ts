@@ -3,7 +3,9 @@ import { updateRow } from '../../db/rows.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { namedId } from '../lots/references.ts'
+import { COST_IN_YEAR } from '../yearCosts.ts'
 
 /** The proposal to buy some more of a product, with what it was worked out from. */
 export interface ReplenishmentPlan {
@@ -48,10 +50,12 @@ export function readPlans(companyId: string, condition: SqlClause): PlanAnswer[]
   const { sql, params } = and({ sql: 'plan.company_id = ?', params: [companyId] }, condition)
   return db.all<PlanAnswer>(
     `SELECT plan.*, product.name AS product_name, product.sku AS product_sku, product.unit AS product_unit,
-       COALESCE(product.cost_price, 0) AS standard_cost,
-       plan.suggested_quantity * COALESCE(product.cost_price, 0) AS estimated_cost
-     FROM purchasing_replenishment_plans plan JOIN products product ON product.id = plan.product_id
+       product.cost AS standard_cost, plan.suggested_quantity * product.cost AS estimated_cost
+     FROM purchasing_replenishment_plans plan
+     JOIN (SELECT id, name, sku, unit, ${COST_IN_YEAR('products')} AS cost FROM products) product
+       ON product.id = plan.product_id
      WHERE ${sql} ORDER BY plan.suggested_quantity DESC, plan.rowid`,
+    getEffectiveFiscalYear(companyId)?.id,
     ...params,
   )
 }

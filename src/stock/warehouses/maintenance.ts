@@ -105,7 +105,7 @@ export function toggleWarehouseActive(ctx: Ctx, id: string, isActive: boolean): 
 export function deleteWarehouse(ctx: Ctx, id: string) {
   const { companyId } = ctx
   const { code, name, account_id, is_default } = approvedWarehouse(ctx, 'DELETE_WAREHOUSE', id)
-  assertUnused(id)
+  assertUnused(companyId, id)
   db.transaction(() => {
     if (is_default) passDefaultOn(companyId, id)
     for (const table of ITS_OWN) db.run(`DELETE FROM ${table} WHERE warehouse_id = ?`, id)
@@ -122,14 +122,11 @@ function approvedWarehouse(ctx: Ctx, action: string, id: string): Warehouse {
   return stored
 }
 
-function assertUnused(id: string): void {
-  const held = db.get<{ quantity: number }>(
-    'SELECT ROUND(TOTAL(quantity), 4) AS quantity FROM warehouse_stock WHERE warehouse_id = ?',
-    id,
-  )
-  if (held && held.quantity > NOTHING) {
+function assertUnused(companyId: string, id: string): void {
+  const { total_stock_quantity: held } = answer(companyId, id)
+  if (held > NOTHING) {
     throw new Refusal(
-      `لا يمكن حذف المستودع لوجود أرصدة مخزنية قائمة فيه (إجمالي الكميات: ${held.quantity}). يرجى نقل البضائع أو تصفير الرصيد أولاً.`,
+      `لا يمكن حذف المستودع لوجود أرصدة مخزنية قائمة فيه (إجمالي الكميات: ${held}). يرجى نقل البضائع أو تصفير الرصيد أولاً.`,
     )
   }
   if (isReferenced(db, 'warehouses', id, ITS_OWN)) {

@@ -3,7 +3,9 @@ import { LongList } from '../../db/longList.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { type EntryWithLines, getJournalEntry } from '../../ledger/journal/queries.ts'
+import { COST_IN_YEAR } from '../../stock/yearCosts.ts'
 import { type Filters, fiscalScope } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 
@@ -134,7 +136,7 @@ export function getReturn(companyId: string, side: TradeSide, id: string): Retur
   const [found] = readReturns(companyId, side, { sql: 'returned.id = ?', params: [id] })
   if (!found) return undefined
   const entry = found.journal_entry_id ? getJournalEntry(companyId, found.journal_entry_id) : undefined
-  return { ...found, lines: linesOf(side, id), ...(entry && { journal_entry: entry }) }
+  return { ...found, lines: linesOf(companyId, side, id), ...(entry && { journal_entry: entry }) }
 }
 
 export function requireReturn(companyId: string, side: TradeSide, id: string): ReturnAnswer {
@@ -175,15 +177,16 @@ function readReturns(
 }
 
 /** The lines in the order in which they were written. */
-function linesOf({ returns }: TradeSide, returnId: string): ReturnLineAnswer[] {
+function linesOf(companyId: string, { returns }: TradeSide, returnId: string): ReturnLineAnswer[] {
   return db.all<ReturnLineAnswer>(
     `SELECT line.*, product.name AS product_name, product.sku AS product_code, product.sku AS product_sku,
-       product.cost_price AS current_product_cost, product.unit AS product_unit,
+       ${COST_IN_YEAR('product')} AS current_product_cost, product.unit AS product_unit,
        product.pack_unit AS product_pack_unit, product.pieces_per_pack AS product_pieces_per_pack,
        warehouse.name AS warehouse_name
      FROM ${returns.lines} line LEFT JOIN products product ON product.id = line.product_id
      LEFT JOIN warehouses warehouse ON warehouse.id = line.warehouse_id
      WHERE line.return_id = ? ORDER BY line.rowid`,
+    getEffectiveFiscalYear(companyId)?.id,
     returnId,
   )
 }
