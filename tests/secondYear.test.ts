@@ -30,7 +30,8 @@ const LATER = { held: 90.37, cost: 84.41 }
 type Figures = typeof EARLIER
 
 insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'مقهى النيل' })
-db.run('UPDATE products SET min_quantity = 100 WHERE id = ?', FLOUR)
+// Less than this is left in the later year, also with what is still to be brought in from the earlier one.
+db.run('UPDATE products SET min_quantity = 125 WHERE id = ?', FLOUR)
 
 /** Trades in the flour until so much is left, and gives the documents of that. */
 function workIn(yearId: string, day: string, { held, cost }: Figures) {
@@ -63,6 +64,8 @@ const KEPT: readonly [path: RegExp, names: RegExp][] = [
   [/^audit-logs/, /^new_values$/],
   [/^products/, /^raw_stock_quantity$/],
   [/^boms/, /^(raw_material|total|unit)_cost$/],
+  // What the year before has left comes at what it had cost there.
+  [/voucher-products$/, /^cost_price$/],
   // A proposal stays as it was worked out.
   [/^replenishment/, /^(current_stock|available_stock|calculation_rationale)$/],
 ]

@@ -8,7 +8,7 @@ import { WRITTEN_BY_USERS } from '../ledger/journal/families.ts'
 import { hasOpeningEntry } from '../ledger/journal/queries.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
 import { ofYear } from '../manufacturing/orders/atWork.ts'
-import { goodsLeftBehind } from '../stock/leftBehind.ts'
+import { goodsLeftBehind, leftOfProducts } from '../stock/leftBehind.ts'
 import { isLow, KEEPS_STOCK, LEAST_QUANTITY } from '../stock/products/lowStock.ts'
 import { atCostOf } from '../stock/yearCosts.ts'
 import { computeProductStockMapForFy } from '../stock/yearMaps.ts'
@@ -115,10 +115,13 @@ function stockFigures({ companyId, year, all, count, dated, inDecimals }: YearRe
   return {
     stockValue: () =>
       inDecimals(total(products().map(({ quantity, cost_price }) => quantity * numberOrZero(cost_price)))),
-    lowProducts: () =>
-      products().filter(
-        ({ is_active, keeps_stock, quantity, least }) => is_active && keeps_stock && isLow(quantity, least),
-      ).length,
+    lowProducts: () => {
+      const left = leftOfProducts(companyId)
+      return products().filter(
+        ({ id, is_active, keeps_stock, quantity, least }) =>
+          is_active && keeps_stock && isLow(quantity + (left.get(id) ?? 0), least),
+      ).length
+    },
     pendingDocuments: () =>
       count('warehouse_documents', inState('DRAFT', 'APPROVED'), dated('document_date')),
   }

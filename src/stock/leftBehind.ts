@@ -3,7 +3,12 @@ import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, inList } from '../db/sql.ts'
 import { Refusal } from '../http/refusal.ts'
-import { getFiscalYear, resolveFiscalYearIdForDate, yearBefore } from '../ledger/fiscal/context.ts'
+import {
+  getEffectiveFiscalYear,
+  getFiscalYear,
+  resolveFiscalYearIdForDate,
+  yearBefore,
+} from '../ledger/fiscal/context.ts'
 import { SETS_STOCK, type StockQuestion } from './reading.ts'
 import { COST_IN_YEAR } from './yearCosts.ts'
 
@@ -66,6 +71,13 @@ export function goodsLeftBehind(
     )
     .map((goods) => ({ ...goods, quantity: round(goods.quantity, 4) }))
     .filter(({ quantity }) => quantity > 0)
+}
+
+/** How much of each product is still to be brought into the year that the company looks at: that is no reason to buy it anew. */
+export function leftOfProducts(companyId: string): ReadonlyMap<string, number> {
+  const left = goodsLeftBehind(companyId, getEffectiveFiscalYear(companyId)?.id)
+  const byProduct = Map.groupBy(left, ({ product_id }) => product_id)
+  return new Map([...byProduct].map(([id, places]) => [id, sum(places, 'quantity', 4)]))
 }
 
 /** Refuses for want of goods. Some are only missing because nobody has brought them into the year yet, and then it says so. */

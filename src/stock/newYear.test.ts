@@ -18,6 +18,7 @@ import { postDocument } from './documents/posting.ts'
 import { reverseDocument } from './documents/reversal.ts'
 import { getWarehouseMovementReport } from './moves/movementReport.ts'
 import { deleteProduct, updateProduct } from './products/maintenance.ts'
+import { getLowStockProducts } from './products/lowStock.ts'
 import { getProduct } from './products/products.ts'
 import { availableStock, shelfInYear } from './reading.ts'
 import { getInventoryValuationReport } from './replenishment/valuation.ts'
@@ -150,6 +151,8 @@ it('goods that lie in last year say so where they are missing, and come at what 
     issue,
     /المتاح: 0، المطلوب صرفه: 9\. بقي منه 7 من السنة المالية السابقة .* بسند إضافة مخزنية\.$/,
   )
+  const isScarce = () => getLowStockProducts(COMPANY).some(({ id }) => id === productId)
+  assert.equal(isScarce(), false)
   const items = [{ productId, quantity: 2, unitCost: 40 }]
   const bought = { docType: 'FG_RECEIPT', destinationWarehouseId: main, documentDate: '2027-01-05', items }
   postDocument(ctx, createDocument(ctx, bought).id)
@@ -159,6 +162,7 @@ it('goods that lie in last year say so where they are missing, and come at what 
   assert.throws(issue, /المتاح: 8.* بقي منه 1 /)
   write('RECEIPT', '2027-01-06', 1)
   assert.doesNotThrow(issue)
+  assert.equal(isScarce(), true)
   assert.throws(issue, /المطلوب صرفه: 9\.$/)
   assert.partialDeepStrictEqual(offered(), { cost_price: 16.66666667, left_stock: 0 })
 })

@@ -5,6 +5,7 @@ import { companyToday, getCompanyLocalizationConfig } from '../../company/locali
 import { db } from '../../db/connections.ts'
 import { hasTable } from '../../db/schema.ts'
 import { inList } from '../../db/sql.ts'
+import { leftOfProducts } from '../../stock/leftBehind.ts'
 import { KEEPS_STOCK } from '../../stock/products/lowStock.ts'
 import { heldNow } from '../../stock/reading.ts'
 import { createNotification, resolveByDedupKey } from './notifications.ts'
@@ -35,8 +36,8 @@ interface Notice {
 }
 
 /**
- * So many arise in one run, and the others in the next ones: a new year begins without any goods at all, and nobody should
- * have to wait while each of them is told of.
+ * So many arise in one run, and the others in the next ones: thousands of products may be there before any goods are, and
+ * nobody should have to wait while each of them is told of.
  */
 const MOST_AT_ONCE = 500
 
@@ -74,7 +75,9 @@ export function reconcileLowStock(companyId: string): void {
     ...held.params,
     companyId,
   )
-  const notices = products.map(({ id, name, sku, quantity, least }): Notice => {
+  const left = products.length > 0 ? leftOfProducts(companyId) : new Map<string, number>()
+  const scarce = products.filter(({ id, quantity, least }) => quantity + (left.get(id) ?? 0) <= least)
+  const notices = scarce.map(({ id, name, sku, quantity, least }): Notice => {
     const limit = least > 0 ? `حد الطلب الأدنى (${plain(least)})` : 'الرصيد الصفري (0)'
     return {
       kind: 'LOW_STOCK',

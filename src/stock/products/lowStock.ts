@@ -1,6 +1,7 @@
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { leftOfProducts } from '../leftBehind.ts'
 import { heldNow } from '../reading.ts'
 import { atCostOf } from '../yearCosts.ts'
 import type { Product } from './products.ts'
@@ -41,10 +42,13 @@ export const KEEPS_STOCK = "COALESCE(item_type, '') <> 'SERVICE'"
 /** Whether nothing is left of a product, or no more than there should be at least. */
 export const isLow = (left: number, least: number): boolean => left <= Math.max(0, least)
 
-/** The active products that are low; the scarcest first. */
+/** The active products that are low, also with what last year has left of them; the scarcest first. */
 export function getLowStockProducts(companyId: string): LowStockProduct[] {
+  const left = leftOfProducts(companyId)
   const scarce = measuredProducts(companyId)
-    .filter(({ current_quantity, min_quantity }) => isLow(current_quantity, min_quantity))
+    .filter(({ id, current_quantity, min_quantity }) =>
+      isLow(current_quantity + (left.get(id) ?? 0), min_quantity),
+    )
     .sort((a, b) => a.current_quantity - b.current_quantity || byName.compare(a.name, b.name))
   const places = placeNames(
     companyId,
