@@ -18,17 +18,19 @@ describe('a host', () => {
       pairingToken: string
       backupStatus: { hasRecentBackup: boolean }
     } & Record<string, unknown>
+    const port = Number(new URL(server.url).port)
     const status = await get<Status>('lan/status')
     assert.deepEqual(
       [status.isHost, status.port, status.isConfigured, status.backupStatus.hasRecentBackup],
-      [true, 3000, true, false],
+      [true, port, true, false],
     )
     assert.equal(status.company?.name, 'شركة النيل للتجارة والتوزيع')
     const pairing = readPairingCode(status.pairingToken)
-    assert.deepEqual([pairing?.port, pairing?.companyId], [3000, COMPANY])
+    assert.deepEqual([pairing?.port, pairing?.companyId], [port, COMPANY])
 
     const info = await get<Record<string, string>>('v1/lan/pairing-info')
     assert.equal(info.primaryUrl, status.primaryLanAddress)
+    assert.equal(new URL(String(info.primaryUrl)).port, String(port))
     assert.equal(info.companyName, status.company?.name)
   })
 

@@ -10,8 +10,8 @@ import { requireAuth } from './guards.ts'
 import { lanAddresses } from './lan.ts'
 import { row } from './routes.ts'
 
-/** Workstations look for their host on this port, whatever port the server was given. */
-const PORT = 3000
+/** Where the server was reached is where others reach it too, whatever port it was given. */
+const portOf = ({ req }: Ctx): number => req.socket.localPort as number
 
 /** How workstations find their host and hear from it. Most of this happens before anybody has signed in. */
 export const networkRows = [
@@ -46,20 +46,21 @@ export function reportBackupStatus(read: () => unknown): void {
   readBackupStatus = read
 }
 
-function getStatus() {
+function getStatus(ctx: Ctx) {
+  const port = portOf(ctx)
   const { isConfigured, company: known } = getInstallation()
   const company = isConfigured ? known : null
   return {
     isHost: true,
     hostname: hostname(),
-    port: PORT,
-    localAddresses: localAddresses(),
-    primaryLanAddress: primaryUrl(),
+    port,
+    localAddresses: localAddresses(port),
+    primaryLanAddress: primaryUrl(port),
     isConfigured,
     company: company && identityOf(company),
     connectedClientsCount: getTotalClientsCount(),
     backupStatus: backupStatus(),
-    pairingToken: pairingCode(company),
+    pairingToken: pairingCode(company, port),
   }
 }
 
@@ -77,41 +78,44 @@ function backupStatus(): unknown {
   }
 }
 
-function getPairingInfo() {
+function getPairingInfo(ctx: Ctx) {
   const { company } = getInstallation()
+  const port = portOf(ctx)
   return {
-    pairingToken: pairingCode(company),
-    primaryUrl: primaryUrl(),
+    pairingToken: pairingCode(company, port),
+    primaryUrl: primaryUrl(port),
     companyName: company?.name || 'VUVIDAZUR AZE Company',
   }
 }
 
-function getNetworkInfo({ session }: Ctx) {
+function getNetworkInfo(ctx: Ctx) {
+  const { session } = ctx
+  const port = portOf(ctx)
   return {
     hostname: hostname(),
-    port: PORT,
-    localAddresses: localAddresses(),
+    port,
+    localAddresses: localAddresses(port),
     isLanReady: true,
     connectedWorkstations: getCompanyClientsCount(session?.user.company_id),
     totalConnectedClients: getTotalClientsCount(),
   }
 }
 
-const urlOf = (host: string): string => `http://${host}:${PORT}`
+const urlOf = (host: string, port: number): string => `http://${host}:${port}`
 
-const localAddresses = () =>
-  lanAddresses().map(({ name, address }) => ({ interface: name, address, url: urlOf(address) }))
+const localAddresses = (port: number) =>
+  lanAddresses().map(({ name, address }) => ({ interface: name, address, url: urlOf(address, port) }))
 
 /** A machine gives itself an address of this range when nobody else does; others rarely reach it there. */
 const primaryAddress = (): string | undefined =>
   lanAddresses().find(({ address }) => !address.startsWith('169.254'))?.address
 
-const primaryUrl = (): string => urlOf(primaryAddress() ?? 'localhost')
+const primaryUrl = (port: number): string => urlOf(primaryAddress() ?? 'localhost', port)
 
-function pairingCode(company: Host): string {
+function pairingCode(company: Host, port: number): string {
   return pairingCodeOf({
     host: primaryAddress() ?? '127.0.0.1',
-    port: PORT,
+    port,
     companyId: company?.id ?? null,
     companyName: company?.name ?? null,
     ts: Date.now(),

@@ -1,6 +1,8 @@
 import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
 import { openSession } from '../access/sessions.ts'
+import { noteSignIn } from '../access/signIn.ts'
 import type { Company, SessionUser } from '../access/types.ts'
+import { db } from '../db/connections.ts'
 import { markConfigured } from './configuration.ts'
 import type { Caller } from './requests.ts'
 
@@ -15,6 +17,7 @@ export function completeSetup(
   caller: Caller,
 ) {
   const session = openSession({ user: administrator, days: 30, ...caller })
+  noteSignIn({ file: db, row: administrator })
   markConfigured(company, dataPath)
   healTenantToCentral(company.id)
   copySession(session.token)

@@ -73,6 +73,7 @@ describe('a first run', () => {
 
     const session = getSession(token) as SessionDetails
     assert.deepEqual([session.user.id, session.roles[0]?.code], [user.id, 'COMPANY_ADMIN'])
+    assert.ok(session.user.last_login_at, 'He has signed in with it.')
     assert.deepEqual([session.company?.slug, session.company?.legal_name], ['tenant', 'شركة الأفق'])
     assert.ok(Number(count('accounts', company.id)) > 100)
     assert.equal(count('company_settings', company.id), 19)

@@ -6,6 +6,7 @@ import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
 import { isGone } from '../access/deletedCompanies.ts'
 import { generateId } from '../access/passwords.ts'
 import { openSession } from '../access/sessions.ts'
+import { noteSignIn } from '../access/signIn.ts'
 import type { Company } from '../access/types.ts'
 import { logSuperAdminAudit } from '../audit/backOffice.ts'
 import { logAudit } from '../audit/recorder.ts'
@@ -49,6 +50,7 @@ export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
     ...caller,
   })
   const session = openSession({ user: { id: admin.id, company_id: id }, days: 1, ...caller })
+  noteSignIn({ file: db, row: admin })
   healTenantToCentral(id)
   copySession(session.token)
   if (entered)

@@ -16,6 +16,7 @@ import { type JournalEntry, mirrorEntry } from '../ledger/journal/writer.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
+import { getWarehouseMovementReport } from '../stock/moves/movementReport.ts'
 import { quantityOn, shelfInYear } from '../stock/reading.ts'
 import { createWarehouse } from '../stock/warehouses/maintenance.ts'
 import { transferStock } from '../stock/warehouses/transfers.ts'
@@ -173,6 +174,25 @@ it('a discount makes goods cheaper, and costs or brings nothing by itself', () =
   assert.deepEqual([outcome()[0], ...moved(GOODS, DISCOUNTS, COST)], [9, 90, 0, 0])
   voidInvoice(ctx, purchases, id, '')
   assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [0, 0, 0])
+})
+
+it('goods that go back to their supplier leave the report of moves worth what is on the shelf', async () => {
+  const left = async () => {
+    const { summary } = await getWarehouseMovementReport(COMPANY, { productId: product })
+    return [summary.closing_quantity, summary.closing_value, summary.current_total_valuation]
+  }
+  trade(purchases, 10, 10)
+  // A piece has cost 14.
+  const { id, lines } = trade(purchases, 10, 10, { discount_amount: 20, freight_amount: 60 })
+  const back = createReturn(ctx, purchases, {
+    ...{ original_invoice_id: id, post_now: true, return_date: '2026-03-02', warehouse_id: store },
+    lines: [{ original_line_id: lines[0]?.id, quantity: 5 }],
+  })
+  assert.deepEqual(await left(), [15, 170, 170])
+  cancelReturn(ctx, purchases, back.id, '')
+  assert.deepEqual(await left(), [20, 240, 240])
+  voidInvoice(ctx, purchases, id, '')
+  assert.deepEqual(await left(), [10, 100, 100])
 })
 
 it('what is no goods costs at once, whether it is bought alone or beside some', () => {

@@ -169,13 +169,17 @@ function branchOf(companyId: string, data: WarehouseData): string | null | undef
   return data.branch_id === undefined ? undefined : null
 }
 
+/** What the form of a warehouse calls the main branch, whatever that is called. */
+const MAIN_BRANCH = 'المركز الرئيسي'
+
 function findBranch(companyId: string, name: string): string | undefined {
-  const branches = db.all<{ id: string; name: string | null }>(
-    'SELECT id, name FROM branches WHERE company_id = ? ORDER BY created_at, rowid',
+  const branches = db.all<{ id: string; name: string | null; is_main: number }>(
+    'SELECT id, name, is_main FROM branches WHERE company_id = ? ORDER BY created_at, rowid',
     companyId,
   )
   const wanted = name.toLowerCase()
-  return branches.find((branch) => branch.name?.trim().toLowerCase() === wanted)?.id
+  const named = branches.find((branch) => branch.name?.trim().toLowerCase() === wanted)
+  return (named ?? (name === MAIN_BRANCH ? branches.find(({ is_main }) => is_main) : undefined))?.id
 }
 
 function addBranch(companyId: string, name: string): string {

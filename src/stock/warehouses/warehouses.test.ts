@@ -67,6 +67,11 @@ describe('a new warehouse', () => {
     insertRow('branches', { id: 'br_theirs', company_id: OTHER_COMPANY, name: 'Delta' })
     assert.throws(() => create({ branch_id: 'br_theirs' }), { message: 'الفرع المحدد غير موجود.' })
     assert.equal(getWarehouses(COMPANY).length, 2)
+    // As the form proposes it, which does not know its name.
+    const main = create({ branch_name: 'المركز الرئيسي' }).branch_id
+    assert.deepEqual(db.all('SELECT id FROM branches WHERE is_main = 1 AND company_id = ?', COMPANY), [
+      { id: main },
+    ])
   })
 })
 

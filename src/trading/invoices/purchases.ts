@@ -5,7 +5,7 @@ import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureCogsPostingAccount, ensureReceivedDiscountAccount } from '../../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
-import { bringInAtCost, takeOutOfCost } from '../../stock/cost.ts'
+import { bringInAtCost, COST_DECIMALS, takeOutOfCost } from '../../stock/cost.ts'
 import { countedOf, dayBeforeCount } from '../../stock/days.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import { causeOf, expectDifference, type KnownDifference } from '../../stock/settlement.ts'
@@ -65,16 +65,17 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
 
 function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
   averageOut(ctx, invoice, day)
+  const costs = costsOfBrought(ctx.companyId, invoice.id)
   return broughtLines(invoice, linesOf(SIDES.purchases, invoice.id))
     .filter((line) => quantityOf(line) > 0)
     .map((line) => {
-      const { product_id: productId, unit_cost, conversion_factor } = line
+      const { product_id: productId } = line
       const place = { productId, warehouseId: line.warehouse_id || invoice.warehouse_id }
       const countedDay = dayBeforeCount(ctx.companyId, invoice.id, { ...place, undoneOn: day })
       return {
         ...place,
         quantity: quantityOf(line),
-        unitCost: unit_cost ? unit_cost / (conversion_factor || 1) : productOf(ctx, line).cost_price,
+        unitCost: costs.get(productId) || productOf(ctx, line).cost_price,
         date: countedDay ?? day,
         isCounted: countedDay !== undefined,
       }
@@ -151,6 +152,18 @@ export const broughtBy = (companyId: string, invoiceId: string) =>
     companyId,
     SIDES.purchases.invoices.type,
     invoiceId,
+  )
+
+/**
+ * What a piece of each product had cost when a purchase has brought it, with its share of freight, customs and discounts. As
+ * much leaves the shelf with it when it goes back, whatever the supplier gives for it.
+ */
+export const costsOfBrought = (companyId: string, invoiceId: string): Map<string, number> =>
+  new Map(
+    broughtBy(companyId, invoiceId).map(({ productId, quantity, value }) => [
+      productId,
+      round(value / quantity, COST_DECIMALS),
+    ]),
   )
 
 function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {

@@ -44,7 +44,7 @@ export function cancelReturn(ctx: Ctx, side: TradeSide, id: string, given: unkno
 
 function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: string): void {
   const { word, partyId, returns } = side
-  const { beforeGoods, goods, texts, unitCost } = RETURNS[side.name]
+  const { beforeGoods, goods, texts, unitCosts } = RETURNS[side.name]
   const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
   const date = undoingDay(ctx, returned.return_date, returns.type)
   if (voucherId && returned.payment_voucher_status === 'POSTED')
@@ -52,7 +52,7 @@ function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: s
   beforeGoods?.(ctx, returned, date, true)
   moveGoods(ctx, returned, {
     type: goods === 'IN' ? 'OUT' : 'IN',
-    unitCost,
+    unitCost: unitCosts(returned),
     reference: `${returns.type}_CANCEL`,
     notes: `${texts.goodsMovedBack(number)} — ${reason}`,
     date,

@@ -72,12 +72,12 @@ function applyReturn(
 ): void {
   const { companyId } = ctx
   const { word, partyId, returns } = side
-  const { beforeGoods, goods, unitCost, texts, entryLines } = RETURNS[side.name]
+  const { beforeGoods, goods, unitCosts, texts, entryLines } = RETURNS[side.name]
   const { id, return_number: number, original_invoice_number: invoiceNumber, return_date: date } = returned
   beforeGoods?.(ctx, returned, date)
   const worth = moveGoods(ctx, returned, {
     type: goods,
-    unitCost,
+    unitCost: unitCosts(returned),
     reference: returns.type,
     notes: texts.goodsMoved(number, invoiceNumber),
     date,

@@ -9,7 +9,7 @@ import {
 import { bringInAtCost, takeOutOfCost } from '../../stock/cost.ts'
 import { countedOf } from '../../stock/days.ts'
 import type { DocumentLine } from '../entries.ts'
-import { broughtBy } from '../invoices/purchases.ts'
+import { broughtBy, costsOfBrought } from '../invoices/purchases.ts'
 import { taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
@@ -30,8 +30,11 @@ export const PURCHASE_RETURNS: ReturnRules = {
   },
   beforeGoods: average,
   goods: 'OUT',
-  unitCost: ({ unit_cost, conversion_factor, current_product_cost }) =>
-    unit_cost / (conversion_factor || 1) || current_product_cost || 0,
+  unitCosts({ company_id, original_invoice_id }) {
+    const costs = costsOfBrought(company_id, original_invoice_id)
+    return ({ product_id, current_product_cost }) =>
+      costs.get(product_id as string) || current_product_cost || 0
+  },
   entryLines,
 }
 

@@ -22,8 +22,8 @@ export interface ReturnRules {
   beforeGoods?(ctx: Ctx, returned: ReturnAnswer, day: string, isBack?: boolean): void
   /** Which way the goods go. */
   goods: 'IN' | 'OUT'
-  /** What the base unit of a line is worth in stock. */
-  unitCost(line: ReturnLineAnswer): number
+  /** Says what the base unit of each line is worth in stock. */
+  unitCosts(returned: ReturnAnswer): (line: ReturnLineAnswer) => number
   /** The warehouse is that of the return, whose account stands for all its goods. */
   entryLines(companyId: string, returned: ReturnAnswer, facts: ReturnFacts): DocumentLine[]
 }

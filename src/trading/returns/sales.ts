@@ -22,7 +22,7 @@ export const SALES_RETURNS: ReturnRules = {
     refunded: (number) => `سداد نقدي فوري لمردود مبيعات رقم ${number}`,
   },
   goods: 'IN',
-  unitCost,
+  unitCosts: () => unitCost,
   entryLines,
 }
 

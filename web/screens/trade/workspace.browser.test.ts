@@ -190,6 +190,13 @@ it('money is taken for an open invoice, looked at, and taken back', async () => 
     'Nobody has an account to be chosen.',
   )
   await amount.fill('١١٤')
+  // Whoever chooses the account says with it how the money has come.
+  const accounts = page.locator('#pmt-account-id')
+  for (const kind of ['BANK', 'CASH']) {
+    const value = await accounts.locator(`[data-kind=${kind}]`).first().getAttribute('value')
+    await accounts.selectOption(value)
+    await becomes(() => page.locator('[name=payment_method]').inputValue(), kind)
+  }
   await page.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()
   await open.getByText('مسددة بالكامل').waitFor()
   assertBooksAgree('a receipt')

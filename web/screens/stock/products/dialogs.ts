@@ -63,7 +63,14 @@ async function openAddProductModal(): Promise<void> {
     body: html`${productFields('prod')}
       <div id="prod-places">${placesOfNew(warehouses)}</div>
       <div class="form-grid">
-        ${inputField({ id: 'prod-stock', label: 'رصيد المخزن الافتتاحي', type: 'amount', least: 0, value: '0' })}
+        ${inputField({
+          id: 'prod-stock',
+          label: 'رصيد المخزن الافتتاحي',
+          type: 'amount',
+          least: 0,
+          value: '0',
+          hint: warehouses && warehouses.length > 1 ? 'يدخل إلى أول مستودع محدد أعلاه.' : undefined,
+        })}
         ${inputField({ id: 'prod-opening-date', label: 'تاريخ الرصيد الافتتاحي', type: 'date', value: getLocalToday() })}
         ${inputField({ id: 'prod-min', label: 'حد الطلب الأدنى', type: 'amount', least: 0, step: 1, value: '5' })}
         ${approvalField({

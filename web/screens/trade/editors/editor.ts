@@ -49,7 +49,12 @@ import { tradeChanged } from '../changes.ts'
 import { loadInvoice, taxHeading } from '../documents/invoice.ts'
 import { SIDES, type Side } from '../sides.ts'
 import { InvoiceLines, type PreparedLine } from './lines.ts'
-import { loadPaymentAccounts, onPaymentMethodChange, paymentAccountOptions } from './paymentAccounts.ts'
+import {
+  loadPaymentAccounts,
+  onPaymentMethodChange,
+  pairPaymentFields,
+  paymentAccountOptions,
+} from './paymentAccounts.ts'
 import { createQuickSearch } from './quickSearch.ts'
 
 interface Texts {
@@ -363,9 +368,9 @@ class InvoiceEditor {
     })
     postOnlyOnPurpose(form)
     const method = form.querySelector<HTMLSelectElement>('[name=payment_method]')
-    const suit = () => onPaymentMethodChange(method, `${this.#texts.prefix}-payment-account-id`)
-    method?.addEventListener('change', suit)
-    suit()
+    const accountsId = `${this.#texts.prefix}-payment-account-id`
+    if (method) pairPaymentFields(method, accountsId)
+    onPaymentMethodChange(method, accountsId)
     this.#drawn = this.#picture()
     form.querySelector('.pay-all')?.addEventListener('click', () => {
       this.#input('paid_amount').value = this.#amounts.totalAmount.toFixed(getDecimalPlaces())

@@ -183,6 +183,7 @@ export class InvoiceLines {
       name: 'product_id',
       label: 'المنتج',
       placeholder: 'اختر صنفاً أو اكتب بنداً',
+      nothing: 'لا يوجد صنف بهذا الاسم. ما ليس صنفاً يُكتب في «بيان الصنف» أدناه.',
       rows: this.#products,
       show: (one) => productOption(one, moneyText(baseRate(this.#side, one))),
       chosen: product,

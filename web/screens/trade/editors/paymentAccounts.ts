@@ -81,4 +81,18 @@ export function onPaymentMethodChange(method: HTMLSelectElement | null, accounts
   if (fitting) list.value = fitting.value
 }
 
+/** Whoever chooses an account first says with it how he pays. A cheque may lie in a cash box too. */
+function onPaymentAccountChange(method: HTMLSelectElement, accounts: HTMLSelectElement): void {
+  const kind = accounts.selectedOptions[0]?.dataset.kind
+  if (kind === 'BANK' && method.value === 'CASH') method.value = 'BANK'
+  if (kind === 'CASH' && method.value === 'BANK') method.value = 'CASH'
+}
+
+/** Has the way of paying and the account follow each other. */
+export function pairPaymentFields(method: HTMLSelectElement, accountsId = 'pmt-account-id'): void {
+  const accounts = document.getElementById(accountsId) as HTMLSelectElement
+  method.addEventListener('change', () => onPaymentMethodChange(method, accountsId))
+  accounts.addEventListener('change', () => onPaymentAccountChange(method, accounts))
+}
+
 Object.assign(erpModules, { getEligiblePaymentAccounts, onPaymentMethodChange })

@@ -34,6 +34,7 @@ import { tradeChanged } from '../changes.ts'
 import {
   loadPaymentAccounts,
   onPaymentMethodChange,
+  pairPaymentFields,
   paymentAccountOptions,
 } from '../editors/paymentAccounts.ts'
 import { SIDES, type Side } from '../sides.ts'
@@ -229,12 +230,12 @@ function bodyOf(side: Side, places: readonly { id: string; name: string }[], acc
 function followSettlement(side: Side, form: HTMLFormElement): void {
   const settlement = form.elements.namedItem('refund_method') as HTMLSelectElement
   const method = form.elements.namedItem('payment_method') as HTMLSelectElement
-  const suit = () => onPaymentMethodChange(method, `${RETURNS[side].prefix}-refund-account-id`)
-  method.addEventListener('change', suit)
+  const accountsId = `${RETURNS[side].prefix}-refund-account-id`
+  pairPaymentFields(method, accountsId)
   settlement.addEventListener('change', () => {
     const inCash = settlement.value === 'CASH'
     ;(form.querySelector('.return-refund') as HTMLElement).hidden = !inCash
-    if (inCash) suit()
+    if (inCash) onPaymentMethodChange(method, accountsId)
   })
 }
 

@@ -28,6 +28,7 @@ import { vouchersChanged } from '../changes.ts'
 import {
   loadPaymentAccounts,
   onPaymentMethodChange,
+  pairPaymentFields,
   paymentAccountOptions,
 } from '../editors/paymentAccounts.ts'
 import {
@@ -221,7 +222,7 @@ function begin(
   offered: () => readonly OpenInvoice[],
 ): void {
   const method = form.elements.namedItem('payment_method') as HTMLSelectElement
-  method.addEventListener('change', () => onPaymentMethodChange(method))
+  pairPaymentFields(method)
   onPaymentMethodChange(method)
   const amount = form.elements.namedItem('amount') as HTMLInputElement
   amount.addEventListener('input', showAllocation)
