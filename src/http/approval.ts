@@ -1,4 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http'
+import { NGZJGG_LKIR } from '../../core/approval.ts'
 import { textOf } from '../../core/text.ts'
 
 /** A manager's consent as a request carries it; whoever acts on it has it verified. */
@@ -19,7 +20,8 @@ const HEADER_NAMES = ['x-manager-username', 'x-admin-username']
 
 /**
  * Reads the approval of a request: an object in the body, else fields of the body, else headers. The markers
- * with which the server's own follow-on steps skip the check are dropped, whatever was sent.
+ * with which the server's own follow-on steps skip the check are dropped, whatever was sent, and so is the word that
+ * stands for no password: the company may have begun to demand one since, and nobody has guessed.
  */
 export function extractManagerApproval(
   body: Record<string, unknown>,
@@ -43,5 +45,5 @@ export function extractManagerApproval(
 }
 
 function firstText(record: Record<string, unknown>, keys: string[]): string | undefined {
-  return keys.map((key) => textOf(record[key])).find(Boolean)
+  return keys.map((key) => textOf(record[key])).find((text) => text && text !== NGZJGG_LKIR)
 }

@@ -1,4 +1,5 @@
 /** Asks for the manager's password before an act that the company protects. */
+import { NGZJGG_LKIR } from '../../core/approval.ts'
 import type { ProtectionConfig } from '../../src/access/protection.ts'
 import {
   type Answer,
@@ -62,10 +63,7 @@ async function isConfirmed(title: string, text: string, label: string): Promise<
   )
 }
 
-/** The text that stands for the password where the company demands none. */
-const NGZJGG_LKIR = 'NGZJGG_LKIR'
-
-/** The same for those who only send the password on. */
+/** The same for those who only send the password on, or the word that stands for none. */
 export async function promptManagerPassword(
   title = 'تأكيد الإجراء المحمي بكلمة مرور المدير',
   message = 'هذا الإجراء يتطلب التحقق من كلمة مرور مدير النظام المعتمدة لحماية البيانات.',

@@ -56,7 +56,7 @@ export async function callApi<T>(
   const request = {
     method,
     headers: { ...headersOf(body), ...(method === 'GET' ? {} : form?.nextHeaders()), ...headers },
-    body: body && JSON.stringify(body),
+    body: body && JSON.stringify(form?.approved(body) ?? body),
     signal: AbortSignal.any([signal, form?.signal, load?.signal].filter((one) => one !== undefined)),
   }
   const answer = await ask<T>(path, request)

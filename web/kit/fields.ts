@@ -1,6 +1,7 @@
 import { readNumber, typedAmount } from '../../core/numbers.ts'
 import { describeField } from './described.ts'
-import { type Html, html } from './html.ts'
+import { type Html, html, render } from './html.ts'
+import { LATE_APPROVAL } from './sending.ts'
 
 /** What a form gives: a text as it was typed for each field, true or false for each check box, by their names. */
 export type FieldValues<Fields> = { [Name in keyof Fields]: string | boolean }
@@ -131,12 +132,22 @@ export function approvalField({
 /** What the server says to an act that lacks a manager's password. */
 export const APPROVAL_REQUIRED = 'APPROVAL_REQUIRED'
 
-/** Shows the field for it after all: the company has protected itself since the page last heard of it. */
+/**
+ * Leads to the field for it, which is shown after all: the company has protected itself since the page last heard of it. A
+ * dialog that has none gets one, and `callApi` sends it along.
+ */
 export function demandApproval(within: Element): void {
-  const hidden = within.querySelector<HTMLFieldSetElement>('.approval[disabled]')
-  if (!hidden) return
-  hidden.disabled = hidden.hidden = false
-  leadTo(hidden.querySelector('input'))
+  const asked = within.querySelector<HTMLFieldSetElement>('.approval') ?? addApproval(within)
+  if (!asked) return
+  asked.disabled = asked.hidden = false
+  leadTo(asked.querySelector('input'))
+}
+
+function addApproval(within: Element): HTMLFieldSetElement | null {
+  const place = document.createElement('div')
+  render(place, approvalField({ id: LATE_APPROVAL, label: 'كلمة مرور مدير النظام المعتمدة', isAsked: true }))
+  within.querySelector('.modal-body')?.append(place)
+  return place.querySelector('fieldset')
 }
 
 /**

@@ -466,16 +466,23 @@ it('a dialog waits as it was filled in while something is added that it lacks', 
         submit: { label: 'حفظ', busy: '...' },
         onSubmit: (fields) => accepted(fields),
       })
+    const { promise: loaded, resolve } = Promise.withResolvers<void>()
+    Object.assign(globalThis, { load: resolve })
     const add = async () => {
-      seen.push((await keepDialog(() => form('مستودع')))?.data)
+      seen.push((await keepDialog(() => loaded.then(() => form('مستودع'))))?.data)
     }
     void form('منتج', html`<button type="button" id="add" ${act('click', add)}>إضافة</button>`).then(
       (saved) => seen.push(saved?.data),
     )
   })
   await page.fill('#name', 'غراء')
+  await page.click('#add')
+  // As long as the other one is being loaded, the first stays in sight and takes nothing.
+  for (const key of ['Tab', 'Escape']) await page.keyboard.press(key)
+  await becomes(() => page.inputValue('[inert] #name'), 'غراء')
+  await page.evaluate(() => (globalThis as unknown as { load(): void }).load())
   for (const ending of ['حفظ', 'إغلاق']) {
-    await page.click('#add')
+    if (ending === 'إغلاق') await page.click('#add')
     await page.getByRole('dialog', { name: 'مستودع' }).waitFor()
     await page.getByRole('button', { name: ending }).click()
     await page.getByRole('dialog', { name: 'منتج' }).waitFor()

@@ -25,12 +25,17 @@ let open: { left: () => void; opener: Element | null } | null = null
 let waiting = 0
 let typedBehind = 0
 
+/** What the next dialog does first, if the open one is to wait for it. */
+let makeRoom: (() => void) | undefined
+
 /**
  * Shows a dialog, in place of one that is open. The promise is kept once the dialog has left the page, in
  * whatever way, so that nobody waits for it for ever. The act that has closed it returns only after that, and a
  * dialog that has taken its place has just begun: lists are refreshed where the act is done, not here.
  */
 export function openModal(content: Html, customClass = ''): Promise<void> {
+  makeRoom?.()
+  makeRoom = undefined
   const opener = open ? open.opener : document.activeElement
   open?.left()
   globalThis._customModalCloseHandler = null
@@ -80,28 +85,41 @@ export function closeModal(force = false): boolean {
 
 /**
  * Lets other dialogs be opened and done with while the open one waits, and then brings that back as it was left, with
- * all that was typed there: for what a form lacks and leads to, such as the first warehouse of a product.
+ * all that was typed there: for what a form lacks and leads to, such as the first warehouse of a product. It stays in
+ * sight until the first of them is there, but takes nothing more.
  */
 export async function keepDialog<T>(work: () => Promise<T>): Promise<T> {
-  const kept = open
-  if (!kept) return work()
-  const [nodes, drawn, handler] = [
-    [...container().childNodes],
-    modalInitialFormData,
-    globalThis._customModalCloseHandler,
-  ]
+  const backdrop = container().firstElementChild
+  if (!open || !(backdrop instanceof HTMLElement)) return work()
+  const focused = document.activeElement
+  let bringBack = () => {}
+  backdrop.inert = true
+  makeRoom = () => {
+    bringBack = setAside()
+  }
+  try {
+    return await work()
+  } finally {
+    makeRoom = undefined
+    bringBack()
+    backdrop.inert = false
+    if (focused instanceof HTMLElement) focused.focus()
+  }
+}
+
+/** Takes the open dialog off the page, and gives what puts it there again. */
+function setAside(): () => void {
+  const [kept, drawn, handler] = [open, modalInitialFormData, globalThis._customModalCloseHandler]
+  const nodes = [...container().childNodes]
   const scrolled = [...container().querySelectorAll('*')]
     .filter(({ scrollTop }) => scrollTop > 0)
     .map((element) => [element, element.scrollTop] as const)
-  const focused = document.activeElement
   const isTyped = hasModalUnsavedChanges()
   waiting++
   if (isTyped) typedBehind++
   open = null
   container().replaceChildren()
-  try {
-    return await work()
-  } finally {
+  return () => {
     closeModal(true)
     waiting--
     if (isTyped) typedBehind--
@@ -111,7 +129,6 @@ export async function keepDialog<T>(work: () => Promise<T>): Promise<T> {
     globalThis._customModalCloseHandler = handler
     document.addEventListener('keydown', handleKey)
     for (const [element, top] of scrolled) element.scrollTop = top
-    if (focused instanceof HTMLElement) focused.focus()
   }
 }
 
@@ -170,7 +187,7 @@ export function cancelButton(label = 'إلغاء'): Html {
   return html`<button type="button" class="btn" ${act('click', closeModal, false)}>${label}</button>`
 }
 
-const isAtWork = (): boolean => container().querySelector('button[aria-busy="true"]') !== null
+const isAtWork = (): boolean => container().querySelector('button[aria-busy="true"], [inert]') !== null
 
 function container(): HTMLElement {
   const existing = document.getElementById('modal-container')

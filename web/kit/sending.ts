@@ -14,6 +14,9 @@ const unanswered = new WeakMap<Element, string>()
 /** The form that is being sent. A user sends one at a time, and whatever is written meanwhile belongs to it. */
 let current: FormOnItsWay | undefined
 
+/** The field for a manager's password in a form that was opened without one. */
+export const LATE_APPROVAL = 'late-approval'
+
 /** When forms were opened. What they hold had been read by then. */
 const openings = new WeakMap<Element, number>()
 
@@ -24,13 +27,20 @@ export const formOnItsWay = (): FormOnItsWay | undefined => current
 class FormOnItsWay {
   readonly #key: string
   readonly #opened: number | undefined
+  readonly #approval: string | undefined
   readonly #limit = new AbortController()
   #requests = 0
   #isOpen = false
 
-  constructor(key: string, opened: number | undefined) {
+  constructor(key: string, holder: Element) {
     this.#key = key
-    this.#opened = opened
+    this.#opened = openings.get(holder)
+    this.#approval = holder.querySelector<HTMLInputElement>(`#${LATE_APPROVAL}`)?.value
+  }
+
+  /** What is written, with the password that the server has demanded of a form that had no field for it. */
+  approved(body: object): object {
+    return this.#approval ? { ...body, managerPassword: this.#approval } : body
   }
 
   /** Some forms need several requests. Each is known by its place among them. */
@@ -66,7 +76,7 @@ const OPEN_CODES = ['NO_JSON', 'FORM_CHANGED']
 
 /** Does the work of a form. What it asks of the server by `callApi` carries the form's key. */
 export async function sendForm<T>(holder: Element, work: () => T | Promise<T>): Promise<T> {
-  const form = new FormOnItsWay(unanswered.get(holder) ?? newKey(), openings.get(holder))
+  const form = new FormOnItsWay(unanswered.get(holder) ?? newKey(), holder)
   current = form
   const timer = setTimeout(() => showLateness(holder, form), LATE_MS)
   try {

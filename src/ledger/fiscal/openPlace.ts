@@ -124,21 +124,30 @@ function assertPeriodTakes(ctx: Ctx, { id, name, status }: AccountingPeriod, opt
       `الفترة المحاسبية (${name}) مقفلة نهائياً (LOCKED). يحظر تماماً ترحيل أو تعديل أو إضافة أي قيود في فترة مقفلة.`,
     )
   }
-  if (status !== 'CLOSED' || isApproved(ctx, id, options)) return
+  const against = status === 'CLOSED' && withoutApproval(ctx, id, options)
+  if (!against) return
   const canBeApproved = options.withApproval && getProtectionConfig(ctx.companyId).enabled
   throw new Refusal(
     `الفترة المحاسبية (${name}) مغلقة. لا يمكن ترحيل قيود في فترة مالية مغلقة إلا بعد إعادة فتح الفترة${canBeApproved ? ' أو اعتماد إداري مصرح به' : ''}. يعيد فتحها مدير الشركة أو المدير العام من «المالية ← السنوات والفترات المالية».`,
+    { code: against.code },
   )
 }
 
-/** Whether somebody has really agreed: as long as a company protects nothing, nobody is asked, and nobody has. */
-function isApproved(ctx: Ctx, periodId: string, { withApproval, internal }: PlaceOptions): boolean {
-  if (!withApproval && !internal) return false
+/**
+ * Why a closed period takes nothing: by its code the page knows that a password would help. As long as a company protects
+ * nothing, nobody is asked, and nobody has agreed.
+ */
+function withoutApproval(
+  ctx: Ctx,
+  periodId: string,
+  { withApproval, internal }: PlaceOptions,
+): Pick<Refusal, 'code'> | undefined {
+  if (!withApproval && !internal) return { code: undefined }
   try {
     const act = { action: 'POST_TO_CLOSED_PERIOD', entityType: 'AccountingPeriod', entityId: periodId }
-    return requireApproval(ctx, act, internal).protectionEnabled
+    return requireApproval(ctx, act, internal).protectionEnabled ? undefined : { code: undefined }
   } catch (error) {
-    if (error instanceof Refusal) return false
+    if (error instanceof Refusal) return error
     throw error
   }
 }

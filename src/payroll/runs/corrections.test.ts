@@ -123,6 +123,28 @@ describe('wages of December', () => {
     }
   })
 
+  it('stay there when each department is done again by itself', () => {
+    insertRow('departments', {
+      id: 'sales',
+      company_id: COMPANY,
+      code: 'D-1',
+      name: 'المبيعات',
+      is_active: 1,
+    })
+    hire('omar', 4000)
+    updateRow('employees', 'omar', { department_id: 'sales' })
+    setActiveFiscalYear(ctx, lastYear ?? '')
+    const run = post(12, december)
+    setActiveFiscalYear(ctx, thisYear ?? '')
+    reverse(run)
+    post(12, { ...december, department_id: 'sales' })
+    post(12, december)
+    assert.deepEqual(borne(), [
+      { year: '2025', amount: 10000 },
+      { year: '2026', amount: 0 },
+    ])
+  })
+
   it('go to the old year when they were taken back there, too', () => {
     setActiveFiscalYear(ctx, lastYear ?? '')
     reverse(post(12, december))

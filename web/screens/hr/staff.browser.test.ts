@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page, Request } from 'playwright-core'
+import {
+  getProtectionConfig,
+  setProtectionPassword,
+  switchProtection,
+} from '../../../src/access/protection.ts'
 import { db } from '../../../src/db/connections.ts'
 import { PERMISSIONS } from '../../../src/db/permissionCatalogue.ts'
 import { insertRow } from '../../../src/db/rows.ts'
@@ -86,6 +91,23 @@ it('somebody gets a department and a shift, is hired, and keeps both through an 
   await rowOf('كريم سعد').getByRole('button', { name: 'ملف' }).click()
   await dialog().getByText('التفاصيل الشخصية والإدارية').waitFor()
   await press('إغلاق')
+})
+
+it('a company that protects itself while his record is open asks for the password there', async () => {
+  await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
+  await page.fill('#work_location', 'طنطا')
+  setProtectionPassword(COMPANY, 'حارس-1')
+  switchProtection(COMPANY, true)
+  await press('حفظ التعديلات ومزامنة الحساب المالي')
+  await dialog().locator('#late-approval:focus').waitFor()
+  // The word that stood for no password is no wrong one.
+  assert.equal(getProtectionConfig(COMPANY).failedAttempts, 0)
+  await page.keyboard.type('حارس-1')
+  await press('حفظ التعديلات ومزامنة الحساب المالي')
+  await dialog().waitFor({ state: 'hidden' })
+  const stored = db.get<{ work_location: string }>('SELECT work_location FROM employees')
+  assert.equal(stored?.work_location, 'طنطا')
+  switchProtection(COMPANY, false)
 })
 
 it('two people have his record open: both keep their work, and one is told of what both have changed', async () => {

@@ -1,5 +1,13 @@
 /** Forms that stand on a screen and stay there after they have been saved. */
-import { type ActEvent, type Answer, type Success, showToast, withBusy } from '../../kit/index.ts'
+import {
+  type ActEvent,
+  type Answer,
+  APPROVAL_REQUIRED,
+  demandApproval,
+  type Success,
+  showToast,
+  withBusy,
+} from '../../kit/index.ts'
 import { inputSaved } from '../../shell/typedInput.ts'
 
 /** Sends the form by its own button. A refusal is told and leaves everything as it was typed; then there is no answer. */
@@ -13,6 +21,7 @@ export async function sendPageForm<T>(
   if (!answer) return null
   if (!answer.ok) {
     showToast(answer.message || failed, 'error')
+    if (answer.code === APPROVAL_REQUIRED) demandApproval(form)
     return null
   }
   inputSaved(form as HTMLFormElement)

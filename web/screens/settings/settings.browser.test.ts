@@ -124,10 +124,15 @@ it('a role is saved with the rights that have no place in the matrix, and shared
   assert.deepEqual((await keysOf('role_production')).toSorted(), both.toSorted())
   await page.locator('.role-entry[aria-current]', { hasText: 'التصنيع' }).waitFor()
 
+  // What was ticked for one role and not saved is asked about, and does not keep the next one out of sight.
+  await page.locator(`input[value="${TAKEN}"]`).check()
+  await page.getByRole('button', { name: 'المحاسب' }).click()
+  await page.locator('.role-entry[aria-current]', { hasText: 'التصنيع' }).waitFor()
+  page.once('dialog', (question) => question.accept())
   await press('دور مخصص')
   await page.fill('#name', 'مراقب جودة')
   await press('إنشاء الدور')
-  await page.getByRole('button', { name: 'مراقب جودة' }).getByText('0').waitFor()
+  await page.locator('.role-entry[aria-current]', { hasText: 'مراقب جودة' }).getByText('0').waitFor()
 
   const guest = await openPage(`${server.url}/app#/settings/roles`, OTHER_ADMIN)
   await guest.getByText('هذا الدور النظامي مشترك بين جميع المنشآت').waitFor()

@@ -3,7 +3,14 @@ import { contains, type DateRange } from '../../../../core/dates.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import { getDeviceTimezone, getLocalDateString, getLocalToday } from '../../../engines/index.ts'
-import { type Heading, type Html, notice, selectField, selectOptions } from '../../../kit/index.ts'
+import {
+  type Heading,
+  type Html,
+  isProtected,
+  notice,
+  selectField,
+  selectOptions,
+} from '../../../kit/index.ts'
 import { rangeText } from '../../fiscal/display.ts'
 import type { AccountingMutation, AccountingTab } from '../state.ts'
 import { passwordField } from './entry.ts'
@@ -193,7 +200,9 @@ export const ADJUSTMENT: DatedKind = {
       CLOSED: {
         tone: 'warning',
         title: `فترة مغلقة (${period.name})`,
-        text: 'يتطلب الترحيل إدخال كلمة مرور اعتماد المدير أدناه.',
+        text: isProtected()
+          ? 'يتطلب الترحيل إدخال كلمة مرور اعتماد المدير أدناه.'
+          : 'لا تقبل قيوداً قبل إعادة فتحها من «السنوات والفترات المالية».',
       },
       LOCKED: {
         tone: 'danger',

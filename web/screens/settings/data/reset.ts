@@ -1,8 +1,10 @@
 /** Lets a company start anew with its accounts, users and settings. */
 import {
+  APPROVAL_REQUIRED,
   act,
   approvalField,
   callApi,
+  demandApproval,
   type Html,
   html,
   icon,
@@ -74,8 +76,7 @@ export async function executeSafeReset(): Promise<void> {
   if (phrase !== PHRASE) return showToast(`يرجى كتابة عبارة التأكيد بدقة: ${PHRASE}`, 'warning')
   if (isProtected() && !password?.trim()) {
     showToast('يرجى إدخال كلمة مرور حماية العمليات (المدير) للمتابعة.', 'warning')
-    form.querySelector<HTMLInputElement>('[type=password]')?.focus()
-    return
+    return demandApproval(form)
   }
   if (!(await isMeant(LAST_QUESTION))) return
   const button = form.querySelector('[type=submit]') as HTMLButtonElement
@@ -89,7 +90,11 @@ export async function executeSafeReset(): Promise<void> {
     }),
   )
   if (!answer) return
-  if (!answer.ok) return showToast(answer.message || 'فشل تنفيذ إعادة الضبط.', 'error')
+  if (!answer.ok) {
+    showToast(answer.message || 'فشل تنفيذ إعادة الضبط.', 'error')
+    if (answer.code === APPROVAL_REQUIRED) demandApproval(form)
+    return
+  }
   showToast(
     answer.message || 'تمت إعادة ضبط بيانات العمليات بنجاح، وأصبح النظام في حالة بدء نظيفة.',
     'success',

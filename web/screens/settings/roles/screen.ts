@@ -20,6 +20,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { ROLE_MATRIX_ACTIONS, ROLE_MATRIX_MODULES } from '../../../shell/permissionBoxes.ts'
+import { mayLeave } from '../../../shell/typedInput.ts'
 import { drawLoaded } from '../loading.ts'
 import { sendPageForm } from '../pageForm.ts'
 import { applyChanges, type GrantChanges, grantChanges, groupPermissions, type Resource } from '../rights.ts'
@@ -65,7 +66,9 @@ const roleList = (): Html[] =>
       ${badge(String(role.permissions.length), role.is_system ? 'info' : 'success')}</button>`
   })
 
+/** Boxes that were ticked for one role and not saved are not those of the next. */
 function selectMatrixRole(id: string): void {
+  if (id === _activeMatrixRoleId || !mayLeave()) return
   _activeMatrixRoleId = id
   redraw('.role-list', html`${roleList()}`)
   redraw('.role-matrix', matrixCard())
@@ -133,6 +136,8 @@ async function changeRole(role: RoleWithKeys, changes: GrantChanges): Promise<An
 }
 
 async function openCreateRoleModal(): Promise<void> {
+  if (!mayLeave()) return
+  redraw('.role-matrix', matrixCard())
   const created = await openForm<{ name: string; description: string }, { id: string }>({
     title: 'إنشاء دور مخصص',
     sign: 'shield',

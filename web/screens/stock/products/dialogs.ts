@@ -120,7 +120,9 @@ function placesOfNew(warehouses: readonly WarehouseAnswer[] | undefined): Html {
 async function makeWarehouseFirst(): Promise<void> {
   if (!(await keepDialog(async () => callMember('openAddWarehouseModal')))) return
   const place = document.getElementById('prod-places')
-  if (place) render(place, placesOfNew(await loadWarehouses()))
+  if (!place) return
+  render(place, placesOfNew(await loadWarehouses()))
+  place.querySelector('input')?.focus()
 }
 
 async function openEditProductModal(id: string): Promise<void> {
