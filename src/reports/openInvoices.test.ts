@@ -78,3 +78,15 @@ it('of an earlier day, what was open then is told, with all that had been paid a
     assert.equal(totalOutstanding, netDebit(owed), `the ledger on ${day}`)
   }
 })
+
+it('what a void invoice had been paid counts until it was void, also where its money was given back later', () => {
+  const owedOn = (day: string) => {
+    const { items } = getAccountsReceivableAging(COMPANY, day)
+    return items.filter(({ id }) => id === mistaken.id).map(({ remaining }) => remaining)
+  }
+  const mistaken = sell('2026-01-05')
+  const receipts = [pay(mistaken.id, '2026-01-25', 400), pay(mistaken.id, '2026-02-05', 600)]
+  voidInvoice(ctx, sales, mistaken.id, 'خطأ')
+  for (const { id } of receipts) voidPayment(ctx, id, 'خطأ')
+  assert.deepEqual(['2026-01-10', '2026-01-31', '2026-02-15'].map(owedOn), [[1000], [600], []])
+})

@@ -37,7 +37,8 @@ export function openInvoices(companyId: string, side: TradeSide, day?: string): 
 
 /**
  * The invoices that stood in the books on a day. Open then was what is open now, and what has been paid or has come back on
- * account since. What has been undone meanwhile counted until it was.
+ * account since. What has been undone meanwhile counted until it was; a void invoice no longer says what had been paid of it,
+ * so its vouchers do.
  */
 function asOn(companyId: string, { invoices, returns, partyId }: TradeSide, day: string): SqlClause {
   const booked = inList('status', BOOKED_INVOICE)
@@ -57,6 +58,20 @@ function asOn(companyId: string, { invoices, returns, partyId }: TradeSide, day:
           status <> 'POSTED' AND journal_entry_id IN (SELECT id FROM undone))
         GROUP BY share.invoice_id
       ),
+      paid_of_void AS MATERIALIZED (
+        SELECT share.invoice_id, SUM(share.amount) AS amount
+        FROM asked JOIN voucher_allocations share ON share.company_id = company
+          CROSS JOIN erp_payments voucher ON voucher.id = share.voucher_id AND voucher.date <= day
+        WHERE share.invoice_id IN (SELECT document FROM undone)
+          AND (voucher.status = 'POSTED' OR voucher.journal_entry_id IN (SELECT id FROM undone))
+        GROUP BY share.invoice_id
+      ),
+      own AS (
+        SELECT invoice.*, IIF(${booked.sql}, NULL, COALESCE(paid.amount, 0)) AS paid_then
+        FROM asked JOIN ${invoices.table} invoice ON company_id = company AND invoice_date <= day
+          LEFT JOIN paid_of_void paid ON paid.invoice_id = invoice.id
+        WHERE ${booked.sql} OR (status <> 'DRAFT' AND invoice.id IN (SELECT document FROM undone))
+      ),
       back AS (
         SELECT original_invoice_id, total_amount - IIF(refund_method = 'CASH', refund_amount, 0) AS amount,
           status = 'POSTED' AS counts_now,
@@ -69,13 +84,11 @@ function asOn(companyId: string, { invoices, returns, partyId }: TradeSide, day:
         FROM back GROUP BY original_invoice_id
       )
       SELECT own.id, company_id, invoice_number, invoice_date, due_date, ${partyId}, total_amount,
-        paid_amount - COALESCE(paid.since, 0) AS paid_amount,
-        MIN(remaining_amount, total_amount - paid_amount - COALESCE(returned.now, 0))
-          + COALESCE(paid.since, 0) + COALESCE(returned.since, 0) AS remaining_amount
-      FROM asked JOIN ${invoices.table} own ON company_id = company AND invoice_date <= day
-        LEFT JOIN paid ON paid.invoice_id = own.id LEFT JOIN returned ON returned.invoice_id = own.id
-      WHERE ${booked.sql} OR (status <> 'DRAFT' AND own.id IN (SELECT document FROM undone))
+        COALESCE(paid_then, paid_amount - COALESCE(paid.since, 0)) AS paid_amount,
+        COALESCE(total_amount - paid_then, MIN(remaining_amount, total_amount - paid_amount - COALESCE(returned.now, 0))
+          + COALESCE(paid.since, 0)) + COALESCE(returned.since, 0) AS remaining_amount
+      FROM own LEFT JOIN paid ON paid.invoice_id = own.id LEFT JOIN returned ON returned.invoice_id = own.id
     )`,
-    params: [companyId, day, ...booked.params],
+    params: [companyId, day, ...booked.params, ...booked.params],
   }
 }
