@@ -59,10 +59,11 @@ const SHORT_LIST = 10
 function difference(before: unknown, after: unknown): [old: unknown, now: unknown] {
   const [old, now] = [safeParse(before), safeParse(after)]
   if (!Array.isArray(old) || !Array.isArray(now)) return [orNothing(before), orNothing(after)]
-  const told = (list: unknown[], other: unknown[]) =>
-    Math.max(list.length, other.length) <= SHORT_LIST
-      ? list
-      : ['…', ...list.filter((one) => !other.includes(one))]
+  const told = (list: unknown[], other: unknown[]) => {
+    if (Math.max(list.length, other.length) <= SHORT_LIST) return list
+    const others = new Set(other)
+    return ['…', ...list.filter((one) => !others.has(one))]
+  }
   return [told(old, now).join('، '), told(now, old).join('، ')]
 }
 

@@ -17,6 +17,9 @@ export interface OpenedBackup {
   attachments: Record<string, Encoded>
 }
 
+/** How much of its length a text in Base64 stands for. */
+const IN_BASE64 = 3 / 4
+
 type Members = Readonly<Record<string, unknown>>
 
 const DAMAGED = 'صيغة ملف النسخة الاحتياطية تالفة أو غير صالحة (ليست ملف .qvlt سليم).'
@@ -26,8 +29,9 @@ export function openBackup(file: string, password: string, live: string, target:
   if (!statOf(file)?.isFile()) throw new Refusal(missing(file, live))
   if (isInUse(file, live))
     throw new Refusal('الملف المحدد هو قاعدة البيانات المستخدمة حالياً، وليس نسخة احتياطية.')
-  assertRoom(target, statSync(file).size)
-  if (isDatabase(file)) {
+  const isPlain = isDatabase(file)
+  assertRoom(target, statSync(file).size * (isPlain ? 1 : IN_BASE64))
+  if (isPlain) {
     copyDatabase(file, target)
     return { metadata: {}, attachments: {} }
   }
@@ -93,7 +97,7 @@ function unpack(file: string, { dbBase64, checksum, metadata, attachments }: Mem
   const texts = [database, ...Object.values(Object(attachments)).map(encodedText)]
   // Each text has a place of its own. A package that names the same one again and again would fill any disk.
   if (texts.reduce((sum, text) => sum + lengthOf(text), 0) > size) throw new Refusal(DAMAGED)
-  enter('unpack', target, (size * 3) / 4)
+  enter('unpack', target, size * IN_BASE64)
   writeInParts(target, decoded(file, database))
   if (checksum && checksum !== computeFileHash(target))
     throw new Refusal(

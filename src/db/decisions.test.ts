@@ -1,16 +1,21 @@
 /** Whoever restores a prepared backup of his company administers the platform no more than before. */
 import assert from 'node:assert/strict'
+import { copyFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, it } from 'node:test'
 import { separateFiles } from '../../tests/files.ts'
-import { COMPANY, ctxOf, PASSWORD, PLATFORM_ADMIN } from '../../tests/harness.ts'
-import { hashPassword } from '../access/passwords.ts'
+import { ADMIN, CLERK, COMPANY, ctxOf, PASSWORD, PLATFORM_ADMIN } from '../../tests/harness.ts'
+import { resetPassword } from '../access/passwordReset.ts'
+import { hashPassword, sha256 } from '../access/passwords.ts'
 import { login } from '../access/signIn.ts'
 import { createBackup } from '../backup/create.ts'
 import { restoreBackup } from '../backup/restore.ts'
-import { createCompanyUser } from '../company/userMaintenance.ts'
+import { createCompanyUser, updateCompanyUser } from '../company/userMaintenance.ts'
 import { initDatabase } from './bootstrap.ts'
 import { deleteCompanies } from './companyDeletion.ts'
+import { Connection } from './connection.ts'
 import { centralDb, db } from './connections.ts'
+import { appPaths } from './paths.ts'
 import { insertRow } from './rows.ts'
 
 const MARKS = { is_super_admin: 1, is_primary_super_admin: 1, company_access_scope: 'ALL' }
@@ -54,10 +59,51 @@ function assertNobodyRaised(): void {
   assert.deepEqual(administrators(), before)
 }
 
+/** A copy of the present database, changed from outside. */
+function changed(change: (copy: Connection) => void): string {
+  const file = join(appPaths().home, 'changed.db')
+  db.get('PRAGMA wal_checkpoint(TRUNCATE)')
+  copyFileSync(db.getActivePath(), file)
+  const copy = new Connection(file, ['foreign_keys = OFF', 'legacy_alter_table = ON'])
+  change(copy)
+  copy.close()
+  return file
+}
+
+/** The table of all people with another column for the mark. */
+const withMark = (column: string) => (copy: Connection) => {
+  const table = copy.get<{ sql: string }>("SELECT sql FROM sqlite_schema WHERE name = 'users'")?.sql ?? ''
+  copy.exec(`ALTER TABLE users RENAME TO people; UPDATE people SET is_super_admin = NULL;
+    UPDATE people SET is_super_admin = id = '${CLERK}' WHERE id IN ('${CLERK}', '${ADMIN}');
+    ${table.replace('is_super_admin INTEGER DEFAULT 0', column)};
+    INSERT INTO users SELECT * FROM people; DROP TABLE people`)
+}
+
+function assertNoWayIn(): void {
+  const present = () =>
+    centralDb.get('SELECT email, password_hash, is_super_admin FROM users WHERE id = ?', PLATFORM_ADMIN)
+  const before = present()
+  for (const column of ['is_super_admin TEXT', 'is_super_admin INTEGER UNIQUE ON CONFLICT IGNORE'])
+    assert.throws(() => restoreBackup(changed(withMark(column))), /مديري المنصة/)
+
+  const file = changed((copy) => {
+    copy.run('UPDATE users SET is_super_admin = 0, company_id = ? WHERE id = ?', COMPANY, PLATFORM_ADMIN)
+    const link = ['link', PLATFORM_ADMIN, sha256('known'), '2099-01-01']
+    copy.run('INSERT INTO password_resets (id, user_id, token, expires_at) VALUES (?, ?, ?, ?)', ...link)
+  })
+  restoreBackup(file)
+  assert.throws(() => resetPassword('known', 'Stolen-2026'), /Invalid or expired/)
+  assert.throws(() => updateCompanyUser(ctxOf(), PLATFORM_ADMIN, { email: 'me@example.com' }), {
+    name: 'Refusal',
+  })
+  assert.deepEqual(present(), before)
+}
+
 afterEach(() => db.run("DELETE FROM users WHERE id = 'raised'"))
 
 it('where the platform has its administrators in the same file', () => {
   assertNobodyRaised()
+  assertNoWayIn()
   assert.ok(login({ username: 'superadmin', password: PASSWORD }).user.id === PLATFORM_ADMIN)
 })
 
@@ -75,6 +121,7 @@ it('where the administrator of the platform is in the backup under another passw
 it('where the platform has a file of its own', () => {
   separateFiles()
   assertNobodyRaised()
+  assertNoWayIn()
 })
 
 it('where it has no administrator at all', () => {

@@ -2,6 +2,7 @@
  * What the platform's administrators have decided on who may work here. An older copy of a database knows nothing of it,
  * and would let everybody in again.
  */
+import { Refusal } from '../http/refusal.ts'
 import { deleteCompanies } from './companyDeletion.ts'
 import { centralDb, db, hasOwnPlatformFile } from './connections.ts'
 import { insertRow, putRow } from './rows.ts'
@@ -70,7 +71,7 @@ export function upholdDecisions(decisions: Decisions): void {
   const isShared = !hasOwnPlatformFile()
   db.transaction(() => {
     forgetOtherAdministrators(decisions)
-    if (isShared) keepAdministrators(decisions)
+    keepAdministrators(decisions)
   })
   // Without administrators in its file a company decides alone.
   if (isShared && decisions.administrators.length === 0) return
@@ -124,6 +125,16 @@ function forgetOtherAdministrators({ isNew, administrators }: Decisions): void {
       [],
       others.map(({ id }) => id),
     )
+  assertNobodyElse(administrators)
+}
+
+/** Tables that somebody has prepared may have the marks stay, or say "0", which counts as one. */
+function assertNobodyElse(administrators: readonly Standing[]): void {
+  const known = new Set(administrators.map(({ id }) => id))
+  const marks = 'is_super_admin AS mark, is_primary_super_admin AS primaryMark'
+  for (const { id, mark, primaryMark } of db.all<Row & { id: string }>(`SELECT id, ${marks} FROM users`))
+    if (!known.has(id) && (mark !== 0 || primaryMark !== 0))
+      throw new Refusal('تجعل هذه النسخة من غير مديري المنصة مديرين لها')
 }
 
 /** A company that was deleted for good is deleted in the copy as well. */
@@ -157,9 +168,13 @@ function purgeDeleted(decisions: Decisions): void {
     )
 }
 
-/** Administrators keep the names and passwords that they have today, as where their platform has a file of its own. */
+/**
+ * Administrators keep the names and passwords that they have today. Where their platform has a file of its own, the copy
+ * may still know them, and must not pass them off as people of a company: whoever leads that could give them a password.
+ */
 function keepAdministrators({ administrators }: Decisions): void {
   for (const administrator of administrators) {
+    if (hasOwnPlatformFile() && !db.get('SELECT 1 FROM users WHERE id = ?', administrator.id)) continue
     // One who has a company outlives it.
     const company = db.get<{ id: string }>('SELECT id FROM companies WHERE id = ?', administrator.company_id)
     putRow('users', { ...administrator, company_id: company?.id ?? null })

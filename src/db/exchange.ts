@@ -16,7 +16,8 @@ export function exchangeDatabase<T>(exchange: () => T, { keepsSessions = false }
   const result = exchange()
   if (result instanceof Promise) throw new TypeError('Nobody can be served while the database is exchanged.')
   initDatabase()
-  if (!keepsSessions) db.run('DELETE FROM sessions')
+  // A link that sets a new password opens an account as a session does.
+  if (!keepsSessions) for (const table of ['sessions', 'password_resets']) db.run(`DELETE FROM ${table}`)
   if (decisions) upholdDecisions(decisions)
   return result
 }

@@ -56,8 +56,11 @@ function parsed(text: string): unknown {
 /** No page sends lists in lists without end. Reading them would take seconds, in which nobody else is answered. */
 const DEEPEST = 100
 
-/** An entry of ten thousand lines has fewer. Millions fit into a body, and each of them takes its time. */
-const MOST_VALUES = 100_000
+/**
+ * An invoice of ten thousand lines has fewer, also where it is edited and what its page had read of it goes along. Millions
+ * fit into a body, and each of them takes its time.
+ */
+const MOST_VALUES = 200_000
 
 /** So many fields one record has at most: no page sends a tenth of them. */
 const MOST_FIELDS = 1000

@@ -1,3 +1,4 @@
+import { translateField } from '../../core/audit/vocabulary.ts'
 import { textOf } from '../../core/text.ts'
 import { LongList } from '../db/longList.ts'
 import type { Ctx } from './context.ts'
@@ -68,6 +69,7 @@ export function endpoint<T>(
           assertUnchanged(ctx)
           testWhenRead(ctx, (field, value) => {
             if (!hasDateWords) assertDateExists(field, value)
+            assertTextEnds(field, value)
             if (!numberWords?.includes(field)) assertNumberRead(field, value)
           })
           return service(ctx)
@@ -105,6 +107,17 @@ function assertNamesEnd(body: Ctx['body']): void {
 }
 
 const isEndless = (value: unknown): boolean => typeof value === 'string' && value.length > LONGEST_NAME
+
+/** Nobody types so much into a form, and whoever opens a list loads all that stands in its records. */
+const LONGEST_TEXT = 10_000
+
+const WRITTEN_BY_PEOPLE =
+  /name|code|title|number|note|description|address|reason|detail|memo|comment|message|phone|email|unit|category|reference/i
+
+function assertTextEnds(field: string, value: unknown): void {
+  if (typeof value === 'string' && value.length > LONGEST_TEXT && WRITTEN_BY_PEOPLE.test(field))
+    throw new Refusal(`النص في الحقل (${translateField(field)}) أطول من ${LONGEST_TEXT} حرف.`)
+}
 
 /** A page that keeps a list says which version it holds, and then gets what has changed since. */
 function asAskedFor(ctx: Ctx, result: unknown): unknown {

@@ -128,12 +128,19 @@ describe('request bodies', () => {
     const fields = (count: number) =>
       JSON.stringify(Object.fromEntries(Array.from({ length: count }, (_, i) => [`f${i}`, ',:{'])))
     const lines = (count: number) => JSON.stringify(Array(count).fill({ a: [1], b: 2 }))
-    for (const body of [fields(1000), lines(24_000)]) assert.deepEqual(await read(body), JSON.parse(body))
-    for (const body of [fields(1001), lines(26_000)]) {
+    for (const body of [fields(1000), lines(48_000)]) assert.deepEqual(await read(body), JSON.parse(body))
+    for (const body of [fields(1001), lines(52_000)]) {
       await assert.rejects(read(body), { code: 'TOO_MUCH_AT_ONCE' })
       const { status, message } = await server.api('POST', 'tenant/customers', JSON.parse(body))
       assert.deepEqual([status, /قسّمه/.test(message)], [413, true])
     }
+  })
+
+  it('have texts that lists can hold', async () => {
+    const add = (address: string) => server.api('POST', 'tenant/customers', { name: 'شركة الأمل', address })
+    const [kept, refused] = [await add('س'.repeat(10_000)), await add('س'.repeat(10_001))]
+    assert.deepEqual([kept.status, refused.status], [201, 400])
+    assert.match(refused.message, /العنوان.*أطول من/)
   })
 
   it('come from our own pages or from no page, also before anybody has signed in', async () => {

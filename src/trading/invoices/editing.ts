@@ -196,12 +196,12 @@ function asBefore(
     free.delete(id)
     return line
   }
-  const says = ['product_id', 'base_quantity', rate, 'total_amount'] as const
-  const sameAs = (line: ComputedLine) =>
-    free.values().find((one) => says.every((column) => one[column] === line[column]))
   const named = sent.map(({ id }) => take(id))
+  const says = ['product_id', 'base_quantity', rate, 'total_amount'] as const
+  const saidBy = (line: ComputedLine | InvoiceLine) => JSON.stringify(says.map((column) => line[column]))
+  const same = Map.groupBy(free.values(), saidBy)
   return lines.map((line, position) => {
-    const known = named[position] ?? take(sameAs(line)?.id)
+    const known = named[position] ?? same.get(saidBy(line))?.shift()
     return known ? { ...line, id: known.id, warehouse_id: known.warehouse_id } : line
   })
 }
