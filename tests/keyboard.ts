@@ -16,6 +16,9 @@ const KEYS: Record<string, [code: number, text?: string]> = {
   Delete: [46],
 }
 
+/** Where the letters stand on an Arabic keyboard that tests need. */
+const PLACES: Record<string, string> = { ' ': 'Space', ش: 'KeyA', ؤ: 'KeyC' }
+
 export const SHIFT = 8
 
 export class Keyboard {
@@ -36,7 +39,7 @@ export class Keyboard {
     this.onPress()
     this.#seconds += afterMs / 1000
     const [windowsVirtualKeyCode = 0, text = key.length === 1 ? key : undefined] = KEYS[key] ?? []
-    const event = { key, code: key === ' ' ? 'Space' : key, windowsVirtualKeyCode, modifiers }
+    const event = { key, code: PLACES[key] ?? key, windowsVirtualKeyCode, modifiers }
     const timestamp = this.#seconds
     const type = text ? 'keyDown' : 'rawKeyDown'
     await Promise.all([
@@ -49,9 +52,9 @@ export class Keyboard {
     return this.#pressAll([...text], HAND_MS)
   }
 
-  /** A scanner presses the Enter key behind each code. */
-  scan(code: string): Promise<void> {
-    return this.#pressAll([...code, 'Enter'], SCANNER_MS)
+  /** Most scanners press the Enter key behind each code. */
+  scan(code: string, end = 'Enter', eachMs = SCANNER_MS): Promise<void> {
+    return this.#pressAll([...code, end], eachMs)
   }
 
   /** They wait in line like those of any keyboard, whether the page is ready for them or not. */

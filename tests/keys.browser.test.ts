@@ -152,7 +152,7 @@ const look = (page: Page): Promise<View | null> =>
       lines: [...box.querySelectorAll('[data-lines] > tr:has(.picker)')].map((line) => {
         const textIn = (selector: string) => line.querySelector<HTMLInputElement>(selector)?.value ?? ''
         return {
-          goods: textIn('[name=description]') || textIn('.picker-input'),
+          goods: textIn('.picker-input') || `(${textIn('[name=description]')})`,
           quantity: textIn('[name=quantity]'),
         }
       }),

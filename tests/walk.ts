@@ -219,7 +219,8 @@ export async function answer(walker: Walker, field: Locator): Promise<void> {
       [...list.options].map((one) => one.value),
     )
     await field.selectOption(values.findLast(Boolean) ?? null)
-  } else
+  } else if (type === 'checkbox') await field.check()
+  else
     await field.fill(
       { date: TODAY, time: '08:00', password: PASSWORD, decimal: '1', email: 'a@example.com' }[type] ?? 'نص',
     )

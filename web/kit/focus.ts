@@ -123,10 +123,11 @@ export function focusFirst(box: HTMLElement): void {
   first.focus()
 }
 
-/** Where the Tab key leads from a field of a form. */
-export function fieldAfter(field: HTMLInputElement): HTMLElement | undefined {
-  const candidates = stops(field.form ?? document.body)
-  return candidates[candidates.indexOf(field) + 1]
+/** Where the Tab key leads from a field of a form, also from one that has just been hidden. */
+export function fieldAfter(field: HTMLElement): HTMLElement | undefined {
+  return stops(field.closest('form') ?? document.body).find(
+    (one) => field.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_FOLLOWING,
+  )
 }
 
 /** Lets the Tab key go round inside the element instead of leaving it. */

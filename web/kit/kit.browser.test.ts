@@ -234,6 +234,27 @@ describe('act', () => {
     await becomes(() => page.inputValue('#phone'), '01001923')
   })
 
+  it('leads on from a choice that is given up, though the next field goes with it', async () => {
+    await page.evaluate(() => {
+      const main = document.querySelector('main') as HTMLElement
+      kit.render(main, kit.html`<form><select id="invoice"></select><input type="text" id="amount"></form>`)
+      const stored = { id: '1', name: 'زبون' }
+      const picker = kit.createPicker({
+        id: 'account',
+        rows: [stored],
+        stored,
+        show: (row) => row,
+        onChoose: () => {
+          ;(document.getElementById('invoice') as HTMLElement).hidden = true
+        },
+      })
+      main.firstElementChild?.prepend(picker.element)
+    })
+    await page.focus('#account')
+    for (const key of ['Control+a', 'Backspace', 'Tab']) await page.keyboard.press(key)
+    await becomes(() => page.evaluate(() => document.activeElement?.id), 'amount')
+  })
+
   it('puts the focus on the row when its work is done, and on the next one when that is gone', async () => {
     await page.evaluate(() => {
       kit.erpModules.openViewEntryModal = (id: string) => seen.push(id)

@@ -1,4 +1,7 @@
+import { latinDigits } from '../../core/text.ts'
 import type { Answer } from './api.ts'
+import { leadTo } from './fields.ts'
+import { fieldAfter } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 import { latest } from './latest.ts'
 import { highlight, searchWords } from './matching.ts'
@@ -197,13 +200,16 @@ class Picker<T extends object> {
     this.#input.addEventListener('keydown', (event) => this.#handleKey(event))
     this.#input.addEventListener('scan', (event) => {
       event.preventDefault()
-      this.scan(event.detail.code, this.#hasAnswered)
+      if (this.#settings.findCode || !this.#rows.areHere) this.scan(event.detail, this.#hasAnswered)
+      else void this.#scanForOthers(event.detail)
     })
     this.#input.addEventListener('focus', () => {
       this.#hasAnswered = false
     })
-    this.#input.addEventListener('blur', () => {
+    this.#input.addEventListener('blur', ({ relatedTarget: next }) => {
       if (!this.#awaited) this.#leave()
+      // Some fields are there only as long as something is chosen.
+      if (next instanceof HTMLElement && !next.checkVisibility()) leadTo(fieldAfter(next))
     })
     const { element } = this.#list
     // The field keeps the focus, else the list would be gone before the click arrives.
@@ -265,7 +271,7 @@ class Picker<T extends object> {
   /** Nobody in the list has the code. Pressing the Enter key once more asks for no other. */
   async #askWhose(): Promise<void> {
     const { findCode, onNextScan } = this.#settings
-    const code = this.#input.value.trim()
+    const code = latinDigits(this.#input.value.trim())
     if (!findCode || !code || this.#asked) return
     // The next scan takes the place of this one, and is not added to it.
     if (document.activeElement === this.#input) this.#input.select()
@@ -293,6 +299,16 @@ class Picker<T extends object> {
     this.#input.value = code
     this.#look()
     void this.#chooseFound()
+  }
+
+  /** Goods are scanned as soon as a form is open, also where it asks for a customer first. His own code is for him. */
+  async #scanForOthers(code: string): Promise<void> {
+    this.#giveBack()
+    this.#close()
+    const answer = await this.#rows.find(code)
+    const isOwn = answer.ok && answer.data.named > 0
+    const scan = new CustomEvent('scan', { bubbles: true, cancelable: true, detail: code })
+    if (isOwn || this.element.dispatchEvent(scan)) this.scan(code)
   }
 
   async #passOn(code: string): Promise<void> {

@@ -1,32 +1,42 @@
 /**
- * A scanner is a second keyboard that types a code and the Enter key, wherever its user is. It is known by its speed. The
- * field hears of it by a `scan` event, and whoever takes the code prevents its default: then the Enter key does nothing more.
+ * A scanner is a second keyboard that types a code and the Enter or Tab key, wherever its user is. It is known by its speed.
+ * The place where he is hears of it by a `scan` event, and whoever takes the code prevents its default: then that key does
+ * nothing more.
  */
 
+import { latinDigits } from '../../core/text.ts'
 import { leadTo } from './fields.ts'
 import { fieldAfter } from './focus.ts'
 
-/** No hand types this fast on average. */
-const HAND_MS = 50
+/** No hand types this fast on average, and slow scanners do. */
+const HAND_MS = 60
 /** After such a pause something else begins. */
 const PAUSE_MS = 250
 /** Of fewer characters nobody can tell. */
 const SHORTEST = 3
-
-export interface Scan {
-  code: string
-  /** What the field held before. */
-  before: string
-}
+/** Where a code can be meant to stand. No amount, day or choice is scanned: that stays as it was. */
+const TEXTS =
+  ':is([type=text], [type=search], [type=tel], [type=email], [type=password]):not([inputmode=decimal]), textarea'
+/** A code takes the place of the one before it. */
+const FOR_ONE_CODE = '[type=search], [data-scanned]'
 
 declare global {
   interface HTMLElementEventMap {
-    scan: CustomEvent<Scan>
+    scan: CustomEvent<string>
   }
 }
 
+interface Run {
+  code: string
+  place: Element
+  /** What the place held before. */
+  before: string
+  from: number
+  to: number
+}
+
 /** What is being typed without a pause. */
-let run: (Scan & { field: HTMLInputElement; from: number; to: number }) | undefined
+let run: Run | undefined
 
 if (typeof document !== 'undefined') {
   addEventListener('keydown', follow, true)
@@ -37,23 +47,43 @@ function follow(event: KeyboardEvent): void {
   const { key, target, timeStamp, ctrlKey, altKey, metaKey } = event
   // Codes may have capital letters.
   if (key === 'Shift') return
-  const isWritten = key.length === 1 && !ctrlKey && !altKey && !metaKey
-  if (key === 'Enter') passOn(event)
-  if (!isWritten || !(target instanceof HTMLInputElement)) run = undefined
-  else if (run?.field === target && timeStamp - run.to < PAUSE_MS) {
-    run.code += key
-    run.to = timeStamp
-  } else run = { field: target, code: key, before: target.value, from: timeStamp, to: timeStamp }
+  if (!run || timeStamp - run.to >= PAUSE_MS)
+    run = { place: document.body, code: '', before: '', from: timeStamp, to: timeStamp }
+  // A dialog that opens under a scanner gets the rest of the code, and is told all of it.
+  if (target instanceof Element && run.place !== target)
+    Object.assign(run, { place: target, before: heldBy(target) })
+  if (key === 'Enter' || key === 'Tab') passOn(event, run)
+  const letter = ctrlKey || altKey || metaKey ? '' : scannedLetter(event)
+  run = letter ? { ...run, code: run.code + letter, to: timeStamp } : undefined
 }
 
-function passOn(event: KeyboardEvent): void {
-  if (!run || run.field !== event.target || run.code.length < SHORTEST) return
-  const { field, code, before, from, to } = run
-  if ((to - from) / (code.length - 1) > HAND_MS) return
-  const scan = new CustomEvent('scan', { bubbles: true, cancelable: true, detail: { code, before } })
-  if (field.dispatchEvent(scan)) return
+/** A scanner presses the keys of a Latin keyboard, whatever is written on those of its user. Other keys have Latin names. */
+function scannedLetter({ key, code, shiftKey }: KeyboardEvent): string {
+  const [, letter] = (/[\u0621-\u064A]/.test(key) && /^Key([A-Z])$/.exec(code)) || []
+  if (letter) return shiftKey ? letter : letter.toLowerCase()
+  return key.length === 1 ? latinDigits(key) : ''
+}
+
+const heldBy = (place: Element): string => ('value' in place ? String(place.value) : '')
+
+function passOn(event: KeyboardEvent, { place, code, before, from }: Run): void {
+  if (code.length < SHORTEST || (event.timeStamp - from) / code.length > HAND_MS) return
+  const isText = place.matches(TEXTS)
+  if (!isText) hold(place, before)
+  const scan = new CustomEvent('scan', { bubbles: true, cancelable: true, detail: code })
+  const isTaken = !place.dispatchEvent(scan)
+  if (!isTaken && place.matches(FOR_ONE_CODE)) hold(place, code)
+  // A button would be pressed, and a form sent, by somebody who has only scanned something.
+  if (!isTaken && (isText || event.key === 'Tab')) return
   event.preventDefault()
   event.stopPropagation()
+}
+
+function hold(place: Element, value: string): void {
+  if (heldBy(place) === value) return
+  Object.assign(place, { value })
+  for (const type of ['input', 'change']) place.dispatchEvent(new Event(type, { bubbles: true }))
+  if (place instanceof HTMLInputElement) place.select()
 }
 
 /** A form is not complete because a code has been scanned into it. */
@@ -65,20 +95,15 @@ function goOn(event: KeyboardEvent): void {
   leadTo(fieldAfter(target))
 }
 
-/** No amount is scanned: it stays as it was, and the code goes where somebody looks for records. */
+/** What is scanned where it can't be meant to stand goes where somebody looks for records. */
 export function passScans(
   within: HTMLElement,
-  pickerFor: (field: HTMLElement) => { scan(code: string): void } | undefined,
+  pickerFor: (place: HTMLElement) => { scan(code: string): void } | undefined,
 ): void {
   within.addEventListener('scan', (event) => {
-    const field = event.target as HTMLInputElement
-    const isMeant = field.inputMode !== 'decimal' || event.defaultPrevented
-    const picker = isMeant ? undefined : pickerFor(field)
-    if (!picker) return
+    const place = event.target as HTMLElement
+    if (place.matches(TEXTS) || event.defaultPrevented) return
     event.preventDefault()
-    field.value = event.detail.before
-    field.dispatchEvent(new Event('input', { bubbles: true }))
-    field.select()
-    picker.scan(event.detail.code)
+    pickerFor(place)?.scan(event.detail)
   })
 }

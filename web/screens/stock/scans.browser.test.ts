@@ -106,6 +106,52 @@ it('lines take one scan after the other, also of what a colleague has just added
   }
 })
 
+it('goods are scanned wherever the keyboard is, by any scanner and in any layout, and nothing else is changed', async () => {
+  const writes: string[] = []
+  page.on('request', (request) => request.method() === 'POST' && writes.push(request.url()))
+  await addProduct('ac1', main)
+  await make('customers', { code: 'C-1', name: 'زبون', phone: '0100155' })
+  await open('openCreateSalesInvoiceModal')
+  await addProduct('1007', main)
+  const others = () => valuesOf('#sinv-cust, #invoice_date, #warehouse_id, [name=rate]')
+  const [customer, warehouse, day] = await others()
+  const lines = () => valuesOf('[data-lines] :is([name=description], [name=quantity])')
+  const scans: [place: string, goods: string, ...scan: Parameters<Keyboard['scan']>][] = [
+    ['#sinv-cust', '1001', '1001'],
+    ['.modal-footer [type=submit] >> nth=-1', '1003', '1003', 'Tab'],
+    ['#invoice_date', '1007', '١٠٠٧', 'Enter', 50],
+    ['#warehouse_id', 'ac1', 'شؤ١'],
+    ['[name=rate] >> nth=0', '1001', '1001', 'Tab', 50],
+  ]
+  const counted = new Map<string, number>()
+  for (const [place, goods, ...scan] of scans) {
+    await dialog().locator(place).focus()
+    await keyboard.scan(...scan)
+    counted.set(goods, (counted.get(goods) ?? 0) + 1)
+    await becomes(
+      lines,
+      [...counted].flatMap(([sku, count]) => [`صنف ${sku}`, String(count)]),
+    )
+  }
+  assert.deepEqual(await others(), [customer, warehouse, day, ...Array<string>(counted.size).fill('5.00')])
+  assert.deepEqual(writes, [])
+})
+
+it('in a search or a field for labels, a code takes the place of the last one', async () => {
+  await open('openAddProductModal')
+  const barcode = dialog().locator('#prod-barcode')
+  for (const code of ['٦٢٢١', '6333']) {
+    await barcode.focus()
+    await keyboard.scan(code)
+  }
+  await becomes(() => barcode.inputValue(), '6333')
+  await page.evaluate(() => closeModal(true))
+  const search = page.locator('[type=search]:visible').first()
+  await search.focus()
+  for (const code of ['1001', '1003']) await keyboard.scan(code)
+  await becomes(() => search.inputValue(), '1003')
+})
+
 it('a label that is scanned into a form leads to its next field, and saves nothing', async () => {
   const writes: string[] = []
   page.on('request', (request) => request.method() === 'POST' && writes.push(request.url()))

@@ -14,6 +14,7 @@ import {
   notice,
   openForm,
   type Picker,
+  passScans,
   pickerField,
   readFields,
   refusedAt,
@@ -68,6 +69,7 @@ async function openCreateProductionOrderModal(): Promise<void> {
     submit: { label: 'حفظ أمر الإنتاج (مسودة)', busy: 'جاري الحفظ كمسودة...' },
     onOpen: (opened) => {
       form = opened
+      passScans(opened, () => picker)
       for (const name of ['target_quantity', 'source_warehouse_id'])
         (opened.elements.namedItem(name) as HTMLElement).addEventListener('input', preview)
       setCustomModalCloseHandler(() => leave(opened))

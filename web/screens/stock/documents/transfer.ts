@@ -72,6 +72,11 @@ class TransferLines {
     this.add()
   }
 
+  /** Where the next product is looked for. */
+  get search(): Picker<ProductAnswer> | undefined {
+    return this.#pickers.get([...this.#body.rows].at(-1) as Element)
+  }
+
   add(): HTMLTableRowElement {
     const row = document.createElement('tr')
     render(
@@ -211,6 +216,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
     submit: { label: 'تنفيذ التحويل بين المستودعات', busy: 'جاري تنفيذ التحويل...' },
     onOpen: (form) => {
       postOnlyOnPurpose(form)
+      passScans(form, () => lines.search)
       watchPlaces(form, lines)
     },
     onSubmit: ({ fromWarehouseId, toWarehouseId, notes }) => {

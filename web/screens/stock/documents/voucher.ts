@@ -337,7 +337,7 @@ async function openVoucher(texts: Texts, warehouseId = ''): Promise<void> {
       ${inputField({ id: 'quantity', label: texts.quantity, type: 'amount', required: true, value: 1, more: html`placeholder="مثال: 10 أو 2.5"` })}
       ${
         isReceipt &&
-        html`${inputField({ id: 'unitCost', label: 'سعر التكلفة للوحدة', type: 'amount', required: true, value: 0, more: html`placeholder="سعر التكلفة"` })}
+        html`${inputField({ id: 'unitCost', label: 'سعر التكلفة للوحدة', type: 'amount', least: 0, required: true, value: 0, more: html`placeholder="سعر التكلفة"` })}
           <p class="field-wide">إجمالي قيمة سند الإضافة: <b id="voucher-total"></b></p>`
       }
       ${inputField({

@@ -298,7 +298,8 @@ class InvoiceEditor {
     const invoice = this.#stored
     const ofLines = (invoice?.lines ?? []).reduce((sum, line) => sum + numberOrZero(line.discount_amount), 0)
     const discount = invoice ? Math.max(0, roundDec(numberOrZero(invoice.discount_amount) - ofLines)) : 0
-    const charge = (id: string, label: string) => inputField({ id, label, type: 'amount', value: '0' })
+    const charge = (id: string, label: string) =>
+      inputField({ id, label, type: 'amount', least: 0, value: '0' })
     return html`<div class="invoice-terms">
         ${
           this.#side === 'sales'
@@ -318,7 +319,7 @@ class InvoiceEditor {
             { stored: 'FIXED' },
           ),
         })}
-        ${inputField({ id: 'discount', label: 'قيمة الخصم', type: 'amount', value: discount.toFixed(getDecimalPlaces()) })}
+        ${inputField({ id: 'discount', label: 'قيمة الخصم', type: 'amount', least: 0, value: discount.toFixed(getDecimalPlaces()) })}
       </div>
       <div class="invoice-sums" role="status"></div>
       <p class="field-hint invoice-formula"></p>`
@@ -329,7 +330,7 @@ class InvoiceEditor {
     const nothing = (0).toFixed(getDecimalPlaces())
     return html`<fieldset class="invoice-pay">
       <legend>بيانات السداد والدفع الفوري (Integrated Payment) <span class="pay-state"></span></legend>
-      ${inputField({ id: 'paid_amount', label: `المبلغ المدفوع الآن (${getCurrencyLabelAr()})`, type: 'amount', value: nothing })}
+      ${inputField({ id: 'paid_amount', label: `المبلغ المدفوع الآن (${getCurrencyLabelAr()})`, type: 'amount', least: 0, value: nothing })}
       <button type="button" class="btn pay-all">كامل المبلغ</button>
       ${selectField({ id: 'payment_method', label: 'طريقة الدفع', options: selectOptions(METHODS, { stored: 'CASH' }) })}
       <div class="field"><label class="field-label" for="${prefix}-payment-account-id">${account} (مطلوب عند السداد)</label>

@@ -234,7 +234,11 @@ function row(entered: Entered, position: number): Html {
   const [unit, pack, pieces] = [baseUnit(line), packUnit(line), piecesOf(line)]
   const isInPacks = line.has_pack_unit && line.unit === pack
   const input = (name: string, label: string, value: unknown) =>
-    lineInput({ name, label, type: 'amount', value: String(value), more: html`${off}` })
+    lineInput({
+      ...{ name, label, type: 'amount', value: String(value), more: html`${off}` },
+      least: 0,
+      most: name === 'discount_rate' ? 100 : undefined,
+    })
   const modes: [Mode, string][] = line.has_pack_unit
     ? [
         ['dual', `مزدوج (${pack} + ${unit})`],
