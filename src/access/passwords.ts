@@ -8,6 +8,7 @@ import {
   timingSafeEqual,
 } from 'node:crypto'
 import { promisify } from 'node:util'
+import { withoutMarks } from '../../core/text.ts'
 
 const KEY_BYTES = 64
 const COST = { N: 16384, r: 8, p: 1 }
@@ -18,13 +19,24 @@ const CHARACTERS = ['ABCDEFGHJKLMNPQRSTUVWXYZ', 'abcdefghijkmnpqrstuvwxyz', '234
 /** The form in which a password is stored: a fresh salt, ":" and the key derived with it, in hexadecimal. */
 export function hashPassword(password: string): string {
   if (typeof password !== 'string' || !password) throw new TypeError('Password must be a non-empty string')
-  const salt = freshSalts.get(password) ?? randomBytes(16).toString('hex')
-  return `${salt}:${deriveKey(password, salt).toString('hex')}`
+  const typed = asTyped(password)
+  const salt = freshSalts.get(typed) ?? randomBytes(16).toString('hex')
+  return `${salt}:${deriveKey(typed, salt).toString('hex')}`
 }
+
+/** Passwords are handed over by chat as well. Nobody can type the marks that come along from there. */
+const asTyped = (password: string): string => withoutMarks(password) || password
+
+/** Those that are tried for a password: earlier versions have stored the marks with it. */
+const readings = (password: string): string[] => [...new Set([password, asTyped(password)])]
 
 /** Whether a password belongs to a stored hash. Its key is derived here, unless `withKeys` has done so already. */
 export function verifyPassword(password: unknown, stored: unknown): boolean {
   if (typeof password !== 'string' || typeof stored !== 'string' || !password || !stored) return false
+  return readings(password).some((reading) => isOf(reading, stored))
+}
+
+function isOf(password: string, stored: string): boolean {
   const [salt = '', key = '', ...rest] = stored.split(':')
   if (rest.length === 0 && /^[0-9a-f]{128}$/i.test(key))
     return timingSafeEqual(deriveKey(password, salt), Buffer.from(key, 'hex'))
@@ -57,34 +69,36 @@ export async function withKeys<T>(
 ): Promise<T> {
   if (typeof password !== 'string' || !password) return work()
   const salts = new Set(hashes.map((hash) => hash?.split(':')[0] ?? ''))
-  return withDerived(password, salts.size > 0 ? [...salts] : [''], work)
+  return withDerived(readings(password), salts.size > 0 ? [...salts] : [''], work)
 }
 
 /** The same for work that is going to store a password. */
 export async function withNewHash<T>(password: unknown, work: () => T | Promise<T>): Promise<T> {
   if (typeof password !== 'string' || !password) return work()
   const salt = randomBytes(16).toString('hex')
-  return withDerived(password, [salt], async () => {
-    freshSalts.set(password, salt)
+  const typed = asTyped(password)
+  return withDerived([typed], [salt], async () => {
+    freshSalts.set(typed, salt)
     try {
       return await work()
     } finally {
-      freshSalts.delete(password)
+      freshSalts.delete(typed)
     }
   })
 }
 
 async function withDerived<T>(
-  password: string,
+  passwords: readonly string[],
   salts: readonly string[],
   work: () => T | Promise<T>,
 ): Promise<T> {
-  const keys = await Promise.all(salts.map((salt) => deriveBeside(password, salt, KEY_BYTES, COST)))
-  for (const [i, key] of keys.entries()) derived.set(keyOf(password, salts[i] as string), key)
+  const wanted = passwords.flatMap((password) => salts.map((salt) => [password, salt] as const))
+  const keys = await Promise.all(wanted.map((one) => deriveBeside(...one, KEY_BYTES, COST)))
+  for (const [i, one] of wanted.entries()) derived.set(keyOf(...one), keys[i] as Buffer)
   try {
     return await work()
   } finally {
-    for (const salt of salts) derived.delete(keyOf(password, salt))
+    for (const one of wanted) derived.delete(keyOf(...one))
   }
 }
 

@@ -1,4 +1,4 @@
-/** What is pasted reads as if it had been typed, in every field but those for passwords. */
+/** What is pasted reads as if it had been typed, in every field. Those for passwords stay, and the server reads them so. */
 import { withoutMarks } from '../../core/text.ts'
 
 // Before all others, so that nobody sees it with its marks.

@@ -107,8 +107,13 @@ function amountsSent({ name }: TradeSide, line: Data): LineInput {
   }
 }
 
-/** Nobody gives money to whoever takes his goods: such a line would be booked at nothing. */
-function assertMeant({ unitRate, discountType, discountRate }: LineInput, position: number): void {
+/** Nobody gives money to whoever takes his goods: such a line would be booked at nothing, in an invoice as in a return. */
+export function assertMeant(
+  { quantity, unitRate, discountType, discountRate }: LineInput,
+  position: number,
+): void {
+  if (numberOrZero(quantity) < 0)
+    throw new Refusal(`يجب أن تكون الكمية في البند رقم ${position} أكبر من الصفر.`)
   if (numberOrZero(unitRate) < 0)
     throw new Refusal(`لا يمكن أن يكون السعر في البند رقم ${position} أقل من الصفر.`)
   const rate = discountType === 'FIXED' ? 0 : numberOrZero(discountRate)

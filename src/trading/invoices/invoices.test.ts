@@ -536,6 +536,7 @@ describe('an invoice of either side', () => {
     it(`of ${side.name} is refused where a line means something else than it would be booked with`, () => {
       const line = { description: 'سلك محذوف', quantity: 1, [side.rate]: 9 }
       const refused: [Data, RegExp][] = [
+        [{ ...line, quantity: -1 }, /الكمية في البند رقم 2/],
         [{ ...line, [side.rate]: -9 }, /السعر في البند رقم 2/],
         [{ ...line, discount_rate: 150 }, /نسبة الخصم في البند رقم 2/],
         [{ ...line, product_id: 'prd_gone' }, /\(سلك محذوف\) في البند رقم 2 غير موجود/],

@@ -8,13 +8,14 @@ import { Refusal } from '../../http/refusal.ts'
 import { isOnShelf } from '../../stock/cost.ts'
 import { isMadeHere } from '../../stock/products/madeCosts.ts'
 import { type Product, requireProduct } from '../../stock/products/products.ts'
+import { assertMeant } from '../invoices/contents.ts'
 import { portionsOut } from '../invoices/portions.ts'
 import type { InvoiceAnswer } from '../invoices/reading.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { namedWarehouse } from '../warehouses.ts'
 import { comesInPacks, type Packing, packingOf } from './packing.ts'
-import { type ReturnedQuantity, resolveReturnLineFinancials } from './prices.ts'
+import { type ReturnedQuantity, ratesSent, resolveReturnLineFinancials } from './prices.ts'
 import type { ReturnLine } from './reading.ts'
 import { type ReturnableLine, returnableLines } from './returnable.ts'
 import { RETURNS } from './rules.ts'
@@ -35,12 +36,14 @@ export function readLines(
 ): ComputedLine[] {
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const invoiced = new Map(returnableLines(side, invoice).map((line) => [line.id, line]))
-  return sent.flatMap((line) => {
+  return sent.flatMap((line, position) => {
     const original = originalOf(invoiced, line)
     const product = productOf(companyId, line, original)
     const packing = original ?? packingOf(product, textOf(line.unit))
     const returned = quantityOf(line, packing, original)
     if (returned.baseQuantity <= 0) return []
+    const unitRate = Math.min(...ratesSent(side, line).map(numberOrZero))
+    assertMeant({ unitRate, discountRate: line.discount_rate }, position + 1)
     if (original) takeFrom(original, returned.baseQuantity)
 
     const amounts = resolveReturnLineFinancials(side, line, original, returned, decimals)

@@ -99,20 +99,28 @@ type InvoicedPrices = ReturnPrices &
 
 const isGiven = (value: unknown): boolean => textOf(value) !== ''
 
+/** All that a line may say of its price. */
+export const ratesSent = ({ rate }: TradeSide, sent: Data): unknown[] => [
+  sent[`base_${rate}`],
+  sent[rate],
+  sent.unit_price,
+  sent.unit_cost,
+]
+
 function baseRateIn(
-  { rate }: TradeSide,
+  side: TradeSide,
   sent: Data,
   invoiced: InvoicedPrices | undefined,
   factor: number,
   invoicedRate: number,
 ): number {
-  const baseRate = sent[`base_${rate}`]
+  const [baseRate, ...unitRates] = ratesSent(side, sent)
   if (isGiven(baseRate)) {
     const given = positiveOrZero(baseRate)
     // Whoever sends back the price that he was shown means the exact one: the twelfth part of a pack's price is rounded.
-    return given === invoiced?.[`base_${rate}`] ? invoicedRate : given
+    return given === invoiced?.[`base_${side.rate}`] ? invoicedRate : given
   }
-  const unitRate = [sent[rate], sent.unit_price, sent.unit_cost].find(isGiven)
+  const unitRate = unitRates.find(isGiven)
   if (unitRate === undefined) return invoicedRate
   return positiveOrZero(unitRate) / (positiveOrZero(sent.conversion_factor) || factor)
 }

@@ -464,6 +464,8 @@ describe('what is refused', () => {
         /^الكمية المرتجعة للصنف \(.+\) \[121 قطعة\] تتجاوز الكمية المتبقية القابلة للإرجاع \[120 قطعة\]\.$/,
       ],
       [{ lines: [6, 5].map((quantity) => ({ original_line_id, quantity })) }, /\[60 قطعة\] .* \[48 قطعة\]/],
+      [{ lines: [{ original_line_id, quantity: 1, unit_price: -9 }] }, /السعر في البند رقم 1/],
+      [{ lines: [{ original_line_id, quantity: 1, discount_rate: 150 }] }, /نسبة الخصم في البند رقم 1/],
       [{ lines: [{ original_line_id: other.lines[0]?.id, quantity: 1 }] }, /لا ينتمي إلى الفاتورة/],
       [{ lines: [{ product_id: 'prd_delta', quantity: 1 }] }, /غير موجود/],
       [{ warehouse_id: 'wh_delta' }, /المستودع المحدد غير موجود/],

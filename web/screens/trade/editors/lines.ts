@@ -269,7 +269,7 @@ function cells(side: Side, line?: InvoiceLineAnswer): Html {
     more: html`placeholder="بيان الصنف..."`,
   })}</td>
     <td><select class="input" name="unit" aria-label="الوحدة"></select></td>
-    ${amount('quantity', 'الكمية', line?.quantity ?? 1)}
+    ${amount('quantity', 'الكمية', line?.quantity ?? 1, { least: 0 })}
     ${amount('rate', 'السعر', rate, { least: 0 })}
     ${amount('discount_rate', 'خصم %', line?.discount_rate ?? 0, { least: 0, most: 100 })}
     ${amount('tax_rate', 'ضريبة %', line?.tax_rate ?? getDefaultTaxRate(), { least: 0 })}

@@ -233,12 +233,8 @@ function row(entered: Entered, position: number): Html {
   const off = isGone && html`disabled`
   const [unit, pack, pieces] = [baseUnit(line), packUnit(line), piecesOf(line)]
   const isInPacks = line.has_pack_unit && line.unit === pack
-  const input = (name: string, label: string, value: unknown) =>
-    lineInput({
-      ...{ name, label, type: 'amount', value: String(value), more: html`${off}` },
-      least: 0,
-      most: name === 'discount_rate' ? 100 : undefined,
-    })
+  const input = (name: string, label: string, value: unknown, most?: number) =>
+    lineInput({ name, label, type: 'amount', least: 0, most, value: String(value), more: html`${off}` })
   const modes: [Mode, string][] = line.has_pack_unit
     ? [
         ['dual', `مزدوج (${pack} + ${unit})`],
@@ -260,7 +256,7 @@ function row(entered: Entered, position: number): Html {
     <td class="return-state">-</td>
     <td>${input('rate', 'السعر', (mode === 'pack' ? baseRate * pieces : baseRate).toFixed(getDecimalPlaces()))}
       <small class="cell-note">لكل ${mode === 'pack' ? pack : unit}</small></td>
-    <td>${input('discount_rate', 'خصم %', round(discountRate, PERCENT_DECIMALS))}${input('tax_rate', 'ضريبة %', round(taxRate, PERCENT_DECIMALS))}</td>
+    <td>${input('discount_rate', 'خصم %', round(discountRate, PERCENT_DECIMALS), 100)}${input('tax_rate', 'ضريبة %', round(taxRate, PERCENT_DECIMALS))}</td>
     <td class="num strong line-total">${moneyText(0)}</td>
   </tr>`
 }
