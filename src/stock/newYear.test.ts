@@ -21,6 +21,7 @@ import { getLowStockProducts } from './products/lowStock.ts'
 import { deleteProduct, updateProduct } from './products/maintenance.ts'
 import { getProduct } from './products/products.ts'
 import { availableStock, shelfInYear } from './reading.ts'
+import { generateReplenishmentPlan } from './replenishment/planning.ts'
 import { getInventoryValuationReport } from './replenishment/valuation.ts'
 import { createWarehouse, deleteWarehouse } from './warehouses/maintenance.ts'
 import { getWarehouseVoucherProducts } from './warehouses/stock.ts'
@@ -169,6 +170,12 @@ it('goods that lie in last year say so where they are missing, and come at what 
 
 it('what the year before has left in a warehouse holds up nobody', () => {
   write('RECEIPT', '2026-12-01', 100)
+  const { plans } = generateReplenishmentPlan(ctx)
+  assert.equal(
+    plans.some(({ product_id }) => product_id === productId),
+    false,
+    'Nobody buys anew what still lies there.',
+  )
   updateProduct(ctx, productId, { warehouse_ids: [main, shop] })
   write('RECEIPT', '2027-01-05', 30, shop)
   const places = () =>

@@ -17,6 +17,7 @@ const SHORTEST = 3
 /** Where a code can be meant to stand. No amount, day or choice is scanned: that stays as it was. */
 const TEXTS =
   ':is([type=text], [type=search], [type=tel], [type=email], [type=password]):not([inputmode=decimal]), textarea'
+const AMOUNTS = 'input[inputmode=decimal], input[type=date]'
 /** A code takes the place of the one before it. */
 const FOR_ONE_CODE = '[type=search], [data-scanned]'
 
@@ -29,6 +30,8 @@ declare global {
 interface Run {
   code: string
   place: Element
+  /** How much of the code has been typed there. */
+  here: number
   /** What the place held before. */
   before: string
   from: number
@@ -48,13 +51,13 @@ function follow(event: KeyboardEvent): void {
   // Codes may have capital letters.
   if (key === 'Shift') return
   if (!run || timeStamp - run.to >= PAUSE_MS)
-    run = { place: document.body, code: '', before: '', from: timeStamp, to: timeStamp }
+    run = { place: document.body, here: 0, code: '', before: '', from: timeStamp, to: timeStamp }
   // A dialog that opens under a scanner gets the rest of the code, and is told all of it.
   if (target instanceof Element && run.place !== target)
-    Object.assign(run, { place: target, before: heldBy(target) })
+    Object.assign(run, { place: target, here: 0, before: heldBy(target) })
   if (key === 'Enter' || key === 'Tab') passOn(event, run)
   const letter = ctrlKey || altKey || metaKey ? '' : scannedLetter(event)
-  run = letter ? { ...run, code: run.code + letter, to: timeStamp } : undefined
+  run = letter ? { ...run, here: run.here + 1, code: run.code + letter, to: timeStamp } : undefined
 }
 
 /** A scanner presses the keys of a Latin keyboard, whatever is written on those of its user. Other keys have Latin names. */
@@ -66,13 +69,18 @@ function scannedLetter({ key, code, shiftKey }: KeyboardEvent): string {
 
 const heldBy = (place: Element): string => ('value' in place ? String(place.value) : '')
 
-function passOn(event: KeyboardEvent, { place, code, before, from }: Run): void {
+function passOn(event: KeyboardEvent, { place, here, code, before, from }: Run): void {
   if (code.length < SHORTEST || (event.timeStamp - from) / code.length > HAND_MS) return
+  // Whoever has gone on to a button means to press it.
+  if (here === 0 && place.matches('button')) return
   const isText = place.matches(TEXTS)
+  const typed = heldBy(place)
   if (!isText) hold(place, before)
   const scan = new CustomEvent('scan', { bubbles: true, cancelable: true, detail: code })
   const isTaken = !place.dispatchEvent(scan)
   if (!isTaken && place.matches(FOR_ONE_CODE)) hold(place, code)
+  // Where no codes are looked for, an amount may have come from somebody's other tools.
+  if (!isTaken && place.matches(AMOUNTS)) return hold(place, typed)
   // A button would be pressed, and a form sent, by somebody who has only scanned something.
   if (!isTaken && (isText || event.key === 'Tab')) return
   event.preventDefault()

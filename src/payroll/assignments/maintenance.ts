@@ -75,7 +75,7 @@ export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data
     const override_reason = text(data, 'override_reason', 'reason')
     if (!override_reason) throw new Refusal('يرجى إدخال سبب الاستثناء / التعديل لتوثيقه في سجل المراجعة.')
 
-    const terms = changedTerms(stored, data)
+    const terms = { ...changedTerms(stored, data), ...sincePaid(stored, data) }
     const { effective_from, effective_to } = terms
     // Another one may have taken its place while it was suspended, or after it had ended.
     if ((terms.status ?? stored.status) === 'ACTIVE')
@@ -116,6 +116,19 @@ export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: Da
     })
     return requireAssignment(companyId, id, missing)
   })
+}
+
+/** A change of what is paid that names no day counts from the first month on that is not in the books yet. */
+function sincePaid(stored: Assignment, data: Data): { effective_from?: string } {
+  const { company_id, employee_id, effective_from, effective_to } = stored
+  if (data.effective_from !== undefined || data.effective_to !== undefined || !changesPay(data)) return {}
+  const paid = db.get<{ next: string | null }>(
+    `SELECT DATE(MAX(PRINTF('%04d-%02d-01', year, month)), '+1 month') AS next FROM payroll_records
+     WHERE company_id = ? AND employee_id = ? AND payroll_run_id IS NOT NULL AND status = 'POSTED'`,
+    ...[company_id, employee_id],
+  )
+  const next = paid?.next ?? ''
+  return next > (effective_from ?? '') && next <= (effective_to || '9999') ? { effective_from: next } : {}
 }
 
 /**

@@ -316,4 +316,15 @@ describe('what somebody has been given', () => {
     override(first.id, { effective_from: '2026-02-01', effective_to: '2026-02-28' })
     assert.deepEqual(months(), [100, 100, 300, 400])
   })
+
+  it('and is changed without a day stays as it was in months that are in the books', () => {
+    const { id } = assign('CMP-002', { value: 100, effective_from: '2026-01-01' })
+    const january = post(1)
+    post(2)
+    const changed = overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', value: 250 })
+    assert.equal(changed.effective_from, '2026-03-01')
+    reverse(january)
+    assert.deepEqual(paidIn(post(1)), { mona: 6100 })
+    assert.deepEqual(paidIn(post(3)), { mona: 6250 })
+  })
 })

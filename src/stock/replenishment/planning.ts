@@ -5,6 +5,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { inList } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
+import { leftOfProducts } from '../leftBehind.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
 import type { Product } from '../products/products.ts'
 import { heldNow } from '../reading.ts'
@@ -35,8 +36,9 @@ export interface Replenishment {
 /** Proposes what to buy: one plan for each active product that is short. Earlier proposals are brought up to date. */
 export function generateReplenishmentPlan({ companyId }: Ctx): Replenishment {
   return db.transaction(() => {
+    const left = leftOfProducts(companyId)
     const written = activeProducts(companyId).flatMap((product) => {
-      const figures = proposalFor(product)
+      const figures = proposalFor(product, left.get(product.id))
       return figures ? writePlan(product, figures) : []
     })
     const plans = readPlans(companyId, inList('plan.id', written))
@@ -66,12 +68,12 @@ function activeProducts(companyId: string): StockedProduct[] {
   )
 }
 
-/** What to buy of a product and why; nothing as long as there is enough. */
-function proposalFor(product: StockedProduct): Figures | undefined {
+/** What to buy of a product and why; nothing as long as there is enough, also with what last year has left of it. */
+function proposalFor(product: StockedProduct, left = 0): Figures | undefined {
   const unit = unitName(product.unit)
   const current_stock = Math.max(0, round(product.held, 4))
   const demand = Math.max(0, round(product.demand, 4))
-  const available_stock = Math.max(0, round(current_stock - demand, 4))
+  const available_stock = Math.max(0, round(current_stock + left - demand, 4))
   const reorder_point = firstSet(product.reorder_point, product.min_quantity, 10)
   const safety_stock = firstSet(product.safety_stock, 5)
   if (available_stock >= Math.max(reorder_point, demand)) return undefined

@@ -96,6 +96,17 @@ it('an order that is left half written is saved once, with what the warehouse la
   await page.getByRole('button', { name: 'حفظ كمسودة وإغلاق' }).click()
   await rowOf('PRD-').getByText('مسودة (Draft)').waitFor()
   assert.equal((await orderNow()).target_quantity, 20)
+
+  await rowOf('PRD-').getByRole('button', { name: 'تفاصيل' }).click()
+  const costs = dialog().locator('table', { has: page.locator('tr.total') })
+  await costs.waitFor()
+  const variances = await costs.locator('tbody td:nth-child(4)').allTextContents()
+  assert.deepEqual(
+    [...new Set(variances)],
+    ['EGP\u00a00.00'],
+    'Nobody has begun the order, and it has saved something.',
+  )
+  await page.keyboard.press('Escape')
 })
 
 it('materials are issued once, however often the answer is lost, and goods come out in parts', async () => {

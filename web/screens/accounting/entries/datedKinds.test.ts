@@ -75,3 +75,15 @@ it('another period moves an opening entry to today or its start, an adjustment t
   assert.deepEqual(moved('2026-01-15', '2026-09-01'), ['2026-04-01', '2026-06-30'])
   assert.deepEqual(moved('2026-04-20', '2026-09-01'), ['2026-04-20', '2026-04-20'])
 })
+
+it('an adjustment asks for a password in a closed period only where the company has one', (t) => {
+  const [closed] = quarters('CLOSED') as [AccountingPeriod]
+  t.after(() => Reflect.deleteProperty(globalThis, 'companySettings'))
+  for (const [enabled, words] of [
+    ['false', /إعادة فتحها/],
+    ['true', /كلمة مرور/],
+  ] as const) {
+    Object.assign(globalThis, { companySettings: { tx_protection_enabled: enabled } })
+    assert.match(ADJUSTMENT.notice(closed, '2026-02-01').text, words)
+  }
+})

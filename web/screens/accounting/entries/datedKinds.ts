@@ -200,9 +200,10 @@ export const ADJUSTMENT: DatedKind = {
       CLOSED: {
         tone: 'warning',
         title: `فترة مغلقة (${period.name})`,
+        // While the company protects nothing, nobody can consent to it.
         text: isProtected()
           ? 'يتطلب الترحيل إدخال كلمة مرور اعتماد المدير أدناه.'
-          : 'لا تقبل قيوداً قبل إعادة فتحها من «السنوات والفترات المالية».',
+          : 'لا يمكن الترحيل إليها إلا بعد إعادة فتحها من «السنوات والفترات المالية».',
       },
       LOCKED: {
         tone: 'danger',

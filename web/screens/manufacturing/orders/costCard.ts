@@ -86,8 +86,12 @@ const STATES: Record<Order['status'], readonly [text: string, tone: Tone]> = {
 function figuresOf(order: Order, { planned, actual, stored }: CostRow) {
   const costing: Partial<Costing> | null = order.costing
   const [plan, cost] = [numberOrZero(costing?.[planned]), numberOrZero(costing?.[actual] || stored(order))]
-  return { plan, cost, variance: cost - plan }
+  return { plan, cost, variance: isAtWork(order) ? cost - plan : 0 }
 }
+
+/** What nobody has begun, or goes on with, has saved nothing. */
+const isAtWork = ({ status, has_issued_materials, produced_quantity }: Order): boolean =>
+  status !== 'CANCELLED' && (has_issued_materials || numberOrZero(produced_quantity) > 0)
 
 export function costCard(order: Order): Html {
   const total = figuresOf(order, TOTAL)
