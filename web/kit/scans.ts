@@ -80,9 +80,10 @@ function passOn(event: KeyboardEvent, { place, here, code, before, from }: Run):
   const isTaken = !place.dispatchEvent(scan)
   if (!isTaken && place.matches(FOR_ONE_CODE)) hold(place, code)
   // Where no codes are looked for, an amount may have come from somebody's other tools.
-  if (!isTaken && place.matches(AMOUNTS)) return hold(place, typed)
+  const isAmount = place.matches(AMOUNTS)
+  if (!isTaken && isAmount) hold(place, typed)
   // A button would be pressed, and a form sent, by somebody who has only scanned something.
-  if (!isTaken && (isText || event.key === 'Tab')) return
+  if (!isTaken && (isText || isAmount || event.key === 'Tab')) return
   event.preventDefault()
   event.stopPropagation()
 }
