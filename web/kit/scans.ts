@@ -43,7 +43,13 @@ let run: Run | undefined
 
 if (typeof document !== 'undefined') {
   addEventListener('keydown', follow, true)
+  // Whoever goes elsewhere by mouse begins something else there.
+  addEventListener('pointerdown', forget, true)
   document.addEventListener('keydown', goOn)
+}
+
+function forget(): void {
+  run = undefined
 }
 
 function follow(event: KeyboardEvent): void {
