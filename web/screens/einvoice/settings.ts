@@ -7,12 +7,9 @@ import {
   callApi,
   changesOn,
   changesTo,
-  failureCard,
   type Html,
   html,
   icon,
-  latest,
-  loadingCard,
   notice,
   openForm,
   readFields,
@@ -22,6 +19,7 @@ import {
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
+import { drawLoaded } from '../settings/loading.ts'
 import { sendPageForm } from '../settings/pageForm.ts'
 import { runConnectionTest, testBox } from './connection.ts'
 import { ensureEgypt, ONLY_EGYPT } from './egypt.ts'
@@ -66,19 +64,17 @@ async function testFrom(host: EtaFormPlace['host']): Promise<void> {
   if (button instanceof HTMLButtonElement && box) await runConnectionTest(button, box)
 }
 
-/** Draws the settings into a place of another screen. */
+/** Draws the settings into a place of another screen. What a test has shown stays there, whoever changes something meanwhile. */
 async function renderEtaSettings(place: HTMLElement): Promise<void> {
   if (!isEgyptCompany()) return render(place, statusCard({ state: 'empty', title: ONLY_EGYPT }))
-  if (!place.querySelector('form')) render(place, loadingCard())
-  const isLatest = latest(place)
-  const answer = await load()
-  if (!isLatest()) return
-  render(place, answer.ok ? tab(answer.data) : failureCard(answer, act('click', retry)))
-}
-
-function retry({ currentTarget }: ActEvent<'click'>): Promise<void> | undefined {
-  const place = currentTarget.closest('.status-card')?.parentElement
-  return place ? renderEtaSettings(place) : undefined
+  const outcome = () => place.querySelector('#app-eta-test-box')
+  const before = outcome()
+  await drawLoaded<{ settings: EtaSettings }>(place, {
+    wait: 'جاري التحميل...',
+    paths: { settings: 'eta/settings' },
+    draw: ({ settings }) => tab(settings),
+  })
+  if (before) outcome()?.replaceWith(before)
 }
 
 const tab = (settings: EtaSettings): Html =>
