@@ -68,6 +68,11 @@ const MASTER_DATA: Record<string, [made: Values, hers: Values, his: Values]> = {
     { name_ar: 'نثريات' },
     { category: 'CASH' },
   ],
+  'fiscal-years': [
+    { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31' },
+    { name: 'سنة 2027' },
+    { end_date: '2027-11-30' },
+  ],
 }
 
 describe('of two who change one record', () => {
@@ -92,6 +97,11 @@ describe('of two who change one record', () => {
       // Whoever says nothing of what he has read is not held up.
       await ask('PUT', path, hers)
     })
+
+  it('the later is told of an accounting period', async () => {
+    const renamed = (name: string) => changesTo({ name: 'مارس' }, {}, { name })
+    await assertToldOf('accounting-periods/p3', renamed('الشهر الثالث'), renamed('آذار'))
+  })
 
   it('the later is told of a draft entry', async () => {
     const accounts = await ask<{ id: string; code: string }[]>('GET', 'accounts')

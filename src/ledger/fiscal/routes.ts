@@ -4,7 +4,7 @@ import { can } from '../../http/guards.ts'
 import { type Row, type Run, row } from '../../http/routes.ts'
 import { clearViewingFiscalYear, setActiveFiscalYear, viewFiscalYear } from './activeYear.ts'
 import { closeFiscalYear, reopenFiscalYear } from './closing.ts'
-import { getActiveFiscalYear } from './context.ts'
+import { getActiveFiscalYear, requireFiscalYear } from './context.ts'
 import { generateFiscalYearPeriods } from './generation.ts'
 import { validatePeriodPreClosing } from './periodReview.ts'
 import {
@@ -13,7 +13,7 @@ import {
   reopenAccountingPeriod,
   toggleAccountingPeriodStatus,
 } from './periodStatus.ts'
-import { getAccountingPeriods, updateAccountingPeriod } from './periods.ts'
+import { getAccountingPeriods, requirePeriod, updateAccountingPeriod } from './periods.ts'
 import { getFiscalManagementSummary, hasValidFiscalYearConfig } from './status.ts'
 import { createFiscalYear, getFiscalYears, previewPeriods, updateFiscalYear } from './years.ts'
 import './companySettings.ts'
@@ -129,6 +129,12 @@ export const fiscalRows: Row[] = [
     }),
   ),
   row(
+    'GET',
+    'fiscal-years/:id',
+    canView,
+    endpoint(({ companyId, params }) => requireFiscalYear(companyId, params.id)),
+  ),
+  row(
     'PUT',
     'fiscal-years/:id',
     canEdit,
@@ -144,6 +150,12 @@ export const fiscalRows: Row[] = [
     endpoint(({ companyId, query }) =>
       getAccountingPeriods(companyId, query.fiscal_year_id || query.fiscalYearId),
     ),
+  ),
+  row(
+    'GET',
+    'accounting-periods/:id',
+    canView,
+    endpoint(({ companyId, params }) => requirePeriod(companyId, params.id)),
   ),
   row(
     'PUT',

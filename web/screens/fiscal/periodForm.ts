@@ -29,7 +29,7 @@ export async function openEditAccountingPeriodModal(periodId: string): Promise<v
     onSubmit: (fields, drawn) =>
       fields.start_date > fields.end_date
         ? refusedAt('end_date', 'يرجى التأكد من صحة تاريخي البداية والنهاية.')
-        : callApi('PUT', `tenant/accounting-periods/${periodId}`, changesTo({}, drawn, fields)),
+        : callApi('PUT', `tenant/accounting-periods/${periodId}`, changesTo(period, drawn, fields)),
     done: 'تم تحديث بيانات الفترة المحاسبية بنجاح.',
   })
   if (saved && !(await followSelection())) await openFiscalTab()

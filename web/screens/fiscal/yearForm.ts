@@ -200,7 +200,7 @@ export async function openEditFiscalYearModal(yearId: string): Promise<void> {
       const { start_date, end_date } = fields
       const isMoved = start_date !== year.start_date || end_date !== year.end_date
       if (isMoved && !(await lengthIsMeant(fields))) return tooLong()
-      return callApi('PUT', `tenant/fiscal-years/${yearId}`, changesTo({}, drawn, fields))
+      return callApi('PUT', `tenant/fiscal-years/${yearId}`, changesTo(year, drawn, fields))
     },
     done: 'تم تحديث بيانات السنة المالية بنجاح.',
   })
