@@ -158,9 +158,11 @@ test('a workstation joins the host that was tested, and becomes one again', asyn
     ],
   )
 
+  // The role is marked before the page knows the workstation's own, which comes too late here.
+  await page.route('**/api/lan/status', (route) => setTimeout(() => route.continue(), 300))
   await page.reload()
   await page.locator('#btnLanConfig').click()
-  await page.locator('#radioRoleServer').check()
+  await page.locator('#radioRoleServer').click()
   await page.locator('#btnSaveLanConfig').click()
   await page.waitForFunction(() => (globalThis as unknown as { asked: unknown[] }).asked.length === 3)
   await becomes(

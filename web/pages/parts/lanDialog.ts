@@ -26,6 +26,7 @@ interface LanStatus {
 const dialog = byId<HTMLDialogElement>('lanModalBackdrop')
 const hostRole = byId<HTMLInputElement>('radioRoleServer')
 const clientRole = byId<HTMLInputElement>('radioRoleClient')
+const address = byId<HTMLInputElement>('lanServerUrlInput')
 const pairingCode = byId<HTMLInputElement>('lanPairingCodeDisplay')
 const autostart = byId<HTMLInputElement>('chkLanAutostart')
 
@@ -35,8 +36,9 @@ const hostField = bindHostField({
   result: 'lanConnTestResult',
 })
 
-/** Whether somebody has begun to choose: what is still being loaded must not undo it. */
-let isEdited = false
+/** What somebody has chosen or typed already: what is still being loaded must not undo it. */
+const edited = new Set<EventTarget | null>()
+let loading: Promise<void>
 
 export function startLanDialog(): void {
   bindClicks({
@@ -48,17 +50,17 @@ export function startLanDialog(): void {
     btnSaveLanConfig: saveLanConfiguration,
   })
   for (const role of [hostRole, clientRole]) role.addEventListener('change', handleLanModeChange)
-  dialog.addEventListener('input', () => {
-    isEdited = true
-  })
-  void loadLanConfig()
+  // Whoever clicks on the role that is marked already has chosen it too.
+  for (const choice of ['input', 'click'])
+    dialog.addEventListener(choice, ({ target }) => void edited.add(target))
+  loading = loadLanConfig()
 }
 
 function toggleLanModal(show: boolean): void {
   if (show) {
-    isEdited = false
+    edited.clear()
     dialog.showModal()
-    void loadLanConfig()
+    loading = loadLanConfig()
   } else dialog.close()
 }
 
@@ -70,10 +72,9 @@ async function loadLanConfig(): Promise<void> {
       callApi<LanStatus>('GET', 'lan/status'),
       desktop?.getAutostartStatus?.().catch(() => undefined),
     ])
-    if (!isEdited) {
+    if (![hostRole, clientRole, address].some((field) => edited.has(field)))
       showRole(networkOf(known?.config))
-      autostart.checked = startup?.openAtLogin ?? autostart.checked
-    }
+    if (!edited.has(autostart)) autostart.checked = startup?.openAtLogin ?? autostart.checked
     showHost(status.ok ? status.data : {}, known?.localIps)
   } catch (error) {
     console.warn('LAN config load warning:', error)
@@ -84,7 +85,7 @@ function showRole({ mode, serverUrl, serverHost }: NetworkConfig): void {
   const isClient = mode === 'client'
   clientRole.checked = isClient
   hostRole.checked = !isClient
-  byId<HTMLInputElement>('lanServerUrlInput').value = serverUrl.replace(/^https?:\/\//i, '')
+  address.value = serverUrl.replace(/^https?:\/\//i, '')
   byId('lanConfigBtnLabel').textContent = isClient
     ? `محطة عمل LAN (متصل بـ: ${serverHost || 'الخادم'})`
     : 'إعدادات الشبكة المحلية (LAN) وربط الأجهزة'
@@ -115,6 +116,8 @@ async function saveLanConfiguration(): Promise<void> {
   const server = clientRole.checked ? hostField.read() : OWN_SERVER
   if (!server) return
   const answer = await withBusy(byId('btnSaveLanConfig'), 'جارٍ الحفظ...', async () => {
+    // Only then the box says whether this workstation starts the program by itself.
+    await loading
     if (server === OWN_SERVER) await toggleAutostart(autostart.checked)
     return workWith(server)
   })
