@@ -55,7 +55,7 @@ interface OfEmployee {
 /** All that decides what people earn in a month, in the order of their codes. */
 export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope = {}): Payee[] {
   const one = equal('employee_id', scope.employee)
-  const assigned = byEmployee(assignments(companyId, period, one))
+  const assigned = assignedComponents(companyId, period, one)
   const instalments = byEmployee(dueInstalments(companyId, period, scope.employee))
   const absences = scope.withAbsence ? absentDays(companyId, period, scope.employee) : undefined
   const companyWide = companyWideComponents(companyId, period)
@@ -117,7 +117,12 @@ const isLatest = ({ end }: PayPeriod): SqlClause => ({
   params: [end],
 })
 
-function assignments(companyId: string, period: PayPeriod, one?: SqlClause) {
+/** What people have been given that counts in a month. */
+export function assignedComponents(
+  companyId: string,
+  period: PayPeriod,
+  one?: SqlClause,
+): Map<string, AssignedComponent[]> {
   const everyMonth = and(
     { sql: "assignment.frequency = 'MONTHLY_RECURRING'", params: [] },
     inEffect('assignment', period),
@@ -137,7 +142,7 @@ function assignments(companyId: string, period: PayPeriod, one?: SqlClause) {
     one,
   )
   // The component may carry other values by now: what was agreed with the employee stands in the assignment.
-  return db.all<AssignedComponent & OfEmployee>(
+  const assigned = db.all<AssignedComponent & OfEmployee>(
     `SELECT assignment.employee_id, assignment.id AS assignment_id, component_id, component.code, component.name,
        component_type, nature, assignment.calculation_method, assignment.value, units_count, calculated_amount,
        is_overridden, is_amount_fixed, override_reason
@@ -146,6 +151,7 @@ function assignments(companyId: string, period: PayPeriod, one?: SqlClause) {
      WHERE ${sql} ORDER BY assignment.created_at, assignment.rowid`,
     ...params,
   )
+  return byEmployee(assigned)
 }
 
 /** Taxes and insurance that people pay without having been given them, at the rates that the company has set. */

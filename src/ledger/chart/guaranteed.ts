@@ -4,7 +4,7 @@ import { updateRow } from '../../db/rows.ts'
 import { type Account, getAccountByCode, insertAccount } from './accounts.ts'
 import { GROUP, GUARANTEED, type Guaranteed, type GuaranteedCode, POSTING } from './guaranteedChart.ts'
 
-export function isGuaranteed(code: string): boolean {
+export function isGuaranteed(code: string): code is GuaranteedCode {
   return Object.hasOwn(GUARANTEED, code)
 }
 

@@ -10,6 +10,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { insertEntry } from '../journal/writer.ts'
 import { type Account, getAccount, getAccountByCode, insertAccount } from './accounts.ts'
 import { checkAccountDeletionSafety } from './deletion.ts'
+import { ensureSupplierAccount } from './linked.ts'
 import {
   type AccountData,
   createAccount,
@@ -177,6 +178,15 @@ describe('the type of an account', () => {
       ['REVENUE', -70],
       ['EXPENSE', 70],
     ])
+  })
+
+  it('stays that of whoever has the account, and of the group that his kind hangs below', () => {
+    insertRow('suppliers', { id: 'mills', company_id: COMPANY, code: 'S-1', name: 'مطاحن النيل' })
+    for (const id of [ensureSupplierAccount(COMPANY, 'mills')?.id ?? '', idOf('231')])
+      assert.match(
+        refusal(() => updateAccount(ctx, id, { type: 'ASSET', parent_id: idOf('124') })),
+        /لأنه من حسابات العملاء أو الموردين/,
+      )
   })
 
   it('stays where there are entries, unless the account moves', () => {

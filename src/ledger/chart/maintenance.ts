@@ -5,6 +5,7 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
+import { inList } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { normalBalance } from '../journal/writer.ts'
@@ -19,7 +20,9 @@ import {
 import { AccountTree } from './accountTree.ts'
 import { rememberDeletedCode } from './codes.ts'
 import { checkAccountDeletionSafety } from './deletion.ts'
-import { GROUP } from './guaranteedChart.ts'
+import { isGuaranteed } from './guaranteed.ts'
+import { GROUP, GUARANTEED } from './guaranteedChart.ts'
+import { KINDS, type Kind } from './holders.ts'
 import { readAccounts } from './tree.ts'
 
 /** An account as a form sends it. What is missing was not on the form. */
@@ -86,7 +89,10 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
   const type = textOf(data.type) ? readType(data.type) : account.type
   const isMoved = parent !== undefined && parent.id !== account.parent_id
   if (parent && (isMoved || type !== account.type)) assertOfTypeOf(parent, type)
-  if (type !== account.type && !isMoved) assertUnused(id)
+  if (type !== account.type) {
+    if (!isMoved) assertUnused(id)
+    assertNobodys(account)
+  }
 
   return auditChange(ctx, actOn('UPDATE_ACCOUNT', account), () => {
     if (type !== account.type) changeType(account, type)
@@ -189,6 +195,26 @@ function assertUnused(id: string): void {
   if (!used) return
   throw new Refusal(
     'لا يمكن تغيير نوع حساب عليه قيود أو تتبعه حسابات أخرى إلا بنقله في الخطوة نفسها إلى حساب رئيسي من النوع الجديد.',
+  )
+}
+
+/** The accounts of customers and their like, and their groups, are always brought back to their place, which has its type. */
+function assertNobodys(account: Account): void {
+  const branch = [...new AccountTree(readAccounts(account.company_id)).branch(account)]
+  const { sql, params } = inList(
+    'account.id',
+    branch.map(({ id }) => id),
+  )
+  const links = Object.values<Kind>(KINDS).map(({ table, link }) => `SELECT ${link} FROM ${table}`)
+  const held =
+    branch.find(({ code }) => isGuaranteed(code) && GUARANTEED[code].restores) ??
+    db.get<Account>(
+      `SELECT * FROM accounts account WHERE ${sql} AND id IN (${links.join(' UNION ALL ')}) ORDER BY code`,
+      ...params,
+    )
+  if (!held) return
+  throw new Refusal(
+    `لا يمكن تغيير نوع الحساب (${held.code} - ${held.name_ar})، لأنه من حسابات العملاء أو الموردين أو الموظفين أو المخازن، والنظام يعيده إلى مكانه في الدليل.`,
   )
 }
 

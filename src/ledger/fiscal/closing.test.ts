@@ -7,6 +7,7 @@ import { hashPassword } from '../../access/passwords.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
 import { clearViewingFiscalYear, setActiveFiscalYear, viewFiscalYear } from './activeYear.ts'
 import { closeFiscalYear, reopenFiscalYear } from './closing.ts'
 import { getActiveFiscalYear, getEffectiveFiscalYear } from './context.ts'
@@ -17,8 +18,9 @@ import {
   reopenAccountingPeriod,
   toggleAccountingPeriodStatus,
 } from './periodStatus.ts'
-import { periodOn, requirePeriod } from './periods.ts'
+import { periodOn, requirePeriod, updateAccountingPeriod } from './periods.ts'
 import { getFiscalManagementSummary, hasValidFiscalYearConfig } from './status.ts'
+import { updateFiscalYear } from './years.ts'
 
 const PASSWORD = 'حماية-2026'
 const WITHOUT_PASSWORD = /يرجى إدخال كلمة مرور حماية العمليات/
@@ -153,6 +155,24 @@ describe('a period', () => {
     assert.equal(closeAccountingPeriod(ctxOf(CLERK), idOf('03')).period.status, 'CLOSED')
     assert.throws(() => reopenAccountingPeriod(ctxOf(CLERK), idOf('03'), 'تصحيح قيد'), /صلاحيات إدارية عليا/)
     assert.equal(reopenAccountingPeriod(ctxOf(), idOf('03'), 'تصحيح قيد').period.status, 'OPEN')
+  })
+
+  it('lets no day go that another one could take, unless it may be opened again', () => {
+    const [february, march] = [idOf('02'), idOf('03')]
+    closeAccountingPeriod(ctx, february)
+    const shorten = (by: Ctx) => updateAccountingPeriod(by, february, { end_date: '2026-02-10' })
+    const begin = (by: Ctx) => updateFiscalYear(by, 'fy_2026', { start_date: '2026-02-11' })
+    const clerk = ctxOf(CLERK, { managerPassword: PASSWORD })
+    for (const act of [shorten, begin]) {
+      assert.throws(() => act(clerk), /تتطلب صلاحيات إدارية عليا/)
+      assert.throws(() => act(ctxOf()), WITHOUT_PASSWORD)
+    }
+    assert.equal(updateAccountingPeriod(clerk, february, { name: 'شباط' }).name, 'شباط')
+    assert.equal(shorten(ctx).end_date, '2026-02-10')
+
+    toggleAccountingPeriodStatus(ctx, march, 'LOCKED')
+    const leaveMarch = () => updateFiscalYear(ctx, 'fy_2026', { start_date: '2026-04-01' })
+    assert.throws(leaveMarch, /مقفلة نهائياً/)
   })
 
   it('changes its status by one request, with the same conditions', () => {

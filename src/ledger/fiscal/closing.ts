@@ -11,7 +11,7 @@ import {
   turnYear,
   VIEWED_YEAR,
 } from './context.ts'
-import { assertMayReopen } from './periodStatus.ts'
+import { assertMayReopen } from './reopening.ts'
 import { auditYear } from './years.ts'
 
 /** Closes a year with all its periods. Nothing is carried over: each year stands alone. */

@@ -1,4 +1,3 @@
-import { isPeriodAdministrator } from '../../../core/permissions.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { db } from '../../db/connections.ts'
@@ -8,6 +7,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { FiscalYear } from './context.ts'
 import { validatePeriodPreClosing } from './periodReview.ts'
 import { type AccountingPeriod, auditPeriod, requirePeriod, requireYearOf } from './periods.ts'
+import { approveReopening } from './reopening.ts'
 
 type Status = AccountingPeriod['status']
 
@@ -44,8 +44,7 @@ export function reopenAccountingPeriod(ctx: Ctx, periodId: string, givenReason: 
       'يرجى كتابة سبب معتبر وتفصيلي لإعادة فتح الفترة المحاسبية (5 أحرف على الأقل) لتوثيقه في سجل التدقيق المالي.',
     )
   }
-  assertMayReopen(ctx)
-  approve(ctx, periodId, 'OPEN')
+  approveReopening(ctx, periodId)
 
   const period = requirePeriod(ctx.companyId, periodId)
   const year = requireYearOf(period)
@@ -61,12 +60,6 @@ export function reopenAccountingPeriod(ctx: Ctx, periodId: string, givenReason: 
     message: `تم إعادة فتح الفترة المحاسبية (${period.name}) بنجاح.`,
     period: setStatus(ctx, period, 'OPEN', factsOf(period, year), { reason }),
   }
-}
-
-/** Whoever opens a whole year again opens its closed periods as well. */
-export function assertMayReopen(ctx: Ctx): void {
-  if (!isPeriodAdministrator(ctx))
-    throw new Refusal('غير مصرح: إعادة فتح الفترات المحاسبية المغلقة تتطلب صلاحيات إدارية عليا.')
 }
 
 /** Brings a period into a status or, where none is asked for, closes an open one and opens any other. */

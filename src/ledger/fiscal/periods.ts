@@ -7,6 +7,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type FiscalYear, getFiscalYear } from './context.ts'
 import { assertRange, type NamedRange, overlap, rangeText, sameRange } from './ranges.ts'
+import { assertKeepsClosed } from './reopening.ts'
 
 export interface AccountingPeriod {
   id: string
@@ -78,6 +79,7 @@ export function updateAccountingPeriod(
     end_date: textOf(data.end_date ?? period.end_date),
   }
   assertFits(changed, period, year)
+  assertKeepsClosed(ctx, period, changed)
   db.transaction(() => {
     updateRow('accounting_periods', periodId, { ...changed })
     auditPeriod(ctx, 'UPDATE_ACCOUNTING_PERIOD', periodId, {

@@ -15,8 +15,15 @@ import {
 } from './context.ts'
 import { readCustomPeriods } from './customPeriods.ts'
 import { insertPeriods, planPeriods, splitYear } from './generation.ts'
-import { auditedRange, entriesOutside, getAccountingPeriods, type ListedPeriod } from './periods.ts'
+import {
+  auditedRange,
+  entriesOutside,
+  getAccountingPeriods,
+  type ListedPeriod,
+  periodsOfYear,
+} from './periods.ts'
 import { assertRange, type NamedRange, overlap, type RangeTexts, rangeText, sameRange } from './ranges.ts'
+import { assertKeepsClosed } from './reopening.ts'
 import { calculateFiscalPeriods, type Frequency, type PeriodDraft, readFrequency } from './split.ts'
 import { takeInRecords } from './stockMoves.ts'
 
@@ -100,7 +107,10 @@ export function updateFiscalYear(ctx: Ctx, yearId: string, data: Record<string, 
   assertYear(changed, CHANGED_YEAR)
   const others = fiscalYears(companyId).filter(({ id }) => id !== yearId)
   assertFree(changed, others, `اسم السنة المالية (${changed.name}) مسجل لسنة أخرى.`)
-  if (!sameRange(changed, year)) assertHoldsEntries(changed, yearId)
+  if (!sameRange(changed, year)) {
+    assertHoldsEntries(changed, yearId)
+    for (const period of periodsOfYear(yearId)) assertKeepsClosed(ctx, period, changed)
+  }
 
   // Only a year that has none yet can be given periods that were laid out by hand.
   const isDivided = year.periods_count > 0 || !Array.isArray(data.periods)

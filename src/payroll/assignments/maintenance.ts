@@ -75,16 +75,18 @@ export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data
     const override_reason = text(data, 'override_reason', 'reason')
     if (!override_reason) throw new Refusal('يرجى إدخال سبب الاستثناء / التعديل لتوثيقه في سجل المراجعة.')
 
-    const terms = { ...changedTerms(stored, data), ...sincePaid(stored, data) }
+    const changes = changedTerms(stored, data)
+    const { status = stored.status } = changes
+    const isOther = changesPay(data) || status !== stored.status
+    const terms = { ...changes, ...sincePaid(stored, data, { isOther, end: changes.effective_to }) }
     const { effective_from, effective_to } = terms
-    // Another one may have taken its place while it was suspended, or after it had ended.
-    if ((terms.status ?? stored.status) === 'ACTIVE')
-      assertNew(
-        companyId,
-        { ...stored, effective_from, effective_to },
-        { employee: stored.employee_name, component: stored.component_name },
-      )
-    keepPast(stored, effective_from ?? '', data)
+    if (status === 'ACTIVE') {
+      const named = { employee: stored.employee_name, component: stored.component_name }
+      // Another one may have taken its place while it was suspended, or after it had ended.
+      assertNew(companyId, { ...stored, effective_from, effective_to }, named)
+      if (isOther) assertStillPaid(companyId, stored, named)
+    }
+    keepPast(stored, effective_from ?? '', isOther)
 
     updateRow('employee_salary_components', id, {
       ...terms,
@@ -118,28 +120,37 @@ export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: Da
   })
 }
 
-/** A change of what is paid that names no day counts from the first month on that is not in the books yet. */
-function sincePaid(stored: Assignment, data: Data): { effective_from?: string } {
-  const { company_id, employee_id, effective_from, effective_to } = stored
-  if (data.effective_from !== undefined || data.effective_to !== undefined || !changesPay(data)) return {}
+/**
+ * Whatever is paid otherwise, no longer or once more counts from the first month on that is not in the books yet, unless the
+ * form names the day on which that begins.
+ */
+function sincePaid(
+  stored: Assignment,
+  data: Data,
+  { isOther, end }: { isOther: boolean; end: string | null },
+): { effective_from?: string } {
+  const { company_id, employee_id, frequency, effective_from, effective_to } = stored
+  if (frequency !== 'MONTHLY_RECURRING' || data.effective_from !== undefined) return {}
   const paid = db.get<{ next: string | null }>(
     `SELECT DATE(MAX(PRINTF('%04d-%02d-01', year, month)), '+1 month') AS next FROM payroll_records
      WHERE company_id = ? AND employee_id = ? AND payroll_run_id IS NOT NULL AND status = 'POSTED'`,
     ...[company_id, employee_id],
   )
   const next = paid?.next ?? ''
-  return next > (effective_from ?? '') && next <= (effective_to || '9999') ? { effective_from: next } : {}
+  const hadEnded = Boolean(effective_to && effective_to < next)
+  const isLater = next > (effective_from ?? '') && next <= (end || '9999')
+  return isLater && (isOther || hadEnded) ? { effective_from: next } : {}
 }
 
 /**
  * What is paid otherwise from a later day on, or begins again after it had ended, was as it was before. Months that are
  * calculated again must find it so.
  */
-function keepPast(stored: Assignment, from: string, data: Data): void {
+function keepPast(stored: Assignment, from: string, isOther: boolean): void {
   const { id, company_id, frequency, status, effective_from, effective_to } = stored
   if (frequency !== 'MONTHLY_RECURRING' || status !== 'ACTIVE' || from <= (effective_from ?? '')) return
   const hadEnded = Boolean(effective_to && effective_to < from)
-  if (!hadEnded && !changesPay(data)) return
+  if (!hadEnded && !isOther) return
   insertRow('employee_salary_components', {
     ...findOwned<AssignmentRow>('employee_salary_components', company_id, id),
     id: newRowId('esc_', 'employee_salary_components', 8),

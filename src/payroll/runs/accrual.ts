@@ -5,11 +5,13 @@ import { Refusal } from '../../http/refusal.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
 import type { NewLine } from '../../ledger/journal/writer.ts'
+import { type AssignedComponent, computePay } from '../engine.ts'
+import { assignedComponents } from '../inputs.ts'
 import { _resolveDefaultSalaryAccounts, type SalaryAccounts } from '../ledger.ts'
 import { assertStillOwed } from './deductions.ts'
 import { paidByHand } from './paidByHand.ts'
 import { readBreakdown } from './records.ts'
-import { type NamedRecord, type PayrollRun, recordsOf } from './runs.ts'
+import { type NamedRecord, type PayrollRun, paidPeriod, recordsOf } from './runs.ts'
 
 /** How the lines begin that may share an account with others: what was kept back may stand with the expenses. */
 export const WITHHELD = 'مستقطعات وجزاءات إدارية من الأجور'
@@ -34,7 +36,10 @@ export function accrualOf(run: PayrollRun): Accrual {
 
 const CALCULATE_AGAIN = 'يلزم إعادة احتساب المسير.'
 
-/** Between its calculation and its posting, people may have been paid, or have paid, what the run counts once more. */
+/**
+ * Between its calculation and its posting, people may have been paid, or have paid, what the run counts once more, and been
+ * given what it does not pay.
+ */
 function assertUpToDate(run: PayrollRun, records: readonly NamedRecord[]): void {
   assertStillOwed(records, CALCULATE_AGAIN)
   const byHand = paidByHand(run)
@@ -45,6 +50,35 @@ function assertUpToDate(run: PayrollRun, records: readonly NamedRecord[]): void 
     throw new Refusal(
       `${paid.employee_name}: تم ترحيل راتب له عن الشهر نفسه منذ احتساب المسير، لذلك ${CALCULATE_AGAIN}`,
     )
+  const given = assignedComponents(run.company_id, paidPeriod(run))
+  const decimals = bookDecimals(run.company_id)
+  const changed = records.find(
+    (record) => !paysWhatIsGiven(record, given.get(record.employee_id) ?? [], decimals),
+  )
+  if (changed)
+    throw new Refusal(
+      `${changed.employee_name}: تغيرت بنود راتبه عن هذا الشهر منذ احتساب المسير، لذلك ${CALCULATE_AGAIN}`,
+    )
+}
+
+/** Another salary since then counts from the next month on: what has been calculated goes by the one that it names. */
+function paysWhatIsGiven(
+  record: NamedRecord,
+  assigned: readonly AssignedComponent[],
+  decimals: number,
+): boolean {
+  const breakdown = readBreakdown(record)
+  if (!breakdown) return true
+  const { earnings, deductions, employer_costs } = breakdown
+  const paid = [...earnings, ...deductions, ...employer_costs]
+    .filter(({ assignment_id }) => assignment_id)
+    .map(({ component_id, amount }) => `${component_id} ${amount}`)
+  const { lines } = computePay({
+    ...{ basic: record.basic_salary, assigned, decimals },
+    ...{ companyWide: [], instalments: [], absentDays: null },
+  })
+  const given = lines.map(({ component, amount }) => `${component.component_id} ${amount}`)
+  return paid.sort().join() === given.sort().join()
 }
 
 function accrualLines(run: PayrollRun, records: readonly NamedRecord[], accounts: SalaryAccounts): NewLine[] {

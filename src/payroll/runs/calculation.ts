@@ -18,6 +18,7 @@ import {
   isOpen,
   type PayrollRun,
   type PayrollRunDetail,
+  paidPeriod,
   readRun,
   recordsOf,
   requireRun,
@@ -124,10 +125,9 @@ function payeesOf(run: PayrollRun, withAbsence: boolean): Payee[] {
     ...[company_id, year, month, run.id],
   )
   const paid = new Set(elsewhere.map(({ employee_id }) => employee_id))
-  const period = { month, year, start: run.pay_period_start, end }
   const scope = { department: run.department_id, employedOn: end, withAbsence }
   const byHand = paidByHand(run)
-  return loadPayInputs(company_id, period, scope)
+  return loadPayInputs(company_id, paidPeriod(run), scope)
     .filter(({ employee }) => !paid.has(employee.id))
     .map(({ employee, inputs }) => ({
       employee,

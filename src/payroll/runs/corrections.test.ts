@@ -32,9 +32,13 @@ const [lastYear, thisYear] = ['2025', '2026'].map(
   (name) => createFiscalYear(ctx, { name, start_date: `${name}-01-01`, end_date: `${name}-12-31` }).id,
 )
 
-const hire = (id: string, basic_salary: number) =>
+for (const id of ['sales', 'shop'])
+  insertRow('departments', { id, company_id: COMPANY, code: id, name: id, is_active: 1 })
+
+const hire = (id: string, basic_salary: number, department_id?: string) =>
   insertRow('employees', {
     ...{ id, company_id: COMPANY, code: id, name: id, basic_salary, status: 'ACTIVE', is_active: 1 },
+    department_id,
   })
 
 beforeEach(() => {
@@ -124,21 +128,42 @@ describe('wages of December', () => {
   })
 
   it('stay there when each department is done again by itself', () => {
-    insertRow('departments', {
-      id: 'sales',
-      company_id: COMPANY,
-      code: 'D-1',
-      name: 'المبيعات',
-      is_active: 1,
-    })
-    hire('omar', 4000)
-    updateRow('employees', 'omar', { department_id: 'sales' })
+    hire('omar', 4000, 'sales')
     setActiveFiscalYear(ctx, lastYear ?? '')
     const run = post(12, december)
     setActiveFiscalYear(ctx, thisYear ?? '')
     reverse(run)
     post(12, { ...december, department_id: 'sales' })
     post(12, december)
+    assert.deepEqual(borne(), [
+      { year: '2025', amount: 10000 },
+      { year: '2026', amount: 0 },
+    ])
+  })
+
+  it('stay there when departments are done again all at once', () => {
+    hire('omar', 4000, 'sales')
+    updateRow('employees', 'mona', { department_id: 'shop' })
+    setActiveFiscalYear(ctx, lastYear ?? '')
+    const runs = ['sales', 'shop'].map((department_id) => post(12, { ...december, department_id }))
+    setActiveFiscalYear(ctx, thisYear ?? '')
+    runs.forEach(reverse)
+    post(12, december)
+    assert.deepEqual(borne(), [
+      { year: '2025', amount: 10000 },
+      { year: '2026', amount: 0 },
+    ])
+  })
+
+  it('of those whom nobody has paid yet belong to it, whatever was taken back of others', () => {
+    hire('omar', 4000, 'sales')
+    setActiveFiscalYear(ctx, lastYear ?? '')
+    const run = post(12, { ...december, department_id: 'sales' })
+    setActiveFiscalYear(ctx, thisYear ?? '')
+    reverse(run)
+    post(12, { ...december, department_id: 'sales' })
+    setActiveFiscalYear(ctx, lastYear ?? '')
+    assert.deepEqual(paidIn(post(12, december)), { mona: 6000 })
     assert.deepEqual(borne(), [
       { year: '2025', amount: 10000 },
       { year: '2026', amount: 0 },
@@ -202,6 +227,23 @@ describe('somebody who was forgotten', () => {
     assert.deepEqual(paidIn(post(1)), { mona: 6000 })
     agree('doing the run again')
     assert.equal(balance('321000'), 8900)
+  })
+
+  it('is not paid by hand once more when the run has paid him since that was entered', () => {
+    hire('hala', 3000)
+    const enter = () => payByHand({ auto_post: false })
+    const run = calculate(1)
+    const drafts = [enter()]
+    calculatePayrollRun(ctx, run.id)
+    approvePayrollRun(ctx, run.id, {})
+    drafts.push(enter())
+    postPayrollRun(ctx, run.id, {})
+    db.run("UPDATE payroll_records SET created_at = DATETIME(created_at, '-1 second') WHERE status = 'DRAFT'")
+    for (const { id } of drafts)
+      refused(() => postPayrollRecord(ctx, id, {}), /^hala: .*يلزم إدخال الراتب من جديد/)
+    // Who enters it afterwards means something else.
+    payByHand({ basic_salary: 200 })
+    assert.equal(balance('321000'), 9200)
   })
 
   it('gets the rest where that was only a part, and nothing for what was never booked', () => {
@@ -274,12 +316,30 @@ describe('what somebody has been given', () => {
     const january = { payroll_month: 1, payroll_year: 2026 }
     // As their components have them: by hours, and once.
     assign('CMP-005', { units_count: 10, ...january })
-    assign('CMP-004', { value: 500, ...january })
+    const bonus = assign('CMP-004', { value: 500, ...january })
     assign('CMP-006', { value: 75, ...january })
     assert.deepEqual(paidIn(post(1)), { mona: 6000 + 375 + 500 - 75 })
     assert.deepEqual(paidIn(post(2)), { mona: 6000 })
     const late = () => assign('CMP-004', { value: 40, notes: 'مبيعات', ...january })
-    refused(late, /^تم ترحيل راتب الموظف \(mona\) عن شهر \(1\/2026\)/)
+    const inBooks = /^تم ترحيل راتب الموظف \(mona\) عن شهر \(1\/2026\)/
+    refused(late, inBooks)
+    refused(() => overrideEmployeeSalaryComponent(ctx, bonus.id, { reason: 'قرار', value: 900 }), inBooks)
+  })
+
+  it('after the run was calculated is not left out', () => {
+    const run = calculate(1)
+    const given = assign('CMP-004', { value: 500, payroll_month: 1, payroll_year: 2026 })
+    const again = /^mona: تغيرت بنود راتبه .*يلزم إعادة احتساب المسير/
+    refused(() => approvePayrollRun(ctx, run.id, {}), again)
+    assert.deepEqual(paidIn(calculatePayrollRun(ctx, run.id)), { mona: 6500 })
+    approvePayrollRun(ctx, run.id, {})
+    overrideEmployeeSalaryComponent(ctx, given.id, { reason: 'قرار', value: 700 })
+    refused(() => postPayrollRun(ctx, run.id, {}), again)
+    assert.deepEqual(paidIn(recalculatePayrollRun(ctx, run.id)), { mona: 6700 })
+    // A higher salary counts from the next month on.
+    updateRow('employees', 'mona', { basic_salary: 9000 })
+    approvePayrollRun(ctx, run.id, {})
+    assert.deepEqual(paidIn(postPayrollRun(ctx, run.id, {})), { mona: 6700 })
   })
 
   it('follows the salary after a change, unless that has named an amount', () => {
@@ -326,5 +386,24 @@ describe('what somebody has been given', () => {
     reverse(january)
     assert.deepEqual(paidIn(post(1)), { mona: 6100 })
     assert.deepEqual(paidIn(post(3)), { mona: 6250 })
+  })
+
+  it('and ends, or rests for a while, has been paid as it was until then', () => {
+    const { id } = assign('CMP-002', { value: 100, effective_from: '2026-01-01' })
+    const override = (data: Data) => overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
+    const runs = [post(1)]
+    override({ value: 250, effective_to: '2026-02-28' })
+    runs.push(post(2), post(3))
+    override({ effective_to: '' })
+    runs.push(post(4))
+    override({ status: 'SUSPENDED' })
+    runs.push(post(5))
+    override({ status: 'ACTIVE' })
+    runs.push(post(6))
+    const allowances = () => runs.map(({ total_allowances }) => total_allowances)
+    assert.deepEqual(allowances(), [100, 250, 0, 250, 0, 250])
+    runs.forEach(reverse)
+    runs.splice(0, 6, ...[1, 2, 3, 4, 5, 6].map((month) => post(month)))
+    assert.deepEqual(allowances(), [100, 250, 0, 250, 0, 250])
   })
 })

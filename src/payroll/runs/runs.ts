@@ -9,6 +9,7 @@ import { unlessAll } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import type { PayAmounts } from '../engine.ts'
+import type { PayPeriod } from '../inputs.ts'
 import {
   type PayrollAdjustment,
   type PayrollBreakdown,
@@ -154,6 +155,11 @@ export const recordsOf = (runId: string): NamedRecord[] =>
      WHERE record.payroll_run_id = ? ORDER BY employee.code, record.rowid`,
     runId,
   )
+
+export const paidPeriod = (run: PayrollRun): PayPeriod => ({
+  ...{ month: run.payroll_month, year: run.payroll_year },
+  ...{ start: run.pay_period_start, end: run.pay_period_end },
+})
 
 /** Whether a run can still be calculated and adjusted. */
 export const isOpen = ({ status }: PayrollRun): boolean => status === 'DRAFT' || status === 'CALCULATED'

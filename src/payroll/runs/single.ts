@@ -124,6 +124,23 @@ function owedBy({ id, company_id, status, termination_date }: EmployeeRow, end: 
 const requireRecord = (companyId: string, id: string): PayrollRecord =>
   requireOwned('payroll_records', companyId, id, 'سجل الراتب غير موجود.')
 
+const ENTER_AGAIN = 'يلزم إدخال الراتب من جديد.'
+
+/** Whoever has entered the pay of somebody before the run of its month has paid him could not know of that. */
+function assertNotPaidSince({ id }: PayrollRecord, { name }: EmployeeRow): void {
+  const paid = db.get(
+    `SELECT 1 FROM payroll_records entered JOIN payroll_records paid USING (company_id, employee_id, month, year)
+     JOIN payroll_runs run ON run.id = paid.payroll_run_id
+     WHERE entered.id = ? AND paid.status = 'POSTED'
+       AND (paid.rowid > entered.rowid OR run.posted_at > entered.created_at)`,
+    id,
+  )
+  if (paid)
+    throw new Refusal(
+      `${name}: تم ترحيل راتبه عن الشهر نفسه ضمن مسير الرواتب منذ إدخال هذا الراتب، لذلك ${ENTER_AGAIN}`,
+    )
+}
+
 /**
  * Books what an employee is owed, and what he has paid back of his advances. The records of a payroll run are booked with
  * it, and not a second time.
@@ -141,7 +158,8 @@ export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
     const [net, recovered] = [round(record.net_salary, decimals), record.advance_deductions]
     if (net + recovered <= 0)
       throw new Refusal('صافي الراتب المستحق يجب أن يكون أكبر من الصفر للترحيل المحاسبي.')
-    assertStillOwed([{ ...record, employee_name: employee.name }], 'يلزم إدخال الراتب من جديد.')
+    assertStillOwed([{ ...record, employee_name: employee.name }], ENTER_AGAIN)
+    assertNotPaidSince(record, employee)
 
     const month = `شهر ${record.month}/${record.year}`
     const date = calendarDate(data, 'date') ?? ctx.clientLocalDate

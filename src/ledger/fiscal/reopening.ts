@@ -1,0 +1,29 @@
+import { isPeriodAdministrator } from '../../../core/permissions.ts'
+import { requireApproval } from '../../access/approval.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import type { AccountingPeriod } from './periods.ts'
+import { contains, type DateRange } from './ranges.ts'
+
+/** Whoever opens a whole year again opens its closed periods as well. */
+export function assertMayReopen(ctx: Ctx): void {
+  if (!isPeriodAdministrator(ctx))
+    throw new Refusal('غير مصرح: إعادة فتح الفترات المحاسبية المغلقة تتطلب صلاحيات إدارية عليا.')
+}
+
+export function approveReopening(ctx: Ctx, periodId: string): void {
+  assertMayReopen(ctx)
+  const action = 'REOPEN_ACCOUNTING_PERIOD'
+  requireApproval(ctx, { action, entityType: 'AccountingPeriod', entityId: periodId })
+}
+
+/**
+ * Days that leave a closed period are open again as soon as another one takes them, so who lets them go needs what
+ * opening it would need. Those of a locked one never leave.
+ */
+export function assertKeepsClosed(ctx: Ctx, period: AccountingPeriod, range: DateRange): void {
+  const { id, status, start_date, end_date } = period
+  if (status === 'OPEN' || (contains(range, start_date) && contains(range, end_date))) return
+  if (status === 'LOCKED') throw new Refusal('الفترة المحاسبية مقفلة نهائياً ولا يمكن تعديلها.')
+  approveReopening(ctx, id)
+}
