@@ -21,12 +21,14 @@ export interface Agreement {
 
 /**
  * Whether the goods on some shelves are worth what their inventory accounts say. Each shelf is rounded by itself, as it has
- * been booked, and what still waits to be worth an entry is no difference.
+ * been booked, and what still waits to be worth an entry is no difference. Nor is what else has been rounded meanwhile, so
+ * many times to the smallest unit.
  */
-export function agreementOf(shelves: Shelves, booked: number): Agreement {
+export function agreementOf(shelves: Shelves, booked: number, roundings = 0): Agreement {
   const decimals = bookDecimals(shelves.companyId)
   const worth = round(worthOf(shelves, decimals), decimals)
-  return { worth, agrees: !isWorthAnEntry(worth - booked - waitingOf(shelves), decimals) }
+  const apart = Math.abs(worth - booked - waitingOf(shelves)) - roundings / 10 ** decimals
+  return { worth, agrees: apart <= 0 || !isWorthAnEntry(apart, decimals) }
 }
 
 function worthOf({ companyId, yearId, warehouse }: Shelves, decimals: number): number {

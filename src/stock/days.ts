@@ -259,19 +259,17 @@ export function expectedByCount(
 }
 
 /**
- * Whether the count that has found the goods of a move as they were was written when they had left already. A correction
+ * Whether all counts that have found the goods of a move as they were were written when they had left already. A correction
  * lets goods leave anew that have been out since an earlier move.
  */
 export const wasCountedWithout = (moveId: string): boolean =>
-  db.get<{ isLater: number }>(
-    `SELECT counted.rowid > since.rowid AS isLater
-     FROM stock_moves sm JOIN stock_moves since ON since.id = sm.out_since
+  db.get(
+    `SELECT 1 FROM stock_moves sm JOIN stock_moves since ON since.id = COALESCE(sm.out_since, sm.id)
        JOIN stock_moves counted ON counted.product_id = sm.product_id AND counted.warehouse_id IS sm.warehouse_id
          AND counted.fiscal_year_id IS sm.fiscal_year_id AND counted.type = 'ADJUSTMENT' AND ${SETS_STOCK('counted')}
-     WHERE sm.id = ? AND (${MOVE_POSITION('counted')}) > (${MOVE_POSITION('sm')})
-     ORDER BY ${MOVE_POSITION('counted')} LIMIT 1`,
+     WHERE sm.id = ? AND (${MOVE_POSITION('counted')}) > (${MOVE_POSITION('sm')}) AND counted.rowid < since.rowid`,
     moveId,
-  )?.isLater === 1
+  ) === undefined
 
 /**
  * The day of a document's goods in a warehouse, if they had been counted there before it was written: it has changed nothing

@@ -65,8 +65,8 @@ export function reconcile(scope: Scope) {
   const { account, balance, groupBalance } = ledgerSide(scope)
   const shelves = { companyId, yearId: year?.id, warehouse }
   const { worth, agrees: is_reconciled } = agreementOf(shelves, balance)
-  const manual_moves_value = worthByHand(scope)
-  const isExplained = agreementOf(shelves, balance + manual_moves_value).agrees
+  const { worth: manual_moves_value, moves } = worthByHand(scope)
+  const isExplained = agreementOf(shelves, balance + manual_moves_value, moves).agrees
   const byHand = isExplained ? BY_HAND : `${BY_HAND} ${BESIDE}`
   const reason = manual_moves_value ? byHand : warehouse ? ONE_WAREHOUSE : DISAGREEMENT
   return {
@@ -87,22 +87,23 @@ export function reconcile(scope: Scope) {
   }
 }
 
-/** What moves without a document have added to the shelves, which no entry says. */
-function worthByHand({ companyId, year, warehouse, decimals }: Scope): number {
+/** What moves without a document have added to the shelves, which no entry says, and how many there are. */
+function worthByHand({ companyId, year, warehouse, decimals }: Scope): { worth: number; moves: number } {
   const { sql, params } = and(
     { sql: "reference_type = 'MANUAL' AND company_id = ? AND NOT is_swallowed", params: [companyId] },
     equal('fiscal_year_id', year?.id),
   )
-  const into = db.get<{ worth: number }>(
-    `SELECT TOTAL(unit_cost * CASE
-       WHEN type = 'TRANSFER' THEN quantity * ((destination_warehouse_id = place) - (warehouse_id = place))
-       WHEN place IS NULL OR warehouse_id = place
-         THEN COALESCE(stock_change, CASE type WHEN 'IN' THEN quantity WHEN 'OUT' THEN -quantity END) END) AS worth
-     FROM stock_moves, (SELECT ? AS place) WHERE ${sql}`,
+  const into = db.get<{ worth: number; moves: number }>(
+    `SELECT TOTAL(worth) AS worth, COUNT(worth) AS moves FROM (
+       SELECT unit_cost * CASE
+         WHEN type = 'TRANSFER' THEN quantity * ((destination_warehouse_id = place) - (warehouse_id = place))
+         WHEN place IS NULL OR warehouse_id = place
+           THEN COALESCE(stock_change, CASE type WHEN 'IN' THEN quantity WHEN 'OUT' THEN -quantity END) END AS worth
+       FROM stock_moves, (SELECT ? AS place) WHERE ${sql})`,
     warehouse?.id,
     ...params,
   )
-  return round(into?.worth ?? 0, decimals)
+  return { worth: round(into?.worth ?? 0, decimals), moves: into?.moves ?? 0 }
 }
 
 const AGREEMENT = 'رصيد المخزون الفعلي بالمستودعات متطابق 100% مع حساب مراقبة المخزون بدليل الحسابات العام.'

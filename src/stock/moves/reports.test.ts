@@ -320,4 +320,13 @@ describe('the movement report', () => {
     clearCalendar()
     assert.deepEqual(await facts({ warehouseId: MAIN }), ['123000', 30.04, -0.04, true])
   })
+
+  it('blames nobody for what a day of counting by hand has rounded', async () => {
+    for (let i = 1; i <= 40; i++) {
+      insertRow('products', { ...company, id: `prd_${i}`, name: 'توابل', cost_price: 0.333 })
+      move('ADJUSTMENT', 1, { productId: `prd_${i}` })
+    }
+    const { discrepancy, manual_moves_value, notes } = (await report()).reconciliation
+    assert.deepEqual([discrepancy, manual_moves_value, notes.includes('قيود يدوية')], [13.2, 13.32, false])
+  })
 })

@@ -28,7 +28,7 @@ export const warehouseRows: Row[] = [
     'GET',
     'warehouses/:id/stock',
     view,
-    endpoint(({ companyId, params }) => getWarehouseStock(companyId, params.id)),
+    endpoint(({ companyId, params, query }) => getWarehouseStock(companyId, params.id, query.date)),
   ),
   row(
     'GET',

@@ -78,6 +78,7 @@ describe('the stock report', () => {
     db.run('UPDATE fiscal_years SET is_active = 0')
     addYear(2027, { is_active: 1 })
     assert.deepEqual(linesOf(MAIN), [[TEA, 0, 'OUT_OF_STOCK', 0, null]])
+    assert.equal(getWarehouseStock(COMPANY, MAIN, '2026-03-02').items[0]?.quantity, 7)
     clearCalendar()
     assert.deepEqual(linesOf(MAIN), [[TEA, 7, 'IN_STOCK', 21, 'ADJUSTMENT']])
     assert.equal(getProductWarehouseStock(COMPANY, MAIN, TEA), 7)

@@ -5,7 +5,11 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { and, containing, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import {
+  type FiscalYear,
+  getEffectiveFiscalYear,
+  resolveFiscalYearIdForDate,
+} from '../../ledger/fiscal/context.ts'
 import { goodsLeftBehind } from '../leftBehind.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
 import { NOTHING } from '../products/places.ts'
@@ -51,13 +55,17 @@ const STATES = {
 /** How exactly the units of all its products together are said, whatever they are measured in. */
 const UNITS_DECIMALS = 2
 
-/** All that a warehouse holds, has held or is meant to hold. */
-export function getWarehouseStock(companyId: string, warehouseId: string) {
+/**
+ * All that a warehouse holds, has held or is meant to hold in the year that the company works in or looks at, or in that of
+ * a day.
+ */
+export function getWarehouseStock(companyId: string, warehouseId: string, date?: string) {
   const warehouse = namedWarehouses(companyId).find(({ id }) => id === warehouseId)
   if (!warehouse) throw new Refusal('المستودع غير موجود.')
-  const heldOf = stockOf(companyId, warehouseId)
+  const year = getEffectiveFiscalYear(companyId, date && resolveFiscalYearIdForDate(companyId, date))
+  const heldOf = stockOf(companyId, warehouseId, year)
   const decimals = bookDecimals(companyId)
-  const items = productsOf(companyId, warehouseId)
+  const items = productsOf(companyId, warehouseId, year)
     .filter((product) => belongsTo(product, heldOf(product)))
     .map((product) => stockLine(product, heldOf(product), decimals))
   const countOf = (status: keyof typeof STATES) => items.filter((item) => item.stock_status === status).length
@@ -118,11 +126,12 @@ export function getWarehouseVoucherProducts(
     { sql: 'product.is_active = 1', params: [] },
     containing(['product.name', 'product.sku', 'product.barcode'], search.trim()),
   )
-  const heldOf = stockOf(companyId, warehouseId)
+  const year = getEffectiveFiscalYear(companyId)
+  const heldOf = stockOf(companyId, warehouseId, year)
   const isIssue = ['ISSUE', 'PROD_ISSUE'].includes(type.toUpperCase())
-  const toBring = goodsLeftBehind(companyId, getEffectiveFiscalYear(companyId)?.id, { warehouseId })
+  const toBring = goodsLeftBehind(companyId, year?.id, { warehouseId })
   const left = new Map(toBring.map((goods) => [goods.product_id, goods]))
-  const goods = productsOf(companyId, warehouseId, offered).filter(
+  const goods = productsOf(companyId, warehouseId, year, offered).filter(
     (product) => product.keeps_stock || heldOf(product).quantity !== 0,
   )
   const products = goods.map((product) => ({
@@ -150,7 +159,12 @@ export const getProductWarehouseStock = (
   date?: string,
 ): number => (warehouseId && productId ? availableStock(companyId, { productId, warehouseId, date }) : 0)
 
-function productsOf(companyId: string, warehouseId: string, condition = and()): readonly Product[] {
+function productsOf(
+  companyId: string,
+  warehouseId: string,
+  year: FiscalYear | undefined,
+  condition = and(),
+): readonly Product[] {
   const products = db.all<Product>(
     `SELECT product.id, product.name, product.sku, product.barcode, product.category, product.unit,
        COALESCE(product.cost_price, 0) AS cost_price, COALESCE(product.sale_price, 0) AS sale_price,
@@ -166,12 +180,15 @@ function productsOf(companyId: string, warehouseId: string, condition = and()): 
     companyId,
     ...condition.params,
   )
-  return atCostOf(getEffectiveFiscalYear(companyId), products)
+  return atCostOf(year, products)
 }
 
-/** Tells of any product what a warehouse has in the year that the company works in, and what moved it last. */
-function stockOf(companyId: string, warehouseId: string): (product: Product) => Held {
-  const year = getEffectiveFiscalYear(companyId)
+/** Tells of any product what a warehouse has in a year, and what moved it last. */
+function stockOf(
+  companyId: string,
+  warehouseId: string,
+  year: FiscalYear | undefined,
+): (product: Product) => Held {
   const held = new Map(
     stockOfYear(companyId, year, { warehouseId }).map((quantity) => [quantity.product_id, quantity]),
   )

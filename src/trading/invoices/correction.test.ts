@@ -144,6 +144,12 @@ const CASES: readonly [name: string, steps: Step[], left: number, moved: number[
     100,
     [1000, 0, 0, 0],
   ],
+  [
+    'to before two counts, of which only the first knew of it, and voided',
+    [counted(80, 20), sale(10, 25), counted(95, 15), corrected(10, 10), voided],
+    80,
+    [800, 0, 200, 0],
+  ],
 ]
 
 for (const [name, steps, left, moved] of CASES)

@@ -227,6 +227,15 @@ it('the list of products says why a new year begins at nothing', async () => {
   await line.waitFor()
 })
 
+it('a count by hand shows what lies there today, whatever year the company works in', async () => {
+  await page.getByRole('tab', { name: 'سجل الحركات' }).click()
+  await page.getByRole('button', { name: 'حركة يدوية' }).click()
+  await dialog().getByLabel('المستودع').selectOption({ label: 'مخزن الفرع (WH-B)' })
+  await choose('المنتج', 'كابل')
+  await becomes(() => dialog().locator('#move-line').innerText(), 'الرصيد: 6.5 قطعة')
+  await press('إلغاء')
+})
+
 it('whoever sees no fiscal years gets the ledger of the year at which the company looks', async () => {
   const { data } = await server.api<FiscalYear[]>('GET', 'tenant/fiscal-years')
   const old = data.find(({ start_date }) => start_date === '2026-01-01')

@@ -69,10 +69,12 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
     keys: ['inventory.transfer.view', 'inventory.movement.view'],
     list: 'stock_moves',
     path: 'stock-moves',
-    empty: () => ({
-      title: 'لا توجد حركات مخزنية مسجلة',
-      text: `تسجل الحركات تلقائياً عند ترحيل فواتير الشراء والبيع أو يدوياً عبر إذن الصرف والإضافة أو التحويل بين المخازن. ${aboutNewYear()}`,
-    }),
+    empty: () =>
+      invitation(
+        'لا توجد حركات مخزنية مسجلة',
+        `تسجل الحركات تلقائياً عند ترحيل فواتير الشراء والبيع أو يدوياً عبر إذن الصرف والإضافة أو التحويل بين المخازن. ${aboutNewYear()}`,
+        { text: 'حركة يدوية', call: 'openStockMoveModal' },
+      ),
     failure: 'خطأ في تحميل حركات المخزون:',
   },
   {

@@ -4,6 +4,7 @@ import { numberOrZero, readNumber, round } from '../../../../core/numbers.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { getWarehouseStock } from '../../../../src/stock/warehouses/stock.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
+import { getLocalToday } from '../../../engines/index.ts'
 import { postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
   type Answer,
@@ -98,7 +99,8 @@ class ManualMove {
     this.#held = undefined
     this.#tell()
     if (!warehouseId) return
-    const path = `tenant/warehouses/${warehouseId}/stock?_t=${Date.now()}`
+    // It moves goods of the year of today, whatever year is looked at.
+    const path = `tenant/warehouses/${warehouseId}/stock?date=${getLocalToday()}&_t=${Date.now()}`
     const answer = await callApi<ReturnType<typeof getWarehouseStock>>('GET', path)
     if (!isLatest()) return
     if (!answer.ok) return showToast(`تعذر تحميل رصيد المستودع: ${answer.message}`, 'error')
