@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
+import { clearCalendar } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf, OTHER_ADMIN } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { deletedAccountCodes } from '../../ledger/chart/codes.ts'
+import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
+import { createFiscalYear } from '../../ledger/fiscal/years.ts'
+import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { DEPARTMENTS, POSITIONS } from '../organisation/lists.ts'
 import { createMaster } from '../organisation/masters.ts'
 import type { Data } from '../requests.ts'
@@ -101,6 +105,26 @@ it('whoever has lost his account gets one when he is looked at', () => {
   const [listed] = getEmployees(COMPANY, '235')
   assert.match(listed?.account_code ?? '', /^235/)
   assert.equal(getEmployee(COMPANY, id)?.account_id, listed?.account_id)
+})
+
+it('what last year has left owed is owed once, also after the opening entry has brought it into the new one', (t) => {
+  t.after(clearCalendar)
+  seedDefaultAccounts(COMPANY)
+  const { id, account_id } = hire()
+  const owe = (year: number) => {
+    const range = { start_date: `${year}-01-01`, end_date: `${year}-12-31` }
+    createFiscalYear(ctx, { name: `${year}`, ...range, is_active: true })
+    const lines = [
+      { account_id: getAccountByCode(COMPANY, '211000')?.id as string, debit: 6000 },
+      { account_id: account_id as string, credit: 6000 },
+    ]
+    createJournalEntry(ctx, { date: range.start_date, status: 'POSTED', lines })
+  }
+  for (const year of [2025, 2026]) owe(year)
+  assert.deepEqual(
+    [getEmployee(COMPANY, id), ...getEmployees(COMPANY)].map((one) => one?.account_balance),
+    [6000, 6000],
+  )
 })
 
 describe('deletion', () => {

@@ -7,6 +7,8 @@ import { and, containing, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { accountMovements } from '../../ledger/journal/days.ts'
 import { DEPARTMENT_NAME, PLACE_JOINS, TITLE } from '../people.ts'
 
 /** The row of an employee as it is stored. */
@@ -62,6 +64,7 @@ export interface Employee extends EmployeeRow {
   shift_end_time: string | null
   account_code: string | null
   account_name: string | null
+  /** What he is owed in the year that the company looks at, as the chart of accounts says it. */
   account_balance: number
 }
 
@@ -121,29 +124,31 @@ function linkAccounts(companyId: string, condition?: SqlClause): void {
 
 function readEmployees(companyId: string, condition?: SqlClause): Employee[] {
   const { sql, params } = and({ sql: 'employee.company_id = ?', params: [companyId] }, condition)
+  const found = db.all<Omit<Employee, 'account_balance'>>(
+    `SELECT employee.*, employee.code AS employee_code,
+       ${TITLE.register} AS job_title, ${TITLE.register} AS position_title, ${TITLE.register} AS position,
+       position.code AS position_code, department.code AS department_code,
+       ${DEPARTMENT_NAME} AS department_name, ${DEPARTMENT_NAME} AS department,
+       manager.name AS manager_name, manager.code AS manager_code,
+       shift.name AS shift_name, shift.code AS shift_code,
+       shift.start_time AS shift_start_time, shift.end_time AS shift_end_time,
+       account.code AS account_code, account.name_ar AS account_name
+     FROM employees employee ${PLACE_JOINS}
+     LEFT JOIN employees manager ON manager.id = employee.manager_id
+     LEFT JOIN work_shifts shift ON shift.id = employee.shift_id
+     LEFT JOIN accounts account ON account.id = employee.account_id
+     WHERE ${sql} ORDER BY employee.created_at DESC, employee.code`,
+    ...params,
+  )
+  const moved = accountMovements(companyId, {
+    year: getEffectiveFiscalYear(companyId),
+    accountIds: found.flatMap(({ account_id }) => account_id ?? []),
+  })
   const decimals = bookDecimals(companyId)
-  return db
-    .all<Employee>(
-      `SELECT employee.*, employee.code AS employee_code,
-         ${TITLE.register} AS job_title, ${TITLE.register} AS position_title, ${TITLE.register} AS position,
-         position.code AS position_code, department.code AS department_code,
-         ${DEPARTMENT_NAME} AS department_name, ${DEPARTMENT_NAME} AS department,
-         manager.name AS manager_name, manager.code AS manager_code,
-         shift.name AS shift_name, shift.code AS shift_code,
-         shift.start_time AS shift_start_time, shift.end_time AS shift_end_time,
-         account.code AS account_code, account.name_ar AS account_name, account.balance AS account_balance
-       FROM employees employee ${PLACE_JOINS}
-       LEFT JOIN employees manager ON manager.id = employee.manager_id
-       LEFT JOIN work_shifts shift ON shift.id = employee.shift_id
-       LEFT JOIN accounts account ON account.id = employee.account_id
-       WHERE ${sql} ORDER BY employee.created_at DESC, employee.code`,
-      ...params,
-    )
-    .map((employee) => ({
-      ...employee,
-      ...namesOf(employee),
-      account_balance: round(employee.account_balance, decimals),
-    }))
+  return found.map((employee) => {
+    const { debit, credit } = moved.get(employee.account_id ?? '') ?? { debit: 0, credit: 0 }
+    return { ...employee, ...namesOf(employee), account_balance: round(credit - debit, decimals) }
+  })
 }
 
 /** Given and family name; where they are not known, the first word of the full name and the rest. */

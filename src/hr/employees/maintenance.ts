@@ -7,6 +7,7 @@ import { requireOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { getAccount } from '../../ledger/chart/accounts.ts'
 import { dropLinkedAccount, ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
 import { codeFor, insertFresh, isCodeTaken } from '../codes.ts'
 import { companyNow, type Data } from '../requests.ts'
@@ -159,7 +160,7 @@ export function deleteEmployee(ctx: Ctx, id: string) {
   requireApproval(ctx, { action: 'DELETE_EMPLOYEE', entityType: 'Employee', entityId: id })
   const employee = getEmployee(companyId, id)
   if (!employee) throw new Refusal(MISSING)
-  const { name, code, account_id, account_code, account_balance } = employee
+  const { name, code, account_id, account_code } = employee
   for (const [table, column, told] of REFERENCES) {
     const count = countRows(`${table} WHERE company_id = ? AND ${column} = ?`, companyId, id)
     if (count > 0) throw new Refusal(told(name, count))
@@ -169,8 +170,9 @@ export function deleteEmployee(ctx: Ctx, id: string) {
     throw new Refusal(
       `لا يمكن حذف الموظف لوجود (${lines}) حركة محاسبية مسجلة على حسابه المالي (${account_code}). يمكنك تعطيل الموظف أو إنهاء خدمته.`,
     )
-  if (Math.abs(account_balance) > 0.001)
-    throw new Refusal(`لا يمكن حذف الموظف لأن حسابه المالي يحمل رصيداً قائماً (${account_balance}).`)
+  const balance = getAccount(companyId, account_id)?.balance ?? 0
+  if (Math.abs(balance) > 0.001)
+    throw new Refusal(`لا يمكن حذف الموظف لأن حسابه المالي يحمل رصيداً قائماً (${balance}).`)
 
   db.transaction(() => {
     record(ctx, 'DELETE_EMPLOYEE', id, { oldValues: { code, name, accountCode: account_code } })

@@ -64,6 +64,6 @@ function yearStart(companyId: string, day: string, years: readonly DateRange[]):
   const parts = settings.read(companyId, 'fiscal_year_start')?.split('-') ?? []
   const start = parts.map((part) => String(wholeNumber(part) || 1).padStart(2, '0')).join('-')
   if (isRealDate(`2024-${start}`) && start !== '01-01') return start
-  const last = years.find(({ end_date }) => end_date < day)
-  return last ? addDays(last.end_date, 1).slice(5) : '01-01'
+  const known = years.find(({ end_date }) => end_date < day) ?? years.at(-1)
+  return known ? addDays(known.end_date, 1).slice(5) : '01-01'
 }

@@ -3,6 +3,7 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
+import { and, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type FiscalYear, getFiscalYear } from './context.ts'
@@ -129,7 +130,9 @@ function assertFits(changed: NamedRange, period: AccountingPeriod, year: FiscalY
   if (other) throw new Refusal(`يوجد تعارض في التواريخ مع فترة أخرى (${rangeText(other)}).`)
 
   // An opening entry may stand before its period, which can be renamed all the same.
-  const count = sameRange(changed, period) ? 0 : entriesOutside('period_id', period.id, changed)
+  const count = sameRange(changed, period)
+    ? 0
+    : entriesOutside({ sql: 'je.period_id = ?', params: [period.id] }, changed)
   if (count > 0) {
     throw new Refusal(
       `لا يمكن تعديل نطاق التواريخ لوجود (${count}) قيد يومية مسجل بهذه الفترة خارج النطاق الجديد.`,
@@ -137,17 +140,12 @@ function assertFits(changed: NamedRange, period: AccountingPeriod, year: FiscalY
   }
 }
 
-/** How many entries of a year or period are dated outside a range. */
-export function entriesOutside(
-  column: 'fiscal_year_id' | 'period_id',
-  id: string,
-  { start_date, end_date }: NamedRange,
-): number {
+/** How many entries `je` of a year or period are dated outside a range. */
+export function entriesOutside(own: SqlClause, { start_date, end_date }: NamedRange): number {
+  const { sql, params } = and(own, { sql: 'je.date NOT BETWEEN ? AND ?', params: [start_date, end_date] })
   const row = db.get<{ count: number }>(
-    `SELECT COUNT(*) AS count FROM journal_entries WHERE ${column} = ? AND date NOT BETWEEN ? AND ?`,
-    id,
-    start_date,
-    end_date,
+    `SELECT COUNT(*) AS count FROM journal_entries je WHERE ${sql}`,
+    ...params,
   )
   return row?.count ?? 0
 }

@@ -86,7 +86,9 @@ describe('a new year', () => {
     assert.equal(fiscalYears(COMPANY).length, 1)
 
     addYear(2025, { is_closed: 1 })
-    assert.throws(() => create({ name: 'سنة 2025' }), /مسجل مسبقاً/)
+    addYear(2024)
+    addEntry('2024-05-01')
+    for (const name of ['سنة 2025', 'سنة 2024']) assert.throws(() => create({ name }), /مسجل مسبقاً/)
   })
 
   it('can have its periods laid out by hand', () => {
@@ -183,8 +185,10 @@ describe('an edited year', () => {
     const { id } = create({})
     addYear(2027)
     addEntry('2026-12-31', { fiscal_year_id: id })
+    // Purchases, vouchers and expenses say no year.
+    addEntry('2026-12-31')
     const refused: [data: Record<string, unknown>, message: RegExp][] = [
-      [{ end_date: '2026-12-30' }, /لوجود \(1\) قيد يومية مسجل بتواريخ خارج النطاق الجديد/],
+      [{ end_date: '2026-12-30' }, /لوجود \(2\) قيد يومية مسجل بتواريخ خارج النطاق الجديد/],
       [{ end_date: '2027-01-01' }, /تعارض في التواريخ مع سنة مالية أخرى مسجلة \(سنة 2027/],
       [{ name: 'سنة 2027' }, /اسم السنة المالية \(سنة 2027\) مسجل لسنة أخرى\.$/],
     ]
@@ -237,9 +241,10 @@ describe('a date without a year', () => {
     assert.deepEqual(made('2026-07-01'), ['السنة المالية 2026', '2026-07-01', '2027-06-30', 0])
   })
 
-  it('gets one like those before it where the settings name no other day', () => {
+  it('gets one like the others where the settings name no other day', () => {
     addYear(2025, { start_date: '2025-07-01', end_date: '2026-06-30' })
     assert.deepEqual(made('2026-07-05').slice(1, 3), ['2026-07-01', '2027-06-30'])
+    assert.deepEqual(made('2025-06-20').slice(1, 3), ['2024-07-01', '2025-06-30'])
   })
 
   it('takes only the days that other years leave free', () => {

@@ -3,9 +3,11 @@ import { auditBy } from '../../audit/recorder.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
+import { and } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import {
+  buildJournalFyClause,
   type EffectiveYear,
   type FiscalYear,
   fiscalYears,
@@ -73,7 +75,9 @@ export function createFiscalYear(ctx: Ctx, data: Record<string, unknown>): YearW
   const draft = readYear(data)
   assertYear(draft, NEW_YEAR)
   const years = fiscalYears(companyId)
-  const unused = years.find((year) => (sameName(year, draft) || sameRange(year, draft)) && isUnused(year))
+  const unused = years.find(
+    (year) => (sameName(year, draft) || sameRange(year, draft)) && isUnused(year, draft),
+  )
   const others = years.filter((year) => year !== unused)
   assertFree(draft, others, `اسم السنة المالية (${draft.name}) مسجل مسبقاً لهذه الشركة.`)
 
@@ -108,7 +112,7 @@ export function updateFiscalYear(ctx: Ctx, yearId: string, data: Record<string, 
   const others = fiscalYears(companyId).filter(({ id }) => id !== yearId)
   assertFree(changed, others, `اسم السنة المالية (${changed.name}) مسجل لسنة أخرى.`)
   if (!sameRange(changed, year)) {
-    assertHoldsEntries(changed, yearId)
+    assertHoldsEntries(changed, year)
     for (const period of periodsOfYear(yearId)) assertKeepsClosed(ctx, period, changed)
   }
 
@@ -170,11 +174,12 @@ const auditedYear = (year: NamedRange & { period_frequency: string }) => ({
 const sameName = (one: NamedRange, other: NamedRange): boolean =>
   textOf(one.name).toLowerCase() === textOf(other.name).toLowerCase()
 
-/** Nothing has been done in it yet, so that a new year may take its place. */
-const isUnused = (year: FiscalYear): boolean =>
+/** No entry names it, and a new year would hold all that lie in it: so that one may take its place. */
+const isUnused = (year: FiscalYear, draft: NamedRange): boolean =>
   !year.is_closed &&
   year.periods_count === 0 &&
-  !db.get('SELECT 1 FROM journal_entries WHERE fiscal_year_id = ?', year.id)
+  !db.get('SELECT 1 FROM journal_entries WHERE fiscal_year_id = ?', year.id) &&
+  entriesBeyond(draft, year) === 0
 
 /** A year has its name and its days for itself. */
 function assertFree(year: NamedRange, others: readonly FiscalYear[], nameTaken: string): void {
@@ -183,8 +188,14 @@ function assertFree(year: NamedRange, others: readonly FiscalYear[], nameTaken: 
   if (other) throw new Refusal(`يوجد تعارض في التواريخ مع سنة مالية أخرى مسجلة (${rangeText(other)}).`)
 }
 
-function assertHoldsEntries(range: NamedRange, yearId: string): void {
-  const count = entriesOutside('fiscal_year_id', yearId, range)
+/** Most entries are placed by their day alone: they would lie in no year, and their documents in no list. */
+function entriesBeyond(range: NamedRange, year: FiscalYear): number {
+  const ofCompany = { sql: 'je.company_id = ?', params: [year.company_id] }
+  return entriesOutside(and(ofCompany, buildJournalFyClause(year)), range)
+}
+
+function assertHoldsEntries(range: NamedRange, year: FiscalYear): void {
+  const count = entriesBeyond(range, year)
   if (count > 0) {
     throw new Refusal(
       `لا يمكن تغيير نطاق التواريخ لوجود (${count}) قيد يومية مسجل بتواريخ خارج النطاق الجديد.`,
