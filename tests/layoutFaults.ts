@@ -123,22 +123,25 @@ export function layoutFaults(): string[] {
     }
   }
 
-  /** Days, amounts with a sign, digits with letters behind them, and folders. */
-  const ORDERED = /(?<![\w/.-])(?:\d{4}-\d\d-\d\d|[+-](?:[A-Z]{3}\s)?\d[\d,.]*|\d+[a-z]+|[a-z]+\/(?!\w))/gi
+  /** Days, amounts with a sign, digits with letters behind them, beginnings of codes, and folders. */
+  const ORDERED =
+    /(?<![\w/.-])(?:\d{4}-\d\d-\d\d|[+-](?:[A-Z]{3}\s)?\d[\d,.]*|\d+[a-z]+|[A-Z]+-\.{3}|[a-z]+\/(?!\w))/gi
 
-  /** What stands in a choice can only be measured beside it. */
-  function choicesWritten(): HTMLElement {
+  /** What stands in a choice or in an empty field can only be measured beside it. */
+  function unmarkedWritten(): HTMLElement {
     const place = root.appendChild(document.createElement('div'))
-    const labels = [...root.querySelectorAll('option')]
-      .map(({ text }) => text)
-      .filter((text) => text.match(ORDERED))
+    const choices = [...root.querySelectorAll('option')].map(({ text }) => text)
+    const hints = [...root.querySelectorAll<HTMLInputElement>('[placeholder]')].map(
+      (field) => field.placeholder,
+    )
+    const labels = [...choices, ...hints].filter((text) => text.match(ORDERED))
     for (const label of new Set(labels)) place.appendChild(document.createElement('p')).textContent = label
     return place
   }
 
   /** Within an Arabic sentence the year of a day would come last, or the sign of an amount behind it. */
   function* turned(): Generator<string> {
-    const choices = choicesWritten()
+    const unmarked = unmarkedWritten()
     const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
     while (texts.nextNode()) {
       const text = texts.currentNode as Text
@@ -148,7 +151,7 @@ export function layoutFaults(): string[] {
           yield `${found} reads backwards: ${named(text.parentElement as Element, text.data)}`
       }
     }
-    choices.remove()
+    unmarked.remove()
   }
 
   /** Half an amount looks like a smaller one, so the edge at which a table goes on has to fade. */

@@ -17,7 +17,7 @@ import {
   whileShown,
 } from '../kit/index.ts'
 import { followTab } from '../shell/router.ts'
-import { hasPermission } from '../shell/session.ts'
+import { hasPermission, session } from '../shell/session.ts'
 import { mayLeave } from '../shell/typedInput.ts'
 import { keepRows, rowsWanted } from './lists/extent.ts'
 import { loadList } from './lists/loading.ts'
@@ -49,6 +49,8 @@ interface ListTab {
   list: string
   /** Where its rows come from, below /api/tenant/. */
   path: string
+  /** Whether only those of the year are listed at which the company looks. */
+  isOfYear?: boolean
   /** What is shown while there are none. */
   empty(): Omit<StatusCard, 'state'>
   /** Said above the reason when they could not be loaded. */
@@ -138,7 +140,7 @@ function viewFor(area: HTMLElement, key: string): HTMLElement {
  */
 async function openList(
   view: HTMLElement,
-  { list, path, empty, failure }: ListTab,
+  { list, path, isOfYear, empty, failure }: ListTab,
   retry: Html,
 ): Promise<void> {
   whileShown(view)
@@ -146,8 +148,17 @@ async function openList(
   if (!view.isConnected || (!answer.ok && keepsContent(view, answer))) return
   if (!answer.ok) return render(view, failureCard(answer, retry, failure))
   keepRows(list, path, answer.data)
-  if (answer.data.rows.length === 0) render(view, statusCard({ state: 'empty', ...empty() }))
+  if (answer.data.rows.length === 0) render(view, emptyCard(empty(), isOfYear))
   else if (view.querySelector(`#table-container-${list}`)) await updateModuleTable(list)
   else renderModuleShell(list, view)
   void showCount(list)
+}
+
+/** In a new year a list is empty again, and nobody should believe that his records are lost. */
+function emptyCard({ text = '', ...card }: Omit<StatusCard, 'state'>, isOfYear = false): Html {
+  const year = isOfYear ? session.currentEffectiveFiscalYear : null
+  const elsewhere = year?.follows_another
+    ? ` السنة المعروضة هي ${year.name}؛ ما سُجل في السنوات السابقة محفوظ في سنواته.`
+    : ''
+  return statusCard({ state: 'empty', ...card, text: text + elsewhere })
 }

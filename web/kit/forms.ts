@@ -197,6 +197,8 @@ export async function submitDialog<T>(
     return answer
   }
   const { field, message } = answer
+  // Whoever was asked once more and has thought better of it knows why.
+  if (!message) return null
   if (!box.isConnected) showToast(message, 'error')
   else if (!field || !blameField(box, field, message)) showRefusal(box, answer, button)
   if (answer.code === APPROVAL_REQUIRED) demandApproval(box)

@@ -623,6 +623,19 @@ describe('a form', () => {
     await becomes(seenNow, [false, ...lines, true, ...lines])
   })
 
+  it('stays as it is, without a word, when somebody thinks better of it', async () => {
+    await open()
+    await page.fill('#password', 'x')
+    await page.click('.btn-primary')
+    await page.locator('.btn-primary[aria-busy]').waitFor()
+    await page.evaluate(() =>
+      (globalThis as unknown as { answer(given: unknown): void }).answer(kit.refused('')),
+    )
+    await page.locator('.btn-primary:not([aria-busy])').waitFor()
+    await becomes(() => page.inputValue('#password'), 'x')
+    assert.equal(await page.getByRole('alert').count(), 0)
+  })
+
   it('always gives its caller an answer', async () => {
     await open()
     await page.click('.modal-close')

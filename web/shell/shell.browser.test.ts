@@ -512,6 +512,16 @@ describe('the router', () => {
     }
   })
 
+  it('unfolds the menu whole, also when a search in the page has found one of its words', async () => {
+    const page = await openApp()
+    const menu = page.locator('#app-sidebar')
+    await menu.evaluate((folded) => folded.scrollBy({ left: -1000 }))
+    await menu.hover({ position: { x: 10, y: 10 } })
+    const hidden = () => menu.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)
+    await becomes(hidden, 0)
+    assert.equal(await menu.evaluate(({ scrollLeft }) => scrollLeft), 0)
+  })
+
   it('goes back from a dialog, then through the tabs, and never over typed input without asking', async () => {
     const page = await openApp('#/inventory/products')
     await page.getByRole('heading', { name: 'renderInventory' }).waitFor()

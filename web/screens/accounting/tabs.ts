@@ -14,6 +14,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
     keys: ['accounting.journal.view'],
     list: 'journal_entries',
     path: 'journal-entries',
+    isOfYear: true,
     empty: () =>
       invitation(
         'لا توجد قيود يومية مسجلة بعد',
@@ -28,6 +29,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
     keys: ['accounting.journal.view'],
     list: 'opening_journal_entries',
     path: 'opening-entries',
+    isOfYear: true,
     empty: () =>
       invitation(
         'لا توجد قيود افتتاحية مسجلة بعد',
@@ -42,6 +44,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
     keys: ['accounting.journal.view'],
     list: 'adjustment_journal_entries',
     path: 'adjustment-entries',
+    isOfYear: true,
     empty: () =>
       invitation(
         'لا توجد قيود تسوية مسجلة',
@@ -62,6 +65,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
     keys: ['accounting.journal.view', 'sales.collection.view'],
     list: 'payments',
     path: 'payments',
+    isOfYear: true,
     empty: () =>
       invitation(
         'لا توجد سندات قبض أو صرف مسجلة',
@@ -104,6 +108,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
     keys: ['accounting.journal.view'],
     list: 'expenses',
     path: 'expenses',
+    isOfYear: true,
     empty: () =>
       invitation(
         'لا توجد مصروفات مسجلة',

@@ -63,4 +63,6 @@ it('the start screen tells of the missing year, and a form leads to it and goes 
   assert.match(page.url(), /#\/inventory/)
   await start.locator('.widgets-year', { hasText: 'السنة المالية 2027' }).waitFor()
   await becomes(() => start.getByRole('button', { name: ADD }).count(), 0)
+  const sales = await openInJanuary('sales')
+  await sales.getByText('السنة المعروضة هي السنة المالية 2027؛ ما سُجل في السنوات السابقة محفوظ').waitFor()
 })

@@ -22,6 +22,7 @@ const TABS: readonly (TabSpec & { key: ManufacturingTab })[] = [
     keys: ['manufacturing.order.view'],
     list: 'production_orders',
     path: 'production-orders',
+    isOfYear: true,
     empty: () =>
       invitation(
         'لا توجد أوامر تشغيل مسجلة',

@@ -99,6 +99,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       keys: ['sales.invoice.view'],
       list: 'sales_invoices',
       path: 'sales-invoices',
+      isOfYear: true,
       empty: () =>
         invitation(
           'لا توجد فواتير مبيعات بعد',
@@ -114,6 +115,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       keys: ['sales.invoice.view'],
       list: 'sales_returns',
       path: 'sales-returns',
+      isOfYear: true,
       empty: () =>
         invitation(
           'لا توجد فواتير مردودات مبيعات مسجلة',
@@ -144,6 +146,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       keys: ['purchasing.invoice.view'],
       list: 'purchase_invoices',
       path: 'purchase-invoices',
+      isOfYear: true,
       empty: () =>
         invitation(
           'لا توجد فواتير مشتريات مسجلة بعد',
@@ -159,6 +162,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       keys: ['purchasing.invoice.view'],
       list: 'purchase_returns',
       path: 'purchase-returns',
+      isOfYear: true,
       empty: () =>
         invitation(
           'لا توجد فواتير مردودات مشتريات مسجلة',

@@ -76,6 +76,12 @@ it('another period moves an opening entry to today or its start, an adjustment t
   assert.deepEqual(moved('2026-04-20', '2026-09-01'), ['2026-04-20', '2026-04-20'])
 })
 
+it('an opening entry says that it was set to today until somebody has chosen another day', () => {
+  const [first] = quarters('OPEN') as [AccountingPeriod]
+  const saysToday = (chosen?: string) => /تاريخ اليوم/.test(OPENING.notice(first, '2026-02-01', chosen).text)
+  assert.deepEqual([saysToday(), saysToday('2026-02-01'), saysToday('2026-01-01')], [true, true, false])
+})
+
 it('an adjustment asks for a password in a closed period only where the company has one', (t) => {
   const [closed] = quarters('CLOSED') as [AccountingPeriod]
   t.after(() => Reflect.deleteProperty(globalThis, 'companySettings'))

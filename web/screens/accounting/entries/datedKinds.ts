@@ -44,7 +44,7 @@ export interface DatedKind extends Heading {
   /** Whether it goes to the present day wherever it can, and to the year of any day that is entered. */
   followsToday: boolean
   periodText(period: AccountingPeriod): string
-  notice(period: AccountingPeriod, today: string): Notice
+  notice(period: AccountingPeriod, today: string, chosen?: string): Notice
 
   /** Fields that only this kind has: among those that describe the entry, and below its lines. */
   moreFields?: Html
@@ -113,7 +113,7 @@ export const OPENING: DatedKind = {
     const first = period.period_number === 1 ? ' [فترة بداية السنة / أرصدة افتتاحية]' : ''
     return `${period.name}${first} (${status})`
   },
-  notice: (period, today) => {
+  notice: (period, today, chosen = today) => {
     const { name, start_date, end_date } = period
     const ifToday = (text: string) => (contains(period, today) ? text : '')
     const todayIs = `تاريخ اليوم (${today}) يقع ضمن هذه الفترة وهي`
@@ -121,7 +121,7 @@ export const OPENING: DatedKind = {
       open: {
         tone: 'info',
         title: `فترة محاسبية مفتوحة (${name})`,
-        text: `الأرصدة الافتتاحية تسجل في نطاق الفترة (${start_date} إلى ${end_date})${ifToday(` — تم ضبط القيد تلقائياً على تاريخ اليوم (${today})`)}.`,
+        text: `الأرصدة الافتتاحية تسجل في نطاق الفترة (${start_date} إلى ${end_date})${chosen === today ? ifToday(` — تم ضبط القيد تلقائياً على تاريخ اليوم (${today})`) : ''}.`,
       },
       CLOSED: {
         tone: 'warning',

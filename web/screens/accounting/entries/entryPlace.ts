@@ -95,7 +95,7 @@ export class EntryPlace {
     return failure ? `خطأ في تحميل الفترات: ${failure}` : 'لا توجد فترات محاسبية (يرجى توليد الفترات)'
   }
 
-  #openPeriod(period: AccountingPeriod | undefined): void {
+  #openPeriod(period: AccountingPeriod | undefined, chosen?: string): void {
     this.#period = period
     this.#field('period_id').value = period?.id ?? ''
     const { start_date, end_date } = this.#range
@@ -104,7 +104,7 @@ export class EntryPlace {
     const hint = date.closest('.field')?.querySelector('.field-hint') as Element
     render(hint, html`${this.#kind.within} (${rangeOf(this.#range)})`)
     this.#showNotice(
-      period ? this.#kind.notice(period, this.#today) : { ...ATTENTION, text: this.#reasonForNone() },
+      period ? this.#kind.notice(period, this.#today, chosen) : { ...ATTENTION, text: this.#reasonForNone() },
     )
     this.#form.querySelector('[data-closed]')?.toggleAttribute('hidden', !this.isClosed)
     this.#guardPosting()
@@ -120,7 +120,7 @@ export class EntryPlace {
       this.#moveDay()
       return
     }
-    if (period) this.#openPeriod(period)
+    if (period) this.#openPeriod(period, day)
     else if (this.#kind.followsToday) this.#showNotice(outside(day))
     this.#setDay(day)
   }

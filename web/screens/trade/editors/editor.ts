@@ -2,6 +2,7 @@
 import { computeInvoice, type InvoiceAmounts, tolerances } from '../../../../core/invoice.ts'
 import { isPosted } from '../../../../core/invoiceStates.ts'
 import { numberOrZero, round } from '../../../../core/numbers.ts'
+import { isolated } from '../../../../core/text.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import {
@@ -81,7 +82,7 @@ const TEXTS: Record<Side, Texts> = {
     prefix: 'sinv',
     title: 'إنشاء فاتورة مبيعات جديدة',
     party: 'العميل',
-    partyHint: 'ابحث بكود العميل (CUST-...) أو الاسم (عربي / English)...',
+    partyHint: `ابحث بكود العميل (${isolated('CUST-...')}) أو الاسم (عربي / English)...`,
     partyId: 'customer_id',
     warehouse: 'مخزن الصرف',
     noWarehouse: 'يرجى اختيار مخزن الصرف قبل ترحيل الفاتورة.',
