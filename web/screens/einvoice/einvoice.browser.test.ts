@@ -101,7 +101,7 @@ it('the tab of the company settings saves and tests the same connection', async 
   await button('فحص الاتصال بالضرائب (Test Connection)').click()
   await page.locator('#app-eta-test-box', { hasText: 'نجاح الاتصال:' }).waitFor()
   await page.evaluate(() => erpModules.refreshActiveModule?.())
-  assert.match(await page.locator('#app-eta-test-box').innerText(), /نجاح الاتصال:/)
+  await page.locator('#app-eta-test-box', { hasText: 'نجاح الاتصال:' }).waitFor()
   const { data } = await server.api<Record<string, unknown>>('GET', 'tenant/eta/settings')
   assert.deepEqual([data.certificate_serial, data.has_client_secret], ['0A', true])
 
