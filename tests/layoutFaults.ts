@@ -123,9 +123,9 @@ export function layoutFaults(): string[] {
     }
   }
 
-  /** Days, amounts with a sign, digits with letters behind them, beginnings of codes, and folders. */
+  /** Days, amounts with a sign, digits with letters behind them, beginnings of codes, folders, and names of percentages. */
   const ORDERED =
-    /(?<![\w/.-])(?:\d{4}-\d\d-\d\d|[+-](?:[A-Z]{3}\s)?\d[\d,.]*|\d+[a-z]+|[A-Z]+-\.{3}|[a-z]+\/(?!\w))/gi
+    /(?<![\w/.-])(?:\d{4}-\d\d-\d\d|[+-](?:[A-Z]{3}\s)?\d[\d,.]*|\d+[a-z]+|[A-Z]+-\.{3}|[a-z]+\/(?!\w)|[a-z]+\s%)/gi
 
   /** What stands in a choice or in an empty field can only be measured beside it. */
   function unmarkedWritten(): HTMLElement {

@@ -82,12 +82,13 @@ async function lostFilters(page: Page): Promise<string[]> {
 /** On a laptop nobody scrolls a list of records sideways. */
 const hiddenColumns = (page: Page): Promise<string[]> =>
   page
-    .locator(`${SCREEN} [id^=table-container-]`)
+    .locator(`${SCREEN} :is([id^=table-container-], #hr-attendance > .table-wrap)`)
     .evaluateAll((places) =>
       places
         .filter(({ scrollWidth, clientWidth }) => innerWidth >= 1366 && scrollWidth > clientWidth + 1)
         .map(
-          ({ id, scrollWidth, clientWidth }) => `${scrollWidth - clientWidth}px wider than a laptop: ${id}`,
+          ({ id, className, scrollWidth, clientWidth }) =>
+            `${scrollWidth - clientWidth}px wider than a laptop: ${id || className}`,
         ),
     )
 

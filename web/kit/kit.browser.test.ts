@@ -633,7 +633,7 @@ describe('a form', () => {
     )
     await page.locator('.btn-primary:not([aria-busy])').waitFor()
     await becomes(() => page.inputValue('#password'), 'x')
-    assert.equal(await page.getByRole('alert').count(), 0)
+    await becomes(() => page.getByRole('alert').count(), 0)
   })
 
   it('always gives its caller an answer', async () => {

@@ -54,7 +54,7 @@ function costOfMove(companyId: string, moveId: string): ReturnValuation | undefi
   )
 }
 
-/** What an order has been issued at on average, less the issues that have been reversed. */
+/** What an order has been issued at on average, less all that has come back of it. */
 function costOfIssue(companyId: string, orderId: string, productId: string): ReturnValuation | undefined {
   const line = db.get<{ unit_cost: number }>(
     `SELECT line.unit_cost FROM production_material_issues line
@@ -69,13 +69,15 @@ function costOfIssue(companyId: string, orderId: string, productId: string): Ret
     `SELECT TOTAL(quantity) AS quantity, TOTAL(quantity * unit_cost) AS cost FROM (
        SELECT CASE type WHEN 'OUT' THEN quantity ELSE -quantity END AS quantity, unit_cost FROM stock_moves
        WHERE company_id = ? AND reference_id = ? AND product_id = ?
-         AND (type = 'OUT' OR reference_type = 'PRODUCTION_REVERSAL'))`,
+         AND (type = 'OUT' OR reference_type IN ('PRODUCTION_REVERSAL', 'PRODUCTION_RETURN')))`,
     companyId,
     orderId,
     productId,
   )
   const unitCost =
-    issued && issued.quantity > TOLERANCE ? round(issued.cost / issued.quantity, 4) : line.unit_cost
+    issued && issued.quantity > TOLERANCE
+      ? Math.max(0, round(issued.cost / issued.quantity, 4))
+      : line.unit_cost
   const isReliable = unitCost > 0
   const warning = isReliable ? null : 'تكلفة الصرف الأصلية غير محددة'
   return { unitCost, isReliable, valuationMethod: 'PRODUCTION_MATERIAL_ISSUE', warning }

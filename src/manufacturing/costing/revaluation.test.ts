@@ -12,9 +12,11 @@ import { getWarehouseMovementReport } from '../../stock/moves/movementReport.ts'
 import { updateProduct } from '../../stock/products/maintenance.ts'
 import { getProduct } from '../../stock/products/products.ts'
 import { toggleBomActive, updateBom } from '../bills/maintenance.ts'
+import { cancelProductionOrder } from '../orders/ending.ts'
 import { issueMaterialsToProduction } from '../orders/issue.ts'
 import { releaseProductionOrder } from '../orders/lifecycle.ts'
 import { receiveFinishedGoods } from '../orders/receipt.ts'
+import { returnMaterialsFromProduction } from '../orders/returns.ts'
 
 const ctx = ctxOf()
 
@@ -102,4 +104,18 @@ it('what is wasted on a part makes nothing dearer that has been made before', as
   receiveFinishedGoods(ctx, id, { quantity: 10 })
   assert.deepEqual([costOf(BREAD), costOf(SALT)], [27, 400])
   await assertWorth('bread of ten times the flour', 1800, 270)
+})
+
+it('materials that come back are worth what they had cost, whatever others have cost since', async () => {
+  receive(BAG, 10, 7)
+  const { id } = order(bill(), 10)
+  releaseProductionOrder(ctx, id)
+  issueMaterialsToProduction(ctx, id, {})
+  receive(FLOUR, 100, 4)
+  await assertWorth('dearer flour', 2190, 270)
+  returnMaterialsFromProduction(ctx, id, { productId: FLOUR, quantity: 5 })
+  await assertWorth('flour that was not used', 2200, 270)
+  issueMaterialsToProduction(ctx, id, {})
+  cancelProductionOrder(ctx, id, {})
+  await assertWorth('an order that was given up', 2270, 270)
 })

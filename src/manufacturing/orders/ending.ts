@@ -14,6 +14,7 @@ import { storedLine } from './lines.ts'
 import { openQuantity } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
+import { issuedAt } from './returns.ts'
 import { issueMoves, REVERSAL } from './reversal.ts'
 import { heldInWip, takeFromWip } from './wip.ts'
 
@@ -72,6 +73,9 @@ function returnMaterials(ctx: Ctx, order: ProductionOrderDetails, reason: string
     const line = storedLine(order.id, move.product_id)
     const quantity = line ? Math.min(move.quantity - move.reversed, openQuantity(line)) : 0
     if (!line || quantity <= TOLERANCE) continue
+    // What was sent back or spoiled is of no issue alone: the others are worth what is left of them all.
+    const isParted = line.returned_quantity + line.scrap_quantity > TOLERANCE
+    if (isParted) move.unit_cost = issuedAt(order, move.product_id)
     const because = `إلغاء أمر الإنتاج ${order.order_number}: ${reason}`
     const reversed = REVERSAL.write(ctx, order, { move, line, quantity, reason: because }, date)
     recordEvent(ctx, 'PROD_MATERIAL_REVERSAL', 'production_order', order.id, reversed)

@@ -33,6 +33,8 @@ import { canChangeStatus, updateProductionOrderStatus } from './status.ts'
 const ctx = ctxOf()
 const bread = bill()
 for (const product of [FLOUR, BAG, SALT]) stockUp(product, 1000)
+// Some of it comes back at another cost.
+beforeEach(() => db.transaction(() => setProductCost(ctx, FLOUR, 2)))
 
 const refuses = (work: () => unknown, message: string | RegExp) =>
   assert.throws(work, (error) => {

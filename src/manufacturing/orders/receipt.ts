@@ -6,14 +6,13 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { bringInAtCost } from '../../stock/cost.ts'
-import { countedOf } from '../../stock/days.ts'
 import { createLot } from '../../stock/lots/lots.ts'
 import { registerSerial } from '../../stock/lots/serials.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
-import { knownUser, writeStockMove } from '../../stock/writer.ts'
+import { knownUser } from '../../stock/writer.ts'
 import { newRecordId, type ProductionOrderStatus } from '../records.ts'
 import { amountSent, type Data, named, quantityText, sent, TOLERANCE } from '../requests.ts'
+import { bringIn } from '../stock.ts'
 import { ensureAutomaticCostAllocations } from './costSync.ts'
 import { closeWith } from './ending.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
@@ -122,17 +121,15 @@ function enterStock(
   unitCost: number,
   date: string,
 ): void {
-  const { companyId } = ctx
-  const goods = { productId: order.product_id, quantity, unitCost, date, warehouseId }
-  bringInAtCost(ctx, { ...goods, counted: countedOf(companyId, [goods], date) })
-  writeStockMove({
-    ...goods,
-    companyId,
-    type: 'IN',
+  bringIn(ctx, {
+    productId: order.product_id,
+    quantity,
+    unitCost,
+    warehouseId,
+    date,
     referenceType: 'PRODUCTION_ORDER',
     referenceId: order.id,
     notes: `استلام منتج تام من أمر الإنتاج ${order.order_number}`,
-    createdBy: ctx.user.id,
   })
 }
 

@@ -8,11 +8,12 @@ import { movedBy } from '../../stock/products/goods.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { causeOf, watchGoods } from '../../stock/settlement.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
-import { knownUser, writeStockMove } from '../../stock/writer.ts'
+import { knownUser } from '../../stock/writer.ts'
 import { determineReturnOrReversalValuation } from '../costing/returnValuation.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionMaterialLine, type ProductionOrder } from '../records.ts'
 import { amountSent, type Data, linesOf, named, quantityText, TOLERANCE } from '../requests.ts'
+import { bringIn } from '../stock.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { giveBackToLot, lotsOfReturn } from './lots.ts'
 import { openQuantity } from './materials.ts'
@@ -87,14 +88,12 @@ function readItems(companyId: string, data: Data): Item[] {
 function returnItem(ctx: Ctx, order: ProductionOrder, item: Item, warehouseId: string, date: string): number {
   const { product, quantity } = item
   const line = returnableLine(order, item)
-  const unitCost = item.unitCost ?? issuedAt(order, product)
+  const unitCost = item.unitCost ?? issuedAt(order, product.id)
   const isGoods = movedBy(ctx.companyId, order.id).has(product.id)
   watchGoods(causeOf(ctx, date), product.id)
   for (const { lot_id, quantity: share } of lotsOfReturn(order.id, product.id, quantity)) {
     const goods = {
-      companyId: ctx.companyId,
       productId: product.id,
-      type: 'IN',
       quantity: share,
       unitCost,
       warehouseId,
@@ -103,9 +102,8 @@ function returnItem(ctx: Ctx, order: ProductionOrder, item: Item, warehouseId: s
       referenceId: order.id,
       notes: `إرجاع خامات غير مستخدمة من أمر الإنتاج ${order.order_number}`,
       lotId: lot_id,
-      createdBy: ctx.user.id,
-    } as const
-    const move = isGoods ? writeStockMove(goods) : undefined
+    }
+    const move = isGoods ? bringIn(ctx, goods) : undefined
     giveBackToLot(lot_id, share)
     insertRow('production_material_returns', {
       id: newRecordId('production_material_returns'),
@@ -137,9 +135,13 @@ function returnableLine({ id }: ProductionOrder, { product, quantity }: Item): P
   )
 }
 
-const issuedAt = ({ company_id, id }: ProductionOrder, product: Product): number =>
+/** What a piece of a material has cost that still is in production. */
+export const issuedAt = (
+  { company_id, id }: Pick<ProductionOrder, 'company_id' | 'id'>,
+  productId: string,
+): number =>
   determineReturnOrReversalValuation(company_id, {
     referenceType: 'PRODUCTION_ORDER',
     referenceId: id,
-    productId: product.id,
+    productId,
   }).unitCost

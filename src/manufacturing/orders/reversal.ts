@@ -2,9 +2,9 @@ import { numberOrZero } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { writeStockMove } from '../../stock/writer.ts'
 import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
 import { type Data, named, quantityText, TOLERANCE } from '../requests.ts'
+import { bringIn } from '../stock.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { giveBackToLot } from './lots.ts'
 import { openQuantity } from './materials.ts'
@@ -74,10 +74,8 @@ export const REVERSAL: Movement<Reversal, object> = {
   write(ctx, order, { move, line, quantity, reason }, date) {
     const { move_number, warehouse_id: warehouseId, lot_id } = move
     const unitCost = move.unit_cost
-    writeStockMove({
-      companyId: ctx.companyId,
+    bringIn(ctx, {
       productId: move.product_id,
-      type: 'IN',
       quantity,
       unitCost,
       warehouseId,
@@ -86,7 +84,6 @@ export const REVERSAL: Movement<Reversal, object> = {
       referenceId: order.id,
       notes: `${REVERSES}${move_number}${OF_ORDER} ${order.order_number}: ${reason}`,
       lotId: lot_id,
-      createdBy: ctx.user.id,
     })
     giveBackToLot(lot_id, quantity)
     const revCost = quantity * unitCost

@@ -12,6 +12,7 @@ import {
   sinceBegun,
   unlessCancelled,
   varianceOf,
+  variancePercentageOf,
 } from './costedOrders.ts'
 import { buildRow, columnsOf, percent, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
@@ -61,7 +62,7 @@ const COLUMNS = columnsOf<CostedOrder>()(
     unlessCancelled((costing) => costing.totalActualProductionCost),
   ],
   ['varianceCost', 'money', varianceOf],
-  ['variancePercentage', 'percent', (costed) => percent(varianceOf(costed), costed.costing.plannedTotalCost)],
+  ['variancePercentage', 'percent', variancePercentageOf],
   ['scrapVariance', 'money', sinceBegun((costing) => costing.scrapVariance)],
   ['packagingVariance', 'money', sinceBegun((costing) => costing.packagingVariance)],
   ['materialVariance', 'money', sinceBegun((costing) => costing.materialVariance)],

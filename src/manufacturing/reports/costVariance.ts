@@ -13,8 +13,9 @@ import {
   sinceBegun,
   unlessCancelled,
   varianceOf,
+  variancePercentageOf,
 } from './costedOrders.ts'
-import { buildRow, columnsOf, percent, totals } from './rows.ts'
+import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 interface Judged extends CostedOrder {
@@ -48,7 +49,7 @@ const COLUMNS = columnsOf<Judged>()(
     unlessCancelled((costing) => costing.totalActualProductionCost),
   ],
   ['varianceCost', 'money', ({ judgement }) => judgement.variance],
-  ['variancePercentage', 'percent', ({ judgement }) => judgement.percentage],
+  ['variancePercentage', 'percent', variancePercentageOf],
   ['materialVariance', 'money', sinceBegun((costing) => costing.materialVariance)],
   ['packagingVariance', 'money', sinceBegun((costing) => costing.packagingVariance)],
   ['laborVariance', 'money', sinceBegun((costing) => costing.laborVariance)],
@@ -69,8 +70,7 @@ type Verdict = readonly [
 function judge(costed: CostedOrder) {
   const variance = varianceOf(costed)
   const [efficiencyStatus, evaluationNotes] = verdictOn(costed, variance)
-  const percentage = percent(variance, costed.costing.plannedTotalCost)
-  return { variance, percentage, efficiencyStatus, evaluationNotes }
+  return { variance, efficiencyStatus, evaluationNotes }
 }
 
 /** Below its plan an order has saved something only if all its costs are there and all is made. */

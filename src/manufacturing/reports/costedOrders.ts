@@ -64,6 +64,9 @@ export const varianceOf = sinceBegun(
   ({ totalActualProductionCost, plannedTotalCost }) => totalActualProductionCost - plannedTotalCost,
 )
 
+/** The same in per cent of the plan. */
+export const variancePercentageOf = sinceBegun((costing) => costing.variancePercentage)
+
 /** What was planned, and what has come of the quantity. */
 export const PLANNED_COSTS = columnsOf<CostedOrder>()(
   ['targetQuantity', null, unlessCancelled((costing) => costing.targetQuantity)],

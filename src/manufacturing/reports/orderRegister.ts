@@ -1,6 +1,13 @@
 import { findOneByOne } from '../../http/turns.ts'
 import type { ProductionOrderStatus } from '../records.ts'
-import { type CostedOrder, costedOrders, sinceBegun, unlessCancelled, varianceOf } from './costedOrders.ts'
+import {
+  type CostedOrder,
+  costedOrders,
+  sinceBegun,
+  unlessCancelled,
+  varianceOf,
+  variancePercentageOf,
+} from './costedOrders.ts'
 import { LATEST_FIRST } from './orders.ts'
 import { buildRow, columnsOf, percent, type RowOf, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
@@ -54,7 +61,7 @@ const COLUMNS = columnsOf<CostedOrder>()(
   ['packagingVariance', 'money', sinceBegun((costing) => costing.packagingVariance)],
   ['scrapVariance', 'money', sinceBegun((costing) => costing.scrapVariance)],
   ['varianceCost', 'money', varianceOf],
-  ['variancePercentage', 'percent', sinceBegun((costing) => costing.variancePercentage)],
+  ['variancePercentage', 'percent', variancePercentageOf],
   ['wipCost', 'money', unlessCancelled((costing) => costing.wipValue)],
   ['unitCost', 4, unlessCancelled((costing) => costing.costPerGoodFinishedUnit)],
   ['laborStatus', null, ({ costing }) => costing.laborStatus],

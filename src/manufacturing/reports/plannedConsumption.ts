@@ -13,6 +13,8 @@ type EfficiencyStatus = 'FAVORABLE' | 'UNFAVORABLE' | 'PENDING' | 'CANCELLED'
 interface Judgement {
   quantityVariance: number
   costVariance: number
+  scrapQuantityVariance: number
+  scrapCostVariance: number
   variancePercentage: number
   status: EfficiencyStatus
 }
@@ -29,7 +31,7 @@ const COLUMNS = columnsOf<Judged>()(
   ['scrapQuantity', 4, 'scrap'],
   [['goodConsumedQuantity', 'netConsumedQuantity'], 4, 'consumed'],
   ['quantityVariance', 4, ({ judgement }) => judgement.quantityVariance],
-  ['scrapQuantityVariance', 4, ({ scrap, plannedScrap }) => scrap - plannedScrap],
+  ['scrapQuantityVariance', 4, ({ judgement }) => judgement.scrapQuantityVariance],
   ['variancePercentage', 'percent', ({ judgement }) => judgement.variancePercentage],
   ['unitCost', 4, 'unitCost'],
   [['plannedCost', 'plannedMaterialCost'], 'money', 'plannedCost'],
@@ -37,7 +39,7 @@ const COLUMNS = columnsOf<Judged>()(
   [['actualCost', 'actualMaterialCost'], 'money', 'materialCost'],
   ['actualScrapCost', 'money', 'scrapCost'],
   ['costVariance', 'money', ({ judgement }) => judgement.costVariance],
-  ['scrapCostVariance', 'money', ({ scrapCost, plannedScrapCost }) => scrapCost - plannedScrapCost],
+  ['scrapCostVariance', 'money', ({ judgement }) => judgement.scrapCostVariance],
   ['efficiencyStatus', null, ({ judgement }) => judgement.status],
 )
 
@@ -57,7 +59,7 @@ export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
       byText(a.order_number, b.order_number) || byText(a.material.name, b.material.name) || a.row - b.row,
   )
   const rows = await findOneByOne(lineFigures(run, lines), (figures) =>
-    rowIfFound(buildRow(run, COLUMNS, { ...figures, judgement: judge(figures) }), filters.search, [
+    rowIfFound(buildRow(run, COLUMNS, { ...figures, judgement: judge(run, figures) }), filters.search, [
       'orderNumber',
       'finishedProductName',
       'finishedProductSku',
@@ -76,17 +78,28 @@ const ofAnyWarehouse = (id: string | undefined): SqlClause | undefined =>
         params: [id],
       }
 
-const NO_VARIANCE = { quantityVariance: 0, costVariance: 0, variancePercentage: 0 }
+const NO_VARIANCE = {
+  quantityVariance: 0,
+  costVariance: 0,
+  scrapQuantityVariance: 0,
+  scrapCostVariance: 0,
+  variancePercentage: 0,
+}
 
-function judge({ line, discharged, planned, consumed, plannedCost, materialCost }: LineFigures): Judgement {
+function judge(
+  run: ReportRun,
+  { line, planned, consumed, plannedCost, materialCost, ...scrap }: LineFigures,
+): Judgement {
   const status = line.order_status
   if (status === 'CANCELLED') return { ...NO_VARIANCE, status }
-  if (discharged === 0 && ['DRAFT', 'RELEASED'].includes(status)) return { ...NO_VARIANCE, status: 'PENDING' }
+  if (!run.hasBegun(line.production_order_id)) return { ...NO_VARIANCE, status: 'PENDING' }
   const quantityVariance = consumed - planned
   const costVariance = materialCost - plannedCost
   return {
     quantityVariance,
     costVariance,
+    scrapQuantityVariance: scrap.scrap - scrap.plannedScrap,
+    scrapCostVariance: scrap.scrapCost - scrap.plannedScrapCost,
     variancePercentage: percent(quantityVariance, planned),
     status: costVariance <= TOLERANCE ? 'FAVORABLE' : 'UNFAVORABLE',
   }
@@ -108,11 +121,11 @@ function summaryOf(run: ReportRun, rows: readonly PlannedConsumptionRow[]) {
     ['totalPlannedScrapCost', 'money', 'plannedScrapCost'],
     ['totalActualScrapCost', 'money', 'actualScrapCost'],
     ['netVarianceCost', 'money', 'costVariance'],
+    ['netScrapCostVariance', 'money', 'scrapCostVariance'],
   )
   return {
     itemsEvaluated: active.length,
     ...sums,
-    netScrapCostVariance: run.money(sums.totalActualScrapCost - sums.totalPlannedScrapCost),
     overallVariancePercentage: shownPercent(sums.netVarianceCost, sums.totalPlannedCost),
     favorableCount: countOf('FAVORABLE'),
     unfavorableCount: countOf('UNFAVORABLE'),

@@ -44,6 +44,10 @@ interface Scrap {
   statusLabel: string
 }
 
+/** What nobody has begun, or goes on with, has spared no scrap. */
+const isJudged = ({ status }: Pick<Scrap, 'status'>): boolean =>
+  status !== 'PENDING' && status !== 'CANCELLED'
+
 const COLUMNS = columnsOf<Scrap>()(
   ['id', null, 'id'],
   ['orderId', null, ({ order }) => order.id],
@@ -69,8 +73,8 @@ const COLUMNS = columnsOf<Scrap>()(
   ['plannedScrapCost', 'money', 'allowedCost'],
   ['actualScrapQuantity', 4, 'quantity'],
   ['actualScrapCost', 'money', 'cost'],
-  ['scrapQuantityVariance', 4, ({ quantity, allowedQuantity }) => quantity - allowedQuantity],
-  ['scrapCostVariance', 'money', ({ cost, allowedCost }) => cost - allowedCost],
+  ['scrapQuantityVariance', 4, (scrap) => (isJudged(scrap) ? scrap.quantity - scrap.allowedQuantity : 0)],
+  ['scrapCostVariance', 'money', (scrap) => (isJudged(scrap) ? scrap.cost - scrap.allowedCost : 0)],
   ['scrapVariancePercentage', 'percent', 'variancePercentage'],
   ['unitCost', 4, 'unitCost'],
   ['scrapStatus', null, 'status'],
@@ -133,7 +137,7 @@ function scrapOf(run: ReportRun, order: SelectedOrder): Scrap[] {
   return [
     ...[...allowed.values()]
       .filter((need) => isNeedAskedFor(run, order, need))
-      .map((need) => plannedScrap(order, need, costed.get(need.material.id))),
+      .map((need) => plannedScrap(run, order, need, costed.get(need.material.id))),
     ...unplanned
       .filter(({ rawMaterialId }) => isUnplannedAskedFor(run, order, rawMaterialId))
       .map((material) => unplannedScrap(order, material)),
@@ -189,6 +193,7 @@ function isUnplannedAskedFor(run: ReportRun, order: SelectedOrder, materialId: s
 
 /** A component that the bill of a draft has got since the order was written has no costs there yet. */
 function plannedScrap(
+  run: ReportRun,
   order: SelectedOrder,
   need: PlannedMaterial,
   costed: CostedMaterial | undefined,
@@ -199,7 +204,8 @@ function plannedScrap(
   const allowedCost = costed?.plannedScrapCost ?? allowedQuantity * unitCost
   const quantity = costed?.scrapQty ?? 0
   const cost = costed?.scrapCost ?? 0
-  const status = statusOf(order, quantity, cost, allowedCost)
+  const status = statusOf(run, order, cost - allowedCost)
+  const variancePercentage = allowedCost > 0 ? percent(cost - allowedCost, allowedCost) : cost > 0 ? 100 : 0
   return {
     id: `${order.id}_${material.id}`,
     order,
@@ -210,18 +216,18 @@ function plannedScrap(
     allowedCost,
     quantity,
     cost,
-    variancePercentage: allowedCost > 0 ? percent(cost - allowedCost, allowedCost) : cost > 0 ? 100 : 0,
+    variancePercentage: isJudged({ status }) ? variancePercentage : 0,
     unitCost,
     status,
     statusLabel: STATUSES[status],
   }
 }
 
-function statusOf(order: SelectedOrder, quantity: number, cost: number, allowedCost: number): ScrapStatus {
+function statusOf(run: ReportRun, order: SelectedOrder, variance: number): ScrapStatus {
   if (order.status === 'CANCELLED') return 'CANCELLED'
-  if (quantity === 0 && cost === 0 && ['DRAFT', 'RELEASED'].includes(order.status)) return 'PENDING'
-  if (cost - allowedCost > TOLERANCE) return 'OVER_ALLOWANCE'
-  return cost - allowedCost < -TOLERANCE ? 'SAVINGS' : 'MATCHED'
+  if (!run.hasBegun(order.id)) return 'PENDING'
+  if (variance > TOLERANCE) return 'OVER_ALLOWANCE'
+  return variance < -TOLERANCE ? 'SAVINGS' : 'MATCHED'
 }
 
 const NOT_ALLOWED = {
@@ -281,15 +287,14 @@ function summaryOf(run: ReportRun, rows: readonly ScrapRow[]) {
     [['totalActualScrapCost', 'totalFinancialLoss'], 'money', 'actualScrapCost'],
     ['totalPlannedScrapQuantity', 4, 'plannedScrapQuantity'],
     [['totalActualScrapQuantity', 'totalScrapQuantity'], 4, 'actualScrapQuantity'],
+    ['netScrapCostVariance', 'money', 'scrapCostVariance'],
+    ['netScrapQuantityVariance', 4, 'scrapQuantityVariance'],
   )
-  const netScrapCostVariance = run.money(sums.totalActualScrapCost - sums.totalPlannedScrapCost)
   return {
     totalOrdersEvaluated: new Set(rows.map(({ orderId }) => orderId)).size,
     totalLinesCount: rows.length,
     ...sums,
-    netScrapCostVariance,
-    scrapCostVariancePercentage: shownPercent(netScrapCostVariance, sums.totalPlannedScrapCost),
-    netScrapQuantityVariance: round(sums.totalActualScrapQuantity - sums.totalPlannedScrapQuantity, 4),
+    scrapCostVariancePercentage: shownPercent(sums.netScrapCostVariance, sums.totalPlannedScrapCost),
     overAllowanceCount: countOf('OVER_ALLOWANCE'),
     withinAllowanceCount: countOf('SAVINGS', 'MATCHED'),
   }

@@ -9,7 +9,8 @@ import { isActive } from './lists.ts'
 /** Whoever may not see employees gets of them what it takes to choose one, and only those who work here. */
 type Person = EmployeeChoice & Partial<Employee>
 
-const loadPeople = (): Promise<Person[]> =>
+/** All whom this user may know of. */
+export const loadPeople = (): Promise<Person[]> =>
   loadRows<Person>(hasPermission('hr.employee.view') ? 'employees' : 'employees/choices')
 
 /** Those who work here. A list that cannot be loaded counts as empty. */

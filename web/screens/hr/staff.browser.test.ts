@@ -346,6 +346,7 @@ it('whoever only enters attendance chooses people without seeing what they earn'
   await gate.fill('#attendance_date', '2026-12-20')
   await gate.getByRole('button', { name: 'حفظ سجل الحضور' }).click()
   await gate.locator('tbody tr', { hasText: '22:00' }).getByText('06:00').first().waitFor()
+  await gate.getByLabel('الموظف', { exact: true }).selectOption({ label: 'كريم سعد (EMP-0001)' })
   await gate.context().close()
 })
 

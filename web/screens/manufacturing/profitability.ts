@@ -12,6 +12,7 @@ import {
   renderTable,
 } from '../../kit/index.ts'
 import { formatProductUnit } from '../stock/units.ts'
+import { GROSS_MARGIN, MARKUP } from './reports/wording.ts'
 
 export async function renderProfitability(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
@@ -39,7 +40,7 @@ const drawTable = (rows: readonly ProductProfitabilityRow[]): Html =>
   html`<table class="table">
     <thead><tr><th>المنتج</th><th class="num">الوحدات المباعة</th><th class="num">صافي الإيراد</th
       ><th class="num">تكلفة البضاعة المباعة (COGS)</th><th class="num">مجمل الربح</th
-      ><th class="num">هامش الربح (Gross Margin %)</th><th class="num">نسبة الإضافة (Markup %)</th></tr></thead>
+      ><th class="num">هامش الربح (${GROSS_MARGIN})</th><th class="num">نسبة الإضافة (${MARKUP})</th></tr></thead>
     <tbody>${rows.map(drawRow)}${
       rows.length === 0 &&
       html`<tr><td class="table-empty" colspan="7">لا توجد مبيعات مسجلة للمنتجات في الفترة المحددة.</td></tr>`

@@ -1,7 +1,6 @@
 /** Who has come and gone when. */
 import { groupDigits } from '../../../../core/numbers.ts'
 import type { AttendanceFigures, ListedAttendance } from '../../../../src/hr/attendance/records.ts'
-import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
 import { formatMinutesToHoursAr, getAttendanceWorkedMinutes } from '../../../engines/index.ts'
 import {
@@ -27,6 +26,7 @@ import {
   renderTable,
 } from '../../../kit/index.ts'
 import { filterSelect, filters, hrQuery, renderAround, searchBox } from '../filters.ts'
+import { loadPeople } from '../people.ts'
 import { sortAttendance } from './order.ts'
 
 const STATES: Record<string, [string, Tone]> = {
@@ -67,10 +67,7 @@ export const ATTENDANCE_QUERY = {
 
 export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
-  const [employees, departments] = await Promise.all([
-    loadRows<Employee>('employees'),
-    loadRows<Master>('departments'),
-  ])
+  const [employees, departments] = await Promise.all([loadPeople(), loadRows<Master>('departments')])
   if (!isLatest() || !view.isConnected) return
   const reload = updateHrAttendanceContent
   const states = ['PRESENT', 'LATE', 'ABSENT', 'ON_LEAVE'].map((id) => ({ id, name: STATES[id]?.[0] ?? id }))

@@ -8,6 +8,7 @@ import type { Values } from './figures.ts'
 import { type Report, state } from './state.ts'
 import { VIEWS } from './views/index.ts'
 import type { View } from './views/view.ts'
+import { inOrder } from './wording.ts'
 
 /** The report, or nothing after it has been said that there is none. */
 function reportOr(complaint: string): (Report & { rows: Values[] }) | undefined {
@@ -89,7 +90,7 @@ export async function printReport(): Promise<void> {
     css: CSS,
     body: html`<header class="head"><div class="print-company-name">${issuerName()}</div><h1>${title}</h1>
         <p>نظام VUVIDAZUR AZE — تقارير التصنيع وتكاليف الإنتاج والربحية | العملة: ${getCurrency()} | تاريخ الطباعة: ${now()}</p></header>
-      ${calculationRule && html`<p class="rule"><b>قاعدة الاحتساب:</b> ${calculationRule}</p>`}
+      ${calculationRule && html`<p class="rule"><b>قاعدة الاحتساب:</b> ${inOrder(calculationRule)}</p>`}
       ${isShown && wholeTable(VIEWS[reportKey], rows)}`,
   })
   await openReportPreview(paper, `${reportKey}_${getLocalToday()}.pdf`, title, true)

@@ -20,6 +20,7 @@ import { loadCatalog, loadLists, loadReport } from './loading.ts'
 import { exportExcel, printReport } from './output.ts'
 import { type Filters, forgetFilters, type Report, state } from './state.ts'
 import { type ReportKey, VIEWS } from './views/index.ts'
+import { inOrder } from './wording.ts'
 
 /** While somebody types, the report waits for a pause. */
 const PAUSE_MS = 250
@@ -146,7 +147,7 @@ function drawReport(
   const rule = calculationRule || rulesNotice
   render(
     content,
-    html`${rule && notice('info', 'info', html`<b>قاعدة الاحتساب المحاسبي:</b> ${rule}`)}
+    html`${rule && notice('info', 'info', html`<b>قاعدة الاحتساب المحاسبي:</b> ${inOrder(rule)}`)}
       ${view && renderSummaryKpis(view, summary ?? {})}
       <section class="card">${rows?.length ? html`<div class="table-wrap table-container"></div>` : nothing()}</section>`,
   )

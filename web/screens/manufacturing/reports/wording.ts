@@ -1,6 +1,13 @@
 /** What the codes in the reports are called. */
+import { isolated } from '../../../../core/text.ts'
 import { type Words, wordBadge, wordFor } from '../../../frame/index.ts'
 import type { Html } from '../../../kit/index.ts'
+
+/** Among Arabic words the sign would go to the other side. */
+export const GROSS_MARGIN = isolated('Gross\u00a0Margin\u00a0%')
+export const MARKUP = isolated('Markup\u00a0%')
+/** The same for a text of the server's. */
+export const inOrder = (text: string): string => text.replace(/[A-Z][A-Za-z ]* %/g, isolated)
 
 const ORDER_STATES: Words = {
   DRAFT: { text: 'مسودة', tone: 'warning' },

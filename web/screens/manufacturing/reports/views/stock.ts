@@ -19,7 +19,7 @@ import {
   text,
   time,
 } from '../figures.ts'
-import { DIRECTIONS, direction } from '../wording.ts'
+import { DIRECTIONS, direction, GROSS_MARGIN, MARKUP } from '../wording.ts'
 import type { View } from './view.ts'
 
 const movedQuantity = measured('الكمية', 'quantity', 'unit', undefined, () => 3)
@@ -121,8 +121,8 @@ export const STOCK = {
       money('صافي إيرادات المبيعات', 'totalNetRevenue', 'blue'),
       money('تكلفة البضاعة المباعة (COGS)', 'totalCostOfGoodsSold'),
       money('مجمل الربح المحقق (Gross Profit)', 'totalGrossProfit', 'profit'),
-      percent('هامش الربح الإجمالي (Gross Margin %)', 'overallGrossMarginPercentage'),
-      percent('نسبة الإضافة (Markup %)', 'overallMarkupPercentage'),
+      percent(`هامش الربح الإجمالي (${GROSS_MARGIN})`, 'overallGrossMarginPercentage'),
+      percent(`نسبة الإضافة (${MARKUP})`, 'overallMarkupPercentage'),
       money('قيمة المخزون غير المباع (أصل متداول)', 'totalUnsoldStockValuation', 'amber'),
     ],
     columns: [
@@ -133,8 +133,8 @@ export const STOCK = {
       money('صافي إيراد المبيعات', 'netRevenue', { isBold: true }),
       money('تكلفة البضاعة المباعة (COGS)', 'costOfGoodsSold'),
       money('مجمل الربح المحقق', 'grossProfit', { accent: 'profit', isBold: true }),
-      percent('هامش الربح (Gross Margin %)', 'grossMarginPercentage', { isBold: true }),
-      percent('نسبة الإضافة (Markup %)', 'markupPercentage', { isBold: true }),
+      percent(`هامش الربح (${GROSS_MARGIN})`, 'grossMarginPercentage', { isBold: true }),
+      percent(`نسبة الإضافة (${MARKUP})`, 'markupPercentage', { isBold: true }),
       quantity('مخزون غير مباع (كمية)', 'unsoldStockQuantity'),
       money('قيمة المخزون غير المباع (أصل)', 'unsoldStockValuation', 'amber'),
     ],

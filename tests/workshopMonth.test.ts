@@ -1,0 +1,161 @@
+/** A workshop makes parts, and furniture of them, and sells nothing yet: whatever happens there, it has earned nothing. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { sum } from '../core/aggregates.ts'
+import { round } from '../core/numbers.ts'
+import { db } from '../src/db/connections.ts'
+import { insertRow } from '../src/db/rows.ts'
+import { Refusal } from '../src/http/refusal.ts'
+import { createBom, updateBom } from '../src/manufacturing/bills/maintenance.ts'
+import { recordProductionCostAllocation } from '../src/manufacturing/orders/costs.ts'
+import { cancelProductionOrder, closeProductionOrder } from '../src/manufacturing/orders/ending.ts'
+import { issueMaterialsToProduction } from '../src/manufacturing/orders/issue.ts'
+import { releaseProductionOrder } from '../src/manufacturing/orders/lifecycle.ts'
+import { receiveFinishedGoods } from '../src/manufacturing/orders/receipt.ts'
+import { returnMaterialsFromProduction } from '../src/manufacturing/orders/returns.ts'
+import { reverseMaterialIssue } from '../src/manufacturing/orders/reversal.ts'
+import { sentFilters } from '../src/manufacturing/reports/filters.ts'
+import { getReport } from '../src/manufacturing/reports/registry.ts'
+import { openRun } from '../src/manufacturing/reports/run.ts'
+import { updateProduct } from '../src/stock/products/maintenance.ts'
+import { getProducts } from '../src/stock/products/products.ts'
+import { createInvoice } from '../src/trading/invoices/creation.ts'
+import { SIDES } from '../src/trading/sides.ts'
+import { assertBooksAgree, assertStockAgrees } from './books.ts'
+import { COMPANY, ctxOf } from './harness.ts'
+import { pick, random } from './random.ts'
+import { order, STORE } from './workshop.ts'
+
+const ctx = ctxOf()
+const { purchases } = SIDES
+insertRow('suppliers', { id: 'sup', company_id: COMPANY, code: 'S1', name: 'مورد الأخشاب' })
+
+const [BOARD, GLUE, DRAWER, CUPBOARD] = ['prd_board', 'prd_glue', 'prd_drawer', 'prd_cupboard'] as const
+const GOODS = [BOARD, GLUE, DRAWER, CUPBOARD]
+for (const id of GOODS)
+  insertRow('products', { id, company_id: COMPANY, name: id, sku: id, unit: 'piece', cost_price: 0 })
+
+const buy = (product_id: string, quantity: number, price: number) =>
+  createInvoice(ctx, purchases, {
+    ...{ [purchases.partyId]: 'sup', invoice_date: '2026-03-01', warehouse_id: STORE, auto_post: true },
+    items: [{ product_id, quantity, [purchases.rate]: price }],
+  })
+buy(BOARD, 100, 200)
+buy(GLUE, 100, 3.333)
+
+const recipe = (finishedProductId: string, yieldQuantity: number, parts: Record<string, number>) =>
+  createBom(ctx, {
+    ...{ name: finishedProductId, finishedProductId, yieldQuantity, outputUnit: 'piece', laborCost: 10 },
+    items: Object.entries(parts).map(([rawMaterialId, quantity]) => ({
+      ...{ rawMaterialId, quantity, scrapPercentage: rawMaterialId === BOARD ? 5 : 0 },
+    })),
+  }).id
+const RECIPES = [
+  recipe(DRAWER, 4, { [BOARD]: 4, [GLUE]: 1 }),
+  recipe(CUPBOARD, 1, { [DRAWER]: 2, [BOARD]: 1 }),
+]
+
+interface Order {
+  id: string
+  left: number
+}
+
+/** Any order at work; of one that has made something, nothing that it was made of can come back. */
+function atWork(condition = 'TRUE'): Order {
+  const orders = db.all<Order>(
+    `SELECT id, target_quantity - produced_quantity AS left FROM production_orders
+     WHERE status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED') AND ${condition} ORDER BY rowid`,
+  )
+  if (orders.length === 0) throw new Refusal('Nothing is at work.')
+  return pick(orders)
+}
+const unmade = () => atWork('produced_quantity = 0').id
+const someMaterial = () => ({ productId: pick([BOARD, GLUE, DRAWER]), quantity: 1 + random(3) })
+
+const ACTS: Readonly<Record<string, () => unknown>> = {
+  purchase: () => buy(pick(GOODS), 1 + random(9), (1 + random(60_000)) / 100),
+  order: () =>
+    releaseProductionOrder(
+      ctx,
+      order(pick(RECIPES), 1 + random(6), { destinationWarehouseId: STORE, startDate: '2026-03-02' }).id,
+    ),
+  issue: () => issueMaterialsToProduction(ctx, atWork().id, {}),
+  waste: () => issueMaterialsToProduction(ctx, atWork().id, { items: [someMaterial()] }),
+  return: () => returnMaterialsFromProduction(ctx, unmade(), someMaterial()),
+  reversal: () => reverseMaterialIssue(ctx, unmade(), { productId: someMaterial().productId }),
+  wages: () => recordProductionCostAllocation(ctx, atWork().id, { costType: 'LABOR', amount: 7.77 }),
+  part: () => receiveFinishedGoods(ctx, atWork().id, { quantity: 1, markAsCompleted: random(4) === 0 }),
+  rest() {
+    const { id, left } = atWork()
+    receiveFinishedGoods(ctx, id, { quantity: left })
+  },
+  closing: () => closeProductionOrder(ctx, atWork('produced_quantity > 0').id),
+  cancellation: () => cancelProductionOrder(ctx, unmade(), {}),
+  recipe: () => updateBom(ctx, pick(RECIPES), { laborCost: random(100) }),
+  look: () => getProducts(COMPANY),
+  'cost by hand': () => updateProduct(ctx, pick(GOODS), { cost_price: (1 + random(60_000)) / 100 }),
+}
+
+const read = (query: string): number => round(db.get<{ value: number }>(query, COMPANY)?.value)
+const earned = () =>
+  read(`SELECT TOTAL(CASE type WHEN 'REVENUE' THEN balance WHEN 'EXPENSE' THEN -balance END) AS value
+    FROM accounts WHERE company_id = ?`)
+const shelves = () =>
+  read('SELECT TOTAL(stock_quantity * cost_price) AS value FROM products WHERE company_id = ?')
+const accounts = () =>
+  read(`SELECT TOTAL(balance) AS value FROM accounts
+    WHERE company_id = ? AND id IN (SELECT account_id FROM warehouses)`)
+
+type Row = Record<string, unknown>
+type Findings = { summary: Row; rows: Row[] }
+const findingsOf = async (key: string) =>
+  (await getReport(key, openRun(COMPANY, sentFilters({})))) as unknown as Findings
+
+/** Each headline is the sum of its rows, and all reports say the same of the orders and of their materials. */
+async function assertReportsAgree(after: string): Promise<void> {
+  const [register, scrap, materials, costs, parts] = (await Promise.all(
+    ['1', '7', '8', '9', '10'].map(findingsOf),
+  )) as [Findings, Findings, Findings, Findings, Findings]
+  const [first, ...others] = [register, costs, parts].map(({ summary, rows }) => {
+    const counted = rows.filter(({ status }) => status !== 'CANCELLED')
+    const { netVariance, totalActualCost, totalPlannedCost } = summary
+    assert.equal(netVariance, round(sum(counted as { varianceCost: number }[], 'varianceCost')), after)
+    const ofOrders = counted.map(({ orderId, varianceCost, variancePercentage, plannedCost }) => [
+      ...[orderId, varianceCost, variancePercentage, plannedCost],
+    ])
+    return { netVariance, totalActualCost, totalPlannedCost, ofOrders }
+  })
+  for (const other of others) assert.deepEqual(other, first, after)
+  // Each material is rounded by itself.
+  for (const [one, other] of [
+    [register.summary.totalScrapVariance, scrap.summary.netScrapCostVariance],
+    [register.summary.totalScrapVariance, materials.summary.netScrapCostVariance],
+    [costs.summary.materialVariance, materials.summary.netVarianceCost],
+  ])
+    assert.ok(Math.abs(Number(one) - Number(other)) < 0.5, `${one} and ${other} after ${after}`)
+}
+
+it('after each act of a month without sales', async () => {
+  const done = new Map<string, number>()
+  let before = earned()
+  for (let step = 1; step <= 1500; step++) {
+    const name = pick(Object.keys(ACTS))
+    try {
+      ACTS[name]?.()
+      done.set(name, (done.get(name) ?? 0) + 1)
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+      continue
+    }
+    const after = `${name} in step ${step}`
+    const now = earned()
+    // Whoever says what goods are worth has said so.
+    if (name !== 'cost by hand') assert.ok(now - before < 0.02, `${round(now - before)} earned by ${after}`)
+    before = now
+    assert.ok(Math.abs(shelves() - accounts()) < 0.1, `${shelves()} on shelves, ${accounts()} after ${after}`)
+    assertStockAgrees(after)
+    if (step % 10 === 0) await assertReportsAgree(after)
+  }
+  assertBooksAgree()
+  for (const name of Object.keys(ACTS)) assert.ok((done.get(name) ?? 0) > 1, `Hardly ever: ${name}`)
+})
