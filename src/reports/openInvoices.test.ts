@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { addYear } from '../../tests/fiscal.ts'
-import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { COMPANY, ctxOf, TODAY } from '../../tests/harness.ts'
 import { insertRow } from '../db/rows.ts'
 import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
@@ -89,4 +89,20 @@ it('what a void invoice had been paid counts until it was void, also where its m
   voidInvoice(ctx, sales, mistaken.id, 'خطأ')
   for (const { id } of receipts) voidPayment(ctx, id, 'خطأ')
   assert.deepEqual(['2026-01-10', '2026-01-31', '2026-02-15'].map(owedOn), [[1000], [600], []])
+})
+
+it('money that was given back for a return counts until its voucher was void', () => {
+  const sold = sell('2026-01-06')
+  const returned = createReturn(ctx, sales, {
+    ...{ original_invoice_id: sold.id, return_date: '2026-01-20', auto_post: true, refund_method: 'CASH' },
+    ...{ refund_amount: 150, lines: [{ original_line_id: sold.lines[0]?.id, quantity: 2 }] },
+  })
+  const owedOn = (day: string) =>
+    getAccountsReceivableAging(COMPANY, day).items.find(({ id }) => id === sold.id)?.remaining
+  const days = ['2026-01-10', '2026-01-31', TODAY]
+  assert.deepEqual(days.map(owedOn), [1000, 950, 950])
+  voidPayment(ctx, returned.payment_voucher_id ?? '', 'خطأ')
+  assert.deepEqual(days.map(owedOn), [1000, 950, 800])
+  cancelReturn(ctx, sales, returned.id, 'خطأ')
+  assert.deepEqual(days.map(owedOn), [1000, 950, 1000])
 })

@@ -72,15 +72,20 @@ function asOn(companyId: string, { invoices, returns, partyId }: TradeSide, day:
           LEFT JOIN paid_of_void paid ON paid.invoice_id = invoice.id
         WHERE ${booked.sql} OR (status <> 'DRAFT' AND invoice.id IN (SELECT document FROM undone))
       ),
+      refunded AS MATERIALIZED (
+        SELECT return_id, SUM(amount * (status = 'POSTED')) AS now,
+          SUM(amount * (date <= day AND (status = 'POSTED' OR journal_entry_id IN (SELECT id FROM undone)))) AS by_then
+        FROM asked JOIN erp_payments ON company_id = company AND return_id > '' GROUP BY return_id
+      ),
       back AS (
-        SELECT original_invoice_id, total_amount - IIF(refund_method = 'CASH', refund_amount, 0) AS amount,
-          status = 'POSTED' AS counts_now,
-          return_date <= day AND (status = 'POSTED' OR journal_entry_id IN (SELECT id FROM undone)) AS counted_then
-        FROM asked JOIN ${returns.table} ON company_id = company
+        SELECT original_invoice_id,
+          (total_amount - COALESCE(now, 0)) * (status = 'POSTED') AS now,
+          (total_amount - COALESCE(by_then, 0))
+            * (return_date <= day AND (status = 'POSTED' OR journal_entry_id IN (SELECT id FROM undone))) AS by_then
+        FROM asked JOIN ${returns.table} back ON company_id = company LEFT JOIN refunded ON return_id = back.id
       ),
       returned AS MATERIALIZED (
-        SELECT original_invoice_id AS invoice_id, SUM(amount * counts_now) AS now,
-          SUM(amount * (counts_now - counted_then)) AS since
+        SELECT original_invoice_id AS invoice_id, SUM(now) AS now, SUM(now - by_then) AS since
         FROM back GROUP BY original_invoice_id
       )
       SELECT own.id, company_id, invoice_number, invoice_date, due_date, ${partyId}, total_amount,

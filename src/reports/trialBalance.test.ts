@@ -163,6 +163,18 @@ describe('its audit', () => {
     assert.equal(isReconciled, false)
   })
 
+  it('finds no difference in a half that both sides round', async () => {
+    settings.write(COMPANY, 'number_decimal_places', '1', 'general')
+    post('2026-04-01', 'acc_122900', sales, 1000.25)
+    post('2026-04-02', sales, 'acc_122900', 1000.1)
+    db.run('UPDATE customers SET balance = 100.15')
+    const { customerReconciliation } = (await report()).reconciliationAudit
+    assert.deepEqual(customerReconciliation, {
+      ...{ status: 'RECONCILED', difference: 0, glControlBalance: 50.2, subsidiaryTotal: 50.2 },
+      customerCount: 1,
+    })
+  })
+
   it('names posted entries whose sides differ, and says by how much the ledger is off', async () => {
     settings.write(COMPANY, 'number_decimal_places', '3', 'general')
     const entryId = post('2026-05-01', cash, sales, 10)

@@ -24,6 +24,7 @@ export interface PaidInvoice {
   invoice_id: string
   invoice_number: string
   invoice_date: string
+  status: string
   total_amount: number
   remaining_amount: number
   allocated_amount: number
@@ -57,8 +58,8 @@ export function paymentsOf(invoiceId: string): InvoicePayment[] {
 export function invoicesPaidBy({ id, type }: Pick<StoredVoucher, 'id' | 'type'>): PaidInvoice[] {
   const { invoices } = type === SIDES.sales.voucher ? SIDES.sales : SIDES.purchases
   return db.all<PaidInvoice>(
-    `SELECT paid.invoice_id, invoice.invoice_number, invoice.invoice_date, invoice.total_amount,
-       invoice.remaining_amount, paid.amount AS allocated_amount
+    `SELECT paid.invoice_id, invoice.invoice_number, invoice.invoice_date, invoice.status,
+       invoice.total_amount, invoice.remaining_amount, paid.amount AS allocated_amount
      FROM voucher_allocations paid JOIN ${invoices.table} invoice ON invoice.id = paid.invoice_id
      WHERE paid.voucher_id = ? ORDER BY paid.rowid`,
     id,

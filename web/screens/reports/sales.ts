@@ -4,6 +4,7 @@ import { getDefaultTaxRate, moneyText } from '../../engines/index.ts'
 import { badge, figureCard, numberText, type Tone } from '../../frame/index.ts'
 import { act, callMember, type Html, html, render, renderTable } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
+import { remainingOf } from '../trade/lists/state.ts'
 import { reportsState } from './filters.ts'
 import { drawReport } from './loading.ts'
 
@@ -136,4 +137,4 @@ const STATES: Record<string, Tone> = { PAID: 'success', DRAFT: 'warning', CANCEL
 const invoiceRow = (row: SalesInvoice): Html => html`<tr>
   <td class="code">${row.invoice_number}</td><td class="code">${row.invoice_date}</td><td>${row.customer_name}</td><td>${row.warehouse_name}</td>
   <td>${badge(row.status, STATES[row.status] ?? 'info')}</td><td class="num">${moneyText(row.subtotal)}</td><td class="num">${moneyText(row.tax_amount)}</td>
-  <td class="num strong">${moneyText(row.total_amount)}</td><td class="num text-success">${moneyText(row.paid_amount)}</td><td class="num text-danger">${moneyText(row.remaining_amount)}</td></tr>`
+  <td class="num strong">${moneyText(row.total_amount)}</td><td class="num text-success">${moneyText(row.paid_amount)}</td><td class="num text-danger">${moneyText(remainingOf(row))}</td></tr>`

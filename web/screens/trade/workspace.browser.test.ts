@@ -39,6 +39,10 @@ it('the register of sales shows how each invoice stands, and posts a draft', asy
   await rowOf(gone).getByText('ملغاة').waitFor()
   const shown = await rowOf(open).innerText()
   for (const text of ['عميل نقدي', '100.00', '14.00', '114.00']) assert.ok(shown.includes(text), shown)
+  // Of a void invoice nothing is left to be paid.
+  await rowOf(gone)
+    .filter({ hasText: /1,026\.00\D*0\.00\D*0\.00\D*ملغاة/ })
+    .waitFor()
 
   page.on('dialog', (dialog) => dialog.accept())
   await page.route('**/post', async (route) => {

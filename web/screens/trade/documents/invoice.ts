@@ -1,11 +1,10 @@
 /** An invoice as its views and papers read it, and the figures that sum it up. */
-import { isPosted, isVoid } from '../../../../core/invoiceStates.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { unitName } from '../../../../core/units.ts'
 import type { InvoiceAnswer, InvoiceLineAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { roundDec } from '../../../frame/index.ts'
 import { callApi, showToast } from '../../../kit/index.ts'
-import { returnedOf } from '../lists/state.ts'
+import { remainingOf, returnedOf } from '../lists/state.ts'
 import { SIDES, type Side } from '../sides.ts'
 
 export type Payment = InvoiceAnswer['payments'][number]
@@ -99,7 +98,7 @@ const grossOf = (side: Side, lines: readonly Line[]): number =>
  * subtotal that has lost the discounts already, and prices of returned pieces are rounded.
  */
 export function figuresOf(side: Side, invoice: Amounts): Figures {
-  const { lines, subtotal, tax_inclusive: containsTax, total_amount, remaining_amount } = invoice
+  const { lines, subtotal, tax_inclusive: containsTax, total_amount } = invoice
   const discount = roundDec(invoice.discount_amount)
   const tax = roundDec(invoice.tax_amount)
   const landed = roundDec(numberOrZero(invoice.freight_amount) + numberOrZero(invoice.customs_amount))
@@ -116,7 +115,7 @@ export function figuresOf(side: Side, invoice: Amounts): Figures {
     landed,
     total,
     paid,
-    returned: isPosted(invoice) ? returnedOf(invoice) : 0,
-    remaining: isVoid(invoice) ? 0 : roundDec(remaining_amount ?? Math.max(0, total - paid)),
+    returned: returnedOf(invoice),
+    remaining: roundDec(remainingOf(invoice)),
   }
 }

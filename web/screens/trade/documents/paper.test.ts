@@ -6,8 +6,9 @@ import { createParty } from '../../../../src/parties/maintenance.ts'
 import { createInvoice } from '../../../../src/trading/invoices/creation.ts'
 import { getInvoice } from '../../../../src/trading/invoices/reading.ts'
 import { voidInvoice } from '../../../../src/trading/invoices/voiding.ts'
+import { cancelReturn } from '../../../../src/trading/returns/cancelling.ts'
 import { createReturn } from '../../../../src/trading/returns/creation.ts'
-import { getReturn } from '../../../../src/trading/returns/reading.ts'
+import { getReturn, type ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import { getInvoiceReturnableItems } from '../../../../src/trading/returns/returnable.ts'
 import { SIDES } from '../../../../src/trading/sides.ts'
 import { createPayment } from '../../../../src/trading/vouchers/creation.ts'
@@ -15,6 +16,7 @@ import { getPayment, type VoucherAnswer } from '../../../../src/trading/vouchers
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { COMPANY, ctxOf } from '../../../../tests/harness.ts'
 import { pick, random } from '../../../../tests/random.ts'
+import { buildPrintableReturnHtml } from '../returns/view.ts'
 import { buildPrintablePaymentVoucherHtml } from '../vouchers/paper.ts'
 import { buildPrintableInvoiceHtml, type PaperKind } from './paper.ts'
 
@@ -140,4 +142,57 @@ it('a credit note names its invoice and its customer, and a void invoice asks fo
   assert.equal(printed(gone).get('المتبقي المستحق:'), '114.00 EGP')
   voidInvoice(ctx, sales, gone, 'خطأ')
   assert.equal(printed(gone).get('المتبقي المستحق:'), '0.00 EGP')
+})
+
+it('a receipt says of its invoice what came back and what is left, and nothing is left of a void one', () => {
+  const id = sell([line(4, 100)])
+  const { id: receipt } = createPayment(ctx, { type: 'CUSTOMER_RECEIPT', invoice_id: id, amount: 100 })
+  const factsOf = () => {
+    const paper = buildPrintablePaymentVoucherHtml(getPayment(COMPANY, receipt) as VoucherAnswer)
+    const facts = paper.matchAll(/<dt>([^<]*):<\/dt><dd><bdi>(.*?)<\/bdi>/g)
+    const said = new Map([...facts].map(([, label, value]) => [label, value?.replace(/<[^>]*>|EGP\s/g, '')]))
+    return ['المردود على الحساب', 'المتبقي المطلوب', 'حالة الفاتورة'].map((label) => said.get(label))
+  }
+  const [returned] = getInvoiceReturnableItems(COMPANY, sales, id).lines
+  const { id: credit } = createReturn(ctx, sales, {
+    ...{ original_invoice_id: id, return_date: '2026-03-08', auto_post: true },
+    lines: [{ original_line_id: returned?.id, loose_quantity: 1 }],
+  })
+  assert.deepEqual(factsOf(), ['114.00', '242.00', 'مرحلة (مستحقة)'])
+  cancelReturn(ctx, sales, credit, 'خطأ')
+  voidInvoice(ctx, sales, id, 'خطأ')
+  assert.deepEqual(factsOf(), [undefined, '0.00', 'ملغاة'])
+})
+
+it('a note on returned goods says what was paid back and what went to the account, and asks for nothing', () => {
+  const noteOf = (refund_method: string, more: Data = {}) => {
+    const id = sell([line(4, 100)])
+    const [returned] = getInvoiceReturnableItems(COMPANY, sales, id).lines
+    const { id: note } = createReturn(ctx, sales, {
+      ...{ original_invoice_id: id, return_date: '2026-03-08', auto_post: true, refund_method },
+      ...{ lines: [{ original_line_id: returned?.id, loose_quantity: 1 }], ...more },
+    })
+    const paper = buildPrintableReturnHtml('sales', getReturn(COMPANY, sales, note) as ReturnAnswer)
+    const sums = /<table class="paper-totals">.*?<\/table>/s.exec(paper)?.[0] ?? ''
+    const amountOf = (label: string) =>
+      new RegExp(`${label}:</th><td class="num"><bdi>([\\d.]+)`).exec(sums)?.[1]
+    return [
+      /class="print-state[^>]*>([^<(]*) \(/.exec(paper)?.[1],
+      ...['المسدد', 'المردود على الحساب', 'المتبقي المستحق'].map(amountOf),
+    ]
+  }
+  assert.deepEqual(
+    [
+      noteOf('ON_ACCOUNT'),
+      noteOf('CASH'),
+      noteOf('CASH', { refund_amount: 14 }),
+      noteOf('CASH', { auto_post: false }),
+    ],
+    [
+      ['مسواة على الحساب', '0.00', '114.00', '0.00'],
+      ['مسددة بالكامل', '114.00', undefined, '0.00'],
+      ['مسددة بالكامل', '14.00', '100.00', '0.00'],
+      ['مسودة', '0.00', undefined, '0.00'],
+    ],
+  )
 })

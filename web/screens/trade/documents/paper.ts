@@ -61,6 +61,8 @@ const STATES: Record<InvoiceState, [text: string, tone: Tone]> = {
   DRAFT: ['مسودة (DRAFT)', 'warning'],
 }
 
+const ON_ACCOUNT: [text: string, tone: Tone] = ['مسواة على الحساب (ON ACCOUNT)', 'info']
+
 const PARTY_TITLES: Record<Side, string> = {
   sales: 'بيانات العميل (Customer)',
   purchases: 'بيانات المورد (Supplier)',
@@ -95,7 +97,7 @@ export function buildPrintableInvoiceHtml(printed: Printed, kind: PaperKind = 'S
   const vouchers = Array.isArray(printed.payments) ? printed.payments : []
   // A voucher that has been taken back is no money paid.
   const paid = vouchers.filter(({ status }) => status === 'POSTED')
-  const [state, tone] = STATES[invoiceState(invoice, leastOpen())]
+  const [state, tone] = stateOf(invoice, kind)
   return a4Document({
     title: `${title} - ${invoice.invoice_number ?? ''}`,
     css: CSS,
@@ -116,6 +118,13 @@ export function buildPrintableInvoiceHtml(printed: Printed, kind: PaperKind = 'S
         <span>مستند رسمي صادر بتاريخ: <bdi>${new Date().toLocaleDateString('ar-EG')}</bdi></span>
       </footer>`,
   })
+}
+
+/** A credit or debit note that is settled on account has not come back itself. */
+function stateOf(invoice: Complete, kind: PaperKind): [text: string, tone: Tone] {
+  const state = invoiceState(invoice, leastOpen())
+  const isNote = kind === 'SALES_RETURN' || kind === 'PURCHASE_RETURN'
+  return isNote && state === 'RETURNED' ? ON_ACCOUNT : STATES[state]
 }
 
 const orDash = (value: unknown): string => String(value ?? '') || '-'

@@ -29,8 +29,9 @@ export const INVOICE_WORDS: Record<InvoiceState, Word> = {
 
 export const paidOf = ({ paid_amount }: Settled): number => leadingNumber(paid_amount) ?? 0
 
-/** Files of every age: some invoices lack the amount that remains. */
+/** Nobody owes anything of a void invoice. Files of every age: some invoices lack the amount that remains. */
 export function remainingOf(invoice: Settled): number {
+  if (isVoid(invoice)) return 0
   const { remaining_amount: remaining, total_amount: total } = invoice
   return leadingNumber(remaining) ?? Math.max(0, (leadingNumber(total) ?? 0) - paidOf(invoice))
 }
@@ -40,7 +41,12 @@ export const leastOpen = (): number => tolerances(getDecimalPlaces()).tiny
 
 /** What returns have credited to the account of the party, as far as it was still to be paid. */
 export const returnedOf = (invoice: Settled): number =>
-  Math.max(0, roundDec((leadingNumber(invoice.total_amount) ?? 0) - paidOf(invoice) - remainingOf(invoice)))
+  isPosted(invoice)
+    ? Math.max(
+        0,
+        roundDec((leadingNumber(invoice.total_amount) ?? 0) - paidOf(invoice) - remainingOf(invoice)),
+      )
+    : 0
 
 /** A draft is one whatever remains of it. What remains up to `nothing` counts as nothing, and need not have been paid. */
 export function invoiceState(invoice: Settled, nothing = 0): InvoiceState {

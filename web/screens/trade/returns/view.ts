@@ -143,28 +143,29 @@ async function openCancelling(side: Side, id: string, number: string): Promise<v
   await tradeChanged(side, 'returns', SIDES[side].mutation('return', 'cancel'))
 }
 
-async function printReturn(side: Side, id: string) {
-  const returned = await loadReturn(side, id)
-  if (!returned) return undefined
-  const { paper, file, paperTitle } = RETURNS[side]
+/** A credit or debit note. What is not paid back stands on the account of the party, and nobody is asked for it. */
+export function buildPrintableReturnHtml(side: Side, returned: ReturnAnswer): string {
   const { return_number, return_date, return_reason, notes, refund_method, payment_voucher_status } = returned
   const isRefunded =
     returned.status === 'POSTED' && refund_method === 'CASH' && payment_voucher_status !== 'VOID'
-  const paid = isRefunded ? returned.refund_amount : 0
   const printed = {
     ...returned,
     invoice_number: return_number,
     invoice_date: return_date,
     notes: `${return_reason ? `سبب الإرجاع: ${return_reason}. ` : ''}${notes ?? ''}`,
-    paid_amount: paid,
-    remaining_amount: Math.max(0, returned.total_amount - paid),
+    paid_amount: isRefunded ? returned.refund_amount : 0,
+    remaining_amount: 0,
   }
-  const text = buildPrintableInvoiceHtml(printed, paper)
-  return openReportPreview(
-    text,
-    `${file}_${safeFileName(return_number)}.pdf`,
-    `${paperTitle} (${return_number})`,
-  )
+  return buildPrintableInvoiceHtml(printed, RETURNS[side].paper)
+}
+
+async function printReturn(side: Side, id: string) {
+  const returned = await loadReturn(side, id)
+  if (!returned) return undefined
+  const { file, paperTitle } = RETURNS[side]
+  const { return_number: number } = returned
+  const text = buildPrintableReturnHtml(side, returned)
+  return openReportPreview(text, `${file}_${safeFileName(number)}.pdf`, `${paperTitle} (${number})`)
 }
 
 for (const side of ['sales', 'purchases'] as const) {

@@ -3,6 +3,7 @@ import { UNPAID_INVOICE } from '../../../../core/invoiceStates.ts'
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { type Words, wordFor } from '../../../frame/index.ts'
+import { remainingOf, returnedOf } from '../lists/state.ts'
 import type { Side } from '../sides.ts'
 
 export type VoucherType = Voucher['type']
@@ -105,6 +106,8 @@ export const STATUS: Words = {
 }
 
 const INVOICE_STATUS: Words = {
+  VOID: { text: 'ملغاة' },
+  CANCELLED: { text: 'ملغاة' },
   PAID: { text: 'مسددة بالكامل ✓' },
   RETURNED: { text: 'مردودة بالكامل' },
   ...Object.fromEntries(UNPAID_INVOICE.map((state) => [state, { text: 'مرحلة (مستحقة)' }])),
@@ -115,6 +118,15 @@ export function invoiceStatusOf(voucher: Voucher, place: 'table' | 'print'): str
   const { invoice_status: status, invoice_remaining_amount: remaining } = voucher
   const isReturned = remaining === 0 && UNPAID_INVOICE.some((state) => state === status)
   return wordFor(INVOICE_STATUS, isReturned ? 'RETURNED' : status, place)
+}
+
+/** What came back of the invoice of a voucher on account, and what is left to be paid of it; null where it is not known. */
+export function restOfInvoice(voucher: Voucher): Record<'returned' | 'remaining', number | null> {
+  const { invoice_total_amount: total_amount, invoice_status: status } = voucher
+  if (total_amount === null || status === null) return { returned: null, remaining: null }
+  const { invoice_paid_amount: paid_amount, invoice_remaining_amount: remaining_amount } = voucher
+  const invoice = { status, total_amount, paid_amount, remaining_amount }
+  return { returned: returnedOf(invoice) || null, remaining: remainingOf(invoice) }
 }
 
 /** Money that comes from a supplier, or goes to a customer, gives something back. */

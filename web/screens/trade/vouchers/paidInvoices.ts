@@ -6,6 +6,7 @@ import type { VoucherAnswer } from '../../../../src/trading/vouchers/reading.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import { roundDec } from '../../../frame/index.ts'
 import { type Html, html, type Insert } from '../../../kit/index.ts'
+import { remainingOf } from '../lists/state.ts'
 
 /** What was left for the party's account after the invoices were paid. */
 const onAccountOf = ({ amount, paid_invoices: invoices }: VoucherAnswer): number =>
@@ -35,7 +36,7 @@ export function paidInvoices(
     <tbody>${voucher.paid_invoices.map(
       (invoice) => html`<tr><td>${nameOf(invoice)}</td><td><bdi>${invoice.invoice_date}</bdi></td>
         <td class="num">${moneyText(invoice.total_amount)}</td><td class="num"><b>${moneyText(invoice.allocated_amount)}</b></td>
-        <td class="num">${moneyText(invoice.remaining_amount)}</td></tr>`,
+        <td class="num">${moneyText(remainingOf(invoice))}</td></tr>`,
     )}
     ${onAccount > 0 && html`<tr><td colspan="3">دفعة على الحساب</td><td class="num"><b>${moneyText(onAccount)}</b></td><td></td></tr>`}</tbody>`
 }

@@ -12,7 +12,15 @@ import { wordFor } from '../../../frame/index.ts'
 import { a4Document, companyBlock, factCard, html, printedAt, signatureRow } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
-import { invoiceStatusOf, isCustomers, isReceipt, methodLabel, partyLabel, STATUS } from './kinds.ts'
+import {
+  invoiceStatusOf,
+  isCustomers,
+  isReceipt,
+  methodLabel,
+  partyLabel,
+  restOfInvoice,
+  STATUS,
+} from './kinds.ts'
 import { isSplit, paidInvoices } from './paidInvoices.ts'
 import { describe, entryOf, loadVoucher, notesOf, numberOf, orDash } from './view.ts'
 
@@ -47,6 +55,7 @@ export function buildPrintablePaymentVoucherHtml(voucher: VoucherAnswer): string
   const number = numberOf(voucher)
   const { majorSg, minorSg } = getCurrencyTafqeetUnits()
   const invoice = voucher.invoice_number || voucher.resolved_invoice_number
+  const { returned, remaining } = restOfInvoice(voucher)
   return a4Document({
     title: `${title} - ${number}`,
     css: CSS,
@@ -91,7 +100,8 @@ export function buildPrintablePaymentVoucherHtml(voucher: VoucherAnswer): string
               'تاريخ الفاتورة:': voucher.invoice_date,
               'إجمالي الفاتورة:': orDash(voucher.invoice_total_amount),
               'المدفوع الكلي:': html`<span class="text-success">${orDash(voucher.invoice_paid_amount)}</span>`,
-              'المتبقي المطلوب:': html`<span class="text-danger">${orDash(voucher.invoice_remaining_amount)}</span>`,
+              'المردود على الحساب:': returned && moneyText(returned),
+              'المتبقي المطلوب:': html`<span class="text-danger">${orDash(remaining)}</span>`,
               'حالة الفاتورة:': invoiceStatusOf(voucher, 'print') || '-',
             })}</div>`
       }

@@ -21,7 +21,15 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { vouchersChanged } from '../changes.ts'
 import { askToVoid } from '../voiding.ts'
-import { invoiceStatusOf, isCustomers, isReceipt, methodLabel, partyLabel, STATUS } from './kinds.ts'
+import {
+  invoiceStatusOf,
+  isCustomers,
+  isReceipt,
+  methodLabel,
+  partyLabel,
+  restOfInvoice,
+  STATUS,
+} from './kinds.ts'
 import { describeSplit, isSplit, paidInvoices } from './paidInvoices.ts'
 
 /** The voucher of the server, or nothing after its refusal has been shown. */
@@ -140,13 +148,15 @@ function linkBox(voucher: VoucherAnswer): Html {
   const number = voucher.invoice_number || voucher.resolved_invoice_number || invoiceId
   if (!number)
     return html`<p class="text-soft">هذا السند غير مرتبط بفاتورة مبيعات أو مشتريات محددة (سند قبض/صرف حر على الحساب أو حركة نقدية مباشرة).</p>`
+  const { returned, remaining } = restOfInvoice(voucher)
   return html`<section class="card"><h3 class="card-title">الفاتورة المرتبطة بالسند: ${number}
       ${invoiceId && show('عرض الفاتورة بالكامل', call, invoiceId, id)}</h3>
     <dl class="facts">
       ${fact('تاريخ الفاتورة:', voucher.invoice_date)}
       ${fact('إجمالي الفاتورة:', orDash(voucher.invoice_total_amount))}
       ${fact('المدفوع الكلي:', orDash(voucher.invoice_paid_amount))}
-      ${fact('المتبقي الحالي:', orDash(voucher.invoice_remaining_amount))}
+      ${returned !== null && fact('المردود على الحساب:', moneyText(returned))}
+      ${fact('المتبقي الحالي:', orDash(remaining))}
       ${fact('حالة الفاتورة:', invoiceStatusOf(voucher, 'table'))}
     </dl></section>`
 }
