@@ -90,7 +90,7 @@ interface Choice {
   field: string
   text: string
   id: string
-  /** Whether its list is still open, as it is while the Enter key waits for its rows. */
+  /** Whether somebody is in it, or the Enter key still waits for its rows. */
   isBeingTyped: boolean
   isRefused: boolean
 }
@@ -145,7 +145,7 @@ const look = (page: Page): Promise<View | null> =>
           field: input?.id ?? '',
           text: input?.value ?? '',
           id: id?.value ?? '',
-          isBeingTyped: input === focused || input?.ariaExpanded === 'true',
+          isBeingTyped: input === focused || input?.ariaBusy === 'true',
           isRefused: input?.ariaInvalid === 'true',
         }
       }),

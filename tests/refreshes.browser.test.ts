@@ -1,6 +1,7 @@
 /** What is on screen stays there when it cannot be loaded anew: on every tab of every screen. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
+import type { Locator } from 'playwright-core'
 import { fillGrandCompany } from './grandCompany.ts'
 import { startServer } from './harness.ts'
 import { SCREEN, type Walker, walkTabs } from './walk.ts'
@@ -73,9 +74,20 @@ const typedInto = ({ page }: Walker): Promise<string> =>
     return [field.tagName, name, ...typed].join(' ')
   })
 
+/** Filters without a button ask at once for each day that the digits of a year make. */
+async function dayTypedOver(walker: Walker, filter: Locator): Promise<string> {
+  await filter.fill('')
+  await walker.page.keyboard.type('04042')
+  await walker.loaded()
+  await refresh(walker)
+  await walker.page.keyboard.type('026')
+  await walker.loaded()
+  return filter.inputValue()
+}
+
 it('whoever is typing into a filter goes on there after a refresh', async () => {
   const faults: string[] = []
-  let count = 0
+  let [count, days] = [0, 0]
   await walkTabs(url, async (walker, tab) => {
     const filters = walker.page.locator(FILTERS)
     for (let i = 0; i < (await filters.count()); i++) {
@@ -89,9 +101,14 @@ it('whoever is typing into a filter goes on there after a refresh', async () => 
       await refresh(walker)
       const after = await typedInto(walker)
       if (after !== before) faults.push(`${tab}: ${before} becomes ${after}`)
+      if (await filter.evaluate((field) => field.matches('[type=date]:not(form *)'))) {
+        const day = await dayTypedOver(walker, filter)
+        if (day !== '2026-04-04') faults.push(`${tab}: the day in ${before} becomes ${day}`)
+        days++
+      }
       count++
     }
   })
-  assert.ok(count > 50, `Only ${count} were found`)
+  assert.ok(count > 50 && days > 0, `Only ${count} were found, and ${days} of them for days`)
   assert.deepEqual(faults, [])
 })

@@ -34,6 +34,10 @@ export function noteFilters(place: Element): void {
 const isHalfTyped = (control: HTMLElement): boolean =>
   fieldsOf(control).some(({ validity }) => validity.badInput)
 
+/** Each digit of a year makes another day. Whoever is in it may not be through, also where that day has been asked for. */
+const isDateInHand = (control: HTMLElement): boolean =>
+  control === document.activeElement && (control as HTMLInputElement).type === 'date'
+
 /** Draws an element anew around the filters that have been changed since its answer was asked for. */
 export function keepFilters(place: Element, draw: () => void): void {
   const before = asked.get(place)
@@ -41,18 +45,19 @@ export function keepFilters(place: Element, draw: () => void): void {
     draw()
     return
   }
-  const changed = controlsIn(place).filter((control) => {
+  const isChanged = (control: HTMLElement) => {
     const state = before.get(nameOf(control))
     return state !== undefined && (state !== stateOf(control) || isHalfTyped(control))
-  })
+  }
+  const kept = controlsIn(place).filter((control) => isChanged(control) || isDateInHand(control))
   const focused = document.activeElement
-  for (const control of changed) move(control, document.body, null)
+  for (const control of kept) move(control, document.body, null)
   draw()
   const drawn = new Map(controlsIn(place).map((control) => [nameOf(control), control]))
-  for (const control of changed) {
+  for (const control of kept) {
     const successor = drawn.get(nameOf(control))
     if (successor instanceof HTMLSelectElement) choose(successor, control as HTMLSelectElement)
-    else if (successor?.parentElement) {
+    else if (successor?.parentElement && (isChanged(control) || stateOf(successor) === stateOf(control))) {
       move(control, successor.parentElement, successor)
       successor.remove()
       continue

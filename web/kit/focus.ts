@@ -121,6 +121,8 @@ export function focusFirst(box: HTMLElement): void {
     candidates.find((element) => element.matches('.modal-footer *')) ??
     box
   first.focus()
+  // Whoever searches for another record types it in place of the one that is chosen.
+  if (first.role === 'combobox') (first as HTMLInputElement).select()
 }
 
 /** Where the Tab key leads from a field of a form, also from one that has just been hidden. */

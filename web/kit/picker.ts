@@ -119,6 +119,8 @@ class Picker<T extends object> {
   #isOutdated = false
   /** The search before whose end the Enter key was pressed: the choice is made, but not known yet. */
   #awaited: Promise<unknown> | undefined
+  /** So many codes were scanned of which nobody knows yet whose they are. */
+  #passedOn = 0
   /** What the server is being asked about a code. */
   #asked: Promise<unknown> | undefined
 
@@ -161,6 +163,13 @@ class Picker<T extends object> {
     if (row && this.chosen === row) this.#goOn()
   }
 
+  /** Says what has been chosen, where only its id was known. What somebody is typing there stays. */
+  name(text: string): void {
+    if (!this.#kept) return
+    this.#kept.text = text
+    if (this.#choiceId.value) this.#input.value = text
+  }
+
   #keep(row: T | null, option: PickerOption | null | undefined): void {
     this.#kept = option
       ? { row, id: option.id, text: option.chosenText ?? option.name, about: option.about }
@@ -174,20 +183,22 @@ class Picker<T extends object> {
     this.#mean(id, about)
   }
 
-  /** A form refuses a text that stands for no row. */
   #mean(id: string, about?: string | null): void {
     this.#about.textContent = about ?? ''
     this.#about.hidden = !about
     this.#choiceId.value = id
-    this.#input.setCustomValidity(id || !this.#input.value.trim() ? '' : 'اختر من القائمة.')
+    this.#judge()
     this.#input.ariaInvalid = null
   }
 
+  /** A form refuses a text that stands for no row, and to go without what has just been scanned for it. */
+  #judge(): void {
+    const isMeant = this.#choiceId.value || !this.#input.value.trim()
+    const fault = isMeant ? '' : 'اختر من القائمة.'
+    this.#input.setCustomValidity(this.#passedOn > 0 ? 'لم يُعرف بعد صاحب آخر كود مُسح.' : fault)
+  }
+
   #listen(): void {
-    this.#input.addEventListener('beforeinput', () => {
-      // More may be known of the choice by now than when it was made.
-      if (this.#kept && this.#choiceId.value) this.#kept.text = this.#input.value
-    })
     this.#input.addEventListener('input', () => this.#look(this.#rows.areAsked ? PAUSE_MS : 0))
     // The browser would undo, after the click, a selection that the click has hit.
     this.#input.addEventListener('mousedown', () => this.#input.setSelectionRange(0, 0))
@@ -207,7 +218,9 @@ class Picker<T extends object> {
       this.#hasAnswered = false
     })
     this.#input.addEventListener('blur', ({ relatedTarget: next }) => {
-      if (!this.#awaited) this.#leave()
+      // Its list would lie over what comes next.
+      if (this.#awaited) this.#hideList()
+      else this.#leave()
       // Some fields are there only as long as something is chosen.
       if (next instanceof HTMLElement && !next.checkVisibility()) leadTo(fieldAfter(next))
     })
@@ -220,7 +233,7 @@ class Picker<T extends object> {
   /** Looks for what now stands in the field. */
   #look(pauseMs = 0): void {
     this.#mean('')
-    this.#awaited = undefined
+    this.#wait(undefined)
     this.#asked = undefined
     this.#open(pauseMs)
   }
@@ -256,7 +269,7 @@ class Picker<T extends object> {
     const { next } = this.#settings
     if (this.#pause) this.#open()
     const search = this.#search
-    this.#awaited = this.#isSearching && !this.#rows.areHere ? search : undefined
+    this.#wait(this.#isSearching && !this.#rows.areHere ? search : undefined)
     if (this.#awaited) next?.().select()
     const isFound = await search
     if (isFound && this.#list.isOpen) {
@@ -264,8 +277,13 @@ class Picker<T extends object> {
       else void this.#askWhose()
     }
     if (this.#awaited !== search) return
-    this.#awaited = undefined
+    this.#wait(undefined)
     if (document.activeElement !== this.#input) this.#leave()
+  }
+
+  #wait(search: Promise<unknown> | undefined): void {
+    this.#awaited = search
+    this.#input.ariaBusy = search ? 'true' : null
   }
 
   /** Nobody in the list has the code. Pressing the Enter key once more asks for no other. */
@@ -289,6 +307,11 @@ class Picker<T extends object> {
    * the code is that of another one.
    */
   scan(code: string, isNext = true): void {
+    // Scanners are faster than the rows, and each code has its turn.
+    if (this.#awaited) {
+      void this.#awaited.then(() => this.scan(code))
+      return
+    }
     if (isNext && this.#kept && this.#settings.onNextScan) {
       this.#giveBack()
       this.#close()
@@ -313,9 +336,16 @@ class Picker<T extends object> {
 
   async #passOn(code: string): Promise<void> {
     const { findCode, onNextScan } = this.#settings
-    const answer = await this.#rows.find(code)
-    const row = answer.ok && answer.data.named > 0 ? answer.data.rows[0] : await findCode?.(code)
-    if (row) onNextScan?.(row)
+    this.#passedOn++
+    this.#judge()
+    try {
+      const answer = await this.#rows.find(code)
+      const row = answer.ok && answer.data.named > 0 ? answer.data.rows[0] : await findCode?.(code)
+      if (row) onNextScan?.(row)
+    } finally {
+      this.#passedOn--
+      this.#judge()
+    }
   }
 
   /** Blanks are no answer: the last choice is back then, unless the field was emptied. */
@@ -361,6 +391,10 @@ class Picker<T extends object> {
 
   #close(): void {
     this.#forget()
+    this.#hideList()
+  }
+
+  #hideList(): void {
     this.#list.close()
     this.#input.ariaExpanded = 'false'
     this.#input.removeAttribute('aria-activedescendant')

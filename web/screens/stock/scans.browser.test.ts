@@ -69,7 +69,41 @@ for (const member of ['openStockReceiptModal', 'openStockMoveModal'])
     // Hands go on with the amount.
     await keyboard.type('1001')
     await becomes(state, ['صنف 1003', '1001'])
+    // It was that of the other product.
+    await keyboard.scan('10021')
+    await becomes(state, ['صنف 10021', '1'])
   })
+
+it('what is scanned before the products of the warehouse have come is counted once they have', async () => {
+  await open('openStockReceiptModal')
+  const { promise, resolve } = Promise.withResolvers<void>()
+  await page.route('**/voucher-products*', (route) => promise.then(() => route.continue()))
+  await dialog().locator('#warehouseId').focus()
+  await dialog().locator('#warehouseId').selectOption(main)
+  for (let pieces = 0; pieces < 3; pieces++) await keyboard.scan('1003')
+  resolve()
+  await becomes(() => valuesOf('#productId, #quantity'), ['صنف 1003', '3'])
+  await page.unroute('**/voucher-products*')
+})
+
+it('practised fingers are no scanner, however fast a burst of theirs is', async () => {
+  await make('customers', { code: 'C-7', name: 'nile' })
+  await open('openCreateSalesInvoiceModal')
+  await keyboard.scan('1001')
+  const bursts: [place: string, typed: string, end: string, shown: string][] = [
+    ['[name=quantity]', '150', 'Tab', '150'],
+    ['[name=rate]', '7.25', 'Enter', '7.25'],
+    ['#invoice_date', '04042026', 'Tab', '2026-04-04'],
+    ['#sinv-cust', 'nile', 'Enter', 'nile'],
+    ['[name=description]', 'kit', 'Tab', 'kit'],
+  ]
+  for (const [place, typed, end] of bursts) {
+    await dialog().locator(place).focus()
+    await dialog().locator(place).selectText()
+    await keyboard.burst(typed, end)
+  }
+  for (const [place, , , shown] of bursts) await becomes(() => dialog().locator(place).inputValue(), shown)
+})
 
 it('lines take one scan after the other, also of what a colleague has just added, and nothing else', async () => {
   for (const [member, name] of [
@@ -106,6 +140,28 @@ it('lines take one scan after the other, also of what a colleague has just added
   }
 })
 
+it('no form is sent without what was scanned last, however late it is known', async () => {
+  const writes: string[] = []
+  page.on('request', (request) => request.method() === 'POST' && writes.push(request.url()))
+  await open('openCreateSalesInvoiceModal')
+  await dialog().locator('[data-lines] .picker-input').focus()
+  await keyboard.scan('1001')
+  await becomes(() => valuesOf('[name=description]'), ['صنف 1001'])
+  const { promise, resolve } = Promise.withResolvers<void>()
+  await page.route('**/tenant/lookup?*', (route) => promise.then(() => route.continue()))
+  writes.length = 0
+  await addProduct('1008', main)
+  await keyboard.scan('1008')
+  await page.keyboard.press('Control+Enter')
+  await dialog().locator('.field-error').waitFor()
+  resolve()
+  await becomes(() => valuesOf('[name=description]'), ['صنف 1001', 'صنف 1008'])
+  await page.unroute('**/tenant/lookup?*')
+  assert.deepEqual(writes, [])
+  await page.keyboard.press('Control+Enter')
+  await dialog().waitFor({ state: 'detached' })
+})
+
 it('goods are scanned wherever the keyboard is, by any scanner and in any layout, and nothing else is changed', async () => {
   const writes: string[] = []
   page.on('request', (request) => request.method() === 'POST' && writes.push(request.url()))
@@ -122,6 +178,8 @@ it('goods are scanned wherever the keyboard is, by any scanner and in any layout
     ['#invoice_date', '1007', '١٠٠٧', 'Enter', 50],
     ['#warehouse_id', 'ac1', 'شؤ١'],
     ['[name=rate] >> nth=0', '1001', '1001', 'Tab', 50],
+    // Somebody has clicked beside the fields.
+    [':scope', '1003', '1003'],
   ]
   const counted = new Map<string, number>()
   for (const [place, goods, ...scan] of scans) {

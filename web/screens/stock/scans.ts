@@ -11,14 +11,17 @@ export function countPiece(quantity: HTMLInputElement): void {
   if (document.activeElement === quantity) quantity.select()
 }
 
-/** In a form for one product, another scan of it is another piece, and one of another product takes its place. */
+/** In a form for one product, another scan of it is another piece, and one of another product takes the place of all. */
 export function takeNextScan<T extends { id: string }>(
   picker: Picker<T>,
   product: T,
   quantity: HTMLInputElement,
 ): void {
-  if (picker.chosen?.id === product.id) countPiece(quantity)
-  else picker.choose(product)
+  if (picker.chosen?.id !== product.id) {
+    picker.choose(product)
+    quantity.value = ''
+  }
+  countPiece(quantity)
 }
 
 /**

@@ -7,6 +7,8 @@ import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, CLERK, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { becomes } from '../../../tests/until.ts'
 
+declare function closeModal(force: boolean): boolean
+
 let server: TestServer
 let page: Page
 
@@ -285,6 +287,54 @@ it('the dialog of a return reckons with the price that is booked, not with the o
   await page.locator('[name=return_reason]').fill('زيادة بالطلب')
   await page.getByRole('button', { name: 'اعتماد وترحيل المردود' }).click()
   await page.locator('tbody tr', { hasText: '500.00' }).getByText('مرحل ومسوى').waitFor()
+})
+
+it('a return keeps what is typed and chosen while the lines of its invoice are on their way', async () => {
+  const addPlace = async (code: string) =>
+    (await server.api<{ id: string }>('POST', 'tenant/warehouses', { name: code, code })).data.id
+  const [id, chosen] = [await addPlace('WH-Q'), await addPlace('WH-R')]
+  const pens = {
+    sku: 'PEN',
+    name: 'أقلام',
+    pack_unit: 'كرتونة',
+    pieces_per_pack: 12,
+    item_type: 'FINISHED_GOODS',
+  }
+  const goods = { ...pens, warehouse_ids: [id], warehouse_id: id, stock_quantity: 100 }
+  const product = (await server.api<{ id: string }>('POST', 'tenant/products', goods)).data
+  const carton = {
+    product_id: product.id,
+    unit: 'كرتونة',
+    conversion_factor: 12,
+    quantity: 1,
+    unit_price: 60,
+  }
+  const invoice = { invoice_date: '2026-03-15', items: [carton, carton], auto_post: true, warehouse_id: id }
+  const sold = (await server.api<Invoice>('POST', 'tenant/sales-invoices', invoice)).data
+  const { promise, resolve } = Promise.withResolvers<void>()
+  await page.route('**/returnable-items', (route) => promise.then(() => route.continue()))
+  await page.goto(`${server.url}/app#/sales`)
+  await rowOf(sold).getByRole('button', { name: 'مردود' }).click()
+  const search = page.locator('#sret-invoice-search')
+  // Who types at once searches for another invoice.
+  await page.locator('#sret-invoice-search:focus').waitFor()
+  await page.keyboard.type('7')
+  await page.locator('[name=warehouse_id]').selectOption(chosen)
+  resolve()
+  const units = page.locator('.return-lines [name=mode]')
+  await becomes(() => units.count(), 2)
+  await becomes(() => page.locator('[name=warehouse_id]').inputValue(), chosen)
+  await becomes(() => search.inputValue(), '7')
+  // Blanks give the choice back, by the name that is known by now.
+  await search.fill(' ')
+  await units.last().focus()
+  await becomes(() => search.inputValue(), sold.invoice_number)
+  for (const unit of ['pack', 'base']) {
+    await page.keyboard.press('ArrowDown')
+    await becomes(() => units.last().inputValue(), unit)
+  }
+  await page.unroute('**/returnable-items')
+  await page.evaluate(() => closeModal(true))
 })
 
 it('a seller without a right to the accounts takes money on account, also for an invoice of last year', async () => {

@@ -223,6 +223,42 @@ it('an amount that is typed before the first accounts have come lands in its own
   assert.equal(questions.length, 1)
 })
 
+it('whoever goes on while the accounts are on their way finds nothing in his way, whatever comes of the first answer', async () => {
+  const answers = Promise.withResolvers<void>()
+  const days: string[] = []
+  await page.route('**/tenant/accounts?as_of=*', async (route) => {
+    days.push(route.request().url().slice(-10))
+    await answers.promise
+    if (days.length === 2) await route.abort()
+    else await route.continue()
+  })
+  await openNew('قيد يومية')
+  await page.locator('#description:focus').waitFor()
+  await type('شراء وقود', 'Tab', '322000', 'Enter')
+  await page.locator('[name=debit]:focus').waitFor()
+  await page.locator('#date').fill('2026-08-01')
+  await page.locator('#line-2').click()
+  await becomes(() => days.length, 2)
+  answers.resolve()
+  await page.locator('#line-1[aria-invalid=true]').waitFor()
+  await page.unroute('**/tenant/accounts?as_of=*')
+
+  await page.locator('#date').fill('2026-08-02')
+  for (const [field, code] of [
+    ['#line-1', '322000'],
+    ['#line-2', '121000'],
+  ] as const) {
+    await page.locator(field).fill(code)
+    await type('Enter')
+    await becomes(() => page.locator(field).inputValue(), new RegExp(`^${code} — `))
+  }
+  // From the first line the Enter key leads to the account of the next one, and another code takes its place.
+  await page.locator('[name=debit]').first().focus()
+  await type('Enter', '323000', 'Enter')
+  await becomes(() => page.locator('#line-2').inputValue(), /^323000 — /)
+  await type('Escape')
+})
+
 it('an adjustment goes into a closed period only with the word of the manager', async () => {
   const { data: periods } = await server.api<AccountingPeriod[]>('GET', 'tenant/accounting-periods')
   const march = periods.find(({ start_date }) => start_date === '2026-03-01')

@@ -9,6 +9,7 @@ import {
   type Html,
   html,
   icon,
+  leadTo,
   lineInput,
   type PickerOption,
   readFields,
@@ -242,7 +243,7 @@ const inputOf = (row: HTMLTableRowElement, name: string): HTMLInputElement =>
 const accountInput = (row: HTMLTableRowElement): HTMLInputElement =>
   row.querySelector('.picker-input') as HTMLInputElement
 
-const focusAccount = (row: HTMLTableRowElement): void => accountInput(row).focus()
+const focusAccount = (row: HTMLTableRowElement): void => leadTo(accountInput(row))
 
 function totalsText(totals: EntryTotals, { noAmounts, balanced, off }: LineWords): Html {
   const { debit, credit, difference, isBalanced } = totals

@@ -19,12 +19,13 @@ export class PostingAccounts {
   async follow(day: string): Promise<void> {
     const isLatest = latest(this)
     const known = this.offered
+    const isFirst = this.#byId.size === 0
     const asked = load(day).then(async (answer) => {
       // Whoever waits for those of an earlier day gets these instead.
       if (!isLatest()) return this.offered
-      return answer.ok || !(await known).ok ? answer : known
+      return answer.ok || isFirst ? answer : known
     })
-    if (this.#byId.size === 0) this.offered = asked
+    if (isFirst) this.offered = asked
     const answer = await asked
     if (!answer.ok || !isLatest()) return
     this.offered = asked

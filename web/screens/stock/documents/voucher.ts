@@ -123,22 +123,47 @@ function aboutLeft(product: VoucherProduct | null, docType: Texts['docType']): s
 /** One open dialog. */
 class Voucher {
   readonly #texts: Texts
+  readonly #picker: Picker<VoucherProduct>
   #form!: HTMLFormElement
-  #product: VoucherProduct | null = null
-  #picker: Picker<VoucherProduct> | undefined
-  /** What was chosen when the warehouse was changed, until the products of the new one are there. */
-  #before: VoucherProduct | null = null
+  /** The products of the warehouse that was chosen last: on their way, and once they are there. */
+  #asked: Promise<Answer<readonly VoucherProduct[]>> = Promise.resolve(accepted([]))
+  #rows: readonly VoucherProduct[] | undefined
   /** The draft that has been stored when only its posting has failed. It is not stored again. */
   #stored: WarehouseDocument | undefined
 
   constructor(texts: Texts) {
     this.#texts = texts
+    this.#picker = this.#createPicker()
+  }
+
+  #createPicker(): Picker<VoucherProduct> {
+    const { hint, available, nothing, docType } = this.#texts
+    const rows = () => this.#rows ?? this.#comingRows()
+    return createPicker<VoucherProduct>({
+      id: 'productId',
+      label: 'الصنف / المنتج',
+      placeholder: hint,
+      nothing: [nothing, docType === 'ISSUE' && aboutNewYear()].filter(Boolean).join('. '),
+      get rows() {
+        return rows()
+      },
+      show: (product) =>
+        productOption(product, `${available}: ${product.available_stock} ${formatProductUnit(product.unit)}`),
+      findCode: (code) => this.#findCode(code),
+      next: () => this.#input('quantity'),
+      onChoose: (product) => this.#choose(product),
+      onNextScan: (product) => takeNextScan(this.#picker, product, this.#input('quantity')),
+    })
   }
 
   begin(form: HTMLFormElement): void {
     this.#form = form
     postOnlyOnPurpose(form)
-    passScans(form, () => this.#picker)
+    passScans(form, () => {
+      if (this.#picker.element.isConnected) return this.#picker
+      showToast(this.#texts.first, 'warning')
+      return undefined
+    })
     this.#input('warehouseId').addEventListener('change', () => this.#loadProducts())
     for (const name of ['quantity', 'unitCost'])
       this.#input(name)?.addEventListener('input', () => this.#tell())
@@ -153,21 +178,40 @@ class Voucher {
     return this.#form.querySelector('#voucher-product') as HTMLElement
   }
 
-  /** The products belong to the warehouse that was chosen last, whatever answer comes late. */
+  /** What is chosen, as the warehouse has it. */
+  get #product(): VoucherProduct | null {
+    const { chosen, element } = this.#picker
+    if (!chosen || !element.isConnected) return null
+    return this.#rows?.find(({ id }) => id === chosen.id) ?? chosen
+  }
+
+  /**
+   * The products belong to the warehouse that was chosen last, whatever answer comes late. Whoever types or scans meanwhile
+   * does it where they will be.
+   */
   async #loadProducts(): Promise<void> {
     const { first } = this.#texts
-    const place = this.#place()
-    const isLatest = latest(place)
-    const warehouseId = this.#input('warehouseId').value
-    this.#before = warehouseId ? (this.#product ?? this.#before) : null
-    this.#product = null
-    render(place, notice('warning', 'info', html`${warehouseId ? 'جارٍ تحميل المنتجات...' : first}`))
+    const isLatest = latest(this)
+    this.#rows = undefined
+    if (!this.#input('warehouseId').value) {
+      this.#picker.choose(null)
+      render(this.#place(), notice('warning', 'info', html`${first}`))
+      return this.#tell()
+    }
+    this.#asked = this.#askForProducts()
+    if (!this.#picker.element.isConnected) this.#place().replaceChildren(this.#picker.element)
     this.#tell()
-    if (!warehouseId) return
-    const answer = await this.#askForProducts()
-    if (!isLatest() || !place.isConnected) return
-    if (!answer.ok) return render(place, notice('danger', 'warning', html`${answer.message}`))
-    this.#offer(answer.data)
+    const answer = await this.#asked
+    if (!isLatest() || !this.#form.isConnected) return
+    if (answer.ok) this.#offer(answer.data)
+    else render(this.#place(), notice('danger', 'warning', html`${answer.message}`))
+  }
+
+  /** Whoever waits for those of an earlier warehouse gets these instead. */
+  async #comingRows(): Promise<Answer<readonly VoucherProduct[]>> {
+    const asked = this.#asked
+    const answer = await asked
+    return asked === this.#asked ? answer : this.#comingRows()
   }
 
   #askForProducts(search = ''): Promise<Answer<VoucherProduct[]>> {
@@ -187,32 +231,15 @@ class Voucher {
   }
 
   #offer(rows: readonly VoucherProduct[]): void {
-    const { hint, available, nothing, docType } = this.#texts
-    const before = this.#before
-    this.#before = null
-    const held = before && rows.find(({ id }) => id === before.id)
-    const isGone = before && !held && docType === 'ISSUE'
-    if (isGone) showToast('تم إلغاء اختيار الصنف لعدم وجود رصيد متاح في المستودع المحدد.', 'warning')
-    const chosen = held ?? (isGone ? null : before)
-    const picker: Picker<VoucherProduct> = createPicker<VoucherProduct>({
-      id: 'productId',
-      label: 'الصنف / المنتج',
-      placeholder: hint,
-      nothing: [nothing, docType === 'ISSUE' && aboutNewYear()].filter(Boolean).join('. '),
-      rows,
-      chosen,
-      show: (product) =>
-        productOption(product, `${available}: ${product.available_stock} ${formatProductUnit(product.unit)}`),
-      findCode: (code) => this.#findCode(code),
-      next: () => this.#input('quantity'),
-      onChoose: (product) => this.#choose(product),
-      onNextScan: (product) => takeNextScan(picker, product, this.#input('quantity')),
-    })
-    this.#picker = picker
-    this.#place().replaceChildren(picker.element)
-    this.#product = chosen
+    const isIssue = this.#texts.docType === 'ISSUE'
+    const { chosen } = this.#picker
+    this.#rows = rows
+    if (isIssue && chosen && !rows.some(({ id }) => id === chosen.id)) {
+      showToast('تم إلغاء اختيار الصنف لعدم وجود رصيد متاح في المستودع المحدد.', 'warning')
+      this.#picker.choose(null)
+    }
     this.#tell()
-    if (docType === 'ISSUE' && rows.length === 0)
+    if (isIssue && rows.length === 0)
       render(
         this.#line(),
         html`<span class="text-danger">لا توجد منتجات بها رصيد متاح في هذا المستودع للصرف.</span> ${aboutNewYear()}`,
@@ -220,7 +247,6 @@ class Voucher {
   }
 
   #choose(product: VoucherProduct | null): void {
-    this.#product = product
     const cost = this.#input('unitCost')
     if (product && cost) cost.value = String(numberOrZero(product.cost_price))
     this.#tell()
@@ -236,7 +262,8 @@ class Voucher {
 
   /** What the voucher comes to, and how much of the product there is. */
   #tell(): void {
-    const product = this.#product
+    // Until the warehouse has answered, nobody knows what it has.
+    const product = this.#rows ? this.#product : null
     const { docType, available } = this.#texts
     const quantity = this.#number('quantity')
     const held = product?.available_stock ?? 0
@@ -253,6 +280,7 @@ class Voucher {
 
   async save(fields: Fields): Promise<Answer<string>> {
     const { name } = this.#texts
+    await this.#comingRows()
     const refusal = this.#stored ? undefined : this.#refusalOf(fields)
     if (refusal) return refusal
     if (!this.#stored) {

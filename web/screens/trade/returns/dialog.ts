@@ -74,6 +74,9 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
 
   let invoice: ReturnableItems['invoice'] | undefined
   let form: HTMLFormElement | undefined
+  const warehouse = () => form?.elements.namedItem('warehouse_id') as HTMLSelectElement
+  /** Whether somebody has said where the goods go. That stays, whichever invoice he turns to and however late it comes. */
+  let isPlaceChosen = false
   const lines = new ReturnLines(side, texts.choose)
 
   /** What belonged to an earlier choice is gone at once; an answer that comes too late changes nothing. */
@@ -94,8 +97,8 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
     }
     invoice = answer.data.invoice
     showInvoice()
-    const shown = picker.element.querySelector<HTMLInputElement>('.picker-input')
-    if (id === invoiceId && shown) shown.value = invoice.invoice_number
+    if (invoice.warehouse_id && !isPlaceChosen) warehouse().value = invoice.warehouse_id
+    if (id === invoiceId) picker.name(invoice.invoice_number)
     if (answer.data.lines.some(({ remaining_base_quantity: left }) => left > 0)) lines.show(answer.data.lines)
     else
       lines.say('تم إرجاع كامل أصناف هذه الفاتورة مسبقاً، ولا توجد كميات متبقية قابلة للإرجاع.', 'text-danger')
@@ -106,15 +109,13 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
     if (!place || !form) return
     place.hidden = !invoice
     if (!invoice) return
-    const { invoice_number, invoice_date, total_amount, warehouse_id, can_return, eligibility_label } =
-      invoice
+    const { invoice_number, invoice_date, total_amount, can_return, eligibility_label } = invoice
     render(
       place,
       html`<b><bdi>${invoice_number}</bdi></b> | ${partyLabel}: <b>${invoice[`${party}_name`] || nobody}</b> | تاريخ الفاتورة:
         <bdi>${invoice_date ?? '-'}</bdi> | إجمالي الفاتورة الأصلية: <b>${moneyText(total_amount)}</b>
         ${badge(eligibility_label, can_return ? 'success' : 'danger')}`,
     )
-    if (warehouse_id) (form.elements.namedItem('warehouse_id') as HTMLSelectElement).value = warehouse_id
   }
 
   const picker = createPicker<ReturnSearchRow>({
@@ -154,6 +155,9 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
       lines.onChange = (sums) => showSums(side, opened, sums)
       opened.querySelector('.return-all')?.addEventListener('click', () => lines.fill())
       followSettlement(side, opened)
+      warehouse().addEventListener('change', () => {
+        isPlaceChosen = true
+      })
       void choose(invoiceId)
     },
     onSubmit: async (fields) => {

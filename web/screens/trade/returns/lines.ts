@@ -247,7 +247,7 @@ function row(entered: Entered, position: number): Html {
       ${line.product_code && html`<small class="cell-note code">${line.product_code}</small>`}</td>
     <td>${line.original_quantity} ${unitName(line.unit || unit)}${isInPacks && html` <span class="nowrap">(${line.original_base_quantity} ${unit})</span>`}</td>
     <td class="text-success">${remainingOf(line)} ${unit}${line.has_pack_unit && !isGone && html`<small class="cell-note">${line.remaining_breakdown}</small>`}</td>
-    <td><select class="input" name="mode" aria-label="وحدة الإرجاع" ${off}>${modes.map(
+    <td><select class="input" name="mode" id="return-unit-${position}" aria-label="وحدة الإرجاع" ${off}>${modes.map(
       ([value, label]) =>
         html`<option value="${value}" ${value === mode && html`selected`}>${label}</option>`,
     )}</select></td>
