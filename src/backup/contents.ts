@@ -27,7 +27,7 @@ export interface ValidBackup {
 /** Without these a file is no database of this program. */
 const REQUIRED = ['companies', 'users', 'accounts']
 
-/** Reads the database of a backup through and tells what is in it. What cannot be restored is refused. */
+/** Reads a copy of a backup's database through and tells what is in it. What cannot be restored is refused. */
 export function checkDatabase(
   file: string,
   fileName: string,
@@ -38,6 +38,7 @@ export function checkDatabase(
   const database = new Connection(file, [])
   try {
     assertSound(database)
+    dropActing(database)
     assertNotNewer(database)
     const missing = REQUIRED.find((table) => !hasTable(database, table))
     if (missing) throw new Refusal(`النسخة الاحتياطية غير مكتملة (جدول ${missing} الأساسي مفقود).`)
@@ -69,6 +70,28 @@ export function assertSound(database: Connection): void {
   if (found.length !== 1 || found[0]?.integrity_check !== 'ok')
     throw new Refusal('فشل الفحص الهيكلي لقاعدة البيانات (SQLite PRAGMA integrity_check فشل).')
 }
+
+/**
+ * This program's tables have nothing that acts by itself. What somebody has added could undo whatever is decided on them, or
+ * never come to an end when it is read.
+ */
+function dropActing(database: Connection): void {
+  const acting = database.all<{ type: string; name: string }>(
+    "SELECT type, name FROM sqlite_schema WHERE type IN ('trigger', 'view')",
+  )
+  for (const { type, name } of acting) database.exec(`DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`)
+  if (database.get(PREPARED))
+    throw new Refusal('عُدّلت جداول هذه النسخة الاحتياطية خارج البرنامج بما يمنح صلاحيات، فلا يمكن استعادتها.')
+}
+
+/**
+ * Columns that take over what is written elsewhere, and names that would go on as a statement. Rows refer to each other by
+ * ids, which nobody changes: by any other value somebody could have the mark of an administrator, or whose session it is,
+ * follow what he writes into a form.
+ */
+const PREPARED = `SELECT 1 FROM sqlite_schema AS own LEFT JOIN pragma_foreign_key_list(own.name) AS reference
+  WHERE own.type = 'table' AND (reference.on_update <> 'NO ACTION' OR reference.on_delete = 'SET DEFAULT'
+    OR instr(own.name, '"') OR instr(reference."from", '"'))`
 
 interface Company {
   id: string

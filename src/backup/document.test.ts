@@ -26,3 +26,8 @@ it('reads the same as if the whole were one text, wherever its file is divided',
     )
   }
 })
+
+it('gives up on lists without end, which take a hundred times their size in memory', () => {
+  writeFileSync(file, `[${'[],'.repeat(400_000)}1]`)
+  assert.throws(() => readDocument(file), SyntaxError)
+})

@@ -17,6 +17,8 @@ export type Encoded = string | LongText
 const LONGEST_BYTES = 1024
 /** What is no package may have short texts without end. */
 const MOST_BYTES = 64 * 1024 * 1024
+/** Around each text stand a few marks. Lists of nothing else would take a hundred times their size to read. */
+const MOST_MARKS = 1024 * 1024
 
 const QUOTE = 0x22
 const BACKSLASH = 0x5c
@@ -30,6 +32,12 @@ export function readDocument(file: string): unknown {
     if (size > MOST_BYTES) throw new SyntaxError('The document has no end.')
     outline.push(...pieces)
   }
+  let marks = 0
+  const keepMarks = (piece: Buffer) => {
+    marks += piece.length
+    if (marks > MOST_MARKS) throw new SyntaxError('The document is no package.')
+    keep(Buffer.from(piece))
+  }
 
   let text: OpenText | undefined
   let position = 0
@@ -38,7 +46,7 @@ export function readDocument(file: string): unknown {
     let done = 0
     for (let quote = part.indexOf(QUOTE); quote >= 0; quote = part.indexOf(QUOTE, quote + 1)) {
       if (!text) {
-        keep(Buffer.from(part.subarray(done, quote)))
+        keepMarks(part.subarray(done, quote))
         text = { from: position + quote + 1, start: [] }
       } else if (isEven(slashesBefore(part, quote, slashes))) {
         keep(...closed(text, position + quote, part.subarray(done, quote)))
@@ -47,7 +55,7 @@ export function readDocument(file: string): unknown {
       done = quote + 1
     }
     const rest = part.subarray(done)
-    if (!text) keep(Buffer.from(rest))
+    if (!text) keepMarks(rest)
     else if (position + part.length - text.from <= LONGEST_BYTES) text.start.push(Buffer.from(rest))
     slashes = slashesBefore(part, part.length, slashes)
     position += part.length

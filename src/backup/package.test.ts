@@ -242,6 +242,15 @@ describe('a file', () => {
     }
   })
 
+  it('has nothing run that somebody has put into its database', () => {
+    const path = databaseWith(
+      'ALTER TABLE journal_entries RENAME TO kept; CREATE VIEW journal_entries AS SELECT id FROM companies',
+      'view.db',
+    )
+    const check = validateBackupFile(path)
+    assert.equal(check.valid && check.journalsCount, 0)
+  })
+
   it('brings along what its program had written last before it was killed', () => {
     const path = databaseWith('PRAGMA journal_mode = WAL', 'killed.db')
     const open = new Connection(path, [])

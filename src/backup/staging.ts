@@ -45,7 +45,6 @@ function prepare(file: string, live: string): void {
   enter('upgrade')
   const database = new Connection(file, ['journal_mode = WAL', 'foreign_keys = ON'])
   try {
-    dropActing(database)
     bringUpToDate(database)
     assertUpToDate(database, live)
     database.run('DELETE FROM sessions')
@@ -55,14 +54,6 @@ function prepare(file: string, live: string): void {
     database.close()
   }
   flushFile(file)
-}
-
-/** This program's tables have nothing that acts by itself. What somebody has added could undo whatever is decided on them. */
-function dropActing(database: Connection): void {
-  const acting = database.all<{ type: string; name: string }>(
-    "SELECT type, name FROM sqlite_schema WHERE type IN ('trigger', 'view')",
-  )
-  for (const { type, name } of acting) database.exec(`DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`)
 }
 
 /**

@@ -86,6 +86,15 @@ function assertNoWayIn(): void {
   for (const column of ['is_super_admin TEXT', 'is_super_admin INTEGER UNIQUE ON CONFLICT IGNORE'])
     assert.throws(() => restoreBackup(changed(withMark(column))), /مديري المنصة/)
 
+  // What a form writes later, or a table's name, would give the mark to everybody.
+  const follows = 'is_super_admin INTEGER REFERENCES customers(tax_number) ON UPDATE CASCADE'
+  for (const change of [
+    withMark(follows),
+    (copy: Connection) =>
+      copy.exec(`CREATE TABLE "users"" SET is_super_admin = 1 WHERE ? OR 1 --" (id REFERENCES users(id))`),
+  ])
+    assert.throws(() => restoreBackup(changed(change)), /خارج البرنامج/)
+
   const file = changed((copy) => {
     copy.run('UPDATE users SET is_super_admin = 0, company_id = ? WHERE id = ?', COMPANY, PLATFORM_ADMIN)
     const link = ['link', PLATFORM_ADMIN, sha256('known'), '2099-01-01']
