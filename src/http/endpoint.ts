@@ -4,7 +4,7 @@ import { LongList } from '../db/longList.ts'
 import type { Ctx } from './context.ts'
 import { assertDateExists } from './dates.ts'
 import { sendError, sendNotFound } from './envelope.ts'
-import { answerOnce, type Success } from './formAnswers.ts'
+import { answerOnce, type Success, wasAnswered } from './formAnswers.ts'
 import { changesSince } from './listChanges.ts'
 import { partAskedFor } from './listParts.ts'
 import { sendAnswer } from './longAnswer.ts'
@@ -59,8 +59,9 @@ export function endpoint<T>(
     // A service that sends a file or a stream has answered already.
     const hasAnswered = () => ctx.res.headersSent
     try {
-      // A record that is gone is a matter of its service.
-      const unchanged = ctx.isUnchanged && (await ctx.readRecord?.())
+      // Whoever takes back a change whose answer was lost has changed something. A record that is gone is a matter of its
+      // service.
+      const unchanged = ctx.isUnchanged && !(await wasAnswered(ctx)) && (await ctx.readRecord?.())
       if (unchanged) return await sendAnswer(ctx.res, { data: unchanged, message: textOf(message) })
       const success = await answerOnce(ctx, {
         call: () => {

@@ -16,9 +16,15 @@ const write = (text: unknown) => db.run('INSERT INTO notes (text) VALUES (?)', S
 /** Sends a form to a service and gives the status and envelope of the answer. */
 async function send(
   service: (ctx: Ctx) => unknown,
-  { key = 'k1', text = 'قيد', userId = ADMIN, ...options }: Partial<Sent> & EndpointOptions<unknown> = {},
+  {
+    key = 'k1',
+    text = 'قيد',
+    userId = ADMIN,
+    isUnchanged = false,
+    ...options
+  }: Partial<Sent> & EndpointOptions<unknown> = {},
 ) {
-  const ctx = ctxOf(userId, { text })
+  const ctx = Object.assign(ctxOf(userId, { text }), { isUnchanged, readRecord: () => 'stored' })
   ctx.req.headers['x-form-key'] = key
   let answer = ''
   ctx.res.end = ((chunk?: string) => {
@@ -33,6 +39,8 @@ interface Sent {
   key: string
   text: string
   userId: string
+  /** Whether its page says that it differs in nothing from its record. */
+  isUnchanged: boolean
 }
 
 db.exec('CREATE TABLE notes (text TEXT UNIQUE)')
@@ -75,6 +83,14 @@ describe('a form whose answer was lost', () => {
     await send(save, { key: 'k2' })
     await send(save, { userId: CLERK })
     assert.equal(notes().length, 3)
+  })
+
+  it('is not as its record was, also where its user has taken back what he had changed', async () => {
+    const asStored = { text: 'كما كان', isUnchanged: true }
+    assert.equal((await send(save, asStored)).data, 'stored')
+    await send(save)
+    const takenBack = await send(save, asStored)
+    assert.deepEqual([takenBack.status, takenBack.code, notes().length], [409, 'FORM_CHANGED', 1])
   })
 
   it('is carried out when nothing had come of it before', async () => {

@@ -59,6 +59,13 @@ export async function answerOnce<T>(ctx: Ctx, work: Work<T>): Promise<Success | 
   return answer === undefined ? answerLater(form, work, later as T | Promise<T>) : answer
 }
 
+/** Whether a form has been answered before, which its page may not know. It is refused if it said something else then. */
+export async function wasAnswered(ctx: Ctx): Promise<boolean> {
+  const form = formOf(ctx)
+  while (form && atWork.has(form.id)) await hearEarlier(form)
+  return form !== undefined && keptAnswer(form) !== undefined
+}
+
 /** Waits for the one who has sent the form before. What he was refused, this one is refused as well. */
 async function hearEarlier({ id, fingerprint }: Form): Promise<void> {
   const earlier = atWork.get(id)

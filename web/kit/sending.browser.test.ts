@@ -27,19 +27,23 @@ before(async () => {
   page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
 })
 
+/** The page itself refuses this name, and says so in the same word. */
+const UNWANTED = 'مرفوض'
+
 /** A form for new customers. */
 beforeEach(async () => {
   await page.reload()
   await page.clock.install()
   await page.addScriptTag({ content: script })
-  await page.evaluate(() => {
+  await page.evaluate((unwanted) => {
     void kit.openForm({
       title: 'عميل جديد',
       body: kit.inputField({ id: 'name', label: 'الاسم' }),
       submit: { label: 'حفظ', busy: 'جاري الحفظ...' },
-      onSubmit: ({ name }: { name: string }) => kit.callApi('POST', 'tenant/customers', { name }),
+      onSubmit: ({ name }: { name: string }) =>
+        name === unwanted ? kit.refused(unwanted) : kit.callApi('POST', 'tenant/customers', { name }),
     })
-  })
+  }, UNWANTED)
 })
 
 const save = () => page.locator('.btn-primary').click()
@@ -74,6 +78,20 @@ it('a form whose answer was lost is saved once, however often it is sent', async
   await save()
   await isClosed()
   assert.deepEqual(await customers(), ['مكتبة الأمل'])
+})
+
+it('nor is it forgotten by a try that never reaches the server', async () => {
+  await loseAnswer()
+  await page.fill('#name', 'مكتبة النيل')
+  await save()
+  await page.getByText('لا يُحفظ النموذج مرتين').waitFor()
+  await page.fill('#name', UNWANTED)
+  await save()
+  await page.getByText(UNWANTED, { exact: true }).waitFor()
+  await page.fill('#name', 'مكتبة النيل')
+  await save()
+  await isClosed()
+  assert.equal((await customers()).filter((name) => name === 'مكتبة النيل').length, 1)
 })
 
 it('what a row asks for is done once at a time, and says that no answer comes', async () => {

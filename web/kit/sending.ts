@@ -63,6 +63,11 @@ class FormOnItsWay {
     this.#isOpen ||= !answer.ok && (isUnclear(answer.status) || OPEN_CODES.includes(answer.code))
   }
 
+  /** Whether the server has told what became of it. A try that ended on the page, as by a question, has told nothing. */
+  get isAnswered(): boolean {
+    return this.#requests > 0 && !this.#isOpen
+  }
+
   /** What the form has to be sent with again, as long as nobody knows what became of it. */
   get openKey(): string | undefined {
     return this.#isOpen ? this.#key : undefined
@@ -86,7 +91,7 @@ export async function sendForm<T>(holder: Element, work: () => T | Promise<T>): 
     holder.querySelector('.form-late')?.remove()
     if (current === form) current = undefined
     if (form.openKey) unanswered.set(holder, form.openKey)
-    else unanswered.delete(holder)
+    else if (form.isAnswered) unanswered.delete(holder)
   }
 }
 
