@@ -7,12 +7,14 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { getAccountByCode } from '../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
-import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { makeActive } from '../ledger/fiscal/context.ts'
+import { createFiscalYear, getFiscalYears } from '../ledger/fiscal/years.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'
 import { reverseJournalEntry } from '../ledger/journal/posting.ts'
 import { createInvoice } from '../trading/invoices/creation.ts'
 import { voidInvoice } from '../trading/invoices/voiding.ts'
 import type { Data } from '../trading/requests.ts'
+import { cancelReturn } from '../trading/returns/cancelling.ts'
 import { createReturn } from '../trading/returns/creation.ts'
 import { getInvoiceReturnableItems } from '../trading/returns/returnable.ts'
 import { SIDES } from '../trading/sides.ts'
@@ -183,4 +185,32 @@ it('lists one customer or one state, and compares the whole company all the same
   db.run("UPDATE customers SET balance = balance + 5 WHERE id = 'idle'")
   const { customerControl, isReconciled } = (await report({ status: 'DRAFT' })).reconciliation
   assert.deepEqual([isReconciled, customerControl.difference], [false, 5])
+})
+
+it('agrees with the ledger of each month and year, also where documents were undone in a later one', async () => {
+  const agree = async (after: string) => {
+    for (const month of ['2026-05', '2026-06', '2027-01']) {
+      const { reconciliation } = await report({ dateFrom: `${month}-01`, dateTo: `${month}-28` })
+      const { revenueReconciliation: revenue, taxReconciliation: tax } = reconciliation
+      assert.deepEqual([revenue.difference, tax.difference], [0, 0], `${month} after ${after}`)
+    }
+  }
+  createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31' })
+  const [first, second, third] = [1, 2, 3].map(() =>
+    sell({ invoice_date: '2026-05-10', customer_id: 'amal' }),
+  )
+  const { lines } = getInvoiceReturnableItems(COMPANY, SIDES.sales, third?.id ?? '')
+  const returned = createReturn(ctx, SIDES.sales, {
+    ...{ original_invoice_id: third?.id, return_date: '2026-05-12', auto_post: true },
+    items: lines.map(({ id }) => ({ original_line_id: id, quantity: 1 })),
+  })
+  await agree('the sales')
+  const on = (clientLocalDate: string) => Object.assign(ctxOf(), { clientLocalDate })
+  voidInvoice(on('2026-06-03'), SIDES.sales, first?.id ?? '', { reason: 'خطأ' })
+  await agree('an invoice was voided in June')
+  makeActive(COMPANY, getFiscalYears(COMPANY)[0]?.id ?? '')
+  voidInvoice(on('2027-01-04'), SIDES.sales, second?.id ?? '', { reason: 'خطأ' })
+  await agree('another one was voided in the next year')
+  cancelReturn(on('2027-01-05'), SIDES.sales, returned.id, 'خطأ')
+  await agree('a return was cancelled there')
 })

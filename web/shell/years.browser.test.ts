@@ -7,6 +7,8 @@ import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
 import { becomes } from '../../tests/until.ts'
 import type { PageSession } from './session.ts'
 
+declare const erpModules: Record<string, (id: string) => unknown>
+
 fillBelievableYear()
 addYear(2025, { is_closed: 1 })
 addYear(2027)
@@ -55,4 +57,35 @@ it('open pages follow the company to a closed year, back, and to another active 
   const activeYear = (page: Page) =>
     page.evaluate(() => (globalThis as unknown as PageSession).currentActiveFiscalYear?.id)
   for (const page of [sales, stock]) await becomes(() => activeYear(page), 'fy_2027')
+})
+
+/** What writes into the books or takes something out of them, and asks for something first. */
+const WRITERS = [
+  'openAddCustomerReceiptModal',
+  'openAddSupplierPaymentModal',
+  'openVoidPaymentModal',
+  'openEditSalesInvoiceModal',
+  'openVoidSalesInvoiceModal',
+  'openVoidPurchaseInvoiceModal',
+  'openCancelSalesReturnModal',
+  'openCancelPurchaseReturnModal',
+  'cancelJournalEntry',
+  'handleReverseWarehouseDoc',
+]
+
+it('while a closed year is looked at, nobody fills in a form that would be refused', async () => {
+  await turn('fy_2025/view')
+  const page = await open('sales')
+  await notice(page).waitFor()
+  for (const name of WRITERS) {
+    await page.evaluate((member) => erpModules[member]?.('any'), name)
+    await page
+      .locator('.toast-error')
+      .filter({ hasText: 'يمنع تسجيل أو تعديل أي حركات جديدة' })
+      .first()
+      .waitFor()
+    assert.equal(await page.locator('.modal-content').count(), 0, name)
+    await page.evaluate(() => globalThis.QorveliumNotifications?.clearAll())
+  }
+  await turn('clear-viewing')
 })

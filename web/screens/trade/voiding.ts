@@ -9,6 +9,7 @@ import {
   openForm,
   type Success,
 } from '../../kit/index.ts'
+import { assertFiscalYearModifiable } from '../fiscal/model.ts'
 
 interface Voiding {
   title: string
@@ -20,8 +21,9 @@ interface Voiding {
   path: string
 }
 
-export const askToVoid = (voiding: Voiding): Promise<Success<unknown> | null> =>
-  openForm<{ reason: string; txPassword: string }, unknown>({
+export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | null> {
+  if (!assertFiscalYearModifiable()) return null
+  return openForm<{ reason: string; txPassword: string }, unknown>({
     title: voiding.title,
     sign: 'warning',
     body: html`${notice('danger', 'warning', voiding.warning)}
@@ -38,3 +40,4 @@ export const askToVoid = (voiding: Voiding): Promise<Success<unknown> | null> =>
     onSubmit: ({ reason, txPassword }) =>
       callApi('POST', `tenant/${voiding.path}`, { reason: reason.trim(), txPassword }),
   })
+}

@@ -4,6 +4,7 @@ import { ask, callApi, html, linesField, notice, openForm, showToast, withNote }
 import { erpModules } from '../../../shell/modules.ts'
 import { shownTab } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { type AccountingTab, accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
 import { passwordField } from './entry.ts'
@@ -26,6 +27,7 @@ export async function postJournalEntry(id: string, entryNumber: string): Promise
 }
 
 export async function cancelJournalEntry(id: string): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
   const reversed = await openForm<{ reason: string; txPassword: string }, ReversedEntry>({
     title: 'إلغاء وعكس قيد يومية مرحل',
     sign: 'warning',

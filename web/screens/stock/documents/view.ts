@@ -22,6 +22,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
 import { documentLines } from './lines.ts'
 import { KIND_WORDS, STATE_WORDS } from './wording.ts'
@@ -129,6 +130,7 @@ const handlePostWarehouseDoc = (id: string) =>
   })
 
 async function handleReverseWarehouseDoc(id: string): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
   const reversed = await reasonDialog<{ reason: string; managerPassword: string }, unknown>({
     title: 'عكس وإلغاء سند مخزني',
     sign: 'warning',

@@ -554,7 +554,7 @@ function explain(title: string, text: Html): void {
 }
 
 async function openEditSalesInvoiceModal(id: string): Promise<void> {
-  if (!ensurePermission('sales.invoice.edit')) return
+  if (!assertFiscalYearModifiable() || !ensurePermission('sales.invoice.edit')) return
   const [invoice, lists] = await Promise.all([loadInvoice('sales', id), loadLists('sales')])
   if (!invoice) return
   if (isEgyptCompany() && invoice.eta_status === 'VALID') return explain('قيود التعديل الضريبي', ACCEPTED)

@@ -24,6 +24,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { vouchersChanged } from '../changes.ts'
 import {
   loadPaymentAccounts,
@@ -62,6 +63,7 @@ async function openVoucher(
   defaultAmount = 0,
   invoiceNumber = '',
 ): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
   const kind = KINDS[type]
   const [known, money] = await Promise.all([loadParties(kind.side), loadPaymentAccounts()])
   const searchable = await loadCounterAccounts(known)
