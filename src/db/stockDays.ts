@@ -33,10 +33,13 @@ const ROW_OF_DAY = (alias: string): string =>
   `IIF(${alias}.in_place_of IS NULL, ${alias}.rowid,
     (SELECT replaced.rowid FROM stock_moves replaced WHERE replaced.id = ${alias}.in_place_of))`
 
-/** Whether a move says what its warehouse holds: of documents only a count does, and any other changes it by so much. */
+/**
+ * Whether a move says what its warehouse holds: of documents only a count does, and any other changes it by so much. So does
+ * a count that was taken back, which stands in its own place.
+ */
 export function SETS_STOCK(alias: string): string {
   const document = `SELECT 1 FROM warehouse_documents WHERE id = ${alias}.reference_id AND doc_type <> 'COUNT'`
-  return `(${alias}.type = 'ADJUSTMENT' AND ${alias}.quantity >= 0 AND NOT
+  return `(${alias}.type = 'ADJUSTMENT' AND ${alias}.quantity >= 0 AND ${alias}.in_place_of IS NOT ${alias}.id AND NOT
     (COALESCE(${alias}.reference_type, '') = 'WAREHOUSE_DOCUMENT' AND EXISTS (${document})))`
 }
 

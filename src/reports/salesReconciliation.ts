@@ -11,6 +11,7 @@ import { inList, type SqlClause } from '../db/sql.ts'
 import { totalsOf } from '../http/turns.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
 import type { EntryTypes } from '../ledger/journal/days.ts'
+import { type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
 import { SIDES } from '../trading/sides.ts'
 import { compareControl, onSide, plainAmount } from './amounts.ts'
 import { controlAccounts } from './controls.ts'
@@ -47,20 +48,25 @@ export async function reconcileSales(
   )
 
   const sold = await salesOf(companyId, from, to)
-  const documented = (name: keyof InvoiceFigures) => rounded((sold[name] ?? 0) + sold[`${name}Apart`])
   const glRevenueMovement = rounded(sold.revenue)
   const invoicedNetRevenue = rounded(sold.net)
-  const revenue = comparisons([glRevenueMovement], [documented('gross'), documented('net')], decimals).reduce(
-    (a, b) => (b.difference < a.difference ? b : a),
-  )
+  const revenue = comparisons(
+    [rounded(sold.revenue - sold.undoneRevenue)],
+    [rounded(sold.gross), invoicedNetRevenue],
+    decimals,
+  ).reduce((a, b) => (b.difference < a.difference ? b : a))
 
   const glVatMovement = rounded(sold.vat)
   const invoicedTax = rounded(sold.tax)
   const tax = agreeing([
-    comparePair(rounded(sold.documentedVat), rounded(documented('tax') - sold.taxOfReturns), decimals),
+    comparePair(
+      rounded(sold.documentedVat - sold.undoneVat),
+      rounded(invoicedTax - sold.taxOfReturns),
+      decimals,
+    ),
     ...comparisons(
       [glVatMovement, rounded(sold.creditedVat)],
-      [documented('tax'), documented('taxAfterDiscount')],
+      [invoicedTax, rounded(sold.taxAfterDiscount)],
       decimals,
     ),
   ])
@@ -107,16 +113,20 @@ function bookedSales(companyId: string, from: string, to: string) {
   const vat = vatOf(open)
   // What is paid to the tax office stands on the other side of the account.
   const pastDocuments = vatOf(moved({ except: DOCUMENTS })).credit - creditTakenBack(companyId, from, to)
-  return {
-    revenue: onSide(
+  const revenueOf = (movements: ReturnType<typeof moved>) =>
+    onSide(
       'CREDIT',
-      sumByCode(accounts, open, (code) => REVENUE.test(code)),
-    ),
+      sumByCode(accounts, movements, (code) => REVENUE.test(code)),
+    )
+  const undone = undoneElsewhere(companyId, from, to)
+  return {
+    revenue: revenueOf(open),
+    undoneRevenue: revenueOf(undone),
+    undoneVat: onSide('CREDIT', vatOf(undone)),
     vat: onSide('CREDIT', vat),
     creditedVat: vat.credit,
     documentedVat: onSide('CREDIT', vatOf(moved({ only: SALES }))) + pastDocuments,
     taxOfReturns: taxOfReturns(companyId, from, to),
-    ...voidedApart(companyId, from, to),
   }
 }
 
@@ -152,52 +162,17 @@ const bookedInvoices = (companyId: string, from: string, to: string) =>
     scope: { sql: 'company_id = ? AND invoice_date BETWEEN ? AND ?', params: [companyId, from, to] },
     filters: [inList('status', BOOKED_INVOICE)],
     read: readBooked,
-    sums: (where) => figuresOf(readBooked(where), bookDecimals(companyId)),
+    sums: (where) => {
+      const invoices = readBooked(where)
+      const decimals = bookDecimals(companyId)
+      return {
+        net: sum(invoices, 'net', 4),
+        gross: sum(invoices, ({ net, discount }) => net + discount, 4),
+        tax: sum(invoices, 'tax', 4),
+        taxAfterDiscount: sum(invoices, (invoice) => taxAfterDiscount(invoice, decimals), 4),
+      }
+    },
   })
-
-const figuresOf = (invoices: readonly BookedInvoice[], decimals: number) => ({
-  net: sum(invoices, 'net', 4),
-  gross: sum(invoices, ({ net, discount }) => net + discount, 4),
-  tax: sum(invoices, 'tax', 4),
-  taxAfterDiscount: sum(invoices, (invoice) => taxAfterDiscount(invoice, decimals), 4),
-})
-
-type InvoiceFigures = ReturnType<typeof figuresOf>
-
-/**
- * Documents that were undone later, in another year perhaps, stay in the ledger of the days on which they were written, and
- * are taken out of those on which they were undone. Gives those of which only one lies in the range, by which of them it is.
- */
-function undoneApart(companyId: string, { table, day }: typeof INVOICES, from: string, to: string) {
-  const undone = db.all<{ id: string; isWritten: number }>(
-    `SELECT document.id, ${day} BETWEEN ? AND ? AS isWritten
-     FROM journal_entries entry
-     CROSS JOIN journal_entries counter ON counter.id = entry.reversal_entry_id
-     JOIN ${table} document ON document.id = entry.reference_id AND document.status IN ('VOID', 'CANCELLED')
-     WHERE entry.reversal_entry_id > '' AND +entry.company_id = ?
-     GROUP BY document.id HAVING isWritten <> (MAX(counter.date) BETWEEN ? AND ?)`,
-    ...[from, to, companyId, from, to],
-  )
-  const those = (side: number) => undone.filter(({ isWritten }) => isWritten === side).map(({ id }) => id)
-  return { written: those(1), undone: those(0) }
-}
-
-const INVOICES = { table: 'sales_invoices', day: 'invoice_date' }
-const RETURNS = { table: 'sales_returns', day: 'return_date' }
-
-function voidedApart(companyId: string, from: string, to: string) {
-  const { written, undone } = undoneApart(companyId, INVOICES, from, to)
-  const decimals = bookDecimals(companyId)
-  const [kept, taken] = [written, undone].map((ids) =>
-    figuresOf(readBooked(inList('invoice.id', ids)), decimals),
-  ) as [InvoiceFigures, InvoiceFigures]
-  return {
-    netApart: kept.net - taken.net,
-    grossApart: kept.gross - taken.gross,
-    taxApart: kept.tax - taken.tax,
-    taxAfterDiscountApart: kept.taxAfterDiscount - taken.taxAfterDiscount,
-  }
-}
 
 function readBooked({ sql, params }: SqlClause): BookedInvoice[] {
   return db.all<BookedInvoice>(
@@ -240,14 +215,27 @@ function creditTakenBack(companyId: string, from: string, to: string): number {
   return found?.credit ?? 0
 }
 
-function taxOfReturns(companyId: string, from: string, to: string): number {
-  const taxOf = ({ sql, params }: SqlClause) =>
-    db.get<{ tax: number }>(`SELECT TOTAL(tax_amount) AS tax FROM sales_returns WHERE ${sql}`, ...params)
-      ?.tax ?? 0
-  const { written, undone } = undoneApart(companyId, RETURNS, from, to)
-  const posted = {
-    sql: "company_id = ? AND status = 'POSTED' AND return_date BETWEEN ? AND ?",
-    params: [companyId, from, to],
-  }
-  return taxOf(posted) + taxOf(inList('id', written)) - taxOf(inList('id', undone))
+/**
+ * What is left in some days of documents that were undone on a day outside of them, or the other way round: such as December's
+ * invoice that is voided in January. Their documents count in none.
+ */
+const undoneElsewhere = (companyId: string, from: string, to: string): Map<string, Movement> => {
+  const documented = inList('reversed.reference_type', SALES)
+  return movementsByAccount({
+    sql: `je.id IN (
+      SELECT IIF(reversed.date BETWEEN ? AND ?, reversed.id, reversal.id)
+      FROM journal_entries reversed CROSS JOIN journal_entries reversal ON reversal.id = reversed.reversal_entry_id
+      WHERE reversed.reversal_entry_id > '' AND +reversed.company_id = ? AND (${documented.sql}) IS TRUE
+        AND (reversed.date BETWEEN ? AND ?) <> (reversal.date BETWEEN ? AND ?))`,
+    params: [from, to, companyId, ...documented.params, from, to, from, to],
+  })
 }
+
+const taxOfReturns = (companyId: string, from: string, to: string): number =>
+  db.get<{ tax: number }>(
+    `SELECT TOTAL(tax_amount) AS tax FROM sales_returns
+     WHERE company_id = ? AND status = 'POSTED' AND return_date BETWEEN ? AND ?`,
+    companyId,
+    from,
+    to,
+  )?.tax ?? 0

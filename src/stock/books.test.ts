@@ -118,11 +118,15 @@ function reverseAny(): void {
   enter(document.values.map(([id, value]) => [id, -value]))
 }
 
-/** What counts have found anew, since something was dated before them, and what goods have gained by other costs. */
+/**
+ * What counts have found anew, since something was dated before them, until they were taken back, and what goods have gained
+ * by other costs.
+ */
 const bookedBeside = (accountId: string | null | undefined): number =>
   db.get<{ value: number }>(
     `SELECT TOTAL(line.debit - line.credit) AS value FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id
-     WHERE line.account_id = ? AND (je.reference_type = 'COST_CHANGE' OR je.description LIKE 'فرق %')`,
+     WHERE line.account_id = ? AND (je.reference_type = 'COST_CHANGE' OR je.description LIKE 'فرق %' OR je.id IN (
+       SELECT reversal_entry_id FROM journal_entries WHERE description LIKE 'فرق %'))`,
     accountId,
   )?.value ?? 0
 

@@ -5,7 +5,14 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { and, type SqlClause } from '../db/sql.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
-import { MOVE_POSITION, readMoves, SETS_STOCK, type StockMove, stockEffect } from './reading.ts'
+import {
+  availableStock,
+  MOVE_POSITION,
+  readMoves,
+  SETS_STOCK,
+  type StockMove,
+  stockEffect,
+} from './reading.ts'
 import { type Worth, worthOf } from './worth.ts'
 
 /** A move that has just been written. */
@@ -55,8 +62,7 @@ interface StockDay {
 export function enterIntoDays(move: WrittenMove, place: string | null): StockChange {
   const { id, company_id, product_id, move_date: day, fiscal_year_id, sets_stock } = move
   const decimals = bookDecimals(company_id)
-  const ever = { sql: 'product_id = ? AND warehouse_id IS ?', params: [product_id, place] }
-  const inYear = and(ever, { sql: 'fiscal_year_id IS ?', params: [fiscal_year_id] })
+  const { held: ever, held_in_year: inYear } = daysOf(move, place)
   const before = latestDay(ever, day)
   const beforeInYear = before?.fiscal_year_id === fiscal_year_id ? before : latestDay(inYear, day)
   const held = before?.held ?? 0
@@ -96,6 +102,15 @@ export function enterIntoDays(move: WrittenMove, place: string | null): StockCha
   return { place, change: changeInYear, countedOn, count, lasting: countedEver ? 0 : change }
 }
 
+/** The days that each of the two quantities follows from. */
+const daysOf = (
+  { product_id, fiscal_year_id }: Pick<WrittenMove, 'product_id' | 'fiscal_year_id'>,
+  place: string | null,
+) => {
+  const held = { sql: 'product_id = ? AND warehouse_id IS ?', params: [product_id, place] }
+  return { held, held_in_year: and(held, { sql: 'fiscal_year_id IS ?', params: [fiscal_year_id] }) }
+}
+
 const latestDay = ({ sql, params }: SqlClause, day: string, until: '<=' | '<' = '<='): StockDay | undefined =>
   db.get<StockDay>(
     `SELECT * FROM stock_days WHERE ${sql} AND day ${until} ? ORDER BY day DESC, rowid DESC LIMIT 1`,
@@ -108,7 +123,7 @@ function carryOn(
   { sql, params }: SqlClause,
   column: 'held' | 'held_in_year',
   change: number,
-  { move_date: day, in_place_of }: WrittenMove,
+  { move_date: day, in_place_of }: Pick<WrittenMove, 'move_date' | 'in_place_of'>,
 ): string | null {
   const next = db.get<{ day: string | null }>(
     `SELECT MIN(day) AS day FROM stock_days WHERE ${sql} AND day ${in_place_of ? '>=' : '>'} ? AND is_counted`,
@@ -159,6 +174,57 @@ function countBehind(
     running += difference
   }
   return undefined
+}
+
+type MoveOfDay = Pick<WrittenMove, 'id' | 'company_id' | 'product_id' | 'fiscal_year_id' | 'move_date'>
+
+/** What a place had of a product before a move, by all that is written now. */
+function heldBefore(move: MoveOfDay, place: string | null, column: 'held' | 'held_in_year'): number {
+  const { id, company_id, product_id, fiscal_year_id, move_date } = move
+  const ofDay = {
+    sql: 'sm.product_id = ? AND sm.fiscal_year_id IS ? AND sm.move_date = ?',
+    params: [product_id, fiscal_year_id, move_date],
+  }
+  let held = latestDay(daysOf(move, place)[column], move_date, '<')?.[column] ?? 0
+  for (const other of readMoves<WrittenMove>(company_id, ofDay)) {
+    if (other.id === id) break
+    held += stockEffect(other, held, place)
+  }
+  return round(held, 4)
+}
+
+/**
+ * A count that is taken back says no more what there is, and what has moved before it reaches beyond it again. It is kept as
+ * what it has found or lost by all that is written now, so that its year has as much as before.
+ */
+export function silenceCount(count: WrittenMove): StockChange {
+  const { id, product_id, warehouse_id: place, fiscal_year_id, move_date: day, quantity } = count
+  const change = round(quantity - heldBefore(count, place, 'held_in_year'), 4)
+  const overYears = round(quantity - heldBefore(count, place, 'held'), 4)
+  db.run(
+    'UPDATE stock_moves SET quantity = ?, stock_change = ?, in_place_of = id WHERE id = ?',
+    ...[change, change, id],
+  )
+  const others = `SELECT 1 FROM stock_moves counted WHERE counted.product_id = moved.product_id
+    AND counted.fiscal_year_id IS moved.fiscal_year_id AND counted.type = 'ADJUSTMENT' AND ${SETS_STOCK('counted')}`
+  const ofYear = [product_id, fiscal_year_id]
+  db.run(
+    `UPDATE stock_days AS moved SET is_counted = EXISTS (
+       ${others} AND counted.warehouse_id IS moved.warehouse_id AND counted.move_date = moved.day)
+     WHERE product_id = ? AND fiscal_year_id IS ? AND warehouse_id IS ? AND day = ?`,
+    ...[...ofYear, place, day],
+  )
+  db.run(
+    `UPDATE stock_moves AS moved SET is_swallowed = 0
+     WHERE product_id = ? AND fiscal_year_id IS ? AND is_swallowed AND NOT EXISTS (
+       ${others} AND (counted.warehouse_id IS moved.warehouse_id OR counted.warehouse_id = moved.destination_warehouse_id)
+         AND counted.rowid < moved.rowid AND (${MOVE_POSITION('counted')}) > (${MOVE_POSITION('moved')}))`,
+    ...ofYear,
+  )
+  const isCounted = isCountedBehind({ productId: product_id, warehouseId: place }, day, id)
+  const placeInDay = { move_date: day, in_place_of: isCounted ? id : null }
+  const countedOn = carryOn(daysOf(count, place).held, 'held', change - overYears, placeInDay)
+  return { place, change, countedOn, lasting: countedOn ? 0 : change - overYears }
 }
 
 /** What a count is worth more than before, now that it has found so much more of the goods in their place. */
@@ -242,21 +308,13 @@ export function expectedByCount(
     ...[productId, warehouseId, yearId, day, day, inPlaceOf],
   )
   if (!count) return undefined
-  const inYear = {
-    sql: 'product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ?',
-    params: [productId, warehouseId, yearId],
-  }
-  let expected = latestDay(inYear, count.move_date, '<')?.held_in_year ?? 0
-  const ofDay = {
-    sql: 'sm.product_id = ? AND sm.fiscal_year_id IS ? AND sm.move_date = ?',
-    params: [productId, yearId, count.move_date],
-  }
-  for (const move of readMoves<WrittenMove>(companyId, ofDay)) {
-    if (move.id === count.id) break
-    expected += stockEffect(move, expected, warehouseId)
-  }
-  return round(expected, 4)
+  const ofYear = { company_id: companyId, product_id: productId, fiscal_year_id: yearId }
+  return heldBefore({ ...count, ...ofYear }, warehouseId, 'held_in_year')
 }
+
+/** What can leave a place on a day: what its year has left there, or what was there for the first count behind that day. */
+export const availableOn = (companyId: string, goods: GoodsPlace, date: string): number =>
+  Math.max(availableStock(companyId, { ...goods, date }), expectedByCount(companyId, goods, date) ?? 0)
 
 /**
  * Whether all counts that have found the goods of a move as they were were written when they had left already. A correction

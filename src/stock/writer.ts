@@ -8,7 +8,7 @@ import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
 import { keepCost, refillAtCost } from './cost.ts'
 import { bookCountedGoods } from './countedGoods.ts'
-import { enterIntoDays, isCountedBehind } from './days.ts'
+import { enterIntoDays, isCountedBehind, type StockChange, silenceCount, type WrittenMove } from './days.ts'
 import './documentKinds.ts'
 import './takeover.ts'
 import { SETS_STOCK } from './reading.ts'
@@ -97,16 +97,18 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
     noteChange(row.id, changes[0]?.change ?? 0, swallowed.length > 0)
     if (isBooked(row.reference_type))
       for (const change of swallowed) bookCountedGoods({ ...move, createdBy: row.created_by }, change)
-    for (const { place, lasting } of changes) if (place) keepInWarehouse(row, place, lasting)
-    const change = changes.reduce((total, { lasting }) => total + lasting, 0)
-    const product = db.get<{ stock_quantity: number }>(
-      `UPDATE products SET stock_quantity = COALESCE(stock_quantity, 0) + ?, updated_at = datetime('now')
-       WHERE id = ? RETURNING stock_quantity`,
-      change,
-      row.product_id,
-    )
-    return { id: row.id, moveNumber: row.move_number, newStock: product?.stock_quantity ?? 0 }
+    return { id: row.id, moveNumber: row.move_number, newStock: keep(row, changes) }
   })
+}
+
+/**
+ * Lets a count say nothing any more, and gives what it has found or lost until now. That is for whoever takes it back to
+ * undo, in the same transaction.
+ */
+export function takeBackCount(count: WrittenMove): number {
+  const silenced = silenceCount(count)
+  keep(count, [silenced])
+  return silenced.change
 }
 
 /** A barcode that is scanned into the field of a quantity would spoil all that is reckoned from it. */
@@ -133,11 +135,22 @@ function noteChange(id: string, change: number, isSwallowed: boolean): void {
   db.run('UPDATE stock_moves SET stock_change = ?, is_swallowed = ? WHERE id = ?', change, isSwallowed, id)
 }
 
-function keepInWarehouse(
-  { company_id, product_id }: { company_id: string; product_id: string },
-  place: string,
-  change: number,
-): void {
+type Moved = Pick<WrittenMove, 'company_id' | 'product_id'>
+
+/** Brings what is kept over the years along, and gives what the company holds of the product. */
+function keep(move: Moved, changes: readonly StockChange[]): number {
+  for (const { place, lasting } of changes) if (place) keepInWarehouse(move, place, lasting)
+  const change = changes.reduce((total, { lasting }) => total + lasting, 0)
+  const product = db.get<{ stock_quantity: number }>(
+    `UPDATE products SET stock_quantity = COALESCE(stock_quantity, 0) + ?, updated_at = datetime('now')
+     WHERE id = ? RETURNING stock_quantity`,
+    change,
+    move.product_id,
+  )
+  return product?.stock_quantity ?? 0
+}
+
+function keepInWarehouse({ company_id, product_id }: Moved, place: string, change: number): void {
   db.run(
     `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (company_id, warehouse_id, product_id)

@@ -7,6 +7,7 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { availableOn } from '../../stock/days.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import type { Product } from '../../stock/products/products.ts'
@@ -17,7 +18,6 @@ import { atCostOn } from '../../stock/yearCosts.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionOrder } from '../records.ts'
 import { amountSent, type Data, linesOf, named, quantityText, TOLERANCE } from '../requests.ts'
-import { stockOf } from '../stock.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { takeFromLot } from './lots.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
@@ -127,20 +127,19 @@ const missingItems = ({ materialIssues }: ProductionOrderDetails) =>
 
 /** Each item is tested against what the ones before it leave over. */
 function assertAvailable({ items, warehouse }: Issue, date: string): void {
-  const stock = stockOf(
-    warehouse.company_id,
-    items.map(({ product }) => product.id),
-    date,
+  const { company_id, id: warehouseId } = warehouse
+  const products = new Set(items.map(({ product }) => product.id))
+  const left = new Map(
+    [...products].map((productId) => [productId, availableOn(company_id, { productId, warehouseId }, date)]),
   )
-  const left = new Map(items.map(({ product: { id } }) => [id, stock(id, warehouse.id)]))
   for (const { product, quantity } of items.filter(({ product }) => keepsStock(product))) {
     const { id, name } = product
     const unit = unitName(product.unit)
     const available = left.get(id) ?? 0
     if (quantity > available + TOLERANCE) {
       throw shortage(
-        warehouse.company_id,
-        { productId: id, warehouseId: warehouse.id, date },
+        company_id,
+        { productId: id, warehouseId, date },
         `الرصيد المتاح من (${name}) في مستودع (${warehouse.name}) غير كافٍ لإتمام عملية الصرف. الرصيد الحالي: ${quantityText(available)} ${unit}، الكمية المطلوب صرفها: ${quantityText(quantity)} ${unit}.`,
       )
     }

@@ -12,6 +12,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { setProductCost } from '../../stock/cost.ts'
 import { createLot, getLot } from '../../stock/lots/lots.ts'
 import { getSerials } from '../../stock/lots/serials.ts'
+import { createStockMove } from '../../stock/moves/recording.ts'
 import { getProduct } from '../../stock/products/products.ts'
 import { availableStock } from '../../stock/reading.ts'
 import { createBom, updateBom } from '../bills/maintenance.ts'
@@ -265,6 +266,20 @@ describe('issuing materials', () => {
     assert.equal(stockOf(SALT), -200)
     cancelProductionOrder(ctx, id, {})
     assert.equal(stockOf(SALT), 1000)
+  })
+
+  it('takes what was forgotten before a count from what was there by then', () => {
+    insertRow('products', { id: 'prd_yeast', company_id: COMPANY, name: 'خميرة', unit: 'kg' })
+    const move = (type: string, quantity: number, date: string) =>
+      createStockMove(ctx, { type, productId: 'prd_yeast', warehouseId: STORE, quantity, date })
+    move('IN', 5, '2026-03-02')
+    move('ADJUSTMENT', 0, '2026-03-10')
+    const { id } = released(1)
+    const issueYeast = (quantity: number) =>
+      issue(id, { date: '2026-03-05', items: [{ productId: 'prd_yeast', quantity }] })
+    refuses(() => issueYeast(6), 'الرصيد الحالي: 5')
+    issueYeast(5)
+    assert.equal(stockOf('prd_yeast'), 0)
   })
 
   it('books a request that is sent twice once, also when the order is done by then', () => {

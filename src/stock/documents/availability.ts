@@ -1,8 +1,8 @@
 import { sum } from '../../../core/aggregates.ts'
 import { findOwned } from '../../db/owned.ts'
+import { availableOn } from '../days.ts'
 import { shortage } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
-import { availableStock } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { type DocumentHead, type DocumentItem, placeOf, type WarehouseDocument } from './documents.ts'
 import { takesFromSource } from './kinds.ts'
@@ -46,7 +46,7 @@ function assertAvailable(
   [from, act]: typeof ISSUED | typeof TRANSFERRED,
 ): void {
   const warehouseId = placeOf(head)
-  const available = availableStock(head.company_id, { productId, warehouseId, date: head.document_date })
+  const available = availableOn(head.company_id, { productId, warehouseId }, head.document_date)
   if (available >= base_quantity) return
   const warehouse = findOwned<Warehouse>('warehouses', head.company_id, warehouseId)
   throw shortage(

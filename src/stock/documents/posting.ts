@@ -3,7 +3,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { bringInAtCost } from '../cost.ts'
-import { countedOf, dayBeforeCount } from '../days.ts'
+import { countedOf, dayBeforeCount, isSameYear } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { assertTrackable, type TrackedMovement, trackLine } from '../lots/tracking.ts'
 import { writeAdjustment } from '../moves/recording.ts'
@@ -32,7 +32,7 @@ export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false 
     }
     if (document.status === 'CANCELLED') throw new Refusal(`لا يمكن ترحيل سند ملغي (${documentNumber}).`)
     if (!allowNegativeStock)
-      assertDocumentAvailable(document, ({ product_id }) => !undoneOn(document, product_id))
+      assertDocumentAvailable(document, ({ product_id }) => !undoneGoods(document, product_id))
     assertTrackable(trackedBy(document), document.items)
 
     const poster = knownUser(ctx.user.id) ?? null
@@ -64,6 +64,7 @@ function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, ma
   }
   trackLine(ctx, trackedBy(document), line)
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
+  const undone = undoneGoods(document, productId)
   write({
     companyId: document.company_id,
     productId,
@@ -72,7 +73,8 @@ function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, ma
     unitCost,
     warehouseId: placeOf(document),
     destinationWarehouseId: document.destination_warehouse_id,
-    date: undoneOn(document, productId) ?? document.document_date,
+    date: undone?.date ?? document.document_date,
+    inPlaceOf: undone?.inPlaceOf,
     referenceType: 'WAREHOUSE_DOCUMENT',
     referenceId: document.id,
     notes: moveNotes(document, line),
@@ -94,17 +96,26 @@ function trackedBy(document: WarehouseDocument): TrackedMovement {
   }
 }
 
-/** Of a document that takes another one back, the day on which the goods of that lie, if they had been counted since. */
-function undoneOn(
-  { company_id, id, document_date }: WarehouseDocument,
+/**
+ * Of a document that takes another one back, where the goods of that lie, if they had been counted since. What a count has
+ * found goes where the count stands: another one of the same day, or a later one, says what there is.
+ */
+function undoneGoods(
+  { company_id, id, document_date: undoneOn }: WarehouseDocument,
   productId: string,
-): string | undefined {
-  const undone = db.get<{ id: string }>(
-    'SELECT id FROM warehouse_documents WHERE reversal_document_id = ?',
-    id,
+): { date: string; inPlaceOf?: string } | undefined {
+  const undone = db.get<{ id: string; doc_type: string; date: string; move_id: string }>(
+    `SELECT document.id, doc_type, document_date AS date, sm.id AS move_id FROM warehouse_documents document
+     LEFT JOIN stock_moves sm ON sm.company_id = document.company_id AND reference_id = document.id AND product_id = ?
+     WHERE reversal_document_id = ? ORDER BY sm.rowid DESC LIMIT 1`,
+    ...[productId, id],
   )
-  const place = { productId, warehouseId: null, undoneOn: document_date }
-  return undone && dayBeforeCount(company_id, undone.id, place)
+  if (!undone) return undefined
+  const { date, move_id: inPlaceOf } = undone
+  if (undone.doc_type === 'COUNT')
+    return isSameYear(company_id, date, undoneOn) ? { date, inPlaceOf } : undefined
+  const day = dayBeforeCount(company_id, undone.id, { productId, warehouseId: null, undoneOn })
+  return day ? { date: day } : undefined
 }
 
 function moveNotes({ document_number }: WarehouseDocument, line: DocumentItem): string {

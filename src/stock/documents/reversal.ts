@@ -10,9 +10,11 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
 import { takeOutOfCost } from '../cost.ts'
-import { dayBeforeCount } from '../days.ts'
+import { dayBeforeCount, type WrittenMove } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
+import { readMoves } from '../reading.ts'
+import { takeBackCount } from '../writer.ts'
 import { assertLineAvailable } from './availability.ts'
 import { changesBy } from './changes.ts'
 import {
@@ -54,6 +56,13 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
     const allowNegativeStock = allowsNegativeStock(companyId, 'warehouseDocument')
     const postResult = postDocument(ctx, reversalDocId, { allowNegativeStock })
     const entryId = reverseDocumentJournalEntry(document, head.document_date, reason, ctx.user.name)
+    for (const { id: journal_entry_id } of laterEntriesOf(document))
+      reverseDocumentJournalEntry(
+        { ...document, journal_entry_id },
+        head.document_date,
+        reason,
+        ctx.user.name,
+      )
     updateRow('warehouse_documents', reversalDocId, { journal_entry_id: entryId })
     const details = { originalDoc: document.document_number, reversalDocId, reason }
     logInventoryAudit(ctx, 'DOC_REVERSE', 'warehouse_document', id, details)
@@ -106,8 +115,17 @@ function enteredWarehouse({ company_id, id }: WarehouseDocument): string | null 
   return move?.warehouse_id ?? null
 }
 
+/** What each line of a document has put right. A count has found what is dated before it as well, by all that is written now. */
+function correctionsBy(document: WarehouseDocument): number[] {
+  if (document.doc_type === 'COUNT') return movesBy(document).map(takeBackCount)
+  return kindOf(document.doc_type).move === 'ADJUSTMENT' ? changesBy(document) : []
+}
+
+const movesBy = ({ company_id, id }: WarehouseDocument): WrittenMove[] =>
+  readMoves<WrittenMove>(company_id, { sql: 'sm.reference_id = ?', params: [id] })
+
 function reversedLines(document: WarehouseDocument): NewItem[] {
-  const changes = kindOf(document.doc_type).move === 'ADJUSTMENT' ? changesBy(document) : []
+  const changes = correctionsBy(document)
   return document.items.map((item, index) => {
     const line = corrected(item, changes[index])
     const { product_id, quantity, unit, conversion_factor, base_quantity, unit_cost } = line
@@ -133,6 +151,14 @@ function corrected(item: DocumentItem, change?: number): DocumentItem {
   const inBaseUnits = { unit: item.product_unit, conversion_factor: 1, unit_cost: baseUnitCost(item) }
   return { ...item, ...inBaseUnits, quantity: -change, base_quantity: -change }
 }
+
+/** Whatever was dated before a count has changed what that had found, each time by an entry of its own. */
+const laterEntriesOf = ({ company_id, id }: WarehouseDocument): { id: string }[] =>
+  db.all(
+    `SELECT id FROM journal_entries WHERE company_id = ? AND reference_type = 'WAREHOUSE_DOCUMENT' AND reference_id = ?
+       AND status = 'POSTED' AND reversal_entry_id IS NULL ORDER BY rowid`,
+    ...[company_id, id],
+  )
 
 /** Reverses the entry of a document and gives the reversal, also one that there is already. */
 export function reverseDocumentJournalEntry(

@@ -10,13 +10,13 @@ import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { named } from '../../http/sent.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
+import { availableOn } from '../days.ts'
 import { shortage } from '../leftBehind.ts'
 import { bringLots } from '../lots/tracking.ts'
 import { assertMovable } from '../products/goods.ts'
 import type { Product } from '../products/products.ts'
 import { type NewStockMove, nextMoveCount, writeStockMove } from '../writer.ts'
 import { atCostOn } from '../yearCosts.ts'
-import { getProductWarehouseStock } from './stock.ts'
 import type { Warehouse } from './warehouses.ts'
 
 type Sent = Readonly<Record<string, unknown>>
@@ -121,7 +121,7 @@ function linesOf(companyId: string, data: Sent, sourceId: string, date: string):
     const product = atCostOn(companyId, date, stored)
     if (lines.some((other) => other.product.id === product.id))
       throw new Refusal(`الصنف (${product.name}) مكرر في أكثر من سطر. يرجى تعديل الكمية في سطر واحد.`)
-    const available = getProductWarehouseStock(companyId, sourceId, product.id, date)
+    const available = availableOn(companyId, { productId: product.id, warehouseId: sourceId }, date)
     if (available < quantity) {
       throw shortage(
         companyId,

@@ -3,12 +3,11 @@ import { baseQuantityOf } from '../../../core/units.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
-import { dayBeforeCount } from '../../stock/days.ts'
+import { availableOn, dayBeforeCount } from '../../stock/days.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import { movedBy } from '../../stock/products/goods.ts'
-import { availableStock } from '../../stock/reading.ts'
 import { causeOf, worthMoved } from '../../stock/settlement.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import type { ReturnAnswer, ReturnLineAnswer } from './reading.ts'
@@ -40,7 +39,11 @@ export function assertInStock(
     const { product_id: productId, product_name: name } = line
     const warehouseId = line.warehouse_id || usualWarehouseId
     const wanted = quantityOf(line)
-    const available = availableStock(companyId, { productId, warehouseId })
+    const available = availableOn(
+      companyId,
+      { productId, warehouseId: warehouseId ?? null },
+      returned.return_date,
+    )
     if (available >= wanted) continue
     const warehouse = findOwned<Warehouse>('warehouses', companyId, warehouseId)
     const where = warehouseId ? ` في (${warehouse?.name || 'المستودع'})` : ''

@@ -1,0 +1,130 @@
+/** A count says what there is as long as nobody takes it back, and what was forgotten before it can still be written. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
+import { addYear } from '../../tests/fiscal.ts'
+import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { reckonStockDays } from '../db/stockDays.ts'
+import { seedDefaultAccounts } from '../ledger/chart/template.ts'
+import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
+import { heldOn } from '../stock/days.ts'
+import { createDocument } from '../stock/documents/drafts.ts'
+import { postDocument } from '../stock/documents/posting.ts'
+import { reverseDocument } from '../stock/documents/reversal.ts'
+import { createWarehouse } from '../stock/warehouses/maintenance.ts'
+import { transferStock } from '../stock/warehouses/transfers.ts'
+import { createInvoice } from './invoices/creation.ts'
+import { voidInvoice } from './invoices/voiding.ts'
+import { createReturn } from './returns/creation.ts'
+import { SIDES, type TradeSide } from './sides.ts'
+
+const COST = 10
+const { sales, purchases } = SIDES
+const ctx = ctxOf()
+addYear(2026, { is_active: 1 })
+generateFiscalYearPeriods(ctx, 'fy_2026')
+seedDefaultAccounts(COMPANY)
+const [store, shop] = ['المخزن', 'المعرض'].map((name) => createWarehouse(ctx, { name }).id) as [
+  string,
+  string,
+]
+
+let productId = ''
+interface Written {
+  id?: string | null
+  lines?: readonly { id: string }[]
+}
+
+/** The latest document of each kind of act. */
+const latest = new Map<string, Written>()
+const latestId = (act: string) => latest.get(act)?.id ?? ''
+
+const trade = (side: TradeSide) => (date: string, quantity: number) =>
+  createInvoice(ctx, side, {
+    ...{ warehouse_id: store, invoice_date: date, auto_post: true },
+    items: [{ product_id: productId, quantity, unit_price: COST, unit_cost: COST, tax_rate: 0 }],
+  })
+
+const write = (docType: string) => (documentDate: string, quantity: number) => {
+  const places = { sourceWarehouseId: store, destinationWarehouseId: shop }
+  const items = [{ productId, quantity }]
+  return postDocument(ctx, createDocument(ctx, { docType, documentDate, ...places, items }).id).document
+}
+
+const ACTS: Readonly<Record<string, (date: string, quantity: number) => Written | undefined>> = {
+  buy: trade(purchases),
+  sell: trade(sales),
+  count: write('COUNT'),
+  'first count': write('COUNT'),
+  issue: write('ISSUE'),
+  move: write('TRANSFER'),
+  transfer: (date, quantity) =>
+    transferStock(ctx, { fromWarehouseId: store, toWarehouseId: shop, date, productId, quantity }),
+  'send back': (return_date, loose_quantity) =>
+    createReturn(ctx, purchases, {
+      ...{ original_invoice_id: latestId('buy'), return_date, warehouse_id: store, post_now: true },
+      lines: [{ original_line_id: latest.get('buy')?.lines?.[0]?.id, loose_quantity }],
+    }),
+  'undo the count': () => void reverseDocument(ctx, latestId('count'), ''),
+  'undo the first count': () => void reverseDocument(ctx, latestId('first count'), ''),
+  'void the sale': () => void voidInvoice(ctx, sales, latestId('sell'), ''),
+}
+
+/** What the accounts have of all that happened: goods, what was used up or sold, and what counts have lost. */
+function booked(): number[] {
+  const balances = ['123%', '311006', '311005'].map((code) =>
+    db.get<{ worth: number }>(
+      'SELECT TOTAL(balance) AS worth FROM accounts WHERE code LIKE ? AND is_posting = 1',
+      code,
+    ),
+  )
+  return balances.map((found) => found?.worth ?? 0)
+}
+
+/** A hundred are bought on 10 March. Each act says how many, and on which day of March. */
+const HISTORIES: readonly [acts: string, left: number, used: number, lost: number][] = [
+  ['count 90 on 13, undo the count', 100, 0, 0],
+  ['count 90 on 13, sell 10 on 12, undo the count', 90, 10, 0],
+  ['count 90 on 13, undo the count, sell 10 on 12', 90, 10, 0],
+  ['count 90 on 13, sell 10 on 12, undo the count, void the sale', 100, 0, 0],
+  ['count 90 on 13, undo the count, buy 50 on 12', 150, 0, 0],
+  ['first count 90 on 12, count 88 on 14, undo the first count', 88, 0, 12],
+  ['first count 90 on 12, count 88 on 12, undo the first count', 88, 0, 12],
+  ['count 90 on 12, undo the count, count 95 on 12', 95, 0, 5],
+  // Nothing is left today, and yet it was there by then.
+  ['count 95 on 13, sell 95 on 14, issue 5 on 12', 0, 100, 0],
+  ['count 95 on 13, sell 95 on 14, move 5 on 12', 5, 95, 0],
+  ['count 95 on 13, sell 95 on 14, transfer 5 on 12', 5, 95, 0],
+  ['count 95 on 13, sell 95 on 14, send back 5 on 12', 0, 95, 0],
+]
+
+for (const [acts, left, used, lost] of HISTORIES)
+  it(`${acts}: ${left} are left, ${used} used and ${lost} lost`, () => {
+    productId = `prd_${acts}`
+    insertRow('products', { id: productId, company_id: COMPANY, name: acts, cost_price: COST })
+    const before = booked()
+    for (const act of `buy 100 on 10, ${acts}`.split(', ')) {
+      const [, name = act, quantity, day] = /^(.+) (\d+) on (\d+)$/.exec(act) ?? []
+      const written = ACTS[name]?.(`2026-03-${day}`, Number(quantity))
+      if (written) latest.set(name, written)
+    }
+    const held = [store, shop].map((place) => heldOn(COMPANY, productId, place, '2026-12-31'))
+    assert.equal((held[0] ?? 0) + (held[1] ?? 0), left)
+    assert.deepEqual(
+      booked().map((worth, account) => worth - (before[account] ?? 0)),
+      [left, used, lost].map((quantity) => quantity * COST),
+    )
+    assertBooksAgree()
+    assertStockAgrees()
+  })
+
+it('keeps by day what all moves say together', () => {
+  const days = () =>
+    db.all(`SELECT product_id, warehouse_id, day, held, held_in_year, worth_in_year, is_counted FROM stock_days
+      ORDER BY product_id, warehouse_id, day`)
+  const kept = days()
+  reckonStockDays(db)
+  assert.deepEqual(kept, days())
+})
