@@ -1,11 +1,35 @@
 /** Nobody is led to what the server refuses him: each role opens all that the pages offer it. */
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
-import { PERMISSIONS, roleRow, SYSTEM_ROLES } from '../src/db/permissionCatalogue.ts'
+import { PERMISSIONS, type Permission, roleRow, SYSTEM_ROLES } from '../src/db/permissionCatalogue.ts'
 import { insertRow } from '../src/db/rows.ts'
-import { COMPANY, startServer } from './harness.ts'
-import { openWalker, type Walker } from './walk.ts'
-import './workshop.ts'
+import { generateFiscalYearPeriods } from '../src/ledger/fiscal/generation.ts'
+import { createInvoice } from '../src/trading/invoices/creation.ts'
+import { createReturn } from '../src/trading/returns/creation.ts'
+import { getInvoiceReturnableItems } from '../src/trading/returns/returnable.ts'
+import { SIDES } from '../src/trading/sides.ts'
+import { createPayment } from '../src/trading/vouchers/creation.ts'
+import { COMPANY, ctxOf, startServer, TODAY } from './harness.ts'
+import { becomes } from './until.ts'
+import { CONTROLS, type Control, DIALOG, openWalker, SCREEN, SUBMIT, type Walker } from './walk.ts'
+import { SALT, STORE } from './workshop.ts'
+
+const ctx = ctxOf()
+// Without periods the books would show nothing but their setup.
+generateFiscalYearPeriods(ctx, 'fy_2026')
+
+// On each side an invoice that is partly paid, its voucher, and a return that nobody has posted yet.
+for (const side of [SIDES.purchases, SIDES.sales]) {
+  const place = { warehouse_id: STORE, invoice_date: TODAY, return_date: TODAY, date: TODAY }
+  const items = [{ product_id: SALT, quantity: 10, [side.rate]: 5 }]
+  const { id } = createInvoice(ctx, side, { ...place, items, auto_post: true })
+  createPayment(ctx, { ...place, type: side.voucher, invoice_id: id, amount: 20 })
+  const lines = getInvoiceReturnableItems(COMPANY, side, id).lines.map((line) => ({
+    original_line_id: line.id,
+    loose_quantity: 1,
+  }))
+  createReturn(ctx, side, { ...place, original_invoice_id: id, reason: 'تالف', lines })
+}
 
 /** Somebody who records attendance and sees nothing else of the staff. */
 const TIMEKEEPER = 'role_timekeeper'
@@ -22,6 +46,21 @@ function holderOf(role_id: string): string {
   insertRow('user_roles', { id, user_id: id, role_id })
   return id
 }
+
+/** Somebody with a role of his own, which holds the keys that fit. */
+function holderOfKeys(role: string, fits: (permission: Permission) => boolean): string {
+  insertRow('roles', { id: role, company_id: COMPANY, name: role, code: role })
+  for (const { id } of PERMISSIONS.filter(fits))
+    insertRow('role_permissions', { id: `rp_${role}_${id}`, role_id: role, permission_id: id })
+  return holderOf(role)
+}
+
+const reader = holderOfKeys('role_reader', ({ action }) => action === 'view')
+/** He writes documents, which others post, of goods that others add. */
+const drafter = holderOfKeys(
+  'role_drafter',
+  ({ id, action }) => ['view', 'create', 'edit'].includes(action) && id !== 'inventory.product.create',
+)
 
 const { url } = await startServer()
 
@@ -54,4 +93,84 @@ describe('the pages offer only what the server gives', { concurrency: 4 }, () =>
       assert.deepEqual(refusals, [])
       await page.context().close()
     })
+})
+
+/** Presses each kind of thing that a page offers, and whatever is offered in the dialogs that this opens. */
+async function pressAll(walker: Walker, pressed: (what: string) => Promise<unknown>): Promise<void> {
+  const known = new Set<string>()
+  const isNew = ({ kind, state }: Control) => {
+    const count = known.size
+    return known.add(`${kind} ${state}`).size > count
+  }
+  const pressInDialog = async (): Promise<boolean> => {
+    for await (const { kind, press } of walker.each(`${DIALOG} ${CONTROLS}`, isNew)) {
+      await press()
+      await pressed(kind)
+      return true
+    }
+    return false
+  }
+  for (const screen of await walker.begin())
+    await walker.onTabs(screen, async (tab) => {
+      for await (const { kind, press } of walker.each(`${SCREEN} ${CONTROLS}`, isNew))
+        for (let isMore = true; isMore; ) {
+          await press()
+          await pressed(`${tab}, ${kind}`)
+          isMore = await pressInDialog()
+          await walker.leave()
+        }
+    })
+}
+
+it('who may only read is offered nothing that writes or is refused', async () => {
+  const walker = await openWalker(url, reader)
+  const { page } = walker
+  const faults: string[] = []
+  let last = ''
+  walker.onWrite = (route) => {
+    const url = route.request().url()
+    // How he arranges his own dashboard is his.
+    if (!url.endsWith('/dashboard/preferences')) faults.push(`${last}: ${url}`)
+    return route.abort()
+  }
+  await pressAll(walker, async (what) => {
+    last = what
+    const refusals = page.locator('.toast', { hasText: 'لا تمتلك الصلاحية' })
+    if ((await refusals.count()) > 0) faults.push(`${what}: refused`)
+    await refusals.evaluateAll((toasts) => {
+      for (const toast of toasts) toast.remove()
+    })
+  })
+  assert.deepEqual(faults, [])
+})
+
+it('who may not post is offered to keep a draft, and nothing else', async () => {
+  const walker = await openWalker(url, drafter)
+  for (const [screen, calls] of [
+    ['#/sales', ['openCreateSalesInvoiceModal', 'openCreateSalesReturnModal']],
+    ['#/purchasing', ['openCreatePurchaseInvoiceModal', 'openCreatePurchaseReturnModal']],
+    ['#/inventory', ['openStockReceiptModal', 'openStockIssueModal']],
+    ['#/accounting', ['openAddOpeningJournalEntryModal', 'openAddAdjustmentJournalEntryModal']],
+  ] as const) {
+    if (screen === '#/sales') await walker.begin()
+    await walker.open(screen)
+    for (const call of calls) {
+      await walker.press(walker.page.locator(`${SCREEN} [data-act-click*=${call}]`))
+      const labels = await walker.page.locator(SUBMIT).allInnerTexts()
+      assert.deepEqual(
+        [call, labels.length, labels.every((label) => label.includes('مسودة'))],
+        [call, 1, true],
+      )
+      await walker.leave()
+    }
+  }
+})
+
+it('who finds no product and may not add one reads whom to ask', async () => {
+  const walker = await openWalker(url, drafter)
+  await walker.begin()
+  await walker.open('#/sales')
+  await walker.press(walker.page.locator(`${SCREEN} [data-act-click*=openCreateSalesInvoiceModal]`))
+  await walker.page.locator('#sinv-product-search').fill('شيء لا يبيعه أحد')
+  await becomes(() => walker.page.locator('.picker-empty').allInnerTexts(), /اطلب إضافة الصنف من مدير الشركة/)
 })

@@ -48,6 +48,14 @@ const FOR_ALL = list(`
   PUT dashboard/preferences
   DELETE dashboard/preferences
 `)
+/** What is sent as a write and only works something out, or turns to the year that is looked at. */
+const ONLY_READING = list(`
+  POST fiscal-years/:id/view
+  POST fiscal-years/clear-viewing
+  POST boms/calculate
+  POST production-orders/calculate-requirements
+  POST costing/reversal-valuation
+`)
 const BY_KEY = {
   'sales.customer.view': [
     'GET customers',
@@ -92,6 +100,22 @@ describe('a clerk with a role of two keys', () => {
     await api('PUT', `tenant/roles/${role.id}/permissions`, kept)
     assert.deepEqual(await open(clerk.id), [...FOR_ALL, ...BY_KEY['sales.customer.view']].sort())
   })
+})
+
+it('whoever may only see writes nothing', async () => {
+  const permissions = PERMISSIONS.filter(({ action }) => action === 'view').map(({ id }) => id)
+  const role = await api<{ id: string }>('POST', 'tenant/roles', { name: 'اطلاع فقط', permissions })
+  const user = { name: 'سعاد', username: 'soad', password: '123456', roleId: role.data.id }
+  const { id } = (await api<{ id: string }>('POST', 'tenant/users', user)).data
+
+  const open: string[] = []
+  for (const route of routes) {
+    const [method, path] = route
+    if (method === 'GET' || FOR_ALL.includes(nameOf(route)) || path.endsWith('/search/?')) continue
+    const { status } = await api(method, `tenant/${pathWith(path, 'x7')}`, {}, id)
+    if (status !== 403) open.push(nameOf(route))
+  }
+  assert.deepEqual(open, ONLY_READING)
 })
 
 it('whoever may write but not see finds out nothing by guessing what he has read', async () => {

@@ -28,6 +28,18 @@ const KEYS: Readonly<Record<string, readonly PermissionKey[]>> = {
   'leave-types': ['hr.leave.view'],
 }
 
+const ADDED: Readonly<Record<'products' | 'customers' | 'suppliers', readonly [PermissionKey, string]>> = {
+  products: ['inventory.product.create', 'اطلب إضافة الصنف من مدير الشركة أو أمين المستودعات.'],
+  customers: ['sales.customer.create', 'اطلب إضافة العميل من مدير الشركة أو مسؤول المبيعات.'],
+  suppliers: ['purchasing.supplier.create', 'اطلب إضافة المورد من مدير الشركة أو مسؤول المشتريات.'],
+}
+
+/** What a search says that finds nothing in a list. Whoever may not add to that list reads whom to ask. */
+export function nothingIn(list: keyof typeof ADDED, text = 'لا توجد نتائج مطابقة'): string {
+  const [key, whomToAsk] = ADDED[list]
+  return hasPermission(key) ? text : `${text}. ${whomToAsk}`
+}
+
 /** Says which right the user lacks to see the list at a path; nothing where he may see it. */
 export function missingRight(path: string): string | undefined {
   const keys = KEYS[path.replace(/^tenant\/|\?.*/g, '')] ?? []

@@ -86,7 +86,7 @@ function findPlace(companyId: string, day: string, options: PlaceOptions): Place
 function yearToActivate(companyId: string, day: string): string {
   const year = fiscalYears(companyId).find((known) => !known.is_closed && contains(known, day))
   return year
-    ? ` هذا التاريخ في السنة المالية (${year.name})، ويلزم تعيينها كسنة نشطة من «المالية ← السنوات والفترات المالية» قبل الترحيل فيها.`
+    ? ` هذا التاريخ في السنة المالية (${year.name})، ويلزم تعيينها كسنة نشطة من «المالية ← السنوات والفترات المالية» قبل الترحيل فيها. يعيّنها مدير النظام أو من يدير الحسابات.`
     : ''
 }
 

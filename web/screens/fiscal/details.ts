@@ -9,6 +9,7 @@ import {
   cancelButton,
   closeModal,
   type Html,
+  hasMember,
   html,
   icon,
   latest,
@@ -65,6 +66,7 @@ function dialog(
         ${
           periods.length === 0 &&
           !year.is_closed &&
+          hasMember('generatePeriodsForYear') &&
           html`<button type="button" class="btn" ${act('click', generatePeriods, year.id)}
             >${icon('bolt')}توليد الفترات الآن</button>`
         }

@@ -4,7 +4,7 @@ import { act, type Html, hasMember, heedRefusals, html, icon, type WayOut } from
 import { followSettings } from '../../shell/fiscalYear.ts'
 import { addFiscalYear } from './yearForm.ts'
 
-const WHOM_TO_ASK = 'اطلب إضافتها من مدير النظام أو ممن يدير الحسابات.'
+export const WHOM_TO_ASK = 'اطلب إضافتها من مدير النظام أو ممن يدير الحسابات.'
 
 /** The screen behind the form is drawn in the new year once that is done with. */
 async function add(missing: DateRange): Promise<boolean> {

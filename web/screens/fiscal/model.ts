@@ -1,7 +1,7 @@
 /** The fiscal year and the period that this workstation works in. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { moduleData } from '../../frame/index.ts'
-import { readCompany, readStored, showToast, writeStored } from '../../kit/index.ts'
+import { hasMember, readCompany, readStored, showToast, writeStored } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
 import { isUsable } from './rules.ts'
@@ -114,8 +114,11 @@ export function isCurrentFiscalYearClosed(): boolean {
 /** To be asked before any dialog that records something new; it tells the user when he may not. */
 export function assertFiscalYearModifiable(): boolean {
   if (!isCurrentFiscalYearClosed()) return true
+  const whomToAsk = hasMember('setActiveFiscalYear')
+    ? ''
+    : ' اطلب العودة إلى السنة النشطة من مدير النظام أو ممن يدير الحسابات.'
   showToast(
-    'السنة المالية المحددة مغلقة محاسبياً (وضع العرض والاطلاع فقط). يمنع تسجيل أو تعديل أي حركات جديدة.',
+    `السنة المالية المحددة مغلقة محاسبياً (وضع العرض والاطلاع فقط). يمنع تسجيل أو تعديل أي حركات جديدة.${whomToAsk}`,
     'error',
   )
   return false

@@ -1,7 +1,7 @@
 /** The tab in which fiscal years and their periods are managed. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import type { FiscalManagementSummary } from '../../../src/ledger/fiscal/status.ts'
-import { badge, moduleData, REFRESH_TOOL, toolButton, wordBadge } from '../../frame/index.ts'
+import { badge, callButton, moduleData, REFRESH_TOOL, toolButton, wordBadge } from '../../frame/index.ts'
 import {
   type Answer,
   callApi,
@@ -10,7 +10,6 @@ import {
   failureCard,
   type Html,
   html,
-  icon,
   latest,
   notice,
   render,
@@ -37,7 +36,7 @@ export async function renderFiscalManagementTab(
   const years = answer.data
   moduleData.fiscalYears = years
   const year = shownYear(years, erpModules._selectedFiscalYearId)
-  if (!year) return render(view, NO_YEARS)
+  if (!year) return render(view, noYears())
   erpModules._selectedFiscalYearId = year.id
 
   const [periods, summary] = await Promise.all([
@@ -61,13 +60,13 @@ const shownYear = (years: readonly EffectiveFiscalYear[], id: string | null | un
 const failure = (answer: Answer<unknown> & { ok: false }): Html =>
   failureCard(answer, callOnClick('switchAccTab', 'fiscal'), 'خطأ في تحميل بيانات السنوات المالية')
 
-const NO_YEARS = statusCard({
-  state: 'empty',
-  title: 'لا توجد سنوات مالية مهيأة بعد',
-  text: 'قم بتهيئة السنة المالية الحالية وتوليد الفترات المحاسبية الشهرية (12 شهراً) لتمكين ترحيل القيود اليومية والافتتاحية وميزان المراجعة.',
-  actions: html`<button type="button" class="btn btn-primary" ${callOnClick('openAddFiscalYearModal')}
-    >${icon('plus')}إضافة أول سنة مالية</button>`,
-})
+const noYears = (): Html =>
+  statusCard({
+    state: 'empty',
+    title: 'لا توجد سنوات مالية مهيأة بعد',
+    text: 'قم بتهيئة السنة المالية الحالية وتوليد الفترات المحاسبية الشهرية (12 شهراً) لتمكين ترحيل القيود اليومية والافتتاحية وميزان المراجعة.',
+    actions: callButton({ text: 'إضافة أول سنة مالية', call: 'openAddFiscalYearModal', isMain: true }),
+  })
 
 interface Calendar {
   years: readonly EffectiveFiscalYear[]
@@ -86,8 +85,7 @@ function screen(calendar: Calendar): Html {
         <p class="text-soft">تهيئة السنوات المالية، تقسيم الفترات (شهري، ربع سنوي، نصف سنوي، سنوي)، ضبط السنة النشطة، والتحكم في إغلاق وفتح الفترات</p>
       </div>
       ${toolButton(REFRESH_TOOL, callOnClick('switchAccTab', 'fiscal'))}
-      <button type="button" class="btn btn-primary" ${callOnClick('openAddFiscalYearModal')}
-        >${icon('plus')}إضافة سنة مالية جديدة</button>
+      ${callButton({ text: 'إضافة سنة مالية جديدة', call: 'openAddFiscalYearModal', isMain: true })}
     </header>
     ${figures(calendar)}
     <section class="card">
@@ -145,8 +143,12 @@ function periodCard({ years, year, periods }: Calendar): Html {
       ${
         !year.is_closed &&
         periods.length > 0 &&
-        html`<button type="button" class="btn" ${callOnClick('openRegeneratePeriodsModal', year.id)}
-          >${icon('refresh')}تعديل تقسيم الفترات</button>`
+        callButton({
+          text: 'تعديل تقسيم الفترات',
+          icon: 'refresh',
+          call: 'openRegeneratePeriodsModal',
+          args: [year.id],
+        })
       }
     </header>
     ${
@@ -182,8 +184,13 @@ const noPeriods = (year: EffectiveFiscalYear): Html =>
     text: 'يمكنك توليد الفترات المحاسبية بنقرة واحدة لتغطية كافة فترات السنة المالية المحددة.',
     actions: year.is_closed
       ? undefined
-      : html`<button type="button" class="btn btn-primary" ${callOnClick('generatePeriodsForYear', year.id)}
-          >${icon('bolt')}توليد الفترات المحاسبية الآن</button>`,
+      : callButton({
+          text: 'توليد الفترات المحاسبية الآن',
+          icon: 'bolt',
+          call: 'generatePeriodsForYear',
+          args: [year.id],
+          isMain: true,
+        }),
   })
 
 Object.assign(erpModules, { renderFiscalManagementTab, selectFiscalYearForPeriods })

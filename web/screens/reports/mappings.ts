@@ -23,6 +23,7 @@ import {
   showToast,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
+import { hasPermission } from '../../shell/session.ts'
 
 declare module '../../kit/act.ts' {
   interface ErpModules {
@@ -145,7 +146,10 @@ const mappingRow = (row: AccountMappingListEntry): Html => html`<tr class="${row
   <td>${badge(row.account_type, 'info')}</td><td>${statementName(row.statement)}</td><td>${sectionName(row.section)}</td><td>${row.line_item}</td>
   <td>${badge(natureName(row.normal_balance), row.normal_balance === 'DEBIT' ? 'info' : 'success')}</td>
   <td class="${row.is_contra && 'strong text-danger'}">${row.is_contra ? 'نعم' : 'لا'}</td>
-  <td class="table-actions"><button type="button" class="btn btn-sm btn-quiet" ${act('click', openEditAccountMappingModal, row.account_id)}>${icon('edit')}تعديل</button></td></tr>`
+  <td class="table-actions">${
+    hasPermission('accounting.account.edit') &&
+    html`<button type="button" class="btn btn-sm btn-quiet" ${act('click', openEditAccountMappingModal, row.account_id)}>${icon('edit')}تعديل</button>`
+  }</td></tr>`
 
 interface Fields {
   statement: string

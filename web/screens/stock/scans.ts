@@ -1,6 +1,7 @@
 /** What becomes of the codes of products that are scanned into a form. */
 import type { Product } from '../../../src/stock/products/products.ts'
 import { callApi, type Picker, showToast, typedNumber } from '../../kit/index.ts'
+import { nothingIn } from '../../shell/lists.ts'
 
 const NOT_KNOWN = 'كود الصنف / الباركود غير مسجل بالنظام'
 
@@ -42,7 +43,7 @@ export async function findNewProduct<T extends { id: string }>(
     return undefined
   }
   const found = answer.ok && answer.data?.id && isOffered(answer.data) ? answer.data : undefined
-  if (!found) showToast(NOT_KNOWN, 'warning')
+  if (!found) showToast(nothingIn('products', NOT_KNOWN), 'warning')
   const known = products.find(({ id }) => id === found?.id)
   if (found && !known) products.push(found)
   return known ?? found

@@ -22,7 +22,7 @@ export interface TradeSide {
   paths: { invoices: string; returns: string; parties: string }
   /** The members of `erpModules` for what can be done with a return. */
   returnCalls: Record<'view' | 'print' | 'post' | 'cancel', string>
-  keys: Record<'view' | 'create' | 'post' | 'export' | 'print', PermissionKey>
+  keys: Record<'view' | 'create' | 'post' | 'cancel' | 'export' | 'print', PermissionKey>
   /** What the books are told when an invoice or a return has changed them. */
   mutation(
     document: 'invoice' | 'return',
@@ -50,6 +50,7 @@ export const SIDES: Record<Side, TradeSide> = {
       view: 'sales.invoice.view',
       create: 'sales.invoice.create',
       post: 'sales.invoice.post',
+      cancel: 'sales.invoice.cancel',
       export: 'sales.invoice.export',
       print: 'sales.invoice.print',
     },
@@ -68,6 +69,7 @@ export const SIDES: Record<Side, TradeSide> = {
       view: 'purchasing.invoice.view',
       create: 'purchasing.invoice.create',
       post: 'purchasing.invoice.post',
+      cancel: 'purchasing.invoice.cancel',
       export: 'purchasing.invoice.export',
       print: 'purchasing.invoice.print',
     },

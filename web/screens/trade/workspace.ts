@@ -12,7 +12,7 @@ import {
 } from '../../frame/index.ts'
 import { ask, callApi, html, showToast, withNote } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
-import { ensurePermission, hasPermission } from '../../shell/session.ts'
+import { hasPermission, withRight } from '../../shell/session.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import { tradeChanged } from './changes.ts'
 import { SIDES, type Side, type TradeTab } from './sides.ts'
@@ -215,8 +215,7 @@ function drawTrade(side: Side, view: HTMLElement): void {
 
 async function postInvoice(side: Side, id: string): Promise<void> {
   const { postQuestion, posted } = TEXTS[side]
-  const { keys, paths, mutation } = SIDES[side]
-  if (side === 'sales' && !ensurePermission(keys.post)) return
+  const { paths, mutation } = SIDES[side]
   if (!(await ask(postQuestion))) return
   const answer = await withNote(id, 'جارٍ ترحيل الفاتورة...', () =>
     callApi('POST', `tenant/${paths.invoices}/${id}/post`),
@@ -232,6 +231,8 @@ Object.assign(erpModules, {
   renderPurchasing: (view: HTMLElement) => drawTrade('purchases', view),
   switchSalesTab: (tab: TradeTab) => openTab(WORKSPACES.sales, tab),
   switchPurchTab: (tab: TradeTab) => openTab(WORKSPACES.purchases, tab),
-  postSalesInvoice: (id: string) => postInvoice('sales', id),
-  postPurchaseInvoice: (id: string) => postInvoice('purchases', id),
+  ...withRight(SIDES.sales.keys.post, { postSalesInvoice: (id: string) => postInvoice('sales', id) }),
+  ...withRight(SIDES.purchases.keys.post, {
+    postPurchaseInvoice: (id: string) => postInvoice('purchases', id),
+  }),
 })

@@ -1,6 +1,6 @@
 /** The dialog for entries that belong to a certain period: opening balances, and adjustments. */
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
-import { postOnlyOnPurpose } from '../../../frame/index.ts'
+import { postingButtons, postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
   type Answer,
   callApi,
@@ -45,8 +45,11 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
     size: 'modal-xl',
     body: body(kind),
     pickers: [grid],
-    submit: { label: '✓ حفظ وترحيل للأستاذ العام', busy: 'جارٍ الترحيل...' },
-    others: [{ label: kind.saveDraft, busy: 'جاري الحفظ...', name: 'isDraft' }],
+    ...postingButtons(
+      'accounting.journal.post',
+      { label: '✓ حفظ وترحيل للأستاذ العام', busy: 'جارٍ الترحيل...' },
+      { label: kind.saveDraft, busy: 'جاري الحفظ...', name: 'isDraft' },
+    ),
     onOpen: (form) => {
       postOnlyOnPurpose(form)
       place = new EntryPlace(kind, calendar, form, grid)

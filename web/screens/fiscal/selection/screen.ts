@@ -11,6 +11,7 @@ import {
   callOnClick,
   failureCard,
   type Html,
+  hasMember,
   html,
   icon,
   latest,
@@ -76,7 +77,8 @@ export async function renderFiscalPeriodSelectionScreen(
     view,
     isChange: input.isPromptChange === true,
     warning: input.reason === 'NO_SELECTION' ? undefined : input.message,
-    years: years.data,
+    // Another year would be the whole company's.
+    years: hasMember('setActiveFiscalYear') ? years.data : [year],
     year,
     periods,
     period: periods.ok ? periodToOffer(periods.data, year, input) : undefined,

@@ -8,6 +8,7 @@ import {
   callMember,
   checkFields,
   type Html,
+  hasMember,
   html,
   icon,
   latest,
@@ -17,10 +18,12 @@ import {
   selectField,
   selectOptions,
   showToast,
+  statusCard,
   withBusy,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { rangeText } from '../display.ts'
+import { WHOM_TO_ASK } from '../missingYear.ts'
 import { contains, formatArabicDeviceDateLabel, getLocalTodayDate, isUsable } from '../rules.ts'
 import { calendarYear } from '../suggestion.ts'
 import { lengthIsMeant, previewPeriods, type YearFields, yearFields } from '../yearForm.ts'
@@ -35,7 +38,12 @@ interface Setup extends YearSetup {
 
 let setup: Setup
 
+/** Whoever may not add a year reads whom to ask for it. */
 export function renderFiscalYearSetupScreen(view: HTMLElement, status?: FiscalYearStatus): void {
+  if (!hasMember('openAddFiscalYearModal')) {
+    render(view, statusCard({ state: 'empty', title: 'لا توجد سنة مالية مهيأة بعد', text: WHOM_TO_ASK }))
+    return
+  }
   const unfinished = status?.effectiveFiscalYear
   begin(view, unfinished ?? calendarYear(thisYear()), unfinished)
 }

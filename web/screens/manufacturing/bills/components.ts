@@ -18,6 +18,7 @@ import {
   selectOptions,
   showToast,
 } from '../../../kit/index.ts'
+import { nothingIn } from '../../../shell/lists.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { countPiece, findNewProduct } from '../../stock/scans.ts'
 import { formatProductUnit } from '../../stock/units.ts'
@@ -183,6 +184,7 @@ export class BomComponents {
       label: 'الصنف / المادة الخام',
       placeholder: '-- اختر مادة خام / مكون --',
       required: true,
+      nothing: nothingIn('products'),
       rows: offeredFor(category, this.#products),
       show: (product) => {
         const { item_type, cost_price } = product

@@ -27,6 +27,7 @@ import {
   selectOptions,
   showToast,
 } from '../../../kit/index.ts'
+import { nothingIn } from '../../../shell/lists.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { productOption } from '../../stock/productOption.ts'
@@ -150,7 +151,7 @@ function finishedProductPicker(
   return createPicker<ProductAnswer>({
     id: 'bom-prod',
     placeholder: 'ابحث بالاسم، SKU، أو الباركود...',
-    nothing: 'لم يتم العثور على أي منتج مطابق للبحث',
+    nothing: nothingIn('products', 'لم يتم العثور على أي منتج مطابق للبحث'),
     rows: [...products.filter(isMade), ...products.filter((product) => !isMade(product))],
     show: (product) => {
       const { name, sku, item_type } = product

@@ -3,7 +3,7 @@ import { numberOrZero } from '../../../../core/numbers.ts'
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getLocalToday, moneyText } from '../../../engines/index.ts'
-import { postOnlyOnPurpose } from '../../../frame/index.ts'
+import { postingButtons, postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
   type Answer,
   accepted,
@@ -378,8 +378,11 @@ async function openVoucher(texts: Texts, warehouseId = ''): Promise<void> {
           : html`placeholder="مثال: عينات مجانية، مواد تشغيلية، استهلاك داخلي، هالك..."`,
       })}
     </div>`,
-    submit: { label: 'حفظ وترحيل فوراً', busy: 'جارٍ الحفظ والترحيل...' },
-    others: [{ label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' }],
+    ...postingButtons(
+      'inventory.receipt.post',
+      { label: 'حفظ وترحيل فوراً', busy: 'جارٍ الحفظ والترحيل...' },
+      { label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' },
+    ),
     onOpen: (form) => voucher.begin(form),
     onSubmit: (fields) => voucher.save(fields),
   })

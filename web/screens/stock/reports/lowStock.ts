@@ -11,6 +11,7 @@ import {
   closeModal,
   failureCard,
   type Html,
+  hasMember,
   html,
   icon,
   loadingCard,
@@ -36,8 +37,8 @@ async function openLowStockReportModal(): Promise<void> {
     })}
       <div class="modal-body" id="low-stock">${loadingCard('جاري تحميل تقرير نواقص المخزون وحد إعادة الطلب...')}</div>
       <footer class="modal-footer">${cancelButton('إغلاق')}
-        <button type="button" class="btn" ${act('click', goOn, 'openStockTransferModal')}>${icon('refresh')}تحويل مخزني</button>
-        <button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockReceiptModal')}>${icon('plus')}سند إضافة مخزنية</button>
+        ${hasMember('openStockTransferModal') && html`<button type="button" class="btn" ${act('click', goOn, 'openStockTransferModal')}>${icon('refresh')}تحويل مخزني</button>`}
+        ${hasMember('openStockReceiptModal') && html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockReceiptModal')}>${icon('plus')}سند إضافة مخزنية</button>`}
       </footer>`,
     'modal-xl',
   )

@@ -28,6 +28,7 @@ import {
   cancelButton,
   closeModal,
   type Html,
+  hasMember,
   html,
   icon,
   latest,
@@ -93,9 +94,12 @@ function showEmpty(shown: Report): void {
         state: 'empty',
         title: 'لا توجد أصناف مرتبطة بهذا المستودع حالياً',
         text: 'هذا المستودع فارغ ولا توجد به أي أصناف مخزنة أو مخصصة له. يمكنك تعيين أصناف من دليل المنتجات، أو تحويل بضائع إليه من مستودع آخر، أو تسجيل فواتير شراء مستهدفة له.',
-        actions: html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockTransferModal', '', shown.warehouse.id)}
-            >${icon('refresh')}تحويل بضائع إلى هذا المستودع</button>
-          <button type="button" class="btn" ${act('click', goOn, 'openAddProductModal', '', '')}>${icon('plus')}إضافة منتج جديد</button>`,
+        actions: html`${
+          hasMember('openStockTransferModal') &&
+          html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockTransferModal', '', shown.warehouse.id)}
+            >${icon('refresh')}تحويل بضائع إلى هذا المستودع</button>`
+        }
+          ${hasMember('openAddProductModal') && html`<button type="button" class="btn" ${act('click', goOn, 'openAddProductModal', '', '')}>${icon('plus')}إضافة منتج جديد</button>`}`,
       })}</div>
       <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`,
     'modal-md',
@@ -131,8 +135,11 @@ function showFull(shown: Report): void {
         <div class="table-wrap" id="wh-stock-rows"></div>
       </div>
       <footer class="modal-footer">${cancelButton('إغلاق')}
-        <button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockTransferModal', warehouse.id, '')}
-          >${icon('refresh')}تحويل بضائع من/إلى هذا المستودع</button></footer>`,
+        ${
+          hasMember('openStockTransferModal') &&
+          html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockTransferModal', warehouse.id, '')}
+          >${icon('refresh')}تحويل بضائع من/إلى هذا المستودع</button>`
+        }</footer>`,
     'modal-xl',
   )
   drawRows()

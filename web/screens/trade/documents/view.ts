@@ -17,7 +17,7 @@ import {
   openModal,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { withRight } from '../../../shell/session.ts'
+import { hasPermission, withRight } from '../../../shell/session.ts'
 import { INVOICE_WORDS, invoiceState, leastOpen } from '../lists/state.ts'
 import { SIDES, type Side } from '../sides.ts'
 import {
@@ -263,11 +263,12 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
     call: 'openInvoicePrintPreview',
     args: [id, TEXTS[side].kind],
   }
-  if (state === 'VOID') return [print]
+  const prints = hasPermission(SIDES[side].keys.print) ? [print] : []
+  if (state === 'VOID') return prints
   if (side === 'sales') {
     const submits = state !== 'DRAFT' && isEgyptCompany()
     return [
-      print,
+      ...prints,
       ...(submits ? [{ text: 'إرسال للضرائب', call: 'openEtaSubmitModal', args: [id] }] : []),
       { text: 'تعديل الفاتورة', sign: 'edit', call: 'openEditSalesInvoiceModal', args: [id] },
     ]
@@ -285,7 +286,7 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
     args: [id],
     look: 'btn-primary',
   }
-  return status === 'DRAFT' ? [cancel, print, post] : [cancel, print]
+  return status === 'DRAFT' ? [cancel, ...prints, post] : [cancel, ...prints]
 }
 
 Object.assign(

@@ -44,9 +44,12 @@ async function openVoiding(side: Side, id: string, number: string): Promise<void
   await tradeChanged(side, 'invoices', SIDES[side].mutation('invoice', 'void'))
 }
 
-Object.assign(erpModules, {
-  openVoidPurchaseInvoiceModal: (id: string, number: string) => openVoiding('purchases', id, number),
-  ...withRight('sales.invoice.cancel', {
+Object.assign(
+  erpModules,
+  withRight(SIDES.sales.keys.cancel, {
     openVoidSalesInvoiceModal: (id: string, number: string) => openVoiding('sales', id, number),
   }),
-})
+  withRight(SIDES.purchases.keys.cancel, {
+    openVoidPurchaseInvoiceModal: (id: string, number: string) => openVoiding('purchases', id, number),
+  }),
+)

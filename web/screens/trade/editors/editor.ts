@@ -14,7 +14,7 @@ import {
   moneyText,
 } from '../../../engines/index.ts'
 import { badge, roundDec } from '../../../frame/index.ts'
-import { postOnlyOnPurpose } from '../../../frame/posting.ts'
+import { postingButtons, postOnlyOnPurpose } from '../../../frame/posting.ts'
 import {
   approvalField,
   callApi,
@@ -43,8 +43,9 @@ import {
   typedNumber,
   written,
 } from '../../../kit/index.ts'
+import { nothingIn } from '../../../shell/lists.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { ensurePermission } from '../../../shell/session.ts'
+import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { tradeChanged } from '../changes.ts'
 import { loadInvoice, taxHeading } from '../documents/invoice.ts'
@@ -222,6 +223,7 @@ class InvoiceEditor {
       label: party,
       placeholder: partyHint,
       required: this.#hasParty,
+      nothing: nothingIn(side === 'sales' ? 'customers' : 'suppliers'),
       rows: lists.parties,
       show: partyOption,
       chosen: lists.parties.find((one) => one.id === id) ?? null,
@@ -250,10 +252,13 @@ class InvoiceEditor {
       size: 'modal-xl',
       body: html`${this.#head(warehouseId)}${this.#sums()}${id ? this.#correction() : this.#payment(accounts)}`,
       pickers: [this.#party, search, this.#lines],
-      submit: id
-        ? { label: 'حفظ تعديلات الفاتورة', busy: 'جاري الحفظ...' }
-        : { label: 'حفظ وترحيل الفاتورة', busy: 'جارٍ الحفظ والترحيل...' },
-      others: id ? [] : [{ label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' }],
+      ...(id
+        ? { submit: { label: 'حفظ تعديلات الفاتورة', busy: 'جاري الحفظ...' } }
+        : postingButtons(
+            SIDES[this.#side].keys.post,
+            { label: 'حفظ وترحيل الفاتورة', busy: 'جارٍ الحفظ والترحيل...' },
+            { label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' },
+          )),
       onOpen: (form) => {
         passScans(form, () => search)
         this.#begin(form)
@@ -537,7 +542,7 @@ export const invoiceAsRead = (invoice: InvoiceAnswer): object => ({
 })
 
 async function openNew(side: Side, prepared?: Prepared): Promise<void> {
-  if (!assertFiscalYearModifiable() || !ensurePermission(SIDES[side].keys.create)) return
+  if (!assertFiscalYearModifiable()) return
   await new InvoiceEditor(side, await loadLists(side), undefined, prepared).open(prepared?.warehouseId)
 }
 
@@ -554,15 +559,18 @@ function explain(title: string, text: Html): void {
 }
 
 async function openEditSalesInvoiceModal(id: string): Promise<void> {
-  if (!assertFiscalYearModifiable() || !ensurePermission('sales.invoice.edit')) return
+  if (!assertFiscalYearModifiable()) return
   const [invoice, lists] = await Promise.all([loadInvoice('sales', id), loadLists('sales')])
   if (!invoice) return
   if (isEgyptCompany() && invoice.eta_status === 'VALID') return explain('قيود التعديل الضريبي', ACCEPTED)
   await new InvoiceEditor('sales', lists, invoice).open()
 }
 
-Object.assign(erpModules, {
-  openCreateSalesInvoiceModal: () => openNew('sales'),
-  openCreatePurchaseInvoiceModal: (prepared?: Prepared) => openNew('purchases', prepared),
-  openEditSalesInvoiceModal,
-})
+Object.assign(
+  erpModules,
+  withRight(SIDES.sales.keys.create, { openCreateSalesInvoiceModal: () => openNew('sales') }),
+  withRight(SIDES.purchases.keys.create, {
+    openCreatePurchaseInvoiceModal: (prepared?: Prepared) => openNew('purchases', prepared),
+  }),
+  withRight('sales.invoice.edit', { openEditSalesInvoiceModal }),
+)

@@ -4,6 +4,7 @@ import type { Product } from '../../../../src/stock/products/products.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 import { createPicker, type Picker, showStep } from '../../../kit/index.ts'
+import { nothingIn } from '../../../shell/lists.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
 import type { Side } from '../sides.ts'
@@ -23,7 +24,7 @@ export function createQuickSearch(
     name: '',
     label: 'إضافة سريعة للأصناف',
     placeholder: 'اكتب اسم الصنف أو كود SKU أو امسح الباركود ثم اضغط Enter للإضافة المباشرة...',
-    nothing: 'لم يتم العثور على صنف مطابق للبحث',
+    nothing: nothingIn('products', 'لم يتم العثور على صنف مطابق للبحث'),
     rows: products,
     takesBest: true,
     findCode: (code) => findNewProduct(code, products),

@@ -32,7 +32,6 @@ interface Register {
   calls: Record<'view' | 'post' | 'pay' | 'giveBack' | 'cancel', string>
   payText: string
   payKey: PermissionKey
-  keys: Record<'print' | 'cancel', PermissionKey>
 }
 
 const REGISTERS: Record<Side, Register> = {
@@ -54,7 +53,6 @@ const REGISTERS: Record<Side, Register> = {
     },
     payText: 'سند قبض',
     payKey: 'sales.collection.create',
-    keys: { print: 'sales.invoice.print', cancel: 'sales.invoice.cancel' },
   },
   purchases: {
     list: 'purchase_invoices',
@@ -74,7 +72,6 @@ const REGISTERS: Record<Side, Register> = {
     },
     payText: 'سند دفع',
     payKey: 'purchasing.invoice.post',
-    keys: { print: 'purchasing.invoice.print', cancel: 'purchasing.invoice.cancel' },
   },
 }
 
@@ -161,12 +158,9 @@ for (const side of ['sales', 'purchases'] as const) {
 }
 
 function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (RowAction | false)[] {
-  const { calls, keys, kind } = register
+  const { calls, kind } = register
   const { id, invoice_number: number, status } = invoice
-  const {
-    party,
-    keys: { create, post },
-  } = SIDES[side]
+  const { party, keys } = SIDES[side]
   const inBooks = isPosted(invoice)
   const remaining = remainingOf(invoice)
   const partyId = invoice[`${party}_id`] ?? ''
@@ -180,7 +174,7 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
       args: [id, kind],
     },
     status === 'DRAFT' &&
-      hasPermission(post) && { text: 'ترحيل الفاتورة', tone: 'primary', call: calls.post, args: [id] },
+      hasPermission(keys.post) && { text: 'ترحيل الفاتورة', tone: 'primary', call: calls.post, args: [id] },
     inBooks &&
       remaining > 0 &&
       hasPermission(register.payKey) && {
@@ -192,9 +186,14 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
     side === 'sales' &&
       inBooks &&
       isEgyptCompany() &&
-      hasPermission(post) && { text: 'الضرائب', icon: 'percent', call: 'openEtaSubmitModal', args: [id] },
+      hasPermission(keys.post) && {
+        text: 'الضرائب',
+        icon: 'percent',
+        call: 'openEtaSubmitModal',
+        args: [id],
+      },
     inBooks &&
-      hasPermission(create) && {
+      hasPermission(keys.create) && {
         text: 'مردود',
         tooltip: side === 'sales' ? 'إنشاء فاتورة مردود مبيعات' : 'إنشاء فاتورة مردود مشتريات',
         icon: 'undo',

@@ -4,7 +4,7 @@ import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import type { ReturnableItems } from '../../../../src/trading/returns/returnable.ts'
 import { getLocalToday, moneyText } from '../../../engines/index.ts'
 import { badge } from '../../../frame/index.ts'
-import { postOnlyOnPurpose } from '../../../frame/posting.ts'
+import { postingButtons, postOnlyOnPurpose } from '../../../frame/posting.ts'
 import {
   ask,
   callApi,
@@ -28,7 +28,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { ensurePermission } from '../../../shell/session.ts'
+import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { tradeChanged } from '../changes.ts'
 import {
@@ -64,7 +64,6 @@ const METHODS = [
 
 async function openReturn(side: Side, invoiceId = ''): Promise<void> {
   if (!assertFiscalYearModifiable()) return
-  if (side === 'sales' && !ensurePermission(SIDES.sales.keys.create)) return
   const texts = RETURNS[side]
   const { paths, mutation, party, partyLabel, nobody } = SIDES[side]
   const [places, accounts] = await Promise.all([
@@ -147,8 +146,11 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
     size: 'modal-xl',
     body: bodyOf(side, places, paymentAccountOptions(accounts)),
     pickers: [picker, lines],
-    submit: { label: 'اعتماد وترحيل المردود', busy: 'جارٍ الترحيل...' },
-    others: [{ label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' }],
+    ...postingButtons(
+      SIDES[side].keys.post,
+      { label: 'اعتماد وترحيل المردود', busy: 'جارٍ الترحيل...' },
+      { label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' },
+    ),
     onOpen: (opened) => {
       form = opened
       postOnlyOnPurpose(opened)
@@ -254,7 +256,12 @@ function showSums(side: Side, form: HTMLFormElement, { subtotal, discount, tax, 
   )
 }
 
-Object.assign(erpModules, {
-  openCreateSalesReturnModal: (invoiceId?: string) => openReturn('sales', invoiceId),
-  openCreatePurchaseReturnModal: (invoiceId?: string) => openReturn('purchases', invoiceId),
-})
+Object.assign(
+  erpModules,
+  withRight(SIDES.sales.keys.create, {
+    openCreateSalesReturnModal: (invoiceId?: string) => openReturn('sales', invoiceId),
+  }),
+  withRight(SIDES.purchases.keys.create, {
+    openCreatePurchaseReturnModal: (invoiceId?: string) => openReturn('purchases', invoiceId),
+  }),
+)

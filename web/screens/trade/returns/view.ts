@@ -13,6 +13,7 @@ import {
   closeModal,
   fact,
   type Html,
+  hasMember,
   html,
   icon,
   modalHeader,
@@ -60,8 +61,8 @@ async function openView(side: Side, id: string): Promise<void> {
       <footer class="modal-footer">
         ${cancelButton('إغلاق')}
         <button type="button" class="btn" ${callOnClick(calls.print, id)}>${icon('print')}طباعة إشعار المردود</button>
-        ${status === 'DRAFT' && html`<button type="button" class="btn btn-primary" ${callOnClick(calls.post, id)}>اعتماد وترحيل المردود</button>`}
-        ${status === 'POSTED' && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick(calls.cancel, id, return_number)}>إلغاء وعكس المردود</button>`}
+        ${status === 'DRAFT' && hasMember(calls.post) && html`<button type="button" class="btn btn-primary" ${callOnClick(calls.post, id)}>اعتماد وترحيل المردود</button>`}
+        ${status === 'POSTED' && hasMember(calls.cancel) && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick(calls.cancel, id, return_number)}>إلغاء وعكس المردود</button>`}
       </footer>`,
     'modal-lg',
   )
@@ -91,7 +92,7 @@ function settlement(side: Side, returned: ReturnAnswer): Html {
         inCash &&
         html`<br>${viewAccount}${refund_account_name || 'الخزينة الرئيسية'}${refund_account_code && ` (${refund_account_code})`}
         ${returned.payment_voucher_number && ` — سند رقم: ${returned.payment_voucher_number}`}
-        ${id && html`<button type="button" class="btn btn-sm" ${callOnClick('openViewPaymentModal', id)}>${icon('view')}${voucher}</button>`}`
+        ${id && hasMember('openViewPaymentModal') && html`<button type="button" class="btn btn-sm" ${callOnClick('openViewPaymentModal', id)}>${icon('view')}${voucher}</button>`}`
       }`,
   )
 }
@@ -171,10 +172,13 @@ async function printReturn(side: Side, id: string) {
 for (const side of ['sales', 'purchases'] as const) {
   const { returnCalls, keys } = SIDES[side]
   const { view, print, post, cancel } = returnCalls
-  Object.assign(erpModules, {
-    ...withRight(keys.view, { [view]: (id: string) => openView(side, id) }),
-    [print]: (id: string) => printReturn(side, id),
-    [post]: (id: string) => postReturn(side, id),
-    [cancel]: (id: string, number: string) => openCancelling(side, id, number),
-  })
+  Object.assign(
+    erpModules,
+    withRight(keys.view, {
+      [view]: (id: string) => openView(side, id),
+      [print]: (id: string) => printReturn(side, id),
+    }),
+    withRight(keys.post, { [post]: (id: string) => postReturn(side, id) }),
+    withRight(keys.cancel, { [cancel]: (id: string, number: string) => openCancelling(side, id, number) }),
+  )
 }

@@ -8,6 +8,14 @@ import type { Side } from '../sides.ts'
 
 export type VoucherType = Voucher['type']
 
+/** Who sees vouchers, and who voids some of them, as on the server. */
+export const VIEW_KEYS: readonly PermissionKey[] = ['accounting.journal.view', 'sales.collection.view']
+export const CANCEL_KEYS: readonly PermissionKey[] = [
+  'accounting.journal.cancel',
+  'sales.collection.delete',
+  'purchasing.invoice.cancel',
+]
+
 export const isReceipt = ({ type }: Pick<Voucher, 'type'>): boolean => type === 'CUSTOMER_RECEIPT'
 
 interface Kind {

@@ -11,7 +11,7 @@ import {
 import { wordFor } from '../../../frame/index.ts'
 import { a4Document, companyBlock, factCard, html, printedAt, signatureRow } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { session } from '../../../shell/session.ts'
+import { session, withRight } from '../../../shell/session.ts'
 import {
   invoiceStatusOf,
   isCustomers,
@@ -20,6 +20,7 @@ import {
   partyLabel,
   restOfInvoice,
   STATUS,
+  VIEW_KEYS,
 } from './kinds.ts'
 import { isSplit, paidInvoices } from './paidInvoices.ts'
 import { describe, entryOf, loadVoucher, notesOf, numberOf, orDash } from './view.ts'
@@ -138,4 +139,8 @@ const CSS = `
 .voucher-amount > :first-child b { font-size: 22px; }
 `
 
-Object.assign(erpModules, { buildPrintablePaymentVoucherHtml, openPrintPaymentVoucher })
+Object.assign(
+  erpModules,
+  { buildPrintablePaymentVoucherHtml },
+  withRight(VIEW_KEYS, { openPrintPaymentVoucher }),
+)

@@ -19,9 +19,11 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
 import { vouchersChanged } from '../changes.ts'
 import { askToVoid } from '../voiding.ts'
 import {
+  CANCEL_KEYS,
   invoiceStatusOf,
   isCustomers,
   isReceipt,
@@ -29,6 +31,7 @@ import {
   partyLabel,
   restOfInvoice,
   STATUS,
+  VIEW_KEYS,
 } from './kinds.ts'
 import { describeSplit, isSplit, paidInvoices } from './paidInvoices.ts'
 
@@ -79,7 +82,7 @@ async function openViewPaymentModal(id: string): Promise<void> {
       </div>
       <footer class="modal-footer">
         ${cancelButton('إغلاق')}
-        ${!isVoid(voucher) && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick('openVoidPaymentModal', id, numberOf(voucher))}>${icon('close')}إلغاء السند</button>`}
+        ${!isVoid(voucher) && hasMember('openVoidPaymentModal') && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick('openVoidPaymentModal', id, numberOf(voucher))}>${icon('close')}إلغاء السند</button>`}
         <button type="button" class="btn" ${callOnClick('openPrintPaymentVoucher', id)}>${icon('print')}طباعة إيصال السند</button>
       </footer>`,
     'modal-lg',
@@ -174,4 +177,9 @@ async function openVoidPaymentModal(id: string, number: string): Promise<void> {
   await vouchersChanged('payment-void')
 }
 
-Object.assign(erpModules, { formatPaymentDescription, openViewPaymentModal, openVoidPaymentModal })
+Object.assign(
+  erpModules,
+  { formatPaymentDescription },
+  withRight(VIEW_KEYS, { openViewPaymentModal }),
+  withRight(CANCEL_KEYS, { openVoidPaymentModal }),
+)
