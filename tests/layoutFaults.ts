@@ -1,7 +1,8 @@
-/** What somebody cannot see or read of the open dialog or screen. It runs in the page, so all that it uses is inside. */
+/** What nobody can see or read of the open dialog, screen or paper. It runs in the page, so all that it uses is inside. */
 export function layoutFaults(): string[] {
   const root = (document.querySelector('.modal-content') ??
-    document.getElementById('app-view-container')) as HTMLElement
+    document.getElementById('app-view-container') ??
+    document.body) as HTMLElement
 
   const named = (element: Element, text = element.textContent ?? ''): string =>
     `${element.tagName.toLowerCase()}.${element.getAttribute('class')} "${text.trim().slice(0, 40)}"`

@@ -82,7 +82,9 @@ async function lostFilters(page: Page): Promise<string[]> {
 /** On a laptop nobody scrolls a list of records sideways. */
 const hiddenColumns = (page: Page): Promise<string[]> =>
   page
-    .locator(`${SCREEN} :is([id^=table-container-], #hr-attendance > .table-wrap)`)
+    .locator(
+      `${SCREEN} :is([id^=table-container-], #bom-rows, #movement-rows, #leave-requests, #hr-attendance > .table-wrap)`,
+    )
     .evaluateAll((places) =>
       places
         .filter(({ scrollWidth, clientWidth }) => innerWidth >= 1366 && scrollWidth > clientWidth + 1)

@@ -13,8 +13,9 @@ import { voidPayment } from '../src/trading/vouchers/voiding.ts'
 import { COMPANY } from './company.ts'
 import { fillGrandCompany } from './grandCompany.ts'
 import { startServer } from './harness.ts'
+import { layoutFaults } from './layoutFaults.ts'
 import { ctxOf } from './users.ts'
-import { SCREEN, type Walker, walkTabs } from './walk.ts'
+import { DIALOG, openWalker, SCREEN, type Walker, walkTabs } from './walk.ts'
 
 fillGrandCompany()
 
@@ -132,6 +133,7 @@ async function faultsOfWorkbook(file: Download): Promise<string[]> {
 /** On paper all are texts, and an amount may stand beside its currency. */
 async function faultsOfPaper(paper: Page): Promise<string[]> {
   await paper.locator('table').first().waitFor()
+  const turned = (await paper.evaluate(layoutFaults)).filter((fault) => fault.includes('reads backwards'))
   const rows = await paper
     .locator('.print-table')
     .first()
@@ -145,10 +147,13 @@ async function faultsOfPaper(paper: Page): Promise<string[]> {
     const [number] = /^(?:-?[A-Z]{3}\s)?-?[\d,]+(\.\d+)?$/.exec(text) ?? []
     return number ? Number(number.replace(/[^\d.-]/g, '')) : text
   }
-  return faultsOf(
-    rows.map((row) => row.map(amount)),
-    'الإجمالي',
-  )
+  return [
+    ...turned,
+    ...faultsOf(
+      rows.map((row) => row.map(amount)),
+      'الإجمالي',
+    ),
+  ]
 }
 
 const faults: string[] = []
@@ -179,4 +184,13 @@ it('whatever prints or exports a screen makes what is true', async () => {
   await walkTabs(url, tryOutput)
   assert.ok(outputs > 20, `There were only ${outputs}.`)
   assert.deepEqual(faults, [])
+})
+
+it('the ledger of a product can be read on paper', async () => {
+  const walker = await openWalker(url)
+  await walker.begin('#/inventory')
+  await walker.press(walker.page.locator(`${SCREEN} button`, { hasText: 'حركة الصنف' }))
+  const paper = walker.page.waitForEvent('popup')
+  await walker.page.locator(`${DIALOG} button`, { hasText: 'طباعة الكشف' }).click()
+  assert.deepEqual(await faultsOfPaper(await paper), [])
 })

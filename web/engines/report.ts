@@ -1,5 +1,5 @@
 import { groupDigits } from '../../core/numbers.ts'
-import { bidi } from '../kit/bidi.ts'
+import { bidi, withWholeCodes } from '../kit/bidi.ts'
 import { type Html, html } from '../kit/html.ts'
 import { a4Document, companyBlock, isWhole, summaryCards } from '../kit/print.ts'
 import { type ColumnDescriptor, columnTotal, hasTotals, shownValue } from './columns.ts'
@@ -60,7 +60,7 @@ function reportHeader({ title, subtitle }: { title: string; subtitle?: string })
 /** Amounts and codes read from left to right in themselves, whatever stands around them. */
 function cell(value: unknown, align?: string): Html {
   const text = String(value ?? '-')
-  return html`<td${isWhole(text) && html` class="whole"`}${align && html` style="text-align: ${align}"`}><bdi>${bidi(text)}</bdi></td>`
+  return html`<td${isWhole(text) && html` class="whole"`}${align && html` style="text-align: ${align}"`}><bdi>${withWholeCodes(text)}</bdi></td>`
 }
 
 const heading = ({ label, align }: { label: string; align?: string }): Html =>

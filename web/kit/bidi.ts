@@ -5,6 +5,9 @@ import { type Html, html } from './html.ts'
 const NUMBER =
   /(?<=[\u0600-\u06FF][^A-Za-z\u2066]*)((?:[+-](?:[A-Z]{3}\u00a0)?)?\d+(?:[-.,:/]\d+)*(?:[A-Za-z](?:[\w.:-]*\w)?)?)/
 
+/** A code such as INV-2026-0016, which would break at its hyphens. There is no room everywhere for longer ones. */
+export const CODE = /(?<![\w-])((?=[\w-]{3,24}(?![\w-]))[A-Z]+(?:-[A-Z\d]+)+)(?![\w-])/
+
 /**
  * A sentence as markup, with each number after Arabic letters isolated. Without that a date reads backwards there,
  * 30-09-2026 for 2026-09-30, and a minus sign stands on the wrong side.
@@ -13,6 +16,10 @@ export function bidi(sentence: string): Html {
   const pieces = sentence.split(NUMBER)
   return html`${pieces.map((piece, i) => (i % 2 ? html`<bdi class="nowrap">${piece}</bdi>` : piece))}`
 }
+
+/** The same for the cells of papers, in which each code stays in one line. */
+export const withWholeCodes = (sentence: string): Html =>
+  html`${sentence.split(CODE).map((piece, i) => (i % 2 ? html`<span class="nowrap">${piece}</span>` : bidi(piece)))}`
 
 /** The same for what takes no markup, such as an option. Numbers that read well as they are stay so. */
 export const plainBidi = (text: string): string =>

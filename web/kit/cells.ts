@@ -1,4 +1,5 @@
 /** What tables owe to texts and amounts of any length, whoever has drawn them. */
+import { CODE } from './bidi.ts'
 
 /** Texts up to this many letters stand in one column of words without looking odd. */
 const SHORT = 14
@@ -28,6 +29,20 @@ function giveRoom(cell: HTMLElement): void {
   for (const badge of cell.querySelectorAll('.badge'))
     badge.classList.toggle('badge-long', badge.textContent.length > TWO_LINES / 2)
   if (length > NOTE) for (const text of textsOf(cell)) if (text.length > NOTE) shorten(text)
+  for (const text of textsOf(cell)) keepCodes(text)
+}
+
+/** The number of a document is read in one piece. */
+function keepCodes(text: Text): void {
+  const code = CODE.exec(text.data)
+  if (!code || text.parentElement?.classList.contains('nowrap')) return
+  const found = text.splitText(code.index)
+  const rest = found.splitText(code[0].length)
+  const whole = document.createElement('span')
+  whole.className = 'nowrap'
+  found.replaceWith(whole)
+  whole.append(found)
+  keepCodes(rest)
 }
 
 function shorten(text: Text): void {

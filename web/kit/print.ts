@@ -90,10 +90,6 @@ export function factCard(
 /** Whether a text is a date, a code or an amount, which are read wrongly when they break at a hyphen or a minus. */
 export const isWhole = (text: string): boolean => /^[^ ]{1,24}$/.test(text)
 
-/** A sentence whose codes, such as INV-2026-0016, do not break at their hyphens. */
-export const withWholeCodes = (sentence: string): Html =>
-  html`${sentence.split(/([A-Z]+(?:-[A-Z\d]+)+)/).map((piece, i) => (i % 2 ? html`<span class="whole">${piece}</span>` : piece))}`
-
 /** The figures that sum a document up, side by side above its table. */
 export function summaryCards(cards: readonly { label: string; value: unknown }[]): Html {
   const card = ({ label, value }: (typeof cards)[number]) =>
@@ -133,7 +129,7 @@ body {
 .text-soft { color: #48556a; }
 .print-state { display: inline-block; margin-top: 4px; padding: 2px 10px; border: 1px solid; border-radius: 10px; }
 
-.whole { white-space: nowrap; }
+.whole, .nowrap { white-space: nowrap; }
 
 .print-header {
   display: flex;

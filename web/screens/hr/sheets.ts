@@ -74,7 +74,7 @@ async function print(
     landscape: true,
     body: html`<header class="print-header">
         <div><div class="print-company-name">${company || 'VUVIDAZUR AZE'}</div><div>${subtitle}</div></div>
-        <div>${Object.entries(facts).map(([label, value]) => html`<div>${label} <b>${String(value)}</b></div>`)}</div></header>
+        <div>${Object.entries(facts).map(([label, value]) => html`<div>${label} <b><bdi>${String(value)}</bdi></b></div>`)}</div></header>
       ${summaryCards(shown)}${tables}${signatureRow(signatures)}`,
   })
   await openReportPreview(paper, `${file}.pdf`, title, true)

@@ -13,6 +13,7 @@ import {
   showToast,
   signatureRow,
   summaryCards,
+  withWholeCodes,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
@@ -129,7 +130,7 @@ function section({ title, one, cost, category, lines, totals }: Section): Html {
         ><th>الهالك %</th><th>الكمية بالهالك</th><th>تكلفة الوحدة</th><th>${cost}</th><th>تكلفة الهالك</th></tr></thead>
       <tbody>${lines.map((line, index) => {
         const { needed, baseCost, scrapCost } = lineFigures(line)
-        return html`<tr><td class="print-ordinal">${index + 1}</td><td><bdi>${line.raw_material_sku || '-'}</bdi></td>
+        return html`<tr><td class="print-ordinal">${index + 1}</td><td><bdi>${withWholeCodes(line.raw_material_sku || '-')}</bdi></td>
           <td><b>${line.raw_material_name || '-'}</b></td><td>${category}</td><td class="num">${numberText(line.quantity)}</td>
           <td>${formatProductUnit(line.unit)}</td><td class="num">${line.scrap_percentage || 0}%</td><td class="num">${numberText(needed)}</td>
           <td class="num">${moneyText(line.standard_cost)}</td><td class="num">${moneyText(baseCost)}</td>

@@ -9,6 +9,7 @@ import {
   printedAt,
   showToast,
   signatureRow,
+  withWholeCodes,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
@@ -85,7 +86,7 @@ function ledgerTable(
       ${rows.map((row, index) => {
         const memo = memoOf(row)
         return html`<tr><td class="print-ordinal">${index + 1}</td><td>${formatShortDate(row.date)}</td>
-          <td><bdi>${row.entry_number || '-'}</bdi></td>
+          <td><bdi>${withWholeCodes(row.entry_number || '-')}</bdi></td>
           <td>${row.description || '-'}${memo && html`<br><small>${memo}</small>`}</td>
           <td class="num">${amountOrDash(row.debit)}</td><td class="num">${amountOrDash(row.credit)}</td>
           <td class="num">${moneyText(row.running_balance)}</td></tr>`

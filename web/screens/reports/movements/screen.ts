@@ -74,7 +74,7 @@ function draw(view: HTMLElement, report: MovementReport, warehouses: readonly Wa
           </div>
           <div class="toolbar">${filterFields(report, warehouses)}</div>
         </form>
-        <div class="table-wrap"></div>
+        <div class="table-wrap" id="movement-rows"></div>
       </section>`,
   )
   // One in which somebody has searched meanwhile is still there.

@@ -266,7 +266,7 @@ function ledgerPaper(ledger: Shown): string {
         <div><h1>كشف حركة صنف (Item Movement Ledger)</h1>
           <div><b>${product.name}</b> (<bdi>${product.sku}</bdi>)</div>
           <div>الباركود: <bdi>${product.barcode || '-'}</bdi> | وحدة القياس: ${unitOf(ledger, 'قطعة')}</div>
-          <div>الفترة: ${asked.startDate || 'البداية'} إلى ${asked.endDate || 'الآن'} | تاريخ الطباعة: ${printedAt()}</div>
+          <div>الفترة: <bdi>${asked.startDate || 'البداية'}</bdi> إلى <bdi>${asked.endDate || 'الآن'}</bdi> | تاريخ الطباعة: ${printedAt()}</div>
           <div>المستخدم: ${session.currentUser?.name || 'مدير النظام'}</div></div>
       </header>
       ${summaryCards([
