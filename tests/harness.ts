@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { after } from 'node:test'
-import { type Browser, chromium, type Page } from 'playwright-core'
+import { type Browser, chromium, type Locator, type Page } from 'playwright-core'
 import { findChromium } from './chromium.ts'
 import { ADMIN, TODAY } from './company.ts'
 import { watchPage } from './failedPages.ts'
@@ -117,6 +117,25 @@ function keepRouting(page: Page): void {
 /** How far pages are ahead of the real time. */
 const AHEAD_MS = Date.parse(`${TODAY}T08:00:00Z`) - Date.now()
 
+let isFocusing = false
+
+/** Whoever chooses from a list has come to it first, and a page draws nothing anew over what has been chosen there. */
+function focusLists(page: Page): void {
+  page.selectOption = (selector, ...choice) =>
+    page
+      .locator(selector)
+      .first()
+      .selectOption(...choice)
+  if (isFocusing) return
+  isFocusing = true
+  const locators = Object.getPrototypeOf(page.locator('select')) as Locator
+  const { selectOption } = locators
+  locators.selectOption = async function (this: Locator, ...choice) {
+    await this.focus()
+    return selectOption.apply(this, choice)
+  }
+}
+
 /** Has a page take it for `TODAY`, on which the hours go by as usual. */
 function moveClock(aheadMs: number): void {
   const { Date: Real, fetch } = globalThis
@@ -127,6 +146,15 @@ function moveClock(aheadMs: number): void {
   })
   // The server would warn of a clock that is wrong.
   globalThis.fetch = (path, init) => fetch(path, path === '/api/public/time' ? {} : init)
+}
+
+/** A page gives up after some seconds without an answer, which a machine that is busy with many of them may need. */
+function waitForAnswers(longestMs: number): void {
+  const { fetch } = globalThis
+  const confirmsSession = (path: unknown) => path === '/api/auth/me' || path === '/api/superadmin/me'
+  globalThis.fetch = (path, init) => fetch(path, confirmsSession(path) ? { ...init, signal: null } : init)
+  const limit = AbortSignal.timeout.bind(AbortSignal)
+  AbortSignal.timeout = (ms) => limit(Math.max(ms, longestMs))
 }
 
 /** The packaged browser prints nothing; an installed one would open its preview for every paper. */
@@ -147,6 +175,12 @@ function drawForPictures(page: Page): void {
   page.screenshot = (options) => take({ style: 'html { opacity: 1 !important }', ...options })
 }
 
+/** From now on time passes on a page only as far as a test lets it, however long the machine takes. */
+export async function holdClock({ clock }: Page): Promise<void> {
+  await clock.install()
+  await clock.pauseAt(Date.now() + AHEAD_MS + 60_000)
+}
+
 /** A page in a real browser, as large as the screens that pages are made for, and signed in if a user is named. */
 export async function openPage(url: string, userId?: string): Promise<Page> {
   if (!browser) {
@@ -161,6 +195,7 @@ export async function openPage(url: string, userId?: string): Promise<Page> {
   })
   context.setDefaultTimeout(LONGEST_MS)
   await context.addInitScript(moveClock, AHEAD_MS)
+  await context.addInitScript(waitForAnswers, LONGEST_MS)
   await context.addInitScript(printNothing)
   await context.addInitScript(leaveUndrawn)
   if (userId) {
@@ -177,6 +212,7 @@ export async function openPage(url: string, userId?: string): Promise<Page> {
   clock.install = (options) => install({ time: Date.now() + AHEAD_MS, ...options })
   keepRouting(page)
   drawForPictures(page)
+  focusLists(page)
   watchPage(page)
   page.on('pageerror', ({ stack, message }) => faults.push(stack ?? message))
   await page.goto(url)

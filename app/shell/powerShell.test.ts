@@ -12,28 +12,29 @@ import { powerShell } from './powerShell.ts'
 /** It goes on only when its input has come to an end, as the real one does. */
 const ANSWER = (text: string) => `cat > /dev/null; echo run >> "$RUNS"; printf %s ${text} | base64 -w 0`
 
-it('Windows is asked once for both texts of a remembered identity, and for where the documents are', {
-  ...notOnWindows,
-  timeout: 20_000,
-}, async (test) => {
-  const command = pretendWindows(test)
-  const { home } = appPaths()
-  process.env.RUNS = join(home, 'runs')
-  const runs = () => readFileSync(process.env.RUNS as string, 'utf8').split('\n').length - 1
-  // What is protected stays as it is.
-  command('powershell', ANSWER('"$TEXTS"'))
-  const { textProtection } = await import('./protection.ts')
-  const program = { programFile: import.meta.filename, isInstalled: true }
-  const identity = new RememberedIdentity(home, new Installation(home, program), textProtection)
-  const person = { companyEmail: 'info@nile.example', username: 'سلمى', rememberMe: true }
-  await identity.save(person)
-  assert.match(readFileSync(join(home, 'remembered-identity.json'), 'utf8'), /"userCipher": "dpapi:/)
-  assert.equal(runs(), 1)
-  assert.deepEqual(await identity.read(), person)
-  assert.equal(runs(), 2)
+it(
+  'Windows is asked once for both texts of a remembered identity, and for where the documents are',
+  notOnWindows,
+  async (test) => {
+    const command = pretendWindows(test)
+    const { home } = appPaths()
+    process.env.RUNS = join(home, 'runs')
+    const runs = () => readFileSync(process.env.RUNS as string, 'utf8').split('\n').length - 1
+    // What is protected stays as it is.
+    command('powershell', ANSWER('"$TEXTS"'))
+    const { textProtection } = await import('./protection.ts')
+    const program = { programFile: import.meta.filename, isInstalled: true }
+    const identity = new RememberedIdentity(home, new Installation(home, program), textProtection)
+    const person = { companyEmail: 'info@nile.example', username: 'سلمى', rememberMe: true }
+    await identity.save(person)
+    assert.match(readFileSync(join(home, 'remembered-identity.json'), 'utf8'), /"userCipher": "dpapi:/)
+    assert.equal(runs(), 1)
+    assert.deepEqual(await identity.read(), person)
+    assert.equal(runs(), 2)
 
-  command('powershell', ANSWER("'C:\\OneDrive\\المستندات'"))
-  assert.equal(await knownFolders().documents(), 'C:\\OneDrive\\المستندات')
-  command('powershell', 'echo "تعذر الوصول" >&2; echo "At line:1" >&2; exit 1')
-  await assert.rejects(powerShell(''), { message: 'تعذر الوصول' })
-})
+    command('powershell', ANSWER("'C:\\OneDrive\\المستندات'"))
+    assert.equal(await knownFolders().documents(), 'C:\\OneDrive\\المستندات')
+    command('powershell', 'echo "تعذر الوصول" >&2; echo "At line:1" >&2; exit 1')
+    await assert.rejects(powerShell(''), { message: 'تعذر الوصول' })
+  },
+)

@@ -32,10 +32,15 @@ async function loadAnew(): Promise<void> {
   const screen = currentScreen()
   const view = currentView()
   const tab = shownTab()
-  const returnToPlaces = notePlaces()
-  if (tab && screen?.switchTab) await callMember(screen.switchTab, tab)
-  else if (view && screen?.refreshesInPlace && isOpen(screen)) await rendererOf(screen)?.(view)
-  else if (!view?.querySelector('[data-stays]')) handleHashChange()
+  const loading = new AbortController()
+  const returnToPlaces = notePlaces(loading.signal)
+  try {
+    if (tab && screen?.switchTab) await callMember(screen.switchTab, tab)
+    else if (view && screen?.refreshesInPlace && isOpen(screen)) await rendererOf(screen)?.(view)
+    else if (!view?.querySelector('[data-stays]')) handleHashChange()
+  } finally {
+    loading.abort()
+  }
   if (view !== currentView() || tab !== shownTab()) return
   returnToPlaces()
   // A long table gets its whole height only now.
@@ -86,10 +91,19 @@ async function tryAgain(): Promise<void> {
 }
 
 /** Whoever reads far down, or in the last columns, goes on reading there, also where all around it was drawn anew. */
-function notePlaces(): () => void {
-  const areas = () =>
-    document.querySelectorAll('#app-view-container, #app-view-container :is(.table-wrap, .statement)')
-  const places = [...areas()].map(({ scrollTop, scrollLeft }) => ({ scrollTop, scrollLeft }))
+function notePlaces(signal: AbortSignal): () => void {
+  const areas = () => [
+    ...document.querySelectorAll('#app-view-container, #app-view-container :is(.table-wrap, .statement)'),
+  ]
+  const noted = areas()
+  const places = noted.map(placeOf)
+  /** Whoever scrolls on while the answer is on its way reads there. What has become shorter stands at its end. */
+  const follow = ({ target }: Event) => {
+    const i = noted.indexOf(target as Element)
+    const area = noted[i]
+    if (area && area.scrollTop + area.clientHeight < area.scrollHeight - 1) places[i] = placeOf(area)
+  }
+  document.addEventListener('scroll', follow, { capture: true, signal })
   return () => {
     for (const [i, area] of areas().entries()) {
       const { scrollTop = 0, scrollLeft = 0 } = places[i] ?? {}
@@ -98,6 +112,8 @@ function notePlaces(): () => void {
     }
   }
 }
+
+const placeOf = ({ scrollTop, scrollLeft }: Element) => ({ scrollTop, scrollLeft })
 
 const QUESTION =
   'هناك تعديلات غير محفوظة في النموذج المفتوح. هل تريد بالتأكيد تحديث البيانات الآن؟ قد تفقد التعديلات غير المحفوظة.'

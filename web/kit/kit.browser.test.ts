@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
-import { openPage } from '../../tests/harness.ts'
+import { holdClock, openPage } from '../../tests/harness.ts'
 import { becomes } from '../../tests/until.ts'
 
 /** Inside the page. */
@@ -653,7 +653,7 @@ describe('toasts', () => {
   const REFUSAL = 'لا يمكن حذف الوردية لوجود موظفين مسجلين عليها.'
 
   it('show the last six, as text, for as long as they take to read', async () => {
-    await page.clock.install()
+    await holdClock(page)
     await page.evaluate((refusal) => {
       for (const n of [1, 2, 3, 4]) kit.showToast(`<b>${n}</b>`)
       kit.showToast(refusal, 'error')
@@ -666,6 +666,7 @@ describe('toasts', () => {
     await becomes(toasts, [REFUSAL, 'طويل'])
     await page.clock.runFor(4500)
     await becomes(() => page.locator('#toast-container').isVisible(), false)
+    await page.clock.resume()
   })
 
   it('about the steps of a dialog take the place of each other, and go with it', async () => {

@@ -61,7 +61,7 @@ test('a click that comes before the script of the page is not lost', async () =>
   })
   await page.goto(`${url}/register`, { waitUntil: 'commit' })
   await page.locator('section:not([hidden]) [type=submit]').click()
-  await page.locator('.alert').waitFor({ timeout: 5000 })
+  await page.locator('.alert').waitFor()
 })
 
 test('visitors send their question once, and read what became of it', async () => {

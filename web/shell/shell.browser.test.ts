@@ -6,6 +6,7 @@ import {
   ADMIN,
   CLERK,
   ctxOf,
+  holdClock,
   openPage,
   PASSWORD,
   PLATFORM_ADMIN,
@@ -818,8 +819,7 @@ describe('changes by others', () => {
         }),
     })
     await page.waitForFunction(() => sources.length > 0)
-    await page.clock.install()
-    await page.clock.pauseAt(Date.now() + 600_000)
+    await holdClock(page)
     const tell = (module: string, action?: string) =>
       page.evaluate(
         (data) => sources.at(-1)?.onmessage({ data }),

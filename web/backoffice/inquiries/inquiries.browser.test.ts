@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { before, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { platformInquiriesDb } from '../../../src/db/central.ts'
-import { openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
+import { holdClock, openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
 import { becomes } from '../../../tests/until.ts'
 
 const { url } = await startServer()
@@ -41,8 +41,7 @@ test('whoever searches loses no letter while answers arrive', async () => {
     if (query.has('search')) searches.push([...query.values()].join())
   })
   // However long the letters take here, they come as fast as somebody types.
-  await page.clock.install()
-  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000))
+  await holdClock(page)
   const type = async (letters: string, found: string) => {
     await search.pressSequentially(letters)
     const asked = page.waitForRequest(`**/inquiries?*search=${found}`)

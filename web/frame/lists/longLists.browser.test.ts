@@ -5,7 +5,7 @@ import { db } from '../../../src/db/connections.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, openPage, startServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { becomes, until } from '../../../tests/until.ts'
 
 declare const erpModules: { refreshActiveModule(): Promise<void> }
 declare const printed: string[]
@@ -53,6 +53,28 @@ it('who scrolls to the end of the latest rows gets older ones', async () => {
   await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
   await page.getByText('INV-0000').waitFor()
   await list.evaluate((element) => element.scrollTo(0, 0))
+})
+
+it('who scrolls on while the list is loaded anew stays where he has come to', async () => {
+  const list = page.locator('.list .table-wrap')
+  const scrollTo = (top: number) =>
+    list.evaluate(async (element, top) => {
+      element.scrollTo(0, top)
+      // The page hears of it with the next picture.
+      await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))
+    }, top)
+  await scrollTo(2000)
+  const held: Route[] = []
+  await page.route('**/tenant/sales-invoices', (route) => void held.push(route))
+  const refreshed = page.evaluate(() => erpModules.refreshActiveModule())
+  await until(() => held.length > 0)
+  await scrollTo(400)
+  await page.unroute('**/tenant/sales-invoices')
+  for (const route of held) await route.continue()
+  await refreshed
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
+  assert.equal(await list.evaluate(({ scrollTop }) => scrollTop), 400)
+  await scrollTo(0)
 })
 
 it('a search that is typed while the rest is on its way speaks of all rows, also after a lost answer', async () => {

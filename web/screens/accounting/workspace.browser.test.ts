@@ -184,12 +184,17 @@ it('goes on by itself when the server is back, and leads to the sign-in when the
   const { port } = new URL(server.url)
   await server.stop()
   await view.locator('#tab-btn-fiscal').click()
-  await view.getByText('تعذر الاتصال بالخادم').waitFor()
+  await view.getByText('تعذر الاتصال بالخادم').first().waitFor()
   server = await startServer({ PORT: port })
   await view.getByText('قائمة السنوات المالية المسجلة').waitFor()
 
   await server.api('POST', 'auth/logout')
-  await view.locator('#tab-btn-opening').click()
-  await view.getByRole('button', { name: 'تسجيل الدخول من جديد' }).click()
-  await view.waitForURL('**/desktop-login?expired=1')
+  const leave = async () => {
+    await view.locator('#tab-btn-opening').click()
+    await view.getByRole('button', { name: 'تسجيل الدخول من جديد' }).click()
+  }
+  const left = view.waitForURL('**/desktop-login?expired=1')
+  // The page also hears by itself that its session has ended, and may be quicker.
+  await Promise.any([leave(), left])
+  await left
 })

@@ -22,7 +22,11 @@ const MONTHS = '**/api/tenant/dashboard/monthly-analytics*'
 declare const erpModules: object
 
 let page: Page
-afterEach(() => page.context().close())
+afterEach(async () => {
+  // An answer may still be on its way to be changed.
+  await page.unrouteAll({ behavior: 'ignoreErrors' })
+  await page.context().close()
+})
 
 /** The start screen, with these answers of the server changed on their way. */
 async function open(changes: Record<string, (route: Route) => unknown> = {}, userId = ADMIN): Promise<void> {

@@ -22,6 +22,7 @@ before(async () => {
 
 const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click()
 const openTab = () => page.getByRole('tab', { name: 'السنوات والفترات المالية' }).click()
+/** What is said at once may be gone before a slow machine looks for it: whoever waits for it begins before the act. */
 const toast = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
 const workingIn = (period: string) => page.locator('.workspace-place', { hasText: period }).waitFor()
 const rowOf = (text: string) => page.locator('tr', { hasText: text }).first()
@@ -36,8 +37,7 @@ it('The first year is set up with periods as they were edited, and a refresh tak
   await rowOf('فترة 6 (يونيو 2026)').getByText('فترة اليوم الحالي').waitFor()
   await press('تعديل الفترات يدوياً')
   await page.getByLabel('اسم الفترة المحاسبية').nth(1).fill('شهر الافتتاح')
-  await press(/إغلاق الفترات السابقة/)
-  await toast('تم تعيين (5) فترة')
+  await Promise.all([toast('تم تعيين (5) فترة'), press(/إغلاق الفترات السابقة/)])
   await page.evaluate(() => erpModules.refreshActiveModule())
   await press('إنهاء التعديل (معاينة)')
   await rowOf('فترة 8').getByText('اختيار').click()
@@ -123,8 +123,7 @@ it('Whoever looks whether another period suits him keeps his own, and sees what 
   await workingIn('فترة 8 (أغسطس 2026)')
 
   await press('تغيير / تعديل')
-  await press(/تحديد تلقائي/)
-  await toast('تم التحديد التلقائي للسنة')
+  await Promise.all([toast('تم التحديد التلقائي للسنة'), press(/تحديد تلقائي/)])
   await press('إلغاء')
   await workingIn('فترة 8 (أغسطس 2026)')
 
@@ -147,8 +146,7 @@ it('Whoever looks whether another period suits him keeps his own, and sees what 
 /** Back to the period of the day. */
 async function setWorkingPeriodToday(): Promise<void> {
   await press('تغيير / تعديل')
-  await press(/تحديد تلقائي/)
-  await toast('تم التحديد التلقائي للسنة')
+  await Promise.all([toast('تم التحديد التلقائي للسنة'), press(/تحديد تلقائي/)])
   await press('اعتماد الاختيار والدخول إلى المحاسبة')
   await workingIn('فترة 6 (يونيو 2026)')
 }

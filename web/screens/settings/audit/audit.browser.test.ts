@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { readFile } from 'node:fs/promises'
 import { before, it } from 'node:test'
-import type { Page } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import { logAudit } from '../../../../src/audit/recorder.ts'
 import { db } from '../../../../src/db/connections.ts'
 import { insertRow } from '../../../../src/db/rows.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
-import { becomes } from '../../../../tests/until.ts'
+import { becomes, until } from '../../../../tests/until.ts'
 
 const FORMULA = '=HYPERLINK("http://x.test","افتح")'
 const MARKUP = '"><img src=x onerror="document.title=1">, <b>شركة</b>'
@@ -154,6 +154,20 @@ it('an act of long ago is found, exported and printed like the latest', async ()
   await count('1005 عملية مسجلة')
   // What the latest acts are not may be chosen all the same.
   await page.getByLabel('جميع العمليات').selectOption('إضافة فرع')
+  await count('1 من 1005 عملية')
+  await press('إعادة ضبط')
+
+  // A colleague's act may have the latest ones loaded anew while the older ones are on their way.
+  await page.reload()
+  await count('1005 عملية مسجلة')
+  const held: Route[] = []
+  await page.route('**/api/tenant/audit-logs*', (route) => void held.push(route))
+  await page.getByLabel('جميع العمليات').selectOption('إضافة فرع')
+  await until(() => held.length === 1)
+  const refreshed = page.evaluate(() => globalThis.erpModules?.refreshActiveModule?.())
+  await page.unroute('**/api/tenant/audit-logs*')
+  await held[0]?.continue()
+  await refreshed
   await count('1 من 1005 عملية')
   await press('إعادة ضبط')
   assert.equal((await exported()).rows.length, 1006)

@@ -44,7 +44,7 @@ async function renderAuditLogsView(view: HTMLElement): Promise<void> {
     forgetFilters()
     render(view, loadingCard('جاري تحميل سجل التدقيق والرقابة...'))
   }
-  const answer = await loadList(PATH, isRefresh ? auditLogsState.logs.length : 1)
+  const answer = await loadList(PATH, isRefresh ? logsWanted() : 1)
   if (!isLatest()) return
   if (!answer.ok) {
     const failure = failureCard(answer, act('click', handleHashChange), 'تعذر تحميل سجل التدقيق والرقابة')
@@ -52,13 +52,18 @@ async function renderAuditLogsView(view: HTMLElement): Promise<void> {
   }
   keepLogs(answer.data)
   if (!isRefresh) render(view, screen())
-  drawLogs()
+  // Whoever has begun to look for something meanwhile is waiting for the older ones.
+  if (isFiltered() && !auditLogsState.isWhole) drawFound()
+  else drawLogs()
   const figures = await loadTotals<Figures>(PATH)
   if (!figures.ok || !isLatest()) return
   auditLogsState.figures = figures.data
   showCount()
   drawChoices()
 }
+
+/** Filters speak of all acts, and whoever has scrolled keeps what is there. */
+const logsWanted = (): number => (isFiltered() ? Infinity : auditLogsState.logs.length)
 
 /** The words that acts can be chosen by. Those of one company need no choice between companies. */
 const CHOICES = [
