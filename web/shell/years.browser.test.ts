@@ -84,7 +84,7 @@ it('while a closed year is looked at, nobody fills in a form that would be refus
       .filter({ hasText: 'يمنع تسجيل أو تعديل أي حركات جديدة' })
       .first()
       .waitFor()
-    assert.equal(await page.locator('.modal-content').count(), 0, name)
+    await becomes(() => page.locator('.modal-content').count(), 0)
     await page.evaluate(() => globalThis.QorveliumNotifications?.clearAll())
   }
   await turn('clear-viewing')
