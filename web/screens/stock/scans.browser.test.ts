@@ -196,6 +196,8 @@ it('goods are scanned wherever the keyboard is, by any scanner and in any layout
 })
 
 it('in a search or a field for labels, a code takes the place of the last one', async () => {
+  // The first sale has brought the first fiscal year, in which the page would draw its screen anew, whatever is searched there.
+  await page.reload()
   await open('openAddProductModal')
   const barcode = dialog().locator('#prod-barcode')
   for (const code of ['٦٢٢١', '6333']) {
