@@ -37,7 +37,7 @@ import { SIDES, type TradeSide } from '../src/trading/sides.ts'
 import { assertBooksAgree, assertStockAgrees } from './books.ts'
 import { beforeItsYear } from './fiscal.ts'
 import { COMPANY, ctxOf } from './harness.ts'
-import { pick, random } from './random.ts'
+import { actAtRandom, pick, random } from './random.ts'
 import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE } from './workshop.ts'
 
 const TURN_EVERY = 8
@@ -225,14 +225,9 @@ async function work(steps: number): Promise<ReadonlyMap<string, number>> {
   const gaps = () => YEARS.flatMap(worth).map(({ shelf, account }) => shelf - account)
   const before = gaps()
   for (let step = 1; step <= steps; step++) {
-    const name = pick(Object.keys(ACTS))
-    try {
-      ACTS[name]?.()
-      done.set(name, (done.get(name) ?? 0) + 1)
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error
-      continue
-    }
+    const name = actAtRandom(ACTS)
+    if (!name) continue
+    done.set(name, (done.get(name) ?? 0) + 1)
     const after = `${name} in step ${step}`
     const apart = gaps().map((gap, place) => Math.abs(gap - (before[place] as number)))
     assert.ok(Math.max(...apart) <= 0.1, `After ${after}: ${JSON.stringify(YEARS.flatMap(worth))}`)
@@ -255,12 +250,7 @@ it('January is refused while its year is missing, and last year is put right', a
 
 it('what earlier versions have written in January goes over to its year when that is set up', () => {
   year = 2027
-  for (let step = 0; step < 100; step++)
-    try {
-      beforeItsYear(2026, () => ACTS[pick(Object.keys(ACTS))]?.())
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error
-    }
+  for (let step = 0; step < 100; step++) beforeItsYear(2026, () => actAtRandom(ACTS))
   year = 2026
   const range = { start_date: '2027-01-01', end_date: '2027-12-31' }
   YEARS.push(createFiscalYear(ctx, { name: '2027', ...range }).id)

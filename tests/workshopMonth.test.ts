@@ -23,7 +23,7 @@ import { createInvoice } from '../src/trading/invoices/creation.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { assertBooksAgree, assertStockAgrees } from './books.ts'
 import { COMPANY, ctxOf } from './harness.ts'
-import { pick, random } from './random.ts'
+import { actAtRandom, pick, random } from './random.ts'
 import { order, STORE } from './workshop.ts'
 
 const ctx = ctxOf()
@@ -139,14 +139,9 @@ it('after each act of a month without sales', async () => {
   const done = new Map<string, number>()
   let before = earned()
   for (let step = 1; step <= 1500; step++) {
-    const name = pick(Object.keys(ACTS))
-    try {
-      ACTS[name]?.()
-      done.set(name, (done.get(name) ?? 0) + 1)
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error
-      continue
-    }
+    const name = actAtRandom(ACTS)
+    if (!name) continue
+    done.set(name, (done.get(name) ?? 0) + 1)
     const after = `${name} in step ${step}`
     const now = earned()
     // Whoever says what goods are worth has said so.
